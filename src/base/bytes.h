@@ -1,4 +1,6 @@
-// Bytes as they stand on the wire. Whoever reads numbers has checked that they are there.
+// Converts between bytes, text and numbers in the byte order of a message or file. "Big" and
+// "Little" in the names mean big-endian and little-endian. The Read functions check no bounds: the
+// caller makes sure that there are enough bytes.
 #pragma once
 
 #include <cstdint>
@@ -12,7 +14,8 @@ inline std::span<const uint8_t> AsBytes(std::string_view text) {
   return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
 }
 
-// Bytes as C functions are given them; none for null or a negative length.
+// Wraps the pointer and the length that a C function received. Returns an empty span if the pointer
+// is null or the length is negative.
 inline std::span<const uint8_t> AsBytes(const void* data, long length) {
   if (!data || length < 0) return {};
   return {static_cast<const uint8_t*>(data), static_cast<size_t>(length)};

@@ -1,4 +1,5 @@
-// Times and waits. Waits are measured on the steady clock; the wall clock only marks packets.
+// Clocks, random numbers and thread names. Durations and timeouts use the steady clock. Only
+// timestamps use the wall clock, which can jump when somebody sets it.
 #pragma once
 
 #include <chrono>
@@ -9,16 +10,17 @@ namespace base {
 using Clock = std::chrono::steady_clock;
 using std::chrono::milliseconds;
 
-// Milliseconds of the steady clock, cut to 32 bits: good for differences of up to 49 days.
+// Returns the steady clock's milliseconds modulo 2^32. Differences of up to 49 days are correct.
 uint32_t clock_ms();
 
-// Milliseconds since 1970.
+// Returns the milliseconds since 1970 (Unix time).
 uint64_t WallClockMs();
 
-// An unpredictable number in the range of a non-negative int, for ids that a peer must not guess.
+// Returns an unpredictable number from 0 to INT_MAX, for ids that a peer must not be able to guess.
 int RandomNumber();
 
-// Names the calling thread for debuggers and "top"; at most 15 characters show.
+// Sets the calling thread's name, which debuggers and "top" show. Only the first 15 characters are
+// used.
 void NameThread(const char* name);
 
 }  // namespace base

@@ -1,4 +1,4 @@
-// One frame as a device sends it, whatever protocol it speaks.
+// A video or sound frame from a device. All device protocols use this same structure.
 #pragma once
 
 #include <cstdint>
@@ -7,24 +7,30 @@
 
 namespace base {
 
-// The devices' own numbers. Some have further ones, which are passed on as they are.
+// The frame types as devices number them. Devices may send other numbers too, which are passed on
+// unchanged.
 enum FrameType : uint32_t { kSound = 0, kKeyFrame = 1, kVideo = 2, kDeviceInformation = 15 };
 
 struct DeviceFrame {
-  std::span<const uint8_t> data;  // in the receive buffer: good during the call only
+  // Points into the receive buffer, so it is valid only until the function that got the frame
+  // returns.
+  std::span<const uint8_t> data;
   uint32_t type = kSound;
-  uint64_t timeMs = 0;   // the device's clock
-  uint32_t seconds = 0;  // frames of recordings: since 1970; 0 if the device doesn't tell
-  int channel = -1;      // -1: the device doesn't tell
-  std::string codec;     // "H264", "H265", "G711A"...; empty when the device doesn't tell
+  uint64_t timeMs = 0;   // timestamp from the device's clock, in milliseconds
+  uint32_t seconds = 0;  // recording time of a recorded frame, in seconds since 1970; 0 if unknown
+  int channel = -1;      // camera that the frame comes from; -1 if unknown
+  std::string codec;     // "H264", "H265", "G711A" and so on; empty if unknown
 
-  uint32_t width = 0;  // these three for pictures
+  // Set for video frames only:
+  uint32_t width = 0;
   uint32_t height = 0;
-  uint32_t frameRate = 0;   // 0 if the device doesn't tell
-  uint32_t sampleRate = 0;  // these four for sound
+  uint32_t frameRate = 0;  // pictures per second; 0 if unknown
+
+  // Set for sound frames only:
+  uint32_t sampleRate = 0;
   uint32_t sampleWidth = 0;
   uint32_t channels = 0;
-  float compressionRatio = 0;  // 0 if the device doesn't tell
+  float compressionRatio = 0;  // 0 if unknown
 };
 
 }  // namespace base

@@ -1,4 +1,4 @@
-// Digests and the block cipher, by mbed TLS.
+// Hash functions and AES encryption, implemented with mbed TLS.
 #pragma once
 
 #include <array>
@@ -14,11 +14,12 @@ std::array<uint8_t, 20> Sha1(std::string_view data);
 
 std::array<uint8_t, 32> HmacSha256(std::string_view key, std::string_view data);
 
-// The MD5 digest as 32 upper-case hexadecimal digits.
+// Returns the MD5 digest as 32 upper-case hexadecimal digits.
 std::string Md5Text(std::string_view data);
 
-// AES, one 16-byte block a call, with a key of 16, 24 or 32 bytes; any other gives zeros. Modes of
-// operation are the callers'.
+// Encrypt or decrypt a single 16-byte block with AES. The key must have 16, 24 or 32 bytes; with
+// any other length the result is all zeros. Callers that process several blocks chain them
+// themselves (CBC, for example).
 using AesKey = std::array<uint8_t, 16>;
 using AesBlock = std::array<uint8_t, 16>;
 AesBlock AesEncrypt(std::span<const uint8_t> key, const AesBlock& block);

@@ -9,17 +9,18 @@
 
 namespace base {
 
-// The threads that are closing gates, or awaiting others.
+// Lists all threads that are waiting for callbacks to return or for another thread. This shows when
+// threads would wait for each other forever.
 struct Gate::Closers {
   struct Closer {
-    const Gate* gate;                      // null when it awaits one
-    std::vector<std::thread::id> awaited;  // who was inside and hasn't left yet
+    const Gate* gate;                      // the gate whose callbacks it waits for, or null
+    std::vector<std::thread::id> awaited;  // the threads that it is still waiting for
   };
 
-  std::mutex mutex;  // all gates'
+  std::mutex mutex;  // shared by all gates
   std::condition_variable changed;
   // Guarded by mutex:
-  std::map<std::thread::id, Closer> all;
+  std::map<std::thread::id, Closer> all;  // the key is the waiting thread
 
   static Closers& Get() { return Undying<Closers>(); }
 
@@ -28,7 +29,7 @@ struct Gate::Closers {
     changed.notify_all();
   }
 
-  // Whether a thread can't go on before the other one does.
+  // Returns whether "thread" is waiting for "other", directly or through further threads.
   bool Needs(std::thread::id thread, std::thread::id other) const {
     std::vector<std::thread::id> needed{thread};
     for (size_t i = 0; i < needed.size(); ++i) {
@@ -42,7 +43,8 @@ struct Gate::Closers {
     return false;
   }
 
-  // Whether all whom this thread awaits have left, or can't before it goes on.
+  // Returns whether the calling thread can stop waiting: each thread that it has been waiting for
+  // either has left the gate or is itself waiting for the calling thread.
   bool MayGoOn() const {
     const auto self = std::this_thread::get_id();
     return std::ranges::all_of(all.at(self).awaited, [&](auto one) { return Needs(one, self); });

@@ -1,4 +1,4 @@
-// Between threads that call back and an owner who wants to hear nothing more.
+// Guards callbacks, so that an object can be destroyed safely while other threads call it.
 #pragma once
 
 #include <functional>
@@ -9,10 +9,12 @@
 
 namespace base {
 
-// Lets calls through until it is closed. Any thread may call.
+// Runs callbacks while it is open. Once CloseAndWait has returned true, no callback is running and
+// none will start. When threads would wait for each other's callbacks in a circle, the gate doesn't
+// wait, so that there is no deadlock. Any thread may call these functions.
 class Gate {
  public:
-  // Makes the call, unless the gate is closed.
+  // Runs the callback "call" on this thread, unless the gate is closed.
   template <class Call>
   void Pass(const Call& call) {
     if (!Enter()) return;
@@ -20,19 +22,23 @@ class Gate {
     Leave();
   }
 
-  // Waits for calls that are under way, but not for those that this thread is inside of, nor for one
-  // that closes a gate itself and waits there for this thread. False when such a call goes on.
+  // Closes the gate and waits until the running callbacks have returned. Two kinds of callbacks are
+  // not waited for, because that would be a deadlock: those that this thread is running itself, and
+  // those that are waiting for this thread. Returns false if such a callback is still running.
   bool Close();
-  // Lets calls through again. Whoever still closes the gate doesn't wait for them.
+  // Allows callbacks again. A CloseAndWait that is still waiting in another thread doesn't wait for
+  // callbacks that start after this.
   void Open();
 
-  // Whether this thread is inside of a call.
+  // Returns whether the calling thread is running one of this gate's callbacks.
   bool IsInside() const;
-  // Waits until another isn't, but not for one that waits for this thread itself, nor once the gate is
-  // closed. False when that takes longer than the limit.
+  // Waits until the given thread runs none of this gate's callbacks. Also stops waiting when the
+  // gate is closed, or when the given thread is waiting for this one. Returns false on timeout.
   bool AwaitLeave(std::thread::id thread, milliseconds limit);
 
-  // Waits for a thread in a way of the caller's. Gates that it closes meanwhile don't wait for this one.
+  // Runs the function "wait", which blocks until the given thread has done something. Use this
+  // instead of a plain wait inside a callback: if the given thread closes a gate meanwhile, it
+  // doesn't wait for the callbacks of this thread, and a deadlock is avoided.
   static void Await(std::thread::id thread, const std::function<void()>& wait);
   static void Join(std::thread& thread) {
     Await(thread.get_id(), [&] { thread.join(); });
@@ -44,7 +50,7 @@ class Gate {
   bool Enter();
   void Leave();
 
-  // Guarded by the mutex that all gates share:
+  // Guarded by the mutex in WaitingThreads, which all gates share:
   bool closed_ = false;
   std::vector<std::thread::id> inside_;
 };

@@ -1,4 +1,5 @@
-// What callers know by a number, or by its address.
+// A table of objects that applications refer to by a handle: a small number or the object's
+// address.
 #pragma once
 
 #include <algorithm>
@@ -10,11 +11,12 @@
 
 namespace base {
 
-// Any thread may call. What a handle stands for lives on while somebody still uses it.
+// Any thread may call these functions. An object that is removed while another thread still uses it
+// is destroyed only when that thread releases its shared_ptr.
 template <class T>
 class Handles {
  public:
-  // At most so many at a time.
+  // Limits how many objects the table can hold at the same time.
   explicit Handles(size_t size = SIZE_MAX) : size_(size) {}
 
   size_t size() const { return size_; }
@@ -23,7 +25,8 @@ class Handles {
     return things_.size() == size_ && std::ranges::find(things_, nullptr) == things_.end();
   }
 
-  // The lowest free number; -1 when all are taken.
+  // Adds the object and returns its id, which is the lowest free number. Returns -1 if the table is
+  // full.
   int Add(std::shared_ptr<T> thing) {
     const std::lock_guard lock(mutex_);
     auto free = std::ranges::find(things_, nullptr);
@@ -35,7 +38,8 @@ class Handles {
     return static_cast<int>(free - things_.begin());
   }
 
-  // Another free number than the last ones, so that who still uses one of those notices.
+  // Like Add, but doesn't reuse the ids of recently removed objects. A caller that still uses an
+  // old id then gets an error instead of another object.
   int AddBehindLast(std::shared_ptr<T> thing) {
     const std::lock_guard lock(mutex_);
     for (size_t i = 0; i < size_; ++i) {
@@ -59,7 +63,8 @@ class Handles {
     return Has(id) ? std::exchange(things_[id], nullptr) : nullptr;
   }
 
-  // Only if it still stands for this thing.
+  // Removes the object, unless the id belongs to another object by now. Returns whether it was
+  // removed.
   bool Remove(int id, const std::shared_ptr<T>& thing) {
     const std::lock_guard lock(mutex_);
     if (!thing || !Has(id) || things_[id] != thing) return false;
@@ -67,13 +72,15 @@ class Handles {
     return true;
   }
 
-  // For callers that know it by its address. Null when there are too many.
+  // Adds the object and returns its address, which the caller uses as the handle. Returns null if
+  // the table is full.
   T* AddPointer(std::shared_ptr<T> thing) {
     T* const address = thing.get();
     return Add(std::move(thing)) < 0 ? nullptr : address;
   }
 
-  // Also of what isn't there (any more).
+  // Returns the object with this address, or null if the table doesn't contain it. The address may
+  // be invalid: it is only compared, never used to access memory.
   std::shared_ptr<T> Find(const T* address) const {
     const std::lock_guard lock(mutex_);
     const auto found = std::ranges::find(things_, address, &std::shared_ptr<T>::get);
@@ -94,7 +101,7 @@ class Handles {
     return all;
   }
 
-  // By their numbers; null where one is free.
+  // Returns the objects in the order of their ids. Free ids have a null entry.
   std::vector<std::shared_ptr<T>> All() const {
     const std::lock_guard lock(mutex_);
     return things_;

@@ -13,7 +13,8 @@
 namespace base {
 
 std::optional<HttpAnswer> ReadHttpHead(std::string_view received) {
-  // The body may have empty lines of the other kind.
+  // The first empty line ends the headers. Its kind ("\r\n" or "\n") must be found first, because
+  // the body can contain empty lines of the other kind.
   const bool hasCr = received.find("\r\n\r\n") < received.find("\n\n");
   const std::string_view emptyLine = hasCr ? "\r\n\r\n" : "\n\n";
   const size_t end = received.find(emptyLine);

@@ -1,4 +1,5 @@
-// Answers of HTTP servers, as simple devices and hosts give them.
+// Receives and parses the responses of HTTP servers. Supports only what cameras and simple web
+// servers send. Chunked responses aren't decoded.
 #pragma once
 
 #include <atomic>
@@ -13,19 +14,23 @@ namespace base {
 
 struct HttpAnswer {
   int status = 0;
-  size_t bodyStart = 0;
-  std::optional<size_t> length = {};  // of the body, where the server tells it
+  size_t bodyStart = 0;               // position of the body's first byte in the received data
+  std::optional<size_t> length = {};  // size of the body, if the response has a Content-Length
+
+  // Returns whether the complete body has been received. Always false without a Content-Length.
 
   bool IsWhole(std::string_view received) const {
     return length && received.size() - bodyStart >= *length;
   }
 };
 
-// Nothing while the head isn't whole. Its lines may end with a bare line feed.
+// Parses the status line and the headers. Returns nullopt as long as they aren't complete. Lines
+// may end with "\r\n" or with "\n" alone.
 std::optional<HttpAnswer> ReadHttpHead(std::string_view received);
 
-// Reads an answer until it is whole, the server ends the connection or the time is over, and gives
-// what there is by then. Ends soon after *stop has become true.
+// Receives a response and returns its bytes, headers included. Stops when the response is complete,
+// when maxSize bytes have been received, when the server closes the connection, at the deadline, or
+// soon after *stop has become true. The result can therefore be incomplete.
 std::string ReceiveHttp(int fd, size_t longest, Clock::time_point deadline,
                         const std::atomic<bool>* stop = nullptr);
 

@@ -12,8 +12,8 @@ bool IsDigit(const std::string& text, size_t at) {
   return at < text.size() && text[at] >= '0' && text[at] <= '9';
 }
 
-// cJSON also takes what other readers don't: control characters, a byte order mark, and numbers like
-// 007 and "1.".
+// Returns false for text that cJSON accepts although it isn't valid JSON: text with control
+// characters, a byte order mark, or numbers such as "007" and "1.".
 bool IsStrict(const std::string& json) {
   bool inString = false;
   bool inNumber = false;

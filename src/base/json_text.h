@@ -1,14 +1,14 @@
-// Texts for JSON that is put together by hand.
+// Helpers for code that writes JSON as plain text.
 #pragma once
 
 #include <string>
 
 namespace base {
 
-// The text as a JSON string, quotes included.
+// Returns the text as a JSON string: with quotes around it and special characters escaped.
 std::string JsonString(const std::string& text);
 
-// Whether the text is one valid JSON value.
+// Returns whether the text is exactly one valid JSON value.
 bool IsJson(const std::string& text);
 
 }  // namespace base

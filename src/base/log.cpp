@@ -19,18 +19,18 @@
 namespace base {
 namespace {
 
-// "03-07 14:05:09.042 [1200:1201]  "
+// Returns the time, process id and thread id, such as "03-07 14:05:09.042 [1200:1201]  ".
 std::string PluginLogPrefix(int) {
   return LogTime().substr(5) + " [" + LogThread() + "]  ";
 }
 
-// "03-07 14:05:09.042 [RUV2OV 1200:1201]  "
+// Returns the same with the library's name, such as "03-07 14:05:09.042 [RUV2OV 1200:1201]  ".
 std::string DeviceLogPrefix(int) {
   return LogTime().substr(5) + " [RUV2OV " + LogThread() + "]  ";
 }
 
 struct Console {
-  std::mutex mutex;  // held while a line is written
+  std::mutex mutex;  // locked while a line is written
 };
 std::atomic<int> consoleLimit = kLogTrace;
 
@@ -68,7 +68,7 @@ void WriteToConsole(int level, std::string_view line) {
   while (!line.empty()) {
     pollfd console{STDERR_FILENO, POLLOUT, 0};
     if (poll(&console, 1, 0) != 1 || console.revents != POLLOUT) return;
-    // A pipe that has room takes as much at once.
+    // When poll reports a pipe as writable, writing up to PIPE_BUF bytes doesn't block.
     const ssize_t written =
         write(STDERR_FILENO, line.data(), std::min<size_t>(line.size(), PIPE_BUF));
     if (written <= 0) return;
@@ -82,7 +82,7 @@ struct Log::File {
   std::string path;
   size_t limit = 0;
   size_t written = 0;
-  FILE* stream = nullptr;  // null: there is no file
+  FILE* stream = nullptr;  // null if no file is open
 
   bool Open() {
     if (stream) fclose(stream);
@@ -95,7 +95,7 @@ struct Log::File {
 bool Log::SetFile(const std::string& path, size_t limit) {
   if (!file_) {
     File* none = nullptr;
-    const auto file = new File;  // stays: threads may write at any time
+    const auto file = new File;  // never deleted, because threads can write until the process exits
     if (!file_.compare_exchange_strong(none, file)) delete file;
   }
   File& file = *file_;

@@ -1,4 +1,4 @@
-// The system's log: plain text on standard error, one line a call.
+// Writes log lines to standard error or to a file.
 #pragma once
 
 #include <atomic>
@@ -8,18 +8,18 @@
 
 namespace base {
 
-// A line is written when its level is at most its log's threshold.
+// The level of a log line. A log writes only lines whose level is at most the log's threshold.
 enum LogLevel {
-  kLogError = 0,   // for logs that tell errors from other outcomes
+  kLogError = 0,   // errors, in logs that separate them from other results
   kLogStart = 1,   // start-up
-  kLogResult = 2,  // errors and the outcomes of operations
-  kLogDetail = 3,  // progress
-  kLogTrace = 4,   // what comes with every frame, draw or packet: off unless asked for
+  kLogResult = 2,  // results of operations, and errors in logs that don't use kLogError
+  kLogDetail = 3,  // progress of operations
+  kLogTrace = 4,   // lines for every frame, draw or packet; off by default
 };
 
-// One library's log: its lines share a threshold and what stands in front of them.
-// Any thread may write; lines of different threads don't mix. Never hand it a password, a token or
-// a key.
+// The log of one library. All its lines have the same threshold and the same kind of prefix, such
+// as the time. Any thread may write, and lines of different threads don't get mixed up. Never log a
+// password, a token or a key.
 class Log {
  public:
   using Prefix = std::string (*)(int level);
@@ -29,11 +29,12 @@ class Log {
   void SetThreshold(int level) { threshold_.store(level, std::memory_order_relaxed); }
   bool Writes(int level) const { return threshold_.load(std::memory_order_relaxed) >= level; }
 
-  // From here on lines go to that file, which begins anew now and whenever it has so many bytes. An
-  // empty path: to standard error. False when the file can't be opened.
+  // Writes all further lines to this file instead of standard error. The file is emptied now, and
+  // again whenever it has grown beyond maxSize bytes. An empty path switches back to standard
+  // error. Returns false if the file can't be opened.
   bool SetFile(const std::string& path, size_t limit);
 
-  // Writes one line; a line feed at the end of the format is optional.
+  // Writes one line. The format may end with a line feed, but needn't.
   void operator()(int level, const char* format, ...) __attribute__((format(printf, 3, 4)));
 
  private:
@@ -41,23 +42,26 @@ class Log {
   std::atomic<int> threshold_{kLogDetail};
 
   struct File;
-  bool WriteToFile(const std::string& line);  // false if there is none
+  bool WriteToFile(const std::string& line);  // returns false if no file is open
   std::atomic<File*> file_{nullptr};
 };
 
-// To standard error. A line for which there is no room, since nobody reads there, is left out.
+// Writes a line to standard error. Never blocks: if standard error is a pipe that nobody reads and
+// that is full, the line is dropped.
 void WriteToConsole(int level, std::string_view line);
-// The least important lines that any library writes there; 0: none.
+// Sets the highest level that any library may write to standard error. 0 turns this output off.
 void LimitConsole(int level);
 
-// For what stands in front of lines.
-std::string LogTime();    // "2026-03-07 14:05:09.042"
-std::string LogThread();  // "1200:1201", process and thread
+// Return texts for the prefix of a log line.
+std::string LogTime();    // local time, such as "2026-03-07 14:05:09.042"
+std::string LogThread();  // process id and thread id, such as "1200:1201"
 
-// For a line that anybody can cause: true once a second, as the line's own "last" tells.
+// Returns true for the first call in each second. Check this before log lines that any host on the
+// network can trigger, so that they can't flood the log. Each such line needs its own variable
+// lastSecond.
 bool IsFirstOfSecond(std::atomic<uint32_t>& last);
 
-extern Log pluginLog;  // the plug-in itself: time, process and thread
-extern Log deviceLog;  // the device-protocol library: time, "RUV2OV", process and thread
+extern Log pluginLog;  // the log of the plug-in itself
+extern Log deviceLog;  // the log of the device libraries; its lines contain "RUV2OV"
 
 }  // namespace base

@@ -10,18 +10,21 @@
 namespace base {
 namespace {
 
-// A message:     0 u16 type; 2 u16 length of the attributes; 4 16 bytes that the answer repeats
-// An attribute:  0 u16 type; 2 u16 length; 4 the value, of an address: 5 u8 1 for IPv4; 6 u16 port;
-//                8 u32 address
-// Numbers are big-endian.
+// The layout of STUN messages, by byte offset. Numbers are big-endian.
+//
+//   Message:    0 u16 type, 2 u16 total size of the attributes, 4 id (16 bytes, the same in request
+//               and response), 20 attributes
+//   Attribute:  0 u16 type, 2 u16 size of the value, 4 value
+//   Attribute with an address:  5 u8 1 for IPv4, 6 u16 port, 8 u32 IPv4 address
 constexpr uint16_t kAnswer = 0x0101;
 constexpr uint16_t kMappedAddress = 1;
 constexpr uint16_t kOtherAddress = 5;
+// Asks the server to send its response from another port, or from another address and port.
 enum Change { kNothing = 0, kPort = 2, kAddressAndPort = 6 };
 
 struct Answer {
-  sockaddr_in mapped{};  // where the question came from, as the server sees it
-  sockaddr_in other{};   // of the server
+  sockaddr_in mapped{};  // this machine's public address, from which the server got the request
+  sockaddr_in other{};   // the server's second address
 };
 
 uint16_t ReadBig16(std::string_view bytes, size_t at) {
@@ -49,7 +52,9 @@ std::optional<Answer> ReadAnswer(std::string_view message, std::string_view id) 
   return answer;
 }
 
-// The server answers from where the change says. Some ignore that, which tells nothing of the router.
+// Repeats a request until the server responds. Returns nullopt if no response arrives. When the
+// server was asked to respond from another address, responses from its usual address are ignored:
+// they show only that the server doesn't support this, and nothing about the router.
 std::optional<Answer> Ask(UdpSocket& socket, const sockaddr_in& server, Change change) {
   std::string id;
   for (int i = 0; i < 4; ++i) AppendBig32(id, RandomNumber());
@@ -95,7 +100,8 @@ int GetNatType(const std::string& text) {
   if (isOpen) return kNatFullCone;
   sockaddr_in local = LocalAddress(*server);
   local.sin_port = htons(socket.port());
-  if (IsSame(first->mapped, local)) return kNatUnknown;  // no router, but something that blocks
+  // This machine has a public address, so there is no router, but a firewall blocks datagrams.
+  if (IsSame(first->mapped, local)) return kNatUnknown;
 
   const auto second = Ask(socket, first->other, kNothing);
   if (!second) return kNatUnknown;

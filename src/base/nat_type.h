@@ -1,4 +1,5 @@
-// What the router in front of this machine lets in, found out with a STUN server (RFC 3489).
+// Finds out with a STUN server (RFC 3489) which datagrams this machine's router lets in from the
+// internet. This decides whether hole punching can work.
 #pragma once
 
 #include <string>
@@ -6,15 +7,15 @@
 namespace base {
 
 enum NatType {
-  kNatUnknown = -1,        // blocked, or no answer
-  kNatFullCone = 0,        // datagrams from anybody, as without a router
-  kNatRestricted = 1,      // from addresses that have been written to
-  kNatPortRestricted = 2,  // from ports that have been written to
-  kNatSymmetric = 3,       // and every partner sees another port
+  kNatUnknown = -1,        // the server didn't answer, or a firewall blocks datagrams
+  kNatFullCone = 0,        // the router lets in datagrams from any host, or there is no router
+  kNatRestricted = 1,      // lets in datagrams only from hosts that this machine has sent to
+  kNatPortRestricted = 2,  // like kNatRestricted, but the sender's port must match too
+  kNatSymmetric = 3,       // the router uses a different public port for each destination
 };
 
-// The server is a host, with a port from 1024 to 65534 behind a colon if it isn't 3478. Takes up to
-// some seconds.
+// Returns the NatType. Blocks for up to several seconds. The server is given as "host" or
+// "host:port" with a port from 1024 to 65534; the default port is 3478.
 int GetNatType(const std::string& server);
 const char* GetNatTypeStr(int type);
 

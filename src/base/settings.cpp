@@ -20,7 +20,8 @@ const Settings& settings() {
 
 void SetSettings(Settings settings) {
   static std::mutex mutex;
-  auto& all = Undying<std::deque<Settings>>();  // threads may still read older ones
+  // Old settings are kept, because threads may still have references to them.
+  auto& all = Undying<std::deque<Settings>>();
   const std::lock_guard lock(mutex);
   current = &all.emplace_back(std::move(settings));
 }

@@ -1,4 +1,5 @@
-// Every host, port and key that an installation or a test may want to change.
+// The settings of the process: every host, port and key that an installation or a test may want to
+// change.
 #pragma once
 
 #include <array>
@@ -11,78 +12,93 @@
 namespace base {
 
 struct Settings {
-  // Deciphers the verify tokens of pages; whoever makes the tokens has the same key.
+  // Decrypts the verify tokens that pages send instead of a password. The server that creates the
+  // tokens uses the same key.
   AesKey tokenKey{};
-  // Enciphers the log-ins of the P2P link SDK; its devices have the same key.
+  // Encrypts the log-ins of the P2P link SDK. The devices use the same key.
   AesKey linkLoginKey{'#', 'Q', 'z', '7', 'p', 'L', '%', 'r',
                       'T', '2', '@', 'm', 'W', '9', 'x', '?'};
-  // The cloud that knows where devices are. An empty host: there is none to ask.
-  std::string gatewayHost;
+
+  // The cloud servers of the library device_link, which know the addresses of devices. Servers with
+  // an empty host name aren't used.
+  std::string gatewayHost;  // knows with which cloud server each device is registered
   uint16_t gatewayPort = 60606;
   uint16_t cloudServerPort = 60101;
-  uint16_t publicAddressPort = 50102;  // of a cloud server: tells a device's address outside
-  std::string serverListHost;          // has "iplist_c.txt", the cloud servers' addresses
+  // On this port, a cloud server returns the public address of a device.
+  uint16_t publicAddressPort = 50102;
+  std::string serverListHost;  // web server with the list of all cloud servers
   uint16_t serverListPort = 80;
-  std::string relayProxyHost;  // WebSocket relays
+  std::string relayProxyHost;  // WebSocket relay
   uint16_t relayProxyPort = 81;
-  std::string stunServer;  // finds out what the router is like, see nat_type.h; empty: no test
-  AesKey relayKey{};       // enciphers the ids of devices for the relays of reliable UDP
-  // How long a device may send nothing while live video is open, before it is asked for a sign of life.
+  std::string stunServer;  // finds out the router's type, see nat_type.h
+  AesKey relayKey{};       // encrypts the device ids that are sent to RUDP relays
+  // When a device has sent no data for this long during live video, it gets a keep-alive request.
   int deviceSilenceMs = 30'000;
 
-  // How devices on the local network are asked.
+  // Searches for devices on the local network.
   std::string lanBroadcast = "255.255.255.255";
   uint16_t bubbleSearchPort = 9013;
   uint16_t soupDiscoverPort = 9014;
   std::string cameraSearchGroup = "239.255.255.250";
   uint16_t cameraSearchPort = 8002;
-  // Authorise the set-up of a camera's network: the digest's uri and its 32 hexadecimal digits.
+  // Authorise a request that sets up a camera's network. They are the fields "uri" and "response"
+  // of its digest authentication; the response has 32 hexadecimal digits.
   std::string cameraSetupUri;
   std::string cameraSetupResponse;
 
-  // Devices with a 20-character id. The key scrambles what goes to them and to their servers.
+  // UIDL devices, which have a 20-character id. The key scrambles all messages to the devices and
+  // to their servers.
   std::array<uint8_t, 16> uidlKey{};
   uint16_t uidlSearchPort = 32761;
-  std::vector<std::string> uidlMasters;  // hosts that know which servers know a device
+  std::vector<std::string> uidlMasters;  // names of the master servers
   uint16_t uidlMasterPort = 10240;
-  std::vector<std::string> uidlDefaultMasters;  // addresses, for when those names don't resolve
-  std::vector<std::string> uidlNetworkHosts;    // web servers that tell whether there is a network
-  std::vector<uint16_t> uidlTcpPorts = {21047, 8080, 80, 443, 8000, 80, 443};  // one a master
+  // IP addresses of master servers, used instead of each name above that can't be resolved.
+  std::vector<std::string> uidlDefaultMasters;
+  // Web servers that are contacted to find out whether this machine has an internet connection.
+  std::vector<std::string> uidlNetworkHosts;
+  // The first master server is contacted over TCP on the first port, the second on the second port
+  // and so on, because networks block different ports.
+  std::vector<uint16_t> uidlTcpPorts = {21047, 8080, 80, 443, 8000, 80, 443};
 
-  // Links of the P2P link SDK. The ways that they may take: 0 all, 1 straight to the device, by
-  // datagrams first, 2 straight over TCP, 4 through a punched hole, 8 through a relay, by datagrams
-  // first, 16 through a relay over TCP.
+  // The P2P link SDK. The routes that a link to a device may use: 0 all routes, 1 direct over UDP
+  // or else TCP, 2 direct over TCP, 4 hole punching, 8 relayed over UDP or else TCP, 16 relayed
+  // over TCP.
   int linkType = 0;
-  std::string linkGatewayHost;  // knows where devices are; empty: there is none to ask
+  std::string linkGatewayHost;  // knows the devices' servers; if empty, no gateway is used
   uint16_t linkGatewayPort = 80;
-  uint16_t linkSearchPort = 9015;  // of devices on the local network
-  // How long devices wait before they try again to reach their server; three times as long when the
-  // gateway refuses them.
+  uint16_t linkSearchPort = 9015;  // on this port, devices receive searches on the local network
+  // How long a device waits before it tries to register with its server again. If the gateway has
+  // refused it, the device waits three times as long.
   int linkRegistrationPauseMs = 10'000;
-  std::string linkTestStunHost;  // asked instead of the gateway's when a file switches that on
-  // With these 16 bytes connections are asked for, accepted and ended; devices have the same.
+  // A STUN server for tests. Used instead of the gateway's STUN server if there is a file
+  // "VURUD.nat.test.on" in /tmp or in the working directory.
+  std::string linkTestStunHost;
+  // The 16-byte texts with which a connection is requested, accepted and closed. Clients and
+  // devices must use the same texts.
   std::string linkOpenText = "vlnk-open-------";
   std::string linkOpenedText = "vlnk-opened-----";
   std::string linkCloseText = "vlnk-close------";
-  // What the upgrades of links over TCP name; neither proves anything.
+  // The fields "Host" and "Sec-WebSocket-Key" of the request that opens a link over TCP. They are
+  // always the same and authenticate nothing.
   std::string linkRelayHost = "localhost";
   std::string linkWebSocketKey = "Tq3FhN8sWcY1kMdR6bLxJg==";
 
-  // The P2P link SDK's cloud log. Its service is https://kemu-yora.REGION.DOMAIN; without a domain
-  // nothing is reported. The servers are given as "https://host".
+  // The cloud log of the P2P link SDK. Statistics are uploaded to https://kemu-yora.REGION.DOMAIN,
+  // or not at all if the domain is empty. The two servers are given as "https://host".
   std::string cloudLogRegion;
   std::string cloudLogDomain;
-  std::string cloudLogGateway;  // hands out the keys for it to those who know the secret
+  std::string cloudLogGateway;  // issues access keys to clients that know cloudLogSecret
   std::string cloudLogSecret;
-  std::string runLogServer;         // takes whole log files
-  std::string trustedCertificates;  // a file; empty: the machine's own
+  std::string runLogServer;  // receives complete log files; if empty, none are uploaded
+  // A file with the certificates to trust. If empty, the machine's own certificates are used.
+  std::string trustedCertificates;
 
-  // The Host line of the record search that is sent through a device's own link.
+  // The "Host" field of the HTTP request that searches a device's recordings.
   std::string recordSearchHost = "127.0.0.1";
 };
 
-// Any thread may call. Settings are meant to be set before the first connect: what has begun keeps
-// those that it has read.
+// Return and replace the settings. Any thread may call them. Call SetSettings before the first
+// connection is opened, because running connections keep the settings that they have read.
 const Settings& settings();
 void SetSettings(Settings settings);
 

@@ -29,7 +29,8 @@ int MillisecondsUntil(Clock::time_point deadline) {
   return static_cast<int>(std::clamp<long long>(left, 0, 1 << 30));
 }
 
-// Small messages leave at once. A peer that has vanished without a word ends the connection.
+// Sets the options of a TCP socket: small messages are sent immediately, and the connection fails
+// if the peer stops responding.
 void SetUpLink(int fd) {
   const auto set = [fd](int level, int option, int value) {
     setsockopt(fd, level, option, &value, sizeof value);
@@ -41,7 +42,7 @@ void SetUpLink(int fd) {
   set(IPPROTO_TCP, TCP_USER_TIMEOUT, 30'000);  // milliseconds
 }
 
-// True once the descriptor is ready for the events (or has failed), false at the deadline.
+// Waits until poll reports one of the events or an error. Returns false at the deadline.
 bool WaitFor(int fd, short events, Clock::time_point deadline) {
   for (;;) {
     pollfd entry{fd, events, 0};
@@ -58,7 +59,7 @@ Socket Connect(const sockaddr* address, socklen_t size, milliseconds limit,
   SetUpLink(tcp.fd());
   if (connect(tcp.fd(), address, size) != 0) {
     if (errno != EINPROGRESS) return {};
-    // Short waits, so that a stop is noticed soon.
+    // Wait in short steps, to check *stop in between.
     constexpr milliseconds kLook{50};
     const auto deadline = Clock::now() + limit;
     while (!WaitFor(tcp.fd(), POLLOUT, std::min(deadline, Clock::now() + kLook))) {
@@ -81,15 +82,15 @@ Addresses AskResolver(const std::string& host, const addrinfo& hints) {
   return {found, freeaddrinfo};
 }
 
-// No question is asked for such a text.
+// Returns whether the text is an IP address, which needs no name server to resolve.
 bool IsNumeric(const std::string& host) {
   in6_addr room;
   return inet_pton(AF_INET, host.c_str(), &room) == 1 ||
          inet_pton(AF_INET6, host.c_str(), &room) == 1;
 }
 
-// Null for a host without an address, and soon after *stop has become true. As no resolver can be
-// interrupted, a question that may be left has a thread of its own.
+// Resolves a host name. Returns null if the host has no address, or soon after *stop has become
+// true. The resolver can't be interrupted, so it runs on its own thread if there is a stop flag.
 Addresses Resolve(const std::string& host, int family, const std::atomic<bool>* stop) {
   addrinfo hints{};
   hints.ai_family = family;
@@ -107,8 +108,9 @@ Addresses Resolve(const std::string& host, int family, const std::atomic<bool>* 
   return addresses.get();
 }
 
-// False when the peer takes nothing for so long. There is only room again once it has taken a good
-// part of the buffer, which may need longer.
+// Waits until the socket accepts more data. Returns false if the peer acknowledges no data for as
+// long as the timeout. With a slow peer the wait can take longer: the system reports free space
+// only after a large part of the send buffer has been acknowledged.
 bool WaitForRoom(int fd, milliseconds limit) {
   constexpr milliseconds kLook{100};
   const auto countWaiting = [fd] {
@@ -199,7 +201,7 @@ Socket ConnectTcp(const std::string& host, uint16_t port, milliseconds limit,
   for (const addrinfo* one = found.get(); one && !tcp && !(stop && *stop); one = one->ai_next) {
     sockaddr_storage address{};
     std::memcpy(&address, one->ai_addr, one->ai_addrlen);
-    // The port stands at the same place in both families.
+    // IPv4 and IPv6 addresses have the port at the same offset.
     reinterpret_cast<sockaddr_in*>(&address)->sin_port = htons(port);
     tcp = Connect(reinterpret_cast<sockaddr*>(&address), one->ai_addrlen, limit, stop);
   }
@@ -210,13 +212,13 @@ void IgnoreBrokenPipes() {
   struct sigaction action {};
   sigaction(SIGPIPE, nullptr, &action);
   if (action.sa_handler != SIG_DFL) return;
-  // A handler that does nothing, rather than SIG_IGN, ends with the programs that the process runs.
+  // An empty handler is better than SIG_IGN, which programs started by this process would inherit.
   action.sa_handler = [](int) {};
   sigaction(SIGPIPE, &action, nullptr);
 }
 
 void KeepStandardStreams() {
-  // Opening takes the lowest free descriptor.
+  // open() returns the lowest free descriptor, so this fills the gaps among the standard streams.
   int fd = open("/dev/null", O_RDWR);
   while (fd >= 0 && fd <= STDERR_FILENO) fd = open("/dev/null", O_RDWR);
   if (fd >= 0) close(fd);

@@ -1,5 +1,5 @@
-// Sockets and addresses. Waiting is done with poll, since a browser's process may hold more
-// descriptors than select can take.
+// Sockets and IP addresses. Code that waits for a socket uses poll instead of select, because a
+// browser can have more open descriptors than select supports.
 #pragma once
 
 #include <netinet/in.h>
@@ -14,8 +14,8 @@
 
 namespace base {
 
-// Owns a descriptor. To end another thread's wait on it, Shutdown it; Close only after that thread
-// is joined.
+// Owns a socket's file descriptor. To wake another thread that waits for the socket, call Shutdown.
+// Call Close only when no other thread uses the socket any more.
 class Socket {
  public:
   Socket() = default;
@@ -34,48 +34,55 @@ class Socket {
   int fd_ = -1;
 };
 
-// The first IPv4 address of a host name or dotted text. Blocks for as long as the resolver does, but
-// nobody waits for it any more once *stop has become true.
+// Returns the first IPv4 address of a host, which is given by its name or as text such as
+// "10.0.0.1". Returns nullopt if there is none. Blocks until the resolver has answered or *stop
+// becomes true.
 std::optional<sockaddr_in> ResolveIpv4(const std::string& host, uint16_t port,
                                        const std::atomic<bool>* stop = nullptr);
 
-// A host's address as text. An IPv6 one counts only where there is no other. Waits as ResolveIpv4 does.
+// Returns a host's IP address as text: the IPv4 address, or the IPv6 address if the host has no
+// IPv4 address. Blocks like ResolveIpv4.
 std::optional<std::string> ResolveAny(const std::string& host, const std::atomic<bool>* stop);
 
-// The address that a dotted text such as "127.0.0.1" holds. Asks no name server, so it is the one for
-// texts that come from the network.
+// Converts text such as "127.0.0.1" to an address. Returns nullopt for any other text. Never
+// contacts a name server, so it is safe for text that was received from the network.
 std::optional<sockaddr_in> ParseIpv4(const std::string& text, uint16_t port);
 
 // Returns whether both have the same IPv4 address and the same port.
 bool IsSame(const sockaddr_in& one, const sockaddr_in& other);
 
-// "127.0.0.1" of an IPv4 address.
+// Returns the IPv4 address as text such as "127.0.0.1", without the port.
 std::string AddressText(const sockaddr_in& address);
 
-// Connects within the limit; null when that fails or *stop becomes true meanwhile. The connection
-// breaks when the peer's machine hasn't answered for half a minute.
+// Connects to an address over TCP. Returns an empty Socket if that fails, takes longer than the
+// timeout, or *stop becomes true. The connection breaks if the peer's machine stops responding for
+// about 30 seconds.
 Socket ConnectTcp(const sockaddr_in& address, std::chrono::milliseconds limit,
                   const std::atomic<bool>* stop = nullptr);
-// To a host by its name or its IPv4 or IPv6 address. Each address that it has gets the limit.
+// Connects to a host that is given by its name or its IPv4 or IPv6 address. If the host has several
+// addresses, tries them one after another, each with the full timeout.
 Socket ConnectTcp(const std::string& host, uint16_t port, std::chrono::milliseconds limit,
                   const std::atomic<bool>* stop = nullptr);
 
-// From here on the process goes on when it writes to somebody who has gone. What it does then by its
-// own choice stays.
+// Prevents the signal SIGPIPE from ending the process when it writes to a closed connection. Does
+// nothing if the application has already set its own handling of SIGPIPE.
 void IgnoreBrokenPipes();
 
-// The log goes to standard error. A process that has closed that gets an empty one, or the next
-// connection would take its place.
+// Opens /dev/null in place of each standard stream (0, 1 and 2) that the process has closed.
+// Otherwise the next socket would get the number of standard error, and the log would be sent to a
+// device.
 void KeepStandardStreams();
 
-// Waits until there is something to read, or an end or error to be read. False on time-out.
+// Waits until recv wouldn't block: there is data, or the connection has been closed or has failed.
+// Returns false on timeout.
 bool WaitReadable(int fd, std::chrono::milliseconds limit);
 
-// Sends everything, or fails once the peer takes nothing for as long as the limit. A stream that got
-// a part only can't be used any more.
+// Sends all data. Returns false if the connection fails, or if the peer accepts no data for as long
+// as the timeout. Then a part of the data may have been sent, so the connection must be closed.
 bool SendAll(int fd, const void* data, size_t length, std::chrono::milliseconds limit);
 
-// Fills the room, however long that takes. False when the connection ends before.
+// Receives until the buffer is full, without a timeout. Returns false if the connection is closed
+// or fails before.
 bool ReceiveAll(int fd, std::span<uint8_t> room);
 
 }  // namespace base

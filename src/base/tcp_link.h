@@ -1,4 +1,4 @@
-// A TCP connection with a thread that receives.
+// A TCP connection with its own receive thread.
 #pragma once
 
 #include <netinet/in.h>
@@ -17,49 +17,56 @@
 
 namespace base {
 
-// Any thread may send, end and close; connecting is for one thread, the receiving one once it runs.
+// Manages one TCP connection at a time, which can be replaced by a new connection. Any thread may
+// call Send, TrySend, Disconnect and Close. Only one thread may connect: the receive thread once it
+// runs.
 class TcpLink {
  public:
   TcpLink() = default;
   TcpLink(const TcpLink&) = delete;
   ~TcpLink() { Close(); }
 
-  // Takes the place of an earlier connection. False when the peer can't be reached in time or the
-  // link is closed.
+  // Replace the current connection. Connect opens a new connection, and UseSocket uses a socket
+  // that is already connected. Both return false if that fails or the link is closed.
   bool Connect(const sockaddr_in& address, milliseconds limit);
   bool Take(Socket connected);
-  // Starts the receiving thread, once. False when there is no thread left or the link is closed.
+  // Starts the receive thread, which runs the function "receive". Returns false if it was started
+  // before, if the system can't create a thread, or if the link is closed.
   bool Start(const char* name, std::function<void()> receive);
 
-  // Sends everything, or ends the connection, as the peer may have got a part.
+  // Sends all bytes. If that fails, closes the connection, because the peer may have received only
+  // a part of the message.
   bool Send(std::string_view bytes, milliseconds limit);
-  // Sends a few bytes, unless that would have to wait.
+  // Sends a short message if that is possible without waiting. Otherwise drops it.
   void TrySend(std::string_view bytes);
-  // Waits for what comes next; 0 when the connection has ended.
+  // Waits for data, reads it into the buffer and returns its size. Returns 0 if the connection has
+  // been closed or has failed.
   size_t Receive(std::span<uint8_t> room);
-  // Right after that, for the log: "closed by the peer", or what has failed.
+  // Returns a text for the log that says why Receive has returned 0: "closed by the peer" or the
+  // error. Must be called right after Receive, on the same thread.
   static std::string WhyEnded();
   int fd() const { return socket_.fd(); }
 
-  // Ends the present connection.
+  // Closes the current connection. The link can connect again.
   void End();
-  // For good: also ends a Connect, and waits for the thread. Inside that there is nothing to wait
-  // for: it has to end by itself, and somebody else to close the link once more.
+  // Closes the link permanently: stops a running Connect and waits until the receive thread has
+  // ended. The receive thread itself may call this too, but can't wait for itself. It must then
+  // return soon, and another thread must call Close again.
   void Close();
-  // Whether the receiving thread calls.
+  // Returns whether the calling thread is the receive thread.
   bool IsInside();
   const std::atomic<bool>& closing() const { return closing_; }
-  // False when the link is closed before.
+  // Waits until the given time. Returns false as soon as the link is closed.
   bool WaitUntil(Clock::time_point time);
 
  private:
-  std::mutex mutex_;  // held while the socket is replaced or ended
+  std::mutex mutex_;  // locked while the socket is replaced or shut down
   std::condition_variable closed_;
   Socket socket_;
   std::thread thread_;
   std::atomic<bool> closing_ = false;
 
-  std::mutex sendMutex_;  // keeps messages whole
+  std::mutex sendMutex_;  // prevents messages of different threads from being mixed
 };
 
 }  // namespace base

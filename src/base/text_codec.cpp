@@ -31,7 +31,8 @@ bool IsUnreserved(char c) {
          c == '.' || c == '_';
 }
 
-// How many bytes the UTF-8 character at the text's beginning has; 0 when there is none.
+// Returns the size in bytes of the UTF-8 character at the start of the text, or 0 if the text
+// doesn't start with a valid character.
 size_t CharacterSize(std::string_view text) {
   const auto byte = [&](size_t at) { return static_cast<uint8_t>(text[at]); };
   if (byte(0) < 0x80) return 1;
@@ -42,7 +43,8 @@ size_t CharacterSize(std::string_view text) {
     if ((byte(i) & 0xC0) != 0x80) return 0;
     character = character << 6 | (byte(i) & 0x3F);
   }
-  constexpr uint32_t kFirst[] = {0, 0, 0x80, 0x800, 0x10000};  // that needs so many bytes
+  // The lowest character that needs 2, 3 or 4 bytes. Longer encodings than necessary are invalid.
+  constexpr uint32_t kFirst[] = {0, 0, 0x80, 0x800, 0x10000};
   const bool isSurrogate = character >= 0xD800 && character < 0xE000;
   return character >= kFirst[size] && character <= 0x10FFFF && !isSurrogate ? size : 0;
 }

@@ -1,5 +1,5 @@
-// Base64, the URL form encoding, quoted-printable text and UTF-8. The decoders take what devices and
-// pages really send: they stop at the first character that doesn't fit instead of refusing the whole.
+// Encodes and decodes Base64, URL-encoded, quoted-printable and UTF-8 text. Devices and pages don't
+// always send valid text. The decoders never fail; they decode as much as they can.
 #pragma once
 
 #include <string>
@@ -9,21 +9,22 @@ namespace base {
 
 std::string BASE64_encode(std::string_view data);
 
-// Blanks and line breaks between groups of four are skipped; decoding ends at the first "=" or any
-// other character outside the alphabet.
+// Skips spaces and line breaks between groups of four characters. Stops at the first "=" or other
+// character that isn't in the Base64 alphabet, and returns the bytes up to there.
 std::string BASE64_decode(std::string_view text);
 
-// Blank to "+", everything but letters, digits, "-", "." and "_" to "%XX".
+// Encodes a space as "+", and everything else but letters, digits, "-", "." and "_" as "%XX".
 std::string url_encode(std::string_view text);
 
-// A "%" without two hexadecimal digits behind it stays as it is.
+// Decodes "+" and "%XX". A "%" that isn't followed by two hexadecimal digits stays unchanged.
 std::string url_decode(std::string_view text);
 
-// Soft line breaks get no treatment of their own. An "=" with fewer than two characters behind it
-// ends the text.
+// Decodes "=XX". Soft line breaks ("=" at the end of a line) aren't supported. Stops at an "=" that
+// is followed by fewer than two characters.
 std::string QuotedPrintableDecode(std::string_view text);
 
-// The text in valid UTF-8: bytes that are none are taken as Latin-1, all others stay.
+// Returns the text as valid UTF-8. Bytes that aren't valid UTF-8 are read as Latin-1 characters and
+// converted; all others stay unchanged.
 std::string Utf8(std::string_view text);
 
 }  // namespace base

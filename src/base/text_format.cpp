@@ -6,6 +6,7 @@
 namespace base {
 namespace {
 
+// Switches the calling thread to the "C" locale while the object exists.
 class PlainLocale {
  public:
   PlainLocale() {

@@ -6,17 +6,17 @@
 
 namespace base {
 
-// What printf would write, as a string. Numbers have a point whatever the application's locale says:
-// pages and devices read them.
+// Return the text that printf would write. Numbers always have a decimal point, even if the
+// application's locale uses a comma, because pages and devices expect that.
 std::string Format(const char* format, ...) __attribute__((format(printf, 1, 2)));
 std::string FormatList(const char* format, va_list arguments);
 
-// What an application hands over, which may be null.
+// Converts text from an application, which may pass null. Returns "" for null.
 inline std::string Text(const char* text) {
   return text ? text : "";
 }
 
-// Of ASCII letters only, in every locale.
+// Return the text in lower or upper case. Only ASCII letters are changed, in every locale.
 std::string LowerCase(std::string_view text);
 std::string UpperCase(std::string_view text);
 

@@ -24,7 +24,7 @@ Background& TheBackground() {
   return Undying<Background>();
 }
 
-// Carries out what waits, and ends.
+// Runs queued tasks until the queue is empty.
 void RunTasks() {
   Background& background = TheBackground();
   std::unique_lock lock(background.mutex);
@@ -33,7 +33,8 @@ void RunTasks() {
     background.tasks.pop_front();
     lock.unlock();
     task();
-    task = nullptr;  // what it owned may take its time too
+    // Destroy the task's objects before locking again, because that can take long too.
+    task = nullptr;
     lock.lock();
   }
   --background.threads;
@@ -68,7 +69,8 @@ void RunInBackground(std::function<void()> task) {
     if (background.threads == Background::kMostThreads) return;
     ++background.threads;
   }
-  if (!StartDetachedThread("background", RunTasks)) RunTasks();  // late, but done
+  // Without a new thread, run the tasks here: that delays the caller, but no task gets lost.
+  if (!StartDetachedThread("background", RunTasks)) RunTasks();
 }
 
 }  // namespace base

@@ -12,8 +12,10 @@ namespace base {
 namespace {
 
 constexpr size_t kLargestMessage = 2048;
-constexpr milliseconds kLook{50};   // how soon a stop is noticed
-constexpr milliseconds kLate{200};  // what has come in time is still taken by a busy machine
+constexpr milliseconds kLook{50};  // how often a waiting thread checks its stop flag
+// For this long after the deadline, datagrams that have already arrived are still returned. A busy
+// machine may not have had time to read them earlier.
+constexpr milliseconds kLate{200};
 
 sockaddr_in LocalEnd(const Socket& socket) {
   sockaddr_in local{};
@@ -27,15 +29,18 @@ bool IsForMany(const sockaddr_in& address) {
   return host == INADDR_BROADCAST || IN_MULTICAST(host);
 }
 
-// Where what is for many has to go: the routes name one network at most for it, and none where there is
-// no way to the internet. Zeros leave it to them.
+// Returns the networks to which broadcasts and multicasts must be sent one by one. The system's
+// routing table would send them to one network at most, and to none if there is no internet
+// connection. If no network is known, returns an entry of zeros, which leaves the choice to the
+// routing table.
 std::vector<LocalNetwork> NetworksForMany() {
   std::vector<LocalNetwork> networks = LocalNetworks();
   if (networks.empty()) networks.emplace_back();
   return networks;
 }
 
-// From the address there, to which answers come back.
+// Sends a datagram through one network. The sender's address is this machine's address in that
+// network, so that hosts there can answer.
 bool SendInto(const LocalNetwork& network, int fd, std::string_view data, const sockaddr_in& to) {
   const in_pktinfo way{.ipi_ifindex = network.interface, .ipi_spec_dst = network.address};
   iovec content{const_cast<char*>(data.data()), data.size()};
@@ -76,7 +81,8 @@ std::vector<LocalNetwork> LocalNetworks() {
 
 sockaddr_in LocalAddress(const sockaddr_in& to) {
   const Socket probe(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
-  connect(probe.fd(), reinterpret_cast<const sockaddr*>(&to), sizeof to);  // sends nothing
+  // For UDP, connect sends nothing. It only chooses the local address.
+  connect(probe.fd(), reinterpret_cast<const sockaddr*>(&to), sizeof to);
   return LocalEnd(probe);
 }
 
@@ -86,7 +92,7 @@ Socket OpenUdp(int family, uint16_t port) {
   const int on = 1;
   setsockopt(opened.fd(), SOL_SOCKET, SO_BROADCAST, &on, sizeof on);
   if (port != 0) setsockopt(opened.fd(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
-  // For bursts; the system gives as much of it as it allows.
+  // A large buffer for bursts of datagrams. The system may reduce the size.
   const int room = 4 << 20;
   setsockopt(opened.fd(), SOL_SOCKET, SO_RCVBUF, &room, sizeof room);
   sockaddr_storage local{};
@@ -132,7 +138,8 @@ std::optional<Datagram> UdpSocket::Receive(Clock::time_point deadline,
                                            const std::atomic<bool>* stop) {
   while (!(stop && *stop)) {
     const auto left = std::chrono::ceil<milliseconds>(deadline - Clock::now());
-    if (left < -kLate) return std::nullopt;  // somebody may be sending without end
+    // Without this limit, a host that keeps sending datagrams could hold the caller here forever.
+    if (left < -kLate) return std::nullopt;
     if (!WaitReadable(socket_.fd(), std::clamp(left, milliseconds(0), kLook))) {
       if (left.count() <= 0) return std::nullopt;
       continue;

@@ -1,4 +1,4 @@
-// Datagrams.
+// UDP sockets, and the local networks that this machine is connected to.
 #pragma once
 
 #include <netinet/in.h>
@@ -19,22 +19,24 @@ struct Datagram {
   sockaddr_in from;
 };
 
-// The address of this machine from which datagrams to that one leave. Its port says nothing.
+// Returns the local IP address that this machine uses to send to the destination. The port in the
+// result has no meaning.
 sockaddr_in LocalAddress(const sockaddr_in& to);
 
-// An address of this machine in a network that others are in.
+// A network that this machine is connected to, without the loopback network.
 struct LocalNetwork {
-  int interface;
-  in_addr address;
-  in_addr broadcast;  // of everybody there
+  int interface;      // index of the network interface
+  in_addr address;    // this machine's address in the network
+  in_addr broadcast;  // the network's broadcast address
 };
 std::vector<LocalNetwork> LocalNetworks();
 
-// A socket that may broadcast. An IPv6 one reaches IPv4 hosts too. Port 0: a free one; another port
-// can be shared with other programs that listen on it.
+// Opens a UDP socket that can also send broadcasts. The family is AF_INET or AF_INET6; an IPv6
+// socket reaches IPv4 hosts too. Port 0 stands for any free port. Other programs can use the given
+// port at the same time. Returns an empty Socket on failure.
 Socket OpenUdp(int family, uint16_t port);
 
-// An IPv4 socket of this kind.
+// An IPv4 UDP socket.
 class UdpSocket {
  public:
   explicit UdpSocket(uint16_t port = 0) : socket_(OpenUdp(AF_INET, port)) {}
@@ -44,10 +46,11 @@ class UdpSocket {
   uint16_t port() const;
 
   bool JoinGroup(const sockaddr_in& group);
-  // What is for everyone or for a group goes to all local networks of this machine.
+  // Sends a datagram. Broadcasts and multicasts are sent to all local networks of this machine.
   bool Send(std::string_view data, const sockaddr_in& to);
 
-  // The next datagram that isn't empty; none by the deadline or once *stop has become true.
+  // Waits for the next datagram that isn't empty. Returns nullopt at the deadline, or soon after
+  // *stop has become true.
   std::optional<Datagram> Receive(Clock::time_point deadline,
                                   const std::atomic<bool>* stop = nullptr);
 

@@ -2,8 +2,8 @@
 
 namespace base {
 
-// The process's one object of that type. It is never destroyed: threads that go on until the very end use
-// it while static objects go.
+// Returns the process's only object of type T, which is created by the first call. Unlike a static
+// object it is never destroyed, because detached threads may still use it while the process exits.
 template <class T>
 T& Undying() {
   static T& object = *new T;

@@ -9,7 +9,8 @@
 namespace base {
 namespace {
 
-// "...&user&password&..."
+// Reads the user name and the password from "...&user&password&...". Returns nullopt if an "&" is
+// missing.
 std::optional<Login> Split(const std::string& text) {
   const size_t user = text.find('&');
   const size_t password = user == text.npos ? user : text.find('&', user + 1);
@@ -24,7 +25,7 @@ std::optional<Login> Split(const std::string& text) {
 std::optional<Login> VerifyDecode(std::string_view token, size_t longest) {
   const AesKey key = settings().tokenKey;
   std::string cipherText = BASE64_decode(token);
-  // A token may lose its last bytes on the way; they count as zeros.
+  // Some tokens arrive without their last bytes. Replace the missing bytes by zeros.
   cipherText.resize((cipherText.size() + 15) / 16 * 16);
 
   std::string text;
@@ -36,8 +37,8 @@ std::optional<Login> VerifyDecode(std::string_view token, size_t longest) {
   }
   text.resize(std::min(text.find('\0'), text.size()));
 
-  // A name or password may have an ampersand of its own, which is encoded then. Some tokens have
-  // their separators encoded, too.
+  // An "&" within a name or password is URL-encoded, so the text is split first and decoded
+  // afterwards. In some tokens the separators are encoded too, and the text must be decoded first.
   std::optional<Login> login = Split(text);
   if (login) {
     login = Login{url_decode(login->user), url_decode(login->password)};

@@ -1,4 +1,4 @@
-// The token that a page can hand over instead of a user name and a password.
+// Decodes verify tokens. A page can send such a token instead of a user name and a password.
 #pragma once
 
 #include <optional>
@@ -12,8 +12,9 @@ struct Login {
   std::string password;
 };
 
-// Base64 over AES-128 blocks over URL-encoded "…&user&password&…". The key is a setting.
-// Names and passwords that are longer are refused.
+// Returns the user name and the password from a token, or nullopt if the token is invalid or one of
+// them has more than maxLength characters. A token contains the text "...&user&password&...", which
+// was URL-encoded, then encrypted with AES-128 (Settings::tokenKey), then encoded in Base64.
 std::optional<Login> VerifyDecode(std::string_view token, size_t longest = 63);
 
 }  // namespace base

@@ -9,7 +9,8 @@
 namespace base {
 namespace {
 
-// The value of a header such as "\r\nhost:", whose letters may be large in the request.
+// Returns the value of a header, or "" if it is missing. The header is given in lower case with the
+// preceding line break, for example "\r\nhost:". Upper and lower case in the request don't matter.
 std::string_view Value(std::string_view request, const char* header) {
   const size_t at = LowerCase(request).find(header);
   if (at == request.npos) return {};

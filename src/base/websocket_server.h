@@ -1,4 +1,4 @@
-// The server's half of a WebSocket connection's beginning (RFC 6455), for relays and devices.
+// The server side of the WebSocket handshake (RFC 6455). Used by relays and devices.
 #pragma once
 
 #include <optional>
@@ -15,10 +15,11 @@ struct WebSocketRequest {
   std::string version;
 };
 
-// The client's request, up to its empty line. Nothing when it asks for something else.
+// Parses the client's handshake request. Returns nullopt if the request is incomplete or doesn't
+// ask for a WebSocket connection.
 std::optional<WebSocketRequest> wsParseHandshake(std::string_view request);
 
-// Accepts it.
+// Returns the response that accepts the client's request.
 std::string wsGetHandshakeAnswer(const WebSocketRequest& request);
 
 }  // namespace base

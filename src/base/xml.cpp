@@ -5,14 +5,14 @@
 namespace base {
 namespace {
 
-// The messages of the devices and servers nest 4 deep at most.
+// Limits for the XML parser. In real messages elements are nested up to 4 deep and have about 20
+// attributes. The parser's time grows with the square of the number of attributes.
 constexpr int kDeepestNesting = 32;
-// Their elements have some twenty. The parser looks through all of them before each new one.
 constexpr int kMostAttributes = 1000;
 
 constexpr size_t kEnd = std::string_view::npos;
 
-// Where the text goes on behind the mark; kEnd when the mark is missing.
+// Returns the position after the next occurrence of the mark, or kNotFound.
 size_t Behind(std::string_view text, std::string_view mark, size_t from) {
   const size_t at = text.find(mark, from);
   return at == kEnd ? kEnd : at + mark.size();
@@ -23,7 +23,8 @@ struct Tag {
   int attributes;
 };
 
-// An element's first tag. Attributes may have any character between their quotes.
+// Finds the end of an element's start tag and counts its attributes. Skips the attributes' values,
+// because they can contain characters such as ">" and "=".
 Tag ReadTag(std::string_view text, size_t at) {
   int attributes = 0;
   while ((at = text.find_first_of("\"'=>", at)) != kEnd && text[at] != '>') {
@@ -37,7 +38,8 @@ Tag ReadTag(std::string_view text, size_t at) {
   return {at, attributes};
 }
 
-// Follows the parser from tag to tag. What isn't well formed is left to it: it stops there.
+// Returns whether the text exceeds the limits for the parser. Reads tag after tag as the parser
+// does. Malformed text needs no check here, because the parser stops at the first error.
 bool IsTooMuch(std::string_view text) {
   int depth = 0;
   for (size_t at = text.find('<'); at != kEnd; at = text.find('<', at)) {
@@ -48,7 +50,9 @@ bool IsTooMuch(std::string_view text) {
     } else if (rest.starts_with("<![CDATA[")) {
       at = Behind(text, "]]>", at);
     } else if (first == '?' && depth > 0) {
-      return true;  // declarations stand in front; inside an element they hide tags in their quotes
+      // A declaration belongs before the root element. Within an element, its quotes could hide
+      // tags from this check.
+      return true;
     } else if (first == '/') {
       if (depth > 0) --depth;
       at = Behind(text, ">", at);
@@ -66,7 +70,7 @@ bool IsTooMuch(std::string_view text) {
   return false;
 }
 
-// The element after this one in document order, within the tree below root.
+// Returns the element that follows in document order, or null after the last one below the root.
 const TiXmlElement* Next(const TiXmlElement* element, const TiXmlElement* root) {
   if (const TiXmlElement* child = element->FirstChildElement()) return child;
   while (element != root) {

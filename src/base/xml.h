@@ -1,4 +1,4 @@
-// Reading and writing the XML messages of devices and servers.
+// Reads and writes the XML messages of devices and servers.
 #pragma once
 
 #include <tinyxml.h>
@@ -9,24 +9,25 @@
 
 namespace base {
 
-// Parses one document; what stands behind its root element doesn't matter. Null for text without an
-// element, for elements nested so deep that the parser's recursion could exhaust a small stack, and
-// for so many attributes that it could take minutes.
+// Parses an XML document. Ignores text after the root element. Returns null if there is no element.
+// Messages from the network could be made to exhaust the parser, so this also returns null if
+// elements are nested too deeply (stack overflow) or have too many attributes (minutes of parsing).
 std::unique_ptr<TiXmlDocument> ParseXml(std::string_view text);
 
-// The text with & < > and " made safe for an attribute or an element.
+// Escapes & < > and " so that the text can be used as an attribute's value or an element's content.
 std::string EscapeXml(std::string_view text);
 
-// An attribute's text, "" when the element lacks it.
+// Returns an attribute's value, or "" if the element doesn't have this attribute.
 std::string Attribute(const TiXmlElement* element, const char* name);
 
-// Walks the elements of one name, or all when that is empty, in document order. The root is one.
+// Iterates in document order over the root element and everything below it. Returns only the
+// elements with the given name, or all elements if the name is empty.
 class CXmlTraversal {
  public:
   explicit CXmlTraversal(const TiXmlElement* root, std::string name = {})
       : root_(root), name_(std::move(name)) {}
 
-  // The next one, null when there are no more.
+  // Returns the next element, or null after the last one.
   const TiXmlElement* FindNextElement();
 
  private:

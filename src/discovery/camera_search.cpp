@@ -26,7 +26,7 @@ bool SendToGroup(const std::string& request) {
   return group && socket && socket.Send(request, *group);
 }
 
-// Lines such as "Device-Model=X1".
+// Parses a camera's answer, which consists of lines such as "Device-Model=X1".
 HdsSearchItem parseSearchAck(const std::string& text) {
   const auto value = [&](std::string_view key) {
     const size_t at = text.find(key);
@@ -47,15 +47,17 @@ HdsSearchItem parseSearchAck(const std::string& text) {
           .nonce = value("nonce=")};
 }
 
-// Searches tell a camera's cloud id, while its set-up names it by its Device-ID.
+// The device ids of all cameras that were found. Applications know a camera by its cloud id, but a
+// request that sets up its network must contain the device id.
 class DeviceIds {
  public:
   void Add(const HdsSearchItem& camera) {
-    constexpr size_t kMost = 1000;  // anybody may answer a search
+    constexpr size_t kMost = 1000;  // limits the memory that false answers can use up
     const std::lock_guard lock(mutex_);
     if (ids_.size() >= kMost) ids_.clear();
     if (!camera.cloud_id.empty()) ids_[camera.cloud_id] = camera.device_id;
   }
+  // Returns the device id for a cloud id, or the cloud id itself if no such camera was found.
   std::string Find(const std::string& id) {
     const std::lock_guard lock(mutex_);
     const auto found = ids_.find(id);
@@ -64,7 +66,7 @@ class DeviceIds {
 
  private:
   std::mutex mutex_;
-  std::map<std::string, std::string> ids_;  // by cloud id; guarded by mutex_
+  std::map<std::string, std::string> ids_;  // device ids by cloud id; guarded by mutex_
 };
 
 DeviceIds& FoundCameras() {

@@ -1,5 +1,6 @@
-// IP cameras that listen to a multicast group. SetupDeviceNetwork (ke_p2p.h) brings one into a Wi-Fi
-// network.
+// Searches the local network for IP cameras that receive requests through a multicast group. The
+// function SetupDeviceNetwork (ke_p2p.h), which connects such a camera to a Wi-Fi network, is
+// implemented here too.
 #pragma once
 
 #include <optional>
@@ -9,7 +10,7 @@
 
 namespace discovery {
 
-// What a camera says of itself; texts that it doesn't tell are empty.
+// The data in a camera's answer to a search. Fields that the camera didn't send are empty.
 struct HdsSearchItem {
   std::string name;
   std::string model;
@@ -20,20 +21,20 @@ struct HdsSearchItem {
   std::string http_port;
   std::string channel_count;
   std::string mac;
-  std::string device_id;  // names the camera in a set-up request
+  std::string device_id;  // identifies the camera in a request that sets up its network
   std::string nonce;
 };
 
-// One question to all cameras, and their answers.
+// Sends one search request to all cameras and receives their answers.
 class CameraSearch {
  public:
   CameraSearch();
 
-  // False when cameras can't be asked.
+  // Sends the search request. Returns false on failure.
   bool Ask();
   int fd() const { return answers_.fd(); }
-  // The camera whose answer is there by now; none for other datagrams, such as the answers to other
-  // searchers.
+  // Reads the next datagram without waiting. Returns nullopt if there is none, or if it isn't an
+  // answer to this search: cameras send their answers to all searching programs.
   std::optional<HdsSearchItem> Receive();
 
  private:

@@ -1,5 +1,5 @@
-// The messages of the cloud: small XML texts, each in a datagram of its own, with which servers,
-// devices and clients find each other.
+// Writes and reads the messages that clients exchange with the cloud servers to find devices. Each
+// message is an XML text in a datagram of its own:
 //
 //   <yora ver="1.0"><head><cmd>NUMBER</cmd><tick>TEXT</tick></head>...</yora>
 #pragma once
@@ -11,18 +11,22 @@
 
 namespace discovery {
 
-// The tick comes back in the answer. The body is made of elements.
+// Returns the text of a message. The server repeats the tick in its answer. The body consists of
+// elements that MakeXmlElement has returned.
 std::string CloudMessage(int command, const std::string& tick, const std::string& body);
 
-// <name>text</name>
+// Returns "<name>text</name>" with the special characters in the text escaped.
 std::string Element(const char* name, const std::string& text);
 
+// Reads the fields of a message that was received from a cloud server.
 class CloudAnswer {
  public:
   explicit CloudAnswer(const std::string& datagram);
 
-  int ParseCmd() const;                         // 0 for what isn't a message of the cloud
-  std::string Text(const char* element) const;  // "" when it is missing
+  // Returns the number of the command, or 0 if the datagram isn't a cloud message.
+  int ParseCmd() const;
+  // Returns the text of the first element with this name, or "" if there is none.
+  std::string Text(const char* element) const;
 
  private:
   std::unique_ptr<TiXmlDocument> document_;

@@ -127,7 +127,7 @@ Address CloudServers::Find(const std::string& id, const Stop& stop) {
   const List servers = host.empty() ? std::nullopt : lists_.Get(host, stop);
   const Address server = servers ? AskServers(socket, *servers, id, stop) : std::nullopt;
   if (server && gateway) {
-    // Spares the next one who asks the whole round.
+    // Report the server to the gateway, so that the next client needn't ask all servers.
     socket.Send(CloudMessage(kReportToGateway, std::to_string(base::WallClockMs() / 1000),
                              Element("id", id) + Element("ip", base::AddressText(*server))),
                 *gateway);
@@ -135,7 +135,8 @@ Address CloudServers::Find(const std::string& id, const Stop& stop) {
   return server;
 }
 
-// One address a line. What else a host may answer has none.
+// Downloads the list of cloud servers, which has one IP address per line. Ignores all other lines,
+// such as those of an error page.
 CloudServers::List CloudServers::FetchList(const std::string& host, const Stop& stop) {
   const base::Settings& settings = base::settings();
   constexpr std::chrono::seconds kLimit{5};
@@ -175,7 +176,7 @@ Address FindPublicBubble(const std::string& id, const sockaddr_in& cloudServer, 
       if (!SameHost(answer->from, server) || answer->data.find("myserver") == std::string::npos) {
         continue;
       }
-      // "...ip<address>#...upnp<port>..."
+      // The answer has the form "...ip<address>#...upnp<port>...".
       const char* ip = strstr(answer->data.c_str(), "ip");
       const char* upnp = strstr(answer->data.c_str(), "upnp");
       char address[32];

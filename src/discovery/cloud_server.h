@@ -1,4 +1,5 @@
-// Finds the cloud server that a device is registered with, and asks it where the device is.
+// Finds the cloud server with which a device is registered, and gets the device's public address
+// from this server.
 #pragma once
 
 #include <optional>
@@ -10,30 +11,36 @@
 
 namespace discovery {
 
-// The addresses of hosts by their names; the ports are 0.
+// Looks up the IP addresses of hosts by their names. The port in the result is 0.
 using HostNames = SharedLookup<Address>;
 
+// Finds out with which cloud server a device is registered.
 class CloudServers {
  public:
   explicit CloudServers(HostNames& names) : names_(names) {}
 
-  // The gateway knows it, or the servers themselves do: the newest registration counts.
+  // Returns the address of the device's cloud server, or nullopt if no server knows the device.
+  // Asks the gateway first. If the gateway doesn't know the device, asks all cloud servers and
+  // chooses the server with the newest registration.
   Address Find(const std::string& id, const Stop& stop);
 
  private:
-  // Nothing when the host can't be asked.
+  // The addresses of all cloud servers, or nullopt if the list can't be downloaded.
   using List = std::optional<std::vector<sockaddr_in>>;
 
   List FetchList(const std::string& host, const Stop& stop);
 
   HostNames& names_;
-  // By the host that has it. It is asked once.
+  // The downloaded lists, by the host that they come from. After a successful download, a list
+  // isn't downloaded again.
   SharedLookup<List> lists_{
       {.age = std::chrono::hours(24 * 365)},
       [this](const std::string& host, const Stop& stop) { return FetchList(host, stop); }};
 };
 
-// The public address at which the device's router lets the bubble protocol in.
+// Asks the cloud server for the public address at which the device accepts connections with the
+// bubble protocol. Returns nullopt if the server doesn't answer or the device's router has no open
+// port.
 Address FindPublicBubble(const std::string& id, const sockaddr_in& cloudServer, const Stop& stop);
 
 }  // namespace discovery

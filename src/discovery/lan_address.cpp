@@ -16,7 +16,8 @@ namespace {
 using base::Clock;
 using base::milliseconds;
 
-// Repeats the question after each wait until an answer is accepted.
+// Broadcasts the request and passes each answer to the function "accept" until that returns true.
+// After each of the waits, sends the request again.
 template <class Accept>
 void Ask(const std::string& question, uint16_t port, std::initializer_list<milliseconds> waits,
          const Stop& stop, const Accept& accept) {
@@ -39,7 +40,8 @@ Address ReadBubbleAnswer(const base::Datagram& datagram, const std::string& id) 
   return port == 0 ? std::nullopt : WithPort(datagram.from, port);
 }
 
-// The port="..." that follows a word anywhere in the answer.
+// Returns the device's address with the port from the first port="..." after the given word.
+// Returns nullopt if the answer doesn't contain the word, or no valid port after it.
 Address PortBehind(const char* word, const char* protocol, const base::Datagram& answer,
                    const std::string& id) {
   const char* at = strstr(answer.data.c_str(), word);

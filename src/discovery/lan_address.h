@@ -1,4 +1,4 @@
-// Asks the local network for one device by its id.
+// Finds the address of a device on the local network by the device's id.
 #pragma once
 
 #include <netinet/in.h>
@@ -14,10 +14,12 @@ using Address = std::optional<sockaddr_in>;
 
 Address WithPort(Address address, uint16_t port);
 
-// Where the device speaks the bubble protocol.
+// Returns the address at which the device accepts connections with the bubble protocol, or nullopt
+// if it isn't found. Takes up to a second.
 Address FindBubble(const std::string& id, const Stop& stop);
 
-// Where it speaks SOUP. It is there when one of the two is known.
+// The addresses at which a device accepts connections with the SOUP protocol, over TCP and over
+// RUX. The device may support only one of them. If both are missing, the device wasn't found.
 struct SoupAddresses {
   Address tcp;
   Address rux;

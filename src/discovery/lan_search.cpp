@@ -34,7 +34,8 @@ void Copy(char (&to)[Size], std::string_view text) {
   std::fill(std::copy(text.begin(), text.end(), to), to + Size, '\0');
 }
 
-// Only a device that names its own address counts. It may write it as "192.168.001.005".
+// Reads a recorder's answer. Returns nullopt if the IP address in the answer isn't the sender's.
+// Some recorders write it with leading zeros ("192.168.001.005"), so the texts can't be compared.
 std::optional<SearchDeviceResult> ReadRecorder(const base::Datagram& datagram) {
   const RecorderAnswer answer(datagram.data);
   if (inet_addr(answer.Value("KEIP").c_str()) != datagram.from.sin_addr.s_addr) return std::nullopt;
@@ -68,7 +69,7 @@ class Search {
 
   base::UdpSocket recorders_;
   CameraSearch cameras_;
-  std::map<std::string, SearchDeviceResult> found_;  // by address
+  std::map<std::string, SearchDeviceResult> found_;  // the devices by their IP addresses
 };
 
 void Search::Ask() {
@@ -100,7 +101,8 @@ void Search::Run() {
   }
 }
 
-// A device may answer both ways: the second answer only fills the first one's gaps.
+// Adds a device. A device can answer both the search for recorders and the search for cameras. Its
+// second answer only sets the id and the model if they were missing in the first answer.
 void Search::Add(const char* kind, const SearchDeviceResult& device) {
   deviceLog(kLogDetail, "Got a %s SearchRes:[%s][%s][%s]", kind, device.model, device.id,
             device.ip);

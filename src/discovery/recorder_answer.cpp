@@ -8,8 +8,9 @@ namespace discovery {
 
 RecorderAnswer::RecorderAnswer(std::string_view text) : text_("&" + base::UpperCase(text)) {}
 
-// A key begins a field. Some devices put other text in front of it, and ids may have a key's letters:
-// elsewhere it counts only if no field begins with it.
+// First looks for a field that begins with the key, because an id can contain the letters of a key.
+// But some devices send other text before the key. Therefore, if no field begins with it, the key
+// is searched everywhere.
 std::string RecorderAnswer::Value(std::string_view key) const {
   const size_t field = text_.find('&' + std::string(key));
   const size_t at = field == text_.npos ? text_.find(key) : field + 1;

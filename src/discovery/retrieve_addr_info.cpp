@@ -11,7 +11,8 @@ namespace {
 using base::deviceLog;
 using base::kLogDetail;
 
-// Devices whose ids have this length are found by another network of servers.
+// Devices with ids of this length are UIDL devices, which the library uidl finds through its own
+// servers.
 constexpr size_t kUidlIdLength = 20;
 
 bool CanBeFound(const std::string& id, const char* getter) {
@@ -48,7 +49,7 @@ std::optional<std::string> FindRelayProxy(const std::string& host,
   return address;
 }
 
-// Nothing when the test fails.
+// Returns the type of this machine's router, or nullopt if the test fails.
 std::optional<int> FindNatType(const std::string& server, const std::atomic<bool>&) {
   const int type = base::GetNatType(server);
   deviceLog(kLogDetail, "RAI Detected NatType:%s", base::GetNatTypeStr(type));
@@ -74,7 +75,9 @@ RetrieveAddrInfo::Address RetrieveAddrInfo::GetYoraAddr(const std::string& id, c
 RetrieveAddrInfo::Address RetrieveAddrInfo::GetLocalTcpAddr(const std::string& id,
                                                             const Stop& stop) {
   if (!CanBeFound(id, "GetLocalTcpAddr")) return std::nullopt;
-  bubble_.Known(id);  // asked for side by side: who finds none here wants the other
+  // Start the search for a bubble address in the background. If there is no SOUP address, the
+  // caller will need it next.
+  bubble_.Known(id);
   return Tell("GetP2PLoalTcpAddr", id, soup_.Get(id, stop).tcp, "Not in Lan", stop);
 }
 
@@ -108,7 +111,7 @@ std::optional<std::string> RetrieveAddrInfo::GetTcptProxy(const std::string&, co
   return host.empty() ? std::nullopt : relayProxies_.Get(host, stop);
 }
 
-// No message tells the device's own.
+// The type of the device's router is never known, because no message contains it.
 void RetrieveAddrInfo::GetNatType(const std::string&, int* local, int* peer) {
   const std::string& server = base::settings().stunServer;
   *local = server.empty() ? base::kNatUnknown : natTypes_.Known(server).value_or(base::kNatUnknown);

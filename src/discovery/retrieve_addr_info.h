@@ -1,4 +1,4 @@
-// Finds out by a device's id where it can be reached.
+// Finds the addresses at which a device can be reached, by the device's id.
 #pragma once
 
 #include "base/socket.h"
@@ -6,31 +6,38 @@
 #include "discovery/lan_address.h"
 #include "discovery/shared_lookup.h"
 
-// Each look-up returns once it has an answer, or soon after stop has become true. Connections that
-// ask for one device at the same time share one question.
+// Searches for addresses and caches the results for a short time. A function with a stop flag
+// blocks until the search has ended or the flag becomes true, and returns nullopt if it has found
+// no address. When several threads look for the same device at the same time, they share one
+// search.
 class RetrieveAddrInfo {
  public:
   using Address = discovery::Address;
   using Stop = discovery::Stop;
 
-  // Lives as long as the process.
+  // Returns the object that all connections share. It is never destroyed.
   static RetrieveAddrInfo& singleton();
 
   RetrieveAddrInfo();
   virtual ~RetrieveAddrInfo() = default;
 
-  virtual Address GetYoraAddr(const std::string& id, const Stop& stop);      // its cloud server
-  virtual Address GetLocalTcpAddr(const std::string& id, const Stop& stop);  // its SOUP port
-  virtual Address GetLocalRuxAddr(const std::string& id, const Stop& stop);  // the same over RUX
-  // On the local network or, unless the cloud finds out that it is offline, as its router lets it be
-  // reached from outside. None for a device that speaks SOUP here: that way is the better one.
+  // Returns the address of the cloud server with which the device is registered.
+  virtual Address GetYoraAddr(const std::string& id, const Stop& stop);
+  // Return the device's address on the local network for the SOUP protocol, over TCP or over RUX.
+  virtual Address GetLocalTcpAddr(const std::string& id, const Stop& stop);
+  virtual Address GetLocalRuxAddr(const std::string& id, const Stop& stop);
+  // Returns the device's address for the bubble protocol: on the local network or, if the device
+  // isn't there, its public address. Stops searching for a public address when isOffline becomes
+  // true. Returns nullopt if the device supports SOUP on the local network, which is the better
+  // protocol.
   virtual Address GetBubbleAddr(const std::string& id, const Stop& stop, const Stop& isOffline);
-  // The WebSocket relay's address as text, since it may be an IPv6 one.
+  // Returns the IP address of the WebSocket relay as text, because it can be an IPv6 address.
   virtual std::optional<std::string> GetTcptProxy(const std::string& id, const Stop& stop);
-  // What the routers at both ends are like (base::NatType), as far as it is known by now.
+  // Sets the type of this machine's router (base::NatType) and of the device's router. Doesn't
+  // wait: a type that isn't known yet is kNatUnknown.
   virtual void GetNatType(const std::string& id, int* local, int* peer);
 
-  // After a change of network.
+  // Removes all cached addresses. To be called when this machine has changed to another network.
   void Forget();
 
  private:
@@ -39,17 +46,21 @@ class RetrieveAddrInfo {
 
   Address FindPublicBubble(const std::string& id, const Stop& stop);
 
-  // In the order of their need for each other.
+  // The order of these members matters: each uses only members above it.
   discovery::HostNames names_;
-  discovery::SharedLookup<std::optional<std::string>> relayProxies_;  // by their names
-  // By the server that finds it out.
+  // Addresses of WebSocket relays, by host name.
+  discovery::SharedLookup<std::optional<std::string>> relayProxies_;
+  // The type of this machine's router, by the STUN server that is used to find it out.
   discovery::SharedLookup<std::optional<int>> natTypes_;
   discovery::CloudServers servers_{names_};
-  // A device may move to another server, and a server may have been away.
+  // The cloud server of each device, by device id. Results are cached only briefly, because a
+  // device can move to another server.
   discovery::SharedLookup<Address> cloudServers_{
       {.age = kDeviceAge, .handsOutTheLast = true},
       [this](const std::string& id, const Stop& stop) { return servers_.Find(id, stop); }};
-  // Devices come and go on the local network. One that isn't there is asked for once a connect.
+  // Addresses by device id. Devices can join and leave the local network at any time, so these
+  // results are cached only briefly. Failures are cached too: otherwise each connection attempt
+  // would search several times for a device that isn't there.
   discovery::SharedLookup<discovery::SoupAddresses> soup_{
       {.age = kDeviceAge, .keepsFailures = true}, discovery::FindSoup};
   discovery::SharedLookup<Address> bubble_{{.age = kDeviceAge, .keepsFailures = true},

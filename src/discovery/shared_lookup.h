@@ -1,4 +1,4 @@
-// Answers to slow questions, shared by all who ask the same at the same time.
+// Caches the results of slow lookups, such as requests to a server.
 #pragma once
 
 #include <atomic>
@@ -17,17 +17,22 @@ namespace discovery {
 
 using Stop = std::atomic<bool>;
 
-// Whether something was found is the answer's bool.
+// Runs lookups on background threads and caches their results by key. When several threads need the
+// same key at the same time, only one lookup runs. The type Answer must convert to bool, which is
+// false if nothing was found. Any thread may call these functions.
 template <class Answer>
 class SharedLookup {
  public:
   using Ask = std::function<Answer(const std::string& id, const Stop& stop)>;
 
   struct Terms {
-    base::milliseconds age;        // the same isn't asked again sooner,
-    bool keepsFailures = false;    // unless nothing was found and this is false
-    bool handsOutTheLast = false;  // what was found before counts while it is asked again, and when
-                                   // nothing is found then
+    // How long a result is used before the lookup is repeated.
+    base::milliseconds age;
+    // Whether failed lookups are cached too. Otherwise they are repeated at the next call.
+    bool keepsFailures = false;
+    // Whether the previous result is returned while the lookup is being repeated, and kept if the
+    // repeated lookup finds nothing.
+    bool handsOutTheLast = false;
   };
 
   SharedLookup(Terms terms, Ask ask) : terms_(terms), ask_(std::move(ask)) {}
@@ -37,7 +42,8 @@ class SharedLookup {
     changed_.wait(lock, [this] { return questions_ == 0; });
   }
 
-  // The empty answer once one of the stops has become true.
+  // Returns the cached result, or runs the lookup and waits for its result. Returns an empty answer
+  // as soon as one of the stop flags becomes true.
   template <class... Stops>
   Answer Get(const std::string& id, const Stops&... stops) {
     constexpr base::milliseconds kLook{20};
@@ -50,7 +56,8 @@ class SharedLookup {
     return entry->answer;
   }
 
-  // Asks in the background, and gives what is known by now.
+  // Returns the cached result without waiting. If there is none or it is too old, also starts a
+  // lookup in the background.
   Answer Known(const std::string& id) {
     const std::lock_guard lock(mutex_);
     return AskIfDue(id)->answer;
@@ -68,7 +75,8 @@ class SharedLookup {
     std::optional<base::Clock::time_point> asked;
   };
 
-  // With mutex_ held:
+  // Starts a lookup unless the cached result is still good or a lookup is already running. Must be
+  // called with mutex_ locked.
   std::shared_ptr<Entry> AskIfDue(const std::string& id) {
     std::shared_ptr<Entry>& entry = entries_[id];
     if (!entry) entry = std::make_shared<Entry>();
@@ -101,7 +109,7 @@ class SharedLookup {
   std::condition_variable changed_;
   // Guarded by mutex_:
   std::map<std::string, std::shared_ptr<Entry>> entries_;
-  int questions_ = 0;  // under way
+  int questions_ = 0;  // number of lookups that are running
 };
 
 }  // namespace discovery

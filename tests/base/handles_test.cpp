@@ -10,7 +10,7 @@ std::shared_ptr<int> Thing(int value) {
   return std::make_shared<int>(value);
 }
 
-TEST(Handles, TakeTheLowestFreeNumber) {
+TEST(Handles, AddReturnsTheLowestFreeId) {
   Table table(3);
   for (int i = 0; i < 3; ++i) EXPECT_EQ(table.Add(Thing(i)), i);
   EXPECT_TRUE(table.IsFull());
@@ -21,7 +21,7 @@ TEST(Handles, TakeTheLowestFreeNumber) {
   for (int unknown : {-1, 3}) EXPECT_EQ(table.Get(unknown), nullptr);
 }
 
-TEST(Handles, TakeANumberAgainLateWhenCallersWant) {
+TEST(Handles, AddAvoidingReuseSkipsRecentlyUsedIds) {
   Table table(3);
   for (int expected : {0, 1, 2, 0, 1}) {
     const int id = table.AddBehindLast(Thing(0));
@@ -33,7 +33,7 @@ TEST(Handles, TakeANumberAgainLateWhenCallersWant) {
   EXPECT_EQ(table.AddBehindLast(Thing(0)), 2);
 }
 
-TEST(Handles, OfSomethingElseByNowStay) {
+TEST(Handles, RemoveKeepsANewObjectWithTheSameId) {
   Table table;
   const auto before = Thing(1);
   const auto now = Thing(2);
@@ -44,7 +44,7 @@ TEST(Handles, OfSomethingElseByNowStay) {
   EXPECT_EQ(table.Get(id), now);
 }
 
-TEST(Handles, AreAddressesToo) {
+TEST(Handles, ObjectsAreFoundByTheirAddress) {
   Table table(2);
   int* const first = table.AddPointer(Thing(1));
   int* const second = table.AddPointer(Thing(2));

@@ -6,7 +6,7 @@
 
 namespace base {
 
-TEST(HttpAnswer, EndsWhereTheServerSays) {
+TEST(HttpResponse, IsCompleteOnceContentLengthIsReached) {
   struct Case {
     std::string head, body;
     bool isWhole;

@@ -8,7 +8,8 @@
 
 namespace {
 
-// Stands for a program that reads this one's standard error, or doesn't.
+// Simulates another program that reads this program's standard error through a pipe. It reads only
+// when the test calls Read.
 class ConsoleReader {
  public:
   ConsoleReader() {
@@ -33,7 +34,7 @@ class ConsoleReader {
   base::Socket reader_;
 };
 
-TEST(Log, WaitsForNobodyWhoReadsIt) {
+TEST(Log, DoesNotBlockWhileNobodyReadsStandardError) {
   ConsoleReader console;
   base::Log log([](int) { return std::string("> "); });
   for (int i = 0; i < 10'000; ++i) log(base::kLogStart, "line %d of many that nobody reads", i);
@@ -46,7 +47,7 @@ TEST(Log, WaitsForNobodyWhoReadsIt) {
   log(base::kLogStart, "a line for nobody");
 }
 
-TEST(Log, OneLevelHoldsForAllLibrariesOnTheConsole) {
+TEST(Log, ConsoleThresholdAppliesToAllLogs) {
   ConsoleReader console;
   base::Log log([](int level) { return std::to_string(level); });
   const auto write = [&] {

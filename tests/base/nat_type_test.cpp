@@ -15,23 +15,25 @@ namespace {
 using namespace std::string_literals;
 using test_devices::Big32;
 
-// Stands for a STUN server and a router in front of the asking machine: the ports that the server
-// sees at its two addresses, and the changes of address or port of which the answers come through.
+// A router to simulate, and the result that GetNatType must return for it.
 struct Router {
   const char* name;
+  // The router's public port, as the first and the second address of the STUN server see it.
   uint16_t firstPort;
   uint16_t secondPort;
+  // The router lets in a response only if the request asked for one of these changes of address. 0
+  // is a response from the same address.
   std::string passes;
   int type;
-  bool serverChanges = true;  // answers from elsewhere when it is asked to
+  bool serverChanges = true;  // whether the server can respond from another address
 };
 
-// The change that a question asks for; 0 for none.
+// Returns the change of address that the request asks for, or 0 if it asks for none.
 char ChangeOf(const std::string& question) {
   return question.size() == 28 ? question[27] : '\0';
 }
 
-// One address of a STUN server.
+// Simulates one of the two addresses of a STUN server.
 class StunServer {
  public:
   using Answer = std::function<std::string(const std::string& question)>;
@@ -82,7 +84,7 @@ int FindType(const Router& router) {
   return base::GetNatType("127.0.0.1:" + std::to_string(first.port()));
 }
 
-TEST(NatType, TellsRoutersApart) {
+TEST(NatType, RecognisesEachTypeOfRouter) {
   const Router routers[] = {
       {"full cone", 7000, 7000, "\0\x02\x06"s, 0},
       {"restricted", 7000, 7000, "\0\x02"s, 1},

@@ -30,7 +30,7 @@ struct Listener {
   }
 };
 
-TEST(Socket, CarriesMoreThanItsBufferHolds) {
+TEST(Socket, SendAllSendsMoreThanTheSocketBufferHolds) {
   Listener listener;
   const Socket client = ConnectTcp(listener.address, 5s);
   ASSERT_TRUE(client);
@@ -48,14 +48,14 @@ TEST(Socket, CarriesMoreThanItsBufferHolds) {
   EXPECT_EQ(received, sent.size());
 }
 
-TEST(Socket, SendGivesUpWhenNobodyReads) {
+TEST(Socket, SendAllTimesOutWhenThePeerReadsNothing) {
   Listener listener;
   const Socket client = ConnectTcp(listener.address, 5s);
   const std::string data(50'000'000, 'x');
   EXPECT_FALSE(SendAll(client.fd(), data.data(), data.size(), 50ms));
 }
 
-TEST(Socket, SendWaitsForASlowReader) {
+TEST(Socket, SendAllWaitsForASlowReader) {
   Listener listener;
   const Socket client = ConnectTcp(listener.address, 5s);
   const Socket server(accept(listener.socket.fd(), nullptr, nullptr));
@@ -69,7 +69,7 @@ TEST(Socket, SendWaitsForASlowReader) {
   reader.join();
 }
 
-TEST(Socket, ConnectFailsAtOnceWhereNobodyListens) {
+TEST(Socket, ConnectFailsAtOnceIfThePortIsClosed) {
   Listener listener;
   listener.socket.Close();
   const auto start = Clock::now();
@@ -77,7 +77,7 @@ TEST(Socket, ConnectFailsAtOnceWhereNobodyListens) {
   EXPECT_LT(Clock::now() - start, 5s);
 }
 
-TEST(Socket, ResolvesNamesAndDottedText) {
+TEST(Socket, ResolvesHostNames) {
   const auto address = ResolveIpv4("localhost", 80);
   ASSERT_TRUE(address);
   EXPECT_EQ(AddressText(*address), "127.0.0.1");
@@ -85,7 +85,7 @@ TEST(Socket, ResolvesNamesAndDottedText) {
   EXPECT_FALSE(ResolveIpv4("no such host", 80));
 }
 
-TEST(Socket, DoesNotReplaceAClosedStandardOutput) {
+TEST(Socket, NewSocketDoesNotReplaceAClosedStandardOutput) {
   const int output = dup(STDOUT_FILENO);
   close(STDOUT_FILENO);
   KeepStandardStreams();
@@ -96,7 +96,7 @@ TEST(Socket, DoesNotReplaceAClosedStandardOutput) {
   EXPECT_FALSE(isTaken);
 }
 
-TEST(UdpSocket, WhoSendsWithoutEndKeepsNobodyBeyondTheDeadline) {
+TEST(UdpSocket, ReceiveStopsAfterTheDeadlineEvenIfDatagramsKeepArriving) {
   UdpSocket listener;
   ASSERT_TRUE(UdpSocket().Send("x", *ParseIpv4("127.0.0.1", listener.port())));
   EXPECT_FALSE(listener.Receive(Clock::now() - 1s));

@@ -19,7 +19,7 @@ std::string Hex(const std::array<uint8_t, N>& bytes) {
   return text;
 }
 
-TEST(Digest, GivesThePublishedAnswers) {
+TEST(Digest, MatchesThePublishedTestVectors) {
   EXPECT_EQ(Hex(Md5("")), "d41d8cd98f00b204e9800998ecf8427e");  // RFC 1321
   EXPECT_EQ(Md5Text("message digest"), "F96B697D7CB7938D525A2F31AAF161D0");
   EXPECT_EQ(Hex(Sha1("abc")), "a9993e364706816aba3e25717850c26c9cd0d89d");  // FIPS 180
@@ -27,7 +27,7 @@ TEST(Digest, GivesThePublishedAnswers) {
             "5bdcc146bf60754e6a042426089575c75a003f089d2739839dec58b964ec3843");
 }
 
-TEST(Aes, GivesThePublishedAnswers) {  // FIPS-197, appendix C
+TEST(Aes, MatchesThePublishedTestVectors) {  // FIPS-197, appendix C
   AesBlock plain;
   for (int i = 0; i < 16; ++i) plain[i] = i * 0x11;
   for (const auto& [keySize, answer] : {std::pair(16, "69c4e0d86a7b0430d8cdb78070b4c55a"),
@@ -46,14 +46,14 @@ TEST(Utf8, KeepsValidTextAndReadsTheRestAsLatin1) {
   EXPECT_EQ(Utf8(valid), valid);
   const std::pair<const char*, const char*> cases[] = {
       {"T\xFCr", "Tür"},
-      {"\xC3", "Ã"},                                       // cut off
-      {"\xC0\xAF", "À¯"},                                  // longer than needed
-      {"\xED\xA0\x80", "í\xC2\xA0\xC2\x80"},               // half of a UTF-16 pair
-      {"\xF4\x90\x80\x80", "ô\xC2\x90\xC2\x80\xC2\x80"}};  // beyond the last character
+      {"\xC3", "Ã"},                                       // incomplete character
+      {"\xC0\xAF", "À¯"},                                  // encoded with more bytes than necessary
+      {"\xED\xA0\x80", "í\xC2\xA0\xC2\x80"},               // half of a UTF-16 surrogate pair
+      {"\xF4\x90\x80\x80", "ô\xC2\x90\xC2\x80\xC2\x80"}};  // above the highest Unicode character
   for (const auto& [text, utf8] : cases) EXPECT_EQ(Utf8(text), utf8);
 }
 
-TEST(Base64, GivesThePublishedAnswersBothWays) {  // RFC 4648
+TEST(Base64, MatchesThePublishedTestVectors) {  // RFC 4648
   const std::pair<const char*, const char*> cases[] = {{"", ""},
                                                        {"f", "Zg=="},
                                                        {"fo", "Zm8="},
@@ -67,14 +67,14 @@ TEST(Base64, GivesThePublishedAnswersBothWays) {  // RFC 4648
   }
 }
 
-TEST(Base64, DecodesWhatItCan) {
+TEST(Base64, DecodesUpToTheFirstInvalidCharacter) {
   EXPECT_EQ(BASE64_decode("YWJj\nZGVm"), "abcdef");
   EXPECT_EQ(BASE64_decode("YW Jj"), "a");
   EXPECT_EQ(BASE64_decode("QUI=QUJD"), "AB");
   EXPECT_EQ(BASE64_decode("Y"), "");
 }
 
-TEST(UrlCodec, KeepsToTheFormEncoding) {
+TEST(UrlCodec, EncodesAndDecodesUrlText) {
   EXPECT_EQ(url_encode("a b&c~"), "a+b%26c%7E");
   EXPECT_EQ(url_decode("%7e%7E+%2"), "~~ %2");
   EXPECT_EQ(url_decode("%zz%41"), "%zzA");
@@ -103,7 +103,7 @@ class VerifyToken : public testing::Test {
   }
 };
 
-TEST_F(VerifyToken, GivesUserAndPassword) {
+TEST_F(VerifyToken, ReturnsUserAndPassword) {
   const auto login = VerifyDecode(Token("1700000000&ad%2Bmin&p%22w+d&x&y"));
   ASSERT_TRUE(login);
   EXPECT_EQ(login->user, "ad+min");
@@ -113,7 +113,7 @@ TEST_F(VerifyToken, GivesUserAndPassword) {
   EXPECT_EQ(VerifyDecode(Token("0%26user%26pw%26"))->password, "pw");
 }
 
-TEST_F(VerifyToken, RefusesWhatIsNone) {
+TEST_F(VerifyToken, RejectsInvalidTokens) {
   EXPECT_FALSE(VerifyDecode(""));
   EXPECT_FALSE(VerifyDecode("not a token"));
   EXPECT_FALSE(VerifyDecode(Token("0&user&password")));

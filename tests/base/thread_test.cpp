@@ -16,7 +16,7 @@ namespace {
 
 using namespace std::chrono_literals;
 
-TEST(Background, CarriesOutEveryTaskAndHoldsUpNobody) {
+TEST(Background, RunsEveryTaskWithoutBlockingTheCaller) {
   constexpr int kTasks = 200;
   std::mutex mutex;
   std::condition_variable changed;
@@ -37,7 +37,7 @@ TEST(Background, CarriesOutEveryTaskAndHoldsUpNobody) {
   EXPECT_TRUE(changed.wait_for(lock, std::chrono::seconds(30), [&] { return done == kTasks; }));
 }
 
-TEST(Gate, ClosesOnceNobodyIsInsideAnyMore) {
+TEST(Gate, CloseWaitsForRunningCallbacks) {
   base::Gate gate;
   std::barrier inside(2);
   std::atomic<bool> hasLeft = false;
@@ -55,8 +55,8 @@ TEST(Gate, ClosesOnceNobodyIsInsideAnyMore) {
   caller.join();
 }
 
-// As when a stream is closed and opened again while its frames come without a pause.
-TEST(Gate, ClosesThoughItIsOpenedAgainMeanwhile) {
+// This happens when a stream is closed and opened again while its frames keep arriving.
+TEST(Gate, CloseReturnsEvenIfTheGateIsOpenedAgain) {
   base::Gate gate;
   std::future<bool> closed;
   gate.Pass([&] {
@@ -71,8 +71,8 @@ TEST(Gate, ClosesThoughItIsOpenedAgainMeanwhile) {
   EXPECT_TRUE(closed.get());
 }
 
-// As applications do that end everything when they lose one connection of several.
-TEST(Gate, CallsThatCloseEachOthersGatesEnd) {
+// This happens when an application closes all its connections because one of them was lost.
+TEST(Gate, CallbacksThatCloseEachOthersGatesDoNotDeadlock) {
   constexpr int kGates = 3;
   struct Gates {
     base::Gate gates[kGates];
@@ -93,8 +93,8 @@ TEST(Gate, CallsThatCloseEachOthersGatesEnd) {
   EXPECT_EQ(all->ended, kGates);
 }
 
-// As when a callback has another thread do what waits for that callback.
-TEST(Gate, AThreadIsAwaitedNoLongerThanTheLimit) {
+// This happens when a callback waits for another thread, which in turn waits for the callback.
+TEST(Gate, WaitingForAThreadToLeaveTimesOut) {
   base::Gate gate;
   const auto caller = std::this_thread::get_id();
   const auto await = [&](std::chrono::milliseconds limit) {

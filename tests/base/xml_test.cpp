@@ -17,18 +17,18 @@ TEST(Xml, FindsElementsInDocumentOrder) {
   EXPECT_EQ(CXmlTraversal(document->RootElement(), "S").FindNextElement(), nullptr);
 }
 
-TEST(Xml, EscapedTextIsReadBackAsItWas) {
+TEST(Xml, EscapedTextIsParsedBackUnchanged) {
   const std::string password = "p&q<\"'>&amp;";
   const auto document = ParseXml("<auth psw=\"" + EscapeXml(password) + "\"/>");
   ASSERT_TRUE(document);
   EXPECT_EQ(Attribute(document->RootElement(), "psw"), password);
 }
 
-TEST(Xml, RefusesWhatExhaustsTheParser) {
+TEST(Xml, RejectsTextThatWouldExhaustTheParser) {
   std::string nested;
   for (int i = 0; i < 100000; ++i) nested += "<a>";
   EXPECT_FALSE(ParseXml(nested));
-  // These look flat to a count of tags.
+  // These tags are nested, but a simple count of opened and closed tags wouldn't notice.
   for (const char* piece : {"<a b=\"/>\">", "<a><!--</a>-->", "<a><![CDATA[</a>]]>",
                             "<a><?xml version=\"</a>\"?>", "<a b='</a>'>", "<!"}) {
     nested = "<r>";

@@ -29,7 +29,8 @@ bool Has(const std::string& text, const char* part) {
   return text.find(part) != text.npos;
 }
 
-// Every server and every device is this machine; each test says which of them there are.
+// Each test simulates the servers and devices that it needs on this machine. Requests to all others
+// stay unanswered.
 class AddressTest : public testing::Test {
  protected:
   AddressTest() {
@@ -52,7 +53,7 @@ class AddressTest : public testing::Test {
 
 }  // namespace
 
-TEST_F(AddressTest, ADeviceOnTheLocalNetworkIsFoundByItsId) {
+TEST_F(AddressTest, FindsADeviceOnTheLocalNetworkById) {
   std::atomic<int> asked = 0;
   const UdpPeer soup([&](const std::string& question) {
     ++asked;
@@ -69,7 +70,7 @@ TEST_F(AddressTest, ADeviceOnTheLocalNetworkIsFoundByItsId) {
   settings_.bubbleSearchPort = bubble.port();
   base::SetSettings(settings_);
 
-  // All windows of one recorder ask at once.
+  // Several windows that show the same recorder search for it at the same time.
   std::vector<std::thread> windows;
   for (int i = 0; i < 8; ++i) {
     windows.emplace_back(
@@ -87,7 +88,7 @@ TEST_F(AddressTest, ADeviceOnTheLocalNetworkIsFoundByItsId) {
   EXPECT_EQ(Text(addresses_->GetBubbleAddr("", stop_, isOffline_)), "none");
 }
 
-TEST_F(AddressTest, TheGatewayNamesTheCloudServerWhichNamesThePublicAddress) {
+TEST_F(AddressTest, FindsThePublicAddressThroughGatewayAndCloudServer) {
   const UdpPeer gateway([](const std::string& question) {
     return Has(question, kGateway) && Has(question, "<id>DEV3</id>")
                ? Yora(81001, "<ip>127.0.0.1</ip>")
@@ -105,7 +106,8 @@ TEST_F(AddressTest, TheGatewayNamesTheCloudServerWhichNamesThePublicAddress) {
   EXPECT_EQ(Text(addresses_->GetYoraAddr("DEV4", stop_)), "none");
 }
 
-// A server whose first question a stranger answers before it.
+// A server that answers one request. Before its answer, a false answer arrives from another
+// address.
 class Forestalled {
  public:
   Forestalled(const std::string& lie, const std::string& truth) {
@@ -128,7 +130,7 @@ class Forestalled {
   std::thread thread_;
 };
 
-TEST_F(AddressTest, AStrangersAnswersCountForNothing) {
+TEST_F(AddressTest, IgnoresAnswersFromUnknownHosts) {
   const Forestalled gateway(Yora(81001, "<ip>127.0.0.9</ip>"), Yora(81001, "<ip>127.0.0.1</ip>"));
   const Forestalled cloud("myserver ip10.9.9.9#upnp9#", "myserver ip10.1.2.3#upnp4567#");
   settings_.gatewayHost = "127.0.0.1";
@@ -139,7 +141,7 @@ TEST_F(AddressTest, AStrangersAnswersCountForNothing) {
   EXPECT_EQ(Text(addresses_->GetBubbleAddr("DEV9", stop_, isOffline_)), "10.1.2.3:4567");
 }
 
-TEST_F(AddressTest, ADeviceWithoutTheCloudIsStillOnTheLocalNetwork) {
+TEST_F(AddressTest, FindsALocalDeviceThatTheCloudReportsAsOffline) {
   std::atomic<int> asked = 0;
   const UdpPeer bubble([&](const std::string& question) {
     return question == "SEARCHKEDEV7&" && ++asked == 2 ? "KEIP127.0.0.1&IDDEV7&PORT7002" : "";
@@ -152,12 +154,13 @@ TEST_F(AddressTest, ADeviceWithoutTheCloudIsStillOnTheLocalNetwork) {
   EXPECT_EQ(Text(addresses_->GetBubbleAddr("DEV7", stop_, isOffline_)), "127.0.0.1:7002");
   const auto start = base::Clock::now();
   EXPECT_EQ(Text(addresses_->GetBubbleAddr("DEV8", stop_, isOffline_)), "none");
-  EXPECT_LT(base::Clock::now() - start, 2500ms);  // the cloud alone takes longer
+  EXPECT_LT(base::Clock::now() - start, 2500ms);  // waiting for the cloud servers would take longer
 }
 
-TEST_F(AddressTest, WithoutTheGatewayTheServerWithTheNewestRegistrationIsTaken) {
+TEST_F(AddressTest, ChoosesTheServerWithTheNewestRegistrationIfTheGatewayFindsNone) {
   if (!EnterOwnNetwork()) GTEST_SKIP() << "needs a network namespace";
-  // Servers differ by their addresses: in a network of its own the machine has all of 127.
+  // The simulated servers all use the same port, so each needs its own address (127.0.0.2 and so
+  // on).
   const auto serve = [](const char* address, std::string answer) {
     return std::thread([=] {
       const base::Socket server(socket(AF_INET, SOCK_DGRAM, 0));
@@ -206,7 +209,7 @@ TEST_F(AddressTest, WithoutTheGatewayTheServerWithTheNewestRegistrationIsTaken) 
   EXPECT_TRUE(reported);
 }
 
-TEST_F(AddressTest, ARelayProxyMayHaveAnIpv6AddressOnly) {
+TEST_F(AddressTest, ReturnsTheIpv6AddressOfARelayProxyWithoutIpv4) {
   EXPECT_EQ(addresses_->GetTcptProxy("DEV6", stop_), std::nullopt);
   for (const char* const address : {"127.0.0.1", "::1"}) {
     settings_.relayProxyHost = address;
@@ -215,7 +218,7 @@ TEST_F(AddressTest, ARelayProxyMayHaveAnIpv6AddressOnly) {
   }
 }
 
-TEST_F(AddressTest, AStopEndsTheWaitAtOnce) {
+TEST_F(AddressTest, TheStopFlagEndsASearchAtOnce) {
   settings_.gatewayHost = "127.0.0.1";
   settings_.gatewayPort = silence_.port();
   base::SetSettings(settings_);

@@ -33,7 +33,8 @@ std::vector<SearchDeviceResult> Search() {
   return found;
 }
 
-// One end of a cable has addresses of this machine, the other gets what is sent into it.
+// Creates a virtual network cable (a veth pair). This machine has the given addresses at one end.
+// Returns a socket that receives everything sent through the cable.
 base::Socket PlugInCable(const std::string& name, const std::vector<std::string>& addresses) {
   const std::string end = name + "_end";
   std::string plugIn = "ip link add " + name + " type veth peer name " + end;
@@ -65,7 +66,7 @@ TEST(LanSearch, FindsRecordersAndCamerasAndMergesTheirAnswers) {
         if (question.rfind("SEARCH * HDS/1.0\r\nCSeq:1\r\nClient-ID:", 0) != 0) return {};
         const size_t id = question.find("Client-ID:");
         const std::string client = question.substr(id, question.find("\r\n", id) - id);
-        // Cameras answer to everyone in the group.
+        // Like real cameras, send the answer to the multicast group.
         base::UdpSocket().Send("HDS/1.0 200 OK\r\n" + client +
                                    "\r\nDevice-Model=X1\r\nYora-ID=other\r\nIP=127.0.0.1\r\n"
                                    "Http-Port=81\r\nChannel-Cnt=1\r\n",
@@ -83,14 +84,14 @@ TEST(LanSearch, FindsRecordersAndCamerasAndMergesTheirAnswers) {
   ASSERT_EQ(found.size(), 1u);
   EXPECT_STREQ(found[0].ip, "127.0.0.1");
   EXPECT_STREQ(found[0].model, "X1");
-  // The rest is as the first answer said, whichever that was.
+  // The other fields are from the first answer, which can be the recorder's or the camera's.
   const bool recorderFirst = found[0].port == 88;
   EXPECT_STREQ(found[0].id, recorderFirst ? "AB12" : "other");
   EXPECT_EQ(found[0].port, recorderFirst ? 88 : 81);
   EXPECT_EQ(found[0].channel_count, recorderFirst ? 4u : 1u);
 }
 
-TEST(LanSearch, AsksAllNetworksOfThisMachine) {
+TEST(LanSearch, SearchesAllNetworksOfThisMachine) {
   if (!EnterOwnNetwork()) GTEST_SKIP() << "needs a network namespace";
   const std::vector<std::string> addresses[] = {{"192.168.1.2"}, {"192.168.2.2", "10.9.0.2"}};
   const base::Socket cables[] = {PlugInCable("first", addresses[0]),
@@ -111,7 +112,7 @@ TEST(LanSearch, AsksAllNetworksOfThisMachine) {
   }
 }
 
-TEST(LanSearch, OnlyOneRunsAtATime) {
+TEST(LanSearch, ASecondSearchAtTheSameTimeFails) {
   if (!EnterOwnNetwork()) GTEST_SKIP() << "needs a network namespace";
   std::thread first([] { EXPECT_TRUE(Search().empty()); });
   std::this_thread::sleep_for(std::chrono::milliseconds(300));
@@ -119,7 +120,7 @@ TEST(LanSearch, OnlyOneRunsAtATime) {
   first.join();
 }
 
-TEST(LanSearch, EveryRecorderIsFound) {
+TEST(LanSearch, FindsHundredsOfRecorders) {
   if (!EnterOwnNetwork()) GTEST_SKIP() << "needs a network namespace";
   constexpr int kRecorders = 400;
   std::atomic<bool> isThere = false;
@@ -144,7 +145,7 @@ TEST(LanSearch, EveryRecorderIsFound) {
   crowd.join();
 }
 
-TEST(LanSearch, AnIdMayHaveTheNamesOfKeysInIt) {
+TEST(LanSearch, ReadsAnIdThatContainsKeyNames) {
   if (!EnterOwnNetwork()) GTEST_SKIP() << "needs a network namespace";
   const UdpPeer recorder(
       [](const std::string&) { return "KEIP127.0.0.1&IDACH77PORT5&PORT88&HTTP80&CH4"; }, 9013);
@@ -155,7 +156,7 @@ TEST(LanSearch, AnIdMayHaveTheNamesOfKeysInIt) {
   EXPECT_EQ(found[0].channel_count, 4u);
 }
 
-TEST(LanSearch, AnAddressMayHaveZerosInFrontAndALineEndBehind) {
+TEST(LanSearch, ReadsAnAddressWithLeadingZerosAndALineBreak) {
   if (!EnterOwnNetwork()) GTEST_SKIP() << "needs a network namespace";
   const UdpPeer recorder(
       [](const std::string&) { return "IDA&PORT88&HTTP80&CH4&KEIP127.000.000.001\r\n"; }, 9013);
@@ -164,7 +165,7 @@ TEST(LanSearch, AnAddressMayHaveZerosInFrontAndALineEndBehind) {
   EXPECT_STREQ(found[0].ip, "127.0.0.1");
 }
 
-TEST(LanSearch, ASearchFromASearchsCallbackIsRefused) {
+TEST(LanSearch, ASearchFromWithinTheCallbackFails) {
   if (!EnterOwnNetwork()) GTEST_SKIP() << "needs a network namespace";
   const UdpPeer recorder([](const std::string&) { return "KEIP127.0.0.1&IDA&PORT88&HTTP80&CH4"; },
                          9013);
@@ -175,8 +176,7 @@ TEST(LanSearch, ASearchFromASearchsCallbackIsRefused) {
   EXPECT_EQ(inner, -1);
 }
 
-// The camera hears the search too, and tells the id by which it is set up.
-TEST(CameraNetwork, ACameraIsSentIntoANetwork) {
+TEST(CameraNetwork, SendsTheNetworkSettingsToTheCamera) {
   if (!EnterOwnNetwork()) GTEST_SKIP() << "needs a network namespace";
   base::Settings settings;
   settings.cameraSetupUri = "maker.example";

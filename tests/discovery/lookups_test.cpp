@@ -1,4 +1,5 @@
-// Where a device is, asked of servers that are away for a moment, slow, talkative or wrong.
+// Tests searches for a device's cloud server when servers are unreachable, slow or send wrong
+// answers.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <sys/socket.h>
@@ -28,7 +29,8 @@ std::string Text(const RetrieveAddrInfo::Address& address) {
   return address ? base::AddressText(*address) : "none";
 }
 
-// Serves the list of cloud servers as the test says, one client after another.
+// A web server for the list of cloud servers. It serves one client after another. The test's
+// function "serve" sends the response.
 class ListHost {
  public:
   explicit ListHost(std::function<void(int fd)> serve) : serve_(std::move(serve)) {
@@ -81,7 +83,7 @@ class Lookups : public testing::Test {
 
 }  // namespace
 
-TEST_F(Lookups, AServerThatWasAwayIsAskedAgain) {
+TEST_F(Lookups, RepeatsALookupThatFailed) {
   std::atomic<bool> isAway = true;
   const UdpPeer gateway([&](const std::string&) {
     return isAway ? std::string() : Yora(81001, "<ip>127.0.0.1</ip>");
@@ -94,8 +96,8 @@ TEST_F(Lookups, AServerThatWasAwayIsAskedAgain) {
   EXPECT_EQ(CloudServer("DEV1"), "127.0.0.1");
 }
 
-// The first answer may be the old one; a fresh question runs behind it.
-TEST_F(Lookups, ADeviceThatHasMovedIsFoundAtItsNewServer) {
+// At first the old server is returned from the cache, while a new lookup runs in the background.
+TEST_F(Lookups, FindsADeviceThatHasMovedToAnotherServer) {
   std::atomic<int> server = 1;
   const UdpPeer gateway([&](const std::string&) {
     return Yora(81001, "<ip>127.0.0." + std::to_string(server) + "</ip>");
@@ -113,7 +115,7 @@ TEST_F(Lookups, ADeviceThatHasMovedIsFoundAtItsNewServer) {
   EXPECT_EQ(found, "127.0.0.2");
 }
 
-TEST_F(Lookups, AnErrorPageIsntAListOfServers) {
+TEST_F(Lookups, DoesNotReadAnErrorPageAsServerList) {
   const ListHost host([](int fd) {
     Send(fd,
          "HTTP/1.1 404 Not Found\r\nContent-Type: text/html\r\n\r\n<html>\n<head><title>404</title>"
@@ -127,8 +129,9 @@ TEST_F(Lookups, AnErrorPageIsntAListOfServers) {
   EXPECT_THAT(TakeNames(), testing::IsEmpty());
 }
 
-// The list is whole, but the host keeps the connection. It doesn't like the request's first line.
-TEST_F(Lookups, TheListIsFetchedOnceAndEndsAtItsLength) {
+// The host sends the complete list but keeps the connection open. Its status is 400, because the
+// first line of the request isn't valid HTTP.
+TEST_F(Lookups, DownloadsTheListOnceAndStopsAtItsContentLength) {
   const ListHost host([](int fd) {
     Send(fd, "HTTP/1.1 400 Bad Request\r\nContent-Length: 10\r\n\r\n127.0.0.1\n");
     char end;
@@ -146,7 +149,7 @@ TEST_F(Lookups, TheListIsFetchedOnceAndEndsAtItsLength) {
   EXPECT_EQ(host.clients(), 1);
 }
 
-TEST_F(Lookups, AHostThatSendsAByteASecondIsGivenUp) {
+TEST_F(Lookups, GivesUpIfTheListArrivesTooSlowly) {
   const ListHost host([](int fd) {
     Send(fd, "HTTP/1.1 200 OK\r\n\r\n127.0.0.1\n");
     for (int i = 0; i < 15; ++i) {
@@ -164,8 +167,8 @@ TEST_F(Lookups, AHostThatSendsAByteASecondIsGivenUp) {
   EXPECT_LT(base::Clock::now() - start, 8s);
 }
 
-// The local network is asked for both protocols side by side.
-TEST_F(Lookups, AnUnknownIdIsGivenUpAfterASecond) {
+// The searches for the two protocols run at the same time.
+TEST_F(Lookups, ASearchForAnUnknownIdEndsAfterOneSecond) {
   if (!EnterOwnNetwork()) GTEST_SKIP() << "needs a network namespace";
   const auto start = base::Clock::now();
   EXPECT_EQ(Text(addresses_.GetLocalTcpAddr("DEV1", stop_)), "none");

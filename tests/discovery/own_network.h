@@ -1,6 +1,7 @@
-// A network with nobody else in it, for tests that send to everyone.
+// An isolated network for tests that send broadcasts.
 #pragma once
 
-// Moves the process into a network namespace of its own, where every address is this machine. Call
-// it before any thread runs. False where the system doesn't allow that.
+// Moves the process into a new network namespace, in which every IP address belongs to this
+// machine. Must be called before the process starts threads. Returns false if the system doesn't
+// allow it.
 bool EnterOwnNetwork();
