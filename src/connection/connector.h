@@ -58,8 +58,8 @@ class DED2UManager {
   // are already being sent can still arrive afterwards.
   virtual ~DED2UManager() = default;
 
-  // Ends the connection, so that a running function soon fails. Some libraries can't interrupt
-  // their functions, which then take their usual time. May be called from any thread.
+  // Ends the connection, so that a running function soon fails. Has no effect if the library can't
+  // interrupt its functions. May be called from any thread.
   virtual void Cancel() = 0;
 
   // Connects and logs in with a token. Returns 0 for success, 1 for a timeout, 2 if the device

@@ -34,7 +34,7 @@ class DecodeThread {
   using Task = std::function<void(Player&)>;
 
   DecodeThread(long conn, Events& events, FrameIntake& frames);
-  ~DecodeThread();  // first runs the tasks that are waiting
+  ~DecodeThread();  // first runs all waiting tasks
 
   // Returns whether the calling thread is the decode thread of any connection.
   static bool IsThisOne();
@@ -47,7 +47,7 @@ class DecodeThread {
   // Runs a task that reports something about a device. Skips the task if *isCancelled is set by
   // then.
   void PostNews(Task news, std::shared_ptr<const std::atomic<bool>> isLeft);
-  // Waits until the report, the picture or the playback time that is being sent has been handled.
+  // Waits while a report, a picture or a playback time is being sent to the page.
   void WaitForNews() { const std::lock_guard lock(telling_); }
 
   // Starts a new stream and drops the frame that is waiting from the old one. The result tells

@@ -94,7 +94,7 @@ class Device : public std::enable_shared_from_this<Device> {
     int start;
     int end;
     int channel;
-    int next = start;  // where the search continues
+    int next = start;  // the time from which the search continues
     std::vector<Recording> found{};
   };
 
@@ -171,8 +171,8 @@ class Device : public std::enable_shared_from_this<Device> {
   // "conn_task" also reads this flag without locking mutex_.
   std::atomic<bool> isCancelled_ = false;
   bool hasEnded_ = false;
-  // Also guarded by mutex_. But only "conn_task" changes eventForwarder_ and connector_, so it can
-  // read them without the lock.
+  // Guarded by mutex_ as well. Only "conn_task" changes eventForwarder_ and connector_, so this
+  // thread can read them without the lock.
   std::shared_ptr<DeviceLine> line_;
   std::unique_ptr<DED2UManager> connector_;
 
@@ -181,8 +181,8 @@ class Device : public std::enable_shared_from_this<Device> {
   std::mutex cancelling_;
   std::atomic<bool> isConnected_ = false;
 
-  // Only used by "conn_task": The frameHold of the current request, until it is released.
-  int hold_ = 0;
+  // Only used by "conn_task":
+  int hold_ = 0;  // the frameHold of the current request
   // Data channels that are waiting for an answer, the oldest first.
   std::deque<void*> vcons_;
   void* fileVcon_ = nullptr;

@@ -72,7 +72,7 @@ class DeviceLine : public DeviceEvents {
 
   std::mutex alarmMutex_;
   // Guarded by alarmMutex_:
-  AlarmPicture alarm_;  // contains the fragments that have arrived
+  AlarmPicture alarm_;  // joined from the fragments that have arrived
   size_t alarmTotal_ = 0;
 };
 

@@ -13,11 +13,11 @@ namespace connection {
 // The pauses that devices and pages need between two requests.
 struct Waits {
   base::milliseconds afterRequest{10};
-  // Between two attempts to open live video.
+  // The pause between two attempts to open live video.
   base::milliseconds betweenOpenings{50};
-  // After live video was closed, before the device is asked for other video.
+  // The pause after live video was closed, before the device is asked for other video.
   base::milliseconds afterClosingChannel{300};
-  // After a playback was stopped, before the device is asked for other video.
+  // The pause after a playback was stopped, before the device is asked for other video.
   base::milliseconds afterStoppingPlayback{50};
   // How long a download waits for its file name, because pages send the name after the download
   // request.

@@ -17,9 +17,9 @@ enum class Mode { kNothing, kLive, kPlayback, kDownload };
 
 // Receives the frames from the device library and keeps them until the decode thread reads them.
 //
-// If live frames arrive faster than they are read, the oldest frames are dropped. The frames of a
-// recording are all needed. If there is no space for them, the device library's thread has to wait.
-// To avoid this, the device is asked to pause before the buffer is full.
+// If live frames arrive faster than they are read, the oldest frames are dropped. Recordings need
+// all of their frames, so the device library's thread waits until there is free space. To avoid
+// such waits, the device is asked to pause before the buffer is full.
 class FrameIntake {
  public:
   // Calls onAheadChanged when the device gets too far ahead of the decode thread, and again when

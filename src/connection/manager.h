@@ -28,6 +28,7 @@ class ConnectManager2 {
 
   // --- Connections. A handle is valid from CreateConnector until DestroyConnector. It can be
   // connected to one device after another.
+
   // Returns the handle of a new connection, or 0 if the system can't start another thread.
   long CreateConnector();
   void DestroyConnector(long conn);  // no new event is sent afterwards
@@ -98,7 +99,7 @@ class ConnectManager2 {
   int GetScreenIndex(long conn);   // the window that shows the connection, or -1
   int GetChannel(long conn);       // the requested channel, or -2 if there is no connection
   bool GetRecordState(long conn);  // whether a recording was requested
-  bool IsShowing(long conn);       // whether video was requested
+  bool IsShowing(long conn);
   // Returns the connection whose video was requested for this window, or 0.
   long GetShownIn(int window);
 
@@ -127,7 +128,8 @@ class ConnectManager2 {
   std::mutex mutex_;
   // Guarded by mutex_:
   std::map<long, Record> records_;
-  // For each window, the window index of the connection that it shows.
+  // For each window, the index object of the connection that it shows. The object is set to -1 when
+  // another connection uses the window.
   std::map<int, Window> windows_;
   // Connections that were destroyed inside an event function, which has to return first.
   std::vector<Record> ended_;

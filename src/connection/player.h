@@ -36,7 +36,8 @@ class Player {
   void BeginDevice(Window window);
   void EndDevice();
   void ReportStatus(Status status, int code = 0);
-  // Reports that the device is lost. If the login isn't complete yet, waits until it has succeeded.
+  // Reports that the device is lost. During the login, the report is delayed until the login has
+  // succeeded.
   void ReportLoss(int reason);
   // Sets the lens circle that the device has sent. If the radius is 0, the camera has a fisheye
   // lens, but doesn't know where the circle is.

@@ -21,9 +21,9 @@ class PageContexts {
   void FreeModuleCtx(long conn);
 
   std::optional<Module_ctx> GetPModule_ctx(long conn) const;
-  int GetModuleWinIndex(long conn) const;  // 0 if the handle is unknown
+  int GetModuleWinIndex(long conn) const;  // the connection's window, or 0 if the handle is unknown
   void SetModuleWinIndex(long conn, int window);
-  long GetConnByIndex(int window) const;  // 0 if there is no connection
+  long GetConnByIndex(int window) const;  // the connection in the window, or 0
 
   void SetModuleAllowAudio(long conn, bool allow);
   bool GetModuleAllowAudio(long conn) const;

@@ -61,7 +61,8 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
   void ToggleMaximised();
   bool IsMaximised() const { return maximised_; }
 
-  // Send texts to the browser's console and to the page. May be called from any thread.
+  // Send events, errors and log lines to the page or the browser's console. May be called from any
+  // thread.
   void PostEvent(const std::string& event);
   void HandleError(const char* message, int code);
   void Console(const std::string& text) { LogToConsole(PP_LOGLEVEL_LOG, pp::Var(text)); }

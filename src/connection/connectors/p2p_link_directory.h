@@ -17,7 +17,7 @@ namespace connection {
 // any thread.
 class LinkDirectory {
  public:
-  // Returns the pool that all pages share. It is destroyed with its last owner.
+  // Returns the pool that all pages share. The pool is destroyed when nothing uses it any more.
   static std::shared_ptr<LinkDirectory> Shared();
 
   explicit LinkDirectory(base::milliseconds idleTime = std::chrono::seconds(30));

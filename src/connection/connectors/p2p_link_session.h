@@ -38,11 +38,11 @@ class LinkSession final : private p2p_link::ClientEvents {
   static std::shared_ptr<LinkSession> Open(const LinkTarget& target,
                                            std::shared_ptr<p2p_link::LinkLibrary> library);
 
-  // Waits for the result of the connect: 0 or an error. Returns an error if the caller requests a
-  // stop before.
+  // Waits for the result of the connect: 0 or an error. Also returns an error if "stop" is
+  // requested.
   int AwaitConnected(std::stop_token stop);
   bool isConnected();
-  bool isUsable();  // connected, or still connecting
+  bool isUsable();  // true while connected or still connecting
 
   bool HasHeardSince(base::Clock::time_point time) const { return heard_.load() >= time; }
 
@@ -63,7 +63,7 @@ class LinkSession final : private p2p_link::ClientEvents {
   // reply. Data that the device sends without a request goes to all subscribers.
   int SetUp(LinkViewer& viewer, std::string_view data, std::stop_token stop);
   // Waits until no other search is running, because devices support only one at a time. Returns
-  // false if the caller requests a stop before that.
+  // false if "stop" is requested first.
   bool BeginSearch(std::stop_token stop);
   void EndSearch();
 

@@ -6,7 +6,8 @@
 
 namespace connection {
 
-// Uses only devices that the online check has found before, together with the logins of that check.
+// Works only for devices that the online check has found before. Live video uses the logins of that
+// check.
 class DED2ORazevavuz3 final : public DED2UManager {
  public:
   explicit DED2ORazevavuz3(std::shared_ptr<DeviceEvents> events) : events_(std::move(events)) {}
