@@ -37,7 +37,8 @@ void KEConnect::Disconnect() {
   if (!device) return;
   device->Leave();
   frames_.Accept(Mode::kNothing);
-  const int hold = decode_.Hold();  // so that no waiting picture is shown after the end
+  // The hold prevents that a waiting picture is shown after the end.
+  const int hold = decode_.Hold();
   decode_.Post([](Player& player) { player.EndDevice(); });
   decode_.BeginStream(Mode::kNothing);
   decode_.Release(hold);

@@ -134,7 +134,8 @@ void Player::ReportTime(const MediaFrame& frame) {
     if (frame.second > lastSecond_) {
       Report(&Events::OnPlaybackTimeUpdate, uint64_t{0}, long{frame.second});
     }
-    lastSecond_ = frame.second;  // can be lower than before, if the recorder's clock was set back
+    // The time can be lower than before, if the recorder's clock was set back.
+    lastSecond_ = frame.second;
   }
 }
 

@@ -184,7 +184,8 @@ int RUV2OVonnectorVLNKSDK::loginP2P(const std::string& user, const std::string& 
   const auto start = base::Clock::now();
   int result = Enter(user, password, kLimitIfAlive);
   if (result == p2p_link::kNoReply && session_->HasHeardSince(start)) {
-    result = Enter(user, password, p2p_link::kLoginLimit);  // the device is alive, but busy
+    // The device is alive, but busy.
+    result = Enter(user, password, p2p_link::kLoginLimit);
   }
   const bool isDead =
       result == p2p_link::kBadCall || result == p2p_link::kNoReply || result == p2p_link::kNotSent;

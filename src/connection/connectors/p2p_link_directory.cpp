@@ -69,7 +69,7 @@ void LinkDirectory::Leave(const std::shared_ptr<LinkSession>& session) {
   if (entry == entries_.end() || --entry->users > 0) return;
   entry->end = base::Clock::now() + idleTime_;
   if (session->isConnected() && !isClosing_) {
-    if (closer_.joinable()) closer_.join();  // the previous thread has finished its work
+    if (closer_.joinable()) closer_.join();  // this thread has finished its work
     isClosing_ = base::StartThread(closer_, "link_closer", [this] { CloseIdle(); });
   }
   if (!session->isConnected() || !isClosing_) entries_.erase(entry);

@@ -143,7 +143,8 @@ int LinkSession::SetUp(LinkViewer& viewer, std::string_view data, std::stop_toke
     if (!turnEnded_.wait(lock, stop, [this] { return !asker_; })) return p2p_link::kBadCall;
     asker_ = &viewer;
   }
-  const int result = p2p_link::SetUp(*session_, data, stop);  // returns after OnReply was called
+  // Returns after OnReply was called with the device's reply.
+  const int result = p2p_link::SetUp(*session_, data, stop);
   {
     const std::lock_guard lock(mutex_);
     asker_ = nullptr;
