@@ -37,7 +37,7 @@ void KEConnect::Disconnect() {
   if (!device) return;
   device->Leave();
   frames_.Accept(Mode::kNothing);
-  // The hold prevents that a waiting picture is shown after the end.
+  // Hold the frames, so that no waiting picture is shown after the events that report the end.
   const int hold = decode_.Hold();
   decode_.Post([](Player& player) { player.EndDevice(); });
   decode_.BeginStream(Mode::kNothing);

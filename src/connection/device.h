@@ -182,7 +182,7 @@ class Device : public std::enable_shared_from_this<Device> {
   std::atomic<bool> isConnected_ = false;
 
   // Only used by "conn_task":
-  int hold_ = 0;  // the frameHold of the current request
+  int hold_ = 0;  // released when the current request has been carried out
   // Data channels that are waiting for an answer, the oldest first.
   std::deque<void*> vcons_;
   void* fileVcon_ = nullptr;

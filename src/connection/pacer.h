@@ -19,8 +19,8 @@ class Pacer {
   // Starts a new stream. Its first picture is shown immediately.
   void Restart(Pace pace);
 
-  // Returns when to show the next picture. A time in the past means immediately. Must be called for
-  // each picture in order.
+  // Returns when to show the next picture. A time in the past means immediately. Must be called
+  // once for each picture, in the order of the pictures.
   base::Clock::time_point Due(uint64_t ms, base::Clock::time_point now);
 
  private:

@@ -13,16 +13,15 @@ namespace {
 
 constexpr uint64_t kShortestRecording = 50'000;  // bytes
 
-// A file name that the page sends at most this long before a download is the name of the download's
-// file.
+// If the page names a file at most this long before a download, the file is meant for the download.
 constexpr std::chrono::seconds kNamedAhead{3};
 
 // If live video is delayed for longer than this, because the machine can't decode it fast enough,
 // the video continues with the newest key frame.
 constexpr base::milliseconds kLongestWait{500};
 // Without a newer key frame, late video is still decoded. But once the buffer is full, frames would
-// be missing in a recording. If more than this is unread during a recording, decoding pauses until
-// the next key frame.
+// be missing in a recording. So if more bytes than this are unread during a recording, decoding
+// pauses until the next key frame.
 constexpr size_t kMostUnreadInRecording = 7'000'000;  // bytes
 
 // Returns whether the frame marks the end of a download. Parameter sets can precede the marker if

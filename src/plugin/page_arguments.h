@@ -11,7 +11,7 @@ class PageArguments {
  public:
   explicit PageArguments(const pp::VarDictionary& message) : message_(message) {}
 
-  int Integer(const char* key) const;  // cuts off a fraction
+  int Integer(const char* key) const;  // returns the number without its fraction
   int8_t Byte(const char* key) const;  // uses only the lowest 8 bits of the integer
   float Number(const char* key) const;
   std::string Text(const char* key) const;

@@ -19,7 +19,7 @@ constexpr int kMostRecords = 100'000;
 
 }  // namespace
 
-// --- The base class
+// --- The base class of both connectors
 
 LinkConnector::LinkConnector(std::shared_ptr<DeviceEvents> events)
     : viewer_{.events = std::move(events)} {}
