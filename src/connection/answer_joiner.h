@@ -1,4 +1,4 @@
-// Answers of devices, which come in pieces where they are long.
+// Joins the answers of devices, which arrive in fragments if they are long.
 #pragma once
 
 #include <map>
@@ -12,20 +12,22 @@
 
 namespace connection {
 
-// Each answer has a data channel of its own. JSON tells whether there is more to come, unless the
-// device cuts it off or writes it in an old character set. For any thread.
+// Joins the fragments of each answer. Every answer has its own data channel. An answer in JSON
+// shows where it ends, unless the device cuts it off or uses an old character set. Then the answer
+// ends when no more fragments arrive in time. All functions may be called from any thread.
 class AnswerJoiner {
  public:
-  // How long the next piece may take.
+  // How long to wait for the next fragment of an answer.
   static constexpr base::milliseconds kPatience{1000};
 
-  // The answer, once its last piece is there.
+  // Adds a fragment. Returns the complete answer if this was its last fragment, otherwise nullopt.
   std::optional<std::string> Add(void* vcon, std::string_view piece, base::Clock::time_point now);
 
-  // No more comes: what there is, if anything.
+  // Removes the answer of a data channel that was closed. Returns the text that has arrived so far,
+  // or nullopt if there is none.
   std::optional<std::string> End(void* vcon);
 
-  // Those whose next piece doesn't come.
+  // An answer that is incomplete because its next fragment hasn't arrived in time.
   struct Answer {
     void* vcon;
     std::string text;
@@ -35,7 +37,7 @@ class AnswerJoiner {
  private:
   struct Begun {
     std::string text;
-    base::Clock::time_point last;  // a piece came
+    base::Clock::time_point last;  // when the newest fragment arrived
   };
 
   std::mutex mutex_;

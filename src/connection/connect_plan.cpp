@@ -5,7 +5,8 @@
 namespace connection {
 namespace {
 
-constexpr size_t kLongId = 16;  // ids from this length on belong to devices without the P2P link
+// Devices with an id of at least this length don't support the P2P link.
+constexpr size_t kLongId = 16;
 constexpr int kUseOtherLibrary = -12;
 constexpr int kLinkFailure = -13;
 constexpr int kFailure = -1;

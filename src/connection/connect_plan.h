@@ -1,4 +1,5 @@
-// How a device is reached: what the page's connect strings mean, and which library is asked first.
+// Decides how to connect to a device: reads the page's connect strings and chooses the device
+// library.
 #pragma once
 
 #include <cstdint>
@@ -8,11 +9,11 @@
 namespace connection {
 
 struct Target {
-  // Either an address with its port or a device id.
+  // Either an address with its port, or a device id.
   std::string address;
   uint16_t port = 0;
   std::string id;
-  // Either a token or a user with a password.
+  // Either a token, or a user with a password.
   std::string token;
   std::string user;
   std::string password;
@@ -20,21 +21,25 @@ struct Target {
 
 bool IsSameDevice(const Target& a, const Target& b);
 
-// connstr: "address:port" or a device id. verify: "user:password" or a token.
+// Parses the strings of a connect command. connstr: "address:port" or a device id. verify:
+// "user:password" or a token.
 Target ParseConnectString(std::string_view connstr, std::string_view verify);
 
 enum class Library {
   kDeviceLink,
   kP2pLink,
-  kP2pLinkAlone,  // with a session for each connection; no plan chooses it
-  kUidlDevices,   // with a 20-character id, found before; no plan chooses it
+  kP2pLinkAlone,  // each connection has its own session; PlanConnect never chooses this
+  kUidlDevices,   // devices that the online check has found; PlanConnect never chooses this
 };
 
 struct ConnectPlan {
   Library library = Library::kDeviceLink;
-  bool asked = true;         // false: the library doesn't serve this port, which counts as -1
-  bool withToken = false;    // connect2; else connect3 and a log-in
-  bool hasFallback = false;  // another try with device_link, where FallsBack says so
+  // If false, the library doesn't support the port. This counts as the connect result -1.
+  bool asked = true;
+  // If true, connect2 connects with the token. Otherwise, connect3 connects and loginP2P logs in.
+  bool withToken = false;
+  // If true, device_link is tried next when ShouldFallBack returns true for the connect result.
+  bool hasFallback = false;
 
   bool FallsBack(int result) const;
 };

@@ -27,7 +27,7 @@ void KEConnect::Connect(const std::string& connstr, const std::string& verify, W
   device->Start();
 }
 
-// Leaves the device, which then closes on its own.
+// Disconnects from the device, which is then closed in the background.
 void KEConnect::Disconnect() {
   std::shared_ptr<Device> device;
   {
@@ -37,7 +37,8 @@ void KEConnect::Disconnect() {
   if (!device) return;
   device->Leave();
   frames_.Accept(Mode::kNothing);
-  const int hold = decode_.Hold();  // a picture that waits mustn't follow the end
+  // Hold the frames, so that no waiting picture is shown after the events that report the end.
+  const int hold = decode_.Hold();
   decode_.Post([](Player& player) { player.EndDevice(); });
   decode_.BeginStream(Mode::kNothing);
   decode_.Release(hold);

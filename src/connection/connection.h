@@ -1,4 +1,4 @@
-// One connection: to one device after the other, showing one thing at a time.
+// A connection of the page, which can be connected to one device after another.
 #pragma once
 
 #include <memory>
@@ -12,23 +12,24 @@
 
 namespace connection {
 
-// It stays while its devices change: the way of their frames (FrameIntake), and the thread that uses
-// them and makes all reports (DecodeThread). Whoever calls it sees to it that only one does so at a
-// time.
+// A connection with its frame buffer (FrameIntake) and its decode thread (DecodeThread). Both
+// remain when the page connects to another device. The caller makes sure that only one thread at a
+// time calls these functions.
 class KEConnect {
  public:
   KEConnect(long conn, Events& events, const Environment& environment);
-  // Waits for an event under way, but for no device.
+  // Waits until a running event function has returned, but doesn't wait for the device.
   ~KEConnect();
 
   void Connect(const std::string& connstr, const std::string& verify, Window window);
   void Disconnect();
 
-  // The device that it is or will be connected to; null for none. Good for requests until the next
-  // connect or disconnect.
+  // Returns the device of the newest connect, or null after a disconnect. Requests to this device
+  // have no effect after the next connect or disconnect.
   std::shared_ptr<Device> GetDevice();
 
-  // Does something with the player, in the order of the requests.
+  // Runs a task with the player, in the order of the requests. "namesDownloadFile" means that the
+  // task sets the name of a download's file.
   void Do(DecodeThread::Task task, bool namesFile = false);
 
   void Silence() { decode_.Silence(); }

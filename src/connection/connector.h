@@ -1,4 +1,5 @@
-// One device as a connection uses it, whatever library reaches it.
+// The interface between a connection and the device libraries. DED2UManager sends requests to a
+// device, and DeviceEvents receives the data that the device sends.
 #pragma once
 
 #include <cstdint>
@@ -17,7 +18,7 @@ namespace connection {
 using base::DeviceFrame;
 using enum base::FrameType;
 
-// Sound on its way to the device's loudspeaker.
+// A packet of sound for the device's loudspeaker.
 struct TalkPacket {
   std::string data;
   uint64_t ms = 0;
@@ -28,46 +29,51 @@ struct TalkPacket {
   float compressionRatio = 0;
 };
 
-// What a device sends, on the device library's threads and good during the call only. The receiver
-// is shared with the library's side: calls that are under way when the connection has gone on to
-// another device do no harm.
+// Receives everything that a device sends. The device library calls these functions on its own
+// threads, and their arguments are valid only during the call. The library shares the ownership of
+// this object, because a call can still be running when the connection has already switched to
+// another device.
 class DeviceEvents {
  public:
   virtual ~DeviceEvents() = default;
   virtual void OnDisconnect(int reason) = 0;
   virtual void OnRecvFrame(const DeviceFrame&) = 0;
   virtual void OnRecvRecFrame(const DeviceFrame&) = 0;
-  // vcon: what vconDestroy takes.
+  // "vcon" is the handle from vconCreate, or null if the library doesn't tell which data channel
+  // the data belongs to.
   virtual void OnVconRecv(void* vcon, std::string_view data) = 0;
-  virtual void OnVconClosed(void* /*vcon*/) {}  // by the device, where the library tells
-  // A piece of a picture that has so many bytes in all.
+  // Called when the device closes a data channel. Not every library reports this.
+  virtual void OnVconClosed(void* /*vcon*/) {}
+  // Receives a fragment of an alarm picture. "totalSize" is the size of the complete picture in
+  // bytes.
   virtual void OnRecvAlarmMsg(const AlarmPicture& piece, size_t total) = 0;
 };
 
-// Results are 0 for success unless stated. Every operation may wait for the device, and only one is
-// under way at a time, apart from Cancel.
+// A connector: an adapter to one of the device libraries. Functions that return an int return 0 for
+// success, unless their comment says otherwise. Every function may wait for the device. Only one of
+// them runs at a time, but Cancel can be called at any time.
 class DED2UManager {
  public:
-  // Ends what is still open, so that the device has room for others. Events under way may still arrive
-  // afterwards.
+  // Closes everything that is still open, so that the device can accept other clients. Events that
+  // are already being sent can still arrive afterwards.
   virtual ~DED2UManager() = default;
 
-  // For any thread: ends the connection, so that an operation under way soon fails. It may still
-  // take its time where the library knows no better.
+  // Ends the connection, so that a running function soon fails. Has no effect if the library can't
+  // interrupt its functions. May be called from any thread.
   virtual void Cancel() = 0;
 
-  // With a token, which logs in as well: 0, 1 time-out, 2 refused, -12 use the other library, or
-  // another failure.
+  // Connects and logs in with a token. Returns 0 for success, 1 for a timeout, 2 if the device
+  // refuses the token, -12 if the other device library has to be used, or another error.
   virtual int connect2(const std::string& id, const std::string& address, uint16_t port,
                        const std::string& token) = 0;
-  // Without log-in: 0 or above, or a failure.
+  // Connects without logging in. Returns a negative value if that fails.
   virtual int connect3(const std::string& id, const std::string& address, uint16_t port) = 0;
   virtual int loginP2P(const std::string& user, const std::string& password) = 0;
 
   virtual int openChannel(int channel, int stream, bool open) = 0;
   virtual int ptzCtrl(int channel, int action, bool start, int param1, int param2) = 0;
 
-  // A request over a channel to an application on the device; null if there is none.
+  // Opens a data channel to an application on the device. Returns null if that fails.
   virtual void* vconCreate(const char* application) = 0;
   virtual int vconSend(void* vcon, std::string_view data) = 0;
   virtual void vconDestroy(void* vcon) = 0;
@@ -75,15 +81,16 @@ class DED2UManager {
   virtual int call(int channel) = 0;
   virtual int hangup() = 0;
   virtual int talkSend(const TalkPacket& packet) = 0;
-  // Asks for an alarm's picture, which comes to OnRecvAlarmMsg.
+  // Requests the picture of an alarm. The picture arrives through OnRecvAlarmMsg.
   virtual int pullAlarm(int type, int channel, long ticket) = 0;
 
-  // Hands over the recordings in the range, or in its first day where devices look at one at a time.
-  // Answers where the rest begins, the end when there is none; nothing if the device can't be asked.
+  // Calls onRecording for each recording between "start" and "end", in seconds since 1970. Some
+  // devices search only one day per call. Returns the time at which the next call has to continue
+  // the search, or "end" if the search is complete. Returns nullopt if the device can't be reached.
   virtual std::optional<int> findFiles(int channel, int start, int end,
                                        const std::function<void(const Recording&)>& found) = 0;
 
-  // One playback at a time; it sends to OnRecvRecFrame.
+  // Starts a playback. Its frames arrive through OnRecvRecFrame. Only one playback can run.
   virtual bool playBackStart(int channel, int start, int end) = 0;
   virtual int playBackPause() = 0;
   virtual int playBackContinue() = 0;

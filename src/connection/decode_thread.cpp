@@ -7,7 +7,8 @@ using base::Clock;
 namespace connection {
 namespace {
 
-// After a stream's end: who clicks from camera to camera, or seeks, needs it again at once.
+// How long the decoder's memory is kept after a stream has ended. A user who switches between
+// cameras or seeks in a recording needs the memory again immediately.
 constexpr base::milliseconds kKeepsMemory{3000};
 
 thread_local bool isDecodeThread = false;
@@ -79,7 +80,7 @@ void DecodeThread::Run() {
     } else if (const auto due = player_.PictureDue()) {
       if (WaitForTask(*due) || IsHeld()) continue;
       const std::lock_guard lock(telling_);
-      if (!HasTask()) player_.ShowPicture();  // the connection hasn't left its device
+      if (!HasTask()) player_.ShowPicture();  // a disconnect would have added a task
     } else if (frame_) {
       {
         const std::lock_guard lock(telling_);
@@ -97,7 +98,7 @@ void DecodeThread::Run() {
   }
 }
 
-// False: the thread ends.
+// Runs all waiting tasks. Returns false if the thread has to end.
 bool DecodeThread::RunTasks() {
   std::unique_lock lock(mutex_);
   while (!tasks_.empty()) {
@@ -110,13 +111,14 @@ bool DecodeThread::RunTasks() {
   return !stopping_;
 }
 
-// False: there is none at the deadline.
+// Waits for a task. Returns false if there is none at the deadline.
 bool DecodeThread::WaitForTask(Clock::time_point deadline) {
   std::unique_lock lock(mutex_);
   return changed_.wait_until(lock, deadline, [&] { return stopping_ || !tasks_.empty(); });
 }
 
-// At once: a wait takes a moment even when its deadline is over, and downloads bring many frames.
+// Returns whether a task is waiting. This is faster than WaitForTask with a deadline that has
+// passed, which matters during downloads because they have many frames.
 bool DecodeThread::HasTask() {
   const std::lock_guard lock(mutex_);
   return stopping_ || !tasks_.empty();

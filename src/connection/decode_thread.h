@@ -1,15 +1,17 @@
-// The thread "conn_decode" of a connection: brings frames to the player, at their time.
+// The thread "conn_decode" of a connection, which gives each frame to the player when the frame is
+// due.
 //
-// A device's late words and pictures mustn't be taken for what the page has gone on to. What keeps
-// them back:
-// - Whoever leaves a device cuts its line (DeviceLine), so that nothing new comes, and marks it as
-//   left. Each piece of news looks at that mark just before it is told.
-// - A picture and a recording's time come from this thread itself. They are told only while no task
-//   waits, and leaving a device posts one.
-// - Both looks are taken with telling_ held, so that WaitForNews waits for the last word.
-// - While the device stays the same, a hold leaves frames and pictures alone, from the page's
-//   request for another view until the device has carried it out.
-// - At the connection's own end Silence lets no event begin, whatever waits.
+// After the page has switched to another device or another view, late events and pictures of the
+// previous one must not appear. They are held back in these ways:
+// - When the page disconnects from a device, DeviceEventForwarder stops passing on new events and
+//   sets a flag. Every report checks this flag just before it is sent.
+// - This thread itself sends the pictures and the playback times. It sends them only while no task
+//   is waiting, and a disconnect always adds a task.
+// - Both checks are made with eventMutex_ locked, so that WaitForCurrentEvent waits for the last
+//   event.
+// - When the page requests another view of the same device, HoldFrames stops the frames and
+//   pictures until the device has carried out the request.
+// - When the connection is destroyed, StopEvents prevents all further events.
 #pragma once
 
 #include <atomic>
@@ -32,28 +34,30 @@ class DecodeThread {
   using Task = std::function<void(Player&)>;
 
   DecodeThread(long conn, Events& events, FrameIntake& frames);
-  ~DecodeThread();  // does the tasks that wait first
+  ~DecodeThread();  // first runs all waiting tasks
 
-  static bool IsThisOne();  // the calling thread is a connection's
+  // Returns whether the calling thread is the decode thread of any connection.
+  static bool IsThisOne();
 
   void Silence() { player_.Silence(); }
 
-  // Does something between two frames.
+  // Runs a task on the decode thread, between two frames.
   void Post(Task task);
 
-  // The same with what a device tells, unless it has been left by then.
+  // Runs a task that reports something about a device. Skips the task if *isCancelled is set by
+  // then.
   void PostNews(Task news, std::shared_ptr<const std::atomic<bool>> isLeft);
-  // Waits for news, a picture or a recording's time that is being told.
+  // Waits while a report, a picture or a playback time is being sent to the page.
   void WaitForNews() { const std::lock_guard lock(telling_); }
 
-  // A new stream begins: what waits of the old one is dropped. When that is done, it tells whether
-  // the player is recording.
+  // Starts a new stream and drops the frame that is waiting from the old one. The result tells
+  // whether the player is recording.
   std::future<bool> BeginStream(Mode mode, base::Clock::time_point asked = base::Clock::now());
 
   bool IsWallMode() const { return player_.IsWallMode(); }
 
-  // Leaves frames and waiting pictures alone, from now on until Release gets this hold or a later
-  // one. Only a recording of live video goes on.
+  // Stops processing frames and pictures until ReleaseFrames is called with this hold or a later
+  // one. A recording of live video continues. Returns the hold.
   int Hold();
   void Release(int hold);
 
@@ -67,7 +71,8 @@ class DecodeThread {
   FrameIntake& frames_;
   std::atomic<int> newestHold_{0};
   std::atomic<int> released_{0};
-  std::mutex telling_;  // held while news, a picture or a recording's time is told
+  // Locked while a report, a picture or a playback time is being sent.
+  std::mutex telling_;
 
   std::mutex mutex_;
   std::condition_variable changed_;
@@ -75,9 +80,9 @@ class DecodeThread {
   std::deque<Task> tasks_;
   bool stopping_ = false;
 
-  // Of the thread alone:
+  // Only used by the thread:
   Player player_;
-  std::optional<MediaFrame> frame_;  // read and not yet taken
+  std::optional<MediaFrame> frame_;  // already read, but not processed yet
 
   std::thread thread_;
 };

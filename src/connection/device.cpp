@@ -40,7 +40,7 @@ Outcome OutcomeOfConnect(int result) {
   }
 }
 
-// Devices that have been left and still hang on to their libraries, each with a thread.
+// The devices that the page has disconnected from, but whose threads are still closing them.
 class Leftovers {
  public:
   void Enter(const Device* device, const Target& target) {
@@ -53,8 +53,10 @@ class Leftovers {
     targets_.erase(device);
     changed_.notify_all();
   }
-  // A device takes few users: whoever has left it gets a moment to close first. Who clicks through many
-  // dead cameras waits once there are too many of them. None of that is for a device left meanwhile.
+  // Delays a new connect while earlier connections are still closing. Many devices accept only a
+  // few clients, so the earlier connections to the same device get a moment to close. If too many
+  // devices are closing, for example because the user has tried many cameras that don't answer,
+  // waits until there are fewer. Stops waiting when the page disconnects from the new device, too.
   void WaitForRoom(const Device* device, const Target& target) {
     constexpr size_t kMost = 64;
     const auto isSame = [&](const auto& left) { return IsSameDevice(*left.second, target); };
@@ -107,13 +109,14 @@ void Device::Leave() {
     line = line_;
   }
   changed_.notify_all();
-  frames_.Accept(Mode::kNothing);  // a thread of the device library may wait there for room
+  // A thread of the device library may be waiting for free space. This ends the wait.
+  frames_.Accept(Mode::kNothing);
   line->Leave();
   if (isBusy) base::RunInBackground([self = shared_from_this()] { self->Cancel(); });
 }
 
-// Nobody wants what the device has been asked for last. One that works is done with it at once and
-// can be closed in an orderly way.
+// Interrupts the current request after the page has disconnected. If the device is connected, the
+// request first gets a moment to finish, so that the device can be closed in an orderly way.
 void Device::Cancel() {
   if (isConnected_) WaitForEnd(kTimeToClose);
   const std::lock_guard cancelling(cancelling_);
@@ -183,7 +186,7 @@ void Device::Queue(Request request) {
   {
     const std::lock_guard lock(mutex_);
     if (hasEnded_ || hasLeft_) return;
-    // A page that asks for another view doesn't want to see the old one until the device answers.
+    // When the page requests another view, the old one must not continue until the device answers.
     if (request.view >= View::kChanges) request.hold = decode_.Hold();
     requests_.push_back(std::move(request));
   }
@@ -206,7 +209,8 @@ void Device::Run() {
   End();
 }
 
-// Nothing once the page has left and everything is done.
+// Waits for the next request. Returns nullopt once the page has disconnected and no request is
+// left.
 std::optional<Device::Request> Device::Next() {
   std::unique_lock lock(mutex_);
   running_.reset();
@@ -219,7 +223,8 @@ std::optional<Device::Request> Device::Next() {
   } else if (vcons_.empty()) {
     changed_.wait(lock, hasNews);
   } else if (!changed_.wait_for(lock, AnswerJoiner::kPatience, hasNews)) {
-    return Request{.run = [] {}};  // the thread looks after answers
+    // Return an empty request, so that the thread checks for answers that have timed out.
+    return Request{.run = [] {}};
   }
   while (IsFirstSuperseded()) requests_.pop_front();
   if (requests_.empty() || isCancelled_) return std::nullopt;
@@ -229,7 +234,8 @@ std::optional<Device::Request> Device::Next() {
   return running_;
 }
 
-// Who clicks from channel to channel wants to see the last one: those before it are left out.
+// Returns whether a later request makes the first one unnecessary. A user who quickly clicks from
+// channel to channel only wants to see the last one.
 bool Device::IsFirstSuperseded() const {
   if (requests_.empty() || requests_[0].view < View::kChanges) return false;
   const auto next = std::find_if(requests_.begin() + 1, requests_.end(),
@@ -237,7 +243,7 @@ bool Device::IsFirstSuperseded() const {
   return next != requests_.end() && next->view == View::kOpens;
 }
 
-// The page has asked for something else, or has left.
+// Returns whether the page has sent another request or has disconnected.
 bool Device::HasNews() {
   const std::lock_guard lock(mutex_);
   return hasLeft_ || !requests_.empty();
@@ -272,7 +278,7 @@ void Device::End() {
     requests_.clear();
   }
   if (hasLeft) TheLeftovers().Leave(this);
-  // Nothing that has been asked for will be carried out any more.
+  // No waiting request will be carried out any more, so release all holds on the frames.
   line_->Use([](FrameIntake&, DecodeThread& decode) { decode.Release(decode.Hold()); });
   changed_.notify_all();
 }
@@ -387,9 +393,10 @@ int Device::AskForLive(bool open) {
   return result;
 }
 
-// --- What is shown
+// --- Switching between streams
 
-// From here on the player gets only frames of the new stream. Tells whether it is recording.
+// Switches the player to a new stream. It receives no more frames of the old one. Returns whether
+// the player is recording.
 bool Device::Show(Mode mode, int channel, Clock::time_point asked) {
   std::future<bool> begun;
   line_->Use([&](FrameIntake& frames, DecodeThread& decode) {

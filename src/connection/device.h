@@ -1,4 +1,4 @@
-// One device, from the connect until the page goes on.
+// One device of a connection, from the connect until the page disconnects.
 #pragma once
 
 #include <atomic>
@@ -21,18 +21,21 @@
 
 namespace connection {
 
-// Carries out the connection's requests in order on a thread of its own, "conn_task". It alone waits
-// for the device, for as long as that takes, and nobody waits for it. When the page goes on, the
-// connection leaves the device: that then no longer reaches it, does what it still owes (motors are
-// to stop), closes in the background and is gone.
+// Carries out the page's requests to one device. Its thread, "conn_task", carries them out in order
+// and is the only thread that waits for the device. No other thread waits for this one.
 //
-// Any thread may call it; once the connection has left, nothing has an effect. Only Call, HangUp and
-// SendAudioPacket wait.
+// After Disconnect, the device can't reach the connection any more. The thread still carries out
+// the requests that must not be lost, for example to stop the camera's motors. Then it closes the
+// device and ends.
+//
+// All functions may be called from any thread, and have no effect after Disconnect. Only Call,
+// HangUp and SendAudioPacket wait for the device.
 class Device : public std::enable_shared_from_this<Device> {
  public:
   Device(Target target, const Environment& environment, FrameIntake& frames, DecodeThread& decode);
 
-  // Connects, once those who have left the same device have closed, or a moment later.
+  // Starts the thread, which connects to the device. If earlier connections to the same device are
+  // still closing, the thread first gives them a moment to finish.
   void Start();
   void Leave();
 
@@ -44,46 +47,54 @@ class Device : public std::enable_shared_from_this<Device> {
   void SearchRec(int start, int end, int channel);
   void StartPlayback(int start, int end, int channel);
   void DownloadStartPlayback(int start, int end, int channel);
-  void StopPlayback();  // or the download
+  void StopPlayback();  // stops a playback or a download
   void PausePlayback(bool on);
-  void Throttle();  // the room for frames has changed
+  // Pauses or continues the playback when the free space for frames has changed.
+  void Throttle();
 
   void CtrlPTZ(int action, int channel, bool start, int param1, int param2);
   void SendData(std::string_view data);
   void PullAlarmmsg(int type, int channel, long ticket);
   void OperateDeviceFile(int operation, int argument, std::string_view name);
 
-  // The connector's results; -1 when not connected.
+  // Send speech to the device. These functions wait for the device and return the connector's
+  // result, or -1 if the device isn't connected.
   int Call(int channel);
   int HangUp();
   int SendAudioPacket(const TalkPacket& packet);
 
-  // Does something with the player: at once, unless that would change the order of what is seen. A
-  // download waits until its file has been named.
+  // Runs a task on the decode thread. If earlier requests still have to change the view, the task
+  // waits for them. Set "namesDownloadFile" if the task sets the file name that a download may be
+  // waiting for.
   void Do(DecodeThread::Task task, bool namesFile = false);
 
-  bool HasFallenBack() const { return hasFallenBack_; }  // to the other device library
+  // Returns whether device_link was needed after the first device library had failed.
+  bool HasFallenBack() const { return hasFallenBack_; }
 
  private:
-  // What a request has to do with the picture.
+  // How a request affects what the connection shows.
   enum class View {
     kNone,
     kUses,
     kChanges,
-    kOpens,  // shows something else: what was asked for just before is no longer wanted
+    // The request shows something else. Earlier requests that only change the view needn't be
+    // carried out.
+    kOpens,
   };
   struct Request {
     std::function<void()> run;
     View view = View::kNone;
-    bool isOwed = false;  // also when the page has left
-    int hold = 0;         // of the frames, until the request has been carried out
+    // If true, the request is carried out even after the page has disconnected.
+    bool isOwed = false;
+    // The result of DecodeThread::HoldFrames, or 0. Released when the request has been carried out.
+    int hold = 0;
   };
 
   struct Search {
     int start;
     int end;
     int channel;
-    int next = start;  // of what is still to be asked for
+    int next = start;  // the time from which the search continues
     std::vector<Recording> found{};
   };
 
@@ -92,13 +103,15 @@ class Device : public std::enable_shared_from_this<Device> {
   std::optional<Request> Next();
   bool IsFirstSuperseded() const;
   bool HasNews();
-  bool IsWanted();  // somebody still waits for what the device does
+  // Returns whether the thread still has to use the device. False once the page has disconnected
+  // and no request is left.
+  bool IsWanted();
   void WaitUntil(base::Clock::time_point time);
   void WaitForEnd(base::milliseconds limit);
   void Cancel();
   void End();
 
-  // --- On "conn_task"
+  // --- Only called on "conn_task"
 
   bool Connect();
   int Reach(bool withToken);
@@ -127,7 +140,7 @@ class Device : public std::enable_shared_from_this<Device> {
   void ReleaseFrames();
   void Report(Status status);
 
-  // A request to the device; only one is under way at a time.
+  // Calls an operation of the connector. Only one operation runs at a time.
   template <class Operation>
   auto Ask(Operation operation) {
     const std::lock_guard lock(operations_);
@@ -139,7 +152,8 @@ class Device : public std::enable_shared_from_this<Device> {
   const Target target_;
   const ConnectorFactory makeConnector_;
   const Waits waits_;
-  FrameIntake& frames_;  // of the connection: not to be used once it has left
+  // The connection's frame buffer and decode thread, which must not be used after Disconnect.
+  FrameIntake& frames_;
   DecodeThread& decode_;
   std::atomic<bool> hasFallenBack_ = false;
 
@@ -147,38 +161,45 @@ class Device : public std::enable_shared_from_this<Device> {
   std::condition_variable changed_;
   // Guarded by mutex_:
   std::deque<Request> requests_;
-  std::optional<Request> running_ =
-      Request{.run = {}, .view = View::kChanges};  // first, the connect
-  std::function<void()> download_;                 // whose file has no name yet
+  // The request that is being carried out. At first, this is the connect.
+  std::optional<Request> running_ = Request{.run = {}, .view = View::kChanges};
+  // Starts the download. Set while a download is waiting for the name of its file.
+  std::function<void()> download_;
   base::Clock::time_point downloadDue_;
   bool hasLeft_ = false;
   base::Clock::time_point leftAt_;
-  std::atomic<bool> isCancelled_ = false;  // the thread reads it without the lock, too
+  // "conn_task" also reads this flag without locking mutex_.
+  std::atomic<bool> isCancelled_ = false;
   bool hasEnded_ = false;
-  // Changed by "conn_task" alone, which therefore needs no lock to read them:
+  // Guarded by mutex_ as well. Only "conn_task" changes eventForwarder_ and connector_, so this
+  // thread can read them without the lock.
   std::shared_ptr<DeviceLine> line_;
   std::unique_ptr<DED2UManager> connector_;
 
-  std::mutex operations_;  // held while the connector works
-  std::mutex cancelling_;  // held while it is cancelled: it stays until then
+  std::mutex operations_;  // locked while the connector carries out an operation
+  // Locked while the connector is being cancelled, so that it isn't destroyed during this time.
+  std::mutex cancelling_;
   std::atomic<bool> isConnected_ = false;
 
-  // Of "conn_task" alone:
-  int hold_ = 0;             // the frames' hold that ends with the request being carried out
-  std::deque<void*> vcons_;  // data channels that await their answers, the oldest first
+  // Only used by "conn_task":
+  int hold_ = 0;  // released when the current request has been carried out
+  // Data channels that are waiting for an answer, the oldest first.
+  std::deque<void*> vcons_;
   void* fileVcon_ = nullptr;
-  std::deque<Search> searches_;  // the first one is under way
+  std::deque<Search> searches_;  // the first element is the running search
   struct Channel {
     int channel;
     int stream;
   };
-  std::optional<Channel> live_;  // as opened at the device
+  std::optional<Channel> live_;  // the live video that is open on the device
   std::optional<Channel> pausedLive_;
-  Mode playing_ = Mode::kNothing;  // playback or download
+  // kPlayback or kDownload while a recording is being played or downloaded.
+  Mode playing_ = Mode::kNothing;
   bool deviceIsPlaying_ = false;
   bool pausedByPage_ = false;
   bool deviceIsPaused_ = false;
-  base::Clock::time_point deviceIsReady_;  // to send another stream
+  // The time from which the device can send other video.
+  base::Clock::time_point deviceIsReady_;
 };
 
 }  // namespace connection

@@ -16,13 +16,15 @@ int32_t ReadInt(std::span<const uint8_t> data, size_t offset) {
   return static_cast<int32_t>(base::ReadLittle32(&data[offset]));
 }
 
-// Some recorders put a unit of their own in front of a picture. In a file it would be an error.
+// Removes the marker that some recorders put before each picture. In a recorded file, the marker
+// would be an error.
 std::span<const uint8_t> WithoutMarker(std::span<const uint8_t> picture) {
   constexpr std::array<uint8_t, 8> kMarker = {0, 0, 0, 1, 9, 0x10, 0, 0};
   if (picture.size() < kMarker.size() + 2 || !std::ranges::equal(picture.first(8), kMarker)) {
     return picture;
   }
-  // A delimiter is as good as that unit, but its last two zeros begin the next one.
+  // An access unit delimiter can look like the marker. It can be removed too, but then the last two
+  // zeros belong to the next unit and must stay.
   const bool isDelimiter = picture[8] == 1 || (picture[8] == 0 && picture[9] == 1);
   return picture.subspan(isDelimiter ? kMarker.size() - 2 : kMarker.size());
 }
@@ -133,10 +135,12 @@ void DeviceLine::OnRecvAlarmMsg(const AlarmPicture& piece, size_t total) {
   });
 }
 
-// The record of a camera with one fisheye lens, in little-endian order:
-//    0  u32  0       12  i32  circle, y         56  i32  mount, 0 on a wall
-//    8  i32  circle, x       16  i32  circle, radius; 0: the device doesn't know
-// Cameras with two lenses send another one, which isn't used.
+// Passes the lens circle of a camera on to the player. The device information of a camera with one
+// fisheye lens contains, in little-endian order:
+//    0  u32  0                       12  i32  y of the circle
+//    8  i32  x of the circle         16  i32  radius of the circle; 0: the device doesn't know it
+//                                    56  i32  mount; 0: on a wall
+// Cameras with two lenses send different information, which isn't used.
 void DeviceLine::TakeInformation(std::span<const uint8_t> record) {
   constexpr size_t kSize = 64;
   constexpr int kFisheye = 0;

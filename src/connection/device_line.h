@@ -1,4 +1,4 @@
-// Between a device and the connection that shows it.
+// Passes the data and events of a device on to its connection.
 #pragma once
 
 #include <atomic>
@@ -14,32 +14,39 @@
 
 namespace connection {
 
-// Everything that a device does to its connection goes over this line, on whatever thread. Once it
-// is cut, it leads nowhere: the connection may be gone.
+// Passes everything that a device sends on to its connection. The device library calls these
+// functions on its own threads. After Stop, all further data and events are ignored, because the
+// connection may already be destroyed.
 class DeviceLine : public DeviceEvents {
  public:
-  // "answered" is called for each answer on a data channel, on a thread of the device library. Long
-  // ones come in pieces, which are joined first.
+  // Calls onAnswer for each complete answer on a data channel, usually on a thread of the device
+  // library. The fragments of a long answer are joined first.
   DeviceLine(FrameIntake& frames, DecodeThread& decode, std::function<void(void* vcon)> answered);
 
-  // Waits for calls under way. One that brings a recording's frame may wait for room itself, for some
-  // seconds or until the connection accepts no frames any more.
+  // Ignores everything that the device sends from now on. Waits until running calls have returned.
+  // A call that delivers a frame of a recording can take some seconds, because it waits for free
+  // space in the buffer. It returns at once when the connection stops accepting frames.
   void Cut();
-  // The connection goes on to another device: what is still on its way to the page is dropped, too.
+  // Stops, and also cancels the reports that haven't reached the page yet. Called when the
+  // connection disconnects from the device.
   void Leave();
 
-  // Hands over the connection's side, unless the line is cut.
+  // Calls the function with the connection's frame buffer and decode thread, unless Stop was
+  // called.
   template <class User>
   void Use(User use) {
     const std::shared_lock lock(mutex_);
     if (!cut_) use(frames_, decode_);
   }
+  // Runs the report on the decode thread, unless Stop was called.
   void Report(DecodeThread::Task news);
 
-  // The data channel for file operations, whose answers are told apart.
+  // Sets the data channel for file operations. Its answers are reported through OnVconFileData.
   void SetFileVcon(void* vcon) { fileVcon_ = vcon; }
-  void ForgetAnswer(void* vcon) { answers_.End(vcon); }  // the data channel is gone
-  void ReportUnfinishedAnswers();                        // whose next piece doesn't come
+  // Discards the incomplete answer of a data channel that has been closed.
+  void ForgetAnswer(void* vcon) { answers_.End(vcon); }
+  // Reports the incomplete answers whose next fragment hasn't arrived in time.
+  void ReportUnfinishedAnswers();
 
   void OnDisconnect(int reason) override;
   void OnRecvFrame(const DeviceFrame& frame) override;
@@ -60,12 +67,12 @@ class DeviceLine : public DeviceEvents {
   AnswerJoiner answers_;
   const std::shared_ptr<std::atomic<bool>> isLeft_ = std::make_shared<std::atomic<bool>>(false);
 
-  std::shared_mutex mutex_;  // held shared by every call, exclusively to cut
+  std::shared_mutex mutex_;  // locked shared by every call, exclusively by Stop
   bool cut_ = false;
 
   std::mutex alarmMutex_;
   // Guarded by alarmMutex_:
-  AlarmPicture alarm_;  // as far as it has arrived
+  AlarmPicture alarm_;  // joined from the fragments that have arrived
   size_t alarmTotal_ = 0;
 };
 

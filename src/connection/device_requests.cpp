@@ -1,4 +1,5 @@
-// Recordings of the device, its data channel and its motors.
+// The requests to a device that concern recordings, the camera's motors, speech, alarms and data
+// channels.
 #include <algorithm>
 #include <utility>
 
@@ -20,7 +21,8 @@ void Device::SearchRec(int start, int end, int channel) {
   }});
 }
 
-// One search after the other, each in parts: whatever else the page asks for comes in between.
+// Carries out the searches one after another, each in several parts. Other requests can be carried
+// out between two parts.
 void Device::DoSearchRec() {
   do {
     if (!SearchOn(searches_.front())) searches_.pop_front();
@@ -29,7 +31,7 @@ void Device::DoSearchRec() {
   Queue({.run = [this] { DoSearchRec(); }});
 }
 
-// False when that was the last part.
+// Searches the next part of the time range. Returns false if it was the last part.
 bool Device::SearchOn(Search& search) {
   const auto report = [this](const Recording& recording, bool last) {
     line_->Report(
@@ -38,7 +40,7 @@ bool Device::SearchOn(Search& search) {
   const int start = search.next;
   const std::optional<int> next = Ask([&](auto& device) {
     return device.findFiles(search.channel, start, search.end, [&](const Recording& recording) {
-      // What goes on over midnight is in the lists of both days.
+      // A recording that continues over midnight is in the lists of both days. Report it only once.
       const bool isOld = static_cast<int>(recording.start) < start;
       if (isOld && std::ranges::count(search.found, recording) > 0) return;
       search.found.push_back(recording);
@@ -88,11 +90,12 @@ void Device::DoStartPlayback(int start, int end, int channel) {
   Play(Mode::kPlayback, start, end, channel);
 }
 
-// The page names the file of a download before it asks for it or afterwards. The device waits for
-// that, so that the file has the download from its beginning.
+// Prepares a download. The page may send the name of the file before or after the download request.
+// The device starts to send when the name is known, so that the file contains the complete
+// download.
 void Device::DoStartDownload(int start, int end, int channel, Clock::time_point asked) {
   if (playing_ == Mode::kDownload) {
-    // Whatever is shown in between would forget the next file's name.
+    // Don't return to live video in between, because that would discard the name of the next file.
     line_->Use([](FrameIntake& frames, DecodeThread&) { frames.Accept(Mode::kNothing); });
     EndPlayback();
   } else {
@@ -135,7 +138,7 @@ bool Device::Play(Mode mode, int start, int end, int channel) {
   deviceIsPlaying_ = true;
   pausedByPage_ = false;
   deviceIsPaused_ = false;
-  // Devices may begin paused, and the first request can come too early for them.
+  // Some devices start paused, and ignore the first request if it arrives too early.
   for (int i = 0; i < 2; ++i) Ask([](auto& device) { return device.playBackContinue(); });
   return true;
 }
@@ -152,14 +155,16 @@ void Device::DoStopPlayback() {
   if (stopped == Mode::kPlayback) Report(NET_STATUS_CHANNELCLOSE);
 }
 
-// Once the frames aren't accepted any more: a thread of the device library may wait for room for one.
+// Stops the playback on the device. Must be called after the connection has stopped accepting the
+// frames. Otherwise, a thread of the device library may still be waiting for free space.
 void Device::EndPlayback() {
   if (!std::exchange(deviceIsPlaying_, false)) return;
   Ask([](auto& device) { device.playBackStop(); });
   deviceIsReady_ = Clock::now() + waits_.afterStoppingPlayback;
 }
 
-// Pauses or continues the device, as the page and the room for frames require.
+// Pauses or continues the playback on the device. It is paused if the page has paused it, or if
+// there is too little free space for frames.
 void Device::ThrottlePlayback() {
   if (!deviceIsPlaying_) return;
   bool pause = pausedByPage_;
@@ -221,7 +226,8 @@ void Device::SendData(std::string_view data) {
 }
 
 void Device::DoSendData(const std::string& data) {
-  constexpr size_t kMostAwaited = 16;  // devices have few channels, and recordings need some
+  // Devices support only a few channels, and playing recordings needs some of them.
+  constexpr size_t kMostAwaited = 16;
   if (vcons_.size() >= kMostAwaited) DestroyVcon(vcons_.front());
   int result = -1;
   void* const vcon = Ask([](auto& device) { return device.vconCreate("RemoteSetup"); });
@@ -234,14 +240,17 @@ void Device::DoSendData(const std::string& data) {
   DestroyVcon(vcon);
 }
 
-// Each data channel serves one request and its answer.
+// Closes a data channel. Each data channel is used for one request and its answer.
 void Device::DestroyVcon(void* vcon) {
   if (std::erase(vcons_, vcon) == 0) return;
   Ask([&](auto& device) { device.vconDestroy(vcon); });
   line_->ForgetAnswer(vcon);
 }
 
-// The request:  0 u32 operation; 4 u32 argument, both big-endian; 8 the name, filled up with zeros
+// Sends a file request to the device. Its format, in big-endian order:
+//    0  u32  operation
+//    4  u32  argument
+//    8       name, padded with zeros to 256 bytes
 void Device::OperateDeviceFile(int operation, int argument, std::string_view name) {
   constexpr size_t kNameSize = 256;
   std::string request;

@@ -1,4 +1,4 @@
-// What tests exchange: the way to devices, and the waits.
+// The parts of a connection that tests replace: the connectors, and the pauses between requests.
 #pragma once
 
 #include <functional>
@@ -10,13 +10,18 @@
 
 namespace connection {
 
-// What devices and pages need between two requests.
+// The pauses that devices and pages need between two requests.
 struct Waits {
   base::milliseconds afterRequest{10};
-  base::milliseconds betweenOpenings{50};       // attempts to open a channel
-  base::milliseconds afterClosingChannel{300};  // before the device is asked for another one
+  // The pause between two attempts to open live video.
+  base::milliseconds betweenOpenings{50};
+  // The pause after live video was closed, before the device is asked for other video.
+  base::milliseconds afterClosingChannel{300};
+  // The pause after a playback was stopped, before the device is asked for other video.
   base::milliseconds afterStoppingPlayback{50};
-  base::milliseconds forDownloadPath{1800};  // a page names the file after it has asked for it
+  // How long a download waits for its file name, because pages send the name after the download
+  // request.
+  base::milliseconds forDownloadPath{1800};
 };
 
 using ConnectorFactory =
@@ -24,7 +29,9 @@ using ConnectorFactory =
 
 std::unique_ptr<DED2UManager> MakeConnector(Library library, std::shared_ptr<DeviceEvents> events);
 
-// Devices stay connected for a while after their last connection, as long as somebody holds this.
+// Keeps the sessions of the P2P link library open for a while after their last connection has been
+// closed, so that the page can reconnect quickly. Has an effect for as long as the returned object
+// exists.
 std::shared_ptr<void> HoldDevices();
 
 struct Environment {

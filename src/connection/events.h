@@ -1,4 +1,4 @@
-// What device connections report to the display.
+// The events that device connections report to the display.
 #pragma once
 
 #include <cstdint>
@@ -13,29 +13,32 @@
 namespace connection {
 
 enum Status {
-  NET_STATUS_CONNECTING = 0,  // the device is about to be contacted
+  NET_STATUS_CONNECTING = 0,  // the connection starts to contact the device
   NET_STATUS_CONNECTFAIL = 2,
-  NET_STATUS_CONNECTED = 3,     // connected and logged in; also: a download has started
-  NET_STATUS_DISCONNECTED = 8,  // the device is lost; the code says how: 5 or -11
-  NET_STATUS_CLOSED = 9,        // a requested disconnect is done
-  NET_STATUS_AUTHOFAIL = 10,    // user, password or token refused
+  NET_STATUS_CONNECTED = 3,     // connected and logged in, or a download has started
+  NET_STATUS_DISCONNECTED = 8,  // the device is lost; the code is 5 or -11
+  NET_STATUS_CLOSED = 9,        // a disconnect that the page requested is complete
+  NET_STATUS_AUTHOFAIL = 10,    // the device refused the user, the password or the token
   NET_STATUS_TIMEOUT = 11,
-  NET_STATUS_PEERCLOSED = 12,    // closed in an orderly way; the code is 4 or -10
-  NET_STATUS_CHANNELOPEN = 13,   // an attempt to open the live channel is over, whatever came of it
-  NET_STATUS_CHANNELCLOSE = 14,  // likewise to close it; also: a playback has stopped
+  NET_STATUS_PEERCLOSED = 12,   // the connection was closed in an orderly way; the code is 4 or -10
+  NET_STATUS_CHANNELOPEN = 13,  // an attempt to open live video has succeeded or failed
+  NET_STATUS_CHANNELCLOSE = 14,  // live video was closed, or a playback has stopped
 };
 
-// What OnLoadDownProgressUpdate tells where it isn't a time.
+// The values of "progress" in OnLoadDownProgressUpdate that aren't times.
 enum Progress {
   kDownloadDone = 29401,
-  kRecordingDeleted = 29402,  // it was too short to keep
+  kRecordingDeleted = 29402,  // the recording was too short to keep
   kCaptureAccepted = 99999,
 };
 
 struct Picture : media::Picture {
-  bool first = false;          // since the channel was opened or the playback started
-  bool firstOfDevice = false;  // since the connect
-  uint32_t second = 0;         // of a recording, since 1970; 0 if the device doesn't tell
+  // True for the first picture after live video was opened or a playback was started.
+  bool first = false;
+  // True for the first picture after the connection was connected to the device.
+  bool firstOfDevice = false;
+  // The time of a recorded picture in seconds since 1970, or 0 if the device doesn't send it.
+  uint32_t second = 0;
   bool wallMode = false;
   media::LensCircle lens;
 };
@@ -51,7 +54,7 @@ struct Recording {
 struct AlarmPicture {
   int type = 0;
   int channel = 0;
-  long ticket = 0;  // as in the request for it
+  long ticket = 0;  // copied from the request for this picture
   std::string source;
   std::string codec;
   int width = 0;
@@ -59,38 +62,45 @@ struct AlarmPicture {
   std::vector<uint8_t> data;
 };
 
-// The display's side. All calls of one connection come on one thread of its own, in the order in
-// which things happened. Every operation of the manager is allowed inside them, except WaitForNews
-// and its destruction, which wait for the calls under way. A slow call holds up its connection and no
-// other. Data is good during the call only.
+// Receives the events of the connections. The display implements this class.
 //
-// "window" is the one in which the device's video was opened last. It is -1 while there is none:
-// before the first opening, after a new connect, and once anything else has been opened in that
-// window. So late news of a device can't touch what the window shows now; whoever opens video in a
-// window clears the picture that is there.
+// Each connection calls these functions on a thread of its own, in the order in which the events
+// happened. The functions may call everything in ConnectManager2 except WaitForCurrentEvent and the
+// destructor, because both wait until running event functions have returned. A slow function delays
+// only its own connection. The arguments are valid only during the call.
+//
+// "window" is the window in which the device's video was opened last, or -1 if there is none. It is
+// -1 before the first opening, after a new connect, and as soon as another connection has opened
+// video in the same window. Therefore late events of a device can't change what the window shows
+// now. The code that opens video in a window has to clear the previous picture itself.
 class Events {
  public:
   virtual void OnPicture(long /*conn*/, int /*window*/, const Picture&) {}
   virtual void OnStatus(long /*conn*/, int /*window*/, Status, int /*code*/) {}
-  // One call for each recording found, then one with an empty recording and last set.
+  // Called once for each recording that was found, and then once with an empty recording and "last"
+  // set.
   virtual void OnSearchRecData(long /*conn*/, const Recording&, bool /*last*/) {}
-  // The recording's time comes in seconds since 1970 or, from devices that don't tell it, as the
-  // frame's time in milliseconds; the other value is 0.
+  // Reports the time of the recording that is being played: in seconds since 1970, or as the
+  // frame's time stamp in milliseconds if the device doesn't send the recording's time. The other
+  // argument is 0.
   virtual void OnPlaybackTimeUpdate(long /*conn*/, uint64_t /*ms*/, long /*seconds*/) {}
-  // progress: seconds since 1970, or one of Progress; 0: take the milliseconds.
+  // Reports the progress of a download. "progress" is the recording's time in seconds since 1970 or
+  // one of ProgressCode. If it is 0, "ms" is the frame's time stamp.
   virtual void OnLoadDownProgressUpdate(long /*conn*/, uint64_t /*ms*/, long /*progress*/) {}
-  // The device's answer to SendData.
+  // Passes on the device's answer to SendData.
   virtual void OnVconData(long /*conn*/, std::string_view) {}
-  // The device's answer to OperateDeviceFile.
+  // Passes on the device's answer to OperateDeviceFile.
   virtual void OnVconFileData(long /*conn*/, std::string_view) {}
-  // A captured picture has been written, or a recording has ended.
+  // Called when a snapshot has been written or has failed.
   virtual void OnImageCapture(long /*conn*/, bool /*written*/, const std::string& /*path*/) {}
+  // Called when a recording has ended. "written" is false if there is no file.
   virtual void OnVideoRecord(long /*conn*/, bool /*written*/, const std::string& /*path*/) {}
-  // One channel, 8000 samples a second.
+  // Passes on the decoded sound of a connection: one channel with 8000 samples per second.
   virtual void OnAudioData(long /*conn*/, std::span<const int16_t> /*pcm*/) {}
   virtual void OnPullAlarmmsg(long /*conn*/, const AlarmPicture&) {}
 
-  // Whether somebody takes pictures that no window shows. Without, they aren't decoded.
+  // Returns whether pictures are needed even if no window shows them. Otherwise, hidden video isn't
+  // decoded.
   virtual bool TakesUnseenPictures() const { return false; }
 
  protected:

@@ -11,10 +11,13 @@ namespace connection {
 namespace {
 
 constexpr size_t kBufferBytes = 10'240'000;
-constexpr size_t kRecordingBytes = kBufferBytes * 3 / 4;  // the rest is lost where the buffer wraps
+// Unread frames of a recording may fill only three quarters of the buffer. The rest can stay unused
+// when the buffer starts again from its beginning.
+constexpr size_t kRecordingBytes = kBufferBytes * 3 / 4;
 constexpr std::chrono::seconds kPatience{5};
 
-// Unread video frames at which the device is paused, and goes on again.
+// The number of unread video frames at which the device is paused, and the number at which it
+// continues.
 struct Limits {
   int pause;
   int goOn;
@@ -60,7 +63,8 @@ void FrameIntake::WriteRecording(const DeviceFrame& frame) {
   UpdateAhead();
 }
 
-// It may still be what it is taken for, under another name, so it is tried.
+// Writes a codec name that isn't known to the log, once for each stream. The frame is decoded
+// nevertheless, because the name may be another one for a known codec.
 void FrameIntake::ReportUnknownCodec(const std::string& name, const MediaFrame& takenFor) {
   const bool isKnown = takenFor.IsVideo()
                            ? media::FindVideoCodec(name).has_value()
@@ -91,7 +95,8 @@ std::optional<MediaFrame> FrameIntake::Read() {
   const std::optional<MediaFrame> frame = reader_.Read(Clock::time_point::max());
   if (!frame) return frame;
   {
-    const std::lock_guard lock(mutex_);  // or a writer that is about to wait would miss the news
+    // Without the lock, a writer that is about to wait would miss the notification.
+    const std::lock_guard lock(mutex_);
     changed_.notify_all();
   }
   UpdateAhead();

@@ -1,4 +1,4 @@
-// The frames of a connection on their way from the device to the decode thread.
+// Buffers the frames of a connection between the device and the decode thread.
 #pragma once
 
 #include <condition_variable>
@@ -12,30 +12,34 @@
 
 namespace connection {
 
-// What a connection does with its device's frames.
+// What the frames of a connection are used for.
 enum class Mode { kNothing, kLive, kPlayback, kDownload };
 
-// Live frames that come faster than they are used push the oldest ones out. Those of a recording
-// wait until there is room, so none is lost, and the device is asked to pause before it comes to
-// that.
+// Receives the frames from the device library and keeps them until the decode thread reads them.
+//
+// If live frames arrive faster than they are read, the oldest frames are dropped. Recordings need
+// all of their frames, so the device library's thread waits until there is free space. To avoid
+// such waits, the device is asked to pause before the buffer is full.
 class FrameIntake {
  public:
-  // "throttle" is called when the device gets too far ahead of the decode thread and when it is no
-  // longer. It must not wait.
+  // Calls onAheadChanged when the device gets too far ahead of the decode thread, and again when
+  // the decode thread has caught up. The function must not block.
   explicit FrameIntake(std::function<void()> throttle);
 
-  // Forgets the frames that it has. From now on it takes those for one mode and, if the device link
-  // tells the channel, of one channel.
+  // Drops all buffered frames. From now on, accepts only frames for this mode. If the device
+  // library reports the frames' channels, accepts only frames of this channel.
   void Accept(Mode mode, int channel = -1);
 
-  // On the device library's threads.
+  // Called on the threads of the device library:
   void WriteLive(const DeviceFrame& frame);
   void WriteRecording(const DeviceFrame& frame);
 
-  bool IsAhead() const;  // the device
+  // Returns whether the device is too far ahead of the decode thread.
+  bool IsAhead() const;
   int BytesPerSecond() const { return buffer_.GetCurrentBitrate(); }
 
-  // On the decode thread: the next frame, good until the next call. Nothing after Wake.
+  // Waits for the next frame, which is valid until the next call. Returns nullopt after WakeReader.
+  // Called on the decode thread.
   std::optional<MediaFrame> Read();
   MediaBuffer::Reader& reader() { return reader_; }
 

@@ -14,7 +14,8 @@ struct ConnectManager2::struct_keconnect2 {
   struct_keconnect2(connection::Events& events, const connection::Environment& environment)
       : connection(reinterpret_cast<long>(this), events, environment) {}
 
-  Window window = std::make_shared<std::atomic<int>>(-1);  // of the newest connect
+  // The index of the window that shows the connection. Every connect creates a new one.
+  Window window = std::make_shared<std::atomic<int>>(-1);
   int channel = 1;
   bool recording = false;
   bool isShowing = false;
@@ -48,18 +49,21 @@ long ConnectManager2::CreateConnector() {
 }
 
 void ConnectManager2::DestroyConnector(long conn) {
-  std::vector<Record> ended;  // with the lock released, since they wait for events under way
+  // Declared before the lock, so that the connections are destroyed after it has been released.
+  // Their destructors wait until running event functions have returned.
+  std::vector<Record> ended;
   const std::lock_guard lock(mutex_);
   if (!connection::DecodeThread::IsThisOne()) ended.swap(ended_);
   auto found = records_.extract(conn);
   if (!found) return;
   found.mapped()->connection.Silence();
   found.mapped()->connection.Disconnect();
-  // A connection's thread can't end inside its own event, nor wait for another one.
+  // A connection can't be destroyed by its own decode thread, and no decode thread may wait for the
+  // events of another connection. Another thread destroys the connection later.
   (connection::DecodeThread::IsThisOne() ? ended_ : ended).push_back(std::move(found.mapped()));
 }
 
-// Carries a request to its connection, if there is one.
+// Calls "request" with the connection, if there is one with this handle.
 template <class Request>
 void ConnectManager2::Ask(long conn, Request request) {
   const std::lock_guard lock(mutex_);
@@ -86,14 +90,14 @@ void ConnectManager2::Disconnect(long conn) {
   });
 }
 
-// With the lock released: whoever is told may ask something.
+// Waits without locking mutex_, because the running event function may call this manager.
 void ConnectManager2::WaitForNews(long conn) {
   KEConnect* connection = nullptr;
   Ask(conn, [&](struct_keconnect2& record) { connection = &record.connection; });
   if (connection) connection->WaitForNews();
 }
 
-// The window shows this connection's device from now on. Whatever it showed before has none.
+// Assigns the window to this connection. The connection that used the window before loses it.
 void ConnectManager2::BindWindow(struct_keconnect2& record, int window) {
   windows_.erase(*record.window);
   Window& shown = windows_[window];
@@ -216,7 +220,7 @@ bool ConnectManager2::StartRecord(const std::string& path, long conn) {
   bool isTaken = false;
   Ask(conn, [&](struct_keconnect2& record) {
     isTaken = record.connection.GetDevice() != nullptr;
-    if (!isTaken) return;  // the next device isn't meant
+    if (!isTaken) return;  // otherwise the next device would be recorded
     record.recording = true;
     record.connection.Do([=](Player& player) { player.StartRecord(path); }, true);
   });

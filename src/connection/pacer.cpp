@@ -10,7 +10,7 @@ namespace {
 
 constexpr milliseconds kLongestStep{500};
 constexpr milliseconds kLongestLiveStep{30};
-// A recording that is later than this doesn't hurry to make up for it.
+// If a playback is delayed for longer than this, it isn't sped up to make up for the delay.
 constexpr milliseconds kMadeUpFor{200};
 
 }  // namespace

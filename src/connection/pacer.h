@@ -1,4 +1,4 @@
-// When each picture of a stream is shown.
+// Decides when to show each picture of a stream.
 #pragma once
 
 #include <cstdint>
@@ -8,17 +8,19 @@
 
 namespace connection {
 
-// A recording keeps the pace of its time stamps, whatever the speed at which the device sends it; a
-// gap in it takes half a second. Live pictures are shown as they come; only those that have piled
-// up on the way are spread a little, at about twice their pace, so that the view catches up.
+// Calculates when to show the pictures. The pictures of a recording are shown at the speed of their
+// time stamps, no matter how fast the device sends them. A gap in a recording is shortened to half
+// a second. Live pictures are shown as soon as they arrive. If several arrive together, they are
+// shown at about twice the normal speed, so that the video catches up smoothly.
 class Pacer {
  public:
   enum class Pace { kLive, kRecording };
 
-  // The first picture is due at once.
+  // Starts a new stream. Its first picture is shown immediately.
   void Restart(Pace pace);
 
-  // For each picture in turn. A time that has passed means at once.
+  // Returns when to show the next picture. A time in the past means immediately. Must be called
+  // once for each picture, in the order of the pictures.
   base::Clock::time_point Due(uint64_t ms, base::Clock::time_point now);
 
  private:

@@ -13,17 +13,19 @@ namespace {
 
 constexpr uint64_t kShortestRecording = 50'000;  // bytes
 
-// A file that is named so shortly before a download is meant for it.
+// If the page names a file at most this long before a download, the file is meant for the download.
 constexpr std::chrono::seconds kNamedAhead{3};
 
-// Live video that has waited longer, because the machine can't decode as fast as it comes, goes on
-// with the newest key frame.
+// If live video is delayed for longer than this, because the machine can't decode it fast enough,
+// the video continues with the newest key frame.
 constexpr base::milliseconds kLongestWait{500};
-// While there is none yet, it goes on being late. But a recording loses what the full buffer gives
-// up, so its video waits for the next key frame before it comes to that.
+// Without a newer key frame, late video is still decoded. But once the buffer is full, frames would
+// be missing in a recording. So if more bytes than this are unread during a recording, decoding
+// pauses until the next key frame.
 constexpr size_t kMostUnreadInRecording = 7'000'000;  // bytes
 
-// Parameter sets whose picture was never recorded may stand before the marker.
+// Returns whether the frame marks the end of a download. Parameter sets can precede the marker if
+// their picture was never recorded.
 bool EndsDownload(const MediaFrame& frame) {
   static constexpr std::array<uint8_t, 8> kMarker = {0, 0, 0, 1, 0, 0, 0, 0};
   return frame.IsVideo() && frame.data.size() >= kMarker.size() &&
@@ -69,8 +71,8 @@ void Player::ReportStatus(Status status, int code) {
   if (loss_) ReportLoss(*loss_);
 }
 
-// A device that refuses the log-in often closes the link before the refusal is known here: that is
-// no loss.
+// Reports the loss of the device only after the login. A device that refuses the login often closes
+// the link before the refusal is known here, and this isn't a loss.
 void Player::ReportLoss(int reason) {
   if (!connected_) {
     loss_ = reason;
@@ -80,12 +82,13 @@ void Player::ReportLoss(int reason) {
 }
 
 void Player::BeginStream(Mode mode, base::Clock::time_point asked) {
-  // A file is either live video or one download. A path that was named before its download is kept.
+  // A file contains either live video or one download. If the page has sent the path shortly before
+  // the download, the download is written to this path.
   if (IsRecording() && (mode == Mode::kDownload || mode_ == Mode::kDownload)) {
     const std::string path = recordPath_;
     const bool isAhead = mode_ != Mode::kDownload || filesNamed_ > 1;
     if (mode == Mode::kDownload && isAhead && asked < recordNamed_ + kNamedAhead) {
-      recorder_.Stop(UINT64_MAX);  // removes the live video or older download of that moment
+      recorder_.Stop(UINT64_MAX);  // deletes what the file contains so far
       recorder_.Start(path);
     } else if (!StopRecord() && mode == Mode::kDownload) {
       StartRecord(path);
@@ -112,7 +115,9 @@ void Player::Pause(bool on) {
 }
 
 void Player::ReportTime(const MediaFrame& frame) {
-  if (mode_ == Mode::kDownload && !recorder_.IsWhole()) return;  // nobody may take it for complete
+  // If something is missing in the file, report nothing, so that the page doesn't take it for
+  // complete.
+  if (mode_ == Mode::kDownload && !recorder_.IsWhole()) return;
   const bool hasBegun = keyFrameSeen_ || frame.type == media::FrameType::kKeyFrame;
   if (EndsDownload(frame)) {
     if (mode_ == Mode::kDownload) {
@@ -128,7 +133,8 @@ void Player::ReportTime(const MediaFrame& frame) {
     if (frame.second > lastSecond_) {
       Report(&Events::OnPlaybackTimeUpdate, uint64_t{0}, long{frame.second});
     }
-    lastSecond_ = frame.second;  // a recorder's clock may have been put back
+    // The time can be lower than before, if the recorder's clock was set back.
+    lastSecond_ = frame.second;
   }
 }
 
@@ -152,13 +158,14 @@ void Player::TakeUnseen(const MediaFrame& frame) {
 
 void Player::Record(const MediaFrame& frame) {
   if (frame.type == media::FrameType::kKeyFrame) keyFrameSeen_ = true;
-  // In a recording, the sound goes on until the new stream has its first picture.
+  // A recording continues with sound until the new stream has its first picture.
   if (keyFrameSeen_ || !frame.IsVideo()) recorder_.Write(frame);
 }
 
-// All that has come: it mustn't wait for pictures that take long to decode.
+// Plays all live sound that has arrived, without waiting for pictures that take long to decode.
 void Player::PlayLiveSound() {
-  // From the newest key frame on: sound that came before the first picture would be a burst of it.
+  // Start at the newest key frame. Older sound has been waiting for the first picture, and would
+  // now be played all at once.
   if (!liveSound_) liveSound_.emplace(frames_.buffer());
   while (const auto frame = liveSound_->Read(base::Clock::now())) {
     if (!frame->IsVideo()) PlaySound(*frame);
@@ -193,7 +200,8 @@ bool Player::IsLate() const {
          (IsRecording() && frames_.CountUnread().bytes > kMostUnreadInRecording);
 }
 
-// The first picture is reported in any case: a page may wait for it.
+// Returns whether the next picture has to be decoded. The first picture of a stream is always
+// needed, because the page may be waiting for it.
 bool Player::IsSeen() const {
   return *window_ >= 0 || !pictureShown_ || capturesWaiting_ > 0 || events_.TakesUnseenPictures();
 }
@@ -262,7 +270,7 @@ void Player::SetLens(const media::LensCircle& circle) {
 }
 
 void Player::SetDeviceLens(const media::LensCircle& circle, bool onWall) {
-  constexpr int kAtDecoder = 4;  // frames at most
+  constexpr int kAtDecoder = 4;  // the decoder can still contain this many frames
   hasFisheyeLens_ = true;
   if (circle.radius > 0) {
     decoder_.UpdateCircleParameter(circle, frames_.CountUnread().videoFrames + kAtDecoder);

@@ -1,4 +1,5 @@
-// What a connection makes of its frames: pictures, sound, a recording, and the reports on all that.
+// Turns the frames of a connection into pictures, sound and recordings, and sends the connection's
+// events.
 #pragma once
 
 #include <atomic>
@@ -16,59 +17,74 @@
 
 namespace connection {
 
-// The window of a device's video, as the manager knows it at any moment; -1 for none.
+// The number of the window that shows the device's video, or -1. The manager can change it at any
+// time.
 using Window = std::shared_ptr<const std::atomic<int>>;
 
-// Lives on the decode thread: everything here happens there, and every event comes from here.
+// Processes the frames of a connection. Unless stated otherwise, all functions are called on the
+// decode thread, and all events are sent from there.
 class Player {
  public:
   Player(long conn, Events& events, MediaBuffer::Reader& frames)
       : conn_(conn), events_(events), frames_(frames), recorder_(frames) {}
 
-  void Silence() { silent_ = true; }  // for any thread: no event begins from now on
+  // Prevents all further events. May be called from any thread.
+  void Silence() { silent_ = true; }
 
-  // --- The device.
+  // --- The device
 
   void BeginDevice(Window window);
   void EndDevice();
   void ReportStatus(Status status, int code = 0);
-  void ReportLoss(int reason);  // held back until the device is connected
-  // Radius 0: the device has a fisheye lens but doesn't know where.
+  // Reports that the device is lost. During the login, the report is delayed until the login has
+  // succeeded.
+  void ReportLoss(int reason);
+  // Sets the lens circle that the device has sent. If the radius is 0, the camera has a fisheye
+  // lens, but doesn't know where the circle is.
   void SetDeviceLens(const media::LensCircle& circle, bool onWall);
-  bool IsWallMode() const { return isWallMode_; }  // for any thread
+  bool IsWallMode() const { return isWallMode_; }  // may be called from any thread
   template <class... Parameters, class... Values>
   void Report(void (Events::*event)(long, Parameters...), const Values&... values) {
     if (!silent_) (events_.*event)(conn_, values...);
   }
 
-  // --- Its frames.
+  // --- Frames
 
-  // "asked": when the page did so. The device may have been busy since.
+  // "requestTime" is when the page requested the stream. The device may have been busy since then.
   void BeginStream(Mode mode, base::Clock::time_point asked = base::Clock::now());
-  // What a recording's frame tells of its time or its end. Before it is taken.
+  // Reports the recording's time or the end of a download, if the frame contains one. Must be
+  // called before ProcessFrame.
   void ReportTime(const MediaFrame& frame);
   void Take(const MediaFrame& frame);
   bool HasStream() const { return mode_ != Mode::kNothing; }
-  void GiveBackMemory() { decoder_.GiveBackMemory(); }  // while there is none
-  // While nothing is to be seen or heard. The frame is decoded: the next one may be shown again.
+  // Releases the decoder's memory. Only called while there is no stream.
+  void GiveBackMemory() { decoder_.GiveBackMemory(); }
+  // Records and decodes a frame without showing or playing it, so that the next frame can be shown
+  // again.
   void TakeUnseen(const MediaFrame& frame);
-  std::optional<base::Clock::time_point> PictureDue() const;  // while one waits to be shown
+  // Returns when to show the picture that was decoded last, or nullopt if there is none.
+  std::optional<base::Clock::time_point> PictureDue() const;
   void ShowPicture();
 
-  // The picture stands still, a new stream's first one at the earliest. Live video goes on unseen, so
-  // that recordings have all of it.
+  // Freezes the picture or lets it continue. The first picture of a new stream is always shown.
+  // Frozen live video is still received, so that recordings are complete.
   void Pause(bool on);
   bool WantsNoFrames() const { return StandsStill() && mode_ == Mode::kPlayback; }
 
-  // --- What the user wants of them.
+  // --- Snapshots, recordings and the lens circle
 
   void CaptureImage(const std::string& path, bool fullSize);
-  void CaptureCurImage(const std::string& path);  // without a report that it is accepted
+  // Saves the next picture in full size. Unlike CaptureImage, doesn't report that the request was
+  // accepted.
+  void CaptureCurImage(const std::string& path);
   void StartRecord(const std::string& path);
-  bool StopRecord();  // whether it has made a file
+  // Returns whether the recording had created a file.
+  bool StopRecord();
   bool IsRecording() const { return !recordPath_.empty(); }
   bool RecordsLive() const { return IsRecording() && mode_ == Mode::kLive; }
-  void SetLens(const media::LensCircle& circle);  // radius 0: where the pictures show it
+  // Sets the lens circle that the user has chosen. If the radius is 0, the circle is detected in
+  // the pictures.
+  void SetLens(const media::LensCircle& circle);
 
  private:
   bool StandsStill() const { return paused_ && pictureShown_; }
@@ -89,15 +105,17 @@ class Player {
   Window window_ = std::make_shared<std::atomic<int>>(-1);
   bool connected_ = false;
   bool hasFisheyeLens_ = false;
-  std::optional<int> loss_;  // the reason
+  std::optional<int> loss_;  // why the device was lost before the login was complete
 
   Mode mode_ = Mode::kNothing;
-  bool expectsPictures_ = false;  // also between the connect and the first stream
+  // Whether snapshots can be requested: after the connect, and while a stream is open.
+  bool expectsPictures_ = false;
   bool paused_ = false;
   bool keyFrameSeen_ = false;
   bool pictureShown_ = false;
   bool devicePictureShown_ = false;
-  bool isResting_ = false;  // nobody sees the video; it goes on with a key frame
+  // If true, the video was hidden or late, and frames are skipped until the next key frame.
+  bool isResting_ = false;
   int capturesWaiting_ = 0;
   uint32_t lastSecond_ = 0;
   Pacer pacer_;
@@ -107,11 +125,14 @@ class Player {
 
   VUDerev decoder_;
   media::SoundDecoder sound_;
-  std::optional<MediaBuffer::Reader> liveSound_;  // ahead of frames_ while pictures are late
+  // Reads ahead of frameReader_ while pictures are late, so that the sound isn't late too.
+  std::optional<MediaBuffer::Reader> liveSound_;
   media::Recorder recorder_;
-  std::string recordPath_;  // empty: no recording
+  std::string recordPath_;  // empty while nothing is recorded
   base::Clock::time_point recordNamed_;
-  int filesNamed_ = 0;  // for the present stream. A download's second one may be the next one's
+  // How many files were requested during the current stream. The second file that is requested
+  // during a download can be meant for the next download.
+  int filesNamed_ = 0;
 };
 
 }  // namespace connection

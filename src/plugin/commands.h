@@ -1,5 +1,6 @@
-// The page's commands. Each reads its arguments and hands the work on; what comes of it reaches the
-// page as events. They run on the main thread with the instance's GL context current.
+// The commands of a page. Each command reads its arguments and passes the request on. The results
+// reach the page as events. Commands run on the main thread, with the embed's OpenGL context
+// current.
 #pragma once
 
 #include <span>
@@ -19,13 +20,13 @@ std::span<const Command> ViewCommands();
 std::span<const Command> MediaCommands();
 std::span<const Command> DeviceCommands();
 
-// A window argument: any negative value means the selected window.
+// Returns the window that a command's argument means. Any negative value means the selected window.
 inline int WindowOrSelected(DemoInstance& plugin, int window) {
   return window < 0 ? plugin.windows().Selected() : window;
 }
 
-// Has a connection shown in a window, which the page's events name from the first one on. When that is
-// refused, the connection stays where it is.
+// Shows a connection in a window. The connection is assigned to the window first, so that all
+// events name the new window. If "tryToShow" returns false, the previous window is restored.
 template <class Show>
 void ShowIn(int window, long conn, DemoInstance& plugin, const Show& show) {
   const int before = plugin.contexts().GetModuleWinIndex(conn);

@@ -1,4 +1,4 @@
-// Connect, disconnect, and live video in the windows.
+// The page commands that connect, disconnect, and show live video in the windows.
 #include "base/text_format.h"
 #include "plugin/commands.h"
 
@@ -26,7 +26,7 @@ void DemoInstance::OpenVideo(const LiveVideo& video, long conn) {
 
 namespace {
 
-// Only -1 means the selected window here.
+// Returns the window in which a command opens video. Only -1 means the selected window.
 int WindowToOpen(DemoInstance& plugin, const PageArguments& arguments) {
   const int window = arguments.Integer("winindex");
   return window == -1 ? plugin.windows().Selected() : window;
@@ -66,7 +66,8 @@ void CloseVideo(DemoInstance& plugin, const PageArguments& arguments) {
   plugin.Console("GLES_V2_CloseVideo.");
 }
 
-// The handle stays in use: only a disconnect gives it back.
+// Disconnects from the device, but keeps the handle in use. Only the command "disconnect" frees the
+// handle.
 void DisconnectVideo(DemoInstance& plugin, const PageArguments& arguments) {
   plugin.video().DisconnectVideo(arguments.Handle("conn"));
 }
@@ -74,7 +75,7 @@ void DisconnectVideo(DemoInstance& plugin, const PageArguments& arguments) {
 void Disconnect(DemoInstance& plugin, const PageArguments& arguments) {
   const long conn = arguments.Handle("conn");
   plugin.video().DisconnectVideo(conn);
-  plugin.connections().WaitForNews(conn);  // the next connect may get the same handle
+  plugin.connections().WaitForNews(conn);  // the next connect may use the same handle
   plugin.Console("GLES_V2_DisconnectDevice.");
   if (!plugin.pool().Release(conn)) plugin.connections().DestroyConnector(conn);
   plugin.contexts().FreeModuleCtx(conn);

@@ -1,4 +1,4 @@
-// The camera's own pan, tilt and zoom, and devices that the page looks for.
+// The page commands that move the camera and search for devices.
 #include <algorithm>
 
 #include "plugin/commands.h"

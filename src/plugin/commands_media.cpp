@@ -1,4 +1,4 @@
-// Pictures, recordings, the data channel and sound.
+// The page commands for snapshots, recordings, the data channel and sound.
 #include "media/audio_output.h"
 #include "plugin/commands.h"
 
@@ -22,7 +22,8 @@ void SendData(DemoInstance& plugin, const PageArguments& arguments) {
   plugin.connections().SendData(arguments.Text("data"), arguments.Handle("conn"));
 }
 
-// The connection named, or the one in the selected window; 0 for none.
+// Returns the connection that the command names. If it names none, returns the connection in the
+// selected window, or 0.
 long AudioConnection(DemoInstance& plugin, const PageArguments& arguments) {
   const long conn = arguments.Handle("conn");
   return conn > 0 ? conn : plugin.GetSelectedConn();

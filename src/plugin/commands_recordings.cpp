@@ -1,4 +1,5 @@
-// Search, playback and download of a device's recordings. Times are seconds since 1970.
+// The page commands that search, play and download a device's recordings. Times are in seconds
+// since 1970.
 #include "plugin/commands.h"
 
 namespace {
@@ -12,7 +13,8 @@ void SearchRecord(DemoInstance& plugin, const PageArguments& arguments) {
   Search(plugin, arguments, arguments.Integer("channel"), arguments.Handle("conn"));
 }
 
-// The page's "ctx" stands for the window too.
+// Connects to a device and searches for its recordings. The argument "ctx" is also used as the
+// window.
 void ConnectAndSearchRecord(DemoInstance& plugin, const PageArguments& arguments) {
   const long conn = plugin.handleConnect(arguments, arguments.Integer("ctx"));
   Search(plugin, arguments, arguments.Byte("channel"), conn);
@@ -42,7 +44,7 @@ void StopPlayback(DemoInstance& plugin, const PageArguments& arguments) {
   if (conn > 0) plugin.video().StopPlayback(plugin.contexts().GetModuleWinIndex(conn), conn);
 }
 
-// The device goes on sending.
+// Freezes the picture, but the device continues to send.
 void PausePlayback(DemoInstance& plugin, const PageArguments& arguments) {
   plugin.connections().DecoderPause(arguments.Handle("conn"));
 }
@@ -52,7 +54,8 @@ void ContinuePlayback(DemoInstance& plugin, const PageArguments& arguments) {
 }
 
 void StartDownload(DemoInstance& plugin, const PageArguments& arguments) {
-  plugin.video().ForgetWaitingVideo(arguments.Handle("conn"));  // would end the download
+  // Forget live video that is waiting to be opened, because opening it would end the download.
+  plugin.video().ForgetWaitingVideo(arguments.Handle("conn"));
   plugin.connections().DownloadStartPlayback(
       arguments.Integer("starttime"), arguments.Integer("endtime"), arguments.Integer("channel"),
       arguments.Handle("conn"));
@@ -62,7 +65,7 @@ void StopDownload(DemoInstance& plugin, const PageArguments& arguments) {
   plugin.connections().DownloadStopPlayback(arguments.Handle("conn"));
 }
 
-// A download always runs through: there is nothing to pause.
+// Ignores the commands that pause and continue a download, because a download can't be paused.
 void LetDownloadRun(DemoInstance&, const PageArguments&) {}
 
 constexpr Command kCommands[] = {

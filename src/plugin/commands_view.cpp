@@ -1,4 +1,4 @@
-// Layouts, what the windows show, and the animated views.
+// The page commands for the split layout, the windows' views and their animations.
 #include "base/log.h"
 #include "base/text_format.h"
 #include "display/cruise.h"
@@ -35,7 +35,8 @@ void PostLogoPath(DemoInstance& plugin, const PageArguments& arguments) {
   plugin.windows().LoadLogo(arguments.Text("logoPath").substr(0, kLongestPath));
 }
 
-// Pages send these two, but nothing depends on them: the windows are always 64.
+// Pages send the commands "changewindows" and "setscreencount", but there are always 64 windows. So
+// these commands have no effect.
 void ChangeWindows(DemoInstance&, const PageArguments& arguments) {
   base::pluginLog(base::kLogDetail, "m_currnet_window = %d", arguments.Integer("currentwindows"));
 }
@@ -44,7 +45,8 @@ void SetScreenCount(DemoInstance&, const PageArguments&) {}
 
 // One window.
 
-// The view angle that suits a display mode on a camera installed so, 0 for no change.
+// Returns the view angle that suits the display mode and the camera's mount, or 0 to keep the
+// current angle.
 float ViewAngle(int installMode, int mode) {
   const bool tilted = mode == kTiltedHemisphere;
   switch (installMode) {
@@ -122,7 +124,8 @@ void StopAnimation(DemoInstance& plugin, const PageArguments& arguments) {
   }
 }
 
-// The one that bears the mark, whatever was pressed last; 0 in a view that is the only one.
+// Returns the sub-view that a command's argument means. A negative value means the sub-view that
+// the window marks as selected, or 0 if the view has only one part.
 int SubViewOrSelected(const ParametricManagerV2& window, int subView) {
   return subView < 0 ? window.GetSelected() : subView;
 }
@@ -149,7 +152,7 @@ void StartPresetCruise(DemoInstance& plugin, const PageArguments& arguments) {
   if (!window) return;
   const auto kind = static_cast<Moved>(arguments.Integer("type"));
   const int subView = SubViewOrSelected(*window, arguments.Integer("index"));
-  window->ClearAnimation(kind, false, subView);  // a cruise, or the way to another preset
+  window->ClearAnimation(kind, false, subView);  // stops a cruise or the movement to another preset
   window->StartAnimation(
       {.kind = kind,
        .subView = subView,

@@ -6,7 +6,8 @@
 
 namespace {
 
-// Of a constant list the result is constant too.
+// Returns an iterator to the entry with this handle. If the list is const, the iterator is const
+// too.
 template <class Contexts>
 auto Find(Contexts& contexts, long conn) {
   return std::ranges::find(contexts, conn, &Module_ctx::conn);

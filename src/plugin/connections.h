@@ -1,29 +1,29 @@
-// The connections of one embed as the page knows them.
+// The connections of one embed, as the page knows them.
 #pragma once
 
 #include <mutex>
 #include <optional>
 #include <vector>
 
-// What the page wants of a connection.
+// What the page has requested for a connection.
 struct Module_ctx {
   long conn;   // the connection's handle
-  int window;  // -1: none yet
+  int window;  // -1 if the page hasn't named a window yet
   int installMode = 0;
   bool allowAudio = false;
 };
 
-// The page's view of the connections: written on the main thread, read by the connections' threads
-// too. Of several records with one handle or window the oldest counts.
+// The page's data about its connections. The main thread changes it, and the connections' threads
+// read it too. If several entries have the same handle or window, the oldest one is used.
 class PageContexts {
  public:
   void Add(const Module_ctx& context);
   void FreeModuleCtx(long conn);
 
   std::optional<Module_ctx> GetPModule_ctx(long conn) const;
-  int GetModuleWinIndex(long conn) const;  // 0 without a record
+  int GetModuleWinIndex(long conn) const;  // the connection's window, or 0 if the handle is unknown
   void SetModuleWinIndex(long conn, int window);
-  long GetConnByIndex(int window) const;  // 0 for none
+  long GetConnByIndex(int window) const;  // the connection in the window, or 0
 
   void SetModuleAllowAudio(long conn, bool allow);
   bool GetModuleAllowAudio(long conn) const;
@@ -33,14 +33,14 @@ class PageContexts {
   std::vector<Module_ctx> contexts_;  // guarded by mutex_
 };
 
-// The handles that this embed has made. A disconnected one is used again by the next connect, so
-// that the page meets the same "conn" again. Main thread only.
+// The connection handles that this embed has created. A new connect uses the handle of a
+// disconnected connection again, so that the page gets the same "conn". Only for the main thread.
 class ConnectionPool {
  public:
-  // The first free handle, now in use; 0 when none is free.
+  // Returns the first free handle and marks it as used. Returns 0 if no handle is free.
   long TakeFree();
   void AddInUse(long conn) { items_.push_back({conn, false}); }
-  // False when the handle isn't one of the pool's.
+  // Marks a handle as free. Returns false if the pool doesn't contain it.
   bool Release(long conn);
 
  private:

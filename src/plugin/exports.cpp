@@ -1,6 +1,8 @@
-// What pages have no command for, by the functions' own names: for scripts that drive the plug-in
-// without a page and can't know C functions. The arguments are those behind the render state, but a
-// list stands for a pointer with its count, and what a function fills in is its answer.
+// Exports functions that no page command offers. They are for scripts that control the plug-in
+// without a page and can't call C functions.
+//
+// Each function has the name of its C function and the same arguments, but without the render
+// state. A list replaces a pointer and its count. Output parameters become the result.
 #include <type_traits>
 #include <utility>
 
@@ -33,7 +35,7 @@ pp::ExportedFunction OnRenderState(void (*function)(GLES_STRUCT*, Values...)) {
   };
 }
 
-// ([angle, radius, angle, radius...], window, key)
+// Expects the arguments [angle, radius, angle, radius...], window, key.
 std::vector<double> SetDistortionParameter(pp::Instance& instance,
                                            const std::vector<pp::Var>& arguments) {
   const pp::VarDictionary list(arguments.empty() ? pp::Var() : arguments[0]);
@@ -49,7 +51,7 @@ std::vector<double> SetDistortionParameter(pp::Instance& instance,
   return {};
 }
 
-// (lens, window) gives x, y and radius
+// Expects the arguments lens and window. Returns x, y and the radius of the lens circle.
 std::vector<double> GetCircleOptions(pp::Instance& instance,
                                      const std::vector<pp::Var>& arguments) {
   float x = 0, y = 0, radius = 0;

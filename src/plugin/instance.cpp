@@ -31,7 +31,8 @@ DemoInstance::DemoInstance(PP_Instance instance)
 }
 
 DemoInstance::~DemoInstance() {
-  // Whatever could still call back is ended before anything that it uses.
+  // First end everything that can still call this instance, then destroy the objects that these
+  // calls use.
   ForgetOnlineCheckReceiver(this);
   ForgetDeviceSearch(*this);
   MakeContextCurrent();
@@ -86,9 +87,10 @@ void DemoInstance::CreateContext() {
                                 PP_GRAPHICS3DATTRIB_NONE};
   // clang-format on
   context_ = std::make_unique<pp::Graphics3D>(this, attributes);
-  // Without a context set-up goes on: GL calls do nothing, and painting ends at the first swap.
+  // If there is no context, continue nevertheless. OpenGL calls then do nothing, and painting stops
+  // at the first swap.
   if (!BindGraphics(*context_)) {
-    constexpr int32_t kRetry = 1000;  // milliseconds: the graphics driver may be starting anew
+    constexpr int32_t kRetry = 1000;  // milliseconds; the graphics driver may be restarting
     context_ = std::make_unique<pp::Graphics3D>();
     pp::Module::Get()->core()->CallOnMainThread(
         kRetry, callbacks_.NewCallback(&DemoInstance::RetryContext));
@@ -105,13 +107,13 @@ void DemoInstance::RetryContext(int32_t) {
   Paint();
 }
 
-// Other embeds of this process have contexts of their own.
+// Selects this embed's OpenGL context. Each embed of the process has its own context.
 void DemoInstance::MakeContextCurrent() {
   glSetCurrentContextPPAPI(context_ ? context_->pp_resource() : 0);
 }
 
-// Draws if anything has changed. The end of the swap brings the next turn; when nothing has, the
-// embed rests until a draw is requested, or for as long as windows may stay as they are.
+// Draws the windows if anything has changed, and runs again after the buffers have been swapped. If
+// nothing has changed, the embed sleeps until a draw is requested, or for kMaxIdleTime at most.
 void DemoInstance::Paint() {
   constexpr base::milliseconds kLongestRest{250};
   MakeContextCurrent();
@@ -131,7 +133,8 @@ void DemoInstance::Paint() {
   }
 }
 
-// A swap that fails ends the painting until there is a new context.
+// Continues to paint after the buffers have been swapped. If the swap has failed, painting stops
+// until there is a new context.
 void DemoInstance::OnSwapped(int32_t result) {
   if (result != PP_OK) return;
   isSwapping_ = false;
@@ -154,7 +157,8 @@ void DemoInstance::Graphics3DContextLost() {
   pp::Module::Get()->core()->CallOnMainThread(0, callbacks_.NewCallback(&DemoInstance::InitGL));
 }
 
-// Several connections may have been given the same window: the one that is seen there counts.
+// If the page has assigned several connections to the selected window, returns the one that is
+// visible there.
 long DemoInstance::GetSelectedConn() {
   const int window = windows_->Selected();
   const long shown = connections().GetShownIn(window);

@@ -1,4 +1,4 @@
-// The plug-in as the browser sees it: one module a process, one instance an embed.
+// The plug-in as the browser sees it: one module for each process, and one instance for each embed.
 #pragma once
 
 #include <atomic>
@@ -19,10 +19,11 @@ class DemoModule : public pp::Module {
   pp::Instance* CreateInstance(PP_Instance instance) override;
 };
 
-// One embed. The browser calls it on the main thread; its connections call the page callbacks
-// (page_events.cpp) on their own threads.
+// One embed. The browser calls it on the main thread. The connections report their events on their
+// own threads (see page_events.h).
 //
-// The GL context may be lost and made anew at any time; connections, layout and windows live on.
+// The OpenGL context can be lost and created again at any time. Connections, layout and windows
+// remain.
 class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
  public:
   explicit DemoInstance(PP_Instance instance);
@@ -34,32 +35,34 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
   void HandleMessage(const pp::Var& message) override;
   void Graphics3DContextLost() override;
 
-  // What the page's commands work with.
+  // The objects that the page's commands work with:
   GLES_STRUCT& windows() { return *windows_; }
-  // Devices' video in the windows, and everything else that devices can do.
+  // Shows the devices' video in the windows.
   GLES_ConnectorManager& video() { return *video_; }
   ConnectManager2& connections() { return video_->connections; }
   PageContexts& contexts() { return contexts_; }
   ConnectionPool& pool() { return pool_; }
 
-  // Connects as the command's arguments say and announces the connection to the page. The result
-  // is its handle.
+  // Connects to the device that the arguments describe, and announces the connection to the page.
+  // Returns the connection's handle, or 0 if that fails.
   long handleConnect(const PageArguments& arguments, int window);
   void OpenVideo(const LiveVideo& video, long conn);
 
-  // The connection shown in the selected window, 0 for none.
+  // Returns the connection that the selected window shows, or 0 if there is none.
   long GetSelectedConn();
 
-  // The one connection whose sound may play; 0 for none. The embeds of a process share a
-  // loudspeaker: the one that has chosen a connection last is heard.
+  // Selects the only connection whose sound may play, or 0 for none. All embeds of a process share
+  // the loudspeaker. The embed that has selected a connection last is heard.
   void SetAudioConnection(long conn);
   bool AllowPlayAudio(long conn) const;
 
-  // Shows the selected window alone, or the layout before again, and tells the page.
+  // Shows only the selected window, or returns to the previous layout. Reports the change to the
+  // page.
   void ToggleMaximised();
   bool IsMaximised() const { return maximised_; }
 
-  // To the browser's console and to the page. From any thread.
+  // Send events, errors and log lines to the page or the browser's console. May be called from any
+  // thread.
   void PostEvent(const std::string& event);
   void HandleError(const char* message, int code);
   void Console(const std::string& text) { LogToConsole(PP_LOGLEVEL_LOG, pp::Var(text)); }
@@ -82,7 +85,7 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
   using Callbacks = pp::CompletionCallbackFactory<DemoInstance, pp::ThreadSafeThreadTraits>;
   Callbacks callbacks_{this};
   std::unique_ptr<pp::Graphics3D> context_;
-  std::optional<Callbacks> paints_;  // end with their context
+  std::optional<Callbacks> paints_;  // destroyed together with the OpenGL context
   base::Clock::time_point nextDraw_;
   bool isSwapping_ = false;
   bool isResting_ = false;
@@ -101,6 +104,7 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
     int y = 0;
     uint32_t ms = 0;
   } lastClick_;
-  pp::Point pointer_;  // of the last move: wheel events bring no position
-  float wheel_ = 0;    // what it has turned since the last whole step
+  // Where the mouse was moved last, because wheel events contain no position.
+  pp::Point pointer_;
+  float wheel_ = 0;  // the part of a wheel step that is left over
 };

@@ -1,4 +1,5 @@
-// Mouse and wheel: the windows' gestures, the double click, and whose sound plays.
+// Handles the mouse: gestures in the windows, the wheel, double clicks, and which connection can be
+// heard.
 #include <cstdlib>
 
 #include "base/clock.h"
@@ -9,7 +10,7 @@ namespace {
 
 constexpr uint32_t kDoubleClickMs = 500;
 constexpr int kDoubleClickPixels = 10;
-constexpr int kInstallMode = 0;  // for windows that have none of their own
+constexpr int kInstallMode = 0;  // for windows without an install mode
 
 }  // namespace
 
@@ -39,7 +40,7 @@ bool DemoInstance::HandleInputEvent(const pp::InputEvent& event) {
   return true;
 }
 
-// A smooth wheel turns in fractions, which add up to steps.
+// Zooms by complete steps of the wheel. Smooth wheels send fractions of a step, which are added up.
 void DemoInstance::OnWheel(float delta) {
   wheel_ += delta;
   const int steps = static_cast<int>(wheel_);
@@ -61,7 +62,8 @@ void DemoInstance::OnLeftButtonUp(const pp::Point& at) {
   MouseDbClickTest(at);
 }
 
-// Changes no layout: the page decides what a double click does.
+// Reports a double click to the page. The page decides what happens, so the layout doesn't change
+// here.
 void DemoInstance::MouseDbClickTest(const pp::Point& at) {
   const uint32_t now = base::clock_ms();
   const bool isDouble = now - lastClick_.ms < kDoubleClickMs &&
@@ -71,6 +73,6 @@ void DemoInstance::MouseDbClickTest(const pp::Point& at) {
     PostEvent(base::Format("{\"cmd\":\"OnMouseDBClick\", \"m_Max\":%d, \"winIndex\":%d}\n",
                            maximised_, windows_->Selected()));
   }
-  // A third quick click is the first of the next two.
+  // After a double click, the next quick click counts as the first click of another double click.
   lastClick_ = {at.x(), at.y(), isDouble ? now - kDoubleClickMs : now};
 }

@@ -5,7 +5,8 @@
 
 namespace {
 
-// Cuts off the fraction; what the type can't hold becomes its nearest value, no number becomes 0.
+// Cuts off the fraction. A value outside the type's range becomes the nearest possible value. NaN
+// becomes 0.
 template <typename Whole>
 Whole Truncate(double value) {
   using Limits = std::numeric_limits<Whole>;

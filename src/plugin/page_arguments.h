@@ -1,4 +1,5 @@
-// The arguments of a page command. A missing or mistyped one reads as 0 or "".
+// The arguments of a page command. An argument that is missing or has the wrong type is read as 0
+// or "".
 #pragma once
 
 #include <cstdint>
@@ -10,12 +11,14 @@ class PageArguments {
  public:
   explicit PageArguments(const pp::VarDictionary& message) : message_(message) {}
 
-  int Integer(const char* key) const;  // a fraction is cut off
-  int8_t Byte(const char* key) const;  // an integer of which 8 bits count
+  int Integer(const char* key) const;  // returns the number without its fraction
+  int8_t Byte(const char* key) const;  // uses only the lowest 8 bits of the integer
   float Number(const char* key) const;
   std::string Text(const char* key) const;
-  long Handle(const char* key) const;           // a connection, as decimal text
-  long AnimationHandle(const char* key) const;  // a number of full width
+  // The handle of a connection, which pages send as decimal text.
+  long Handle(const char* key) const;
+  // The handle of an animation, which pages send as a number.
+  long AnimationHandle(const char* key) const;
 
  private:
   const pp::VarDictionary& message_;

@@ -16,7 +16,7 @@ using base::pluginLog;
 
 namespace {
 
-// A device gives its playback time in milliseconds, in seconds, or in both.
+// Returns the playback time in seconds. Devices send it in milliseconds, in seconds, or in both.
 int PlaybackSeconds(uint64_t ms, long seconds) {
   constexpr long kSurelySeconds = 90000;
   if (seconds > kSurelySeconds || ms / 1000 == 0) return static_cast<int>(seconds);
@@ -88,7 +88,8 @@ void PageEvents::OnAudioData(long conn, std::span<const int16_t> pcm) {
   if (plugin_.AllowPlayAudio(conn)) KE_OpenAL::SharedInstance().openAudio(pcm);
 }
 
-// No event: the window shows the half sphere, mounted as the page has said when it connected.
+// Sends no event to the page. Instead, the window shows the camera's hemisphere, with the install
+// mode that the page has given in its connect command.
 void PageEvents::OnFisheyeNotify(long conn, int) {
   const auto context = plugin_.contexts().GetPModule_ctx(conn);
   if (!context) return;
@@ -124,7 +125,8 @@ void ForgetOnlineCheckReceiver(DemoInstance* instance) {
 }
 
 void DemoInstance::PostEvent(const std::string& event) {
-  const std::string text = base::Utf8(event);  // devices send any bytes, browsers take no others
+  // Devices send any bytes, but browsers accept only UTF-8.
+  const std::string text = base::Utf8(event);
   Console(text);
   PostMessage(pp::Var(text));
 }

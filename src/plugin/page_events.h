@@ -1,4 +1,4 @@
-// What connections and device searches report, as events for the page.
+// Sends the events of connections and device searches to the page.
 #pragma once
 
 #include <string>
@@ -8,7 +8,7 @@
 class DemoInstance;
 struct LanSearchInfo2;
 
-// The connections of one instance.
+// Sends the events of one embed's connections.
 class PageEvents : public Delivery {
  public:
   explicit PageEvents(DemoInstance& plugin) : plugin_(plugin) {}
@@ -24,14 +24,15 @@ class PageEvents : public Delivery {
   void OnFisheyeNotify(long conn, int installMode) override;
 
  private:
-  int Window(long conn) const;  // that the page has named for it
+  int Window(long conn) const;  // the window that the page has named for the connection
 
   DemoInstance& plugin_;
 };
 
 std::string SearchDeviceEvent(const LanSearchInfo2& device);
 
-// Answers of the online check go to the instance that asked first in this process.
+// The device library reports the result of an online check here. In each process, only the first
+// instance that has requested a check receives the results.
 void CkeckDeviceOnline(char* uid, unsigned status, unsigned channels, int);
 void SetOnlineCheckReceiver(DemoInstance* instance);
 void ForgetOnlineCheckReceiver(DemoInstance* instance);

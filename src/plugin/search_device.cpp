@@ -26,7 +26,8 @@ struct Askers {
   bool isSearching = false;
 };
 
-// Its thread may outlive static objects.
+// Returns the embeds that receive the found devices. The object is never destroyed, because the
+// search's thread can outlive static objects.
 Askers& TheAskers() {
   return base::Undying<Askers>();
 }
@@ -57,7 +58,7 @@ void SearchDevices(DemoInstance& asker) {
     askers.waiting.insert(&asker);
     if (std::exchange(askers.isSearching, true)) return;
   }
-  base::RunInBackground(Search);  // where no thread is left it searches here and now
+  base::RunInBackground(Search);  // searches on this thread if no other can be started
 }
 
 void ForgetDeviceSearch(DemoInstance& asker) {

@@ -1,10 +1,12 @@
-// Search of the local network for devices with a 20-character id. The process has one search at a
-// time: its devices are told to every embed that asks before it is over.
+// Searches the local network for devices with a 20-character id. A process runs only one search at
+// a time. Every embed that requests a search before the running one ends receives the devices of
+// that search.
 #pragma once
 
 class DemoInstance;
 
-// The devices come as events on the search's own thread, three seconds after the search began.
+// Starts a search, or joins the running one. The devices are reported as events on the search's
+// thread, three seconds after the search began.
 void SearchDevices(DemoInstance& asker);
-// Nothing comes afterwards.
+// After this call, the embed receives no more devices.
 void ForgetDeviceSearch(DemoInstance& asker);

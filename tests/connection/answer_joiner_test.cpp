@@ -10,8 +10,9 @@ namespace {
 
 using namespace std::chrono_literals;
 
-// The last piece ends the answer. With none that does, it is there after a second.
-TEST(AnswerJoiner, KnowsTheEndOfEachAnswer) {
+// An answer ends with its last fragment. If no fragment completes the answer, it ends after a
+// second.
+TEST(AnswerJoiner, DetectsTheEndOfEachAnswer) {
   const struct {
     std::vector<std::string> pieces;
     bool isWhole;
@@ -22,7 +23,7 @@ TEST(AnswerJoiner, KnowsTheEndOfEachAnswer) {
       {{"{\"a\":\"}\\\"", "\"}"}, true},
       {{"{\"a\":\"half"}, false},
       {{"[1,", "2"}, false},
-      {{"{\"a\":\"\xD5\x5C\"}"}, false},  // GBK: the last byte of a character is a backslash
+      {{"{\"a\":\"\xD5\x5C\"}"}, false},  // GBK: the last byte of this character is a backslash
       {{"{" + std::string(1'000'000, ' ')}, true},
   };
   const base::Clock::time_point start;

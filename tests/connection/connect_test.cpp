@@ -1,4 +1,4 @@
-// Which device library a connection asks, and what it makes of the answers.
+// Tests which device library a connection uses, and how it handles the results.
 #include <gmock/gmock.h>
 
 #include <future>
@@ -19,16 +19,16 @@ namespace {
 constexpr int kUseOtherLibrary = -12;
 constexpr int kLinkFailure = -13;
 
-TEST(Connect, AsksTheRightLibrary) {
+TEST(Connect, UsesTheRightDeviceLibrary) {
   struct Case {
     std::string connstr;
     std::string verify;
-    std::map<std::string, int> answers;  // 0 where none is given
+    std::map<std::string, int> answers;  // the results of requests; 0 for all others
     std::vector<std::string> requests;
     int status;
   };
   const Case cases[] = {
-      // Devices with long ids take no token and are reached in one way only.
+      // Devices with long ids accept no token, and only one library can connect to them.
       {"0123456789abcdef0123", "token", {}, {"nat connect3 0123456789abcdef0123", "login :"}, 3},
       {"0123456789abcdef",
        "user:pw",
@@ -63,7 +63,7 @@ TEST(Connect, AsksTheRightLibrary) {
        {{"login user:pw", 2}},
        {"nat connect3 1.2.3.4:80", "login user:pw", "nat close"},
        10},
-      // Other ports belong to the second library, which needs a password.
+      // Other ports need the second library, which requires a password.
       {"1.2.3.4:554", "user:", {}, {"link close", "nat connect3 1.2.3.4:554", "login user:"}, 3},
       {"1.2.3.4:554", "token", {}, {"link close"}, 2},
   };
@@ -83,7 +83,7 @@ TEST(Connect, AsksTheRightLibrary) {
   }
 }
 
-TEST(Connect, NothingOfTheLastDeviceReachesTheNext) {
+TEST(Connect, NextDeviceGetsNoRequestsOfThePreviousOne) {
   FakeDevices devices;
   EventLog events;
   ConnectManager2 manager(events, devices.MakeEnvironment());
@@ -99,8 +99,9 @@ TEST(Connect, NothingOfTheLastDeviceReachesTheNext) {
   EXPECT_THAT(events.Statuses(), ElementsAre(0, 3, 9, 0, 3));
 }
 
-// The page goes on while a report of the first device waits behind another event.
-TEST(Connect, TheNextDeviceIsntBlamedForTheLast) {
+// The page switches to another device while a report of the first device is waiting for another
+// event function.
+TEST(Connect, LossOfThePreviousDeviceIsntReported) {
   struct SlowLog : EventLog {
     void OnVconData(long conn, std::string_view data) override {
       EventLog::OnVconData(conn, data);
@@ -125,8 +126,9 @@ TEST(Connect, TheNextDeviceIsntBlamedForTheLast) {
   EXPECT_THAT(events.Statuses(), ElementsAre(0, 3, 9, 0, 3));
 }
 
-// Or while its first picture is told, a recording's time or the end of a download.
-TEST(Connect, TheNextDeviceDoesntShowWhatTheLastDid) {
+// The page disconnects while an event function is handling a picture, a playback time or the end of
+// a download.
+TEST(Connect, DisconnectCanWaitForTheRunningEvent) {
   struct SlowLog : EventLog {
     void OnPicture(long, int, const connection::Picture&) override { Tell(); }
     void OnPlaybackTimeUpdate(long, uint64_t, long) override { Tell(); }
@@ -171,7 +173,7 @@ TEST(Connect, TheNextDeviceDoesntShowWhatTheLastDid) {
 }
 
 // A device that refuses the password closes the link before the refusal is known.
-TEST(Connect, RefusalIsNoLoss) {
+TEST(Connect, RefusedLoginIsntReportedAsLoss) {
   FakeDevices* devicesPointer = nullptr;
   FakeDevices devices([&](const std::string& request) {
     if (!request.starts_with("login")) return 0;
@@ -190,7 +192,7 @@ TEST(Connect, RefusalIsNoLoss) {
   EXPECT_THAT(events.Statuses(), ElementsAre(0, 10, 0, 10));
 }
 
-TEST(Connect, TheLogHasItsStepsAndNoSecrets) {
+TEST(Connect, LogContainsTheStepsButNoPassword) {
   FakeDevices devices([](const std::string& request) {
     return request.starts_with("link") ? kLinkFailure : request.starts_with("login") ? 2 : 0;
   });

@@ -1,5 +1,5 @@
-// The connector to the device-protocol library, beside others and beside an application that uses the
-// library, too.
+// Tests the connector for the library device_link, while other connectors and an application use
+// the same library.
 #include <gmock/gmock.h>
 
 #include <atomic>
@@ -41,7 +41,7 @@ void Open(RUV2OVonnector& connector, const test_devices::SimulatedCamera& camera
   ASSERT_EQ(connector.openChannel(0, 0, true), 0);
 }
 
-TEST(NatConnector, CancelledConnectionEndsNoOther) {
+TEST(DeviceLinkConnector, CancelDoesntAffectOtherConnectors) {
   test_devices::BubbleCamera camera;
   auto cancelled = std::make_unique<RUV2OVonnector>(std::make_shared<Frames>());
   cancelled->Cancel();
@@ -55,7 +55,7 @@ TEST(NatConnector, CancelledConnectionEndsNoOther) {
 
 std::atomic<int> applicationFrames = 0;
 
-TEST(NatConnector, ApplicationGetsItsOwnFramesOnly) {
+TEST(DeviceLinkConnector, ApplicationReceivesNoFramesOfThePlugin) {
   P2PCallBack callbacks{};
   callbacks.OnRecvFrameEx = [](P2PHandle, unsigned short, void*, int, unsigned long long, unsigned,
                                unsigned, unsigned, unsigned, unsigned,
@@ -67,11 +67,11 @@ TEST(NatConnector, ApplicationGetsItsOwnFramesOnly) {
   Open(connector, camera);
   EXPECT_GT(frames->InHalfASecond(), 5);
   EXPECT_EQ(applicationFrames, 0);
-  ke_p2p_exit();  // the application's connections, not the plug-in's
+  ke_p2p_exit();  // closes the application's connections, but not those of the plug-in
   EXPECT_GT(frames->InHalfASecond(), 5);
 }
 
-TEST(NatConnector, TellsThatADeviceHasClosedADataChannel) {
+TEST(DeviceLinkConnector, ReportsADataChannelThatTheDeviceHasClosed) {
   test_devices::BubbleCamera camera({.dataAnswer = "{\"half"});
   camera.SetFaults({.closesData = true});
   const auto events = std::make_shared<Frames>();
@@ -84,8 +84,9 @@ TEST(NatConnector, TellsThatADeviceHasClosedADataChannel) {
   EXPECT_EQ(closed.get(), vcon);
 }
 
-// A page waits for the end of its search, whatever the device does. Takes the 20 s that it has.
-TEST(NatConnector, SearchOfASilentDeviceEnds) {
+// The search of a page ends even if the device doesn't answer. This test takes 20 s, the timeout of
+// the search.
+TEST(DeviceLinkConnector, SearchEndsWhenTheDeviceDoesntAnswer) {
   test_devices::SoupCamera camera;
   RUV2OVonnector connector(std::make_shared<Frames>());
   ASSERT_EQ(connector.connect3("", "127.0.0.1", camera.port()), 0);
@@ -95,8 +96,8 @@ TEST(NatConnector, SearchOfASilentDeviceEnds) {
                                   [](const connection::Recording&) { ADD_FAILURE(); }));
 }
 
-// Whatever the device leaves unanswered, a cancelled search ends now.
-TEST(NatConnector, CancelEndsASearch) {
+// A cancelled search ends immediately, without waiting for the device's answer.
+TEST(DeviceLinkConnector, CancelEndsASearch) {
   test_devices::SoupCamera camera;
   RUV2OVonnector connector(std::make_shared<Frames>());
   ASSERT_EQ(connector.connect3("", "127.0.0.1", camera.port()), 0);

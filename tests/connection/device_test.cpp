@@ -1,4 +1,4 @@
-// Connections to simulated cameras, over the real device link and through the real media pipeline.
+// Tests connections to simulated cameras, with the real device library and the real decoders.
 #include <gmock/gmock.h>
 
 #include <filesystem>
@@ -29,7 +29,7 @@ std::string Address(const test_devices::SimulatedCamera& camera) {
   return "127.0.0.1:" + std::to_string(camera.port());
 }
 
-// Whether each number follows the one before it in a clip that is played in a loop.
+// Returns whether the numbers are consecutive. The clip is played in a loop.
 bool AreInOrder(const std::vector<int>& numbers) {
   for (size_t i = 1; i < numbers.size(); ++i) {
     if (numbers[i] != (numbers[i - 1] + 1) % kClipFrames) return false;
@@ -63,7 +63,7 @@ class LiveVideo : public Device {
 using Cameras = testing::Types<BubbleCamera, SoupCamera>;
 TYPED_TEST_SUITE(LiveVideo, Cameras);
 
-TYPED_TEST(LiveVideo, ShowsWhatTheCameraSees) {
+TYPED_TEST(LiveVideo, ShowsThePicturesOfTheCamera) {
   this->manager_.Connect(Address(this->camera_), "admin:pw", this->conn_);
   this->manager_.OpenChannel(0, 0, 5, this->conn_);
   ASSERT_TRUE(this->events_.WaitForPictures(25));
@@ -104,8 +104,8 @@ TEST_F(Device, IsReportedWhenItIsLost) {
   EXPECT_TRUE(events_.WaitFor("status 13", 2));
 }
 
-// One click after the other, without a pause, the first one on a camera that never answers.
-TEST_F(Device, LastOneClickedIsShown) {
+// The user clicks on several cameras without a pause. The first one never answers.
+TEST_F(Device, OnlyTheLastClickedCameraIsShown) {
   BubbleCamera silent;
   silent.SetFaults({.silent = true});
   BubbleCamera first;
@@ -128,9 +128,10 @@ TEST_F(Device, LastOneClickedIsShown) {
   EXPECT_THAT(last.Requests(), Not(Contains(HasSubstr("admin"))));
 }
 
-// Each window needs two links for a moment, so eight are enough for four. The page gives the cameras to
-// its connections as these become free, and a guard doesn't always wait until he sees everything.
-TEST_F(Device, SmallRecorderRefusesNoWindowOfANewLayout) {
+// During a switch, each window needs two links for a moment, so eight links are enough for four
+// windows. The page assigns the cameras to its connections in a different order each time, and
+// sometimes switches to the next layout before all windows show their video.
+TEST_F(Device, RecorderWithFewLinksServesEveryWindow) {
   BubbleCamera recorders[] = {BubbleCamera({.mostLinks = 8}), BubbleCamera({.mostLinks = 8})};
   test_devices::SlowLine lines[] = {{recorders[0].port(), milliseconds(25)},
                                     {recorders[1].port(), milliseconds(25)}};
@@ -158,7 +159,7 @@ TEST_F(Device, SmallRecorderRefusesNoWindowOfANewLayout) {
   }
 }
 
-TEST_F(Device, EndDoesntWaitForASilentOne) {
+TEST_F(Device, ManagerIsDestroyedWithoutWaitingForIt) {
   BubbleCamera silent;
   silent.SetFaults({.silent = true});
   base::Clock::time_point start;
@@ -172,7 +173,7 @@ TEST_F(Device, EndDoesntWaitForASilentOne) {
   EXPECT_LT(base::Clock::now() - start, std::chrono::seconds(8));
 }
 
-TEST_F(Device, TwoWindowsShowItSideBySide) {
+TEST_F(Device, TwoWindowsShowDifferentStreams) {
   BubbleCamera camera;
   const long other = manager_.CreateConnector();
   for (const long conn : {conn_, other}) {
@@ -226,8 +227,9 @@ TEST_F(Recorder, ListsItsRecordings) {
   EXPECT_THAT(events_.Texts(), Contains("recording 1700000100 to 1700000200 type 1"));
 }
 
-// A page tells lists apart by their order alone. What goes on over midnight is listed once.
-TEST_F(Device, ListsAreWholeAndInOrder) {
+// Pages assign lists to their requests by the order alone. A recording that continues over midnight
+// is listed only once.
+TEST_F(Device, RecordingListsAreCompleteAndInOrder) {
   constexpr int kMidnight = 1'700'006'400;
   constexpr int kDay = 24 * 3600;
   BubbleCamera camera(
@@ -249,8 +251,8 @@ TEST_F(Device, ListsAreWholeAndInOrder) {
                                  first, later, "recordings end"));
 }
 
-// The recorder looks at each day by itself, ten of which take half a second on this line.
-TEST_F(Recorder, WorksDuringASearchOverAYear) {
+// The recorder searches each day separately. On this slow line, ten days take half a second.
+TEST_F(Recorder, HandlesOtherRequestsDuringALongSearch) {
   constexpr int kYear = 365 * 24 * 3600;
   test_devices::SlowLine line(camera_.port(), milliseconds(25));
   const auto countDays = [&] {
@@ -272,7 +274,7 @@ TEST_F(Recorder, WorksDuringASearchOverAYear) {
   EXPECT_LT(countDays(), days + 10);
 }
 
-TEST_F(Recorder, PlaysAtTheRecordingsPace) {
+TEST_F(Recorder, PlaysAtNormalSpeed) {
   manager_.StartPlayback(kStart, kStart + kSeconds, 0, 2, conn_);
   ASSERT_TRUE(events_.WaitForPictures(50));
   const auto pictures = events_.Pictures();
@@ -283,7 +285,7 @@ TEST_F(Recorder, PlaysAtTheRecordingsPace) {
   EXPECT_TRUE(events_.WaitFor("status 14 code 0 window 2"));
 }
 
-TEST_F(Recorder, GivesACompleteDownload) {
+TEST_F(Recorder, DownloadIsComplete) {
   const std::string path = folder_ + "/download.mov";
   manager_.DownloadStartPlayback(kStart, kStart + kSeconds, 0, conn_);
   manager_.StartRecord(path, conn_);
@@ -296,7 +298,7 @@ TEST_F(Recorder, GivesACompleteDownload) {
   EXPECT_TRUE(AreInOrder(numbers));
 }
 
-TEST_F(Device, AnswersAndMoves) {
+TEST_F(Device, AnswersDataAndMovesTheCamera) {
   BubbleCamera camera({.dataAnswer = "{\"ok\":1}"});
   manager_.Connect(Address(camera), "admin:pw", conn_);
   manager_.SendData("{\"ask\":1}", conn_);
@@ -305,8 +307,8 @@ TEST_F(Device, AnswersAndMoves) {
   EXPECT_TRUE(camera.WaitForRequest("ptz channel=0 command=0 start=1"));
 }
 
-// More than a network brings at once.
-TEST_F(Device, LongAnswersAreWhole) {
+// The answer is longer than what a network delivers at once.
+TEST_F(Device, LongAnswersAreComplete) {
   const std::string answer = "{\"text\":\"" + std::string(300'000, '}') + "\"}";
   BubbleCamera camera({.dataAnswer = answer});
   manager_.Connect(Address(camera), "admin:pw", conn_);

@@ -1,4 +1,4 @@
-// What connections report, kept for tests that wait for it.
+// Stores the events of connections, for tests that wait for them.
 #pragma once
 
 #include <condition_variable>
@@ -13,13 +13,13 @@
 
 class EventLog : public connection::Events {
  public:
-  // Everything but pictures and sound, one text each: "status 3 code 0 window 1", "recording
+  // Returns all events except pictures and sound, as texts: "status 3 code 0 window 1", "recording
   // 100 to 200 type 1", "recordings end", "time MS SECONDS", "progress MS NUMBER", "data TEXT",
-  // "file data TEXT", "picture 1 PATH" or 0 for one that isn't written, "recorded 1 PATH",
-  // "alarm TICKET DATA".
+  // "file data TEXT", "picture 1 PATH", "recorded 1 PATH" (0 instead of 1 if the file wasn't
+  // written) and "alarm TICKET DATA".
   std::vector<std::string> Texts() const;
   std::vector<int> Statuses() const;
-  // Until so many texts contain this one; false when that takes too long.
+  // Waits until this many events contain the text. Returns false after a timeout.
   bool WaitFor(std::string_view text, size_t count = 1) const;
 
   struct Shown {
@@ -28,12 +28,14 @@ class EventLog : public connection::Events {
     bool first;
     int width;
     int height;
-    int frame;  // the number painted into a test picture; -1 for another one
+    // The number painted into a test picture, or -1 if the picture has none.
+    int frame;
     base::Clock::time_point time;
   };
   std::vector<Shown> Pictures() const;
   bool WaitForPictures(size_t count) const;
-  // Until a picture of this width is shown in the window: the cameras of a test differ by it.
+  // Waits until the window shows a picture of this width. The cameras of a test have different
+  // widths.
   bool WaitForPicture(int window, int width) const;
   connection::Picture LastPicture() const;
 

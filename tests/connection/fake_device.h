@@ -1,4 +1,5 @@
-// Devices without a network: connectors that answer by script and note what they are asked.
+// Simulates devices without a network: connectors that log their requests and answer as the test
+// says.
 #pragma once
 
 #include <condition_variable>
@@ -12,23 +13,23 @@
 
 #include "connection/environment.h"
 
-// Stands for every device that the connections of a test reach.
+// Represents all devices to which the connections of a test connect.
 class FakeDevices {
  public:
-  // Answers a request by its text, for example "nat connect3 1.2.3.4:80" or "open 0/1"; on the
-  // connection's thread. 0 without a script.
+  // Returns the result of a request, which is given as a text such as "nat connect3 1.2.3.4:80" or
+  // "open 0/1". Called on the connection's thread. Without a script, every result is 0.
   using Script = std::function<int(const std::string& request)>;
 
   explicit FakeDevices(Script script = {}) : script_(std::move(script)) {}
   ~FakeDevices();  // waits until the connections have closed their devices in the background
 
-  // For a ConnectManager2, with short waits.
+  // Returns the environment for a ConnectManager2, with short pauses between the requests.
   connection::Environment MakeEnvironment();
 
   std::vector<std::string> Requests() const;
   bool WaitForRequest(std::string_view text, size_t count = 1) const;
 
-  // The way into the connection made last.
+  // Returns the object that passes the data of the newest device on to its connection.
   std::shared_ptr<connection::DeviceEvents> Line() const;
 
   int Answer(const std::string& request);

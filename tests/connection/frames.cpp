@@ -8,7 +8,8 @@ using test_support::Picture;
 
 namespace {
 
-// Fills the buffer again and again with what ffmpeg makes of the file.
+// Converts the file with ffmpeg. Fills the buffer again and again with the output, and calls
+// onBufferFilled each time.
 template <class Buffer, class Take>
 void Convert(const std::string& path, const std::string& options, Buffer& buffer, Take take) {
   const std::string command = "ffmpeg -v error -i '" + path + "' " + options + " - </dev/null";

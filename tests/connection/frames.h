@@ -1,4 +1,4 @@
-// Streams as a device library delivers them.
+// Makes video as a device library delivers it, and reads recorded files.
 #pragma once
 
 #include <cstdint>
@@ -20,13 +20,13 @@ struct SentFrame {
   }
 };
 
-// Test pictures with their numbers, the first one at the time given. With "size", each frame is
-// filled up to so many bytes.
+// Returns test pictures with painted numbers. The first frame has the given time. If "minFrameSize"
+// is set, smaller frames are padded to this size in bytes.
 std::vector<SentFrame> MakeVideo(const test_support::VideoOptions& options, uint64_t ms = 0,
                                  size_t size = 0);
 
-// The painted numbers of a recording's pictures, in order.
+// Returns the numbers painted into a recording's pictures, in order.
 std::vector<int> NumbersInFile(const std::string& path);
 
-// Its sound: one channel, 8000 samples a second.
+// Returns the sound of a recording: one channel with 8000 samples per second.
 std::vector<int16_t> SoundInFile(const std::string& path);

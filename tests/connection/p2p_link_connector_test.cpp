@@ -1,4 +1,4 @@
-// The connectors of the P2P link SDK, and the sessions that they share.
+// Tests the connectors for the P2P link SDK, and the sessions that they share.
 #include <gmock/gmock.h>
 
 #include <algorithm>
@@ -33,10 +33,10 @@ using testing::HasSubstr;
 using testing::Not;
 using testing::SizeIs;
 
-constexpr auto kAtOnce = 500ms;  // on a busy machine
+constexpr auto kAtOnce = 500ms;  // allows for a busy machine
 constexpr auto kPatience = 20s;
 
-// Notes what a connection gets: "lost -11", "live CHANNEL", "recorded", "reply TEXT".
+// Logs what a connection receives, as texts: "lost -11", "live CHANNEL", "recorded", "reply TEXT".
 struct Receiver : DeviceEvents {
   void OnDisconnect(int reason) override { log.Add("lost " + std::to_string(reason)); }
   void OnRecvFrame(const DeviceFrame& frame) override {
@@ -68,7 +68,7 @@ std::string LiveFrame(uint32_t channel) {
   return LinkSession::Frame(0, {1, "picture", 0}, channel, std::string(32, '\0'));
 }
 
-// For the user "admin" with the password "pw".
+// Returns a token for the user "admin" with the password "pw".
 std::string Token() {
   base::AesBlock text{};
   std::ranges::copy(std::string_view("0&admin&pw&"), text.begin());
@@ -76,14 +76,14 @@ std::string Token() {
   return base::BASE64_encode({reinterpret_cast<const char*>(cipherText.data()), cipherText.size()});
 }
 
-TEST(LinkConnector, ConnectionsShareTheSessionOfTheirDevice) {
+TEST(LinkConnector, ConnectorsShareTheSessionOfTheirDevice) {
   LinkCamera camera({.dataAnswer = "{}"});
   Viewer first, second;
   ASSERT_EQ(first.Connect("1", camera.port()), 0);
   ASSERT_EQ(second.Connect("1", camera.port()), 0);
   EXPECT_TRUE(camera.WaitForLinks(1));
 
-  // Channels that the camera doesn't have: the test sends their frames.
+  // The camera doesn't have the channels 7 and 8. The test itself sends their frames.
   first.connector->openChannel(7, 0, true);
   second.connector->openChannel(8, 0, true);
   ASSERT_TRUE(camera.WaitForRequest("open channel=8"));
@@ -92,12 +92,12 @@ TEST(LinkConnector, ConnectionsShareTheSessionOfTheirDevice) {
   EXPECT_TRUE(first.received->WaitFor("live"));
   EXPECT_TRUE(second.received->WaitFor("live"));
 
-  // Who has asked gets the answer.
+  // Only the connector that has sent the request receives the answer.
   EXPECT_EQ(second.connector->vconSend(nullptr, "{}"), 0);
   EXPECT_THAT(first.received->log.All(), ElementsAre("live 7"));
   EXPECT_THAT(second.received->log.All(), ElementsAre("live 8", "reply {}"));
 
-  // A channel is closed with its last window.
+  // The camera's channel is closed when the last connector closes it.
   second.connector->openChannel(7, 0, true);
   first.connector->openChannel(7, 0, false);
   first.connector->ptzCtrl(0, 1, true, 0, 0);
@@ -108,14 +108,14 @@ TEST(LinkConnector, ConnectionsShareTheSessionOfTheirDevice) {
   second.connector->openChannel(7, 0, false);
   EXPECT_TRUE(camera.WaitForRequest("close channel=7 stream=1"));
 
-  // Who is in a hurry leaves without a word, and the session stays.
+  // A cancelled connector still closes its channel, and the session remains open.
   second.connector->openChannel(8, 1, true);
   second.connector->Cancel();
   second.connector.reset();
   EXPECT_TRUE(camera.WaitForRequest("close channel=8 stream=1"));
 }
 
-TEST(LinkConnector, ConnectionsThatAskAtOnceGetTheirOwnAnswers) {
+TEST(LinkConnector, SimultaneousRequestsGetTheirOwnAnswers) {
   LinkCamera camera({.echoesData = true});
   Viewer first, second;
   ASSERT_EQ(first.Connect("13", camera.port()), 0);
@@ -130,7 +130,7 @@ TEST(LinkConnector, ConnectionsThatAskAtOnceGetTheirOwnAnswers) {
   EXPECT_THAT(second.received->log.All(), AllOf(SizeIs(20), Each("reply {2}")));
 }
 
-TEST(LinkConnector, LostDeviceIsReportedAndConnectedAnew) {
+TEST(LinkConnector, LostDeviceIsReportedAndCanBeReconnected) {
   LinkCamera camera;
   Viewer first, second;
   ASSERT_EQ(first.Connect("2", camera.port()), 0);
@@ -143,13 +143,13 @@ TEST(LinkConnector, LostDeviceIsReportedAndConnectedAnew) {
   EXPECT_TRUE(camera.WaitForLinks(1));
 }
 
-// Links go over TCP (0) or by datagrams (1).
+// The parameter is the transport: 0 for TCP, 1 for UDP.
 class DeadLink : public testing::TestWithParam<int> {};
 
-INSTANTIATE_TEST_SUITE_P(Way, DeadLink, testing::Values(0, 1),
+INSTANTIATE_TEST_SUITE_P(Transport, DeadLink, testing::Values(0, 1),
                          [](const auto& info) { return info.param == 0 ? "Tcp" : "Udp"; });
 
-// The device has lost its power, and come back at another address.
+// The device has lost its power, and has restarted with another address.
 TEST_P(DeadLink, IsReplacedAtTheNextConnect) {
   base::Settings settings;
   settings.linkType = GetParam();
@@ -166,8 +166,9 @@ TEST_P(DeadLink, IsReplacedAtTheNextConnect) {
   base::SetSettings({});
 }
 
-// Somebody looks at its video, so the link is fine.
-TEST(LinkConnector, BusyDevicesKeepTheirSession) {
+// The device doesn't answer the second login, but still sends video to another connector. So the
+// session works.
+TEST(LinkConnector, SessionOfABusyDeviceIsKept) {
   std::atomic<int> logins = 0;
   LinkDevice device([&](LinkClient& client, std::string_view message) {
     if (test_devices::ReadLittle32(message, 12) != 10) return;
@@ -184,7 +185,7 @@ TEST(LinkConnector, BusyDevicesKeepTheirSession) {
   EXPECT_EQ(logins, 3);
 }
 
-TEST(LinkConnector, EveryTokenLogsIn) {
+TEST(LinkConnector, LogsInWithAToken) {
   LinkCamera camera;
   Viewer first, second, third;
   EXPECT_EQ(first.connector->connect2("4", "127.0.0.1", camera.port(), Token()), 0);
@@ -195,7 +196,7 @@ TEST(LinkConnector, EveryTokenLogsIn) {
   EXPECT_EQ(third.connector->connect2("4", "127.0.0.1", camera.port(), Token()), 2);
 }
 
-TEST(LinkConnector, PlaybackAndSearch) {
+TEST(LinkConnector, FindsAndPlaysRecordings) {
   const std::pair<Library, size_t> cases[] = {{Library::kP2pLink, 2}, {Library::kP2pLinkAlone, 1}};
   for (const auto& [library, links] : cases) {
     SCOPED_TRACE(links);
@@ -226,7 +227,7 @@ TEST(LinkConnector, PlaybackAndSearch) {
   base::SetSettings({});
 }
 
-TEST(LinkConnector, AloneHasASessionOfItsOwn) {
+TEST(LinkConnector, RefusesRequestsBeforeTheConnect) {
   LinkCamera camera;
   Viewer first(Library::kP2pLinkAlone), second(Library::kP2pLinkAlone);
   EXPECT_EQ(first.connector->loginP2P("admin", "pw"), 100);
@@ -236,7 +237,7 @@ TEST(LinkConnector, AloneHasASessionOfItsOwn) {
 
 // --- Searches
 
-// Every page has the same number of records, of the same total.
+// Answers every search request with a page of "count" records, and reports the given total.
 LinkDevice::OnMessage SendPages(uint32_t count, uint32_t total, std::atomic<int>& pages) {
   return [=, &pages](LinkClient& client, std::string_view message) {
     const uint32_t command = test_devices::ReadLittle32(message, 12);
@@ -252,7 +253,7 @@ LinkDevice::OnMessage SendPages(uint32_t count, uint32_t total, std::atomic<int>
   };
 }
 
-TEST(LinkConnector, SearchesEndWhateverADeviceSays) {
+TEST(LinkConnector, SearchEndsDespiteAWrongTotal) {
   struct Case {
     uint32_t count, total;
     int pages;
@@ -272,7 +273,8 @@ TEST(LinkConnector, SearchesEndWhateverADeviceSays) {
 
 // --- Leaving
 
-// Runs the call on another thread and cancels it once it waits. How long it took after that.
+// Runs the call on another thread, and cancels it when the device has received the request. Returns
+// how long the call took after that.
 base::Clock::duration TimeToLeave(Viewer& viewer, std::function<void()> call,
                                   const std::function<void()>& waitUntilAsked) {
   const auto done = std::async(std::launch::async, std::move(call));
@@ -283,7 +285,7 @@ base::Clock::duration TimeToLeave(Viewer& viewer, std::function<void()> call,
   return base::Clock::now() - start;
 }
 
-TEST(LinkConnector, ARequestCanBeLeft) {
+TEST(LinkConnector, CancelEndsARequest) {
   const std::pair<const char*, std::function<void(DED2UManager&)>> requests[] = {
       {"login", [](DED2UManager& device) { device.loginP2P("admin", "pw"); }},
       {"data", [](DED2UManager& device) { device.vconSend(nullptr, "{}"); }},
@@ -293,7 +295,8 @@ TEST(LinkConnector, ARequestCanBeLeft) {
   for (const auto& [name, ask] : requests) {
     SCOPED_TRACE(name);
     std::promise<void> asked;
-    std::atomic<bool> answers = true;  // log-ins; else it takes one request and is silent
+    // Whether the device answers logins; otherwise it accepts one request without answering.
+    std::atomic<bool> answers = true;
     LinkDevice device([&](LinkClient& client, std::string_view message) {
       if (!answers) return asked.set_value();
       client.Send(LinkSession::Reply(11, test_devices::ReadLittle32(message, 8), 0));
@@ -305,19 +308,19 @@ TEST(LinkConnector, ARequestCanBeLeft) {
     EXPECT_LT(TimeToLeave(
                   viewer, [&] { ask(*viewer.connector); }, [&] { asked.get_future().wait(); }),
               kAtOnce);
-    // The others keep their session.
+    // Other connectors keep their session.
     EXPECT_TRUE(device.WaitForLinks(1, kPatience));
     EXPECT_THAT(other.received->log.All(), ElementsAre());
   }
 }
 
-// Takes connections and says nothing.
+// Accepts connections, but never answers.
 struct Mute final : test_devices::Session {
   explicit Mute(test_devices::Link& link) : Session(link) {}
   size_t OnMessage(std::string_view received) override { return received.size(); }
 };
 
-TEST(LinkConnector, AConnectCanBeLeft) {
+TEST(LinkConnector, CancelEndsAConnect) {
   test_devices::TcpServer device(
       0, [](test_devices::Link& link) { return std::make_unique<Mute>(link); });
   Viewer first, second;
@@ -328,16 +331,17 @@ TEST(LinkConnector, AConnectCanBeLeft) {
   auto other = std::async(std::launch::async, connect(second));
   isAsked();
   EXPECT_LT(TimeToLeave(first, connect(first), isAsked), kAtOnce);
-  // The other one still waits for the same link, which ends with it.
+  // The second connector is still waiting for the same link, which is closed when this connector is
+  // cancelled.
   EXPECT_EQ(device.CountLinks(), 1u);
   second.connector->Cancel();
   other.wait();
   EXPECT_TRUE(device.WaitForLinks(0, kPatience));
 }
 
-// --- Ends
+// --- Closing unused sessions
 
-TEST(LinkDirectory, ClosesSessionsThatNobodyUses) {
+TEST(LinkSessionPool, ClosesUnusedSessions) {
   LinkCamera camera;
   const LinkTarget target{"9", "127.0.0.1", camera.port()};
   LinkDirectory directory(50ms);
@@ -357,8 +361,9 @@ size_t CountThreads() {
   return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
 }
 
-// Coming back is quick while a page is there, and nothing stays behind it.
-TEST(LinkDirectory, EndsWithTheLastPage) {
+// While a page exists, reconnecting is quick because the session stays open. After the last page,
+// no session or thread remains.
+TEST(LinkSessionPool, IsClosedWithTheLastPage) {
   LinkCamera camera;
   const size_t threads = CountThreads();
   auto page = std::make_unique<Environment>();
@@ -373,9 +378,10 @@ TEST(LinkDirectory, EndsWithTheLastPage) {
   EXPECT_LE(CountThreads(), threads);
 }
 
-std::atomic<int> strangeFrames = 0;  // that an application gets of the page's cameras
+// Counts the frames of the page's cameras that the application receives by mistake.
+std::atomic<int> strangeFrames = 0;
 
-TEST(LinkDirectory, HasSessionsOfItsOwn) {
+TEST(LinkSessionPool, IsSeparateFromTheSessionsOfApplications) {
   vlnk_callbacks_t callbacks{};
   callbacks.on_connect = [](auto...) {};
   callbacks.on_disconnect = [](auto...) {};

@@ -1,4 +1,4 @@
-// The order in which requests reach a device, and their answers.
+// Tests the order in which requests reach a device, and the device's answers.
 #include <gmock/gmock.h>
 #include <sys/resource.h>
 
@@ -17,7 +17,7 @@ using testing::Not;
 
 namespace {
 
-TEST(Requests, KeepThePagesOrder) {
+TEST(Requests, AreCarriedOutInOrder) {
   FakeDevices devices;
   EventLog events;
   ConnectManager2 manager(events, devices.MakeEnvironment());
@@ -39,8 +39,8 @@ TEST(Requests, KeepThePagesOrder) {
   EXPECT_THAT(events.Statuses(), ElementsAre(0, 3, 13, 14, 13, 14, 9));
 }
 
-// Who clicks from channel to channel wants to see the last one.
-TEST(Requests, ChannelsClickedPastAreLeftOut) {
+// A user who clicks from channel to channel only wants to see the last one.
+TEST(Requests, OnlyTheLastClickedChannelIsOpened) {
   std::promise<void> opened;
   const auto isOpened = opened.get_future().share();
   FakeDevices devices([&](const std::string& request) {
@@ -73,7 +73,7 @@ TEST(Requests, PausedLiveVideoIsOpenedAgain) {
   EXPECT_THAT(devices.Requests(), IsSupersetOf({"open 4/1", "shut 4/1", "open 4/1"}));
 }
 
-TEST(Requests, ChannelIsTriedThreeTimes) {
+TEST(Requests, OpeningAChannelIsTriedThreeTimes) {
   FakeDevices devices([](const std::string& request) { return request == "open 0/0" ? -1 : 0; });
   EventLog events;
   ConnectManager2 manager(events, devices.MakeEnvironment());
@@ -86,9 +86,9 @@ TEST(Requests, ChannelIsTriedThreeTimes) {
   EXPECT_THAT(events.Statuses(), ElementsAre(0, 3, 13, 13, 13, 14, 9));
 }
 
-// The user clicks on while the first camera doesn't answer. It isn't waited for. What the second one
-// still has to do is done, but it doesn't open its video any more.
-TEST(Requests, ADeviceThatIsLeftHoldsUpNothing) {
+// The user switches to other cameras while the first one doesn't answer. The second camera still
+// carries out the stop of its motors, but doesn't open its video any more.
+TEST(Requests, DisconnectedDeviceDoesntDelayTheNextOne) {
   std::promise<void> cancelled, loggedIn;
   const auto isCancelled = cancelled.get_future().share();
   const auto isLoggedIn = loggedIn.get_future().share();
@@ -123,9 +123,9 @@ TEST(Requests, ADeviceThatIsLeftHoldsUpNothing) {
   EXPECT_THAT(events.Statuses(), ElementsAre(0, 0, 0, 3, 13));
 }
 
-// Two requests on the data channel: each answer ends its own channel, the rest ends with the
+// An answer closes the data channel of its request. The other data channels are closed with the
 // connection.
-TEST(Requests, DataChannelsEndWithTheirAnswers) {
+TEST(Requests, DataChannelsAreClosedAfterTheirAnswers) {
   FakeDevices devices;
   EventLog events;
   ConnectManager2 manager(events, devices.MakeEnvironment());
@@ -142,8 +142,8 @@ TEST(Requests, DataChannelsEndWithTheirAnswers) {
                                                 "end vcon 1", "end vcon 3"}));
 }
 
-// A device has room for a few channels, which recordings need, too.
-TEST(Requests, DataChannelsWithoutAnswersMakeRoomForNewOnes) {
+// A device supports only a few data channels, and recordings need some of them.
+TEST(Requests, OldestUnansweredDataChannelsAreClosed) {
   FakeDevices devices;
   EventLog events;
   ConnectManager2 manager(events, devices.MakeEnvironment());
@@ -155,8 +155,9 @@ TEST(Requests, DataChannelsWithoutAnswersMakeRoomForNewOnes) {
   EXPECT_THAT(devices.Requests(), Not(Contains("end vcon 5")));
 }
 
-// Also when the device cuts an answer off: it closes its channel, or sends no more.
-TEST(Requests, AnswersInPiecesAreReportedWhole) {
+// An answer is also reported if it is incomplete because the device closes the data channel or
+// stops sending.
+TEST(Requests, FragmentsOfAnswersAreJoined) {
   FakeDevices devices;
   EventLog events;
   ConnectManager2 manager(events, devices.MakeEnvironment());
@@ -179,7 +180,7 @@ TEST(Requests, AnswersInPiecesAreReportedWhole) {
   EXPECT_TRUE(devices.WaitForRequest("end vcon", 3));
 }
 
-TEST(Requests, FileOperationsHaveAChannelOfTheirOwn) {
+TEST(Requests, FileOperationsUseTheirOwnDataChannel) {
   FakeDevices devices;
   EventLog events;
   ConnectManager2 manager(events, devices.MakeEnvironment());
@@ -195,8 +196,9 @@ TEST(Requests, FileOperationsHaveAChannelOfTheirOwn) {
   EXPECT_THAT(devices.Requests(), Contains("vcon ke_trans_file").Times(1));
 }
 
-// Talk waits for the device and has its answer. The others are taken or not.
-TEST(Requests, HaveResults) {
+// The talk functions wait for the device and return its result. Other functions return whether the
+// request was accepted.
+TEST(Requests, ReturnTheResultsOfTheDevice) {
   FakeDevices devices([](const std::string& request) {
     return request.starts_with("call") ? 5 : request == "hang up" ? 6 : request == "say a" ? 7 : 0;
   });
@@ -220,7 +222,7 @@ TEST(Requests, HaveResults) {
   EXPECT_EQ(manager.GetNetWorkSpeed(0), -1);
 }
 
-TEST(Requests, AlarmPicturesArriveInOnePiece) {
+TEST(Requests, FragmentsOfAlarmPicturesAreJoined) {
   FakeDevices devices;
   EventLog events;
   ConnectManager2 manager(events, devices.MakeEnvironment());
@@ -231,7 +233,7 @@ TEST(Requests, AlarmPicturesArriveInOnePiece) {
   const auto send = [&](long ticket, std::vector<uint8_t> data, size_t total) {
     devices.Line()->OnRecvAlarmMsg({.ticket = ticket, .data = std::move(data)}, total);
   };
-  send(76, {'x', 'y'}, 3);  // its end never comes
+  send(76, {'x', 'y'}, 3);  // the end of this picture never arrives
   for (const uint8_t piece : {'a', 'b', 'c', 'd'}) send(77, {piece}, 4);
   EXPECT_TRUE(events.WaitFor("alarm 77 abcd"));
 }
@@ -242,7 +244,7 @@ TEST(Requests, SearchReportsEachRecordingAndTheEnd) {
   EventLog events;
   ConnectManager2 manager(events, devices.MakeEnvironment());
   const long conn = manager.CreateConnector();
-  manager.SearchRec(100, 200, 0, conn);  // before the connect: nobody to ask
+  manager.SearchRec(100, 200, 0, conn);  // ignored, because there is no device yet
   manager.Connect("1.2.3.4:80", "user:pw", conn);
   manager.SearchRec(1000, 2000, 4, conn);
   ASSERT_TRUE(events.WaitFor("recordings end"));
@@ -251,8 +253,8 @@ TEST(Requests, SearchReportsEachRecordingAndTheEnd) {
                                           "recording 1010 to 1015 type 1", "recordings end"));
 }
 
-// The window belongs to what was opened in it last.
-TEST(Requests, WindowFollowsTheNewestOpening) {
+// A window shows the connection that was opened in it last.
+TEST(Requests, WindowBelongsToTheConnectionOpenedLast) {
   FakeDevices devices;
   EventLog events;
   ConnectManager2 manager(events, devices.MakeEnvironment());
@@ -275,7 +277,7 @@ TEST(Requests, WindowFollowsTheNewestOpening) {
   EXPECT_TRUE(events.WaitFor("status 9 code 0 window 7"));
 }
 
-TEST(Connections, IdleOnesCostNoTime) {
+TEST(Connections, UseNoProcessorTimeWhileIdle) {
   FakeDevices devices;
   EventLog events;
   ConnectManager2 manager(events, devices.MakeEnvironment());

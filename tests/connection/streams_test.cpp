@@ -1,4 +1,4 @@
-// What becomes of a device's frames: pictures, playback, downloads and recordings.
+// Tests how a connection handles a device's frames: pictures, playback, downloads and recordings.
 #include <gmock/gmock.h>
 
 #include <cmath>
@@ -39,7 +39,8 @@ class Streams : public testing::Test {
     manager_.OpenChannel(0, 0, window, conn_);
     ASSERT_TRUE(events_.WaitFor("status 13"));
   }
-  // The connection's first download, its second one and so on, up to the recorder's end marker.
+  // Sends the frames of a download with the recorder's end marker. "number" counts the connection's
+  // downloads from 1.
   void SendDownload(int number, std::vector<SentFrame> frames) {
     frames.push_back(
         {.data = {0, 0, 0, 1, 0, 0, 0, 0}, .type = connection::kVideo, .codec = "H264"});
@@ -64,11 +65,11 @@ class Streams : public testing::Test {
   const long conn_ = manager_.CreateConnector();
 };
 
-// A player of live video without its connection's thread: tests choose when it takes what has come. It
-// records from the start.
+// A player of live video without a decode thread, so that the test decides when each frame is
+// processed. Records from the start.
 struct LivePlayer {
   LivePlayer(long conn, EventLog& events, const std::string& path) : player(conn, events, reader) {
-    buffer.Reset();  // what comes now is read from the first frame on
+    buffer.Reset();  // the reader starts with the next frame that is written
     player.BeginDevice(std::make_shared<std::atomic<int>>(0));
     player.BeginStream(connection::Mode::kLive);
     player.StartRecord(path);
@@ -78,7 +79,7 @@ struct LivePlayer {
     buffer.Write(media::FromDevice(frame.data, static_cast<media::FrameType>(frame.type), frame.ms,
                                    0, frame.codec));
   }
-  // False when nothing is left.
+  // Processes the next frame. Returns false if there is none.
   bool TakeFrame() {
     const auto frame = reader.Read(base::Clock::now());
     if (!frame) return false;
@@ -109,8 +110,8 @@ TEST_F(Streams, LiveVideoBeginsWithAKeyFrame) {
   EXPECT_EQ(pictures[0].height, 240);
 }
 
-// The first key frame may take seconds to come.
-TEST_F(Streams, SoundFromBeforeTheFirstPictureIsLeftOut) {
+// The sound can arrive seconds before the first key frame.
+TEST_F(Streams, SoundBeforeTheFirstPictureIsSkipped) {
   OpenLive(0);
   const SentFrame sound{.data = std::vector<uint8_t>(320, 0x55), .codec = "G711A"};
   for (int i = 0; i < 50; ++i) devices_.Line()->OnRecvFrame(sound.AsDeviceFrame());
@@ -121,7 +122,7 @@ TEST_F(Streams, SoundFromBeforeTheFirstPictureIsLeftOut) {
   EXPECT_EQ(events_.Sound().size(), sound.data.size());
 }
 
-TEST_F(Streams, CodecsOfUnknownNamesAreTriedAndNamedInTheLogOnce) {
+TEST_F(Streams, UnknownCodecNamesAreDecodedAndLoggedOnce) {
   OpenLive(0);
   auto frames = MakeVideo({.frames = 3});
   testing::internal::CaptureStderr();
@@ -140,9 +141,9 @@ TEST_F(Streams, CodecsOfUnknownNamesAreTriedAndNamedInTheLogOnce) {
   }
 }
 
-// Once the page has asked for something else, nothing more of the old view is shown, even if the
+// After the page has requested something else, the old view shows no more pictures, even if the
 // device doesn't answer for a while.
-TEST_F(Streams, ClosedVideoEndsAtOnce) {
+TEST_F(Streams, ClosedVideoShowsNoMorePictures) {
   OpenLive(0);
   const auto frames = MakeVideo({.frames = 2});
   devices_.Line()->OnRecvFrame(frames[0].AsDeviceFrame());
@@ -157,7 +158,7 @@ TEST_F(Streams, ClosedVideoEndsAtOnce) {
   EXPECT_TRUE(events_.Pictures()[1].first);
 }
 
-TEST_F(Streams, PausedVideoGoesOnWithTheNewestPicture) {
+TEST_F(Streams, PausedVideoContinuesWithTheNewestPicture) {
   OpenLive(0);
   const auto frames = MakeVideo({.frames = 3, .keyFrameDistance = 1});
   devices_.Line()->OnRecvFrame(frames[0].AsDeviceFrame());
@@ -171,8 +172,8 @@ TEST_F(Streams, PausedVideoGoesOnWithTheNewestPicture) {
   EXPECT_TRUE(events_.WaitForPictures(2));
 }
 
-// A page may pause at once, and waits for the first picture all the same.
-TEST_F(Streams, VideoThatIsPausedFromTheBeginningShowsItsFirstPicture) {
+// Pages may pause video immediately after opening it, but still wait for the first picture.
+TEST_F(Streams, VideoPausedBeforeItsFirstPictureStillShowsIt) {
   const auto frames = MakeVideo({.frames = 3, .keyFrameDistance = 1});
   OpenLive(0);
   manager_.DecoderPause(conn_);
@@ -187,7 +188,8 @@ TEST_F(Streams, VideoThatIsPausedFromTheBeginningShowsItsFirstPicture) {
   EXPECT_THAT(ShownNumbers(), testing::ElementsAre(0, 0));
 }
 
-// Nothing of what came during the pause is shown afterwards, and recordings have all of it.
+// Pictures that arrive during the pause aren't shown afterwards, but the recording contains all of
+// them.
 TEST_F(Streams, PausedLiveVideoIsRecorded) {
   constexpr int kFrames = 60;
   constexpr int kPauseAt = 10;
@@ -209,13 +211,13 @@ TEST_F(Streams, PausedLiveVideoIsRecorded) {
   EXPECT_THAT(NumbersInFile(path), ElementsAreArray(Numbers(kFrames)));
 }
 
-// As when the page asks for the camera's other stream. The sound goes on until that has a picture, and a
-// short part is kept with the others.
-TEST_F(Streams, ARecordingGoesOnWithAnotherCodec) {
+// The page switches to the camera's other stream, which has another codec. The sound continues
+// until that stream has a picture. A short part is kept if the recording as a whole is long enough.
+TEST_F(Streams, RecordingContinuesAfterACodecChange) {
   constexpr int kFrames = 25;
   constexpr int kSoundsAlone = 25;
   const std::vector<uint8_t> sound(320, 0x55);
-  for (const int size : {4000, 0}) {  // bytes of a frame in the second stream
+  for (const int size : {4000, 0}) {  // the size of each frame in the second stream, in bytes
     const std::string name = folder_ + "/" + std::to_string(size);
     LivePlayer live(conn_, events_, name + ".mov");
     uint64_t ms = 0;
@@ -251,9 +253,9 @@ TEST_F(Streams, ARecordingGoesOnWithAnotherCodec) {
   }
 }
 
-// As with more cameras than the machine can decode: the view catches up, all is recorded, and the
-// sound doesn't wait for the pictures.
-TEST_F(Streams, LiveVideoThatIsLateGoesOnAtTheNewestKeyFrame) {
+// With more cameras than the machine can decode, the view skips to the newest key frame. The
+// recording contains all frames, and the sound isn't delayed.
+TEST_F(Streams, LateLiveVideoContinuesAtTheNewestKeyFrame) {
   constexpr int kFrames = 60;
   constexpr int kNewestKeyFrame = 40;
   const std::string path = folder_ + "/late.mov";
@@ -275,8 +277,8 @@ TEST_F(Streams, LiveVideoThatIsLateGoesOnAtTheNewestKeyFrame) {
   EXPECT_THAT(NumbersInFile(path), ElementsAreArray(all));
 }
 
-// Four frames come while one is decoded, and no key frame to go on with.
-TEST_F(Streams, LiveVideoThatIsLateIsRecorded) {
+// Four frames arrive while one is decoded, and there is no key frame to which the video could skip.
+TEST_F(Streams, LateLiveVideoIsRecordedCompletely) {
   constexpr int kFrames = 150;
   const std::string path = folder_ + "/late.mov";
   LivePlayer live(conn_, events_, path);
@@ -301,7 +303,7 @@ TEST_F(Streams, LiveVideoThatIsLateIsRecorded) {
   EXPECT_THAT(NumbersInFile(path), ElementsAreArray(Numbers(kFrames)));
 }
 
-// Shows live video, and is busy with a search until that has found something.
+// A device that shows live video and is busy with a search until the test releases "found".
 struct BusyDevice {
   BusyDevice() {
     manager.Connect("1.2.3.4:80", "user:pw", conn);
@@ -321,9 +323,10 @@ struct BusyDevice {
   const long conn = manager.CreateConnector();
 };
 
-// The page asks for another stream during a search, which may take seconds. Or it ends a playback that
-// isn't there, and the view goes on at once.
-TEST_F(Streams, LiveVideoIsRecordedUntilTheDeviceChangesIt) {
+// The page switches to another stream during a search, which can take seconds. Or it stops a
+// playback although none is running, and then the live video continues immediately after the
+// search.
+TEST_F(Streams, LiveVideoIsRecordedUntilTheDeviceSwitches) {
   constexpr int kFrames = 60;
   constexpr int kShown = 10;
   constexpr int kFrameSize = 2000;
@@ -341,7 +344,7 @@ TEST_F(Streams, LiveVideoIsRecordedUntilTheDeviceChangesIt) {
       }
       devices.Line()->OnRecvFrame(frames[i].AsDeviceFrame());
     }
-    // The newest frames aren't in the file yet.
+    // The newest frames haven't been written to the file yet.
     const auto isRecorded = [&] {
       return std::filesystem::file_size(path) > kFrames / 2 * kFrameSize;
     };
@@ -358,8 +361,9 @@ TEST_F(Streams, LiveVideoIsRecordedUntilTheDeviceChangesIt) {
   }
 }
 
-// More frames than the connection can hold, as fast as it takes them, with a gap of ten minutes.
-TEST_F(Streams, PlaybackLosesNothingAndKeepsItsPace) {
+// The device sends more frames than the buffer can hold, as fast as possible. The recording has a
+// gap of ten minutes.
+TEST_F(Streams, PlaybackLosesNoFramesAndKeepsItsSpeed) {
   constexpr int kFrames = 300;
   constexpr int kGapAt = 150;
   constexpr milliseconds kStep{4};
@@ -388,8 +392,8 @@ TEST_F(Streams, PlaybackLosesNothingAndKeepsItsPace) {
   EXPECT_TRUE(events_.WaitForSound(kFrames * 320));
 }
 
-// The recorder's clock was put back by an hour while it recorded.
-TEST_F(Streams, PlaybackTellsTheTimesThatTheRecordingHas) {
+// The recorder's clock was set back by an hour during the recording.
+TEST_F(Streams, PlaybackReportsTheTimesOfTheRecording) {
   manager_.StartPlayback(9000, 9999, 0, 0, conn_);
   ASSERT_TRUE(devices_.WaitForRequest("continue", 2));
   auto frames = MakeVideo({.frames = 4});
@@ -401,8 +405,8 @@ TEST_F(Streams, PlaybackTellsTheTimesThatTheRecordingHas) {
   EXPECT_TRUE(events_.WaitFor("time 0 5402"));
 }
 
-// The page names the file after it has asked for the download. What was live before isn't part of
-// it.
+// The page names the file after the download request. The file doesn't contain the live video from
+// before.
 TEST_F(Streams, DownloadIsWrittenCompletely) {
   constexpr int kFrames = 300;
   const std::string path = folder_ + "/download.mov";
@@ -427,7 +431,7 @@ TEST_F(Streams, DownloadIsWrittenCompletely) {
   EXPECT_THAT(events_.Texts(), Contains("progress 7000 0"));
 }
 
-TEST_F(Streams, DownloadsInARowMayBeNamedBeforehand) {
+TEST_F(Streams, FilesOfDownloadsCanBeNamedBeforehand) {
   constexpr int kFrames = 60;
   OpenLive(0);
   for (const int number : {1, 2}) {
@@ -441,8 +445,9 @@ TEST_F(Streams, DownloadsInARowMayBeNamedBeforehand) {
   }
 }
 
-// Live video goes on until the download begins, and so does a download that another one breaks off.
-TEST_F(Streams, AFileNamedForADownloadHasNothingElse) {
+// When the file is named, the connection still receives live video or another download. The new
+// file must not contain any of it.
+TEST_F(Streams, FileOfADownloadContainsNothingElse) {
   constexpr int kFrames = 60;
   const std::string path = folder_ + "/download.mov";
   const std::string next = folder_ + "/next.mov";
@@ -468,7 +473,7 @@ TEST_F(Streams, AFileNamedForADownloadHasNothingElse) {
   EXPECT_THAT(NumbersInFile(next), ElementsAreArray(Numbers(kFrames)));
 }
 
-TEST_F(Streams, ADownloadThatCantBeWrittenIsNeverComplete) {
+TEST_F(Streams, DownloadWithWriteErrorsIsntReportedComplete) {
   std::vector<SentFrame> frames = MakeVideo({.frames = 60}, 0, 2000);
   frames.push_back({.data = {0, 0, 0, 1, 0, 0, 0, 0}, .type = connection::kVideo, .codec = "H264"});
   for (const bool canBeWritten : {false, true}) {
@@ -483,8 +488,8 @@ TEST_F(Streams, ADownloadThatCantBeWrittenIsNeverComplete) {
   }
 }
 
-// The device is busy with a search for longer than a file is named ahead.
-TEST_F(Streams, ADownloadMayWaitForItsDevice) {
+// The device is busy with a search for longer than kMaxTimeBeforeDownload.
+TEST_F(Streams, DownloadKeepsItsFileWhileTheDeviceIsBusy) {
   BusyDevice busy;
   auto& [found, devices, events, manager, conn] = busy;
   const std::string path = folder_ + "/download.mov";
@@ -503,12 +508,12 @@ TEST_F(Streams, ADownloadMayWaitForItsDevice) {
   EXPECT_THAT(NumbersInFile(path), ElementsAreArray(Numbers(60)));
 }
 
-// Some recorders put a unit of 8 bytes in front of each frame, which belongs to no codec.
-TEST_F(Streams, TheRecordersMarkerStaysOutOfFiles) {
+// Some recorders put a marker of 8 bytes before each frame, which no codec allows.
+TEST_F(Streams, MarkerOfTheRecorderIsRemovedFromFiles) {
   int downloads = 0;
   const auto sizeOfDownload = [&](const std::vector<uint8_t>& marker) {
     ++downloads;
-    // A QuickTime file gets another size once it is made an ordinary one.
+    // An AVI file, because the size of a QuickTime file changes when its fragments are merged.
     const std::string path = folder_ + "/" + std::to_string(downloads) + ".avi";
     manager_.DownloadStartPlayback(1000, 2000, 0, conn_);
     manager_.StartRecord(path, conn_);
@@ -524,7 +529,8 @@ TEST_F(Streams, TheRecordersMarkerStaysOutOfFiles) {
   EXPECT_EQ(sizeOfDownload({0, 0, 0, 1, 9, 0x10, 0, 0}), sizeOfDownload({}));
 }
 
-// A delimiter may look like that marker: its last zeros begin the next unit.
+// An access unit delimiter can look like the recorder's marker. Its last zeros belong to the next
+// unit.
 TEST_F(Streams, RecordingsWithDelimitersAreShown) {
   manager_.StartPlayback(1000, 2000, 0, 0, conn_);
   ASSERT_TRUE(devices_.WaitForRequest("continue", 2));
@@ -536,7 +542,7 @@ TEST_F(Streams, RecordingsWithDelimitersAreShown) {
   EXPECT_TRUE(events_.WaitForPictures(3));
 }
 
-TEST_F(Streams, RefusedDownloadLeavesTheLivePicture) {
+TEST_F(Streams, LiveVideoContinuesAfterARefusedDownload) {
   FakeDevices devices([](const std::string& request) { return request.starts_with("play"); });
   EventLog events;
   ConnectManager2 manager(events, devices.MakeEnvironment());
@@ -548,7 +554,7 @@ TEST_F(Streams, RefusedDownloadLeavesTheLivePicture) {
   manager.DownloadStartPlayback(1000, 2000, 0, conn);
   manager.StartRecord(path, conn);
   ASSERT_TRUE(devices.WaitForRequest("play"));
-  manager.PtzCtrl(1, 0, conn);  // carried out after the refusal
+  manager.PtzCtrl(1, 0, conn);  // carried out after the refused download
   ASSERT_TRUE(devices.WaitForRequest("ptz"));
   const auto frames = MakeVideo({.frames = 10});
   for (const SentFrame& frame : frames) devices.Line()->OnRecvFrame(frame.AsDeviceFrame());
@@ -556,8 +562,8 @@ TEST_F(Streams, RefusedDownloadLeavesTheLivePicture) {
   EXPECT_FALSE(std::filesystem::exists(path));
 }
 
-// The next device gets the same handle.
-TEST_F(Streams, WhoRecordsAGivenBackHandleRecordsNothing) {
+// The handle is used again for the next device.
+TEST_F(Streams, RecordingWithoutADeviceDoesntRecordTheNextOne) {
   OpenLive(0);
   manager_.Disconnect(conn_);
   EXPECT_FALSE(manager_.StartRecord(folder_ + "/late.mov", conn_));
@@ -580,7 +586,8 @@ TEST_F(Streams, ShortRecordingIsDeleted) {
   std::fclose(std::fopen(older.c_str(), "w"));
   OpenLive(0);
   manager_.StartRecord(older, conn_);
-  manager_.StopRecord(conn_);  // before the first key frame: nothing was written
+  // The recording ends before the first key frame, so nothing is written.
+  manager_.StopRecord(conn_);
   manager_.StartRecord(path, conn_);
   for (const SentFrame& frame : MakeVideo({.frames = 10})) {
     devices_.Line()->OnRecvFrame(frame.AsDeviceFrame());
@@ -595,7 +602,8 @@ TEST_F(Streams, ShortRecordingIsDeleted) {
 }
 
 TEST_F(Streams, RecordingsAreKeptFrom50000BytesOn) {
-  for (const int frameSize : {4700, 5100}) {  // ten of them, and some more for the file
+  // The size of each of the ten frames; the file is a little larger than their sum.
+  for (const int frameSize : {4700, 5100}) {
     const std::string path = folder_ + "/" + std::to_string(frameSize) + ".mov";
     LivePlayer live(conn_, events_, path);
     for (const SentFrame& frame : MakeVideo({.frames = 10}, 0, frameSize)) {
@@ -607,7 +615,7 @@ TEST_F(Streams, RecordingsAreKeptFrom50000BytesOn) {
   }
 }
 
-// Also when it is asked for before the video, but not once that has ended.
+// A snapshot can be requested before the video is opened, but not after it was closed.
 TEST_F(Streams, CaptureWritesTheNextPicture) {
   const std::string path = folder_ + "/picture.png";
   manager_.CaptureImage(path, true, conn_);
@@ -619,7 +627,7 @@ TEST_F(Streams, CaptureWritesTheNextPicture) {
 
   manager_.CloseChannel(conn_);
   manager_.CaptureImage(path, true, conn_);
-  manager_.PtzCtrl(1, 0, conn_);  // carried out after it
+  manager_.PtzCtrl(1, 0, conn_);  // carried out after the snapshot request
   ASSERT_TRUE(devices_.WaitForRequest("ptz"));
   manager_.Disconnect(conn_);
   ASSERT_TRUE(events_.WaitFor("status 9"));
@@ -627,7 +635,7 @@ TEST_F(Streams, CaptureWritesTheNextPicture) {
   EXPECT_THAT(events_.Texts(), Contains("picture 1 " + path));
 }
 
-TEST_F(Streams, LensOfTheDeviceComesWithThePictures) {
+TEST_F(Streams, PicturesHaveTheLensCircleOfTheDevice) {
   OpenLive(0);
   std::vector<uint8_t> record(64);
   record[8] = 160;
@@ -637,7 +645,7 @@ TEST_F(Streams, LensOfTheDeviceComesWithThePictures) {
     devices_.Line()->OnRecvFrame({.data = data, .type = connection::kDeviceInformation});
   };
   send(record);
-  send(std::span(record).first(20));  // cut short
+  send(std::span(record).first(20));  // this record is incomplete
   send({});
   devices_.Line()->OnRecvFrame(MakeVideo({.frames = 1})[0].AsDeviceFrame());
   ASSERT_TRUE(events_.WaitForPictures(1));
@@ -646,7 +654,7 @@ TEST_F(Streams, LensOfTheDeviceComesWithThePictures) {
   EXPECT_EQ(events_.LastPicture().lens.radius, 100);
   EXPECT_TRUE(events_.LastPicture().wallMode);
 
-  // The user knows better, and then leaves it to the pictures.
+  // The user sets another lens circle, and then lets the pictures show it again.
   const auto brightDisc = [](test_support::Picture& picture, int, int64_t) {
     for (int y = 10; y < 230; ++y) {
       const int half = static_cast<int>(std::sqrt(110 * 110 - (y - 120) * (y - 120)));
@@ -664,8 +672,8 @@ TEST_F(Streams, LensOfTheDeviceComesWithThePictures) {
   }
 }
 
-TEST_F(Streams, ALensIsForgottenWithItsDevice) {
-  std::vector<uint8_t> record(64);  // a camera on a wall
+TEST_F(Streams, LensCircleIsResetForTheNextDevice) {
+  std::vector<uint8_t> record(64);  // belongs to a camera on a wall
   record[8] = record[12] = record[16] = 100;
   for (const bool hasLens : {true, false}) {
     manager_.Connect("1.2.3.4:80", "user:pw", conn_);
@@ -680,8 +688,8 @@ TEST_F(Streams, ALensIsForgottenWithItsDevice) {
   }
 }
 
-// It isn't video, and would be an error in a file.
-TEST_F(Streams, LensOfARecordingComesWithItsPictures) {
+// A recording can contain device information, which isn't video and would be an error in a file.
+TEST_F(Streams, PicturesOfARecordingHaveItsLensCircle) {
   manager_.StartPlayback(1000, 2000, 0, 0, conn_);
   ASSERT_TRUE(devices_.WaitForRequest("continue", 2));
   std::vector<uint8_t> record(64);
@@ -693,7 +701,7 @@ TEST_F(Streams, LensOfARecordingComesWithItsPictures) {
   ASSERT_TRUE(events_.WaitForPictures(1));
   EXPECT_EQ(events_.LastPicture().lens.radius, 100);
 
-  // The next recording's comes while pictures of this one still wait.
+  // The lens circle of the next recording arrives while pictures of this one are still waiting.
   const auto play = [&](const test_support::VideoOptions& options, uint64_t ms) {
     devices_.Line()->OnRecvRecFrame({.data = record, .type = connection::kDeviceInformation});
     for (const SentFrame& frame : MakeVideo(options, ms))
@@ -709,8 +717,8 @@ TEST_F(Streams, LensOfARecordingComesWithItsPictures) {
   EXPECT_EQ(events_.LastPicture().lens.radius, 50);
 }
 
-// Frames of every kind arrive while connections are opened, closed and destroyed.
-TEST(Connections, EndWhileTheirDeviceSends) {
+// Frames of all types arrive while connections are opened, closed and destroyed.
+TEST(Connections, CanBeDestroyedWhileTheDeviceSends) {
   FakeDevices devices;
   EventLog events;
   ConnectManager2 manager(events, devices.MakeEnvironment());

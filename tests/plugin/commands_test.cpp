@@ -1,4 +1,4 @@
-// The page's commands, apart from those for video and recordings.
+// Tests the page's commands, except those for video and recordings.
 #include "plugin/commands.h"
 
 #include <gmock/gmock.h>
@@ -18,10 +18,11 @@ using test_support::Colour;
 
 constexpr Colour kRed{255, 0, 0};
 
-// First of all tests: the search stays in the network in which it began.
+// This test must run first, because the search stays in the network in which it began.
 //
-// The second page asks while the search for the first one runs, and an embed that ends is let go.
-TEST(Device, IsFoundByEveryPageThatSearches) {
+// The second page requests a search while the search of the first one is running. An embed that is
+// destroyed during the search receives nothing.
+TEST(Device, IsReportedToEveryPageThatSearches) {
   test_devices::UidlDevice device;
   device.Announce();
   Host host({.size = {64, 64}});
@@ -48,7 +49,7 @@ std::vector<std::string> CommandNames() {
   return names;
 }
 
-// Every command gets every argument that any of them has.
+// Returns all arguments that any command has, with the same values for all commands.
 Arguments AllArguments(const pp::Var& number, const pp::Var& text, const std::string& conn) {
   Arguments arguments{{"conn", conn}};
   for (const char* key :
@@ -67,7 +68,7 @@ Arguments AllArguments(const pp::Var& number, const pp::Var& text, const std::st
   return arguments;
 }
 
-TEST(Commands, TakeAnyArguments) {
+TEST(Commands, AcceptAnyArguments) {
   const BubbleCamera camera({.channels = {SolidVideo(kRed)}});
   Host host({.size = kFourWindows});
   const std::vector<std::string> names = CommandNames();
@@ -94,13 +95,13 @@ TEST(Commands, TakeAnyArguments) {
   }
   EXPECT_THAT(errors, testing::ElementsAre("Invalid argv!", "Invaild Command!"));
 
-  // After all that the page can still do what it likes.
+  // After all these commands, the page can still show video.
   host.Command("splitscreen", {{"mode", 1}});
   host.Command("connectvideo", For(camera, {{"winindex", 1}}));
   EXPECT_TRUE(WaitForColour(host, 1, kRed));
 }
 
-TEST(Commands, AreSeenInTheConsole) {
+TEST(Commands, AreWrittenToTheConsole) {
   Host host({.size = {64, 64}});
   host.TakeConsole();
   host.Command("connect", {{"connstr", "127.0.0.1:1"}});
@@ -111,7 +112,8 @@ TEST(Commands, AreSeenInTheConsole) {
   host.Command("splitscreen", {{"mode", 4}});
   std::vector<std::string> lines;
   for (const browser::ConsoleLine& line : host.TakeConsole()) {
-    if (!line.text.starts_with('{')) lines.push_back(line.text);  // events are there too
+    // Events are written to the console, too.
+    if (!line.text.starts_with('{')) lines.push_back(line.text);
   }
   EXPECT_THAT(lines, testing::ElementsAre(
                          "connect", "GLES_V2_CreateConnector:" + conn, "GLES_V2_ConnectDevice.",
@@ -121,13 +123,13 @@ TEST(Commands, AreSeenInTheConsole) {
                          "GLES_V2_DisconnectDevice.", "splitscreen", "GLES_V2_SetSplitMode:4"));
 }
 
-// --- What a window shows.
+// --- The views of a window
 
 struct Vector {
   double x, y, z;
 };
 
-// kind: 0 position, 1 scale, 2 rotation; of the selected window.
+// Returns a vector of the selected window. kind: 0 position, 1 scale, 2 rotation.
 Vector Position(Host& host, int kind, int subView = 0) {
   host.TakeEvents();
   host.Command("getcurrentposition", {{"index", subView}});
@@ -156,7 +158,7 @@ TEST(Views, AreMovedByAnimations) {
   EXPECT_TRUE(host.RunUntil([&] { return Position(host, kRotation, 2).y == 20.5; }));
   EXPECT_EQ(Position(host, kRotation, 2).z, 30);
 
-  // A continuous one goes on until it is stopped by its handle, in its own window.
+  // A continuous animation runs until the page stops it with its handle and its window.
   host.Command("startanimation", {{"ez", 1}, {"loop", 1}, {"index", 1}, {"anitype", kRotation}});
   const pp::Var handle = host.WaitForEvent("OnGetAnmationHandle").values.Get("phandle");
   const auto turns = [&] {
@@ -170,7 +172,7 @@ TEST(Views, AreMovedByAnimations) {
   host.Command("stopanimation", {{"phandle", handle}, {"srcindex", 0}});
   EXPECT_FALSE(turns());
 
-  // No view is that far away, and no event could tell it.
+  // These positions are too far away for a view. The page's events couldn't contain them, either.
   for (const char* command : {"startanimation", "startpresetcurise"}) {
     host.Command(command, {{"ex", 1e39}, {"x", 1e39}, {"step", 1}, {"anitype", kScale}});
   }
@@ -179,8 +181,8 @@ TEST(Views, AreMovedByAnimations) {
   EXPECT_EQ(Position(host, 0).x, 0);
 }
 
-// A click on the overview steers the selected view, which stays selected.
-TEST(Views, TheSelectedOneIsTheMarkedOne) {
+// A click on the overview moves the selected sub-view, which stays selected.
+TEST(Views, SelectedSubViewIsTheMarkedOne) {
   Host host({.size = kFourWindows});
   const auto selected = [&] {
     host.Command("getcurrentposition", {{"index", -1}});
@@ -198,8 +200,8 @@ TEST(Views, TheSelectedOneIsTheMarkedOne) {
   EXPECT_EQ(selected(), 0);
 }
 
-// Which sub-views turn, and about which axes.
-TEST(Views, CruiseAsTheirModeDoes) {
+// "turning" lists the sub-views that a cruise rotates, and their axes.
+TEST(Views, CruiseMovesTheRightSubViewsAndAxes) {
   const struct {
     int mode, installMode;
     std::string turning;
@@ -243,8 +245,8 @@ TEST(Views, CruiseAsTheirModeDoes) {
   }
 }
 
-// Their tilt follows the view angle, so that they reach to the picture's edge.
-TEST(Views, SeeAsMuchAsTheCamerasMountGives) {
+// The tilt of the sub-views depends on the view angle, so that they reach the edge of the picture.
+TEST(Views, ViewAngleSuitsTheMountOfTheCamera) {
   const struct {
     int mode, installMode, tilt;
   } kMounts[] = {{5, 0, 45}, {5, 1, 60}, {5, 2, 60}, {9, 0, 60}, {9, 1, 60}, {9, 2, 30}};
@@ -255,7 +257,7 @@ TEST(Views, SeeAsMuchAsTheCamerasMountGives) {
   }
 }
 
-TEST(Views, ObeyTheNewestCruise) {
+TEST(Views, NewCruiseReplacesThePreviousOne) {
   Host host({.size = kFourWindows});
   for (const int installMode : {0, 2}) {
     host.Command("switchmode", {{"mode", 1}, {"installmode", installMode}});
@@ -273,8 +275,8 @@ TEST(Views, ObeyTheNewestCruise) {
   }
 }
 
-// The camera on a wall looks to the left and to the right; the window that isn't 0 keeps its tilt.
-TEST(Views, OnAWallSwing) {
+// A cruise moves the view of a wall camera to the left and to the right. The tilt stays the same.
+TEST(Views, CruiseOfAWallCameraSwings) {
   Host host({.size = kFourWindows});
   Click(host, 300, 300);
   EXPECT_EQ(host.WaitForEvent("OnSelectWin").text, R"({"cmd":"OnSelectWin","index":3})");
@@ -291,8 +293,8 @@ TEST(Views, OnAWallSwing) {
   EXPECT_EQ(Position(host, kRotation).y, stopped);
 }
 
-// A camera that always shows the same, so that only commands change the window's picture.
-TEST(Views, AreShownAsThePageSays) {
+// The camera always sends the same picture, so only commands change what the window shows.
+TEST(Views, ChangeWithThePagesCommands) {
   const auto paint = [](test_support::Picture& picture, int, int64_t) {
     PaintTestPicture(picture, 0, 0);
   };
@@ -310,12 +312,13 @@ TEST(Views, AreShownAsThePageSays) {
   EXPECT_GT(MeanDifference(look(), before), 1);
   host.Command("disablegrid");
   EXPECT_LT(MeanDifference(look(), before), 0.5);
-  host.Command("updateviewangle", {{"index", 0}});  // nothing can be seen at 0 degrees
+  host.Command("updateviewangle", {{"index", 0}});  // at 0 degrees, nothing would be visible
   EXPECT_LT(MeanDifference(look(), before), 0.5);
   host.Command("updateviewangle", {{"index", 0}, {"angle", 30}});
   EXPECT_GT(MeanDifference(look(), before), 1);
 
-  // A camera on the ceiling turns about its lens's axis, one on a wall from side to side.
+  // A camera on the ceiling rotates about the axis of its lens. A camera on a wall swings from side
+  // to side.
   for (const int mode : {0, 2}) {
     host.Command("setinstallmode", {{"index", 0}, {"mode", mode}});
     host.Command("startcurise", {{"speed", 20}});
@@ -339,9 +342,9 @@ TEST(Views, WithoutVideoShowThePagesLogo) {
   std::filesystem::remove(path);
 }
 
-// --- Mouse and wheel.
+// --- Mouse and wheel
 
-TEST(Mouse, ADoubleClickIsNearAndQuick) {
+TEST(Mouse, DoubleClickNeedsTwoQuickClicksInOnePlace) {
   Host host({.size = kFourWindows});
   const auto doubleClicks = [&](const std::vector<pp::Point>& clicks) {
     host.TakeEvents();
@@ -360,7 +363,7 @@ TEST(Mouse, ADoubleClickIsNearAndQuick) {
   EXPECT_EQ(doubleClicks({{410, 110}}), 0);
 }
 
-TEST(Mouse, TheWheelZoomsByWholeSteps) {
+TEST(Mouse, WheelZoomsByCompleteSteps) {
   Host host({.size = kFourWindows});
   host.SendInput({PP_INPUTEVENT_TYPE_MOUSEMOVE, PP_INPUTEVENT_MOUSEBUTTON_NONE, {10, 10}});
   const auto turn = [&](float delta) {
@@ -375,7 +378,7 @@ TEST(Mouse, TheWheelZoomsByWholeSteps) {
   EXPECT_EQ(turn(-0.5), 1);
 }
 
-TEST(Mouse, TheWheelEnlargesWhatHasBeenDraggedToTheMiddle) {
+TEST(Mouse, WheelEnlargesTheMiddleOfADraggedPicture) {
   const auto paint = [](test_support::Picture& picture, int, int64_t) {
     picture.Fill(56, 56, 8, 8, kRed);
   };
@@ -388,8 +391,8 @@ TEST(Mouse, TheWheelEnlargesWhatHasBeenDraggedToTheMiddle) {
     host.SendInput({type, PP_INPUTEVENT_MOUSEBUTTON_LEFT, {x, y}});
   };
   move(PP_INPUTEVENT_TYPE_MOUSEMOVE, 100, 100);
-  for (int i = 0; i < 10; ++i) enlarge(1);  // twice as large
-  for (int i = 0; i < 6; ++i) {             // drags so short don't run on
+  for (int i = 0; i < 10; ++i) enlarge(1);  // enlarges the picture to twice its size
+  for (int i = 0; i < 6; ++i) {  // such short drags don't continue after the button is released
     move(PP_INPUTEVENT_TYPE_MOUSEDOWN, 100, 100);
     move(PP_INPUTEVENT_TYPE_MOUSEMOVE, 120, 110);
     move(PP_INPUTEVENT_TYPE_MOUSEUP, 120, 110);
@@ -402,9 +405,9 @@ TEST(Mouse, TheWheelEnlargesWhatHasBeenDraggedToTheMiddle) {
   EXPECT_EQ(Position(host, kScale).x, 8);
 }
 
-// --- What only programs can ask for.
+// --- Functions that only programs can call
 
-TEST(Exports, ReachWhatPagesHaveNoCommandFor) {
+TEST(Exports, CallFunctionsThatHaveNoPageCommand) {
   const BubbleCamera camera({.channels = {SolidVideo(kRed)}});
   Host host({.size = kFourWindows});
   ASSERT_NE(ShowLive(host, camera, 4), "");
@@ -426,9 +429,9 @@ TEST(Exports, ReachWhatPagesHaveNoCommandFor) {
   EXPECT_FALSE(host.Call("GLES_V2_Nothing", {}));
 }
 
-// --- The device.
+// --- The device's requests
 
-TEST(Device, GetsWhatThePageSends) {
+TEST(Device, ReceivesTheCommandsAndDataOfThePage) {
   const BubbleCamera camera({.dataAnswer = R"({"volume":5})"});
   Host host({.size = kFourWindows});
   const std::string conn = ShowLive(host, camera, 0);

@@ -1,4 +1,4 @@
-// The texts that pages read, byte by byte.
+// Tests the exact texts of the events that pages receive.
 #include <gmock/gmock.h>
 
 #include "browser/host.h"
@@ -11,7 +11,7 @@ namespace {
 using browser::Event;
 using browser::Host;
 
-// The plug-in's own side of an embed.
+// Returns the plug-in's instance for the first embed.
 DemoInstance& Plugin(Host& host) {
   DemoInstance* plugin = nullptr;
   pp::Module::Get()->Export("plugin", [&](pp::Instance& instance, const std::vector<pp::Var>&) {
@@ -49,7 +49,7 @@ TEST(Events, HaveTheTextsThatPagesExpect) {
          picture.height = 1080;
          picture.first = picture.wallMode = true;
          page.OnPicture(kConn, -1, picture);
-         page.OnPicture(99, -1, picture);  // a connection that the page has given up
+         page.OnPicture(99, -1, picture);  // the page has already released this connection
        },
        R"({"cmd":"OnFirstFrame", "handle":"H", "wallmode":1, "conn":"42", "usrdata":3, )"
        R"("videowidth":1920, "videoheight":1080})"},
@@ -74,13 +74,13 @@ TEST(Events, HaveTheTextsThatPagesExpect) {
       {[](Delivery& page) { page.OnVconData(kConn, R"(say "no")"); },
        R"({"cmd":"OnVconData", "handle":"H", "buf":"say \"no\"", "len":8,"conn":"42", )"
        R"("usrdata":3})"},
-      // Some readers take these for numbers. A page's doesn't.
+      // Some JSON parsers accept these texts as numbers, but the parser of a page doesn't.
       {[](Delivery& page) {
          for (const char* text : {"007", "[1.]"}) page.OnVconData(kConn, text);
        },
        R"({"cmd":"OnVconData", "handle":"H", "buf":"007", "len":3,"conn":"42", "usrdata":3})"
        R"({"cmd":"OnVconData", "handle":"H", "buf":"[1.]", "len":4,"conn":"42", "usrdata":3})"},
-      // A line feed inside a string is no JSON.
+      // A line feed inside a string isn't valid JSON.
       {[](Delivery& page) { page.OnVconData(kConn, "[\"\\\"\n\"]"); },
        R"({"cmd":"OnVconData", "handle":"H", "buf":"[\"\\\"\n\"]", "len":7,"conn":"42", )"
        R"("usrdata":3})"},
@@ -98,14 +98,14 @@ TEST(Events, HaveTheTextsThatPagesExpect) {
   }
 }
 
-TEST(Events, CarryAnyDataOfADevice) {
+TEST(Events, ContainAnyDataOfADevice) {
   Host host({.size = {64, 64}});
   const std::string data = "[\"" + std::string(60'000, 'x') + "\"]";
   Plugin(host).video().delivery->OnVconData(kConn, data);
   const Event answer = host.WaitForEvent("OnVconData");
   EXPECT_EQ(pp::VarDictionary(answer.values.Get("buf")).Get("0").AsString().size(), 60'000u);
 
-  // Latin-1, in a text and in JSON.
+  // The device sends Latin-1 characters, as plain text and inside JSON.
   for (const char* name : {"T\xFCr", "\"T\xFCr\""}) {
     Plugin(host).video().delivery->OnVconData(kConn, name);
     EXPECT_EQ(host.WaitForEvent("OnVconData").values.Get("buf").AsString(), "Tür");
@@ -116,8 +116,9 @@ TEST(Events, CarryAnyDataOfADevice) {
             R"("DeviceName":"the \"best\" one"})");
 }
 
-// A camera tells that it has a fisheye lens: the page has said how it is mounted.
-TEST(Events, ALensThatIsToldChangesTheView) {
+// A camera reports that it has a fisheye lens. The page has set the camera's mount in its connect
+// command.
+TEST(Events, ReportOfAFisheyeLensChangesTheView) {
   Host host({.size = {64, 64}});
   host.Command("connectvideo",
                {{"connstr", "127.0.0.1:1"}, {"winindex", kWindow}, {"installmode", 2}});
@@ -128,8 +129,8 @@ TEST(Events, ALensThatIsToldChangesTheView) {
   EXPECT_EQ(plugin.windows().InstallMode(kWindow), 2);
 }
 
-// The first page that asks gets every answer, for as long as it is there.
-TEST(Events, OneEmbedHearsOfDevicesOnline) {
+// The first embed that requests an online check receives all results until it is destroyed.
+TEST(Events, OnlyOneEmbedReceivesOnlineChecks) {
   Host host({.size = {64, 64}});
   const int second = host.CreateEmbed();
   char uid[] = "UID";

@@ -1,4 +1,4 @@
-// What the plug-in does while there is nothing to do.
+// Tests that the plug-in uses little time and memory when there is nothing to do.
 #include <gmock/gmock.h>
 #include <sys/resource.h>
 
@@ -15,7 +15,7 @@ namespace {
 TEST(Idle, EmbedSleeps) {
   constexpr int kSeconds = 2;
   browser::Host host({.size = {1280, 720}});
-  // In a window that the layout doesn't show.
+  // The split layout doesn't show this window.
   const test_devices::BubbleCamera camera({.liveSpeed = 4});
   ASSERT_NE(ShowLive(host, camera, 4), "");
   host.Command("startanimation", {{"srcindex", 4}, {"loop", 1}, {"ez", 1}, {"anitype", 2}});
@@ -30,7 +30,7 @@ TEST(Idle, EmbedSleeps) {
   EXPECT_LT((wakeUps() - before) / kSeconds, 20);
 }
 
-// The processor time of each decode thread, in milliseconds.
+// Returns the processor time of each decode thread in milliseconds.
 std::map<std::string, double> DecodeTimes() {
   std::map<std::string, double> times;
   for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
@@ -43,7 +43,7 @@ std::map<std::string, double> DecodeTimes() {
   return times;
 }
 
-TEST(Idle, UnseenVideoIsNotDecoded) {
+TEST(Idle, HiddenVideoIsNotDecoded) {
   const test_devices::Streams streams = {
       test_devices::MakeClip(test_support::PaintTestPicture, {.width = 1280, .height = 720})};
   test_devices::BubbleCamera covered({.channels = {streams}});
@@ -66,12 +66,12 @@ double MegabytesInUse() {
   return resident * getpagesize() / 1e6;
 }
 
-TEST(Idle, ClosedCamerasGiveTheirMemoryBack) {
+TEST(Idle, ClosedCamerasReleaseTheirMemory) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
   GTEST_SKIP() << "sanitizers keep what is free";
 #endif
   constexpr int kCameras = 16;
-  constexpr int kSixteenWindows = 6;  // the layout
+  constexpr int kSixteenWindows = 6;  // the layout with 16 windows
   const test_devices::Streams streams = {
       test_devices::MakeClip(test_support::PaintTestPicture, {.width = 1920, .height = 1080})};
   const test_devices::BubbleCamera camera({.channels = {streams}});

@@ -1,4 +1,4 @@
-// Live video: from a camera's frames to the pixels of the page.
+// Tests live video from the camera's frames to the pixels of the page.
 #include <EGL/egl.h>
 #include <dlfcn.h>
 #include <gmock/gmock.h>
@@ -11,7 +11,7 @@ bool hasNoContexts = false;
 
 }  // namespace
 
-// In place of the library's.
+// Replaces the function of the EGL library, so that creating a context can fail.
 EGLContext eglCreateContext(EGLDisplay display, EGLConfig config, EGLContext shared,
                             const EGLint* attributes) {
   static const auto create =
@@ -58,7 +58,7 @@ TEST(LiveVideo, ShowsExactlyWhatTheCameraSends) {
   EXPECT_TRUE(WindowPicture(host.NextPicture(), 3).rgba ==
               Picture(kWindowWidth, kWindowHeight).rgba);
 
-  // The next connect gets the same handle back.
+  // The next connect uses the same handle again.
   host.Command("disconnect", {{"conn", conn}});
   host.Command("connectvideo", For(camera, {{"winindex", 1}, {"channel", 1}}));
   EXPECT_EQ(host.WaitForEvent("OnFirstFrame").values.Get("conn").AsString(), conn);
@@ -85,13 +85,14 @@ TEST(LiveVideo, ChangesItsStreamAndItsWindow) {
   EXPECT_TRUE(Shows(host.NextPicture(), 2, kBlack));
   EXPECT_EQ(host.WaitForEvent("OnFirstFrame").values.Get("usrdata").AsInt(), 1);
 
-  // A stream can also be chosen where none is open.
+  // The page can also select a stream while the connection shows no video.
   host.Command("closevideo", {{"conn", conn}});
   ASSERT_TRUE(WaitForColour(host, 1, kBlack));
   host.Command("changestreammode", {{"conn", conn}, {"streamid", 1}, {"winindex", -1}});
   EXPECT_TRUE(WaitForColour(host, 1, kGreen));
 
-  // Nobody's handle takes nothing away, nor does a channel that no device can have.
+  // Commands with an unknown or released handle don't change the window. Neither do invalid
+  // channels.
   host.TakeEvents();
   host.Command("connect", For(camera));
   const std::string left = host.WaitForEvent("OnBeforeConnect").values.Get("conn").AsString();
@@ -105,12 +106,12 @@ TEST(LiveVideo, ChangesItsStreamAndItsWindow) {
     EXPECT_TRUE(Shows(host.NextPicture(), 1, kGreen)) << command;
   }
 
-  // The camera has no such channel.
+  // The camera doesn't have this channel.
   host.Command("openvideo", {{"conn", conn}, {"channel", 7}, {"winindex", 2}});
   EXPECT_TRUE(WaitForColour(host, 2, kBlack));
 }
 
-TEST(LiveVideo, LeavesItsWindowForTheOneBeforeAReconnect) {
+TEST(LiveVideo, CanReturnToItsWindowAfterAReconnect) {
   const BubbleCamera camera({.channels = {SolidVideo(kRed)}});
   Host host({.size = kFourWindows});
   const std::string conn = ShowLive(host, camera, 0);
@@ -122,7 +123,7 @@ TEST(LiveVideo, LeavesItsWindowForTheOneBeforeAReconnect) {
   EXPECT_TRUE(Shows(host.NextPicture(), 2, kBlack));
 }
 
-TEST(LiveVideo, AConnectionWithoutAWindowTouchesNone) {
+TEST(LiveVideo, ConnectionWithoutAWindowChangesNoWindow) {
   const BubbleCamera shown({.channels = {SolidVideo(kRed)}});
   SoupCamera other;
   Host host({.size = kFourWindows});
@@ -141,7 +142,7 @@ TEST(LiveVideo, AConnectionWithoutAWindowTouchesNone) {
   }
 }
 
-TEST(LiveVideo, StaysWhenTheOneBeforeItIsStopped) {
+TEST(LiveVideo, StaysWhenThePreviousConnectionIsStopped) {
   const BubbleCamera red({.channels = {SolidVideo(kRed)}});
   const BubbleCamera green({.channels = {SolidVideo(kGreen)}});
   Host host({.size = kFourWindows});
@@ -161,8 +162,8 @@ TEST(LiveVideo, OpensInAMaximisedWindow) {
   host.Command("switchbmax");
   host.RunPictures(2);
   ASSERT_NE(ShowLive(host, camera, -1), "");
-  EXPECT_TRUE(WaitForColour(host, 0, kBlue));  // the whole view has it
-  ASSERT_NE(ShowLive(host, camera, 2), "");    // one behind it
+  EXPECT_TRUE(WaitForColour(host, 0, kBlue));  // window 3 is maximised and fills the embed
+  ASSERT_NE(ShowLive(host, camera, 2), "");    // this window is hidden behind the maximised one
   host.Command("switchbmax");
   host.RunPictures(2);
   EXPECT_TRUE(Shows(host.NextPicture(), 3, kBlue));
@@ -170,7 +171,7 @@ TEST(LiveVideo, OpensInAMaximisedWindow) {
   EXPECT_TRUE(Shows(host.NextPicture(), 0, kBlack));
 }
 
-// Four of nine windows are shown when a camera comes back in another one.
+// The page shows four of nine windows when a camera is connected in a hidden one.
 TEST(LiveVideo, BeginsOnceItsWindowIsShown) {
   constexpr int kNine = 4, kHidden = 6, kOther = 7;
   const test_devices::Streams red = SolidVideo(kRed), green = SolidVideo(kGreen);
@@ -214,8 +215,8 @@ TEST(LiveVideo, BeginsOnceItsWindowIsShown) {
   }
 }
 
-// Nothing moves in the window of a camera that is gone.
-TEST(LiveVideo, IsNotAwaitedFromACameraThatIsGone) {
+// The window of a lost camera shows no loading animation.
+TEST(LiveVideo, LoadingRingStopsWhenTheCameraIsLost) {
   const BubbleCamera living({.channels = {SolidVideo(kRed)}});
   for (const std::string why : {"unreachable", "wrong password", "lost"}) {
     BubbleCamera camera;
@@ -230,7 +231,7 @@ TEST(LiveVideo, IsNotAwaitedFromACameraThatIsGone) {
     }
     host.WaitForEvent("OnDisconnected");
     host.Command("connectvideo", For(living, {{"winindex", 7}}));
-    host.Command("splitscreen", {{"mode", 4}});  // nine windows
+    host.Command("splitscreen", {{"mode", 4}});  // the layout with nine windows
     ASSERT_NE(host.WaitForEvent("OnFirstFrame").text, "");
     const browser::Picture page = host.NextPicture();
     int lit = 0;
@@ -241,8 +242,8 @@ TEST(LiveVideo, IsNotAwaitedFromACameraThatIsGone) {
   }
 }
 
-// A page may hide the embed until there is something to see.
-TEST(LiveVideo, IsThereWhenTheEmbedIsSeenForTheFirstTime) {
+// Pages can hide the embed until there is something to see.
+TEST(LiveVideo, IsShownWhenAHiddenEmbedAppears) {
   const BubbleCamera camera({.channels = {SolidVideo(kRed)}});
   Host host({.size = {0, 0}});
   for (const auto type :
@@ -257,7 +258,7 @@ TEST(LiveVideo, IsThereWhenTheEmbedIsSeenForTheFirstTime) {
   EXPECT_TRUE(WaitForColour(host, 3, kRed));
 }
 
-TEST(LiveVideo, APageHearsWhyThereIsNone) {
+TEST(LiveVideo, FailureIsReportedWithItsReason) {
   const BubbleCamera camera;
   Host host({.size = kFourWindows});
   const auto errorOf = [&](const Arguments& arguments) {
@@ -269,7 +270,7 @@ TEST(LiveVideo, APageHearsWhyThereIsNone) {
   EXPECT_EQ(errorOf(wrongPassword), 0);
   EXPECT_EQ(errorOf({{"connstr", "127.0.0.1:1"}, {"verify", "admin:pw"}}), 3);
 
-  // It hangs up at the log-in.
+  // The camera closes the connection during the login.
   SoupCamera rude;
   rude.SetFaults({.silentLogin = true});
   host.Command("connectvideo", For(rude));
@@ -284,9 +285,9 @@ TEST(LiveVideo, APageHearsWhyThereIsNone) {
   EXPECT_EQ(events[0].text, R"({"cmd":"OnError", "err_code":"1", "err_msg":"Invalid win index"})");
 }
 
-// --- Requests faster than their answers.
+// --- Commands that arrive faster than their results
 
-TEST(Bursts, TheLastConnectStands) {
+TEST(Bursts, LastConnectWins) {
   const BubbleCamera red({.channels = {SolidVideo(kRed)}});
   const BubbleCamera green({.channels = {SolidVideo(kGreen)}});
   Host host({.size = kFourWindows});
@@ -302,16 +303,16 @@ TEST(Bursts, TheLastConnectStands) {
   EXPECT_TRUE(Shows(host.NextPicture(), 0, kBlack));
 }
 
-TEST(Bursts, AWindowOfTheLayoutToComeCanBeOpened) {
+TEST(Bursts, VideoOpensInAWindowOfThePendingLayout) {
   const BubbleCamera camera({.channels = {SolidVideo(kBlue)}});
   Host host({.size = {360, 360}});
-  host.Command("splitscreen", {{"mode", 4}});  // nine windows
+  host.Command("splitscreen", {{"mode", 4}});  // the layout with nine windows
   host.Command("connectvideo", For(camera, {{"winindex", 8}}));
   ASSERT_NE(host.WaitForEvent("OnFirstFrame").text, "");
   ASSERT_TRUE(host.RunUntil([&] { return host.NextPicture().At(300, 300).blue > 200; }));
 }
 
-TEST(Bursts, MaximisingTwiceChangesNothing) {
+TEST(Bursts, MaximisingTwiceRestoresTheLayout) {
   const BubbleCamera camera({.channels = {SolidVideo(kRed)}});
   Host host({.size = kFourWindows});
   ASSERT_NE(ShowLive(host, camera, 0), "");
@@ -335,7 +336,7 @@ TEST(Bursts, MaximisingTwiceChangesNothing) {
   host.RunPictures(2);
   EXPECT_TRUE(Shows(host.NextPicture(), 3, kBlack));
 
-  // The layout of one window does the same, and once only.
+  // The layout with a single window has the same effect, but only once.
   for (int i = 0; i < 2; ++i) {
     host.Command("splitscreen", {{"mode", 0}});
     host.RunPictures(2);
@@ -350,9 +351,9 @@ TEST(Bursts, MaximisingTwiceChangesNothing) {
   EXPECT_TRUE(Shows(host.NextPicture(), 3, kBlack));
 }
 
-// --- Several embeds, and contexts that get lost.
+// --- Several embeds, and lost OpenGL contexts
 
-TEST(Embeds, EachShowsItsOwnAndOutlivesTheOtherAndItsContext) {
+TEST(Embeds, SurviveLostContextsAndTheEndOfOtherEmbeds) {
   const BubbleCamera red({.channels = {SolidVideo(kRed)}});
   const BubbleCamera green({.channels = {SolidVideo(kGreen), SolidVideo(kBlue)}});
   Host host({.size = kFourWindows});
@@ -364,13 +365,13 @@ TEST(Embeds, EachShowsItsOwnAndOutlivesTheOtherAndItsContext) {
   EXPECT_TRUE(WaitForColour(host, 2, kGreen, second));
   EXPECT_TRUE(Shows(host.NextPicture(second), 1, kBlack));
 
-  // The page doesn't notice that everything in GL had to be made anew.
+  // The page doesn't notice that the OpenGL context was created again.
   host.LoseContext(second);
   EXPECT_TRUE(WaitForColour(host, 2, kGreen, second));
   host.Command("openvideo", {{"conn", conn}, {"channel", 1}, {"winindex", 3}}, second);
   EXPECT_TRUE(WaitForColour(host, 3, kBlue, second));
 
-  // There may be no other context for a while.
+  // Creating a new context can fail for a while.
   hasNoContexts = true;
   host.LoseContext(second);
   host.RunUntil([] { return false; }, std::chrono::milliseconds(100));

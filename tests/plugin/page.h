@@ -1,4 +1,4 @@
-// A page with the plug-in in it, and what it sees.
+// Helpers for tests that run the plug-in in a page and look at the result.
 #pragma once
 
 #include <map>
@@ -10,30 +10,32 @@
 
 using Arguments = std::map<std::string, pp::Var>;
 
-// The arguments of a command, with those that reach the camera.
+// Returns the arguments of a command that connects to this camera, together with the other
+// arguments.
 Arguments For(const test_devices::SimulatedCamera& camera, Arguments others = {});
 
-// Shows live video and waits for its first picture. The result is the connection's handle, "" when
-// no picture comes.
+// Shows live video and waits for its first picture. Returns the connection's handle, or "" if no
+// picture arrives.
 std::string ShowLive(browser::Host& host, const test_devices::SimulatedCamera& camera, int window,
                      int embed = 0);
 
-// An embed of this size has four windows whose pictures are drawn pixel by pixel.
+// In an embed of this size, each of the four windows shows test video without scaling.
 const pp::Size kFourWindows(480, 360);
 constexpr int kWindowWidth = 240;
 constexpr int kWindowHeight = 180;
 
-// One of the four.
+// Returns the part of the page that shows one of the four windows.
 test_support::Picture WindowPicture(const browser::Picture& page, int window);
 
-// The number of the clip's picture that a window shows to the last pixel, -1 when it shows none.
+// Returns the number of the clip's picture that the window shows exactly, or -1 if it shows none of
+// them.
 int ShownPicture(const browser::Picture& page, int window,
                  const std::vector<test_support::Picture>& clip);
 
-// Of a clip that fills such a window.
+// Returns the options for video that has the size of one window.
 test_support::VideoOptions WindowVideo();
 test_devices::Streams SolidVideo(test_support::Colour colour);
 
-// Whether the middle of a window has this colour, as far as the codec keeps it.
+// Returns whether the middle of the window has this colour. Allows for small errors of the codec.
 bool Shows(const browser::Picture& page, int window, test_support::Colour colour);
 bool WaitForColour(browser::Host& host, int window, test_support::Colour colour, int embed = 0);

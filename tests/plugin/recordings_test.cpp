@@ -1,4 +1,4 @@
-// Recordings on the device and files on this machine, each judged by what is in them.
+// Tests recordings on the device and files on this machine, by checking their content.
 #include <gmock/gmock.h>
 #include <unistd.h>
 
@@ -18,7 +18,7 @@ using test_support::Picture;
 
 constexpr int kStart = 1'500'000'000;
 
-// A file that is gone after the test.
+// The path of a file that is deleted after the test.
 class File {
  public:
   explicit File(const std::string& name)
@@ -28,7 +28,8 @@ class File {
   const std::string& path() const { return path_; }
   bool Exists() const { return std::filesystem::exists(path_); }
 
-  // "h264,50\naac,45\n" for a film that is complete, "" before.
+  // Returns the codecs and frame counts of a complete film, such as "h264,50\naac,45\n". Returns ""
+  // if the film isn't complete yet.
   std::string Streams() const {
     const std::string command =
         "ffprobe -v quiet -count_frames -show_entries stream=codec_name,nb_read_frames "
@@ -44,7 +45,7 @@ class File {
   const std::string path_;
 };
 
-// Noise makes large frames, so that a film is soon long enough to be kept.
+// Paints noise, which makes large frames. So a film soon reaches the size from which it is kept.
 void PaintNoise(Picture& picture, int frame, int64_t) {
   std::minstd_rand random(frame + 1);
   for (uint8_t& value : picture.rgba) value = random() >> 8;
@@ -93,7 +94,7 @@ TEST(Recordings, AreFoundAndPlayed) {
   host.Command("continueplayback", {{"conn", conn}});
   EXPECT_TRUE(host.RunUntil([&] { return shown() > paused; }));
 
-  // It stays where it is when another window is refused.
+  // The playback stays in its window when the page names a window that can't be opened.
   host.Command("openvideo", {{"conn", conn}, {"winindex", 9}});
   host.Command("startplayback", {{"conn", conn}, {"winIndex", 64}});
   host.Command("stopplayback", {{"conn", conn}});
@@ -105,8 +106,8 @@ TEST(Recordings, AreFoundAndPlayed) {
   EXPECT_EQ(Number(host.WaitForEvent("OnFirstFrame"), "usrdata"), 0);
 }
 
-// The page's slider is dragged.
-TEST(Recordings, StayInSightWhileTheyAreSearched) {
+// The user drags the page's slider through a recording.
+TEST(Recordings, LastPictureStaysDuringASeek) {
   constexpr test_support::Colour kRed{255, 0, 0};
   const BubbleCamera camera(
       {.channels = {SolidVideo(kRed)}, .recordings = {{.start = kStart, .end = kStart + 600}}});
@@ -121,7 +122,7 @@ TEST(Recordings, StayInSightWhileTheyAreSearched) {
   const auto enlargement = [&] {
     host.TakeEvents();
     host.Command("getcurrentposition");
-    host.WaitForEvent("OnGetCurrentPosition");  // the position itself
+    host.WaitForEvent("OnGetCurrentPosition");  // skips the event with the position
     return host.WaitForEvent("OnGetCurrentPosition").values.Get("x").AsDouble();
   };
   host.SendInput({PP_INPUTEVENT_TYPE_MOUSEMOVE, PP_INPUTEVENT_MOUSEBUTTON_NONE, {100, 100}});
@@ -145,7 +146,7 @@ TEST(Recordings, StayInSightWhileTheyAreSearched) {
   EXPECT_EQ(enlargement(), 1);
 }
 
-TEST(Recordings, ADownloadBecomesAFile) {
+TEST(Recordings, DownloadIsSavedToAFile) {
   const BubbleCamera camera(
       {.recordings = {{.start = kStart, .end = kStart + 20}}, .replaySpeed = 0});
   const File film("download.mov");
@@ -204,8 +205,9 @@ TEST(Recordings, LiveVideoIsRecordedAndCaptured) {
       std::ranges::count(test_support::DecodeVideo(clip->frames), image->rgba, &Picture::rgba) > 0);
 }
 
-// The guard looks at four of nine windows when the recorded camera restarts in another one.
-TEST(Recordings, GoOnWhenACameraReconnectsInAHiddenWindow) {
+// The page shows four of nine windows. The recorded camera restarts and is connected again in a
+// hidden window.
+TEST(Recordings, ContinueAfterAReconnectInAHiddenWindow) {
   constexpr int kFourWindowLayout = 1, kNineWindowLayout = 4, kSixthWindow = 5;
   BubbleCamera camera({.channels = {{test_devices::MakeClip(PaintNoise, WindowVideo())}}});
   Host host({.size = kFourWindows});
@@ -229,8 +231,8 @@ TEST(Recordings, GoOnWhenACameraReconnectsInAHiddenWindow) {
   EXPECT_TRUE(host.RunUntil([&] { return film.Streams().starts_with("h264,"); }));
 }
 
-// Enlarging a window mostly asks for such a stream.
-TEST(Recordings, GoOnWhenTheOtherStreamHasAnotherCodec) {
+// The page often switches to such a stream when the user enlarges a window.
+TEST(Recordings, ContinueWhenTheOtherStreamHasAnotherCodec) {
   test_support::VideoOptions large = WindowVideo();
   large.codec = test_support::VideoCodec::kHevc;
   const BubbleCamera camera({.channels = {{test_devices::MakeClip(PaintNoise, large),

@@ -1,5 +1,5 @@
-// A device that stops answering holds up nothing else: neither the next camera nor the browser's main
-// thread when the embed ends.
+// Tests that a device that stops answering delays neither the next camera nor the browser's main
+// thread when the embed is destroyed.
 #include <gmock/gmock.h>
 #include <netinet/in.h>
 #include <unistd.h>
@@ -39,7 +39,7 @@ class DirectDevice : public Device {
   Camera camera_{{.recordings = {kRecording}}};
 };
 
-// Found by its id on the local network, which is this machine.
+// A device that is found by its id on the local network, which is only this machine.
 class LinkDevice : public Device {
  public:
   LinkDevice() {
@@ -75,7 +75,7 @@ using Case = std::tuple<const char*, const char*>;
 
 class SilentDevice : public testing::TestWithParam<Case> {
  protected:
-  // The device shows its video, falls silent, and is asked for something.
+  // Shows the device's video. Then the device stops answering, and the page sends a request to it.
   SilentDevice() {
     host_.Command("connectvideo",
                   {{"connstr", device_->Address()}, {"verify", "admin:pw"}, {"winindex", 0}});
@@ -106,7 +106,7 @@ INSTANTIATE_TEST_SUITE_P(All, SilentDevice,
                                   std::get<1>(info.param);
                          });
 
-TEST_P(SilentDevice, HoldsUpNothing) {
+TEST_P(SilentDevice, DelaysNeitherTheNextCameraNorTheBrowser) {
   test_devices::BubbleCamera next;
   host_.TakeEvents();
   const auto start = base::Clock::now();
@@ -118,8 +118,8 @@ TEST_P(SilentDevice, HoldsUpNothing) {
   EXPECT_LT(Seconds(end), 0.5 * kSlowness);
 }
 
-// Takes connections and says nothing, on the port of devices with the link library.
-TEST(SilentConnect, EmbedEndsAtOnce) {
+// Accepts connections without answering, on the port of the P2P link devices.
+TEST(SilentConnect, EmbedIsDestroyedAtOnce) {
   const int listener = socket(AF_INET, SOCK_STREAM, 0);
   const int on = 1;
   setsockopt(listener, SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);

@@ -1,4 +1,4 @@
-// Whose sound plays: OpenAL writes what would be heard to a file.
+// Tests which connection can be heard. OpenAL writes the sound to a file instead of playing it.
 #include <gtest/gtest.h>
 #include <unistd.h>
 
@@ -32,7 +32,7 @@ class Loudspeaker {
     std::filesystem::remove(path_ + ".wav");
   }
 
-  // What is heard a little later.
+  // Waits a little, and then returns the newest sound.
   std::vector<int16_t> Listen(Host& host) const {
     const auto size = [&] {
       std::error_code noFile;
@@ -86,12 +86,13 @@ TEST(Sound, ComesFromOneCameraAtATime) {
     return std::ranges::all_of(heard, [](int16_t sample) { return sample == 0; });
   }));
 
-  // A click means what is seen, also where the page has left another connection behind it.
+  // A click selects the connection that is visible, even if the page has assigned an earlier
+  // connection to the same window.
   ASSERT_NE(ShowLive(host, high, 0), "");
   host.SendInput({PP_INPUTEVENT_TYPE_MOUSEDOWN, PP_INPUTEVENT_MOUSEBUTTON_LEFT, {50, 50}});
   EXPECT_TRUE(becomes(tone(1000)));
 
-  // Another embed has the same loudspeaker.
+  // All embeds share the same loudspeaker.
   const int second = host.CreateEmbed();
   ASSERT_NE(ShowLive(host, low, 0, second), "");
   host.Command("openaudio", {}, second);

@@ -12,7 +12,8 @@ using device_link::Protocol;
 
 constexpr int kAnyRecordType = 15;
 
-// The protocol's command for each of the page's actions; action 0 is a stop.
+// The protocol's commands for the page's PTZ actions. The index is the action, and action 0 stops
+// the motors.
 constexpr std::array kPtzCommands = {
     Protocol::kNone,   Protocol::kAuto,      Protocol::kUp,       Protocol::kDown,
     Protocol::kLeft,   Protocol::kRight,     Protocol::kIrisOpen, Protocol::kIrisClose,
@@ -44,10 +45,11 @@ RUV2OVonnector::RUV2OVonnector(std::shared_ptr<DeviceEvents> events)
 RUV2OVonnector::~RUV2OVonnector() {
   playBackStop();
   session_->Close();
-  session_->client().Close();  // the session itself closes in the background
+  // Wait until the device is disconnected. session_->Close() only starts this in the background.
+  session_->client().Close();
 }
 
-// An end that was asked for here is no news.
+// Reports that the device is lost. Ignores disconnects that were requested on this side.
 void RUV2OVonnector::OnDisconnect(P2PSession&, int reason) {
   if (reason != kP2PClosedHere) events_->OnDisconnect(reason);
 }

@@ -1,4 +1,5 @@
-// Devices reached through the device-protocol library: directly, by hole punching or over a relay.
+// The connector for devices that are reached through the library device_link: directly, by hole
+// punching or over a relay.
 #pragma once
 
 #include "connection/connector.h"
@@ -40,7 +41,7 @@ class RUV2OVonnector final : public DED2UManager, private SessionEvents {
   void playBackStop() override;
 
  private:
-  // On the library's threads:
+  // Called on the library's threads:
   void OnDisconnect(P2PSession&, int reason) override;
   void OnFrame(P2PSession&, const DeviceFrame& frame) override;
   bool NeverWaitsInOnFrame() const override { return true; }

@@ -14,12 +14,12 @@ namespace {
 constexpr int kNoDevice = -1;
 constexpr int kNoSession = 100;
 constexpr int kAnyRecordType = 15;
-// The most that a search finds, whatever a device says.
+// A search ends after this many recordings, no matter how many the device reports.
 constexpr int kMostRecords = 100'000;
 
 }  // namespace
 
-// --- On a session
+// --- The base class of both connectors
 
 LinkConnector::LinkConnector(std::shared_ptr<DeviceEvents> events)
     : viewer_{.events = std::move(events)} {}
@@ -55,7 +55,7 @@ int LinkConnector::ptzCtrl(int channel, int action, bool, int param1, int param2
 }
 
 void* LinkConnector::vconCreate(const char*) {
-  return &viewer_;  // requests need no channel of their own
+  return &viewer_;  // the SDK sends requests without a data channel
 }
 
 int LinkConnector::vconSend(void*, std::string_view data) {
@@ -101,7 +101,7 @@ std::optional<int> LinkConnector::findFiles(int channel, int start, int end,
              .type = static_cast<uint8_t>(record.type)});
     }
     count += page->count;
-    // Without a total the next page would be the first one again.
+    // If the device doesn't send a total, the next request would return the first page again.
     if (page->count == 0 || search.total() == 0 || count >= kMostRecords) break;
   }
   session_->EndSearch();
@@ -136,7 +136,7 @@ void LinkConnector::playBackStop() {
   playbackSession_ = nullptr;
 }
 
-// --- With a shared session
+// --- The connector with a shared session
 
 RUV2OVonnectorVLNKSDK::RUV2OVonnectorVLNKSDK(std::shared_ptr<DeviceEvents> events)
     : LinkConnector(std::move(events)) {}
@@ -178,12 +178,14 @@ int RUV2OVonnectorVLNKSDK::loginP2P(const std::string& user, const std::string& 
   if (!session_) return kNoSession;
   if (!wasThere_) return Enter(user, password, p2p_link::kLoginLimit);
 
-  // The device may have vanished without a word since somebody last spoke to it.
+  // The device may have disappeared since the session was last used, without closing the
+  // connection.
   constexpr std::chrono::seconds kLimitIfAlive{2};
   const auto start = base::Clock::now();
   int result = Enter(user, password, kLimitIfAlive);
   if (result == p2p_link::kNoReply && session_->HasHeardSince(start)) {
-    result = Enter(user, password, p2p_link::kLoginLimit);  // it is only busy
+    // The device is alive, but busy.
+    result = Enter(user, password, p2p_link::kLoginLimit);
   }
   const bool isDead =
       result == p2p_link::kBadCall || result == p2p_link::kNoReply || result == p2p_link::kNotSent;
@@ -207,7 +209,7 @@ std::shared_ptr<LinkSession> RUV2OVonnectorVLNKSDK::OpenPlaybackSession() {
   return nullptr;
 }
 
-// --- With a session of its own
+// --- The connector with its own session
 
 RUV2OVonnector2::RUV2OVonnector2(std::shared_ptr<DeviceEvents> events)
     : LinkConnector(std::move(events)) {}

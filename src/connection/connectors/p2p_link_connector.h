@@ -1,4 +1,4 @@
-// Devices reached through the P2P link SDK.
+// The connectors for devices that are reached through the P2P link SDK.
 #pragma once
 
 #include "connection/connectors/p2p_link_directory.h"
@@ -6,8 +6,8 @@
 
 namespace connection {
 
-// What a connector does once it has a session. Cancel ends its waits and leaves the session as it
-// is, since others may use it.
+// The base class of both connectors: everything that a connector does once it has a session. Cancel
+// only ends the connector's own waits, because other connectors may use the same session.
 class LinkConnector : public DED2UManager {
  public:
   ~LinkConnector() override;
@@ -27,7 +27,7 @@ class LinkConnector : public DED2UManager {
   int call(int channel) override;
   int hangup() override;
   int talkSend(const TalkPacket& packet) override;
-  int pullAlarm(int, int, long) override { return -1; }  // the SDK has no alarms
+  int pullAlarm(int, int, long) override { return -1; }  // the SDK doesn't support alarms
 
   std::optional<int> findFiles(int channel, int start, int end,
                                const std::function<void(const Recording&)>& found) override;
@@ -40,9 +40,9 @@ class LinkConnector : public DED2UManager {
  protected:
   explicit LinkConnector(std::shared_ptr<DeviceEvents> events);
 
-  // Logs in and begins to hear the device.
+  // Logs in and starts to receive the device's data. Returns 0 or an error.
   int Enter(const std::string& user, const std::string& password, base::milliseconds limit);
-  // The session for a playback; null if there is none.
+  // Returns the session for a playback, or null if there is none.
   virtual std::shared_ptr<LinkSession> OpenPlaybackSession() = 0;
 
   const std::shared_ptr<LinkDirectory> directory_ = LinkDirectory::Shared();
@@ -55,7 +55,8 @@ class LinkConnector : public DED2UManager {
   std::unique_ptr<p2p_link::Playback> playback_;
 };
 
-// All connectors to one device share one session. A playback has a session of its own.
+// A connector that shares its session with all other connectors to the same device. Each playback
+// has a separate session.
 class RUV2OVonnectorVLNKSDK final : public LinkConnector {
  public:
   explicit RUV2OVonnectorVLNKSDK(std::shared_ptr<DeviceEvents> events);
@@ -72,10 +73,11 @@ class RUV2OVonnectorVLNKSDK final : public LinkConnector {
   LinkTarget target_;
   std::string user_;
   std::string password_;
-  bool wasThere_ = false;  // the session, before this connector came
+  // Whether the session was already connected when this connector joined it.
+  bool wasThere_ = false;
 };
 
-// Has its session for itself, and plays recordings on it beside the live video.
+// A connector that doesn't share its session. The session also plays recordings during live video.
 class RUV2OVonnector2 final : public LinkConnector {
  public:
   explicit RUV2OVonnector2(std::shared_ptr<DeviceEvents> events);

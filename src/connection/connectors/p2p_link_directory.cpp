@@ -33,7 +33,8 @@ LinkDirectory::~LinkDirectory() {
   changed_.notify_all();
   if (closer_.joinable()) closer_.join();
   entries_.clear();
-  base::RunInBackground([library = std::move(library_)] {});  // its threads take a moment to end
+  // The library's threads take a moment to end.
+  base::RunInBackground([library = std::move(library_)] {});
 }
 
 std::shared_ptr<LinkSession> LinkDirectory::Open(const LinkTarget& target) {
@@ -50,7 +51,8 @@ std::shared_ptr<LinkSession> LinkDirectory::Join(const LinkTarget& target) {
   return entry->session;
 }
 
-// By the id, else by the address.
+// Returns the entry with the same id. If there is none, returns the entry with the same address, or
+// null.
 LinkDirectory::Entry* LinkDirectory::Find(const LinkTarget& target) {
   for (Entry& entry : entries_) {
     if (!target.id.empty() && entry.target.id == target.id) return &entry;
@@ -67,7 +69,7 @@ void LinkDirectory::Leave(const std::shared_ptr<LinkSession>& session) {
   if (entry == entries_.end() || --entry->users > 0) return;
   entry->end = base::Clock::now() + idleTime_;
   if (session->isConnected() && !isClosing_) {
-    if (closer_.joinable()) closer_.join();  // it has nothing left to do
+    if (closer_.joinable()) closer_.join();  // this thread has finished its work
     isClosing_ = base::StartThread(closer_, "link_closer", [this] { CloseIdle(); });
   }
   if (!session->isConnected() || !isClosing_) entries_.erase(entry);

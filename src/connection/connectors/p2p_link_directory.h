@@ -1,4 +1,4 @@
-// Which session leads to which device, so that connectors can share it.
+// The open sessions of the P2P link SDK, which connectors can share.
 #pragma once
 
 #include <condition_variable>
@@ -12,23 +12,25 @@
 
 namespace connection {
 
-// A session whose last user has left stays open for a while, so that coming back is quick. Any
-// thread may call.
+// Finds the session with a device, so that several connectors can use it. A session whose last user
+// has left stays open for a while, so that reconnecting is quick. All functions may be called from
+// any thread.
 class LinkDirectory {
  public:
-  // The one of all pages, which ends when nobody holds it any more.
+  // Returns the pool that all pages share. The pool is destroyed when nothing uses it any more.
   static std::shared_ptr<LinkDirectory> Shared();
 
   explicit LinkDirectory(base::milliseconds idleTime = std::chrono::seconds(30));
-  ~LinkDirectory();  // without waiting for a device
+  ~LinkDirectory();  // doesn't wait for devices
 
-  // A session of one's own, which nobody else finds.
+  // Opens a session that no other connector can share.
   std::shared_ptr<LinkSession> Open(const LinkTarget& target);
 
-  // The session with that device; opens one if there is none. Each call is followed by a Leave.
+  // Returns the shared session with this device, or opens one. Each call must be followed by
+  // ReleaseSession.
   std::shared_ptr<LinkSession> Join(const LinkTarget& target);
   void Leave(const std::shared_ptr<LinkSession>& session);
-  // Nobody finds the session any more.
+  // Removes the session, so that AcquireSession no longer returns it.
   void Forget(const std::shared_ptr<LinkSession>& session);
 
  private:
@@ -37,7 +39,8 @@ class LinkDirectory {
     LinkTarget target;
     std::shared_ptr<LinkSession> session;
     int users = 0;
-    Time end = Time::max();  // of a session without users
+    // When to close a session that has no users.
+    Time end = Time::max();
   };
 
   Entry* Find(const LinkTarget& target);
@@ -51,7 +54,8 @@ class LinkDirectory {
   // Guarded by mutex_:
   std::vector<Entry> entries_;
   bool isEnding_ = false;
-  bool isClosing_ = false;  // the thread that closes idle sessions runs
+  // Whether the thread that closes idle sessions is running.
+  bool isClosing_ = false;
 
   std::thread closer_;
 };

@@ -22,7 +22,8 @@ std::vector<std::shared_ptr<DeviceEvents>> Select(const std::vector<LinkViewer*>
 
 }  // namespace
 
-// Outlives the session when nobody waits for it any more.
+// The result of the connect. The connecting thread shares it, because the thread can outlive the
+// session.
 struct LinkSession::Outcome {
   std::mutex mutex;
   std::condition_variable_any isThere;
@@ -79,7 +80,7 @@ bool LinkSession::isUsable() {
   return !isLost_;
 }
 
-// --- Viewers
+// --- Subscribers
 
 bool LinkSession::Add(LinkViewer& viewer) {
   const std::lock_guard lock(mutex_);
@@ -142,7 +143,8 @@ int LinkSession::SetUp(LinkViewer& viewer, std::string_view data, std::stop_toke
     if (!turnEnded_.wait(lock, stop, [this] { return !asker_; })) return p2p_link::kBadCall;
     asker_ = &viewer;
   }
-  const int result = p2p_link::SetUp(*session_, data, stop);  // returns after the reply's event
+  // Returns after OnReply was called with the device's reply.
+  const int result = p2p_link::SetUp(*session_, data, stop);
   {
     const std::lock_guard lock(mutex_);
     asker_ = nullptr;

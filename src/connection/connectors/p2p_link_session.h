@@ -1,4 +1,4 @@
-// A session of the P2P link SDK with one device, as connectors use it.
+// A session with one device through the P2P link SDK, as connectors use it.
 #pragma once
 
 #include <atomic>
@@ -17,53 +17,57 @@
 
 namespace connection {
 
-// Either the id or the address may be empty.
+// The device to connect to. Either the id or the address may be empty.
 struct LinkTarget {
   std::string id;
   std::string address;
   uint16_t port = 0;
 };
 
-// One connector at a session. Its members belong to the session.
+// A connector that receives data from a session. Only the session changes its members.
 struct LinkViewer {
   const std::shared_ptr<DeviceEvents> events;
-  int channel = -1;  // the open one
+  int channel = -1;  // the channel whose live video is open, or -1
 };
 
-// Any thread may call. Nobody waits for its end: the session closes in the background once the last
-// of its users has let it go.
+// A session that several connectors can use. All functions may be called from any thread. When the
+// last owner releases the session, it closes in the background, so no thread has to wait for it.
 class LinkSession final : private p2p_link::ClientEvents {
  public:
-  // Begins to connect.
+  // Creates a session and starts to connect.
   static std::shared_ptr<LinkSession> Open(const LinkTarget& target,
                                            std::shared_ptr<p2p_link::LinkLibrary> library);
 
-  // The connect's result: 0, or a failure. Another one when the caller wants to stop before.
+  // Waits for the result of the connect: 0 or an error. Also returns an error if "stop" is
+  // requested.
   int AwaitConnected(std::stop_token stop);
   bool isConnected();
-  bool isUsable();  // connected or about to be
+  bool isUsable();  // true while connected or still connecting
 
   bool HasHeardSince(base::Clock::time_point time) const { return heard_.load() >= time; }
 
   p2p_link::ClientSession& device() { return *session_; }
 
-  // From here on the viewer gets what the device sends for it. False: the device is lost.
+  // From now on, the subscriber receives the device's data and events. Returns false if the device
+  // is lost.
   bool Add(LinkViewer& viewer);
-  void Remove(LinkViewer& viewer);  // closes its channel first
-  // Gets the recorded frames; null: nobody does.
+  void Remove(LinkViewer& viewer);  // also closes the subscriber's channel
+  // Sets the receiver of recorded frames. Null means that nothing receives them.
   void PlayTo(std::shared_ptr<DeviceEvents> player);
 
-  // A channel sends one stream to all who show it, the one asked for last, for as long as somebody
-  // does.
+  // Opens live video for a subscriber. All subscribers of a channel receive the same stream: the
+  // one that was requested last. The channel is closed when its last subscriber closes it.
   int OpenChannel(LinkViewer& viewer, int channel, int stream);
   int CloseChannel(LinkViewer& viewer);
-  // The device's reply is for the viewer. Those that nobody has asked for go to all.
+  // Sends a setup request and waits for the device's reply. Only this subscriber receives the
+  // reply. Data that the device sends without a request goes to all subscribers.
   int SetUp(LinkViewer& viewer, std::string_view data, std::stop_token stop);
-  // Devices know one search at a time. False when the caller wants to stop before its turn.
+  // Waits until no other search is running, because devices support only one at a time. Returns
+  // false if "stop" is requested first.
   bool BeginSearch(std::stop_token stop);
   void EndSearch();
 
-  // The viewers hear that the device is gone, and nothing more.
+  // Reports to all subscribers that the device is lost. They receive nothing afterwards.
   void Lose(int reason);
 
  private:
@@ -82,20 +86,21 @@ class LinkSession final : private p2p_link::ClientEvents {
   Receivers ViewersOf(int channel);
   void OnReply(std::string_view data);
 
-  const std::shared_ptr<Outcome> outcome_;  // of the connect
+  const std::shared_ptr<Outcome> outcome_;  // the result of the connect
   const std::shared_ptr<p2p_link::ClientSession> session_;
 
-  std::atomic<base::Clock::time_point> heard_{};  // when the device sent something last
+  std::atomic<base::Clock::time_point> heard_{};  // when the device last sent something
 
-  std::mutex streamsMutex_;     // held while a stream is opened or closed
-  std::map<int, int> streams_;  // of each channel, the newest; guarded by streamsMutex_
+  std::mutex streamsMutex_;     // locked while a stream is opened or closed
+  std::map<int, int> streams_;  // the newest stream of each channel; guarded by streamsMutex_
 
   std::mutex mutex_;
   std::condition_variable_any turnEnded_;
   // Guarded by mutex_:
   std::vector<LinkViewer*> viewers_;
   std::shared_ptr<DeviceEvents> player_;
-  LinkViewer* asker_ = nullptr;  // who awaits a reply
+  // The subscriber that is waiting for the reply to its setup request.
+  LinkViewer* asker_ = nullptr;
   bool isSearching_ = false;
   bool isLost_ = false;
 };

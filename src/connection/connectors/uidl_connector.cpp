@@ -61,7 +61,8 @@ bool DED2ORazevavuz3::playBackStart(int channel, int start, int) {
   auto playback = std::make_unique<uidl::Playback>(
       account_, kLoginLimit, [events = events_](int, const uidl::MediaFrame& frame) {
         DeviceFrame recorded = frame;
-        if (frame.isEnd) recorded.type = kVideo;  // as from other devices
+        // Other devices mark the end with a video frame, too.
+        if (frame.isEnd) recorded.type = kVideo;
         events->OnRecvRecFrame(recorded);
       });
   if (playback->Start(*device, channel, start) != uidl::Playback::Started::kPlays) return false;

@@ -1,4 +1,4 @@
-// Devices with a 20-character id that are known to be online.
+// The connector for devices with a 20-character id.
 #pragma once
 
 #include "connection/connector.h"
@@ -6,13 +6,16 @@
 
 namespace connection {
 
-// Finds a device only after its online check, whose log-ins it uses.
+// Works only for devices that the online check has found before. Live video uses the logins of that
+// check.
 class DED2ORazevavuz3 final : public DED2UManager {
  public:
   explicit DED2ORazevavuz3(std::shared_ptr<DeviceEvents> events) : events_(std::move(events)) {}
   ~DED2ORazevavuz3() override;
 
-  void Cancel() override {}  // the device answers or its session ends
+  // Does nothing, because a request can't be interrupted. It ends when the device answers or its
+  // session is closed.
+  void Cancel() override {}
 
   int connect2(const std::string&, const std::string&, uint16_t, const std::string&) override {
     return kNotOffered;
@@ -26,7 +29,8 @@ class DED2ORazevavuz3 final : public DED2UManager {
                                const std::function<void(const Recording&)>& found) override;
   bool playBackStart(int channel, int start, int end) override;
   int playBackPause() override;
-  int playBackContinue() override { return playBackPause(); }  // devices know one command for both
+  // Devices have a single command, which pauses the playback or continues it.
+  int playBackContinue() override { return playBackPause(); }
   void playBackStop() override { playback_ = nullptr; }
 
   int ptzCtrl(int, int, bool, int, int) override { return kNotOffered; }
