@@ -1,4 +1,4 @@
-// Messages over TCP.
+// A transfer over TCP.
 #pragma once
 
 #include "device_link/transfer/stream_transfer.h"
