@@ -182,7 +182,7 @@ bool BubbleSession::OnLivePacket(int type, std::string_view payload) {
       if (payload.size() != 2) return false;
       OpenStream(payload[0], 0, payload[1] != 0);
       return true;
-    case 10:  // open or close a stream: channel at offset 0, stream at 4, open flag at 8, zero at 12
+    case 10:  // open or close a stream: channel at offset 0, stream at 4, open flag at 8
       if (payload.size() != 16 || ReadLittle32(payload, 12) != 0) return false;
       OpenStream(static_cast<int>(ReadLittle32(payload, 0)),
                  static_cast<int>(ReadLittle32(payload, 4)), ReadLittle32(payload, 8) != 0);
