@@ -165,7 +165,7 @@ TEST(BubbleCameras, ASignalDoesntCloseAVcon) {
   EXPECT_TRUE(application.WaitForEvent("vcon answer"));
 }
 
-// The camera causes an error only on the main connection.
+// The malformed packet breaks only the main connection, because vcons don't interpret their data.
 TEST(BubbleCameras, VconsCloseWithTheMainConnection) {
   BubbleCamera camera({.dataAnswer = "answer"});
   Application application;

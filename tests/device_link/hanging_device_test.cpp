@@ -81,7 +81,7 @@ TEST_F(HangingDevice, DevicesWithNothingToSendStayConnected) {
     slow.SendBytes({&byte, 1});
     std::this_thread::sleep_for(std::chrono::milliseconds(1100));
   }
-  // Only connected devices receive the request for the number of channels again.
+  // The second request for the number of channels shows that these cameras are still connected.
   EXPECT_TRUE(bubble.WaitForRequest("count channels", 2));
   EXPECT_TRUE(soup.WaitForRequest("<devinfo camcnt", 2));
   EXPECT_TRUE(relay.WaitForRequest("<devinfo camcnt", 2));

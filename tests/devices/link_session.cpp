@@ -8,13 +8,13 @@
 #include "base/digest.h"
 #include "test_devices/wire.h"
 
-// The messages. Numbers are little-endian:
+// The messages, with the offset of each field. Numbers are little-endian:
 //
-//   Request or reply   0 "KNLV"   4 one   8 id   12 command   16 status   20 size of the payload
-//                     24 payload
-//   Frame              0 "MARF"   4 one   8 kind   12 size   16 u64 time   24 type   28 channel
-//                     32 format  64 data
-//   Numbered frame     0 "NARF"   4 number   40 a complete frame message
+//   Request or reply:  0 "KNLV", 4 always 1, 8 id, 12 command, 16 status, 20 payload size,
+//                      24 payload
+//   Frame:             0 "MARF", 4 always 1, 8 kind, 12 size, 16 time (8 bytes), 24 type,
+//                      28 channel, 32 format, 64 data
+//   Numbered frame:    0 "NARF", 4 number, 40 a complete frame message
 namespace test_devices {
 namespace {
 
@@ -250,11 +250,11 @@ void LinkSession::OnSetup(const Request& request, std::string_view data) {
 
 // A voice message contains these fields:
 //
-//   8  two
+//   8  always 2
 //  12  size
 //  16  time
-//  24  zero
-//  28  zero
+//  24  always 0
+//  28  always 0
 //  32  codec
 //  40  sample rate
 //  44  sample width
@@ -296,7 +296,7 @@ void LinkSession::OnStreamRequest(const Request& request) {
 //  24  type
 //  32  start
 //  36  end
-//  40  one, only for a search
+//  40  always 1, only for a search
 //  44  number of the first wanted recording, only for a search
 //  48  maximum number of recordings, only for a search
 bool LinkSession::OnRecordingRequest(const Request& request) {

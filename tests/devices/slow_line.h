@@ -1,5 +1,4 @@
-// A connection to a simulated device on this machine that is as slow as a connection over a long
-// distance.
+// Delays the connection to a simulated device, as if the device were far away.
 #pragma once
 
 #include <deque>
@@ -39,7 +38,7 @@ class SlowLine {
   base::Socket listener_;
   uint16_t port_ = 0;
 
-  // Used only by the thread:
+  // Used only by thread_:
   std::list<Way> ways_;  // two for each connection
   std::deque<Event> events_;
 

@@ -154,7 +154,7 @@ void UidlDevice::Close() {
 }
 
 void UidlDevice::SendMessage(std::string message, const sockaddr_in& to) {
-  if (isOld_) message[2] = 6;  // version of the protocol
+  if (isOld_) message[2] = 6;  // the protocol version of older devices
   if (!isSilent_) socket_.Send(Scrambled(message), to);
 }
 

@@ -18,7 +18,7 @@ std::string Zeros(size_t count) {
   return std::string(count, '\0');
 }
 
-// Returns the message with another command.
+// Returns the same message with another command.
 std::string As(int command, std::string message) {
   return message.replace(8, 2, Little(uint16_t(command)));
 }

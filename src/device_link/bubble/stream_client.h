@@ -31,8 +31,8 @@ class CNetClient {
       : onPacket_(std::move(onPacket)), onEnd_(std::move(onEnd)) {}
   ~CNetClient() { CloseAll(); }
 
-  // Connects, and waits until the device has sent its list of streams or has turned out not to send
-  // one. Returns false if the device can't be reached. The caller may then try again.
+  // Connects, and waits for the device's list of streams. Devices that don't send a list are
+  // supported, too. Returns false if the device can't be reached. The caller may then try again.
   bool ConnectToServer(const sockaddr_in& address);
   bool connected() const { return connected_; }
   const sockaddr_in& address() const { return address_; }

@@ -15,7 +15,7 @@ using std::chrono::seconds;
 // little-endian.
 enum MessageKind : uint8_t {
   kCheckUser = 0,      // user name at offset 4 and password at offset 24, 20 bytes each
-  kCountChannels = 1,  // has no other fields
+  kCountChannels = 1,  // asks for the number of channels
   kPtz = 2,            // channel at offset 4, then command, start flag and parameter, one byte each
   kUserChecked = 3,    // the device's answer: nonzero at offset 4 if the login was accepted
   kChannelCount = 4,   // the device's answer: number of channels at offset 4, 4 bytes

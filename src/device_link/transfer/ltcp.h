@@ -15,8 +15,8 @@ namespace device_link {
 
 std::string LtcpFrame(std::span<const uint8_t> message);
 
-// Passes every received message to "deliver" until the stream ends. Returns the reason why the
-// stream has ended, for the log.
+// ReadLtcpMessages passes every received message to "deliver" until the stream ends. Returns the
+// reason why the stream has ended, for the log.
 using DeliverMessage = std::function<void(std::span<const uint8_t> message)>;
 std::string ReadLtcpMessages(const ReceiveAll& receiveAll, const DeliverMessage& deliver);
 

@@ -1,5 +1,5 @@
-// A transfer to a device that is found by its 20-character id. Uses RDT streams of the UIDL
-// library.
+// Exchanges messages with a device that is found by its 20-character id. Uses an RDT stream of the
+// UIDL library.
 #pragma once
 
 #include <mutex>

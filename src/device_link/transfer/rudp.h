@@ -1,5 +1,5 @@
-// A transfer over reliable UDP. Messages are sent one after another: the next message is sent after
-// the device has acknowledged the whole previous message.
+// Exchanges messages with a device over reliable UDP. The next message is sent only after the
+// device has acknowledged the whole previous message.
 #pragma once
 
 #include <condition_variable>

@@ -23,12 +23,12 @@
 namespace device_link::rudp {
 
 enum _enCommand : uint32_t {
-  kNewSession = 1,  // body: the client's key
-  kSessionReply,    // body: the client's key. The header contains the new session id
+  kNewSession = 1,  // its body contains the client's key
+  kSessionReply,    // its body contains the same key, and its header the new session id
   kHeartbeat,
-  kSubPack,   // body: pack id, index, count, length, data. See Fragment
-  kPackAck,   // body: pack id, indexes of the received fragments
-  kError,     // body: an error code
+  kSubPack,   // its body contains a fragment of a message
+  kPackAck,   // its body contains a pack id and the indexes of the received fragments
+  kError,     // its body contains an error code
   kClose,     // the receiver answers with kCloseAck
   kCloseAck,  // the receiver answers with kError
 };
@@ -54,8 +54,8 @@ std::string MakePacket(uint32_t session, uint32_t ticket, _enCommand command,
 
 constexpr size_t kPieceSize = 1320;
 
-// A fragment of a message, as the body of a kFragment packet contains it. "packId" is the number of
-// the message.
+// A fragment of a message. The body of a kFragment packet contains these numbers, the length of the
+// data, and the data. "packId" is the number of the message.
 struct Piece {
   uint32_t packId;
   uint32_t index;

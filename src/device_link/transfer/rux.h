@@ -1,4 +1,4 @@
-// A transfer over RUX, either directly to the device or through a relay.
+// Exchanges messages with a device over RUX, either directly or through a relay.
 #pragma once
 
 #include <rux.h>

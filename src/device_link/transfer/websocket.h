@@ -1,5 +1,5 @@
-// A transfer through a WebSocket relay, which finds the device by its id. Each message is one
-// binary frame.
+// Exchanges messages with a device through a WebSocket relay, which finds the device by its id.
+// Each message is one binary frame.
 #pragma once
 
 #include "device_link/transfer/stream_transfer.h"

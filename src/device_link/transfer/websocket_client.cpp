@@ -153,7 +153,7 @@ std::optional<std::span<const uint8_t>> WebSocketRecv(const ReceiveAll& receiveA
   if (isMasked) {
     for (size_t i = 0; i < length; ++i) payload[i] ^= head[headSize - 4 + i % 4];
   }
-  // The result matches no case if the frame is a fragment or if reserved bits are set.
+  // If the frame is a fragment or has reserved bits set, none of these cases matches.
   switch (head[0] ^ 0x80) {
     case kWsText:
     case kWsBinary:
