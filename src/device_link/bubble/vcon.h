@@ -34,8 +34,8 @@ class VconOverBubble {
   int VconCreate(int vcon, const std::string& app, const sockaddr_in& address);
   // Returns 0, or -1 on failure.
   int VconSend(int vcon, std::span<const uint8_t> data);
-  // Closes the channel. After this function has returned, no new callback of the channel begins. A
-  // callback may close its own channel and other channels. Returns 0, even if the channel doesn't
+  // Closes the channel. When this function returns, no callback of the channel is running any more,
+  // except a callback that is closing a channel itself. Returns 0, even if the channel doesn't
   // exist.
   int VconDestroy(int vcon);
   // Closes all channels permanently, and cancels attempts to open one.
