@@ -58,8 +58,8 @@ void RuxDevice::AnswerPunch() {
   const auto punch = udp_.Receive(base::Clock::now() + seconds(60), &stop_);
   if (!punch) return;
   const size_t begin = punch->data.find("<random>");
-  if (begin == punch->data.npos)
-    return;  // a client that knows the address connects without a punch message
+  // A client that knows the address connects without a punch message.
+  if (begin == punch->data.npos) return;
   udp_.Send("<yora ver=\"1.0\"><head><cmd>30101</cmd></head>" + punch->data.substr(begin),
             punch->from);
 }

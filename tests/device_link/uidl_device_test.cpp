@@ -20,8 +20,7 @@ class UidlLink : public testing::TestWithParam<int> {
  protected:
   UidlLink() {
     camera_.device().Announce();
-    application_
-        .emplace();  // initialises the UIDL library, which then searches at the camera's port
+    application_.emplace();  // the UIDL library now searches at this port
     connection_.emplace();
   }
 
@@ -48,8 +47,8 @@ TEST_P(UidlLink, ResetEndsTheConnectionAndANewOneWorks) {
   const auto start = base::Clock::now();
   EXPECT_EQ(ke_p2p_reset_transfer(), 0);
   EXPECT_TRUE(application_->WaitForEvent("disconnect 5"));
-  EXPECT_LT(base::Clock::now() - start,
-            std::chrono::seconds(5));  // a busy machine needs a few seconds
+  // The limit is generous, because the machine may be busy.
+  EXPECT_LT(base::Clock::now() - start, std::chrono::seconds(5));
   const Connection second;
   EXPECT_EQ(ke_p2p_connect3(second, UidlDevice::kUid, "", 0), 0);
 }
