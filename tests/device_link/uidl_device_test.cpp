@@ -20,7 +20,8 @@ class UidlLink : public testing::TestWithParam<int> {
  protected:
   UidlLink() {
     camera_.device().Announce();
-    application_.emplace();  // the UIDL library now searches at this port
+    // Starts the UIDL library, which searches for devices at the port of the camera.
+    application_.emplace();
     connection_.emplace();
   }
 

@@ -93,7 +93,8 @@ class LinkDevice {
   void SendDatagram(const std::string& datagram, const sockaddr_in& to);
   bool IsLost();
 
-  const base::Settings settings_ = base::settings();  // when the device was created
+  // The settings at the time when the device was created.
+  const base::Settings settings_ = base::settings();
   const OnMessage onMessage_;
   const OnCommand onCommand_;
   const Filter filter_;
