@@ -1,4 +1,5 @@
-// Cameras of the bubble protocol that are a little different from those in the tests.
+// Tests with cameras that use the bubble protocol a little differently from the usual simulated
+// camera.
 #include <dirent.h>
 #include <gtest/gtest.h>
 #include <sys/syscall.h>
@@ -33,7 +34,7 @@ std::string CodecOf(Application& application, P2PHandle device, int stream) {
   return codec;
 }
 
-// Sends a signal, whose handler does nothing, to the threads of that name.
+// Interrupts all threads with this name by a signal, whose handler does nothing.
 void Interrupt(const std::string& name) {
   struct sigaction action {};
   action.sa_handler = [](int) {};
@@ -49,7 +50,7 @@ void Interrupt(const std::string& name) {
   closedir(tasks);
 }
 
-// Answers each request without a length and counts them.
+// Answers each request without a Content-Length, and counts the requests.
 class Terse final : public test_devices::Session {
  public:
   Terse(test_devices::Link& link, std::atomic<int>& requests)
@@ -75,8 +76,9 @@ class Silent final : public test_devices::Session {
 
 }  // namespace
 
-// The window asks for the second stream, the camera has one: it sends that, and it is H.265.
-TEST(BubbleCameras, AStreamThatIsntListedHasTheCodecOfTheFirst) {
+// The application requests the second stream. The camera has only one stream and sends that one,
+// which is H.265.
+TEST(BubbleCameras, AStreamThatIsntListedHasTheCodecOfTheFirstStream) {
   const auto clip = test_devices::MakeClip(test_support::PaintTestPicture,
                                            {.codec = test_support::VideoCodec::kHevc});
   const BubbleCamera camera({.channels = {{clip}}, .liveSpeed = 10});
@@ -88,7 +90,7 @@ TEST(BubbleCameras, AStreamThatIsntListedHasTheCodecOfTheFirst) {
   EXPECT_EQ(CodecOf(application, connection, 1), "H265");
 }
 
-TEST(BubbleCameras, AShortStreamListIsWholeOnceItsRootHasClosed) {
+TEST(BubbleCameras, AShortStreamListIsCompleteWhenItsRootElementEnds) {
   const BubbleCamera camera(
       {.liveSpeed = 10,
        .streamReply =
@@ -103,8 +105,8 @@ TEST(BubbleCameras, AShortStreamListIsWholeOnceItsRootHasClosed) {
   EXPECT_EQ(CodecOf(application, connection, 0), "H265");
 }
 
-// Takes ten seconds to find out.
-TEST(BubbleCameras, ADeviceThatServesOneConnectionIsAskedOnceForAStreamsForm) {
+// This test takes ten seconds, until the request on the second connection times out.
+TEST(BubbleCameras, ADeviceWithOneConnectionIsAskedForItsStreamsOnlyOnce) {
   test_devices::CameraState state{{.liveSpeed = 10}};
   int links = 0;
   test_devices::TcpServer camera(
@@ -122,8 +124,8 @@ TEST(BubbleCameras, ADeviceThatServesOneConnectionIsAskedOnceForAStreamsForm) {
   EXPECT_LT(base::Clock::now() - start, seconds(5));
 }
 
-// The device has room for 1,024 bytes only.
-TEST(BubbleCameras, AStreamListThatIsCutOffIsEnough) {
+// Some devices cut off the list after 1,024 bytes.
+TEST(BubbleCameras, ACutOffStreamListIsAccepted) {
   constexpr int kStart = 1'700'000'000;
   std::string reply =
       "HTTP/1.1 200 OK\r\nContent-Type: text/xml\r\n\r\n<bubble version=\"1.1\">"
@@ -147,7 +149,7 @@ TEST(BubbleCameras, AStreamListThatIsCutOffIsEnough) {
       ke_p2p_rec_PlaybackStart(connection, &channel, 1, kStart, kStart + 60, 15, ignore, nullptr));
 }
 
-TEST(BubbleCameras, ASignalDoesntEndAByteChannel) {
+TEST(BubbleCameras, ASignalDoesntCloseAVcon) {
   const BubbleCamera camera({.dataAnswer = "answer"});
   Application application;
   const Connection connection;
@@ -163,8 +165,8 @@ TEST(BubbleCameras, ASignalDoesntEndAByteChannel) {
   EXPECT_TRUE(application.WaitForEvent("vcon answer"));
 }
 
-// The camera breaks the connection's own link only.
-TEST(BubbleCameras, ByteChannelsEndWithTheConnection) {
+// The malformed packet breaks only the main connection, because vcons don't interpret their data.
+TEST(BubbleCameras, VconsCloseWithTheMainConnection) {
   BubbleCamera camera({.dataAnswer = "answer"});
   Application application;
   const Connection connection;
@@ -176,7 +178,7 @@ TEST(BubbleCameras, ByteChannelsEndWithTheConnection) {
   EXPECT_TRUE(camera.WaitForLinks(0));
 }
 
-TEST(BubbleCameras, MotionIsAskedForOnceASecond) {
+TEST(BubbleCameras, MotionIsRequestedOnceASecond) {
   std::atomic<int> requests = 0;
   const test_devices::TcpServer camera(
       0, [&](test_devices::Link& link) { return std::make_unique<Terse>(link, requests); });

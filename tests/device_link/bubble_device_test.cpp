@@ -1,4 +1,4 @@
-// The API against a simulated camera that speaks the bubble protocol.
+// Tests the exported functions with a simulated camera that uses the bubble protocol.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -33,7 +33,7 @@ class BubbleDevice : public testing::Test {
   Connection connection_;
 };
 
-// The frame's number that a test picture shows once it has gone through the media pipeline.
+// Returns the frame number that the decoded test picture shows, or -1 if decoding fails.
 int DecodedFrameNumber(VUDerev& decoder, const Application::Frame& frame) {
   std::string padded = frame.data + std::string(MediaFrame::kPadding, '\0');
   const std::span data(reinterpret_cast<const uint8_t*>(padded.data()), frame.data.size());
@@ -76,12 +76,12 @@ TEST_F(BubbleDevice, LiveStreamArrivesUnchanged) {
   EXPECT_THAT(application_.Events(), ElementsAre("connect bubble", "login 0", "disconnect 4"));
 }
 
-TEST_F(BubbleDevice, StreamsAreOpenedByTheirNumbers) {
+TEST_F(BubbleDevice, OpensTheRequestedStream) {
   ConnectAndLogIn();
   ASSERT_EQ(ke_p2p_open_channel(connection_, 1, 1, 1), 0);
   EXPECT_EQ(application_.TakeFrames(10).front().width, 160u);
   EXPECT_TRUE(camera_.WaitForRequest("GET /bubble/live?ch=1&stream=1 HTTP/1.1"));
-  // The list has no third stream, so the channel's own choice is opened.
+  // The list has no third stream, so the camera opens the channel's first stream.
   ASSERT_EQ(ke_p2p_open_channel(connection_, 1, 2, 1), 0);
   EXPECT_TRUE(camera_.WaitForRequest("open channel=1 stream=0"));
 
@@ -103,7 +103,7 @@ TEST_F(BubbleDevice, CommandsReachTheCamera) {
         camera_.WaitForRequest("ptz channel=1 " + std::string(command) + " start=1 speed=7"));
   }
 
-  // This application has a port of its own, on which nobody listens here; the next one has not.
+  // "velkorn" has its own port, on which nothing listens here. "spook" uses the port of the video.
   ke_p2p_vcon_destroy(ke_p2p_vcon_create(connection_, "velkorn"));
   VCON_HANDLE* vcon = ke_p2p_vcon_create(connection_, "spook");
   ASSERT_TRUE(vcon);
@@ -115,13 +115,13 @@ TEST_F(BubbleDevice, CommandsReachTheCamera) {
   EXPECT_EQ(ke_p2p_vcon_send(vcon, 8, question), -1);
 }
 
-TEST_F(BubbleDevice, WrongPasswordIsToldApartFromADeadAddress) {
+TEST_F(BubbleDevice, WrongPasswordAndUnreachableAddressGiveDifferentErrors) {
   ASSERT_EQ(connection_.Connect(camera_.port()), 0);
-  EXPECT_EQ(ke_p2p_open_channel(connection_, 0, 0, 1), -1);  // before the log-in
+  EXPECT_EQ(ke_p2p_open_channel(connection_, 0, 0, 1), -1);  // before the login
   EXPECT_EQ(ke_p2p_login(connection_, "admin", "wrong"), 2);
   EXPECT_EQ(ke_p2p_open_channel(connection_, 0, 0, 1), -1);
 
-  // A port that is taken, but on which nobody listens.
+  // This port is in use, but nothing listens on it.
   const base::Socket silent(socket(AF_INET, SOCK_STREAM, 0));
   sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
   socklen_t size = sizeof address;
@@ -133,15 +133,15 @@ TEST_F(BubbleDevice, WrongPasswordIsToldApartFromADeadAddress) {
   EXPECT_THAT(application_.Events(), ElementsAre("connect bubble", "login 2", "disconnect 3"));
 }
 
-TEST_F(BubbleDevice, SilentLogInEndsAfterTenSeconds) {
+TEST_F(BubbleDevice, LoginWithoutAnswerTimesOutAfterTenSeconds) {
   camera_.SetFaults({.silentLogin = true});
   ASSERT_EQ(connection_.Connect(camera_.port()), 0);
   EXPECT_EQ(ke_p2p_login(connection_, "admin", "pw"), 1);
   EXPECT_TRUE(camera_.WaitForRequest("heartbeat"));
 }
 
-TEST_F(BubbleDevice, TokenStandsForUserAndPassword) {
-  // What VerifyDecode reads, under the key that is all zeros.
+TEST_F(BubbleDevice, TokenReplacesUserAndPassword) {
+  // Returns a token as VerifyDecode expects it, encrypted with a key of zeros.
   const auto token = [](std::string text) {
     text.resize(32);
     std::string cipherText;
@@ -162,7 +162,7 @@ TEST_F(BubbleDevice, TokenStandsForUserAndPassword) {
   EXPECT_EQ(connect("no token"), 2);
 }
 
-TEST_F(BubbleDevice, DeviceThatVanishesIsReportedOnce) {
+TEST_F(BubbleDevice, LostConnectionIsReportedOnce) {
   ConnectAndLogIn();
   ASSERT_EQ(ke_p2p_open_channel(connection_, 0, 0, 1), 0);
   EXPECT_FALSE(application_.TakeFrames(10).empty());
@@ -179,7 +179,7 @@ TEST_F(BubbleDevice, DeviceThatVanishesIsReportedOnce) {
                                                  "connect bubble", "login 0", "disconnect 4"));
 }
 
-TEST_F(BubbleDevice, ClosingEndsWhateverIsWaiting) {
+TEST_F(BubbleDevice, ClosingCancelsLoginAndConnect) {
   const auto start = base::Clock::now();
   {
     camera_.SetFaults({.silentLogin = true});
@@ -200,7 +200,7 @@ TEST_F(BubbleDevice, ClosingEndsWhateverIsWaiting) {
   EXPECT_LT(base::Clock::now() - start, seconds(8));
 }
 
-TEST_F(BubbleDevice, LyingBytesDoNoHarm) {
+TEST_F(BubbleDevice, SurvivesMalformedPackets) {
   camera_.SetFaults({.lengthError = 1000, .pieces = {.size = 700, .pause = {}}});
   ConnectAndLogIn();
   ASSERT_EQ(ke_p2p_open_channel(connection_, 0, 0, 1), 0);
@@ -216,23 +216,23 @@ TEST_F(BubbleDevice, LyingBytesDoNoHarm) {
   EXPECT_TRUE(camera_.WaitForRequest("close channel=0"));
 
   for (const char* packet : {
-           "AA 00000000",                                      // neither type nor clock
-           "AA 00000005 00 00000000",                          // a message without a length
-           "AA 00000009 00 00000000 7FFFFFFF",                 // without bytes
-           "AA 0000000E 00 00000000 00000005 03000000 01",     // too short for its kind
-           "AA 0000000A 01 00000000 00000064 00",              // a frame without its head
-           "AA 0000000F 01 00000000 FFFFFFFF 00 00 FFFFFFFF",  // sound without its head
-           "AA 0000000C 01 00000000 FFFFFFFF 01 00 42",        // a picture of one byte
-           "AA 00000005 63 00000000",                          // no such type
+           "AA 00000000",                       // neither type nor clock
+           "AA 00000005 00 00000000",           // a message without its length
+           "AA 00000009 00 00000000 7FFFFFFF",  // a message that announces bytes, but has none
+           "AA 0000000E 00 00000000 00000005 03000000 01",     // a message too short for its kind
+           "AA 0000000A 01 00000000 00000064 00",              // a frame with an incomplete header
+           "AA 0000000F 01 00000000 FFFFFFFF 00 00 FFFFFFFF",  // sound with an incomplete header
+           "AA 0000000C 01 00000000 FFFFFFFF 01 00 42",        // a video frame of one byte
+           "AA 00000005 63 00000000",                          // an unknown packet type
        }) {
     camera_.SendBytes(Hex(packet));
   }
   EXPECT_EQ(ke_p2p_getChannelCount(connection_), 2);
-  camera_.SendBytes(Hex("AA 00400001"));  // longer than any packet may be
+  camera_.SendBytes(Hex("AA 00400001"));  // announces more than the maximum length
   EXPECT_TRUE(application_.WaitForEvent("disconnect 5"));
 }
 
-TEST(BubbleDeviceWithoutText, StartsWithPacketsOnAFreshConnection) {
+TEST(BubbleDeviceWithoutText, ConnectsAgainAndStartsWithPackets) {
   BubbleCamera camera(
       {.liveSpeed = 10,
        .streamReply = "bubble\r\nContent-Type: flv-application/octet-stream\r\n\r\n"});

@@ -20,8 +20,8 @@ std::string WithLength(uint32_t length, std::string_view rest) {
   return packet.append(rest);
 }
 
-// What the reader makes of a stream that comes in pieces: "type:payload" for each packet, and
-// "broken" when it gives up.
+// Passes the stream to a reader in chunks. Returns "type:payload" for each packet that the reader
+// finds, and "broken" if the reader can't read any further.
 std::vector<std::string> ReadInPieces(std::string_view stream, size_t first, size_t others) {
   std::vector<std::string> packets;
   PacketReader reader;
@@ -44,9 +44,9 @@ std::vector<std::string> ReadInPieces(std::string_view stream, size_t first, siz
   return packets;
 }
 
-TEST(BubblePacketReader, FindsPacketsHoweverTheStreamIsCut) {
+TEST(BubblePacketReader, FindsPacketsInChunksOfAnySize) {
   const std::string stream = "garbage" + MakePacket(kLive, kHeartbeat, "\xAA\xAB") +
-                             Bytes({0, 0xAA, 0, 0, 0, 2, 9, 9}) +  // too short to have a clock
+                             Bytes({0, 0xAA, 0, 0, 0, 2, 9, 9}) +  // too short to contain a clock
                              MakePacket(kReplay, kStopReplay) + "  " +
                              MakePacket(kLive, kRefused, "x");
   for (size_t first = 1; first <= stream.size(); ++first) {
@@ -59,13 +59,13 @@ TEST(BubblePacketReader, FindsPacketsHoweverTheStreamIsCut) {
 
 constexpr size_t kLongest = 4 << 20;
 
-TEST(BubblePacketReader, TakesTheLongestPacketAndNothingLonger) {
+TEST(BubblePacketReader, AcceptsPacketsUpToTheMaximumLength) {
   const std::string longest = WithLength(kLongest, std::string(kLongest, 'p'));
   EXPECT_THAT(ReadInPieces(longest, 1000, 100000), ElementsAre(testing::SizeIs(kLongest - 5 + 4)));
   EXPECT_THAT(ReadInPieces(WithLength(kLongest + 1, "pp") + longest, 1, 1), ElementsAre("broken"));
 }
 
-TEST(BubblePacketReader, LosesOnlyThePacketThatIsTooLongWhenItIsFed) {
+TEST(BubblePacketReader, SkipsOnlyATooLongPacketInDataFromTheCaller) {
   const std::string stream = WithLength(kLongest + 1, "") + MakePacket(kReplay, kData, "frame");
   PacketReader reader;
   std::span bytes(reinterpret_cast<const uint8_t*>(stream.data()), stream.size());
@@ -82,7 +82,7 @@ Packet LivePacket(const std::string& payload) {
           .payload = {reinterpret_cast<const uint8_t*>(payload.data()), payload.size()}};
 }
 
-// The payload of a sound packet whose head announces a x b bytes of samples.
+// Returns the payload of a sound packet whose header announces a x b bytes of samples.
 std::string SoundPayload(uint32_t a, uint32_t b, const std::string& samples) {
   std::string payload;
   base::AppendBig32(payload, 36 + samples.size());
@@ -95,7 +95,7 @@ std::string SoundPayload(uint32_t a, uint32_t b, const std::string& samples) {
   return payload + samples;
 }
 
-TEST(BubbleLiveFrame, NeverGoesBeyondItsPacket) {
+TEST(BubbleLiveFrame, DataEndsWithThePacket) {
   const std::string sound = SoundPayload(2, 3, "samples");
   const auto frame = ReadLiveFrame(LivePacket(sound));
   ASSERT_TRUE(frame);
@@ -115,7 +115,7 @@ TEST(BubbleLiveFrame, NeverGoesBeyondItsPacket) {
   EXPECT_EQ(ReadLiveFrame(LivePacket(video))->data.size(), 1u);
 }
 
-TEST(BubbleReplayFrame, RefusesWhatDoesNotFit) {
+TEST(BubbleReplayFrame, RejectsWrongLengths) {
   std::string payload(134, '\0');
   payload[4] = kKeyFrame;
   payload[14] = 64;
@@ -140,12 +140,12 @@ TEST(BubbleReplayFrame, RefusesWhatDoesNotFit) {
   EXPECT_EQ(read(128 + 5)->codec, "H264");
 }
 
-// A packet's bytes without its clock.
+// Returns a packet without its clock.
 std::string WithoutClock(std::string packet) {
   return packet.erase(std::min<size_t>(packet.size(), 6), 4);
 }
 
-TEST(BubbleReplayRequest, HasTheFormOfTheDevicesVersion) {
+TEST(BubbleReplayRequest, HasTheFormatOfTheDevicesVersion) {
   const RecordRange range{.channels = {0, 33}, .start = 1000, .end = 2000, .type = 15};
   EXPECT_EQ(WithoutClock(MakeReplayRequest("1.1", range)),
             Bytes({0xAB, 0, 0, 0,  0x25, 8, 1, 0,    0, 0, 2, 0,    0, 0, 0, 0, 0, 0, 0,
@@ -161,7 +161,7 @@ constexpr char kList[] =
     "<stream0 name=\"main.265\" size=\"2560x1440\"/><other/><stream1 name=\"265\" size=\"64\"/>"
     "<stream2 name=\"sub.h265\" size=\"320x240\"/></vin0></bubble>";
 
-TEST(BubbleStreamReply, ListIsReadOnceItIsWhole) {
+TEST(BubbleStreamReply, ListIsReadWhenItIsComplete) {
   const std::string reply = kList;
   for (const size_t missing : {1, 10, 200}) {
     const std::string part = reply.substr(0, reply.size() - missing);
@@ -179,7 +179,7 @@ TEST(BubbleStreamReply, ListIsReadOnceItIsWhole) {
   EXPECT_EQ(read.description.streams[1].height, 64u);
   EXPECT_EQ(read.description.streams[2].codec, "H264");
 
-  // Behind 1,024 bytes nothing more may come.
+  // If at least 1,024 bytes have arrived, the device may have cut off the list.
   std::string longer = kList;
   longer.insert(longer.find("<stream1"), std::string(1024, ' '));
   const StreamReply cut = ReadStreamReply(longer.substr(0, longer.find("<stream2")));
@@ -191,7 +191,7 @@ TEST(BubbleStreamReply, ListIsReadOnceItIsWhole) {
   EXPECT_EQ(ReadStreamReply(longer).description.streams.size(), 3u);
 }
 
-TEST(BubbleStreamReply, OtherAnswersAreToldApart) {
+TEST(BubbleStreamReply, RecognisesAnswersWithoutAList) {
   std::string deep = "HTTP/1.1 200 OK\n\n<a>";
   for (int i = 0; i < 1500; ++i) deep += "<b>";
   deep += "</a>";

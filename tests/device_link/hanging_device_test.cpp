@@ -1,5 +1,5 @@
-// Cameras whose program hangs while their system goes on taking what is sent, and others that only have
-// nothing to send.
+// Tests with cameras whose program hangs although their operating system still accepts data, and
+// with cameras that merely have nothing to send.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -50,13 +50,13 @@ class HangingDevice : public testing::Test {
   }
 };
 
-TEST_F(HangingDevice, IsLost) {
+TEST_F(HangingDevice, IsReportedAsLost) {
   ExpectLoss<BubbleCamera>();
   ExpectLoss<SoupCamera>();
   ExpectLoss<RelayCamera>();
 }
 
-TEST_F(HangingDevice, IsntOneThatHasNothingToSend) {
+TEST_F(HangingDevice, DevicesWithNothingToSendStayConnected) {
   SetSilence(2000);
   BubbleCamera bubble, idle;
   SoupCamera soup, slow;
@@ -71,16 +71,17 @@ TEST_F(HangingDevice, IsntOneThatHasNothingToSend) {
   bubble.SetFaults({.noSignal = true});
   soup.SetFaults({.noSignal = true});
   relay.SetFaults({.noSignal = true});
-  idle.SetFaults({.silent = true});  // no live video is open
+  idle.SetFaults({.silent = true});  // has no live stream, so it doesn't have to send anything
   slow.SetFaults({.silent = true});
   for (const int i : {0, 1, 2, 4}) ASSERT_EQ(ke_p2p_open_channel(connections[i], 0, 0, 1), 0);
 
-  // A message takes longer over a bad line than a device may be silent.
+  // Over a bad connection, one message can take longer than the time after which a silent device is
+  // lost.
   for (const char byte : test_devices::SoupMessage("<SOUP/>").substr(0, 5)) {
     slow.SendBytes({&byte, 1});
     std::this_thread::sleep_for(std::chrono::milliseconds(1100));
   }
-  // Whoever is asked again is still connected.
+  // The second request for the number of channels shows that these cameras are still connected.
   EXPECT_TRUE(bubble.WaitForRequest("count channels", 2));
   EXPECT_TRUE(soup.WaitForRequest("<devinfo camcnt", 2));
   EXPECT_TRUE(relay.WaitForRequest("<devinfo camcnt", 2));

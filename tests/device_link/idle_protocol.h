@@ -1,4 +1,4 @@
-// What fakes begin with: a protocol that refuses everything.
+// A protocol whose operations all fail. Test protocols derive from it and override what they need.
 #pragma once
 
 #include "device_link/protocol/protocol.h"

@@ -1,5 +1,6 @@
-// Damaged messages for every reader of what devices, relays and cloud servers send; the sanitizers
-// see what it is for. FUZZ_SECONDS and FUZZ_SEED change its length and its messages.
+// Passes damaged messages to all functions that read messages of devices, relays and cloud servers,
+// so that the sanitizers can find errors. The environment variables FUZZ_SECONDS and FUZZ_SEED set
+// the duration and choose the messages.
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -22,7 +23,7 @@ namespace {
 
 volatile unsigned sum;
 
-// Reads every byte, so that a sanitizer sees one too many.
+// Reads every byte, so that a sanitizer detects data that ends too late.
 void Touch(std::span<const uint8_t> data) {
   for (const uint8_t byte : data) sum = sum + byte;
 }
@@ -103,7 +104,7 @@ class Fuzz {
   const char* Pick(const char* const (&all)[Size]) {
     return all[Below(Size)];
   }
-  // A block of exactly that size.
+  // Returns a buffer without spare capacity, so that a sanitizer detects reads beyond the message.
   static std::vector<uint8_t> Exactly(const std::string& text) {
     return {text.begin(), text.end()};
   }
@@ -186,7 +187,7 @@ int Option(const char* name, int otherwise) {
 
 }  // namespace
 
-TEST(MessageFuzz, NoReaderGoesBeyondItsMessage) {
+TEST(MessageFuzz, MessagesAreNeverReadBeyondTheirEnd) {
   base::deviceLog.SetThreshold(0);
   Fuzz fuzz(Option("FUZZ_SEED", 1));
   const auto end = base::Clock::now() + std::chrono::seconds(Option("FUZZ_SECONDS", 3));

@@ -17,7 +17,7 @@ using testing::HasSubstr;
 
 const base::Login kLogin{"Aladdin", "open sesame"};
 
-// Answers each question with the next text; ends the link when that is empty.
+// Answers each request with the next text, or closes the connection if that text is empty.
 class MotionCamera final : public test_devices::Session {
  public:
   MotionCamera(test_devices::Link& link, std::deque<std::string>& answers, std::string& question)
@@ -67,11 +67,11 @@ class MotionDetection : public testing::Test {
   CIpcMotionDetection poller_{[this](bool motion) { OnSignal(motion); }};
 };
 
-TEST_F(MotionDetection, GivesTheCamerasAnswers) {
+TEST_F(MotionDetection, ReportsTheCamerasAnswers) {
   server_->SetPieces({.size = 20});
   answers_ = {"HTTP/1.1 200 OK\r\nContent-Length: 4\r\n\r\ntrue",
               "HTTP/1.1 401 Unauthorized\r\nContent-Length: 4\r\n\r\ntrue",
-              "",  // the connection is made anew
+              "",  // the poller connects again
               "HTTP/1.1 200 OK\nContent-Length: 5\n\nfalse"};
   const auto start = base::Clock::now();
   ASSERT_TRUE(poller_.startMotionDetection(address_, kLogin));
@@ -84,7 +84,7 @@ TEST_F(MotionDetection, GivesTheCamerasAnswers) {
   EXPECT_THAT(question_, HasSubstr("Authorization: Basic QWxhZGRpbjpvcGVuIHNlc2FtZQ==\r\n"));
 }
 
-TEST_F(MotionDetection, MayBeStoppedByWhoeverHearsASignal) {
+TEST_F(MotionDetection, CanBeStoppedInItsCallback) {
   stopsAtOnce_ = true;
   for (size_t count : {1, 2}) {
     answers_ = {"HTTP/1.1 200 OK\r\nContent-Length: 4\r\n\r\ntrue"};
@@ -93,7 +93,7 @@ TEST_F(MotionDetection, MayBeStoppedByWhoeverHearsASignal) {
   }
 }
 
-TEST_F(MotionDetection, StopsWhileTheCameraIsAway) {
+TEST_F(MotionDetection, StopsWhileTheCameraIsUnreachable) {
   answers_ = {"HTTP/1.1 200 OK\r\nContent-Length: 4\r\n\r\ntrue"};
   ASSERT_TRUE(poller_.startMotionDetection(address_, kLogin));
   EXPECT_THAT(WaitForSignals(1), ElementsAre(true));

@@ -83,7 +83,7 @@ void PunchedDevice::OnPiece(std::string_view packet) {
   base::SendAll(tcp_.fd(), message.data(), message.size(), std::chrono::seconds(5));
 }
 
-// Takes the next message once the client has all of the last one.
+// Sends the camera's next message after the client has acknowledged the previous one.
 void PunchedDevice::ReadCamera() {
   char bytes[64 * 1024];
   const ssize_t length = recv(tcp_.fd(), bytes, sizeof bytes, MSG_DONTWAIT);

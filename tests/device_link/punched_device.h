@@ -1,5 +1,5 @@
-// A camera behind a router, for tests: it speaks reliable UDP to one client, who reaches it through
-// a hole or a relay, and passes each message on to a SoupCamera.
+// A simulated camera behind a router. It exchanges messages with one client over reliable UDP,
+// either directly after hole punching or through a relay, and forwards them to a SoupCamera.
 #pragma once
 
 #include <atomic>
@@ -15,8 +15,8 @@ namespace device_link {
 
 class PunchedDevice {
  public:
-  // With a relay in front, it takes only what a relay passes on. Every loss-th datagram that it
-  // sends gets lost.
+  // If hasRelay is true, the device accepts only datagrams that a relay has forwarded. Every
+  // lossInterval-th datagram that the device sends is lost.
   PunchedDevice(uint16_t camera, bool hasRelay, int loss);
   ~PunchedDevice();
 
@@ -37,12 +37,12 @@ class PunchedDevice {
   base::Socket tcp_;
   sockaddr_in client_{};
 
-  uint32_t ticket_ = 0xFFFFFFF0;  // runs over its end
+  uint32_t ticket_ = 0xFFFFFFF0;  // soon wraps around to 0
   int sent_ = 0;
-  std::map<uint32_t, std::string> pieces_;  // of the message that comes
+  std::map<uint32_t, std::string> pieces_;  // the fragments of the client's current message
   uint32_t packId_ = 0;
-  uint32_t lastPackId_ = 0;  // passed on already
-  std::string received_;     // from the camera
+  uint32_t lastPackId_ = 0;  // the last message that was forwarded to the camera
+  std::string received_;     // data from the camera
   std::map<uint32_t, std::string> unacknowledged_;
   uint32_t ownPackId_ = 7;
   base::Clock::time_point repeat_;

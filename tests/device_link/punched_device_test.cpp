@@ -1,4 +1,5 @@
-// The API against a simulated camera that only the cloud can find.
+// Tests the exported functions with a simulated camera that clients can find only through the
+// cloud.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -48,7 +49,7 @@ class PunchedDeviceTest : public testing::Test {
     base::SetSettings(settings_);
   }
 
-  // The device's id is the protocol's name.
+  // "protocol" is the name of the expected protocol, and also the device's id.
   void ExpectLiveStream(const char* protocol) {
     ASSERT_EQ(ke_p2p_connect3(connection_, protocol, nullptr, 0), 0);
     EXPECT_STREQ(ke_p2p_GetConnectProto(connection_), protocol);
@@ -71,7 +72,7 @@ class PunchedDeviceTest : public testing::Test {
   Connection connection_;
 };
 
-TEST_F(PunchedDeviceTest, LiveStreamArrivesThroughAHoleThatLosesDatagrams) {
+TEST_F(PunchedDeviceTest, LiveStreamArrivesByHolePunchingDespiteLostDatagrams) {
   const PunchedDevice device(camera_.port(), false, 20);
   test_devices::RequestLog reports;
   const UdpPeer cloud([&](const std::string& question) {
@@ -119,7 +120,7 @@ class RuxDeviceTest : public PunchedDeviceTest, public testing::WithParamInterfa
 INSTANTIATE_TEST_SUITE_P(Versions, RuxDeviceTest,
                          testing::Values(rux::Version::kOne, rux::Version::kTwo), rux::VersionName);
 
-TEST_P(RuxDeviceTest, LiveStreamArrivesThroughAHole) {
+TEST_P(RuxDeviceTest, LiveStreamArrivesByHolePunching) {
   const RuxDevice device(camera_.port(), GetParam());
   const UdpPeer cloud([&](const std::string& question) {
     return Has(question, "<cmd>20101</cmd>") && Has(question, "<id>hole</id>")
@@ -130,8 +131,8 @@ TEST_P(RuxDeviceTest, LiveStreamArrivesThroughAHole) {
   ExpectLiveStream("hole");
 }
 
-// On the local network there is nothing to arrange.
-TEST(RuxDeviceAddress, IsAllThatAConnectNeeds) {
+// On the local network, no cloud server and no hole punching are needed.
+TEST(RuxDeviceAddress, IsEnoughToConnect) {
   const test_devices::SoupCamera camera;
   const RuxDevice device(camera.port(), rux::Version::kOne);
   struct : ProtocolSink {
@@ -156,12 +157,12 @@ TEST_P(RuxDeviceTest, LiveStreamArrivesThroughARelay) {
   EXPECT_GT(relay.passedOn(), 0);
 }
 
-TEST(CloudRequests, ResultsSayWhatWentWrong) {
+TEST(CloudRequests, ReturnADifferentErrorForEachFailure) {
   const std::string device = DeviceAt(9);
   const std::string relay = RelayAt(9);
   const struct {
     const char* what;
-    int command;  // of the answer; 0: there is none
+    int command;  // command of the server's answer; 0: no answer
     std::string body;
     int hole, turn;
   } kCases[] = {
@@ -192,7 +193,7 @@ TEST(CloudRequests, ResultsSayWhatWentWrong) {
   for (std::thread& request : requests) request.join();
 }
 
-TEST(CloudRequests, AnAnswerToAnotherQuestionNamesNoRelay) {
+TEST(CloudRequests, IgnoreAnswersToOtherRequests) {
   int requests = 0;
   const UdpPeer cloud([&](const std::string& question) {
     return ++requests == 1 ? AnswerOfCloud(21011, "<tick>1</tick></head>", RelayAt(8))
@@ -206,7 +207,7 @@ TEST(CloudRequests, AnAnswerToAnotherQuestionNamesNoRelay) {
   EXPECT_EQ(ntohs(relay.address.sin_port), 9);
 }
 
-TEST(CloudRequests, TheDeviceMayPunchBeforeItIsIntroduced) {
+TEST(CloudRequests, AcceptThePunchMessageBeforeTheServersAnswer) {
   int requests = 0;
   const UdpPeer cloud([&](const std::string& question) {
     if (!Has(question, "<cmd>20101</cmd>")) return std::string();

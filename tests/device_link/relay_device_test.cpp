@@ -1,4 +1,4 @@
-// The API against a simulated camera behind a WebSocket relay.
+// Tests the exported functions with a simulated camera behind a WebSocket relay.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -20,7 +20,7 @@ std::string Redirect(uint16_t port) {
          std::to_string(port) + "\r\ntype:tcp\r\n\r\n";
 }
 
-// Live frames come as control messages or as media messages.
+// Checks a live stream, whose frames the camera sends as control messages or as media messages.
 void ExpectLiveStream(const RelayCamera& camera) {
   Application application;
   Connection connection;
@@ -47,14 +47,14 @@ TEST(RelayDevice, LiveStreamArrivesUnchanged) {
   ExpectLiveStream(camera);
 }
 
-TEST(RelayDevice, LiveStreamArrivesFromTheRelayThatTheFirstOneNames) {
+TEST(RelayDevice, LiveStreamArrivesAfterARedirectToAnotherRelay) {
   const RelayCamera camera({.liveSpeed = 10, .liveAsMessages = false});
   const RelayCamera first({.relayAnswer = Redirect(camera.port())});
   ke_p2p_set_tcpt_server("127.0.0.1", first.port());
   ExpectLiveStream(camera);
 }
 
-TEST(RelayDevice, PlaybackObeys) {
+TEST(RelayDevice, PlaybackCanBePausedContinuedAndMoved) {
   constexpr int kStart = 1'700'000'000;
   const RelayCamera camera({.recordings = {{.start = kStart, .end = kStart + 1000}}});
   Application application;
@@ -95,7 +95,7 @@ TEST(RelayDevice, PlaybackObeys) {
                   R"(cmd="stop" )"));
 }
 
-TEST(RelayDevice, LyingBytesDoNoHarm) {
+TEST(RelayDevice, SurvivesMalformedFrames) {
   RelayCamera camera({.liveSpeed = 10});
   Application application;
   Connection connection;
@@ -103,7 +103,7 @@ TEST(RelayDevice, LyingBytesDoNoHarm) {
   ASSERT_EQ(ke_p2p_login(connection, "admin", "pw"), 0);
   ASSERT_EQ(ke_p2p_open_channel(connection, 0, 0, 1), 0);
   EXPECT_FALSE(application.TakeFrames(10).empty());
-  // Frames that lie about their length are dropped.
+  // Frames with a wrong length are dropped.
   for (const int error : {1, 1 << 30, -1'000'000}) {
     camera.SetFaults({.lengthError = error});
     EXPECT_EQ(ke_p2p_getChannelCount(connection), 1);
@@ -115,7 +115,7 @@ TEST(RelayDevice, LyingBytesDoNoHarm) {
   EXPECT_TRUE(application.WaitForEvent("disconnect 5"));
 }
 
-TEST(RelayDevice, CountsAsGoneWhenItRefusesAStream) {
+TEST(RelayDevice, IsReportedAsLostWhenItRefusesAStream) {
   const RelayCamera camera;
   Application application;
   Connection connection;

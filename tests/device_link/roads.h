@@ -1,4 +1,5 @@
-// The ways to a camera, each with a camera at its end: for what has to hold on all of them.
+// All routes to a camera, each with a simulated camera. Tests use them for behaviour that must be
+// the same on every route.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -16,7 +17,7 @@
 
 namespace device_link {
 
-// By the camera's address, or through a relay.
+// Connects to the camera by its address, or through a relay.
 template <class Camera>
 class OpenRoad {
  public:
@@ -34,8 +35,8 @@ class OpenRoad {
   const Camera camera_;
 };
 
-// Through a hole in the camera's router. The cloud knows the latest such road only: connect before the
-// next one is made.
+// Connects to the camera by hole punching. The simulated cloud knows only the route that was
+// created last, so connect before creating the next one.
 class PunchedRoad {
  public:
   int Connect(Connection& connection) {

@@ -1,5 +1,5 @@
-// Everything that a viewer does with a device, over each road to it: record search, playbacks that are
-// started again while the last one's frames still arrive, byte channels, talk.
+// Uses devices over every route in the way that applications do: record search, playbacks that
+// start again while frames of the previous playback still arrive, vcons, and voice calls.
 #include <gtest/gtest.h>
 
 #include <atomic>
@@ -90,13 +90,13 @@ void Use(const char* id, uint16_t port = 0) {
 
 }  // namespace
 
-TEST(Roads, Tcp) {
+TEST(Routes, Tcp) {
   const test_devices::SoupCamera camera{Options()};
   Use("", camera.port());
 }
 
-// Every twentieth datagram of the device gets lost.
-TEST(Roads, ReliableUdp) {
+// The second device loses every twentieth datagram.
+TEST(Routes, ReliableUdp) {
   for (const int loss : {0, 20}) {
     const test_devices::SoupCamera camera{Options()};
     const PunchedDevice device(camera.port(), false, loss);
@@ -105,7 +105,7 @@ TEST(Roads, ReliableUdp) {
   }
 }
 
-TEST(Roads, Rux) {
+TEST(Routes, Rux) {
   for (const auto version : {rux::Version::kOne, rux::Version::kTwo}) {
     const test_devices::SoupCamera camera{Options()};
     const RuxDevice device(camera.port(), version);
@@ -115,7 +115,7 @@ TEST(Roads, Rux) {
   }
 }
 
-TEST(Roads, Uidl) {
+TEST(Routes, Uidl) {
   for (const int loss : {0, 20}) {
     base::Settings settings;
     settings.lanBroadcast = "127.0.0.1";
@@ -131,8 +131,9 @@ template <class Road>
 class EveryRoad : public testing::Test {};
 TYPED_TEST_SUITE(EveryRoad, AllRoads);
 
-// A file that is sent in one call. Devices refuse messages of this length.
-TYPED_TEST(EveryRoad, CarriesLargeData) {
+// Applications can send a whole file in one call. Devices don't accept messages of this length, so
+// the library must divide the data.
+TYPED_TEST(EveryRoad, TransmitsLargeData) {
   Application application;
   TypeParam road({.echoesData = true});
   Connection connection;

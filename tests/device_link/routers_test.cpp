@@ -1,5 +1,5 @@
-// A camera in one home and its user in the other one of tests/support/behind_routers.sh, which runs
-// this.
+// Connects to a camera in another home network. tests/support/behind_routers.sh creates both
+// networks and runs this test.
 #include <gtest/gtest.h>
 
 #include <optional>
@@ -14,7 +14,7 @@
 namespace device_link {
 namespace {
 
-TEST(DeviceBehindRouters, IsReachedThroughAHole) {
+TEST(DeviceBehindRouters, IsReachedByHolePunching) {
   const std::string internet = "203.0.113.1";
   std::optional<test_devices::SoupCamera> camera;
   std::optional<RuxDevice> device;
@@ -24,7 +24,8 @@ TEST(DeviceBehindRouters, IsReachedThroughAHole) {
     device.emplace(camera->port(), rux::Version::kTwo);
   }
 
-  // Tells each side where it sees the other one, and has the device punch first.
+  // The simulated cloud server tells client and device each other's public address, and lets the
+  // device punch first.
   std::promise<sockaddr_in> seen;
   std::shared_future<sockaddr_in> deviceAddress = seen.get_future();
   const rux::Station cloud([&](base::UdpSocket& socket, const base::Datagram& datagram) {

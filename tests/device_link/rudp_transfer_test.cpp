@@ -1,4 +1,4 @@
-// The device protocol's messages over reliable UDP, where the other end does the unusual.
+// Tests reliable UDP with peers that behave in unusual ways.
 #include "device_link/transfer/rudp.h"
 
 #include <gmock/gmock.h>
@@ -19,7 +19,7 @@ using test_devices::UdpPeer;
 
 constexpr uint32_t kKey = 77;
 
-TEST(RudpTransfer, ConnectsAfterAReplyThatWasntForIt) {
+TEST(RudpTransfer, ConnectsAfterAReplyWithAWrongKey) {
   uint32_t session = 0;
   const UdpPeer device([&](const std::string& request) -> std::string {
     const auto packet = rudp::ReadPacket(request);
@@ -34,7 +34,7 @@ TEST(RudpTransfer, ConnectsAfterAReplyThatWasntForIt) {
   EXPECT_EQ(transfer.Connect("127.0.0.1", device.port(), ""), 0);
 }
 
-TEST(RudpTransfer, OnlyTheDeviceIsHeard) {
+TEST(RudpTransfer, IgnoresPacketsFromOtherHosts) {
   constexpr uint32_t kSession = 5;
   const UdpPeer device([&](const std::string& datagram) -> std::string {
     const auto packet = rudp::ReadPacket(datagram);
@@ -55,8 +55,9 @@ TEST(RudpTransfer, OnlyTheDeviceIsHeard) {
   EXPECT_EQ(transfer.SendData(base::AsBytes("hello")), 0);
 }
 
-// What a device that stops working says before: nothing, or signs of life only.
-TEST(RudpTransfer, SignsOfLifeKeepASessionThatTakesNothing) {
+// The device doesn't acknowledge messages, but sends heartbeats. The session ends only after the
+// heartbeats have stopped, too.
+TEST(RudpTransfer, HeartbeatsKeepASessionWhoseMessagesFail) {
   constexpr uint32_t kSession = 5;
   std::atomic<int> heartbeats = 0;
   std::atomic<bool> isAlive = true;
@@ -83,8 +84,9 @@ TEST(RudpTransfer, SignsOfLifeKeepASessionThatTakesNothing) {
   EXPECT_EQ(transfer.SendData(base::AsBytes("late")), -1);
 }
 
-// It answers two requests, the second time late and with other words.
-TEST(RudpTransfer, TheRelaysLatestWordsCount) {
+// The relay assigns a token when the client connects, and later replaces it. The device then
+// acknowledges only messages with the new token.
+TEST(RudpTransfer, UsesTheRelaysLatestToken) {
   const auto tell = [](const std::string& words) {
     return "\x4E\x52\x55\x54\x01\x40\0\0...."s + words;
   };

@@ -58,12 +58,13 @@ void RuxDevice::AnswerPunch() {
   const auto punch = udp_.Receive(base::Clock::now() + seconds(60), &stop_);
   if (!punch) return;
   const size_t begin = punch->data.find("<random>");
-  if (begin == punch->data.npos) return;  // who knows the address connects at once
+  // A client that knows the address connects without a punch message.
+  if (begin == punch->data.npos) return;
   udp_.Send("<yora ver=\"1.0\"><head><cmd>30101</cmd></head>" + punch->data.substr(begin),
             punch->from);
 }
 
-// What the camera sends, until it ends the connection.
+// Forwards the camera's messages to the client until the camera closes the connection.
 void RuxDevice::PassOn() {
   std::vector<uint8_t> message(8);
   while (base::ReceiveAll(tcp_.fd(), std::span(message).first(8))) {

@@ -1,5 +1,5 @@
-// A camera behind a router, for tests: it speaks RUX to one client, who reaches it through a hole
-// or a relay, and passes each message on to a SoupCamera.
+// A simulated camera behind a router. It exchanges messages with one client over RUX, either
+// directly after hole punching or through a relay, and forwards them to a SoupCamera.
 #pragma once
 
 #include <condition_variable>
@@ -17,12 +17,13 @@ namespace device_link {
 
 class RuxDevice final : IRuxTcpSink {
  public:
-  // With a relay it waits for a channel's name there, without one for the client's punch.
+  // With a relay, the device waits until OpenChannel is called. Without a relay, it waits for the
+  // client's punch message.
   RuxDevice(uint16_t camera, rux::Version version, std::optional<sockaddr_in> relay = {});
   ~RuxDevice();
 
   uint16_t port() const { return port_; }
-  // A datagram that opens a way through the router.
+  // Sends a datagram, so that the device's router accepts answers from this address.
   void Send(const std::string& data, const sockaddr_in& to) { udp_.Send(data, to); }
   void OpenChannel(const std::string& name);
 

@@ -1,4 +1,4 @@
-// The device protocol's messages over RUX.
+// Tests the RUX transfer.
 #include "device_link/transfer/rux.h"
 
 #include <gmock/gmock.h>
@@ -28,8 +28,8 @@ class RuxTransferTest : public testing::TestWithParam<Version> {
 INSTANTIATE_TEST_SUITE_P(Versions, RuxTransferTest, testing::Values(Version::kOne, Version::kTwo),
                          rux::VersionName);
 
-// Few bytes may be on their way, but in version 2 more and more.
-TEST_P(RuxTransferTest, MegabytesGetThroughInSeconds) {
+// The send buffer is small, but in version 2 it grows with the speed.
+TEST_P(RuxTransferTest, SendsMegabytesInSeconds) {
   const size_t messages = GetParam() == Version::kOne ? 100 : 10'000;
   const std::string message(1000, 'm');
   for (size_t i = 0; i < messages; ++i) {
@@ -38,7 +38,7 @@ TEST_P(RuxTransferTest, MegabytesGetThroughInSeconds) {
   EXPECT_EQ(device_.WaitForData(messages).size(), messages);
 }
 
-TEST_P(RuxTransferTest, OnlyTheDeviceThatWasAskedForIsHeard) {
+TEST_P(RuxTransferTest, IgnoresStreamsFromOtherHosts) {
   rux::End stranger(GetParam());
   IRuxTcp* const own = device_.WaitForStream();
   const sockaddr_in client = *reinterpret_cast<sockaddr_in*>(own->GetRemoteAddr());
@@ -50,7 +50,7 @@ TEST_P(RuxTransferTest, OnlyTheDeviceThatWasAskedForIsHeard) {
   EXPECT_EQ(transfer_.SendData(base::AsBytes("late")), -1);
 }
 
-TEST_P(RuxTransferTest, ADeviceThatFallsSilentIsLost) {
+TEST_P(RuxTransferTest, ADeviceThatStopsRespondingIsLost) {
   constexpr std::chrono::seconds kSilence{3};
   std::atomic<bool> isAlive = true;
   base::UdpSocket outside, inside;
@@ -78,8 +78,9 @@ TEST_P(RuxTransferTest, ADeviceThatFallsSilentIsLost) {
   EXPECT_LT(base::Clock::now() - start, std::chrono::seconds(8)) << "the kit itself waits for 10 s";
 }
 
-// It hears on all addresses, and answers from the one that the system chooses.
-TEST_P(RuxTransferTest, AnAnswerFromAnotherAddressIsntTheDevices) {
+// The peer listens on all addresses of this machine, and answers from the address that the system
+// chooses.
+TEST_P(RuxTransferTest, RejectsAnAnswerFromAnotherAddress) {
   rux::End other(GetParam());
   other->Create(nullptr, 0);
   TransferRux transfer(receiver_, base::UdpSocket(), GetParam());

@@ -1,4 +1,4 @@
-// The API against a simulated camera that speaks SOUP over TCP.
+// Tests the exported functions with a simulated camera that uses SOUP over TCP.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -90,7 +90,7 @@ TEST_F(SoupDevice, WrongPasswordIsRefused) {
   EXPECT_EQ(ke_p2p_open_channel(connection_, 0, 0, 1), -1);
 }
 
-TEST_F(SoupDevice, SilentLogInEndsAfterTenSecondsOrWithTheLink) {
+TEST_F(SoupDevice, LoginWithoutAnswerEndsAfterTenSecondsOrWithTheConnection) {
   camera_.SetFaults({.silentLogin = true});
   ASSERT_EQ(connection_.Connect(camera_.port()), 0);
   EXPECT_EQ(ke_p2p_login(connection_, "admin", "pw"), 1);
@@ -100,7 +100,7 @@ TEST_F(SoupDevice, SilentLogInEndsAfterTenSecondsOrWithTheLink) {
   EXPECT_EQ(login.get(), 1);
 }
 
-TEST_F(SoupDevice, DeviceThatVanishesIsReportedOnce) {
+TEST_F(SoupDevice, LostConnectionIsReportedOnce) {
   ConnectAndLogIn();
   ASSERT_EQ(ke_p2p_open_channel(connection_, 0, 0, 1), 0);
   EXPECT_FALSE(application_.TakeFrames(10).empty());

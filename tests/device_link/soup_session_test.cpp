@@ -1,4 +1,4 @@
-// What all sessions in the device protocol do, over a transfer that does what the test says.
+// Tests SoupSession, the base class of all protocols that use SOUP, with a simulated transfer.
 #include "device_link/protocol/soup_session.h"
 
 #include <gtest/gtest.h>
@@ -39,7 +39,7 @@ class Session final : public SoupSession {
     return ConnectOver(transfer, ip, port, id);
   }
   void Hear(const std::string& xml) {
-    constexpr size_t kHead = 8;  // of the message on TCP
+    constexpr size_t kHead = 8;  // size of the header that precedes a message on TCP
     OnPack(base::AsBytes(test_devices::SoupMessage(xml)).subspan(kHead));
   }
 
@@ -53,8 +53,8 @@ std::string AlarmAnswer(int ticket, const std::string& status) {
          "\" status=\"" + status + "\" /></SOUP>";
 }
 
-// The device still answers somebody who has given up.
-TEST(SoupSession, AnAlarmsAnswerIsTheOneWithItsTicket) {
+// The device still answers an earlier request, whose caller has stopped waiting.
+TEST(SoupSession, AnAlarmRequestAcceptsOnlyTheAnswerWithItsTicket) {
   Nobody nobody;
   Session session(nobody);
   session.transfer->onMessage = [&](const std::string&) {
@@ -65,8 +65,8 @@ TEST(SoupSession, AnAlarmsAnswerIsTheOneWithItsTicket) {
   EXPECT_EQ(session.PullAlarmMsg("img", 0, 2), 0);
 }
 
-// The thread that receives tells it.
-TEST(SoupSession, TheRateIsToldWithoutWaitingForWhoSends) {
+// The rates are sent on the receive thread, which must not wait for other threads.
+TEST(SoupSession, DataRatesAreSentWhileAnotherThreadIsSending) {
   Nobody nobody;
   Session session(nobody);
   std::promise<void> begins, ends;
@@ -82,8 +82,8 @@ TEST(SoupSession, TheRateIsToldWithoutWaitingForWhoSends) {
   sender.join();
 }
 
-// The answer has come, but the caller hasn't looked yet.
-TEST(SoupSession, AHangUpLeavesTheCallItsAnswer) {
+// The call is answered and ended before VoP2PCall has read the answer.
+TEST(SoupSession, HangingUpDoesntRemoveTheAnswerToTheCall) {
   Nobody nobody;
   Session session(nobody);
   session.transfer->onMessage = [&](const std::string& message) {

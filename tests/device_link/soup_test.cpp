@@ -24,7 +24,7 @@ std::string Text(std::span<const uint8_t> data) {
   return {data.begin(), data.end()};
 }
 
-// Writes down what a message says.
+// Records the events that a message causes, as texts.
 class Listener final : public SoupEvents {
  public:
   void OnAuth(int error) override { Add("auth", error); }
@@ -68,7 +68,7 @@ class Listener final : public SoupEvents {
     return ReadWhole(message);
   }
 
-  float compressionRatio = 0;  // of the last live sound
+  float compressionRatio = 0;  // compression ratio of the last live sound
 
  private:
   template <class... Values>
@@ -118,7 +118,7 @@ TEST(Soup, AnswersAreRead) {
   EXPECT_THAT(listener.Read("<vcon cmd=\"create\" id=\"1\"/>"), IsEmpty());
 }
 
-TEST(Soup, ManyListsAreReadInTime) {
+TEST(Soup, ReadsManyRecordListsQuickly) {
   std::string lists;
   for (int i = 0; i < 100'000; ++i) lists += R"(<Replay cmd="onfetch" total="0"/>)";
   const std::clock_t start = std::clock();
@@ -126,8 +126,8 @@ TEST(Soup, ManyListsAreReadInTime) {
   EXPECT_LT((std::clock() - start) / CLOCKS_PER_SEC, 40);
 }
 
-TEST(Soup, PayloadIsTakenOnlyWhenItIsThere) {
-  // The length stands for "@".
+TEST(Soup, IgnoresAPayloadThatIsIncomplete) {
+  // Each "@" is replaced by the length of the payload.
   const std::pair<const char*, const char*> kMessages[] = {
       {R"(<vcon cmd="data" id="9" length="@"/>)", "vcon 9 data "},
       {R"(<VoP2P cmd="data" length="@" timestamp_ms="12" enc="G711A" samplerate="8000" )"
@@ -159,7 +159,7 @@ TEST(Soup, PayloadIsTakenOnlyWhenItIsThere) {
   }
 }
 
-TEST(Soup, BrokenMessagesSayNothing) {
+TEST(Soup, MalformedMessagesCauseNoEvents) {
   Listener listener;
   std::string nested;
   for (int i = 0; i < 1500; ++i) nested += "<a>";
@@ -171,7 +171,7 @@ TEST(Soup, BrokenMessagesSayNothing) {
   }
 }
 
-TEST(Soup, NumbersHaveAPointInEveryLocale) {
+TEST(Soup, NumbersUseADecimalPointInEveryLocale) {
   char folder[] = "/tmp/locale.XXXXXX";
   ASSERT_TRUE(mkdtemp(folder));
   const std::string locale = std::string(folder) + "/comma";
@@ -193,8 +193,9 @@ TEST(Soup, NumbersHaveAPointInEveryLocale) {
   EXPECT_EQ(listener.compressionRatio, 2.5);
 }
 
-TEST(SoupMediaFrame, IsReadAsFarAsItIsThere) {
-  //                            type     length   usec     sec     extension width   height  codec
+TEST(SoupMediaFrame, IsReadOnlyIfItIsComplete) {
+  // The fields after the magic: type, length, microseconds, seconds, number of extension words,
+  // width, height and codec. The data follows.
   const std::string kMagic = "FF554F53 00000000";
   const struct {
     const char* name;

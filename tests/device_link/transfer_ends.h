@@ -1,4 +1,4 @@
-// The two ends of a transfer, for its tests.
+// The peer and the sink of a transfer, for the tests of transfers.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -13,7 +13,7 @@
 
 namespace device_link {
 
-// Greets every peer with the same bytes, and perhaps ends the link.
+// Sends the same bytes to every client, and then closes the connection if closesLink is true.
 class Greeter final : public test_devices::Session {
  public:
   Greeter(test_devices::Link& link, const std::string& greeting, bool closes) : Session(link) {
@@ -37,7 +37,7 @@ class Receiver final : public TransferSink {
     ended_.notify_all();
   }
 
-  // What came until the connection ended.
+  // Waits until the connection has ended, and returns the messages that arrived before that.
   std::vector<std::string> WaitForEnd() {
     std::unique_lock lock(mutex_);
     EXPECT_TRUE(ended_.wait_for(lock, std::chrono::seconds(30), [&] { return ends_ > 0; }));

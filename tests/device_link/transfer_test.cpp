@@ -14,7 +14,7 @@ std::string Head(std::string_view magic, size_t length) {
   return head;
 }
 
-TEST(TcpTransfer, TakesMessagesUpToFourMegabytes) {
+TEST(TcpTransfer, AcceptsMessagesUpToFourMegabytes) {
   constexpr size_t kLongest = 4 << 20;
   const std::string good = Head("LTCP", 0) + Head("LTCP", kLongest) + std::string(kLongest, 'm');
   for (const std::string& bad : {Head("LTCP", kLongest + 1), Head("ltcp", 4) + "data"}) {
@@ -32,7 +32,7 @@ TEST(TcpTransfer, TakesMessagesUpToFourMegabytes) {
   }
 }
 
-TEST(TcpTransfer, BothSidesMayCloseAtOnce) {
+TEST(TcpTransfer, BothSidesCanCloseAtTheSameTime) {
   test_devices::TcpServer server(0, [&](test_devices::Link& link) {
     return std::make_unique<Greeter>(link, Head("LTCP", 4) + "data", true);
   });

@@ -1,4 +1,4 @@
-// The API against a simulated camera that is found by its 20-character id.
+// Tests the exported functions with a simulated camera that is found by its 20-character id.
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
@@ -20,7 +20,8 @@ class UidlLink : public testing::TestWithParam<int> {
  protected:
   UidlLink() {
     camera_.device().Announce();
-    application_.emplace();  // starts the kit, which looks there
+    // Starts the UIDL library, which searches for devices at the port of the camera.
+    application_.emplace();
     connection_.emplace();
   }
 
@@ -41,21 +42,22 @@ TEST_P(UidlLink, LiveStreamArrivesUnchanged) {
               ElementsAre("connect stcp", "login 0", "channel 0 0 sim", "disconnect 4"));
 }
 
-// After a change of network.
-TEST_P(UidlLink, ResetEndsItAndANewOneStands) {
+// As after a change of network.
+TEST_P(UidlLink, ResetEndsTheConnectionAndANewOneWorks) {
   ASSERT_EQ(ke_p2p_connect3(*connection_, UidlDevice::kUid, "", 0), 0);
   const auto start = base::Clock::now();
   EXPECT_EQ(ke_p2p_reset_transfer(), 0);
   EXPECT_TRUE(application_->WaitForEvent("disconnect 5"));
-  EXPECT_LT(base::Clock::now() - start, std::chrono::seconds(5));  // on a busy machine
+  // The limit is generous, because the machine may be busy.
+  EXPECT_LT(base::Clock::now() - start, std::chrono::seconds(5));
   const Connection second;
   EXPECT_EQ(ke_p2p_connect3(second, UidlDevice::kUid, "", 0), 0);
 }
 
 INSTANTIATE_TEST_SUITE_P(Loss, UidlLink, testing::Values(0, 7));
 
-// Whether it is there, as its servers say.
-TEST(UidlDeviceCheck, CallsBackOnceWithWhatIsKnown) {
+// Checks whether a device is online. The answer depends on what the device's servers return.
+TEST(UidlDeviceCheck, ReportsTheServersAnswerOnce) {
   constexpr int kUnknown = 0x0227;
   constexpr int kAsleep = 0x0229;
   const auto callback = [](int result, void* user) {

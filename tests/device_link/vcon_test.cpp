@@ -13,7 +13,7 @@
 namespace device_link {
 namespace {
 
-// Answers the first message and ends the link.
+// Answers the first message and closes the connection.
 class ShortSession final : public test_devices::Session {
  public:
   explicit ShortSession(test_devices::Link& link) : Session(link) {}
@@ -39,7 +39,7 @@ class Listener {
   std::promise<std::string> ended_;
 };
 
-TEST(BubbleVcon, ChannelThatTheDeviceClosesIsReportedAndTakesNothingMore) {
+TEST(BubbleVcon, AVconThatTheDeviceClosesIsReportedAndRejectsData) {
   test_devices::TcpServer server(
       0, [](test_devices::Link& link) { return std::make_unique<ShortSession>(link); });
   const sockaddr_in address = *base::ResolveIpv4("127.0.0.1", server.port());
@@ -61,7 +61,7 @@ TEST(BubbleVcon, ChannelThatTheDeviceClosesIsReportedAndTakesNothingMore) {
   EXPECT_EQ(vcons.VconCreate(3, "late", address), -1);
 }
 
-TEST(BubbleVcon, AChannelMayBeDestroyedByWhoeverHearsIt) {
+TEST(BubbleVcon, AVconCanBeDestroyedInItsCallback) {
   test_devices::TcpServer server(
       0, [](test_devices::Link& link) { return std::make_unique<ShortSession>(link); });
   const sockaddr_in address = *base::ResolveIpv4("127.0.0.1", server.port());
@@ -80,7 +80,7 @@ TEST(BubbleVcon, AChannelMayBeDestroyedByWhoeverHearsIt) {
   EXPECT_EQ(pieces, 1);
 }
 
-TEST(BubbleVcon, ChannelsThatTheDeviceHasClosedMakeRoomForOthers) {
+TEST(BubbleVcon, ClosedVconsDontCountTowardsTheLimit) {
   test_devices::TcpServer server(
       0, [](test_devices::Link& link) { return std::make_unique<ShortSession>(link); });
   const sockaddr_in address = *base::ResolveIpv4("127.0.0.1", server.port());

@@ -26,7 +26,7 @@ using testing::ElementsAre;
 
 const std::atomic<bool> kNoStop = false;
 
-// The payloads of the frames in these bytes, until they end or something else comes.
+// Returns the payloads of the frames in the bytes. Stops at the end or at data that isn't a frame.
 std::vector<std::string> ReadFrames(const std::string& bytes) {
   int fds[2];
   EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, fds), 0);
@@ -60,9 +60,9 @@ TEST(WebSocket, ReadsFrames) {
       {Hex("827E0100") + std::string(256, 'a'), {std::string(256, 'a')}},
       {Hex("827F0000000000010000") + std::string(65536, 'b'), {std::string(65536, 'b')}},
       {Hex("827F0000000000400000") + std::string(kLongest, 'c'), {std::string(kLongest, 'c')}},
-      // One in two pieces, one with reserved bits, one of an unknown type.
+      // A message in two fragments, a frame with reserved bits, and a frame of an unknown type.
       {Hex("0103 48656C 8002 6C6F C201 00 8301 00") + ping, {"", "", "", "", ""}},
-      // Too long, and so long that a sum would wrap round.
+      // Frames that are too long, some of them so long that adding the header size overflows.
       {ping + Hex("827F0000000000400001") + std::string(kLongest + 1, 'd'), {""}},
       {ping + Hex("827FFFFFFFFFFFFFFFF8") + ping, {""}},
       {ping + Hex("82FFFFFFFFFFFFFFFFFF 00000000") + ping, {""}},
@@ -75,7 +75,7 @@ TEST(WebSocket, ReadsFrames) {
   }
 }
 
-TEST(WebSocket, MakesMaskedFramesOfTheShortestForm) {
+TEST(WebSocket, MakesMaskedFramesWithTheShortestHeader) {
   const struct {
     size_t size;
     const char* head;
@@ -91,7 +91,7 @@ TEST(WebSocket, MakesMaskedFramesOfTheShortestForm) {
   EXPECT_EQ(wsMakeFrame2(kWsPing, {}), Hex("8980 00000000"));
 }
 
-TEST(WebSocket, ServersAcceptWhoAsksForIt) {
+TEST(WebSocket, ServersAcceptValidHandshakes) {
   const std::string request =
       "GET /chat HTTP/1.1\r\nHost: server.example.com\r\nUpgrade: WebSocket\r\n"
       "connection: keep-alive, Upgrade\r\nSec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n"
@@ -117,7 +117,7 @@ TEST(WebSocket, ServersAcceptWhoAsksForIt) {
   }
 }
 
-TEST(WebSocket, HandshakeConnectsOrNamesAnotherRelay) {
+TEST(WebSocket, HandshakeConnectsOrRedirectsToAnotherRelay) {
   const std::string good = "HTTP/1.1 101 Switching Protocols\r\n";
   const std::string target = "turnserver-ip: ::1\r\nturnserver-port:9000\r\n";
   const struct {
@@ -155,8 +155,8 @@ TEST(WebSocket, ReachesRelaysByIpv6) {
   EXPECT_TRUE(relay.WaitForRequest("Host: [::ffff:127.0.0.1]:" + std::to_string(relay.port())));
 }
 
-// The relay's answer comes in pieces, of which the last ones hold frames.
-TEST(WebSocketTransfer, LosesNothingBehindTheHandshake) {
+// The relay's answer arrives in two parts. The second part also contains frames.
+TEST(WebSocketTransfer, KeepsFramesThatFollowTheHandshakeImmediately) {
   const std::string answer = "HTTP/1.1 101 Switching Protocols\r\n\r\n";
   RelayCamera relay({.relayAnswer = answer + Hex("8205 48656C6C6F 8200 8202 6F6B")});
   relay.SetFaults({.pieces = {.size = answer.size() - 1}});
@@ -200,7 +200,7 @@ TEST(WebSocketTransfer, ConnectionsToOneDeviceShareTheProxysHandshake) {
   EXPECT_TRUE(relay.WaitForLinks(kCount));
 }
 
-TEST(WebSocketTransfer, CloseEndsAHandshakeAndThoseWhoShareItGoOn) {
+TEST(WebSocketTransfer, CloseCancelsOnlyTheConnectionsOwnHandshake) {
   RelayCamera proxy;
   proxy.SetFaults({.lateRelay = true});
   base::Settings settings;

@@ -19,7 +19,7 @@ std::string Login(const std::string& user, const std::string& password) {
   return Hex("AA 00000035 00 00000000 0000002C 00000000") + Padded(user, 20) + Padded(password, 20);
 }
 
-// A packet without its clock, which differs each time.
+// Returns the next packet without its clock, which has a different value each time.
 std::string ReadPacket(PlainClient& client) {
   std::string packet = client.Read(5);
   if (packet.size() < 5) return "";
@@ -55,7 +55,7 @@ PlainClient OpenStream(const BubbleCamera& camera, std::string_view order) {
 
 const std::string kOpenMain = Hex("AA 00000015 0A 00000000 00000000 00000000 01000000 00000000");
 
-TEST(BubbleCamera, AnswersByTheTable) {
+TEST(BubbleCamera, AnswersLoginAndCommands) {
   BubbleCamera camera({.channels = {TestStreams(), TestStreams(), TestStreams()}});
   PlainClient client(camera.port());
   client.Send(kStreamRequest);
@@ -86,7 +86,7 @@ TEST(BubbleCamera, LiveStreamDecodesToTheTestPicture) {
   std::vector<test_support::AccessUnit> units;
   std::string sound;
   uint32_t lastClock = 0;
-  constexpr size_t kCount = 60;  // more than the clip has
+  constexpr size_t kCount = 60;  // more than the clip has, so that it repeats
   while (units.size() < kCount) {
     const LiveFrame frame = ReadLiveFrame(client);
     ASSERT_GE(frame.type, 0);
@@ -117,9 +117,9 @@ TEST(BubbleCamera, LiveStreamDecodesToTheTestPicture) {
     EXPECT_EQ(test_support::FrameNumber(pictures[i]), static_cast<int>(i % clip.frames.size()));
 }
 
-TEST(BubbleCamera, OpensTheStreamThatIsAskedForAndClosesIt) {
+TEST(BubbleCamera, OpensAndClosesTheRequestedStream) {
   const BubbleCamera camera({.liveSpeed = 0});
-  // The old form names a channel only.
+  // The older form of the request contains only a channel.
   PlainClient client = OpenStream(camera, Hex("AA 00000007 04 00000000 00 01"));
   ReadLiveFrame(client);
   client.Send(Hex("AA 00000015 0A 00000000 00000000 01000000 01000000 00000000"));
@@ -142,7 +142,7 @@ TEST(BubbleCamera, RefusesAStreamBeforeTheLogin) {
   EXPECT_TRUE(client.StaysSilent());
 }
 
-TEST(BubbleCamera, MisbehavesAsAsked) {
+TEST(BubbleCamera, SimulatesFaults) {
   BubbleCamera camera;
   {
     camera.SetFaults({.silentLogin = true});
@@ -170,7 +170,7 @@ TEST(BubbleCamera, MisbehavesAsAsked) {
     PlainClient client = OpenStream(camera, kOpenMain);
     ReadLiveFrame(client);
     camera.SetFaults({.lengthError = 1000});
-    // What was on its way is right yet.
+    // Frames that were already on their way still have the right length.
     for (int frames = 0; frames < 100; ++frames) {
       const std::string head = client.Read(16);
       ASSERT_EQ(head.size(), 16u);
@@ -201,14 +201,14 @@ TEST(BubbleCamera, ServesSeveralViewersAtOnce) {
   EXPECT_TRUE(camera.WaitForLinks(0));
 }
 
-TEST(BubbleCamera, AnswersARecordSearchPageByPage) {
+TEST(BubbleCamera, ReturnsFoundRecordingsPageByPage) {
   CameraOptions options;
   for (int i = 0; i < 5; ++i)
     options.recordings.push_back({.start = 1700000000 + i * 600, .end = 1700000600 + i * 600});
   options.recordings.push_back({.channel = 1, .start = 1700000000, .end = 1700000600});
   const BubbleCamera camera(options);
   const auto search = [&](const std::string& login, const char* paging) {
-    // 22:13:20 to 22:43:20 on the same day: the first three.
+    // Search from 22:13:20 to 22:43:20, which only the first three recordings overlap.
     const std::string body =
         "<kemu ver=\"\" squ=\"0\" dir=\"\"><recsearch " + login +
         " channels=\"1\"  types=\"15\" date=\"2023-11-14\" begin=\"22:13:20\" end=\"22:43:20\" " +
@@ -265,7 +265,7 @@ ReplayFrame ReadReplayFrame(PlainClient& client) {
   return {type, ms, record.substr(headSize)};
 }
 
-// Reads to the end marker; the times of the pictures before it.
+// Reads up to the end marker, and returns the times of the video frames before it.
 std::vector<uint64_t> ReadReplay(PlainClient& client) {
   std::vector<uint64_t> times;
   for (;;) {
@@ -276,13 +276,13 @@ std::vector<uint64_t> ReadReplay(PlainClient& client) {
   }
 }
 
-TEST(BubbleCamera, ReplaysRecordingsOverAGapAndTakesOrders) {
+TEST(BubbleCamera, ReplayCrossesGapsAndCanBePaused) {
   BubbleCamera camera({.recordings = {{.start = 1000, .end = 1004}, {.start = 1600, .end = 100000}},
                        .replaySpeed = 0});
   PlainClient client(camera.port());
   client.Send(kReplayRequest);
   EXPECT_EQ(client.Read(kStreamReplySize).size(), kStreamReplySize);
-  // Channel 0, type 15, from 1002 to 1602.
+  // Request channel 0, all types (15), from second 1002 to second 1602.
   client.Send(
       Hex("AB 00000025 08 00000000 01000000 00000000 00000000 00000000"
           "0F000000 EA030000 42060000 00000000"));
@@ -293,7 +293,8 @@ TEST(BubbleCamera, ReplaysRecordingsOverAGapAndTakesOrders) {
   EXPECT_EQ(times[50], 1600'000u);
   EXPECT_EQ(times[99], 1601'960u);
 
-  // A second request on the same link, as for a seek, then the orders.
+  // Send a second request over the same connection, as a client does to seek. Then pause, continue
+  // and stop.
   client.Send(
       Hex("AB 00000025 08 00000000 01000000 00000000 00000000 00000000"
           "0F000000 40060000 A0860100 00000000"));
@@ -308,7 +309,7 @@ TEST(BubbleCamera, ReplaysRecordingsOverAGapAndTakesOrders) {
   EXPECT_TRUE(camera.WaitForRequest("replay channels=0 type=15 start=1600 end=100000"));
 }
 
-TEST(BubbleCamera, AnswersOnADataChannel) {
+TEST(BubbleCamera, AnswersRequestsOnADataChannel) {
   BubbleCamera camera({.dataAnswer = "{\"ok\":1}"});
   PlainClient client(camera.port());
   client.Send("{\"get\":\"name\"}");

@@ -8,8 +8,13 @@
 
 #include "test_devices/wire.h"
 
-// A packet:  0 magic AA or AB (replay); 1 u32 BE length of the rest; 5 type; 6 u32 BE clock in ms;
-//            10 payload
+// A packet of the bubble protocol:
+//
+//   0       magic: AA for live packets, AB for replay packets
+//   1  u32  length of the rest, big-endian
+//   5       type
+//   6  u32  clock in milliseconds, big-endian
+//  10       payload
 namespace test_devices {
 namespace {
 
@@ -24,12 +29,12 @@ void Put(std::string& head, size_t offset, std::string_view bytes) {
   head.replace(offset, bytes.size(), bytes);
 }
 
-// The text up to the first NUL.
+// Returns the text before the first NUL.
 std::string Text(std::string_view field) {
   return std::string(field.substr(0, field.find('\0')));
 }
 
-// Bit c of the mask's words stands for channel c.
+// Returns the channels in a bit mask: bit c % 32 of word c / 32 stands for channel c.
 std::vector<int> Channels(const std::vector<uint32_t>& mask) {
   std::vector<int> channels;
   for (int channel = 0; channel < static_cast<int>(32 * mask.size()); ++channel) {
@@ -99,7 +104,7 @@ void BubbleSession::SendStreamList(int channel) {
   std::string text = "HTTP/1.1 200 OK\r\nContent-Type: text/xml\r\n\r\n<bubble version=\"" +
                      state_.options.bubbleVersion + "\">" +
                      StreamList(channel, state_.StreamsOf(channel)) + "</bubble>";
-  // Clients parse the list only once they have so much.
+  // Some clients parse the list only after they have received this many bytes.
   constexpr size_t kLeastReply = 1024;
   text.resize(std::max(text.size(), kLeastReply), ' ');
   link_.Send(text);
@@ -164,7 +169,7 @@ size_t BubbleSession::OnPacket(std::string_view received) {
 
 bool BubbleSession::OnLivePacket(int type, std::string_view payload) {
   switch (type) {
-    case 0: {  // 0 u32 BE size of the message; 4 the message
+    case 0: {  // command message: length at offset 0 (big-endian), message at 4
       if (payload.size() < 8 || ReadBig32(payload, 0) != payload.size() - 4) return false;
       return OnCommand(payload.substr(4));
     }
@@ -173,11 +178,11 @@ bool BubbleSession::OnLivePacket(int type, std::string_view payload) {
       state_.requests.Add("heartbeat");
       Answer(2, "\2");
       return true;
-    case 4:  // 0 channel; 1 open
+    case 4:  // open or close a channel: channel at offset 0, open flag at 1
       if (payload.size() != 2) return false;
       OpenStream(payload[0], 0, payload[1] != 0);
       return true;
-    case 10:  // 0 i32 channel; 4 i32 stream; 8 i32 open; 12 i32 zero
+    case 10:  // open or close a stream: channel at offset 0, stream at 4, open flag at 8
       if (payload.size() != 16 || ReadLittle32(payload, 12) != 0) return false;
       OpenStream(static_cast<int>(ReadLittle32(payload, 0)),
                  static_cast<int>(ReadLittle32(payload, 4)), ReadLittle32(payload, 8) != 0);
@@ -190,7 +195,7 @@ bool BubbleSession::OnLivePacket(int type, std::string_view payload) {
 bool BubbleSession::OnCommand(std::string_view message) {
   if (message.substr(1, 3) != std::string_view("\0\0\0", 3)) return false;
   switch (message[0]) {
-    case 0: {  // 4 user; 24 password, both ended by a NUL
+    case 0: {  // login: user at offset 4 and password at 24, each with a NUL at the end
       if (message.size() != 44 || message[23] != 0 || message[43] != 0) return false;
       const std::string user = Text(message.substr(4, 20));
       state_.requests.Add("login user=" + user);
@@ -204,7 +209,7 @@ bool BubbleSession::OnCommand(std::string_view message) {
       state_.requests.Add("count channels");
       AnswerCommand(4, static_cast<uint32_t>(state_.options.channels.size()));
       return true;
-    case 2: {  // 4 channel; 5 command; 6 start; 7 its parameter
+    case 2: {  // PTZ: channel at offset 4, command at 5, start flag at 6, parameter at 7
       if (message.size() != 8) return false;
       char text[80];
       std::snprintf(text, sizeof text, "ptz channel=%d command=%d start=%d speed=%d", message[4],
@@ -234,8 +239,9 @@ void BubbleSession::OpenStream(int channel, int stream, bool open) {
 }
 
 bool BubbleSession::OnReplayPacket(int type, std::string_view payload) {
-  // Each version has a request of its own: the channel mask, then u32 type, start and end; the
-  // newer one has four words of mask and ends with a zero.
+  // Each version of the protocol has its own replay request. It contains a channel mask (one word
+  // in version 1.0, otherwise four), then the type, start and end of the recordings. The newer
+  // request ends with a zero.
   const bool old = state_.options.bubbleVersion == "1.0";
   const int request = old ? 5 : 8;
   const size_t maskWords = old ? 1 : 4;
@@ -281,8 +287,9 @@ void BubbleSession::StartReplay(const std::vector<uint32_t>& channelMask, uint32
   state_.PlayRecordings(replay_, channels, type, start, end);
 }
 
-// The frame: 0 u32 BE size; 4 type; 5 zero; 6 the frame's bytes. Sound has a head of its own, whose
-// first two numbers give the size of the samples as their product.
+// A live packet contains the frame's size at offset 0 (big-endian), its type at 4 and the frame at
+// 6. A sound frame begins with a header of its own, whose first two numbers are factors: their
+// product is the size of the samples.
 void BubbleSession::SendLiveFrame(const MediaFrame& frame) {
   if (!live_) return;
   const auto size = static_cast<uint32_t>(frame.data.size());
@@ -305,9 +312,20 @@ void BubbleSession::SendLiveFrame(const MediaFrame& frame) {
   SendPacket(kLive, 1, frame.ms, head, frame.data);
 }
 
-// The head, little-endian but for the size: 0 u32 size of what follows offset 5; 4 type; 14 width;
-// 18 height; 26 sample rate; 30 sound codec; 38 sample width; 70 u64 microseconds; 78 seconds;
-// 82 video codec, valid with "BRS " at 126. The frame stands at 134, sound at 138.
+// The content of a replay packet. Numbers are little-endian, except for the size:
+//
+//   0  u32  size of everything from offset 6 on, big-endian
+//   4       type of the frame
+//  14  u32  width
+//  18  u32  height
+//  26  u32  sample rate
+//  30       sound codec
+//  38  u32  bits per sample
+//  70  u64  time in microseconds
+//  78  u32  time in seconds
+//  82       video codec, valid only with "BRS " at 126
+// 134       video data
+// 138       sound data
 void BubbleSession::SendReplayFrame(const MediaFrame& frame) {
   const Clip& clip = replay_->clip();
   const bool sound = frame.type == kSound;
@@ -345,7 +363,7 @@ void BubbleSession::Answer(int type, std::string_view payload) {
   SendPacket(kLive, type, static_cast<int64_t>(base::WallClockMs()), payload);
 }
 
-// The message: 0 kind; 4 u32 LE value.
+// An answer contains its kind at offset 0 and a value at offset 4. Both are little-endian.
 void BubbleSession::AnswerCommand(int kind, uint32_t value) {
   Answer(0, Big32(8) + Little(kind) + Little(value));
 }

@@ -1,5 +1,5 @@
-// The camera's side of the bubble protocol: live streams and, on links of their own, record search,
-// replay and the data channel.
+// The camera's side of the bubble protocol. A client uses one connection for live streams, and
+// others for record search, replay and data channels.
 #pragma once
 
 #include <optional>
@@ -23,8 +23,8 @@ class BubbleSession : public Session {
   void SendStreamList(int channel);
   void Search(std::string_view request);
 
-  // Each handles what follows the clock in a packet of its link's kind; false when it isn't shaped
-  // as it should be.
+  // Each of these functions handles the content of one packet. They return false if the content is
+  // malformed.
   bool OnLivePacket(int type, std::string_view payload);
   bool OnReplayPacket(int type, std::string_view payload);
   bool OnCommand(std::string_view message);
@@ -40,7 +40,9 @@ class BubbleSession : public Session {
   void SendReplayFrame(const MediaFrame& frame);
 
   CameraState& state_;
-  bool begun_ = false;  // the first request decides whether this is a data channel
+  // True after the first HTTP request or bubble packet. If other data arrives first, the connection
+  // is a data channel.
+  bool begun_ = false;
   bool loggedIn_ = false;
   std::optional<ClipPlayer> live_;
   std::optional<ClipPlayer> replay_;

@@ -1,6 +1,7 @@
-// Simulated cameras on loopback, for tests: BubbleCamera speaks the bubble protocol, SoupCamera
-// speaks SOUP over TCP, and RelayCamera speaks it through a relay. All show real H.264 with sound,
-// keep recordings and note what they are asked. Their functions may be called from any thread.
+// Simulated cameras for tests, which clients on this machine can connect to. BubbleCamera uses the
+// bubble protocol, SoupCamera uses SOUP over TCP, and RelayCamera uses SOUP through a relay. All
+// cameras send real H.264 video with sound, have recordings, and log the requests that they
+// receive. Their functions may be called from any thread.
 #pragma once
 
 #include <condition_variable>
@@ -21,62 +22,66 @@ namespace test_devices {
 
 struct Recording {
   int channel = 0;
-  int type = 1;       // one bit
-  int64_t start = 0;  // seconds since 1970
-  int64_t end = 0;
+  int type = 1;       // exactly one bit is set
+  int64_t start = 0;  // in seconds since 1970
+  int64_t end = 0;    // in seconds since 1970
 };
 
-// One channel's streams, the main one first.
+// The streams of one channel. The main stream is the first one.
 using Streams = std::vector<ClipPointer>;
 
-// 320x240 and 160x120 with the moving test picture and a tone; encoded once a process.
+// Returns a stream of 320x240 pixels and one of 160x120, which show a moving test picture and play
+// a tone. They are encoded only once in each process.
 Streams TestStreams();
 
 struct CameraOptions {
-  uint16_t port = 0;  // 0: a free one
+  uint16_t port = 0;  // 0: any free port
   std::string user = "admin";
   std::string password = "pw";
-  size_t mostLinks = 0;  // further ones are closed at once, "refused a link"; 0: takes all
+  // The maximum number of connections. Further connections are closed immediately, and logged as
+  // "refused a link". 0 means that there is no maximum.
+  size_t mostLinks = 0;
   std::vector<Streams> channels = {TestStreams()};
   std::vector<Recording> recordings;
-  // Multiples of real time; 0 sends as fast as the peer takes it.
+  // Speeds as multiples of real time. 0 sends as fast as the client receives.
   int liveSpeed = 1;
   int replaySpeed = 4;
-  // What answers each request on a data channel; nothing does when empty.
+  // The answer to each request on a data channel. If it is empty, the camera doesn't answer.
   std::string dataAnswer;
-  bool echoesData = false;  // the request itself is its answer
-  // What a live stream goes on with at each key frame while the camera carries out a PTZ command:
-  // a clip of the same form as its own. Empty: its own.
+  bool echoesData = false;  // answers each request on a data channel with the request itself
+  // Chooses the clip that a live stream shows while the camera carries out a PTZ command. The
+  // stream changes to this clip at a key frame, so its format must be the same as that of the
+  // stream's own clip. If this function is empty, the stream always shows its own clip.
   std::function<ClipPointer(const ClipPointer& own, int command)> steered;
-  // BubbleCamera: the version in the stream list, and a text to send in place of the whole list.
+  // For BubbleCamera: the version in the stream list, and a text that replaces the whole list.
   std::string bubbleVersion = "1.1";
   std::string streamReply;
-  // RelayCamera: what the relay answers to whoever comes, unless it accepts them, and the form of
-  // live frames.
+  // For RelayCamera: the relay's answer to each handshake (if it is empty, the relay accepts the
+  // client), and whether live frames are sent as control messages instead of media messages.
   std::string relayAnswer;
   bool liveAsMessages = true;
-  std::string relayedId;  // the only one that the relay knows; empty: all
+  std::string relayedId;  // the only device id that the relay knows; empty: every id
 };
 
-// What a camera does wrong on purpose.
+// Faults that a test can switch on.
 struct Faults {
-  bool silent = false;        // takes links and requests, and sends nothing
-  bool silentLogin = false;   // leaves only log-ins unanswered
-  bool noSignal = false;      // has no pictures and no sound to send
-  bool refuseLogin = false;   // refuses the right password too
-  int lengthError = 0;        // added to the length that the head of each frame announces
-  bool lateRelay = false;     // RelayCamera: the relay answers only when this is over
-  bool closesData = false;    // BubbleCamera: a data channel ends with its answer
-  bool otherStreams = false;  // every channel's streams stand in the other order
+  bool silent = false;       // sends nothing, but accepts connections and requests
+  bool silentLogin = false;  // doesn't answer logins
+  bool noSignal = false;     // has no video and no sound to send
+  bool refuseLogin = false;  // refuses logins even with the right password
+  int lengthError = 0;       // is added to the length in the header of each frame
+  bool lateRelay = false;    // RelayCamera: the relay answers only after this fault is switched off
+  bool closesData = false;   // BubbleCamera: closes a data channel after answering
+  bool otherStreams = false;  // reverses the order of the streams of every channel
   Pieces pieces;
 };
 
-// What a camera was asked, one text a request.
+// The requests that a camera has received. Each request is one text.
 class RequestLog {
  public:
   void Add(std::string request);
   std::vector<std::string> All() const;
-  // True once so many requests contain the text.
+  // Waits until at least "count" requests contain the text. Returns false if that takes too long.
   bool WaitFor(std::string_view text, int count, base::milliseconds limit) const;
 
  private:
@@ -86,22 +91,23 @@ class RequestLog {
   std::vector<std::string> requests_;
 };
 
-// What the sessions of one camera share. Only the log is used by other threads as well.
+// The state that all sessions of a camera share. Other threads use only the request log.
 struct CameraState {
   const CameraOptions options;
   Faults faults;
   RequestLog requests;
-  std::map<int, int> ptzCommands;  // by channel: those that are being carried out
+  std::map<int, int> ptzCommands;  // the command that each channel is carrying out
 
   bool Accepts(std::string_view user, std::string_view password) const;
-  Streams StreamsOf(int channel) const;  // none when there is no such channel
-  // Null when the camera has no such stream.
+  Streams StreamsOf(int channel) const;  // empty if there is no such channel
+  // Returns null if the camera has no such stream.
   ClipPointer FindClip(int channel, int stream) const;
   ClipPlayer PlayLive(int channel, const ClipPointer& clip) const;
-  // Those of these types that lie at least partly between the times.
+  // Returns the recordings of the given types that overlap with the time from "start" to "end".
   std::vector<Recording> FindRecordings(const std::vector<int>& channels, uint32_t types,
                                         int64_t start, int64_t end) const;
-  // Makes a player for what the first of the channels has; none when there is no such channel.
+  // Sets "player" to a player for the recordings of the first given channel, or to nullopt if there
+  // is no such channel.
   void PlayRecordings(std::optional<ClipPlayer>& player, const std::vector<int>& channels,
                       uint32_t types, int64_t start, int64_t end) const;
 };
@@ -112,23 +118,23 @@ class SimulatedCamera {
   const CameraOptions& options() const { return state_.options; }
 
   std::vector<std::string> Requests() const { return state_.requests.All(); }
-  // Waits until so many requests contain the text; false when that takes longer than the limit.
+  // Waits until at least "count" requests contain the text. Returns false if that takes too long.
   bool WaitForRequest(std::string_view text, int count = 1,
                       base::milliseconds limit = std::chrono::seconds(20)) const {
     return state_.requests.WaitFor(text, count, limit);
   }
   size_t CountLinks() { return server_.CountLinks(); }
-  // Waits until exactly so many peers are connected.
+  // Waits until exactly "count" clients are connected. Returns false if that takes too long.
   bool WaitForLinks(size_t count, base::milliseconds limit = std::chrono::seconds(20)) {
     return server_.WaitForLinks(count, limit);
   }
 
   void SetFaults(const Faults& faults);
-  // Cuts every link at once; the camera can be reached again.
+  // Closes all connections immediately. Clients can connect again.
   void DropLinks() { server_.DropLinks(); }
-  // Sends a frame of any type and content to every peer that watches live.
+  // Sends a frame with any type and content to every client that has opened a live stream.
   void SendLiveFrame(int type, std::string_view data);
-  // Sends the bytes as they are on every link.
+  // Sends the bytes to every client as they are.
   void SendBytes(std::string_view bytes);
 
  protected:
@@ -140,30 +146,39 @@ class SimulatedCamera {
   TcpServer server_;
 };
 
-// Its requests read "login user=U", "count channels", "open channel=C stream=S", "close ...",
-// "ptz channel=C command=N start=0|1 speed=P", "replay channels=A,B... type=T start=S end=E",
-// "pause replay", "continue replay", "stop replay", "heartbeat", "data ..." and, for HTTP, the
-// request itself.
+// A camera that uses the bubble protocol. It logs HTTP requests as they are, and other requests in
+// these forms:
+//
+//   login user=U
+//   count channels
+//   open channel=C stream=S
+//   close channel=C stream=S
+//   ptz channel=C command=N start=0|1 speed=P
+//   replay channels=A,B... type=T start=S end=E
+//   pause replay, continue replay, stop replay
+//   heartbeat
+//   data ...
 class BubbleCamera : public SimulatedCamera {
  public:
   explicit BubbleCamera(CameraOptions options = {});
 };
 
-// Its requests are the XML texts that it got, and those of BubbleCamera for what came over a
-// virtual connection.
+// A camera that uses SOUP over TCP. It logs the XML texts that it receives. Requests on a virtual
+// connection are logged in the same form as those of BubbleCamera.
 class SoupCamera : public SimulatedCamera {
  public:
   explicit SoupCamera(CameraOptions options = {});
 };
 
-// A camera behind a WebSocket relay, which offers it under every id. Its requests are those of
-// SoupCamera, the HTTP requests to the relay, and "ping". Recordings need no virtual connection.
+// A camera behind a WebSocket relay, which connects clients with any device id to this camera. Logs
+// the same requests as SoupCamera, the HTTP requests to the relay, and "ping". Clients can play
+// recordings without a virtual connection.
 class RelayCamera : public SimulatedCamera {
  public:
   explicit RelayCamera(CameraOptions options = {});
 };
 
-// A control message of SoupCamera as it stands on the wire, for SendBytes.
+// Returns a control message as SoupCamera sends it over TCP. For use with SendBytes.
 std::string SoupMessage(std::string_view xml, std::string_view payload = {});
 
 }  // namespace test_devices

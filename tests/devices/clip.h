@@ -1,5 +1,5 @@
-// What simulated devices show: a clip that is encoded once and played in a loop, on a clock that
-// goes on growing, to any number of viewers.
+// The video and sound that simulated devices send. A clip is encoded once, and can then be played
+// in a loop to any number of clients. The times of the frames keep increasing.
 #pragma once
 
 #include <cstdint>
@@ -19,7 +19,7 @@ struct Clip {
   test_support::VideoOptions video;
   std::vector<test_support::AccessUnit> frames;
   test_support::ToneOptions tone;
-  std::vector<test_support::SoundPacket> sound;  // empty: no sound
+  std::vector<test_support::SoundPacket> sound;  // empty if the clip has no sound
 };
 using ClipPointer = std::shared_ptr<const Clip>;
 
@@ -28,37 +28,37 @@ ClipPointer MakeClip(
     const test_support::VideoOptions& video = {},
     const std::optional<test_support::ToneOptions>& tone = test_support::ToneOptions{});
 
-// The frame types that devices send.
+// The types of frames that devices send.
 enum FrameType : int { kSound = 0, kKeyFrame = 1, kOtherFrame = 2 };
 
 struct MediaFrame {
   int type;
   std::string_view data;
-  int64_t ms;  // since 1970
+  int64_t ms;  // time in milliseconds since 1970
 };
 
-// Plays a clip for one viewer. Every span begins with the clip's first frame.
+// Plays a clip for one client. Each span of time begins with the first frame of the clip.
 class ClipPlayer {
  public:
-  // A stretch of time in milliseconds since 1970, for which there are frames.
+  // A span of time for which there are frames, in milliseconds. "start" is counted since 1970.
   struct Span {
     int64_t start;
     int64_t length;
   };
 
-  // The speed is a multiple of the clip's own; 0 gives the frames as fast as they are taken.
+  // "speed" is a multiple of normal speed. If it is 0, every frame is due immediately.
   ClipPlayer(ClipPointer clip, std::vector<Span> spans, int speed);
 
-  // From now on, without an end. Every key frame is one of the clip that is chosen then; all have the
-  // same form.
+  // Plays from now on, without an end. At each key frame, chooseClip decides which clip is played
+  // next. All clips must have the same format.
   static ClipPlayer Live(ClipPointer clip, int speed, std::function<ClipPointer()> choose);
 
   const Clip& clip() const { return *clip_; }
   bool finished() const { return spans_.empty(); }
 
-  // When the next frame is due; never while paused or finished.
+  // Returns when the next frame is due, or the maximum time if the player is paused or finished.
   base::Clock::time_point NextTime() const;
-  // The next frame, if it is due.
+  // Returns the next frame if it is due, and nullopt otherwise.
   std::optional<MediaFrame> Next(base::Clock::time_point now);
 
   void Pause();
@@ -71,12 +71,12 @@ class ClipPlayer {
 
   ClipPointer clip_;
   std::function<ClipPointer()> choose_;
-  std::vector<Span> spans_;  // the present one first
+  std::vector<Span> spans_;  // the current span is the first one
   const int speed_;
   base::Clock::time_point start_ = base::Clock::now();
   std::optional<base::Clock::time_point> pausedAt_;
-  int64_t played_ = 0;  // milliseconds of the spans that have ended
-  // Frames of the present span that were handed out.
+  int64_t played_ = 0;  // length of the finished spans in milliseconds
+  // How many frames of the current span have been returned:
   int64_t pictures_ = 0;
   int64_t sounds_ = 0;
 };

@@ -2,7 +2,7 @@
 
 namespace test_devices {
 
-// One link, as its session sees it.
+// A client's link, with the session that serves this client.
 struct LinkCamera::Peer final : Link {
   Peer(LinkClient& client, CameraState& state, bool numbersFrames)
       : client(client), session(state, *this, numbersFrames) {}
@@ -43,7 +43,7 @@ LinkCamera::Peer& LinkCamera::PeerOf(LinkClient& client) {
   return *peer;
 }
 
-// Has the device's thread send the frames that are due.
+// Repeatedly makes the device's thread send the frames that are due.
 void LinkCamera::Play() {
   std::unique_lock lock(stopMutex_);
   while (!stopped_.wait_for(lock, base::milliseconds(5), [this] { return stop_; })) {

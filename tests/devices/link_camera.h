@@ -1,4 +1,4 @@
-// A camera on loopback that the P2P link SDK reaches.
+// A simulated camera that clients connect to with the P2P link SDK.
 #pragma once
 
 #include <condition_variable>
@@ -24,7 +24,7 @@ class LinkCamera {
   std::vector<std::string> Requests() const { return state_.requests.All(); }
 
   void SetFaults(const Faults& faults);
-  // Sends one message to every peer.
+  // Sends a message to every client.
   void Send(std::string_view message);
   void DropLinks() { device_.DropConnections(); }
   bool WaitForLinks(size_t count) { return device_.WaitForLinks(count, std::chrono::seconds(20)); }
@@ -37,9 +37,9 @@ class LinkCamera {
 
   const bool numbersFrames_;
 
-  std::mutex mutex_;  // held while a session works
+  std::mutex mutex_;  // locked while a session handles a message or sends frames
   CameraState state_;
-  std::map<uint32_t, std::unique_ptr<Peer>> peers_;  // by the sessions of their links
+  std::map<uint32_t, std::unique_ptr<Peer>> peers_;  // by the session numbers of their links
 
   LinkDevice device_;
 

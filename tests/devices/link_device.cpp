@@ -33,8 +33,17 @@ uint16_t LocalPort(const base::Socket& socket) {
 
 }  // namespace
 
-// 0 AB CD BC DE.. backwards; 4 command; 8 version; 12 value; 16 session; 20 zero; 24 code; 28
-// length
+// A packet of the link protocol:
+//
+//   0  magic AB BC CD DE
+//   4  command
+//   8  version
+//  12  value
+//  16  session
+//  20  zero
+//  24  code
+//  28  length of the payload
+//  32  payload
 void LinkClient::SendPacket(uint32_t command, uint32_t value, std::string_view payload,
                             int32_t code) {
   SendPacketOf(session, command, value, payload, code);
@@ -47,8 +56,17 @@ void LinkClient::SendPacketOf(uint32_t ofSession, uint32_t command, uint32_t val
               Little(static_cast<uint32_t>(payload.size())) + std::string(payload));
 }
 
-// A segment: 0 key; 4 81 data, 82 confirmation; 5 pieces that follow; 6 u16 window; 8 time;
-// 12 number; 16 next number expected; 20 length; 24 data
+// A client that is connected over UDP. Its datagrams contain one or more segments:
+//
+//   0  key of the connection
+//   4  kind: 81 for data, 82 for an acknowledgement
+//   5  number of fragments of the message that follow this one
+//   6  size of the receive window, 2 bytes
+//   8  time
+//  12  number of the segment
+//  16  next number that the sender expects
+//  20  length of the data
+//  24  data
 class LinkDevice::UdpClient final : public LinkClient {
  public:
   UdpClient(LinkDevice& device, uint32_t key, const sockaddr_in& address)
@@ -105,7 +123,7 @@ class LinkDevice::UdpClient final : public LinkClient {
 
  private:
   struct Piece {
-    std::string data;  // behind the count of pieces that follow
+    std::string data;  // begins with a byte that counts the following fragments
     Clock::time_point resend;
   };
 
@@ -142,8 +160,10 @@ class LinkDevice::UdpClient final : public LinkClient {
   std::string message_;
 };
 
-// The upgrade, then frames: 0 82; 1 the size up to 125, or 7E and u16 BE size, or 7F and u64 BE
-// size. The first one has the open request, then two a message: CE FA EF FE and its length, and
+// A client that is connected over TCP. After an HTTP upgrade, both sides send WebSocket frames. A
+// frame contains 82 at offset 0 and its size at offset 1. Sizes above 125 are 7E and 2 bytes, or 7F
+// and 8 bytes (big-endian). The first frame is the request to open the link. After that, each
+// message consists of two frames: CE FA EF FE with the length of the message, and the message
 // itself.
 class LinkDevice::TcpClient final : public LinkClient {
  public:
@@ -164,7 +184,7 @@ class LinkDevice::TcpClient final : public LinkClient {
     SendFrame(message);
   }
 
-  // Nothing once the connection has ended.
+  // Returns the messages that have arrived, or nullopt if the connection has ended.
   std::optional<std::vector<std::string>> Read() {
     char buffer[64 * 1024];
     const ssize_t size = recv(fd(), buffer, sizeof buffer, MSG_DONTWAIT);
@@ -215,7 +235,7 @@ class LinkDevice::TcpClient final : public LinkClient {
       frame += '\x7F' + Big32(0) + Big32(static_cast<uint32_t>(size));
     }
     frame += payload;
-    // Half a frame is no use to anybody.
+    // If only a part of the frame was sent, the connection can't be used any more.
     if (!base::SendAll(fd(), frame.data(), frame.size(), 20s)) shutdown(fd(), SHUT_RDWR);
   }
 
@@ -234,7 +254,7 @@ class LinkDevice::TcpClient final : public LinkClient {
 
   const base::Settings& settings_;
   const base::Socket socket_;
-  std::mutex mutex_;  // held while something is sent
+  std::mutex mutex_;  // locked while a frame is sent
   std::string received_;
   bool isUpgraded_ = false;
   bool isConnected_ = false;
@@ -247,7 +267,7 @@ LinkDevice::LinkDevice(OnMessage onMessage, OnCommand onCommand, Filter filter, 
       onCommand_(std::move(onCommand)),
       filter_(std::move(filter)),
       wake_(eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC)) {
-  // Another program may have the TCP port with the number that the UDP socket got.
+  // Another program may already use the TCP port with the same number as the new UDP port.
   for (int attempt = 0; port_ == 0 && attempt < 100; ++attempt) {
     udp_ = base::Socket(socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
     listener_ = base::Socket(socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
@@ -356,7 +376,7 @@ void LinkDevice::ReadDatagrams() {
     const std::string_view datagram(buffer, length);
     if (length < 24 || IsLost()) continue;
     if (length == 36 && datagram.starts_with("\xFF\xFF\xFF\xFF\x0B"s)) {
-      // A punch: the answer says that it came through.
+      // This is a punch message. The answer confirms that it has arrived.
       SendDatagram(
           std::string(datagram.substr(0, 24)) + Little(0) + std::string(datagram.substr(28)), from);
       continue;
@@ -365,7 +385,7 @@ void LinkDevice::ReadDatagrams() {
     const std::string& openText = settings_.linkOpenText;
     const bool opens = length == 44 && datagram.substr(24, 16) == openText;
     auto& client = udpClients_[key];
-    // Whoever asks again has given up what there was.
+    // A client that sends this request again has given up its earlier connection.
     if (opens) client = std::make_shared<UdpClient>(*this, key, from);
     if (!client) {
       udpClients_.erase(key);
@@ -394,17 +414,17 @@ void LinkDevice::OnLinkMessage(LinkClient& client, std::string_view message) {
   switch (command) {
     case 17:  // ping
       return client.SendPacket(18, value + 1, Little(value + 1) + std::string(64, '\0'));
-    case 20:  // open
+    case 20:  // open a link
       if (payload.size() != 8 || ReadLittle32(payload, 0) != client.session) return;
       if (ignoresOpenRequests_) return;
       client.linkType = ReadLittle32(payload, 4);
       client.isOpen = true;
       return client.SendPacket(21, value, Little(client.session) + "\0\0\0\0"s);
-    case 22:  // close
+    case 22:  // close a link
       client.isOpen = false;
       return;
-    case 19:  // data, and with priority
-    case 43:
+    case 19:  // data
+    case 43:  // data with priority
       if (client.isOpen && onMessage_) onMessage_(client, payload);
       return;
   }

@@ -1,13 +1,14 @@
-// Stands for a device that the P2P link SDK reaches. It takes links by datagrams and over TCP on the
-// same port number:
+// A simulated device that clients connect to with the P2P link SDK. It accepts links over UDP and
+// over TCP on the same port number:
 //
 //   LinkDevice device([](LinkClient& client, std::string_view message) { client.Send(message); });
 //   link->Connect("", "127.0.0.1", device.port(), 5s);
 //
-// With an OnCommand it can also stand for a server or a relay. It answers hole punches.
+// If an OnCommand function is given, the device can also act as a server or a relay. Punch messages
+// are answered automatically.
 //
-// The messages are those of the application: what a link carries, without any head of its own.
-// Links go over TCP unless the setting linkType is 1.
+// A "message" is the data that an application sends over a link, without the headers of the link
+// protocol. Links use TCP unless the setting linkType is 1.
 #pragma once
 
 #include <condition_variable>
@@ -26,15 +27,17 @@
 
 namespace test_devices {
 
-// One link to the device. Any thread may send; it does nothing once the link has ended.
+// One link to the device. The functions that send may be called from any thread. They do nothing
+// after the link has ended.
 class LinkClient : public std::enable_shared_from_this<LinkClient> {
  public:
   virtual ~LinkClient() = default;
 
   void Send(std::string_view message) { SendPacket(19, 0, message); }
-  // Any command of the link protocol.
+  // Sends any command of the link protocol.
   void SendPacket(uint32_t command, uint32_t value, std::string_view payload, int32_t code = 0);
-  // A server has links of many sessions on one connection.
+  // Like SendPacket, but for another session, because a server has the links of many sessions on
+  // one connection.
   void SendPacketOf(uint32_t ofSession, uint32_t command, uint32_t value, std::string_view payload,
                     int32_t code = 0);
 
@@ -42,20 +45,23 @@ class LinkClient : public std::enable_shared_from_this<LinkClient> {
   uint32_t linkType = 0;
   bool isOpen = false;
 
-  // What the connection under the link carries.
+  // Sends a message over the connection that carries the link.
   virtual void SendMessage(const std::string& message) = 0;
-  // Where it comes from.
+  // Returns the client's address.
   virtual sockaddr_in address() const = 0;
 };
 
 class LinkDevice {
  public:
-  // Called on the device's thread.
+  // Receives a message from a client, on the device's thread.
   using OnMessage = std::function<void(LinkClient&, std::string_view message)>;
-  // Gets the commands that a device doesn't answer of itself: 6 for "hole request", and so on.
+  // Receives the commands that the device doesn't answer by itself, for example 6 for "hole
+  // request".
   using OnCommand = std::function<void(LinkClient&, uint32_t command, std::string_view payload)>;
 
-  // Sees every packet first, head included. True: it has dealt with it, as servers and relays do.
+  // Receives every packet before the device handles it, including the packet's header. If the
+  // filter returns true, the device ignores the packet. Simulated servers and relays handle their
+  // packets here.
   using Filter = std::function<bool(LinkClient&, std::string_view packet)>;
 
   explicit LinkDevice(OnMessage onMessage, OnCommand onCommand = {}, Filter filter = {},
@@ -64,14 +70,16 @@ class LinkDevice {
 
   uint16_t port() const { return port_; }
 
-  // Waits until so many links are open; false when that takes longer than the limit.
+  // Waits until exactly "count" links are open. Returns false if that takes too long.
   bool WaitForLinks(size_t count, base::milliseconds limit);
-  // Does the task for every open link, on the device's thread.
+  // Runs the task for every open link on the device's thread, and waits until it is finished.
   void ForEach(const std::function<void(LinkClient&)>& task);
-  void DropConnections();  // without a word on the link
-  // Leaves whoever asks for a link without an answer.
+  // Closes all connections without a close message on the links.
+  void DropConnections();
+  // From now on, requests to open a link aren't answered.
   void IgnoreOpenRequests() { ignoresOpenRequests_ = true; }
-  // Of the datagrams that come and go, every so many'th is lost; 1: the device has vanished.
+  // From now on, every count-th datagram is lost, in both directions together. With 1, the device
+  // seems to have disappeared.
   void LoseEvery(int count) { loseEvery_ = count; }
 
  private:
@@ -85,7 +93,8 @@ class LinkDevice {
   void SendDatagram(const std::string& datagram, const sockaddr_in& to);
   bool IsLost();
 
-  const base::Settings settings_ = base::settings();  // as they were at the start
+  // The settings at the time when the device was created.
+  const base::Settings settings_ = base::settings();
   const OnMessage onMessage_;
   const OnCommand onCommand_;
   const Filter filter_;
@@ -103,9 +112,9 @@ class LinkDevice {
   size_t openLinks_ = 0;
   std::condition_variable linksChanged_;
 
-  // Used by the device's thread alone:
+  // Used only by the device's thread:
   bool stop_ = false;
-  std::map<uint32_t, std::shared_ptr<UdpClient>> udpClients_;  // by the keys of their connections
+  std::map<uint32_t, std::shared_ptr<UdpClient>> udpClients_;  // by the keys of the connections
   std::vector<std::shared_ptr<TcpClient>> tcpClients_;
 
   std::thread thread_;

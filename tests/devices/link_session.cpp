@@ -8,10 +8,13 @@
 #include "base/digest.h"
 #include "test_devices/wire.h"
 
-// Little-endian numbers throughout.
-// Request or reply: 0 "KNLV"; 4 one; 8 id; 12 command; 16 status; 20 size of the payload; 24
-// payload Frame: 0 "MARF"; 4 one; 8 kind; 12 size; 16 u64 time; 24 type; 28 channel; 32 form; 64
-// the frame Numbered frame: 0 "NARF"; 4 number; 40 the frame with its head
+// The messages, with the offset of each field. Numbers are little-endian:
+//
+//   Request or reply:  0 "KNLV", 4 always 1, 8 id, 12 command, 16 status, 20 payload size,
+//                      24 payload
+//   Frame:             0 "MARF", 4 always 1, 8 kind, 12 size, 16 time (8 bytes), 24 type,
+//                      28 channel, 32 format, 64 data
+//   Numbered frame:    0 "NARF", 4 number, 40 a complete frame message
 namespace test_devices {
 namespace {
 
@@ -46,7 +49,8 @@ std::string Decipher(std::string_view text) {
   return plain;
 }
 
-// Live frames: 0 codec; 8 sample rate; 12 width or sample width; 16 height or channels.
+// Returns the format of a live frame: the codec at offset 0, then the sample rate at 8, sample
+// width at 12 and channels at 16, or the width at 12 and height at 16.
 std::string LiveForm(const MediaFrame& frame, const Clip& clip) {
   if (frame.type == kSound) {
     return Filled(SoundCodecName(clip), 8) + Little(clip.tone.sampleRate) + Little(16) + Little(1) +
@@ -56,7 +60,7 @@ std::string LiveForm(const MediaFrame& frame, const Clip& clip) {
          std::string(12, '\0');
 }
 
-// The same behind eight bytes without a meaning.
+// Returns the format of a recorded frame: the format of a live frame after eight unused bytes.
 std::string RecordedForm(const MediaFrame& frame, const Clip& clip) {
   return std::string(8, '\x55') + LiveForm(frame, clip).substr(0, 24);
 }
@@ -131,13 +135,13 @@ size_t LinkSession::OnMessage(std::string_view received) {
 bool LinkSession::OnRequest(const Request& request) {
   const std::string_view payload = request.payload;
   switch (request.command) {
-    case 10: {  // 0 user; 32 password
+    case 10: {  // login: user at offset 0, password at 32
       if (payload.size() != 64) return false;
       const std::string login = Decipher(payload);
       OnLogin(request, Text(login.substr(0, 32)), Text(login.substr(32)));
       return true;
     }
-    case 20: {  // 0 channel; 4 action, zero to stop; 8 and 12 parameters
+    case 20: {  // PTZ: channel at offset 0, action at 4 (0 stops), parameters at 8 and 12
       if (payload.size() != 16) return false;
       const auto channel = static_cast<int>(ReadLittle32(payload, 0));
       state_.ptzCommands.erase(channel);
@@ -150,29 +154,29 @@ bool LinkSession::OnRequest(const Request& request) {
       Answer(request, 0);
       return true;
     }
-    case 50:  // 0 channel; 36 size of the data
+    case 50:  // data: channel at offset 0, size of the data at 36
       if (payload.size() != 40 || ReadLittle32(payload, 36) != request.data.size()) return false;
       state_.requests.Add("data " + std::string(request.data));
-      // Devices answer with a status of their own and data all the same.
+      // Real devices return this data even with a status that isn't 0.
       link_.Send(Reply(51, request.id, 3, payload), request.data);
       return true;
-    case 60:  // 0 one to call, two to hang up; 4 channel
+    case 60:  // call: 1 to call or 2 to hang up at offset 0, channel at 4
       if (payload.size() != 8) return false;
       state_.requests.Add(ReadLittle32(payload, 0) == 2
                               ? "hang up"
                               : "call channel=" + std::to_string(ReadLittle32(payload, 4)));
       Answer(request, 0);
       return true;
-    case 80: {  // 0 size; 4 the data, filled up with NULs
+    case 80: {  // setup, short form: size at offset 0, data at 4, filled up with NULs
       if (payload.size() != 2052 || ReadLittle32(payload, 0) > 2047) return false;
       OnSetup(request, payload.substr(4, ReadLittle32(payload, 0)));
       return true;
     }
-    case 150:  // 32 size of the data
+    case 150:  // setup, long form: size of the data at offset 32
       if (payload.size() != 36 || ReadLittle32(payload, 32) != request.data.size()) return false;
       OnSetup(request, request.data);
       return true;
-    case 90:  // Finds its own question, and that once.
+    case 90:  // search: the result is the request itself, and is returned only once
       if (payload.size() != 56) return false;
       found_ = payload;
       Answer(request, 0);
@@ -192,7 +196,7 @@ bool LinkSession::OnRequest(const Request& request) {
       if (payload != Little(0)) return false;
       Answer(request, 0, Filled(kNonce, 64));
       return true;
-    case 130: {  // 0 who logs in; 64 signature: here the nonce and the password
+    case 130: {  // login: user at offset 0, signature at 64, which is nonce + password here
       if (payload.size() != 128) return false;
       const std::string signature = Text(payload.substr(64));
       const bool isSigned = signature.starts_with(kNonce);
@@ -200,17 +204,17 @@ bool LinkSession::OnRequest(const Request& request) {
               isSigned ? signature.substr(kNonce.size()) : "");
       return true;
     }
-    case 140:  // 0 user; 1024 password
+    case 140:  // login: user at offset 0, password at 1024
       if (payload.size() != 2048) return false;
       OnLogin(request, Text(payload.substr(0, 1024)), Text(payload.substr(1024)));
       return true;
-    case 30:  // 0 channel; 4 stream; 8 one to close, two to open
+    case 30:  // stream: channel at offset 0, stream at 4, then 1 to close or 2 to open it
       if (payload.size() != 12) return false;
       OnStreamRequest(request);
       return true;
     case 40:
       return payload.size() == 52 && OnRecordingRequest(request);
-    case 160:  // 0 bytes a second
+    case 160:  // bandwidth: bytes per second at offset 0
       if (payload.size() != 36) return false;
       state_.requests.Add("bandwidth " + std::to_string(ReadLittle32(payload, 0)));
       Answer(request, 0);
@@ -228,7 +232,8 @@ void LinkSession::OnLogin(const Request& request, const std::string& user,
   Answer(request, loggedIn_ ? 0 : kRefused);
 }
 
-// What is asked in the short form and has a long answer gets it in the long form only.
+// If the answer to a request in the short form is too long, the client has to repeat the request in
+// the long form.
 void LinkSession::OnSetup(const Request& request, std::string_view data) {
   constexpr int32_t kAskInLongForm = -70;
   state_.requests.Add("setup " + std::to_string(request.command) + " " + std::string(data));
@@ -243,8 +248,19 @@ void LinkSession::OnSetup(const Request& request, std::string_view data) {
   }
 }
 
-// 8 two; 12 size; 16 time; 24 zero; 28 zero; 32 codec; 40 sample rate; 44 sample width; 48
-// channels; 52 float compression ratio; 64 the sound
+// A voice message contains these fields:
+//
+//   8  always 2
+//  12  size
+//  16  time
+//  24  always 0
+//  28  always 0
+//  32  codec
+//  40  sample rate
+//  44  sample width
+//  48  channels
+//  52  compression ratio (float)
+//  64  sound
 void LinkSession::OnVoice(std::string_view frame) {
   const bool isVoice = frame.size() >= 64 && ReadLittle32(frame, 4) == 1 &&
                        ReadLittle32(frame, 8) == 2 && ReadLittle32(frame, 12) == frame.size() - 64;
@@ -273,8 +289,16 @@ void LinkSession::OnStreamRequest(const Request& request) {
   if (opens && clip) live_.emplace(channel, state_.PlayLive(channel, clip));
 }
 
-// 0 operation; 8 a bit for each of 128 channels; 24 type; 32 start; 36 end; 40 one, for a search;
-// 44 its first record; 48 the most that are wanted
+// A request for recordings contains these fields:
+//
+//   0  operation
+//   8  bit mask of 128 channels
+//  24  type
+//  32  start
+//  36  end
+//  40  always 1, only for a search
+//  44  number of the first wanted recording, only for a search
+//  48  maximum number of recordings, only for a search
 bool LinkSession::OnRecordingRequest(const Request& request) {
   const std::string_view payload = request.payload;
   std::vector<int> channels;
@@ -319,8 +343,9 @@ bool LinkSession::OnRecordingRequest(const Request& request) {
   }
 }
 
-// The answer: 40 number of the first record; 44 records; 48 total. Behind it the records: 0
-// channel; 4 type; 8 start; 12 end; 16 zero
+// The answer contains the number of the first recording at offset 40, the number of recordings in
+// this answer at 44, and the total at 48. Then the recordings follow, each with its channel at 0,
+// type at 4, start at 8, end at 12 and four unused bytes.
 void LinkSession::OnSearch(const Request& request, const std::vector<int>& channels) {
   const std::string_view payload = request.payload;
   const std::vector<Recording> found = state_.FindRecordings(

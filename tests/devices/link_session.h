@@ -1,5 +1,5 @@
-// The device's side of what goes over a link of the P2P link SDK: log-in, live streams, recordings
-// and requests. A message of the link is one Send or Receive.
+// The device's side of the P2P link SDK: login, live streams, recordings and other requests. Every
+// call of Receive and of Link::Send transmits one complete message.
 #pragma once
 
 #include <map>
@@ -9,18 +9,20 @@
 
 namespace test_devices {
 
-// Its requests read as those of BubbleCamera, "ptz channel=C action=N P1 P2", "call channel=C",
-// "hang up", "voice codec=C TEXT", and "search channels=A,B... from=FIRST count=MOST".
+// Logs requests in the same forms as BubbleCamera, and also as "ptz channel=C action=N P1 P2",
+// "call channel=C", "hang up", "voice codec=C TEXT" and "search channels=A,B... from=FIRST
+// count=MOST".
 class LinkSession : public Session {
  public:
-  // Devices that number their frames send them in another form. The size of the faults' pieces is
-  // the most that a message has of a frame.
+  // If numbersFrames is true, the device uses the message format for numbered frames. If the
+  // camera's faults set a chunk size, a message contains at most this many bytes of a frame.
   LinkSession(CameraState& state, Link& link, bool numbersFrames)
       : Session(link), state_(state), numbersFrames_(numbersFrames) {}
 
   base::Clock::time_point OnTime(base::Clock::time_point now) override;
 
-  // The complete messages, for tests that send them as they like. The form is 32 bytes long.
+  // These functions return complete messages, so that tests can also send unusual ones. "format"
+  // must be 32 bytes long.
   static std::string Frame(uint32_t kind, const MediaFrame& frame, uint32_t channel,
                            std::string_view form);
   static std::string Numbered(uint32_t number, std::string_view frame);
@@ -32,11 +34,11 @@ class LinkSession : public Session {
     uint32_t command;
     uint32_t id;
     std::string_view payload;
-    std::string_view data;  // what follows the payload
+    std::string_view data;  // the data after the payload
   };
 
   size_t OnMessage(std::string_view received) override;
-  // False when the request isn't shaped as it should be.
+  // Returns false if the request is malformed.
   bool OnRequest(const Request& request);
   void OnLogin(const Request& request, const std::string& user, const std::string& password);
   void OnSetup(const Request& request, std::string_view data);
@@ -51,11 +53,12 @@ class LinkSession : public Session {
   CameraState& state_;
   const bool numbersFrames_;
   bool loggedIn_ = false;
-  std::map<uint32_t, ClipPlayer> live_;  // by channel
-  std::string found_;                    // the record of the search by conditions
+  std::map<uint32_t, ClipPlayer> live_;  // by channel number
+  // The last search request. The next request for a result returns it once, as the found recording.
+  std::string found_;
   std::optional<ClipPlayer> replay_;
   uint32_t replayChannel_ = 0;
-  std::map<uint32_t, uint32_t> lastNumber_;  // of each channel's video
+  std::map<uint32_t, uint32_t> lastNumber_;  // number of the last video frame of each channel
 };
 
 }  // namespace test_devices

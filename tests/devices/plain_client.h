@@ -1,4 +1,4 @@
-// A plain socket client that knows no protocol, for the tests of the simulated devices.
+// A TCP client that only sends and receives bytes, for the tests of the simulated devices.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -26,7 +26,7 @@ class PlainClient {
     EXPECT_TRUE(base::SendAll(socket_.fd(), bytes.data(), bytes.size(), kLimit));
   }
 
-  // Exactly so many bytes; fewer when the device ends the link before or takes too long.
+  // Returns exactly "size" bytes, or fewer if the device closes the connection or takes too long.
   std::string Read(size_t size) {
     std::string bytes(size, '\0');
     size_t got = 0;
@@ -45,10 +45,11 @@ class PlainClient {
     return all;
   }
 
-  // True when nothing comes for a moment.
+  // Returns true if no data arrives within 150 milliseconds.
   bool StaysSilent() { return !base::WaitReadable(socket_.fd(), std::chrono::milliseconds(150)); }
 
-  // Drops what still comes, until nothing does; false when it never ends.
+  // Discards data until no more arrives. Returns false if that takes too long or if the connection
+  // ends.
   bool FallsSilent() {
     char buffer[1 << 16];
     const auto end = base::Clock::now() + kLimit;
@@ -64,7 +65,7 @@ class PlainClient {
   base::Socket socket_;
 };
 
-// The bytes of hexadecimal digits; blanks are skipped.
+// Returns the bytes for a text of hexadecimal digits. Spaces are ignored.
 inline std::string Hex(std::string_view digits) {
   std::string bytes;
   int half = -1;
@@ -81,7 +82,7 @@ inline std::string Hex(std::string_view digits) {
   return bytes;
 }
 
-// A number of up to eight bytes, little-endian unless it says big.
+// Returns a number of up to eight bytes, which is little-endian unless isBigEndian is true.
 inline uint64_t Number(std::string_view bytes, size_t offset, size_t size, bool big = false) {
   uint64_t number = 0;
   for (size_t i = 0; i < size; ++i) {

@@ -6,16 +6,22 @@
 #include "base/websocket_server.h"
 #include "test_devices/wire.h"
 
-// A frame of the client:  0 82, or 89 for a ping; 1 80 + size up to 125, or FE and u16 BE size, or
-//                         FF and u64 BE size; then four zeros, and the payload
-// A frame of the relay:   0 82; 1 the size in the same way, but without the 80; then the payload
+// A client's frame contains these fields:
+//
+//   0  82, or 89 for a ping
+//   1  80 + size of the payload up to 125, or FE and the size in 2 bytes, or FF and the size in
+//      8 bytes (big-endian)
+//      four zeros
+//      payload
+//
+// The relay's frames are the same without the 80 and without the zeros.
 namespace test_devices {
 namespace {
 
 using base::Clock;
 using namespace std::string_literals;
 
-// "0|3|5"
+// Returns the channels in a text such as "0|3|5".
 std::vector<int> ChannelList(const std::string& text) {
   std::vector<int> channels;
   for (size_t at = 0; at < text.size(); at = std::min(text.find('|', at), text.size() - 1) + 1)
@@ -52,7 +58,7 @@ size_t RelaySession::OnMessage(std::string_view received) {
       (received[1] & 0x80) != 0 && received.substr(headSize - 4, 4) == "\0\0\0\0"s;
   const std::string_view payload = received.substr(headSize, size);
   if (isMasked && received[0] == '\x82') {
-    if (!state_.faults.silent) OnSoup(payload);  // the relay goes on
+    if (!state_.faults.silent) OnSoup(payload);  // a silent camera doesn't stop the relay
   } else if (isMasked && received[0] == '\x89' && size == 0) {
     state_.requests.Add("ping");
     link_.Send("\x8A\0"s);
@@ -95,8 +101,10 @@ void RelaySession::SendLiveFrame(const MediaFrame& frame) {
   if (live_) SendMedia("Live ticket=\"0\"", live_->clip(), frame);
 }
 
+// Sends a message such as
 // <SOUP version="1.1"><Live ticket="0" frametype="1" framesize="N" timestamp_ms="T">
-// <video enc="H264" width="320" height="240" framerate="25"/></Live></SOUP>, a NUL, N bytes
+// <video enc="H264" width="320" height="240" framerate="25"/></Live></SOUP>
+// followed by a NUL and the N bytes of the frame.
 void RelaySession::SendMedia(const char* element, const Clip& clip, const MediaFrame& frame) {
   const auto attribute = [](const char* name, auto value) {
     return " "s + name + "=\"" + std::to_string(value) + "\"";

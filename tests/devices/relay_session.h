@@ -1,5 +1,5 @@
-// A WebSocket relay and the camera behind it: the handshake, then SOUP in binary frames. Over this
-// road the camera can send its live frames as control messages, and does so with its recordings.
+// A WebSocket relay with a camera behind it. After the handshake, binary frames contain SOUP
+// messages. Recordings are sent as control messages, and live frames optionally, too.
 #pragma once
 
 #include "test_devices/soup_session.h"
@@ -23,8 +23,8 @@ class RelaySession : public SoupSession {
   enum class Handshake { kAwaited, kAsked, kAnswered };
 
   Handshake handshake_ = Handshake::kAwaited;
-  std::string answer_;         // to the handshake
-  std::vector<int> channels_;  // of the replay
+  std::string answer_;         // the answer to the handshake
+  std::vector<int> channels_;  // the channels of the current replay
   std::optional<ClipPlayer> replay_;
 };
 

@@ -1,7 +1,8 @@
-// simulated_camera: a camera on loopback with two channels of two streams each, which show a moving
-// test picture with a clock and their numbers, and a tone. The clock changes its colour while the
-// camera is steered. There are recordings of the last two hours, and data that is sent comes back.
-// Prints its port and runs until it gets SIGINT or SIGTERM.
+// A simulated camera with two channels of two streams each. The streams show a moving test picture
+// with a clock and the numbers of channel and stream, and they play a tone. The clock changes its
+// colour while the camera carries out a PTZ command. There are recordings of the last two hours,
+// and the camera returns all data that it receives on a data channel. The program prints its port
+// and runs until it receives SIGINT or SIGTERM.
 #include <getopt.h>
 
 #include <algorithm>
@@ -95,7 +96,7 @@ bool Parse(int argc, char** argv, Arguments& arguments) {
         return false;
     }
   }
-  // Half the size has to be even too.
+  // The second stream has half the size, and its width and height must also be even.
   return optind == argc && video.framesPerSecond > 0 && video.width > 0 && video.height > 0 &&
          video.width % 4 == 0 && video.height % 4 == 0;
 }
@@ -105,7 +106,8 @@ constexpr int kStreams = 2;
 
 constexpr int kAtRest = -1;
 
-// Of the clock and of what else tells the PTZ command.
+// Returns the colour of the clock, the numbers and the walking person. It shows which PTZ command
+// is being carried out.
 Colour ColourOf(int command) {
   constexpr Colour kColours[] = {{255, 255, 0}, {0, 255, 0},   {255, 0, 0},   {0, 160, 255},
                                  {255, 0, 255}, {255, 128, 0}, {0, 255, 255}, {160, 120, 255}};
@@ -127,7 +129,8 @@ void PaintNumbers(Picture& picture, const Source& source, Colour colour) {
   test_support::PaintDigit(picture, source.stream, left + 6 * unit, top, unit, colour);
 }
 
-// Somebody goes around halfway between the middle and the walls, once in ten seconds.
+// Paints a person who walks in a circle halfway between the middle and the walls, one round in ten
+// seconds.
 void PaintWalker(Picture& picture, int64_t ms, Colour colour) {
   const double angle = 2 * M_PI * static_cast<double>(ms) / 10'000;
   const int side = picture.height / 12;
@@ -157,7 +160,8 @@ ClipPointer MakeClip(const Source& source, bool fisheye, int command) {
       source.video);
 }
 
-// Every stream's pictures: at rest from the beginning on, and for each PTZ command once it is used.
+// The clips of all streams. The clips for each PTZ command are encoded when the command is first
+// used.
 class Pictures {
  public:
   Pictures(const test_support::VideoOptions& video, bool fisheye) : fisheye_(fisheye) {
@@ -182,7 +186,8 @@ class Pictures {
     return channels;
   }
 
-  // The cameras' threads: the clip for a command, the one at rest until it is encoded.
+  // Returns the clip for a PTZ command, or the normal clip until the other one has been encoded.
+  // Called on the threads of the cameras.
   ClipPointer Steered(const ClipPointer& atRest, int command) {
     const std::lock_guard lock(mutex_);
     auto& clip = steered_[{atRest, command}];
@@ -197,9 +202,10 @@ class Pictures {
  private:
   const bool fisheye_;
   std::vector<Source> sources_;
-  std::vector<ClipPointer> atRest_;  // of each source
+  std::vector<ClipPointer> atRest_;  // the normal clip of each source
   std::mutex mutex_;
-  std::map<std::pair<ClipPointer, int>, std::shared_future<ClipPointer>> steered_;  // guarded by it
+  // Guarded by mutex_:
+  std::map<std::pair<ClipPointer, int>, std::shared_future<ClipPointer>> steered_;
 };
 
 std::vector<test_devices::Recording> LastTwoHours() {
@@ -233,7 +239,7 @@ int main(int argc, char** argv) {
     std::fputs(kUsage, stderr);
     return 2;
   }
-  // Blocked in every thread, so that they reach the wait below.
+  // Block these signals in every thread, so that only sigwait in RunCamera receives them.
   sigset_t endSignals;
   sigemptyset(&endSignals);
   sigaddset(&endSignals, SIGINT);

@@ -1,4 +1,4 @@
-// A long line to a simulated device on loopback.
+// Delays the connection to a simulated device, as if the device were far away.
 #pragma once
 
 #include <deque>
@@ -12,8 +12,8 @@
 
 namespace test_devices {
 
-// Whatever one end does, the other one notices so much later, and in the same order: connects, bytes
-// and ends.
+// Clients connect to the port of this object, which forwards everything to the device. Connects,
+// data and disconnects reach the other side in their original order, each with the same delay.
 class SlowLine {
  public:
   SlowLine(uint16_t devicePort, base::milliseconds oneWay);
@@ -38,8 +38,8 @@ class SlowLine {
   base::Socket listener_;
   uint16_t port_ = 0;
 
-  // Used by the thread alone:
-  std::list<Way> ways_;  // two for each link
+  // Used only by thread_:
+  std::list<Way> ways_;  // two for each connection
   std::deque<Event> events_;
 
   std::thread thread_;

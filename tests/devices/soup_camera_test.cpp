@@ -15,7 +15,7 @@ std::string ReadMessage(PlainClient& client) {
   return client.Read(Number(head, 4, 4, true));
 }
 
-// The length is the text's with its NUL, as a peer counts it.
+// Returns a complete control message. Its length includes the NUL after the text.
 std::string Control(const std::string& xml, const std::string& payload = "") {
   const size_t length = xml.size() + 1 + payload.size();
   return "LTCP\0\0"s + static_cast<char>(length >> 8) + static_cast<char>(length) + xml + '\0' +
@@ -32,7 +32,7 @@ PlainClient LogIn(const SoupCamera& camera) {
   return client;
 }
 
-TEST(SoupCamera, EndsALinkThatSpeaksAnotherProtocol) {
+TEST(SoupCamera, ClosesAConnectionThatUsesAnotherProtocol) {
   const SoupCamera camera;
   PlainClient client(camera.port());
   client.Send("GET /bubble/live?ch=0&stream=0 HTTP/1.1\r\n\r\n");
@@ -72,7 +72,7 @@ TEST(SoupCamera, LiveStreamDecodesToTheTestPicture) {
   for (int i = 0; i < 30; ++i) EXPECT_EQ(test_support::FrameNumber(pictures[i]), i);
 }
 
-TEST(SoupCamera, AnswersControlMessagesAndNotesThem) {
+TEST(SoupCamera, AnswersAndLogsControlMessages) {
   SoupCamera camera({.password = "p&q<\">", .channels = {TestStreams(), TestStreams()}});
   PlainClient client(camera.port());
   client.Send(Control("<SOUP version=\"1.0\"><devinfo camcnt=\"\"/></SOUP>"));
@@ -106,7 +106,7 @@ TEST(SoupCamera, AnswersControlMessagesAndNotesThem) {
   EXPECT_EQ(ReadMessage(client), "<SOUP version=\"1.1\"><any/></SOUP>\0data"s);
 }
 
-TEST(SoupCamera, CarriesReplayAndDataOverVirtualConnections) {
+TEST(SoupCamera, SendsReplayAndDataOverVirtualConnections) {
   SoupCamera camera({.recordings = {{.start = 1000, .end = 1001}}, .dataAnswer = "fine"});
   PlainClient client = LogIn(camera);
   const auto order = [&](const std::string& command, int id, const std::string& data = "") {

@@ -6,11 +6,21 @@
 #include "test_devices/bubble_session.h"
 #include "test_devices/wire.h"
 
-// Over TCP, each message: 0 "LTCP"; 4 u32 BE size; 8 the message.
-// A control message: XML text, a NUL, the payload that the text announces.
-// A media frame, little-endian: 0 FF 55 4F 53; 4 zero; 8 type; 12 size; 16 microseconds;
-//   20 seconds; 24 extension words; 28 width or sample rate; 32 height or sample width;
-//   36 codec; 40 the frame
+// Over TCP, each message follows a header with "LTCP" at offset 0 and the message's size at 4
+// (big-endian). A control message consists of an XML text, a NUL, and the payload that the text
+// announces. A media message contains these fields, whose numbers are little-endian:
+//
+//   0  FF 55 4F 53
+//   4  zero
+//   8  type of the frame
+//  12  size of the frame
+//  16  time: microseconds
+//  20  time: seconds
+//  24  number of extension words
+//  28  width or sample rate
+//  32  height or sample width
+//  36  codec
+//  40  frame
 namespace test_devices {
 namespace {
 
@@ -21,7 +31,8 @@ constexpr std::string_view kMagic = "LTCP";
 constexpr size_t kHeadSize = 8;
 constexpr size_t kMostLength = 0x100000;
 
-// The number behind a name such as "vin0"; -1 for another name.
+// Returns the number after a name, for example 0 for the name "vin" and the text "vin0". Returns -1
+// if the text has another name.
 int NumberBehind(const std::string& name, const char* text) {
   const std::string format = name + "%d";
   int number = -1;
@@ -46,7 +57,7 @@ std::string SoupMessage(std::string_view xml, std::string_view payload) {
   return std::string(kMagic) + Big32(static_cast<uint32_t>(message.size())) + message;
 }
 
-// A byte channel inside the session's control messages.
+// A data channel that is transmitted inside the session's control messages.
 class SoupSession::VirtualLink : public Link {
  public:
   VirtualLink(SoupSession& owner, int id) : owner_(owner), id_(id), session_(owner.state_, *this) {}
@@ -157,7 +168,8 @@ void SoupSession::OnLogin(const TiXmlElement& login) {
   Answer("<auth usr=\"" + Escaped(user) + "\" error=\"" + (loggedIn_ ? "0" : "1") + "\"/>");
 }
 
-// Whatever isn't one of these, ends the command: "stop" and "aux". So does "auto" with 0.
+// Starts the requested movement. Any action that isn't in the list ends the current movement, for
+// example "stop" and "aux", and so does "auto" with the parameter 0.
 void SoupSession::OnPtz(const TiXmlElement& message) {
   constexpr std::string_view kActs[] = {
       "up",     "down",   "left",   "right", "auto", "focus_f",  "focus_n",  "zoom_i",

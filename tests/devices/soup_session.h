@@ -1,5 +1,5 @@
-// The camera's side of SOUP: log-in, live streams, control messages and virtual connections, behind
-// which stands what a BubbleSession offers. Here it goes over TCP.
+// The camera's side of SOUP over TCP: login, live streams, control messages and virtual
+// connections. Each virtual connection is served by a BubbleSession.
 #pragma once
 
 #include <tinyxml.h>
@@ -21,12 +21,12 @@ class SoupSession : public Session {
   void SendLiveFrame(const MediaFrame& frame) override;
 
  protected:
-  // How messages are kept apart on the wire.
+  // These two functions separate the messages on the wire.
   size_t OnMessage(std::string_view received) override;
   virtual void SendMessage(std::string_view head, std::string_view payload = {});
 
   void OnSoup(std::string_view message);
-  // A request for recordings that doesn't come over a virtual connection.
+  // Handles a request for recordings that isn't sent over a virtual connection.
   virtual void OnReplayRequest(const TiXmlElement&) {}
 
   CameraState& state_;

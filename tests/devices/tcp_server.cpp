@@ -56,7 +56,8 @@ class TcpServer::TcpLink : public Link {
     }
   }
 
-  // Sends what is due; returns when there is more to do, unless the socket says so before.
+  // Sends the data that is due. Returns when this function must be called again, unless the socket
+  // becomes ready before that.
   Clock::time_point Work(Clock::time_point now) {
     const Clock::time_point next = closing_ ? Clock::time_point::max() : session_->OnTime(now);
     Write(now);
@@ -84,7 +85,7 @@ class TcpServer::TcpLink : public Link {
   const base::Socket socket_;
   const Pieces& pieces_;
   std::string out_;
-  size_t sent_ = 0;  // of out_
+  size_t sent_ = 0;  // bytes of sendBuffer_ that have been sent
   Clock::time_point nextPiece_{};
   bool closing_ = false;
   bool broken_ = false;

@@ -1,5 +1,5 @@
-// A small TCP server for simulated devices: one thread serves every peer, and each peer's protocol
-// is a Session.
+// A small TCP server for simulated devices. One thread serves all clients, and a Session object
+// handles the protocol of each client.
 #pragma once
 
 #include <condition_variable>
@@ -19,41 +19,43 @@
 
 namespace test_devices {
 
-// Where a session writes to.
+// The connection over which a session sends data to its client.
 class Link {
  public:
   virtual ~Link() = default;
 
-  // Queues the bytes of both parts.
+  // Queues the bytes of both parts to be sent.
   virtual void Send(std::string_view head, std::string_view payload = {}) = 0;
-  // The bytes that the peer hasn't taken yet.
+  // Returns how many queued bytes haven't been sent yet.
   virtual size_t Waiting() const = 0;
-  // Ends the link once everything queued is out.
+  // Closes the connection after all queued bytes have been sent.
   virtual void Close() = 0;
 };
 
-// The protocol with one peer. All calls come from the server's thread.
+// Handles the protocol of one client. All functions are called on the server's thread.
 class Session {
  public:
   virtual ~Session() = default;
 
-  // Takes received bytes, in pieces of any size.
+  // Handles received bytes. A message may arrive in several parts.
   void Receive(std::string_view bytes);
 
-  // Sends what is due and says when there will be more.
+  // Sends the data that is due. Returns when this function must be called again.
   virtual base::Clock::time_point OnTime(base::Clock::time_point) {
     return base::Clock::time_point::max();
   }
-  // Sends a frame, if the peer has a live stream open.
+  // Sends a frame if the client has opened a live stream.
   virtual void SendLiveFrame(const MediaFrame&) {}
 
  protected:
   explicit Session(Link& link) : link_(link) {}
 
-  // Handles the first message of the received bytes and returns its size; 0 while it isn't whole.
+  // Handles the first message in the received bytes, and returns its size. Returns 0 if the message
+  // is incomplete.
   virtual size_t OnMessage(std::string_view received) = 0;
 
-  // Sends the player's frames that are due, as long as the peer takes them.
+  // Sends all frames of the player that are due, unless the client is too slow to receive them.
+  // Returns when the next frame is due.
   template <class SendFrame>
   base::Clock::time_point Play(ClipPlayer& player, base::Clock::time_point now, SendFrame send) {
     constexpr size_t kMostWaiting = 512 * 1024;
@@ -65,7 +67,8 @@ class Session {
     return now;
   }
 
-  // The same for a recording. A frame that marks the end comes last, then there is no player more.
+  // Sends the due frames of a recording. After the last frame, sends a frame that marks the end,
+  // and destroys the player.
   template <class SendFrame>
   base::Clock::time_point PlayToEnd(std::optional<ClipPlayer>& player, base::Clock::time_point now,
                                     SendFrame send) {
@@ -88,9 +91,9 @@ class Session {
   std::string received_;
 };
 
-// Cuts what is sent, so that a peer gets it in several reads.
+// Divides the sent data into chunks, so that a client needs several reads to receive it.
 struct Pieces {
-  size_t size = 0;  // 0: not cut
+  size_t size = 0;  // 0: the data isn't divided
   base::milliseconds pause{1};
 };
 
@@ -98,22 +101,23 @@ class TcpServer {
  public:
   using MakeSession = std::function<std::unique_ptr<Session>(Link&)>;
 
-  // Port 0 takes a free one. Throws when the port is taken.
+  // Port 0 stands for any free port. Throws an exception if the port is already in use.
   TcpServer(uint16_t port, MakeSession makeSession, const char* host = "127.0.0.1");
   ~TcpServer();
 
   uint16_t port() const { return port_; }
 
-  // These return when the server's thread has done it.
+  // These functions run on the server's thread, and return when they are finished.
   void Run(const std::function<void()>& task);
   void ForEach(const std::function<void(Link&, Session&)>& task);
   void SetPieces(const Pieces& pieces);
   void DropLinks();
 
-  // On the server's thread: those that are there when a session is made.
+  // Returns the number of open connections. Must be called on the server's thread, for example
+  // while a session is created.
   size_t OpenLinks() const;
   size_t CountLinks();
-  // Waits until the server has exactly so many links; false when that takes longer than the limit.
+  // Waits until exactly "count" clients are connected. Returns false if that takes too long.
   bool WaitForLinks(size_t count, base::milliseconds limit);
 
  private:
@@ -136,7 +140,7 @@ class TcpServer {
   size_t linkCount_ = 0;
   std::condition_variable linkCountChanged_;
 
-  // Used by the server's thread alone:
+  // Used only by the server's thread:
   bool stop_ = false;
   Pieces pieces_;
   std::list<TcpLink> links_;

@@ -1,4 +1,4 @@
-// Stands for servers and devices that answer datagrams.
+// Simulates servers and devices that answer datagrams.
 #pragma once
 
 #include <functional>
@@ -9,13 +9,14 @@
 
 namespace test_devices {
 
-// A port that nobody listens on, by datagrams or over TCP.
+// Returns a port on which no program listens, neither over UDP nor over TCP.
 uint16_t FreePort();
 
-// Whoever waits for datagrams there sees at once that it is to stop.
+// Sends an empty datagram to the socket. A thread that is waiting for datagrams then returns, and
+// can check whether it should stop.
 void WakeReader(base::UdpSocket& socket);
 
-// Answers until it ends. An empty answer is none.
+// Answers datagrams until this object is destroyed. If the answer is empty, nothing is sent.
 class UdpPeer {
  public:
   using Answer = std::function<std::string(const std::string& question)>;

@@ -4,8 +4,15 @@
 
 #include "test_devices/wire.h"
 
-// A packet: 0 5A 97 C2 F1; 4 u8 type; 5 u8 version; 6 u16 size; 8 u64 number; 17 u8 the receiver's
-//   number, in a heartbeat the sender's; 20 data
+// A packet of the reliable stream:
+//
+//   0       5A 97 C2 F1
+//   4  u8   type
+//   5  u8   version
+//   6  u16  size of the data
+//   8  u64  number of the packet
+//  17  u8   the receiver's number, or the sender's number in a heartbeat
+//  20       data
 namespace test_devices {
 namespace {
 
@@ -36,7 +43,7 @@ UidlCamera::~UidlCamera() {
   thread_.join();
 }
 
-// Each client begins anew.
+// Connects a new client with the camera, and resets the state of the stream.
 void UidlCamera::BeginLink(uint8_t clientNumber) {
   if (link_) link_->Shutdown();
   link_ = std::make_shared<base::Socket>(
@@ -93,7 +100,7 @@ void UidlCamera::OnPacket(std::string_view packet) {
   }
 }
 
-// Passes on what the camera sends, and repeats what doesn't arrive.
+// Sends the camera's data to the client, and retransmits packets that haven't been acknowledged.
 void UidlCamera::Run() {
   constexpr base::milliseconds kRepeat{30};
   auto repeat = base::Clock::now() + kRepeat;

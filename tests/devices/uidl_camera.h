@@ -1,5 +1,6 @@
-// A SoupCamera with a 20-character id: clients on this machine find it by UidlDevice::kUid, and its
-// messages go over a reliable stream on channel 0. It has one client at a time.
+// A SoupCamera with a 20-character id. Clients on this machine find the camera by UidlDevice::kUid,
+// and send it SOUP messages over a reliable stream on channel 0. The camera serves one client at a
+// time.
 #pragma once
 
 #include <map>
@@ -12,7 +13,8 @@ namespace test_devices {
 
 class UidlCamera {
  public:
-  // Of its datagrams with data, every loss-th gets lost on either way; 0: none.
+  // Every lossInterval-th data packet is lost, counted over both directions. With 0, no packet is
+  // lost.
   explicit UidlCamera(CameraOptions options = {}, int loss = 0, uint16_t port = 0);
   ~UidlCamera();
 
@@ -30,17 +32,18 @@ class UidlCamera {
 
   std::mutex mutex_;
   // Guarded by mutex_:
-  std::shared_ptr<base::Socket> link_;  // to the camera; null without a client
+  std::shared_ptr<base::Socket> link_;  // connection to the camera; null without a client
   uint8_t clientNumber_ = 0;
-  int count_ = 0;                          // of data packets, both ways
-  uint64_t expected_ = 0;                  // from the client
-  std::map<uint64_t, std::string> early_;  // from the client, behind a gap
-  uint64_t next_ = 0;                      // to the client
+  int count_ = 0;                          // number of data packets in both directions
+  uint64_t expected_ = 0;                  // next packet number that the client must send
+  std::map<uint64_t, std::string> early_;  // the client's packets after a missing one
+  uint64_t next_ = 0;                      // number of the next packet to the client
   std::map<uint64_t, std::string> unacknowledged_;
 
   std::atomic<bool> stop_ = false;
   std::thread thread_;
-  UidlDevice device_;  // last: its thread works with the rest
+  // This must be the last member, because its thread uses the other members.
+  UidlDevice device_;
 };
 
 }  // namespace test_devices

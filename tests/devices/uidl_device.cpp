@@ -13,7 +13,7 @@ namespace {
 using namespace std::string_literals;
 using base::Clock;
 
-constexpr int kDrawnNumber = 5;  // of the searches that it answers
+constexpr int kDrawnNumber = 5;  // searches with another number aren't answered
 
 std::string Padded(std::string text, size_t size) {
   text.resize(size);
@@ -100,8 +100,13 @@ void UidlDevice::BeginSession(const std::string& id, const sockaddr_in& client) 
   client_ = client;
 }
 
-// 16 uid; 52 version; 56 random id; 64 u32 key: 0 who is there, 1 a session is asked for, 2 it is
-//   confirmed; 68 u32 number
+// A search contains these fields:
+//
+//  16  uid
+//  52  version
+//  56  random id
+//  64  purpose: 0 finds devices, 1 asks for a session, 2 confirms the session
+//  68  number
 void UidlDevice::OnSearch(const std::string& message, const sockaddr_in& from) {
   if (message.size() == 88 && ReadLittle32(message, 68) != kDrawnNumber) return;
   if (isOld_) {
@@ -149,7 +154,7 @@ void UidlDevice::Close() {
 }
 
 void UidlDevice::SendMessage(std::string message, const sockaddr_in& to) {
-  if (isOld_) message[2] = 6;  // version of the protocol
+  if (isOld_) message[2] = 6;  // the protocol version of older devices
   if (!isSilent_) socket_.Send(Scrambled(message), to);
 }
 

@@ -1,10 +1,10 @@
-// A device with a 20-character id that clients on this machine find and connect to. It has one
-// session at a time, with 32 channels for datagrams:
+// A simulated device with a 20-character id, which clients on this machine find and connect to. It
+// has one session at a time, with 32 channels for datagrams:
 //
 //   UidlDevice device([&](uint8_t channel, std::string_view message) {
 //     device.Send(channel, "an answer");
 //   });
-//   device.Announce();                            // before the first connect of the process
+//   device.MakeClientsSearchHere();  // before this process connects for the first time
 //   auto [result, session] = uidl::Connect(UidlDevice::kUid, stop);
 #pragma once
 
@@ -27,42 +27,44 @@ class UidlDevice {
   static constexpr char kName[] = "Simulated device";
   static constexpr int kMalformed = -1;
 
-  // Gets what comes on a channel, on the device's thread.
+  // Receives the messages of all channels, on the device's thread.
   using OnMessage = std::function<void(uint8_t channel, std::string_view message)>;
 
-  explicit UidlDevice(OnMessage onMessage = {}, uint16_t port = 0);  // 0: a free one
+  explicit UidlDevice(OnMessage onMessage = {}, uint16_t port = 0);  // 0: any free port
   ~UidlDevice();
 
-  // Has the clients of this process search here.
+  // Changes the settings so that the clients in this process search for devices at this device's
+  // port.
   void Announce() const;
   uint16_t port() const { return socket_.port(); }
 
-  // Any thread may call. The session must have begun.
+  // May be called from any thread, but only after a session has begun.
   void Send(uint8_t channel, std::string_view message);
   // Ends the session.
   void Close();
-  // From now on it neither hears nor says anything.
+  // From now on, the device ignores all messages and sends nothing.
   void FallSilent() { isSilent_ = true; }
-  // It is an older one, which knows sessions by 16 bits of their ids.
+  // From now on, the device acts like an older one, which identifies sessions by only 16 bits of
+  // their ids.
   void BecomeOld() { isOld_ = true; }
-  // Its messages don't say which session they are for.
+  // From now on, messages don't contain the short id of their session.
   void HideId() { hidesId_ = true; }
-  // Nothing from this port reaches it.
+  // From now on, the device ignores datagrams from this port.
   void ShutOut(uint16_t port) { shutOut_ = port; }
-  // It answers that all its sessions are taken.
+  // From now on, the device answers that it can't accept another session.
   void RefuseSessions() { refuses_ = true; }
 
-  // The commands that have come, in their order; those that repeat themselves once. kMalformed
-  // stands for what wasn't a message.
+  // Returns the commands of all received messages in their order. A command that is repeated
+  // immediately is returned only once. kMalformed stands for a datagram that isn't a valid message.
   std::vector<int> Commands();
-  // Waits for a message with this command.
+  // Waits until a message with this command has arrived. Returns false if that takes too long.
   bool WaitForCommand(int command);
 
  private:
   void Run();
   void OnDatagram(const std::string& message, const sockaddr_in& from);
   void OnSearch(const std::string& message, const sockaddr_in& from);
-  std::string ShortId() const;  // with mutex_ held
+  std::string ShortId() const;  // called while mutex_ is locked
   void SendNotice(int command);
   void Knock(int command, const std::string& id, const sockaddr_in& to);
   void BeginSession(const std::string& id, const sockaddr_in& client);
@@ -79,7 +81,7 @@ class UidlDevice {
   std::mutex mutex_;
   std::condition_variable added_;
   // Guarded by mutex_:
-  std::string sessionId_;  // 8 bytes, of an older device 2; empty: no session
+  std::string sessionId_;  // 8 bytes, or 2 if the device acts as an older one; empty: no session
   sockaddr_in client_{};
   uint16_t sequence_ = 0;
   std::vector<int> commands_;

@@ -18,7 +18,7 @@ std::string Zeros(size_t count) {
   return std::string(count, '\0');
 }
 
-// Has the same content as another message, under another command.
+// Returns the same message with another command.
 std::string As(int command, std::string message) {
   return message.replace(8, 2, Little(uint16_t(command)));
 }
@@ -62,7 +62,7 @@ UidlServers::~UidlServers() {
 void UidlServers::Announce() const {
   base::Settings settings = base::settings();
   settings.lanBroadcast = "127.0.0.1";
-  settings.uidlSearchPort = socket_.port();  // where nobody answers
+  settings.uidlSearchPort = socket_.port();  // nothing answers searches on this port
   settings.uidlMasters = {"127.0.0.1"};
   settings.uidlMasterPort = socket_.port();
   settings.uidlTcpPorts = {tcp_.port()};
@@ -110,7 +110,7 @@ void UidlServers::OnClient(const std::string& message, const sockaddr_in& from,
     case 0x0203:
       if (message.size() != (options_.oldDevice ? 52 : 288) || !punches_) return;
       if (options_.clientChangesPort && ++requests_ > 1) {
-        // As a server would say that is far away and sees another port.
+        // Simulate the answer of a distant server, which sees another port of the client.
         sockaddr_in other = from;
         other.sin_port ^= 1;
         answer(UidlMessage(0x8004, 0xF3, AddressRecord(other)));

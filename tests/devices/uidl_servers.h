@@ -1,5 +1,5 @@
-// The servers that help to reach a UidlDevice that isn't on the local network: a master, and one
-// that tells both sides where to knock and relays.
+// The servers that help clients to connect to a UidlDevice outside the local network: a master
+// server, and a server that arranges hole punching and relays.
 #pragma once
 
 #include "test_devices/tcp_server.h"
@@ -12,27 +12,29 @@ class UidlServers {
   struct Options {
     bool punch = false;
     bool relay = false;
-    bool overTcp = false;  // no datagram of a client arrives
-    // The router on one side takes a new port for each destination: the device is announced with a
-    // wrong port, or can't answer the port that the client is announced with.
+    bool overTcp = false;  // clients reach the servers only over TCP
+    // Simulate a router that uses a different port for each destination, either on the device's
+    // side or on the client's side. The port that the servers announce is then wrong.
     bool deviceChangesPort = false;
     bool clientChangesPort = false;
-    bool oldDevice = false;  // see UidlDevice::BecomeOld
-    int answer = 0x0212;     // to the question for the device: 0227 unknown, 0229 asleep
+    bool oldDevice = false;  // the device acts as an older one
+    // The answer to a query for the device: 0x0212 if it is online, 0x0227 if it is unknown, or
+    // 0x0229 if it is asleep.
+    int answer = 0x0212;
   };
 
   UidlServers(UidlDevice& device, const Options& options);
   ~UidlServers();
 
-  // Has the clients of this process ask here.
+  // Changes the settings so that the clients in this process use these servers.
   void Announce() const;
   void StartPunching() { punches_ = true; }
 
-  // Waits until a connect has been reported, and returns its result.
+  // Waits until a client has reported the result of a connect, and returns this result.
   int WaitForResult();
 
  private:
-  // Takes a client's messages out of a stream.
+  // Divides the data of a client's TCP connection into messages.
   class Stream;
   using Answer = std::function<void(const std::string& message)>;
 
@@ -50,7 +52,7 @@ class UidlServers {
   std::atomic<bool> punches_;
   base::UdpSocket socket_;
   sockaddr_in client_{};
-  int requests_ = 0;  // for punches
+  int requests_ = 0;  // how often clients have requested hole punching
 
   std::mutex mutex_;
   std::condition_variable reported_;

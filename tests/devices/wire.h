@@ -1,4 +1,4 @@
-// Numbers and names as they stand on the wire.
+// Converts numbers and names to the form in which devices send them.
 #pragma once
 
 #include <tinyxml.h>
@@ -24,7 +24,7 @@ inline std::string Big32(uint32_t number) {
   return Little(__builtin_bswap32(number));
 }
 
-// Four bytes from the offset on must be there.
+// There must be at least four bytes from the offset on.
 inline uint32_t ReadLittle32(std::string_view bytes, size_t offset) {
   uint32_t number;
   std::memcpy(&number, bytes.data() + offset, sizeof number);
@@ -35,17 +35,17 @@ inline uint32_t ReadBig32(std::string_view bytes, size_t offset) {
   return __builtin_bswap32(ReadLittle32(bytes, offset));
 }
 
-// An attribute's text, "" when the element lacks it.
+// Returns an attribute's text, or an empty text if the element doesn't have this attribute.
 std::string Attribute(const TiXmlElement& element, const char* name);
 
 std::string VideoCodecName(const Clip& clip);
 std::string SoundCodecName(const Clip& clip);
 
-// The element of a channel that describes its streams:
+// Returns the element that describes the streams of a channel:
 // <vin0 stream="2"><stream0 name="main.264" size="320x240"/>...</vin0>
 std::string StreamList(int channel, const Streams& streams);
 
-// <s>number|0|channel|type|start|end</s>
+// Returns an element such as <s>number|0|channel|type|start|end</s>.
 std::string RecordingElement(size_t number, const Recording& recording);
 
 }  // namespace test_devices

@@ -15,14 +15,14 @@ using base::AppendLittle32;
 using base::ReadBig32;
 using base::ReadLittle32;
 
-constexpr size_t kLengthEnd = 5;  // the announced length counts from here
+constexpr size_t kLengthEnd = 5;  // a packet's length field counts the bytes from here on
 constexpr size_t kHeadSize = 10;
 
 bool IsMagic(uint8_t byte) {
   return byte == kLive || byte == kReplay;
 }
 
-// The text up to its NUL or the field's end.
+// Returns the text before the first NUL, or the whole field if there is no NUL.
 std::string Text(std::span<const uint8_t> field) {
   return {field.begin(), std::find(field.begin(), field.end(), 0)};
 }
@@ -70,7 +70,8 @@ std::span<uint8_t> PacketReader::Room() {
   Drop(std::exchange(finished_, 0));
   const size_t packet = FirstPacketSize();
   if (packet > kLengthEnd + kLongestIncoming) return {};
-  // Takes the next packet's head along, but never a whole one.
+  // The buffer has space for the beginning of the next packet's header, but never for a second
+  // complete packet.
   const size_t end = packet + kHeadSize - 1;
   if (buffer_.size() < end) buffer_.resize(std::bit_ceil(end));
   return {buffer_.data() + held_, end - held_};
@@ -80,7 +81,8 @@ std::optional<Packet> PacketReader::Received(size_t count) {
   held_ += count;
   Drop(0);
   size_t size = FirstPacketSize();
-  while (size > 0 && size < kHeadSize && size <= held_) {  // has no type or no clock
+  // Skip packets that are too short to contain a type and a clock.
+  while (size > 0 && size < kHeadSize && size <= held_) {
     Drop(size);
     size = FirstPacketSize();
   }
@@ -100,12 +102,13 @@ std::optional<Packet> PacketReader::Take(std::span<const uint8_t>& bytes) {
   return Received(count);
 }
 
-// 0 until its length has arrived.
+// Returns the size of the first packet in the buffer, or 0 until its length has been received.
 size_t PacketReader::FirstPacketSize() const {
   return held_ < kLengthEnd ? 0 : kLengthEnd + ReadBig32(&buffer_[1]);
 }
 
-// Drops so many bytes off the front, and what can't begin a packet behind them.
+// Removes "count" bytes from the front of the buffer, and also the bytes after them that can't be
+// the beginning of a packet.
 void PacketReader::Drop(size_t count) {
   while (count < held_ && !IsMagic(buffer_[count])) ++count;
   if (count == 0) return;
@@ -113,15 +116,20 @@ void PacketReader::Drop(size_t count) {
   held_ -= count;
 }
 
-//  0  u32  length of the frame, big-endian
-//  4  u8   type of the frame
-//  6       the frame. Sound begins with a head of its own:
-//            0  u32  A
-//            4  u32  B: the samples are A x B bytes
-//           20       codec's name, 8 bytes
-//           28  u32  sample rate
-//           32  u32  sample width
-//           36       samples
+// The payload of a live packet:
+//
+//   0  u32  length of the frame, big-endian
+//   4  u8   type of the frame
+//   6       the frame
+//
+// A sound frame begins with a header of its own:
+//
+//   0  u32  factor A
+//   4  u32  factor B: the samples have A x B bytes
+//  20       name of the codec, 8 bytes
+//  28  u32  sample rate
+//  32  u32  bits per sample
+//  36       samples
 std::optional<DeviceFrame> ReadLiveFrame(const Packet& packet) {
   constexpr size_t kFrameAt = 6;
   constexpr size_t kSamplesAt = 36;
@@ -142,15 +150,21 @@ std::optional<DeviceFrame> ReadLiveFrame(const Packet& packet) {
   return frame;
 }
 
-//    0  u32  length of what follows, less 4 for sound; big-endian
-//    4  u8   type of the frame
-//    5  u8   its sub-kind
-//   14  u32  width          26  u32  sample rate
-//   18  u32  height         30       sound codec's name, 8 bytes
-//   70  u64  microseconds   38  u32  sample width
-//   78  u32  seconds
-//   82       picture codec's name, good when "BRS " stands at 126
-//  134       picture, or at 138 sound
+// The payload of a replay packet:
+//
+//   0  u32  length of the payload without its first 6 bytes, big-endian
+//   4  u8   type of the frame
+//   5  u8   subtype of the frame
+//  14  u32  width
+//  18  u32  height
+//  26  u32  sample rate
+//  30       name of the sound codec, 8 bytes
+//  38  u32  bits per sample
+//  70  u64  time in microseconds
+//  78  u32  time in seconds since 1970
+//  82       name of the video codec, valid only if "BRS " follows at 126
+// 134       video data
+// 138       sound data, if it is a sound frame
 std::optional<ReplayFrame> ReadReplayFrame(const Packet& packet) {
   const std::span<const uint8_t> bytes = packet.payload;
   constexpr size_t kHeadEnd = 134;

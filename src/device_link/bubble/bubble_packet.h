@@ -1,11 +1,14 @@
-// The packets of the bubble protocol, which carries live video, record playback and commands over
-// TCP. Numbers in a packet's head are big-endian, those in commands and replay heads little-endian.
+// Reads and writes the packets of the bubble protocol, which transmits live video, recordings and
+// commands over TCP. A packet consists of these fields:
 //
-//   0   u8   magic: 0xAA live, 0xAB replay
-//   1   u32  length of what follows
+//   0   u8   magic: 0xAA for live packets, 0xAB for packets about recordings
+//   1   u32  length of the rest of the packet
 //   5   u8   type
 //   6   u32  the sender's clock in milliseconds
 //   10       payload
+//
+// These numbers are big-endian. The numbers in commands and in the headers of recorded frames are
+// little-endian, unless a comment says otherwise.
 #pragma once
 
 #include <cstdint>
@@ -21,7 +24,8 @@ namespace device_link::bubble {
 
 enum Magic : uint8_t { kLive = 0xAA, kReplay = 0xAB };
 
-// Types of packets; some mean one thing to the device and another from it.
+// Types of packets. The same number can mean different things, depending on the packet's magic and
+// on whether the client or the device has sent the packet.
 enum PacketType : uint8_t {
   kMessage = 0,
   kData = 1,
@@ -37,22 +41,22 @@ enum PacketType : uint8_t {
   kReplayRequest11 = 8,
 };
 
-// --- Writing -----------------------------------------------------------------------------------
+// --- Writing packets ---------------------------------------------------------------------------
 
 std::string MakePacket(Magic magic, PacketType type, std::string_view payload = {});
 
-// A message: its bytes behind their count.
+// Returns a packet with a command message. The length of the message precedes the message.
 std::string MakeMessage(std::string_view message);
 
-// Bit c % 32 of word c / 32 stands for channel c. There are as many words as it takes, at least
-// one.
+// Returns a bit mask of the channels: channel c is bit c % 32 of word c / 32. The result has as
+// many words as the highest channel requires, but at least one.
 std::vector<uint32_t> MakeChannelsext(const std::vector<uint8_t>& channels);
 
-// Asks for the frames of some recordings, in the form that the device's bubble version knows ("1.0"
-// or "1.1"); empty for any other version.
+// Returns a request for the frames of recordings, in the format of the device's bubble version
+// ("1.0" or "1.1"). Returns an empty string for any other version.
 std::string MakeReplayRequest(std::string_view version, const RecordRange& range);
 
-// --- Reading -----------------------------------------------------------------------------------
+// --- Reading packets ---------------------------------------------------------------------------
 
 struct Packet {
   uint8_t type = 0;
@@ -60,24 +64,25 @@ struct Packet {
   std::span<const uint8_t> payload;
 };
 
-// Finds the packets in a stream of bytes. They are received into its buffer and read where they
-// lie:
+// Divides a stream of bytes into packets, and skips bytes that don't belong to a packet. The caller
+// writes received data directly into the reader's buffer:
 //
-//   const auto room = reader.Room();
-//   const ssize_t count = recv(fd, room.data(), room.size(), 0);
-//   if (const auto packet = reader.Received(count)) ...
-//
-// Bytes between packets are skipped.
+//   const auto buffer = reader.GetReceiveBuffer();
+//   const ssize_t count = recv(fd, buffer.data(), buffer.size(), 0);
+//   if (const auto packet = reader.AddReceivedBytes(count)) ...
 class PacketReader {
  public:
-  // Where the stream's next bytes belong. Empty when the stream is broken: a packet announced more
-  // than kLongestIncoming. Ends the life of the packet before.
+  // Returns the buffer for the next bytes of the stream. The buffer is empty if the stream is
+  // unusable, because a packet claims to be longer than kMaxIncomingMessageSize. The packet that
+  // was returned last becomes invalid.
   std::span<uint8_t> Room();
-  // Takes the bytes now in the room; answers the packet that they complete, if any.
+  // Must be called after "count" bytes have been written to the receive buffer. Returns the packet
+  // that these bytes complete, if any.
   std::optional<Packet> Received(size_t count);
 
-  // The same for bytes that somebody else received: takes some of them off the front; call it until
-  // none are left. Here a packet that is too long costs nothing but itself.
+  // Reads data that the caller has received elsewhere: removes some bytes from the front of "bytes"
+  // and returns the packet that they complete, if any. Must be called until "bytes" is empty. A
+  // packet that is too long is skipped.
   std::optional<Packet> Take(std::span<const uint8_t>& bytes);
 
  private:
@@ -85,20 +90,21 @@ class PacketReader {
   void Drop(size_t count);
 
   std::vector<uint8_t> buffer_;
-  size_t held_ = 0;      // bytes at the front of the buffer
-  size_t finished_ = 0;  // of them, those of the packet handed out last
+  size_t held_ = 0;      // number of received bytes in buffer_
+  size_t finished_ = 0;  // size of the packet that was returned last
 };
 
-// The frame in a live packet of type kData, cut to what is there; nothing when not even its head
-// is. The codec of a picture isn't in the packet: the stream list has it.
+// Returns the frame in a live packet of type kData, or nullopt if the frame's header is incomplete.
+// If data is missing at the end, the frame is shorter than announced. Video frames don't contain
+// the name of their codec, which is in the device's stream list instead.
 std::optional<DeviceFrame> ReadLiveFrame(const Packet& packet);
 
 struct ReplayFrame : DeviceFrame {
   uint8_t subKind = 0;
-  uint32_t timeSec = 0;  // when it was recorded, seconds since 1970
+  uint32_t timeSec = 0;  // when the frame was recorded, in seconds since 1970
 };
 
-// The frame in a replay packet of type kData.
+// Returns the frame in a replay packet of type kData, or nullopt if the packet is malformed.
 std::optional<ReplayFrame> ReadReplayFrame(const Packet& packet);
 
 }  // namespace device_link::bubble

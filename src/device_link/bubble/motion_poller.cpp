@@ -46,13 +46,14 @@ bool CIpcMotionDetection::startMotionDetection(const sockaddr_in& camera,
 void CIpcMotionDetection::stopMotionDetection() {
   {
     const std::lock_guard lock(mutex_);
-    // Whoever comes next waits for this thread.
+    // The callback has called this function, so waiting for the polling thread would never end. The
+    // next call that starts or stops the polling waits for the thread instead.
     if (link_ && link_->IsInside()) return link_->Close();
   }
   Replace(nullptr);
 }
 
-// Ends the earlier polling, also while it is still connecting.
+// Replaces the link to the camera, and closes the previous link even if it is still connecting.
 void CIpcMotionDetection::Replace(std::shared_ptr<base::TcpLink> link) {
   {
     const std::lock_guard lock(mutex_);
@@ -73,7 +74,7 @@ void CIpcMotionDetection::Run(base::TcpLink& link, const sockaddr_in& camera,
   }
 }
 
-// One question and its answer; false when the connection can't be used any more.
+// Sends one request and reads the response. Returns false if the connection is no longer usable.
 bool CIpcMotionDetection::Ask(base::TcpLink& link, const std::string& request) {
   if (!link.Send(request, kSendLimit)) return false;
   std::string received;
@@ -84,7 +85,7 @@ bool CIpcMotionDetection::Ask(base::TcpLink& link, const std::string& request) {
     received.append(piece.begin(), piece.begin() + count);
     const auto answer = base::ReadHttpHead(received);
     if (!answer) continue;
-    // Without a length nobody knows where the text ends, so there is none.
+    // A response without a Content-Length is treated as empty, because its end is unknown.
     const size_t length = answer->length.value_or(0);
     if (length == 0) return true;
     const std::string_view body = std::string_view(received).substr(answer->bodyStart);

@@ -1,4 +1,4 @@
-// Asks an IP camera once a second, over HTTP, whether it sees motion.
+// Asks an IP camera over HTTP, once a second, whether it detects motion.
 #pragma once
 
 #include <netinet/in.h>
@@ -14,17 +14,18 @@
 
 namespace device_link::bubble {
 
-// Any thread may call. From inside a signal the polling may be stopped, but not started.
+// All functions may be called from any thread. The callback may stop the polling, but must not
+// start it.
 class CIpcMotionDetection {
  public:
-  // Gets every answer, on a thread of its own.
+  // Called with each answer of the camera, on the polling thread.
   using OnSignal = std::function<void(bool motion)>;
 
   explicit CIpcMotionDetection(OnSignal onSignal) : onSignal_(std::move(onSignal)) {}
   ~CIpcMotionDetection() { stopMotionDetection(); }
 
-  // False when the camera doesn't accept the connection. Otherwise it is asked until
-  // stopMotionDetection; a connection that ends meanwhile is made anew.
+  // Polls the camera until stopMotionDetection is called, and connects again if the connection is
+  // lost. Returns false if the camera doesn't accept the first connection.
   bool startMotionDetection(const sockaddr_in& camera, const base::Login& login);
   void stopMotionDetection();
 

@@ -18,7 +18,7 @@ using std::chrono::seconds;
 constexpr seconds kConnectLimit{5};
 constexpr seconds kReconnectLimit{10};
 constexpr seconds kReplyLimit{10};
-constexpr milliseconds kRestLimit{500};  // of a list that isn't whole
+constexpr milliseconds kRestLimit{500};  // for the rest of an incomplete stream list
 constexpr seconds kSendLimit{5};
 constexpr seconds kHeartbeatInterval{10};
 constexpr size_t kLongestReply = 10240;
@@ -29,7 +29,7 @@ bool CNetClient::ConnectToServer(const sockaddr_in& address) {
   address_ = address;
   if (!session_.Connect(address, kConnectLimit)) return false;
   StreamReply reply = ReqStream(session_, 0, 0);
-  // A device that doesn't speak text gets a fresh connection, on which packets come at once.
+  // If the device doesn't send a stream list, connect again and exchange packets from the start.
   if (reply.kind == StreamReply::kRefused ||
       (reply.kind != StreamReply::kStreamList && !session_.Connect(address, kReconnectLimit))) {
     session_.End();
@@ -51,7 +51,7 @@ void CNetClient::CloseAll() {
   session_.Close();
 }
 
-// Asks for the list of streams; the answer stays incomplete when the device keeps silent.
+// Requests the list of streams. The result is incomplete if the device doesn't answer in time.
 StreamReply CNetClient::ReqStream(base::TcpLink& link, int channel, int stream) {
   const StreamReply refused{.kind = StreamReply::kRefused};
   if (!link.Send(MakeStreamRequest(channel, stream), kSendLimit)) return refused;
@@ -72,8 +72,9 @@ StreamReply CNetClient::ReqStream(base::TcpLink& link, int channel, int stream) 
   return refused;
 }
 
-// Asks over a connection of its own what a stream is like now. A device that serves one connection
-// at a time never answers: it is asked once.
+// Updates the list of streams, because the format of a stream may have changed. Uses a second
+// connection. Devices that serve only one connection at a time never answer on it, so they are
+// asked only once.
 void CNetClient::ReadStream(int channel, int stream) {
   if (!probesAnswered_ || !probe_.Connect(address_, kConnectLimit)) return;
   StreamReply reply = ReqStream(probe_, channel, stream);
@@ -93,7 +94,7 @@ bool CNetClient::OpenStreamEx(int channel, int stream, bool open) {
     hasList = streams_.kind == StreamReply::kStreamList;
     isListed = stream < streams_.streamCount;
   }
-  // For a stream that it doesn't list, the device sends the first one.
+  // If a stream isn't in the device's list, the device sends the first stream instead.
   const size_t sent = isListed ? stream : 0;
   if (open && hasList) ReadStream(channel, static_cast<int>(sent));
   if (open) {
@@ -135,7 +136,7 @@ void CNetClient::SocketThread(const std::string& received) {
   onEnd_(!session_.closing());
 }
 
-// Until the connection ends; answers why it did.
+// Reads packets until the connection ends. Returns the reason why it has ended, for the log.
 std::string CNetClient::ReadPackets(PacketReader& reader) {
   const auto askForChannelCount = [this] {
     constexpr std::string_view kQuestion("\1\0\0\0", 4);

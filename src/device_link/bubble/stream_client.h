@@ -1,4 +1,5 @@
-// A connection to a device's bubble port: the opening exchange of text, then packets both ways.
+// A TCP connection to a device that uses the bubble protocol. First the client requests the
+// device's list of streams in text form. Then both sides exchange packets.
 #pragma once
 
 #include <netinet/in.h>
@@ -17,32 +18,33 @@
 
 namespace device_link::bubble {
 
-// Any thread may call, but only one at a time ConnectToServer, and none CloseAll from inside a
-// callback. The callbacks come on the session thread, which lives as long as the connection.
+// All functions may be called from any thread, but ConnectToServer only from one thread at a time,
+// and CloseAll never from a callback. The callbacks run on the session thread, which exists as long
+// as the connection.
 class CNetClient {
  public:
   using OnPacket = std::function<void(const Packet&)>;
-  // The last callback. "lost": CloseAll didn't cause it.
+  // The last callback of a connection. "wasLost" is false if CloseAll has ended the connection.
   using OnEnd = std::function<void(bool lost)>;
 
   CNetClient(OnPacket onPacket, OnEnd onEnd)
       : onPacket_(std::move(onPacket)), onEnd_(std::move(onEnd)) {}
   ~CNetClient() { CloseAll(); }
 
-  // Returns once the device has answered with its streams, or was found to speak without them.
-  // False when it can't be reached; then it may be tried again.
+  // Connects, and waits for the device's list of streams. Devices that don't send a list are
+  // supported, too. Returns false if the device can't be reached. The caller may then try again.
   bool ConnectToServer(const sockaddr_in& address);
   bool connected() const { return connected_; }
   const sockaddr_in& address() const { return address_; }
-  // Ends the connection, or the attempt at one, for good.
+  // Closes the connection permanently, or cancels an attempt to connect.
   void CloseAll();
 
-  // False when the connection is gone or the device takes nothing any more.
+  // Returns false if the connection has ended or if the device has stopped accepting data.
   bool Send(std::string_view packet);
   bool OpenStreamEx(int channel, int stream, bool open);
 
   _tagStreamDes GetStreamDes();
-  // Of the stream that was opened last.
+  // Returns the video codec of the stream that was opened last.
   media::Codec codec() const { return codec_; }
 
  private:
@@ -55,19 +57,22 @@ class CNetClient {
   const OnEnd onEnd_;
   sockaddr_in address_{};
   std::atomic<bool> connected_ = false;
-  std::atomic<bool> isLive_ = false;  // a stream is open
+  std::atomic<bool> isLive_ = false;  // true while a live stream is open
   std::atomic<media::Codec> codec_ = media::Codec::kH264;
 
-  std::mutex openMutex_;  // one stream at a time
-  // Guarded by openMutex_; false: the device serves one connection at a time.
+  std::mutex openMutex_;  // locked while a stream is opened or closed
+  // Guarded by openMutex_. False if the device doesn't answer on a second connection.
   bool probesAnswered_ = true;
 
   std::mutex streamsMutex_;
   // Guarded by streamsMutex_:
   StreamReply streams_;
 
-  base::TcpLink probe_;    // asks for one stream at a time, with openMutex_ held
-  base::TcpLink session_;  // the last member: its thread uses the others
+  // A second connection, which is used to request stream lists. Used only while openMutex_ is
+  // locked.
+  base::TcpLink probe_;
+  // The main connection. This must be the last member, because its thread uses the other members.
+  base::TcpLink session_;
 };
 
 }  // namespace device_link::bubble

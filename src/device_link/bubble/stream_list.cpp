@@ -22,7 +22,7 @@ bool HasBubbleContent(std::string_view head) {
   return Contains(line, "flv-application/octet-stream") || Contains(line, "bubble");
 }
 
-// Where the first element of the text ends; npos while it isn't whole.
+// Returns the position at which the first XML element ends, or npos if the element is incomplete.
 size_t RootEnd(std::string_view xml) {
   size_t start = xml.find('<');
   while (start != xml.npos && start + 1 < xml.size() &&
@@ -42,14 +42,15 @@ uint32_t Number(const std::string& text) {
   return static_cast<uint32_t>(std::strtoul(text.c_str(), nullptr, 10));
 }
 
-// "main.264" is H.264, and so is every name that tells no codec.
+// Returns the codec of a stream by the stream's name, for example "H265" for "main.265". If the
+// name contains no known codec, the stream is H.264.
 std::string CodecOf(const std::string& stream) {
   const size_t dot = stream.find('.');
   const std::string number = stream.substr(dot == stream.npos ? 0 : dot + 1, 3);
   return media::TraitsOf(media::FindVideoCodec("H" + number).value_or(media::Codec::kH264)).name;
 }
 
-// <stream0 name="main.264" size="320x240"/>
+// Reads an element such as <stream0 name="main.264" size="320x240"/>.
 _tagStreamDes::Stream ReadStream(const TiXmlElement* element) {
   const std::string size = base::Attribute(element, "size");
   const size_t x = size.find('x');
@@ -60,6 +61,7 @@ _tagStreamDes::Stream ReadStream(const TiXmlElement* element) {
   };
 }
 
+// Reads a list such as
 // <bubble version="1.1"><vin0 stream="2"><stream0 .../><stream1 .../></vin0></bubble>
 StreamReply ReadStreamList(std::string_view xml) {
   const auto document = base::ParseXml(xml);
@@ -92,7 +94,8 @@ std::string MakeReplayStreamRequest(bool download) {
          " HTTP/1.1\r\n\r\n";
 }
 
-// Some devices write "HTTP 1.1 200 OK" or leave the version out, and some cut the list off.
+// Also accepts the replies of devices that write "HTTP 1.1 200 OK", omit the HTTP version, or cut
+// off the end of the list.
 StreamReply ReadStreamReply(std::string_view received) {
   constexpr size_t kRoomOfDevices = 1024;
   const auto answer = base::ReadHttpHead(received);
@@ -107,7 +110,7 @@ StreamReply ReadStreamReply(std::string_view received) {
   if (!isWhole && received.size() < kRoomOfDevices) return {};
   const size_t end = isWhole ? rootEnd + 1 : body.size();
   StreamReply reply = ReadStreamList(body.substr(0, end));
-  if (!isWhole && reply.kind == StreamReply::kRefused) return {};  // the list may still begin
+  if (!isWhole && reply.kind == StreamReply::kRefused) return {};  // the list may still follow
   reply.isWhole = isWhole;
   reply.rest = body.substr(end);
   return reply;

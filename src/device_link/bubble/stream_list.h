@@ -1,5 +1,5 @@
-// The text that opens every bubble connection: a request line, and the device's answer with the
-// list of its streams.
+// The text at the beginning of every bubble connection: the client sends a request line, and the
+// device answers with the list of its streams.
 #pragma once
 
 #include <string>
@@ -14,19 +14,22 @@ std::string MakeReplayStreamRequest(bool download);
 
 struct StreamReply {
   enum Kind {
-    kIncomplete,  // more is to come
+    kIncomplete,  // more data has to be received
     kStreamList,
-    kBareStream,  // the device wants packets from the start, on a new connection
+    kBareStream,  // no list: the client must connect again and send packets from the start
     kRefused,
   };
   Kind kind = kIncomplete;
 
-  // Of a stream list:
-  std::string version;  // "1.0", "1.1"; empty when the device doesn't tell
-  int streamCount = 0;  // as announced; the description ends at its own limit
+  // Set only if the device has sent a stream list:
+  std::string version;  // "1.0" or "1.1"; empty if the device doesn't send its version
+  int streamCount = 0;  // as the device claims; "description" can have fewer streams
   _tagStreamDes description;
-  bool isWhole = true;  // else more may come, unless the device had no more room
-  std::string rest;     // what came behind the text: packets
+  // False if the end of the list is missing. The end may still arrive, unless the device has cut it
+  // off.
+  bool isWhole = true;
+  // The received data after the list, which contains packets.
+  std::string rest;
 };
 
 StreamReply ReadStreamReply(std::string_view received);

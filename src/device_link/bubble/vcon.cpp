@@ -19,7 +19,7 @@ constexpr seconds kSendLimit{5};
 
 int VconOverBubble::VconCreate(int vcon, const std::string& app, const sockaddr_in& address) {
   const auto channel = std::make_shared<Channel>();
-  std::vector<ChannelPointer> ended;  // let go behind the lock
+  std::vector<ChannelPointer> ended;  // destroyed after the mutex is unlocked
   {
     const std::lock_guard lock(mutex_);
     if (closed_) return -1;
@@ -42,7 +42,8 @@ int VconOverBubble::VconCreate(int vcon, const std::string& app, const sockaddr_
   return -1;
 }
 
-// Applications needn't destroy what the device has closed.
+// Removes the channels that the device has closed, because applications don't have to close them.
+// Returns the removed channels, so that the caller can destroy them without the lock.
 std::vector<VconOverBubble::ChannelPointer> VconOverBubble::TakeEnded() {
   std::vector<ChannelPointer> ended;
   const auto take = [&](const ChannelPointer& channel) {
@@ -61,7 +62,7 @@ void VconOverBubble::Receive(int vcon, Channel& channel) {
   while (const size_t count = link.closing() ? 0 : link.Receive(buffer)) {
     channel.gate.Pass([&] { onVconRecv_(vcon, std::span(buffer).first(count)); });
   }
-  link.End();  // what is sent from now on would be lost
+  link.End();  // makes later calls of VconSend fail
   if (!link.closing()) channel.gate.Pass([&] { onVconRecv_(vcon, {}); });
   channel.ended = true;
 }
@@ -89,7 +90,8 @@ int VconOverBubble::VconDestroy(int vcon) {
   destroyed_.push_back(channel);
   lock.unlock();
   channel->link.End();
-  if (!channel->gate.Close()) return 0;  // its thread can't end before this call does
+  // Inside a callback of this channel, waiting for the channel's thread would never end.
+  if (!channel->gate.Close()) return 0;
   lock.lock();
   const bool isLeft = std::erase(destroyed_, channel) > 0;
   lock.unlock();

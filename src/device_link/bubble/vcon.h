@@ -1,5 +1,6 @@
-// Virtual connections of the bubble protocol: byte channels to applications on the device, each
-// over a TCP connection of its own. (SOUP carries its own ones inside its messages.)
+// Virtual connections (vcons) of the bubble protocol. A vcon is a data channel to an application on
+// the device. Each vcon uses its own TCP connection, while SOUP transmits the data of vcons inside
+// its messages.
 #pragma once
 
 #include <netinet/in.h>
@@ -18,29 +19,33 @@
 
 namespace device_link {
 
-// Any thread may call, but none Close from inside a callback.
+// All functions may be called from any thread, but Close must not be called from a callback.
 class VconOverBubble {
  public:
-  // Takes what comes, on a thread for each channel. An empty piece says that the channel is gone.
+  // Receives a channel's data on the channel's own thread. Empty data means that the device has
+  // closed the channel.
   using OnVconRecv = std::function<void(int vcon, std::span<const uint8_t> data)>;
 
   explicit VconOverBubble(OnVconRecv onVconRecv) : onVconRecv_(std::move(onVconRecv)) {}
   ~VconOverBubble() { Close(); }
 
-  // Connects to whatever listens there; the application's name is for the log. 0, or -1.
+  // Connects to the application that listens at the address. The name "app" is only written to the
+  // log. Returns 0, or -1 on failure.
   int VconCreate(int vcon, const std::string& app, const sockaddr_in& address);
-  int VconSend(int vcon, std::span<const uint8_t> data);  // 0, or -1
-  // Once it has returned, nothing more comes of the channel. 0, also when it is gone. Callbacks may
-  // destroy their own channel and each other's.
+  // Returns 0, or -1 on failure.
+  int VconSend(int vcon, std::span<const uint8_t> data);
+  // Closes the channel. When this function returns, no callback of the channel is running any more,
+  // except a callback that is closing a channel itself. Returns 0, even if the channel doesn't
+  // exist.
   int VconDestroy(int vcon);
-  // Ends all channels, and attempts at one, for good.
+  // Closes all channels permanently, and cancels attempts to open one.
   void Close();
 
  private:
   struct Channel {
     base::TcpLink link;
-    base::Gate gate;                  // in front of onVconRecv_
-    std::atomic<bool> ended = false;  // its thread uses nothing more
+    base::Gate gate;                  // blocks further callbacks once the channel is closed
+    std::atomic<bool> ended = false;  // set by the receive thread just before it ends
   };
   using ChannelPointer = std::shared_ptr<Channel>;
 
@@ -51,8 +56,8 @@ class VconOverBubble {
 
   std::mutex mutex_;
   // Guarded by mutex_:
-  std::map<int, ChannelPointer> channels_;  // by their ids
-  std::vector<ChannelPointer> destroyed_;   // whose threads may still be inside a callback
+  std::map<int, ChannelPointer> channels_;  // by the ids of the vcons
+  std::vector<ChannelPointer> destroyed_;  // closed channels whose threads may still run a callback
   bool closed_ = false;
 };
 

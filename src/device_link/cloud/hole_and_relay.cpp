@@ -32,14 +32,15 @@ int Number(const CloudAnswer& answer, const char* element) {
   return std::atoi(answer.Text(element).c_str());
 }
 
-// Only who has got the question knows its tick.
+// Returns whether this is an answer to the request with the given tick. Hosts that haven't received
+// the request don't know the tick.
 bool Answers(const CloudAnswer& answer, const std::string& tick) {
   const int command = answer.ParseCmd();
   const bool isInBody = command == kDeviceIsReady || command == kPunchOfDevice;
   return command != 0 && answer.Text(isInBody ? "random" : "tick") == tick;
 }
 
-// Why the server refuses the question; 0 when it doesn't, and the answer is still to come.
+// Returns the server's error code if the server has refused the request, and 0 otherwise.
 int Refusal(const CloudAnswer& answer, Command question) {
   const bool refuses = answer.ParseCmd() == kRefused && Number(answer, "errcmd") == question;
   return refuses ? Number(answer, "ecode") : 0;
@@ -55,7 +56,7 @@ std::optional<sockaddr_in> ReadAddress(const std::string& ip, const std::string&
   return base::ParseIpv4(ip, std::atoi(port.c_str()));
 }
 
-// One attempt at a hole.
+// One attempt to reach a device by hole punching.
 class HolePunch {
  public:
   HolePunch(base::UdpSocket& socket, const std::atomic<bool>& stop)
@@ -104,7 +105,8 @@ int HolePunch::Run(const sockaddr_in& server, const std::string& id) {
   return !device_ ? kNoServerAnswer : ready_ ? kNoPunch : kDeviceNotReady;
 }
 
-// True once there is a result. Returns early when the device's address comes.
+// Handles answers until there is a result, the device's address arrives, or the time is over.
+// Returns whether there is a result.
 bool HolePunch::Listen(milliseconds limit) {
   const auto deadline = Clock::now() + limit;
   const bool wasKnown = device_.has_value();
@@ -179,7 +181,7 @@ int TurnReq(base::UdpSocket& socket, const sockaddr_in& server, const std::strin
         return -3;
       }
       if (answer.ParseCmd() != kRelayIs) continue;
-      const std::string place = answer.Text("turnserver");  // "10.0.0.5:81"
+      const std::string place = answer.Text("turnserver");  // for example "10.0.0.5:81"
       const size_t colon = place.find(':');
       if (colon == place.npos) continue;
       const auto address = ReadAddress(place.substr(0, colon), place.substr(colon + 1));

@@ -1,8 +1,9 @@
-// Hole punching and relays: asks a device's cloud server to bring client and device together.
+// Asks a device's cloud server to connect the client with the device, either by hole punching or
+// through a relay.
 //
-// The socket that asks is the one that carries the session afterwards: server and device tell each
-// other the public address that it has. Both requests return when they are through, or soon after
-// stop has become true.
+// The socket that sends the request must also be used for the session, because the server tells the
+// device this socket's public address. Both functions return when they have a result, or soon after
+// "stop" has become true.
 #pragma once
 
 #include <netinet/in.h>
@@ -14,32 +15,36 @@
 
 namespace device_link::cloud {
 
-// How the sessions of devices and relays go.
+// The protocol that transmits the messages of a session.
 enum TransferMethod { kReliableUdp, kRux, kRux2 };
 
 struct Peer {
   sockaddr_in address{};
-  TransferMethod method = kRux2;  // for who is met without an introduction
+  TransferMethod method = kRux2;  // the default if the server hasn't named a method
 };
 
-// Why no hole could be punched to a device.
+// The reasons why hole punching can fail.
 enum HoleFailure {
   kStopped = -1,
   kNoServerAnswer = -2,
-  kNoPunch = -3,  // the device was ready, but nothing came from it
+  kNoPunch = -3,  // the device was ready, but its punch message hasn't arrived
   kDeviceOffline = -4,
-  kUnknownMethod = -5,  // the device has a transfer method that isn't known here
+  kUnknownMethod = -5,  // the device uses a transfer method that this client doesn't support
   kDeviceNotReady = -6,
 };
 
-// Has the device and this client send to each other until their routers let both in. Returns 0 and the
-// device, or a HoleFailure.
+// Makes the client and the device send packets to each other until their routers accept the
+// packets. Returns 0 and sets "device", or returns a HoleFailure.
 int HoleReq(base::UdpSocket& socket, const sockaddr_in& server, const std::string& id,
             const std::atomic<bool>& stop, Peer& device);
 
-// Asks for a relay that joins the two ends of a channel: 0 and the relay, or
-//   -1  stopped                       -3  the server refused
-//   -2  the server didn't answer      -4  the relay has a transfer method that isn't known here
+// Requests a relay that connects the client and the device through the named channel. Returns 0 and
+// sets "relay", or returns one of these errors:
+//
+//   -1  stopped
+//   -2  the server hasn't answered
+//   -3  the server has refused the request
+//   -4  the relay uses a transfer method that this client doesn't support
 int TurnReq(base::UdpSocket& socket, const sockaddr_in& server, const std::string& id,
             const std::string& channelName, const std::atomic<bool>& stop, Peer& relay);
 

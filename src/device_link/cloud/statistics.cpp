@@ -24,7 +24,7 @@ std::string AboutClient(const char* libraryVersion) {
          info("ver", ClientInfo::kVersion) + info(libraryVersion, ClientInfo::kLibraryVersion);
 }
 
-// In KB/s.
+// Returns the rate in KB/s.
 double Rate(uint64_t bytes, Clock::duration time) {
   return bytes / (std::chrono::duration<double, std::milli>(time).count() + 1);
 }
@@ -41,7 +41,7 @@ YoraStatistics::~YoraStatistics() {
 }
 
 void YoraStatistics::AddTask(Report report) {
-  constexpr size_t kMostWaiting = 1000;  // a silent server takes seconds for each
+  constexpr size_t kMostWaiting = 1000;  // each report takes seconds if the server doesn't answer
   const std::lock_guard lock(mutex_);
   if (reports_.size() == kMostWaiting) reports_.pop_front();
   reports_.push_back(std::move(report));
@@ -69,7 +69,7 @@ void YoraStatistics::Send(const Report& report) {
   if (!server) return;
   const std::string tick = std::to_string(base::WallClockMs() / 1000);
   std::string body = Element("id", report.id) + Element("session", report.session);
-  // Servers expect each "&" of the result as it stands.
+  // The servers expect every "&" in the result as it is, without XML escaping.
   if (report.event != kConnecting) body += "<result>" + report.result + "</result>";
   const std::string message = discovery::CloudMessage(report.event, tick, body);
   base::UdpSocket socket;
@@ -85,7 +85,7 @@ ConnectionReport::ConnectionReport(YoraStatistics& statistics)
       session_(base::Md5Text(std::to_string(base::RandomNumber())).substr(0, 15)) {}
 
 void ConnectionReport::Add(YoraStatistics::Event event, const std::string& result) {
-  constexpr size_t kLongestResult = 127;  // that servers take
+  constexpr size_t kLongestResult = 127;  // servers don't accept longer results
   std::unique_lock lock(mutex_);
   const std::string id = id_;
   lock.unlock();

@@ -1,4 +1,5 @@
-// Tells a device's cloud server how connections to the device go.
+// Reports to a device's cloud server whether connections to the device succeed, and how much data
+// they receive.
 #pragma once
 
 #include <atomic>
@@ -14,22 +15,22 @@
 
 namespace device_link {
 
-// Reports go out in the background, one after another. What can't be sent is dropped, and so are the
-// oldest when too many wait, and what waits at the end of the process.
+// Sends reports in the background, one after another. Reports are dropped if they can't be sent, if
+// too many newer reports are waiting, or if the process ends first.
 class YoraStatistics {
  public:
   enum Event { kConnecting = 20004, kConnectResult = 20005, kConnectionEnded = 20006 };
   struct Report {
     Event event;
-    std::string id;       // the device's
-    std::string session;  // the same for all that belongs together
+    std::string id;       // id of the device
+    std::string session;  // the same for all reports of one client
     std::string result;
   };
 
   explicit YoraStatistics(RetrieveAddrInfo& addresses) : addresses_(addresses) {}
   ~YoraStatistics();
 
-  // Any thread may call. Returns at once.
+  // Queues a report and returns immediately. May be called from any thread.
   void AddTask(Report report);
 
  private:
@@ -43,10 +44,10 @@ class YoraStatistics {
   std::condition_variable added_;
   // Guarded by mutex_:
   std::deque<Report> reports_;
-  std::thread thread_;  // runs from the first report on
+  std::thread thread_;  // started by the first report
 };
 
-// What one client reports. Its operations may come from any thread.
+// Reports the connections of one client. All functions may be called from any thread.
 class ConnectionReport {
  public:
   explicit ConnectionReport(YoraStatistics& statistics);
@@ -55,8 +56,10 @@ class ConnectionReport {
   void Connected(const std::string& protocol);
   void Failed(bool isOffline);
   void AddReceived(size_t bytes) { received_ += bytes; }
-  double ReceiveRate();  // KB/s since the connection stands
-  void Closed();         // tells how much came, if there was a connection
+  // Returns the average rate since the connection was made, in KB/s.
+  double ReceiveRate();
+  // Reports how much data the connection has received. Does nothing if there was no connection.
+  void Closed();
 
  private:
   void Add(YoraStatistics::Event event, const std::string& result);

@@ -11,20 +11,21 @@ namespace {
 
 using std::chrono::seconds;
 
-// Messages, told apart by their first byte. Numbers are little-endian.
+// The kinds of command messages. The first byte of a message is its kind. Numbers are
+// little-endian.
 enum MessageKind : uint8_t {
-  kCheckUser = 0,  //  4 user name, 20 bytes  24 password, 20 bytes
-  kCountChannels = 1,
-  kPtz = 2,           //  4 channel  5 command  6 start  7 parameter
-  kUserChecked = 3,   //  4 accepted
-  kChannelCount = 4,  //  4 i32 count
+  kCheckUser = 0,      // user name at offset 4 and password at offset 24, 20 bytes each
+  kCountChannels = 1,  // asks for the number of channels
+  kPtz = 2,            // channel at offset 4, then command, start flag and parameter, one byte each
+  kUserChecked = 3,    // the device's answer: nonzero at offset 4 if the login was accepted
+  kChannelCount = 4,   // the device's answer: number of channels at offset 4, 4 bytes
 };
 
 std::string NewMessage(MessageKind kind) {
   return {static_cast<char>(kind), 0, 0, 0};
 }
 
-// A field of 20 bytes that ends with at least one NUL.
+// Returns a field of 20 bytes. Longer text is cut off, so that the field always ends with a NUL.
 std::string TextField(const std::string& text) {
   std::string field = text.substr(0, 19);
   field.resize(20);
@@ -69,7 +70,8 @@ int ProtocolBubble::getChannelCount() {
   return Ask(NewMessage(kCountChannels), channelCount_, seconds(5)).value_or(-1);
 }
 
-// Sends a message and waits until its answer is there or can't come any more.
+// Sends a message and waits for the answer. Returns nullopt if no answer arrives in time or if the
+// connection ends.
 std::optional<int> ProtocolBubble::Ask(const std::string& message, Question<int>& question,
                                        seconds limit) {
   const std::lock_guard turn(question.turn);
@@ -114,7 +116,8 @@ int ProtocolBubble::stopMotionDetection() {
   return 0;
 }
 
-// Each application has its port on the device; most are served by the one that streams.
+// Chooses the TCP port for an application on the device. Only "velkorn" has its own port. The other
+// applications use the same port as the video streams.
 int ProtocolBubble::VconCreate(int vcon, const std::string& app) {
   constexpr uint16_t kVelkornPort = 5900;
   sockaddr_in address = client_.address();
@@ -133,7 +136,8 @@ int ProtocolBubble::VconDestroy(int vcon) {
 void ProtocolBubble::OnPacket(const bubble::Packet& packet) {
   switch (packet.type) {
     case bubble::kMessage: {
-      // The message's length, which the packet's own tells as well.
+      // The payload begins with the length of the message, which the packet's length already
+      // implies.
       constexpr size_t kCountSize = 4;
       if (packet.payload.size() >= kCountSize) OnCommandMsg(packet.payload.subspan(kCountSize));
       break;
@@ -178,7 +182,8 @@ void ProtocolBubble::OnCommandData(const bubble::Packet& packet) {
 
 void ProtocolBubble::OnEnd(bool lost) {
   {
-    const std::lock_guard lock(mutex_);  // whoever waits has either seen the end or hears of it
+    // Without this lock, a thread that is about to wait for an answer could miss the notification.
+    const std::lock_guard lock(mutex_);
   }
   answered_.notify_all();
   if (!lost) return;

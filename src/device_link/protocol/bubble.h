@@ -1,4 +1,4 @@
-// The bubble protocol, spoken straight to a device.
+// Connects directly to a device over TCP and uses the bubble protocol.
 #pragma once
 
 #include <condition_variable>
@@ -39,7 +39,7 @@ class ProtocolBubble final : public Protocol {
   bool VconsHaveOwnConnections() const override { return true; }
 
  private:
-  // On the session thread:
+  // Called on the thread that receives the device's packets:
   void OnPacket(const bubble::Packet& packet);
   void OnCommandMsg(std::span<const uint8_t> message);
   void OnCommandData(const bubble::Packet& packet);
@@ -50,14 +50,15 @@ class ProtocolBubble final : public Protocol {
 
   ProtocolSink& sink_;
 
-  // The last picture size found, for frames that don't tell; used by the session thread alone.
+  // The picture size of the last key frame, for frames that don't contain a size. Used only by the
+  // receive thread.
   unsigned int width_ = 0;
   unsigned int height_ = 0;
 
   std::mutex mutex_;
   std::condition_variable answered_;
   // Guarded by mutex_:
-  base::Login login_{.user = "admin", .password = {}};  // the last one that was accepted
+  base::Login login_{.user = "admin", .password = {}};  // the last login that the device accepted
 
   Question<int> accepted_;
   Question<int> channelCount_;

@@ -1,4 +1,5 @@
-// Connections that don't survive a change of network, though neither end hears of it.
+// Closes connections that stop working when the network changes. Neither the client nor the device
+// would notice the change by itself.
 #pragma once
 
 #include <functional>
@@ -9,15 +10,17 @@
 
 namespace device_link {
 
-// One such connection, as long as anybody holds it.
+// Calls a function when the network changes. A connection keeps one of these objects for as long as
+// it is open.
 class NetworkBound {
  public:
-  // "lose" ends the connection and reports its loss.
+  // Registers a listener. When the network changes, onNetworkChange has to close the connection and
+  // report its loss.
   static std::shared_ptr<NetworkBound> Create(std::function<void()> lose);
-  // Has every connection that is still there lose itself, in the background.
+  // Calls every registered listener once, on background threads.
   static void LoseAll();
 
-  // From now on it isn't lost any more; waits for a loss that is under way.
+  // Disables the listener. If its function is running, waits until the function has returned.
   void Close() { gate_.Close(); }
 
  private:

@@ -1,5 +1,6 @@
-// One way of reaching a device and speaking with it. Every connection has one Protocol of each kind
-// and keeps the one that gets through best.
+// A Protocol connects to a device over one route, for example directly or through a relay, and then
+// exchanges messages with the device. Each connection tries a Protocol of every kind and keeps the
+// best.
 #pragma once
 
 #include <netinet/in.h>
@@ -17,17 +18,18 @@ namespace device_link {
 
 class Protocol;
 
-// Hears what a device sends, on the receive threads of its protocol. These also read what others wait
-// for: a sink must not wait for the device itself, nor for an application.
+// Receives everything that a device sends. The functions are called on the protocol's receive
+// threads, which other threads need for the answers to their requests. Therefore, these functions
+// must not wait for the device or for an application.
 class ProtocolSink {
  public:
-  // The connection ended without being asked to. The last call, and the only one of its kind.
+  // Called once, after all other functions, if the connection ends without a call of Close.
   virtual void OnClose(Protocol*) {}
 
   virtual void OnStream(const DeviceFrame&) {}
-  // An empty piece says that the device has closed the channel, where the protocol can tell.
+  // Empty data means that the device has closed the channel. Not every protocol can detect this.
   virtual void OnVconRecv(int /*vcon*/, std::span<const uint8_t>) {}
-  // The device is about to send the stream that was opened last.
+  // Called before the device sends the stream that was opened last.
   virtual void OnStreamReqOpen(int /*channel*/, int /*stream*/, const char* /*description*/) {}
   virtual void OnRecvAlarmMsgImg(const P2PAlarmMsgData&) {}
   virtual void OnFetchRecLists(std::string_view /*list*/, int /*total*/) {}
@@ -43,53 +45,55 @@ enum class LoginResult {
   kAccepted,
   kRefused,  // wrong user name or password
   kNoAnswer,
-  kLost,  // the connection is gone
+  kLost,  // the connection has ended
 };
 
-// Any thread may call, also while another thread is inside ConnectToServer. Where nothing else is
-// said, an operation answers 0 when it worked and something negative when it didn't, at once when
-// there is no connection or null stands for the data.
+// All functions may be called from any thread, even while another thread is inside ConnectToServer.
+// Functions that return an int return 0 on success and a negative number on failure, unless a
+// comment says otherwise. They fail immediately if there is no connection or if the data pointer is
+// null.
 class Protocol : public RemotePtz {
  public:
   enum _enProtocolType { kBubble, kHole, kTurn, kSoupOverTcp, kSoupOverWebSocket };
   static constexpr int kTypes = 5;
 
   static std::unique_ptr<Protocol> CreateProtocolIns(_enProtocolType type, ProtocolSink& sink);
-  // After a change of network: ends every connection that can't outlive it, whose sink hears of the
-  // loss now. 0.
+  // Must be called after the network has changed. Closes every connection that can't survive the
+  // change, and reports its loss to its sink. Returns 0.
   static int ResetTransfer();
 
-  // Closes first.
+  // Derived classes must call Close in their destructors.
   virtual ~Protocol() = default;
 
   virtual const char* ProtoName() const = 0;
 
-  // Returns once the device is connected (0) or can't be. The address is empty for methods that
-  // find the device by its id. Hole punching returns a cloud::HoleFailure when
-  // no hole could be punched.
+  // Waits until the device is connected and returns 0, or returns a nonzero value if that fails.
+  // "ip" is empty for protocols that find the device by its id. ProtocolHole returns a
+  // cloud::HoleFailure if hole punching fails.
   virtual int ConnectToServer(const std::string& ip, uint16_t port, const std::string& id) = 0;
-  // The cloud server that arranges hole punches and relays for the device.
+  // Sets the address of the cloud server that arranges hole punching and relays for the device.
   virtual void setYoraServer(const sockaddr_in&) {}
-  // Ends the connection, or the attempt at one, for good: later attempts fail. Once it has
-  // returned, the sink hears nothing more.
+  // Closes the connection permanently, or cancels an attempt to connect. Later attempts fail. After
+  // Close has returned, no function of the sink is called.
   virtual void Close() = 0;
 
   virtual LoginResult CheckUser(const std::string& user, const std::string& password) = 0;
-  virtual int getChannelCount() = 0;  // or negative
+  // Returns a negative number if the device doesn't answer.
+  virtual int getChannelCount() = 0;
   virtual std::optional<_tagStreamDes> getStreamDes() = 0;
   virtual int OpenChannel(int channel, int stream, bool open) = 0;
   virtual int PtzCtrl(int channel, REMOTE_PTZ_CMD command, bool start, int8_t param1,
                       int8_t param2) = 0;
 
-  // Byte channels to applications on the device. The id is the caller's choice: an application may
-  // speak before the call has returned.
+  // A vcon is a data channel to an application on the device. The caller chooses the channel's id,
+  // because the application can send data even before VconCreate has returned.
   virtual int VconCreate(int vcon, const std::string& app) = 0;
   virtual int VconSend(int vcon, std::span<const uint8_t> data) = 0;
   virtual int VconDestroy(int vcon) = 0;
   // Returns whether each vcon has a connection of its own, so that frames can't delay its data.
   virtual bool VconsHaveOwnConnections() const { return false; }
 
-  // What not every protocol carries: refused where it isn't.
+  // Not every protocol supports the following operations. By default, they return -1.
   virtual int startMotionDetection() { return -1; }
   virtual int stopMotionDetection() { return -1; }
   virtual int VoP2PCall(int /*talkChannel*/) { return -1; }
@@ -97,13 +101,14 @@ class Protocol : public RemotePtz {
   virtual int VoP2PTalkSend(const DeviceFrame&) { return -1; }
   virtual int PullAlarmMsg(const char* /*type*/, int /*channel*/, long /*ticket*/) { return -1; }
   virtual int SendData(std::span<const uint8_t>) { return -1; }
-  // Asks for a list, which comes to OnFetchRecLists.
+  // Requests a list of recordings, which the sink receives in OnFetchRecLists.
   virtual int FetchRecLists(const RecordRange&) { return -1; }
-  // "play", "pause", "continue", "seek" or "stop"; the frames come to OnReplayData.
+  // Controls the playback of recordings. The command is "play", "pause", "continue", "seek" or
+  // "stop". The sink receives the frames in OnReplayData.
   virtual int Replay(const char* /*command*/, const RecordRange&) { return -1; }
 
-  // Tells the device how fast its data comes, unless that would have to wait; called about once a
-  // second while there is some, on the thread that receives it.
+  // Sends the connection's measured data rates to the device, unless that would have to wait.
+  // Called about once a second on the receive thread while data arrives.
   virtual void ExchangeBandwidth() {}
 };
 

@@ -1,4 +1,5 @@
-// A question to a device. Answers don't tell which one they belong to, so there is one at a time.
+// A request to a device, and the answer that the receive thread stores. Answers don't say which
+// request they belong to, so only one request of each kind can wait for its answer at a time.
 #pragma once
 
 #include <mutex>
@@ -8,11 +9,11 @@ namespace device_link {
 
 template <class Answer>
 struct Question {
-  std::mutex turn;  // held by whoever asks, until the answer is there
+  std::mutex turn;  // locked by the requesting thread until the answer arrives
 
   // Guarded by the protocol's mutex:
   std::optional<Answer> answer;
-  long ticket = 0;  // what the answer has to repeat, for questions that have one
+  long ticket = 0;  // number that the answer must repeat; 0 if the request has none
 };
 
 }  // namespace device_link

@@ -73,7 +73,8 @@ int SoupSession::SendData(std::span<const uint8_t> data) {
   return transfer && data.data() ? transfer->SendData(data) : -1;
 }
 
-// Sends a message and waits until its answer is there or can't come any more.
+// Sends a message and waits for the answer. Returns nullopt if no answer arrives in time or if the
+// connection ends.
 template <class Answer>
 std::optional<Answer> SoupSession::Ask(const std::string& message, Question<Answer>& question,
                                        seconds limit, long ticket) {
@@ -157,8 +158,9 @@ int SoupSession::VconCreate(int vcon, const std::string& app) {
   return Send(SOUP::VconCreate(vcon, app));
 }
 
-// Devices take messages of up to one megabyte, and acknowledge 664 KB at once over reliable UDP. Others'
-// messages may go between the pieces of one that is longer.
+// Sends long data in several messages, because devices accept messages of up to one megabyte, and
+// can acknowledge at most 664 KB of a message at once over reliable UDP. Messages of other threads
+// can be sent in between.
 int SoupSession::VconSend(int vcon, std::span<const uint8_t> data) {
   constexpr size_t kLongestPiece = 500'000;
   if (!data.data()) return -1;

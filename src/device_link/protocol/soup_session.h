@@ -1,4 +1,4 @@
-// What all methods that speak SOUP have in common: everything but how they connect.
+// The base class of all protocols that use SOUP. Derived classes only implement how to connect.
 #pragma once
 
 #include <atomic>
@@ -16,7 +16,8 @@
 
 namespace device_link {
 
-// The destructor of the class on top closes: events must not reach a half-destroyed object.
+// Each derived class must call Close in its destructor, so that no event reaches a partly destroyed
+// object.
 class SoupSession : public Protocol, protected TransferSink, protected SoupEvents {
  public:
   void Close() override;
@@ -42,20 +43,22 @@ class SoupSession : public Protocol, protected TransferSink, protected SoupEvent
  protected:
   explicit SoupSession(ProtocolSink& sink) : sink_(sink) {}
 
-  // Connects over a new transfer: 0, or -1.
+  // Connects to the device through a new transfer. Returns 0, or -1 on failure.
   int ConnectOver(std::shared_ptr<Transfer> transfer, const std::string& ip, uint16_t port,
                   const std::string& id);
-  // The connection that is made next is lost when the network changes.
+  // Makes sure that the connection is closed when the network changes. Must be called before
+  // ConnectOver.
   void EndWithNetwork();
-  // The id that the device hears with the log-in; set before it.
+  // Sets the device id that CheckUser sends to the device with the login.
   void SetYoraId(const std::string& id);
 
   int Send(const std::string& message);
   ProtocolSink& sink() { return sink_; }
 
-  // On the transfer's receive thread:
+  // Called on the transfer's receive thread:
   void OnPack(std::span<const uint8_t> message) override;
-  void OnDisconnect() override;  // reports the first end only
+  // Reports the loss of the connection to the sink, but only once.
+  void OnDisconnect() override;
   void OnPart() override { silence_.End(); }
   bool OnSilence() override;
   void OnStreamReqOpen(const char* description, int error) override;
@@ -79,8 +82,8 @@ class SoupSession : public Protocol, protected TransferSink, protected SoupEvent
   void SetAnswer(Question<Answer>& question, const Answer& answer);
 
   ProtocolSink& sink_;
-  Silence silence_;                   // used by the receive thread alone
-  std::atomic<bool> isLive_ = false;  // a stream is open
+  Silence silence_;                   // used only by the receive thread
+  std::atomic<bool> isLive_ = false;  // true while a live stream is open
 
   std::mutex mutex_;
   std::condition_variable answered_;
@@ -88,11 +91,11 @@ class SoupSession : public Protocol, protected TransferSink, protected SoupEvent
   std::shared_ptr<Transfer> transfer_;
   std::shared_ptr<NetworkBound> networkBound_;
   bool closed_ = false;
-  bool ended_ = false;  // no answers come any more
+  bool ended_ = false;  // true after the connection has ended: no more answers arrive
   std::string yoraId_;
-  int channel_ = -1;  // opened last
-  int stream_ = -1;
-  bool hasCall_ = false;  // the device has answered one
+  int channel_ = -1;      // channel number of the last OpenChannel call
+  int stream_ = -1;       // stream number of the last OpenChannel call
+  bool hasCall_ = false;  // the device has answered the current voice call
 
   Question<int> loginError_;
   Question<int> channelCount_;

@@ -1,4 +1,5 @@
-// SOUP, spoken straight to a device.
+// Connects directly to a device and uses SOUP over TCP. Devices with a 20-character id are
+// connected through the UIDL library instead.
 #pragma once
 
 #include "device_link/protocol/soup_session.h"
@@ -13,7 +14,7 @@ class ProtocolSoupOverTcp final : public SoupSession {
   ~ProtocolSoupOverTcp() override { Close(); }
 
   const char* ProtoName() const override { return "stcp"; }
-  // Devices without an address are those that the UIDL kit finds by their id.
+  // If "ip" is empty, the UIDL library finds the device by its id.
   int ConnectToServer(const std::string& ip, uint16_t port, const std::string& id) override {
     TransferSink& sink = *this;
     if (!ip.empty()) return ConnectOver(std::make_shared<TransferTcp>(sink), ip, port, id);

@@ -41,7 +41,8 @@ int ProtocolHole::ConnectToServer(const std::string& ip, uint16_t port, const st
 }
 
 int ProtocolTurn::ConnectToServer(const std::string&, uint16_t, const std::string& id) {
-  // Both ends know the channel by its name, which differs from connection to connection.
+  // Client and device find each other on the relay by the name of a channel, which is different for
+  // each connection.
   const std::string channelName = base::Md5Text(id + "_" + std::to_string(key_)).substr(0, 16);
   base::UdpSocket socket;
   cloud::Peer relay;
@@ -50,7 +51,7 @@ int ProtocolTurn::ConnectToServer(const std::string&, uint16_t, const std::strin
   if (relay.method != cloud::kReliableUdp) {
     return ConnectOverRux(std::move(socket), relay, id, channelName);
   }
-  // The device needs a moment to reach the relay.
+  // Give the device a second to connect to the relay.
   const auto start = base::Clock::now() + std::chrono::seconds(1);
   while (socket.Receive(start, &closing_)) {
   }

@@ -1,5 +1,6 @@
-// SOUP to devices behind routers, through a punched hole or over a relay. A cloud server brings the
-// two ends together and tells whether RUX or reliable UDP carries the messages.
+// SOUP over UDP, for devices behind routers. A cloud server helps the client and the device to
+// connect, either directly or through a relay. The server also decides whether the messages are
+// transmitted with RUX or with reliable UDP.
 #pragma once
 
 #include <atomic>
@@ -10,7 +11,7 @@
 
 namespace device_link {
 
-// Where the cloud can only arrange something between this client and the device.
+// The base class of the two protocols that need a cloud server to connect to a device.
 class CloudSession : public SoupSession {
  public:
   void setYoraServer(const sockaddr_in& server) override { server_ = server; }
@@ -26,11 +27,12 @@ class CloudSession : public SoupSession {
 
   sockaddr_in server_{};
   std::atomic<bool> closing_ = false;
-  const uint32_t key_ = static_cast<uint32_t>(base::RandomNumber());  // the session's
+  // Identifies this session to the device and the relay.
+  const uint32_t key_ = static_cast<uint32_t>(base::RandomNumber());
 };
 
-// Straight to the device, once both ends have punched a hole into their routers. A device whose
-// address is given, on the local network, is reached over RUX without that.
+// Connects directly to a device behind a router, using hole punching. If the address of a device on
+// the local network is given, ConnectToServer connects over RUX without hole punching.
 class ProtocolHole final : public CloudSession {
  public:
   explicit ProtocolHole(ProtocolSink& sink) : CloudSession(sink) {}
@@ -40,7 +42,7 @@ class ProtocolHole final : public CloudSession {
   int ConnectToServer(const std::string& ip, uint16_t port, const std::string& id) override;
 };
 
-// Through a relay.
+// Connects to a device through a relay.
 class ProtocolTurn final : public CloudSession {
  public:
   explicit ProtocolTurn(ProtocolSink& sink) : CloudSession(sink) {}

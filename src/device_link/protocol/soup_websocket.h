@@ -1,5 +1,6 @@
-// SOUP through a WebSocket relay, which knows the device by its id. Here live streams may come as
-// control messages, and recordings do.
+// SOUP through a WebSocket relay, which finds the device by its id. Over this route, devices send
+// the frames of recordings in control messages. Live frames can be in control messages or in media
+// messages.
 #pragma once
 
 #include "device_link/protocol/soup_session.h"
@@ -13,7 +14,7 @@ class ProtocolSoupOverWebSocket final : public SoupSession {
   ~ProtocolSoupOverWebSocket() override { Close(); }
 
   const char* ProtoName() const override { return "websocket"; }
-  // The address is the relay's.
+  // "ip" and "port" are the address of the relay.
   int ConnectToServer(const std::string& ip, uint16_t port, const std::string& id) override {
     SetYoraId(id);
     TransferSink& sink = *this;
@@ -24,17 +25,19 @@ class ProtocolSoupOverWebSocket final : public SoupSession {
   int Replay(const char* command, const RecordRange& range) override {
     return Send(SOUP::Replay(command, range));
   }
-  void ExchangeBandwidth() override {}  // the relay stands between
+  // Does nothing, because only the data rates between client and relay are known.
+  void ExchangeBandwidth() override {}
 
  private:
-  // On the transfer's receive thread:
+  // Called on the transfer's receive thread:
   void OnLiveData(const DeviceFrame& frame) override { sink().OnStream(frame); }
   void OnFetchRecLists(std::string_view list, int total) override {
     sink().OnFetchRecLists(list, total);
   }
   void OnReplayData(const DeviceFrame& frame) override { sink().OnReplayData(frame); }
 
-  // A device that refuses a stream counts as gone, though the relay keeps the connection.
+  // When the device refuses a stream, the connection is reported as lost, although the relay keeps
+  // it open.
   void OnStreamReqOpen(const char* description, int error) override {
     if (error == -1) refused_ = true;
     SoupSession::OnStreamReqOpen(description, error);
@@ -45,7 +48,7 @@ class ProtocolSoupOverWebSocket final : public SoupSession {
     if (refused_) OnDisconnect();
   }
 
-  bool refused_ = false;  // used by the receive thread alone
+  bool refused_ = false;  // used only by the receive thread
 };
 
 }  // namespace device_link

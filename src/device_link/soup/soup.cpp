@@ -24,7 +24,7 @@ using base::kLogResult;
 
 // --- Messages to the device ----------------------------------------------------------------------
 
-// Newer requests say that they are of version 1.1.
+// Returns a complete message. The version is "1.0" for older requests and "1.1" for newer requests.
 std::string Message(const char* version, const std::string& request,
                     std::span<const uint8_t> payload = {}) {
   std::string message = Format("<SOUP version=\"%s\">", version) + request + "</SOUP>";
@@ -33,7 +33,8 @@ std::string Message(const char* version, const std::string& request,
   return message;
 }
 
-// Tickets tell when something was asked, in milliseconds or in seconds.
+// The current time, which requests contain as their ticket. Some requests use milliseconds, others
+// use seconds.
 unsigned long long Milliseconds() {
   return base::WallClockMs();
 }
@@ -46,7 +47,7 @@ std::string PtzCtrl(int channel, const char* act, int param1, int param2) {
                                channel, act, param1, param2, Milliseconds()));
 }
 
-// "0|3|5"
+// Returns the channels in the form "0|3|5".
 std::string ChannelList(const std::vector<uint8_t>& channels) {
   std::string list;
   for (const uint8_t channel : channels) {
@@ -166,28 +167,30 @@ std::string ExchangeBandwidth(const FlowData& flow) {
                                Seconds()));
 }
 
-// --- Messages of the device ----------------------------------------------------------------------
+// --- Messages from the device --------------------------------------------------------------------
 
 namespace {
 
-// A message while it is read.
+// A received message while it is being read.
 struct Received {
   std::string_view text;
   std::span<const uint8_t> payload;
   SoupEvents& events;
-  mutable std::string_view lists = text;  // of recordings, but for those that are read
+  // The part of the text whose record lists haven't been read yet.
+  mutable std::string_view lists = text;
 };
 
 bool Has(const TiXmlElement& element, std::initializer_list<const char*> attributes) {
   return std::ranges::all_of(attributes, [&](const char* name) { return element.Attribute(name); });
 }
 
-// For the log: a message may be long and have many faults.
+// Returns the beginning of a message for the log, because a message can be long and contain many
+// errors.
 std::string Beginning(const Received& message) {
   return std::string(message.text.substr(0, 1000));
 }
 
-// A missing attribute is 0.
+// These functions return an attribute's number, or 0 if the attribute is missing.
 long long Number(const TiXmlElement& element, const char* name) {
   return std::strtoll(Attribute(&element, name).c_str(), nullptr, 10);
 }
@@ -195,7 +198,8 @@ int Int(const TiXmlElement& element, const char* name) {
   return static_cast<int>(Number(element, name));
 }
 
-// The payload that an attribute announces; nothing when the message doesn't hold so much.
+// Returns the payload, whose length is in the given attribute. Returns nullopt if the message has
+// fewer bytes.
 std::optional<std::span<const uint8_t>> Payload(const Received& message,
                                                 const TiXmlElement& element, const char* name) {
   const long long length = Number(element, name);
@@ -207,7 +211,7 @@ std::optional<std::span<const uint8_t>> Payload(const Received& message,
   return std::nullopt;
 }
 
-// Applications keep names of codecs in 8 bytes.
+// Returns the codec's name, cut off after 7 characters, because applications store it in 8 bytes.
 std::string Codec(const TiXmlElement& element) {
   return Attribute(&element, "enc").substr(0, 7);
 }
@@ -228,7 +232,7 @@ void GetChannelCountProc(const Received& message, const TiXmlElement& info) {
   message.events.OnChannelCount(Int(info, "camcnt"));
 }
 
-// <vin0><stream0 name="main.264" size="1920x1080"/>...</vin0>
+// Reads settings such as <vin0><stream0 name="main.264" size="1920x1080"/>...</vin0>.
 void GetSettings(const Received& message, const TiXmlElement& settings) {
   _tagStreamDes description;
   auto& streams = description.streams;
@@ -240,7 +244,7 @@ void GetSettings(const Received& message, const TiXmlElement& settings) {
       if (!stream->ValueStr().starts_with("stream")) continue;
       const std::string name = Attribute(stream, "name");
       const std::string size = Attribute(stream, "size");
-      // Without a dot or an "x", npos + 1 takes the whole.
+      // Without a "." or an "x", find returns npos. Then npos + 1 is 0, and the whole text is used.
       streams.push_back({.codec = name.substr(name.find('.') + 1, 8),
                          .width = static_cast<uint32_t>(std::atoi(size.c_str())),
                          .height = static_cast<uint32_t>(std::atoi(&size[size.find('x') + 1]))});
@@ -317,6 +321,7 @@ void AlarmMsgProc(const Received& message, const TiXmlElement& alarm) {
   message.events.OnAlarmMsgData(picture);
 }
 
+// Reads the frame of an element such as
 // <Live frametype="1" framesize="N" timestamp_ms="T" ...><video enc="H264" .../></Live>
 std::optional<DeviceFrame> ReadMediaData(const Received& message, const TiXmlElement& element) {
   const TiXmlElement* media = element.FirstChildElement();
@@ -364,7 +369,7 @@ void ReplayProc(const Received& message, const TiXmlElement& replay) {
     deviceLog(kLogResult, "OnFetch Result error:\n%s", Beginning(message).c_str());
     return;
   }
-  // Applications get the text as the device has written it.
+  // Applications receive the list exactly as the device has written it.
   std::string_view& lists = message.lists;
   lists.remove_prefix(std::min(lists.find("<s>"), lists.size()));
   const std::string_view list = lists.substr(0, lists.find("</Replay>"));
@@ -385,12 +390,18 @@ constexpr struct {
 
 }  // namespace
 
-//    0  u32  magic                  20  u32  seconds
-//    8  u32  type of the frame      24  u32  number of 4-byte words behind the head, not used
-//   12  u32  length of its data     28  u32  width or sample rate
-//   16  i32  microseconds           32  u32  height or sample width
-//                                   36       codec's name, 4 bytes
-// Numbers are little-endian; the data comes last.
+// A media message. Numbers are little-endian:
+//
+//   0  u32  magic
+//   8  u32  type of the frame
+//  12  u32  length of the frame's data
+//  16  i32  time: microseconds
+//  20  u32  time: seconds
+//  24  u32  number of 4-byte words between the header and the data, which aren't used
+//  28  u32  width, or sample rate
+//  32  u32  height, or bits per sample
+//  36       name of the codec, 4 bytes
+//  40       unused words, then the frame's data
 std::optional<DeviceFrame> ReadMediaFrame(std::span<const uint8_t> message) {
   constexpr uint32_t kMagic = 0x534F55FF;
   constexpr size_t kHeadSize = 40;
@@ -412,7 +423,8 @@ std::optional<DeviceFrame> ReadMediaFrame(std::span<const uint8_t> message) {
   const std::string_view name(reinterpret_cast<const char*>(&message[36]), 4);
   frame.codec = name.substr(0, name.find('\0'));
   if (frame.type == kSound) {
-    if (frame.codec.size() == name.size()) frame.codec += 'A';  // the head has no room for "G711A"
+    // The header has only 4 bytes for the name, so the last letter of "G711A" is missing.
+    if (frame.codec.size() == name.size()) frame.codec += 'A';
     frame.sampleRate = number(28);
     frame.sampleWidth = number(32);
     frame.channels = 1;
@@ -434,7 +446,8 @@ void DataProc(std::span<const uint8_t> message, SoupEvents& events) {
     return;
   }
   text = text.substr(0, end + kEnd.size());
-  const size_t payloadStart = std::min(text.size() + 1, message.size());  // behind a NUL
+  // The payload begins after the NUL that ends the text.
+  const size_t payloadStart = std::min(text.size() + 1, message.size());
   const Received received{text, message.subspan(payloadStart), events};
   base::CXmlTraversal elements(document->RootElement());
   while (const TiXmlElement* element = elements.FindNextElement()) {

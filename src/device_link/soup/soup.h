@@ -1,5 +1,5 @@
-// SOUP, the language of the devices. Its control messages are XML texts, each ended by a NUL, some
-// with a payload behind it; live pictures and sound come in messages of another form.
+// SOUP, the command language of the devices. A control message is an XML text that ends with a NUL,
+// and can be followed by a payload. Live video and sound are usually sent in binary media messages.
 #pragma once
 
 #include <cstdint>
@@ -13,16 +13,16 @@
 
 namespace device_link {
 
-// What a message of the device says. Data lies in the received message: it is good during the call
-// only.
+// Receives the contents of a device's messages. The data belongs to the received message and is
+// valid only during the call.
 class SoupEvents {
  public:
-  virtual void OnAuth(int /*error*/) {}  // 0: the user is accepted
+  virtual void OnAuth(int /*error*/) {}  // 0 if the login was accepted
   virtual void OnChannelCount(int) {}
   virtual void OnStreamDes(const _tagStreamDes&) {}
-  virtual void OnVoP2PAnswer(std::string_view /*status*/) {}  // "ok", "failed", "busy"
+  virtual void OnVoP2PAnswer(std::string_view /*status*/) {}  // "ok", "failed" or "busy"
   virtual void OnVoP2PTalkRecv(const DeviceFrame&) {}
-  // A refusal has the error -1, and comes without a description (null).
+  // If the device refuses to send the stream, the error is -1 and the description is null.
   virtual void OnStreamReqOpen(const char* /*description*/, int /*error*/) {}
   virtual void OnAlarmMsgPulled(long /*ticket*/, std::string_view /*status*/) {}
   virtual void OnAlarmMsgData(const P2PAlarmMsgData&) {}
@@ -44,11 +44,12 @@ std::string CheckUserMsg(const std::string& user, const std::string& password,
 std::string GetChannelCountMsg();
 std::string GetStreamDes();
 std::string OpenChannel(int channel, int stream, bool open);
-// Empty for a command that has no message.
+// Returns a message that moves the camera, or an empty string if SOUP has no message for the
+// command.
 std::string PtzCtlEx(int channel, RemotePtz::REMOTE_PTZ_CMD command, bool start, int8_t param1,
                      int8_t param2);
 
-// Byte channels to applications on the device; the id is the client's choice.
+// A vcon is a data channel to an application on the device. The client chooses the channel's id.
 std::string VconCreate(int vcon, const std::string& app);
 std::string VconSend(int vcon, std::span<const uint8_t> data);
 std::string VconDestroy(int vcon);
@@ -60,19 +61,19 @@ std::string VoP2PTalkSend(const DeviceFrame& sound);
 std::string PullAlarmMsg(const std::string& type, int channel, long ticket);
 
 std::string FetchRecLists(const RecordRange& range);
-// "play", "pause", "continue", "seek" or "stop".
+// The command is "play", "pause", "continue", "seek" or "stop".
 std::string Replay(const std::string& command, const RecordRange& range);
 
 std::string ExchangeBandwidth(const FlowData& flow);
 
-// --- Messages of the device ---------------------------------------------------------------------
+// --- Messages from the device -------------------------------------------------------------------
 
-// The frame in a media message; nothing for a control message, and for a frame of which a part is
-// missing.
+// Returns the frame in a media message. Returns nullopt if this is a control message, or if a part
+// of the frame is missing.
 std::optional<DeviceFrame> ReadMediaFrame(std::span<const uint8_t> message);
 
-// Reads one control message and raises its events. What announces more payload than there is
-// raises none.
+// Reads a control message and calls the functions of "events" for its contents. Elements that
+// announce a longer payload than the message has are ignored.
 void DataProc(std::span<const uint8_t> message, SoupEvents& events);
 
 }  // namespace SOUP

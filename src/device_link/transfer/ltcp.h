@@ -1,4 +1,4 @@
-// Messages in a stream of bytes, each behind a head of its own:
+// LTCP separates the messages in a stream of bytes. Each message begins with this header:
 //
 //   0  "LTCP"
 //   4  u32  length of the message, big-endian
@@ -15,7 +15,8 @@ namespace device_link {
 
 std::string LtcpFrame(std::span<const uint8_t> message);
 
-// Hands on messages until the stream ends, and answers why it did.
+// ReadLtcpMessages passes every received message to "deliver" until the stream ends. Returns the
+// reason why the stream has ended, for the log.
 using DeliverMessage = std::function<void(std::span<const uint8_t> message)>;
 std::string ReadLtcpMessages(const ReceiveAll& receiveAll, const DeliverMessage& deliver);
 

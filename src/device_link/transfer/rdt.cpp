@@ -50,7 +50,7 @@ int TransferRdt::SendData(std::span<const uint8_t> message) {
 }
 
 void TransferRdt::TrySend(std::span<const uint8_t> message) {
-  constexpr size_t kMostUnsent = 64 << 10;  // far from where writing has to wait
+  constexpr size_t kMostUnsent = 64 << 10;  // Write has to wait only at a much higher value
   const auto channel = Channel();
   const std::unique_lock lock(sendMutex_, std::try_to_lock);
   if (!channel || !lock || channel->status().unsent > kMostUnsent) return;
@@ -72,7 +72,7 @@ void TransferRdt::Close() {
   if (!thread_.joinable()) return;
   thread_.join();
   deviceLog(kLogDetail, "RDT Closed!");
-  std::shared_ptr<uidl::RdtChannel> channel;  // ends without the lock
+  std::shared_ptr<uidl::RdtChannel> channel;  // destroyed after the mutex is unlocked
   const std::lock_guard lock(mutex_);
   channel.swap(channel_);
 }

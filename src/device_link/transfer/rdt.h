@@ -1,4 +1,5 @@
-// Messages to a device with a 20-character id, which is found by that alone.
+// Exchanges messages with a device that is found by its 20-character id. Uses an RDT stream of the
+// UIDL library.
 #pragma once
 
 #include <mutex>
@@ -14,7 +15,8 @@ class TransferRdt final : public Transfer {
   explicit TransferRdt(TransferSink& sink) : sink_(sink) {}
   ~TransferRdt() override { Close(); }
 
-  // The kit looks for a new way out. Its sessions have lost theirs.
+  // Must be called when the network has changed. Opens a new UDP socket for the UIDL library, whose
+  // existing sessions have lost their route to the device.
   static void ResetNetwork();
 
   int Connect(const std::string& ip, uint16_t port, const std::string& id) override;
@@ -36,7 +38,7 @@ class TransferRdt final : public Transfer {
   std::shared_ptr<uidl::RdtChannel> channel_;
   std::thread thread_;
 
-  std::mutex sendMutex_;  // keeps messages whole
+  std::mutex sendMutex_;  // locked while a message is sent, so that messages don't mix
 };
 
 }  // namespace device_link

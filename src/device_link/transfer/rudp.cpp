@@ -16,10 +16,11 @@ using base::kLogDetail;
 using base::milliseconds;
 using std::chrono::seconds;
 
-constexpr seconds kConnectLimit{5};  // a request sent within it still gets its full wait
+constexpr seconds kConnectLimit{5};  // no new request is sent after this time
 constexpr seconds kReplyLimit{3};
-constexpr milliseconds kRepeat{500};  // of what hasn't been acknowledged
-constexpr milliseconds kLook{100};    // how soon the receive thread sees what there is to repeat
+constexpr milliseconds kRepeat{500};  // for fragments that haven't been acknowledged
+// How often the threads check whether a fragment must be retransmitted.
+constexpr milliseconds kLook{100};
 constexpr seconds kCloseLimit{5};
 
 }  // namespace
@@ -71,7 +72,8 @@ bool TransferRudp::CreateNewSession() {
   return false;
 }
 
-// Nothing at the deadline, and for a datagram that isn't this session's.
+// Waits for the next packet of this session. Returns nullopt at the deadline, and also when a
+// datagram arrives that doesn't belong to the session.
 std::optional<rudp::Packet> TransferRudp::Receive(Time deadline) {
   const auto datagram = path_->Receive(deadline, closing_);
   auto packet = datagram ? rudp::ReadPacket(datagram->data) : std::nullopt;
@@ -92,7 +94,7 @@ int TransferRudp::SendData(std::span<const uint8_t> data) {
   if (!open_) return -1;
   if (data.empty()) return 0;
   const auto message = Queue(base::AsText(data));
-  // The receive thread sees to it as well, but may be held up.
+  // The receive thread also sends the fragments that are due, but the sink can delay that thread.
   while (!changed_.wait_for(lock, kLook, [&] { return message->state != Outgoing::kWaiting; })) {
     SendParts(Clock::now());
   }
@@ -119,7 +121,8 @@ std::shared_ptr<const TransferRudp::Outgoing> TransferRudp::Queue(std::string_vi
   return message;
 }
 
-// Sends what is due of the first message, and gives up one that the device doesn't take.
+// Sends the fragments of the first message that are due. If the device hasn't acknowledged the
+// message in time, the message has failed and the next one is sent.
 void TransferRudp::SendParts(Time now) {
   while (!outgoing_.empty()) {
     Outgoing& message = *outgoing_.front();
@@ -187,17 +190,19 @@ TransferRudp::End TransferRudp::Serve() {
         packet->Number(0) == rudp::kSessionIsOver) {
       return End::kOver;
     }
-    silence = Clock::now() + limits_.silence;  // whoever got the message may have taken its time
+    // Don't use "now" here: the sink may have needed a long time to handle the message.
+    silence = Clock::now() + limits_.silence;
   }
   return End::kClosedHere;
 }
 
 void TransferRudp::OnSubPack(const rudp::Packet& packet) {
-  constexpr int kAckEvery = 20;  // pieces
+  constexpr int kAckEvery = 20;
   const auto piece = rudp::ReadPiece(packet);
   if (!piece) return;
   if (!incoming_ || incoming_->packId() != piece->packId) {
-    // Late copies of older messages come too. Tickets run over their end.
+    // Ignore delayed copies of older messages. The signed difference also gives the right order
+    // after the tickets have wrapped around to 0.
     if (incoming_ && static_cast<int32_t>(packet.ticket - lastTicket_) <= 0) return;
     incoming_.emplace(piece->packId, piece->count);
   }
@@ -212,7 +217,7 @@ void TransferRudp::OnSubPack(const rudp::Packet& packet) {
 }
 
 void TransferRudp::SessionPackAck() {
-  constexpr size_t kMostIds = 503;  // in one datagram
+  constexpr size_t kMostIds = 503;  // more don't fit into the device's receive buffer
   unacknowledged_ = 0;
   lastAck_ = Clock::now();
   const std::vector<uint32_t> ids = incoming_->GetSubIds();
@@ -240,7 +245,8 @@ void TransferRudp::OnPackAck(const rudp::Packet& packet) {
   }
 }
 
-// The device closes until it knows that we have heard it, and says so with an error.
+// Confirms that the device has closed the session. The device repeats kClose until the confirmation
+// has arrived. Then it sends kError.
 void TransferRudp::AnswerClose() {
   const auto limit = Clock::now() + kCloseLimit;
   SendPacket(rudp::kCloseAck);

@@ -1,5 +1,5 @@
-// Messages over reliable UDP. They go out one after another, each once the device has all of the
-// one before.
+// Exchanges messages with a device over reliable UDP. The next message is sent only after the
+// device has acknowledged the whole previous message.
 #pragma once
 
 #include <condition_variable>
@@ -17,20 +17,20 @@
 namespace device_link {
 
 struct RudpLimits {
-  base::milliseconds heartbeat{10'000};  // between those that are sent
-  base::milliseconds silence{30'000};    // of a device that is there
-  base::milliseconds send{10'000};       // for a message, once it's its turn
+  base::milliseconds heartbeat{10'000};  // time between heartbeat packets
+  base::milliseconds silence{30'000};    // the connection is lost if nothing arrives for this long
+  base::milliseconds send{10'000};       // for one message, not counting its time in the queue
 };
 
 class TransferRudp final : public Transfer {
  public:
-  // The device tells sessions apart by their keys while they are being made.
+  // "key" identifies the session until the device has assigned a session id.
   TransferRudp(TransferSink& sink, std::unique_ptr<RudpPath> path, uint32_t key,
                const RudpLimits& limits = {});
   ~TransferRudp() override { Close(); }
 
   int Connect(const std::string& ip, uint16_t port, const std::string& id) override;
-  // Waits until the device has it all.
+  // Waits until the device has acknowledged the whole message.
   int SendData(std::span<const uint8_t> message) override;
   void TrySend(std::span<const uint8_t> message) override;
   void Close() override;
@@ -55,7 +55,7 @@ class TransferRudp final : public Transfer {
   void SendPacket(rudp::_enCommand command, std::initializer_list<uint32_t> numbers = {},
                   std::string_view data = {});
 
-  // On the receive thread:
+  // Called on the receive thread:
   void Run();
   End Serve();
   void OnSubPack(const rudp::Packet& packet);
@@ -63,7 +63,7 @@ class TransferRudp final : public Transfer {
   void SessionPackAck();
   void AnswerClose();
 
-  // With mutex_ held:
+  // Called while mutex_ is locked:
   std::shared_ptr<const Outgoing> Queue(std::string_view message);
   void SendParts(Time now);
   void Finish(decltype(Outgoing::state) state);
@@ -75,7 +75,7 @@ class TransferRudp final : public Transfer {
   std::atomic<bool> closing_ = false;
   uint32_t session_ = rudp::kNoSession;  // set before the receive thread starts
 
-  // Used by the receive thread alone:
+  // Used only by the receive thread:
   std::optional<rudp::CFrameContainer> incoming_;
   uint32_t lastTicket_ = 0;
   int unacknowledged_ = 0;
@@ -87,7 +87,7 @@ class TransferRudp final : public Transfer {
   bool open_ = false;
   uint32_t nextTicket_;
   uint32_t nextPackId_;
-  std::deque<std::shared_ptr<Outgoing>> outgoing_;  // the first one is on its way
+  std::deque<std::shared_ptr<Outgoing>> outgoing_;  // the first message is being sent
   std::thread thread_;
 };
 

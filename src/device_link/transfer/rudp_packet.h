@@ -1,9 +1,13 @@
-// The packets of reliable UDP. Messages travel in pieces, and the other end says which have come.
+// The packets of the reliable UDP protocol. Messages are divided into fragments, which the receiver
+// acknowledges. A packet consists of these fields:
 //
-//    0  u32  magic                   24  u32  ticket: the sender's number of the packet
-//    4  u32  version                 28  u32  command
-//    8  u32  session                 32       body
-//   12       12 bytes, not used
+//   0  u32  magic
+//   4  u32  version
+//   8  u32  session id
+//  12       12 unused bytes
+//  24  u32  ticket: a number that the sender increases with each packet
+//  28  u32  command
+//  32       body
 //
 // Numbers are little-endian.
 #pragma once
@@ -19,18 +23,18 @@
 namespace device_link::rudp {
 
 enum _enCommand : uint32_t {
-  kNewSession = 1,  // body: the client's key
-  kSessionReply,    // the same; the head has the number that the device gives the session
+  kNewSession = 1,  // its body contains the client's key
+  kSessionReply,    // its body contains the same key, and its header the new session id
   kHeartbeat,
-  kSubPack,   // pack id, index, count, length, data
-  kPackAck,   // pack id, the indexes that have come
-  kError,     // a code
-  kClose,     // answered by kCloseAck
-  kCloseAck,  // answered by kError
+  kSubPack,   // its body contains a fragment of a message
+  kPackAck,   // its body contains a pack id and the indexes of the received fragments
+  kError,     // its body contains an error code
+  kClose,     // the receiver answers with kCloseAck
+  kCloseAck,  // the receiver answers with kError
 };
 
 constexpr uint32_t kNoSession = 0xFFFFFFFF;
-constexpr uint32_t kSessionIsOver = 1;  // the one code of kError
+constexpr uint32_t kSessionIsOver = 1;  // the only error code of kError
 
 struct Packet {
   uint32_t session;
@@ -39,17 +43,19 @@ struct Packet {
   std::string body;
 
   size_t CountNumbers() const { return body.size() / 4; }
-  uint32_t Number(size_t index) const;  // of the body
+  // Returns the number at this index of the body, which is read as an array of 32-bit numbers.
+  uint32_t Number(size_t index) const;
 };
 
-// Nothing for a datagram that isn't a packet.
+// Returns nullopt if the datagram isn't a packet of this protocol.
 std::optional<Packet> ReadPacket(std::string_view datagram);
 std::string MakePacket(uint32_t session, uint32_t ticket, _enCommand command,
                        std::initializer_list<uint32_t> numbers = {}, std::string_view data = {});
 
 constexpr size_t kPieceSize = 1320;
 
-// A piece of a message, as the body of kSubPack has it.
+// A fragment of a message. The body of a kFragment packet contains these numbers, the length of the
+// data, and the data. "packId" is the number of the message.
 struct Piece {
   uint32_t packId;
   uint32_t index;
@@ -58,16 +64,17 @@ struct Piece {
 };
 std::optional<Piece> ReadPiece(const Packet& packet);
 
-// A message while its pieces come.
+// Collects the fragments of a message.
 class CFrameContainer {
  public:
   CFrameContainer(uint32_t packId, uint32_t count) : packId_(packId), pieces_(count) {}
 
   uint32_t packId() const { return packId_; }
-  // The first copy of a piece counts.
+  // Stores a fragment, unless an earlier copy has already been stored.
   void InsertSubPack(const Piece& piece);
-  std::vector<uint32_t> GetSubIds() const;  // those that are there
-  // The message, the first time that it is whole.
+  // Returns the indexes of the fragments that have arrived.
+  std::vector<uint32_t> GetSubIds() const;
+  // Returns the message when all fragments have arrived, but only once. Otherwise returns nullopt.
   std::optional<std::string> TakeFrame();
 
  private:

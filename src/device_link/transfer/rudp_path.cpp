@@ -12,7 +12,8 @@ namespace {
 constexpr uint32_t kMagic = 0x5455524E;
 enum Kind : uint32_t { kRequest = 0x3001, kData = 0x3002, kReply = 0x4001 };
 
-// Only the relay can read which device is meant; the key makes each session's block another one.
+// Encrypts the id so that only the relay can read it. The session's key makes the result different
+// for each session.
 std::string EncipheredId(const std::string& id, uint32_t key) {
   base::AesBlock block{};
   std::copy_n(id.begin(), std::min(id.size(), block.size()), block.begin());

@@ -1,4 +1,4 @@
-// The way that the datagrams of one reliable-UDP session take.
+// Sends and receives the datagrams of a reliable UDP session, either directly or through a relay.
 #pragma once
 
 #include <array>
@@ -10,7 +10,7 @@
 
 namespace device_link {
 
-// Straight to the device.
+// Exchanges datagrams directly with the device.
 class RudpPath {
  public:
   explicit RudpPath(base::UdpSocket socket) : socket_(std::move(socket)) {}
@@ -18,10 +18,11 @@ class RudpPath {
 
   void SetPeer(const sockaddr_in& peer) { peer_ = peer; }
 
-  // Makes the way ready for a new session; false when that fails or *stop becomes true.
+  // Prepares a new session. Returns false if that fails or if "stop" becomes true.
   virtual bool Open(const std::atomic<bool>& /*stop*/) { return true; }
   virtual void Send(const std::string& packet) { socket_.Send(packet, peer_); }
-  // Nothing by the deadline, soon after *stop has become true, and when somebody else sends.
+  // Waits for a datagram from the peer. Returns nullopt at the deadline, soon after "stop" has
+  // become true, and when a datagram from another host arrives.
   virtual std::optional<base::Datagram> Receive(base::Clock::time_point deadline,
                                                 const std::atomic<bool>& stop);
 
@@ -30,15 +31,16 @@ class RudpPath {
   sockaddr_in peer_{};
 };
 
-// Through a relay, which knows the device by its id. What goes to the relay has a head in front:
+// Exchanges datagrams with the device through a relay, which finds the device by its id. Datagrams
+// to the relay begin with this header:
 //
-//    0  u32  magic
-//    4  u32  kind
-//    8  u32  the session's key
-//   12       16 bytes: the device's id, enciphered, or what the relay has told for the session
-//   28  u32  zero
+//   0  u32  magic
+//   4  u32  kind of the datagram
+//   8  u32  key of the session
+//  12       16 bytes: the encrypted device id in a request, otherwise the relay's token
+//  28  u32  zero
 //
-// What it passes on from the device has none.
+// Datagrams from the device arrive without this header.
 class RudpRelayPath final : public RudpPath {
  public:
   RudpRelayPath(base::UdpSocket socket, uint32_t key, std::string id)
@@ -50,7 +52,8 @@ class RudpRelayPath final : public RudpPath {
                                         const std::atomic<bool>& stop) override;
 
  private:
-  // What the relay has told for the session. It may tell something new at any time.
+  // The relay assigns a token to the session, and can replace it at any time. Every datagram to the
+  // device must contain the latest token.
   using Details = std::array<char, 8>;
 
   std::string Head(uint32_t kind, std::string_view details) const;

@@ -11,7 +11,7 @@ using base::deviceLog;
 using base::kLogDetail;
 using base::kLogResult;
 
-constexpr int kAskedFor = 1;  // user data of the stream that Connect makes
+constexpr int kAskedFor = 1;  // user data of the stream that Connect opens
 constexpr size_t kLongestMessage = 64 << 20;
 
 std::span<const uint8_t> Bytes(const unsigned char* data, int length) {
@@ -51,7 +51,7 @@ TransferRux::~TransferRux() {
 }
 
 int TransferRux::Connect(const std::string& ip, uint16_t port, const std::string&) {
-  constexpr int kAttempts = 3;  // others may answer before the device does
+  constexpr int kAttempts = 3;  // another host may answer before the device does
   const auto device = base::ParseIpv4(ip, port);
   if (!device) return -1;
   std::string host = ip, channel = channelName_;
@@ -113,10 +113,10 @@ void TransferRux::TrySend(std::span<const uint8_t> message) {
   if (stream_ && !message.empty() && SendBuff(*stream_, message)) flow_.AddSent(message.size());
 }
 
-// Only the device that was asked for may talk, and only from where it was asked. Its stream is held
-// from here on: it could be gone by the time that Connect goes on.
+// Accepts a stream only if Connect has requested it and if it comes from the peer's address.
+// AddLife keeps the stream alive, because it could otherwise be destroyed before Connect continues.
 void TransferRux::OnStreamConnect(IRuxTcp* stream, int result) {
-  constexpr int kMostOnItsWay = 2048;  // bytes, before the next message waits
+  constexpr int kMostOnItsWay = 2048;  // bytes; SendBuff fails while the buffer is full
   if (stream->GetUserData() != kAskedFor) return stream->Close();
   const sockaddr_in from = *reinterpret_cast<const sockaddr_in*>(stream->GetRemoteAddr());
   const std::string ip = base::AddressText(from);

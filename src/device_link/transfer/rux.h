@@ -1,4 +1,4 @@
-// Messages over RUX, straight to the device or through a relay.
+// Exchanges messages with a device over RUX, either directly or through a relay.
 #pragma once
 
 #include <rux.h>
@@ -14,8 +14,9 @@ namespace device_link {
 
 class TransferRux final : public Transfer, private IRuxTcpSink {
  public:
-  // With a channel's name, what it connects to is a relay, where the device has opened that
-  // channel too. A device that is silent for longer is lost.
+  // If channelName isn't empty, Connect connects to a relay on which the device has opened the
+  // channel with this name. The connection is lost if the device sends nothing for longer than the
+  // timeout.
   TransferRux(TransferSink& sink, base::UdpSocket socket, rux::Version version,
               std::string channelName = {},
               std::chrono::seconds silence = std::chrono::seconds(30));
@@ -38,17 +39,17 @@ class TransferRux final : public Transfer, private IRuxTcpSink {
   TransferSink& sink_;
   const std::string channelName_;
   const std::chrono::seconds silence_;
-  const char* const kit_;  // its version, as the log has it
+  const char* const kit_;  // RUX version in log messages: "" or "2"
   FlowCounter flow_;
   base::UdpSocket socket_;
   IRivaRoz* const endpoint_;
 
   std::mutex mutex_;
   // Guarded by mutex_:
-  sockaddr_in device_{};           // or its relay
-  bool hasOtherAnswered_ = false;  // in its place
-  IRuxTcp* stream_ = nullptr;      // held
-  bool isConnected_ = false;       // as Connect has said
+  sockaddr_in device_{};           // address of the device or of its relay
+  bool hasOtherAnswered_ = false;  // another host has answered instead of the peer
+  IRuxTcp* stream_ = nullptr;      // kept alive with AddLife
+  bool isConnected_ = false;       // true after Connect has succeeded
 };
 
 }  // namespace device_link

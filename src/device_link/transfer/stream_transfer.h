@@ -1,5 +1,5 @@
-// What the transfers that use a TCP connection of their own have in common. Each kind knows how to
-// connect and how its messages are kept apart.
+// The base class of transfers that have their own TCP connection. Derived classes implement how to
+// connect and how to separate the messages in the stream of bytes.
 #pragma once
 
 #include <atomic>
@@ -9,7 +9,8 @@
 
 namespace device_link {
 
-// The destructor of the class on top closes: the receive thread works with the whole object.
+// Each derived class must call Close in its destructor, because the receive thread uses the whole
+// object.
 class StreamTransfer : public Transfer {
  public:
   int Connect(const std::string& ip, uint16_t port, const std::string& id) override;
@@ -22,17 +23,21 @@ class StreamTransfer : public Transfer {
   StreamTransfer(TransferSink& sink, std::chrono::seconds sendLimit)
       : sink_(sink), sendLimit_(sendLimit) {}
 
-  // None when the device can't be reached, and soon after stop has become true.
+  // Connects to the device. Returns an empty socket if the device can't be reached, and soon after
+  // "stop" has become true.
   virtual base::Socket Open(const std::string& ip, uint16_t port, const std::string& id,
                             const std::atomic<bool>& stop) = 0;
-  // A message as it stands on the wire.
+  // Returns the message with the header that the protocol requires.
   virtual std::string Frame(std::span<const uint8_t> message) const = 0;
-  // On the receive thread: delivers messages until the connection ends, and answers why it did.
+  // Called on the receive thread. Delivers messages until the connection ends, and returns the
+  // reason why it has ended, for the log.
   virtual std::string ReadMessages(int fd) = 0;
 
-  // For that thread. Fills the room; false when the connection ends before or the device hangs.
+  // Fills the buffer with received data. Returns false if the connection ends before that, or if
+  // the device no longer responds. May be called only by ReadMessages.
   bool ReceiveAll(std::span<uint8_t> room);
-  // To be asked while nothing comes, once every Silence::kLook. False when the device hangs.
+  // Returns false if the device no longer responds. ReadMessages must call this function every
+  // HangDetector::kCheckInterval while no data arrives.
   bool MayWait();
   void Deliver(std::span<const uint8_t> message);
   base::TcpLink& link() { return link_; }
@@ -44,8 +49,10 @@ class StreamTransfer : public Transfer {
   const std::chrono::seconds sendLimit_;
   FlowCounter flow_;
   std::atomic<bool> connected_ = false;
-  std::string why_;     // it has ended; used by the receive thread alone
-  base::TcpLink link_;  // the last member: its thread uses the others
+  // Why the connection has ended. Used only by the receive thread.
+  std::string why_;
+  // This must be the last member, because its thread uses the other members.
+  base::TcpLink link_;
 };
 
 }  // namespace device_link

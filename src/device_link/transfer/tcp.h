@@ -1,4 +1,4 @@
-// Messages over TCP.
+// Exchanges messages with a device over a TCP connection.
 #pragma once
 
 #include "device_link/transfer/stream_transfer.h"

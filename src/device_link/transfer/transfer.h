@@ -1,4 +1,4 @@
-// Channels that carry whole messages between this system and one device.
+// A transfer exchanges complete messages with one device, for example over TCP or reliable UDP.
 #pragma once
 
 #include <atomic>
@@ -12,34 +12,36 @@
 
 namespace device_link {
 
-// Hears what comes, on the transfer's receive thread, which the transfer also needs for what it sends:
-// it may TrySend, but not wait for the device, and neither close nor destroy the transfer.
+// Receives messages from a transfer. All functions are called on the transfer's receive thread.
+// They may call TrySend, but they must not wait for the device, and must not close or destroy the
+// transfer, because the transfer also needs this thread to send messages.
 class TransferSink {
  public:
-  // The message lies in the receive buffer: it is good during the call only.
+  // The message is part of the receive buffer and is valid only during the call.
   virtual void OnPack(std::span<const uint8_t> message) = 0;
-  // More of a message has come. Only told by transfers that tell OnSilence, too.
+  // Called when a part of a message has arrived, but only by transfers that also call
+  // ShouldKeepWaiting.
   virtual void OnPart() {}
-  // Nothing comes. Called again and again meanwhile by transfers that don't notice by themselves when
-  // the device hangs; false ends the connection.
+  // Called again and again while no data arrives. Returning false closes the connection. Transfers
+  // that detect by themselves that the device no longer responds don't call this function.
   virtual bool OnSilence() { return true; }
-  // The connection ended without being asked to. The last call.
+  // The last call. Reports that the connection has ended without a call of Close.
   virtual void OnDisconnect() = 0;
 
  protected:
   ~TransferSink() = default;
 };
 
-// Fills the room with what comes next, or fails.
+// Fills the buffer with the next received bytes. Returns false if the connection ends before that.
 using ReceiveAll = std::function<bool(std::span<uint8_t> room)>;
 
-// Bytes per millisecond since the connection stands.
+// Average data rates since the connection was made, in bytes per millisecond.
 struct FlowData {
   float send = 0;
   float recv = 0;
 };
 
-// Counts what a transfer carries. Any thread may call.
+// Counts the bytes that a transfer sends and receives. All functions may be called from any thread.
 class FlowCounter {
  public:
   void ResetFlowData();
@@ -53,21 +55,22 @@ class FlowCounter {
   std::atomic<base::Clock::time_point> start_ = {};
 };
 
-// Any thread may call, also while another one is inside Connect, but only one at a time Close.
+// All functions may be called from any thread, even while another thread is inside Connect. Close
+// must not be called by two threads at the same time.
 class Transfer {
  public:
-  // Closes first.
+  // Derived classes must call Close in their destructors.
   virtual ~Transfer() = default;
 
-  // Returns once the device is connected (0) or can't be (-1); then it may be tried again. Some
-  // kinds find the device by its address, others by its id.
+  // Waits until the device is connected and returns 0, or returns -1 if that fails. The caller may
+  // then try again. Some transfers find the device by its address, others by its id.
   virtual int Connect(const std::string& ip, uint16_t port, const std::string& id) = 0;
-  // Sends one message: 0, or -1.
+  // Sends one message. Returns 0, or -1 on failure.
   virtual int SendData(std::span<const uint8_t> message) = 0;
-  // Sends a short one, unless that would have to wait.
+  // Sends a short message if this is possible without waiting, and drops it otherwise.
   virtual void TrySend(std::span<const uint8_t> message) = 0;
-  // Ends the connection, or the attempt at one, for good. Once it has returned, the sink hears
-  // nothing more.
+  // Closes the connection permanently, or cancels an attempt to connect. After Close has returned,
+  // no function of the sink is called.
   virtual void Close() = 0;
 
   virtual FlowData GetAvgFlowData() const { return {}; }

@@ -24,21 +24,24 @@ constexpr seconds kProxyLimit{5};
 constexpr seconds kRelayLimit{15};
 constexpr seconds kSendLimit{15};
 
-// What one handshake with the relay proxy means for others who want the same device.
+// The result of a handshake with the relay proxy. Other connections to the same device use this
+// result, too.
 struct TcptInfo {
   bool failed = false;
-  std::optional<RelayAddress> redirect;  // without either, they have to ask for themselves
+  // Empty if the proxy hasn't named a relay. If the handshake hasn't failed either, each connection
+  // has to make its own handshake.
+  std::optional<RelayAddress> redirect;
 };
 
-// The handshakes under way, by the device's id. They live as long as the process, as connections
-// may.
+// The handshakes that are in progress, by device id. This object is never destroyed, because
+// connections can exist until the process ends.
 struct TcptInfoMap {
   std::mutex mutex;
   std::map<std::string, std::shared_future<TcptInfo>> pending;  // guarded by mutex
 };
 
-// Asks the relay proxy where the device can be reached, or waits for the answer that another
-// connection is about to get.
+// Asks the relay proxy where the device can be reached. If another connection is already asking for
+// the same device, waits for that answer instead.
 WebSocketHandshake GetTcptInfo(const RelayAddress& proxy, const std::string& resource,
                                const std::string& id, const std::atomic<bool>& stop) {
   auto& map = base::Undying<TcptInfoMap>();
@@ -98,14 +101,15 @@ base::Socket TransferWebSocket::Open(const std::string& ip, uint16_t port, const
   } else {
     deviceLog(kLogResult, "TransferWebSocket[%p] Connect failed!", log);
   }
-  return std::move(handshake.socket);  // none when it was sent on once more
+  return std::move(handshake.socket);  // empty if the second relay redirects, too
 }
 
 std::string TransferWebSocket::Frame(std::span<const uint8_t> message) const {
   return wsMakeFrame2(kWsBinary, message);
 }
 
-// Tells the relay now and then that the client is still there.
+// Delivers the received messages, and regularly sends a ping so that the relay keeps the
+// connection.
 std::string TransferWebSocket::ReadMessages(int fd) {
   std::vector<uint8_t> buffer;
   auto nextPing = Clock::now();

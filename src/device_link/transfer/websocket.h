@@ -1,5 +1,5 @@
-// Messages through a WebSocket relay, which joins client and device by the device's id. Each is one
-// binary frame.
+// Exchanges messages with a device through a WebSocket relay, which finds the device by its id.
+// Each message is one binary frame.
 #pragma once
 
 #include "device_link/transfer/stream_transfer.h"
@@ -9,7 +9,7 @@ namespace device_link {
 
 class TransferWebSocket final : public StreamTransfer {
  public:
-  // Relays drop connections on which no ping comes for half a minute.
+  // Relays close a connection if they receive no ping for half a minute.
   explicit TransferWebSocket(TransferSink& sink,
                              std::chrono::milliseconds pingInterval = std::chrono::seconds(26));
   ~TransferWebSocket() override { Close(); }

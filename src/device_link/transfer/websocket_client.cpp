@@ -23,7 +23,8 @@ using base::deviceLog;
 using base::kLogDetail;
 using base::kLogResult;
 
-// Relays take any key and prove nothing with it.
+// The key doesn't protect anything: relays accept any key, and the client ignores their answer to
+// it.
 constexpr char kHandshakeKey[] = "dGhlIHNhbXBsZSBub25jZQ==";
 
 std::string MakeRequest(const RelayAddress& relay, const std::string& resource) {
@@ -35,7 +36,8 @@ std::string MakeRequest(const RelayAddress& relay, const std::string& resource) 
       kHandshakeKey);
 }
 
-// Up to its empty line: frames may follow at once. Empty when it doesn't come.
+// Reads the response up to its empty line, but not further, because frames can follow immediately.
+// Returns an empty string if the response is too long or doesn't arrive in time.
 std::string ReadAnswer(int fd, Clock::time_point deadline, const std::atomic<bool>& stop) {
   constexpr base::milliseconds kLook{50};
   constexpr size_t kLongest = 4096;
@@ -50,7 +52,7 @@ std::string ReadAnswer(int fd, Clock::time_point deadline, const std::atomic<boo
   return answer;
 }
 
-// What stands behind a name such as "type:".
+// Returns the value that follows a name such as "type:".
 std::string_view Value(std::string_view answer, std::string_view name) {
   const size_t at = answer.find(name);
   if (at == answer.npos) return {};
@@ -116,7 +118,7 @@ std::string wsMakeFrame(wsFrameType type, std::span<const uint8_t> payload) {
 }
 
 std::string wsMakeFrame2(wsFrameType type, std::span<const uint8_t> payload) {
-  constexpr size_t kMask = 4;  // zeros change nothing
+  constexpr size_t kMask = 4;  // size of the mask; masking with zeros changes nothing
   return FrameHead(type, payload.size(), true)
       .append(kMask, '\0')
       .append(payload.begin(), payload.end());
@@ -151,7 +153,8 @@ std::optional<std::span<const uint8_t>> WebSocketRecv(const ReceiveAll& receiveA
   if (isMasked) {
     for (size_t i = 0; i < length; ++i) payload[i] ^= head[headSize - 4 + i % 4];
   }
-  switch (head[0] ^ 0x80) {  // another number when a message goes on or reserved bits are set
+  // If the frame is a fragment or has reserved bits set, none of these cases matches.
+  switch (head[0] ^ 0x80) {
     case kWsText:
     case kWsBinary:
     case kWsClose:

@@ -1,8 +1,11 @@
-// The client's half of a WebSocket connection (RFC 6455), over plain TCP. A frame:
+// The client side of a WebSocket connection (RFC 6455), without encryption. A frame consists of
+// these fields:
 //
-//   0  bit 7: a message ends with it  bits 0 to 3: its type
-//   1  bit 7: masked  bits 0 to 6: the length up to 125; 126: it follows in 2 bytes, 127: in 8
-//      the mask, 4 bytes, if there is one; the payload
+//   0  bit 7: last frame of a message; bits 0 to 3: type of the frame
+//   1  bit 7: the frame has a mask; bits 0 to 6: length of the payload up to 125, or
+//      126: the length follows in 2 bytes, or 127: the length follows in 8 bytes
+//      mask, 4 bytes, if the frame has one
+//      payload
 //
 // Numbers are big-endian.
 #pragma once
@@ -23,28 +26,30 @@ namespace device_link {
 enum wsFrameType : uint8_t { kWsText = 1, kWsBinary = 2, kWsClose = 8, kWsPing = 9, kWsPong = 10 };
 
 struct RelayAddress {
-  std::string host;  // a name, or an IPv4 or IPv6 address
+  std::string host;  // a host name, or an IPv4 or IPv6 address
   uint16_t port = 0;
 };
 
-// Has neither when the handshake failed.
+// The result of a handshake. Both members are empty if the handshake has failed.
 struct WebSocketHandshake {
-  base::Socket socket;                   // connected
-  std::optional<RelayAddress> redirect;  // the relay to go to instead
+  base::Socket socket;                   // the connection to the relay
+  std::optional<RelayAddress> redirect;  // another relay that the client must use instead
 };
 
-// Asks a relay for a resource, such as "index?yoraid=ABC". Each step gets the limit; ends soon
-// after stop has become true.
+// Connects to a relay and requests a resource, such as "index?yoraid=ABC". The timeout applies to
+// each step of the handshake. Returns soon after "stop" has become true.
 WebSocketHandshake WebSocketConnect(const RelayAddress& relay, const std::string& resource,
                                     std::chrono::seconds limit, const std::atomic<bool>& stop);
 
-// One frame: of a server, and masked, of a client.
+// These functions return a complete frame. wsMakeFrame makes the frames of a server, and
+// wsMakeFrame2 the masked frames of a client.
 std::string wsMakeFrame(wsFrameType type, std::span<const uint8_t> payload);
 std::string wsMakeFrame2(wsFrameType type, std::span<const uint8_t> payload);
 
-// Waits for the next frame and answers its payload, which lies in the buffer; empty for one that
-// has none or is of a form not used here, such as a piece of a message. Nothing when the connection
-// has ended or something else comes than frames of up to kLongestIncoming.
+// Waits for the next frame and returns its payload, which is stored in the buffer. The payload is
+// empty if the frame has none or is of an unsupported form, such as a fragment of a message.
+// Returns nullopt if the connection has ended, if a frame is longer than kMaxIncomingMessageSize,
+// or if the received data isn't a frame.
 std::optional<std::span<const uint8_t>> WebSocketRecv(const ReceiveAll& receiveAll,
                                                       std::vector<uint8_t>& buffer);
 
