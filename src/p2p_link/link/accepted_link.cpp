@@ -57,7 +57,7 @@ void AcceptedLink::Close() {
   wake_();
 }
 
-// --- On the acceptor's thread
+// --- Functions for the acceptor's thread
 
 void AcceptedLink::Open(std::shared_ptr<Connection> connection, const sockaddr_in& client,
                         LinkType type, const std::string& deviceId) {

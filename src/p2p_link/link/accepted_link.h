@@ -8,16 +8,17 @@
 
 namespace p2p_link {
 
-// The device's end of a link, over the connection on which the client has asked for it last. The
-// acceptor's thread serves it.
+// The device's side of a link. The link uses the connection over which the client has last sent an
+// open request. The acceptor's thread receives the link's packets.
 class AcceptedLink final : public Link {
  public:
-  // Wakes the acceptor's thread, which applications may outlive that still send.
+  // The function wakeThread must wake the acceptor's thread. Applications that still send may cause
+  // calls of this function even after the acceptor has been destroyed.
   AcceptedLink(uint32_t session, std::function<void()> wake)
       : session_(session), wake_(std::move(wake)) {}
 
   int Connect(const std::string&, const std::string&, uint16_t, base::milliseconds) override {
-    return kFailed;  // that is up to the client
+    return kFailed;  // only clients can connect
   }
   std::string kind() const override { return KindName(report().type); }
   ConnectReport report() const override;
@@ -25,24 +26,26 @@ class AcceptedLink final : public Link {
   SendResult SendInPlace(std::span<uint8_t> message, bool hasPriority) override;
   void Resume() override { wake_(); }
   void BeginClose() override { Close(); }
-  // Doesn't wait: the sink may hear one thing more, on the acceptor's thread.
+  // Returns immediately, without waiting for the acceptor's thread. That thread can still call the
+  // sink once.
   void Close() override;
 
-  // The rest is for the acceptor's thread.
+  // Only the acceptor's thread may call the following functions.
 
   uint32_t session() const { return session_; }
   bool isClosed() const { return hasSaidGoodbye_; }
   bool IsOn(const Connection* connection) const;
-  std::shared_ptr<Connection> connection() const;  // null when it isn't open
-  // The client has asked for the link on this connection.
+  std::shared_ptr<Connection> connection() const;  // null if the connection isn't open
+  // Answers a client that has sent an open request over this connection.
   void Open(std::shared_ptr<Connection> connection, const sockaddr_in& client, LinkType type,
             const std::string& deviceId);
   void OnPacket(const Packet& packet);
   base::Clock::time_point Update(base::Clock::time_point now);
-  // Clients may have been told not to answer pings: those are lost with their connections.
+  // Returns whether the client has stopped answering pings. A client that has never answered any
+  // isn't lost, because its application may have switched keep-alive off.
   bool isClientLost() const { return answersPings_ && keepAlive_->isPeerLost(); }
 
-  std::shared_ptr<LinkSink> sink;  // null until the link has been opened
+  std::shared_ptr<LinkSink> sink;  // null until the owner has set it
 
  private:
   bool SendPacket(Packet packet);
@@ -52,7 +55,7 @@ class AcceptedLink final : public Link {
   PacketSender sender_;
   std::atomic<bool> isClosed_ = false;
   std::atomic<bool> hasSaidGoodbye_ = false;
-  // Used by the acceptor's thread alone:
+  // Used only by the acceptor's thread:
   std::optional<KeepAlive> keepAlive_;
   bool answersPings_ = false;
 

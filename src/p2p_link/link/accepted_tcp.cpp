@@ -13,10 +13,11 @@ constexpr size_t kMostHttpHead = 1024;
 constexpr std::string_view kEndOfHead = "\r\n\r\n";
 constexpr uint32_t kReservedKey = 0xFFFFFFFF;
 
-// How an opening fails.
+// Why a connection couldn't be opened.
 enum Code { kBadHead = -1, kNoUpgrade = -4, kNoOpenRequest = -6 };
 
-// The answer to the upgrade; empty if the head asks for none.
+// Returns the response to a WebSocket upgrade, or an empty string if the request isn't a valid
+// upgrade.
 std::string AnswerUpgrade(std::string_view head) {
   const auto request = base::wsParseHandshake(head);
   const bool isKnown = request && (request->version.empty() || request->version.starts_with("13"));
@@ -62,7 +63,7 @@ size_t AcceptedTcpConnection::OnGreeting(std::span<uint8_t> bytes) {
   const std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
   if (text.size() <= 3) return 0;
   if (!text.starts_with("GET")) {
-    // Clients without an upgrade send as many bytes that mean nothing first.
+    // Clients that don't use WebSocket first send 20 filler bytes.
     isGreeted_ = text.size() >= kOpenRequestSize;
     return isGreeted_ ? kOpenRequestSize : 0;
   }

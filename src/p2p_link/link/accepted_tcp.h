@@ -4,8 +4,8 @@
 
 namespace p2p_link {
 
-// A client has connected and opens the conversation, after a WebSocket upgrade or without one. The
-// connection has no key before it is open.
+// A TCP connection that a client opens to this device, with or without a WebSocket upgrade. The key
+// is 0 until the client has sent its open request.
 class AcceptedTcpConnection final : public TcpConnection {
  public:
   using OnOpen = std::function<void(const Connection&)>;
@@ -20,7 +20,8 @@ class AcceptedTcpConnection final : public TcpConnection {
   void Refuse(int code);
 
   const OnOpen onOpen_;
-  const base::Clock::time_point limit_;  // for the opening
+  // When to close the connection if it still isn't open.
+  const base::Clock::time_point limit_;
   bool isGreeted_ = false;
 };
 

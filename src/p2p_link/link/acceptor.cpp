@@ -22,7 +22,8 @@ using base::Clock;
 
 constexpr size_t kMostConnections = 200;
 constexpr size_t kMostLinks = 100;
-constexpr std::chrono::seconds kLongestSilence{35};  // clients with 64 links ping each every 32 s
+// A client with 64 links sends a ping over each link only every 32 seconds.
+constexpr std::chrono::seconds kLongestSilence{35};
 constexpr std::chrono::seconds kGoodbyeLimit{1};
 
 base::Socket Listen(uint16_t port) {
@@ -55,7 +56,7 @@ in_addr_t HostOf(const Connection& connection) {
   return connection.peer().sin_addr.s_addr;
 }
 
-// Others may have hit upon the key.
+// Compares the hosts, too, because another client could use the same key.
 bool IsSameClient(const Connection& one, const Connection& other) {
   return one.key() == other.key() && HostOf(one) == HostOf(other);
 }
@@ -77,7 +78,8 @@ Acceptor::~Acceptor() {
   stop_ = true;
   transport_.Wake();
   if (thread_.joinable()) thread_.join();
-  for (const auto& [session, link] : links_) link->sink = nullptr;  // they hold each other
+  for (const auto& [session, link] : links_)
+    link->sink = nullptr;  // otherwise, link and sink would keep each other alive
 }
 
 bool Acceptor::Start() {
@@ -133,7 +135,7 @@ void Acceptor::RemoveLinks(int code, Condition condition) {
       if (code == kClosedByPeer) on->SetReason(Connection::kClosedByPeer);
       on->Leave(!link->isClosed());
     } else if (on && !link->isClosed()) {
-      // The connection goes on, so it doesn't tell the log why the link has ended.
+      // The shared connection stays open and logs nothing, so log here why the link was closed.
       linkLog(base::kLogResult, "sid:%d %s", link->session(), ResultText(code));
     }
     const std::shared_ptr<LinkSink> sink = std::exchange(link->sink, nullptr);
@@ -147,7 +149,8 @@ void Acceptor::RemoveLink(int code, const AcceptedLink& link) {
 
 void Acceptor::Wake() {
   transport_.Wake();
-  const std::lock_guard lock(mutex_);  // nobody looks at *stop and begins to wait meanwhile
+  // Locked so that no thread misses the notification between checking its stop flag and waiting.
+  const std::lock_guard lock(mutex_);
   served_.notify_all();
 }
 
@@ -172,7 +175,9 @@ bool Acceptor::Open(const std::shared_ptr<Connection>& connection, base::millise
 }
 
 void Acceptor::AcceptTcp() {
-  constexpr int kMostAtOnce = 50;  // those whose places they take must be gone in between
+  // Accept only a few clients at a time, because the connections that are closed for them must be
+  // destroyed in between.
+  constexpr int kMostAtOnce = 50;
   for (int i = 0; i < kMostAtOnce; ++i) {
     base::Socket client(accept4(listener_.fd(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC));
     if (!client) {
@@ -180,7 +185,7 @@ void Acceptor::AcceptTcp() {
       return;
     }
     if (!MakeRoomForConnection()) continue;
-    // Small messages leave at once, and a client that has vanished keeps no place for ever.
+    // Send small messages without delay, and detect clients that have vanished.
     const int on = 1;
     setsockopt(client.fd(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
     setsockopt(client.fd(), SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
@@ -189,7 +194,8 @@ void Acceptor::AcceptTcp() {
   }
 }
 
-// A client that waited would keep the thread busy.
+// Accepts one client and disconnects it, although the process has too many files open. Otherwise,
+// the waiting client would keep the acceptor's thread busy.
 void Acceptor::TurnAway() {
   spare_.Close();
   base::Socket(accept(listener_.fd(), nullptr, nullptr)).Close();
@@ -200,7 +206,8 @@ bool Acceptor::IsShared(const Connection& connection) const {
   return introducer_ && introducer_->Uses(connection);
 }
 
-// A client that comes again under the same key has given up what it had before.
+// Closes the client's previous connection with the same key. A client that connects again no longer
+// uses its old connection.
 void Acceptor::EndOlder(const Connection& newer) {
   const std::shared_ptr<Connection> older = transport_.Find([&](const Connection& each) {
     return &each != &newer && IsSameClient(each, newer) && !IsShared(each);
@@ -210,9 +217,10 @@ void Acceptor::EndOlder(const Connection& newer) {
   older->End();
 }
 
-// Clients open their links at once. When there is no room left, the host with most connections that have
-// none loses the oldest of them, or strangers would keep everybody out. Datagrams may come under any
-// address: until their senders have shown that they hear the answers, they count as one host's.
+// If there are too many connections, closes one that has no link, because clients normally open a
+// link at once. The oldest connection of the host with the most such connections is closed, so that
+// one host can't block the others. UDP clients can forge their address. Until their addresses are
+// validated, they all count as one host.
 bool Acceptor::MakeRoomForConnection() {
   if (transport_.CountConnections() < kMostConnections) return true;
   static std::atomic<uint32_t> lastLine = 0;
@@ -234,7 +242,7 @@ bool Acceptor::MakeRoomForConnection() {
   std::ranges::sort(hosts);
   const size_t doubtful = std::ranges::count(hosts, true, &Host::first);
   const auto first = std::ranges::max_element(idle, {}, [&](const Connection* each) {
-    // Relays come last: the clients that they bring may be on their way.
+    // Close connections to relays last, because their clients may be about to open a link.
     const bool isDirect = each->role() == Connection::kAccepts;
     const Host host = hostOf(each);
     const size_t count = std::ranges::equal_range(hosts, host).size();
@@ -245,9 +253,10 @@ bool Acceptor::MakeRoomForConnection() {
   return true;
 }
 
-// When there is no room left, the host with most links gives one up to those with fewer: the one that has
-// been silent for longest. Once that client must be gone, anybody gets its place, also the same host's next
-// one. Who comes over a relay doesn't give way, since behind its address are many.
+// If there are too many links, closes one on the host with the most links: the one that has
+// received nothing for the longest time. This is allowed only if the new client's host has fewer
+// links, or if the old client must have vanished. Links over relays are never closed, because many
+// clients share the address of a relay.
 bool Acceptor::MakeRoomForLink(const Connection& newer) {
   if (links_.size() < kMostLinks) return true;
   static std::atomic<uint32_t> lastLine = 0;
@@ -264,7 +273,7 @@ bool Acceptor::MakeRoomForLink(const Connection& newer) {
   if (count <= counts[HostOf(newer)] + 1 && silence < kLongestSilence) return false;
   const std::shared_ptr<AcceptedLink> link = first->second;
   const std::shared_ptr<LinkSink> sink = std::exchange(link->sink, nullptr);
-  link->Close();  // its client hears of it
+  link->Close();  // also notifies the client
   RemoveLink(kClosed, *link);
   if (sink) sink->OnClose(kClosed);
   return true;
@@ -318,7 +327,9 @@ void Acceptor::OnMessage(std::span<const uint8_t> message, const sockaddr_in& fr
       if (!IsShared(connection)) return LogObsolete(packet, from, connection.isTcp());
       break;
     default:
-      break;  // a client may be introduced again while its old link is still there
+      // Other packets are also passed on if their session has a link, because the client may be
+      // connecting again.
+      break;
   }
   if (introducer_) introducer_->OnPacket(packet, from, &connection);
 }
@@ -329,13 +340,15 @@ void Acceptor::OnOpenRequest(const Packet& packet, const sockaddr_in& from,
   const auto found = links_.find(packet.session);
   std::shared_ptr<AcceptedLink> link = found == links_.end() ? nullptr : found->second;
   if (link && link->isClosed()) {
-    link->sink = nullptr;  // they hold each other
+    link->sink = nullptr;  // otherwise, link and sink would keep each other alive
     links_.erase(found);
     link = nullptr;
   }
   const std::shared_ptr<Connection> before = link ? link->connection() : nullptr;
   if (link && !before) {
-    RemoveLink(kClosed, *link);  // or somebody would go on with it who hasn't logged in
+    // The link has lost its connection. The link may be logged in already, so no other client may
+    // continue it.
+    RemoveLink(kClosed, *link);
     link = nullptr;
   }
   if (!link) {
@@ -343,9 +356,10 @@ void Acceptor::OnOpenRequest(const Packet& packet, const sockaddr_in& from,
     link = std::make_shared<AcceptedLink>(packet.session, transport_.waker());
     links_[packet.session] = link;
   } else if (!IsShared(connection)) {
-    // Others may have hit upon the link's number, and its client has logged in.
+    // Another client could use the same session id. It must not take over a link that is logged in.
     if (!IsSameClient(*before, connection)) return;
-    // Its answer is under way: a client that never reads and asks on mustn't fill the memory.
+    // Ignore repeated requests while the send queue is full. Otherwise, a client that never reads
+    // the answers could fill the memory.
     if (link->IsOn(&connection) && !connection.HasRoom()) return;
   }
   std::unique_lock lock(mutex_);

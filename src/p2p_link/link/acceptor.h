@@ -1,4 +1,4 @@
-// Takes the links that clients open to a device.
+// Accepts the links that clients open to a device.
 #pragma once
 
 #include <condition_variable>
@@ -12,86 +12,93 @@
 
 namespace p2p_link {
 
-// One thread serves all connections and links, and makes all calls.
+// Accepts the connections and links of a device's clients. A single thread handles all of them and
+// calls all callbacks.
 class Acceptor {
  public:
-  // Who has the device. The calls come on the acceptor's thread.
+  // The device that the acceptor belongs to. The acceptor's thread calls these functions.
   class Owner {
    public:
-    // A client has opened the link, for the first time or anew. Gives it a sink the first time.
+    // A client has opened this link, or opened it again. The first time, the owner must set the
+    // link's sink.
     virtual void OnOpen(const std::shared_ptr<AcceptedLink>& link) = 0;
-    // Of a peer without a link.
+    // Reports an error that a peer without a link has caused.
     virtual void OnError(int code, const std::string& text) = 0;
 
    protected:
     ~Owner() = default;
   };
 
-  // Brings clients that know only the device's id. The calls come on the acceptor's thread.
+  // Handles the packets that belong to no link, for example from the P2P server. The acceptor's
+  // thread calls these functions.
   class Introducer {
    public:
-    // What belongs to no link: the packets of servers, and punches, which come without a
-    // connection.
+    // Handles a packet from a server, or a punch message, for which the connection is null.
     virtual void OnPacket(const Packet& packet, const sockaddr_in& from, Connection* on) = 0;
-    // Whether this is its own connection, to the server.
+    // Returns whether this is the connection to the P2P server.
     virtual bool Uses(const Connection&) = 0;
-    // Does what is due and returns when there is more to do.
+    // Sends everything that is due and checks for timeouts. Returns when to call this function
+    // again.
     virtual base::Clock::time_point Update(base::Clock::time_point now) = 0;
 
    protected:
     ~Introducer() = default;
   };
 
-  // Listens on this port, if it can, over TCP. Datagrams have the same one when it is free, since
-  // clients that get an address know no other.
+  // Listens on this TCP port and, if possible, on the UDP port with the same number. Clients that
+  // connect by address expect both numbers to be the same.
   Acceptor(Owner& owner, uint16_t tcpPort);
   ~Acceptor();
 
   uint16_t udpPort() const { return udpPort_; }
-  uint16_t tcpPort() const { return tcpPort_; }  // 0: nobody listens there
+  uint16_t tcpPort() const { return tcpPort_; }  // 0 if the port was taken
 
-  // Before the start.
+  // Must be called before Start().
   void SetIntroducer(Introducer& introducer) { introducer_ = &introducer; }
-  // Before the start: calls on the thread whenever there is something to read.
+  // Calls onReadable on the acceptor's thread whenever the descriptor is readable. Must be called
+  // before Start().
   void Watch(int fd, std::function<void()> onReadable) {
     transport_.Watch(fd, std::move(onReadable));
   }
-  // False when the system has no thread or no socket left.
+  // Returns false if the system has no free thread or socket.
   bool Start();
 
-  // The id that clients know the device by, once it has one.
+  // Sets the id by which clients know the device, once the gateway has assigned the id.
   void SetDeviceId(std::string id);
 
-  // Connects to a server, by datagrams or, when that fails, over TCP. Null when it can't be reached
-  // and once *stop has become true, after a Wake. Not for the acceptor's thread.
+  // Connects to a server over UDP or, if that fails, over TCP. Returns null if the server can't be
+  // reached. To cancel, set the stop flag and call WakeThreads(). The acceptor's own thread must
+  // not call this function.
   std::shared_ptr<Connection> Connect(uint32_t key, const PeerAddress& server, bool tcpOnly,
                                       const std::atomic<bool>& stop);
   void SendDatagram(std::string_view datagram, const sockaddr_in& to) {
     transport_.SendDatagram(datagram, to);
   }
   sockaddr_in LocalAddress(const sockaddr_in& to) const { return transport_.LocalAddress(to); }
-  // Makes the thread look again at what is to be sent, and those that connect at *stop.
+  // Wakes the acceptor's thread, which then sends queued packets, and the threads in
+  // ConnectToServer(), which then check their stop flags.
   void Wake();
 
  private:
   using Time = base::Clock::time_point;
 
   void Run();
-  // False when the server doesn't answer the open request.
+  // Returns false if the server doesn't answer the open request in time.
   bool Open(const std::shared_ptr<Connection>& connection, base::milliseconds limit,
             const std::atomic<bool>& stop);
   void AcceptTcp();
   void TurnAway();
-  // The one to the server, which brings all clients.
+  // Returns whether this is the connection to the P2P server, which all clients share.
   bool IsShared(const Connection& connection) const;
   void EndOlder(const Connection& newer);
-  // False when nobody gives way.
+  // Make sure that there is a free slot for a new connection or link, if necessary by closing an
+  // old one. Return false if no old one may be closed.
   bool MakeRoomForConnection();
   bool MakeRoomForLink(const Connection& newer);
   void OnMessage(std::span<const uint8_t> message, const sockaddr_in& from, Connection& connection);
   void OnDatagram(std::span<const uint8_t> datagram, const sockaddr_in& from);
   void OnOpenRequest(const Packet& packet, const sockaddr_in& from, Connection& connection);
-  // The links on a connection that has ended, and those whose clients have gone.
+  // Removes the links for which the condition is true, and reports the code to their sinks.
   template <class Condition>
   void RemoveLinks(int code, Condition condition);
   void RemoveLink(int code, const AcceptedLink& link);
@@ -101,7 +108,9 @@ class Acceptor {
   Introducer* introducer_ = nullptr;
   std::atomic<bool> stop_ = false;
   const base::Socket listener_;
-  base::Socket spare_;  // makes room to turn a client away when the program has too much open
+  // An unused descriptor. When the process has too many files open, closing this one makes it
+  // possible to accept a client and reject it.
+  base::Socket spare_;
   uint16_t udpPort_ = 0;
   uint16_t tcpPort_ = 0;
 
@@ -109,11 +118,12 @@ class Acceptor {
   std::condition_variable served_;
   // Guarded by mutex_:
   std::string deviceId_;
-  std::vector<std::shared_ptr<Connection>> opening_;  // that the thread doesn't know yet
+  // New connections that the acceptor's thread doesn't handle yet.
+  std::vector<std::shared_ptr<Connection>> opening_;
 
-  // Used by the thread alone:
+  // Used only by the acceptor's thread:
   Transport transport_;
-  std::map<uint32_t, std::shared_ptr<AcceptedLink>> links_;  // by their sessions
+  std::map<uint32_t, std::shared_ptr<AcceptedLink>> links_;  // by session id
 
   std::thread thread_;
 };

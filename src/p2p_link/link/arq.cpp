@@ -16,7 +16,7 @@ enum Kind : uint8_t { kData = 81, kConfirmation = 82, kAskWindow = 83, kTellWind
 
 constexpr size_t kLargestDatagram = Arq::kHeadSize + Arq::kPieceSize;
 constexpr size_t kLargestArrival = 1024 * 1024;
-constexpr milliseconds kConfirmAfter{10};  // so that one datagram confirms many
+constexpr milliseconds kConfirmAfter{10};  // to collect many acknowledgements in one datagram
 constexpr milliseconds kLeastPatience{30};
 constexpr milliseconds kMostPatience{3000};
 constexpr milliseconds kAskInterval{500};
@@ -58,13 +58,13 @@ void Arq::Receive(std::span<const uint8_t> datagram, Clock::time_point now) {
 
     peerWindow_ = head[6] | head[7] << 8;
     const uint32_t arrived = ReadLittle32(head + 16) - firstFlying_;
-    // A peer that may not be real gets everything again, until it names the time of something.
+    // Until the peer's address is validated, only acknowledgements with a correct timestamp count.
     for (uint32_t i = 0; isPeerReal_ && arrived <= flying_.size() && i < arrived; ++i) {
       OnConfirmed(firstFlying_ + i, now);
     }
     switch (head[4]) {
       case kData:
-        if (untaken_ >= 2 * kWindow) break;  // the peer doesn't keep to the window
+        if (untaken_ >= 2 * kWindow) break;  // the peer ignores the window
         if (confirmations_.empty()) confirm_ = now + kConfirmAfter;
         OnData(number, head[5], datagram.subspan(kHeadSize, length));
         if (static_cast<int32_t>(number - nextArrival_) < static_cast<int32_t>(kWindow)) {
@@ -72,8 +72,9 @@ void Arq::Receive(std::span<const uint8_t> datagram, Clock::time_point now) {
         }
         break;
       case kConfirmation:
-        // The one that proves the peer isn't measured: it would make this side so patient that clients
-        // give up before they get a lost answer again.
+        // The acknowledgement that validates the peer's address isn't measured. The first
+        // measurement makes the timeout so long that clients would give up before a lost answer is
+        // sent again.
         if (isPeerReal_) MeasureRoundTrip({time, number}, now);
         isPeerReal_ |= number < flying_.size() && TimeOf(now) - time <= TimeOf(now) - firstSent_;
         if (isPeerReal_) OnConfirmed(number, now);
@@ -99,7 +100,7 @@ void Arq::OnConfirmed(uint32_t number, Clock::time_point now) {
 }
 
 void Arq::OnData(uint32_t number, uint8_t following, std::span<const uint8_t> data) {
-  // Known already, or beyond what the peer may send.
+  // The fragment has been received before, or lies beyond the window.
   if (number - nextArrival_ >= kWindow) return;
   arrivals_.try_emplace(number, Arrived{{data.begin(), data.end()}, following});
   while (const auto arrived = arrivals_.extract(nextArrival_)) {
@@ -119,7 +120,7 @@ std::optional<std::vector<uint8_t>> Arq::NextMessage() {
   if (messages_.empty()) return std::nullopt;
   std::optional message = std::move(messages_.front());
   messages_.pop_front();
-  // A peer that has heard of no room waits to hear of some.
+  // A peer that has received a window of 0 waits for a window report before it sends more.
   owesWindow_ |= window() == 0;
   untaken_ -= CountPieces(message->size());
   return message;
@@ -132,7 +133,7 @@ bool Arq::Sending::IsAfter(const Sending& other) const {
 
 void Arq::MeasureRoundTrip(const Sending& confirmed, Clock::time_point now) {
   const uint32_t ms = TimeOf(now) - confirmed.time;
-  if (ms > 60'000) return;  // from a clock that isn't ours
+  if (ms > 60'000) return;  // the timestamp isn't from this side's clock
   shortestTrip_ = std::min(shortestTrip_, ms);
   if (roundTrip_ == 0) {
     roundTrip_ = std::max(1u, ms);
@@ -151,8 +152,9 @@ milliseconds Arq::Patience() const {
   return std::max(newestTook_, milliseconds(std::lround(roundTrip_))) + slack_;
 }
 
-// Datagrams may overtake each other a little. As long as confirmations of older pieces come, a piece
-// is still on its way.
+// If the peer has acknowledged a later transmission, the fragment is late and counts as lost after
+// the current timeout. Otherwise, the fragment may just be delayed on a busy path, so every new
+// acknowledgement restarts its timeout.
 Clock::time_point Arq::LossOf(const Piece& piece, uint32_t number) const {
   const bool isOvertaken = newest_ && newest_->IsAfter({TimeOf(piece.sent), number});
   if (isOvertaken) return piece.sent + Patience();
@@ -163,7 +165,8 @@ Clock::time_point Arq::Update(Clock::time_point now) {
   const uint32_t time = TimeOf(now);
   Time next = Time::max();
 
-  // A peer that may not be real repeats what it says, which makes room for more answers.
+  // Don't acknowledge anything until the peer's address is validated. The peer then repeats its
+  // data, and each received byte allows this side to send more.
   if (isPeerReal_ && confirm_ <= now) AppendConfirmations();
   if (isPeerReal_ && !confirmations_.empty()) next = confirm_;
   if (owesWindow_) AppendSegment(kTellWindow, 0, time, 0);
@@ -181,7 +184,6 @@ Clock::time_point Arq::Update(Clock::time_point now) {
   return next;
 }
 
-// Those that are lost go first. Returns when the next one will be.
 Clock::time_point Arq::SendPieces(Clock::time_point now) {
   constexpr double kMuchLonger = 50;
   limit_.Update(now, Patience(), roundTrip_ > shortestTrip_ + kMuchLonger);

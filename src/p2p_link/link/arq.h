@@ -1,14 +1,15 @@
-// Carries whole messages over datagrams, each once and in order: the KCP protocol in its message
-// mode. A datagram holds one or more segments:
+// Sends messages over UDP so that each arrives once, complete and in order. This is the KCP
+// protocol in its message mode. Messages are split into fragments. A datagram contains one or more
+// segments:
 //
-//    0  u32  the conversation
-//    4  u8   kind: 81 data, 82 acknowledgement, 83 asks for the window, 84 tells it
-//    5  u8   of data: how many pieces of its message follow
-//    6  u16  the window: how many segments the sender has room for
-//    8  u32  when it was sent, in milliseconds; an acknowledgement repeats its data's time
-//   12  u32  the data's number
-//   16  u32  all data below this number has arrived
-//   20  u32  the length of the data, which follows
+//    0  u32  conversation id
+//    4  u8   kind: 81 data, 82 acknowledgement, 83 window request, 84 window report
+//    5  u8   in a data segment: how many fragments of the same message follow
+//    6  u16  window: how many more fragments the sender of this segment can receive
+//    8  u32  time of sending in milliseconds; an acknowledgement repeats its data segment's time
+//   12  u32  sequence number of the data segment
+//   16  u32  all data segments with lower sequence numbers have been received
+//   20  u32  size of the data, which follows
 //
 // Numbers are little-endian.
 #pragma once
@@ -30,7 +31,8 @@
 
 namespace p2p_link {
 
-// Knows no socket and no thread: whoever owns it passes on datagrams and time.
+// One conversation over the KCP protocol. The class contains no socket and no thread. Its owner
+// passes in the received datagrams and the current time.
 class Arq {
  public:
   static constexpr size_t kHeadSize = 24;
@@ -40,33 +42,35 @@ class Arq {
 
   using Output = std::function<void(std::string_view datagram)>;
 
-  // So many pieces may be on their way at once.
+  // Allows at most maxInFlight fragments that the peer hasn't acknowledged yet.
   Arq(uint32_t conversation, Output output, size_t mostFlying)
       : conversation_(conversation),
         output_(std::move(output)),
         mostFlying_(mostFlying),
         limit_(mostFlying) {}
 
-  // The message leaves with the next Update.
+  // Queues the message. The next call of SendDueDatagrams() sends it.
   void Send(std::span<const uint8_t> message);
-  // Pieces that haven't left yet, and that the peer hasn't confirmed.
+  // Return how many fragments haven't been sent yet, and how many the peer hasn't acknowledged.
   size_t queued() const { return queue_.size(); }
   size_t unconfirmed() const { return queue_.size() + flying_.size(); }
 
-  // The peer may have begun the conversation under somebody else's address. It is real once it brings back
-  // the time of something that it has got, on a clock that begins anywhere.
+  // Treats the peer's address as possibly forged until the peer acknowledges a fragment and returns
+  // its time of sending. That time can't be guessed, because each conversation's clock starts at a
+  // random value.
   void DoubtPeer() { isPeerReal_ = false; }
   bool isPeerReal() const { return isPeerReal_; }
 
-  // Whether the datagram, which has a head, begins a conversation.
+  // Returns whether the datagram begins a conversation. The datagram must contain at least a
+  // header.
   static bool IsFirst(std::span<const uint8_t> datagram);
   void Receive(std::span<const uint8_t> datagram, base::Clock::time_point now);
-  // What nobody takes is room that the peer doesn't have.
+  // Returns the next complete message, or nullopt. The window shrinks while messages aren't taken.
   std::optional<std::vector<uint8_t>> NextMessage();
 
-  // Tells the peer at once what has arrived.
+  // Acknowledges everything that has been received, without the usual short delay.
   void Confirm();
-  // Sends what is due and returns when there is more to do.
+  // Sends everything that is due. Returns when to call this function again.
   base::Clock::time_point Update(base::Clock::time_point now);
 
  private:
@@ -75,7 +79,7 @@ class Arq {
   struct Piece {
     std::vector<uint8_t> data;
     uint8_t following = 0;
-    // Once it is flying:
+    // Set once the fragment has been sent:
     Time sent{};
     base::milliseconds patience{0};
     bool isConfirmed = false;
@@ -84,23 +88,25 @@ class Arq {
     std::vector<uint8_t> data;
     uint8_t following = 0;
   };
-  // One of a piece's ways to the peer, as the confirmation names it.
+  // One transmission of a fragment. A fragment that is sent again has a new timestamp.
   struct Sending {
     uint32_t time;
     uint32_t number;
     bool IsAfter(const Sending& other) const;
   };
 
-  // Of each conversation's own clock, in milliseconds.
+  // Returns the time in milliseconds, on this conversation's own clock.
   uint32_t TimeOf(Time time) const;
   size_t window() const { return kWindow - std::min(kWindow, untaken_); }
   void OnConfirmed(uint32_t number, Time now);
   void OnData(uint32_t number, uint8_t following, std::span<const uint8_t> data);
   void MeasureRoundTrip(const Sending& confirmed, Time now);
-  // How long a confirmation may take at the moment.
+  // Returns how long to wait for the acknowledgement of a fragment that is sent now.
   base::milliseconds Patience() const;
-  // When the piece, which isn't confirmed, counts as lost.
+  // Returns when an unacknowledged fragment counts as lost.
   Time LossOf(const Piece& piece, uint32_t number) const;
+  // Sends lost fragments again and then new ones. Returns when the next fragment will count as
+  // lost.
   Time SendPieces(Time now);
   void SendPiece(size_t index, Time now);
   void AppendSegment(uint8_t kind, uint8_t following, uint32_t time, uint32_t number,
@@ -112,31 +118,35 @@ class Arq {
   const Output output_;
   const size_t mostFlying_;
   const uint32_t clockStart_ = std::random_device{}();
-  std::string datagram_;  // being filled
+  std::string datagram_;  // the datagram that is being filled
 
   std::deque<Piece> queue_;
-  std::deque<Piece> flying_;  // numbered from firstFlying_ on; the first one isn't confirmed
+  // Sent fragments. The first one has the number firstInFlight_ and isn't acknowledged.
+  std::deque<Piece> flying_;
   uint32_t firstFlying_ = 0;
-  uint32_t peerWindow_ = 128;  // until the peer tells its own
+  uint32_t peerWindow_ = 128;  // fragments that the peer can receive; 128 until the peer reports it
   Time askForWindow_{};
-  double roundTrip_ = 0;  // milliseconds, smoothed, with its usual deviation
+  double roundTrip_ = 0;  // average in milliseconds
   double deviation_ = 0;
   uint32_t shortestTrip_ = UINT32_MAX;
-  base::milliseconds slack_{10};  // for confirmations that are late
+  base::milliseconds slack_{10};  // added to the round trip time
   Time lastConfirmation_{};
-  std::optional<Sending> newest_;       // that has been confirmed, and
-  base::milliseconds newestTook_{190};  // at first a guess
+  // The latest transmission that the peer has acknowledged, and how long the acknowledgement took.
+  // The initial time is an estimate.
+  std::optional<Sending> newest_;
+  base::milliseconds newestTook_{190};
   SendLimit limit_;
-  uint32_t firstSent_ = 0;  // its time, once something has been sent
+  uint32_t firstSent_ = 0;  // timestamp of the first fragment
   bool isPeerReal_ = true;
 
   uint32_t nextArrival_ = 0;
-  std::map<uint32_t, Arrived> arrivals_;  // ahead of nextArrival_, by their numbers
-  std::vector<uint8_t> message_;          // its pieces so far
+  // Fragments that arrived before an earlier one, by sequence number.
+  std::map<uint32_t, Arrived> arrivals_;
+  std::vector<uint8_t> message_;  // the received part of the next message
   std::deque<std::vector<uint8_t>> messages_;
-  size_t untaken_ = 0;                  // pieces of these
-  std::vector<Sending> confirmations_;  // owed to the peer
-  Time confirm_{};                      // when they leave
+  size_t untaken_ = 0;                  // number of fragments in completeMessages_
+  std::vector<Sending> confirmations_;  // acknowledgements that haven't been sent yet
+  Time confirm_{};                      // when to send acknowledgements_
   bool owesWindow_ = false;
 };
 

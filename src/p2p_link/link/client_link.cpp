@@ -47,15 +47,15 @@ std::unique_ptr<Link> CreateLink(LinkSink& sink, std::shared_ptr<LinkLibrary> li
   return std::make_unique<ClientLink>(sink, std::move(library));
 }
 
-// --- Connect
+// --- Connecting
 
 bool ClientLink::BeginConnect() {
   std::unique_lock lock(mutex_);
   if (stop_ || isConnecting_) return false;
   if (thread_.joinable()) {
     if (!isLost_ || std::this_thread::get_id() == threadId_) return false;
-    // The thread of a lost link may still be telling so. Two that connect each other's links meanwhile
-    // would wait for ever.
+    // The previous thread may still be reporting the loss to the sink. The waiting time is limited,
+    // because two callbacks that connect each other's links would otherwise wait forever.
     changed_.wait_for(lock, kTellLimit, [this] { return isTold_ || !isLost_ || stop_; });
     if (!isTold_ || stop_ || isConnecting_) return false;
   }
@@ -79,7 +79,8 @@ int ClientLink::Connect(const std::string& uid, const std::string& host, uint16_
   const LinkOptions options = library_->options();
   ConnectReport report = Reach({uid, host, port, relayLoginLimit}, options);
   report.total = Since(start);
-  // Steps that a close has cut short fail with codes that blame the device or its servers.
+  // If Close() has interrupted a step, the step's result code wrongly blames the device or a
+  // server.
   if (stop_ && report.result != kOk) report.result = kFailed;
   Log(uid, report);
   if (!uid.empty()) library_->cloudLog().Upload(MakeConnectRecord(uid, report, options.client));
@@ -94,7 +95,8 @@ int ClientLink::Connect(const std::string& uid, const std::string& host, uint16_
     traffic_.Start(Clock::now());
     const bool isServed = base::StartThread(thread_, "link", [this] { Run(); });
     threadId_ = thread_.get_id();
-    isOpen_ = isServed && !stop_;  // else the thread only says goodbye
+    // If the link has been closed meanwhile, the thread only sends the close message.
+    isOpen_ = isServed && !stop_;
   }
   isConnecting_ = false;
   changed_.notify_all();
@@ -114,7 +116,7 @@ ConnectReport ClientLink::Reach(const Destination& destination, const LinkOption
     channel_.KeepCurrent();
   } else {
     report.result = kNotOpened;
-    SayGoodbye();  // the device may have opened it
+    SayGoodbye();  // in case the device has opened the link
   }
   return report;
 }
@@ -160,7 +162,7 @@ bool ClientLink::Send(std::span<const uint8_t> message, bool hasPriority) {
   const Packet packet{.command = hasPriority ? Command::kUrgentData : Command::kData,
                       .value = ClockSeconds(),
                       .payload = message};
-  // The link's thread makes the room, so it can't wait for it.
+  // The link's own thread empties the send queue, so that thread must not wait for free space.
   return channel_.Send(packet, !hasPriority && !isOwnThread);
 }
 
@@ -179,7 +181,8 @@ SendResult ClientLink::SendInPlace(std::span<uint8_t> message, bool hasPriority)
 void ClientLink::BeginClose() {
   stop_ = true;
   channel_.Wake();
-  const std::lock_guard lock(mutex_);  // nobody looks at stop_ and begins to wait meanwhile
+  // Locked so that no thread misses the notification between checking stop_ and waiting.
+  const std::lock_guard lock(mutex_);
   changed_.notify_all();
 }
 
@@ -252,7 +255,8 @@ void ClientLink::OnPacket(const Packet& packet) {
   }
 }
 
-// Until the device has heard it, so that it doesn't go on sending.
+// Sends the close message and waits until the device has received it, at most one second.
+// Otherwise, the device might continue to send data.
 void ClientLink::SayGoodbye() {
   channel_.Send({.command = Command::kClose, .value = ticket()});
   const auto deadline = Clock::now() + kGoodbyeLimit;

@@ -14,8 +14,8 @@
 
 namespace p2p_link {
 
-// Connects on the caller's thread. Once connected, a thread of its own receives, keeps the link
-// alive and calls the sink.
+// The client's side of a link. Connects on the caller's thread. Once connected, the link's own
+// thread receives packets, sends keep-alive pings and calls the sink.
 class ClientLink final : public Link {
  public:
   ClientLink(LinkSink& sink, std::shared_ptr<LinkLibrary> library)
@@ -33,7 +33,7 @@ class ClientLink final : public Link {
   void Close() override;
 
  private:
-  // False when the link is open, or another thread connects it.
+  // Returns false if the link is already open, or if another thread is connecting it.
   bool BeginConnect();
   ConnectReport Reach(const Destination& destination, const LinkOptions& options);
   bool Open(ConnectReport& report);
@@ -50,12 +50,13 @@ class ClientLink final : public Link {
   PacketChannel channel_{stop_};
   Traffic traffic_;
 
-  // Used by the thread that connects, later by the link's own:
+  // Used by the thread that connects, and later by the link's own thread:
   struct Early {
     Packet packet;
     std::vector<uint8_t> payload;
   };
-  std::vector<Early> early_;  // what has come together with the answer to the open request
+  // Packets that arrived together with the answer to the open request.
+  std::vector<Early> early_;
   std::optional<KeepAlive> keepAlive_;
   bool isClosedByPeer_ = false;
 
@@ -64,8 +65,8 @@ class ClientLink final : public Link {
   bool isOpen_ = false;
   ConnectReport report_;
   bool isConnecting_ = false;
-  bool isLost_ = false;  // and can be connected anew
-  bool isTold_ = false;  // the sink knows of the loss
+  bool isLost_ = false;  // the application can connect the link again
+  bool isTold_ = false;  // the sink has been notified of the loss
   std::condition_variable changed_;
   std::thread thread_;
   std::thread::id threadId_;

@@ -8,7 +8,7 @@
 
 namespace p2p_link {
 
-// The log tells only of those that have been open, or strangers would fill it.
+// Logs only connections that have been open. Otherwise, unknown hosts could fill the log.
 void Connection::SetState(State state) {
   State before = state_;
   do {

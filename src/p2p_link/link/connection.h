@@ -1,5 +1,6 @@
-// A conversation with one peer, which carries whole messages. It is known by a key that the side
-// which opens it has chosen, and opened and ended by messages of a fixed text (see the settings).
+// A connection to one peer, over UDP or TCP, which transmits complete messages. The side that opens
+// the connection chooses its key. The messages that open and close a connection are fixed texts
+// from the settings.
 #pragma once
 
 #include <netinet/in.h>
@@ -17,57 +18,59 @@ namespace p2p_link {
 
 class Connection;
 
-// Gets what comes, and from whom: the messages of connections and bare datagrams, which anybody may
-// have sent and which belong to none. They are good during the call only.
+// Receives the messages of connections and also datagrams outside any connection, for which the
+// last argument is null. Any host can send such datagrams. The message is valid only during the
+// call.
 using Receiver =
     std::function<void(std::span<const uint8_t> message, const sockaddr_in& from, Connection*)>;
 
 class Connection : public std::enable_shared_from_this<Connection> {
  public:
-  enum Role { kOpens, kAccepts };  // the conversation
+  enum Role { kOpens, kAccepts };  // whether this side opens or accepts the connection
 
-  // Why connections end.
+  // The reasons for closing a connection, as they are logged.
   static constexpr char kClosed[] = "ArqConnClose";
   static constexpr char kClosedByPeer[] = "ArqConnRemoteClose";
   static constexpr char kSilent[] = "ArqConnTimeOut";
 
   virtual ~Connection() = default;
 
-  // Any thread may call these.
+  // Any thread may call the following functions.
   Role role() const { return role_; }
   const sockaddr_in& peer() const { return peer_; }
   uint32_t key() const { return key_; }
   bool isOpen() const { return state_ == State::kOpen; }
   bool hasEnded() const { return state_ == State::kEnded; }
-  size_t largestMessage() const { return largestMessage_; }  // that the peer takes
+  size_t largestMessage() const { return largestMessage_; }  // the peer accepts no longer messages
   base::Clock::time_point lastArrival() const { return lastArrival_; }
-  // Whether there is room for more, which there isn't when the peer takes less than it gets.
+  // Returns false while too much data waits to be sent, because the peer receives too slowly.
   virtual bool HasRoom() = 0;
-  // Waits a while for room. False if there is none then.
+  // Waits a few seconds until the send queue has space. Returns false on a timeout.
   virtual bool WaitForRoom() = 0;
-  // Never waits. False when the message can't be sent.
+  // Queues the message and never waits. Returns false if the connection is closed.
   virtual bool Send(std::span<const uint8_t> message) = 0;
-  // Whether the peer has got everything, as far as can be known.
+  // Returns whether the peer has received everything, as far as this side can know.
   virtual bool IsAllSent() = 0;
   virtual void End() { SetState(State::kEnded); }
-  // What the log calls the end that follows.
+  // Sets the reason that is logged when the connection is closed.
   void SetReason(const char* event) { reason_ = event; }
-  // The link over the connection is over. A peer that has left gets nothing more; another one still
-  // gets all that has been sent.
+  // Closes the connection because its link is closed. Unless the peer has closed the link, the
+  // connection stays open until the peer has received everything that was sent.
   virtual void Leave(bool peerHasLeft) = 0;
 
-  // The rest is for the thread that serves the transport.
+  // Only the thread that runs the transport may call the following functions.
 
-  // A socket of its own that is to be watched; -1: it has none.
+  // Returns the connection's own socket, which the transport must poll, or -1 if there is none.
   virtual int fd() const { return -1; }
   bool isTcp() const { return fd() >= 0; }
   virtual bool WantsToWrite() { return false; }
   virtual void OnWritable() {}
   virtual void OnReadable(const Receiver&) {}
-  // True when the datagram belongs to this connection. Its messages come with the next Deliver.
+  // Returns false if the datagram doesn't belong to this connection. Otherwise, DeliverMessages()
+  // later passes on the messages that the datagram contained.
   virtual bool OnDatagram(std::span<const uint8_t>, const sockaddr_in& /*from*/) { return false; }
   virtual void Deliver(const Receiver&) {}
-  // Does what is due and returns when there is more to do.
+  // Sends everything that is due and checks for timeouts. Returns when to call this function again.
   virtual base::Clock::time_point Update(base::Clock::time_point) {
     return base::Clock::time_point::max();
   }
@@ -75,18 +78,19 @@ class Connection : public std::enable_shared_from_this<Connection> {
  protected:
   enum class State { kOpening, kOpen, kEnded };
 
-  // Devices take short messages, clients long ones.
+  // The longest message that devices accept. Clients accept longer ones.
   static constexpr size_t kMostForDevices = 10'240;
 
   Connection(Role role, const sockaddr_in& peer, uint32_t key, size_t largestMessage)
       : role_(role), peer_(peer), key_(key), largestMessage_(largestMessage) {}
 
-  void SetState(State state);  // an end is final, whichever thread comes first
+  void SetState(State state);  // a closed connection can't be opened again
 
   const Role role_;
   const sockaddr_in peer_;
   std::atomic<uint32_t> key_;
-  // From a peer that is real.
+  // The time when data last arrived. Over UDP, data counts only after the peer's address has been
+  // validated.
   std::atomic<base::Clock::time_point> lastArrival_ = base::Clock::now();
 
  private:
@@ -95,8 +99,9 @@ class Connection : public std::enable_shared_from_this<Connection> {
   const size_t largestMessage_;
 };
 
-// What opens the conversation with the key, and the key of such a message.
+// Returns the message that opens a connection with this key.
 std::string OpenRequest(uint32_t key);
+// Returns the key in an open request, or nullopt if the message isn't an open request.
 std::optional<uint32_t> ReadOpenRequest(std::span<const uint8_t> message);
 
 }  // namespace p2p_link

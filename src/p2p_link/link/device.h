@@ -1,4 +1,5 @@
-// A device as its clients find it: at a port, on the local network, and by its id.
+// A device to which clients can connect by its address, through a search on the local network, or
+// by its id.
 #pragma once
 
 #include <memory>
@@ -12,18 +13,19 @@
 
 namespace p2p_link {
 
-// Any thread may call once it listens.
+// Any thread may call the functions once Listen() has returned.
 class Device {
  public:
-  // Registration takes the library's options.
+  // The options of the library apply when the device is registered.
   Device(Acceptor::Owner& owner, std::shared_ptr<LinkLibrary> library, const iot_init_info_t& info);
   ~Device() { Stop(); }
 
-  // Once. False when it can't take links.
+  // Must be called only once. Returns false if the device can't accept links.
   bool Listen(uint16_t port);
-  // Ends the threads that call the owner, but for those of links.
+  // Stops accepting clients, and joins the threads that call the owner.
   void Stop();
-  // Makes the device known by its id, if somebody can be asked to.
+  // Registers the device so that clients can find it by its id. Does nothing if no gateway is
+  // configured.
   void Register();
 
   void SetInfo(const iot_init_info_t& info);
@@ -37,8 +39,10 @@ class Device {
   std::mutex mutex_;
   iot_init_info_t info_;  // guarded by mutex_
 
-  std::optional<base::UdpSocket> searches_;     // of clients on the local network
-  std::unique_ptr<Registration> registration_;  // outlives the acceptor, which calls it
+  // Receives searches from clients on the local network.
+  std::optional<base::UdpSocket> searches_;
+  // Must be destroyed after the acceptor, which calls it.
+  std::unique_ptr<Registration> registration_;
   std::unique_ptr<Acceptor> acceptor_;
 };
 

@@ -21,14 +21,15 @@ constexpr auto kLimit = 10s;
 constexpr auto kDeviceLimit = 30s;
 constexpr auto kAttemptLimit = 6s;
 constexpr int kAttempts = 4;
-constexpr int kDeviceUnknown = 1008;  // to clients
+constexpr int kDeviceUnknown = 1008;  // only in responses to clients
 
 struct Reply {
-  std::optional<std::string> text;  // nothing when the gateway doesn't answer
-  bool hasNoAddress = false;        // for want of one
+  std::optional<std::string> text;  // nullopt if the gateway doesn't respond
+  bool hasNoAddress = false;        // there is no gateway, or its name can't be resolved
 };
 
-// A body is posted.
+// Requests the path from the gateway, with POST if there is a body. Tries several times until the
+// gateway responds.
 Reply Ask(const std::string& path, const std::string& body, const LinkOptions& options,
           Clock::time_point deadline, const std::atomic<bool>& stop) {
   const base::Settings& settings = base::settings();
@@ -50,7 +51,7 @@ Reply Ask(const std::string& path, const std::string& body, const LinkOptions& o
   return reply;
 }
 
-// The error that the reply tells; nothing if it tells none.
+// Logs and returns the error in the gateway's response, or returns nullopt if there is no error.
 std::optional<int> ReadError(const std::string& who, const Json& reply) {
   const auto error = reply.Number("error");
   if (error.value_or(-1) == -1) return std::nullopt;
@@ -110,11 +111,11 @@ Introduction AskGateway(const std::string& uid, const LinkOptions& options,
   return {.result = kGatewayFailed};
 }
 
-// --- Devices
+// --- Registration of devices
 
 namespace {
 
-// "1.2.3.2" is 01020302; nothing without a version.
+// Converts "1.2.3.2" to "01020302". Returns an empty string if there is no version.
 std::string VersionDigits(const std::string& version) {
   unsigned part[4] = {};
   std::sscanf(version.c_str(), "%u.%u.%u.%u", &part[0], &part[1], &part[2], &part[3]);
@@ -124,7 +125,7 @@ std::string VersionDigits(const std::string& version) {
 }
 
 std::string DescribeStreams(int channels) {
-  constexpr int kMostChannels = 128;  // that clients can ask for
+  constexpr int kMostChannels = 128;  // clients can't request more channels
   channels = std::clamp(channels, 0, kMostChannels);
   std::string text = "{\"ch_count\":" + std::to_string(channels) + ",\"channels\":[";
   for (int i = 0; i < channels; ++i) {

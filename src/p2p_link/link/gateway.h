@@ -1,4 +1,4 @@
-// The address gateway knows which server introduces clients to a device.
+// Requests to the address gateway, which knows the P2P server of each device.
 #pragma once
 
 #include <atomic>
@@ -9,13 +9,15 @@
 
 namespace p2p_link {
 
+// The gateway's response to a client that wants to connect to a device.
 struct Introduction {
-  int result = 0;  // of the request; without success the rest is empty
+  // The result of the request. Unless this is kOk, the other members are empty.
+  int result = 0;
   PeerAddress server;
-  sockaddr_in echo{};  // tells others how they are seen from outside
+  sockaddr_in echo{};  // a server that tells peers their public addresses
   bool tcpOnly = false;
   uint32_t session = 0;
-  // Keys of the connections to the server, the device and a relay.
+  // Keys for the connections to the P2P server, the device and a relay:
   uint32_t serverKey = 0;
   uint32_t deviceKey = 0;
   uint32_t relayKey = 0;
@@ -24,9 +26,9 @@ struct Introduction {
 Introduction AskGateway(const std::string& uid, const LinkOptions& options,
                         const std::atomic<bool>& stop);
 
-// What a device learns when it registers.
+// The gateway's response to a device that registers.
 struct DeviceIntroduction {
-  int result = 0;  // without success the rest is empty
+  int result = 0;  // unless this is kOk, the other members are empty
   std::string id;
   PeerAddress server;
   uint32_t serverKey = 0;

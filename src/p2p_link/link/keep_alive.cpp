@@ -40,7 +40,8 @@ void KeepAlive::OnPacket(const Packet& packet) {
 }
 
 KeepAlive::Time KeepAlive::Update(Time now) {
-  // One answer for many pings: a peer that never reads them mustn't fill the memory.
+  // Answer many pings at once. Otherwise, a peer that never reads the answers could fill the
+  // memory.
   if (owesPong_ && now >= nextPong_) {
     owesPong_ = false;
     nextPong_ = now + kPongInterval;

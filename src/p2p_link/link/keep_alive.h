@@ -1,4 +1,4 @@
-// Pings a peer, answers its pings and finds out when it has gone.
+// Keeps a link alive: sends pings, answers the peer's pings and detects when the peer is lost.
 #pragma once
 
 #include <functional>
@@ -9,13 +9,14 @@
 
 namespace p2p_link {
 
-// Used by one thread.
+// Only one thread may use an object of this class.
 class KeepAlive {
  public:
   using Time = base::Clock::time_point;
-  using Send = std::function<bool(const Packet&)>;  // false when it can't be sent
+  using Send = std::function<bool(const Packet&)>;  // returns false if the packet can't be sent
 
-  // The uid is the device's; the ticket goes back and forth with the pings.
+  // The uid is the device's. The ticket is a number that both peers exchange in pings and answers.
+  // Each answer increases it.
   KeepAlive(std::string uid, uint32_t ticket, Time now, Send send);
 
   uint32_t ticket() const { return ticket_; }
@@ -23,9 +24,9 @@ class KeepAlive {
   void LogLoss() const;
 
   void OnPacket(const Packet& packet);
-  // The peer can't be heard just now.
+  // Must be called while receiving is paused, so that the peer doesn't count as lost.
   void Excuse() { unanswered_ = 0; }
-  // Sends pings and answers when it is time to. Returns when the next one is due.
+  // Sends pings and answers that are due. Returns when the next one will be due.
   Time Update(Time now);
 
  private:
@@ -35,8 +36,8 @@ class KeepAlive {
   Time next_;
   bool owesPong_ = false;
   Time nextPong_{};
-  int unanswered_ = 0;   // pings, since something has come from the peer
-  bool isSent_ = false;  // the last one of them
+  int unanswered_ = 0;   // pings sent since the last packet from the peer
+  bool isSent_ = false;  // whether the last ping could be sent
 };
 
 }  // namespace p2p_link

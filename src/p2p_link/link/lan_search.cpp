@@ -18,17 +18,17 @@ using base::Clock;
 using namespace std::chrono_literals;
 
 constexpr size_t kMostKnown = 1000;
-constexpr auto kRest = 60s;  // after the last search
+constexpr auto kRest = 60s;  // how long the thread runs after the last search
 constexpr int kFirstQuestions = 9;
 constexpr auto kFirstInterval = 30ms;
 constexpr auto kInterval = 3s;
-constexpr auto kGoodFor = 3 * kInterval;  // an answer, unless it is repeated
+constexpr auto kGoodFor = 3 * kInterval;  // how long an answer remains valid
 constexpr auto kReportInterval = 1s;
-// Of somebody who waits for one device.
+// FindDevice() sends this many queries, and waits this long for answers to each of them.
 constexpr int kRounds = 4;
 constexpr auto kRound = 125ms;
 
-// Of the digits that the text begins with.
+// Returns the number at the beginning of the text, or 0.
 uint64_t ToNumber(const std::string& text) {
   return std::strtoull(text.c_str(), nullptr, 10);
 }
@@ -67,11 +67,12 @@ LanAnswer LanSearch::Find(const std::string& uid, const std::atomic<bool>& stop)
     Ask();
     socket_->Send(soupQuestion, Everyone(base::settings().soupDiscoverPort));
     lock.lock();
-    // A device that has moved says so within a round; a slow one has said it before.
+    // First wait for a new answer, because the device may have a new address. After that, an
+    // earlier answer is good enough, because some devices answer slowly.
     const auto find = [&] { return known_.contains(id) ? known_[id] : Known{}; };
     const auto end = Clock::now() + kRound;
     while (find().links < start && !stop && Clock::now() < end) changed_.wait_for(lock, kLook);
-    // Links are the better way to a device that answers both questions.
+    // Some devices answer both searches. Links are better than SOUP for them.
     const Known found = find();
     if (found.links > start - kGoodFor) {
       const auto& [ip, udpPort, tcpPort] = found.address;
@@ -88,14 +89,14 @@ LanAnswer LanSearch::Find(const std::string& uid, const std::atomic<bool>& stop)
   return {};
 }
 
-// --- The thread
+// --- The search thread
 
 bool LanSearch::KeepSearching() {
   if (stop_) return false;
   if (!socket_ || !*socket_) socket_.emplace();
   needed_ = Clock::now();
   if (isRunning_ || !*socket_) return bool(*socket_);
-  if (thread_.joinable()) thread_.join();  // it has come to rest
+  if (thread_.joinable()) thread_.join();  // the previous thread has finished
   isRunning_ = base::StartThread(thread_, "link_search", [this] { Run(); });
   return isRunning_;
 }
@@ -133,7 +134,8 @@ void LanSearch::Ask() {
   socket_->Send(question, Everyone(base::settings().linkSearchPort));
 }
 
-// A serial number is a model of six characters and the id, which may have a zero in front.
+// A serial number consists of a model name with six characters and the device's id, which can have
+// leading zeros.
 void LanSearch::OnAnswer(const base::Datagram& answer) {
   constexpr std::string_view kSoupId = "yoraid=\"";
   uint64_t id = 0;
@@ -156,7 +158,8 @@ void LanSearch::OnAnswer(const base::Datagram& answer) {
   {
     const std::lock_guard lock(mutex_);
     if (known_.size() >= kMostKnown && !known_.contains(id)) {
-      // Anybody can answer. The one that has been silent for longest makes room.
+      // Any host can send answers, so the number of devices is limited. Remove the device that
+      // hasn't answered for the longest time.
       known_.erase(std::ranges::min_element(known_, {}, [](const auto& entry) {
         return std::max(entry.second.links, entry.second.soup);
       }));
@@ -168,7 +171,7 @@ void LanSearch::OnAnswer(const base::Datagram& answer) {
   changed_.notify_all();
 }
 
-// --- Reports
+// --- Reporting devices
 
 bool LanSearch::StartReports(Report report) {
   const std::lock_guard lock(mutex_);
@@ -197,7 +200,7 @@ void LanSearch::ReportAll() {
   }
 }
 
-// --- The device's side
+// --- The answer of a device
 
 std::string AnswerLanSearch(const std::string& question, const iot_init_info_t& device,
                             const PeerAddress& address) {

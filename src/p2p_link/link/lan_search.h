@@ -1,4 +1,4 @@
-// How clients and devices find each other on the local network.
+// The search for devices on the local network.
 #pragma once
 
 #include <atomic>
@@ -21,47 +21,50 @@ namespace p2p_link {
 struct LanAnswer {
   enum Kind {
     kNone,
-    kDevice,       // that takes links, at the address
-    kOtherDevice,  // of the family that speaks SOUP: other libraries reach it
+    kDevice,       // a device that accepts links at the address
+    kOtherDevice,  // a device that speaks SOUP and needs another library
   };
   Kind kind = kNone;
   PeerAddress address;
 };
 
-// A client's side. From the first search on a thread asks for devices again and again and remembers
-// who has answered, so that slow ones are found, too. It rests when nobody has searched for a
-// minute. Any thread may call.
+// The client's side of the search. After the first call, a thread repeats the search every few
+// seconds and remembers all devices that have answered, so that slow devices are found, too. The
+// thread ends when it hasn't been needed for a minute. Any thread may call.
 class LanSearch {
  public:
   using Report = std::function<void(const std::string& uid)>;
 
   ~LanSearch() { Stop(); }
 
-  // For good. Once it has returned there are no more reports. Not for the thread that makes them.
+  // Ends the search for good and waits until the last callback has returned. Callbacks must not
+  // call this function.
   void Stop();
 
-  // The ids of devices are numbers. Returns soon after stop has become true.
+  // Searches for the device with this id, which must be a number. Returns soon after the stop flag
+  // has been set.
   LanAnswer Find(const std::string& uid, const std::atomic<bool>& stop);
 
-  // Reports every device that is known once a second, on the thread. False while that goes on, and when
-  // it can't begin.
+  // Calls the callback with the id of every known device once a second. Returns false if devices
+  // are already being reported, or if the search can't be started.
   bool StartReports(Report report);
-  // Once it has returned there are no more reports, but for the one that calls it.
+  // Waits until the last callback has returned, unless a callback calls this function.
   void StopReports();
 
  private:
   using Time = base::Clock::time_point;
   struct Known {
-    PeerAddress address;  // where it takes links
-    Time links{};         // when it has said so, and
-    Time soup{};          // that it speaks SOUP
+    PeerAddress address;  // where the device accepts links
+    Time links{};         // when the device last answered the search for links
+    Time soup{};          // when the device last answered the search for SOUP devices
   };
   struct Reports {
     Report report;
     base::Gate gate;
   };
 
-  // Begins, or goes on for another minute. With the lock. False when there is no network.
+  // Starts the search or extends it by another minute. The caller must hold mutex_. Returns false
+  // if there is no network.
   bool KeepSearching();
   void Run();
   void Ask();
@@ -73,18 +76,20 @@ class LanSearch {
   std::mutex mutex_;
   std::condition_variable changed_;
   // Guarded by mutex_:
-  std::optional<base::UdpSocket> socket_;  // stays once it is there
-  std::map<uint64_t, Known> known_;        // by their ids
-  Time needed_{};                          // the last time
+  // Once it is open, the socket stays open, because threads use it without locking mutex_.
+  std::optional<base::UdpSocket> socket_;
+  std::map<uint64_t, Known> known_;  // by device id
+  Time needed_{};
   bool isRunning_ = false;
-  std::shared_ptr<Reports> reports_;  // stays after the stop, for others that wait for it
+  // Kept after StopReportingDevices(), because other threads may still wait for the last callback.
+  std::shared_ptr<Reports> reports_;
   bool isReporting_ = false;
 
   std::thread thread_;
 };
 
-// What a device answers to such a search; empty if it is none. The address is the one that faces
-// the asker.
+// Returns a device's answer to a search. Returns an empty string if the text isn't a search. The
+// address must be one that the searching client can reach.
 std::string AnswerLanSearch(const std::string& question, const iot_init_info_t& device,
                             const PeerAddress& address);
 

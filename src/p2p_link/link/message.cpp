@@ -18,7 +18,7 @@ constexpr uint32_t kMagic = 0xDECDBCAB;
 constexpr uint32_t kBareMagic = 0xFFFFFFFF;
 constexpr uint32_t kVersion = 0x01000000;
 
-// Of all commands that peers may know, in the order of their numbers.
+// The names of all commands in the log, in the order of their numbers.
 constexpr const char* kNames[] = {
     "DEV_NONCE_REQ",
     "DEV_NONCE_RES",
@@ -98,7 +98,7 @@ Packet ReadPacket(std::span<const uint8_t> message, bool isBare) {
   if (message.size() < Packet::kHeadSize) return {.command = Command::kUnreadable};
   const uint8_t* head = message.data();
   const uint32_t magic = ReadLittle32(head);
-  // Connections carry either.
+  // Packets on a connection may begin with either magic number.
   if (magic != kBareMagic && (isBare || magic != kMagic)) {
     return {.command = Command::kUnreadable, .session = ReadLittle32(head + 16)};
   }

@@ -1,15 +1,17 @@
-// What links and their servers say to each other. Every message begins with 32 bytes:
+// The packets that clients, devices and servers send to each other. Every packet begins with a
+// header of 32 bytes:
 //
-//    0  u32  AB BC CD DE; FF FF FF FF in a bare datagram
-//    4  u32  the command
-//    8  u32  the version, 0x01000000
-//   12  u32  a value: the link's ticket, or the sender's clock in seconds
-//   16  u32  the link's session
-//   20  u32  0
-//   24  i32  how the sender's side of the matter stands: 0, or an error
-//   28  u32  the payload's length
+//    0  u32  magic: AB BC CD DE, or FF FF FF FF in a datagram outside any connection
+//    4  u32  command
+//    8  u32  version: 0x01000000
+//   12  u32  value: the link's keep-alive ticket, or the sender's clock in seconds
+//   16  u32  session id of the link
+//   20  u32  always 0
+//   24  i32  status of the sender: 0, or an error code
+//   28  u32  size of the payload
 //
-// The payload follows. Numbers are little-endian, texts fill up their fields with zeros.
+// The payload follows the header. Numbers are little-endian. Texts are padded with zeros to the
+// size of their fields.
 #pragma once
 
 #include <netinet/in.h>
@@ -22,7 +24,7 @@
 namespace p2p_link {
 
 enum class Command : uint32_t {
-  // A device makes itself known to the server; the answers follow the requests.
+  // The device logs in to the P2P server. Each request is followed by its answer.
   kNonceRequest = 0,
   kNonce = 1,
   kSessionRequest = 2,
@@ -30,16 +32,16 @@ enum class Command : uint32_t {
   kDeviceLogin = 4,
   kDeviceLoggedIn = 5,
 
-  kHoleRequest = 6,    // client to server
-  kHoleAsked = 7,      // server to device: a client wants to punch
-  kHoleAccepted = 8,   // device to server
-  kHoleStart = 9,      // server to device: the client punches
-  kHoleReady = 10,     // server to client: the device punches
-  kHolePunch = 11,     // between client and device, as a bare datagram
-  kRelayRequest = 12,  // client to server
-  kRelayOffer = 14,    // server to device
-  kRelayTaken = 15,    // device to server
-  kRelayReady = 16,    // server to client
+  kHoleRequest = 6,    // client to P2P server: asks for hole punching
+  kHoleAsked = 7,      // P2P server to device: a client wants to punch a hole
+  kHoleAccepted = 8,   // device to P2P server: the device's addresses
+  kHoleStart = 9,      // P2P server to device: start punching
+  kHoleReady = 10,     // P2P server to client: start punching
+  kHolePunch = 11,     // punch message between client and device
+  kRelayRequest = 12,  // client to P2P server: asks for a relay
+  kRelayOffer = 14,    // P2P server to device: a client wants to use a relay
+  kRelayTaken = 15,    // device to P2P server: whether the device has joined the relay
+  kRelayReady = 16,    // P2P server to client: the relay to use
   kPing = 17,
   kPong = 18,
   kData = 19,
@@ -50,9 +52,9 @@ enum class Command : uint32_t {
   kDeviceRelayAnswer = 35,
   kRelayLogin = 36,  // client to relay
   kRelayLoginAnswer = 37,
-  kKnownRelayRequest = 42,  // client to server
+  kKnownRelayRequest = 42,  // client to P2P server: asks for a certain relay
   kUrgentData = 43,
-  kUnreadable = 0xFFFFFFFF,  // stands for a message that has no such head
+  kUnreadable = 0xFFFFFFFF,  // marks a message without a valid header
 };
 
 struct Packet {
@@ -62,30 +64,33 @@ struct Packet {
   uint32_t value = 0;
   uint32_t session = 0;
   int32_t code = 0;
-  bool isBare = false;  // a datagram outside any connection: anybody may have sent it
+  bool isBare = false;  // a datagram outside any connection, which any host can send
   std::span<const uint8_t> payload;
 };
 
 std::string MakePacket(const Packet& packet);
-// Only the head, which says that the payload has this size.
+// Writes only the packet's header, which announces a payload of this size.
 void WriteHead(const Packet& packet, size_t payloadSize, uint8_t* to);
 
-// The payload is what follows the head, whatever length that announces.
+// Reads the header. The rest of the message becomes the payload, whatever size the header
+// announces. Returns the command kUnreadable if the header isn't valid.
 Packet ReadPacket(std::span<const uint8_t> message, bool isBare);
 
-// One without such a head, and one whose link isn't there: once a second at most, since anybody can
-// send them.
+// Logs a message without a valid header. Any host can send such messages, so at most one per second
+// is logged.
 void LogUnreadable(std::span<const uint8_t> message);
+// Logs a packet for a link that doesn't exist, or no longer exists. At most one per second is
+// logged.
 void LogObsolete(const Packet& packet, const sockaddr_in& from, bool isTcp);
-// One that is sent, or comes from there, over the connection with that key; 0: without any.
-// Goodbyes that are sent count among the results, too.
+// Logs a packet that is sent or, if "from" is set, received. The key identifies the packet's
+// connection. It is 0 for a packet outside any connection.
 void LogPacket(const Packet& packet, uint32_t key, size_t payloadSize,
                const sockaddr_in* from = nullptr);
 
-// A text in a field of its own.
+// Returns a field of this size with the text, padded with zeros. A text that is too long is cut.
 std::string TextField(std::string_view text, size_t size);
 
-// Addresses within payloads: u32 IPv4 address, 16 bytes zero, u32 port.
+// Address fields in payloads contain a u32 IPv4 address, 16 zero bytes and a u32 port.
 constexpr size_t kAddressSize = 24;
 std::string AddressField(const sockaddr_in& address);
 sockaddr_in ReadAddress(const uint8_t* field);

@@ -1,4 +1,4 @@
-// What an application can choose for its links. Where it has chosen nothing, the settings hold.
+// The options that an application can set for its links.
 #pragma once
 
 #include <netinet/in.h>
@@ -15,10 +15,11 @@
 namespace p2p_link {
 
 struct LinkOptions {
-  std::optional<LinkType> linkType;    // the way that links may take; kNone: any
-  bool forceTcp = false;               // whatever the gateway says
-  std::optional<sockaddr_in> relay;    // the one to be asked for
-  std::optional<sockaddr_in> gateway;  // over plain HTTP
+  // The kind of link that may be created. kNone allows all kinds. If unset, the settings decide.
+  std::optional<LinkType> linkType;
+  bool forceTcp = false;               // connects to the P2P server over TCP only
+  std::optional<sockaddr_in> relay;    // asks the P2P server to use this relay
+  std::optional<sockaddr_in> gateway;  // replaces the gateway of the settings
   bool keepsAlive = true;
   std::chrono::seconds statisticsInterval{1};
   iot_client_info_t client{};
@@ -28,7 +29,7 @@ struct LinkOptions {
   }
 };
 
-// The text in a field of a record.
+// Returns the text in a fixed-size field, up to the first zero byte.
 template <size_t size>
 std::string TextOf(const char (&field)[size]) {
   return {field, std::find(field, field + size, '\0')};

@@ -52,7 +52,7 @@ bool PacketChannel::Send(Packet packet, bool mayWait) {
   if (!connection || (mayWait && !connection->WaitForRoom())) return false;
   packet.session = session();
   const bool isSent = sender_.Send(*connection, packet);
-  transport_.Wake();  // also to see that the connection has ended
+  transport_.Wake();  // the thread must also notice if the connection is closed now
   return isSent;
 }
 

@@ -1,5 +1,5 @@
-// The packets of one link: sends them over the connection that the link has at the moment, and
-// hands out those that come.
+// Sends and receives the packets of one link. During a connection attempt, the link can move from
+// one connection to another, for example from the P2P server to the device.
 #pragma once
 
 #include <memory>
@@ -11,21 +11,24 @@
 
 namespace p2p_link {
 
-// One thread at a time connects and serves; any thread may send.
+// One thread at a time may connect and receive. Any thread may send.
 class PacketChannel {
  public:
   using Handler = std::function<void(const Packet&, const sockaddr_in& from)>;
   using AnswerTest = std::function<bool(const Packet&, const sockaddr_in& from)>;
 
-  // Whoever sets *stop wakes the channel.
+  // A caller that sets the stop flag must also call WakeThread().
   explicit PacketChannel(const std::atomic<bool>& stop) : stop_(stop), transport_(stop) {}
 
-  // Goes into every packet; packets of other sessions are dropped.
+  // Sets the session id that is written into every packet. Received packets of other sessions are
+  // dropped.
   void SetSession(uint32_t session);
   uint32_t session();
 
-  // With success packets go over the new connection. The others are there until KeepCurrent.
+  // Opens a connection and uses it for all following packets. The previous connections stay open
+  // until CloseOtherConnections() is called.
   bool Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly);
+  // Closes all connections except the current one.
   void KeepCurrent();
   void Disconnect(const char* reason = Connection::kClosed);
   bool isConnected() { return Current() != nullptr; }
@@ -34,22 +37,25 @@ class PacketChannel {
     return connection && connection->isTcp();
   }
 
-  // False when it can't be sent.
+  // Returns false if the packet can't be sent. With mayWait, first waits until the send queue has
+  // space.
   bool Send(Packet packet, bool mayWait = false);
-  // The same for a payload in front of which there is room for a head. Doesn't wait.
+  // Sends a payload without copying it. The bytes in front of the payload must be writable, because
+  // the packet's header is put there. Never waits.
   SendResult SendInPlace(Packet packet, std::span<uint8_t> payload);
-  // Asks a server for something that the link needs before it can be.
+  // Sends a request to a server while the link doesn't exist yet.
   void Request(Command command, std::string_view payload);
+  // Sends the packet in a datagram outside any connection.
   void SendBare(Packet packet, const sockaddr_in& to);
   bool IsAllSent();
   sockaddr_in LocalAddress(const sockaddr_in& to) const { return transport_.LocalAddress(to); }
 
-  // Leaves what comes with the peer.
+  // While receiving is paused, messages stay in the peer's send queue.
   void HoldMessages(bool on) { transport_.HoldMessages(on); }
-  // Waits for something to come, until the deadline at the latest.
+  // Waits until packets arrive, at most until the deadline, and passes them to the handler.
   void Serve(base::Clock::time_point deadline, const Handler& handler);
-  // Hands out what comes until the test has found the answer. False when it doesn't come in time,
-  // and when *stop becomes true or the connection ends.
+  // Passes received packets to isAnswer until isAnswer returns true. Returns false on a timeout,
+  // when the stop flag is set, and when the connection is closed.
   bool Await(base::milliseconds limit, const AnswerTest& isAnswer);
   void Wake() { transport_.Wake(); }
   const std::atomic<bool>& stop() const { return stop_; }

@@ -20,7 +20,8 @@ bool PacketSender::SendInPlace(Connection& connection, const Packet& packet,
   do {
     const auto piece = payload.first(std::min(payload.size(), most));
     payload = payload.subspan(piece.size());
-    // From the second piece on the head lies on what has been sent already.
+    // The header is written in front of each part. There, it overwrites the end of the previous
+    // part, which is restored after sending.
     uint8_t* const start = piece.data() - Packet::kHeadSize;
     std::array<uint8_t, Packet::kHeadSize> covered;
     std::copy_n(start, covered.size(), covered.begin());

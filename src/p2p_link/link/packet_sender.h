@@ -1,4 +1,4 @@
-// Puts packets on a connection.
+// Sends packets over connections.
 #pragma once
 
 #include <mutex>
@@ -8,16 +8,18 @@
 
 namespace p2p_link {
 
-// Any thread may call. A payload that is too long for the peer goes in several packets, and nothing
-// of this sender's comes between them. False when the connection has ended.
+// Splits a payload that is too long for the peer into several packets. No other packet of this
+// sender is sent between them. Any thread may call. All functions return false if the connection is
+// closed.
 class PacketSender {
  public:
   bool Send(Connection& connection, const Packet& packet);
-  // For a payload in front of which there is room for a head.
+  // Sends the packet with this payload, without copying the payload. The bytes in front of the
+  // payload must be writable, because the packet's header is put there.
   bool SendInPlace(Connection& connection, const Packet& packet, std::span<uint8_t> payload);
 
  private:
-  std::mutex mutex_;  // held while the pieces leave
+  std::mutex mutex_;  // locked while all packets of a payload are sent
 };
 
 }  // namespace p2p_link

@@ -19,14 +19,15 @@ constexpr auto kLimit = 3s;
 constexpr auto kPunchInterval = 500ms;
 constexpr int kNothingHeard = -1;
 
-// What each side tells the other through the server:
+// Client and device exchange their addresses through the P2P server. The payload of these messages
+// is:
 //
-//     0       the device's id, 32 bytes
-//    32  i32  the kind of router, not told here
-//    36  u32  the key of the client's connection to the server
-//    40  u32  the number that all punches carry
-//    44       addresses: the sender's own, another one of its, the one seen from outside (not from
-//             the client), the echo server's
+//     0       device id, 32 bytes
+//    32  i32  type of the sender's router, always 0
+//    36  u32  key of the client's connection to the P2P server
+//    40  u32  number that identifies the punch messages
+//    44       address fields: the sender's local address, its second address, its public address
+//             (not in the client's request), and the address of the echo server
 constexpr size_t kAddresses = 44;
 
 std::string MakeRequest(const std::string& uid, const Introduction& introduction,
@@ -38,7 +39,8 @@ std::string MakeRequest(const std::string& uid, const Introduction& introduction
   return request + AddressField(local) + AddressField({}) + AddressField(introduction.echo);
 }
 
-// Routers often take the next port for the next partner.
+// Reads the addresses to which punch messages must be sent. For the public address, several ports
+// are tried, because routers often use the next port for each new peer.
 std::vector<sockaddr_in> ReadTargets(std::span<const uint8_t> payload) {
   constexpr int kPortsTried = 10;
   if (payload.size() < kAddresses + 3 * kAddressSize) return {};
@@ -79,7 +81,7 @@ PunchedWay Punch(PacketChannel& channel, const std::string& uid, const Introduct
   channel.Request(Command::kHoleRequest, MakeRequest(uid, introduction, local));
 
   PunchedWay way{.result = kHoleFailed};
-  std::optional<int> answer;  // of the server
+  std::optional<int> answer;  // the status that the P2P server has sent
   bool hasHeard = false;
   std::vector<sockaddr_in> targets;
   const auto readReady = [&](const Packet& packet) {
@@ -101,7 +103,7 @@ PunchedWay Punch(PacketChannel& channel, const std::string& uid, const Introduct
     }
     LogPunch(packet, from);
     hasHeard = true;
-    if (packet.code == 0) {  // the device has heard this side, too
+    if (packet.code == 0) {  // the device has also received a punch message
       way.result = kOk;
       way.device = from;
       return true;
@@ -127,7 +129,7 @@ PunchedWay Punch(PacketChannel& channel, const std::string& uid, const Introduct
   return way;
 }
 
-// --- The device's side
+// --- Hole punching on the device
 
 void PunchAnswers::OnPacket(const Packet& packet, const sockaddr_in& from, Connection* on) {
   constexpr int kMostAnswers = 5;

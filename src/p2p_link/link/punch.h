@@ -1,5 +1,5 @@
-// Opens a way through the routers in front of client and device: both send datagrams to every
-// address that the other may have, until one gets through.
+// Hole punching: opens a direct path through the routers of client and device. Both sides send
+// punch messages to all known addresses of the peer, until a message gets through.
 #pragma once
 
 #include <map>
@@ -14,29 +14,31 @@ namespace p2p_link {
 
 struct PunchedWay {
   int result = 0;
-  sockaddr_in device{};       // where it is heard from
-  sockaddr_in otherDevice{};  // the second address that it has told
+  sockaddr_in device{};       // the address from which the device's punch message came
+  sockaddr_in otherDevice{};  // the second address that the device has announced
 };
 
-// The channel is connected with the server.
+// Punches a hole to the device, which must be registered with this uid. The channel must be
+// connected to the P2P server.
 PunchedWay Punch(PacketChannel& channel, const std::string& uid, const Introduction& introduction);
 
-// The device's side. Used by the acceptor's thread.
+// The device's side of hole punching. Used only by the acceptor's thread.
 class PunchAnswers {
  public:
   explicit PunchAnswers(Acceptor& acceptor) : acceptor_(acceptor) {}
 
-  // From the server, or a punch, which belongs to no connection.
+  // Handles a packet from the P2P server, or a punch message, for which the connection is null.
   void OnPacket(const Packet& packet, const sockaddr_in& from, Connection* on);
-  // Punches when it is time to. Returns when it will be again.
+  // Sends the punch messages that are due. Returns when the next ones will be due.
   base::Clock::time_point Update(base::Clock::time_point now);
 
  private:
   struct Client {
-    uint32_t number = 0;  // that the punches carry
+    uint32_t number = 0;  // identifies the punch messages of this client
     std::vector<sockaddr_in> targets;
     base::Clock::time_point end;
-    base::Clock::time_point next = base::Clock::time_point::max();  // punches
+    // When to send the next punch messages.
+    base::Clock::time_point next = base::Clock::time_point::max();
     bool isHeard = false;
     int answers = 0;
   };
@@ -45,7 +47,7 @@ class PunchAnswers {
   void Punch(uint32_t session, const Client& client, const sockaddr_in& to);
 
   Acceptor& acceptor_;
-  std::map<uint32_t, Client> clients_;  // by the sessions of their links
+  std::map<uint32_t, Client> clients_;  // by session id of the client's link
 };
 
 }  // namespace p2p_link

@@ -61,7 +61,7 @@ void Registration::End() {
   changed_.wait(lock, [this] { return relays_ == 0; });
 }
 
-// --- The steps
+// --- The steps of a registration
 
 void Registration::Run() {
   while (true) {
@@ -108,11 +108,20 @@ void Registration::Register(const iot_init_info_t& device) {
     server_ = nullptr;
     keepAlive_.reset();
   }
-  if (Clock::now() < start + pause) Pause(pause);  // the server may be in trouble
+  // Don't connect again immediately, because the server may be overloaded.
+  if (Clock::now() < start + pause) Pause(pause);
 }
 
-// The log-in:  0 32 bytes zero; 32 id; 64 firmware; 96 version; 128 maker, 16 bytes; 144 u32 zero;
-// 148 u32 channels; 152 i32 kind of router
+// The device's log-in message:
+//
+//     0       32 zero bytes
+//    32       device id, 32 bytes
+//    64       firmware version, 32 bytes
+//    96       version of this library, 32 bytes
+//   128       manufacturer, 16 bytes
+//   144  u32  0
+//   148  u32  number of channels
+//   152  i32  type of the device's router
 bool Registration::LogIn(const iot_init_info_t& device, const DeviceIntroduction& introduction,
                          Connection& server) {
   const uint32_t session = server.key();
@@ -123,7 +132,7 @@ bool Registration::LogIn(const iot_init_info_t& device, const DeviceIntroduction
       });
   if (!nonce) return false;
 
-  // The server wants the halves back the other way round.
+  // The server expects the two halves of the nonce in reverse order.
   std::vector<uint8_t> swapped(nonce->payload.begin(), nonce->payload.begin() + kNonceSize);
   std::ranges::rotate(swapped, swapped.begin() + kNonceSize / 2);
   const auto ticket = Insist(server,
@@ -168,7 +177,7 @@ void Registration::StayOnline(const std::string& id, Connection& server) {
   if (!isInterrupted_) onEvent_(kOffline, id);
 }
 
-// Else the server would go on sending clients to this device.
+// Logs the device out. Otherwise, the server would continue to send clients to this device.
 void Registration::SayGoodbye(Connection& server) {
   std::unique_lock lock(mutex_);
   const uint32_t ticket = keepAlive_ ? keepAlive_->ticket() : 0;
@@ -217,7 +226,8 @@ void Registration::Pause(base::milliseconds time) {
   changed_.wait_for(lock, time, [this] { return isInterrupted_.load(); });
 }
 
-// The test takes seconds, for which nobody should have to wait at the end.
+// Determines the type of the device's router. The test takes several seconds, so it runs in the
+// background, and StopRegistration() doesn't have to wait for it.
 int Registration::FindNatType(const std::string& stunServer) {
   const auto isSwitchedOn = [](const char* file) { return access(file, F_OK) == 0; };
   const std::string& other = base::settings().linkTestStunHost;
@@ -233,7 +243,7 @@ int Registration::FindNatType(const std::string& stunServer) {
   return base::kNatUnknown;
 }
 
-// --- What servers send
+// --- Packets from servers
 
 void Registration::OnPacket(const Packet& packet, const sockaddr_in& from, Connection* on) {
   std::unique_lock lock(mutex_);
@@ -245,7 +255,8 @@ void Registration::OnPacket(const Packet& packet, const sockaddr_in& from, Conne
     question.answer = Answer{packet.code, {packet.payload.begin(), packet.payload.end()}};
     changed_.notify_all();
   }
-  // Everybody can connect, but only the server may tell the device where to send something.
+  // Any host can connect to this device, but only the P2P server may tell the device where to send
+  // something.
   const bool isFromServer = on && on == server_.get();
   if (isFromServer && packet.session == on->key()) {
     if (keepAlive_) keepAlive_->OnPacket(packet);
@@ -292,11 +303,16 @@ void Registration::OnRelayOffer(const Packet& packet, Connection& server) {
   if (isStarted) ++relays_;
 }
 
-// The record, which goes back to the server:  0 u32 session; 4 the device's id, 32 bytes; 36 u32
-// kind; 40 the relay
+// Connects to the relay that the P2P server offers, and reports the result to the server. The
+// offer's payload, which is sent back with the result, is:
+//
+//     0  u32  session id
+//     4       device id, 32 bytes
+//    36  u32  kind of relay
+//    40       address field of the relay
 void Registration::JoinRelay(const Packet& request, const std::vector<uint8_t>& record,
                              Connection& server) {
-  constexpr uint32_t kByRelay = 1;  // any other: the server itself relays
+  constexpr uint32_t kByRelay = 1;  // for other kinds, the P2P server itself relays
   if (record.size() < 40 + kAddressSize) return;
   std::shared_ptr<Connection> relay = server.shared_from_this();
   if (NumberAt(record, 36) == kByRelay) {

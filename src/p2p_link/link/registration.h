@@ -1,5 +1,6 @@
-// Makes a device known by its id: registers it with the address gateway, keeps it logged in with
-// the server that introduces clients, and does what that server asks for.
+// Registers a device with the address gateway and keeps the device logged in at the P2P server, so
+// that clients can find the device by its id. Also carries out the P2P server's requests for hole
+// punching and relays.
 #pragma once
 
 #include <condition_variable>
@@ -15,17 +16,20 @@
 
 namespace p2p_link {
 
-// A thread of its own goes through the steps. What servers send comes on the acceptor's.
+// Registers the device on a thread of its own. The acceptor's thread handles the packets from
+// servers.
 class Registration final : public Acceptor::Introducer {
  public:
-  // Hears how it goes: kOnline and kOffline with the device's id, or a failure.
+  // Reports kOnline or kOffline with the device's id, or an error with its text.
   using OnEvent = std::function<void(int code, const std::string& text)>;
 
   Registration(Acceptor& acceptor, std::shared_ptr<LinkLibrary> library, OnEvent onEvent);
 
-  // Registers the device, or gives up what there is and registers it anew.
+  // Registers the device. If the device is already registered, disconnects it and registers it
+  // again.
   void Begin(const iot_init_info_t& device);
-  // Before the acceptor ends, which calls this object until then. Doesn't wait for servers.
+  // Must be called before the acceptor is destroyed, because the acceptor calls this object.
+  // Doesn't wait for answers from servers.
   void End();
 
  private:
@@ -50,8 +54,9 @@ class Registration final : public Acceptor::Introducer {
   void OnRelayOffer(const Packet& packet, Connection& server);
   void JoinRelay(const Packet& request, const std::vector<uint8_t>& record, Connection& server);
 
-  // Asks until the answer is good, and reports the failure each time that it isn't. Nothing once
-  // the server is lost, nor after six failures: what it has said before may hold no more.
+  // Repeats the request until the answer is valid, and reports the failure code after each failed
+  // attempt. Gives up after six attempts, because the server may have forgotten the earlier steps
+  // of the log-in. Also returns nullopt if the connection to the server is lost.
   std::optional<Answer> Insist(Connection& server, const Packet& request, Command answeredBy,
                                int failure, const Check& isGood);
   std::optional<Answer> Ask(Connection& server, const Packet& request, Command answeredBy,
@@ -68,10 +73,11 @@ class Registration final : public Acceptor::Introducer {
   const std::shared_ptr<LinkLibrary> library_;
   const OnEvent onEvent_;
   std::atomic<bool> stop_ = false;
-  std::atomic<bool> isInterrupted_ = false;  // also: the device has to be registered anew
+  // Interrupts the current registration, to begin a new one or to stop.
+  std::atomic<bool> isInterrupted_ = false;
   PacketSender sender_;
 
-  // Used by the acceptor's thread alone:
+  // Used only by the acceptor's thread:
   PunchAnswers punches_{acceptor_};
 
   std::mutex mutex_;
@@ -79,9 +85,10 @@ class Registration final : public Acceptor::Introducer {
   // Guarded by mutex_:
   std::optional<iot_init_info_t> device_;
   std::list<Question> questions_;
+  // The connection to the P2P server, and its keep-alive:
   std::shared_ptr<Connection> server_;
-  std::optional<KeepAlive> keepAlive_;  // of the link to it
-  int relays_ = 0;                      // that are being joined
+  std::optional<KeepAlive> keepAlive_;
+  int relays_ = 0;  // threads that are connecting to relays
 
   std::thread thread_;
 };

@@ -13,10 +13,11 @@ using namespace std::chrono_literals;
 
 constexpr auto kRequestLimit = 20s;
 
-// The server's answer:  0 u32 session; 4 the device's id, 32 bytes; 36 u32 kind; 40 the relay
+// The P2P server's answer to a relay request contains a u32 session id, the device id (32 bytes), a
+// u32 kind of relay, and the address field of the relay.
 constexpr size_t kKind = 36;
 constexpr size_t kRelay = 40;
-constexpr uint32_t kByRelay = 1;  // any other: the server itself relays
+constexpr uint32_t kByRelay = 1;  // for other kinds, the P2P server itself relays
 
 int Count(base::milliseconds time) {
   return static_cast<int>(time.count());
@@ -32,7 +33,8 @@ struct Offer {
   std::optional<sockaddr_in> relay;
 };
 
-// The request:  0 the device's id, 32 bytes; 32 u32 one; 36 u32 one; 40 the relay, if it is known
+// Asks the P2P server for a relay. The request contains the device id (32 bytes), two u32 ones, and
+// the address field of the relay if the application has chosen one.
 std::optional<Offer> AskForRelay(PacketChannel& channel, const std::string& uid,
                                  const std::optional<sockaddr_in>& known) {
   std::string request = TextField(uid, 32);

@@ -1,4 +1,5 @@
-// The last way to a device: everything goes through a relay, or through the server that introduces.
+// Connects a link through a relay, or through the P2P server itself. This is the last route that a
+// client tries.
 #pragma once
 
 #include <string>
@@ -9,7 +10,8 @@
 
 namespace p2p_link {
 
-// The channel is connected with the server, and then with what relays.
+// Asks the P2P server for a relay, connects the channel to the relay and logs in there. Before the
+// call, the channel must be connected to the P2P server.
 Route JoinRelay(PacketChannel& channel, const Destination& destination,
                 const Introduction& introduction, const LinkOptions& options,
                 ConnectReport& report);

@@ -11,7 +11,7 @@ struct Text {
   const char* text;
 };
 
-// Applications and logs know these texts as they are.
+// Don't correct these texts, because applications may depend on them.
 constexpr Text kTexts[] = {
     {0, "Ok"},
     {100, "IpUdp"},

@@ -1,4 +1,4 @@
-// How links are made, and what becomes of them.
+// The kinds of links, and the result codes of connection attempts, links and registrations.
 #pragma once
 
 namespace p2p_link {
@@ -10,10 +10,10 @@ enum class LinkType {
   kHole = 4,
   kRelayUdp = 8,
   kRelayTcp = 16,
-  kServer = 32,  // relayed by the server that introduces client and device
+  kServer = 32,  // relayed by the P2P server
 };
 
-// 100 to 106, or -1 when there is no link.
+// Returns the code that applications receive for a kind of link: 100 to 106, or -1 for kNone.
 int KindCode(LinkType type);
 const char* KindName(LinkType type);
 
@@ -24,7 +24,7 @@ enum Result {
   kInvalidData = -4,
   kClosed = -100,
   kClosedByPeer = -101,
-  // Of devices:
+  // Results for devices:
   kOnline = 200,
   kOffline = -200,
   kRegistrationFailed = -210,
@@ -34,17 +34,18 @@ enum Result {
   kGatewayNotUnderstood = -214,
   kGatewayBusy = -215,
   kDeviceLacksServer = -230,
-  kRelayRefused = -231,  // the log-in; to devices also the connection
+  // The relay refused the log-in. A device also reports this if it can't reach the relay.
+  kRelayRefused = -231,
   kGatewayUnreachable = -232,
   kNoNonce = -242,
   kNoSession = -244,
   kServerRefusesDevice = -245,
   kDeviceRelayTimeout = -260,
-  // Of clients:
+  // Results for clients:
   kGatewayFailed = -310,
   kDeviceNotRegistered = -311,
   kNotOnLan = -320,
-  kOtherDevice = -321,  // of the family that other libraries reach
+  kOtherDevice = -321,  // the device speaks SOUP and needs another library
   kServerUnreachable = -330,
   kRelayUnreachable = -331,
   kDeviceUnreachable = -332,
@@ -55,10 +56,10 @@ enum Result {
   kDeviceOffline = -381,
 };
 
-// Of any code, kinds of links included.
+// Returns the text for a result code, or for a code that LinkTypeCode() has returned.
 const char* ResultText(int code);
 
-// What servers say.
+// Error codes in the P2P server's answers to clients.
 enum ServerCode { kServerSaysUnknown = -10002, kServerSaysOffline = -10003 };
 
 }  // namespace p2p_link

@@ -12,7 +12,7 @@ namespace {
 
 using base::Clock;
 
-// The steps towards one device.
+// Tries the individual routes to a device, and records their results and times in the report.
 class Search {
  public:
   Search(PacketChannel& channel, const LinkOptions& options, ConnectReport& report)

@@ -1,4 +1,4 @@
-// Finds a way to a device.
+// Tries all routes from a client to a device.
 #pragma once
 
 #include <string>
@@ -12,8 +12,8 @@
 namespace p2p_link {
 
 struct Destination {
-  std::string uid;   // may be empty, or
-  std::string host;  // this one
+  std::string uid;   // the device's id; may be empty if there is a host
+  std::string host;  // the device's address; may be empty if there is an id
   uint16_t port = 0;
   base::milliseconds relayLoginLimit{0};
 };
@@ -25,8 +25,8 @@ struct Route {
 
 base::milliseconds Since(base::Clock::time_point start);
 
-// Tries the given address, the local network, a punched hole and a relay, as far as the options
-// allow. With success the channel is connected with the device; the link isn't open yet.
+// Tries the given address, the local network, hole punching and a relay, as far as the options
+// allow. On success, the channel is connected to the device, but the link isn't open yet.
 Route FindRoute(PacketChannel& channel, const Destination& destination, const LinkOptions& options,
                 LanSearch& lanSearch, ConnectReport& report);
 

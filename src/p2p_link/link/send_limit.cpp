@@ -21,17 +21,20 @@ void SendLimit::OnLost(Time sent) {
   if (sent >= sample_.start && sent < sample_.end) ++sample_.lost;
 }
 
-// Twice as much each round trip, and more carefully once the way's limit has been met.
+// Doubles the limit in each round trip. Once the path has been overloaded, the limit grows more
+// slowly.
 void SendLimit::OnConfirmed() {
   if (isReached_) pieces_ = std::min(most_, pieces_ + (isNarrow_ ? 1.0 / 16 : 1));
 }
 
 void SendLimit::Update(Time now, base::milliseconds patience, bool isDelayed) {
   if (now < sample_.end + patience) return;
-  // One datagram confirms many pieces, which all count as lost with it.
+  // If a datagram with acknowledgements is lost, many fragments count as lost, although they have
+  // arrived. So a few losses are always tolerated.
   constexpr size_t kChance = 16;
   const size_t usual = kChance + sample_.sent / (isDelayed ? 5 : 2);
-  const bool isInterrupted = sample_.lost >= sample_.sent;  // rather than narrow
+  // If everything was lost, the path was interrupted and not overloaded.
+  const bool isInterrupted = sample_.lost >= sample_.sent;
   if (!isInterrupted && sample_.lost > usual) {
     const auto through = static_cast<double>(sample_.sent - sample_.lost);
     pieces_ = std::clamp(through * 3 / 4, std::min(kLeast, most_), most_);

@@ -23,7 +23,7 @@ constexpr size_t kMostHttpHead = 1024;
 constexpr size_t kMostWaiting = 1024 * 1024;
 constexpr std::chrono::seconds kWaitForRoom{5};
 
-constexpr uint8_t kBinary = 0x82;  // whole
+constexpr uint8_t kBinary = 0x82;  // header byte of an unfragmented binary frame
 enum Opcode { kCloseFrame = 8, kPingFrame = 9, kPongFrame = 10 };
 
 std::string UpgradeRequest(uint32_t key) {
@@ -58,7 +58,7 @@ sockaddr_in PeerOf(const base::Socket& socket) {
 
 struct Frame {
   int opcode = 0;
-  size_t size = 0;  // with its head; 0 while it isn't whole
+  size_t size = 0;  // including the frame's header; 0 while the frame is incomplete
   uint64_t length = 0;
   std::span<uint8_t> payload;
 };
@@ -152,7 +152,7 @@ void TcpConnection::OnWritable() {
 
 bool TcpConnection::IsAllSent() {
   const std::lock_guard lock(mutex_);
-  return waiting_.empty();  // the system sees to the rest
+  return waiting_.empty();  // the system sends the data that it has already accepted
 }
 
 void TcpConnection::End() {
@@ -163,7 +163,8 @@ void TcpConnection::End() {
   room_.notify_all();
 }
 
-// The peer ends the connection when it has got everything: relays, too, which would keep it.
+// Unless the peer has closed the link, shuts down only the sending direction. The peer then closes
+// the connection after it has received everything. Relays would otherwise keep the connection open.
 void TcpConnection::Leave(bool peerHasLeft) {
   if (peerHasLeft) return End();
   const std::lock_guard lock(mutex_);
@@ -186,7 +187,8 @@ void TcpConnection::OnReadable(const Receiver& receiver) {
   if (size <= 0) return End();
   lastArrival_ = base::Clock::now();
   received_ += size;
-  // Devices send a message in several small writes and hold each back until the last is confirmed.
+  // Some devices send a message in several small parts, and wait for the acknowledgement of each
+  // part before they send the next one. So acknowledge immediately.
   const int on = 1;
   setsockopt(fd(), IPPROTO_TCP, TCP_QUICKACK, &on, sizeof on);
   size_t used = 0;
@@ -239,7 +241,7 @@ size_t TcpConnection::OnMessage(std::span<uint8_t> bytes, const Receiver& receiv
   return used;
 }
 
-// --- The opening side
+// --- Connections that this side opens
 
 OpeningTcpConnection::OpeningTcpConnection(base::Socket socket, uint32_t key)
     : TcpConnection(kOpens, std::move(socket), key, {kMostForClients, kMostForDevices}) {
@@ -248,7 +250,8 @@ OpeningTcpConnection::OpeningTcpConnection(base::Socket socket, uint32_t key)
 
 size_t OpeningTcpConnection::OnOpening(std::span<uint8_t> bytes) {
   if (!isUpgraded_) {
-    // Whatever the answer says: only the one to the open request proves the peer.
+    // The content of the HTTP response doesn't matter. Only the answer to the open request shows
+    // that the peer accepts the connection.
     constexpr std::string_view kEnd = "\r\n\r\n";
     const auto end = std::ranges::search(bytes, kEnd);
     if (end.empty()) {

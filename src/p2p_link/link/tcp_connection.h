@@ -1,10 +1,10 @@
-// A conversation over TCP. Every message has a head:
+// A connection over TCP. Every message begins with a header:
 //
 //    0  u32  CE FA EF FE
-//    4  u32  the message's length, little-endian
+//    4  u32  size of the message, little-endian
 //
-// After a WebSocket upgrade, head and message travel in a frame each, which nobody masks on this
-// side. The open request and its answer have no head.
+// After a WebSocket upgrade, the header and the message are sent in one WebSocket frame each. This
+// side doesn't mask its frames. The open request and its answer have no header.
 #pragma once
 
 #include <condition_variable>
@@ -33,27 +33,31 @@ class TcpConnection : public Connection {
 
  protected:
   struct Limits {
-    size_t arrival;  // what this side takes, and
-    size_t message;  // the peer
+    size_t arrival;  // largest message that this side accepts
+    size_t message;  // largest message that the peer accepts
   };
   static constexpr size_t kMostForClients = 1024 * 1024;
 
   TcpConnection(Role role, base::Socket socket, uint32_t key, const Limits& limits);
 
-  // Takes what it can of the bytes that come before the connection is open, and returns how many;
-  // 0: more must come.
+  // Reads the bytes that arrive before the connection is open. Returns how many bytes it has used,
+  // or 0 if more bytes must arrive first.
   virtual size_t OnOpening(std::span<uint8_t> bytes) = 0;
 
-  // What follows goes in frames.
+  // From now on, sends and receives everything in WebSocket frames.
   void UseFrames() { hasFrames_ = true; }
   bool Write(std::initializer_list<std::span<const uint8_t>> parts);
-  // A whole frame, or so many bytes where there are no frames; 0: more must come.
+  // Reads one WebSocket frame or, without WebSocket, a block of this size. Returns how many bytes
+  // it has used, or 0 if more bytes must arrive first.
   size_t ReadUnit(std::span<uint8_t> bytes, size_t size, std::span<uint8_t>& unit);
   void SendUnit(std::string_view unit);
 
  private:
-  void EndSending();  // when all is sent; with the lock
-  // The length of a whole ping or pong, which may come between the parts of a message; else 0.
+  // If the connection is closing and all data has been sent, shuts down the sending direction of
+  // the socket. The caller must hold mutex_.
+  void EndSending();
+  // Returns the size of a complete ping or pong frame, which can arrive between the frames of a
+  // message. Returns 0 for other frames.
   size_t MeasurePing(std::span<uint8_t> bytes) const;
   size_t OnMessage(std::span<uint8_t> bytes, const Receiver& receiver);
 
@@ -63,17 +67,17 @@ class TcpConnection : public Connection {
   std::mutex mutex_;
   std::condition_variable room_;
   // Guarded by mutex_:
-  std::string waiting_;  // what the system doesn't take yet
-  bool isLast_ = false;  // of what this side sends
+  std::string waiting_;  // data that the system hasn't accepted yet
+  bool isLast_ = false;  // the connection closes after sendQueue_ has been sent
 
-  // Used by the serving thread alone:
+  // Used only by the thread that runs the transport:
   bool hasFrames_ = false;
-  std::optional<uint32_t> announced_;  // length of the message that comes next
+  std::optional<uint32_t> announced_;  // set once the message's header has been read
   std::vector<uint8_t> buffer_;
-  size_t received_ = 0;  // bytes in the buffer
+  size_t received_ = 0;  // number of bytes in receiveBuffer_
 };
 
-// This side has connected, and opens the conversation.
+// A TCP connection that this side opens.
 class OpeningTcpConnection final : public TcpConnection {
  public:
   OpeningTcpConnection(base::Socket socket, uint32_t key);

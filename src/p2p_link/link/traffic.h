@@ -1,4 +1,4 @@
-// How much a link carries.
+// Counts how many bytes a link sends and receives.
 #pragma once
 
 #include <array>
@@ -11,24 +11,24 @@
 
 namespace p2p_link {
 
-// Any thread may count; one reports.
+// Any thread may count bytes. Only one thread may call the other functions.
 class Traffic {
  public:
   using Time = base::Clock::time_point;
 
-  // Counts anew.
+  // Sets all counters to zero and starts the first interval.
   void Start(Time now);
   void AddReceived(size_t bytes) { received_.counted += bytes; }
   void AddSent(size_t bytes) { sent_.counted += bytes; }
 
-  // Ends an interval.
+  // Ends the current interval and returns the statistics.
   iot_bandwidth_stat_t Report(Time now);
 
  private:
   struct Way {
-    std::atomic<uint64_t> counted = 0;  // in this interval
+    std::atomic<uint64_t> counted = 0;  // bytes since the current interval began
     uint64_t total = 0;
-    std::array<int32_t, 10> rates{};  // of the last intervals, the newest first
+    std::array<int32_t, 10> rates{};  // bytes per second in the last intervals, newest first
     int32_t most = 0;
 
     void Clear();

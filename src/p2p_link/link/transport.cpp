@@ -23,7 +23,7 @@ constexpr milliseconds kTcpLimit{5000};
 
 base::Socket OpenUdp(uint16_t port) {
   base::Socket udp(socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
-  const int room = 1024 * 1024;  // a key frame comes all at once
+  const int room = 1024 * 1024;  // for key frames, whose datagrams arrive all at once
   setsockopt(udp.fd(), SOL_SOCKET, SO_RCVBUF, &room, sizeof room);
   sockaddr_in own{};
   own.sin_family = AF_INET;
@@ -133,7 +133,7 @@ sockaddr_in Transport::LocalAddress(const sockaddr_in& to) const {
 
 void Transport::Serve(Clock::time_point deadline, const Receiver& receiver) {
   const auto now = Clock::now();
-  DeliverMessages(receiver);  // those that have been held
+  DeliverMessages(receiver);  // messages that arrived while receiving was paused
   for (const auto& connection : connections_) {
     deadline = std::min(deadline, connection->Update(now));
   }
@@ -141,7 +141,7 @@ void Transport::Serve(Clock::time_point deadline, const Receiver& receiver) {
 
   std::vector<pollfd> entries{{wake_->fd(), POLLIN, 0}, {udp_.fd(), POLLIN, 0}};
   for (const Watched& other : watched_) entries.push_back({other.fd, POLLIN, 0});
-  const size_t first = entries.size();  // connection
+  const size_t first = entries.size();  // index of the first connection's entry
   for (const auto& connection : connections_) {
     short events = isHolding_ ? 0 : POLLIN;
     if (connection->WantsToWrite()) events |= POLLOUT;
@@ -179,7 +179,7 @@ void Transport::DeliverMessages(const Receiver& receiver) {
 }
 
 void Transport::ReadDatagrams(const Receiver& receiver) {
-  constexpr int kMostAtOnce = 256;  // confirmations must leave in between
+  constexpr int kMostAtOnce = 256;  // acknowledgements must be sent in between
   uint8_t datagram[2048];
   for (int i = 0; i < kMostAtOnce; ++i) {
     sockaddr_in from{};

@@ -1,4 +1,5 @@
-// The sockets of one link: one for all its datagrams, and one for each connection over TCP.
+// The sockets of a client's link or of a device: one UDP socket for all datagrams, and one TCP
+// socket for each TCP connection.
 #pragma once
 
 #include <functional>
@@ -10,76 +11,80 @@
 
 namespace p2p_link {
 
-// A port of 0: the peer doesn't listen there.
+// The address of a peer. A port is 0 if the peer doesn't listen on it.
 struct PeerAddress {
   in_addr ip{};
   uint16_t udpPort = 0;
   uint16_t tcpPort = 0;
 
-  // These are ports of relays, which are worth more than one try.
+  // Relays are tried several times, because they may be busy. They are known by their port numbers.
   int attempts() const { return tcpPort == 19999 || tcpPort == 9000 ? 4 : 1; }
 
   sockaddr_in udp() const { return {AF_INET, htons(udpPort), ip, {}}; }
   sockaddr_in tcp() const { return {AF_INET, htons(tcpPort), ip, {}}; }
 };
 
-// One thread at a time serves it: the one that connects, later the link's own. The others only send
-// on its connections.
+// One thread at a time runs the transport: first the thread that connects, later the link's own
+// thread. Other threads may only send on the connections.
 class Transport {
  public:
-  // Whoever sets *stop wakes the transport, and no connecting goes on. Datagrams come to this port when
-  // it is free, else to any.
+  // Setting the stop flag cancels all attempts to connect. The caller must then also call
+  // WakeThread(). If the UDP port is taken, the system chooses another one.
   explicit Transport(const std::atomic<bool>& stop, uint16_t udpPort = 0);
 
-  // False when the system had no sockets left: nobody can wake whoever serves it.
+  // Returns false if the system had no free sockets. The transport can't be used then, because its
+  // thread couldn't be woken.
   bool isSound() const { return udp_ && *wake_; }
 
-  // Opens a connection by datagrams or, when that fails, over TCP. Null when the peer can't be
-  // reached. What comes on other connections meanwhile is lost.
+  // Opens a connection over UDP or, if that fails, over TCP. Returns null if the peer can't be
+  // reached. Messages that arrive on other connections meanwhile are lost.
   std::shared_ptr<Connection> Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly);
-  // The same for threads that don't serve the transport. The function waits until the connection is
-  // open, and returns false when it isn't by the limit.
+  // Opens a connection for a thread that doesn't run the transport. That thread must provide a
+  // function that waits until the connection is open, and that returns false after the time limit.
   using Opener = std::function<bool(const std::shared_ptr<Connection>&, base::milliseconds limit)>;
   std::shared_ptr<Connection> Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly,
                                       const std::atomic<bool>& stop, const Opener& open) const;
-  // Ends all other connections. Null: every one.
+  // Closes all connections except this one. Null closes all connections.
   void KeepOnly(const std::shared_ptr<Connection>& connection);
 
-  // For connections that others open.
+  // Adds a connection that a peer has opened.
   void Add(std::shared_ptr<Connection> connection) {
     connections_.push_back(std::move(connection));
   }
-  // The oldest one that fits and goes on; null if there is none.
+  // Returns the oldest open or opening connection for which the function returns true, or null.
   std::shared_ptr<Connection> Find(const std::function<bool(const Connection&)>& fits) const;
   const std::vector<std::shared_ptr<Connection>>& connections() const { return connections_; }
-  size_t CountConnections() const;  // that go on
-  // Those that have ended, which are gone then.
+  size_t CountConnections() const;  // connections that aren't closed
+  // Removes and returns the closed connections.
   std::vector<std::shared_ptr<Connection>> TakeEnded();
   int udpSocket() const { return udp_.fd(); }
-  // Calls whenever there is something to read from another socket.
+  // Calls onReadable whenever this socket has data to read.
   void Watch(int fd, std::function<void()> onReadable) {
     watched_.push_back({fd, std::move(onReadable)});
   }
 
   void SendDatagram(std::string_view datagram, const sockaddr_in& to);
-  // Where datagrams to that address come from, as this machine sees it.
+  // Returns the local address from which datagrams to this destination are sent.
   sockaddr_in LocalAddress(const sockaddr_in& to) const;
 
-  // Leaves the messages of connections with their peers, until it is over.
+  // While receiving is paused, messages stay in the peer's send queue.
   void HoldMessages(bool on) { isHolding_ = on; }
-  // Waits for something to come, until the deadline at the latest, and hands it out.
+  // Waits until messages arrive, at most until the deadline, and passes them to the handler. Also
+  // sends everything that is due.
   void Serve(base::Clock::time_point deadline, const Receiver& receiver);
-  // Goes on until the peers have got everything, until the limit at the latest.
+  // Keeps sending until the peers have received everything, at most for the given time.
   void Finish(base::milliseconds limit);
-  // Makes the serving thread look again at what is to be sent. Any thread.
+  // Wakes the thread that runs the transport, which then sends queued messages. Any thread may
+  // call.
   void Wake() { waker_(); }
-  // Does the same, also for those who outlive the transport.
+  // Returns a function that wakes the transport's thread. The function can still be called after
+  // the transport has been destroyed.
   const std::function<void()>& waker() const { return waker_; }
 
  private:
   std::shared_ptr<Connection> TryConnect(uint32_t key, const PeerAddress& peer, bool tcpOnly,
                                          const std::atomic<bool>& stop, const Opener& open) const;
-  // False when the peer doesn't answer the open request.
+  // Returns false if the peer doesn't answer the open request in time.
   bool Open(const std::shared_ptr<Connection>& connection, base::milliseconds limit);
   void ReadDatagrams(const Receiver& receiver);
   void DeliverMessages(const Receiver& receiver);

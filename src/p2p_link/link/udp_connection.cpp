@@ -12,16 +12,19 @@ namespace {
 
 using base::Clock;
 
-constexpr size_t kMostQueued = 5120;  // pieces, before a sender waits
+constexpr size_t kMostQueued = 5120;  // a sender waits while more fragments are queued
 constexpr std::chrono::seconds kWaitForRoom{5};
 constexpr std::chrono::seconds kOpenLimit{3};
-constexpr std::chrono::seconds kLongestSilence{21};  // of a peer that has opened the connection
+// Connections that a peer has opened are closed after this time without data.
+constexpr std::chrono::seconds kLongestSilence{21};
 
-// Somebody may send under another one's address, who gets no more than this for each byte.
+// A peer can forge its address. Until the address is validated, the peer receives at most three
+// times as many bytes as it has sent, and the connection is closed if it sends too much.
 constexpr size_t kMostForEach = 3;
 constexpr size_t kMostOfUnreal = 16'384;
 
-// What may be on its way at once: a device's socket holds no more, but a client's does.
+// The largest number of fragments in flight. Devices have small receive buffers, clients have large
+// ones.
 constexpr size_t kMostTowardsDevices = 128;
 constexpr size_t kMostTowardsClients = 5120;
 
@@ -78,13 +81,14 @@ void UdpConnection::Leave(bool peerHasLeft) {
   const std::lock_guard lock(mutex_);
   isLeaving_ = true;
   if (!peerHasLeft) return;
-  arq_.Confirm();  // the peer waits until its goodbye has arrived
+  arq_.Confirm();  // the peer waits for the acknowledgement of its close message
   End();
   room_.notify_all();
 }
 
-// A client may open its next conversation from the same socket and under the same key. Once the
-// time for opening this one is over, its request can't be a late copy of the first one.
+// Returns whether the datagram opens the client's next connection, which can have the same address
+// and key as this one. During the open timeout, the datagram may be a late copy of the first open
+// request, so the function returns false.
 bool UdpConnection::BeginsAnew(std::span<const uint8_t> datagram) const {
   return role_ == kAccepts && Clock::now() >= start_ + kOpenLimit && Arq::IsFirst(datagram) &&
          ReadOpenRequest(datagram.subspan(Arq::kHeadSize));
@@ -102,7 +106,7 @@ bool UdpConnection::OnDatagram(std::span<const uint8_t> datagram, const sockaddr
   arq_.Receive(datagram, now);
   if (arq_.isPeerReal()) {
     lastArrival_ = now;
-    // It has the answer to its open request.
+    // The peer has received the answer to its open request, because its address is validated.
     if (role_ == kAccepts) SetState(State::kOpen);
   } else if (received_ > kMostOfUnreal) {
     End();
@@ -113,7 +117,7 @@ bool UdpConnection::OnDatagram(std::span<const uint8_t> datagram, const sockaddr
 
 void UdpConnection::Deliver(const Receiver& receiver) {
   std::unique_lock lock(mutex_);
-  // Behind the open request everything waits until the peer is known to be real.
+  // Until the peer's address is validated, handle only its open request.
   while (arq_.isPeerReal() || !isAnswered_) {
     const auto message = arq_.NextMessage();
     if (!message) return;
@@ -129,12 +133,12 @@ void UdpConnection::OnMessage(std::span<const uint8_t> message, const Receiver& 
     End();
   } else if (role_ == kAccepts && ReadOpenRequest(message)) {
     isAnswered_ = true;
-    // Again, if the peer asks again and reads its answers.
+    // Also answer repeated open requests, unless the peer doesn't read the answers.
     if (HasRoom()) Send(base::AsBytes(settings.linkOpenedText));
   } else if (IsEqual(message, settings.linkOpenedText)) {
     if (role_ == kAccepts || hasEnded()) return;
     const std::lock_guard lock(mutex_);
-    arq_.Confirm();  // devices listen to nothing else before
+    arq_.Confirm();  // until they receive this, devices ignore all data
     SetState(State::kOpen);
   } else if (IsEqual(message, settings.linkCloseText)) {
     SetReason(kClosedByPeer);

@@ -1,4 +1,4 @@
-// A conversation by datagrams, on a socket that it shares with others.
+// A connection over UDP. Many connections can share one socket.
 #pragma once
 
 #include <condition_variable>
@@ -29,14 +29,15 @@ class UdpConnection final : public Connection {
   bool BeginsAnew(std::span<const uint8_t> datagram) const;
 
   const base::Clock::time_point start_ = base::Clock::now();
-  bool isAnswered_ = false;  // the open request; used by the serving thread alone
+  // Whether the open request has been answered. Used only by the transport's thread.
+  bool isAnswered_ = false;
 
   std::mutex mutex_;
   std::condition_variable room_;
   // Guarded by mutex_:
   Arq arq_;
-  bool isLeaving_ = false;  // once the peer has got everything
-  // Bytes, while the peer may not be real:
+  bool isLeaving_ = false;  // closes the connection once the peer has received everything
+  // Limit how much is sent while the peer's address isn't validated:
   size_t received_ = 0;
   size_t sent_ = 0;
 };

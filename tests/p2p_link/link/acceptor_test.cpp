@@ -1,4 +1,4 @@
-// The device's end of links, byte for byte.
+// Tests the device's side of links with messages that are built by hand.
 #include <gmock/gmock.h>
 #include <sys/resource.h>
 
@@ -33,7 +33,7 @@ void Send(iot_link_t* link, std::string_view payload) {
   IOT_LINK_Send(link, message.data() + 32, payload.size(), 0);
 }
 
-// A device that sends back what it gets, and what is wrong with it.
+// A device that echoes all data, and that sends the text of each error to the client.
 class Device {
  public:
   Device() {
@@ -61,7 +61,7 @@ class Device {
 const std::string kOpenLink = OpenLink(kSession);
 const std::string kLinkOpened = LinkOpened(kSession);
 
-TEST(AcceptingEnd, TakesPlainTcp) {
+TEST(DeviceSide, AcceptsTcpWithoutWebSocket) {
   const Device device;
   PlainClient client(device.port);
   client.Send(std::string(20, 'x') + kOpenRequest + Message(kOpenLink));
@@ -74,7 +74,7 @@ TEST(AcceptingEnd, TakesPlainTcp) {
   client.Send(Message("what" + kOpenLink.substr(4)));
   EXPECT_THAT(client.Read(8 + 32 + 11), testing::EndsWith("InvalidData"));
 
-  // Whoever comes again under the same key takes the older one's place.
+  // A client that connects again with the same key replaces its old connection.
   PlainClient again(device.port);
   again.Send(std::string(20, 'x') + kOpenRequest);
   EXPECT_EQ(again.Read(16), kOpened);
@@ -83,8 +83,9 @@ TEST(AcceptingEnd, TakesPlainTcp) {
   EXPECT_EQ(again.Read(1), "") << "too long for a device";
 }
 
-// Or somebody who asks without end and never reads would fill the device's memory.
-TEST(AcceptingEnd, AnswersManyPingsAtOnce) {
+// The device must not answer every ping, because a client that never reads the answers could fill
+// the device's memory.
+TEST(DeviceSide, AnswersManyPingsWithFewMessages) {
   const Device device;
   PlainClient client(device.port);
   client.Send(std::string(20, 'x') + kOpenRequest + Message(kOpenLink));
@@ -107,8 +108,8 @@ TEST(AcceptingEnd, AnswersManyPingsAtOnce) {
   EXPECT_LT(answers, 5);
 }
 
-// Their way says nothing of the port: a relay, for one, may be reached in either way.
-TEST(AcceptingEnd, TellsFromWhichPortItsClientsCome) {
+// The kind of link doesn't show whether a client uses TCP, because relays support both protocols.
+TEST(DeviceSide, ReportsWhetherAClientUsesTcp) {
   static std::promise<iot_addr_t> heard;
   heard = {};
   const iot_init_info_t info{.role = IOT_DEVICE};
@@ -127,8 +128,9 @@ TEST(AcceptingEnd, TellsFromWhichPortItsClientsCome) {
   IOT_Deinit(&device);
 }
 
-// Only its own server may tell a device where to connect to, and only a link's client may use it.
-TEST(AcceptingEnd, ObeysNobodyElse) {
+// Only the device's own P2P server may offer a relay, and only the client that has opened a link
+// may use the link.
+TEST(DeviceSide, IgnoresRelayOffersAndDataOfOtherClients) {
   struct Mute final : test_devices::Session {
     explicit Mute(test_devices::Link& link) : Session(link) {}
     size_t OnMessage(std::string_view received) override { return received.size(); }
@@ -153,7 +155,7 @@ TEST(AcceptingEnd, ObeysNobodyElse) {
   EXPECT_TRUE(client.StaysSilent());
 }
 
-TEST(AcceptingEnd, ConnectsToNobody) {
+TEST(DeviceSide, CannotConnectToDevices) {
   const Device device;
   iot_link_t* link = IOT_LINK_Create(device.handle(), nullptr);
   const std::string itself = "127.0.0.1:" + std::to_string(device.port);
@@ -161,7 +163,7 @@ TEST(AcceptingEnd, ConnectsToNobody) {
   EXPECT_EQ(IOT_LINK_Close(&link), 0);
 }
 
-TEST(AcceptingEnd, MayGreetItsClients) {
+TEST(DeviceSide, MaySendDataInItsConnectCallback) {
   const iot_init_info_t deviceInfo{.role = IOT_DEVICE};
   const iot_link_ops_t greets{.on_connect = [](void*, iot_link_t* link, const iot_conn_info_t*,
                                                int32_t, const char*) { Send(link, "hello"); }};
@@ -191,8 +193,9 @@ TEST(AcceptingEnd, MayGreetItsClients) {
   IOT_Deinit(&device);
 }
 
-// A log-in, for one.
-TEST(AcceptingEnd, AnswersWhileItsClientHearsOfTheLink) {
+// The client sends a request in its connect callback and waits for the answer, for example to log
+// in.
+TEST(DeviceSide, AnswersDuringTheClientsConnectCallback) {
   const Device device;
   const iot_init_info_t clientInfo{.role = IOT_CLIENT};
   const iot_link_ops_t asks{
@@ -214,8 +217,8 @@ TEST(AcceptingEnd, AnswersWhileItsClientHearsOfTheLink) {
   IOT_Deinit(&client);
 }
 
-// None of them keeps a place on the device.
-TEST(AcceptingEnd, MayTurnAwayManyClients) {
+// Clients that the device has disconnected must not occupy slots.
+TEST(DeviceSide, FreesTheSlotsOfDisconnectedClients) {
   base::Settings settings;
   settings.lanBroadcast = "127.0.0.1";
   settings.linkSearchPort = test_devices::FreePort();
@@ -245,7 +248,7 @@ TEST(AcceptingEnd, MayTurnAwayManyClients) {
   base::SetSettings({});
 }
 
-TEST(AcceptingEnd, TurnsClientsAwayWhileTooMuchIsOpen) {
+TEST(DeviceSide, RejectsClientsWhileTooManyFilesAreOpen) {
   const Device device;
   PlainClient before(device.port);
   before.Send(std::string(20, 'x') + kOpenRequest);
@@ -265,9 +268,9 @@ TEST(AcceptingEnd, TurnsClientsAwayWhileTooMuchIsOpen) {
   setrlimit(RLIMIT_NOFILE, &usual);
 }
 
-// Nobody could wake it to end it.
-TEST(AcceptingEnd, DoesNotBeginWithoutSockets) {
-  EXPECT_TRUE(Device().handle());  // first: the sanitizer looks at new types through a pipe
+// Without sockets, the device's thread couldn't be woken, so it could never be stopped.
+TEST(DeviceSide, InitFailsWithoutFreeSockets) {
+  EXPECT_TRUE(Device().handle());  // the sanitizer needs a pipe the first time
   const int next = dup(STDERR_FILENO);
   close(next);
   rlimit usual{};
@@ -278,7 +281,7 @@ TEST(AcceptingEnd, DoesNotBeginWithoutSockets) {
   setrlimit(RLIMIT_NOFILE, &usual);
 }
 
-TEST(AcceptingEnd, TakesWebSockets) {
+TEST(DeviceSide, AcceptsWebSockets) {
   const std::string upgrade =
       "GET /index.html HTTP/1.1\r\nConnection: keep-alive, Upgrade\r\nHost: here\r\n"
       "Upgrade: WebSocket\r\nSec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n"
@@ -311,7 +314,7 @@ TEST(AcceptingEnd, TakesWebSockets) {
   }
 }
 
-TEST(AcceptingEnd, TakesDatagramsAndAnswersSearches) {
+TEST(DeviceSide, AcceptsUdpClientsAndAnswersSearches) {
   base::Settings settings;
   settings.linkSearchPort = test_devices::FreePort();
   base::SetSettings(settings);
@@ -342,13 +345,15 @@ TEST(AcceptingEnd, TakesDatagramsAndAnswersSearches) {
     }
     return false;
   };
-  client.Send(Segment(kKey, 1, "too early"), address);  // nobody knows the key yet
+  // The device ignores this segment, because the connection isn't open yet.
+  client.Send(Segment(kKey, 1, "too early"), address);
   client.Send(Segment(kKey, 0, kOpenRequest), address);
   EXPECT_TRUE(hears(kOpened));
   client.Send(Segment(kKey, 1, kOpenLink), address);
   EXPECT_TRUE(hears(kLinkOpened));
 
-  // The client begins anew, once its device may have given it up.
+  // The client opens its next connection. Before the 3 seconds are over, the request would count as
+  // a copy of the first one.
   constexpr uint32_t kNext = kSession + 1;
   std::this_thread::sleep_for(3s);
   client.Send(Segment(kKey, 0, kOpenRequest), address);
@@ -356,7 +361,7 @@ TEST(AcceptingEnd, TakesDatagramsAndAnswersSearches) {
   client.Send(Segment(kKey, 1, Packet(20, 0, Little(kNext) + Little(1), kNext)), address);
   EXPECT_TRUE(hears(Packet(21, 0, Little(kNext) + Little(0), kNext)));
 
-  // Who has said goodbye gets no more of what was on its way.
+  // Once the client has sent a close message, the device stops repeating data to it.
   client.Send(Segment(kKey, 2, Packet(19, 0, "not confirmed", kNext)), address);
   EXPECT_TRUE(hears("not confirmed"));
   client.Send(Segment(kKey, 3, Packet(22, 0, "", kNext)), address);
@@ -374,8 +379,8 @@ TEST(AcceptingEnd, TakesDatagramsAndAnswersSearches) {
   base::SetSettings({});
 }
 
-// In virtual time.
-TEST(AcceptingEnd, KeepsClientsThatNeverAnswerPings) {
+// The test runs in virtual time.
+TEST(DeviceSide, KeepsClientsThatNeverAnswerPings) {
   struct Wire final : p2p_link::Connection {
     Wire() : Connection(kAccepts, {}, kKey, kMostForDevices) { SetState(State::kOpen); }
     bool HasRoom() override { return true; }

@@ -1,5 +1,5 @@
-// Datagrams of links. kcp_exchange.bin was recorded with another implementation of the protocol,
-// while every tenth datagram was lost.
+// Tests for the KCP protocol. The file kcp_exchange.bin contains datagrams that were exchanged with
+// another implementation of the protocol, while every tenth datagram was lost.
 #include <gmock/gmock.h>
 
 #include <cmath>
@@ -18,9 +18,11 @@ using p2p_link::Arq;
 using Time = base::Clock::time_point;
 using testing::ElementsAre;
 
-// The file's entries:  0 u8 what it is; 1 u32 milliseconds since the start; 5 u32 length; the bytes
+// An entry of the file consists of a u8 kind, the u32 time in milliseconds since the start, a u32
+// size, and the bytes.
 struct Entry {
-  enum Kind : uint8_t { kMessage = 0, kToPeer = 1, kFromPeer = 2 };  // a message: sent to the peer
+  // A message that was sent to the peer, or a datagram in one of the two directions.
+  enum Kind : uint8_t { kMessage = 0, kToPeer = 1, kFromPeer = 2 };
   Kind kind;
   base::milliseconds time;
   std::string bytes;
@@ -40,8 +42,8 @@ std::vector<Entry> ReadExchange() {
   return entries;
 }
 
-// The pieces of data in a datagram, by their numbers: the conversation, how many follow, and the
-// data.
+// Adds the data segments of a datagram to the map, by sequence number. The stored text consists of
+// the conversation id, the number of fragments that follow, and the data.
 void AddPieces(std::string_view datagram, std::map<uint32_t, std::string>& pieces) {
   constexpr char kData = 81;
   const auto number = [&](size_t at) {
@@ -63,10 +65,10 @@ std::string Pattern(size_t size) {
   return text;
 }
 
-TEST(Arq, UnderstandsAnotherKcp) {
+TEST(Arq, ExchangesMessagesWithAnotherKcpImplementation) {
   const std::vector<Entry> exchange = ReadExchange();
   ASSERT_FALSE(exchange.empty());
-  std::map<uint32_t, std::string> taken;  // by the peer
+  std::map<uint32_t, std::string> taken;  // the data segments in the recorded datagrams
   std::map<uint32_t, std::string> sent;
   std::vector<size_t> sizes;
   constexpr uint32_t kConversation = 77;
@@ -92,8 +94,8 @@ TEST(Arq, UnderstandsAnotherKcp) {
   EXPECT_EQ(sent, taken);
 }
 
-// A peer that doesn't keep to the window can't fill the memory, and loses nothing.
-TEST(Arq, TakesWhatItHasRoomFor) {
+// A peer that ignores the window can't fill the memory, and still no message is lost.
+TEST(Arq, LimitsMemoryWhenThePeerIgnoresTheWindow) {
   constexpr uint32_t kMessages = 4 * Arq::kWindow;
   Arq arq(
       5, [](std::string_view) {}, 1);
@@ -103,7 +105,7 @@ TEST(Arq, TakesWhatItHasRoomFor) {
     for (uint32_t number = taken; number < kMessages; ++number) {
       std::string segment;
       base::AppendLittle32(segment, 5);
-      segment += std::string("\x51\0\x01\0", 4);  // data, whole, with a window of one
+      segment += std::string("\x51\0\x01\0", 4);  // a complete message, with a window of 1
       for (const uint32_t field : {0u, number, 0u, 4u, number}) {
         base::AppendLittle32(segment, field);
       }
@@ -118,7 +120,8 @@ TEST(Arq, TakesWhatItHasRoomFor) {
   EXPECT_EQ(taken, kMessages);
 }
 
-// 25 ms long. What exceeds its rate waits at the narrowest point, as far as there is room.
+// A network path with a delay of 25 ms and a limited bandwidth. Datagrams that exceed the bandwidth
+// wait up to 100 ms in a queue. If the queue is full, they are lost.
 class Way {
  public:
   explicit Way(double bytesPerMs, double loss = 0) : bytesPerMs_(bytesPerMs), isLost_(loss) {}
@@ -152,8 +155,9 @@ class Way {
   std::deque<Datagram> datagrams_;
 };
 
-// Clients wait 3 s for their device, which listens once it knows that they are real. In virtual time.
-TEST(Arq, KnowsARealPeerInTimeWhereMuchIsLost) {
+// Clients wait 3 seconds until the device accepts their link, but first the device must validate
+// their address. The test runs in virtual time.
+TEST(Arq, ValidatesPeersInTimeDespitePacketLoss) {
   Time now = Time() + 1h;
   Way toClient(1'000, 0.2);
   Way toDevice(1'000, 0.2);
@@ -184,12 +188,13 @@ TEST(Arq, KnowsARealPeerInTimeWhereMuchIsLost) {
   EXPECT_LE(late, 2);
 }
 
-// As much as the way takes, and hardly more than that. In virtual time.
-TEST(Arq, FillsWaysOfAnyWidth) {
+// Uses at least 80 % of the bandwidth, and repeats only few fragments. The test runs in virtual
+// time.
+TEST(Arq, UsesTheAvailableBandwidth) {
   constexpr size_t kMostFlying = 5120;
   for (const double bytesPerMs : {200.0, 1'000.0, 30'000.0}) {
     SCOPED_TRACE(bytesPerMs);
-    Time now = Time() + 2'147'480s;  // on its way the number of milliseconds needs a 32nd bit
+    Time now = Time() + 2'147'480s;  // the time in milliseconds exceeds 2^31 during the test
     Way toClient(bytesPerMs);
     Way toDevice(bytesPerMs);
     Arq device(
@@ -211,8 +216,8 @@ TEST(Arq, FillsWaysOfAnyWidth) {
   }
 }
 
-// Live video doesn't fall behind where datagrams get lost by chance. In virtual time.
-TEST(Arq, KeepsUpWhereMuchIsLost) {
+// Live video isn't delayed when many datagrams are lost. The test runs in virtual time.
+TEST(Arq, DeliversLiveVideoInTimeDespitePacketLoss) {
   Time now = Time() + 1h;
   Way toClient(12'000, 0.2);
   Way toDevice(12'000, 0.2);

@@ -1,4 +1,4 @@
-// What links cost, and what they keep together.
+// Tests how links send long messages, and how they connect and are interrupted.
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
@@ -25,7 +25,8 @@ struct Deaf final : p2p_link::LinkSink {
   void OnClose(int) override {}
 };
 
-// Answers every request, and keeps the connection open, as HTTP/1.1 has it.
+// An address gateway that sends the same response to every request. As usual with HTTP/1.1, the
+// connection stays open afterwards.
 class Gateway {
  public:
   explicit Gateway(std::string body) : body_(std::move(body)) {}
@@ -33,7 +34,7 @@ class Gateway {
   base::Settings Settings() const {
     base::Settings settings;
     settings.lanBroadcast = "127.0.0.1";
-    settings.linkSearchPort = settings.soupDiscoverPort = 9;  // nobody is on the local network
+    settings.linkSearchPort = settings.soupDiscoverPort = 9;  // no device answers there
     settings.linkGatewayHost = "127.0.0.1";
     settings.linkGatewayPort = server_.port();
     return settings;
@@ -56,11 +57,11 @@ class Gateway {
       0, [this](test_devices::Link& link) { return std::make_unique<Http>(link, body_); }};
 };
 
-TEST(LinkChannel, KeepsLongMessagesWhole) {
+TEST(LinkChannel, DoesNotMixLongMessagesOfTwoThreads) {
   constexpr size_t kMessages = 40;
-  constexpr size_t kPieces = 20;  // of a message
+  constexpr size_t kPieces = 20;  // parts of each message
   base::SetSettings({});
-  std::string received;  // the first byte of each piece
+  std::string received;  // the first byte of each part
   std::promise<void> all;
   LinkDevice device([&](LinkClient&, std::string_view piece) {
     received += piece[0];
@@ -84,7 +85,7 @@ TEST(LinkChannel, KeepsLongMessagesWhole) {
   EXPECT_EQ(mixed, 0);
 }
 
-TEST(LinkChannel, TakesTheGatewaysAnswerAtOnce) {
+TEST(LinkChannel, ReturnsAsSoonAsTheGatewayHasResponded) {
   constexpr int kDeviceNotRegistered = -311;
   const Gateway gateway("{\"error\":1008}");
   base::SetSettings(gateway.Settings());
@@ -94,7 +95,7 @@ TEST(LinkChannel, TakesTheGatewaysAnswerAtOnce) {
   EXPECT_LT(base::Clock::now() - start, 2s);
 }
 
-TEST(LinkChannel, LooksUpNoNamesFromTheNetwork) {
+TEST(LinkChannel, IgnoresHostNamesInLanSearchAnswers) {
   base::SetSettings({});
   LinkDevice device({});
   test_devices::UdpPeer anybody([port = std::to_string(device.port())](const std::string&) {
@@ -111,12 +112,12 @@ TEST(LinkChannel, LooksUpNoNamesFromTheNetwork) {
   base::SetSettings({});
 }
 
-// The gateway has a name, and nobody answers what its address is.
-TEST(LinkChannel, ClosesWhileANameIsLookedUp) {
+// The gateway's host name must be looked up, but no DNS server responds.
+TEST(LinkChannel, CloseInterruptsAHostNameLookup) {
   if (!EnterOwnNetwork()) GTEST_SKIP() << "needs a network namespace";
   base::Settings settings;
   settings.linkGatewayHost = "gateway.example";
-  settings.linkType = 4;  // not on the local network
+  settings.linkType = 4;  // without a search on the local network
   base::SetSettings(settings);
   Deaf sink;
   const auto link = p2p_link::CreateLink(sink);
@@ -136,8 +137,9 @@ double CpuSeconds() {
   return seconds(usage.ru_utime) + seconds(usage.ru_stime);
 }
 
-// The server names a relay and hangs up; the relay takes the connection and says nothing.
-TEST(LinkChannel, RestsWhileARelayIsSilent) {
+// The P2P server names a relay and closes the connection. The relay accepts the link's connection,
+// but doesn't answer.
+TEST(LinkChannel, UsesNoCpuTimeWhileARelayDoesNotAnswer) {
   constexpr uint32_t kRelayRequest = 12;
   constexpr uint32_t kRelayReady = 16;
   struct Mute final : test_devices::Session {

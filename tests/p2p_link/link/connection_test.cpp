@@ -17,8 +17,8 @@ class Conversation final : public p2p_link::Connection {
   void Leave(bool) override {}
 };
 
-// Whoever opens it gives up while the answer is being read.
-TEST(Connection, StaysEndedWhenTheAnswerComesLate) {
+// One thread closes the connection while another thread reads the answer to the open request.
+TEST(Connection, StaysClosedWhenTheOpenAnswerArrivesLate) {
   Conversation conversation;
   conversation.End();
   conversation.OnOpened();

@@ -1,4 +1,4 @@
-// Clients look for devices on the local network, which is this machine.
+// Tests the search for devices on the local network, which is simulated on this machine.
 #include "p2p_link/link/lan_search.h"
 
 #include <gmock/gmock.h>
@@ -49,8 +49,8 @@ TEST(LanSearch, FindsSlowDevices) {
   EXPECT_EQ(found.address.tcpPort, 80);
 }
 
-// 1,000 answers of devices that aren't there come before that of one that is.
-TEST(LanSearch, HearsDevicesBehindAStrangersAnswers) {
+// A hostile host sends 1,000 forged answers before the real device answers.
+TEST(LanSearch, FindsADeviceAfterManyForgedAnswers) {
   base::UdpSocket links;
   base::Settings settings;
   settings.lanBroadcast = "127.0.0.1";
@@ -73,7 +73,7 @@ TEST(LanSearch, HearsDevicesBehindAStrangersAnswers) {
   EXPECT_EQ(found.kind, LanAnswer::kDevice);
 }
 
-TEST(LanSearch, TellsTheLogWhatIsSo) {
+TEST(LanSearch, LogsTimeoutsButNotCancelledSearches) {
   const UdpPeer nobody([](const std::string&) { return ""; });
   LookHere(nobody, nobody);
   const auto logOf = [&](const char* uid, const std::atomic<bool>& stop) {
@@ -106,7 +106,7 @@ TEST(LanSearch, ReportsEveryDevice) {
   EXPECT_TRUE(search.StartReports([&](const std::string&) { search.StopReports(); }));
 }
 
-TEST(LanSearch, ApplicationsMayEndItWhenTheyHaveFoundADevice) {
+TEST(LanSearch, ApplicationsMayCallDeinitInTheSearchCallback) {
   const UdpPeer links([count = 0](const std::string&) mutable {
     return Device(++count % 2 == 0 ? "MODEL_12" : "MODEL_34", "81");
   });

@@ -1,4 +1,4 @@
-// Remembers what a link tells.
+// Records what a link reports to its sink.
 #pragma once
 
 #include <condition_variable>
@@ -10,7 +10,7 @@
 
 class LinkListener final : public p2p_link::LinkSink {
  public:
-  // Each waits for what comes, and fails the test when that takes too long.
+  // These functions wait for the link's next report, and fail the test if that takes too long.
   std::string WaitForMessage();
   int WaitForClose();
   iot_bandwidth_stat_t WaitForTraffic(int32_t received);

@@ -1,4 +1,4 @@
-// Links to a device that is reached by its address.
+// Tests links to a device whose address is known.
 #include <gtest/gtest.h>
 
 #include <future>
@@ -32,7 +32,7 @@ std::string Pattern(size_t size) {
   return text;
 }
 
-// Settings are made before any thread reads them.
+// Sets the kind of link that is allowed. Must be created before any thread reads the settings.
 struct AllowedWays {
   explicit AllowedWays(int linkType) {
     base::Settings settings;
@@ -42,7 +42,7 @@ struct AllowedWays {
   ~AllowedWays() { base::SetSettings({}); }
 };
 
-// 0: as the system is set; 1: by datagrams.
+// The parameter is the setting linkType: 0 connects over TCP, and 1 over UDP.
 class DirectLink : public testing::TestWithParam<int> {
  protected:
   int Connect() { return link->Connect("", kHere, device.port(), 5s); }
@@ -60,14 +60,15 @@ class DirectLink : public testing::TestWithParam<int> {
 INSTANTIATE_TEST_SUITE_P(Ways, DirectLink, testing::Values(0, 1),
                          [](const auto& info) { return info.param == 0 ? "Tcp" : "Udp"; });
 
-TEST_P(DirectLink, CarriesMessagesOfAnySizeBothWays) {
+TEST_P(DirectLink, TransmitsMessagesOfAnySizeInBothDirections) {
   ASSERT_EQ(Connect(), 0);
   EXPECT_EQ(link->kind(), GetParam() == 0 ? "IpTcp" : "IpUdp");
   for (const size_t size : {1u, 93u, 94u, 446u, 10'208u}) {
     ASSERT_TRUE(Send(Pattern(size)));
     EXPECT_EQ(listener.WaitForMessage(), Pattern(size)) << size;
   }
-  // Devices take no longer ones, but send them.
+  // Longer messages arrive at the device in several parts, because devices accept at most 10,240
+  // bytes. Devices can send longer messages.
   ASSERT_TRUE(Send(Pattern(600'000)));
   std::string back;
   while (back.size() < 600'000) back += listener.WaitForMessage();
@@ -76,7 +77,7 @@ TEST_P(DirectLink, CarriesMessagesOfAnySizeBothWays) {
   EXPECT_TRUE(listener.WaitForMessage() == Pattern(113'698));
 }
 
-TEST_P(DirectLink, TellsWhatItCarries) {
+TEST_P(DirectLink, ReportsBandwidthStatistics) {
   const auto carry = [&](int size) {
     ASSERT_EQ(Connect(), 0);
     ASSERT_TRUE(Send(Pattern(size)));
@@ -99,7 +100,7 @@ TEST_P(DirectLink, AnswersPings) {
   EXPECT_EQ(pongs.get_future().get(), test_devices::Little(42) + std::string(64, '\0'));
 }
 
-TEST_P(DirectLink, EndsWhenTheDeviceSaysSoOrIsGone) {
+TEST_P(DirectLink, ReportsWhenTheDeviceClosesOrLosesTheLink) {
   ASSERT_EQ(Connect(), 0);
   device.ForEach([](LinkClient& client) { client.SendPacket(22, 0, {}); });
   EXPECT_EQ(listener.WaitForClose(), -101);
@@ -115,7 +116,7 @@ TEST_P(DirectLink, EndsWhenTheDeviceSaysSoOrIsGone) {
   EXPECT_EQ(second.WaitForClose(), -100);
 }
 
-TEST_P(DirectLink, SaysGoodbye) {
+TEST_P(DirectLink, NotifiesTheDeviceWhenClosed) {
   ASSERT_EQ(Connect(), 0);
   ASSERT_TRUE(device.WaitForLinks(1, 10s));
   link->Close();
@@ -130,8 +131,8 @@ TEST_P(DirectLink, FailsWithoutADevice) {
   EXPECT_EQ(link->Connect("", "", 0, 5s), -1);
 }
 
-// The device may have opened the link already.
-TEST_P(DirectLink, SaysGoodbyeBeforeTheAnswer) {
+// The device may already have opened the link when the client closes it.
+TEST_P(DirectLink, NotifiesTheDeviceWhenClosedBeforeTheLinkIsOpen) {
   std::promise<void> asked;
   std::promise<void> left;
   LinkDevice slow({}, {}, [&](LinkClient&, std::string_view packet) {
@@ -157,8 +158,9 @@ TEST_P(DirectLink, StopsConnectingWhenClosed) {
   EXPECT_NE(result.wait_for(10s), std::future_status::timeout);
 }
 
-// They wait for room, which a device that has vanished never makes.
-TEST(UdpLink, ReleasesItsSendersWhenItIsClosed) {
+// The senders wait for free space in the send queue, but a device that has vanished never
+// acknowledges any data.
+TEST(UdpLink, CloseReleasesWaitingSenders) {
   const AllowedWays ways(1);
   LinkListener listener;
   LinkDevice device(Echo);
@@ -174,7 +176,7 @@ TEST(UdpLink, ReleasesItsSendersWhenItIsClosed) {
   EXPECT_EQ(sender.wait_for(1s), std::future_status::ready);
 }
 
-TEST(UdpLink, LosesNothingWhenDatagramsAreLost) {
+TEST(UdpLink, DeliversAllMessagesDespitePacketLoss) {
   const AllowedWays ways(1);
   LinkListener listener;
   LinkDevice device(Echo);

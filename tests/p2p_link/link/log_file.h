@@ -1,4 +1,4 @@
-// What the link log says meanwhile.
+// Writes the log of the link library to a file while an object of this class exists.
 #pragma once
 
 #include <unistd.h>

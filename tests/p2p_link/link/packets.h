@@ -1,11 +1,12 @@
-// What clients of links say, byte for byte.
+// Builds the messages that clients send to devices, without using the library's own code.
 #pragma once
 
 #include <string>
 
 #include "test_devices/wire.h"
 
-// Opens the conversation with the key, and its answer.
+// Returns the request that opens a connection with this key. The constant is the answer to the
+// request.
 inline std::string OpenRequest(uint32_t key) {
   return "vlnk-open-------" + test_devices::Little(key);
 }
@@ -19,7 +20,7 @@ inline std::string Packet(uint32_t command, uint32_t value, const std::string& p
          Little(0) + Little(0) + Little(static_cast<uint32_t>(payload.size())) + payload;
 }
 
-// The request for a link, straight over TCP, and its answer.
+// Return the request that opens a link over TCP, and the answer to the request.
 inline std::string OpenLink(uint32_t session) {
   return Packet(20, 0, test_devices::Little(session) + test_devices::Little(2), session);
 }
@@ -27,13 +28,21 @@ inline std::string LinkOpened(uint32_t session) {
   return Packet(21, 0, test_devices::Little(session) + test_devices::Little(0), session);
 }
 
-// A packet over TCP.
+// Returns the packet with the header that every message over TCP needs.
 inline std::string Message(const std::string& packet) {
   return "\xCE\xFA\xEF\xFE" + test_devices::Little(static_cast<uint32_t>(packet.size())) + packet;
 }
 
-// A segment, as datagrams hold one or more: 0 key; 4 81 data, 82 confirmation; 5 pieces that follow;
-// 6 u16 window; 8 time; 12 number; 16 next number expected; 20 length; 24 data
+// Returns a data segment. Datagrams contain one or more segments with these fields:
+//
+//     0  u32  key
+//     4  u8   81 data, 82 acknowledgement
+//     5  u8   number of fragments that follow
+//     6  u16  window
+//     8  u32  time
+//    12  u32  sequence number
+//    16  u32  next expected number
+//    20  u32  size of the data, which follows
 inline std::string Segment(uint32_t key, uint32_t number, const std::string& data) {
   using namespace std::string_literals;
   using test_devices::Little;
@@ -41,7 +50,8 @@ inline std::string Segment(uint32_t key, uint32_t number, const std::string& dat
          Little(static_cast<uint32_t>(data.size())) + data;
 }
 
-// Confirms the data of a datagram: each brings back its time and number.
+// Returns acknowledgements for all data segments in the datagram. Each acknowledgement repeats the
+// time and the number of its segment.
 inline std::string Confirmation(std::string_view datagram) {
   using namespace std::string_literals;
   using test_devices::Little;

@@ -1,4 +1,4 @@
-// Links to a device of which only the id is known.
+// Tests links to a device of which only the id is known.
 #include <gtest/gtest.h>
 
 #include <future>
@@ -45,7 +45,7 @@ std::string LocalAddress(uint16_t port) {
   return Little(0x7F000001) + std::string(16, '\0') + Little(uint32_t{port});
 }
 
-// Answers every request with the same text.
+// A connection to the gateway. Answers every request for the device with the same text.
 class HttpSession final : public test_devices::Session {
  public:
   HttpSession(test_devices::Link& link, const std::string& body) : Session(link), body_(body) {}
@@ -71,15 +71,16 @@ struct Options {
   std::string soupAnswer;
   std::string gatewayError;
   uint32_t relayKind = 1;
-  uint32_t refused = 0;  // a command that the server answers with "offline"
+  uint32_t refused = 0;  // the server answers this command with "offline"
   int linkType = 0;
-  std::promise<void>* ignored = nullptr;  // told of the relay request, which gets no answer
-  base::milliseconds relayDelay{0};       // until the device has joined the relay
+  // If set, the server doesn't answer the relay request, but completes this promise.
+  std::promise<void>* ignored = nullptr;
+  base::milliseconds relayDelay{0};  // how long the server takes to answer the relay request
   void (*choose)(LinkLibrary&) = [](LinkLibrary&) {};
 };
 
-// The whole network is this machine: the local one, a gateway that knows a server, and the server,
-// which introduces the device.
+// Simulates a complete network on this machine: the local network, the address gateway, the P2P
+// server and the device.
 class Network {
  public:
   explicit Network(Options options) : options_(std::move(options)) {
@@ -118,7 +119,7 @@ class Network {
     const std::string punch = Text32("12345678") + Little(0) + Little(11) + Little(4000000012u);
     if (command == kHoleRequest) {
       EXPECT_TRUE(payload.size() == 116 && payload.starts_with(punch));
-      // The router of the device has given it a later port than the server has seen.
+      // The device's router has assigned a higher port than the server has seen.
       client.SendPacket(
           kHoleReady, 0,
           punch + std::string(48, '\0') + LocalAddress(device_.port() - 3) + LocalAddress(7), code);
@@ -156,7 +157,7 @@ class Network {
   UdpPeer soup_{[this](const std::string&) { return options_.soupAnswer; }};
 };
 
-TEST(Route, TakesTheBestWayThatIsOpen) {
+TEST(Route, UsesTheBestAvailableRoute) {
   const struct {
     const char* name;
     Options options;
@@ -202,16 +203,17 @@ TEST(Route, TakesTheBestWayThatIsOpen) {
   }
 }
 
-// A client behind a firewall has lost much time when it comes to the last way.
-TEST(Route, WaitsForTheLastWay) {
+// The timeout for the log-in at the relay must not apply to the relay request, which can take
+// longer.
+TEST(Route, RelayRequestMayTakeLongerThanTheLoginTimeout) {
   Network network({.linkType = 16, .relayDelay = 1500ms});
   LinkListener listener;
   const auto link = p2p_link::CreateLink(listener);
   EXPECT_EQ(network.Connect(*link, 1s), 0);
 }
 
-// It is busy at first, and known by its port.
-TEST(Route, TriesARelayAgain) {
+// A relay that is busy closes the first connection. Relays are recognized by their port.
+TEST(Route, RetriesABusyRelay) {
   const base::Socket relay(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
   const std::string own = "127." + std::to_string(getpid() % 250 + 1) + "." +
                           std::to_string(getpid() / 250 % 250) + ".9";
@@ -229,10 +231,10 @@ TEST(Route, TriesARelayAgain) {
   const std::atomic<bool> stop = false;
   p2p_link::Transport transport(stop);
   EXPECT_TRUE(transport.Connect(7, {.ip = address.sin_addr, .tcpPort = 9000}, true));
-  shutdown(relay.fd(), SHUT_RDWR);  // nobody waits for another try
+  shutdown(relay.fd(), SHUT_RDWR);  // ends the relay's thread if it still waits for a client
 }
 
-TEST(Route, EndsItsSearchWhenClosed) {
+TEST(Route, CloseInterruptsTheRelayRequest) {
   std::promise<void> ignored;
   Network network({.linkType = 16, .ignored = &ignored});
   LinkListener listener;
@@ -242,11 +244,12 @@ TEST(Route, EndsItsSearchWhenClosed) {
   const auto start = base::Clock::now();
   link->Close();
   EXPECT_NE(result.get(), 0);
-  EXPECT_LT(base::Clock::now() - start, 5s);  // the answer would be awaited for 20
+  EXPECT_LT(base::Clock::now() - start, 5s);  // the timeout for the answer is 20 s
 }
 
-// When the gateway fails, applications try another library: not when they have closed the link.
-TEST(Route, BlamesNobodyForAClose) {
+// After a gateway error, applications try another library. So closing the link must not be reported
+// as a gateway error.
+TEST(Route, ReportsNoGatewayErrorWhenClosed) {
   test_devices::BubbleCamera gateway;
   gateway.SetFaults({.silent = true});
   base::Settings settings;

@@ -1,5 +1,5 @@
-// What peers that nobody has let in can do to a device, its clients and others, and that a crowd of
-// honest clients loses nothing by it.
+// Tests that hostile clients can't harm a device or its other clients, and that many honest clients
+// can share a device.
 #include <gtest/gtest.h>
 #include <malloc.h>
 #include <sys/socket.h>
@@ -28,7 +28,7 @@ using test_devices::PlainClient;
 constexpr char kOwner[] = "127.0.0.2";
 constexpr char kStranger[] = "127.0.0.77";
 
-// Sends back what it gets.
+// A device that echoes all data.
 class Device final : p2p_link::Acceptor::Owner {
  public:
   Device() { acceptor_.Start(); }
@@ -36,7 +36,7 @@ class Device final : p2p_link::Acceptor::Owner {
   uint16_t tcpPort() const { return acceptor_.tcpPort(); }
   sockaddr_in udp() const { return *base::ParseIpv4("127.0.0.1", acceptor_.udpPort()); }
 
-  // For a client that somebody sends there.
+  // Connects to a relay, as a device does when the P2P server asks for it.
   bool ConnectTo(uint16_t relay, uint32_t key) {
     const sockaddr_in address = *base::ParseIpv4("127.0.0.1", relay);
     const auto connection =
@@ -45,7 +45,7 @@ class Device final : p2p_link::Acceptor::Owner {
     return connection && connection->Send(base::AsBytes(Packet(kLogin, 0, "", key)));
   }
 
-  // Of links that somebody has opened, and that have ended.
+  // Return how many links clients have opened, and how many of them have been closed.
   int opened() const { return opened_; }
   int ended() const { return ended_; }
 
@@ -77,7 +77,7 @@ base::Socket SocketOf(const std::string& host, int type) {
   return own;
 }
 
-// A conversation over TCP, from a host of its own.
+// Opens a TCP connection from the given local address, and sends the first message.
 PlainClient Open(const Device& device, const std::string& from, uint32_t key,
                  const std::string& first = "") {
   base::Socket client = SocketOf(from, SOCK_STREAM);
@@ -88,7 +88,7 @@ PlainClient Open(const Device& device, const std::string& from, uint32_t key,
   return opened;
 }
 
-// With a link that has the same number.
+// Opens a TCP connection and a link whose session id equals the connection's key.
 PlainClient OpenWithLink(const Device& device, const std::string& from, uint32_t key) {
   PlainClient client = Open(device, from, key, Message(OpenLink(key)));
   EXPECT_EQ(client.Read(16 + 48), kOpened + Message(LinkOpened(key))) << from;
@@ -103,8 +103,8 @@ bool Hears(PlainClient& client, uint32_t session, const std::string& text) {
   return client.Read(Data(session, text).size()).ends_with(text);
 }
 
-// A link's number is the key of its connection, too.
-TEST(Strangers, TakeNobodysLink) {
+// The link's session id equals the connection's key in this test, as usual for direct links.
+TEST(HostileClients, CannotTakeOverALink) {
   constexpr uint32_t kNumber = 123'456;
   const Device device;
   PlainClient owner = OpenWithLink(device, kOwner, kNumber);
@@ -118,15 +118,16 @@ TEST(Strangers, TakeNobodysLink) {
     owner.Send(Data(kNumber, "mine"));
     EXPECT_TRUE(Hears(owner, kNumber, "mine"));
   }
-  // Who has hit upon the key as well, behind the owner's router, still hasn't logged in.
+  // Another client behind the owner's router may have the same key, but it still hasn't logged in.
   PlainClient last = OpenWithLink(device, kOwner, kNumber);
   last.Send(Data(kNumber, "new"));
   EXPECT_TRUE(Hears(last, kNumber, "new"));
   EXPECT_EQ(device.opened(), 2);
 }
 
-// Whatever places they have taken.
-TEST(Strangers, KeepNobodyOut) {
+// A hostile host can't block other clients, even if it opens as many connections or links as
+// possible.
+TEST(HostileClients, CannotBlockOtherClients) {
   const Device device;
   base::UdpSocket datagrams;
   std::vector<PlainClient> connections;
@@ -167,8 +168,9 @@ TEST(Strangers, KeepNobodyOut) {
   }
 }
 
-// Whoever asks for a device and doesn't come leaves it with a relay, which may keep the connection.
-TEST(Strangers, KeepNobodyOutByRelays) {
+// A client can request a relay and then never connect. The device stays connected to the relay,
+// which may keep the connection open.
+TEST(HostileClients, CannotBlockOtherClientsThroughRelays) {
   constexpr uint32_t kKey = 1000;
   test_devices::LinkDevice relay({});
   Device device;
@@ -176,8 +178,9 @@ TEST(Strangers, KeepNobodyOutByRelays) {
   OpenWithLink(device, kOwner, kKey);
 }
 
-// A thousand a second, under many addresses, while a client that is far away takes its time.
-TEST(Strangers, KeepNobodyOutWhoIsFarAway) {
+// Every millisecond, the device receives an open request from one of 250 hosts. Meanwhile, a client
+// with a slow connection must be able to connect.
+TEST(HostileClients, CannotBlockClientsWithSlowConnections) {
   constexpr uint32_t kKey = 1 << 20;
   const Device device;
   const sockaddr_in there = device.udp();
@@ -219,7 +222,7 @@ TEST(Strangers, KeepNobodyOutWhoIsFarAway) {
     send(client, Segment(key, 1, OpenLink(key)));
     return hear(LinkOpened(key));
   };
-  int tries = 1;  // a busy machine may be late
+  int tries = 1;  // a busy machine may need several tries
   while (tries < 20 && !comesIn(kKey - tries)) ++tries;
   EXPECT_LT(tries, 20);
   for (uint32_t key = kKey; PlainClient & window : windows) {
@@ -228,8 +231,9 @@ TEST(Strangers, KeepNobodyOutWhoIsFarAway) {
   }
 }
 
-// Datagrams come under somebody else's address. In virtual time.
-TEST(Strangers, GetALinkOnceTheyHearTheDevice) {
+// A client that forges its address doesn't receive the device's answers. The test runs in virtual
+// time.
+TEST(HostileClients, CannotOpenALinkWithAForgedAddress) {
   constexpr uint32_t kKey = 9;
   const std::string open = Segment(kKey, 0, OpenRequest(kKey));
   const std::string openLink = Segment(kKey, 1, OpenLink(kKey));
@@ -264,8 +268,8 @@ TEST(Strangers, GetALinkOnceTheyHearTheDevice) {
   }
 }
 
-// The log has room for the last few hundred lines.
-TEST(Strangers, PushNothingOutOfTheLog) {
+// The log only has space for a few hundred lines.
+TEST(HostileClients, CannotFloodTheLog) {
   const LogFile log;
   p2p_link::linkLog(base::kLogError, "what happened before");
   const Device device;
@@ -277,8 +281,8 @@ TEST(Strangers, PushNothingOutOfTheLog) {
   EXPECT_NE(log.Read().find("what happened before"), std::string::npos);
 }
 
-// Pings may come between the parts of a message.
-TEST(Strangers, FillNoMemory) {
+// The client sends many pings between the header and the content of a message.
+TEST(HostileClients, CannotFillTheMemoryWithPings) {
   const auto megabytesInUse = [] {
     const struct mallinfo2 memory = mallinfo2();
     return (memory.uordblks + memory.hblkhd) >> 20;
@@ -304,10 +308,10 @@ TEST(Strangers, FillNoMemory) {
   EXPECT_LE(megabytesInUse(), before + 5);
 }
 
-// --- Crowds of honest clients
+// --- Many honest clients
 
-// A wall of windows with a link each, whose program loses its power and comes back.
-TEST(Crowds, ComeBackWithoutAGoodbye) {
+// A client with many links loses its power. It connects again without having closed the old links.
+TEST(ManyClients, CanReconnectAfterAPowerFailure) {
   constexpr uint32_t kWindows = 64;
   const LogFile log;
   const Device device;
@@ -329,9 +333,9 @@ TEST(Crowds, ComeBackWithoutAGoodbye) {
   EXPECT_NE(log.Read().find("no room for more links"), std::string::npos);
 }
 
-// An office has all places, others come from elsewhere, and some over a relay. It gives up the links that
-// nobody uses any more.
-TEST(Crowds, MakeRoomForOthers) {
+// An office and the clients of a relay use all links of the device. When clients of another host
+// connect, the office loses the links that it no longer uses.
+TEST(ManyClients, LoseUnusedLinksToOtherHosts) {
   test_devices::LinkDevice relay({}, {}, [](test_devices::LinkClient& client, auto login) {
     const uint32_t session = test_devices::ReadLittle32(login, 16);
     client.SendPacketOf(session, 20, 0, test_devices::Little(session) + test_devices::Little(16));
