@@ -1,7 +1,8 @@
 # add_component(NAME [SHARED] SOURCES file... [USES target...] [PRIVATELY_USES target...])
 #
-# One library for the folder NAME, static unless it says SHARED. Its headers are found as "NAME/header.h" by the targets that
-# use it and by no others, so a dependency that isn't declared doesn't compile.
+# Adds a library for the current folder. It is a static library unless SHARED is given. Targets that
+# list the library under USES can include its headers as "NAME/header.h". Other targets can't
+# include them, so the compiler finds every dependency that isn't declared.
 function(add_component NAME)
   cmake_parse_arguments(ARG "SHARED" "" "SOURCES;USES;PRIVATELY_USES" ${ARGN})
   set(headers ${CMAKE_BINARY_DIR}/include/${NAME})
@@ -23,9 +24,9 @@ function(add_component NAME)
   endif()
 endfunction()
 
-# What every test runs with. Without the second option GCC 12's leak search now and then takes the
-# storage of a library's thread for something else and crashes. Threads that close in the background
-# may outlive the process's end: they are no leak.
+# The environment variables for all tests. Without intercept_tls_get_addr=0, the leak detection of
+# GCC 12 sometimes misinterprets the thread-local storage of a library and crashes. With
+# report_thread_leaks=0, background threads that still run when the process ends aren't errors.
 set(test_support_folder ${PROJECT_SOURCE_DIR}/tests/support)
 set(TEST_ENVIRONMENT
   ALSOFT_DRIVERS=null
@@ -36,8 +37,9 @@ set(TEST_ENVIRONMENT
 # add_unit_test(NAME SOURCES file... USES target... [TIMEOUT seconds] [ENVIRONMENT name=value...]
 #               [ALSO_AS_A_WHOLE])
 #
-# A GoogleTest program whose cases run as tests of their own, side by side. What one case leaves to the
-# next, such as open sessions, shows only when the program runs as a whole, too.
+# Adds a GoogleTest program. ctest runs each of its test cases in a separate process, and several of
+# them at the same time. With ALSO_AS_A_WHOLE, ctest also runs all cases in a single process. This
+# finds errors that a case causes in the next case, for example by leaving sessions open.
 function(add_unit_test NAME)
   if(NOT TESTS)
     return()
@@ -50,7 +52,8 @@ function(add_unit_test NAME)
   target_link_libraries(${NAME} PRIVATE ${ARG_USES} GTest::gmock GTest::gtest_main)
   precompile_headers(${NAME} test_support_test <gmock/gmock.h> <gtest/gtest.h>)
   set(environment ${TEST_ENVIRONMENT} ${ARG_ENVIRONMENT})
-  # gtest_discover_tests passes the list on three times, and each time halves the backslashes.
+  # Each semicolon in the list needs seven backslashes, because gtest_discover_tests evaluates the
+  # list three times and halves the number of backslashes each time.
   string(REPEAT "\\" 7 escape)
   string(REPLACE ";" "${escape};" environment "${environment}")
   gtest_discover_tests(${NAME}
@@ -63,7 +66,7 @@ function(add_unit_test NAME)
   if(ARG_ALSO_AS_A_WHOLE)
     add_test(NAME ${NAME} COMMAND ${NAME} WORKING_DIRECTORY ${PROJECT_SOURCE_DIR})
     set_tests_properties(${NAME} PROPERTIES
-      COST 1000  # takes longest, so it begins first
+      COST 1000  # start this test first, because it takes longest
       TIMEOUT 600 ENVIRONMENT "${TEST_ENVIRONMENT};${ARG_ENVIRONMENT}")
   endif()
 endfunction()

@@ -1,4 +1,4 @@
-# The libraries that the system stands on, each as one target.
+# Defines a target for each external library that the system uses.
 find_package(PkgConfig REQUIRED)
 find_package(Threads REQUIRED)
 pkg_check_modules(FFMPEG REQUIRED IMPORTED_TARGET

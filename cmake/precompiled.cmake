@@ -1,10 +1,14 @@
-# precompile_headers(NAME OWNER [HEADER...]): the compiler reads the standard library's usual headers,
-# and the given ones, once for the target OWNER and all that share them, not for each file. That takes
-# most of its time.
+# precompile_headers(NAME OWNER [HEADER...])
 #
-# A file includes what it uses all the same: the build for the thread sanitizer does without and finds
-# what is missing. With such headers GCC 12 warns of overflows that aren't there; that build warns
-# rightly.
+# Makes the target NAME use precompiled headers: the most used headers of the standard library and
+# the given headers. They are compiled once, for the target OWNER, and shared by all targets with
+# the same OWNER. Otherwise, the compiler would spend most of its time on reading these headers for
+# each file.
+#
+# Every file must still include the headers that it uses. The build for the thread sanitizer doesn't
+# use precompiled headers and therefore finds missing includes. It also has the warnings about
+# overflows, which are disabled in the other builds: with precompiled headers, GCC 12 warns about
+# overflows that can't happen.
 if(SANITIZE STREQUAL "thread")
   set(CMAKE_DISABLE_PRECOMPILE_HEADERS ON)
 else()

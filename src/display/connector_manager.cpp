@@ -30,7 +30,8 @@ bool GLES_ConnectorManager::ChangeStreamVideo(const LiveVideo& video, long conn)
   if (!CanShow(video.channel, conn) || !IsWindow(video.window)) return false;
   ForgetWaitingVideo(conn, video.window);
   playing_.erase(conn);
-  // Where the connection is shown already, the last picture stays until the new stream has one.
+  // If the window already shows this connection, it keeps the last picture until the new stream's
+  // first picture arrives.
   if (!IsShownIn(video.window, conn)) AwaitVideo(video.window, conn);
   connections.OpenChannel(video.stream, video.channel, video.window, conn);
   return true;
@@ -42,7 +43,9 @@ bool GLES_ConnectorManager::StartPlayback(const RecordedVideo& video, long conn)
   const auto [played, isFirst] = playing_.try_emplace(conn, video.channel);
   const bool isSameCamera = std::exchange(played->second, video.channel) == video.channel;
   if (!isFirst && isSameCamera && IsShownIn(video.window, conn)) {
-    FindWindow(video.window)->ConnectVideoLoading();  // a seek: view and last picture stay
+    // The page has only changed the position in the recording, so keep the view and the last
+    // picture.
+    FindWindow(video.window)->ConnectVideoLoading();
   } else {
     AwaitVideo(video.window, conn);
   }
@@ -60,7 +63,7 @@ void GLES_ConnectorManager::CloseVideo(long conn) {
 void GLES_ConnectorManager::StopPlayback(int window, long conn) {
   if (!IsWindow(window)) return;
   connections.StopPlayback(conn);
-  // Another device may be there by now.
+  // Don't clear the window if it shows another connection by now.
   const long shown = connections.GetShownIn(window);
   if (shown == 0 || shown == conn) EmptyWindow(window);
 }
@@ -105,7 +108,7 @@ bool GLES_ConnectorManager::CanShow(int channel, long conn) {
   return channel >= 0 && connections.HasDevice(conn);
 }
 
-// Returns whether somebody sees the window, or a recording needs the connection's video.
+// Returns true if the page may open video in the window, or if the connection is recording.
 bool GLES_ConnectorManager::NeedsVideo(int window, long conn) {
   return TakesVideo(window) || connections.GetRecordState(conn);
 }
@@ -115,8 +118,9 @@ bool GLES_ConnectorManager::IsShownIn(int window, long conn) {
   return connections.GetScreenIndex(conn) == window && state && state->queue.Takes(window, conn);
 }
 
-// The window gets a fresh view without a picture, and its loading ring, and takes pictures from now
-// on. The one that the connection leaves would keep its last picture for ever.
+// Removes the window's picture, resets its view and shows the loading ring. From now on, the window
+// accepts the pictures of this connection. If another window has shown the connection until now,
+// that window is cleared, because it would keep the last picture forever.
 void GLES_ConnectorManager::AwaitVideo(int window, long conn) {
   if (const int former = connections.GetScreenIndex(conn); former != window) EmptyWindow(former);
   const auto view = FindWindow(window);
@@ -128,7 +132,7 @@ void GLES_ConnectorManager::AwaitVideo(int window, long conn) {
   queue.ShowPicture(window, conn, {});
 }
 
-// Back to the plain view without a picture.
+// Removes the window's picture and stops its animations. The window then shows the plain view.
 void GLES_ConnectorManager::EmptyWindow(int window) {
   const auto view = FindWindow(window);
   if (!view) return;

@@ -1,4 +1,4 @@
-// The device connections of one embed, and their video in its windows.
+// Owns the device connections of one embed and shows their video in the embed's windows.
 #pragma once
 
 #include <map>
@@ -18,10 +18,12 @@ struct LiveVideo {
   int window = 0;
 };
 
-// Live video that waits until its window is shown or its connection is recording.
+// A request for live video in a hidden window. The video is opened later, when the window becomes
+// visible or the connection starts to record.
 struct WaitingVideo {
   LiveVideo video;
   long conn = 0;
+  // When to open the video. This is set once the video is needed.
   base::Clock::time_point due = base::Clock::time_point::max();
 };
 
@@ -32,32 +34,39 @@ struct RecordedVideo {
   int window = 0;
 };
 
-// What shows something in a window or takes it away is asked of this class, which sees to the window
-// too; everything else of the connections themselves. Main thread only.
+// Call this class for all requests that change what a window shows, because it also prepares and
+// clears the window. Send all other requests directly to `connections`. Unless a comment says
+// otherwise, only the main thread may call these functions.
 struct GLES_ConnectorManager {
  public:
   explicit GLES_ConnectorManager(std::unique_ptr<Delivery> delivery);
 
-  // These do nothing, and return false, without a device, the window or a channel from 0 on.
-  // OpenVideo also returns false while the window is hidden and the connection isn't recording: the
-  // video then waits for TakeDueVideo.
+  // These three functions show video in a window. They do nothing and return false if the
+  // connection has no device, the window doesn't exist or the channel is negative.
+  //
+  // If the window is hidden and the connection isn't recording, OpenVideo doesn't open the video
+  // yet and returns false. TakeVideoToOpen returns this request once the video is needed.
   bool OpenVideo(const LiveVideo& video, long conn);
   bool ChangeStreamVideo(const LiveVideo& video, long conn);
   bool StartPlayback(const RecordedVideo& video, long conn);
 
-  // Returns waiting video that can be opened now: for a moment already, its window has been shown or its
-  // connection has been recording. The moment lets a page open the video itself. Any other request for the
-  // connection or the window replaces the waiting video.
+  // Returns a request that OpenVideo has postponed and whose video is needed now, or nullopt. The
+  // video must have been needed for 200 ms, so that the page can open the video itself. A newer
+  // request for the same connection or window replaces a postponed request.
   std::optional<WaitingVideo> TakeDueVideo();
-  void ForgetWaitingVideo(long conn, int window = -1);  // from any thread
+  // Discards the postponed requests for this connection and for this window. Any thread may call
+  // this.
+  void ForgetWaitingVideo(long conn, int window = -1);
 
+  // Returns true if the page may open video in this window; see GLES_STRUCT::CanOpenVideoIn.
   bool TakesVideo(int window) const;
 
   void CloseVideo(long conn);
   void StopPlayback(int window, long conn);
   void DisconnectVideo(long conn);
 
-  // First of all members: some exported functions take the holder's address for this one's.
+  // This must remain the first member. Applications pass the address of a GLES_ConnectorManager to
+  // exported functions such as GLES_V2_PtzCtrl, which read this pointer at that address.
   ConnectManager2* const manager;
   const std::unique_ptr<Delivery> delivery;
 
@@ -71,8 +80,9 @@ struct GLES_ConnectorManager {
 
   std::mutex waitingMutex_;
   std::vector<WaitingVideo> waiting_;  // guarded by waitingMutex_
-  std::map<long, int> playing_;        // connections last asked for a recording, and its channel
+  // The channel of each connection whose latest request was to play a recording.
+  std::map<long, int> playing_;
 
  public:
-  ConnectManager2 connections;  // ends before what it reports to
+  ConnectManager2 connections;  // the last member, because it must be destroyed before `delivery`
 };

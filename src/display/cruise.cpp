@@ -4,7 +4,8 @@
 
 namespace {
 
-// A camera on a wall looks left and right for ever: each swing starts the next from its end.
+// Rotates the view sideways to the given angle, then to the opposite angle, and so on until the
+// window's animations are stopped.
 void SwingWall(GLES_STRUCT& windows, int window, float degrees) {
   const auto view = windows.FindWindow(window);
   const Vector3<float> now = view->GetVector(Moved::kRotation, false, 0);
@@ -23,7 +24,7 @@ void StartCruise(GLES_STRUCT& windows, int window, int speed) {
   const bool onCeiling = installMode == kOnCeiling;
   const auto degrees = static_cast<float>(speed * 0.05);
   const auto shift = static_cast<float>(speed * 0.003);
-  // Keeps moving a sub-view by the same amount at every tick.
+  // Starts an animation that moves a sub-view by the same amount at every tick, without an end.
   const auto move = [&](int subView, Moved kind, bool set, const Vector3<float>& amount) {
     view->StartAnimation({.kind = kind,
                           .set = set,
@@ -36,7 +37,8 @@ void StartCruise(GLES_STRUCT& windows, int window, int speed) {
     move(subView, Moved::kRotation, false, {0, degrees, 0});
   };
 
-  // These leave the view's other animations alone, but for a cruise before: of two, the older wins.
+  // On a wall, the cruise of the hemisphere view replaces only the animation that rotates the view.
+  // If both ran, the older one would win. All other animations continue.
   if (layout->cruise == CruiseStyle::kHemisphere && !onCeiling) {
     if (installMode > 0) view->ClearAnimation(Moved::kRotation, false, 0);
     if (installMode == kOnWall) SwingWall(windows, window, 45);
@@ -51,7 +53,7 @@ void StartCruise(GLES_STRUCT& windows, int window, int speed) {
     return;
   }
   for (int i = 0; i < layout->turning; ++i) {
-    // From the ceiling the lens's own axis is the vertical one.
+    // For a camera on the ceiling, the lens axis is vertical, so the view rotates around it.
     onCeiling ? move(i, Moved::kRotation, false, {0, 0, degrees}) : turnLevel(i);
   }
 }

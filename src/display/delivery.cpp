@@ -12,8 +12,10 @@ using media::LensCircle;
 
 namespace {
 
-// The part of the lens circle that a view can use, and a guess where the device tells none, or one that
-// isn't in the picture. Radius 0 leaves the window's circle as it is.
+// Returns the lens circle with which a window shows this picture. If the camera is on the ceiling,
+// the circle is made smaller where it exceeds the picture's upper or lower edge. If the device has
+// reported no circle, or a circle outside the picture, a circle in the picture's centre is assumed.
+// Radius 0 means that the window keeps its previous circle.
 LensCircle UsableCircle(const Picture& picture, int installMode) {
   LensCircle circle = picture.lens;
   const bool isInPicture = circle.x >= 0 && circle.x <= picture.width && circle.y >= 0 &&
@@ -34,7 +36,7 @@ LensCircle UsableCircle(const Picture& picture, int installMode) {
 void Show(GLES_STRUCT& state, int window, long conn, Picture picture) {
   if (!state.queue.Takes(window, conn)) return;
   picture.lens = UsableCircle(picture, state.InstallMode(window));
-  state.Window(window).CloseVideoLoading();  // is drawn anew with the picture
+  state.Window(window).CloseVideoLoading();  // the new picture requests the draw
   state.queue.ShowPicture(window, conn, picture);
 }
 
@@ -54,7 +56,8 @@ GLES_STRUCT* Delivery::RenderState() const {
   return newest == renderStates_.rend() ? nullptr : *newest;
 }
 
-// Where one has ended, another embed's may have begun.
+// Also checks which Delivery the render state belongs to, because another embed may have created a
+// new render state at the address of a destroyed one.
 bool Delivery::Has(GLES_STRUCT* state) const {
   bool hasIt = false;
   UseIfLiving(state, [&](GLES_STRUCT& living) { hasIt = living.delivery == this; });
@@ -85,13 +88,15 @@ void Delivery::OnStatus(long conn, int window, Status status, int code) {
       break;
   }
 
-  // When one channel makes room for another, the window awaits that one.
+  // If the channel was closed only because the connection opens another one, the loading ring stays
+  // until the new channel's first picture arrives.
   const bool isLeft =
       status == connection::NET_STATUS_CHANNELCLOSE && !holder_->connections.IsShowing(conn);
   const bool hasFailed = status == connection::NET_STATUS_CONNECTFAIL ||
                          status == connection::NET_STATUS_AUTHOFAIL ||
                          status == connection::NET_STATUS_TIMEOUT;
-  // Once it is shown, its window would wait for ever.
+  // Discard the request for video that is opened when the window becomes visible. Without a device,
+  // the window would then wait for its first picture forever.
   if (hasFailed || status == connection::NET_STATUS_DISCONNECTED) holder_->ForgetWaitingVideo(conn);
   UseIfLiving(RenderState(), [&](GLES_STRUCT& state) {
     if (!IsWindow(window) || !state.queue.Takes(window, conn)) return;

@@ -1,4 +1,4 @@
-// The way of the connections' news to the windows and to the page.
+// Passes pictures and events from the device connections to the windows and to the page.
 #pragma once
 
 #include <mutex>
@@ -7,35 +7,39 @@
 #include "connection/events.h"
 #include "display_api.h"
 
-// Brings pictures and what becomes of a connection to its window. Who tells the page derives from it,
-// takes what else there is of connection::Events, and calls the base's function in those that he
-// overrides of the two here. All calls come on the connections' own threads.
+// Shows the pictures and the status of each connection in the connection's window. Derived classes
+// report events to the page or to an application. A derived class that overrides OnPicture or
+// OnStatus must also call the function of this class. The connections call all event functions on
+// their own threads.
 class Delivery : public connection::Events {
  public:
   virtual ~Delivery() = default;
 
-  // The windows, which may begin after the connections and end before them. The newest ones that
-  // live have the video.
+  // Shows the video in the windows of this render state from now on. Once the render state has been
+  // destroyed, the video returns to the windows of the render state that was added before it.
   void AddRenderState(GLES_STRUCT* state);
-  GLES_STRUCT* RenderState() const;  // null for none
+  // Returns the render state that shows the video, or null if there is none.
+  GLES_STRUCT* RenderState() const;
 
   void OnPicture(long conn, int window, const connection::Picture& picture) override;
   void OnStatus(long conn, int window, connection::Status status, int code) override;
 
   virtual void OnConnected(long /*conn*/) {}
   virtual void OnDisconnected(long /*conn*/, int /*error*/) {}
-  // The first one since the page has asked for video. Whatever is drawn after this call has it.
+  // Called for the first picture after live video was opened or a playback was started. The picture
+  // has already been queued for its window.
   virtual void OnFirstFrame(long /*conn*/, const connection::Picture&) {}
-  // A camera has told how its fisheye lens is mounted.
+  // Called when a camera has reported how its fisheye lens is mounted.
   virtual void OnFisheyeNotify(long /*conn*/, int /*installMode*/) {}
 
  protected:
-  // As the page and applications know it.
+  // Returns the handle by which the page and applications know the GLES_ConnectorManager.
   long Handle() const { return reinterpret_cast<long>(holder_); }
 
  private:
   friend GLES_ConnectorManager;
 
+  // Returns true if the render state still exists and still shows the video of this object.
   bool Has(GLES_STRUCT* state) const;
 
   GLES_ConnectorManager* holder_ = nullptr;

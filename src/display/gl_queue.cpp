@@ -49,7 +49,7 @@ bool GlQueue::RunAndWait(std::function<void()> run) {
   lock.lock();
   const auto over = [&] { return task.done || closed_; };
   if (!changed_.wait_for(lock, kLimit, over) && std::erase(tasks_, &task) == 0) {
-    changed_.wait(lock, over);  // it has begun
+    changed_.wait(lock, over);  // the task has started: wait until it is done
   }
   --waiting_;
   changed_.notify_all();

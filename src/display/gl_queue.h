@@ -1,4 +1,4 @@
-// What other threads want done on the thread that has the GL context.
+// A queue of pictures and tasks from other threads for the main thread, which has the GL context.
 #pragma once
 
 #include <array>
@@ -12,38 +12,44 @@
 #include "connection/events.h"
 #include "display_api.h"
 
-// Any thread puts pictures and tasks in; the main thread takes them out once a paint.
+// Any thread can add pictures and tasks. The main thread processes them before it draws.
 class GlQueue {
  public:
-  // onWork: there is something to take out, a window's picture or else (-1) a task. Called on the
-  // thread that has put it in.
+  // The queue calls onQueued after something was added, on the thread that has added it. "window"
+  // is the window of the new picture, or -1 if a task was added.
   explicit GlQueue(std::function<void(int window)> onWork) : onWork_(std::move(onWork)) {}
 
-  // A window takes the pictures of one source, a connection or a player. What comes late from the one
-  // before, or for a closed window, is dropped.
+  // Sets the connection whose pictures the window shows. Late pictures from the previous connection
+  // are dropped. ClearWindowSource makes the window accept only the pictures of a player.
   void OpenWindow(int window, long source);
   void CloseWindow(int window);
-  // Between these, a player has the window of whatever source is there, until another one is opened.
+  // Makes the window show the pictures of a file player instead of the connection's. This ends with
+  // ClearWindowPlayer, or when the window gets a new connection.
   void BeginPlayer(int window, long player);
   void EndPlayer(int window, long player);
+  // Returns true if the window currently shows the pictures of this connection or player.
   bool Takes(int window, long source);
 
-  // The newest picture of a window replaces one that still waits. One without pixels empties it.
+  // Adds a picture for a window. It replaces the window's previous picture if that is still queued.
+  // A picture without pixels removes the window's picture from the screen.
   void ShowPicture(int window, long source, const connection::Picture& picture);
 
-  // Runs the task with the next paint and waits for it. False when it hasn't begun within a second, as
-  // on the main thread or where that waits for the caller, or when there is no paint any more.
+  // Runs the task on the main thread before the next draw, and waits until it is done. Returns
+  // false if the queue is closed, or if the main thread hasn't started the task within a second.
+  // The latter always happens if the caller is the main thread, or if the main thread is waiting
+  // for the caller.
   bool RunAndWait(std::function<void()> task);
 
-  // Main thread: does what was waiting when it was called, and no more, so that no number of
-  // cameras can keep the drawing from its turn. A picture that isn't wanted yet goes on waiting, or a
-  // newer one in its place. False when there was nothing.
+  // Calls "show" for the queued pictures and runs the queued tasks. Returns false if there was
+  // nothing to do. Pictures for which "isWanted" returns false remain in the queue. Whatever is
+  // added during the call has to wait for the next call, so that many cameras can't delay the
+  // drawing. Only the main thread may call this.
   using PictureCheck = std::function<bool(int window, const connection::Picture&)>;
   bool Drain(const PictureCheck& isWanted,
              const std::function<void(int window, const connection::Picture&)>& show);
 
-  // Nothing is painted any more: whoever waits, and whoever would, goes away empty-handed. Once it
-  // has returned, they have.
+  // Stops the queue because nothing will be drawn any more. All present and future calls of
+  // RunOnMainThreadAndWait return false. Waits until the present calls have returned.
   void Close();
 
  private:
@@ -52,8 +58,8 @@ class GlQueue {
     bool done = false;
   };
   struct Slot {
-    long source = 0;  // 0: closed
-    long player = 0;  // instead of the source, unless 0
+    long source = 0;  // the connection that the window shows, or 0 for none
+    long player = 0;  // the player that the window shows instead of the connection, or 0
     std::optional<connection::Picture> next;
 
     long Shown() const { return player != 0 ? player : source; }
@@ -65,7 +71,7 @@ class GlQueue {
   std::condition_variable changed_;
   // Guarded by mutex_:
   std::array<Slot, kWindowCount> slots_;
-  std::deque<Task*> tasks_;  // each belongs to the thread that waits for it
-  int waiting_ = 0;          // so many threads
+  std::deque<Task*> tasks_;  // each task is owned by the thread that is waiting for it
+  int waiting_ = 0;          // number of threads that are waiting for a task
   bool closed_ = false;
 };

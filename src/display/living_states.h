@@ -1,11 +1,12 @@
-// Which render states there are, for connections and players that may outlive theirs.
+// Keeps track of the render states that exist. Connections and file players can exist longer than
+// the render state that they show their pictures in, so they check here before they use it.
 #pragma once
 
 #include <functional>
 
 #include "display_api.h"
 
-// From its beginning to its end the state counts as living.
+// Registers a render state as long as this object exists.
 class LivingState {
  public:
   explicit LivingState(GLES_STRUCT* state);
@@ -17,8 +18,10 @@ class LivingState {
   GLES_STRUCT* const state_;
 };
 
-// Uses the state if it lives; meanwhile it can't end. For any thread, but not inside another use.
+// Calls the function with the render state if the render state still exists. It can't be destroyed
+// during the call. Any thread may call this, but not from inside such a function.
 void UseIfLiving(GLES_STRUCT* state, const std::function<void(GLES_STRUCT&)>& use);
 
-// The one that was made last; null when there is none. For the main thread.
+// Returns the render state that was created last, or null if there is none. Only the main thread
+// may call this, because it destroys the render states.
 GLES_STRUCT* NewestState();

@@ -8,7 +8,7 @@ namespace {
 constexpr int kPicturesPerCheck = 3;
 constexpr float kGridSize = 50;
 
-// How many boxes a window can follow at once.
+// Returns how many moving objects a window can follow at once with this kind of view.
 int FollowedBoxes(int layoutId) {
   const ViewLayout* layout = FindLayout(layoutId);
   return layout ? layout->turning : 0;
@@ -47,7 +47,7 @@ void MotionFollow::RestoreContext() {
 void MotionFollow::OnPicture(int window) {
   if (pictures_[window]++ % kPicturesPerCheck != 0 || !enabled_[window]) return;
   const gl::Picture picture = state_.Window(window).CameraPicture();
-  if (!picture) return;  // closed by now
+  if (!picture) return;  // another thread has just removed the picture
   if (beginsAnew_[window].exchange(false)) {
     tracker_->Forget(window);
     slotsUsed_[window] = {};
@@ -69,7 +69,6 @@ int MotionFollow::TakeSlot(int window) {
   return -1;
 }
 
-// The result is the box's slot; -1 lets the tracker forget the box.
 int MotionFollow::OnMotion(int slot, int window, bool lost, const Box& box) {
   base::pluginLog(base::kLogTrace, "OnMotionTracking.......");
   if (!lost && slot < 0) slot = TakeSlot(window);

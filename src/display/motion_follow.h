@@ -1,4 +1,4 @@
-// Turns fisheye views after what moves in the picture.
+// Rotates fisheye views towards the objects that move in the camera's picture.
 #pragma once
 
 #include <array>
@@ -8,7 +8,8 @@
 #include "display_api.h"
 #include "render/motion/tracker.h"
 
-// The tracker reports moving boxes; each box that a window can follow gets one of its sub-views.
+// The tracker reports the moving objects of a picture as boxes. Each box gets a slot, which is the
+// number of the sub-view that follows the box. Boxes without a free slot are ignored.
 class MotionFollow {
  public:
   explicit MotionFollow(GLES_STRUCT& state) : state_(state) {}
@@ -18,20 +19,31 @@ class MotionFollow {
   void Enable(int window, bool on);
   void SetOptions(int areaThreshold, int missLimit);
 
-  // Main thread: what lives in the GL context goes with it and is made anew for the next one.
+  // Only the main thread may call the functions below.
+
+  // The tracker's GL objects are lost with the GL context, so each context needs a new tracker.
   void ForgetContext() { tracker_.reset(); }
   void RestoreContext();
-  void OnPicture(int window);  // it shows a new one
-  void OnClosed(int window);   // the next one may come from another camera
+  // Must be called whenever the window has got a new picture. Every third picture is examined.
+  void OnPicture(int window);
+  // Must be called when the window's video was closed. The next video may come from another camera,
+  // so its first picture isn't compared with the last picture of the old video.
+  void OnClosed(int window);
 
  private:
-  static constexpr int kSlots = 5;  // the layout with most sub-views that can follow
+  // The largest number of sub-views that can follow objects in one window.
+  static constexpr int kSlots = 5;
 
-  struct Box {  // edges in cells of the tracker's grid, rows from the picture's bottom
+  // The edges of a moving box, in blocks of the tracker's grid. Rows count from the picture's
+  // bottom.
+  struct Box {
     float left, top, right, bottom;
   };
 
+  // Handles a report of the tracker; see MotionTrackingCallback. Returns the box's slot, or -1 to
+  // make the tracker forget the box.
   int OnMotion(int slot, int window, bool lost, const Box& box);
+  // Returns a slot of the window that was free and marks it as used, or returns -1.
   int TakeSlot(int window);
 
   GLES_STRUCT& state_;

@@ -12,11 +12,12 @@
 
 namespace {
 
-constexpr float kTurnStep = 5;  // degrees a draw
+constexpr float kTurnStep = 5;  // degrees per draw
 constexpr float kTurnPageChanges = 90;
 constexpr float kTurnEnd = 180;
 
-// Cells this tall are drawn a pixel larger, so that no dark line is left at their edge.
+// Cells taller than this number of pixels are drawn one pixel larger. Otherwise, a dark line would
+// remain at their edge.
 constexpr int kTallCell = 700;
 
 void LogGlLimits() {
@@ -39,7 +40,8 @@ GLES_STRUCT::~GLES_STRUCT() {
 }
 
 void GLES_STRUCT::RestoreContext(int newWidth, int newHeight) {
-  // The old names go first: the new context may give them out again.
+  // Destroy the objects of the old context before creating new ones. The new context may use the
+  // same names again, so a later destruction would delete new objects.
   surfaces_.reset();
   motion.ForgetContext();
   for (ParametricManagerV2& window : windows_) window.ForgetTextures();
@@ -81,7 +83,7 @@ SharedDistortion GLES_STRUCT::ShareDistortion(const distortion_num* table, int c
 }
 
 void GLES_STRUCT::Resize(int newWidth, int newHeight) {
-  constexpr int kLargest = 16384;  // no surface of GL is larger
+  constexpr int kLargest = 16384;  // no OpenGL surface is larger
   RequestDraw();
   width_ = std::clamp(newWidth, 0, kLargest);
   height_ = std::clamp(newHeight, 0, kLargest);
@@ -218,8 +220,9 @@ void GLES_STRUCT::MouseWheel(int delta, int x, int y) {
   }
 }
 
-// A window out of sight takes a picture now and then, for those who ask about it: the way into a
-// texture is long. Once it is seen, it has the newest one at once.
+// Uploads the queued pictures to the windows' textures. Uploading takes long, so a hidden window
+// gets only one picture a second, for functions such as GLES_V2_GetTexture. When a hidden window
+// becomes visible, it gets its newest picture immediately.
 void GLES_STRUCT::HandleQueue() {
   constexpr base::milliseconds kUnseenPictures{1000};
   const auto now = base::Clock::now();
@@ -236,7 +239,7 @@ void GLES_STRUCT::HandleQueue() {
       motion.OnClosed(window);
       return;
     }
-    // Together with its picture: the one before may have another size.
+    // The lens circle is in pixels of this picture, so it must change together with the picture.
     if (const auto& [x, y, radius] = picture.lens; radius != 0 && !view.DualMode()) {
       view.SetFishEyeParameter(x, y, radius, 0, 0, 0, 0);
     }
@@ -254,7 +257,7 @@ bool GLES_STRUCT::NeedsDraw() {
   const bool moving =
       pendingLayout_ >= 0 || pageTurn_.angle < kTurnEnd ||
       std::ranges::any_of(std::views::iota(0, CurrentLayout().WindowCount()), moves);
-  const bool moved = std::exchange(moving_, moving);  // its end has to be drawn too
+  const bool moved = std::exchange(moving_, moving);  // the end of a movement needs one more draw
   const bool requested = drawRequested_.exchange(false);
   return requested || moving || moved;
 }
@@ -274,7 +277,7 @@ void GLES_STRUCT::Draw() {
   if (pendingLayout_ >= 0) {
     layout_ = pendingLayout_;
     pendingLayout_ = -1;
-    // It may have fewer pages.
+    // The new layout may have fewer pages than the old layout.
     if (!HasPage(pageTurn_.target)) pageTurn_.target = -1;
     if (WindowInCell(0) < 0) page_ = selected_ / WindowsInLayout(layout_);
   }
@@ -293,7 +296,7 @@ void GLES_STRUCT::DrawCell(int cell) {
   const int index = WindowInCell(cell);
   if (index < 0) return;
   const PixelRect rect = CurrentLayout().Cell(cell);
-  const int bottom = height_ - rect.top - rect.height;  // GL counts from below
+  const int bottom = height_ - rect.top - rect.height;  // OpenGL counts from the bottom
   const int extra = rect.height > kTallCell ? 1 : 0;
   glScissor(rect.left, bottom, rect.width, rect.height + extra);
   const Viewport viewport{rect.left, bottom, rect.width + extra, rect.height};
@@ -301,7 +304,9 @@ void GLES_STRUCT::DrawCell(int cell) {
   windows_[index].Draw(surfaces_->ForWindows(), viewport);
 }
 
-// The view as it was turns away like a page; halfway the windows of the other page are there.
+// Draws one step of the animation that turns a page over. Copies the windows that have just been
+// drawn and draws them again as a rotated page. Halfway through the animation, the windows of the
+// new page replace those of the old page.
 void GLES_STRUCT::DrawPageTurn() {
   std::vector<uint8_t> snapshot(4 * width_ * height_);
   glReadPixels(0, 0, width_, height_, GL_RGBA, GL_UNSIGNED_BYTE, snapshot.data());

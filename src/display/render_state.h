@@ -1,4 +1,5 @@
-// What one embed draws with: its 64 windows, the surfaces that they share, and the split layout.
+// Everything that one embed needs to draw: its 64 windows, the surfaces that they share, and the
+// split layout.
 #pragma once
 
 #include <array>
@@ -22,91 +23,120 @@
 class Delivery;
 struct SharedSurfaces;
 
+// Returns true if a window with this number exists.
 inline bool IsWindow(int window) {
   return window >= 0 && window < kWindowCount;
 }
 
-// How a window's camera is mounted. The two on a wall have other view angles and cruises.
+// How a window's camera is mounted. Both kOnWall and kOnWall2 mean a wall, but they have different
+// view angles and cruises.
 enum InstallMode { kOnCeiling, kOnWall, kOnWall2 };
 
-// A window in the hands of a caller who may change it: it is drawn anew once he lets go of it.
+// The deleter of EditableWindow. Deletes nothing, but requests a draw, so that the changes to the
+// window become visible.
 struct DrawAnew {
   GLES_STRUCT* state = nullptr;
   void operator()(ParametricManagerV2*) const;
 };
+// A pointer to a window that the caller may change.
 using WindowInUse = std::unique_ptr<ParametricManagerV2, DrawAnew>;
 
-// Main thread only, but for what its comments give to other threads. It needs a GL context for
-// drawing alone: everything else can be asked of it before there is one.
+// The render state of one embed. Only the main thread may call its functions, unless a comment says
+// otherwise. ProcessGlQueue, Draw and GetSharedSurfaces need a GL context and must not be called
+// before RecreateGlObjects. All other functions also work without a context.
 struct GLES_STRUCT {
  public:
   explicit GLES_STRUCT(const GLES_InitParam& param = {});
   ~GLES_STRUCT();
 
-  // A new GL context is current: makes what lives in it. What lived in the one before is gone.
+  // Creates all GL objects in the current GL context. Must be called for the first context, and
+  // again when a new context has replaced a lost one. "width" and "height" are the embed's size.
   void RestoreContext(int width, int height);
   void Resize(int width, int height);
-  void LoadLogo(const std::string& path);  // "" for none
+  // Sets the picture file that windows without video show, or "" for no picture.
+  void LoadLogo(const std::string& path);
 
-  // A paint: takes what other threads have queued, asks once whether the next draw may look different
-  // from the last one, and draws.
+  // To update the screen, call these three functions in this order.
+
+  // Uploads the pictures and runs the tasks that other threads have queued.
   void HandleQueue();
+  // Returns true if something may have changed since the last draw. The caller must then call Draw,
+  // because this function forgets the draw request.
   bool NeedsDraw();
   void Draw();
 
-  // --- Split layout, page and selection. What isn't there is ignored.
-  void SetSplitMode(int layout);  // from the end of the next draw on
-  void MouseDblClick();           // the selected window alone, or the layout before again
+  // --- Split layout, page and selection. Layouts, pages and windows that don't exist are ignored.
+
+  // Changes the split layout at the end of the next draw.
+  void SetSplitMode(int layout);
+  // Shows only the selected window, or returns to the previous layout.
+  void MouseDblClick();
   void SetPage(int page, bool animate);
-  void SetSelected(int window);  // and shows its page
+  // Selects the window and shows the page that contains it.
+  void SetSelected(int window);
 
   int SplitMode() const { return layout_; }
   int UpcomingLayout() const { return pendingLayout_ >= 0 ? pendingLayout_ : layout_; }
   int Page() const { return page_; }
   int Selected() const { return selected_; }
-  int SelectedSubView() const { return selectedSubView_; }  // hit by the last press, -1 for none
-  // Pages may open video in a window one above the layout's last, and in any that is to be seen: a
-  // maximised one, those that were beside it, or one of a later page.
+  // Returns the sub-view that the last mouse press has hit, or -1 if there was none.
+  int SelectedSubView() const { return selectedSubView_; }
+  // Returns true if the page may open video in this window. This is allowed in all visible windows,
+  // in the windows that a maximised window hides, and in all windows whose number isn't greater
+  // than the layout's number of windows.
   bool TakesVideo(int window) const;
-  // The part of the view that a window has; null when it isn't shown.
+  // Returns the window's position and size in the embed, or nullopt if the window is hidden.
   std::optional<PixelRect> WindowRect(int window) const;
   int Width() const { return width_; }
   int Height() const { return height_; }
 
-  // --- Pointer, in pixels from the view's upper left corner. A drag stays with its window.
-  // installMode: for windows that have none of their own.
-  int MouseDown(int x, int y);  // the window there, which is selected; -1 for none
+  // --- Mouse events. Positions are in pixels from the embed's upper left corner. A drag belongs to
+  // the window in which it began. "defaultInstallMode" is used if the window's install mode isn't
+  // set.
+
+  // Selects the window at this position and returns its number, or returns -1 if there is no
+  // window.
+  int MouseDown(int x, int y);
   void MouseMove(int x, int y, int installMode);
   void MouseUp(int x, int y, int installMode);
   void MouseWheel(int delta, int x, int y);
 
   SharedSurfaces& Surfaces() { return *surfaces_; }
 
-  // --- From any thread.
-  WindowInUse FindWindow(int window);  // null when there is none
+  // --- Any thread may call the functions below.
+
+  // Returns the window and requests a draw when the caller has finished with it. Returns null if
+  // the window doesn't exist.
+  WindowInUse FindWindow(int window);
+  // Returns an existing window without requesting a draw.
   ParametricManagerV2& Window(int window) { return windows_[window]; }
   void SetInstallMode(int mode, int window);
-  int InstallMode(int window) const { return installModes_[window]; }  // -1: not set
-  // Windows with the same lens share its curve.
+  // Returns how the window's camera is mounted, or -1 if that hasn't been set.
+  int InstallMode(int window) const { return installModes_[window]; }
+  // Returns a distortion table with these values. Equal tables are stored only once, so windows
+  // whose cameras have the same type of lens share a table.
   SharedDistortion ShareDistortion(const distortion_num* table, int count, float key);
   void RequestDraw() {
     if (!drawRequested_.exchange(true) && onDrawRequest) onDrawRequest();
   }
 
-  // Called once for all that is to be drawn, on the thread that asks for it first. Set before other
-  // threads know of the windows.
+  // Called when a draw is requested, on the thread that requests it. Further requests don't call
+  // this function again until NeedsDraw has been called. Set it before other threads use this
+  // object.
   std::function<void()> onDrawRequest;
 
-  // From any thread. Pictures for windows out of sight wait for the next draw.
+  // Pictures and tasks from other threads. A new picture for a hidden window doesn't request a
+  // draw.
   GlQueue queue{[this](int window) {
     if (window < 0 || isSeen_[window]) RequestDraw();
   }};
   MotionFollow motion{*this};
   const GLES_InitParam param;
-  std::atomic<const Delivery*> delivery = nullptr;  // whose video it shows
+  std::atomic<const Delivery*> delivery = nullptr;  // the source of the video in these windows
 
  private:
-  // The pressed window with the place that it has in the view; null when it isn't shown any more.
+  // The window that receives a mouse event, and its position in the embed. "view" is null if the
+  // window is hidden or doesn't exist.
   struct Target {
     WindowInUse view;
     int left = 0;
@@ -115,9 +145,11 @@ struct GLES_STRUCT {
 
   Layout CurrentLayout() const { return {layout_, width_, height_}; }
   bool HasPage(int page) const;
-  // The window shown in a cell, -1 for none: the last page may not be full.
+  // Returns the window that a cell of the layout shows. Returns -1 if the cell is empty, which
+  // happens on the last page.
   int WindowInCell(int cell) const;
-  int WindowAt(int x, int y) const;  // -1 for none
+  // Returns the window at a position in the embed, or -1 if there is none.
+  int WindowAt(int x, int y) const;
   Target Aim(int window);
   int InstallModeOr(int installMode) const;
   void Select(int window);
@@ -129,20 +161,20 @@ struct GLES_STRUCT {
   int height_ = 0;
   int layout_ = 1;
   int pendingLayout_ = -1;
-  int savedLayout_ = -1;  // where a maximised window came from
+  int savedLayout_ = -1;  // the layout to return to from a maximised window, or -1
   int page_ = 0;
   int selected_ = 0;
-  int pressed_ = -1;  // by the mouse
+  int pressed_ = -1;  // the window in which the mouse button was last pressed
   int selectedSubView_ = 0;
 
-  // A page turns in 36 draws.
+  // The animation that turns a page over. It takes 36 draws.
   struct {
     float angle = 360;
     int direction = 0;
     int target = -1;
   } pageTurn_;
 
-  std::unique_ptr<SharedSurfaces> surfaces_;  // with a GL context
+  std::unique_ptr<SharedSurfaces> surfaces_;  // null until there is a GL context
   std::array<ParametricManagerV2, kWindowCount> windows_;
   std::array<std::atomic<int>, kWindowCount> installModes_;
   std::string logoPath_;
@@ -150,12 +182,14 @@ struct GLES_STRUCT {
   std::mutex distortionsMutex_;
   std::vector<std::weak_ptr<const DistortionTable>> distortions_;  // guarded by distortionsMutex_
 
-  std::array<std::atomic<bool>, kWindowCount> isSeen_{};  // from the last draw on
+  std::array<std::atomic<bool>, kWindowCount> isSeen_{};  // true for the visible windows
   std::array<base::Clock::time_point, kWindowCount> nextUnseenPicture_{};
   std::atomic<bool> drawRequested_{true};
-  bool moving_ = false;  // at the last question
+  bool moving_ = false;  // whether anything was moving at the last call of NeedsDraw
 
-  const LivingState living_{this};  // made last, ends first
+  // This must remain the last member, so that the render state is unregistered before any other
+  // member is destroyed.
+  const LivingState living_{this};
 };
 
 inline void DrawAnew::operator()(ParametricManagerV2*) const {

@@ -1,4 +1,5 @@
-// The drawables that all windows of an embed share. They live in one GL context.
+// The drawable objects that all windows of an embed share. They belong to one GL context and have
+// to be created again when the context is lost.
 #pragma once
 
 #include "render/effects/page_turn.h"

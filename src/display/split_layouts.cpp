@@ -12,11 +12,12 @@ struct GridRect {
 };
 
 struct SplitLayout {
-  int grid;  // the view is grid x grid units
+  int grid;  // the embed is divided into this many rows and columns of equal units
   std::vector<GridRect> cells;
 };
 
-// Cells of size x size units, row by row.
+// Returns a layout with equal cells, each "cellSize" units wide and high, in order from the upper
+// left to the lower right.
 SplitLayout Even(int grid, int size) {
   SplitLayout layout{grid, {}};
   for (int y = 0; y < grid; y += size) {

@@ -1,23 +1,25 @@
-// How the 64 windows share the view: 13 split layouts, each cut into pages.
+// The 13 split layouts. A layout divides the embed into cells. Each cell shows one window, and if
+// there are more windows than cells, the others are on further pages.
 #pragma once
 
 #include <span>
 
 constexpr int kLayoutCount = 13;
-constexpr int kSingleLayout = 0;  // shows the selected window alone
+constexpr int kSingleLayout = 0;  // shows only the selected window
 
 struct PixelRect {
   int left;
-  int top;  // from the view's upper edge
+  int top;  // distance from the embed's upper edge
   int width;
   int height;
 
-  bool Contains(int x, int y) const {  // the edges belong to it
+  // Returns true if the point is inside the rectangle or on one of its edges.
+  bool Contains(int x, int y) const {
     return x >= left && x <= left + width && y >= top && y <= top + height;
   }
 };
 
-// A split layout in a view of a certain size.
+// Calculates the positions of a layout's cells in an embed of a certain size.
 class Layout {
  public:
   Layout(int layout, int viewWidth, int viewHeight);
@@ -25,7 +27,7 @@ class Layout {
   int WindowCount() const;
   PixelRect Cell(int cell) const;
 
-  // The first cell that contains the point, -1 for none.
+  // Returns the first cell that contains the point, or -1 if there is none.
   int CellAt(int x, int y) const;
 
  private:

@@ -1,4 +1,4 @@
-// Players that outlive their embed, or end before it.
+// Tests what happens to file players when the embed in which they play is destroyed.
 #include <gtest/gtest.h>
 #include <unistd.h>
 
@@ -20,7 +20,7 @@ GLES_STRUCT* NewEmbed() {
   return GLES_V2_Init(320, 240, 0, 0, nullptr, nullptr);
 }
 
-TEST(FilePlayers, RecordingMayPlayOnWhenItsEmbedEnds) {
+TEST(FilePlayers, ARecordingKeepsPlayingAfterItsEmbedIsDestroyed) {
   const test_support::GlContext context(320, 240);
   const std::string path = testing::TempDir() + std::to_string(getpid()) + ".rec";
   std::ofstream(path, std::ios::binary) << test_support::DeviceRecording().File();
@@ -36,7 +36,7 @@ TEST(FilePlayers, RecordingMayPlayOnWhenItsEmbedEnds) {
   EXPECT_EQ(GLES_V2_TF_GetFileDuration(player), 60);
 }
 
-TEST(FilePlayers, ClosingAMediaPlayerEmptiesItsWindowInTheNewestEmbed) {
+TEST(FilePlayers, ClosingAMediaPlayerClearsItsWindowInTheNewestEmbed) {
   const test_support::GlContext context(320, 240);
   GLES_STRUCT* const state = NewEmbed();
   GLES_V2_Destroy(NewEmbed());
@@ -48,7 +48,7 @@ TEST(FilePlayers, ClosingAMediaPlayerEmptiesItsWindowInTheNewestEmbed) {
   GLES_V2_PF_CloseFile(new KEPlayer(nullptr, nullptr, 3));
   EXPECT_EQ(GLES_V2_GetTexture(state, &width, &height, 3), 0);
   GLES_V2_Destroy(state);
-  GLES_V2_PF_CloseFile(new KEPlayer(nullptr, nullptr, 3));  // there is no embed any more
+  GLES_V2_PF_CloseFile(new KEPlayer(nullptr, nullptr, 3));  // also works without an embed
 }
 
 }  // namespace

@@ -1,4 +1,4 @@
-// The windows of one embed, drawn off-screen through the functions behind the page commands.
+// Tests the windows of one embed through the exported functions. Everything is drawn off-screen.
 #include <GLES2/gl2.h>
 #include <gmock/gmock.h>
 #include <unistd.h>
@@ -21,7 +21,7 @@ using test_support::Colour;
 using test_support::Picture;
 using namespace std::chrono_literals;
 
-// Neither side is a multiple of every grid.
+// Some split layouts can't divide these sizes evenly.
 constexpr int kWidth = 800;
 constexpr int kHeight = 600;
 
@@ -38,14 +38,14 @@ class Windows : public testing::Test {
     GLES_V2_InternalDraw(state_, 0);
   }
 
-  // Paints until another thread is done with what it does.
+  // Runs the function on another thread, and paints until the function has returned.
   void PaintWhile(std::function<void()> work) {
     auto done = std::async(std::launch::async, std::move(work));
     while (done.wait_for(0ms) != std::future_status::ready) Paint();
   }
 
   const test_support::GlContext context_{kWidth, kHeight};
-  std::vector<int> mounts_;  // as cameras tell them
+  std::vector<int> mounts_;  // the install modes that cameras have reported
   GLES_Callback page_{.user = &mounts_, .onFisheyeNotify = [](long, int mount, void* user) {
                         static_cast<std::vector<int>*>(user)->push_back(mount);
                       }};
@@ -72,7 +72,7 @@ struct Point {
   int y;
 };
 
-// The middle of each window that is seen.
+// Finds the visible windows by their colours and returns the middle of each of them.
 std::map<int, Point> FindWindows(const Picture& view) {
   struct Extent {
     int left = kWidth, top = kHeight, right = 0, bottom = 0;
@@ -94,7 +94,7 @@ std::map<int, Point> FindWindows(const Picture& view) {
   return middles;
 }
 
-TEST_F(Windows, EveryCellIsTheWindowThatItShows) {
+TEST_F(Windows, AClickSelectsTheWindowThatIsShownThere) {
   for (int window = 0; window < kWindowCount; ++window) {
     GLES_V2_SetTexture(state_, MakeTexture(Solid(ColourOf(window))), 4, 4, window);
   }
@@ -124,7 +124,7 @@ TEST_F(Windows, EveryCellIsTheWindowThatItShows) {
     }
   }
 
-  // The last page of nine windows has one.
+  // With nine windows on each page, the last page has only window 63.
   GLES_V2_SetSplitMode(state_, 4, 0);
   Paint();
   GLES_V2_SetSelected(state_, 63);
@@ -134,7 +134,7 @@ TEST_F(Windows, EveryCellIsTheWindowThatItShows) {
   GLES_V2_MouseDown(state_, kWidth / 2, kHeight / 2, &pressed);
   EXPECT_EQ(pressed, -1);
 
-  // A drag that began in a window that is no longer there.
+  // A drag must not crash when the window in which it began is no longer visible.
   GLES_V2_MouseDown(state_, 5, 5, &pressed);
   EXPECT_EQ(pressed, 63);
   GLES_V2_SetSplitMode(state_, 1, 0);
@@ -144,7 +144,7 @@ TEST_F(Windows, EveryCellIsTheWindowThatItShows) {
   GLES_V2_MouseUp(state_, 50, 50, 0);
 }
 
-TEST_F(Windows, StayInSightWhenALayoutHasFewerPages) {
+TEST_F(Windows, TheSelectedWindowStaysVisibleWhenANewLayoutHasFewerPages) {
   constexpr int kLast = 63, kSixteen = 6, kFour = 1;
   GLES_V2_SetTexture(state_, MakeTexture(Solid(ColourOf(kLast))), 4, 4, kLast);
   GLES_V2_SetSelected(state_, kLast);
@@ -154,7 +154,7 @@ TEST_F(Windows, StayInSightWhenALayoutHasFewerPages) {
   EXPECT_EQ(GLES_V2_GetPage(state_), 3);
   EXPECT_TRUE(FindWindows(context_.Read()).contains(kLast));
 
-  // Also one that is turning to a page.
+  // An animation that turns the page must not end at a page that the new layout doesn't have.
   GLES_V2_SetSplitMode(state_, kFour, 0);
   Paint();
   GLES_V2_SetPage(state_, 15, true);
@@ -163,8 +163,8 @@ TEST_F(Windows, StayInSightWhenALayoutHasFewerPages) {
   EXPECT_EQ(GLES_V2_GetPage(state_), 3);
 }
 
-// On its way to another display mode a view can be sent out of sight.
-TEST_F(Windows, TakeAnInvisibleWayToAnotherMode) {
+// While a window changes its mode, an application can move the view out of sight.
+TEST_F(Windows, AViewCanBeInvisibleDuringAModeChange) {
   constexpr int kFourViews = 5, kTwoViewsStripAndOverview = 10, kPosition = 0;
   GLES_V2_SetSplitMode(state_, 0, 0);
   Paint();
@@ -174,7 +174,7 @@ TEST_F(Windows, TakeAnInvisibleWayToAnotherMode) {
     Paint();
     return context_.Read().At(kWidth / 4, kHeight * 3 / 4).green > 0;
   };
-  // A busy machine may miss the way.
+  // On a busy machine, the change can be over before the window is drawn, so try several times.
   bool vanished = false;
   for (int i = 0; i < 20 && !vanished; ++i) {
     GLES_V2_SwitchMode(state_, kFourViews, 0, false);
@@ -188,7 +188,7 @@ TEST_F(Windows, TakeAnInvisibleWayToAnotherMode) {
   EXPECT_TRUE(isSeen());
 }
 
-TEST_F(Windows, APageTurnsIn36Draws) {
+TEST_F(Windows, TurningAPageTakes36Draws) {
   GLES_V2_SetPage(state_, 1, true);
   int draws = 0;
   for (; GLES_V2_GetPage(state_) == 0 && draws < 100; ++draws) Paint();
@@ -198,7 +198,7 @@ TEST_F(Windows, APageTurnsIn36Draws) {
   Paint();
   EXPECT_TRUE(FindWindows(context_.Read()).contains(4));
 
-  // Whatever shape the view had before.
+  // The turning page must look the same if the embed had another shape before.
   const auto turning = [&](int width, int height) {
     GLES_STRUCT* const view = GLES_V2_Init(width, height, 0, 0, nullptr, nullptr);
     GLES_V2_ResizeView(view, kWidth, kHeight);
@@ -210,7 +210,7 @@ TEST_F(Windows, APageTurnsIn36Draws) {
   };
   EXPECT_LT(MeanDifference(turning(kWidth, kHeight), turning(100, 300)), 0.1);
 
-  // In a view without a size, too.
+  // Turning a page must not crash in an embed without a size.
   GLES_V2_SetPage(state_, 0, true);
   GLES_V2_ResizeView(state_, -1, 0);
   Paint();
@@ -229,7 +229,7 @@ connection::Picture Delivered(const Picture& picture) {
   return delivered;
 }
 
-TEST_F(Windows, AreDrawnWhilePicturesCome) {
+TEST_F(Windows, AllWindowsAreDrawnWhileCamerasSendWithoutPause) {
   GLES_V2_SetSplitMode(state_, 12, 0);
   Paint();
   std::atomic<bool> stop = false;
@@ -246,8 +246,8 @@ TEST_F(Windows, AreDrawnWhilePicturesCome) {
   stop = true;
 }
 
-// While they are out of sight, most pictures aren't loaded.
-TEST_F(Windows, ComeIntoSightWithTheirNewestPicture) {
+// Most pictures for hidden windows are never uploaded to a texture.
+TEST_F(Windows, AWindowThatBecomesVisibleShowsItsNewestPicture) {
   constexpr int kWindow = 10, kConn = 7;
   state_->queue.OpenWindow(kWindow, kConn);
   for (const int colour : {1, 2, 3}) {
@@ -256,15 +256,15 @@ TEST_F(Windows, ComeIntoSightWithTheirNewestPicture) {
     EXPECT_TRUE(FindWindows(context_.Read()).empty());
   }
   GLES_V2_SetSplitMode(state_, 6, 0);
-  Paint();  // the last one in the old layout
+  Paint();  // the last draw with the old layout
   Paint();
   const auto shown = FindWindows(context_.Read());
   EXPECT_EQ(shown.size(), 1);
   EXPECT_TRUE(shown.contains(3));
 }
 
-// A stream may change its size: the circle of its lens is in pixels of each picture.
-TEST_F(Windows, SeeEachPictureThroughItsOwnLens) {
+// A stream can change the size of its pictures, and the lens circle is in pixels of its picture.
+TEST_F(Windows, EachPictureIsShownWithItsOwnLensCircle) {
   constexpr int kWindow = 0, kConn = 7;
   GLES_V2_SwitchMode(state_, 1, kWindow, false);
   state_->queue.OpenWindow(kWindow, kConn);
@@ -272,7 +272,7 @@ TEST_F(Windows, SeeEachPictureThroughItsOwnLens) {
   Paint();
   const Picture shown = context_.Read();
   holder_->delivery->OnPicture(kConn, kWindow, Delivered(test_support::CompassPicture(64, 64)));
-  GLES_V2_InternalDraw(state_, 0);  // the new one still waits
+  GLES_V2_InternalDraw(state_, 0);  // the new picture is still queued
   EXPECT_EQ(context_.Read().rgba, shown.rgba);
   Paint();
   EXPECT_LT(MeanDifference(context_.Read(), shown), 5);
@@ -284,8 +284,8 @@ TEST_F(Windows, SeeEachPictureThroughItsOwnLens) {
   EXPECT_EQ(context_.Read().rgba, shown.rgba);
 }
 
-// What reaches beyond the picture can't be unrolled.
-TEST_F(Windows, ShowTheLensAsFarAsThePictureHasIt) {
+// The part of a lens circle that lies outside the picture can't be dewarped.
+TEST_F(Windows, TheLensCircleIsLimitedToThePicture) {
   constexpr int kWindow = 0, kConn = 7, kSize = 200;
   const struct {
     media::LensCircle told, shown;
@@ -308,8 +308,8 @@ TEST_F(Windows, ShowTheLensAsFarAsThePictureHasIt) {
   }
 }
 
-// The camera that was there before is still heard of for a moment.
-TEST_F(Windows, ShowNoPictureOfAnotherConnection) {
+// When a window changes to another connection, the old connection can still send a few pictures.
+TEST_F(Windows, AWindowIgnoresPicturesOfItsPreviousConnection) {
   constexpr int kWindow = 2;
   const long before = GLES_V2_ConnectVideo(holder_, "127.0.0.1:1", nullptr, 0, 0, kWindow);
   const long now = GLES_V2_ConnectVideo(holder_, "127.0.0.1:1", nullptr, 0, 0, kWindow);
@@ -325,8 +325,8 @@ TEST_F(Windows, ShowNoPictureOfAnotherConnection) {
   EXPECT_TRUE(isShown());
 }
 
-// Live video makes room for a recording, and its connection is closed later.
-TEST_F(Windows, KeepTheirPlayerWhenTheConnectionUnderItIsClosed) {
+// A file player replaces the live video of a connection. The connection is closed afterwards.
+TEST_F(Windows, AFilePlayerKeepsItsWindowWhenTheConnectionIsClosed) {
   constexpr long kPlayer = 7;
   const long conn = GLES_V2_ConnectVideo(holder_, "127.0.0.1:1", nullptr, 0, 0, 0);
   state_->queue.BeginPlayer(0, kPlayer);
@@ -336,8 +336,8 @@ TEST_F(Windows, KeepTheirPlayerWhenTheConnectionUnderItIsClosed) {
   EXPECT_FALSE(state_->queue.Takes(0, conn));
 }
 
-// An application may show a connection elsewhere for a while.
-TEST_F(Windows, HaveTheVideoBackFromAViewThatHasEnded) {
+// An application can create a second render state for the same connections and destroy it again.
+TEST_F(Windows, VideoReturnsToTheFirstRenderStateWhenTheSecondIsDestroyed) {
   const long conn = GLES_V2_ConnectVideo(holder_, "127.0.0.1:1", nullptr, 0, 0, 2);
   GLES_V2_Destroy(GLES_V2_Init(kWidth, kHeight, 0, 0, holder_, nullptr));
   holder_->delivery->OnPicture(conn, 2, Delivered(Solid(ColourOf(0))));
@@ -346,8 +346,8 @@ TEST_F(Windows, HaveTheVideoBackFromAViewThatHasEnded) {
   EXPECT_NE(GLES_V2_GetTexture(state_, &width, &height, 2), 0u);
 }
 
-// A fisheye view turns after what moves, also when the window has shown something else meanwhile.
-TEST_F(Windows, FollowWhatMoves) {
+// A view must follow moving objects again after its window has shown the plain picture for a while.
+TEST_F(Windows, AFisheyeViewFollowsMovingObjects) {
   constexpr int kWindow = 2;
   constexpr int kRotation = 2;
   int step = 0, top = 50;
@@ -381,7 +381,7 @@ TEST_F(Windows, FollowWhatMoves) {
   for (int i = 0; i < 50; ++i) move();
   EXPECT_TRUE(follows(1000));
 
-  // What was followed before a pause keeps nothing else from being followed.
+  // After tracking was switched off and on again, the view must follow a new object.
   GLES_V2_StopMotionTracking(state_, kWindow);
   top = 300;
   GLES_V2_StartMotionTracking(state_, kWindow);
@@ -389,7 +389,7 @@ TEST_F(Windows, FollowWhatMoves) {
   EXPECT_TRUE(follows(30));
 }
 
-TEST_F(Windows, ShareTheCurveOfALensWhileOneOfThemNeedsIt) {
+TEST_F(Windows, EqualDistortionTablesAreSharedUntilNoWindowNeedsThem) {
   constexpr distortion_num kTable[] = {{0, 0}, {50, 50}, {95, 90}};
   SharedDistortion shared = state_->ShareDistortion(kTable, 3, 90);
   EXPECT_EQ(state_->ShareDistortion(kTable, 3, 90), shared);
@@ -399,16 +399,16 @@ TEST_F(Windows, ShareTheCurveOfALensWhileOneOfThemNeedsIt) {
   EXPECT_TRUE(unused.expired());
 }
 
-TEST_F(Windows, TakeAndGivePicturesOnOtherThreads) {
+TEST_F(Windows, OtherThreadsCanUploadPicturesAndReadPixels) {
   constexpr int kSize = 15;
   constexpr int kHalf = 8;
-  // Red, as video has it, but for two columns.
+  // A red picture in YUV format. Two of its columns have another colour.
   const std::vector<uint8_t> y(kSize * kSize, 81);
   std::vector<uint8_t> u(kHalf * kHalf, 90), v(kHalf * kHalf, 240);
   for (int row = 0; row < kHalf; ++row) std::swap(u[row * kHalf + 6], v[row * kHalf + 6]);
   std::vector<uint8_t> seen(4 * 10 * 10);
   PaintWhile([&] {
-    while (seen[0] == 0) {  // a busy machine may need more than one call's second for a paint
+    while (seen[0] == 0) {  // the calls can time out on a busy machine
       GLES_V2_UpdateTextureYUV(state_, y.data(), u.data(), v.data(), kSize, kSize, 2);
       GLES_V2_GetScreenRawData(state_, seen.data(), seen.size(), 100, 100, 10, 10);
     }
@@ -425,7 +425,7 @@ TEST_F(Windows, TakeAndGivePicturesOnOtherThreads) {
   EXPECT_EQ(seen, before);
 }
 
-TEST_F(Windows, LetPicturesGoWhenNothingPaints) {
+TEST_F(Windows, AnUploadTimesOutWhenNothingIsPainted) {
   const std::vector<uint8_t> picture(4 * 16 * 16);
   GLES_V2_UpdateTextureRGBA(state_, picture.data(), 16, 16, 0);
   GLES_V2_ForceDraw(state_, 0);
@@ -434,8 +434,9 @@ TEST_F(Windows, LetPicturesGoWhenNothingPaints) {
   EXPECT_EQ(GLES_V2_GetTexture(state_, &width, &height, 0), 0u);
 }
 
-// The threads that wait for a paint have gone once the end returns.
-TEST(Queue, EndsUnderThreadsThatHandSomethingOver) {
+// Close must wait until no other thread uses the queue any more, because the queue is then
+// destroyed.
+TEST(Queue, CloseReleasesAllThreadsThatWaitForTheirTask) {
   for (int i = 0; i < 20; ++i) {
     constexpr int kThreads = 8;
     std::latch handed(kThreads);
@@ -451,11 +452,11 @@ TEST(Queue, EndsUnderThreadsThatHandSomethingOver) {
   }
 }
 
-TEST_F(Windows, ShowConnectionsThatTheirCallerCanEnd) {
+TEST_F(Windows, DestroyingAConnectionClearsItsWindow) {
   const auto connect = [&](int window) {
     return GLES_V2_ConnectVideo(holder_, "127.0.0.1:1", "admin:pw", 0, 0, window);
   };
-  EXPECT_EQ(connect(40), 0);  // there are four
+  EXPECT_EQ(connect(40), 0);  // only four windows are visible
   const long conn = connect(2);
   EXPECT_EQ(holder_->connections.GetScreenIndex(conn), 2);
   holder_->delivery->OnPicture(conn, 2, Delivered(Solid(ColourOf(0))));
@@ -467,14 +468,14 @@ TEST_F(Windows, ShowConnectionsThatTheirCallerCanEnd) {
   EXPECT_EQ(GLES_V2_GetTexture(state_, &width, &height, 2), 0u) << "its last picture stays";
 }
 
-TEST_F(Windows, TakeNullForWhatNobodyHasOrWants) {
+TEST_F(Windows, ExportedFunctionsAcceptNullPointers) {
   GLES_V2_MouseDown(state_, 700, 500, nullptr);
   EXPECT_EQ(GLES_V2_GetSelected(state_), 3);
   EXPECT_EQ(GLES_V2_GetTexture(state_, nullptr, nullptr, 3), 0u);
   GLES_V2_SendData(holder_, nullptr, 5, GLES_V2_CreateConnector(holder_), 0);
 }
 
-TEST_F(Windows, StopLoadingWhenNothingWillCome) {
+TEST_F(Windows, TheLoadingRingDisappearsWhenTheConnectionFails) {
   constexpr int kWindow = 2;
   constexpr long kConn = 7;
   for (const auto status : {connection::NET_STATUS_CONNECTFAIL, connection::NET_STATUS_AUTHOFAIL,
@@ -487,11 +488,11 @@ TEST_F(Windows, StopLoadingWhenNothingWillCome) {
   }
 }
 
-TEST_F(Windows, HaveConnectionsThatTheHolderStandsFor) {
+TEST_F(Windows, TheAddressOfAConnectorManagerLeadsToItsConnections) {
   EXPECT_EQ(*reinterpret_cast<ConnectManager2**>(holder_), &holder_->connections);
 }
 
-TEST_F(Windows, MayEndBeforeTheirConnections) {
+TEST_F(Windows, ARenderStateCanBeDestroyedWhileConnectionsUseIt) {
   GLES_STRUCT* const other = GLES_V2_Init(kWidth, kHeight, 0, 0, holder_, nullptr);
   const long conn = GLES_V2_ConnectVideo(holder_, "127.0.0.1:1", "admin:pw", 0, 0, 2);
   std::atomic<bool> stop = false;
@@ -514,17 +515,17 @@ TEST_F(Windows, MayEndBeforeTheirConnections) {
   stop = true;
 }
 
-TEST_F(Windows, AreNotThoseThatHaveEndedAtTheSameAddress) {
+TEST_F(Windows, ANewRenderStateAtAnOldAddressDoesNotGetTheOldOnesVideo) {
   const auto view = std::make_unique<std::optional<GLES_STRUCT>>();
   holder_->delivery->AddRenderState(&view->emplace());
   EXPECT_EQ(holder_->delivery->RenderState(), &**view);
-  view->emplace();  // somebody else's
+  view->emplace();  // destroys the render state and creates an unrelated one at the same address
   EXPECT_EQ(holder_->delivery->RenderState(), state_);
 }
 
 // --- Lenses
 
-TEST_F(Windows, ShowWhatACameraTellsOfItsLenses) {
+TEST_F(Windows, AWindowAppliesTheLensDataOfItsCamera) {
   constexpr int kPictureSize = 400;
   constexpr int kTold = 1, kSet = 2, kUntold = 3;
   Picture picture(kPictureSize, kPictureSize);
@@ -579,7 +580,7 @@ TEST_F(Windows, ShowWhatACameraTellsOfItsLenses) {
 
 // --- Recordings from files
 
-TEST_F(Windows, PlayADevicesOwnRecording) {
+TEST_F(Windows, AWindowPlaysARecordingFileAndThenShowsItsConnectionAgain) {
   const std::string path = testing::TempDir() + std::to_string(getpid()) + ".rec";
   std::ofstream(path, std::ios::binary) << test_support::DeviceRecording().File();
   static std::atomic<int> duration = 0;
@@ -599,7 +600,7 @@ TEST_F(Windows, PlayADevicesOwnRecording) {
   };
   EXPECT_EQ(waitForPicture(), std::pair(640, 320));
 
-  // The reader has come to the end by now or goes on there: either way another picture follows.
+  // A seek must bring a new picture, even if the player has already read the file to its end.
   GLES_V2_SetTexture(state_, 0, 0, 0, 0);
   EXPECT_EQ(GLES_V2_TF_SeekFile(player, 30), 0);
   EXPECT_EQ(waitForPicture(), std::pair(640, 320));
@@ -615,9 +616,9 @@ TEST_F(Windows, PlayADevicesOwnRecording) {
   EXPECT_EQ(GLES_V2_TF_SeekFile(0, 1), -1);
 }
 
-// --- What applications fill and fill in
+// --- Structures and callbacks of applications
 
-TEST(Records, StandAsApplicationsKnowThem) {
+TEST(Records, HaveTheMemoryLayoutThatApplicationsExpect) {
   EXPECT_EQ(offsetof(GLES_Callback, onRawFrame), 8 * sizeof(void*));
   EXPECT_EQ(offsetof(GLES_Callback, onAudioData), 10 * sizeof(void*));
   EXPECT_EQ(sizeof(GLES_Callback), 12 * sizeof(void*));
@@ -627,7 +628,7 @@ TEST(Records, StandAsApplicationsKnowThem) {
   EXPECT_EQ(sizeof(FisheyeCircle), 13 * sizeof(int32_t));
 }
 
-TEST(Applications, HearOfTheFirstPictureBeforeTheyGetIt) {
+TEST(Applications, GetOnFirstFrameBeforeOnRawFrame) {
   std::string told;
   GLES_Callback callbacks{
       .user = &told,
@@ -645,7 +646,7 @@ TEST(Applications, HearOfTheFirstPictureBeforeTheyGetIt) {
 
 // --- Pictures without a window
 
-TEST(PictureTools, FindTheBrightPart) {
+TEST(PictureTools, DetectCropFindsTheBrightPart) {
   constexpr int kSize = 30;
   Picture picture(kSize, kSize);
   picture.Fill(12, 12, 6, 6, {200, 200, 200});

@@ -1,4 +1,5 @@
-// What applications pass may be null, or a number that no window has.
+// Finds the window that an application has passed to an exported function. The application may have
+// passed a null pointer or the number of a window that doesn't exist. The result is then null.
 #pragma once
 
 #include <string>
@@ -8,12 +9,13 @@
 
 using base::Text;
 
-// For a caller who only asks.
+// Returns a window that the caller only reads, or null if it doesn't exist.
 inline const ParametricManagerV2* ReadWindow(GLES_STRUCT* state, int window) {
   return state && IsWindow(window) ? &state->Window(window) : nullptr;
 }
 
-// For one who may change it.
+// Returns a window that the caller may change, or null if it doesn't exist. A draw is requested
+// when the caller has finished with the window.
 inline WindowInUse FindWindow(GLES_STRUCT* state, int window) {
   return state ? state->FindWindow(window) : nullptr;
 }

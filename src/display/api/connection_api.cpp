@@ -1,4 +1,5 @@
-// What applications ask of devices, and how they hear of them.
+// The exported functions that control device connections, and the callbacks that report events of
+// the connections to applications.
 #include "base/log.h"
 #include "display/api/arguments.h"
 #include "display/connector_manager.h"
@@ -6,7 +7,7 @@
 
 namespace {
 
-// Hands everything to the functions that an application has given, unless one is missing.
+// Reports all events to the callbacks of an application. Callbacks that are null aren't called.
 class CallbackDelivery : public Delivery {
  public:
   explicit CallbackDelivery(const GLES_Callback& page) : page_(page) {}
@@ -95,7 +96,8 @@ long GLES_V2_ConnectVideo(GLES_ConnectorManager* holder, const char* connstr, co
   return conn;
 }
 
-// The window that counts is the connection's own: another device may be in the one named.
+// Ignores the window number that the caller passes, because another device may be shown there. The
+// connection's own window is used instead.
 void GLES_V2_DisconnectVideo(GLES_ConnectorManager* holder, int, int, int, long conn) {
   if (holder) holder->DisconnectVideo(conn);
 }
@@ -155,7 +157,7 @@ void GLES_V2_StopDownloadPlayback(GLES_ConnectorManager* holder, int, long conn)
   if (holder) holder->connections.DownloadStopPlayback(conn);
 }
 
-// A download always runs through: there is nothing to pause.
+// These two functions do nothing, because a download can't be paused.
 void GLES_V2_PauseDownloadPlayback(GLES_ConnectorManager*, int, long) {}
 void GLES_V2_ContinueDownloadPlayback(GLES_ConnectorManager*, int, long) {}
 

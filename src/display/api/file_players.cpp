@@ -1,4 +1,4 @@
-// Recordings that were saved on this machine.
+// The exported functions that play recordings and other media files.
 #include <cstring>
 #include <memory>
 
@@ -10,7 +10,8 @@ namespace {
 
 constexpr int kPlayerWindow = 0;
 
-// Where a device's recording is shown, until its player has ended.
+// Shows the pictures of a player that GLES_V2_TF_PlayFile has started. Exists until the player has
+// ended.
 struct Screen {
   long Source() const { return reinterpret_cast<long>(this); }
 
@@ -65,7 +66,7 @@ int GLES_V2_TF_GetFileDuration(long player) {
   return Player_GetDuration(player);
 }
 
-// The sound always plays.
+// Does nothing, because the sound is always played.
 void GLES_V2_TF_EnabledAudio(long, bool) {}
 
 int GLES_V2_TF_CloseFile(long player) {
@@ -90,8 +91,8 @@ int GLES_V2_PF_GetFileDuration(KEPlayer*) {
 
 void GLES_V2_PF_EnabledAudio(KEPlayer*, bool) {}
 
-// A player without a window stays its caller's. Others don't say in which embed their window is; it
-// is hardly one that has ended.
+// Does nothing if the player has no valid window. Otherwise clears the window in the newest embed,
+// because the player doesn't know in which embed its window is.
 void GLES_V2_PF_CloseFile(KEPlayer* player) {
   if (!player || !IsWindow(player->GetIndex())) return;
   player->StopPlay();

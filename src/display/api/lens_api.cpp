@@ -1,4 +1,4 @@
-// Lenses, their calibration, stitching, and motion tracking.
+// The exported functions for lenses, their calibration, stitching and motion tracking.
 #include <algorithm>
 
 #include "display/api/arguments.h"
@@ -49,7 +49,8 @@ void GLES_V2_SetAutoStitchMode(GLES_STRUCT* state, int mode, int window) {
   if (view && mode >= 0 && mode <= kLastAutoStitchMode) view->SetAutoStitchMode(mode);
 }
 
-// Kept for callers that set them: stitching has no such options any more.
+// These three functions do nothing, because stitching no longer has these options. They exist for
+// applications that still call them.
 void GLES_V2_SetStickOptions(GLES_STRUCT*, int, int, int, float, float, float, float, int, int) {}
 void GLES_V2_SetStitchBlending(GLES_STRUCT*, float, int) {}
 void GLES_V2_SetStitchDebug(GLES_STRUCT*, int, int) {}

@@ -1,4 +1,5 @@
-// Work on raw pictures, and pictures handed to and read back from the view.
+// The exported functions that convert pictures, find their bright part, show them in windows, and
+// copy pixels from the screen.
 #include <GLES2/gl2.h>
 
 #include <algorithm>
@@ -88,7 +89,7 @@ void GLES_V2_GetScreenRawData(GLES_STRUCT* state, void* buffer, int size, int x,
     const int columns = std::min(width, state->Width() - left);
     const int rows = std::min(height, state->Height() - bottom);
     if (columns <= 0 || rows <= 0 || size / 4 / columns < rows) return;
-    // A swap leaves the surface undefined: draw first.
+    // The content of the surface is undefined after a buffer swap, so draw before reading pixels.
     state->Draw();
     glReadPixels(left, bottom, columns, rows, GL_RGBA, GL_UNSIGNED_BYTE, buffer);
     if (state->param.onCaptureDone) {

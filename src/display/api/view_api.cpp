@@ -1,4 +1,5 @@
-// What applications ask of the windows: layout, page and selection, views, animations, the pointer.
+// The exported functions for the windows: their layout, pages, views and animations, drawing, and
+// mouse events.
 #include <GLES2/gl2.h>
 
 #include <utility>
@@ -16,11 +17,11 @@ bool IsKind(int kind) {
 
 }  // namespace
 
-// --- Life ---------------------------------------------------------------------------------------
+// --- Creation, drawing and destruction ----------------------------------------------------------
 
 GLES_STRUCT* GLES_V2_Init(int width, int height, int, int, GLES_ConnectorManager* holder,
                           GLES_InitParam* param) {
-  if (!glGetString(GL_VERSION)) return nullptr;  // there is no context
+  if (!glGetString(GL_VERSION)) return nullptr;  // there is no current GL context
   auto* state = param ? new GLES_STRUCT(*param) : new GLES_STRUCT;
   state->RestoreContext(width, height);
   if (holder) holder->delivery->AddRenderState(state);
@@ -81,7 +82,7 @@ int GLES_V2_GetPage(GLES_STRUCT* state) {
   return state ? state->Page() : 0;
 }
 
-// The windows are always 64.
+// Does nothing, because there are always 64 windows.
 void GLES_V2_SetScreenCount(GLES_STRUCT*, int, bool) {}
 
 void GLES_V2_SetSelected(GLES_STRUCT* state, int window) {
@@ -212,7 +213,7 @@ void GLES_V2_GetObjectPosition(GLES_STRUCT* state, float* x, float* y, float* z,
   *z = xyz[2];
 }
 
-// --- Pointer ------------------------------------------------------------------------------------
+// --- Mouse events -------------------------------------------------------------------------------
 
 void GLES_V2_MouseDown(GLES_STRUCT* state, int x, int y, int* window) {
   const int pressed = state ? state->MouseDown(x, y) : -1;
