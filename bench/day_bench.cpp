@@ -59,14 +59,14 @@ class Camera {
   virtual std::string Address() const = 0;
   virtual void SetFaults(const test_devices::Faults& faults) = 0;
   virtual void DropLinks() = 0;
-  virtual bool TakesManyClients() const { return true; }
+  virtual bool AcceptsManyClients() const { return true; }
 };
 
 // Each has its second stream in another codec than the first.
-test_devices::CameraOptions Options() {
+test_devices::CameraOptions MakeCameraOptions() {
   static const test_devices::ClipPointer hevc = test_devices::MakeClip(
       test_support::PaintTestPicture, {.codec = test_support::VideoCodec::kHevc});
-  return {.channels = {{test_devices::TestStreams()[0], hevc}},
+  return {.channels = {{test_devices::GetTestStreams()[0], hevc}},
           .recordings = {kRecording},
           .dataAnswer = R"({"ok":1})"};
 }
@@ -79,7 +79,7 @@ class DirectCamera : public Camera {
   void DropLinks() override { device_.DropLinks(); }
 
  private:
-  Device device_{Options()};
+  Device device_{MakeCameraOptions()};
 };
 
 class RelayedCamera : public Camera {
@@ -97,7 +97,7 @@ class RelayedCamera : public Camera {
  private:
   static constexpr char kId[] = "relayed-camera-0001";
   static test_devices::CameraOptions RelayOptions() {
-    test_devices::CameraOptions options = Options();
+    test_devices::CameraOptions options = MakeCameraOptions();
     options.relayedId = kId;
     return options;
   }
@@ -117,7 +117,7 @@ class P2pLinkCamera : public Camera {
   void DropLinks() override { device_.DropLinks(); }
 
  private:
-  test_devices::LinkCamera device_{Options()};
+  test_devices::LinkCamera device_{MakeCameraOptions()};
   const std::string port_ = std::to_string(device_.port());
   test_devices::UdpPeer network_{[this](const std::string&) {
     return R"({"sn":"MODEL_12345678","ip":"127.0.0.1","max_ch":1,"udpport":)" + port_ +
@@ -129,19 +129,20 @@ constexpr int kLoseEvery = 20;  // datagrams, on some links
 
 class UidlCamera : public Camera {
  public:
-  UidlCamera() { device_.device().Announce(); }
+  UidlCamera() { device_.device().MakeClientsSearchHere(); }
   std::string Address() const override { return test_devices::UidlDevice::kUid; }
   void SetFaults(const test_devices::Faults& faults) override {
     device_.camera().SetFaults(faults);
   }
   void DropLinks() override { device_.camera().DropLinks(); }
-  bool TakesManyClients() const override { return false; }
+  bool AcceptsManyClients() const override { return false; }
 
  private:
-  test_devices::UidlCamera device_{Options(), kLoseEvery};
+  test_devices::UidlCamera device_{MakeCameraOptions(), kLoseEvery};
 };
 
-std::string Between(const std::string& text, const std::string& before, const std::string& after) {
+std::string FindBetween(const std::string& text, const std::string& before,
+                        const std::string& after) {
   const size_t at = text.find(before);
   if (at == text.npos) return {};
   const size_t begin = at + before.size();
@@ -153,21 +154,21 @@ class CloudCamera : public Camera {
  public:
   CloudCamera(std::string id, device_link::cloud::TransferMethod method, bool isRelayed)
       : id_(std::move(id)), method_(method), isRelayed_(isRelayed) {}
-  ~CloudCamera() override { end_ = nullptr; }
+  ~CloudCamera() override { clientLink_ = nullptr; }
 
   std::string Address() const override { return id_; }
   void SetFaults(const test_devices::Faults& faults) override { device_.SetFaults(faults); }
   void DropLinks() override { device_.DropLinks(); }
-  bool TakesManyClients() const override { return false; }
+  bool AcceptsManyClients() const override { return false; }
 
   // What the cloud says to a client; nothing when it isn't asked for this way. Questions repeat.
-  std::string Introduce(const std::string& question) {
-    const std::string tick = Between(question, "<tick>", "</tick>");
-    if (Between(question, "<cmd>", "</cmd>") != (isRelayed_ ? "20011" : "20101")) return {};
-    if (tick != tick_) {
-      tick_ = tick;
-      base::RunInBackground([last = std::exchange(end_, nullptr)] {});
-      port_ = MakeEnd(Between(question, "<channelname>", "</channelname>"));
+  std::string AnswerClient(const std::string& request) {
+    const std::string tick = FindBetween(request, "<tick>", "</tick>");
+    if (FindBetween(request, "<cmd>", "</cmd>") != (isRelayed_ ? "20011" : "20101")) return {};
+    if (tick != lastTick_) {
+      lastTick_ = tick;
+      base::RunInBackground([last = std::exchange(clientLink_, nullptr)] {});
+      port_ = ConnectToClient(FindBetween(request, "<channelname>", "</channelname>"));
     }
     const std::string port = std::to_string(port_);
     return "<yora ver=\"1.0\"><head><cmd>" + std::string(isRelayed_ ? "21011" : "21101") +
@@ -178,18 +179,18 @@ class CloudCamera : public Camera {
 
  private:
   // Returns the port where the client finds it.
-  uint16_t MakeEnd(const std::string& channelName) {
+  uint16_t ConnectToClient(const std::string& channelName) {
     if (method_ == device_link::cloud::kReliableUdp) {
       const auto end =
           std::make_shared<device_link::PunchedDevice>(device_.port(), isRelayed_, kLoseEvery);
-      end_ = end;
+      clientLink_ = end;
       return end->port();
     }
     const auto version = static_cast<rux::Version>(method_);
     if (isRelayed_ && !relay_) relay_ = std::make_unique<rux::Relay>(version, kLoseEvery);
     const auto end = std::make_shared<device_link::RuxDevice>(
         device_.port(), version, relay_ ? std::optional(relay_->address()) : std::nullopt);
-    end_ = end;
+    clientLink_ = end;
     if (!relay_) return end->port();
     end->OpenChannel(channelName);
     return ntohs(relay_->address().sin_port);
@@ -198,11 +199,11 @@ class CloudCamera : public Camera {
   const std::string id_;
   const device_link::cloud::TransferMethod method_;
   const bool isRelayed_;
-  test_devices::SoupCamera device_{Options()};
+  test_devices::SoupCamera device_{MakeCameraOptions()};
   // Of the cloud's thread:
-  std::string tick_;  // of the last client
+  std::string lastTick_;  // of the last client
   std::unique_ptr<rux::Relay> relay_;
-  std::shared_ptr<void> end_;  // speaks to that client
+  std::shared_ptr<void> clientLink_;  // speaks to that client
   uint16_t port_ = 0;
 };
 
@@ -218,11 +219,11 @@ class Cloud {
   std::vector<std::shared_ptr<CloudCamera>> cameras() const { return cameras_; }
 
  private:
-  std::string Answer(const std::string& question) const {
-    if (question.find("<session>") != question.npos) return question;  // a report
+  std::string Answer(const std::string& request) const {
+    if (request.find("<session>") != request.npos) return request;  // a report
     for (const auto& camera : cameras_) {
-      if (Between(question, "<id>", "</id>") == camera->Address()) {
-        return camera->Introduce(question);
+      if (FindBetween(request, "<id>", "</id>") == camera->Address()) {
+        return camera->AnswerClient(request);
       }
     }
     return {};
@@ -242,7 +243,7 @@ class Cloud {
   }();
   const test_devices::UdpPeer gateway_{[](const std::string& question) {
     return "<yora ver=\"1.0\"><head><cmd>81001</cmd><tick>" +
-           Between(question, "<tick>", "</tick>") + "</tick></head><ip>127.0.0.1</ip></yora>";
+           FindBetween(question, "<tick>", "</tick>") + "</tick></head><ip>127.0.0.1</ip></yora>";
   }};
   const test_devices::UdpPeer server_{
       [this](const std::string& question) { return Answer(question); }};
@@ -274,14 +275,14 @@ int CountEntries(const char* folder) {
 
 // Without free memory, which the browser gives back once a minute, and without the pages of files,
 // programs among them, which come and go as the system likes.
-double Megabytes() {
+double GetUsedMegabytes() {
   malloc_trim(0);
   long all = 0, resident = 0, ofFiles = 0;
   std::ifstream("/proc/self/statm") >> all >> resident >> ofFiles;
   return static_cast<double>(resident - ofFiles) * sysconf(_SC_PAGESIZE) / 1e6;
 }
 
-double ProcessorSeconds() {
+double GetProcessorSeconds() {
   rusage usage{};
   getrusage(RUSAGE_SELF, &usage);
   const auto seconds = [](const timeval& time) { return time.tv_sec + time.tv_usec / 1e6; };
@@ -293,33 +294,33 @@ double ProcessorSeconds() {
 class Day {
  public:
   explicit Day(unsigned seed) : random_(seed) {
-    host_.Command("splitscreen", {{"mode", kSixtyFourWindows}});
+    host_.SendCommand("splitscreen", {{"mode", kSixtyFourWindows}});
   }
 
   void Run(std::chrono::minutes duration, std::FILE* figures) {
-    for (int window = 0; window < kWindows; ++window) Show(window, UsualCamera(window));
+    for (int window = 0; window < kWindows; ++window) Show(window, GetUsualCamera(window));
     std::fprintf(
         figures,
         "minute  moving  of  answer ms  cores  threads  descriptors   MB  files  broken\n");
     const auto end = Clock::now() + duration;
     for (int minute = 1; Clock::now() < end; ++minute) {
-      const double before = ProcessorSeconds();
+      const double before = GetProcessorSeconds();
       const auto start = Clock::now();
       slowestMs_ = 0;
       while (Clock::now() < start + 55s) {
-        Disturb();
+        DoSomethingRandom();
         host_.RunUntil([] { return false; }, 400ms);
-        Ask();
-        host_.TakeConsole();  // which it would keep
+        MeasureResponseTime();
+        host_.TakeConsoleLines();  // which it would keep
       }
-      const double cores = (ProcessorSeconds() - before) /
+      const double cores = (GetProcessorSeconds() - before) /
                            std::chrono::duration<double>(Clock::now() - start).count();
-      Settle();
-      const int moving = CountMoving();
-      const Played played = PlayRecordings();
+      RestoreNormalView();
+      const int moving = CountMovingWindows();
+      const PlaybackResult played = PlayRecordings();
       std::fprintf(figures, "%6d  %6d  %2d  %9.0f  %5.2f  %7d  %11d  %3.0f  %5d  %6d\n", minute,
                    moving, kWindows, slowestMs_, cores, CountEntries("/proc/self/task"),
-                   CountEntries("/proc/self/fd"), Megabytes(), played.files, played.broken);
+                   CountEntries("/proc/self/fd"), GetUsedMegabytes(), played.files, played.broken);
       std::fflush(figures);
     }
     std::filesystem::remove(folder_ + "/picture.png");
@@ -334,11 +335,11 @@ class Day {
       if (camera > 1 && camera < kDirectCameras) continue;  // more of the same
       if (!cameras_[camera]->Address().starts_with(name)) continue;
       ConnectAll(camera, 2s);  // makes what stays for the process, once it is drawn
-      const Usage before = UsageAtRest();
+      const Usage before = MeasureUsageAtRest();
       const auto end = Clock::now() + limit;
       int connects = 0;
       while (connects < count && Clock::now() < end) connects += ConnectAll(camera);
-      const Usage after = UsageAtRest();
+      const Usage after = MeasureUsageAtRest();
       std::fprintf(figures, "%8d  %+7d  %+11d  %+.1f  %s\n", connects,
                    after.threads - before.threads, after.descriptors - before.descriptors,
                    after.megabytes - before.megabytes, cameras_[camera]->Address().c_str());
@@ -350,18 +351,18 @@ class Day {
   struct Usage {
     int threads = CountEntries("/proc/self/task");
     int descriptors = CountEntries("/proc/self/fd");
-    double megabytes = Megabytes();
+    double megabytes = GetUsedMegabytes();
   };
 
   // Once what closes in the background has ended.
-  Usage UsageAtRest() {
+  Usage MeasureUsageAtRest() {
     host_.RunUntil([] { return false; }, 8s);
     return {};
   }
 
   // Returns how many connections have shown a picture.
   int ConnectAll(size_t camera, base::milliseconds stay = 0s) {
-    const int windows = cameras_[camera]->TakesManyClients() ? 16 : 1;
+    const int windows = cameras_[camera]->AcceptsManyClients() ? 16 : 1;
     firstFrames_ = 0;
     for (int window = 0; window < windows; ++window) Show(window, camera);
     host_.RunUntil([&] { return firstFrames_ == windows; }, 20s);
@@ -372,7 +373,7 @@ class Day {
 
   void Disconnect(int window) {
     std::string& conn = windows_[window].conn;
-    if (!conn.empty()) host_.Command("disconnect", {{"conn", conn}});
+    if (!conn.empty()) host_.SendCommand("disconnect", {{"conn", conn}});
     conn.clear();
   }
 
@@ -383,56 +384,56 @@ class Day {
   };
 
   // One that takes a single client has a window of its own.
-  size_t UsualCamera(int window) const {
+  size_t GetUsualCamera(int window) const {
     const size_t number = window;
-    return number < cameras_.size() ? number : number % manyClients_;
+    return number < cameras_.size() ? number : number % sharedCameraCount_;
   }
-  size_t AnyCamera(int window) {
-    const size_t usual = UsualCamera(window);
-    return usual < manyClients_ ? Random(static_cast<int>(manyClients_)) : usual;
+  size_t ChooseCamera(int window) {
+    const size_t usual = GetUsualCamera(window);
+    return usual < sharedCameraCount_ ? Random(static_cast<int>(sharedCameraCount_)) : usual;
   }
 
   int Random(int below) { return std::uniform_int_distribution(0, below - 1)(random_); }
 
   void Show(int window, size_t camera) {
     Disconnect(window);
-    awaited_ = window;
-    host_.Command(
+    connectingWindow_ = window;
+    host_.SendCommand(
         "connectvideo",
         {{"connstr", cameras_[camera]->Address()}, {"verify", "admin:pw"}, {"winindex", window}});
     Window& to = windows_[window];
     to.camera = camera;
     to.isRecording = false;
-    host_.RunWhatIsDue();  // "OnBeforeConnect" tells the handle
+    host_.RunDueTasks();  // "OnBeforeConnect" tells the handle
   }
 
-  void HearEvent(const browser::Event& event) {
+  void HandleEvent(const browser::Event& event) {
     if (event.embed != 0) return;
     if (event.Name() == "OnBeforeConnect") {
-      windows_[awaited_].conn = event.values.Get("conn").AsString();
+      windows_[connectingWindow_].conn = event.values.Get("conn").AsString();
     } else if (event.Name() == "OnFirstFrame") {
       ++firstFrames_;
     } else if (event.Name() == "onGetcuriseselectIndex") {
-      const auto waited = Clock::now() - asked_;
+      const auto waited = Clock::now() - requestTime_;
       slowestMs_ = std::max(slowestMs_, std::chrono::duration<double, std::milli>(waited).count());
     }
   }
 
   // A page's message waits for its turn like everything else.
-  void Ask() {
+  void MeasureResponseTime() {
     browser::mainLoop().Post([this, now = Clock::now()] {
-      asked_ = now;
-      host_.Command("getcuriseselectIndex");
+      requestTime_ = now;
+      host_.SendCommand("getcuriseselectIndex");
     });
   }
 
-  void Disturb() {
+  void DoSomethingRandom() {
     const int window = Random(kWindows);
     Window& at = windows_[window];
     Camera& camera = *cameras_[Random(static_cast<int>(cameras_.size()))];
     switch (Random(12)) {
       case 0:
-        camera.SetFaults({.silent = true, .otherStreams = Random(2) == 1});
+        camera.SetFaults({.sendsNothing = true, .reversesStreams = Random(2) == 1});
         faulty_.insert(&camera);
         break;
       case 1:
@@ -443,45 +444,45 @@ class Day {
         break;
       case 3:
       case 4:
-        Show(window, AnyCamera(window));
+        Show(window, ChooseCamera(window));
         break;
       case 5:
-        host_.Command("changestreammode",
-                      {{"conn", at.conn}, {"winindex", window}, {"streamid", Random(2)}});
+        host_.SendCommand("changestreammode",
+                          {{"conn", at.conn}, {"winindex", window}, {"streamid", Random(2)}});
         break;
       case 6:
-        host_.Command("searchrecord",
-                      {{"conn", at.conn}, {"starttime", kStart}, {"endtime", kStart + 600}});
+        host_.SendCommand("searchrecord",
+                          {{"conn", at.conn}, {"starttime", kStart}, {"endtime", kStart + 600}});
         break;
       case 7:
-        host_.Command("startplayback", {{"conn", at.conn},
-                                        {"winIndex", window},
-                                        {"starttime", kStart},
-                                        {"endtime", kStart + 600}});
+        host_.SendCommand("startplayback", {{"conn", at.conn},
+                                            {"winIndex", window},
+                                            {"starttime", kStart},
+                                            {"endtime", kStart + 600}});
         break;
       case 8:
-        host_.Command("senddata", {{"conn", at.conn}, {"data", "{}"}});
-        host_.Command("ptzctrl", {{"conn", at.conn}, {"type", 3}});
+        host_.SendCommand("senddata", {{"conn", at.conn}, {"data", "{}"}});
+        host_.SendCommand("ptzctrl", {{"conn", at.conn}, {"type", 3}});
         break;
       case 9:
         at.isRecording = !at.isRecording;
-        host_.Command(at.isRecording ? "startrecord" : "stoprecord",
-                      {{"conn", at.conn},
-                       {"filename", folder_ + "/" + std::to_string(recordings_++) +
-                                        (Random(2) == 0 ? ".mov" : ".avi")}});
+        host_.SendCommand(at.isRecording ? "startrecord" : "stoprecord",
+                          {{"conn", at.conn},
+                           {"filename", folder_ + "/" + std::to_string(recordings_++) +
+                                            (Random(2) == 0 ? ".mov" : ".avi")}});
         break;
       case 10:
-        host_.Command("capturepicture",
-                      {{"conn", at.conn}, {"filename", folder_ + "/picture.png"}});
-        host_.Command("switchmode", {{"winIndex", window}, {"mode", Random(10)}});
+        host_.SendCommand("capturepicture",
+                          {{"conn", at.conn}, {"filename", folder_ + "/picture.png"}});
+        host_.SendCommand("switchmode", {{"winIndex", window}, {"mode", Random(10)}});
         break;
       case 11: {
         const int embed = host_.CreateEmbed();
-        host_.Command("connectvideo",
-                      {{"connstr", cameras_[AnyCamera(0)]->Address()},
-                       {"verify", "admin:pw"},
-                       {"winindex", 0}},
-                      embed);
+        host_.SendCommand("connectvideo",
+                          {{"connstr", cameras_[ChooseCamera(0)]->Address()},
+                           {"verify", "admin:pw"},
+                           {"winindex", 0}},
+                          embed);
         host_.RunUntil([] { return false; }, 300ms);
         host_.DestroyEmbed(embed);
         break;
@@ -496,24 +497,24 @@ class Day {
   }
 
   // Every camera is there again, and the page connects anew, as its user would.
-  void Settle() {
+  void RestoreNormalView() {
     while (!faulty_.empty()) Repair(**faulty_.begin());
     for (int window = 0; window < kWindows; ++window) {
-      host_.Command("switchmode", {{"winIndex", window}, {"mode", 0}});
-      Show(window, UsualCamera(window));
+      host_.SendCommand("switchmode", {{"winIndex", window}, {"mode", 0}});
+      Show(window, GetUsualCamera(window));
     }
     host_.RunUntil([] { return false; }, 15s);
   }
 
-  struct Played {
+  struct PlaybackResult {
     int files = 0;
     int broken = 0;
   };
 
   // All that was recorded is finished: every window has connected anew since.
-  Played PlayRecordings() {
+  PlaybackResult PlayRecordings() {
     auto played = std::async(std::launch::async, [this] {
-      Played result;
+      PlaybackResult result;
       for (const auto& entry : std::filesystem::directory_iterator(folder_)) {
         const std::string path = entry.path();
         if (path.ends_with(".png") || path.ends_with(".broken")) continue;
@@ -534,7 +535,7 @@ class Day {
   }
 
   // Windows that show something else after a while.
-  int CountMoving() {
+  int CountMovingWindows() {
     const browser::Picture first = host_.NextPicture();
     host_.RunUntil([] { return false; }, 1s);
     const browser::Picture second = host_.NextPicture();
@@ -567,17 +568,17 @@ class Day {
   }();
   const Cloud cloud_;
   const std::vector<std::shared_ptr<Camera>> cameras_ = MakeCameras(cloud_);
-  const size_t manyClients_ = std::ranges::count_if(
-      cameras_, [](const auto& camera) { return camera->TakesManyClients(); });
+  const size_t sharedCameraCount_ = std::ranges::count_if(
+      cameras_, [](const auto& camera) { return camera->AcceptsManyClients(); });
   std::set<Camera*> faulty_;
   std::vector<Window> windows_{kWindows};
-  int awaited_ = 0;
+  int connectingWindow_ = 0;
   int recordings_ = 0;
   int firstFrames_ = 0;
-  Clock::time_point asked_;
+  Clock::time_point requestTime_;
   double slowestMs_ = 0;
   browser::Host host_{
-      {.size = kView, .onEvent = [this](const browser::Event& event) { HearEvent(event); }}};
+      {.size = kView, .onEvent = [this](const browser::Event& event) { HandleEvent(event); }}};
 };
 
 }  // namespace

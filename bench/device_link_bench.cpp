@@ -65,10 +65,10 @@ class FloodingCamera {
 
     PacketReader reader;
     for (;;) {
-      const auto room = reader.Room();
+      const auto room = reader.GetReceiveBuffer();
       const ssize_t count = recv(peer.fd(), room.data(), room.size(), 0);
       if (count <= 0) return;
-      const auto packet = reader.Received(count);
+      const auto packet = reader.AddReceivedBytes(count);
       if (!packet) continue;
       if (packet->type == device_link::bubble::kMessage) {
         const std::string accepted("\0\0\0\x08\x03\0\0\0\x01\0\0\0", 12);

@@ -38,7 +38,7 @@ using media::FrameType;
 using test_support::AccessUnit;
 
 // Two seconds of 1920 x 1080 with as much detail and noise as a street scene.
-const std::vector<AccessUnit>& Stream() {
+const std::vector<AccessUnit>& GetTestStream() {
   static const std::vector<AccessUnit> units = [] {
     std::mt19937 random(1);
     const auto paint = [&](test_support::Picture& picture, int frame, int64_t ms) {
@@ -53,7 +53,7 @@ const std::vector<AccessUnit>& Stream() {
   return units;
 }
 
-MediaFrame FrameOf(const AccessUnit& unit) {
+MediaFrame MakeFrame(const AccessUnit& unit) {
   return {.type = unit.key ? FrameType::kKeyFrame : FrameType::kVideo,
           .codec = Codec::kH264,
           .ms = static_cast<uint64_t>(unit.ms),
@@ -61,8 +61,8 @@ MediaFrame FrameOf(const AccessUnit& unit) {
 }
 
 void FfmpegAlone(benchmark::State& state) {
-  const std::vector<AccessUnit>& units = Stream();
-  const auto decoder = test_support::NewContext(avcodec_find_decoder(AV_CODEC_ID_H264));
+  const std::vector<AccessUnit>& units = GetTestStream();
+  const auto decoder = test_support::NewCodecContext(avcodec_find_decoder(AV_CODEC_ID_H264));
   avcodec_open2(decoder.get(), nullptr, nullptr);
   const test_support::FfmpegHandle<AVPacket> packet(av_packet_alloc());
   const test_support::FfmpegHandle<AVFrame> frame(av_frame_alloc());
@@ -92,14 +92,14 @@ BENCHMARK(FfmpegAlone)->Unit(benchmark::kMillisecond)->UseRealTime()->Threads(1)
 
 // The same from the device's thread to the picture that the display gets.
 void Pipeline(benchmark::State& state) {
-  const std::vector<AccessUnit>& units = Stream();
+  const std::vector<AccessUnit>& units = GetTestStream();
   MediaBuffer buffer(10'240'000);
   MediaBuffer::Reader reader(buffer);
   VUDerev decoder;
   int64_t pictures = 0;
   for (auto _ : state) {
     for (const AccessUnit& unit : units) {
-      buffer.Write(FrameOf(unit));
+      buffer.Write(MakeFrame(unit));
       const auto frame = reader.Read(base::Clock::now());
       if (frame && decoder.DecodeVideo(*frame)) ++pictures;
     }
@@ -110,7 +110,7 @@ BENCHMARK(Pipeline)->Unit(benchmark::kMillisecond)->UseRealTime()->Threads(1)->T
 
 // What a frame costs beside its decoding, while nobody records.
 void FrameBuffer(benchmark::State& state) {
-  const std::vector<AccessUnit>& units = Stream();
+  const std::vector<AccessUnit>& units = GetTestStream();
   MediaBuffer buffer(10'240'000);
   MediaBuffer::Reader reader(buffer);
   media::Recorder recorder(reader);
@@ -118,7 +118,7 @@ void FrameBuffer(benchmark::State& state) {
   const int64_t before = allocations;
   for (auto _ : state) {
     for (const AccessUnit& unit : units) {
-      buffer.Write(FrameOf(unit));
+      buffer.Write(MakeFrame(unit));
       const MediaFrame frame = *reader.Read(base::Clock::now());
       recorder.Write(frame);
       bytes += frame.data.size();

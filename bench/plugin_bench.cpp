@@ -30,7 +30,7 @@ constexpr int kPicturesPerSecond = 25;
 constexpr std::chrono::seconds kDuration{10};
 const pp::Size kView(1280, 720);
 
-test_support::VideoOptions Video() {
+test_support::VideoOptions MakeVideoOptions() {
   test_support::VideoOptions video;
   video.width = 640;
   video.height = 360;
@@ -60,7 +60,7 @@ int FrameNumber(const browser::Picture& view, int window) {
     const browser::Colour colour = view.At(left + x, y);
     row.Fill(x, row.height - 1, 1, 1, {colour.red, colour.green, colour.blue});
   }
-  return test_support::FrameNumber(row);
+  return test_support::ReadFrameNumber(row);
 }
 
 double Median(std::vector<double>& values) {
@@ -69,9 +69,9 @@ double Median(std::vector<double>& values) {
   return values[values.size() / 2];
 }
 
-double PercentOfACoreAtRest(browser::Host& host) {
+double MeasureIdleCorePercent(browser::Host& host) {
   constexpr int kSeconds = 3;
-  host.RunPictures(5);
+  host.WaitForPictures(5);
   const clock_t before = clock();
   host.RunUntil([] { return false; }, std::chrono::seconds(kSeconds));
   return 100.0 * (clock() - before) / CLOCKS_PER_SEC / kSeconds;
@@ -84,40 +84,41 @@ int main() {
   std::FILE* const figures = fdopen(dup(STDOUT_FILENO), "w");
   dup2(STDERR_FILENO, STDOUT_FILENO);
 
-  const test_support::VideoOptions video = Video();
+  const test_support::VideoOptions video = MakeVideoOptions();
   const auto clip = test_devices::MakeClip(test_support::PaintTestPicture, video);
   std::vector<std::unique_ptr<Camera>> cameras;
   for (int i = 0; i < kCameras; ++i) cameras.push_back(std::make_unique<Camera>(clip));
 
-  Clock::time_point asked;
+  Clock::time_point requestTime;
   std::vector<double> answerMs;
   browser::Host host({.size = kView, .onEvent = [&](const browser::Event& event) {
                         if (event.Name() != "onGetcuriseselectIndex") return;
-                        answerMs.push_back(Milliseconds(Clock::now() - asked).count());
+                        answerMs.push_back(Milliseconds(Clock::now() - requestTime).count());
                       }});
-  host.Command("splitscreen", {{"mode", kSixteenWindows}});
-  const double restPercent = PercentOfACoreAtRest(host);
+  host.SendCommand("splitscreen", {{"mode", kSixteenWindows}});
+  const double restPercent = MeasureIdleCorePercent(host);
   for (int i = 0; i < kCameras; ++i) {
     Camera& camera = *cameras[i];
     camera.firstFrame = std::async(std::launch::async, [&camera] {
       camera.device.WaitForRequest("open channel");
       return Clock::now();
     });
-    host.Command("connectvideo", {{"connstr", "127.0.0.1:" + std::to_string(camera.device.port())},
-                                  {"verify", "admin:pw"},
-                                  {"winindex", i}});
+    host.SendCommand("connectvideo",
+                     {{"connstr", "127.0.0.1:" + std::to_string(camera.device.port())},
+                      {"verify", "admin:pw"},
+                      {"winindex", i}});
   }
   std::vector<Clock::time_point> firstFrames;
   for (const auto& camera : cameras) firstFrames.push_back(camera->firstFrame.get());
-  host.RunPictures(60);
+  host.WaitForPictures(60);
 
   // A page's message waits for its turn like everything else.
   std::jthread page([&](const std::stop_token& stop) {
     while (!stop.stop_requested()) {
       std::this_thread::sleep_for(base::milliseconds(50));
       browser::mainLoop().Post([&, now = Clock::now()] {
-        asked = now;
-        host.Command("getcuriseselectIndex");
+        requestTime = now;
+        host.SendCommand("getcuriseselectIndex");
       });
     }
   });

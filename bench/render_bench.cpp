@@ -14,8 +14,8 @@ namespace {
 // The picture and the view in front of it.
 struct Scene {
   test_support::GlContext context{1920, 1080};
-  const SurfaceOwner window{1920, 1080, 60};
-  unsigned texture = MakeTexture(test_support::CompassPicture(1920, 1080));
+  const WindowInfo window{1920, 1080, 60};
+  unsigned texture = CreateTexture(test_support::CompassPicture(1920, 1080));
 };
 
 void Draw(benchmark::State& state, ISurface& surface, unsigned texture) {
@@ -36,7 +36,7 @@ BENCHMARK(TexturedQuad)->Unit(benchmark::kMicrosecond);
 void Dewarped(benchmark::State& state, VertexType type, float z) {
   Scene scene;
   VertexObject surface(1.7f, 1920 / 1080.0f);
-  surface.SetOwner(&scene.window);
+  surface.SetWindow(&scene.window);
   surface.SetFishEyeParameter(960, 540, 500);
   surface.SwitchMode(type);
   surface.SetPosition({0, 0, z});
@@ -52,10 +52,10 @@ BENCHMARK_CAPTURE(Dewarped, plain, VERTEX_TYPE_NORMAL, 0)->Unit(benchmark::kMicr
 // The map of a camera with two lenses, seen again or stitched for a new picture.
 void TwoLenses(benchmark::State& state, bool newPictures) {
   Scene scene;
-  const SurfaceOwner window{3840, 1920, 60};
-  const unsigned picture = MakeTexture(test_support::CompassPicture(3840, 1920));
+  const WindowInfo window{3840, 1920, 60};
+  const unsigned picture = CreateTexture(test_support::CompassPicture(3840, 1920));
   SphereStitchImp surface(1920 / 1080.0f);
-  surface.SetOwner(&window);
+  surface.SetWindow(&window);
   surface.SetTexture(picture);
   surface.SetLens(0, {{-1, 0}, 0.95f, {0, 0, -90}});
   surface.SetLens(1, {{1, 0}, 0.95f, {0, 0, -90}});
@@ -85,8 +85,8 @@ void VideoPicture(benchmark::State& state, bool planes, bool newPictures) {
     if (planes) {
       quad.LoadTexture({kWidth, kHeight, {y.data(), colour.data(), colour.data()}});
     } else {
-      media::Yv12ToRgba(y.data(), colour.data(), colour.data(), kWidth, kWidth / 2, kWidth, kHeight,
-                        rgba.data());
+      media::ConvertYv12ToRgba(y.data(), colour.data(), colour.data(), kWidth, kWidth / 2, kWidth,
+                               kHeight, rgba.data());
       quad.LoadTexture(kWidth, kHeight, GL_RGBA, rgba.data());
     }
   };
@@ -129,7 +129,7 @@ BENCHMARK(QuadWindows)->Unit(benchmark::kMicrosecond);
 void PlainWindows(benchmark::State& state) {
   Scene scene;
   VertexObject surface(1.7f, 1920 / 1080.0f);
-  surface.SetOwner(&scene.window);
+  surface.SetWindow(&scene.window);
   surface.SwitchMode(VERTEX_TYPE_NORMAL);
   DrawWindows(state, surface, scene.texture);
 }

@@ -23,11 +23,11 @@ using std::chrono::milliseconds;
 constexpr size_t kDatagram = 1024;
 constexpr size_t kPayload = 1014;
 
-sockaddr_in Local(uint16_t port) {
+sockaddr_in LocalAddress(uint16_t port) {
   return *base::ResolveIpv4("127.0.0.1", port);
 }
 
-double MeasureSecond(const std::atomic<uint64_t>& bytes) {
+double MeasureSpeedForOneSecond(const std::atomic<uint64_t>& bytes) {
   const uint64_t before = bytes;
   const auto start = Clock::now();
   std::this_thread::sleep_for(milliseconds(1000));
@@ -35,12 +35,12 @@ double MeasureSecond(const std::atomic<uint64_t>& bytes) {
 }
 
 // Bytes a second, once they don't grow any more: streams feel their way.
-double Measure(const std::atomic<uint64_t>& bytes) {
+double MeasureSteadySpeed(const std::atomic<uint64_t>& bytes) {
   constexpr int kMostSeconds = 15;
-  double best = MeasureSecond(bytes);
+  double best = MeasureSpeedForOneSecond(bytes);
   int sinceBest = 0;
   for (int second = 1; second < kMostSeconds && sinceBest < 3; ++second) {
-    const double speed = MeasureSecond(bytes);
+    const double speed = MeasureSpeedForOneSecond(bytes);
     sinceBest = speed > best * 1.05 ? 0 : sinceBest + 1;
     best = std::max(best, speed);
   }
@@ -53,7 +53,7 @@ double MeasureSockets(size_t datagramsAtOnce) {
   setsockopt(out.fd(), SOL_SOCKET, SO_SNDBUF, &room, sizeof room);
   const int size = kDatagram;
   if (datagramsAtOnce > 1) setsockopt(out.fd(), SOL_UDP, UDP_SEGMENT, &size, sizeof size);
-  const sockaddr_in to = Local(in.port());
+  const sockaddr_in to = LocalAddress(in.port());
   std::atomic<bool> stop = false;
   std::atomic<uint64_t> bytes = 0;
   std::thread sender([&] {
@@ -71,13 +71,13 @@ double MeasureSockets(size_t datagramsAtOnce) {
       datagrams[i].msg_hdr.msg_iovlen = 1;
     }
     while (!stop) {
-      if (!base::WaitReadable(in.fd(), milliseconds(50))) continue;
+      if (!base::WaitUntilReadable(in.fd(), milliseconds(50))) continue;
       const int count = recvmmsg(in.fd(), datagrams.data(), datagramsAtOnce > 1 ? kMost : 1,
                                  MSG_DONTWAIT, nullptr);
       if (count > 0) bytes += count * kPayload;
     }
   });
-  const double speed = Measure(bytes);
+  const double speed = MeasureSteadySpeed(bytes);
   stop = true;
   sender.join();
   receiver.join();
@@ -89,17 +89,17 @@ struct Counter : IRuxTcpSink {
   std::atomic<uint64_t> bytes = 0;
 };
 
-IRivaRoz* Open(IRivaRoz* endpoint, Counter& ear) {
+IRivaRoz* OpenEndpoint(IRivaRoz* endpoint, Counter& counter) {
   char localhost[] = "127.0.0.1";
-  endpoint->SetSink(&ear);
+  endpoint->SetSink(&counter);
   endpoint->Create(localhost, 0);
   return endpoint;
 }
 
 double MeasureStreams(IRivaRoz* (*create)(), int count) {
   Counter ears[2];
-  IRivaRoz* const server = Open(create(), ears[0]);
-  IRivaRoz* const client = Open(create(), ears[1]);
+  IRivaRoz* const server = OpenEndpoint(create(), ears[0]);
+  IRivaRoz* const client = OpenEndpoint(create(), ears[1]);
   const uint16_t port = ntohs(reinterpret_cast<sockaddr_in*>(server->GetLocalAddr())->sin_port);
   std::vector<std::thread> senders;
   for (int i = 0; i < count; ++i) {
@@ -114,7 +114,7 @@ double MeasureStreams(IRivaRoz* (*create)(), int count) {
       }
     });
   }
-  const double speed = Measure(ears[0].bytes);
+  const double speed = MeasureSteadySpeed(ears[0].bytes);
   client->Dettach();
   for (std::thread& sender : senders) sender.join();
   client->Destroy();

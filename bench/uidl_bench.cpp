@@ -34,7 +34,7 @@ double DatagramsPerSecond(const std::atomic<int>& arrived, Send send) {
   return (arrived - before) / SecondsSince(start);
 }
 
-double BareDatagrams() {
+double MeasureBareSockets() {
   base::UdpSocket from, to;
   std::atomic<int> arrived = 0;
   std::atomic<bool> stop = false;
@@ -49,20 +49,20 @@ double BareDatagrams() {
   return result;
 }
 
-double Datagrams(const PlainDevice::Client& client) {
+double MeasureSession(const PlainDevice::Client& client) {
   Counter counter;
-  client.session->ChannelOn(0, counter);
+  client.session->TurnOnChannel(0, counter);
   base::UdpSocket from;
-  const std::string datagram = PlainDevice::MakeData(client, std::string(kSize, 'x'));
+  const std::string datagram = PlainDevice::MakeDataMessage(client, std::string(kSize, 'x'));
   const double result =
       DatagramsPerSecond(counter.count, [&] { from.Send(datagram, client.address); });
-  client.session->ChannelOff(0);
+  client.session->TurnOffChannel(0);
   return result;
 }
 
 // Bytes a second that a client writes. The other end acknowledges each packet.
-double StreamedBytes(PlainDevice& device) {
-  const PlainDevice::Client client = device.Connect();
+double MeasureReliableStream(PlainDevice& device) {
+  const PlainDevice::Client client = device.ConnectClient();
   std::atomic<bool> stop = false;
   std::atomic<uint64_t> bytes = 0;
   std::thread end([&] {
@@ -98,7 +98,7 @@ double StreamedBytes(PlainDevice& device) {
 }
 
 // How often the kit's threads have gone to sleep.
-long Sleeps() {
+long CountThreadSleeps() {
   long sum = 0;
   for (const auto& task : std::filesystem::directory_iterator("/proc/self/task")) {
     std::string name, line;
@@ -116,16 +116,16 @@ long Sleeps() {
 
 int main() {
   PlainDevice device;
-  const double bare = BareDatagrams();
+  const double bare = MeasureBareSockets();
   std::printf("bare sockets: %.0f datagrams/s, %.0f MB/s\n", bare, bare * kSize / 1e6);
   std::vector<PlainDevice::Client> clients;
   for (const size_t count : {1, 16, 64, 128}) {
-    while (clients.size() < count) clients.push_back(device.Connect());
-    std::printf("%3zu sessions: %.0f datagrams/s\n", count, Datagrams(clients.back()));
+    while (clients.size() < count) clients.push_back(device.ConnectClient());
+    std::printf("%3zu sessions: %.0f datagrams/s\n", count, MeasureSession(clients.back()));
   }
   clients.resize(1);
-  const long before = Sleeps();
+  const long before = CountThreadSleeps();
   std::this_thread::sleep_for(seconds(4));
-  std::printf("one session that rests: %.1f wake-ups/s\n", (Sleeps() - before) / 4.0);
-  std::printf("reliable stream: %.0f MB/s\n", StreamedBytes(device) / 1e6);
+  std::printf("one session that rests: %.1f wake-ups/s\n", (CountThreadSleeps() - before) / 4.0);
+  std::printf("reliable stream: %.0f MB/s\n", MeasureReliableStream(device) / 1e6);
 }

@@ -19,7 +19,7 @@ constexpr int kHeight = 720;
 
 struct Scene {
   const test_support::GlContext context{kWidth, kHeight};
-  const unsigned texture = MakeTexture(test_support::CompassPicture(640, 360));
+  const unsigned texture = CreateTexture(test_support::CompassPicture(640, 360));
   VertexObjectImplV2 multiView{kWidth / float(kHeight)};
   ToursLoading loadingRing{0.15f, 0.1f, 1};
   CircleFrame lensCircle{1};
@@ -64,7 +64,7 @@ BENCHMARK(BareQuads)->Unit(benchmark::kMillisecond);
 void IdleWindows(benchmark::State& state) {
   Scene scene;
   for (ParametricManagerV2& window : scene.windows) {
-    window.StartAnimation({Moved::kRotation, false, 0, {}, 1});
+    window.StartAnimation({VectorKind::kRotation, false, 0, {}, 1});
   }
   std::this_thread::sleep_for(std::chrono::milliseconds(100));
   for (auto _ : state) {

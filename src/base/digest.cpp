@@ -44,7 +44,7 @@ std::array<uint8_t, 32> HmacSha256(std::string_view key, std::string_view data) 
   return digest;
 }
 
-std::string Md5Text(std::string_view data) {
+std::string Md5Hex(std::string_view data) {
   constexpr char kDigits[] = "0123456789ABCDEF";
   std::string text;
   for (const uint8_t byte : Md5(data)) {

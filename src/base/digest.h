@@ -15,7 +15,7 @@ std::array<uint8_t, 20> Sha1(std::string_view data);
 std::array<uint8_t, 32> HmacSha256(std::string_view key, std::string_view data);
 
 // Returns the MD5 digest as 32 upper-case hexadecimal digits.
-std::string Md5Text(std::string_view data);
+std::string Md5Hex(std::string_view data);
 
 // Encrypt or decrypt a single 16-byte block with AES. The key must have 16, 24 or 32 bytes; with
 // any other length the result is all zeros. Callers that process several blocks chain them

@@ -16,8 +16,8 @@ class Gate {
  public:
   // Runs the callback "call" on this thread, unless the gate is closed.
   template <class Call>
-  void Pass(const Call& call) {
-    if (!Enter()) return;
+  void RunIfOpen(const Call& call) {
+    if (!EnterIfOpen()) return;
     call();
     Leave();
   }
@@ -25,34 +25,34 @@ class Gate {
   // Closes the gate and waits until the running callbacks have returned. Two kinds of callbacks are
   // not waited for, because that would be a deadlock: those that this thread is running itself, and
   // those that are waiting for this thread. Returns false if such a callback is still running.
-  bool Close();
+  bool CloseAndWait();
   // Allows callbacks again. A CloseAndWait that is still waiting in another thread doesn't wait for
   // callbacks that start after this.
   void Open();
 
   // Returns whether the calling thread is running one of this gate's callbacks.
-  bool IsInside() const;
+  bool IsCurrentThreadInside() const;
   // Waits until the given thread runs none of this gate's callbacks. Also stops waiting when the
   // gate is closed, or when the given thread is waiting for this one. Returns false on timeout.
-  bool AwaitLeave(std::thread::id thread, milliseconds limit);
+  bool WaitUntilThreadLeaves(std::thread::id thread, milliseconds timeout);
 
   // Runs the function "wait", which blocks until the given thread has done something. Use this
   // instead of a plain wait inside a callback: if the given thread closes a gate meanwhile, it
   // doesn't wait for the callbacks of this thread, and a deadlock is avoided.
-  static void Await(std::thread::id thread, const std::function<void()>& wait);
+  static void WaitForThread(std::thread::id thread, const std::function<void()>& wait);
   static void Join(std::thread& thread) {
-    Await(thread.get_id(), [&] { thread.join(); });
+    WaitForThread(thread.get_id(), [&] { thread.join(); });
   }
 
  private:
-  struct Closers;
+  struct WaitingThreads;
 
-  bool Enter();
+  bool EnterIfOpen();
   void Leave();
 
   // Guarded by the mutex in WaitingThreads, which all gates share:
   bool closed_ = false;
-  std::vector<std::thread::id> inside_;
+  std::vector<std::thread::id> threadsInside_;
 };
 
 }  // namespace base

@@ -17,37 +17,37 @@ template <class T>
 class Handles {
  public:
   // Limits how many objects the table can hold at the same time.
-  explicit Handles(size_t size = SIZE_MAX) : size_(size) {}
+  explicit Handles(size_t capacity = SIZE_MAX) : capacity_(capacity) {}
 
-  size_t size() const { return size_; }
+  size_t capacity() const { return capacity_; }
   bool IsFull() const {
     const std::lock_guard lock(mutex_);
-    return things_.size() == size_ && std::ranges::find(things_, nullptr) == things_.end();
+    return objects_.size() == capacity_ && std::ranges::find(objects_, nullptr) == objects_.end();
   }
 
   // Adds the object and returns its id, which is the lowest free number. Returns -1 if the table is
   // full.
-  int Add(std::shared_ptr<T> thing) {
+  int Add(std::shared_ptr<T> object) {
     const std::lock_guard lock(mutex_);
-    auto free = std::ranges::find(things_, nullptr);
-    if (free == things_.end()) {
-      if (things_.size() == size_) return -1;
-      free = things_.emplace(free);
+    auto free = std::ranges::find(objects_, nullptr);
+    if (free == objects_.end()) {
+      if (objects_.size() == capacity_) return -1;
+      free = objects_.emplace(free);
     }
-    *free = std::move(thing);
-    return static_cast<int>(free - things_.begin());
+    *free = std::move(object);
+    return static_cast<int>(free - objects_.begin());
   }
 
   // Like Add, but doesn't reuse the ids of recently removed objects. A caller that still uses an
   // old id then gets an error instead of another object.
-  int AddBehindLast(std::shared_ptr<T> thing) {
+  int AddAvoidingReuse(std::shared_ptr<T> object) {
     const std::lock_guard lock(mutex_);
-    for (size_t i = 0; i < size_; ++i) {
-      const size_t id = (next_ + i) % size_;
-      if (id == things_.size()) things_.emplace_back();
-      if (things_[id]) continue;
-      things_[id] = std::move(thing);
-      next_ = id + 1;
+    for (size_t i = 0; i < capacity_; ++i) {
+      const size_t id = (nextId_ + i) % capacity_;
+      if (id == objects_.size()) objects_.emplace_back();
+      if (objects_[id]) continue;
+      objects_[id] = std::move(object);
+      nextId_ = id + 1;
       return static_cast<int>(id);
     }
     return -1;
@@ -55,67 +55,67 @@ class Handles {
 
   std::shared_ptr<T> Get(int id) const {
     const std::lock_guard lock(mutex_);
-    return Has(id) ? things_[id] : nullptr;
+    return IsInRange(id) ? objects_[id] : nullptr;
   }
 
   std::shared_ptr<T> Remove(int id) {
     const std::lock_guard lock(mutex_);
-    return Has(id) ? std::exchange(things_[id], nullptr) : nullptr;
+    return IsInRange(id) ? std::exchange(objects_[id], nullptr) : nullptr;
   }
 
   // Removes the object, unless the id belongs to another object by now. Returns whether it was
   // removed.
-  bool Remove(int id, const std::shared_ptr<T>& thing) {
+  bool Remove(int id, const std::shared_ptr<T>& object) {
     const std::lock_guard lock(mutex_);
-    if (!thing || !Has(id) || things_[id] != thing) return false;
-    things_[id] = nullptr;
+    if (!object || !IsInRange(id) || objects_[id] != object) return false;
+    objects_[id] = nullptr;
     return true;
   }
 
   // Adds the object and returns its address, which the caller uses as the handle. Returns null if
   // the table is full.
-  T* AddPointer(std::shared_ptr<T> thing) {
-    T* const address = thing.get();
-    return Add(std::move(thing)) < 0 ? nullptr : address;
+  T* AddAndGetAddress(std::shared_ptr<T> object) {
+    T* const address = object.get();
+    return Add(std::move(object)) < 0 ? nullptr : address;
   }
 
   // Returns the object with this address, or null if the table doesn't contain it. The address may
   // be invalid: it is only compared, never used to access memory.
   std::shared_ptr<T> Find(const T* address) const {
     const std::lock_guard lock(mutex_);
-    const auto found = std::ranges::find(things_, address, &std::shared_ptr<T>::get);
-    return found == things_.end() ? nullptr : *found;
+    const auto found = std::ranges::find(objects_, address, &std::shared_ptr<T>::get);
+    return found == objects_.end() ? nullptr : *found;
   }
 
   std::shared_ptr<T> Remove(const T* address) {
     const std::lock_guard lock(mutex_);
-    const auto found = std::ranges::find(things_, address, &std::shared_ptr<T>::get);
-    return found == things_.end() ? nullptr : std::exchange(*found, nullptr);
+    const auto found = std::ranges::find(objects_, address, &std::shared_ptr<T>::get);
+    return found == objects_.end() ? nullptr : std::exchange(*found, nullptr);
   }
 
   std::vector<std::shared_ptr<T>> RemoveAll() {
     const std::lock_guard lock(mutex_);
-    std::vector<std::shared_ptr<T>> all = things_;
-    std::ranges::fill(things_, nullptr);
+    std::vector<std::shared_ptr<T>> all = objects_;
+    std::ranges::fill(objects_, nullptr);
     std::erase(all, nullptr);
     return all;
   }
 
   // Returns the objects in the order of their ids. Free ids have a null entry.
-  std::vector<std::shared_ptr<T>> All() const {
+  std::vector<std::shared_ptr<T>> GetAll() const {
     const std::lock_guard lock(mutex_);
-    return things_;
+    return objects_;
   }
 
  private:
-  bool Has(int id) const { return id >= 0 && static_cast<size_t>(id) < things_.size(); }
+  bool IsInRange(int id) const { return id >= 0 && static_cast<size_t>(id) < objects_.size(); }
 
-  const size_t size_;
+  const size_t capacity_;
 
   mutable std::mutex mutex_;
   // Guarded by mutex_:
-  std::vector<std::shared_ptr<T>> things_;
-  size_t next_ = 0;
+  std::vector<std::shared_ptr<T>> objects_;
+  size_t nextId_ = 0;
 };
 
 }  // namespace base

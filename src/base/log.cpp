@@ -13,33 +13,33 @@
 #include <mutex>
 
 #include "base/clock.h"
+#include "base/never_destroyed_singleton.h"
 #include "base/text_format.h"
-#include "base/undying.h"
 
 namespace base {
 namespace {
 
 // Returns the time, process id and thread id, such as "03-07 14:05:09.042 [1200:1201]  ".
 std::string PluginLogPrefix(int) {
-  return LogTime().substr(5) + " [" + LogThread() + "]  ";
+  return GetTimeForLog().substr(5) + " [" + GetThreadIdForLog() + "]  ";
 }
 
 // Returns the same with the library's name, such as "03-07 14:05:09.042 [RUV2OV 1200:1201]  ".
 std::string DeviceLogPrefix(int) {
-  return LogTime().substr(5) + " [RUV2OV " + LogThread() + "]  ";
+  return GetTimeForLog().substr(5) + " [RUV2OV " + GetThreadIdForLog() + "]  ";
 }
 
 struct Console {
   std::mutex mutex;  // locked while a line is written
 };
-std::atomic<int> consoleLimit = kLogTrace;
+std::atomic<int> consoleThreshold = kLogTrace;
 
 }  // namespace
 
 constinit Log pluginLog{PluginLogPrefix};
 constinit Log deviceLog{DeviceLogPrefix};
 
-std::string LogTime() {
+std::string GetTimeForLog() {
   timeval now;
   gettimeofday(&now, nullptr);
   tm local;
@@ -49,22 +49,22 @@ std::string LogTime() {
   return Format("%s.%03d", text, static_cast<int>(now.tv_usec / 1000));
 }
 
-std::string LogThread() {
+std::string GetThreadIdForLog() {
   return Format("%d:%ld", getpid(), syscall(SYS_gettid));
 }
 
-bool IsFirstOfSecond(std::atomic<uint32_t>& last) {
+bool IsFirstInThisSecond(std::atomic<uint32_t>& lastSecond) {
   const uint32_t second = clock_ms() / 1000;
-  return last.exchange(second) != second;
+  return lastSecond.exchange(second) != second;
 }
 
-void LimitConsole(int level) {
-  consoleLimit = level;
+void SetConsoleThreshold(int level) {
+  consoleThreshold = level;
 }
 
 void WriteToConsole(int level, std::string_view line) {
-  if (std::max<int>(level, kLogStart) > consoleLimit) return;
-  const std::lock_guard lock(Undying<Console>().mutex);
+  if (std::max<int>(level, kLogStart) > consoleThreshold) return;
+  const std::lock_guard lock(NeverDestroyedSingleton<Console>().mutex);
   while (!line.empty()) {
     pollfd console{STDERR_FILENO, POLLOUT, 0};
     if (poll(&console, 1, 0) != 1 || console.revents != POLLOUT) return;
@@ -80,7 +80,7 @@ struct Log::File {
   std::mutex mutex;
   // Guarded by mutex:
   std::string path;
-  size_t limit = 0;
+  size_t maxSize = 0;
   size_t written = 0;
   FILE* stream = nullptr;  // null if no file is open
 
@@ -92,7 +92,7 @@ struct Log::File {
   }
 };
 
-bool Log::SetFile(const std::string& path, size_t limit) {
+bool Log::SetFile(const std::string& path, size_t maxSize) {
   if (!file_) {
     File* none = nullptr;
     const auto file = new File;  // never deleted, because threads can write until the process exits
@@ -101,7 +101,7 @@ bool Log::SetFile(const std::string& path, size_t limit) {
   File& file = *file_;
   const std::lock_guard lock(file.mutex);
   file.path = path;
-  file.limit = limit;
+  file.maxSize = maxSize;
   return file.Open();
 }
 
@@ -109,7 +109,7 @@ bool Log::WriteToFile(const std::string& line) {
   File* file = file_;
   if (!file) return false;
   const std::lock_guard lock(file->mutex);
-  if (file->stream && file->written > file->limit) file->Open();
+  if (file->stream && file->written > file->maxSize) file->Open();
   if (!file->stream) return false;
   file->written += fwrite(line.data(), 1, line.size(), file->stream);
   fflush(file->stream);
@@ -117,10 +117,10 @@ bool Log::WriteToFile(const std::string& line) {
 }
 
 void Log::operator()(int level, const char* format, ...) {
-  if (!Writes(level)) return;
+  if (!IsEnabled(level)) return;
   va_list arguments;
   va_start(arguments, format);
-  std::string line = prefix_(level) + FormatList(format, arguments);
+  std::string line = prefix_(level) + FormatArguments(format, arguments);
   va_end(arguments);
   if (line.empty() || line.back() != '\n') line += '\n';
   if (!WriteToFile(line)) WriteToConsole(level, line);

@@ -27,12 +27,12 @@ class Log {
   constexpr explicit Log(Prefix prefix) : prefix_(prefix) {}
 
   void SetThreshold(int level) { threshold_.store(level, std::memory_order_relaxed); }
-  bool Writes(int level) const { return threshold_.load(std::memory_order_relaxed) >= level; }
+  bool IsEnabled(int level) const { return threshold_.load(std::memory_order_relaxed) >= level; }
 
   // Writes all further lines to this file instead of standard error. The file is emptied now, and
   // again whenever it has grown beyond maxSize bytes. An empty path switches back to standard
   // error. Returns false if the file can't be opened.
-  bool SetFile(const std::string& path, size_t limit);
+  bool SetFile(const std::string& path, size_t maxSize);
 
   // Writes one line. The format may end with a line feed, but needn't.
   void operator()(int level, const char* format, ...) __attribute__((format(printf, 3, 4)));
@@ -50,16 +50,16 @@ class Log {
 // that is full, the line is dropped.
 void WriteToConsole(int level, std::string_view line);
 // Sets the highest level that any library may write to standard error. 0 turns this output off.
-void LimitConsole(int level);
+void SetConsoleThreshold(int level);
 
 // Return texts for the prefix of a log line.
-std::string LogTime();    // local time, such as "2026-03-07 14:05:09.042"
-std::string LogThread();  // process id and thread id, such as "1200:1201"
+std::string GetTimeForLog();      // local time, such as "2026-03-07 14:05:09.042"
+std::string GetThreadIdForLog();  // process id and thread id, such as "1200:1201"
 
 // Returns true for the first call in each second. Check this before log lines that any host on the
 // network can trigger, so that they can't flood the log. Each such line needs its own variable
 // lastSecond.
-bool IsFirstOfSecond(std::atomic<uint32_t>& last);
+bool IsFirstInThisSecond(std::atomic<uint32_t>& lastSecond);
 
 extern Log pluginLog;  // the log of the plug-in itself
 extern Log deviceLog;  // the log of the device libraries; its lines contain "RUV2OV"

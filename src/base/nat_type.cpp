@@ -16,26 +16,28 @@ namespace {
 //               and response), 20 attributes
 //   Attribute:  0 u16 type, 2 u16 size of the value, 4 value
 //   Attribute with an address:  5 u8 1 for IPv4, 6 u16 port, 8 u32 IPv4 address
-constexpr uint16_t kAnswer = 0x0101;
+constexpr uint16_t kBindingResponse = 0x0101;
 constexpr uint16_t kMappedAddress = 1;
-constexpr uint16_t kOtherAddress = 5;
+constexpr uint16_t kAlternateServerAddress = 5;
 // Asks the server to send its response from another port, or from another address and port.
 enum Change { kNothing = 0, kPort = 2, kAddressAndPort = 6 };
 
-struct Answer {
-  sockaddr_in mapped{};  // this machine's public address, from which the server got the request
-  sockaddr_in other{};   // the server's second address
+struct StunResponse {
+  sockaddr_in
+      publicAddress{};  // this machine's public address, from which the server got the request
+  sockaddr_in alternateServer{};  // the server's second address
 };
 
 uint16_t ReadBig16(std::string_view bytes, size_t at) {
   return static_cast<uint8_t>(bytes[at]) << 8 | static_cast<uint8_t>(bytes[at + 1]);
 }
 
-std::optional<Answer> ReadAnswer(std::string_view message, std::string_view id) {
-  if (message.size() < 20 || ReadBig16(message, 0) != kAnswer || message.substr(4, 16) != id) {
+std::optional<StunResponse> ReadResponse(std::string_view message, std::string_view id) {
+  if (message.size() < 20 || ReadBig16(message, 0) != kBindingResponse ||
+      message.substr(4, 16) != id) {
     return std::nullopt;
   }
-  Answer answer;
+  StunResponse response;
   for (message.remove_prefix(20); message.size() >= 4;) {
     const size_t length = ReadBig16(message, 2);
     if (length > message.size() - 4) break;
@@ -44,31 +46,32 @@ std::optional<Answer> ReadAnswer(std::string_view message, std::string_view id) 
       address.sin_family = AF_INET;
       address.sin_port = htons(ReadBig16(message, 6));
       address.sin_addr.s_addr = htonl(ReadBig32(AsBytes(message).data() + 8));
-      if (ReadBig16(message, 0) == kMappedAddress) answer.mapped = address;
-      if (ReadBig16(message, 0) == kOtherAddress) answer.other = address;
+      if (ReadBig16(message, 0) == kMappedAddress) response.publicAddress = address;
+      if (ReadBig16(message, 0) == kAlternateServerAddress) response.alternateServer = address;
     }
     message.remove_prefix(4 + length);
   }
-  return answer;
+  return response;
 }
 
 // Repeats a request until the server responds. Returns nullopt if no response arrives. When the
 // server was asked to respond from another address, responses from its usual address are ignored:
 // they show only that the server doesn't support this, and nothing about the router.
-std::optional<Answer> Ask(UdpSocket& socket, const sockaddr_in& server, Change change) {
+std::optional<StunResponse> QueryServer(UdpSocket& socket, const sockaddr_in& server,
+                                        Change change) {
   std::string id;
   for (int i = 0; i < 4; ++i) AppendBig32(id, RandomNumber());
-  std::string question;
-  AppendBig32(question, 0x0001'0008);
-  question += id;
-  AppendBig32(question, 0x0003'0004);
-  AppendBig32(question, change);
-  for (const int wait : {100, 200, 400, 800}) {
-    socket.Send(question, server);
-    const auto deadline = Clock::now() + milliseconds(wait);
+  std::string request;
+  AppendBig32(request, 0x0001'0008);
+  request += id;
+  AppendBig32(request, 0x0003'0004);
+  AppendBig32(request, change);
+  for (const int timeout : {100, 200, 400, 800}) {
+    socket.Send(request, server);
+    const auto deadline = Clock::now() + milliseconds(timeout);
     while (const auto datagram = socket.Receive(deadline)) {
-      if (change != kNothing && IsSame(datagram->from, server)) continue;
-      if (const auto answer = ReadAnswer(datagram->data, id)) return answer;
+      if (change != kNothing && IsSameAddress(datagram->from, server)) continue;
+      if (const auto response = ReadResponse(datagram->data, id)) return response;
     }
   }
   return std::nullopt;
@@ -94,19 +97,19 @@ int GetNatType(const std::string& text) {
     return kNatUnknown;
   }
   UdpSocket socket;
-  const auto first = Ask(socket, *server, kNothing);
+  const auto first = QueryServer(socket, *server, kNothing);
   if (!first) return kNatUnknown;
-  const bool isOpen = Ask(socket, *server, kAddressAndPort).has_value();
+  const bool isOpen = QueryServer(socket, *server, kAddressAndPort).has_value();
   if (isOpen) return kNatFullCone;
-  sockaddr_in local = LocalAddress(*server);
+  sockaddr_in local = FindLocalAddressFor(*server);
   local.sin_port = htons(socket.port());
   // This machine has a public address, so there is no router, but a firewall blocks datagrams.
-  if (IsSame(first->mapped, local)) return kNatUnknown;
+  if (IsSameAddress(first->publicAddress, local)) return kNatUnknown;
 
-  const auto second = Ask(socket, first->other, kNothing);
+  const auto second = QueryServer(socket, first->alternateServer, kNothing);
   if (!second) return kNatUnknown;
-  if (!IsSame(second->mapped, first->mapped)) return kNatSymmetric;
-  return Ask(socket, *server, kPort) ? kNatRestricted : kNatPortRestricted;
+  if (!IsSameAddress(second->publicAddress, first->publicAddress)) return kNatSymmetric;
+  return QueryServer(socket, *server, kPort) ? kNatRestricted : kNatPortRestricted;
 }
 
 const char* GetNatTypeStr(int type) {

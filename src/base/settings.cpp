@@ -1,5 +1,5 @@
 #include "base/settings.h"
-#include "base/undying.h"
+#include "base/never_destroyed_singleton.h"
 
 #include <atomic>
 #include <deque>
@@ -15,13 +15,13 @@ std::atomic<const Settings*> current = nullptr;
 
 const Settings& settings() {
   const Settings* chosen = current;
-  return chosen ? *chosen : Undying<Settings>();
+  return chosen ? *chosen : NeverDestroyedSingleton<Settings>();
 }
 
 void SetSettings(Settings settings) {
   static std::mutex mutex;
   // Old settings are kept, because threads may still have references to them.
-  auto& all = Undying<std::deque<Settings>>();
+  auto& all = NeverDestroyedSingleton<std::deque<Settings>>();
   const std::lock_guard lock(mutex);
   current = &all.emplace_back(std::move(settings));
 }

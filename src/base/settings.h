@@ -25,7 +25,7 @@ struct Settings {
   uint16_t gatewayPort = 60606;
   uint16_t cloudServerPort = 60101;
   // On this port, a cloud server returns the public address of a device.
-  uint16_t publicAddressPort = 50102;
+  uint16_t bubbleAddressPort = 50102;
   std::string serverListHost;  // web server with the list of all cloud servers
   uint16_t serverListPort = 80;
   std::string relayProxyHost;  // WebSocket relay
@@ -33,7 +33,7 @@ struct Settings {
   std::string stunServer;  // finds out the router's type, see nat_type.h
   AesKey relayKey{};       // encrypts the device ids that are sent to RUDP relays
   // When a device has sent no data for this long during live video, it gets a keep-alive request.
-  int deviceSilenceMs = 30'000;
+  int deviceKeepAliveDelayMs = 30'000;
 
   // Searches for devices on the local network.
   std::string lanBroadcast = "255.255.255.255";
@@ -53,9 +53,9 @@ struct Settings {
   std::vector<std::string> uidlMasters;  // names of the master servers
   uint16_t uidlMasterPort = 10240;
   // IP addresses of master servers, used instead of each name above that can't be resolved.
-  std::vector<std::string> uidlDefaultMasters;
+  std::vector<std::string> uidlFallbackMasters;
   // Web servers that are contacted to find out whether this machine has an internet connection.
-  std::vector<std::string> uidlNetworkHosts;
+  std::vector<std::string> uidlNetworkCheckHosts;
   // The first master server is contacted over TCP on the first port, the second on the second port
   // and so on, because networks block different ports.
   std::vector<uint16_t> uidlTcpPorts = {21047, 8080, 80, 443, 8000, 80, 443};
@@ -69,7 +69,7 @@ struct Settings {
   uint16_t linkSearchPort = 9015;  // on this port, devices receive searches on the local network
   // How long a device waits before it tries to register with its server again. If the gateway has
   // refused it, the device waits three times as long.
-  int linkRegistrationPauseMs = 10'000;
+  int linkRegistrationRetryMs = 10'000;
   // A STUN server for tests. Used instead of the gateway's STUN server if there is a file
   // "VURUD.nat.test.on" in /tmp or in the working directory.
   std::string linkTestStunHost;

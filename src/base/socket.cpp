@@ -31,7 +31,7 @@ int MillisecondsUntil(Clock::time_point deadline) {
 
 // Sets the options of a TCP socket: small messages are sent immediately, and the connection fails
 // if the peer stops responding.
-void SetUpLink(int fd) {
+void SetTcpOptions(int fd) {
   const auto set = [fd](int level, int option, int value) {
     setsockopt(fd, level, option, &value, sizeof value);
   };
@@ -43,7 +43,7 @@ void SetUpLink(int fd) {
 }
 
 // Waits until poll reports one of the events or an error. Returns false at the deadline.
-bool WaitFor(int fd, short events, Clock::time_point deadline) {
+bool WaitForEvents(int fd, short events, Clock::time_point deadline) {
   for (;;) {
     pollfd entry{fd, events, 0};
     const int ready = poll(&entry, 1, MillisecondsUntil(deadline));
@@ -52,17 +52,17 @@ bool WaitFor(int fd, short events, Clock::time_point deadline) {
   }
 }
 
-Socket Connect(const sockaddr* address, socklen_t size, milliseconds limit,
+Socket Connect(const sockaddr* address, socklen_t size, milliseconds timeout,
                const std::atomic<bool>* stop) {
   Socket tcp(socket(address->sa_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
   if (!tcp) return {};
-  SetUpLink(tcp.fd());
+  SetTcpOptions(tcp.fd());
   if (connect(tcp.fd(), address, size) != 0) {
     if (errno != EINPROGRESS) return {};
     // Wait in short steps, to check *stop in between.
-    constexpr milliseconds kLook{50};
-    const auto deadline = Clock::now() + limit;
-    while (!WaitFor(tcp.fd(), POLLOUT, std::min(deadline, Clock::now() + kLook))) {
+    constexpr milliseconds kPollInterval{50};
+    const auto deadline = Clock::now() + timeout;
+    while (!WaitForEvents(tcp.fd(), POLLOUT, std::min(deadline, Clock::now() + kPollInterval))) {
       if ((stop && *stop) || Clock::now() >= deadline) return {};
     }
     int error = 0;
@@ -76,7 +76,7 @@ Socket Connect(const sockaddr* address, socklen_t size, milliseconds limit,
 
 using Addresses = std::shared_ptr<const addrinfo>;
 
-Addresses AskResolver(const std::string& host, const addrinfo& hints) {
+Addresses QueryResolver(const std::string& host, const addrinfo& hints) {
   addrinfo* found = nullptr;
   if (getaddrinfo(host.c_str(), nullptr, &hints, &found) != 0) return nullptr;
   return {found, freeaddrinfo};
@@ -84,9 +84,9 @@ Addresses AskResolver(const std::string& host, const addrinfo& hints) {
 
 // Returns whether the text is an IP address, which needs no name server to resolve.
 bool IsNumeric(const std::string& host) {
-  in6_addr room;
-  return inet_pton(AF_INET, host.c_str(), &room) == 1 ||
-         inet_pton(AF_INET6, host.c_str(), &room) == 1;
+  in6_addr unused;
+  return inet_pton(AF_INET, host.c_str(), &unused) == 1 ||
+         inet_pton(AF_INET6, host.c_str(), &unused) == 1;
 }
 
 // Resolves a host name. Returns null if the host has no address, or soon after *stop has become
@@ -95,14 +95,14 @@ Addresses Resolve(const std::string& host, int family, const std::atomic<bool>* 
   addrinfo hints{};
   hints.ai_family = family;
   hints.ai_socktype = SOCK_STREAM;
-  if (!stop || IsNumeric(host)) return AskResolver(host, hints);
+  if (!stop || IsNumeric(host)) return QueryResolver(host, hints);
   const auto answer = std::make_shared<std::promise<Addresses>>();
   auto addresses = answer->get_future();
-  if (!StartDetachedThread("resolver", [=] { answer->set_value(AskResolver(host, hints)); })) {
+  if (!StartDetachedThread("resolver", [=] { answer->set_value(QueryResolver(host, hints)); })) {
     return nullptr;
   }
-  constexpr milliseconds kLook{20};
-  while (addresses.wait_for(kLook) != std::future_status::ready) {
+  constexpr milliseconds kPollInterval{20};
+  while (addresses.wait_for(kPollInterval) != std::future_status::ready) {
     if (*stop) return nullptr;
   }
   return addresses.get();
@@ -111,19 +111,19 @@ Addresses Resolve(const std::string& host, int family, const std::atomic<bool>* 
 // Waits until the socket accepts more data. Returns false if the peer acknowledges no data for as
 // long as the timeout. With a slow peer the wait can take longer: the system reports free space
 // only after a large part of the send buffer has been acknowledged.
-bool WaitForRoom(int fd, milliseconds limit) {
-  constexpr milliseconds kLook{100};
-  const auto countWaiting = [fd] {
+bool WaitUntilWritable(int fd, milliseconds timeout) {
+  constexpr milliseconds kPollInterval{100};
+  const auto countUnacknowledged = [fd] {
     int bytes = 0;
     ioctl(fd, SIOCOUTQ, &bytes);
     return bytes;
   };
-  int waiting = countWaiting();
-  auto deadline = Clock::now() + limit;
-  while (!WaitFor(fd, POLLOUT, std::min(deadline, Clock::now() + kLook))) {
-    if (const int now = countWaiting(); now < waiting) {
-      waiting = now;
-      deadline = Clock::now() + limit;
+  int unacknowledged = countUnacknowledged();
+  auto deadline = Clock::now() + timeout;
+  while (!WaitForEvents(fd, POLLOUT, std::min(deadline, Clock::now() + kPollInterval))) {
+    if (const int now = countUnacknowledged(); now < unacknowledged) {
+      unacknowledged = now;
+      deadline = Clock::now() + timeout;
     } else if (Clock::now() >= deadline) {
       return false;
     }
@@ -162,7 +162,8 @@ std::optional<sockaddr_in> ResolveIpv4(const std::string& host, uint16_t port,
   return address;
 }
 
-std::optional<std::string> ResolveAny(const std::string& host, const std::atomic<bool>* stop) {
+std::optional<std::string> ResolveToAddressText(const std::string& host,
+                                                const std::atomic<bool>* stop) {
   Addresses found = Resolve(host, AF_INET, stop);
   if (!found) found = Resolve(host, AF_INET6, stop);
   char text[INET6_ADDRSTRLEN];
@@ -180,7 +181,7 @@ std::optional<sockaddr_in> ParseIpv4(const std::string& text, uint16_t port) {
   return address;
 }
 
-bool IsSame(const sockaddr_in& one, const sockaddr_in& other) {
+bool IsSameAddress(const sockaddr_in& one, const sockaddr_in& other) {
   return one.sin_addr.s_addr == other.sin_addr.s_addr && one.sin_port == other.sin_port;
 }
 
@@ -190,20 +191,21 @@ std::string AddressText(const sockaddr_in& address) {
   return text;
 }
 
-Socket ConnectTcp(const sockaddr_in& address, milliseconds limit, const std::atomic<bool>* stop) {
-  return Connect(reinterpret_cast<const sockaddr*>(&address), sizeof address, limit, stop);
+Socket ConnectTcp(const sockaddr_in& address, milliseconds timeout, const std::atomic<bool>* stop) {
+  return Connect(reinterpret_cast<const sockaddr*>(&address), sizeof address, timeout, stop);
 }
 
-Socket ConnectTcp(const std::string& host, uint16_t port, milliseconds limit,
+Socket ConnectTcp(const std::string& host, uint16_t port, milliseconds timeout,
                   const std::atomic<bool>* stop) {
   const Addresses found = Resolve(host, AF_UNSPEC, stop);
   Socket tcp;
-  for (const addrinfo* one = found.get(); one && !tcp && !(stop && *stop); one = one->ai_next) {
+  for (const addrinfo* entry = found.get(); entry && !tcp && !(stop && *stop);
+       entry = entry->ai_next) {
     sockaddr_storage address{};
-    std::memcpy(&address, one->ai_addr, one->ai_addrlen);
+    std::memcpy(&address, entry->ai_addr, entry->ai_addrlen);
     // IPv4 and IPv6 addresses have the port at the same offset.
     reinterpret_cast<sockaddr_in*>(&address)->sin_port = htons(port);
-    tcp = Connect(reinterpret_cast<sockaddr*>(&address), one->ai_addrlen, limit, stop);
+    tcp = Connect(reinterpret_cast<sockaddr*>(&address), entry->ai_addrlen, timeout, stop);
   }
   return tcp;
 }
@@ -217,26 +219,26 @@ void IgnoreBrokenPipes() {
   sigaction(SIGPIPE, &action, nullptr);
 }
 
-void KeepStandardStreams() {
+void ReplaceClosedStandardStreams() {
   // open() returns the lowest free descriptor, so this fills the gaps among the standard streams.
   int fd = open("/dev/null", O_RDWR);
   while (fd >= 0 && fd <= STDERR_FILENO) fd = open("/dev/null", O_RDWR);
   if (fd >= 0) close(fd);
 }
 
-bool WaitReadable(int fd, milliseconds limit) {
-  return WaitFor(fd, POLLIN, Clock::now() + limit);
+bool WaitUntilReadable(int fd, milliseconds timeout) {
+  return WaitForEvents(fd, POLLIN, Clock::now() + timeout);
 }
 
-bool SendAll(int fd, const void* data, size_t length, milliseconds limit) {
-  const char* at = static_cast<const char*>(data);
+bool SendAll(int fd, const void* data, size_t length, milliseconds timeout) {
+  const char* unsent = static_cast<const char*>(data);
   while (length > 0) {
-    const ssize_t sent = send(fd, at, length, MSG_NOSIGNAL | MSG_DONTWAIT);
+    const ssize_t sent = send(fd, unsent, length, MSG_NOSIGNAL | MSG_DONTWAIT);
     if (sent > 0) {
-      at += sent;
+      unsent += sent;
       length -= sent;
     } else if (errno == EAGAIN) {
-      if (!WaitForRoom(fd, limit)) return false;
+      if (!WaitUntilWritable(fd, timeout)) return false;
     } else if (errno != EINTR) {
       return false;
     }
@@ -244,12 +246,12 @@ bool SendAll(int fd, const void* data, size_t length, milliseconds limit) {
   return true;
 }
 
-bool ReceiveAll(int fd, std::span<uint8_t> room) {
-  while (!room.empty()) {
-    const ssize_t count = recv(fd, room.data(), room.size(), MSG_WAITALL);
+bool ReceiveAll(int fd, std::span<uint8_t> buffer) {
+  while (!buffer.empty()) {
+    const ssize_t count = recv(fd, buffer.data(), buffer.size(), MSG_WAITALL);
     if (count < 0 && errno == EINTR) continue;
     if (count <= 0) return false;
-    room = room.subspan(count);
+    buffer = buffer.subspan(count);
   }
   return true;
 }

@@ -42,14 +42,15 @@ std::optional<sockaddr_in> ResolveIpv4(const std::string& host, uint16_t port,
 
 // Returns a host's IP address as text: the IPv4 address, or the IPv6 address if the host has no
 // IPv4 address. Blocks like ResolveIpv4.
-std::optional<std::string> ResolveAny(const std::string& host, const std::atomic<bool>* stop);
+std::optional<std::string> ResolveToAddressText(const std::string& host,
+                                                const std::atomic<bool>* stop);
 
 // Converts text such as "127.0.0.1" to an address. Returns nullopt for any other text. Never
 // contacts a name server, so it is safe for text that was received from the network.
 std::optional<sockaddr_in> ParseIpv4(const std::string& text, uint16_t port);
 
 // Returns whether both have the same IPv4 address and the same port.
-bool IsSame(const sockaddr_in& one, const sockaddr_in& other);
+bool IsSameAddress(const sockaddr_in& one, const sockaddr_in& other);
 
 // Returns the IPv4 address as text such as "127.0.0.1", without the port.
 std::string AddressText(const sockaddr_in& address);
@@ -57,11 +58,11 @@ std::string AddressText(const sockaddr_in& address);
 // Connects to an address over TCP. Returns an empty Socket if that fails, takes longer than the
 // timeout, or *stop becomes true. The connection breaks if the peer's machine stops responding for
 // about 30 seconds.
-Socket ConnectTcp(const sockaddr_in& address, std::chrono::milliseconds limit,
+Socket ConnectTcp(const sockaddr_in& address, std::chrono::milliseconds timeout,
                   const std::atomic<bool>* stop = nullptr);
 // Connects to a host that is given by its name or its IPv4 or IPv6 address. If the host has several
 // addresses, tries them one after another, each with the full timeout.
-Socket ConnectTcp(const std::string& host, uint16_t port, std::chrono::milliseconds limit,
+Socket ConnectTcp(const std::string& host, uint16_t port, std::chrono::milliseconds timeout,
                   const std::atomic<bool>* stop = nullptr);
 
 // Prevents the signal SIGPIPE from ending the process when it writes to a closed connection. Does
@@ -71,18 +72,18 @@ void IgnoreBrokenPipes();
 // Opens /dev/null in place of each standard stream (0, 1 and 2) that the process has closed.
 // Otherwise the next socket would get the number of standard error, and the log would be sent to a
 // device.
-void KeepStandardStreams();
+void ReplaceClosedStandardStreams();
 
 // Waits until recv wouldn't block: there is data, or the connection has been closed or has failed.
 // Returns false on timeout.
-bool WaitReadable(int fd, std::chrono::milliseconds limit);
+bool WaitUntilReadable(int fd, std::chrono::milliseconds timeout);
 
 // Sends all data. Returns false if the connection fails, or if the peer accepts no data for as long
 // as the timeout. Then a part of the data may have been sent, so the connection must be closed.
-bool SendAll(int fd, const void* data, size_t length, std::chrono::milliseconds limit);
+bool SendAll(int fd, const void* data, size_t length, std::chrono::milliseconds timeout);
 
 // Receives until the buffer is full, without a timeout. Returns false if the connection is closed
 // or fails before.
-bool ReceiveAll(int fd, std::span<uint8_t> room);
+bool ReceiveAll(int fd, std::span<uint8_t> buffer);
 
 }  // namespace base

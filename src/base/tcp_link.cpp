@@ -10,25 +10,25 @@
 
 namespace base {
 
-bool TcpLink::Connect(const sockaddr_in& address, milliseconds limit) {
-  return Take(ConnectTcp(address, limit, &closing_));
+bool TcpLink::Connect(const sockaddr_in& address, milliseconds timeout) {
+  return UseSocket(ConnectTcp(address, timeout, &closing_));
 }
 
-bool TcpLink::Take(Socket connected) {
+bool TcpLink::UseSocket(Socket connected) {
   const std::lock_guard lock(mutex_);
   if (!connected || closing_) return false;
   socket_ = std::move(connected);
   return true;
 }
 
-bool TcpLink::Start(const char* name, std::function<void()> receive) {
+bool TcpLink::StartReceiving(const char* threadName, std::function<void()> receive) {
   const std::lock_guard lock(mutex_);
-  return !closing_ && !thread_.joinable() && StartThread(thread_, name, std::move(receive));
+  return !closing_ && !thread_.joinable() && StartThread(thread_, threadName, std::move(receive));
 }
 
-bool TcpLink::Send(std::string_view bytes, milliseconds limit) {
+bool TcpLink::Send(std::string_view bytes, milliseconds timeout) {
   const std::lock_guard lock(sendMutex_);
-  if (SendAll(socket_.fd(), bytes.data(), bytes.size(), limit)) return true;
+  if (SendAll(socket_.fd(), bytes.data(), bytes.size(), timeout)) return true;
   socket_.Shutdown();
   return false;
 }
@@ -40,20 +40,20 @@ void TcpLink::TrySend(std::string_view bytes) {
   if (sent > 0 && sent < static_cast<ssize_t>(bytes.size())) socket_.Shutdown();
 }
 
-size_t TcpLink::Receive(std::span<uint8_t> room) {
+size_t TcpLink::Receive(std::span<uint8_t> buffer) {
   for (;;) {
-    const ssize_t count = recv(socket_.fd(), room.data(), room.size(), 0);
+    const ssize_t count = recv(socket_.fd(), buffer.data(), buffer.size(), 0);
     if (count == 0) errno = 0;
     if (count >= 0) return count;
     if (errno != EINTR) return 0;
   }
 }
 
-std::string TcpLink::WhyEnded() {
+std::string TcpLink::GetDisconnectReason() {
   return errno == 0 ? "closed by the peer" : std::generic_category().message(errno);
 }
 
-void TcpLink::End() {
+void TcpLink::Disconnect() {
   const std::lock_guard lock(mutex_);
   socket_.Shutdown();
 }
@@ -65,15 +65,15 @@ void TcpLink::Close() {
     socket_.Shutdown();
   }
   closed_.notify_all();
-  if (!IsInside() && thread_.joinable()) thread_.join();
+  if (!IsReceiveThread() && thread_.joinable()) thread_.join();
 }
 
-bool TcpLink::IsInside() {
+bool TcpLink::IsReceiveThread() {
   const std::lock_guard lock(mutex_);
   return thread_.get_id() == std::this_thread::get_id();
 }
 
-bool TcpLink::WaitUntil(Clock::time_point time) {
+bool TcpLink::WaitUntilTimeOrClose(Clock::time_point time) {
   std::unique_lock lock(mutex_);
   return !closed_.wait_until(lock, time, [this] { return closing_.load(); });
 }

@@ -28,36 +28,36 @@ class TcpLink {
 
   // Replace the current connection. Connect opens a new connection, and UseSocket uses a socket
   // that is already connected. Both return false if that fails or the link is closed.
-  bool Connect(const sockaddr_in& address, milliseconds limit);
-  bool Take(Socket connected);
+  bool Connect(const sockaddr_in& address, milliseconds timeout);
+  bool UseSocket(Socket connected);
   // Starts the receive thread, which runs the function "receive". Returns false if it was started
   // before, if the system can't create a thread, or if the link is closed.
-  bool Start(const char* name, std::function<void()> receive);
+  bool StartReceiving(const char* threadName, std::function<void()> receive);
 
   // Sends all bytes. If that fails, closes the connection, because the peer may have received only
   // a part of the message.
-  bool Send(std::string_view bytes, milliseconds limit);
+  bool Send(std::string_view bytes, milliseconds timeout);
   // Sends a short message if that is possible without waiting. Otherwise drops it.
   void TrySend(std::string_view bytes);
   // Waits for data, reads it into the buffer and returns its size. Returns 0 if the connection has
   // been closed or has failed.
-  size_t Receive(std::span<uint8_t> room);
+  size_t Receive(std::span<uint8_t> buffer);
   // Returns a text for the log that says why Receive has returned 0: "closed by the peer" or the
   // error. Must be called right after Receive, on the same thread.
-  static std::string WhyEnded();
+  static std::string GetDisconnectReason();
   int fd() const { return socket_.fd(); }
 
   // Closes the current connection. The link can connect again.
-  void End();
+  void Disconnect();
   // Closes the link permanently: stops a running Connect and waits until the receive thread has
   // ended. The receive thread itself may call this too, but can't wait for itself. It must then
   // return soon, and another thread must call Close again.
   void Close();
   // Returns whether the calling thread is the receive thread.
-  bool IsInside();
+  bool IsReceiveThread();
   const std::atomic<bool>& closing() const { return closing_; }
   // Waits until the given time. Returns false as soon as the link is closed.
-  bool WaitUntil(Clock::time_point time);
+  bool WaitUntilTimeOrClose(Clock::time_point time);
 
  private:
   std::mutex mutex_;  // locked while the socket is replaced or shut down

@@ -33,7 +33,7 @@ bool IsUnreserved(char c) {
 
 // Returns the size in bytes of the UTF-8 character at the start of the text, or 0 if the text
 // doesn't start with a valid character.
-size_t CharacterSize(std::string_view text) {
+size_t FirstCharacterSize(std::string_view text) {
   const auto byte = [&](size_t at) { return static_cast<uint8_t>(text[at]); };
   if (byte(0) < 0x80) return 1;
   const size_t size = byte(0) >= 0xF0 ? 4 : byte(0) >= 0xE0 ? 3 : 2;
@@ -44,9 +44,9 @@ size_t CharacterSize(std::string_view text) {
     character = character << 6 | (byte(i) & 0x3F);
   }
   // The lowest character that needs 2, 3 or 4 bytes. Longer encodings than necessary are invalid.
-  constexpr uint32_t kFirst[] = {0, 0, 0x80, 0x800, 0x10000};
+  constexpr uint32_t kFirstOfSize[] = {0, 0, 0x80, 0x800, 0x10000};
   const bool isSurrogate = character >= 0xD800 && character < 0xE000;
-  return character >= kFirst[size] && character <= 0x10FFFF && !isSurrogate ? size : 0;
+  return character >= kFirstOfSize[size] && character <= 0x10FFFF && !isSurrogate ? size : 0;
 }
 
 }  // namespace
@@ -138,10 +138,10 @@ std::string QuotedPrintableDecode(std::string_view text) {
   return decoded;
 }
 
-std::string Utf8(std::string_view text) {
+std::string ToValidUtf8(std::string_view text) {
   std::string valid;
   while (!text.empty()) {
-    const size_t size = CharacterSize(text);
+    const size_t size = FirstCharacterSize(text);
     if (size > 0) {
       valid += text.substr(0, size);
     } else {

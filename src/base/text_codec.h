@@ -25,6 +25,6 @@ std::string QuotedPrintableDecode(std::string_view text);
 
 // Returns the text as valid UTF-8. Bytes that aren't valid UTF-8 are read as Latin-1 characters and
 // converted; all others stay unchanged.
-std::string Utf8(std::string_view text);
+std::string ToValidUtf8(std::string_view text);
 
 }  // namespace base

@@ -11,24 +11,24 @@ class PlainLocale {
  public:
   PlainLocale() {
     static const locale_t plain = newlocale(LC_ALL_MASK, "C", nullptr);
-    before_ = uselocale(plain);
+    previous_ = uselocale(plain);
   }
-  ~PlainLocale() { uselocale(before_); }
+  ~PlainLocale() { uselocale(previous_); }
   PlainLocale(const PlainLocale&) = delete;
   PlainLocale& operator=(const PlainLocale&) = delete;
 
  private:
-  locale_t before_;
+  locale_t previous_;
 };
 
 }  // namespace
 
-std::string FormatList(const char* format, va_list arguments) {
+std::string FormatArguments(const char* format, va_list arguments) {
   const PlainLocale locale;
-  va_list again;
-  va_copy(again, arguments);
-  const int length = vsnprintf(nullptr, 0, format, again);
-  va_end(again);
+  va_list copy;
+  va_copy(copy, arguments);
+  const int length = vsnprintf(nullptr, 0, format, copy);
+  va_end(copy);
   if (length <= 0) return {};
   std::string text(length + 1, '\0');
   vsnprintf(text.data(), text.size(), format, arguments);
@@ -39,7 +39,7 @@ std::string FormatList(const char* format, va_list arguments) {
 std::string Format(const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
-  std::string text = FormatList(format, arguments);
+  std::string text = FormatArguments(format, arguments);
   va_end(arguments);
   return text;
 }

@@ -9,10 +9,10 @@ namespace base {
 // Return the text that printf would write. Numbers always have a decimal point, even if the
 // application's locale uses a comma, because pages and devices expect that.
 std::string Format(const char* format, ...) __attribute__((format(printf, 1, 2)));
-std::string FormatList(const char* format, va_list arguments);
+std::string FormatArguments(const char* format, va_list arguments);
 
 // Converts text from an application, which may pass null. Returns "" for null.
-inline std::string Text(const char* text) {
+inline std::string TextOrEmpty(const char* text) {
   return text ? text : "";
 }
 

@@ -6,13 +6,13 @@
 #include <utility>
 
 #include "base/clock.h"
-#include "base/undying.h"
+#include "base/never_destroyed_singleton.h"
 
 namespace base {
 namespace {
 
-struct Background {
-  static constexpr int kMostThreads = 64;
+struct BackgroundTasks {
+  static constexpr int kMaxThreads = 64;
 
   std::mutex mutex;
   // Guarded by mutex:
@@ -20,13 +20,13 @@ struct Background {
   int threads = 0;
 };
 
-Background& TheBackground() {
-  return Undying<Background>();
+BackgroundTasks& GetBackgroundTasks() {
+  return NeverDestroyedSingleton<BackgroundTasks>();
 }
 
 // Runs queued tasks until the queue is empty.
 void RunTasks() {
-  Background& background = TheBackground();
+  BackgroundTasks& background = GetBackgroundTasks();
   std::unique_lock lock(background.mutex);
   while (!background.tasks.empty()) {
     std::function<void()> task = std::move(background.tasks.front());
@@ -62,11 +62,11 @@ bool StartDetachedThread(const char* name, std::function<void()> body) {
 }
 
 void RunInBackground(std::function<void()> task) {
-  Background& background = TheBackground();
+  BackgroundTasks& background = GetBackgroundTasks();
   {
     const std::lock_guard lock(background.mutex);
     background.tasks.push_back(std::move(task));
-    if (background.threads == Background::kMostThreads) return;
+    if (background.threads == BackgroundTasks::kMaxThreads) return;
     ++background.threads;
   }
   // Without a new thread, run the tasks here: that delays the caller, but no task gets lost.

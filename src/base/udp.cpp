@@ -11,20 +11,20 @@
 namespace base {
 namespace {
 
-constexpr size_t kLargestMessage = 2048;
-constexpr milliseconds kLook{50};  // how often a waiting thread checks its stop flag
+constexpr size_t kMaxDatagramSize = 2048;
+constexpr milliseconds kPollInterval{50};  // how often a waiting thread checks its stop flag
 // For this long after the deadline, datagrams that have already arrived are still returned. A busy
 // machine may not have had time to read them earlier.
-constexpr milliseconds kLate{200};
+constexpr milliseconds kGracePeriod{200};
 
-sockaddr_in LocalEnd(const Socket& socket) {
+sockaddr_in GetBoundAddress(const Socket& socket) {
   sockaddr_in local{};
   socklen_t size = sizeof local;
   getsockname(socket.fd(), reinterpret_cast<sockaddr*>(&local), &size);
   return local;
 }
 
-bool IsForMany(const sockaddr_in& address) {
+bool IsBroadcastOrMulticast(const sockaddr_in& address) {
   const in_addr_t host = ntohl(address.sin_addr.s_addr);
   return host == INADDR_BROADCAST || IN_MULTICAST(host);
 }
@@ -33,7 +33,7 @@ bool IsForMany(const sockaddr_in& address) {
 // routing table would send them to one network at most, and to none if there is no internet
 // connection. If no network is known, returns an entry of zeros, which leaves the choice to the
 // routing table.
-std::vector<LocalNetwork> NetworksForMany() {
+std::vector<LocalNetwork> GetNetworksForMulticast() {
   std::vector<LocalNetwork> networks = LocalNetworks();
   if (networks.empty()) networks.emplace_back();
   return networks;
@@ -41,13 +41,14 @@ std::vector<LocalNetwork> NetworksForMany() {
 
 // Sends a datagram through one network. The sender's address is this machine's address in that
 // network, so that hosts there can answer.
-bool SendInto(const LocalNetwork& network, int fd, std::string_view data, const sockaddr_in& to) {
-  const in_pktinfo way{.ipi_ifindex = network.interface, .ipi_spec_dst = network.address};
+bool SendThroughNetwork(const LocalNetwork& network, int fd, std::string_view data,
+                        const sockaddr_in& destination) {
+  const in_pktinfo packetInfo{.ipi_ifindex = network.interface, .ipi_spec_dst = network.address};
   iovec content{const_cast<char*>(data.data()), data.size()};
   alignas(cmsghdr) char control[CMSG_SPACE(sizeof(in_pktinfo))] = {};
   msghdr message{};
-  message.msg_name = const_cast<sockaddr_in*>(&to);
-  message.msg_namelen = sizeof to;
+  message.msg_name = const_cast<sockaddr_in*>(&destination);
+  message.msg_namelen = sizeof destination;
   message.msg_iov = &content;
   message.msg_iovlen = 1;
   message.msg_control = control;
@@ -56,7 +57,7 @@ bool SendInto(const LocalNetwork& network, int fd, std::string_view data, const 
   option->cmsg_level = IPPROTO_IP;
   option->cmsg_type = IP_PKTINFO;
   option->cmsg_len = CMSG_LEN(sizeof(in_pktinfo));
-  std::memcpy(CMSG_DATA(option), &way, sizeof way);
+  std::memcpy(CMSG_DATA(option), &packetInfo, sizeof packetInfo);
   return sendmsg(fd, &message, 0) == static_cast<ssize_t>(data.size());
 }
 
@@ -66,12 +67,12 @@ std::vector<LocalNetwork> LocalNetworks() {
   std::vector<LocalNetwork> networks;
   ifaddrs* interfaces = nullptr;
   if (getifaddrs(&interfaces) != 0) return networks;
-  for (const ifaddrs* one = interfaces; one; one = one->ifa_next) {
-    if (!one->ifa_addr || one->ifa_addr->sa_family != AF_INET || !one->ifa_netmask) continue;
-    if (!(one->ifa_flags & IFF_UP) || one->ifa_flags & IFF_LOOPBACK) continue;
-    const auto address = reinterpret_cast<const sockaddr_in*>(one->ifa_addr)->sin_addr;
-    const auto mask = reinterpret_cast<const sockaddr_in*>(one->ifa_netmask)->sin_addr;
-    networks.push_back({.interface = static_cast<int>(if_nametoindex(one->ifa_name)),
+  for (const ifaddrs* entry = interfaces; entry; entry = entry->ifa_next) {
+    if (!entry->ifa_addr || entry->ifa_addr->sa_family != AF_INET || !entry->ifa_netmask) continue;
+    if (!(entry->ifa_flags & IFF_UP) || entry->ifa_flags & IFF_LOOPBACK) continue;
+    const auto address = reinterpret_cast<const sockaddr_in*>(entry->ifa_addr)->sin_addr;
+    const auto mask = reinterpret_cast<const sockaddr_in*>(entry->ifa_netmask)->sin_addr;
+    networks.push_back({.interface = static_cast<int>(if_nametoindex(entry->ifa_name)),
                         .address = address,
                         .broadcast = {address.s_addr | ~mask.s_addr}});
   }
@@ -79,11 +80,11 @@ std::vector<LocalNetwork> LocalNetworks() {
   return networks;
 }
 
-sockaddr_in LocalAddress(const sockaddr_in& to) {
+sockaddr_in FindLocalAddressFor(const sockaddr_in& destination) {
   const Socket probe(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
   // For UDP, connect sends nothing. It only chooses the local address.
-  connect(probe.fd(), reinterpret_cast<const sockaddr*>(&to), sizeof to);
-  return LocalEnd(probe);
+  connect(probe.fd(), reinterpret_cast<const sockaddr*>(&destination), sizeof destination);
+  return GetBoundAddress(probe);
 }
 
 Socket OpenUdp(int family, uint16_t port) {
@@ -93,8 +94,8 @@ Socket OpenUdp(int family, uint16_t port) {
   setsockopt(opened.fd(), SOL_SOCKET, SO_BROADCAST, &on, sizeof on);
   if (port != 0) setsockopt(opened.fd(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
   // A large buffer for bursts of datagrams. The system may reduce the size.
-  const int room = 4 << 20;
-  setsockopt(opened.fd(), SOL_SOCKET, SO_RCVBUF, &room, sizeof room);
+  const int bufferSize = 4 << 20;
+  setsockopt(opened.fd(), SOL_SOCKET, SO_RCVBUF, &bufferSize, sizeof bufferSize);
   sockaddr_storage local{};
   local.ss_family = family;
   if (family == AF_INET6) {
@@ -110,12 +111,12 @@ Socket OpenUdp(int family, uint16_t port) {
 }
 
 uint16_t UdpSocket::port() const {
-  return ntohs(LocalEnd(socket_).sin_port);
+  return ntohs(GetBoundAddress(socket_).sin_port);
 }
 
-bool UdpSocket::JoinGroup(const sockaddr_in& group) {
+bool UdpSocket::JoinMulticastGroup(const sockaddr_in& group) {
   bool joined = false;
-  for (const LocalNetwork& network : NetworksForMany()) {
+  for (const LocalNetwork& network : GetNetworksForMulticast()) {
     const ip_mreqn membership{group.sin_addr, {INADDR_ANY}, network.interface};
     joined |= setsockopt(socket_.fd(), IPPROTO_IP, IP_ADD_MEMBERSHIP, &membership,
                          sizeof membership) == 0;
@@ -123,15 +124,16 @@ bool UdpSocket::JoinGroup(const sockaddr_in& group) {
   return joined;
 }
 
-bool UdpSocket::Send(std::string_view data, const sockaddr_in& to) {
-  if (IsForMany(to)) {
+bool UdpSocket::Send(std::string_view data, const sockaddr_in& destination) {
+  if (IsBroadcastOrMulticast(destination)) {
     bool sent = false;
-    for (const LocalNetwork& network : NetworksForMany())
-      sent |= SendInto(network, socket_.fd(), data, to);
+    for (const LocalNetwork& network : GetNetworksForMulticast())
+      sent |= SendThroughNetwork(network, socket_.fd(), data, destination);
     return sent;
   }
-  return sendto(socket_.fd(), data.data(), data.size(), 0, reinterpret_cast<const sockaddr*>(&to),
-                sizeof to) == static_cast<ssize_t>(data.size());
+  return sendto(socket_.fd(), data.data(), data.size(), 0,
+                reinterpret_cast<const sockaddr*>(&destination),
+                sizeof destination) == static_cast<ssize_t>(data.size());
 }
 
 std::optional<Datagram> UdpSocket::Receive(Clock::time_point deadline,
@@ -139,12 +141,12 @@ std::optional<Datagram> UdpSocket::Receive(Clock::time_point deadline,
   while (!(stop && *stop)) {
     const auto left = std::chrono::ceil<milliseconds>(deadline - Clock::now());
     // Without this limit, a host that keeps sending datagrams could hold the caller here forever.
-    if (left < -kLate) return std::nullopt;
-    if (!WaitReadable(socket_.fd(), std::clamp(left, milliseconds(0), kLook))) {
+    if (left < -kGracePeriod) return std::nullopt;
+    if (!WaitUntilReadable(socket_.fd(), std::clamp(left, milliseconds(0), kPollInterval))) {
       if (left.count() <= 0) return std::nullopt;
       continue;
     }
-    Datagram datagram{std::string(kLargestMessage, '\0'), {}};
+    Datagram datagram{std::string(kMaxDatagramSize, '\0'), {}};
     socklen_t size = sizeof datagram.from;
     const ssize_t length = recvfrom(socket_.fd(), datagram.data.data(), datagram.data.size(), 0,
                                     reinterpret_cast<sockaddr*>(&datagram.from), &size);

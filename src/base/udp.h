@@ -21,7 +21,7 @@ struct Datagram {
 
 // Returns the local IP address that this machine uses to send to the destination. The port in the
 // result has no meaning.
-sockaddr_in LocalAddress(const sockaddr_in& to);
+sockaddr_in FindLocalAddressFor(const sockaddr_in& destination);
 
 // A network that this machine is connected to, without the loopback network.
 struct LocalNetwork {
@@ -45,9 +45,9 @@ class UdpSocket {
   int fd() const { return socket_.fd(); }
   uint16_t port() const;
 
-  bool JoinGroup(const sockaddr_in& group);
+  bool JoinMulticastGroup(const sockaddr_in& group);
   // Sends a datagram. Broadcasts and multicasts are sent to all local networks of this machine.
-  bool Send(std::string_view data, const sockaddr_in& to);
+  bool Send(std::string_view data, const sockaddr_in& destination);
 
   // Waits for the next datagram that isn't empty. Returns nullopt at the deadline, or soon after
   // *stop has become true.

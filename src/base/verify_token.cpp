@@ -11,7 +11,7 @@ namespace {
 
 // Reads the user name and the password from "...&user&password&...". Returns nullopt if an "&" is
 // missing.
-std::optional<Login> Split(const std::string& text) {
+std::optional<Login> SplitLogin(const std::string& text) {
   const size_t user = text.find('&');
   const size_t password = user == text.npos ? user : text.find('&', user + 1);
   const size_t end = password == text.npos ? password : text.find('&', password + 1);
@@ -22,7 +22,7 @@ std::optional<Login> Split(const std::string& text) {
 
 }  // namespace
 
-std::optional<Login> VerifyDecode(std::string_view token, size_t longest) {
+std::optional<Login> VerifyDecode(std::string_view token, size_t maxLength) {
   const AesKey key = settings().tokenKey;
   std::string cipherText = BASE64_decode(token);
   // Some tokens arrive without their last bytes. Replace the missing bytes by zeros.
@@ -39,13 +39,13 @@ std::optional<Login> VerifyDecode(std::string_view token, size_t longest) {
 
   // An "&" within a name or password is URL-encoded, so the text is split first and decoded
   // afterwards. In some tokens the separators are encoded too, and the text must be decoded first.
-  std::optional<Login> login = Split(text);
+  std::optional<Login> login = SplitLogin(text);
   if (login) {
     login = Login{url_decode(login->user), url_decode(login->password)};
   } else {
-    login = Split(url_decode(text));
+    login = SplitLogin(url_decode(text));
   }
-  if (!login || std::max(login->user.size(), login->password.size()) > longest) {
+  if (!login || std::max(login->user.size(), login->password.size()) > maxLength) {
     return std::nullopt;
   }
   return login;

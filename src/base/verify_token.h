@@ -15,6 +15,6 @@ struct Login {
 // Returns the user name and the password from a token, or nullopt if the token is invalid or one of
 // them has more than maxLength characters. A token contains the text "...&user&password&...", which
 // was URL-encoded, then encrypted with AES-128 (Settings::tokenKey), then encoded in Base64.
-std::optional<Login> VerifyDecode(std::string_view token, size_t longest = 63);
+std::optional<Login> VerifyDecode(std::string_view token, size_t maxLength = 63);
 
 }  // namespace base

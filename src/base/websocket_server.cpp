@@ -11,7 +11,7 @@ namespace {
 
 // Returns the value of a header, or "" if it is missing. The header is given in lower case with the
 // preceding line break, for example "\r\nhost:". Upper and lower case in the request don't matter.
-std::string_view Value(std::string_view request, const char* header) {
+std::string_view GetHeaderValue(std::string_view request, const char* header) {
   const size_t at = LowerCase(request).find(header);
   if (at == request.npos) return {};
   request.remove_prefix(at + std::string_view(header).size());
@@ -33,14 +33,14 @@ std::optional<WebSocketRequest> wsParseHandshake(std::string_view request) {
   }
   const std::string_view head = request.substr(0, end + 2);
   const bool isUpgrade =
-      LowerCase(Value(head, "\r\nconnection:")).find("upgrade") != std::string::npos &&
-      LowerCase(Value(head, "\r\nupgrade:")).starts_with("websocket");
+      LowerCase(GetHeaderValue(head, "\r\nconnection:")).find("upgrade") != std::string::npos &&
+      LowerCase(GetHeaderValue(head, "\r\nupgrade:")).starts_with("websocket");
   WebSocketRequest handshake{
       .resource = std::string(line.substr(kGet.size(), version - kGet.size())),
-      .host = std::string(Value(head, "\r\nhost:")),
-      .protocol = std::string(Value(head, "\r\nsec-websocket-protocol:")),
-      .key = std::string(Value(head, "\r\nsec-websocket-key:")),
-      .version = std::string(Value(head, "\r\nsec-websocket-version:"))};
+      .host = std::string(GetHeaderValue(head, "\r\nhost:")),
+      .protocol = std::string(GetHeaderValue(head, "\r\nsec-websocket-protocol:")),
+      .key = std::string(GetHeaderValue(head, "\r\nsec-websocket-key:")),
+      .version = std::string(GetHeaderValue(head, "\r\nsec-websocket-version:"))};
   if (!isUpgrade || handshake.host.empty() || handshake.key.empty()) return std::nullopt;
   return handshake;
 }

@@ -7,15 +7,15 @@ namespace {
 
 // Limits for the XML parser. In real messages elements are nested up to 4 deep and have about 20
 // attributes. The parser's time grows with the square of the number of attributes.
-constexpr int kDeepestNesting = 32;
-constexpr int kMostAttributes = 1000;
+constexpr int kMaxDepth = 32;
+constexpr int kMaxAttributes = 1000;
 
-constexpr size_t kEnd = std::string_view::npos;
+constexpr size_t kNotFound = std::string_view::npos;
 
 // Returns the position after the next occurrence of the mark, or kNotFound.
-size_t Behind(std::string_view text, std::string_view mark, size_t from) {
+size_t FindEndOf(std::string_view text, std::string_view mark, size_t from) {
   const size_t at = text.find(mark, from);
-  return at == kEnd ? kEnd : at + mark.size();
+  return at == kNotFound ? kNotFound : at + mark.size();
 }
 
 struct Tag {
@@ -25,14 +25,14 @@ struct Tag {
 
 // Finds the end of an element's start tag and counts its attributes. Skips the attributes' values,
 // because they can contain characters such as ">" and "=".
-Tag ReadTag(std::string_view text, size_t at) {
+Tag ReadStartTag(std::string_view text, size_t at) {
   int attributes = 0;
-  while ((at = text.find_first_of("\"'=>", at)) != kEnd && text[at] != '>') {
+  while ((at = text.find_first_of("\"'=>", at)) != kNotFound && text[at] != '>') {
     if (text[at] == '=') {
       ++attributes;
       ++at;
     } else {
-      at = Behind(text, text.substr(at, 1), at + 1);
+      at = FindEndOf(text, text.substr(at, 1), at + 1);
     }
   }
   return {at, attributes};
@@ -40,38 +40,38 @@ Tag ReadTag(std::string_view text, size_t at) {
 
 // Returns whether the text exceeds the limits for the parser. Reads tag after tag as the parser
 // does. Malformed text needs no check here, because the parser stops at the first error.
-bool IsTooMuch(std::string_view text) {
+bool IsTooComplex(std::string_view text) {
   int depth = 0;
-  for (size_t at = text.find('<'); at != kEnd; at = text.find('<', at)) {
+  for (size_t at = text.find('<'); at != kNotFound; at = text.find('<', at)) {
     const std::string_view rest = text.substr(at);
     const auto first = static_cast<unsigned char>(rest.size() > 1 ? rest[1] : 0);
     if (rest.starts_with("<!--")) {
-      at = Behind(text, "-->", at + 4);
+      at = FindEndOf(text, "-->", at + 4);
     } else if (rest.starts_with("<![CDATA[")) {
-      at = Behind(text, "]]>", at);
+      at = FindEndOf(text, "]]>", at);
     } else if (first == '?' && depth > 0) {
       // A declaration belongs before the root element. Within an element, its quotes could hide
       // tags from this check.
       return true;
     } else if (first == '/') {
       if (depth > 0) --depth;
-      at = Behind(text, ">", at);
+      at = FindEndOf(text, ">", at);
     } else if (std::isalpha(first) || first == '_' || first >= 127) {
-      const Tag tag = ReadTag(text, at);
-      if (tag.attributes > kMostAttributes) return true;
+      const Tag tag = ReadStartTag(text, at);
+      if (tag.attributes > kMaxAttributes) return true;
       at = tag.end;
-      if (at == kEnd) return depth + 1 > kDeepestNesting;
-      if (text[at - 1] != '/' && ++depth > kDeepestNesting) return true;
+      if (at == kNotFound) return depth + 1 > kMaxDepth;
+      if (text[at - 1] != '/' && ++depth > kMaxDepth) return true;
     } else {
-      at = Behind(text, ">", at);
+      at = FindEndOf(text, ">", at);
     }
-    if (at == kEnd) break;
+    if (at == kNotFound) break;
   }
   return false;
 }
 
 // Returns the element that follows in document order, or null after the last one below the root.
-const TiXmlElement* Next(const TiXmlElement* element, const TiXmlElement* root) {
+const TiXmlElement* FindNext(const TiXmlElement* element, const TiXmlElement* root) {
   if (const TiXmlElement* child = element->FirstChildElement()) return child;
   while (element != root) {
     if (const TiXmlElement* sibling = element->NextSiblingElement()) return sibling;
@@ -83,7 +83,7 @@ const TiXmlElement* Next(const TiXmlElement* element, const TiXmlElement* root) 
 }  // namespace
 
 std::unique_ptr<TiXmlDocument> ParseXml(std::string_view text) {
-  if (IsTooMuch(text)) return nullptr;
+  if (IsTooComplex(text)) return nullptr;
   auto document = std::make_unique<TiXmlDocument>();
   document->Parse(std::string(text).c_str(), nullptr, TIXML_ENCODING_LEGACY);
   if (!document->RootElement()) return nullptr;
@@ -120,8 +120,8 @@ std::string Attribute(const TiXmlElement* element, const char* name) {
 
 const TiXmlElement* CXmlTraversal::FindNextElement() {
   if (!root_) return nullptr;
-  const TiXmlElement* element = current_ ? Next(current_, root_) : root_;
-  while (element && !name_.empty() && name_ != element->Value()) element = Next(element, root_);
+  const TiXmlElement* element = current_ ? FindNext(current_, root_) : root_;
+  while (element && !name_.empty() && name_ != element->Value()) element = FindNext(element, root_);
   current_ = element;
   return element;
 }

@@ -23,12 +23,12 @@ struct Embed {
   uint32_t inputClasses = 0;
   bool leftButtonHeld = false;
   pp::Graphics3DClient* graphicsClient = nullptr;
-  PP_Resource graphics = 0;  // the context that BindGraphics has selected
+  PP_Resource boundContext = 0;  // the context that BindGraphics has selected
 
   base::Clock::duration swapInterval{};
   MainLoop::TimePoint lastSwap;
-  int64_t pictureCount = 0;          // number of pictures that the embed has shown
-  Picture* wantedPicture = nullptr;  // if set, receives a copy of the next picture
+  int64_t pictureCount = 0;             // number of pictures that the embed has shown
+  Picture* requestedPicture = nullptr;  // if set, receives a copy of the next picture
 };
 
 // Returns the embed of this instance, or null if the embed has been removed.

@@ -17,7 +17,7 @@ struct Context {
   PP_Instance instance;
   EGLDisplay display;
   EGLContext handle;  // EGL_NO_CONTEXT once the context is lost or its embed has been removed
-  pp::CompletionCallback swapped;  // called at the end of the current swap; empty without one
+  pp::CompletionCallback swapCallback;  // called at the end of the current swap; empty without one
 };
 
 std::map<PP_Resource, Context> contexts;
@@ -27,8 +27,8 @@ Context* FindContext(PP_Resource resource) {
   return found == contexts.end() ? nullptr : &found->second;
 }
 
-void Lose(Context& context, int32_t swapResult) {
-  if (const pp::CompletionCallback callback = std::exchange(context.swapped, nullptr)) {
+void DestroyContext(Context& context, int32_t swapResult) {
+  if (const pp::CompletionCallback callback = std::exchange(context.swapCallback, nullptr)) {
     mainLoop().Post([callback, swapResult] { callback(swapResult); });
   }
   if (context.handle == EGL_NO_CONTEXT) return;
@@ -90,9 +90,9 @@ Picture ReadPicture(const Surface& surface) {
   return picture;
 }
 
-void Show(Embed& embed, const Context& context) {
+void PresentPicture(Embed& embed, const Context& context) {
   const ScopedCurrent current(*embed.surface, context.handle);
-  if (Picture* wanted = std::exchange(embed.wantedPicture, nullptr)) {
+  if (Picture* wanted = std::exchange(embed.requestedPicture, nullptr)) {
     *wanted = ReadPicture(*embed.surface);
   }
   glFlush();  // for an off-screen surface, eglSwapBuffers doesn't start the drawing
@@ -104,11 +104,11 @@ int32_t StartSwap(PP_Resource resource, const pp::CompletionCallback& callback) 
   Context* context = FindContext(resource);
   if (!context) return PP_ERROR_FAILED;
   if (context->handle == EGL_NO_CONTEXT) return PP_ERROR_CONTEXT_LOST;
-  if (context->swapped) return PP_ERROR_INPROGRESS;
+  if (context->swapCallback) return PP_ERROR_INPROGRESS;
 
   Embed& embed = *FindEmbed(context->instance);
-  if (embed.graphics == resource) Show(embed, *context);
-  context->swapped = callback;
+  if (embed.boundContext == resource) PresentPicture(embed, *context);
+  context->swapCallback = callback;
   embed.lastSwap = std::max(base::Clock::now(), embed.lastSwap + embed.swapInterval);
   mainLoop().Post(
       [resource] {
@@ -116,7 +116,7 @@ int32_t StartSwap(PP_Resource resource, const pp::CompletionCallback& callback) 
         if (!context) return;
         // Clear the member before the call, since the callback may swap again or delete the
         // context.
-        const pp::CompletionCallback swapped = std::exchange(context->swapped, nullptr);
+        const pp::CompletionCallback swapped = std::exchange(context->swapCallback, nullptr);
         if (swapped) swapped(PP_OK);
       },
       embed.lastSwap);
@@ -129,7 +129,7 @@ bool LoseContexts(PP_Instance instance) {
   bool lost = false;
   for (auto& [resource, context] : contexts) {
     if (context.instance != instance || context.handle == EGL_NO_CONTEXT) continue;
-    Lose(context, PP_ERROR_CONTEXT_LOST);
+    DestroyContext(context, PP_ERROR_CONTEXT_LOST);
     lost = true;
   }
   return lost;
@@ -162,7 +162,7 @@ Graphics3D::Graphics3D(Instance* instance, const int32_t attributes[]) {
 Graphics3D::~Graphics3D() {
   browser::Context* context = FindContext(resource_);
   if (!context) return;
-  browser::Lose(*context, PP_ERROR_ABORTED);
+  browser::DestroyContext(*context, PP_ERROR_ABORTED);
   contexts.erase(resource_);
 }
 
@@ -183,7 +183,7 @@ bool Instance::BindGraphics(const Graphics3D& graphics) {
   const browser::Context* context = FindContext(graphics.pp_resource());
   browser::Embed* embed = FindEmbed(instance_);
   if (!embed || !context || context->instance != instance_) return false;
-  embed->graphics = graphics.pp_resource();
+  embed->boundContext = graphics.pp_resource();
   return true;
 }
 

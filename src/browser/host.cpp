@@ -28,17 +28,17 @@ PP_InputEvent_Class ClassOf(const pp::InputEvent& event) {
 // Makes malloc return large blocks to the system as soon as they are freed. Each connection has
 // threads of its own that allocate memory. Without this setting, they would leave gaps in the heap
 // that can hardly be reused, and the process would keep growing for hours.
-void KeepMemoryTogether() {
+void ReturnLargeBlocksToSystem() {
   constexpr int kLargeBlock = 256 * 1024;
   mallopt(M_MMAP_THRESHOLD, kLargeBlock);
 }
 
 // Returns unused pages of the heap to the system once a minute. Without this, the heap would keep
 // the pages of small blocks that have been freed.
-void GiveBackFreeMemory() {
+void ScheduleMemoryTrim() {
   const auto giveBack = [] {
     base::RunInBackground([] { malloc_trim(0); });
-    GiveBackFreeMemory();
+    ScheduleMemoryTrim();
   };
   mainLoop().Post(giveBack, base::Clock::now() + std::chrono::minutes(1));
 }
@@ -52,9 +52,9 @@ Embed* FindEmbed(PP_Instance instance) {
 
 Host::Host(HostOptions options) : options_(std::move(options)), plugin_(options_.plugin) {
   if (options_.window && !CanOpenWindows()) throw std::runtime_error("There is no display.");
-  KeepMemoryTogether();
-  mainLoop().Open(options_.window);
-  GiveBackFreeMemory();
+  ReturnLargeBlocksToSystem();
+  mainLoop().StartAcceptingTasks(options_.window);
+  ScheduleMemoryTrim();
   try {
     if (plugin_.initializeModule(1, GetBrowserInterface) != PP_OK) {
       throw std::runtime_error("The plug-in refuses to start.");
@@ -75,7 +75,7 @@ void Host::Unload() {
     if (HasEmbed(embed)) DestroyEmbed(embed);
   }
   plugin_.shutdownModule();
-  mainLoop().Close();
+  mainLoop().StopAcceptingTasks();
 }
 
 int Host::CreateEmbed() {
@@ -120,7 +120,7 @@ int Host::CreateEmbed() {
 std::unique_ptr<Surface> Host::OpenWindow(int embed) {
   const auto close = [=, this] {
     if (HasEmbed(embed)) DestroyEmbed(embed);
-    closed_ = embeds.empty();
+    allWindowsClosed_ = embeds.empty();
   };
   return MakeWindow(options_.size,
                     {.input = [=, this](const pp::InputEvent& event) { SendInput(event, embed); },
@@ -132,7 +132,7 @@ void Host::DestroyEmbed(int number) {
   // Delete the instance before its embed, since the instance may use the embed until the end. Texts
   // that it posts now are dropped: the main loop delivers them later, when the embed no longer
   // exists.
-  At(number).instance.reset();
+  EmbedAt(number).instance.reset();
   LoseContexts(instances_[number]);
   embeds.erase(instances_[number]);
 }
@@ -141,21 +141,22 @@ bool Host::HasEmbed(int number) const {
   return number >= 0 && number < std::ssize(instances_) && embeds.contains(instances_[number]);
 }
 
-Embed& Host::At(int number) const {
+Embed& Host::EmbedAt(int number) const {
   return embeds.at(instances_.at(number));
 }
 
 void Host::PostMessage(const pp::Var& message, int embed) {
-  At(embed).instance->HandleMessage(message);
+  EmbedAt(embed).instance->HandleMessage(message);
 }
 
-void Host::Command(const std::string& name, std::map<std::string, pp::Var> arguments, int embed) {
+void Host::SendCommand(const std::string& name, std::map<std::string, pp::Var> arguments,
+                       int embed) {
   arguments["command"] = name;
   PostMessage(pp::VarDictionary(std::move(arguments)), embed);
 }
 
 void Host::SendInput(const pp::InputEvent& event, int number) {
-  Embed& embed = At(number);
+  Embed& embed = EmbedAt(number);
   if (!(embed.inputClasses & ClassOf(event))) return;
 
   const pp::MouseInputEvent mouse(event);
@@ -171,56 +172,57 @@ void Host::SendInput(const pp::InputEvent& event, int number) {
 }
 
 void Host::Resize(pp::Size size, int embed) {
-  At(embed).surface->ResizeWindow(size);
+  EmbedAt(embed).surface->ResizeWindow(size);
   ChangeView(size, embed);
 }
 
 void Host::ChangeView(pp::Size size, int number) {
-  Embed& embed = At(number);
+  Embed& embed = EmbedAt(number);
   if (embed.size == size) return;  // a window also reports changes that Resize has made itself
   embed.size = size;
   embed.instance->DidChangeView(pp::Rect(size), pp::Rect(size));
 }
 
 void Host::LoseContext(int number) {
-  pp::Graphics3DClient* client = At(number).graphicsClient;
+  pp::Graphics3DClient* client = EmbedAt(number).graphicsClient;
   if (LoseContexts(instances_[number]) && client) client->Graphics3DContextLost();
 }
 
-std::optional<std::vector<double>> Host::Call(const std::string& name,
-                                              const std::vector<pp::Var>& arguments, int embed) {
+std::optional<std::vector<double>> Host::CallFunction(const std::string& name,
+                                                      const std::vector<pp::Var>& arguments,
+                                                      int embed) {
   const void* function = plugin_.getInterface(name.c_str());
   if (!function) return std::nullopt;
-  return (*static_cast<const pp::ExportedFunction*>(function))(*At(embed).instance, arguments);
+  return (*static_cast<const pp::ExportedFunction*>(function))(*EmbedAt(embed).instance, arguments);
 }
 
-void Host::Run(const std::function<bool()>& until) {
-  while (!until()) mainLoop().Turn(MainLoop::TimePoint::max());
+void Host::RunWithoutTimeout(const std::function<bool()>& condition) {
+  while (!condition()) mainLoop().RunNextTask(MainLoop::TimePoint::max());
 }
 
-bool Host::RunUntil(const std::function<bool()>& condition, base::milliseconds limit) {
-  const MainLoop::TimePoint deadline = base::Clock::now() + limit;
+bool Host::RunUntil(const std::function<bool()>& condition, base::milliseconds timeout) {
+  const MainLoop::TimePoint deadline = base::Clock::now() + timeout;
   while (!condition()) {
     if (base::Clock::now() >= deadline) return false;
-    mainLoop().Turn(deadline);
+    mainLoop().RunNextTask(deadline);
   }
   return true;
 }
 
-bool Host::RunPictures(int count, int number) {
-  const int64_t last = At(number).pictureCount + count;
-  return RunUntil([&] { return At(number).pictureCount >= last; });
+bool Host::WaitForPictures(int count, int number) {
+  const int64_t last = EmbedAt(number).pictureCount + count;
+  return RunUntil([&] { return EmbedAt(number).pictureCount >= last; });
 }
 
 Picture Host::NextPicture(int number) {
   Picture picture;
-  At(number).wantedPicture = &picture;
+  EmbedAt(number).requestedPicture = &picture;
   RunUntil([&] { return !HasEmbed(number) || !picture.empty(); });
-  if (HasEmbed(number)) At(number).wantedPicture = nullptr;
+  if (HasEmbed(number)) EmbedAt(number).requestedPicture = nullptr;
   return picture;
 }
 
-Event Host::WaitForEvent(const std::string& name, int embed, base::milliseconds limit) {
+Event Host::WaitForEvent(const std::string& name, int embed, base::milliseconds timeout) {
   auto found = events_.end();
   RunUntil(
       [&] {
@@ -229,7 +231,7 @@ Event Host::WaitForEvent(const std::string& name, int embed, base::milliseconds 
         });
         return found != events_.end();
       },
-      limit);
+      timeout);
   if (found == events_.end()) return {};
   Event event = std::move(*found);
   events_.erase(found);
@@ -237,23 +239,23 @@ Event Host::WaitForEvent(const std::string& name, int embed, base::milliseconds 
 }
 
 std::vector<Event> Host::TakeEvents() {
-  RunWhatIsDue();
+  RunDueTasks();
   std::vector<Event> taken(events_.begin(), events_.end());
   events_.clear();
   return taken;
 }
 
-std::vector<ConsoleLine> Host::TakeConsole() {
-  RunWhatIsDue();
+std::vector<ConsoleLine> Host::TakeConsoleLines() {
+  RunDueTasks();
   std::vector<ConsoleLine> taken(console_.begin(), console_.end());
   console_.clear();
   return taken;
 }
 
-void Host::RunWhatIsDue() {
+void Host::RunDueTasks() {
   bool done = false;
   mainLoop().Post([&] { done = true; });
-  Run([&] { return done; });
+  RunWithoutTimeout([&] { return done; });
 }
 
 }  // namespace browser

@@ -37,7 +37,7 @@ struct ConsoleLine {
 
 // Returns whether an embed can have this size. Mesa accepts larger sizes, but then crashes when it
 // draws.
-inline bool IsPossible(pp::Size size) {
+inline bool IsValidEmbedSize(pp::Size size) {
   constexpr int kLongestSide = 16384;
   return !size.IsEmpty() && size.width() <= kLongestSide && size.height() <= kLongestSide;
 }
@@ -62,7 +62,7 @@ struct HostOptions {
 // Functions for an embed throw std::out_of_range if the embed doesn't exist.
 class Host {
  public:
-  static constexpr base::milliseconds kLimit = std::chrono::seconds(30);
+  static constexpr base::milliseconds kDefaultTimeout = std::chrono::seconds(30);
 
   // Throws std::runtime_error if the plug-in can't be loaded or refuses to start, if there is no
   // OpenGL ES 2, or if windows are wanted but there is no display.
@@ -78,34 +78,36 @@ class Host {
   void DestroyEmbed(int embed);
   bool HasEmbed(int embed) const;
   // Returns whether the user has closed the last window.
-  bool IsClosed() const { return closed_; }
+  bool AreAllWindowsClosed() const { return allWindowsClosed_; }
 
   // These functions return after the plug-in has handled the message, the input or the new size.
   // The plug-in's answers arrive as events.
   void PostMessage(const pp::Var& message, int embed = 0);
-  void Command(const std::string& name, std::map<std::string, pp::Var> arguments = {},
-               int embed = 0);
+  void SendCommand(const std::string& name, std::map<std::string, pp::Var> arguments = {},
+                   int embed = 0);
   void SendInput(const pp::InputEvent& event, int embed = 0);
   void Resize(pp::Size size, int embed = 0);
   // Destroys the embed's graphics context, as browsers may do. Does nothing if there is no context.
   void LoseContext(int embed = 0);
   // Calls a function that the plug-in exports. Returns the function's result, or nullopt if there
   // is no function with this name.
-  std::optional<std::vector<double>> Call(const std::string& function,
-                                          const std::vector<pp::Var>& arguments, int embed = 0);
+  std::optional<std::vector<double>> CallFunction(const std::string& function,
+                                                  const std::vector<pp::Var>& arguments,
+                                                  int embed = 0);
 
   // Runs all tasks of the browser that are due now.
-  void RunWhatIsDue();
+  void RunDueTasks();
 
   // Runs the browser until the condition is true. Checks the condition after each task.
-  void Run(const std::function<bool()>& until);
+  void RunWithoutTimeout(const std::function<bool()>& condition);
   // Runs the browser until the condition is true. Returns false if this takes longer than the
   // timeout.
-  bool RunUntil(const std::function<bool()>& condition, base::milliseconds limit = kLimit);
+  bool RunUntil(const std::function<bool()>& condition,
+                base::milliseconds timeout = kDefaultTimeout);
 
   // Waits until the embed has drawn `count` more pictures. Returns false if it doesn't do so within
   // the default timeout.
-  bool RunPictures(int count, int embed = 0);
+  bool WaitForPictures(int count, int embed = 0);
 
   // Waits for the embed's next picture and returns it. Returns an empty picture if the embed
   // doesn't draw within the default timeout.
@@ -113,14 +115,15 @@ class Host {
 
   // Removes the first event with this name from the queue and returns it. Waits if there is none
   // yet. Returns an event without text if none arrives before the timeout.
-  Event WaitForEvent(const std::string& name, int embed = 0, base::milliseconds limit = kLimit);
+  Event WaitForEvent(const std::string& name, int embed = 0,
+                     base::milliseconds timeout = kDefaultTimeout);
 
   // Return all events, or all lines on the console, that haven't been returned before, in order.
   std::vector<Event> TakeEvents();
-  std::vector<ConsoleLine> TakeConsole();
+  std::vector<ConsoleLine> TakeConsoleLines();
 
  private:
-  Embed& At(int embed) const;
+  Embed& EmbedAt(int embed) const;
   void ChangeView(pp::Size size, int embed);
   std::unique_ptr<Surface> OpenWindow(int embed);
   void Unload();
@@ -130,7 +133,7 @@ class Host {
   std::vector<PP_Instance> instances_;  // the index is the embed's number
   std::deque<Event> events_;
   std::deque<ConsoleLine> console_;
-  bool closed_ = false;
+  bool allWindowsClosed_ = false;
 };
 
 }  // namespace browser

@@ -12,12 +12,12 @@
 namespace browser {
 
 LineReader::LineReader(int descriptor)
-    : stop_(eventfd(0, EFD_CLOEXEC)), thread_([this, descriptor] { Read(descriptor); }) {}
+    : stopEvent_(eventfd(0, EFD_CLOEXEC)), thread_([this, descriptor] { ReadLines(descriptor); }) {}
 
 LineReader::~LineReader() {
-  eventfd_write(stop_, 1);
+  eventfd_write(stopEvent_, 1);
   thread_.join();
-  close(stop_);
+  close(stopEvent_);
 }
 
 bool LineReader::HasLine() {
@@ -37,11 +37,11 @@ bool LineReader::AtEnd() {
   return ended_ && lines_.empty();
 }
 
-void LineReader::Read(int descriptor) {
+void LineReader::ReadLines(int descriptor) {
   std::string pending;
   bool ended = false;
   while (!ended) {
-    pollfd ready[] = {{descriptor, POLLIN, 0}, {stop_, POLLIN, 0}};
+    pollfd ready[] = {{descriptor, POLLIN, 0}, {stopEvent_, POLLIN, 0}};
     if (poll(ready, 2, -1) < 0 && errno == EINTR) continue;
     if (ready[1].revents) return;
 

@@ -22,14 +22,14 @@ class LineReader {
   bool AtEnd();            // returns true once the input has ended and all lines have been taken
 
  private:
-  void Read(int descriptor);
+  void ReadLines(int descriptor);
 
   std::mutex mutex_;
   // Guarded by mutex_:
   std::deque<std::string> lines_;
   bool ended_ = false;
 
-  const int stop_;  // an event descriptor that becomes readable when the thread should end
+  const int stopEvent_;  // an event descriptor that becomes readable when the thread should end
   std::thread thread_;
 };
 

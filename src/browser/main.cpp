@@ -31,7 +31,7 @@ bool ReadOptions(int argc, char* argv[], Options& options) {
     } else if (int width, height, end = 0;
                argument == "--size" && ++i < argc &&
                std::sscanf(argv[i], "%dx%d%n", &width, &height, &end) == 2 && !argv[i][end] &&
-               browser::IsPossible({width, height})) {
+               browser::IsValidEmbedSize({width, height})) {
       options.size = {width, height};
     } else {
       return false;
@@ -49,7 +49,7 @@ int main(int argc, char* argv[]) {
                  argv[0]);
     return 2;
   }
-  base::KeepStandardStreams();
+  base::ReplaceClosedStandardStreams();
   // Keep the original standard output for events. Everything that the plug-in and its libraries
   // print to standard output goes to standard error instead.
   const int pageOutput = dup(STDOUT_FILENO);

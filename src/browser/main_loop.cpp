@@ -5,17 +5,17 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/undying.h"
+#include "base/never_destroyed_singleton.h"
 
 namespace browser {
 
-void MainLoop::Open(bool windowEvents) {
+void MainLoop::StartAcceptingTasks(bool hasWindows) {
   const std::lock_guard lock(mutex_);
   open_ = true;
-  windowEvents_ = windowEvents;
+  hasWindows_ = hasWindows;
 }
 
-void MainLoop::Close() {
+void MainLoop::StopAcceptingTasks() {
   // Declared before the lock, so that the tasks are destroyed after the lock has been released.
   // They own callbacks, whose destructors may call Post.
   std::multimap<TimePoint, Task> dropped;
@@ -29,15 +29,15 @@ void MainLoop::Post(Task task, TimePoint due) {
   if (!open_) return;
   const auto added = tasks_.emplace(due, std::move(task));
   if (added != tasks_.begin()) return;  // the loop will wake up for an earlier task anyway
-  if (windowEvents_) {
+  if (hasWindows_) {
     glfwPostEmptyEvent();
   } else {
     posted_.notify_one();
   }
 }
 
-void MainLoop::Turn(TimePoint deadline) {
-  if (windowEvents_) glfwPollEvents();
+void MainLoop::RunNextTask(TimePoint deadline) {
+  if (hasWindows_) glfwPollEvents();
   std::unique_lock lock(mutex_);
   if (tasks_.empty() || tasks_.begin()->first > base::Clock::now()) {
     WaitUntil(tasks_.empty() ? deadline : std::min(deadline, tasks_.begin()->first), lock);
@@ -49,7 +49,7 @@ void MainLoop::Turn(TimePoint deadline) {
 }
 
 void MainLoop::WaitUntil(TimePoint time, std::unique_lock<std::mutex>& lock) {
-  if (!windowEvents_) {
+  if (!hasWindows_) {
     posted_.wait_until(lock, time);
     return;
   }
@@ -60,7 +60,7 @@ void MainLoop::WaitUntil(TimePoint time, std::unique_lock<std::mutex>& lock) {
 }
 
 MainLoop& mainLoop() {
-  return base::Undying<MainLoop>();
+  return base::NeverDestroyedSingleton<MainLoop>();
 }
 
 }  // namespace browser

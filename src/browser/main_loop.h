@@ -21,14 +21,14 @@ class MainLoop {
   // Tasks are dropped until StartAcceptingTasks and after StopAcceptingTasks. So threads that are
   // still running after the page has been closed can safely call Post. Set `hasWindows` if there
   // are windows: then the loop also handles their events while it waits.
-  void Open(bool windowEvents);
-  void Close();
+  void StartAcceptingTasks(bool hasWindows);
+  void StopAcceptingTasks();
 
   void Post(Task task, TimePoint due = base::Clock::now());
 
   // Runs the next task that is due. If none is due, waits for a task or for window events, at most
   // until the deadline.
-  void Turn(TimePoint deadline);
+  void RunNextTask(TimePoint deadline);
 
  private:
   void WaitUntil(TimePoint time, std::unique_lock<std::mutex>& lock);
@@ -37,7 +37,7 @@ class MainLoop {
   std::condition_variable posted_;
   // Guarded by mutex_:
   bool open_ = false;
-  bool windowEvents_ = false;
+  bool hasWindows_ = false;
   std::multimap<TimePoint, Task> tasks_;
 };
 

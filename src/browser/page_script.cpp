@@ -33,16 +33,16 @@ struct PageScript::Order {
 };
 
 const std::map<std::string, PageScript::Order> PageScript::kOrders = {
-    {"resize", {&PageScript::Resize, true}},
-    {"mouse", {&PageScript::Mouse, true}},
-    {"wheel", {&PageScript::Wheel, true}},
+    {"resize", {&PageScript::ResizeEmbed, true}},
+    {"mouse", {&PageScript::SendMouseEvent, true}},
+    {"wheel", {&PageScript::SendWheelEvent, true}},
     {"picture", {&PageScript::SavePicture, true}},
-    {"wait", {&PageScript::Wait, false}},
+    {"wait", {&PageScript::WaitForEvent, false}},
     {"sleep", {&PageScript::Sleep, false}},
     {"lose-context", {&PageScript::LoseContext, true}},
-    {"create", {&PageScript::Create, false}},
-    {"destroy", {&PageScript::Destroy, true}},
-    {"call", {&PageScript::Call, true}},
+    {"create", {&PageScript::CreateEmbed, false}},
+    {"destroy", {&PageScript::DestroyEmbed, true}},
+    {"call", {&PageScript::CallFunction, true}},
     {"quit", {&PageScript::Quit, false}},
 };
 
@@ -53,26 +53,27 @@ PageScript::PageScript(const std::string& plugin, pp::Size size, bool window, in
           {.plugin = plugin,
            .size = size,
            .window = window,
-           .onEvent = [this](const Event& event) { HearEvent(event); },
+           .onEvent = [this](const Event& event) { OnEvent(event); },
            .onConsole =
                [](const ConsoleLine& line) { std::fprintf(stderr, "%s\n", line.text.c_str()); }}) {}
 
 void PageScript::Run(LineReader& lines) {
   while (!finished_) {
-    host_.Run([&] {
-      finished_ = host_.IsClosed() || (lines.AtEnd() && !window_);
+    host_.RunWithoutTimeout([&] {
+      finished_ = host_.AreAllWindowsClosed() || (lines.AtEnd() && !window_);
       return finished_ || lines.HasLine();
     });
     if (finished_) return;
     // The error message must not contain the line, which may have a password in it.
-    const std::string problem = Execute(pp::VarDictionary(ParseJson(lines.TakeLine())));
-    if (!problem.empty()) Write(R"({"host":"error","message":)" + base::JsonString(problem) + "}");
+    const std::string problem = ExecuteLine(pp::VarDictionary(ParseJson(lines.TakeLine())));
+    if (!problem.empty())
+      WriteLine(R"({"host":"error","message":)" + base::JsonString(problem) + "}");
     // Finish everything that this line has triggered before reading the next line or ending.
-    host_.RunWhatIsDue();
+    host_.RunDueTasks();
   }
 }
 
-std::string PageScript::Execute(const pp::VarDictionary& line) {
+std::string PageScript::ExecuteLine(const pp::VarDictionary& line) {
   const int embed = line.Get("instance").AsInt();
   const bool isCommand = !line.Get("command").is_undefined();
   const auto order = kOrders.find(line.Get("host").AsString());
@@ -82,24 +83,24 @@ std::string PageScript::Execute(const pp::VarDictionary& line) {
   if ((isCommand || order->second.needsEmbed) && !host_.HasEmbed(embed)) {
     return "There is no instance " + std::to_string(embed) + ".";
   }
-  return isCommand ? Post(line, embed) : (this->*order->second.execute)(line, embed);
+  return isCommand ? PostCommand(line, embed) : (this->*order->second.execute)(line, embed);
 }
 
-std::string PageScript::Post(const pp::VarDictionary& command, int embed) {
+std::string PageScript::PostCommand(const pp::VarDictionary& command, int embed) {
   std::map<std::string, pp::Var> message = command.entries();
   message.erase("instance");
   host_.PostMessage(pp::VarDictionary(std::move(message)), embed);
   return {};
 }
 
-std::string PageScript::Resize(const pp::VarDictionary& order, int embed) {
+std::string PageScript::ResizeEmbed(const pp::VarDictionary& order, int embed) {
   const pp::Size size(order.Get("width").AsInt(), order.Get("height").AsInt());
-  if (!IsPossible(size)) return "A resize needs a width and a height from 1 to 16384.";
+  if (!IsValidEmbedSize(size)) return "A resize needs a width and a height from 1 to 16384.";
   host_.Resize(size, embed);
   return {};
 }
 
-std::string PageScript::Mouse(const pp::VarDictionary& order, int embed) {
+std::string PageScript::SendMouseEvent(const pp::VarDictionary& order, int embed) {
   static const std::map<std::string, PP_InputEvent_Type> kTypes = {
       {"down", PP_INPUTEVENT_TYPE_MOUSEDOWN},
       {"up", PP_INPUTEVENT_TYPE_MOUSEUP},
@@ -120,7 +121,7 @@ std::string PageScript::Mouse(const pp::VarDictionary& order, int embed) {
   return {};
 }
 
-std::string PageScript::Wheel(const pp::VarDictionary& order, int embed) {
+std::string PageScript::SendWheelEvent(const pp::VarDictionary& order, int embed) {
   if (order.Get("delta").AsDouble() == 0) return "A wheel event needs a delta other than 0.";
   host_.SendInput(pp::InputEvent(pp::FloatPoint(0, order.Get("delta").AsDouble())), embed);
   return {};
@@ -131,25 +132,26 @@ std::string PageScript::SavePicture(const pp::VarDictionary& order, int embed) {
   const Picture picture = host_.NextPicture(embed);
   if (picture.empty()) return "No picture: the plug-in draws nothing.";
   if (!picture.SavePng(path)) return "The picture can't be written to \"" + path + "\".";
-  Write(R"({"host":"picture","path":)" + base::JsonString(path) + "}");
+  WriteLine(R"({"host":"picture","path":)" + base::JsonString(path) + "}");
   return {};
 }
 
-std::string PageScript::Wait(const pp::VarDictionary& order, int embed) {
+std::string PageScript::WaitForEvent(const pp::VarDictionary& order, int embed) {
   const std::string name = order.Get("event").AsString();
-  int& unawaited = unawaited_[{embed, name}];
-  host_.RunUntil([&] { return unawaited > 0 || host_.IsClosed(); },
+  int& unawaited = unclaimedEvents_[{embed, name}];
+  host_.RunUntil([&] { return unawaited > 0 || host_.AreAllWindowsClosed(); },
                  Milliseconds(order.Get("seconds").AsDouble() * 1000));
   if (unawaited > 0) {
     --unawaited;
   } else {
-    Write(R"({"host":"timeout","event":)" + base::JsonString(name) + "}");
+    WriteLine(R"({"host":"timeout","event":)" + base::JsonString(name) + "}");
   }
   return {};
 }
 
 std::string PageScript::Sleep(const pp::VarDictionary& order, int) {
-  host_.RunUntil([&] { return host_.IsClosed(); }, Milliseconds(order.Get("ms").AsDouble()));
+  host_.RunUntil([&] { return host_.AreAllWindowsClosed(); },
+                 Milliseconds(order.Get("ms").AsDouble()));
   return {};
 }
 
@@ -158,7 +160,7 @@ std::string PageScript::LoseContext(const pp::VarDictionary&, int embed) {
   return {};
 }
 
-std::string PageScript::Create(const pp::VarDictionary&, int) {
+std::string PageScript::CreateEmbed(const pp::VarDictionary&, int) {
   try {
     host_.CreateEmbed();
     return {};
@@ -167,23 +169,23 @@ std::string PageScript::Create(const pp::VarDictionary&, int) {
   }
 }
 
-std::string PageScript::Destroy(const pp::VarDictionary&, int embed) {
+std::string PageScript::DestroyEmbed(const pp::VarDictionary&, int embed) {
   host_.DestroyEmbed(embed);
   return {};
 }
 
-std::string PageScript::Call(const pp::VarDictionary& order, int embed) {
+std::string PageScript::CallFunction(const pp::VarDictionary& order, int embed) {
   const std::string function = order.Get("function").AsString();
   const pp::VarDictionary list(order.Get("arguments"));
   std::vector<pp::Var> arguments;
   for (size_t i = 0; i < list.entries().size(); ++i) {
     arguments.push_back(list.Get(std::to_string(i)));
   }
-  const auto answer = host_.Call(function, arguments, embed);
+  const auto answer = host_.CallFunction(function, arguments, embed);
   if (!answer) return "The plug-in has no function \"" + function + "\".";
   if (!answer->empty()) {
-    Write(R"({"host":"call","function":)" + base::JsonString(function) + R"(,"answer":)" +
-          JsonNumbers(*answer) + "}");
+    WriteLine(R"({"host":"call","function":)" + base::JsonString(function) + R"(,"answer":)" +
+              JsonNumbers(*answer) + "}");
   }
   return {};
 }
@@ -193,17 +195,17 @@ std::string PageScript::Quit(const pp::VarDictionary&, int) {
   return {};
 }
 
-void PageScript::HearEvent(const Event& event) {
-  ++unawaited_[{event.embed, event.Name()}];
+void PageScript::OnEvent(const Event& event) {
+  ++unclaimedEvents_[{event.embed, event.Name()}];
   std::string line = event.text;
   // Write each event on one line. In JSON, line breaks only occur between tokens, so they can be
   // replaced with blanks.
   if (line.ends_with('\n')) line.pop_back();
   std::replace(line.begin(), line.end(), '\n', ' ');
-  Write(std::move(line));
+  WriteLine(std::move(line));
 }
 
-void PageScript::Write(std::string line) {
+void PageScript::WriteLine(std::string line) {
   line += '\n';
   for (size_t written = 0; written < line.size();) {
     const ssize_t size = write(output_, line.data() + written, line.size() - written);

@@ -48,22 +48,22 @@ class PageScript {
 
   // Each of these functions executes one line. It returns an error message, or an empty string if
   // the line was correct.
-  std::string Execute(const pp::VarDictionary& line);
-  std::string Post(const pp::VarDictionary& command, int embed);
-  std::string Resize(const pp::VarDictionary& order, int embed);
-  std::string Mouse(const pp::VarDictionary& order, int embed);
-  std::string Wheel(const pp::VarDictionary& order, int embed);
+  std::string ExecuteLine(const pp::VarDictionary& line);
+  std::string PostCommand(const pp::VarDictionary& command, int embed);
+  std::string ResizeEmbed(const pp::VarDictionary& order, int embed);
+  std::string SendMouseEvent(const pp::VarDictionary& order, int embed);
+  std::string SendWheelEvent(const pp::VarDictionary& order, int embed);
   std::string SavePicture(const pp::VarDictionary& order, int embed);
-  std::string Wait(const pp::VarDictionary& order, int embed);
+  std::string WaitForEvent(const pp::VarDictionary& order, int embed);
   std::string Sleep(const pp::VarDictionary& order, int embed);
   std::string LoseContext(const pp::VarDictionary& order, int embed);
-  std::string Create(const pp::VarDictionary& order, int embed);
-  std::string Destroy(const pp::VarDictionary& order, int embed);
-  std::string Call(const pp::VarDictionary& order, int embed);
+  std::string CreateEmbed(const pp::VarDictionary& order, int embed);
+  std::string DestroyEmbed(const pp::VarDictionary& order, int embed);
+  std::string CallFunction(const pp::VarDictionary& order, int embed);
   std::string Quit(const pp::VarDictionary& order, int embed);
 
-  void HearEvent(const Event& event);
-  void Write(std::string line);
+  void OnEvent(const Event& event);
+  void WriteLine(std::string line);
 
   const bool window_;
   const int output_;
@@ -71,7 +71,7 @@ class PageScript {
   // A "wait" order also accepts an event that arrived before the order, so that no event is missed
   // between two lines. This map counts the events that no "wait" order has accepted yet, for each
   // embed and event name.
-  std::map<std::pair<int, std::string>, int> unawaited_;
+  std::map<std::pair<int, std::string>, int> unclaimedEvents_;
   Host host_;
 };
 

@@ -21,12 +21,12 @@ class Var {
   Var(const char* text) : value_(std::string(text)) {}
   Var(std::string text) : value_(std::move(text)) {}
 
-  bool is_undefined() const { return Holds<std::monostate>(); }
-  bool is_bool() const { return Holds<bool>(); }
-  bool is_int() const { return Holds<int32_t>(); }
-  bool is_double() const { return Holds<double>(); }
-  bool is_string() const { return Holds<std::string>(); }
-  bool is_dictionary() const { return Holds<Entries>(); }
+  bool is_undefined() const { return HasType<std::monostate>(); }
+  bool is_bool() const { return HasType<bool>(); }
+  bool is_int() const { return HasType<int32_t>(); }
+  bool is_double() const { return HasType<double>(); }
+  bool is_string() const { return HasType<std::string>(); }
+  bool is_dictionary() const { return HasType<Entries>(); }
 
   // These functions return the value. If it has another type, they return false, 0 or an empty
   // string. AsInt and AsDouble accept both types of numbers. AsInt cuts off the fraction and limits
@@ -40,7 +40,7 @@ class Var {
   using Entries = std::shared_ptr<const std::map<std::string, Var>>;
 
   template <class T>
-  bool Holds() const {
+  bool HasType() const {
     return std::holds_alternative<T>(value_);
   }
 

@@ -39,24 +39,26 @@ class Window : public Surface {
 
     glfwSetWindowUserPointer(window, this);
     glfwSetMouseButtonCallback(window, [](GLFWwindow* window, int button, int action, int) {
-      Of(window).SendMouse(
+      FromHandle(window).SendMouse(
           action == GLFW_PRESS ? PP_INPUTEVENT_TYPE_MOUSEDOWN : PP_INPUTEVENT_TYPE_MOUSEUP,
           Button(button));
     });
     glfwSetCursorPosCallback(window, [](GLFWwindow* window, double, double) {
-      Of(window).SendMouse(PP_INPUTEVENT_TYPE_MOUSEMOVE);
+      FromHandle(window).SendMouse(PP_INPUTEVENT_TYPE_MOUSEMOVE);
     });
     glfwSetCursorEnterCallback(window, [](GLFWwindow* window, int entered) {
-      Of(window).SendMouse(entered ? PP_INPUTEVENT_TYPE_MOUSEENTER : PP_INPUTEVENT_TYPE_MOUSELEAVE);
+      FromHandle(window).SendMouse(entered ? PP_INPUTEVENT_TYPE_MOUSEENTER
+                                           : PP_INPUTEVENT_TYPE_MOUSELEAVE);
     });
     glfwSetScrollCallback(window, [](GLFWwindow* window, double x, double y) {
-      Of(window).events_.input(
+      FromHandle(window).events_.input(
           pp::InputEvent(pp::FloatPoint(x * kPixelsPerNotch, y * kPixelsPerNotch)));
     });
     glfwSetFramebufferSizeCallback(window, [](GLFWwindow* window, int width, int height) {
-      Of(window).events_.resized({width, height});
+      FromHandle(window).events_.resized({width, height});
     });
-    glfwSetWindowCloseCallback(window, [](GLFWwindow* window) { Of(window).events_.closed(); });
+    glfwSetWindowCloseCallback(window,
+                               [](GLFWwindow* window) { FromHandle(window).events_.closed(); });
   }
 
   ~Window() override { glfwDestroyWindow(window_); }
@@ -68,7 +70,7 @@ class Window : public Surface {
   }
 
  private:
-  static Window& Of(GLFWwindow* window) {
+  static Window& FromHandle(GLFWwindow* window) {
     return *static_cast<Window*>(glfwGetWindowUserPointer(window));
   }
 

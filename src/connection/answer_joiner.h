@@ -18,30 +18,31 @@ namespace connection {
 class AnswerJoiner {
  public:
   // How long to wait for the next fragment of an answer.
-  static constexpr base::milliseconds kPatience{1000};
+  static constexpr base::milliseconds kFragmentTimeout{1000};
 
   // Adds a fragment. Returns the complete answer if this was its last fragment, otherwise nullopt.
-  std::optional<std::string> Add(void* vcon, std::string_view piece, base::Clock::time_point now);
+  std::optional<std::string> AddFragment(void* vcon, std::string_view fragment,
+                                         base::Clock::time_point now);
 
   // Removes the answer of a data channel that was closed. Returns the text that has arrived so far,
   // or nullopt if there is none.
-  std::optional<std::string> End(void* vcon);
+  std::optional<std::string> RemoveAnswer(void* vcon);
 
   // An answer that is incomplete because its next fragment hasn't arrived in time.
   struct Answer {
     void* vcon;
     std::string text;
   };
-  std::vector<Answer> TakeUnfinished(base::Clock::time_point now);
+  std::vector<Answer> TakeTimedOutAnswers(base::Clock::time_point now);
 
  private:
-  struct Begun {
+  struct PartialAnswer {
     std::string text;
     base::Clock::time_point last;  // when the newest fragment arrived
   };
 
   std::mutex mutex_;
-  std::map<void*, Begun> begun_;  // guarded by mutex_
+  std::map<void*, PartialAnswer> partialAnswers_;  // guarded by mutex_
 };
 
 }  // namespace connection

@@ -6,7 +6,7 @@ namespace connection {
 namespace {
 
 // Devices with an id of at least this length don't support the P2P link.
-constexpr size_t kLongId = 16;
+constexpr size_t kMinLongIdSize = 16;
 constexpr int kUseOtherLibrary = -12;
 constexpr int kLinkFailure = -13;
 constexpr int kFailure = -1;
@@ -32,12 +32,12 @@ Target ParseConnectString(std::string_view connstr, std::string_view verify) {
 }
 
 ConnectPlan PlanConnect(const Target& target) {
-  if (target.id.size() >= kLongId) return {.library = Library::kDeviceLink};
+  if (target.id.size() >= kMinLongIdSize) return {.library = DeviceLibrary::kDeviceLink};
 
   const bool direct = target.port == 80 && !target.address.empty();
-  return {.library = direct ? Library::kDeviceLink : Library::kP2pLink,
-          .asked = target.port == 0 || target.port == 80 || target.port == 10000,
-          .withToken = !target.token.empty(),
+  return {.library = direct ? DeviceLibrary::kDeviceLink : DeviceLibrary::kP2pLink,
+          .isPortSupported = target.port == 0 || target.port == 80 || target.port == 10000,
+          .usesToken = !target.token.empty(),
           .hasFallback = true};
 }
 
@@ -45,10 +45,10 @@ bool IsSameDevice(const Target& a, const Target& b) {
   return a.address == b.address && a.port == b.port && a.id == b.id;
 }
 
-bool ConnectPlan::FallsBack(int result) const {
+bool ConnectPlan::ShouldFallBack(int connectResult) const {
   if (!hasFallback) return false;
-  if (result == kUseOtherLibrary) return true;
-  return !withToken && (result == kLinkFailure || result == kFailure);
+  if (connectResult == kUseOtherLibrary) return true;
+  return !usesToken && (connectResult == kLinkFailure || connectResult == kFailure);
 }
 
 }  // namespace connection

@@ -25,23 +25,23 @@ bool IsSameDevice(const Target& a, const Target& b);
 // "user:password" or a token.
 Target ParseConnectString(std::string_view connstr, std::string_view verify);
 
-enum class Library {
+enum class DeviceLibrary {
   kDeviceLink,
   kP2pLink,
-  kP2pLinkAlone,  // each connection has its own session; PlanConnect never chooses this
-  kUidlDevices,   // devices that the online check has found; PlanConnect never chooses this
+  kP2pLinkOwnSession,  // each connection has its own session; PlanConnect never chooses this
+  kUidlDevices,        // devices that the online check has found; PlanConnect never chooses this
 };
 
 struct ConnectPlan {
-  Library library = Library::kDeviceLink;
+  DeviceLibrary library = DeviceLibrary::kDeviceLink;
   // If false, the library doesn't support the port. This counts as the connect result -1.
-  bool asked = true;
+  bool isPortSupported = true;
   // If true, connect2 connects with the token. Otherwise, connect3 connects and loginP2P logs in.
-  bool withToken = false;
+  bool usesToken = false;
   // If true, device_link is tried next when ShouldFallBack returns true for the connect result.
   bool hasFallback = false;
 
-  bool FallsBack(int result) const;
+  bool ShouldFallBack(int connectResult) const;
 };
 
 ConnectPlan PlanConnect(const Target& target);

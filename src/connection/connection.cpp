@@ -7,24 +7,26 @@ namespace connection {
 KEConnect::KEConnect(long conn, Events& events, const Environment& environment)
     : environment_(environment),
       frames_([this] {
-        if (const auto device = GetDevice()) device->Throttle();
+        if (const auto device = GetDevice()) device->UpdateThrottling();
       }),
-      decode_(conn, events, frames_) {}
+      decodeThread_(conn, events, frames_) {}
 
 KEConnect::~KEConnect() {
   Disconnect();
 }
 
-void KEConnect::Connect(const std::string& connstr, const std::string& verify, Window window) {
+void KEConnect::Connect(const std::string& connstr, const std::string& verify,
+                        SharedWindowIndex window) {
   Disconnect();
-  decode_.Post([window = std::move(window)](Player& player) { player.BeginDevice(window); });
-  const auto device =
-      std::make_shared<Device>(ParseConnectString(connstr, verify), environment_, frames_, decode_);
+  decodeThread_.PostTask(
+      [window = std::move(window)](Player& player) { player.ResetForNewDevice(window); });
+  const auto device = std::make_shared<Device>(ParseConnectString(connstr, verify), environment_,
+                                               frames_, decodeThread_);
   {
     const std::lock_guard lock(mutex_);
     device_ = device;
   }
-  device->Start();
+  device->StartConnecting();
 }
 
 // Disconnects from the device, which is then closed in the background.
@@ -35,13 +37,13 @@ void KEConnect::Disconnect() {
     device = std::exchange(device_, nullptr);
   }
   if (!device) return;
-  device->Leave();
-  frames_.Accept(Mode::kNothing);
+  device->Disconnect();
+  frames_.SetAcceptedStream(StreamMode::kNothing);
   // Hold the frames, so that no waiting picture is shown after the events that report the end.
-  const int hold = decode_.Hold();
-  decode_.Post([](Player& player) { player.EndDevice(); });
-  decode_.BeginStream(Mode::kNothing);
-  decode_.Release(hold);
+  const int hold = decodeThread_.HoldFrames();
+  decodeThread_.PostTask([](Player& player) { player.FinishDisconnect(); });
+  decodeThread_.StartStream(StreamMode::kNothing);
+  decodeThread_.ReleaseFrames(hold);
 }
 
 std::shared_ptr<Device> KEConnect::GetDevice() {
@@ -49,11 +51,11 @@ std::shared_ptr<Device> KEConnect::GetDevice() {
   return device_;
 }
 
-void KEConnect::Do(DecodeThread::Task task, bool namesFile) {
+void KEConnect::PostToPlayer(DecodeThread::Task task, bool namesDownloadFile) {
   if (const auto device = GetDevice()) {
-    device->Do(std::move(task), namesFile);
+    device->PostToPlayer(std::move(task), namesDownloadFile);
   } else {
-    decode_.Post(std::move(task));
+    decodeThread_.PostTask(std::move(task));
   }
 }
 

@@ -21,7 +21,7 @@ class KEConnect {
   // Waits until a running event function has returned, but doesn't wait for the device.
   ~KEConnect();
 
-  void Connect(const std::string& connstr, const std::string& verify, Window window);
+  void Connect(const std::string& connstr, const std::string& verify, SharedWindowIndex window);
   void Disconnect();
 
   // Returns the device of the newest connect, or null after a disconnect. Requests to this device
@@ -30,12 +30,12 @@ class KEConnect {
 
   // Runs a task with the player, in the order of the requests. "namesDownloadFile" means that the
   // task sets the name of a download's file.
-  void Do(DecodeThread::Task task, bool namesFile = false);
+  void PostToPlayer(DecodeThread::Task task, bool namesDownloadFile = false);
 
-  void Silence() { decode_.Silence(); }
-  void WaitForNews() { decode_.WaitForNews(); }
-  int GetBitrate() const { return frames_.BytesPerSecond(); }
-  bool IsWallMode() const { return decode_.IsWallMode(); }
+  void StopEvents() { decodeThread_.StopEvents(); }
+  void WaitForCurrentEvent() { decodeThread_.WaitForCurrentEvent(); }
+  int GetBitrate() const { return frames_.GetBytesPerSecond(); }
+  bool IsWallMode() const { return decodeThread_.IsWallMode(); }
 
  private:
   const Environment environment_;
@@ -44,7 +44,7 @@ class KEConnect {
   std::shared_ptr<Device> device_;  // guarded by mutex_
 
   FrameIntake frames_;
-  DecodeThread decode_;
+  DecodeThread decodeThread_;
 };
 
 }  // namespace connection

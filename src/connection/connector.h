@@ -21,7 +21,7 @@ using enum base::FrameType;
 // A packet of sound for the device's loudspeaker.
 struct TalkPacket {
   std::string data;
-  uint64_t ms = 0;
+  uint64_t timeMs = 0;
   std::string codec;
   int sampleRate = 0;
   int sampleWidth = 0;
@@ -46,7 +46,7 @@ class DeviceEvents {
   virtual void OnVconClosed(void* /*vcon*/) {}
   // Receives a fragment of an alarm picture. "totalSize" is the size of the complete picture in
   // bytes.
-  virtual void OnRecvAlarmMsg(const AlarmPicture& piece, size_t total) = 0;
+  virtual void OnRecvAlarmMsg(const AlarmPicture& fragment, size_t totalSize) = 0;
 };
 
 // A connector: an adapter to one of the device libraries. Functions that return an int return 0 for
@@ -87,8 +87,9 @@ class DED2UManager {
   // Calls onRecording for each recording between "start" and "end", in seconds since 1970. Some
   // devices search only one day per call. Returns the time at which the next call has to continue
   // the search, or "end" if the search is complete. Returns nullopt if the device can't be reached.
-  virtual std::optional<int> findFiles(int channel, int start, int end,
-                                       const std::function<void(const Recording&)>& found) = 0;
+  virtual std::optional<int> findFiles(
+      int channel, int start, int end,
+      const std::function<void(const Recording&)>& onRecording) = 0;
 
   // Starts a playback. Its frames arrive through OnRecvRecFrame. Only one playback can run.
   virtual bool playBackStart(int channel, int start, int end) = 0;

@@ -9,90 +9,90 @@ namespace {
 
 // How long the decoder's memory is kept after a stream has ended. A user who switches between
 // cameras or seeks in a recording needs the memory again immediately.
-constexpr base::milliseconds kKeepsMemory{3000};
+constexpr base::milliseconds kMemoryReleaseDelay{3000};
 
 thread_local bool isDecodeThread = false;
 
 }  // namespace
 
-bool DecodeThread::IsThisOne() {
+bool DecodeThread::IsOnDecodeThread() {
   return isDecodeThread;
 }
 
 DecodeThread::DecodeThread(long conn, Events& events, FrameIntake& frames)
-    : frames_(frames), player_(conn, events, frames.reader()), thread_([this] { Run(); }) {}
+    : frames_(frames), player_(conn, events, frames.reader()), thread_([this] { RunThread(); }) {}
 
 DecodeThread::~DecodeThread() {
   {
     const std::lock_guard lock(mutex_);
-    stopping_ = true;
+    isStopping_ = true;
   }
   changed_.notify_one();
-  frames_.Wake();
+  frames_.WakeReader();
   thread_.join();
 }
 
-void DecodeThread::Post(Task task) {
+void DecodeThread::PostTask(Task task) {
   {
     const std::lock_guard lock(mutex_);
     tasks_.push_back(std::move(task));
   }
   changed_.notify_one();
-  frames_.Wake();
+  frames_.WakeReader();
 }
 
-void DecodeThread::PostNews(Task news, std::shared_ptr<const std::atomic<bool>> isLeft) {
-  Post([this, news = std::move(news), isLeft = std::move(isLeft)](Player& player) {
-    const std::lock_guard lock(telling_);
+void DecodeThread::PostReport(Task report, std::shared_ptr<const std::atomic<bool>> isCancelled) {
+  PostTask([this, news = std::move(report), isLeft = std::move(isCancelled)](Player& player) {
+    const std::lock_guard lock(eventMutex_);
     if (!*isLeft) news(player);
   });
 }
 
-std::future<bool> DecodeThread::BeginStream(Mode mode, Clock::time_point asked) {
+std::future<bool> DecodeThread::StartStream(StreamMode mode, Clock::time_point requestTime) {
   const auto isRecording = std::make_shared<std::promise<bool>>();
-  Post([=, this](Player& player) {
-    frame_.reset();
-    player.BeginStream(mode, asked);
+  PostTask([=, this](Player& player) {
+    nextFrame_.reset();
+    player.StartStream(mode, requestTime);
     isRecording->set_value(player.IsRecording());
   });
   return isRecording->get_future();
 }
 
-int DecodeThread::Hold() {
+int DecodeThread::HoldFrames() {
   return ++newestHold_;
 }
 
-void DecodeThread::Release(int hold) {
-  released_ = hold;
-  Post([](Player&) {});
+void DecodeThread::ReleaseFrames(int hold) {
+  releasedHold_ = hold;
+  PostTask([](Player&) {});
 }
 
-void DecodeThread::Run() {
+void DecodeThread::RunThread() {
   base::NameThread("conn_decode");
   isDecodeThread = true;
   while (RunTasks()) {
-    const bool isHeld = IsHeld();
-    if (player_.WantsNoFrames() || (isHeld && !player_.RecordsLive())) {
+    const bool isHeld = AreFramesHeld();
+    if (player_.IsPlaybackFrozen() || (isHeld && !player_.IsRecordingLiveVideo())) {
       WaitForTask(Clock::time_point::max());
     } else if (isHeld) {
-      if (frame_) player_.TakeUnseen(*frame_);
-      frame_ = frames_.Read();
-    } else if (const auto due = player_.PictureDue()) {
-      if (WaitForTask(*due) || IsHeld()) continue;
-      const std::lock_guard lock(telling_);
+      if (nextFrame_) player_.ProcessHiddenFrame(*nextFrame_);
+      nextFrame_ = frames_.ReadFrame();
+    } else if (const auto due = player_.GetPictureShowTime()) {
+      if (WaitForTask(*due) || AreFramesHeld()) continue;
+      const std::lock_guard lock(eventMutex_);
       if (!HasTask()) player_.ShowPicture();  // a disconnect would have added a task
-    } else if (frame_) {
+    } else if (nextFrame_) {
       {
-        const std::lock_guard lock(telling_);
+        const std::lock_guard lock(eventMutex_);
         if (HasTask()) continue;
-        player_.ReportTime(*frame_);
+        player_.ReportRecordingTime(*nextFrame_);
       }
-      player_.Take(*frame_);
-      frame_.reset();
+      player_.ProcessFrame(*nextFrame_);
+      nextFrame_.reset();
     } else if (player_.HasStream()) {
-      frame_ = frames_.Read();
-    } else if (!WaitForTask(Clock::now() + kKeepsMemory)) {
-      player_.GiveBackMemory();
+      nextFrame_ = frames_.ReadFrame();
+    } else if (!WaitForTask(Clock::now() + kMemoryReleaseDelay)) {
+      player_.ReleaseMemory();
       WaitForTask(Clock::time_point::max());
     }
   }
@@ -108,20 +108,20 @@ bool DecodeThread::RunTasks() {
     task(player_);
     lock.lock();
   }
-  return !stopping_;
+  return !isStopping_;
 }
 
 // Waits for a task. Returns false if there is none at the deadline.
 bool DecodeThread::WaitForTask(Clock::time_point deadline) {
   std::unique_lock lock(mutex_);
-  return changed_.wait_until(lock, deadline, [&] { return stopping_ || !tasks_.empty(); });
+  return changed_.wait_until(lock, deadline, [&] { return isStopping_ || !tasks_.empty(); });
 }
 
 // Returns whether a task is waiting. This is faster than WaitForTask with a deadline that has
 // passed, which matters during downloads because they have many frames.
 bool DecodeThread::HasTask() {
   const std::lock_guard lock(mutex_);
-  return stopping_ || !tasks_.empty();
+  return isStopping_ || !tasks_.empty();
 }
 
 }  // namespace connection

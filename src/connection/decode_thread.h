@@ -37,52 +37,53 @@ class DecodeThread {
   ~DecodeThread();  // first runs all waiting tasks
 
   // Returns whether the calling thread is the decode thread of any connection.
-  static bool IsThisOne();
+  static bool IsOnDecodeThread();
 
-  void Silence() { player_.Silence(); }
+  void StopEvents() { player_.StopEvents(); }
 
   // Runs a task on the decode thread, between two frames.
-  void Post(Task task);
+  void PostTask(Task task);
 
   // Runs a task that reports something about a device. Skips the task if *isCancelled is set by
   // then.
-  void PostNews(Task news, std::shared_ptr<const std::atomic<bool>> isLeft);
+  void PostReport(Task report, std::shared_ptr<const std::atomic<bool>> isCancelled);
   // Waits while a report, a picture or a playback time is being sent to the page.
-  void WaitForNews() { const std::lock_guard lock(telling_); }
+  void WaitForCurrentEvent() { const std::lock_guard lock(eventMutex_); }
 
   // Starts a new stream and drops the frame that is waiting from the old one. The result tells
   // whether the player is recording.
-  std::future<bool> BeginStream(Mode mode, base::Clock::time_point asked = base::Clock::now());
+  std::future<bool> StartStream(StreamMode mode,
+                                base::Clock::time_point requestTime = base::Clock::now());
 
   bool IsWallMode() const { return player_.IsWallMode(); }
 
   // Stops processing frames and pictures until ReleaseFrames is called with this hold or a later
   // one. A recording of live video continues. Returns the hold.
-  int Hold();
-  void Release(int hold);
+  int HoldFrames();
+  void ReleaseFrames(int hold);
 
  private:
-  void Run();
+  void RunThread();
   bool RunTasks();
   bool WaitForTask(base::Clock::time_point deadline);
   bool HasTask();
-  bool IsHeld() const { return released_ < newestHold_; }
+  bool AreFramesHeld() const { return releasedHold_ < newestHold_; }
 
   FrameIntake& frames_;
   std::atomic<int> newestHold_{0};
-  std::atomic<int> released_{0};
+  std::atomic<int> releasedHold_{0};
   // Locked while a report, a picture or a playback time is being sent.
-  std::mutex telling_;
+  std::mutex eventMutex_;
 
   std::mutex mutex_;
   std::condition_variable changed_;
   // Guarded by mutex_:
   std::deque<Task> tasks_;
-  bool stopping_ = false;
+  bool isStopping_ = false;
 
   // Only used by the thread:
   Player player_;
-  std::optional<MediaFrame> frame_;  // already read, but not processed yet
+  std::optional<MediaFrame> nextFrame_;  // already read, but not processed yet
 
   std::thread thread_;
 };

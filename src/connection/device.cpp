@@ -6,8 +6,8 @@
 #include <utility>
 
 #include "base/log.h"
+#include "base/never_destroyed_singleton.h"
 #include "base/thread.h"
-#include "base/undying.h"
 
 using base::Clock;
 using base::pluginLog;
@@ -15,19 +15,19 @@ using base::pluginLog;
 namespace connection {
 namespace {
 
-constexpr int kNotAsked = -1;
+constexpr int kPortNotSupported = -1;
 constexpr int kTimeout = 1;
 constexpr int kRefused = 2;
-constexpr int kOpeningAttempts = 3;
-constexpr base::milliseconds kLimitOfLastRequests{30'000};
-constexpr base::milliseconds kTimeToClose{1'000};
+constexpr int kMaxOpenAttempts = 3;
+constexpr base::milliseconds kLastRequestsTimeout{30'000};
+constexpr base::milliseconds kCloseTimeout{1'000};
 
-struct Outcome {
+struct ConnectOutcome {
   Status status;
-  const char* text;  // in the log
+  const char* logText;  // in the log
 };
 
-Outcome OutcomeOfConnect(int result) {
+ConnectOutcome GetConnectOutcome(int result) {
   switch (result) {
     case 0:
       return {NET_STATUS_CONNECTED, "NET_STATUS_CONNECTED"};
@@ -41,14 +41,14 @@ Outcome OutcomeOfConnect(int result) {
 }
 
 // The devices that the page has disconnected from, but whose threads are still closing them.
-class Leftovers {
+class ClosingDevices {
  public:
-  void Enter(const Device* device, const Target& target) {
+  void Add(const Device* device, const Target& target) {
     const std::lock_guard lock(mutex_);
     targets_[device] = &target;
     changed_.notify_all();
   }
-  void Leave(const Device* device) {
+  void Remove(const Device* device) {
     const std::lock_guard lock(mutex_);
     targets_.erase(device);
     changed_.notify_all();
@@ -57,15 +57,15 @@ class Leftovers {
   // few clients, so the earlier connections to the same device get a moment to close. If too many
   // devices are closing, for example because the user has tried many cameras that don't answer,
   // waits until there are fewer. Stops waiting when the page disconnects from the new device, too.
-  void WaitForRoom(const Device* device, const Target& target) {
-    constexpr size_t kMost = 64;
+  void WaitForFreeSlot(const Device* device, const Target& target) {
+    constexpr size_t kMaxDevices = 64;
     const auto isSame = [&](const auto& left) { return IsSameDevice(*left.second, target); };
     std::unique_lock lock(mutex_);
-    changed_.wait_for(lock, kTimeToClose, [&] {
+    changed_.wait_for(lock, kCloseTimeout, [&] {
       return targets_.contains(device) || std::ranges::none_of(targets_, isSame);
     });
-    changed_.wait_for(lock, kLimitOfLastRequests,
-                      [&] { return targets_.contains(device) || targets_.size() < kMost; });
+    changed_.wait_for(lock, kLastRequestsTimeout,
+                      [&] { return targets_.contains(device) || targets_.size() < kMaxDevices; });
   }
 
  private:
@@ -74,56 +74,57 @@ class Leftovers {
   std::map<const Device*, const Target*> targets_;  // guarded by mutex_
 };
 
-Leftovers& TheLeftovers() {
-  return base::Undying<Leftovers>();
+ClosingDevices& GetClosingDevices() {
+  return base::NeverDestroyedSingleton<ClosingDevices>();
 }
 
 }  // namespace
 
 Device::Device(Target target, const Environment& environment, FrameIntake& frames,
-               DecodeThread& decode)
+               DecodeThread& decodeThread)
     : target_(std::move(target)),
       makeConnector_(environment.makeConnector),
-      waits_(environment.waits),
+      delays_(environment.delays),
       frames_(frames),
-      decode_(decode),
-      line_(std::make_shared<DeviceLine>(frames, decode, [](void*) {})) {}
+      decodeThread_(decodeThread),
+      eventForwarder_(std::make_shared<DeviceEventForwarder>(frames, decodeThread, [](void*) {})) {}
 
-void Device::Start() {
-  if (base::StartDetachedThread("conn_task", [self = shared_from_this()] { self->Run(); })) return;
-  Report(NET_STATUS_CONNECTFAIL);
-  End();
+void Device::StartConnecting() {
+  if (base::StartDetachedThread("conn_task", [self = shared_from_this()] { self->RunThread(); }))
+    return;
+  ReportStatus(NET_STATUS_CONNECTFAIL);
+  Close();
 }
 
-void Device::Leave() {
-  std::shared_ptr<DeviceLine> line;
+void Device::Disconnect() {
+  std::shared_ptr<DeviceEventForwarder> forwarder;
   bool isBusy = false;
   {
     const std::lock_guard lock(mutex_);
-    hasLeft_ = true;
-    leftAt_ = Clock::now();
-    if (!hasEnded_) TheLeftovers().Enter(this, target_);
-    download_ = nullptr;
-    std::erase_if(requests_, [](const Request& request) { return !request.isOwed; });
-    isBusy = running_ && !running_->isOwed && requests_.empty();
-    line = line_;
+    isDisconnectRequested_ = true;
+    disconnectTime_ = Clock::now();
+    if (!isClosed_) GetClosingDevices().Add(this, target_);
+    pendingDownload_ = nullptr;
+    std::erase_if(requests_, [](const Request& request) { return !request.runsAfterDisconnect; });
+    isBusy = running_ && !running_->runsAfterDisconnect && requests_.empty();
+    forwarder = eventForwarder_;
   }
   changed_.notify_all();
   // A thread of the device library may be waiting for free space. This ends the wait.
-  frames_.Accept(Mode::kNothing);
-  line->Leave();
-  if (isBusy) base::RunInBackground([self = shared_from_this()] { self->Cancel(); });
+  frames_.SetAcceptedStream(StreamMode::kNothing);
+  forwarder->StopAndCancelReports();
+  if (isBusy) base::RunInBackground([self = shared_from_this()] { self->CancelOperation(); });
 }
 
 // Interrupts the current request after the page has disconnected. If the device is connected, the
 // request first gets a moment to finish, so that the device can be closed in an orderly way.
-void Device::Cancel() {
-  if (isConnected_) WaitForEnd(kTimeToClose);
-  const std::lock_guard cancelling(cancelling_);
+void Device::CancelOperation() {
+  if (isConnected_) WaitUntilClosed(kCloseTimeout);
+  const std::lock_guard cancelling(cancelMutex_);
   DED2UManager* connector = nullptr;
   {
     const std::lock_guard lock(mutex_);
-    if (hasEnded_) return;
+    if (isClosed_) return;
     isCancelled_ = true;
     connector = connector_.get();
   }
@@ -133,61 +134,67 @@ void Device::Cancel() {
 // --- Requests
 
 void Device::OpenChannel(int channel, int stream) {
-  Queue({.run = [=, this] { DoOpenChannel(channel, stream); }, .view = View::kOpens});
+  QueueRequest(
+      {.run = [=, this] { DoOpenChannel(channel, stream); }, .viewEffect = ViewEffect::kOpensView});
 }
 
 void Device::CloseChannel() {
-  Queue({.run =
-             [this] {
-               CloseLive();
-               if (playing_ == Mode::kPlayback) DoStopPlayback();
-             },
-         .view = View::kChanges});
+  QueueRequest({.run =
+                    [this] {
+                      CloseLiveChannel();
+                      if (playbackMode_ == StreamMode::kPlayback) DoStopPlayback();
+                    },
+                .viewEffect = ViewEffect::kChangesView});
 }
 
-void Device::PauseLive() {
-  Queue({.run =
-             [this] {
-               if (live_) pausedLive_ = live_;
-               CloseLive();
-             },
-         .view = View::kChanges});
+void Device::PauseLiveVideo() {
+  QueueRequest({.run =
+                    [this] {
+                      if (liveChannel_) pausedLiveChannel_ = liveChannel_;
+                      CloseLiveChannel();
+                    },
+                .viewEffect = ViewEffect::kChangesView});
 }
 
-void Device::ResumeLive() {
-  Queue({.run =
-             [this] {
-               if (pausedLive_ && !live_) DoOpenChannel(pausedLive_->channel, pausedLive_->stream);
-             },
-         .view = View::kChanges});
+void Device::ResumeLiveVideo() {
+  QueueRequest({.run =
+                    [this] {
+                      if (pausedLiveChannel_ && !liveChannel_)
+                        DoOpenChannel(pausedLiveChannel_->channel, pausedLiveChannel_->stream);
+                    },
+                .viewEffect = ViewEffect::kChangesView});
 }
 
-void Device::Do(DecodeThread::Task task, bool namesFile) {
-  const auto isAboutView = [](const Request& request) { return request.view != View::kNone; };
+void Device::PostToPlayer(DecodeThread::Task task, bool namesDownloadFile) {
+  const auto isAboutView = [](const Request& request) {
+    return request.viewEffect != ViewEffect::kNone;
+  };
   {
     const std::lock_guard lock(mutex_);
-    if (hasLeft_) return;
+    if (isDisconnectRequested_) return;
     const bool isInOrder =
         !(running_ && isAboutView(*running_)) && std::ranges::none_of(requests_, isAboutView);
-    if (hasEnded_ || (isInOrder && !(namesFile && download_))) {
-      decode_.Post(std::move(task));
+    if (isClosed_ || (isInOrder && !(namesDownloadFile && pendingDownload_))) {
+      decodeThread_.PostTask(std::move(task));
       return;
     }
   }
-  Queue({.run =
-             [=, this, task = std::move(task)] {
-               line_->Use([&](FrameIntake&, DecodeThread& decode) { decode.Post(task); });
-               if (namesFile) BeginDownload();
-             },
-         .view = View::kUses});
+  QueueRequest({.run =
+                    [=, this, task = std::move(task)] {
+                      eventForwarder_->RunUnlessStopped(
+                          [&](FrameIntake&, DecodeThread& decode) { decode.PostTask(task); });
+                      if (namesDownloadFile) StartPendingDownload();
+                    },
+                .viewEffect = ViewEffect::kUsesView});
 }
 
-void Device::Queue(Request request) {
+void Device::QueueRequest(Request request) {
   {
     const std::lock_guard lock(mutex_);
-    if (hasEnded_ || hasLeft_) return;
+    if (isClosed_ || isDisconnectRequested_) return;
     // When the page requests another view, the old one must not continue until the device answers.
-    if (request.view >= View::kChanges) request.hold = decode_.Hold();
+    if (request.viewEffect >= ViewEffect::kChangesView)
+      request.frameHold = decodeThread_.HoldFrames();
     requests_.push_back(std::move(request));
   }
   changed_.notify_all();
@@ -195,40 +202,43 @@ void Device::Queue(Request request) {
 
 // --- The thread
 
-void Device::Run() {
-  TheLeftovers().WaitForRoom(this, target_);
+void Device::RunThread() {
+  GetClosingDevices().WaitForFreeSlot(this, target_);
   if (Connect()) {
-    while (const std::optional<Request> request = Next()) {
-      hold_ = request->hold;
+    while (const std::optional<Request> request = WaitForNextRequest()) {
+      frameHold_ = request->frameHold;
       request->run();
-      ReleaseFrames();
-      line_->ReportUnfinishedAnswers();
-      if (request->view != View::kUses) WaitUntil(Clock::now() + waits_.afterRequest);
+      ReleaseFrameHold();
+      eventForwarder_->ReportTimedOutAnswers();
+      if (request->viewEffect != ViewEffect::kUsesView)
+        WaitUntil(Clock::now() + delays_.afterRequest);
     }
   }
-  End();
+  Close();
 }
 
 // Waits for the next request. Returns nullopt once the page has disconnected and no request is
 // left.
-std::optional<Device::Request> Device::Next() {
+std::optional<Device::Request> Device::WaitForNextRequest() {
   std::unique_lock lock(mutex_);
   running_.reset();
-  const auto hasNews = [this] { return hasLeft_ || !requests_.empty(); };
-  if (download_) {
-    if (!changed_.wait_until(lock, downloadDue_, hasNews)) {
-      running_ = Request{.run = [this] { BeginDownload(); }, .view = View::kChanges};
+  const auto hasWork = [this] { return isDisconnectRequested_ || !requests_.empty(); };
+  if (pendingDownload_) {
+    if (!changed_.wait_until(lock, downloadStartTime_, hasWork)) {
+      running_ = Request{.run = [this] { StartPendingDownload(); },
+                         .viewEffect = ViewEffect::kChangesView};
       return running_;
     }
-  } else if (vcons_.empty()) {
-    changed_.wait(lock, hasNews);
-  } else if (!changed_.wait_for(lock, AnswerJoiner::kPatience, hasNews)) {
+  } else if (answerVcons_.empty()) {
+    changed_.wait(lock, hasWork);
+  } else if (!changed_.wait_for(lock, AnswerJoiner::kFragmentTimeout, hasWork)) {
     // Return an empty request, so that the thread checks for answers that have timed out.
     return Request{.run = [] {}};
   }
-  while (IsFirstSuperseded()) requests_.pop_front();
+  while (IsFirstRequestObsolete()) requests_.pop_front();
   if (requests_.empty() || isCancelled_) return std::nullopt;
-  if (hasLeft_ && Clock::now() > leftAt_ + kLimitOfLastRequests) return std::nullopt;
+  if (isDisconnectRequested_ && Clock::now() > disconnectTime_ + kLastRequestsTimeout)
+    return std::nullopt;
   running_ = std::move(requests_.front());
   requests_.pop_front();
   return running_;
@@ -236,50 +246,52 @@ std::optional<Device::Request> Device::Next() {
 
 // Returns whether a later request makes the first one unnecessary. A user who quickly clicks from
 // channel to channel only wants to see the last one.
-bool Device::IsFirstSuperseded() const {
-  if (requests_.empty() || requests_[0].view < View::kChanges) return false;
-  const auto next = std::find_if(requests_.begin() + 1, requests_.end(),
-                                 [](const Request& r) { return r.view != View::kChanges; });
-  return next != requests_.end() && next->view == View::kOpens;
+bool Device::IsFirstRequestObsolete() const {
+  if (requests_.empty() || requests_[0].viewEffect < ViewEffect::kChangesView) return false;
+  const auto next = std::find_if(requests_.begin() + 1, requests_.end(), [](const Request& r) {
+    return r.viewEffect != ViewEffect::kChangesView;
+  });
+  return next != requests_.end() && next->viewEffect == ViewEffect::kOpensView;
 }
 
 // Returns whether the page has sent another request or has disconnected.
-bool Device::HasNews() {
+bool Device::HasNewRequestOrDisconnect() {
   const std::lock_guard lock(mutex_);
-  return hasLeft_ || !requests_.empty();
+  return isDisconnectRequested_ || !requests_.empty();
 }
 
-bool Device::IsWanted() {
+bool Device::IsStillNeeded() {
   const std::lock_guard lock(mutex_);
-  return !hasLeft_ || !requests_.empty();
+  return !isDisconnectRequested_ || !requests_.empty();
 }
 
 void Device::WaitUntil(Clock::time_point time) {
   std::unique_lock lock(mutex_);
-  changed_.wait_until(lock, time, [&] { return hasLeft_; });
+  changed_.wait_until(lock, time, [&] { return isDisconnectRequested_; });
 }
 
-void Device::WaitForEnd(base::milliseconds limit) {
+void Device::WaitUntilClosed(base::milliseconds timeout) {
   std::unique_lock lock(mutex_);
-  changed_.wait_for(lock, limit, [&] { return hasEnded_; });
+  changed_.wait_for(lock, timeout, [&] { return isClosed_; });
 }
 
-void Device::End() {
+void Device::Close() {
   if (connector_ && !isCancelled_) {
-    if (live_) AskForLive(false);
-    if (deviceIsPlaying_) Ask([](auto& device) { device.playBackStop(); });
+    if (liveChannel_) RequestLiveChannel(false);
+    if (isDevicePlaying_) CallConnector([](auto& device) { device.playBackStop(); });
   }
   CloseConnector();
   bool hasLeft;
   {
     const std::lock_guard lock(mutex_);
-    hasEnded_ = true;
-    hasLeft = hasLeft_;
+    isClosed_ = true;
+    hasLeft = isDisconnectRequested_;
     requests_.clear();
   }
-  if (hasLeft) TheLeftovers().Leave(this);
+  if (hasLeft) GetClosingDevices().Remove(this);
   // No waiting request will be carried out any more, so release all holds on the frames.
-  line_->Use([](FrameIntake&, DecodeThread& decode) { decode.Release(decode.Hold()); });
+  eventForwarder_->RunUnlessStopped(
+      [](FrameIntake&, DecodeThread& decode) { decode.ReleaseFrames(decode.HoldFrames()); });
   changed_.notify_all();
 }
 
@@ -287,106 +299,110 @@ void Device::End() {
 
 bool Device::Connect() {
   const ConnectPlan plan = PlanConnect(target_);
-  if (!IsWanted()) return false;
+  if (!IsStillNeeded()) return false;
   OpenConnector(plan.library);
-  Report(NET_STATUS_CONNECTING);
-  int result = plan.asked ? Reach(plan.withToken) : kNotAsked;
-  if (plan.FallsBack(result) && IsWanted()) {
-    OpenConnector(Library::kDeviceLink);
-    hasFallenBack_ = true;
-    result = Reach(plan.withToken);
+  ReportStatus(NET_STATUS_CONNECTING);
+  int result = plan.isPortSupported ? TryConnect(plan.usesToken) : kPortNotSupported;
+  if (plan.ShouldFallBack(result) && IsStillNeeded()) {
+    OpenConnector(DeviceLibrary::kDeviceLink);
+    usesFallbackLibrary_ = true;
+    result = TryConnect(plan.usesToken);
   }
-  if (result >= 0 && !plan.withToken && IsWanted()) {
-    result = Ask([&](auto& device) { return device.loginP2P(target_.user, target_.password); });
-    LogStep("loginP2P", result);
+  if (result >= 0 && !plan.usesToken && IsStillNeeded()) {
+    result = CallConnector(
+        [&](auto& device) { return device.loginP2P(target_.user, target_.password); });
+    LogConnectStep("loginP2P", result);
   }
-  const Outcome outcome = OutcomeOfConnect(result);
-  pluginLog(base::kLogResult, "KEConnect::DoConnect %s", outcome.text);
+  const ConnectOutcome outcome = GetConnectOutcome(result);
+  pluginLog(base::kLogResult, "KEConnect::DoConnect %s", outcome.logText);
   isConnected_ = result == 0;
-  Report(outcome.status);
+  ReportStatus(outcome.status);
   return isConnected_;
 }
 
-int Device::Reach(bool withToken) {
+int Device::TryConnect(bool useToken) {
   const Target& to = target_;
-  const int result = Ask([&](auto& device) {
-    return withToken ? device.connect2(to.id, to.address, to.port, to.token)
-                     : device.connect3(to.id, to.address, to.port);
+  const int result = CallConnector([&](auto& device) {
+    return useToken ? device.connect2(to.id, to.address, to.port, to.token)
+                    : device.connect3(to.id, to.address, to.port);
   });
-  if (withToken) {
-    LogStep(hasFallenBack_ ? " Old P2P mP2p->connect2" : " Vlnk mP2p->connect2", result);
+  if (useToken) {
+    LogConnectStep(usesFallbackLibrary_ ? " Old P2P mP2p->connect2" : " Vlnk mP2p->connect2",
+                   result);
   } else {
-    LogStep(hasFallenBack_ ? " Old P2P mP2p->connect3" : "VURUD mP2p->connect3 end", result);
+    LogConnectStep(usesFallbackLibrary_ ? " Old P2P mP2p->connect3" : "VURUD mP2p->connect3 end",
+                   result);
   }
   return result;
 }
 
-void Device::LogStep(const char* step, int result) const {
+void Device::LogConnectStep(const char* step, int result) const {
   pluginLog(base::kLogResult, "KEConnect %s ret=%d mDeviceID:%s mIP:%s mPort:%d", step, result,
             target_.id.c_str(), target_.address.c_str(), target_.port);
 }
 
-void Device::OpenConnector(Library library) {
+void Device::OpenConnector(DeviceLibrary library) {
   CloseConnector();
-  const auto line =
-      std::make_shared<DeviceLine>(frames_, decode_, [device = weak_from_this()](void* vcon) {
+  const auto forwarder = std::make_shared<DeviceEventForwarder>(
+      frames_, decodeThread_, [device = weak_from_this()](void* vcon) {
         if (const auto self = device.lock()) {
-          self->Queue({.run = [self = self.get(), vcon] { self->DestroyVcon(vcon); }});
+          self->QueueRequest({.run = [self = self.get(), vcon] { self->DestroyVcon(vcon); }});
         }
       });
   bool hasLeft;
   {
     const std::lock_guard lock(mutex_);
-    line_ = line;
-    hasLeft = hasLeft_;
+    eventForwarder_ = forwarder;
+    hasLeft = isDisconnectRequested_;
   }
-  if (hasLeft) line->Cut();
-  std::unique_ptr<DED2UManager> connector = makeConnector_(library, line);
-  const std::scoped_lock lock(operations_, mutex_);
+  if (hasLeft) forwarder->Stop();
+  std::unique_ptr<DED2UManager> connector = makeConnector_(library, forwarder);
+  const std::scoped_lock lock(connectorMutex_, mutex_);
   connector_ = std::move(connector);
 }
 
 void Device::CloseConnector() {
   if (!connector_) return;
-  line_->Cut();
+  eventForwarder_->Stop();
   std::unique_ptr<DED2UManager> connector;
   {
-    const std::scoped_lock lock(cancelling_, operations_, mutex_);
+    const std::scoped_lock lock(cancelMutex_, connectorMutex_, mutex_);
     connector = std::exchange(connector_, nullptr);
   }
-  for (void* vcon : std::exchange(vcons_, {})) connector->vconDestroy(vcon);
+  for (void* vcon : std::exchange(answerVcons_, {})) connector->vconDestroy(vcon);
   if (fileVcon_) connector->vconDestroy(std::exchange(fileVcon_, nullptr));
 }
 
 // --- Live video
 
 void Device::DoOpenChannel(int channel, int stream) {
-  CloseLive();
+  CloseLiveChannel();
   DoStopPlayback();
-  WaitUntil(deviceIsReady_);
-  live_ = {channel, stream};
-  pausedLive_.reset();
-  Show(Mode::kLive, channel);
-  for (int attempt = 1; IsWanted(); ++attempt) {
-    const int result = AskForLive(true);
-    Report(NET_STATUS_CHANNELOPEN);
-    if (result == 0 || attempt == kOpeningAttempts) return;
-    WaitUntil(Clock::now() + waits_.betweenOpenings);
+  WaitUntil(deviceReadyTime_);
+  liveChannel_ = {channel, stream};
+  pausedLiveChannel_.reset();
+  SwitchStream(StreamMode::kLive, channel);
+  for (int attempt = 1; IsStillNeeded(); ++attempt) {
+    const int result = RequestLiveChannel(true);
+    ReportStatus(NET_STATUS_CHANNELOPEN);
+    if (result == 0 || attempt == kMaxOpenAttempts) return;
+    WaitUntil(Clock::now() + delays_.betweenOpenAttempts);
   }
 }
 
-void Device::CloseLive() {
-  if (!live_) return;
-  if (playing_ == Mode::kNothing) Show(Mode::kNothing);
-  AskForLive(false);
-  live_.reset();
-  deviceIsReady_ = Clock::now() + waits_.afterClosingChannel;
-  Report(NET_STATUS_CHANNELCLOSE);
+void Device::CloseLiveChannel() {
+  if (!liveChannel_) return;
+  if (playbackMode_ == StreamMode::kNothing) SwitchStream(StreamMode::kNothing);
+  RequestLiveChannel(false);
+  liveChannel_.reset();
+  deviceReadyTime_ = Clock::now() + delays_.afterClosingChannel;
+  ReportStatus(NET_STATUS_CHANNELCLOSE);
 }
 
-int Device::AskForLive(bool open) {
-  const auto [channel, stream] = *live_;
-  const int result = Ask([&](auto& device) { return device.openChannel(channel, stream, open); });
+int Device::RequestLiveChannel(bool open) {
+  const auto [channel, stream] = *liveChannel_;
+  const int result =
+      CallConnector([&](auto& device) { return device.openChannel(channel, stream, open); });
   pluginLog(base::kLogResult,
             "KEConnect::DoOpenChannel ID:%s IP:%s  channelNo:%d  bOpen=%d mStreamNo=%d ret=%d",
             target_.id.c_str(), target_.address.c_str(), channel, open, stream, result);
@@ -397,34 +413,36 @@ int Device::AskForLive(bool open) {
 
 // Switches the player to a new stream. It receives no more frames of the old one. Returns whether
 // the player is recording.
-bool Device::Show(Mode mode, int channel, Clock::time_point asked) {
+bool Device::SwitchStream(StreamMode mode, int channel, Clock::time_point requestTime) {
   std::future<bool> begun;
-  line_->Use([&](FrameIntake& frames, DecodeThread& decode) {
-    frames.Accept(Mode::kNothing);
-    begun = decode.BeginStream(mode, asked);
+  eventForwarder_->RunUnlessStopped([&](FrameIntake& frames, DecodeThread& decode) {
+    frames.SetAcceptedStream(StreamMode::kNothing);
+    begun = decode.StartStream(mode, requestTime);
   });
   const bool isRecording = begun.valid() && begun.get();
-  ReleaseFrames();
-  line_->Use([&](FrameIntake& frames, DecodeThread&) { frames.Accept(mode, channel); });
+  ReleaseFrameHold();
+  eventForwarder_->RunUnlessStopped(
+      [&](FrameIntake& frames, DecodeThread&) { frames.SetAcceptedStream(mode, channel); });
   return isRecording;
 }
 
-void Device::ShowLiveAgain() {
-  if (live_) {
-    Show(Mode::kLive, live_->channel);
+void Device::ReturnToLiveVideo() {
+  if (liveChannel_) {
+    SwitchStream(StreamMode::kLive, liveChannel_->channel);
   } else {
-    Show(Mode::kNothing);
+    SwitchStream(StreamMode::kNothing);
   }
 }
 
-void Device::ReleaseFrames() {
-  if (hold_ == 0) return;
-  line_->Use([&](FrameIntake&, DecodeThread& decode) { decode.Release(hold_); });
-  hold_ = 0;
+void Device::ReleaseFrameHold() {
+  if (frameHold_ == 0) return;
+  eventForwarder_->RunUnlessStopped(
+      [&](FrameIntake&, DecodeThread& decode) { decode.ReleaseFrames(frameHold_); });
+  frameHold_ = 0;
 }
 
-void Device::Report(Status status) {
-  line_->Report([status](Player& player) { player.ReportStatus(status); });
+void Device::ReportStatus(Status status) {
+  eventForwarder_->PostReport([status](Player& player) { player.ReportStatus(status); });
 }
 
 }  // namespace connection

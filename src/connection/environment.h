@@ -11,10 +11,10 @@
 namespace connection {
 
 // The pauses that devices and pages need between two requests.
-struct Waits {
+struct RequestDelays {
   base::milliseconds afterRequest{10};
   // The pause between two attempts to open live video.
-  base::milliseconds betweenOpenings{50};
+  base::milliseconds betweenOpenAttempts{50};
   // The pause after live video was closed, before the device is asked for other video.
   base::milliseconds afterClosingChannel{300};
   // The pause after a playback was stopped, before the device is asked for other video.
@@ -25,19 +25,20 @@ struct Waits {
 };
 
 using ConnectorFactory =
-    std::function<std::unique_ptr<DED2UManager>(Library, std::shared_ptr<DeviceEvents>)>;
+    std::function<std::unique_ptr<DED2UManager>(DeviceLibrary, std::shared_ptr<DeviceEvents>)>;
 
-std::unique_ptr<DED2UManager> MakeConnector(Library library, std::shared_ptr<DeviceEvents> events);
+std::unique_ptr<DED2UManager> MakeConnector(DeviceLibrary library,
+                                            std::shared_ptr<DeviceEvents> events);
 
 // Keeps the sessions of the P2P link library open for a while after their last connection has been
 // closed, so that the page can reconnect quickly. Has an effect for as long as the returned object
 // exists.
-std::shared_ptr<void> HoldDevices();
+std::shared_ptr<void> KeepIdleSessionsOpen();
 
 struct Environment {
   ConnectorFactory makeConnector = MakeConnector;
-  Waits waits;
-  std::shared_ptr<void> devices = HoldDevices();
+  RequestDelays delays;
+  std::shared_ptr<void> idleSessions = KeepIdleSessionsOpen();
 };
 
 }  // namespace connection

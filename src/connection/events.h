@@ -26,7 +26,7 @@ enum Status {
 };
 
 // The values of "progress" in OnLoadDownProgressUpdate that aren't times.
-enum Progress {
+enum ProgressCode {
   kDownloadDone = 29401,
   kRecordingDeleted = 29402,  // the recording was too short to keep
   kCaptureAccepted = 99999,
@@ -34,11 +34,11 @@ enum Progress {
 
 struct Picture : media::Picture {
   // True for the first picture after live video was opened or a playback was started.
-  bool first = false;
+  bool isFirstOfStream = false;
   // True for the first picture after the connection was connected to the device.
-  bool firstOfDevice = false;
+  bool isFirstOfDevice = false;
   // The time of a recorded picture in seconds since 1970, or 0 if the device doesn't send it.
-  uint32_t second = 0;
+  uint32_t unixSeconds = 0;
   bool wallMode = false;
   media::LensCircle lens;
 };
@@ -101,7 +101,7 @@ class Events {
 
   // Returns whether pictures are needed even if no window shows them. Otherwise, hidden video isn't
   // decoded.
-  virtual bool TakesUnseenPictures() const { return false; }
+  virtual bool NeedsPicturesWithoutWindow() const { return false; }
 
  protected:
   ~Events() = default;

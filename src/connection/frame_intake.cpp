@@ -10,88 +10,89 @@ using base::Clock;
 namespace connection {
 namespace {
 
-constexpr size_t kBufferBytes = 10'240'000;
+constexpr size_t kBufferSize = 10'240'000;
 // Unread frames of a recording may fill only three quarters of the buffer. The rest can stay unused
 // when the buffer starts again from its beginning.
-constexpr size_t kRecordingBytes = kBufferBytes * 3 / 4;
-constexpr std::chrono::seconds kPatience{5};
+constexpr size_t kMaxUnreadRecording = kBufferSize * 3 / 4;
+constexpr std::chrono::seconds kFreeSpaceTimeout{5};
 
 // The number of unread video frames at which the device is paused, and the number at which it
 // continues.
-struct Limits {
-  int pause;
-  int goOn;
+struct ThrottleLimits {
+  int pauseAt;
+  int resumeAt;
 };
-constexpr Limits kPlaybackLimits{40, 20};
-constexpr Limits kDownloadLimits{500, 250};
+constexpr ThrottleLimits kPlaybackLimits{40, 20};
+constexpr ThrottleLimits kDownloadLimits{500, 250};
 
 }  // namespace
 
-FrameIntake::FrameIntake(std::function<void()> throttle)
-    : throttle_(std::move(throttle)), buffer_(kBufferBytes), reader_(buffer_) {}
+FrameIntake::FrameIntake(std::function<void()> onAheadChanged)
+    : onAheadChanged_(std::move(onAheadChanged)), buffer_(kBufferSize), reader_(buffer_) {}
 
-void FrameIntake::Accept(Mode mode, int channel) {
+void FrameIntake::SetAcceptedStream(StreamMode mode, int channel) {
   {
     const std::lock_guard lock(mutex_);
     mode_ = mode;
     channel_ = channel;
-    ahead_ = false;
-    unknownVideoReported_ = unknownSoundReported_ = false;
+    isDeviceAhead_ = false;
+    hasLoggedUnknownVideo_ = hasLoggedUnknownSound_ = false;
     joiner_.Reset();
     buffer_.Reset();
   }
   changed_.notify_all();
 }
 
-void FrameIntake::WriteLive(const DeviceFrame& frame) {
+void FrameIntake::WriteLiveFrame(const DeviceFrame& frame) {
   const std::lock_guard lock(mutex_);
   const bool isOtherChannel = frame.channel >= 0 && channel_ >= 0 && frame.channel != channel_;
-  if (mode_ == Mode::kLive && !isOtherChannel) Write(frame);
+  if (mode_ == StreamMode::kLive && !isOtherChannel) WriteFrame(frame);
 }
 
-void FrameIntake::WriteRecording(const DeviceFrame& frame) {
+void FrameIntake::WriteRecordedFrame(const DeviceFrame& frame) {
   {
     std::unique_lock lock(mutex_);
-    const Mode mode = mode_;
-    if (mode != Mode::kPlayback && mode != Mode::kDownload) return;
-    changed_.wait_for(lock, kPatience, [&] {
-      return mode_ != mode || reader_.CountUnread().bytes + frame.data.size() <= kRecordingBytes;
+    const StreamMode mode = mode_;
+    if (mode != StreamMode::kPlayback && mode != StreamMode::kDownload) return;
+    changed_.wait_for(lock, kFreeSpaceTimeout, [&] {
+      return mode_ != mode ||
+             reader_.CountUnreadFrames().bytes + frame.data.size() <= kMaxUnreadRecording;
     });
     if (mode_ != mode) return;
-    Write(frame);
+    WriteFrame(frame);
   }
-  UpdateAhead();
+  CheckIfDeviceIsAhead();
 }
 
 // Writes a codec name that isn't known to the log, once for each stream. The frame is decoded
 // nevertheless, because the name may be another one for a known codec.
-void FrameIntake::ReportUnknownCodec(const std::string& name, const MediaFrame& takenFor) {
-  const bool isKnown = takenFor.IsVideo()
+void FrameIntake::LogUnknownCodec(const std::string& name, const MediaFrame& frame) {
+  const bool isKnown = frame.IsVideo()
                            ? media::FindVideoCodec(name).has_value()
-                           : takenFor.codec != media::Codec::kMulaw || media::FindSoundCodec(name);
+                           : frame.codec != media::Codec::kMulaw || media::FindSoundCodec(name);
   if (isKnown || name.empty()) return;
-  bool& isReported = takenFor.IsVideo() ? unknownVideoReported_ : unknownSoundReported_;
-  if (std::exchange(isReported, true)) return;
+  bool& hasLogged = frame.IsVideo() ? hasLoggedUnknownVideo_ : hasLoggedUnknownSound_;
+  if (std::exchange(hasLogged, true)) return;
   base::pluginLog(
       base::kLogResult,
       "[connection] the device calls its %s \"%s\", which isn't known here: it is taken "
       "for %s",
-      takenFor.IsVideo() ? "video" : "sound", name.c_str(), media::TraitsOf(takenFor.codec).name);
+      frame.IsVideo() ? "video" : "sound", name.c_str(), media::GetCodecTraits(frame.codec).name);
 }
 
-void FrameIntake::Write(const DeviceFrame& device) {
-  const auto type = static_cast<media::FrameType>(std::min<uint32_t>(device.type, kVideo));
-  const MediaFrame frame =
-      media::FromDevice(device.data, type, device.timeMs, device.seconds, device.codec);
-  ReportUnknownCodec(device.codec, frame);
-  const std::optional<MediaFrame> whole = joiner_.Join(frame);
-  if (whole && !buffer_.Write(*whole)) {
+void FrameIntake::WriteFrame(const DeviceFrame& deviceFrame) {
+  const auto type = static_cast<media::FrameType>(std::min<uint32_t>(deviceFrame.type, kVideo));
+  const MediaFrame frame = media::MakeMediaFrame(deviceFrame.data, type, deviceFrame.timeMs,
+                                                 deviceFrame.seconds, deviceFrame.codec);
+  LogUnknownCodec(deviceFrame.codec, frame);
+  const std::optional<MediaFrame> joined = joiner_.JoinWithParameterSets(frame);
+  if (joined && !buffer_.Write(*joined)) {
     base::pluginLog(base::kLogTrace, "[connection] a frame of %zu bytes is lost",
-                    whole->data.size());
+                    joined->data.size());
   }
 }
 
-std::optional<MediaFrame> FrameIntake::Read() {
+std::optional<MediaFrame> FrameIntake::ReadFrame() {
   const std::optional<MediaFrame> frame = reader_.Read(Clock::time_point::max());
   if (!frame) return frame;
   {
@@ -99,27 +100,29 @@ std::optional<MediaFrame> FrameIntake::Read() {
     const std::lock_guard lock(mutex_);
     changed_.notify_all();
   }
-  UpdateAhead();
+  CheckIfDeviceIsAhead();
   return frame;
 }
 
-bool FrameIntake::IsAhead() const {
+bool FrameIntake::IsDeviceAhead() const {
   const std::lock_guard lock(mutex_);
-  return ahead_;
+  return isDeviceAhead_;
 }
 
-void FrameIntake::UpdateAhead() {
+void FrameIntake::CheckIfDeviceIsAhead() {
   {
     const std::lock_guard lock(mutex_);
-    if (mode_ != Mode::kPlayback && mode_ != Mode::kDownload) return;
-    const Limits limits = mode_ == Mode::kPlayback ? kPlaybackLimits : kDownloadLimits;
-    const auto [videoFrames, bytes] = reader_.CountUnread();
-    const bool ahead = ahead_ ? videoFrames >= limits.goOn || bytes >= kRecordingBytes / 4
-                              : videoFrames >= limits.pause || bytes >= kRecordingBytes / 2;
-    if (ahead == ahead_) return;
-    ahead_ = ahead;
+    if (mode_ != StreamMode::kPlayback && mode_ != StreamMode::kDownload) return;
+    const ThrottleLimits limits =
+        mode_ == StreamMode::kPlayback ? kPlaybackLimits : kDownloadLimits;
+    const auto [videoFrames, bytes] = reader_.CountUnreadFrames();
+    const bool isAhead = isDeviceAhead_
+                             ? videoFrames >= limits.resumeAt || bytes >= kMaxUnreadRecording / 4
+                             : videoFrames >= limits.pauseAt || bytes >= kMaxUnreadRecording / 2;
+    if (isAhead == isDeviceAhead_) return;
+    isDeviceAhead_ = isAhead;
   }
-  throttle_();
+  onAheadChanged_();
 }
 
 }  // namespace connection

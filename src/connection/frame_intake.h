@@ -13,7 +13,7 @@
 namespace connection {
 
 // What the frames of a connection are used for.
-enum class Mode { kNothing, kLive, kPlayback, kDownload };
+enum class StreamMode { kNothing, kLive, kPlayback, kDownload };
 
 // Receives the frames from the device library and keeps them until the decode thread reads them.
 //
@@ -24,45 +24,45 @@ class FrameIntake {
  public:
   // Calls onAheadChanged when the device gets too far ahead of the decode thread, and again when
   // the decode thread has caught up. The function must not block.
-  explicit FrameIntake(std::function<void()> throttle);
+  explicit FrameIntake(std::function<void()> onAheadChanged);
 
   // Drops all buffered frames. From now on, accepts only frames for this mode. If the device
   // library reports the frames' channels, accepts only frames of this channel.
-  void Accept(Mode mode, int channel = -1);
+  void SetAcceptedStream(StreamMode mode, int channel = -1);
 
   // Called on the threads of the device library:
-  void WriteLive(const DeviceFrame& frame);
-  void WriteRecording(const DeviceFrame& frame);
+  void WriteLiveFrame(const DeviceFrame& frame);
+  void WriteRecordedFrame(const DeviceFrame& frame);
 
   // Returns whether the device is too far ahead of the decode thread.
-  bool IsAhead() const;
-  int BytesPerSecond() const { return buffer_.GetCurrentBitrate(); }
+  bool IsDeviceAhead() const;
+  int GetBytesPerSecond() const { return buffer_.GetCurrentBitrate(); }
 
   // Waits for the next frame, which is valid until the next call. Returns nullopt after WakeReader.
   // Called on the decode thread.
-  std::optional<MediaFrame> Read();
+  std::optional<MediaFrame> ReadFrame();
   MediaBuffer::Reader& reader() { return reader_; }
 
-  void Wake() { buffer_.Wake(); }
+  void WakeReader() { buffer_.WakeReaders(); }
 
  private:
-  void Write(const DeviceFrame& device);
-  void ReportUnknownCodec(const std::string& name, const MediaFrame& takenFor);
-  void UpdateAhead();
+  void WriteFrame(const DeviceFrame& deviceFrame);
+  void LogUnknownCodec(const std::string& name, const MediaFrame& frame);
+  void CheckIfDeviceIsAhead();
 
-  const std::function<void()> throttle_;
+  const std::function<void()> onAheadChanged_;
   MediaBuffer buffer_;
   MediaBuffer::Reader reader_;
 
   mutable std::mutex mutex_;
   std::condition_variable changed_;
   // Guarded by mutex_:
-  Mode mode_ = Mode::kNothing;
+  StreamMode mode_ = StreamMode::kNothing;
   int channel_ = -1;
   media::FrameJoiner joiner_;
-  bool ahead_ = false;
-  bool unknownVideoReported_ = false;
-  bool unknownSoundReported_ = false;
+  bool isDeviceAhead_ = false;
+  bool hasLoggedUnknownVideo_ = false;
+  bool hasLoggedUnknownSound_ = false;
 };
 
 }  // namespace connection

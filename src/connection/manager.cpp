@@ -15,10 +15,10 @@ struct ConnectManager2::struct_keconnect2 {
       : connection(reinterpret_cast<long>(this), events, environment) {}
 
   // The index of the window that shows the connection. Every connect creates a new one.
-  Window window = std::make_shared<std::atomic<int>>(-1);
+  SharedWindowIndex window = std::make_shared<std::atomic<int>>(-1);
   int channel = 1;
-  bool recording = false;
-  bool isShowing = false;
+  bool isRecordingRequested = false;
+  bool isVideoRequested = false;
   KEConnect connection;
 };
 
@@ -26,16 +26,16 @@ ConnectManager2::ConnectManager2(connection::Events& events, connection::Environ
     : events_(events), environment_(std::move(environment)) {}
 
 ConnectManager2::~ConnectManager2() {
-  std::map<long, Record> records;
+  std::map<long, ConnectionRecord> records;
   {
     const std::lock_guard lock(mutex_);
-    records.swap(records_);
+    records.swap(connections_);
   }
-  for (const auto& [conn, record] : records) record->connection.Silence();
+  for (const auto& [conn, record] : records) record->connection.StopEvents();
 }
 
 long ConnectManager2::CreateConnector() {
-  Record record;
+  ConnectionRecord record;
   try {
     record = std::make_unique<struct_keconnect2>(events_, environment_);
   } catch (const std::system_error& error) {
@@ -44,63 +44,65 @@ long ConnectManager2::CreateConnector() {
   }
   const long conn = reinterpret_cast<long>(record.get());
   const std::lock_guard lock(mutex_);
-  records_[conn] = std::move(record);
+  connections_[conn] = std::move(record);
   return conn;
 }
 
 void ConnectManager2::DestroyConnector(long conn) {
   // Declared before the lock, so that the connections are destroyed after it has been released.
   // Their destructors wait until running event functions have returned.
-  std::vector<Record> ended;
+  std::vector<ConnectionRecord> destroyed;
   const std::lock_guard lock(mutex_);
-  if (!connection::DecodeThread::IsThisOne()) ended.swap(ended_);
-  auto found = records_.extract(conn);
+  if (!connection::DecodeThread::IsOnDecodeThread()) destroyed.swap(destroyedConnections_);
+  auto found = connections_.extract(conn);
   if (!found) return;
-  found.mapped()->connection.Silence();
+  found.mapped()->connection.StopEvents();
   found.mapped()->connection.Disconnect();
   // A connection can't be destroyed by its own decode thread, and no decode thread may wait for the
   // events of another connection. Another thread destroys the connection later.
-  (connection::DecodeThread::IsThisOne() ? ended_ : ended).push_back(std::move(found.mapped()));
+  (connection::DecodeThread::IsOnDecodeThread() ? destroyedConnections_ : destroyed)
+      .push_back(std::move(found.mapped()));
 }
 
 // Calls "request" with the connection, if there is one with this handle.
 template <class Request>
-void ConnectManager2::Ask(long conn, Request request) {
+void ConnectManager2::RunOnConnection(long conn, Request request) {
   const std::lock_guard lock(mutex_);
-  if (const auto found = records_.find(conn); found != records_.end()) request(*found->second);
+  if (const auto found = connections_.find(conn); found != connections_.end())
+    request(*found->second);
 }
 
 std::shared_ptr<Device> ConnectManager2::FindDevice(long conn) {
   std::shared_ptr<Device> device;
-  Ask(conn, [&](struct_keconnect2& record) { device = record.connection.GetDevice(); });
+  RunOnConnection(conn, [&](struct_keconnect2& record) { device = record.connection.GetDevice(); });
   return device;
 }
 
 void ConnectManager2::Connect(const std::string& connstr, const std::string& verify, long conn) {
-  Ask(conn, [&](struct_keconnect2& record) {
+  RunOnConnection(conn, [&](struct_keconnect2& record) {
     record.window = std::make_shared<std::atomic<int>>(-1);
     record.connection.Connect(connstr, verify, record.window);
   });
 }
 
 void ConnectManager2::Disconnect(long conn) {
-  Ask(conn, [](struct_keconnect2& record) {
+  RunOnConnection(conn, [](struct_keconnect2& record) {
     record.connection.Disconnect();
-    record.recording = record.isShowing = false;
+    record.isRecordingRequested = record.isVideoRequested = false;
   });
 }
 
 // Waits without locking mutex_, because the running event function may call this manager.
-void ConnectManager2::WaitForNews(long conn) {
+void ConnectManager2::WaitForCurrentEvent(long conn) {
   KEConnect* connection = nullptr;
-  Ask(conn, [&](struct_keconnect2& record) { connection = &record.connection; });
-  if (connection) connection->WaitForNews();
+  RunOnConnection(conn, [&](struct_keconnect2& record) { connection = &record.connection; });
+  if (connection) connection->WaitForCurrentEvent();
 }
 
 // Assigns the window to this connection. The connection that used the window before loses it.
-void ConnectManager2::BindWindow(struct_keconnect2& record, int window) {
-  windows_.erase(*record.window);
-  Window& shown = windows_[window];
+void ConnectManager2::AssignWindow(struct_keconnect2& record, int window) {
+  windowOwners_.erase(*record.window);
+  SharedWindowIndex& shown = windowOwners_[window];
   if (shown) *shown = -1;
   shown = record.window;
   *shown = window;
@@ -108,32 +110,32 @@ void ConnectManager2::BindWindow(struct_keconnect2& record, int window) {
 
 void ConnectManager2::OpenChannel(int stream, int channel, int window, long conn) {
   if (channel < 0) return;
-  Ask(conn, [&](struct_keconnect2& record) {
-    BindWindow(record, window);
+  RunOnConnection(conn, [&](struct_keconnect2& record) {
+    AssignWindow(record, window);
     record.channel = channel;
-    record.isShowing = true;
+    record.isVideoRequested = true;
     if (const auto device = record.connection.GetDevice()) device->OpenChannel(channel, stream);
   });
 }
 
 void ConnectManager2::CloseChannel(long conn) {
-  Ask(conn, [](struct_keconnect2& record) {
-    record.isShowing = false;
+  RunOnConnection(conn, [](struct_keconnect2& record) {
+    record.isVideoRequested = false;
     if (const auto device = record.connection.GetDevice()) device->CloseChannel();
   });
 }
 
 void ConnectManager2::LivePause() {
   const std::lock_guard lock(mutex_);
-  for (const auto& [conn, record] : records_) {
-    if (const auto device = record->connection.GetDevice()) device->PauseLive();
+  for (const auto& [conn, record] : connections_) {
+    if (const auto device = record->connection.GetDevice()) device->PauseLiveVideo();
   }
 }
 
 void ConnectManager2::LiveResume() {
   const std::lock_guard lock(mutex_);
-  for (const auto& [conn, record] : records_) {
-    if (const auto device = record->connection.GetDevice()) device->ResumeLive();
+  for (const auto& [conn, record] : connections_) {
+    if (const auto device = record->connection.GetDevice()) device->ResumeLiveVideo();
   }
 }
 
@@ -146,10 +148,10 @@ void ConnectManager2::SearchRec(int start, int end, int channel, long conn) {
 
 void ConnectManager2::StartPlayback(int start, int end, int channel, int window, long conn) {
   if (channel < 0) return;
-  Ask(conn, [&](struct_keconnect2& record) {
-    BindWindow(record, window);
+  RunOnConnection(conn, [&](struct_keconnect2& record) {
+    AssignWindow(record, window);
     record.channel = channel;
-    record.isShowing = true;
+    record.isVideoRequested = true;
     if (const auto device = record.connection.GetDevice()) {
       device->StartPlayback(start, end, channel);
     }
@@ -161,17 +163,17 @@ void ConnectManager2::StopPlayback(long conn) {
 }
 
 void ConnectManager2::PausePlayback(long conn) {
-  if (const auto device = FindDevice(conn)) device->PausePlayback(true);
+  if (const auto device = FindDevice(conn)) device->SetPlaybackPaused(true);
 }
 
 void ConnectManager2::ResumePlayback(long conn) {
-  if (const auto device = FindDevice(conn)) device->PausePlayback(false);
+  if (const auto device = FindDevice(conn)) device->SetPlaybackPaused(false);
 }
 
 void ConnectManager2::DownloadStartPlayback(int start, int end, int channel, long conn) {
   if (channel < 0) return;
   base::pluginLog(base::kLogDetail, "HandleConnect DoDownloadStartPlayback conn = %ld", conn);
-  Ask(conn, [&](struct_keconnect2& record) {
+  RunOnConnection(conn, [&](struct_keconnect2& record) {
     record.channel = channel;
     if (const auto device = record.connection.GetDevice()) {
       device->DownloadStartPlayback(start, end, channel);
@@ -184,60 +186,60 @@ void ConnectManager2::DownloadStopPlayback(long conn) {
 }
 
 void ConnectManager2::DecoderPause(long conn) {
-  Ask(conn, [](struct_keconnect2& record) {
-    record.connection.Do([](Player& player) { player.Pause(true); });
+  RunOnConnection(conn, [](struct_keconnect2& record) {
+    record.connection.PostToPlayer([](Player& player) { player.SetPaused(true); });
   });
 }
 
 void ConnectManager2::DecoderResume(long conn) {
-  Ask(conn, [](struct_keconnect2& record) {
-    record.connection.Do([](Player& player) { player.Pause(false); });
+  RunOnConnection(conn, [](struct_keconnect2& record) {
+    record.connection.PostToPlayer([](Player& player) { player.SetPaused(false); });
   });
 }
 
 bool ConnectManager2::CaptureImage(const std::string& path, bool fullSize, long conn) {
   base::pluginLog(base::kLogDetail, "ConnectManager2::CaptureImage");
-  bool isTaken = false;
-  Ask(conn, [&](struct_keconnect2& record) {
-    isTaken = record.connection.GetDevice() != nullptr;
-    record.connection.Do([=](Player& player) { player.CaptureImage(path, fullSize); });
+  bool isAccepted = false;
+  RunOnConnection(conn, [&](struct_keconnect2& record) {
+    isAccepted = record.connection.GetDevice() != nullptr;
+    record.connection.PostToPlayer([=](Player& player) { player.CaptureImage(path, fullSize); });
   });
-  return isTaken;
+  return isAccepted;
 }
 
 bool ConnectManager2::CaptureCurImage(const std::string& path, long conn) {
-  bool isTaken = false;
-  Ask(conn, [&](struct_keconnect2& record) {
-    isTaken = record.connection.GetDevice() != nullptr;
-    record.connection.Do([=](Player& player) { player.CaptureCurImage(path); });
+  bool isAccepted = false;
+  RunOnConnection(conn, [&](struct_keconnect2& record) {
+    isAccepted = record.connection.GetDevice() != nullptr;
+    record.connection.PostToPlayer([=](Player& player) { player.CaptureCurImage(path); });
   });
-  return isTaken;
+  return isAccepted;
 }
 
 bool ConnectManager2::StartRecord(const std::string& path, long conn) {
   base::pluginLog(base::kLogDetail, "ConnectManager2::StartRecord, filename:%s, conn:%ld",
                   path.c_str(), conn);
-  bool isTaken = false;
-  Ask(conn, [&](struct_keconnect2& record) {
-    isTaken = record.connection.GetDevice() != nullptr;
-    if (!isTaken) return;  // otherwise the next device would be recorded
-    record.recording = true;
-    record.connection.Do([=](Player& player) { player.StartRecord(path); }, true);
+  bool isAccepted = false;
+  RunOnConnection(conn, [&](struct_keconnect2& record) {
+    isAccepted = record.connection.GetDevice() != nullptr;
+    if (!isAccepted) return;  // otherwise the next device would be recorded
+    record.isRecordingRequested = true;
+    record.connection.PostToPlayer([=](Player& player) { player.StartRecord(path); }, true);
   });
-  return isTaken;
+  return isAccepted;
 }
 
 void ConnectManager2::StopRecord(long conn) {
-  Ask(conn, [](struct_keconnect2& record) {
-    record.recording = false;
-    record.connection.Do([](Player& player) { player.StopRecord(); });
+  RunOnConnection(conn, [](struct_keconnect2& record) {
+    record.isRecordingRequested = false;
+    record.connection.PostToPlayer([](Player& player) { player.StopRecord(); });
   });
 }
 
 void ConnectManager2::UpdateCircleCenter(int radius, int x, int y, long conn) {
-  Ask(conn, [&](struct_keconnect2& record) {
+  RunOnConnection(conn, [&](struct_keconnect2& record) {
     const media::LensCircle circle{.x = x, .y = y, .radius = radius};
-    record.connection.Do([=](Player& player) { player.SetLens(circle); });
+    record.connection.PostToPlayer([=](Player& player) { player.SetUserLensCircle(circle); });
   });
 }
 
@@ -295,66 +297,68 @@ bool ConnectManager2::HasDevice(long conn) {
 
 int ConnectManager2::GetScreenIndex(long conn) {
   int window = -1;
-  Ask(conn, [&](struct_keconnect2& record) { window = *record.window; });
+  RunOnConnection(conn, [&](struct_keconnect2& record) { window = *record.window; });
   return window;
 }
 
 int ConnectManager2::GetChannel(long conn) {
   int channel = -2;
-  Ask(conn, [&](struct_keconnect2& record) { channel = record.channel; });
+  RunOnConnection(conn, [&](struct_keconnect2& record) { channel = record.channel; });
   return channel;
 }
 
 bool ConnectManager2::GetRecordState(long conn) {
   bool recording = false;
-  Ask(conn, [&](struct_keconnect2& record) { recording = record.recording; });
+  RunOnConnection(conn,
+                  [&](struct_keconnect2& record) { recording = record.isRecordingRequested; });
   return recording;
 }
 
-bool ConnectManager2::IsShowing(long conn) {
-  bool isShowing = false;
-  Ask(conn, [&](struct_keconnect2& record) { isShowing = record.isShowing; });
-  return isShowing;
+bool ConnectManager2::IsVideoRequested(long conn) {
+  bool isRequested = false;
+  RunOnConnection(conn, [&](struct_keconnect2& record) { isRequested = record.isVideoRequested; });
+  return isRequested;
 }
 
-long ConnectManager2::GetShownIn(int window) {
+long ConnectManager2::GetConnectionShownIn(int window) {
   const std::lock_guard lock(mutex_);
-  for (const auto& [conn, record] : records_) {
-    if (record->isShowing && *record->window == window) return conn;
+  for (const auto& [conn, record] : connections_) {
+    if (record->isVideoRequested && *record->window == window) return conn;
   }
   return 0;
 }
 
 int ConnectManager2::GetStreamNo(long conn) {
   int number = -1;
-  Ask(conn, [&](struct_keconnect2& record) {
+  RunOnConnection(conn, [&](struct_keconnect2& record) {
     const auto device = record.connection.GetDevice();
-    number = device && device->HasFallenBack();
+    number = device && device->UsesFallbackLibrary();
   });
   return number;
 }
 
 bool ConnectManager2::IsWallMode(long conn) {
   bool isOnWall = false;
-  Ask(conn, [&](struct_keconnect2& record) { isOnWall = record.connection.IsWallMode(); });
+  RunOnConnection(conn,
+                  [&](struct_keconnect2& record) { isOnWall = record.connection.IsWallMode(); });
   return isOnWall;
 }
 
 int ConnectManager2::GetNetWorkSpeed(long conn) {
   int rate = -1;
-  Ask(conn, [&](struct_keconnect2& record) { rate = record.connection.GetBitrate(); });
+  RunOnConnection(conn, [&](struct_keconnect2& record) { rate = record.connection.GetBitrate(); });
   return rate;
 }
 
 int ConnectManager2::GetBitrate(long conn) {
   int rate = 0;
-  Ask(conn, [&](struct_keconnect2& record) { rate = record.connection.GetBitrate(); });
+  RunOnConnection(conn, [&](struct_keconnect2& record) { rate = record.connection.GetBitrate(); });
   return rate;
 }
 
 int ConnectManager2::GetAllNetWorkSpeed() {
   const std::lock_guard lock(mutex_);
   int sum = 0;
-  for (const auto& [conn, record] : records_) sum += record->connection.GetBitrate();
+  for (const auto& [conn, record] : connections_) sum += record->connection.GetBitrate();
   return sum;
 }

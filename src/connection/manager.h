@@ -42,7 +42,7 @@ class ConnectManager2 {
   // The events that report the end of the connection, of a recording and of snapshots can still
   // follow. Must not be called from inside an event function, or while the connection is being
   // destroyed.
-  void WaitForNews(long conn);
+  void WaitForCurrentEvent(long conn);
 
   // --- Live video. A connection shows only one channel at a time. OpenChannel closes what the
   // connection is showing, so one call is enough to change the channel or the stream.
@@ -99,9 +99,9 @@ class ConnectManager2 {
   int GetScreenIndex(long conn);   // the window that shows the connection, or -1
   int GetChannel(long conn);       // the requested channel, or -2 if there is no connection
   bool GetRecordState(long conn);  // whether a recording was requested
-  bool IsShowing(long conn);
+  bool IsVideoRequested(long conn);
   // Returns the connection whose video was requested for this window, or 0.
-  long GetShownIn(int window);
+  long GetConnectionShownIn(int window);
 
   // Returns 1 if device_link was needed after another device library had failed, otherwise 0.
   // Returns -1 if the connection doesn't exist.
@@ -114,23 +114,23 @@ class ConnectManager2 {
 
  private:
   struct struct_keconnect2;  // a connection with its state; its address is the handle
-  using Window = std::shared_ptr<std::atomic<int>>;
-  using Record = std::unique_ptr<struct_keconnect2>;
+  using SharedWindowIndex = std::shared_ptr<std::atomic<int>>;
+  using ConnectionRecord = std::unique_ptr<struct_keconnect2>;
 
   template <class Request>
-  void Ask(long conn, Request request);
+  void RunOnConnection(long conn, Request request);
   std::shared_ptr<connection::Device> FindDevice(long conn);
-  void BindWindow(struct_keconnect2& record, int window);
+  void AssignWindow(struct_keconnect2& record, int window);
 
   connection::Events& events_;
   const connection::Environment environment_;
 
   std::mutex mutex_;
   // Guarded by mutex_:
-  std::map<long, Record> records_;
+  std::map<long, ConnectionRecord> connections_;
   // For each window, the index object of the connection that it shows. The object is set to -1 when
   // another connection uses the window.
-  std::map<int, Window> windows_;
+  std::map<int, SharedWindowIndex> windowOwners_;
   // Connections that were destroyed inside an event function, which has to return first.
-  std::vector<Record> ended_;
+  std::vector<ConnectionRecord> destroyedConnections_;
 };

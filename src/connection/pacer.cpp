@@ -8,33 +8,34 @@ using std::chrono::milliseconds;
 namespace connection {
 namespace {
 
-constexpr milliseconds kLongestStep{500};
-constexpr milliseconds kLongestLiveStep{30};
+constexpr milliseconds kMaxStep{500};
+constexpr milliseconds kMaxLiveStep{30};
 // If a playback is delayed for longer than this, it isn't sped up to make up for the delay.
-constexpr milliseconds kMadeUpFor{200};
+constexpr milliseconds kMaxCatchUp{200};
 
 }  // namespace
 
-void Pacer::Restart(Pace pace) {
+void Pacer::StartStream(Pace pace) {
   pace_ = pace;
-  lastMs_.reset();
+  lastPictureMs_.reset();
 }
 
-Clock::time_point Pacer::Due(uint64_t ms, Clock::time_point now) {
-  Clock::time_point due = now;
-  if (lastMs_) {
+Clock::time_point Pacer::GetShowTime(uint64_t pictureMs, Clock::time_point now) {
+  Clock::time_point showTime = now;
+  if (lastPictureMs_) {
     milliseconds step{0};
-    if (ms > *lastMs_) step = milliseconds(std::min<uint64_t>(ms - *lastMs_, kLongestStep.count()));
+    if (pictureMs > *lastPictureMs_)
+      step = milliseconds(std::min<uint64_t>(pictureMs - *lastPictureMs_, kMaxStep.count()));
     if (pace_ == Pace::kLive) {
-      due = std::max(now, lastDue_ + std::min(step / 2, kLongestLiveStep));
+      showTime = std::max(now, lastShowTime_ + std::min(step / 2, kMaxLiveStep));
     } else {
-      due = lastDue_ + step;
-      if (due < now - kMadeUpFor) due = now;
+      showTime = lastShowTime_ + step;
+      if (showTime < now - kMaxCatchUp) showTime = now;
     }
   }
-  lastMs_ = ms;
-  lastDue_ = due;
-  return due;
+  lastPictureMs_ = pictureMs;
+  lastShowTime_ = showTime;
+  return showTime;
 }
 
 }  // namespace connection

@@ -17,16 +17,16 @@ class Pacer {
   enum class Pace { kLive, kRecording };
 
   // Starts a new stream. Its first picture is shown immediately.
-  void Restart(Pace pace);
+  void StartStream(Pace pace);
 
   // Returns when to show the next picture. A time in the past means immediately. Must be called
   // once for each picture, in the order of the pictures.
-  base::Clock::time_point Due(uint64_t ms, base::Clock::time_point now);
+  base::Clock::time_point GetShowTime(uint64_t pictureMs, base::Clock::time_point now);
 
  private:
   Pace pace_ = Pace::kLive;
-  std::optional<uint64_t> lastMs_;
-  base::Clock::time_point lastDue_;
+  std::optional<uint64_t> lastPictureMs_;
+  base::Clock::time_point lastShowTime_;
 };
 
 }  // namespace connection

@@ -19,57 +19,57 @@ namespace connection {
 
 // The number of the window that shows the device's video, or -1. The manager can change it at any
 // time.
-using Window = std::shared_ptr<const std::atomic<int>>;
+using SharedWindowIndex = std::shared_ptr<const std::atomic<int>>;
 
 // Processes the frames of a connection. Unless stated otherwise, all functions are called on the
 // decode thread, and all events are sent from there.
 class Player {
  public:
-  Player(long conn, Events& events, MediaBuffer::Reader& frames)
-      : conn_(conn), events_(events), frames_(frames), recorder_(frames) {}
+  Player(long conn, Events& events, MediaBuffer::Reader& frameReader)
+      : conn_(conn), events_(events), frameReader_(frameReader), recorder_(frameReader) {}
 
   // Prevents all further events. May be called from any thread.
-  void Silence() { silent_ = true; }
+  void StopEvents() { areEventsStopped_ = true; }
 
   // --- The device
 
-  void BeginDevice(Window window);
-  void EndDevice();
+  void ResetForNewDevice(SharedWindowIndex window);
+  void FinishDisconnect();
   void ReportStatus(Status status, int code = 0);
   // Reports that the device is lost. During the login, the report is delayed until the login has
   // succeeded.
-  void ReportLoss(int reason);
+  void ReportConnectionLoss(int reason);
   // Sets the lens circle that the device has sent. If the radius is 0, the camera has a fisheye
   // lens, but doesn't know where the circle is.
-  void SetDeviceLens(const media::LensCircle& circle, bool onWall);
+  void SetDeviceLensCircle(const media::LensCircle& circle, bool isOnWall);
   bool IsWallMode() const { return isWallMode_; }  // may be called from any thread
   template <class... Parameters, class... Values>
-  void Report(void (Events::*event)(long, Parameters...), const Values&... values) {
-    if (!silent_) (events_.*event)(conn_, values...);
+  void SendEvent(void (Events::*event)(long, Parameters...), const Values&... values) {
+    if (!areEventsStopped_) (events_.*event)(conn_, values...);
   }
 
   // --- Frames
 
   // "requestTime" is when the page requested the stream. The device may have been busy since then.
-  void BeginStream(Mode mode, base::Clock::time_point asked = base::Clock::now());
+  void StartStream(StreamMode mode, base::Clock::time_point requestTime = base::Clock::now());
   // Reports the recording's time or the end of a download, if the frame contains one. Must be
   // called before ProcessFrame.
-  void ReportTime(const MediaFrame& frame);
-  void Take(const MediaFrame& frame);
-  bool HasStream() const { return mode_ != Mode::kNothing; }
+  void ReportRecordingTime(const MediaFrame& frame);
+  void ProcessFrame(const MediaFrame& frame);
+  bool HasStream() const { return mode_ != StreamMode::kNothing; }
   // Releases the decoder's memory. Only called while there is no stream.
-  void GiveBackMemory() { decoder_.GiveBackMemory(); }
+  void ReleaseMemory() { decoder_.ReleaseMemory(); }
   // Records and decodes a frame without showing or playing it, so that the next frame can be shown
   // again.
-  void TakeUnseen(const MediaFrame& frame);
+  void ProcessHiddenFrame(const MediaFrame& frame);
   // Returns when to show the picture that was decoded last, or nullopt if there is none.
-  std::optional<base::Clock::time_point> PictureDue() const;
+  std::optional<base::Clock::time_point> GetPictureShowTime() const;
   void ShowPicture();
 
   // Freezes the picture or lets it continue. The first picture of a new stream is always shown.
   // Frozen live video is still received, so that recordings are complete.
-  void Pause(bool on);
-  bool WantsNoFrames() const { return StandsStill() && mode_ == Mode::kPlayback; }
+  void SetPaused(bool paused);
+  bool IsPlaybackFrozen() const { return IsPictureFrozen() && mode_ == StreamMode::kPlayback; }
 
   // --- Snapshots, recordings and the lens circle
 
@@ -80,59 +80,59 @@ class Player {
   void StartRecord(const std::string& path);
   // Returns whether the recording had created a file.
   bool StopRecord();
-  bool IsRecording() const { return !recordPath_.empty(); }
-  bool RecordsLive() const { return IsRecording() && mode_ == Mode::kLive; }
+  bool IsRecording() const { return !recordingPath_.empty(); }
+  bool IsRecordingLiveVideo() const { return IsRecording() && mode_ == StreamMode::kLive; }
   // Sets the lens circle that the user has chosen. If the radius is 0, the circle is detected in
   // the pictures.
-  void SetLens(const media::LensCircle& circle);
+  void SetUserLensCircle(const media::LensCircle& circle);
 
  private:
-  bool StandsStill() const { return paused_ && pictureShown_; }
-  void Record(const MediaFrame& frame);
-  void TakeVideo(const MediaFrame& frame);
+  bool IsPictureFrozen() const { return isPaused_ && hasShownPicture_; }
+  void RecordFrame(const MediaFrame& frame);
+  void ProcessVideoFrame(const MediaFrame& frame);
   void PlayLiveSound();
   void PlaySound(const MediaFrame& frame);
-  bool IsLate() const;
-  bool IsSeen() const;
-  void Capture(const std::string& path, bool fullSize);
+  bool IsLiveVideoLate() const;
+  bool IsPictureNeeded() const;
+  void CaptureNextPicture(const std::string& path, bool fullSize);
 
   const long conn_;
   Events& events_;
-  MediaBuffer::Reader& frames_;
-  std::atomic<bool> silent_ = false;
+  MediaBuffer::Reader& frameReader_;
+  std::atomic<bool> areEventsStopped_ = false;
   std::atomic<bool> isWallMode_ = false;
 
-  Window window_ = std::make_shared<std::atomic<int>>(-1);
-  bool connected_ = false;
+  SharedWindowIndex window_ = std::make_shared<std::atomic<int>>(-1);
+  bool isConnected_ = false;
   bool hasFisheyeLens_ = false;
-  std::optional<int> loss_;  // why the device was lost before the login was complete
+  std::optional<int> earlyLossReason_;  // why the device was lost before the login was complete
 
-  Mode mode_ = Mode::kNothing;
+  StreamMode mode_ = StreamMode::kNothing;
   // Whether snapshots can be requested: after the connect, and while a stream is open.
   bool expectsPictures_ = false;
-  bool paused_ = false;
-  bool keyFrameSeen_ = false;
-  bool pictureShown_ = false;
-  bool devicePictureShown_ = false;
+  bool isPaused_ = false;
+  bool hasReceivedKeyFrame_ = false;
+  bool hasShownPicture_ = false;
+  bool hasShownPictureOfDevice_ = false;
   // If true, the video was hidden or late, and frames are skipped until the next key frame.
-  bool isResting_ = false;
-  int capturesWaiting_ = 0;
-  uint32_t lastSecond_ = 0;
+  bool isWaitingForKeyFrame_ = false;
+  int pendingCaptures_ = 0;
+  uint32_t lastFrameSecond_ = 0;
   Pacer pacer_;
-  std::optional<media::Picture> picture_;
-  uint32_t pictureSecond_ = 0;
-  base::Clock::time_point pictureDue_;
+  std::optional<media::Picture> pendingPicture_;
+  uint32_t pendingPictureSecond_ = 0;
+  base::Clock::time_point pictureShowTime_;
 
   VUDerev decoder_;
-  media::SoundDecoder sound_;
+  media::SoundDecoder soundDecoder_;
   // Reads ahead of frameReader_ while pictures are late, so that the sound isn't late too.
-  std::optional<MediaBuffer::Reader> liveSound_;
+  std::optional<MediaBuffer::Reader> liveSoundReader_;
   media::Recorder recorder_;
-  std::string recordPath_;  // empty while nothing is recorded
-  base::Clock::time_point recordNamed_;
+  std::string recordingPath_;  // empty while nothing is recorded
+  base::Clock::time_point recordingRequestTime_;
   // How many files were requested during the current stream. The second file that is requested
   // during a download can be meant for the next download.
-  int filesNamed_ = 0;
+  int requestedFileCount_ = 0;
 };
 
 }  // namespace connection

@@ -4,7 +4,7 @@
 #include <mutex>
 
 #include "base/log.h"
-#include "base/undying.h"
+#include "base/never_destroyed_singleton.h"
 
 namespace device_link {
 namespace {
@@ -21,8 +21,8 @@ struct Store {
       {{31, "symmetric"}, {31}, {63}, {31}, {63}, {31}, {31, kLibraryVersion}}};
 };
 
-Store& TheStore() {
-  return base::Undying<Store>();
+Store& GetStore() {
+  return base::NeverDestroyedSingleton<Store>();
 }
 
 }  // namespace
@@ -30,7 +30,7 @@ Store& TheStore() {
 int ClientInfo::SetClientInfo(const char* text, Index index) {
   if (!text) return -1;
   base::deviceLog(base::kLogDetail, "SetClientInfo [%s] type:%d", text, index);
-  Store& store = TheStore();
+  Store& store = GetStore();
   const std::lock_guard lock(store.mutex);
   Field& field = store.fields[index];
   field.text = std::string(text).substr(0, field.maxLength);
@@ -38,7 +38,7 @@ int ClientInfo::SetClientInfo(const char* text, Index index) {
 }
 
 std::string ClientInfo::GetClientInfo(Index index) {
-  Store& store = TheStore();
+  Store& store = GetStore();
   const std::lock_guard lock(store.mutex);
   return store.fields[index].text;
 }

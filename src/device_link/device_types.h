@@ -16,7 +16,7 @@ using enum base::FrameType;
 
 // The maximum size of a message from a device. A key frame of 3840 x 2160 pixels can be larger than
 // a megabyte.
-inline constexpr size_t kLongestIncoming = 4 << 20;
+inline constexpr size_t kMaxIncomingMessageSize = 4 << 20;
 
 // Describes the streams of one channel. The index in "streams" is the number of the stream.
 struct _tagStreamDes {

@@ -6,15 +6,15 @@
 #include <string_view>
 
 #include "base/log.h"
+#include "base/never_destroyed_singleton.h"
 #include "base/settings.h"
 #include "base/text_format.h"
-#include "base/undying.h"
 #include "ke_p2p.h"
 
 namespace discovery {
 namespace {
 
-std::string ClientId(const char* task) {
+std::string MakeClientId(const char* task) {
   return base::Format("KemuMobile%sDevice%010u", task,
                       static_cast<unsigned>(base::WallClockMs() / 1000));
 }
@@ -49,19 +49,19 @@ HdsSearchItem parseSearchAck(const std::string& text) {
 
 // The device ids of all cameras that were found. Applications know a camera by its cloud id, but a
 // request that sets up its network must contain the device id.
-class DeviceIds {
+class CameraDeviceIds {
  public:
   void Add(const HdsSearchItem& camera) {
-    constexpr size_t kMost = 1000;  // limits the memory that false answers can use up
+    constexpr size_t kMaxCameras = 1000;  // limits the memory that false answers can use up
     const std::lock_guard lock(mutex_);
-    if (ids_.size() >= kMost) ids_.clear();
+    if (ids_.size() >= kMaxCameras) ids_.clear();
     if (!camera.cloud_id.empty()) ids_[camera.cloud_id] = camera.device_id;
   }
   // Returns the device id for a cloud id, or the cloud id itself if no such camera was found.
-  std::string Find(const std::string& id) {
+  std::string FindDeviceId(const std::string& cloudId) {
     const std::lock_guard lock(mutex_);
-    const auto found = ids_.find(id);
-    return found == ids_.end() ? id : found->second;
+    const auto found = ids_.find(cloudId);
+    return found == ids_.end() ? cloudId : found->second;
   }
 
  private:
@@ -69,8 +69,8 @@ class DeviceIds {
   std::map<std::string, std::string> ids_;  // device ids by cloud id; guarded by mutex_
 };
 
-DeviceIds& FoundCameras() {
-  return base::Undying<DeviceIds>();
+CameraDeviceIds& GetCameraDeviceIds() {
+  return base::NeverDestroyedSingleton<CameraDeviceIds>();
 }
 
 bool IsOneWord(const char* text) {
@@ -80,24 +80,24 @@ bool IsOneWord(const char* text) {
 }  // namespace
 
 CameraSearch::CameraSearch()
-    : clientId_(ClientId("Search")), answers_(base::settings().cameraSearchPort) {}
+    : clientId_(MakeClientId("Search")), answers_(base::settings().cameraSearchPort) {}
 
-bool CameraSearch::Ask() {
+bool CameraSearch::SendRequest() {
   const base::Settings& settings = base::settings();
   const auto group = base::ParseIpv4(settings.cameraSearchGroup, settings.cameraSearchPort);
-  return group && answers_ && answers_.JoinGroup(*group) &&
+  return group && answers_ && answers_.JoinMulticastGroup(*group) &&
          SendToGroup("SEARCH * HDS/1.0\r\nCSeq:1\r\nClient-ID:" + clientId_ +
                      "\r\nAccept-Type:text/HDP\r\nContent-Length:0\r\n\r\n");
 }
 
-std::optional<HdsSearchItem> CameraSearch::Receive() {
+std::optional<HdsSearchItem> CameraSearch::ReceiveAnswer() {
   const auto answer = answers_.Receive(base::Clock::now());
   const std::string text = answer ? answer->data : "";
   if (text.find("HDS/1.0 200 OK") == text.npos || text.find(clientId_) == text.npos) {
     return std::nullopt;
   }
   const HdsSearchItem camera = parseSearchAck(text);
-  FoundCameras().Add(camera);
+  GetCameraDeviceIds().Add(camera);
   return camera;
 }
 
@@ -111,7 +111,7 @@ bool SetupDeviceNetwork(const char* id, const char* ssid, const char* psk, bool 
   const auto areWords = [](std::initializer_list<const char*> texts) {
     return std::ranges::all_of(texts, IsOneWord);
   };
-  const std::string device_id = id ? FoundCameras().Find(id) : "";
+  const std::string device_id = id ? GetCameraDeviceIds().FindDeviceId(id) : "";
   if (!areWords({device_id.c_str(), ssid, psk}) ||
       (!dhcp && !areWords({ipaddr, netmask, gateway, dns1, dns2}))) {
     base::deviceLog(base::kLogResult, "camera set-up: a text is missing or has blanks in it");
@@ -132,6 +132,6 @@ bool SetupDeviceNetwork(const char* id, const char* ssid, const char* psk, bool 
       "CMD * HDS/1.0\r\nCSeq:0\r\nClient-ID:%s\r\nAccept-Type:text/HDP\r\n"
       "Authorization:Digest username=\"admin\",realm=\"G1\",uri=\"%s\",nonce=\"\",response=\"%s\","
       "algorithm=\"MD5\"\r\nDevice-ID:%s\r\nContent-Length:%zu\r\n\r\n%s",
-      ClientId("Config").c_str(), settings.cameraSetupUri.c_str(),
+      MakeClientId("Config").c_str(), settings.cameraSetupUri.c_str(),
       settings.cameraSetupResponse.c_str(), device_id.c_str(), content.size(), content.c_str()));
 }

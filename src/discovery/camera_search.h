@@ -31,11 +31,11 @@ class CameraSearch {
   CameraSearch();
 
   // Sends the search request. Returns false on failure.
-  bool Ask();
+  bool SendRequest();
   int fd() const { return answers_.fd(); }
   // Reads the next datagram without waiting. Returns nullopt if there is none, or if it isn't an
   // answer to this search: cameras send their answers to all searching programs.
-  std::optional<HdsSearchItem> Receive();
+  std::optional<HdsSearchItem> ReceiveAnswer();
 
  private:
   const std::string clientId_;

@@ -13,10 +13,10 @@ namespace discovery {
 
 // Returns the text of a message. The server repeats the tick in its answer. The body consists of
 // elements that MakeXmlElement has returned.
-std::string CloudMessage(int command, const std::string& tick, const std::string& body);
+std::string MakeCloudMessage(int command, const std::string& tick, const std::string& body);
 
 // Returns "<name>text</name>" with the special characters in the text escaped.
-std::string Element(const char* name, const std::string& text);
+std::string MakeXmlElement(const char* name, const std::string& text);
 
 // Reads the fields of a message that was received from a cloud server.
 class CloudAnswer {
@@ -26,7 +26,7 @@ class CloudAnswer {
   // Returns the number of the command, or 0 if the datagram isn't a cloud message.
   int ParseCmd() const;
   // Returns the text of the first element with this name, or "" if there is none.
-  std::string Text(const char* element) const;
+  std::string GetElementText(const char* element) const;
 
  private:
   std::unique_ptr<TiXmlDocument> document_;

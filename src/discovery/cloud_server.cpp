@@ -7,7 +7,7 @@
 #include <string_view>
 #include <vector>
 
-#include "base/http_answer.h"
+#include "base/http_response.h"
 #include "base/log.h"
 #include "base/settings.h"
 #include "base/udp.h"
@@ -22,59 +22,59 @@ using base::kLogDetail;
 using base::milliseconds;
 
 enum Command {
-  kFindAtServer = 20003,
-  kFoundAtServer = 21003,
-  kUnknownAtServer = 21100,
-  kFindAtGateway = 80001,
-  kFoundAtGateway = 81001,
-  kReportToGateway = 80002,
+  kServerQuery = 20003,
+  kDeviceFound = 21003,
+  kDeviceUnknown = 21100,
+  kGatewayQuery = 80001,
+  kGatewayAnswer = 81001,
+  kGatewayReport = 80002,
 };
 
-bool SameHost(const sockaddr_in& a, const sockaddr_in& b) {
+bool HasSameIp(const sockaddr_in& a, const sockaddr_in& b) {
   return a.sin_addr.s_addr == b.sin_addr.s_addr;
 }
 
-Address Tell(const char* what, const std::string& id, const Address& address) {
+Address LogResult(const char* operation, const std::string& id, const Address& address) {
   if (address) {
-    deviceLog(kLogDetail, "RAI task: [%s]%s Over: <%s:%hu>", id.c_str(), what,
+    deviceLog(kLogDetail, "RAI task: [%s]%s Over: <%s:%hu>", id.c_str(), operation,
               base::AddressText(*address).c_str(), ntohs(address->sin_port));
   } else {
-    deviceLog(kLogDetail, "RAI task: [%s]%s Over: failed", id.c_str(), what);
+    deviceLog(kLogDetail, "RAI task: [%s]%s Over: failed", id.c_str(), operation);
   }
   return address;
 }
 
-Address AskGateway(base::UdpSocket& socket, const sockaddr_in& gateway, const std::string& id,
-                   const Stop& stop) {
-  const std::string question =
-      CloudMessage(kFindAtGateway, std::to_string(base::WallClockMs()), Element("id", id));
+Address QueryGateway(base::UdpSocket& socket, const sockaddr_in& gateway, const std::string& id,
+                     const Stop& stop) {
+  const std::string question = MakeCloudMessage(kGatewayQuery, std::to_string(base::WallClockMs()),
+                                                MakeXmlElement("id", id));
   for (const int wait : {500, 1000, 1500}) {
     socket.Send(question, gateway);
     const auto deadline = Clock::now() + milliseconds(wait);
     while (const auto datagram = socket.Receive(deadline, &stop)) {
-      if (!SameHost(datagram->from, gateway)) continue;
+      if (!HasSameIp(datagram->from, gateway)) continue;
       const CloudAnswer answer(datagram->data);
-      if (answer.ParseCmd() != kFoundAtGateway) {
+      if (answer.ParseCmd() != kGatewayAnswer) {
         deviceLog(kLogDetail, "RAI task: [%s]RetrieveGW server error:%s", id.c_str(),
                   datagram->data.c_str());
         return std::nullopt;
       }
-      const std::string server = answer.Text("ip");
+      const std::string server = answer.GetElementText("ip");
       if (!server.empty()) return base::ParseIpv4(server, base::settings().cloudServerPort);
       deviceLog(kLogDetail, "RAI task: [%s]RetrieveGW Need download %s", id.c_str(),
-                answer.Text("errinfo").c_str());
+                answer.GetElementText("errinfo").c_str());
       return std::nullopt;
     }
   }
   return std::nullopt;
 }
 
-Address AskServers(base::UdpSocket& socket, std::vector<sockaddr_in> servers, const std::string& id,
-                   const Stop& stop) {
-  constexpr milliseconds kRepeat{300};
+Address QueryServers(base::UdpSocket& socket, std::vector<sockaddr_in> servers,
+                     const std::string& id, const Stop& stop) {
+  constexpr milliseconds kRepeatInterval{300};
   constexpr std::chrono::seconds kLimit{5};
   const std::string question =
-      CloudMessage(kFindAtServer, std::to_string(base::WallClockMs()), Element("id", id));
+      MakeCloudMessage(kServerQuery, std::to_string(base::WallClockMs()), MakeXmlElement("id", id));
   const auto limit = Clock::now() + kLimit;
   const size_t all = servers.size();
   size_t refusals = 0;
@@ -82,21 +82,21 @@ Address AskServers(base::UdpSocket& socket, std::vector<sockaddr_in> servers, co
   long newestTime = 0;
   while (!servers.empty() && Clock::now() < limit && !stop) {
     for (const sockaddr_in& server : servers) socket.Send(question, server);
-    const auto repeat = Clock::now() + kRepeat;
+    const auto repeatTime = Clock::now() + kRepeatInterval;
     while (!servers.empty()) {
-      const auto datagram = socket.Receive(repeat, &stop);
+      const auto datagram = socket.Receive(repeatTime, &stop);
       if (!datagram) break;
       const auto sender = std::ranges::find_if(
-          servers, [&](const sockaddr_in& server) { return SameHost(server, datagram->from); });
+          servers, [&](const sockaddr_in& server) { return HasSameIp(server, datagram->from); });
       if (sender == servers.end()) continue;
       const CloudAnswer answer(datagram->data);
       if (answer.ParseCmd() == 0) continue;
-      const long time = atol(answer.Text("time").c_str());
-      if (answer.ParseCmd() == kFoundAtServer && time > newestTime) {
+      const long time = atol(answer.GetElementText("time").c_str());
+      if (answer.ParseCmd() == kDeviceFound && time > newestTime) {
         newestTime = time;
         newest = *sender;
       }
-      if (answer.ParseCmd() == kUnknownAtServer) ++refusals;
+      if (answer.ParseCmd() == kDeviceUnknown) ++refusals;
       servers.erase(sender);
     }
   }
@@ -105,31 +105,32 @@ Address AskServers(base::UdpSocket& socket, std::vector<sockaddr_in> servers, co
               id.c_str());
     return std::nullopt;
   }
-  return Tell("RetrieveYoraFromAllYoras", id, newest);
+  return LogResult("RetrieveYoraFromAllYoras", id, newest);
 }
 
 }  // namespace
 
-Address CloudServers::Find(const std::string& id, const Stop& stop) {
+Address CloudServerFinder::FindServerOfDevice(const std::string& deviceId, const Stop& stop) {
   const base::Settings& settings = base::settings();
   base::UdpSocket socket;
   if (!socket) return std::nullopt;
   Address gateway;
   if (!settings.gatewayHost.empty()) {
-    gateway = WithPort(names_.Get(settings.gatewayHost, stop), settings.gatewayPort);
+    gateway = WithPort(hostAddresses_.Get(settings.gatewayHost, stop), settings.gatewayPort);
   }
   if (gateway) {
-    const Address server = AskGateway(socket, *gateway, id, stop);
-    if (Tell("RetrieveYoraFromGw", id, server)) return server;
+    const Address server = QueryGateway(socket, *gateway, deviceId, stop);
+    if (LogResult("RetrieveYoraFromGw", deviceId, server)) return server;
   }
 
   const std::string& host = settings.serverListHost;
-  const List servers = host.empty() ? std::nullopt : lists_.Get(host, stop);
-  const Address server = servers ? AskServers(socket, *servers, id, stop) : std::nullopt;
+  const ServerList servers = host.empty() ? std::nullopt : serverLists_.Get(host, stop);
+  const Address server = servers ? QueryServers(socket, *servers, deviceId, stop) : std::nullopt;
   if (server && gateway) {
     // Report the server to the gateway, so that the next client needn't ask all servers.
-    socket.Send(CloudMessage(kReportToGateway, std::to_string(base::WallClockMs() / 1000),
-                             Element("id", id) + Element("ip", base::AddressText(*server))),
+    socket.Send(MakeCloudMessage(kGatewayReport, std::to_string(base::WallClockMs() / 1000),
+                                 MakeXmlElement("id", deviceId) +
+                                     MakeXmlElement("ip", base::AddressText(*server))),
                 *gateway);
   }
   return server;
@@ -137,7 +138,8 @@ Address CloudServers::Find(const std::string& id, const Stop& stop) {
 
 // Downloads the list of cloud servers, which has one IP address per line. Ignores all other lines,
 // such as those of an error page.
-CloudServers::List CloudServers::FetchList(const std::string& host, const Stop& stop) {
+CloudServerFinder::ServerList CloudServerFinder::FetchServerList(const std::string& host,
+                                                                 const Stop& stop) {
   const base::Settings& settings = base::settings();
   constexpr std::chrono::seconds kLimit{5};
   const base::Socket tcp = base::ConnectTcp(host, settings.serverListPort, kLimit, &stop);
@@ -146,9 +148,10 @@ CloudServers::List CloudServers::FetchList(const std::string& host, const Stop& 
     deviceLog(kLogDetail, "RAI fetchYoraSvrList: Connect failed!");
     return std::nullopt;
   }
-  constexpr size_t kLongestList = 64 * 1024;
-  const std::string text = base::ReceiveHttp(tcp.fd(), kLongestList, Clock::now() + kLimit, &stop);
-  const auto answer = base::ReadHttpHead(text);
+  constexpr size_t kMaxListSize = 64 * 1024;
+  const std::string text =
+      base::ReceiveHttpResponse(tcp.fd(), kMaxListSize, Clock::now() + kLimit, &stop);
+  const auto answer = base::ParseHttpHead(text);
   if (!answer) return std::nullopt;
 
   std::vector<sockaddr_in> servers;
@@ -165,15 +168,16 @@ CloudServers::List CloudServers::FetchList(const std::string& host, const Stop& 
   return servers;
 }
 
-Address FindPublicBubble(const std::string& id, const sockaddr_in& cloudServer, const Stop& stop) {
+Address FindPublicBubbleAddress(const std::string& deviceId, const sockaddr_in& cloudServer,
+                                const Stop& stop) {
   base::UdpSocket socket;
   sockaddr_in server = cloudServer;
-  server.sin_port = htons(base::settings().publicAddressPort);
+  server.sin_port = htons(base::settings().bubbleAddressPort);
   for (const int wait : {500, 1000, 1500, 2000, 2500}) {
-    if (!socket || !socket.Send("zhuanfa10001&&&" + id + "---12+++***1###", server)) break;
+    if (!socket || !socket.Send("zhuanfa10001&&&" + deviceId + "---12+++***1###", server)) break;
     const auto deadline = Clock::now() + milliseconds(wait);
     while (const auto answer = socket.Receive(deadline, &stop)) {
-      if (!SameHost(answer->from, server) || answer->data.find("myserver") == std::string::npos) {
+      if (!HasSameIp(answer->from, server) || answer->data.find("myserver") == std::string::npos) {
         continue;
       }
       // The answer has the form "...ip<address>#...upnp<port>...".
@@ -185,11 +189,11 @@ Address FindPublicBubble(const std::string& id, const sockaddr_in& cloudServer, 
           sscanf(upnp, "upnp%hu", &port) != 1 || port == 0) {
         return std::nullopt;
       }
-      return Tell("RetrieveBubbleFromYora", id, base::ParseIpv4(address, port));
+      return LogResult("RetrieveBubbleFromYora", deviceId, base::ParseIpv4(address, port));
     }
     if (stop) break;
   }
-  return Tell("RetrieveBubbleFromYora", id, std::nullopt);
+  return LogResult("RetrieveBubbleFromYora", deviceId, std::nullopt);
 }
 
 }  // namespace discovery

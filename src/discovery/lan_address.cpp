@@ -19,14 +19,15 @@ using base::milliseconds;
 // Broadcasts the request and passes each answer to the function "accept" until that returns true.
 // After each of the waits, sends the request again.
 template <class Accept>
-void Ask(const std::string& question, uint16_t port, std::initializer_list<milliseconds> waits,
-         const Stop& stop, const Accept& accept) {
+void BroadcastUntilAnswered(const std::string& request, uint16_t port,
+                            std::initializer_list<milliseconds> waits, const Stop& stop,
+                            const Accept& accept) {
   base::UdpSocket socket;
-  const auto everyone = base::ResolveIpv4(base::settings().lanBroadcast, port);
-  if (!socket || !everyone) return;
+  const auto broadcastAddress = base::ResolveIpv4(base::settings().lanBroadcast, port);
+  if (!socket || !broadcastAddress) return;
   for (const milliseconds wait : waits) {
     const auto deadline = Clock::now() + wait;
-    socket.Send(question, *everyone);
+    socket.Send(request, *broadcastAddress);
     while (const auto answer = socket.Receive(deadline, &stop)) {
       if (accept(*answer)) return;
     }
@@ -35,15 +36,15 @@ void Ask(const std::string& question, uint16_t port, std::initializer_list<milli
 
 Address ReadBubbleAnswer(const base::Datagram& datagram, const std::string& id) {
   const RecorderAnswer answer(datagram.data);
-  if (answer.Value("ID") != base::UpperCase(id)) return std::nullopt;
-  const auto port = static_cast<uint16_t>(answer.Number("PORT"));
+  if (answer.GetValue("ID") != base::UpperCase(id)) return std::nullopt;
+  const auto port = static_cast<uint16_t>(answer.GetNumber("PORT"));
   return port == 0 ? std::nullopt : WithPort(datagram.from, port);
 }
 
 // Returns the device's address with the port from the first port="..." after the given word.
 // Returns nullopt if the answer doesn't contain the word, or no valid port after it.
-Address PortBehind(const char* word, const char* protocol, const base::Datagram& answer,
-                   const std::string& id) {
+Address ReadPortAfter(const char* word, const char* protocol, const base::Datagram& answer,
+                      const std::string& id) {
   const char* at = strstr(answer.data.c_str(), word);
   if (!at) return std::nullopt;
   at = strstr(at, "port");
@@ -61,26 +62,29 @@ Address WithPort(Address address, uint16_t port) {
   return address;
 }
 
-Address FindBubble(const std::string& id, const Stop& stop) {
+Address FindBubbleAddress(const std::string& deviceId, const Stop& stop) {
   Address found;
-  Ask("SEARCHKE" + id + "&", base::settings().bubbleSearchPort,
-      {milliseconds(250), milliseconds(750)}, stop, [&](const base::Datagram& answer) {
-        found = ReadBubbleAnswer(answer, id);
-        return found.has_value();
-      });
+  BroadcastUntilAnswered("SEARCHKE" + deviceId + "&", base::settings().bubbleSearchPort,
+                         {milliseconds(250), milliseconds(750)}, stop,
+                         [&](const base::Datagram& answer) {
+                           found = ReadBubbleAnswer(answer, deviceId);
+                           return found.has_value();
+                         });
   return found;
 }
 
-SoupAddresses FindSoup(const std::string& id, const Stop& stop) {
+SoupAddresses FindSoupAddresses(const std::string& deviceId, const Stop& stop) {
   SoupAddresses found;
-  Ask("<SOUP version=\"1.1\">\n\t<Discover yoraid=\"" + base::EscapeXml(id) +
+  BroadcastUntilAnswered(
+      "<SOUP version=\"1.1\">\n\t<Discover yoraid=\"" + base::EscapeXml(deviceId) +
           "\"  remote_playback=\"\" remote_setup=\"\"/>\n</SOUP>",
       base::settings().soupDiscoverPort, {milliseconds(250), milliseconds(250)}, stop,
       [&](const base::Datagram& answer) {
-        if (answer.data.find("yoraid=\"" + base::EscapeXml(id) + '"') == std::string::npos) {
+        if (answer.data.find("yoraid=\"" + base::EscapeXml(deviceId) + '"') == std::string::npos) {
           return false;
         }
-        found = {PortBehind("ltcp", "Local Tcp", answer, id), PortBehind("rux", "Rux", answer, id)};
+        found = {ReadPortAfter("ltcp", "Local Tcp", answer, deviceId),
+                 ReadPortAfter("rux", "Rux", answer, deviceId)};
         return bool(found);
       });
   return found;

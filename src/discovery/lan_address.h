@@ -16,7 +16,7 @@ Address WithPort(Address address, uint16_t port);
 
 // Returns the address at which the device accepts connections with the bubble protocol, or nullopt
 // if it isn't found. Takes up to a second.
-Address FindBubble(const std::string& id, const Stop& stop);
+Address FindBubbleAddress(const std::string& deviceId, const Stop& stop);
 
 // The addresses at which a device accepts connections with the SOUP protocol, over TCP and over
 // RUX. The device may support only one of them. If both are missing, the device wasn't found.
@@ -26,6 +26,6 @@ struct SoupAddresses {
 
   explicit operator bool() const { return tcp || rux; }
 };
-SoupAddresses FindSoup(const std::string& id, const Stop& stop);
+SoupAddresses FindSoupAddresses(const std::string& deviceId, const Stop& stop);
 
 }  // namespace discovery

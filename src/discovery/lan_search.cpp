@@ -26,7 +26,7 @@ using base::deviceLog;
 using base::kLogDetail;
 using base::milliseconds;
 
-constexpr milliseconds kSearchTime{1000};
+constexpr milliseconds kSearchDuration{1000};
 
 template <size_t Size>
 void Copy(char (&to)[Size], std::string_view text) {
@@ -38,13 +38,14 @@ void Copy(char (&to)[Size], std::string_view text) {
 // Some recorders write it with leading zeros ("192.168.001.005"), so the texts can't be compared.
 std::optional<SearchDeviceResult> ReadRecorder(const base::Datagram& datagram) {
   const RecorderAnswer answer(datagram.data);
-  if (inet_addr(answer.Value("KEIP").c_str()) != datagram.from.sin_addr.s_addr) return std::nullopt;
+  if (inet_addr(answer.GetValue("KEIP").c_str()) != datagram.from.sin_addr.s_addr)
+    return std::nullopt;
   SearchDeviceResult device{};
   Copy(device.ip, base::AddressText(datagram.from));
-  Copy(device.id, answer.Value("ID"));
-  device.port = answer.Number("PORT");
-  device.channel_count = answer.Number("CH");
-  Copy(device.model, answer.Value("MODEL"));
+  Copy(device.id, answer.GetValue("ID"));
+  device.port = answer.GetNumber("PORT");
+  device.channel_count = answer.GetNumber("CH");
+  Copy(device.model, answer.GetValue("MODEL"));
   return device;
 }
 
@@ -64,46 +65,46 @@ class Search {
   std::map<std::string, SearchDeviceResult>& found() { return found_; }
 
  private:
-  void Ask();
-  void Add(const char* kind, const SearchDeviceResult& device);
+  void SendRequests();
+  void AddOrMerge(const char* kind, const SearchDeviceResult& device);
 
   base::UdpSocket recorders_;
   CameraSearch cameras_;
   std::map<std::string, SearchDeviceResult> found_;  // the devices by their IP addresses
 };
 
-void Search::Ask() {
+void Search::SendRequests() {
   const base::Settings& settings = base::settings();
   if (const auto all = base::ParseIpv4(settings.lanBroadcast, settings.bubbleSearchPort);
       !all || !recorders_ || !recorders_.Send("SEARCHDEV", *all)) {
     deviceLog(kLogDetail, "send \"SEARCHDEV\" to %s:%d,socket:%d ret:%d errno:%d",
               settings.lanBroadcast.c_str(), settings.bubbleSearchPort, recorders_.fd(), -1, errno);
   }
-  if (!cameras_.Ask()) deviceLog(kLogDetail, "LAN search: cameras can't be asked");
+  if (!cameras_.SendRequest()) deviceLog(kLogDetail, "LAN search: cameras can't be asked");
 }
 
 void Search::Run() {
-  const auto deadline = base::Clock::now() + kSearchTime;
-  Ask();
-  for (auto left = kSearchTime; left.count() > 0;
+  const auto deadline = base::Clock::now() + kSearchDuration;
+  SendRequests();
+  for (auto left = kSearchDuration; left.count() > 0;
        left = std::chrono::ceil<milliseconds>(deadline - base::Clock::now())) {
-    pollfd both[] = {{recorders_.fd(), POLLIN, 0}, {cameras_.fd(), POLLIN, 0}};
-    poll(both, std::size(both), static_cast<int>(left.count()));
-    if (both[0].revents) {
+    pollfd sockets[] = {{recorders_.fd(), POLLIN, 0}, {cameras_.fd(), POLLIN, 0}};
+    poll(sockets, std::size(sockets), static_cast<int>(left.count()));
+    if (sockets[0].revents) {
       const auto answer = recorders_.Receive(base::Clock::now());
       if (const auto device = answer ? ReadRecorder(*answer) : std::nullopt) {
-        Add("Dvr/nvr", *device);
+        AddOrMerge("Dvr/nvr", *device);
       }
     }
-    if (both[1].revents) {
-      if (const auto camera = cameras_.Receive()) Add("IPC", ReadCamera(*camera));
+    if (sockets[1].revents) {
+      if (const auto camera = cameras_.ReceiveAnswer()) AddOrMerge("IPC", ReadCamera(*camera));
     }
   }
 }
 
 // Adds a device. A device can answer both the search for recorders and the search for cameras. Its
 // second answer only sets the id and the model if they were missing in the first answer.
-void Search::Add(const char* kind, const SearchDeviceResult& device) {
+void Search::AddOrMerge(const char* kind, const SearchDeviceResult& device) {
   deviceLog(kLogDetail, "Got a %s SearchRes:[%s][%s][%s]", kind, device.model, device.id,
             device.ip);
   const auto [entry, isNew] = found_.try_emplace(device.ip, device);

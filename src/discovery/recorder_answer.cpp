@@ -11,7 +11,7 @@ RecorderAnswer::RecorderAnswer(std::string_view text) : text_("&" + base::UpperC
 // First looks for a field that begins with the key, because an id can contain the letters of a key.
 // But some devices send other text before the key. Therefore, if no field begins with it, the key
 // is searched everywhere.
-std::string RecorderAnswer::Value(std::string_view key) const {
+std::string RecorderAnswer::GetValue(std::string_view key) const {
   const size_t field = text_.find('&' + std::string(key));
   const size_t at = field == text_.npos ? text_.find(key) : field + 1;
   if (at == text_.npos) return {};
@@ -19,8 +19,8 @@ std::string RecorderAnswer::Value(std::string_view key) const {
   return text_.substr(begin, text_.find('&', begin) - begin);
 }
 
-unsigned long RecorderAnswer::Number(std::string_view key) const {
-  return std::strtoul(Value(key).c_str(), nullptr, 10);
+unsigned long RecorderAnswer::GetNumber(std::string_view key) const {
+  return std::strtoul(GetValue(key).c_str(), nullptr, 10);
 }
 
 }  // namespace discovery

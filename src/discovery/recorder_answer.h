@@ -13,9 +13,9 @@ class RecorderAnswer {
   explicit RecorderAnswer(std::string_view text);
 
   // Returns the value in upper case, or "" if the key is missing.
-  std::string Value(std::string_view key) const;
+  std::string GetValue(std::string_view key) const;
   // Returns the value as a number, or 0 if the key is missing.
-  unsigned long Number(std::string_view key) const;
+  unsigned long GetNumber(std::string_view key) const;
 
  private:
   std::string text_;

@@ -2,9 +2,9 @@
 
 #include "base/log.h"
 #include "base/nat_type.h"
+#include "base/never_destroyed_singleton.h"
 #include "base/settings.h"
 #include "base/socket.h"
-#include "base/undying.h"
 
 namespace {
 
@@ -22,29 +22,30 @@ bool CanBeFound(const std::string& id, const char* getter) {
   return false;
 }
 
-RetrieveAddrInfo::Address Tell(const char* getter, const std::string& id,
-                               const RetrieveAddrInfo::Address& address, const char* whyNot,
-                               const RetrieveAddrInfo::Stop& stop) {
+RetrieveAddrInfo::Address LogResult(const char* getter, const std::string& id,
+                                    const RetrieveAddrInfo::Address& address, const char* failure,
+                                    const RetrieveAddrInfo::Stop& stop) {
   if (address) {
     deviceLog(kLogDetail, "RAI task: [%s]%s: <%s:%hu>", id.c_str(), getter,
               base::AddressText(*address).c_str(), ntohs(address->sin_port));
   } else {
     deviceLog(kLogDetail, "RAI task: [%s]%s: %s", id.c_str(), getter,
-              stop ? "force breaked" : whyNot);
+              stop ? "force breaked" : failure);
   }
   return address;
 }
 
-RetrieveAddrInfo::Address FindGateway(const std::string& host, const RetrieveAddrInfo::Stop& stop) {
+RetrieveAddrInfo::Address ResolveGateway(const std::string& host,
+                                         const RetrieveAddrInfo::Stop& stop) {
   const auto address = base::ResolveIpv4(host, 0, &stop);
   deviceLog(kLogDetail, "RAI Resolve gw:%s",
             address ? base::AddressText(*address).c_str() : " failed");
   return address;
 }
 
-std::optional<std::string> FindRelayProxy(const std::string& host,
-                                          const RetrieveAddrInfo::Stop& stop) {
-  const auto address = base::ResolveAny(host, &stop);
+std::optional<std::string> ResolveRelayProxy(const std::string& host,
+                                             const RetrieveAddrInfo::Stop& stop) {
+  const auto address = base::ResolveToAddressText(host, &stop);
   deviceLog(kLogDetail, "RAI Resolve tcpt_proxy:%s", address ? address->c_str() : " failed");
   return address;
 }
@@ -59,17 +60,19 @@ std::optional<int> FindNatType(const std::string& server, const std::atomic<bool
 }  // namespace
 
 RetrieveAddrInfo::RetrieveAddrInfo()
-    : names_({.age = kServerAge, .handsOutTheLast = true}, FindGateway),
-      relayProxies_({.age = kServerAge, .handsOutTheLast = true}, FindRelayProxy),
-      natTypes_({.age = kServerAge, .keepsFailures = true, .handsOutTheLast = true}, FindNatType) {}
+    : hostAddresses_({.maxAge = kMaxServerAge, .returnsStaleAnswers = true}, ResolveGateway),
+      relayProxies_({.maxAge = kMaxServerAge, .returnsStaleAnswers = true}, ResolveRelayProxy),
+      natTypes_({.maxAge = kMaxServerAge, .cachesFailures = true, .returnsStaleAnswers = true},
+                FindNatType) {}
 
 RetrieveAddrInfo& RetrieveAddrInfo::singleton() {
-  return base::Undying<RetrieveAddrInfo>();
+  return base::NeverDestroyedSingleton<RetrieveAddrInfo>();
 }
 
 RetrieveAddrInfo::Address RetrieveAddrInfo::GetYoraAddr(const std::string& id, const Stop& stop) {
   if (!CanBeFound(id, "GetYoraAddr")) return std::nullopt;
-  return Tell("GetYoraAddr", id, cloudServers_.Get(id, stop), "maybe networking is bad!!", stop);
+  return LogResult("GetYoraAddr", id, cloudServers_.Get(id, stop), "maybe networking is bad!!",
+                   stop);
 }
 
 RetrieveAddrInfo::Address RetrieveAddrInfo::GetLocalTcpAddr(const std::string& id,
@@ -77,33 +80,33 @@ RetrieveAddrInfo::Address RetrieveAddrInfo::GetLocalTcpAddr(const std::string& i
   if (!CanBeFound(id, "GetLocalTcpAddr")) return std::nullopt;
   // Start the search for a bubble address in the background. If there is no SOUP address, the
   // caller will need it next.
-  bubble_.Known(id);
-  return Tell("GetP2PLoalTcpAddr", id, soup_.Get(id, stop).tcp, "Not in Lan", stop);
+  bubbleAddresses_.GetCached(id);
+  return LogResult("GetP2PLoalTcpAddr", id, soupAddresses_.Get(id, stop).tcp, "Not in Lan", stop);
 }
 
 RetrieveAddrInfo::Address RetrieveAddrInfo::GetLocalRuxAddr(const std::string& id,
                                                             const Stop& stop) {
   if (!CanBeFound(id, "GetLocalRuxAddr")) return std::nullopt;
-  return Tell("GetLocalRuxAddr", id, soup_.Get(id, stop).rux, "Not in Lan", stop);
+  return LogResult("GetLocalRuxAddr", id, soupAddresses_.Get(id, stop).rux, "Not in Lan", stop);
 }
 
 RetrieveAddrInfo::Address RetrieveAddrInfo::GetBubbleAddr(const std::string& id, const Stop& stop,
                                                           const Stop& isOffline) {
   constexpr char kGetter[] = "GetBubbleAddr";
   if (!CanBeFound(id, kGetter)) return std::nullopt;
-  bubble_.Known(id);
-  if (soup_.Get(id, stop)) {
-    return Tell(kGetter, id, std::nullopt, "ignore, cauze P2PDiscovered", stop);
+  bubbleAddresses_.GetCached(id);
+  if (soupAddresses_.Get(id, stop)) {
+    return LogResult(kGetter, id, std::nullopt, "ignore, cauze P2PDiscovered", stop);
   }
-  Address address = bubble_.Get(id, stop);
-  if (!address) address = publicBubble_.Get(id, stop, isOffline);
-  return Tell(kGetter, id, address, "Not in Lan/Not support Upnp", stop);
+  Address address = bubbleAddresses_.Get(id, stop);
+  if (!address) address = publicBubbleAddresses_.Get(id, stop, isOffline);
+  return LogResult(kGetter, id, address, "Not in Lan/Not support Upnp", stop);
 }
 
-RetrieveAddrInfo::Address RetrieveAddrInfo::FindPublicBubble(const std::string& id,
-                                                             const Stop& stop) {
+RetrieveAddrInfo::Address RetrieveAddrInfo::FindPublicBubbleAddress(const std::string& id,
+                                                                    const Stop& stop) {
   const Address server = cloudServers_.Get(id, stop);
-  return server ? discovery::FindPublicBubble(id, *server, stop) : std::nullopt;
+  return server ? discovery::FindPublicBubbleAddress(id, *server, stop) : std::nullopt;
 }
 
 std::optional<std::string> RetrieveAddrInfo::GetTcptProxy(const std::string&, const Stop& stop) {
@@ -114,16 +117,17 @@ std::optional<std::string> RetrieveAddrInfo::GetTcptProxy(const std::string&, co
 // The type of the device's router is never known, because no message contains it.
 void RetrieveAddrInfo::GetNatType(const std::string&, int* local, int* peer) {
   const std::string& server = base::settings().stunServer;
-  *local = server.empty() ? base::kNatUnknown : natTypes_.Known(server).value_or(base::kNatUnknown);
+  *local =
+      server.empty() ? base::kNatUnknown : natTypes_.GetCached(server).value_or(base::kNatUnknown);
   *peer = base::kNatUnknown;
 }
 
-void RetrieveAddrInfo::Forget() {
-  names_.Forget();
-  relayProxies_.Forget();
-  natTypes_.Forget();
-  cloudServers_.Forget();
-  soup_.Forget();
-  bubble_.Forget();
-  publicBubble_.Forget();
+void RetrieveAddrInfo::ClearCaches() {
+  hostAddresses_.Clear();
+  relayProxies_.Clear();
+  natTypes_.Clear();
+  cloudServers_.Clear();
+  soupAddresses_.Clear();
+  bubbleAddresses_.Clear();
+  publicBubbleAddresses_.Clear();
 }

@@ -38,34 +38,38 @@ class RetrieveAddrInfo {
   virtual void GetNatType(const std::string& id, int* local, int* peer);
 
   // Removes all cached addresses. To be called when this machine has changed to another network.
-  void Forget();
+  void ClearCaches();
 
  private:
-  static constexpr std::chrono::seconds kServerAge{301};
-  static constexpr std::chrono::seconds kDeviceAge{3};
+  static constexpr std::chrono::seconds kMaxServerAge{301};
+  static constexpr std::chrono::seconds kMaxDeviceAge{3};
 
-  Address FindPublicBubble(const std::string& id, const Stop& stop);
+  Address FindPublicBubbleAddress(const std::string& id, const Stop& stop);
 
   // The order of these members matters: each uses only members above it.
-  discovery::HostNames names_;
+  discovery::HostAddresses hostAddresses_;
   // Addresses of WebSocket relays, by host name.
   discovery::SharedLookup<std::optional<std::string>> relayProxies_;
   // The type of this machine's router, by the STUN server that is used to find it out.
   discovery::SharedLookup<std::optional<int>> natTypes_;
-  discovery::CloudServers servers_{names_};
+  discovery::CloudServerFinder cloudServerFinder_{hostAddresses_};
   // The cloud server of each device, by device id. Results are cached only briefly, because a
   // device can move to another server.
   discovery::SharedLookup<Address> cloudServers_{
-      {.age = kDeviceAge, .handsOutTheLast = true},
-      [this](const std::string& id, const Stop& stop) { return servers_.Find(id, stop); }};
+      {.maxAge = kMaxDeviceAge, .returnsStaleAnswers = true},
+      [this](const std::string& id, const Stop& stop) {
+        return cloudServerFinder_.FindServerOfDevice(id, stop);
+      }};
   // Addresses by device id. Devices can join and leave the local network at any time, so these
   // results are cached only briefly. Failures are cached too: otherwise each connection attempt
   // would search several times for a device that isn't there.
-  discovery::SharedLookup<discovery::SoupAddresses> soup_{
-      {.age = kDeviceAge, .keepsFailures = true}, discovery::FindSoup};
-  discovery::SharedLookup<Address> bubble_{{.age = kDeviceAge, .keepsFailures = true},
-                                           discovery::FindBubble};
-  discovery::SharedLookup<Address> publicBubble_{
-      {.age = kDeviceAge, .keepsFailures = true},
-      [this](const std::string& id, const Stop& stop) { return FindPublicBubble(id, stop); }};
+  discovery::SharedLookup<discovery::SoupAddresses> soupAddresses_{
+      {.maxAge = kMaxDeviceAge, .cachesFailures = true}, discovery::FindSoupAddresses};
+  discovery::SharedLookup<Address> bubbleAddresses_{
+      {.maxAge = kMaxDeviceAge, .cachesFailures = true}, discovery::FindBubbleAddress};
+  discovery::SharedLookup<Address> publicBubbleAddresses_{
+      {.maxAge = kMaxDeviceAge, .cachesFailures = true},
+      [this](const std::string& id, const Stop& stop) {
+        return FindPublicBubbleAddress(id, stop);
+      }};
 };

@@ -23,47 +23,47 @@ using Stop = std::atomic<bool>;
 template <class Answer>
 class SharedLookup {
  public:
-  using Ask = std::function<Answer(const std::string& id, const Stop& stop)>;
+  using LookUp = std::function<Answer(const std::string& id, const Stop& stop)>;
 
-  struct Terms {
+  struct Options {
     // How long a result is used before the lookup is repeated.
-    base::milliseconds age;
+    base::milliseconds maxAge;
     // Whether failed lookups are cached too. Otherwise they are repeated at the next call.
-    bool keepsFailures = false;
+    bool cachesFailures = false;
     // Whether the previous result is returned while the lookup is being repeated, and kept if the
     // repeated lookup finds nothing.
-    bool handsOutTheLast = false;
+    bool returnsStaleAnswers = false;
   };
 
-  SharedLookup(Terms terms, Ask ask) : terms_(terms), ask_(std::move(ask)) {}
+  SharedLookup(Options options, LookUp lookUp) : options_(options), lookUp_(std::move(lookUp)) {}
   ~SharedLookup() {
-    ending_ = true;
+    isClosing_ = true;
     std::unique_lock lock(mutex_);
-    changed_.wait(lock, [this] { return questions_ == 0; });
+    changed_.wait(lock, [this] { return runningLookups_ == 0; });
   }
 
   // Returns the cached result, or runs the lookup and waits for its result. Returns an empty answer
   // as soon as one of the stop flags becomes true.
   template <class... Stops>
-  Answer Get(const std::string& id, const Stops&... stops) {
-    constexpr base::milliseconds kLook{20};
+  Answer Get(const std::string& key, const Stops&... stops) {
+    constexpr base::milliseconds kPollInterval{20};
     std::unique_lock lock(mutex_);
-    const std::shared_ptr<Entry> entry = AskIfDue(id);
-    while (entry->isAsking && !(terms_.handsOutTheLast && entry->answer)) {
+    const std::shared_ptr<Entry> entry = StartLookupIfDue(key);
+    while (entry->isLookingUp && !(options_.returnsStaleAnswers && entry->answer)) {
       if ((stops || ...)) return {};
-      changed_.wait_for(lock, kLook);
+      changed_.wait_for(lock, kPollInterval);
     }
     return entry->answer;
   }
 
   // Returns the cached result without waiting. If there is none or it is too old, also starts a
   // lookup in the background.
-  Answer Known(const std::string& id) {
+  Answer GetCached(const std::string& key) {
     const std::lock_guard lock(mutex_);
-    return AskIfDue(id)->answer;
+    return StartLookupIfDue(key)->answer;
   }
 
-  void Forget() {
+  void Clear() {
     const std::lock_guard lock(mutex_);
     entries_.clear();
   }
@@ -71,45 +71,45 @@ class SharedLookup {
  private:
   struct Entry {
     Answer answer{};
-    bool isAsking = false;
-    std::optional<base::Clock::time_point> asked;
+    bool isLookingUp = false;
+    std::optional<base::Clock::time_point> lookupTime;
   };
 
   // Starts a lookup unless the cached result is still good or a lookup is already running. Must be
   // called with mutex_ locked.
-  std::shared_ptr<Entry> AskIfDue(const std::string& id) {
-    std::shared_ptr<Entry>& entry = entries_[id];
+  std::shared_ptr<Entry> StartLookupIfDue(const std::string& key) {
+    std::shared_ptr<Entry>& entry = entries_[key];
     if (!entry) entry = std::make_shared<Entry>();
     const auto now = base::Clock::now();
-    const bool isGood = entry->asked && now - *entry->asked <= terms_.age &&
-                        (entry->answer || terms_.keepsFailures);
-    if (entry->isAsking || isGood) return entry;
-    if (base::StartDetachedThread("look-up", [this, id, entry] { Run(id, *entry); })) {
-      entry->isAsking = true;
-      entry->asked = now;
-      ++questions_;
+    const bool isUpToDate = entry->lookupTime && now - *entry->lookupTime <= options_.maxAge &&
+                            (entry->answer || options_.cachesFailures);
+    if (entry->isLookingUp || isUpToDate) return entry;
+    if (base::StartDetachedThread("look-up", [this, key, entry] { RunLookup(key, *entry); })) {
+      entry->isLookingUp = true;
+      entry->lookupTime = now;
+      ++runningLookups_;
     }
     return entry;
   }
 
-  void Run(const std::string& id, Entry& entry) {
-    Answer answer = ask_(id, ending_);
+  void RunLookup(const std::string& key, Entry& entry) {
+    Answer answer = lookUp_(key, isClosing_);
     const std::lock_guard lock(mutex_);
-    if (answer || !terms_.handsOutTheLast) entry.answer = std::move(answer);
-    entry.isAsking = false;
-    --questions_;
+    if (answer || !options_.returnsStaleAnswers) entry.answer = std::move(answer);
+    entry.isLookingUp = false;
+    --runningLookups_;
     changed_.notify_all();
   }
 
-  const Terms terms_;
-  const Ask ask_;
-  Stop ending_ = false;
+  const Options options_;
+  const LookUp lookUp_;
+  Stop isClosing_ = false;
 
   std::mutex mutex_;
   std::condition_variable changed_;
   // Guarded by mutex_:
   std::map<std::string, std::shared_ptr<Entry>> entries_;
-  int questions_ = 0;  // number of lookups that are running
+  int runningLookups_ = 0;  // number of lookups that are running
 };
 
 }  // namespace discovery

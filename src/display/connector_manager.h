@@ -24,7 +24,7 @@ struct WaitingVideo {
   LiveVideo video;
   long conn = 0;
   // When to open the video. This is set once the video is needed.
-  base::Clock::time_point due = base::Clock::time_point::max();
+  base::Clock::time_point openTime = base::Clock::time_point::max();
 };
 
 struct RecordedVideo {
@@ -53,13 +53,13 @@ struct GLES_ConnectorManager {
   // Returns a request that OpenVideo has postponed and whose video is needed now, or nullopt. The
   // video must have been needed for 200 ms, so that the page can open the video itself. A newer
   // request for the same connection or window replaces a postponed request.
-  std::optional<WaitingVideo> TakeDueVideo();
+  std::optional<WaitingVideo> TakeVideoToOpen();
   // Discards the postponed requests for this connection and for this window. Any thread may call
   // this.
-  void ForgetWaitingVideo(long conn, int window = -1);
+  void CancelWaitingVideo(long conn, int window = -1);
 
   // Returns true if the page may open video in this window; see GLES_STRUCT::CanOpenVideoIn.
-  bool TakesVideo(int window) const;
+  bool CanOpenVideoIn(int window) const;
 
   void CloseVideo(long conn);
   void StopPlayback(int window, long conn);
@@ -71,17 +71,17 @@ struct GLES_ConnectorManager {
   const std::unique_ptr<Delivery> delivery;
 
  private:
-  bool CanShow(int channel, long conn);
-  bool NeedsVideo(int window, long conn);
-  bool IsShownIn(int window, long conn);
-  void AwaitVideo(int window, long conn);
-  void EmptyWindow(int window);
-  WindowInUse FindWindow(int window);
+  bool CanOpenChannel(int channel, long conn);
+  bool IsVideoNeeded(int window, long conn);
+  bool IsConnectionShownIn(int window, long conn);
+  void PrepareWindowForVideo(int window, long conn);
+  void ClearWindow(int window);
+  EditableWindow FindWindow(int window);
 
   std::mutex waitingMutex_;
-  std::vector<WaitingVideo> waiting_;  // guarded by waitingMutex_
+  std::vector<WaitingVideo> waitingVideos_;  // guarded by waitingMutex_
   // The channel of each connection whose latest request was to play a recording.
-  std::map<long, int> playing_;
+  std::map<long, int> playedChannels_;
 
  public:
   ConnectManager2 connections;  // the last member, because it must be destroyed before `delivery`

@@ -6,11 +6,11 @@ namespace {
 
 // Rotates the view sideways to the given angle, then to the opposite angle, and so on until the
 // window's animations are stopped.
-void SwingWall(GLES_STRUCT& windows, int window, float degrees) {
+void SwingLeftAndRight(GLES_STRUCT& windows, int window, float degrees) {
   const auto view = windows.FindWindow(window);
-  const Vector3<float> now = view->GetVector(Moved::kRotation, false, 0);
+  const Vector3<float> now = view->GetVector(VectorKind::kRotation, false, 0);
   view->StartAnimation({.end = {now.x, degrees, now.z}, .steps = 1000, .onEnd = [=, &windows] {
-                          SwingWall(windows, window, -degrees);
+                          SwingLeftAndRight(windows, window, -degrees);
                         }});
 }
 
@@ -19,13 +19,14 @@ void SwingWall(GLES_STRUCT& windows, int window, float degrees) {
 void StartCruise(GLES_STRUCT& windows, int window, int speed) {
   const auto view = windows.FindWindow(window);
   const ViewLayout* layout = FindLayout(view->GetScreenMode());
-  if (!layout || layout->cruise == CruiseStyle::kNone) return;
+  if (!layout || layout->cruiseStyle == CruiseStyle::kNone) return;
   const int installMode = windows.InstallMode(window);
   const bool onCeiling = installMode == kOnCeiling;
   const auto degrees = static_cast<float>(speed * 0.05);
   const auto shift = static_cast<float>(speed * 0.003);
   // Starts an animation that moves a sub-view by the same amount at every tick, without an end.
-  const auto move = [&](int subView, Moved kind, bool set, const Vector3<float>& amount) {
+  const auto startContinuousMove = [&](int subView, VectorKind kind, bool set,
+                                       const Vector3<float>& amount) {
     view->StartAnimation({.kind = kind,
                           .set = set,
                           .subView = subView,
@@ -33,27 +34,28 @@ void StartCruise(GLES_STRUCT& windows, int window, int speed) {
                           .steps = 1,
                           .continuous = true});
   };
-  const auto turnLevel = [&](int subView) {
-    move(subView, Moved::kRotation, false, {0, degrees, 0});
+  const auto startPanning = [&](int subView) {
+    startContinuousMove(subView, VectorKind::kRotation, false, {0, degrees, 0});
   };
 
   // On a wall, the cruise of the hemisphere view replaces only the animation that rotates the view.
   // If both ran, the older one would win. All other animations continue.
-  if (layout->cruise == CruiseStyle::kHemisphere && !onCeiling) {
-    if (installMode > 0) view->ClearAnimation(Moved::kRotation, false, 0);
-    if (installMode == kOnWall) SwingWall(windows, window, 45);
-    if (installMode == kOnWall2) turnLevel(0);
+  if (layout->cruiseStyle == CruiseStyle::kHemisphere && !onCeiling) {
+    if (installMode > 0) view->ClearAnimation(VectorKind::kRotation, false, 0);
+    if (installMode == kOnWall) SwingLeftAndRight(windows, window, 45);
+    if (installMode == kOnWall2) startPanning(0);
     return;
   }
   view->ClearAnimation();
-  if (layout->cruise == CruiseStyle::kSlide) {
+  if (layout->cruiseStyle == CruiseStyle::kSlide) {
     for (int i = 0; i < std::ssize(layout->views); ++i) {
-      move(i, Moved::kPosition, true, {shift, 0, 0});
+      startContinuousMove(i, VectorKind::kPosition, true, {shift, 0, 0});
     }
     return;
   }
-  for (int i = 0; i < layout->turning; ++i) {
+  for (int i = 0; i < layout->rotatableCount; ++i) {
     // For a camera on the ceiling, the lens axis is vertical, so the view rotates around it.
-    onCeiling ? move(i, Moved::kRotation, false, {0, 0, degrees}) : turnLevel(i);
+    onCeiling ? startContinuousMove(i, VectorKind::kRotation, false, {0, 0, degrees})
+              : startPanning(i);
   }
 }

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "display/connector_manager.h"
-#include "display/living_states.h"
 #include "display/render_state.h"
+#include "display/render_state_registry.h"
 
 using connection::Picture;
 using connection::Status;
@@ -16,7 +16,7 @@ namespace {
 // the circle is made smaller where it exceeds the picture's upper or lower edge. If the device has
 // reported no circle, or a circle outside the picture, a circle in the picture's centre is assumed.
 // Radius 0 means that the window keeps its previous circle.
-LensCircle UsableCircle(const Picture& picture, int installMode) {
+LensCircle GetUsableLensCircle(const Picture& picture, int installMode) {
   LensCircle circle = picture.lens;
   const bool isInPicture = circle.x >= 0 && circle.x <= picture.width && circle.y >= 0 &&
                            circle.y <= picture.height && circle.radius >= 0;
@@ -33,42 +33,43 @@ LensCircle UsableCircle(const Picture& picture, int installMode) {
   return {picture.width / 2, picture.height / 2, picture.height / 2};
 }
 
-void Show(GLES_STRUCT& state, int window, long conn, Picture picture) {
-  if (!state.queue.Takes(window, conn)) return;
-  picture.lens = UsableCircle(picture, state.InstallMode(window));
-  state.Window(window).CloseVideoLoading();  // the new picture requests the draw
-  state.queue.ShowPicture(window, conn, picture);
+void ShowPictureInWindow(GLES_STRUCT& state, int window, long conn, Picture picture) {
+  if (!state.queue.AcceptsPicturesFrom(window, conn)) return;
+  picture.lens = GetUsableLensCircle(picture, state.InstallMode(window));
+  state.GetWindow(window).CloseVideoLoading();  // the new picture requests the draw
+  state.queue.QueuePicture(window, conn, picture);
 }
 
 }  // namespace
 
 void Delivery::AddRenderState(GLES_STRUCT* state) {
   const std::lock_guard lock(mutex_);
-  std::erase_if(renderStates_, [this](GLES_STRUCT* each) { return !Has(each); });
+  std::erase_if(renderStates_, [this](GLES_STRUCT* each) { return !IsAttached(each); });
   state->delivery = this;
   renderStates_.push_back(state);
 }
 
-GLES_STRUCT* Delivery::RenderState() const {
+GLES_STRUCT* Delivery::CurrentRenderState() const {
   const std::lock_guard lock(mutex_);
   const auto newest = std::find_if(renderStates_.rbegin(), renderStates_.rend(),
-                                   [this](GLES_STRUCT* each) { return Has(each); });
+                                   [this](GLES_STRUCT* each) { return IsAttached(each); });
   return newest == renderStates_.rend() ? nullptr : *newest;
 }
 
 // Also checks which Delivery the render state belongs to, because another embed may have created a
 // new render state at the address of a destroyed one.
-bool Delivery::Has(GLES_STRUCT* state) const {
-  bool hasIt = false;
-  UseIfLiving(state, [&](GLES_STRUCT& living) { hasIt = living.delivery == this; });
-  return hasIt;
+bool Delivery::IsAttached(GLES_STRUCT* state) const {
+  bool isAttached = false;
+  RunIfAlive(state, [&](GLES_STRUCT& living) { isAttached = living.delivery == this; });
+  return isAttached;
 }
 
 void Delivery::OnPicture(long conn, int window, const Picture& picture) {
   if (window >= 0) {
-    UseIfLiving(RenderState(), [&](GLES_STRUCT& state) { Show(state, window, conn, picture); });
+    RunIfAlive(CurrentRenderState(),
+               [&](GLES_STRUCT& state) { ShowPictureInWindow(state, window, conn, picture); });
   }
-  if (picture.first) OnFirstFrame(conn, picture);
+  if (picture.isFirstOfStream) OnFirstFrame(conn, picture);
 }
 
 void Delivery::OnStatus(long conn, int window, Status status, int code) {
@@ -90,17 +91,18 @@ void Delivery::OnStatus(long conn, int window, Status status, int code) {
 
   // If the channel was closed only because the connection opens another one, the loading ring stays
   // until the new channel's first picture arrives.
-  const bool isLeft =
-      status == connection::NET_STATUS_CHANNELCLOSE && !holder_->connections.IsShowing(conn);
+  const bool isVideoClosed = status == connection::NET_STATUS_CHANNELCLOSE &&
+                             !manager_->connections.IsVideoRequested(conn);
   const bool hasFailed = status == connection::NET_STATUS_CONNECTFAIL ||
                          status == connection::NET_STATUS_AUTHOFAIL ||
                          status == connection::NET_STATUS_TIMEOUT;
   // Discard the request for video that is opened when the window becomes visible. Without a device,
   // the window would then wait for its first picture forever.
-  if (hasFailed || status == connection::NET_STATUS_DISCONNECTED) holder_->ForgetWaitingVideo(conn);
-  UseIfLiving(RenderState(), [&](GLES_STRUCT& state) {
-    if (!IsWindow(window) || !state.queue.Takes(window, conn)) return;
-    if (isLeft || hasFailed) state.FindWindow(window)->CloseVideoLoading();
-    if (status == connection::NET_STATUS_CLOSED) state.queue.ShowPicture(window, conn, {});
+  if (hasFailed || status == connection::NET_STATUS_DISCONNECTED)
+    manager_->CancelWaitingVideo(conn);
+  RunIfAlive(CurrentRenderState(), [&](GLES_STRUCT& state) {
+    if (!IsValidWindow(window) || !state.queue.AcceptsPicturesFrom(window, conn)) return;
+    if (isVideoClosed || hasFailed) state.FindWindow(window)->CloseVideoLoading();
+    if (status == connection::NET_STATUS_CLOSED) state.queue.QueuePicture(window, conn, {});
   });
 }

@@ -19,7 +19,7 @@ class Delivery : public connection::Events {
   // destroyed, the video returns to the windows of the render state that was added before it.
   void AddRenderState(GLES_STRUCT* state);
   // Returns the render state that shows the video, or null if there is none.
-  GLES_STRUCT* RenderState() const;
+  GLES_STRUCT* CurrentRenderState() const;
 
   void OnPicture(long conn, int window, const connection::Picture& picture) override;
   void OnStatus(long conn, int window, connection::Status status, int code) override;
@@ -34,15 +34,15 @@ class Delivery : public connection::Events {
 
  protected:
   // Returns the handle by which the page and applications know the GLES_ConnectorManager.
-  long Handle() const { return reinterpret_cast<long>(holder_); }
+  long ManagerHandle() const { return reinterpret_cast<long>(manager_); }
 
  private:
   friend GLES_ConnectorManager;
 
   // Returns true if the render state still exists and still shows the video of this object.
-  bool Has(GLES_STRUCT* state) const;
+  bool IsAttached(GLES_STRUCT* state) const;
 
-  GLES_ConnectorManager* holder_ = nullptr;
+  GLES_ConnectorManager* manager_ = nullptr;
 
   mutable std::mutex mutex_;
   std::vector<GLES_STRUCT*> renderStates_;  // guarded by mutex_

@@ -3,67 +3,67 @@
 #include <utility>
 #include <vector>
 
-void GlQueue::OpenWindow(int window, long source) {
+void GlQueue::SetWindowSource(int window, long source) {
   std::lock_guard lock(mutex_);
-  slots_[window] = {.source = source, .next = {}};
+  slots_[window] = {.source = source, .waitingPicture = {}};
 }
 
-void GlQueue::CloseWindow(int window) {
+void GlQueue::ClearWindowSource(int window) {
   std::lock_guard lock(mutex_);
-  slots_[window] = {.player = slots_[window].player, .next = {}};
+  slots_[window] = {.player = slots_[window].player, .waitingPicture = {}};
 }
 
-void GlQueue::BeginPlayer(int window, long player) {
+void GlQueue::SetWindowPlayer(int window, long player) {
   std::lock_guard lock(mutex_);
   slots_[window].player = player;
 }
 
-void GlQueue::EndPlayer(int window, long player) {
+void GlQueue::ClearWindowPlayer(int window, long player) {
   std::lock_guard lock(mutex_);
   if (slots_[window].player == player) slots_[window].player = 0;
 }
 
-bool GlQueue::Takes(int window, long source) {
+bool GlQueue::AcceptsPicturesFrom(int window, long source) {
   std::lock_guard lock(mutex_);
-  return slots_[window].Shown() == source;
+  return slots_[window].CurrentSource() == source;
 }
 
-void GlQueue::ShowPicture(int window, long source, const connection::Picture& picture) {
+void GlQueue::QueuePicture(int window, long source, const connection::Picture& picture) {
   {
     std::lock_guard lock(mutex_);
-    if (slots_[window].Shown() != source) return;
-    slots_[window].next = picture;
+    if (slots_[window].CurrentSource() != source) return;
+    slots_[window].waitingPicture = picture;
   }
-  onWork_(window);
+  onQueued_(window);
 }
 
-bool GlQueue::RunAndWait(std::function<void()> run) {
-  constexpr std::chrono::seconds kLimit{1};
+bool GlQueue::RunOnMainThreadAndWait(std::function<void()> run) {
+  constexpr std::chrono::seconds kStartTimeout{1};
   Task task{std::move(run)};
   std::unique_lock lock(mutex_);
   if (closed_) return false;
   tasks_.push_back(&task);
-  ++waiting_;
+  ++waitingThreads_;
   lock.unlock();
-  onWork_(-1);
+  onQueued_(-1);
   lock.lock();
-  const auto over = [&] { return task.done || closed_; };
-  if (!changed_.wait_for(lock, kLimit, over) && std::erase(tasks_, &task) == 0) {
-    changed_.wait(lock, over);  // the task has started: wait until it is done
+  const auto isFinished = [&] { return task.done || closed_; };
+  if (!changed_.wait_for(lock, kStartTimeout, isFinished) && std::erase(tasks_, &task) == 0) {
+    changed_.wait(lock, isFinished);  // the task has started: wait until it is done
   }
-  --waiting_;
+  --waitingThreads_;
   changed_.notify_all();
   return task.done;
 }
 
-bool GlQueue::Drain(const PictureCheck& isWanted,
-                    const std::function<void(int, const connection::Picture&)>& show) {
+bool GlQueue::ProcessQueue(const PictureCheck& isWanted,
+                           const std::function<void(int, const connection::Picture&)>& show) {
   std::vector<std::pair<int, connection::Picture>> pictures;
   std::deque<Task*> tasks;
   {
     std::lock_guard lock(mutex_);
     for (int window = 0; window < kWindowCount; ++window) {
-      auto& next = slots_[window].next;
+      auto& next = slots_[window].waitingPicture;
       if (!next || !isWanted(window, *next)) continue;
       pictures.emplace_back(window, *std::exchange(next, std::nullopt));
     }
@@ -84,5 +84,5 @@ void GlQueue::Close() {
   std::unique_lock lock(mutex_);
   closed_ = true;
   changed_.notify_all();
-  changed_.wait(lock, [this] { return waiting_ == 0; });
+  changed_.wait(lock, [this] { return waitingThreads_ == 0; });
 }

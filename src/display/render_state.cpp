@@ -12,13 +12,13 @@
 
 namespace {
 
-constexpr float kTurnStep = 5;  // degrees per draw
-constexpr float kTurnPageChanges = 90;
-constexpr float kTurnEnd = 180;
+constexpr float kPageTurnStep = 5;  // degrees per draw
+constexpr float kPageChangeAngle = 90;
+constexpr float kPageTurnEnd = 180;
 
 // Cells taller than this number of pixels are drawn one pixel larger. Otherwise, a dark line would
 // remain at their edge.
-constexpr int kTallCell = 700;
+constexpr int kTallCellHeight = 700;
 
 void LogGlLimits() {
   const auto* version = reinterpret_cast<const char*>(glGetString(GL_SHADING_LANGUAGE_VERSION));
@@ -30,24 +30,25 @@ void LogGlLimits() {
 
 }  // namespace
 
-GLES_STRUCT::GLES_STRUCT(const GLES_InitParam& param) : param(param), logoPath_(param.logoPath) {
+GLES_STRUCT::GLES_STRUCT(const GLES_InitParam& initParam)
+    : initParam(initParam), logoPath_(initParam.logoPath) {
   for (auto& mode : installModes_) mode = -1;
-  windows_[selected_].SetSelected(true);
+  windows_[selectedWindow_].SetSelected(true);
 }
 
 GLES_STRUCT::~GLES_STRUCT() {
   queue.Close();
 }
 
-void GLES_STRUCT::RestoreContext(int newWidth, int newHeight) {
+void GLES_STRUCT::RecreateGlObjects(int newWidth, int newHeight) {
   // Destroy the objects of the old context before creating new ones. The new context may use the
   // same names again, so a later destruction would delete new objects.
   surfaces_.reset();
-  motion.ForgetContext();
+  motionFollower.DestroyTracker();
   for (ParametricManagerV2& window : windows_) window.ForgetTextures();
   LogGlLimits();
   surfaces_ = std::make_unique<SharedSurfaces>(static_cast<float>(newWidth) / newHeight);
-  motion.RestoreContext();
+  motionFollower.CreateTracker();
   Resize(newWidth, newHeight);
   LoadLogo(logoPath_);
 }
@@ -65,67 +66,69 @@ void GLES_STRUCT::LoadLogo(const std::string& path) {
   for (ParametricManagerV2& window : windows_) window.SetNoVideoTexture(surfaces_->logo.name());
 }
 
-SharedDistortion GLES_STRUCT::ShareDistortion(const distortion_num* table, int count, float key) {
-  const auto same = [&](const SharedDistortion& known) {
-    return known && known->key == key &&
+SharedDistortion GLES_STRUCT::GetSharedDistortion(const distortion_num* table, int count,
+                                                  float rimRadius) {
+  const auto isSame = [&](const SharedDistortion& known) {
+    return known && known->rimRadius == rimRadius &&
            std::equal(known->samples.begin(), known->samples.end(), table, table + count,
                       [](auto& a, auto& b) { return a.x == b.x && a.y == b.y; });
   };
   const std::lock_guard lock(distortionsMutex_);
   for (const auto& distortion : distortions_) {
-    if (SharedDistortion known = distortion.lock(); same(known)) return known;
+    if (SharedDistortion known = distortion.lock(); isSame(known)) return known;
   }
   std::erase_if(distortions_, [](const auto& distortion) { return distortion.expired(); });
   auto distortion =
-      std::make_shared<const DistortionTable>(DistortionTable{{table, table + count}, key});
+      std::make_shared<const DistortionTable>(DistortionTable{{table, table + count}, rimRadius});
   distortions_.push_back(distortion);
   return distortion;
 }
 
 void GLES_STRUCT::Resize(int newWidth, int newHeight) {
-  constexpr int kLargest = 16384;  // no OpenGL surface is larger
+  constexpr int kMaxSize = 16384;  // no OpenGL surface is larger
   RequestDraw();
-  width_ = std::clamp(newWidth, 0, kLargest);
-  height_ = std::clamp(newHeight, 0, kLargest);
+  width_ = std::clamp(newWidth, 0, kMaxSize);
+  height_ = std::clamp(newHeight, 0, kMaxSize);
   for (int cell = 0; cell < CurrentLayout().WindowCount(); ++cell) {
     const int window = WindowInCell(cell);
     if (window < 0) continue;
-    const PixelRect rect = CurrentLayout().Cell(cell);
+    const PixelRect rect = CurrentLayout().CellRect(cell);
     windows_[window].SetWindowWidthHeight(rect.width, rect.height);
   }
 }
 
 int GLES_STRUCT::WindowInCell(int cell) const {
-  if (layout_ == kSingleLayout) return selected_;
-  const int window = page_ * WindowsInLayout(layout_) + cell;
+  if (layout_ == kSingleLayout) return selectedWindow_;
+  const int window = page_ * WindowCountInLayout(layout_) + cell;
   return window < kWindowCount ? window : -1;
 }
 
 std::optional<PixelRect> GLES_STRUCT::WindowRect(int window) const {
   for (int cell = 0; cell < CurrentLayout().WindowCount(); ++cell) {
-    if (WindowInCell(cell) == window) return CurrentLayout().Cell(cell);
+    if (WindowInCell(cell) == window) return CurrentLayout().CellRect(cell);
   }
   return std::nullopt;
 }
 
 int GLES_STRUCT::WindowAt(int x, int y) const {
-  if (layout_ == kSingleLayout) return selected_;
+  if (layout_ == kSingleLayout) return selectedWindow_;
   const int cell = CurrentLayout().CellAt(x, y);
   return cell < 0 ? -1 : WindowInCell(cell);
 }
 
-void GLES_STRUCT::Select(int window) {
+void GLES_STRUCT::SetSelectedWindow(int window) {
   RequestDraw();
-  windows_[selected_].SetSelected(false);
-  selected_ = window;
+  windows_[selectedWindow_].SetSelected(false);
+  selectedWindow_ = window;
   windows_[window].SetSelected(true);
 }
 
-bool GLES_STRUCT::TakesVideo(int window) const {
-  return IsWindow(window) &&
-         (window <= WindowsInLayout(layout_) || window <= WindowsInLayout(UpcomingLayout()) ||
-          WindowRect(window) ||
-          (savedLayout_ >= 0 && window / WindowsInLayout(savedLayout_) == page_));
+bool GLES_STRUCT::CanOpenVideoIn(int window) const {
+  return IsValidWindow(window) &&
+         (window <= WindowCountInLayout(layout_) ||
+          window <= WindowCountInLayout(LayoutAfterNextDraw()) || WindowRect(window) ||
+          (layoutBeforeMaximizing_ >= 0 &&
+           window / WindowCountInLayout(layoutBeforeMaximizing_) == page_));
 }
 
 void GLES_STRUCT::SetSplitMode(int layout) {
@@ -135,18 +138,18 @@ void GLES_STRUCT::SetSplitMode(int layout) {
 }
 
 void GLES_STRUCT::MouseDblClick() {
-  if (UpcomingLayout() != kSingleLayout) {
-    savedLayout_ = UpcomingLayout();
+  if (LayoutAfterNextDraw() != kSingleLayout) {
+    layoutBeforeMaximizing_ = LayoutAfterNextDraw();
     pendingLayout_ = kSingleLayout;
-  } else if (savedLayout_ >= 0) {
-    pendingLayout_ = savedLayout_;
-    savedLayout_ = -1;
+  } else if (layoutBeforeMaximizing_ >= 0) {
+    pendingLayout_ = layoutBeforeMaximizing_;
+    layoutBeforeMaximizing_ = -1;
   }
   RequestDraw();
 }
 
 bool GLES_STRUCT::HasPage(int page) const {
-  return page >= 0 && page < kWindowCount / WindowsInLayout(layout_);
+  return page >= 0 && page < kWindowCount / WindowCountInLayout(layout_);
 }
 
 void GLES_STRUCT::SetPage(int page, bool animate) {
@@ -159,24 +162,24 @@ void GLES_STRUCT::SetPage(int page, bool animate) {
   RequestDraw();
 }
 
-void GLES_STRUCT::SetSelected(int window) {
-  if (!IsWindow(window)) return;
-  Select(window);
-  if (!WindowRect(window)) page_ = window / WindowsInLayout(layout_);
+void GLES_STRUCT::SelectWindow(int window) {
+  if (!IsValidWindow(window)) return;
+  SetSelectedWindow(window);
+  if (!WindowRect(window)) page_ = window / WindowCountInLayout(layout_);
 }
 
-WindowInUse GLES_STRUCT::FindWindow(int window) {
-  if (!IsWindow(window)) return nullptr;
+EditableWindow GLES_STRUCT::FindWindow(int window) {
+  if (!IsValidWindow(window)) return nullptr;
   return {&windows_[window], {this}};
 }
 
 void GLES_STRUCT::SetInstallMode(int mode, int window) {
-  if (!IsWindow(window) || mode < 0 || mode > kOnWall2) return;
+  if (!IsValidWindow(window) || mode < 0 || mode > kOnWall2) return;
   installModes_[window] = mode;
   RequestDraw();
 }
 
-GLES_STRUCT::Target GLES_STRUCT::Aim(int window) {
+GLES_STRUCT::PointerTarget GLES_STRUCT::FindPointerTarget(int window) {
   auto view = FindWindow(window);
   const auto rect = view ? WindowRect(window) : std::nullopt;
   if (!rect) return {};
@@ -184,38 +187,40 @@ GLES_STRUCT::Target GLES_STRUCT::Aim(int window) {
   return {std::move(view), rect->left, rect->top};
 }
 
-int GLES_STRUCT::InstallModeOr(int installMode) const {
-  const int own = InstallMode(pressed_);
-  return own >= 0 ? own : installMode;
+int GLES_STRUCT::PressedWindowInstallMode(int defaultInstallMode) const {
+  const int own = InstallMode(pressedWindow_);
+  return own >= 0 ? own : defaultInstallMode;
 }
 
 int GLES_STRUCT::MouseDown(int x, int y) {
-  pressed_ = WindowAt(x, y);
-  if (const Target target = Aim(pressed_); target.view) {
-    Select(pressed_);
+  pressedWindow_ = WindowAt(x, y);
+  if (const PointerTarget target = FindPointerTarget(pressedWindow_); target.view) {
+    SetSelectedWindow(pressedWindow_);
     target.view->DoTapOrMouseDown(x - target.left, y - target.top);
-    selectedSubView_ = target.view->PressedSubView();
+    pressedSubView_ = target.view->PressedSubView();
     base::pluginLog(base::kLogDetail,
-                    "mouse down ......mgn->mIndex:%d,mgn->mSelected:%d,srcindex=%d", pressed_,
-                    selected_, selectedSubView_);
+                    "mouse down ......mgn->mIndex:%d,mgn->mSelected:%d,srcindex=%d", pressedWindow_,
+                    selectedWindow_, pressedSubView_);
   }
-  return pressed_;
+  return pressedWindow_;
 }
 
-void GLES_STRUCT::MouseMove(int x, int y, int installMode) {
-  if (const Target target = Aim(pressed_); target.view) {
-    target.view->DoTapOrMouseMove(x - target.left, y - target.top, InstallModeOr(installMode));
+void GLES_STRUCT::MouseMove(int x, int y, int defaultInstallMode) {
+  if (const PointerTarget target = FindPointerTarget(pressedWindow_); target.view) {
+    target.view->DoTapOrMouseMove(x - target.left, y - target.top,
+                                  PressedWindowInstallMode(defaultInstallMode));
   }
 }
 
-void GLES_STRUCT::MouseUp(int x, int y, int installMode) {
-  if (const Target target = Aim(pressed_); target.view) {
-    target.view->DoTapOrMouseUp(x - target.left, y - target.top, InstallModeOr(installMode));
+void GLES_STRUCT::MouseUp(int x, int y, int defaultInstallMode) {
+  if (const PointerTarget target = FindPointerTarget(pressedWindow_); target.view) {
+    target.view->DoTapOrMouseUp(x - target.left, y - target.top,
+                                PressedWindowInstallMode(defaultInstallMode));
   }
 }
 
 void GLES_STRUCT::MouseWheel(int delta, int x, int y) {
-  if (const Target target = Aim(WindowAt(x, y)); target.view) {
+  if (const PointerTarget target = FindPointerTarget(WindowAt(x, y)); target.view) {
     target.view->DoTapOrMouseWheel(delta, x - target.left, y - target.top);
   }
 }
@@ -223,41 +228,44 @@ void GLES_STRUCT::MouseWheel(int delta, int x, int y) {
 // Uploads the queued pictures to the windows' textures. Uploading takes long, so a hidden window
 // gets only one picture a second, for functions such as GLES_V2_GetTexture. When a hidden window
 // becomes visible, it gets its newest picture immediately.
-void GLES_STRUCT::HandleQueue() {
-  constexpr base::milliseconds kUnseenPictures{1000};
+void GLES_STRUCT::ProcessGlQueue() {
+  constexpr base::milliseconds kHiddenUploadInterval{1000};
   const auto now = base::Clock::now();
-  NoteSeenWindows();
+  UpdateVisibleWindows();
   const auto isWanted = [&](int window, const connection::Picture& picture) {
-    return isSeen_[window] || !picture.rgba || motion.IsEnabled(window) ||
-           now >= nextUnseenPicture_[window];
+    return isVisible_[window] || !picture.rgba || motionFollower.IsEnabled(window) ||
+           now >= nextHiddenUpload_[window];
   };
-  const bool busy = queue.Drain(isWanted, [&](int window, const connection::Picture& picture) {
-    ParametricManagerV2& view = windows_[window];
-    nextUnseenPicture_[window] = picture.rgba ? now + kUnseenPictures : base::Clock::time_point();
-    if (!picture.rgba) {
-      view.ClearPicture();
-      motion.OnClosed(window);
-      return;
-    }
-    // The lens circle is in pixels of this picture, so it must change together with the picture.
-    if (const auto& [x, y, radius] = picture.lens; radius != 0 && !view.DualMode()) {
-      view.SetFishEyeParameter(x, y, radius, 0, 0, 0, 0);
-    }
-    view.LoadTexture(picture.width, picture.height, picture.rgba.get());
-    motion.OnPicture(window);
-  });
-  if (busy) RequestDraw();
+  const bool hasProcessed =
+      queue.ProcessQueue(isWanted, [&](int window, const connection::Picture& picture) {
+        ParametricManagerV2& view = windows_[window];
+        nextHiddenUpload_[window] =
+            picture.rgba ? now + kHiddenUploadInterval : base::Clock::time_point();
+        if (!picture.rgba) {
+          view.ClearPicture();
+          motionFollower.OnVideoClosed(window);
+          return;
+        }
+        // The lens circle is in pixels of this picture, so it must change together with the picture.
+        if (const auto& [x, y, radius] = picture.lens; radius != 0 && !view.DualMode()) {
+          view.SetFishEyeParameter(x, y, radius, 0, 0, 0, 0);
+        }
+        view.LoadTexture(picture.width, picture.height, picture.rgba.get());
+        motionFollower.OnNewPicture(window);
+      });
+  if (hasProcessed) RequestDraw();
 }
 
 bool GLES_STRUCT::NeedsDraw() {
-  const auto moves = [this](int cell) {
+  const auto isMoving = [this](int cell) {
     const int window = WindowInCell(cell);
     return window >= 0 && windows_[window].IsMoving();
   };
   const bool moving =
-      pendingLayout_ >= 0 || pageTurn_.angle < kTurnEnd ||
-      std::ranges::any_of(std::views::iota(0, CurrentLayout().WindowCount()), moves);
-  const bool moved = std::exchange(moving_, moving);  // the end of a movement needs one more draw
+      pendingLayout_ >= 0 || pageTurn_.angle < kPageTurnEnd ||
+      std::ranges::any_of(std::views::iota(0, CurrentLayout().WindowCount()), isMoving);
+  const bool moved =
+      std::exchange(wasMoving_, moving);  // the end of a movement needs one more draw
   const bool requested = drawRequested_.exchange(false);
   return requested || moving || moved;
 }
@@ -272,36 +280,36 @@ void GLES_STRUCT::Draw() {
   glDisable(GL_SCISSOR_TEST);
   glViewport(0, 0, width_, height_);
 
-  if (pageTurn_.angle < kTurnEnd) DrawPageTurn();
+  if (pageTurn_.angle < kPageTurnEnd) DrawPageTurn();
 
   if (pendingLayout_ >= 0) {
     layout_ = pendingLayout_;
     pendingLayout_ = -1;
     // The new layout may have fewer pages than the old layout.
-    if (!HasPage(pageTurn_.target)) pageTurn_.target = -1;
-    if (WindowInCell(0) < 0) page_ = selected_ / WindowsInLayout(layout_);
+    if (!HasPage(pageTurn_.targetPage)) pageTurn_.targetPage = -1;
+    if (WindowInCell(0) < 0) page_ = selectedWindow_ / WindowCountInLayout(layout_);
   }
-  NoteSeenWindows();
+  UpdateVisibleWindows();
 }
 
-void GLES_STRUCT::NoteSeenWindows() {
-  std::array<bool, kWindowCount> isSeen{};
+void GLES_STRUCT::UpdateVisibleWindows() {
+  std::array<bool, kWindowCount> isVisible{};
   for (int cell = 0; cell < CurrentLayout().WindowCount(); ++cell) {
-    if (const int window = WindowInCell(cell); window >= 0) isSeen[window] = true;
+    if (const int window = WindowInCell(cell); window >= 0) isVisible[window] = true;
   }
-  std::ranges::copy(isSeen, isSeen_.begin());
+  std::ranges::copy(isVisible, isVisible_.begin());
 }
 
 void GLES_STRUCT::DrawCell(int cell) {
   const int index = WindowInCell(cell);
   if (index < 0) return;
-  const PixelRect rect = CurrentLayout().Cell(cell);
+  const PixelRect rect = CurrentLayout().CellRect(cell);
   const int bottom = height_ - rect.top - rect.height;  // OpenGL counts from the bottom
-  const int extra = rect.height > kTallCell ? 1 : 0;
+  const int extra = rect.height > kTallCellHeight ? 1 : 0;
   glScissor(rect.left, bottom, rect.width, rect.height + extra);
   const Viewport viewport{rect.left, bottom, rect.width + extra, rect.height};
   glViewport(viewport.x, viewport.y, viewport.width, viewport.height);
-  windows_[index].Draw(surfaces_->ForWindows(), viewport);
+  windows_[index].Draw(surfaces_->GetWindowSurfaces(), viewport);
 }
 
 // Draws one step of the animation that turns a page over. Copies the windows that have just been
@@ -311,7 +319,7 @@ void GLES_STRUCT::DrawPageTurn() {
   std::vector<uint8_t> snapshot(4 * width_ * height_);
   glReadPixels(0, 0, width_, height_, GL_RGBA, GL_UNSIGNED_BYTE, snapshot.data());
   glClear(GL_COLOR_BUFFER_BIT);
-  pageTurn_.angle += kTurnStep;
+  pageTurn_.angle += kPageTurnStep;
   RotatePage& turningPage = surfaces_->turningPage;
   turningPage.ReSetBuffer(static_cast<float>(width_) / height_);
   turningPage.LoadTexture(width_, height_, GL_RGBA, snapshot.data());
@@ -319,8 +327,8 @@ void GLES_STRUCT::DrawPageTurn() {
   turningPage.SetDirect(pageTurn_.direction);
   turningPage.DrawSelf(0);
 
-  if (pageTurn_.target >= 0 && pageTurn_.angle >= kTurnPageChanges) {
-    page_ = pageTurn_.target;
-    pageTurn_.target = -1;
+  if (pageTurn_.targetPage >= 0 && pageTurn_.angle >= kPageChangeAngle) {
+    page_ = pageTurn_.targetPage;
+    pageTurn_.targetPage = -1;
   }
 }

@@ -13,8 +13,8 @@
 
 #include "connection/events.h"
 #include "display/gl_queue.h"
-#include "display/living_states.h"
-#include "display/motion_follow.h"
+#include "display/motion_follower.h"
+#include "display/render_state_registry.h"
 #include "display/split_layouts.h"
 #include "display_api.h"
 #include "render/dual_lens/distortion.h"
@@ -24,7 +24,7 @@ class Delivery;
 struct SharedSurfaces;
 
 // Returns true if a window with this number exists.
-inline bool IsWindow(int window) {
+inline bool IsValidWindow(int window) {
   return window >= 0 && window < kWindowCount;
 }
 
@@ -34,24 +34,24 @@ enum InstallMode { kOnCeiling, kOnWall, kOnWall2 };
 
 // The deleter of EditableWindow. Deletes nothing, but requests a draw, so that the changes to the
 // window become visible.
-struct DrawAnew {
+struct RedrawOnRelease {
   GLES_STRUCT* state = nullptr;
   void operator()(ParametricManagerV2*) const;
 };
 // A pointer to a window that the caller may change.
-using WindowInUse = std::unique_ptr<ParametricManagerV2, DrawAnew>;
+using EditableWindow = std::unique_ptr<ParametricManagerV2, RedrawOnRelease>;
 
 // The render state of one embed. Only the main thread may call its functions, unless a comment says
 // otherwise. ProcessGlQueue, Draw and GetSharedSurfaces need a GL context and must not be called
 // before RecreateGlObjects. All other functions also work without a context.
 struct GLES_STRUCT {
  public:
-  explicit GLES_STRUCT(const GLES_InitParam& param = {});
+  explicit GLES_STRUCT(const GLES_InitParam& initParam = {});
   ~GLES_STRUCT();
 
   // Creates all GL objects in the current GL context. Must be called for the first context, and
   // again when a new context has replaced a lost one. "width" and "height" are the embed's size.
-  void RestoreContext(int width, int height);
+  void RecreateGlObjects(int width, int height);
   void Resize(int width, int height);
   // Sets the picture file that windows without video show, or "" for no picture.
   void LoadLogo(const std::string& path);
@@ -59,7 +59,7 @@ struct GLES_STRUCT {
   // To update the screen, call these three functions in this order.
 
   // Uploads the pictures and runs the tasks that other threads have queued.
-  void HandleQueue();
+  void ProcessGlQueue();
   // Returns true if something may have changed since the last draw. The caller must then call Draw,
   // because this function forgets the draw request.
   bool NeedsDraw();
@@ -73,18 +73,18 @@ struct GLES_STRUCT {
   void MouseDblClick();
   void SetPage(int page, bool animate);
   // Selects the window and shows the page that contains it.
-  void SetSelected(int window);
+  void SelectWindow(int window);
 
   int SplitMode() const { return layout_; }
-  int UpcomingLayout() const { return pendingLayout_ >= 0 ? pendingLayout_ : layout_; }
-  int Page() const { return page_; }
-  int Selected() const { return selected_; }
+  int LayoutAfterNextDraw() const { return pendingLayout_ >= 0 ? pendingLayout_ : layout_; }
+  int CurrentPage() const { return page_; }
+  int SelectedWindow() const { return selectedWindow_; }
   // Returns the sub-view that the last mouse press has hit, or -1 if there was none.
-  int SelectedSubView() const { return selectedSubView_; }
+  int PressedSubView() const { return pressedSubView_; }
   // Returns true if the page may open video in this window. This is allowed in all visible windows,
   // in the windows that a maximised window hides, and in all windows whose number isn't greater
   // than the layout's number of windows.
-  bool TakesVideo(int window) const;
+  bool CanOpenVideoIn(int window) const;
   // Returns the window's position and size in the embed, or nullopt if the window is hidden.
   std::optional<PixelRect> WindowRect(int window) const;
   int Width() const { return width_; }
@@ -97,25 +97,25 @@ struct GLES_STRUCT {
   // Selects the window at this position and returns its number, or returns -1 if there is no
   // window.
   int MouseDown(int x, int y);
-  void MouseMove(int x, int y, int installMode);
-  void MouseUp(int x, int y, int installMode);
+  void MouseMove(int x, int y, int defaultInstallMode);
+  void MouseUp(int x, int y, int defaultInstallMode);
   void MouseWheel(int delta, int x, int y);
 
-  SharedSurfaces& Surfaces() { return *surfaces_; }
+  SharedSurfaces& GetSharedSurfaces() { return *surfaces_; }
 
   // --- Any thread may call the functions below.
 
   // Returns the window and requests a draw when the caller has finished with it. Returns null if
   // the window doesn't exist.
-  WindowInUse FindWindow(int window);
+  EditableWindow FindWindow(int window);
   // Returns an existing window without requesting a draw.
-  ParametricManagerV2& Window(int window) { return windows_[window]; }
+  ParametricManagerV2& GetWindow(int window) { return windows_[window]; }
   void SetInstallMode(int mode, int window);
   // Returns how the window's camera is mounted, or -1 if that hasn't been set.
   int InstallMode(int window) const { return installModes_[window]; }
   // Returns a distortion table with these values. Equal tables are stored only once, so windows
   // whose cameras have the same type of lens share a table.
-  SharedDistortion ShareDistortion(const distortion_num* table, int count, float key);
+  SharedDistortion GetSharedDistortion(const distortion_num* table, int count, float rimRadius);
   void RequestDraw() {
     if (!drawRequested_.exchange(true) && onDrawRequest) onDrawRequest();
   }
@@ -128,17 +128,17 @@ struct GLES_STRUCT {
   // Pictures and tasks from other threads. A new picture for a hidden window doesn't request a
   // draw.
   GlQueue queue{[this](int window) {
-    if (window < 0 || isSeen_[window]) RequestDraw();
+    if (window < 0 || isVisible_[window]) RequestDraw();
   }};
-  MotionFollow motion{*this};
-  const GLES_InitParam param;
+  MotionFollower motionFollower{*this};
+  const GLES_InitParam initParam;
   std::atomic<const Delivery*> delivery = nullptr;  // the source of the video in these windows
 
  private:
   // The window that receives a mouse event, and its position in the embed. "view" is null if the
   // window is hidden or doesn't exist.
-  struct Target {
-    WindowInUse view;
+  struct PointerTarget {
+    EditableWindow view;
     int left = 0;
     int top = 0;
   };
@@ -150,10 +150,10 @@ struct GLES_STRUCT {
   int WindowInCell(int cell) const;
   // Returns the window at a position in the embed, or -1 if there is none.
   int WindowAt(int x, int y) const;
-  Target Aim(int window);
-  int InstallModeOr(int installMode) const;
-  void Select(int window);
-  void NoteSeenWindows();
+  PointerTarget FindPointerTarget(int window);
+  int PressedWindowInstallMode(int defaultInstallMode) const;
+  void SetSelectedWindow(int window);
+  void UpdateVisibleWindows();
   void DrawCell(int cell);
   void DrawPageTurn();
 
@@ -161,17 +161,17 @@ struct GLES_STRUCT {
   int height_ = 0;
   int layout_ = 1;
   int pendingLayout_ = -1;
-  int savedLayout_ = -1;  // the layout to return to from a maximised window, or -1
+  int layoutBeforeMaximizing_ = -1;  // the layout to return to from a maximised window, or -1
   int page_ = 0;
-  int selected_ = 0;
-  int pressed_ = -1;  // the window in which the mouse button was last pressed
-  int selectedSubView_ = 0;
+  int selectedWindow_ = 0;
+  int pressedWindow_ = -1;  // the window in which the mouse button was last pressed
+  int pressedSubView_ = 0;
 
   // The animation that turns a page over. It takes 36 draws.
   struct {
     float angle = 360;
     int direction = 0;
-    int target = -1;
+    int targetPage = -1;
   } pageTurn_;
 
   std::unique_ptr<SharedSurfaces> surfaces_;  // null until there is a GL context
@@ -182,16 +182,16 @@ struct GLES_STRUCT {
   std::mutex distortionsMutex_;
   std::vector<std::weak_ptr<const DistortionTable>> distortions_;  // guarded by distortionsMutex_
 
-  std::array<std::atomic<bool>, kWindowCount> isSeen_{};  // true for the visible windows
-  std::array<base::Clock::time_point, kWindowCount> nextUnseenPicture_{};
+  std::array<std::atomic<bool>, kWindowCount> isVisible_{};  // true for the visible windows
+  std::array<base::Clock::time_point, kWindowCount> nextHiddenUpload_{};
   std::atomic<bool> drawRequested_{true};
-  bool moving_ = false;  // whether anything was moving at the last call of NeedsDraw
+  bool wasMoving_ = false;  // whether anything was moving at the last call of NeedsDraw
 
   // This must remain the last member, so that the render state is unregistered before any other
   // member is destroyed.
-  const LivingState living_{this};
+  const RenderStateRegistration registration_{this};
 };
 
-inline void DrawAnew::operator()(ParametricManagerV2*) const {
+inline void RedrawOnRelease::operator()(ParametricManagerV2*) const {
   state->RequestDraw();
 }

@@ -13,7 +13,7 @@ struct SharedSurfaces {
         lensCircle(aspect),
         turningPage(2, aspect) {}
 
-  WindowSurfaces ForWindows() { return {multiView, loadingRing, lensCircle}; }
+  WindowSurfaces GetWindowSurfaces() { return {multiView, loadingRing, lensCircle}; }
 
   VertexObjectImplV2 multiView;
   ToursLoading loadingRing;

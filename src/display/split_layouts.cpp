@@ -12,24 +12,24 @@ struct GridRect {
 };
 
 struct SplitLayout {
-  int grid;  // the embed is divided into this many rows and columns of equal units
+  int gridSize;  // the embed is divided into this many rows and columns of equal units
   std::vector<GridRect> cells;
 };
 
 // Returns a layout with equal cells, each "cellSize" units wide and high, in order from the upper
 // left to the lower right.
-SplitLayout Even(int grid, int size) {
-  SplitLayout layout{grid, {}};
-  for (int y = 0; y < grid; y += size) {
-    for (int x = 0; x < grid; x += size) layout.cells.push_back({x, y, size, size});
+SplitLayout EvenLayout(int gridSize, int cellSize) {
+  SplitLayout layout{gridSize, {}};
+  for (int y = 0; y < gridSize; y += cellSize) {
+    for (int x = 0; x < gridSize; x += cellSize) layout.cells.push_back({x, y, cellSize, cellSize});
   }
   return layout;
 }
 
-const SplitLayout& Split(int layout) {
+const SplitLayout& GetSplitLayout(int layout) {
   static const SplitLayout layouts[kLayoutCount] = {
-      Even(12, 12),
-      Even(12, 6),
+      EvenLayout(12, 12),
+      EvenLayout(12, 6),
       {12, {{0, 0, 8, 8}, {8, 0, 4, 4}, {8, 4, 4, 4}, {0, 8, 4, 4}, {4, 8, 4, 4}, {8, 8, 4, 4}}},
       {12,
        {{0, 0, 9, 9},
@@ -40,7 +40,7 @@ const SplitLayout& Split(int layout) {
         {3, 9, 3, 3},
         {6, 9, 3, 3},
         {9, 9, 3, 3}}},
-      Even(12, 4),
+      EvenLayout(12, 4),
       {12,
        {{0, 0, 3, 3},
         {3, 0, 3, 3},
@@ -55,13 +55,13 @@ const SplitLayout& Split(int layout) {
         {3, 9, 3, 3},
         {6, 9, 3, 3},
         {9, 9, 3, 3}}},
-      Even(12, 3),
+      EvenLayout(12, 3),
       {12, {{0, 0, 12, 6}, {0, 6, 4, 6}, {4, 6, 4, 6}, {8, 6, 4, 6}}},
       {12, {{0, 0, 12, 6}, {0, 6, 12, 6}}},
-      Even(5, 1),
-      Even(6, 1),
-      Even(7, 1),
-      Even(8, 1),
+      EvenLayout(5, 1),
+      EvenLayout(6, 1),
+      EvenLayout(7, 1),
+      EvenLayout(8, 1),
   };
   return layouts[layout];
 }
@@ -70,26 +70,26 @@ const SplitLayout& Split(int layout) {
 
 Layout::Layout(int layout, int viewWidth, int viewHeight)
     : layout_(layout),
-      unitWidth_(viewWidth / Split(layout).grid),
-      unitHeight_(viewHeight / Split(layout).grid) {}
+      unitWidth_(viewWidth / GetSplitLayout(layout).gridSize),
+      unitHeight_(viewHeight / GetSplitLayout(layout).gridSize) {}
 
 int Layout::WindowCount() const {
-  return WindowsInLayout(layout_);
+  return WindowCountInLayout(layout_);
 }
 
-PixelRect Layout::Cell(int cell) const {
-  const GridRect& rect = Split(layout_).cells[cell];
+PixelRect Layout::CellRect(int cell) const {
+  const GridRect& rect = GetSplitLayout(layout_).cells[cell];
   return {rect.x * unitWidth_, rect.y * unitHeight_, rect.width * unitWidth_,
           rect.height * unitHeight_};
 }
 
 int Layout::CellAt(int x, int y) const {
   for (int cell = 0; cell < WindowCount(); ++cell) {
-    if (Cell(cell).Contains(x, y)) return cell;
+    if (CellRect(cell).Contains(x, y)) return cell;
   }
   return -1;
 }
 
-int WindowsInLayout(int layout) {
-  return static_cast<int>(Split(layout).cells.size());
+int WindowCountInLayout(int layout) {
+  return static_cast<int>(GetSplitLayout(layout).cells.size());
 }

@@ -25,7 +25,7 @@ class Layout {
   Layout(int layout, int viewWidth, int viewHeight);
 
   int WindowCount() const;
-  PixelRect Cell(int cell) const;
+  PixelRect CellRect(int cell) const;
 
   // Returns the first cell that contains the point, or -1 if there is none.
   int CellAt(int x, int y) const;
@@ -36,4 +36,4 @@ class Layout {
   const int unitHeight_;
 };
 
-int WindowsInLayout(int layout);
+int WindowCountInLayout(int layout);

@@ -24,15 +24,18 @@ std::optional<AdtsHeader> ReadAdtsHeader(std::span<const uint8_t> data) {
   return AdtsHeader{
       .sampleRate = kSampleRates[rate],
       .channels = channels,
-      .config = static_cast<uint16_t>(objectType << 11 | rate << 7 | channels << 3),
-      .size = size,
+      .audioSpecificConfig = static_cast<uint16_t>(objectType << 11 | rate << 7 | channels << 3),
+      .headerSize = size,
       .frameSize = frameSize,
   };
 }
 
-AdtsHeader DescribeAac(std::span<const uint8_t> data) {
-  const AdtsHeader plain{
-      .sampleRate = 8000, .channels = 1, .config = 0x1588, .size = 0, .frameSize = data.size()};
+AdtsHeader ReadAdtsHeaderOrDefault(std::span<const uint8_t> data) {
+  const AdtsHeader plain{.sampleRate = 8000,
+                         .channels = 1,
+                         .audioSpecificConfig = 0x1588,
+                         .headerSize = 0,
+                         .frameSize = data.size()};
   return ReadAdtsHeader(data).value_or(plain);
 }
 

@@ -11,15 +11,15 @@ namespace media {
 struct AdtsHeader {
   int sampleRate = 0;
   int channels = 0;
-  uint16_t config = 0;   // what players of a file need to know: the AudioSpecificConfig
-  size_t size = 0;       // of the header
-  size_t frameSize = 0;  // with the header
+  uint16_t audioSpecificConfig = 0;  // what players of a file need to know: the AudioSpecificConfig
+  size_t headerSize = 0;             // of the header
+  size_t frameSize = 0;              // with the header
 };
 
 // Nothing if the data doesn't begin with a header and its whole frame.
 std::optional<AdtsHeader> ReadAdtsHeader(std::span<const uint8_t> data);
 
 // What the first frame of the data is. Without a header it is one channel at 8000 samples a second.
-AdtsHeader DescribeAac(std::span<const uint8_t> data);
+AdtsHeader ReadAdtsHeaderOrDefault(std::span<const uint8_t> data);
 
 }  // namespace media

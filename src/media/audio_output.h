@@ -26,23 +26,24 @@ class KE_OpenAL {
   void clearOpenAL();
 
   // Gives the device back for good: the process ends.
-  void End();
+  void ShutDown();
 
  private:
   KE_OpenAL() = default;
-  bool IsConnected() const;
-  bool Open();
-  void TakeOffPlayed();
-  void DropQueue();
-  void Close();
+  bool IsDeviceConnected() const;
+  bool OpenDevice();
+  void RemovePlayedBuffers();
+  void DiscardQueuedSound();
+  void CloseDevice();
 
   std::mutex mutex_;
   // Guarded by mutex_:
   ALCdevice_struct* device_ = nullptr;
   ALCcontext_struct* context_ = nullptr;
   unsigned source_ = 0;
-  int waitingSamples_ = 0;
-  bool wasOpen_ = false;
-  bool hasEnded_ = false;            // with the process
-  base::Clock::time_point nextTry_;  // to open the device; at once when the queue is cleared
+  int queuedSamples_ = 0;
+  bool hasBeenOpened_ = false;
+  bool isShutDown_ = false;  // with the process
+  base::Clock::time_point
+      nextOpenAttempt_;  // to open the device; at once when the queue is cleared
 };

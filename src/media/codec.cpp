@@ -23,7 +23,7 @@ constexpr CodecTraits kCodecs[] = {
     {Codec::kMulaw, "G711U", AV_CODEC_ID_PCM_MULAW, false, false, false},
 };
 
-std::optional<Codec> Find(std::string_view name, bool isVideo) {
+std::optional<Codec> FindCodec(std::string_view name, bool isVideo) {
   const auto found = std::ranges::find_if(kCodecs, [&](const CodecTraits& traits) {
     const std::string_view known = traits.name;
     return traits.isVideo == isVideo && known.size() == name.size() &&
@@ -35,16 +35,16 @@ std::optional<Codec> Find(std::string_view name, bool isVideo) {
 
 }  // namespace
 
-const CodecTraits& TraitsOf(Codec codec) {
+const CodecTraits& GetCodecTraits(Codec codec) {
   return *std::ranges::find(kCodecs, codec, &CodecTraits::codec);
 }
 
 std::optional<Codec> FindVideoCodec(std::string_view name) {
-  return Find(name, true);
+  return FindCodec(name, true);
 }
 
 std::optional<Codec> FindSoundCodec(std::string_view name) {
-  return Find(name, false);
+  return FindCodec(name, false);
 }
 
 }  // namespace media

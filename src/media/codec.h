@@ -17,7 +17,7 @@ struct CodecTraits {
   bool fitsAvi;
 };
 
-const CodecTraits& TraitsOf(Codec codec);
+const CodecTraits& GetCodecTraits(Codec codec);
 
 // By the devices' name for it, in capitals or not. Devices also name codecs that nobody knows here.
 std::optional<Codec> FindVideoCodec(std::string_view name);

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "media/decoding_turn.h"
+#include "media/decoder_slot.h"
 #include "media/picture_convert.h"
 #include "media/snapshot.h"
 #include "media/video_decoder.h"
@@ -26,45 +26,45 @@ VUDerev::VUDerev()
 VUDerev::~VUDerev() = default;
 
 std::optional<Picture> VUDerev::DecodeVideo(const MediaFrame& frame) {
-  const std::optional<Picture> picture = Decode(frame);
-  if (picture) WriteCaptures(*picture);
+  const std::optional<Picture> picture = DecodeToRgba(frame);
+  if (picture) WriteRequestedSnapshots(*picture);
   return picture;
 }
 
-std::optional<Picture> VUDerev::Decode(const MediaFrame& frame) {
-  const media::DecodingTurn turn;
-  if (reopen_.exchange(false)) video_->Reopen();
+std::optional<Picture> VUDerev::DecodeToRgba(const MediaFrame& frame) {
+  const media::DecoderSlot slot;
+  if (mustRestart_.exchange(false)) video_->ResetForNewStream();
   const AVFrame* const decoded = video_->Decode(frame);
   if (!decoded) return std::nullopt;
-  UpdateCircle(*decoded);
+  UpdateCircleForPicture(*decoded);
 
   const std::shared_ptr<uint8_t> rgba =
-      pictures_.Take(size_t(decoded->width) * decoded->height * 4);
-  if (!converter_->ToRgba(*decoded, rgba.get())) return std::nullopt;
+      picturePool_.AllocatePixels(size_t(decoded->width) * decoded->height * 4);
+  if (!converter_->ConvertToRgba(*decoded, rgba.get())) return std::nullopt;
   return Picture{.width = decoded->width,
                  .height = decoded->height,
                  .rgba = rgba,
                  .ms = static_cast<uint64_t>(decoded->best_effort_timestamp)};
 }
 
-void VUDerev::ReopenAtKeyFrame() {
-  reopen_ = true;
+void VUDerev::RestartAtNextKeyFrame() {
+  mustRestart_ = true;
   const std::lock_guard lock(mutex_);
-  olderPictures_ = 0;  // none of them comes any more
+  queuedPictures_ = 0;  // none of them comes any more
 }
 
-void VUDerev::GiveBackMemory() {
-  video_->Reopen();
+void VUDerev::ReleaseMemory() {
+  video_->ResetForNewStream();
   converter_ = std::make_unique<media::PictureConverter>();
-  pictures_ = {};
+  picturePool_ = {};
 }
 
 void VUDerev::ResetData() {
   std::vector<Capture> captures;
   {
     const std::lock_guard lock(mutex_);
-    circle_ = told_ = {};
-    searchesCircle_ = false;
+    circle_ = announcedCircle_ = {};
+    detectsCircle_ = false;
     wallMode_ = false;
     captures.swap(captures_);
   }
@@ -72,43 +72,44 @@ void VUDerev::ResetData() {
     if (capture.done) capture.done(false);
 }
 
-void VUDerev::UpdateCircleParameter(const LensCircle& circle, int olderPictures) {
+void VUDerev::UpdateCircleParameter(const LensCircle& circle, int queuedPictures) {
   const std::lock_guard lock(mutex_);
-  circle_ = told_ = circle;
-  toldWidth_ = toldHeight_ = 0;
-  olderPictures_ = olderPictures;
-  searchesCircle_ = false;
+  circle_ = announcedCircle_ = circle;
+  announcedWidth_ = announcedHeight_ = 0;
+  queuedPictures_ = queuedPictures;
+  detectsCircle_ = false;
 }
 
-void VUDerev::SearchCircle() {
+void VUDerev::DetectCircle() {
   const std::lock_guard lock(mutex_);
-  if (circle_.radius == 0) searchesCircle_ = true;
+  if (circle_.radius == 0) detectsCircle_ = true;
 }
 
 // A device may tell its circle once, for the stream that it sends then. Where it is searched, a larger
 // one is better: in a dark scene only a part of the lens is bright.
-void VUDerev::UpdateCircle(const AVFrame& frame) {
-  const bool sizeChanged = frame.width != width_ || frame.height != height_;
-  width_ = frame.width;
-  height_ = frame.height;
+void VUDerev::UpdateCircleForPicture(const AVFrame& picture) {
+  const bool sizeChanged = picture.width != width_ || picture.height != height_;
+  width_ = picture.width;
+  height_ = picture.height;
   {
     const std::lock_guard lock(mutex_);
-    if (toldWidth_ == 0 || std::exchange(olderPictures_, std::max(olderPictures_ - 1, 0)) > 0) {
-      toldWidth_ = width_;
-      toldHeight_ = height_;
+    if (announcedWidth_ == 0 ||
+        std::exchange(queuedPictures_, std::max(queuedPictures_ - 1, 0)) > 0) {
+      announcedWidth_ = width_;
+      announcedHeight_ = height_;
     }
-    if (told_.radius > 0) {
-      circle_ = {.x = Scale(told_.x, toldWidth_, width_),
-                 .y = Scale(told_.y, toldHeight_, height_),
-                 .radius = Scale(told_.radius, toldHeight_, height_)};
+    if (announcedCircle_.radius > 0) {
+      circle_ = {.x = Scale(announcedCircle_.x, announcedWidth_, width_),
+                 .y = Scale(announcedCircle_.y, announcedHeight_, height_),
+                 .radius = Scale(announcedCircle_.radius, announcedHeight_, height_)};
     }
-    if (!searchesCircle_) return;
+    if (!detectsCircle_) return;
     if (sizeChanged) circle_ = {};
   }
-  if (!frame.key_frame) return;
-  const LensCircle found = media::FindLensCircle(media::LumaOf(frame));
+  if (!picture.key_frame) return;
+  const LensCircle found = media::FindLensCircle(media::GetLumaPlane(picture));
   const std::lock_guard lock(mutex_);
-  if (searchesCircle_ && found.radius > circle_.radius) circle_ = found;
+  if (detectsCircle_ && found.radius > circle_.radius) circle_ = found;
 }
 
 LensCircle VUDerev::GetFisheyeParameter() const {
@@ -129,7 +130,7 @@ void VUDerev::CaptureImage(const std::string& path, bool fullSize, std::function
   captures_.push_back({path, fullSize, std::move(done)});
 }
 
-void VUDerev::WriteCaptures(const Picture& picture) {
+void VUDerev::WriteRequestedSnapshots(const Picture& picture) {
   std::vector<Capture> captures;
   {
     const std::lock_guard lock(mutex_);

@@ -30,19 +30,19 @@ class VUDerev {
   // thread that reads the device's frames; the other operations may come from any.
   std::optional<media::Picture> DecodeVideo(const MediaFrame& frame);
   // Between two streams, on the same thread. The next one begins a little later for it.
-  void GiveBackMemory();
+  void ReleaseMemory();
 
   // The next frames belong to another stream: DecodeVideo waits for a key frame and starts afresh.
-  void ReopenAtKeyFrame();
+  void RestartAtNextKeyFrame();
   // The next frames belong to another device: forgets its lens, and snapshots that still wait are
   // reported as not written.
   void ResetData();
 
   // The lens circle that the device announced or the user set, for pictures of the next one's size. In
   // others it is scaled. It stays until ResetData. So many older pictures may come first.
-  void UpdateCircleParameter(const media::LensCircle& circle, int olderPictures = 0);
+  void UpdateCircleParameter(const media::LensCircle& circle, int queuedPictures = 0);
   // The device has a fisheye lens but doesn't say where: pictures that are bright enough show it.
-  void SearchCircle();
+  void DetectCircle();
   media::LensCircle GetFisheyeParameter() const;
   void SetWallMode(bool on);  // a 360-degree camera on a wall
   bool WallMode() const;
@@ -59,27 +59,27 @@ class VUDerev {
     std::function<void(bool)> done;
   };
 
-  std::optional<media::Picture> Decode(const MediaFrame& frame);
-  void UpdateCircle(const AVFrame& frame);
-  void WriteCaptures(const media::Picture& picture);
+  std::optional<media::Picture> DecodeToRgba(const MediaFrame& frame);
+  void UpdateCircleForPicture(const AVFrame& picture);
+  void WriteRequestedSnapshots(const media::Picture& picture);
 
   // The decoding thread's own:
   const std::unique_ptr<media::VideoDecoder> video_;
   std::unique_ptr<media::PictureConverter> converter_;
-  media::PicturePool pictures_;
+  media::PicturePool picturePool_;
   int width_ = 0;  // of the newest picture
   int height_ = 0;
 
-  std::atomic<bool> reopen_ = false;
+  std::atomic<bool> mustRestart_ = false;
   std::atomic<bool> wallMode_ = false;
 
   mutable std::mutex mutex_;
   // Guarded by mutex_:
-  media::LensCircle circle_;  // in the newest picture
-  media::LensCircle told_;    // by the device or the user
-  int toldWidth_ = 0;         // of the pictures that it was told for; 0: none has come yet
-  int toldHeight_ = 0;
-  int olderPictures_ = 0;  // may come before those
-  bool searchesCircle_ = false;
+  media::LensCircle circle_;           // in the newest picture
+  media::LensCircle announcedCircle_;  // by the device or the user
+  int announcedWidth_ = 0;             // of the pictures that it was told for; 0: none has come yet
+  int announcedHeight_ = 0;
+  int queuedPictures_ = 0;  // may come before those
+  bool detectsCircle_ = false;
   std::vector<Capture> captures_;
 };

@@ -25,18 +25,18 @@ struct FfmpegDeleter {
 template <class T>
 using FfmpegHandle = std::unique_ptr<T, FfmpegDeleter>;
 
-struct OutputDeleter {
+struct OutputFileDeleter {
   void operator()(AVFormatContext* file) const {
     avio_closep(&file->pb);
     avformat_free_context(file);
   }
 };
-using OutputHandle = std::unique_ptr<AVFormatContext, OutputDeleter>;
+using OutputFileHandle = std::unique_ptr<AVFormatContext, OutputFileDeleter>;
 
 // A decoder's limit: a few bytes can announce pictures that take gigabytes.
 constexpr int64_t kMostPixels = 8192 * 8192;
 
-inline std::string ErrorText(int error) {
+inline std::string GetFfmpegErrorText(int error) {
   char text[AV_ERROR_MAX_STRING_SIZE] = "";
   av_strerror(error, text, sizeof text);
   return text;

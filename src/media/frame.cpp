@@ -12,16 +12,18 @@ namespace {
 //    0  u32  pieces     16  u32  seconds       28  u32  sample rate
 //    4  u32  length     20  text codec         32  u32  sample width
 //    8  u64  time       (all in little-endian order)
-std::span<const uint8_t> WithoutSoundHead(std::span<const uint8_t> data, std::string_view codec) {
-  constexpr size_t kHead = 36;
-  constexpr size_t kHundredth = 80;
-  if (data.size() <= kHead || ReadAdtsHeader(data)) return data;
-  const std::span<const uint8_t> sound = data.subspan(kHead);
-  const uint64_t pieces = base::ReadLittle32(&data[0]);
-  const uint64_t length = base::ReadLittle32(&data[4]);
-  const bool knowsLength = length == sound.size() || pieces * length == sound.size();
-  const bool isEven = FindSoundCodec(codec) != Codec::kAac && sound.size() % kHundredth == 0;
-  return knowsLength || isEven || ReadAdtsHeader(sound) ? sound : data;
+std::span<const uint8_t> RemoveSoundHeader(std::span<const uint8_t> data, std::string_view codec) {
+  constexpr size_t kHeaderSize = 36;
+  constexpr size_t kSamplesPer10Ms = 80;
+  if (data.size() <= kHeaderSize || ReadAdtsHeader(data)) return data;
+  const std::span<const uint8_t> sound = data.subspan(kHeaderSize);
+  const uint64_t chunkCount = base::ReadLittle32(&data[0]);
+  const uint64_t chunkLength = base::ReadLittle32(&data[4]);
+  const bool hasRightLength =
+      chunkLength == sound.size() || chunkCount * chunkLength == sound.size();
+  const bool isG711OfUsualLength =
+      FindSoundCodec(codec) != Codec::kAac && sound.size() % kSamplesPer10Ms == 0;
+  return hasRightLength || isG711OfUsualLength || ReadAdtsHeader(sound) ? sound : data;
 }
 
 // Some recorders send AAC of 8000 or 16,000 samples a second under another name.
@@ -30,20 +32,20 @@ bool LooksLikeAac(std::span<const uint8_t> data) {
   return header && (header->sampleRate == 8000 || header->sampleRate == 16000);
 }
 
-Codec SoundCodec(std::string_view name, std::span<const uint8_t> data) {
+Codec ChooseSoundCodec(std::string_view name, std::span<const uint8_t> data) {
   return LooksLikeAac(data) ? Codec::kAac : FindSoundCodec(name).value_or(Codec::kMulaw);
 }
 
 }  // namespace
 
-MediaFrame FromDevice(std::span<const uint8_t> data, FrameType type, uint64_t ms, uint32_t second,
-                      std::string_view codec) {
-  MediaFrame frame{.type = type, .ms = ms, .second = second, .data = data};
+MediaFrame MakeMediaFrame(std::span<const uint8_t> data, FrameType type, uint64_t ms,
+                          uint32_t unixSeconds, std::string_view codecName) {
+  MediaFrame frame{.type = type, .ms = ms, .unixSeconds = unixSeconds, .data = data};
   if (type == FrameType::kSound) {
-    frame.data = WithoutSoundHead(data, codec);
-    frame.codec = SoundCodec(codec, frame.data);
+    frame.data = RemoveSoundHeader(data, codecName);
+    frame.codec = ChooseSoundCodec(codecName, frame.data);
   } else {
-    frame.codec = FindVideoCodec(codec).value_or(Codec::kH264);
+    frame.codec = FindVideoCodec(codecName).value_or(Codec::kH264);
   }
   return frame;
 }

@@ -18,8 +18,9 @@ using base::FrameType;
 struct MediaFrame {
   media::FrameType type = media::FrameType::kVideo;
   media::Codec codec = media::Codec::kH264;
-  uint64_t ms = 0;      // the device's time stamp
-  uint32_t second = 0;  // since 1970, in a recording that the device plays back; 0 in live video
+  uint64_t ms = 0;  // the device's time stamp
+  uint32_t unixSeconds =
+      0;  // since 1970, in a recording that the device plays back; 0 in live video
 
   // An access unit in Annex B, an AAC frame with its ADTS header, or G.711 samples. Decoders read a
   // little further: kPadding zero bytes follow.
@@ -34,7 +35,7 @@ namespace media {
 // A frame as a device link delivers it, with the link's text for the codec ("H264", "h265", "AAC",
 // "G711A" ...). Video of another name counts as H.264, sound as mu-law. Some links put a head in
 // front of the sound: it isn't part of the frame's data.
-MediaFrame FromDevice(std::span<const uint8_t> data, FrameType type, uint64_t ms, uint32_t second,
-                      std::string_view codec);
+MediaFrame MakeMediaFrame(std::span<const uint8_t> data, FrameType type, uint64_t ms,
+                          uint32_t unixSeconds, std::string_view codecName);
 
 }  // namespace media

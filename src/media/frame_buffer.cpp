@@ -12,7 +12,7 @@ using base::Clock;
 namespace {
 
 // The system has them until they are written to again.
-void GiveBackPages(std::span<uint8_t> memory) {
+void ReleasePages(std::span<uint8_t> memory) {
   constexpr size_t kLargestPage = 64 * 1024;
   void* begin = memory.data();
   size_t size = memory.size();
@@ -23,43 +23,46 @@ void GiveBackPages(std::span<uint8_t> memory) {
 
 }  // namespace
 
-MediaBuffer::MediaBuffer(size_t size)
-    : size_(size), arena_(std::make_unique_for_overwrite<uint8_t[]>(size)), entries_(256) {}
+MediaBuffer::MediaBuffer(size_t capacity)
+    : capacity_(capacity),
+      arena_(std::make_unique_for_overwrite<uint8_t[]>(capacity)),
+      entries_(256) {}
 
 bool MediaBuffer::Write(const MediaFrame& frame) {
   if (frame.data.empty()) return false;
   const bool isKeyFrame = frame.type == media::FrameType::kKeyFrame;
   {
     const std::lock_guard lock(mutex_);
-    if (frame.IsVideo() && videoLost_ && !isKeyFrame) return false;
+    if (frame.IsVideo() && needsKeyFrame_ && !isKeyFrame) return false;
 
-    const size_t room = frame.data.size() + MediaFrame::kPadding;
-    const bool startsOver = isKeyFrame && CanStartOver(room);
-    const std::optional<size_t> begin = FindRoom(startsOver ? 0 : writePosition_, room);
-    if (frame.IsVideo()) videoLost_ = !begin;
+    const size_t paddedSize = frame.data.size() + MediaFrame::kPadding;
+    const bool restartsAtBegin = isKeyFrame && CanRestartAtArenaBegin(paddedSize);
+    const std::optional<size_t> begin =
+        FindFreePosition(restartsAtBegin ? 0 : writePosition_, paddedSize);
+    if (frame.IsVideo()) needsKeyFrame_ = !begin;
     if (!begin) return false;
 
-    MakeRoom(*begin, *begin + room);
+    EvictFrames(*begin, *begin + paddedSize);
     uint8_t* const data = arena_.get() + *begin;
     std::memcpy(data, frame.data.data(), frame.data.size());
     std::memset(data + frame.data.size(), 0, MediaFrame::kPadding);
 
-    lastWrite_ = Clock::now();
-    Entry& entry = At(next_);
+    lastWriteTime_ = Clock::now();
+    Entry& entry = GetEntry(nextFrame_);
     entry = {.frame = frame,
              .begin = *begin,
-             .end = *begin + room,
-             .written = lastWrite_,
-             .videoBefore = videoFrames_,
-             .bytesBefore = bytes_};
+             .end = *begin + paddedSize,
+             .writeTime = lastWriteTime_,
+             .videoFramesBefore = videoFrameCount_,
+             .bytesBefore = byteCount_};
     entry.frame.data = {data, frame.data.size()};
-    if (isKeyFrame) newestKeyFrame_ = next_;
-    ++next_;
+    if (isKeyFrame) newestKeyFrame_ = nextFrame_;
+    ++nextFrame_;
     writePosition_ = entry.end;
 
-    if (frame.IsVideo()) ++videoFrames_;
-    bytes_ += frame.data.size();
-    if (!firstWrite_) firstWrite_ = lastWrite_;
+    if (frame.IsVideo()) ++videoFrameCount_;
+    byteCount_ += frame.data.size();
+    if (!firstWriteTime_) firstWriteTime_ = lastWriteTime_;
   }
   changed_.notify_all();
   return true;
@@ -67,75 +70,76 @@ bool MediaBuffer::Write(const MediaFrame& frame) {
 
 // While the readers keep up, a stream takes turns with two places, each for the frames from one key
 // frame to the next, so that 64 windows don't come to use 64 whole arenas.
-bool MediaBuffer::CanStartOver(size_t size) const {
+bool MediaBuffer::CanRestartAtArenaBegin(size_t frameSize) const {
   constexpr uint64_t kFewFrames = 10;  // a recording may wait for more before it begins
-  if (newestKeyFrame_ < oldest_ || next_ - newestKeyFrame_ < kFewFrames) return false;
-  const size_t keyFrame = At(newestKeyFrame_).begin;
-  return size <= keyFrame && keyFrame < writePosition_ &&
-         std::ranges::all_of(readers_,
-                             [&](const Reader* reader) { return NextFor(*reader) == next_; });
+  if (newestKeyFrame_ < oldestFrame_ || nextFrame_ - newestKeyFrame_ < kFewFrames) return false;
+  const size_t keyFrame = GetEntry(newestKeyFrame_).begin;
+  return frameSize <= keyFrame && keyFrame < writePosition_ &&
+         std::ranges::all_of(readers_, [&](const Reader* reader) {
+           return GetNextFrameNumber(*reader) == nextFrame_;
+         });
 }
 
 // At that place or behind it, else at the start of the arena, and not where a reader's frame lies.
-std::optional<size_t> MediaBuffer::FindRoom(size_t begin, size_t size) const {
-  if (size > size_) return std::nullopt;
+std::optional<size_t> MediaBuffer::FindFreePosition(size_t begin, size_t size) const {
+  if (size > capacity_) return std::nullopt;
   bool fromStart = false;
   for (;;) {
-    if (begin + size > size_) {
+    if (begin + size > capacity_) {
       if (fromStart) return std::nullopt;
       fromStart = true;
       begin = 0;
     }
-    const auto inTheWay = std::ranges::find_if(readers_, [&](const Reader* reader) {
+    const auto overlappingReader = std::ranges::find_if(readers_, [&](const Reader* reader) {
       return reader->usedBegin_ < begin + size && begin < reader->usedEnd_;
     });
-    if (inTheWay == readers_.end()) return begin;
-    begin = (*inTheWay)->usedEnd_;
+    if (overlappingReader == readers_.end()) return begin;
+    begin = (*overlappingReader)->usedEnd_;
   }
 }
 
 // Gives up the oldest frames, which lie between the newest one and the end of the new one.
-void MediaBuffer::MakeRoom(size_t begin, size_t end) {
+void MediaBuffer::EvictFrames(size_t begin, size_t end) {
   const bool fromStart = begin < writePosition_;
   const auto isOverwritten = [&](const Entry& entry) {
     const bool behindNewest = entry.begin >= writePosition_;
     return fromStart ? behindNewest || entry.begin < end : behindNewest && entry.begin < end;
   };
-  while (oldest_ < next_ && isOverwritten(At(oldest_))) ++oldest_;
+  while (oldestFrame_ < nextFrame_ && isOverwritten(GetEntry(oldestFrame_))) ++oldestFrame_;
 
-  if (next_ - oldest_ < entries_.size()) return;
+  if (nextFrame_ - oldestFrame_ < entries_.size()) return;
   std::vector<Entry> larger(2 * entries_.size());
-  for (uint64_t number = oldest_; number < next_; ++number)
-    larger[number % larger.size()] = At(number);
+  for (uint64_t number = oldestFrame_; number < nextFrame_; ++number)
+    larger[number % larger.size()] = GetEntry(number);
   entries_ = std::move(larger);
 }
 
 void MediaBuffer::Reset() {
   const std::lock_guard lock(mutex_);
-  oldest_ = next_;
+  oldestFrame_ = nextFrame_;
   writePosition_ = 0;  // so that short streams don't come to use the whole arena
-  GiveBackMemory();
-  for (Reader* reader : readers_) reader->next_ = next_;
-  videoLost_ = false;
-  videoFrames_ = 0;
-  bytes_ = 0;
-  firstWrite_.reset();
+  ReleaseUnusedMemory();
+  for (Reader* reader : readers_) reader->nextFrame_ = nextFrame_;
+  needsKeyFrame_ = false;
+  videoFrameCount_ = 0;
+  byteCount_ = 0;
+  firstWriteTime_.reset();
 }
 
 // A recording may have filled the whole arena. All of it but what readers use can go.
-void MediaBuffer::GiveBackMemory() {
-  size_t usedBegin = size_;
+void MediaBuffer::ReleaseUnusedMemory() {
+  size_t usedBegin = capacity_;
   size_t usedEnd = 0;
   for (const Reader* reader : readers_) {
     if (reader->usedBegin_ == reader->usedEnd_) continue;
     usedBegin = std::min(usedBegin, reader->usedBegin_);
     usedEnd = std::max(usedEnd, reader->usedEnd_);
   }
-  GiveBackPages({arena_.get(), usedBegin});
-  GiveBackPages({arena_.get() + usedEnd, size_ - usedEnd});
+  ReleasePages({arena_.get(), usedBegin});
+  ReleasePages({arena_.get() + usedEnd, capacity_ - usedEnd});
 }
 
-void MediaBuffer::Wake() {
+void MediaBuffer::WakeReaders() {
   {
     const std::lock_guard lock(mutex_);
     for (Reader* reader : readers_) reader->woken_ = true;
@@ -145,15 +149,15 @@ void MediaBuffer::Wake() {
 
 int MediaBuffer::GetCurrentBitrate() const {
   const std::lock_guard lock(mutex_);
-  if (!firstWrite_) return 0;
-  const std::chrono::duration<double> time = lastWrite_ - *firstWrite_;
-  return time.count() > 1 ? static_cast<int>(bytes_ / time.count()) : 0;
+  if (!firstWriteTime_) return 0;
+  const std::chrono::duration<double> time = lastWriteTime_ - *firstWriteTime_;
+  return time.count() > 1 ? static_cast<int>(byteCount_ / time.count()) : 0;
 }
 
 // The number of the frame that the reader gets next: next_ while there is none.
-uint64_t MediaBuffer::NextFor(const Reader& reader) const {
-  if (reader.next_ >= oldest_) return reader.next_;
-  return newestKeyFrame_ >= oldest_ ? newestKeyFrame_ : next_;
+uint64_t MediaBuffer::GetNextFrameNumber(const Reader& reader) const {
+  if (reader.nextFrame_ >= oldestFrame_) return reader.nextFrame_;
+  return newestKeyFrame_ >= oldestFrame_ ? newestKeyFrame_ : nextFrame_;
 }
 
 MediaBuffer::Reader::Reader(MediaBuffer& buffer) : buffer_(buffer) {
@@ -169,55 +173,57 @@ MediaBuffer::Reader::~Reader() {
 std::optional<MediaFrame> MediaBuffer::Reader::Read(Clock::time_point deadline) {
   std::unique_lock lock(buffer_.mutex_);
   usedBegin_ = usedEnd_ = 0;
-  buffer_.changed_.wait_until(lock, deadline,
-                              [&] { return woken_ || buffer_.NextFor(*this) != buffer_.next_; });
+  buffer_.changed_.wait_until(lock, deadline, [&] {
+    return woken_ || buffer_.GetNextFrameNumber(*this) != buffer_.nextFrame_;
+  });
 
-  const uint64_t number = buffer_.NextFor(*this);
-  if (number == buffer_.next_) {
+  const uint64_t number = buffer_.GetNextFrameNumber(*this);
+  if (number == buffer_.nextFrame_) {
     woken_ = false;
     return std::nullopt;
   }
-  return Use(number);
+  return AcquireFrame(number);
 }
 
-MediaFrame MediaBuffer::Reader::Use(uint64_t number) {
-  const Entry& entry = buffer_.At(number);
-  next_ = number + 1;
+MediaFrame MediaBuffer::Reader::AcquireFrame(uint64_t frameNumber) {
+  const Entry& entry = buffer_.GetEntry(frameNumber);
+  nextFrame_ = frameNumber + 1;
   usedBegin_ = entry.begin;
   usedEnd_ = entry.end;
-  usedSince_ = entry.written;
+  usedFrameWriteTime_ = entry.writeTime;
   return entry.frame;
 }
 
-bool MediaBuffer::Reader::CanSkipAhead(base::milliseconds waited) const {
+bool MediaBuffer::Reader::CanSkipToNewerKeyFrame(base::milliseconds minDelay) const {
   const std::lock_guard lock(buffer_.mutex_);
-  return buffer_.newestKeyFrame_ >= next_ && Clock::now() - usedSince_ > waited;
+  return buffer_.newestKeyFrame_ >= nextFrame_ && Clock::now() - usedFrameWriteTime_ > minDelay;
 }
 
-void MediaBuffer::Reader::Repeat(int keyFrames, const std::function<void(const MediaFrame&)>& use) {
-  Reader again(buffer_);
+void MediaBuffer::Reader::ReplayFrames(int keyFrameCount,
+                                       const std::function<void(const MediaFrame&)>& handleFrame) {
+  Reader replayReader(buffer_);
   std::unique_lock lock(buffer_.mutex_);
-  const uint64_t end = next_;
+  const uint64_t end = nextFrame_;
   uint64_t begin = end;
-  for (uint64_t number = end; number > buffer_.oldest_ && keyFrames > 0;) {
-    if (buffer_.At(--number).frame.type != media::FrameType::kKeyFrame) continue;
+  for (uint64_t number = end; number > buffer_.oldestFrame_ && keyFrameCount > 0;) {
+    if (buffer_.GetEntry(--number).frame.type != media::FrameType::kKeyFrame) continue;
     begin = number;
-    --keyFrames;
+    --keyFrameCount;
   }
 
-  for (uint64_t number = begin; number < end && number >= buffer_.oldest_; ++number) {
-    const MediaFrame frame = again.Use(number);
+  for (uint64_t number = begin; number < end && number >= buffer_.oldestFrame_; ++number) {
+    const MediaFrame frame = replayReader.AcquireFrame(number);
     lock.unlock();
-    use(frame);
+    handleFrame(frame);
     lock.lock();
   }
 }
 
-MediaBuffer::Reader::Unread MediaBuffer::Reader::CountUnread() const {
+MediaBuffer::Reader::UnreadFrames MediaBuffer::Reader::CountUnreadFrames() const {
   const std::lock_guard lock(buffer_.mutex_);
-  const uint64_t number = buffer_.NextFor(*this);
-  if (number == buffer_.next_) return {};
-  const Entry& next = buffer_.At(number);
-  return {.videoFrames = static_cast<int>(buffer_.videoFrames_ - next.videoBefore),
-          .bytes = buffer_.bytes_ - next.bytesBefore};
+  const uint64_t number = buffer_.GetNextFrameNumber(*this);
+  if (number == buffer_.nextFrame_) return {};
+  const Entry& next = buffer_.GetEntry(number);
+  return {.videoFrames = static_cast<int>(buffer_.videoFrameCount_ - next.videoFramesBefore),
+          .bytes = buffer_.byteCount_ - next.bytesBefore};
 }

@@ -7,12 +7,12 @@ namespace media {
 namespace {
 
 // By the number of its kind: parameter sets, delimiters and what else describes the next picture.
-bool StandsBeforePictures(Codec codec, uint8_t head) {
+bool IsUnitBeforePicture(Codec codec, uint8_t unitHeader) {
   if (codec == Codec::kH264) {
-    const int kind = head & 0x1f;
+    const int kind = unitHeader & 0x1f;
     return kind >= 6 && kind <= 9;
   }
-  const int kind = head >> 1 & 0x3f;
+  const int kind = unitHeader >> 1 & 0x3f;
   return (kind >= 32 && kind <= 35) || kind == 39;
 }
 
@@ -22,7 +22,7 @@ bool HasNoPicture(const MediaFrame& frame) {
   if (unit.empty()) return false;
   while (!unit.empty()) {
     const std::span<const uint8_t> rest(unit.end(), frame.data.end());
-    if (rest.empty() || !StandsBeforePictures(frame.codec, rest[0])) return false;
+    if (rest.empty() || !IsUnitBeforePicture(frame.codec, rest[0])) return false;
     unit = std::ranges::search(rest, kStart);
   }
   return true;
@@ -30,23 +30,23 @@ bool HasNoPicture(const MediaFrame& frame) {
 
 }  // namespace
 
-std::optional<MediaFrame> FrameJoiner::Join(const MediaFrame& frame) {
-  constexpr size_t kMost = 64 * 1024;
+std::optional<MediaFrame> FrameJoiner::JoinWithParameterSets(const MediaFrame& frame) {
+  constexpr size_t kMaxSize = 64 * 1024;
   if (!frame.IsVideo()) return frame;
-  if (!waits_) {
+  if (!isWaitingForPicture_) {
     data_.clear();
     isKeyFrame_ = false;
   }
-  waits_ = data_.size() + frame.data.size() <= kMost && HasNoPicture(frame);
-  if (!waits_ && data_.empty()) return frame;
+  isWaitingForPicture_ = data_.size() + frame.data.size() <= kMaxSize && HasNoPicture(frame);
+  if (!isWaitingForPicture_ && data_.empty()) return frame;
 
   data_.insert(data_.end(), frame.data.begin(), frame.data.end());
   isKeyFrame_ = isKeyFrame_ || frame.type == FrameType::kKeyFrame;
-  if (waits_) return std::nullopt;
-  MediaFrame whole = frame;
-  whole.type = isKeyFrame_ ? FrameType::kKeyFrame : frame.type;
-  whole.data = data_;
-  return whole;
+  if (isWaitingForPicture_) return std::nullopt;
+  MediaFrame joined = frame;
+  joined.type = isKeyFrame_ ? FrameType::kKeyFrame : frame.type;
+  joined.data = data_;
+  return joined;
 }
 
 }  // namespace media

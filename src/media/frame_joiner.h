@@ -15,14 +15,14 @@ class FrameJoiner {
  public:
   // The frame with all that came by itself before it, good until the next call. Nothing while its
   // picture is still to come.
-  std::optional<MediaFrame> Join(const MediaFrame& frame);
+  std::optional<MediaFrame> JoinWithParameterSets(const MediaFrame& frame);
 
   // Another stream begins.
-  void Reset() { waits_ = false; }
+  void Reset() { isWaitingForPicture_ = false; }
 
  private:
   std::vector<uint8_t> data_;  // waits for its picture, or has been joined to it
-  bool waits_ = false;
+  bool isWaitingForPicture_ = false;
   bool isKeyFrame_ = false;
 };
 

@@ -14,9 +14,9 @@ constexpr int kSign = 0x80;
 constexpr int kAlawMask = 0x55;
 constexpr int kMulawMask = 0x7f;
 constexpr int kMulawBias = 132;
-constexpr int kLoudest = 0x7fff;
+constexpr int kMaxMagnitude = 0x7fff;
 
-int SegmentOf(int magnitude) {
+int GetSegment(int magnitude) {
   return std::bit_width(unsigned(magnitude) >> 8);
 }
 
@@ -47,8 +47,8 @@ constexpr uint8_t kMulawOfAlaw[128] = {
 
 unsigned char linear2alaw(int sample) {
   const int sign = sample >= 0 ? kSign : 0;
-  const int magnitude = std::clamp(sample >= 0 ? sample : -8 - sample, 0, kLoudest);
-  const int segment = SegmentOf(magnitude);
+  const int magnitude = std::clamp(sample >= 0 ? sample : -8 - sample, 0, kMaxMagnitude);
+  const int segment = GetSegment(magnitude);
   const int step = magnitude >> (segment == 0 ? 4 : segment + 3) & 15;
   return (sign | segment << 4 | step) ^ kAlawMask;
 }
@@ -63,9 +63,9 @@ int alaw2linear(unsigned char code) {
 
 unsigned char linear2ulaw(int sample) {
   const int sign = sample >= 0 ? kSign : 0;
-  const int magnitude = std::abs(std::clamp(sample, -kLoudest, kLoudest)) + kMulawBias;
-  const int clipped = std::min(magnitude, kLoudest);
-  const int segment = SegmentOf(clipped);
+  const int magnitude = std::abs(std::clamp(sample, -kMaxMagnitude, kMaxMagnitude)) + kMulawBias;
+  const int clipped = std::min(magnitude, kMaxMagnitude);
+  const int segment = GetSegment(clipped);
   const int step = clipped >> (segment + 3) & 15;
   return (sign | segment << 4 | step) ^ kMulawMask;
 }

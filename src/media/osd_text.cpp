@@ -8,7 +8,7 @@
 
 namespace {
 
-constexpr int kHeight = 24;
+constexpr int kGlyphHeight = 24;
 constexpr int kAsciiWidth = 12;
 constexpr int kChineseWidth = 24;
 
@@ -19,8 +19,8 @@ std::string ReadFont(const std::string& path) {
 }
 
 // A glyph's pixels are bits, row after row; nothing if the font ends before it.
-std::string_view Glyph(const std::string& font, int number, int width) {
-  const size_t size = width * kHeight / 8;
+std::string_view FindGlyph(const std::string& font, int number, int width) {
+  const size_t size = width * kGlyphHeight / 8;
   const size_t offset = number * size;
   return offset + size <= font.size() ? std::string_view(font).substr(offset, size) : "";
 }
@@ -39,24 +39,24 @@ std::vector<uint32_t> KEText::GenTextbuffer(std::string_view text, uint32_t colo
   constexpr uint8_t kLastAscii = 0xA0;
   std::vector<uint32_t> pixels(size_t(width) * height);
   text = text.substr(0, 40);
-  int pen = 0;
+  int glyphX = 0;
   while (!text.empty()) {
     const uint8_t first = text[0];
     const bool isChinese = first > kLastAscii;
     const int glyphWidth = isChinese ? kChineseWidth : kAsciiWidth;
     std::string_view glyph;
     if (!isChinese) {
-      glyph = Glyph(ascii_, first, glyphWidth);
+      glyph = FindGlyph(ascii_, first, glyphWidth);
     } else if (const uint8_t second = text.size() > 1 ? text[1] : 0; second > kLastAscii) {
-      glyph = Glyph(chinese_, (first - 0xA1) * 94 + second - 0xA1, glyphWidth);
+      glyph = FindGlyph(chinese_, (first - 0xA1) * 94 + second - 0xA1, glyphWidth);
     }
     for (int bit = 0; bit < static_cast<int>(glyph.size()) * 8; ++bit) {
-      const int x = pen + bit % glyphWidth;
+      const int x = glyphX + bit % glyphWidth;
       const int y = bit / glyphWidth;
       const bool isSet = glyph[bit / 8] >> (7 - bit % 8) & 1;
       if (x < width && y < height) pixels[size_t(width) * y + x] = isSet ? colour : kBackground;
     }
-    pen += glyphWidth;
+    glyphX += glyphWidth;
     text.remove_prefix(std::min<size_t>(isChinese ? 2 : 1, text.size()));
   }
   return pixels;

@@ -14,21 +14,21 @@ struct PicturePool::Store {
   size_t size = 0;             // of the newest pictures
   std::vector<Memory> unused;  // all of this size
 
-  Memory Take(size_t wanted) {
+  Memory Allocate(size_t wantedSize) {
     {
       const std::lock_guard lock(mutex);
-      if (size != wanted) unused.clear();
-      size = wanted;
+      if (size != wantedSize) unused.clear();
+      size = wantedSize;
       if (!unused.empty()) {
         Memory memory = std::move(unused.back());
         unused.pop_back();
         return memory;
       }
     }
-    return std::make_unique_for_overwrite<uint8_t[]>(wanted);
+    return std::make_unique_for_overwrite<uint8_t[]>(wantedSize);
   }
 
-  void GiveBack(Memory memory, size_t memorySize) {
+  void Recycle(Memory memory, size_t memorySize) {
     const std::lock_guard lock(mutex);
     if (memorySize == size) unused.push_back(std::move(memory));
   }
@@ -36,9 +36,9 @@ struct PicturePool::Store {
 
 PicturePool::PicturePool() : store_(std::make_shared<Store>()) {}
 
-std::shared_ptr<uint8_t> PicturePool::Take(size_t size) {
-  return {store_->Take(size).release(),
-          [store = store_, size](uint8_t* memory) { store->GiveBack(Memory(memory), size); }};
+std::shared_ptr<uint8_t> PicturePool::AllocatePixels(size_t size) {
+  return {store_->Allocate(size).release(),
+          [store = store_, size](uint8_t* memory) { store->Recycle(Memory(memory), size); }};
 }
 
 }  // namespace media

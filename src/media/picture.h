@@ -22,7 +22,7 @@ class PicturePool {
  public:
   PicturePool();
 
-  std::shared_ptr<uint8_t> Take(size_t size);
+  std::shared_ptr<uint8_t> AllocatePixels(size_t size);
 
  private:
   struct Store;

@@ -14,14 +14,14 @@ namespace media {
 namespace {
 
 // Streams may name the colour matrix that their encoder used.
-void SetColours(SwsContext* scaler, int colours) {
+void SetColourMatrix(SwsContext* scaler, int colourMatrix) {
   int *from, *to;
   int fromRange, toRange, brightness, contrast, saturation;
   if (sws_getColorspaceDetails(scaler, &from, &fromRange, &to, &toRange, &brightness, &contrast,
                                &saturation) < 0)
     return;
-  sws_setColorspaceDetails(scaler, sws_getCoefficients(colours), fromRange, to, toRange, brightness,
-                           contrast, saturation);
+  sws_setColorspaceDetails(scaler, sws_getCoefficients(colourMatrix), fromRange, to, toRange,
+                           brightness, contrast, saturation);
 }
 
 // Unlike FFmpeg's, it bears rows that overlap: where the width is odd, applications may round the
@@ -40,21 +40,21 @@ PictureConverter::~PictureConverter() {
 }
 
 bool PictureConverter::Convert(const AVFrame& from, AVFrame& to) {
-  const Task task{from.width, from.height, from.format, from.colorspace,
-                  to.width,   to.height,   to.format};
-  if (!scaler_ || task != task_) {
+  const Conversion conversion{from.width, from.height, from.format, from.colorspace,
+                              to.width,   to.height,   to.format};
+  if (!scaler_ || conversion != conversion_) {
     sws_freeContext(scaler_);
     scaler_ = sws_getContext(from.width, from.height, static_cast<AVPixelFormat>(from.format),
                              to.width, to.height, static_cast<AVPixelFormat>(to.format),
                              SWS_BICUBIC, nullptr, nullptr, nullptr);
     if (!scaler_) return false;
-    SetColours(scaler_, from.colorspace);
-    task_ = task;
+    SetColourMatrix(scaler_, from.colorspace);
+    conversion_ = conversion;
   }
   return sws_scale(scaler_, from.data, from.linesize, 0, from.height, to.data, to.linesize) > 0;
 }
 
-bool PictureConverter::ToRgba(const AVFrame& from, uint8_t* rgba) {
+bool PictureConverter::ConvertToRgba(const AVFrame& from, uint8_t* rgba) {
   AVFrame to{};
   to.width = from.width;
   to.height = from.height;
@@ -67,16 +67,16 @@ bool PictureConverter::ToRgba(const AVFrame& from, uint8_t* rgba) {
   if (from.width % 16 == 0) return Convert(from, to);
 
   to.linesize[0] = (from.width + 31) / 16 * 16 * 4;
-  rows_.resize(size_t(to.linesize[0]) * to.height);
-  to.data[0] = rows_.data();
+  paddedRows_.resize(size_t(to.linesize[0]) * to.height);
+  to.data[0] = paddedRows_.data();
   if (!Convert(from, to)) return false;
   const size_t row = size_t(from.width) * 4;
   for (int y = 0; y < to.height; ++y)
-    std::memcpy(rgba + y * row, rows_.data() + size_t(to.linesize[0]) * y, row);
+    std::memcpy(rgba + y * row, paddedRows_.data() + size_t(to.linesize[0]) * y, row);
   return true;
 }
 
-GreyPicture LumaOf(const AVFrame& picture) {
+GreyPicture GetLumaPlane(const AVFrame& picture) {
   const AVPixFmtDescriptor* const format =
       av_pix_fmt_desc_get(static_cast<AVPixelFormat>(picture.format));
   if (!format || format->comp[0].depth != 8 || format->comp[0].step != 1) return {};
@@ -87,8 +87,8 @@ GreyPicture LumaOf(const AVFrame& picture) {
 }
 
 // In a copy: where rows are no multiple of 16 pixels, the conversion reads on behind the planes.
-bool Yv12ToRgba(const uint8_t* y, const uint8_t* u, const uint8_t* v, int yStride, int uvStride,
-                int width, int height, uint8_t* rgba) {
+bool ConvertYv12ToRgba(const uint8_t* y, const uint8_t* u, const uint8_t* v, int yStride,
+                       int uvStride, int width, int height, uint8_t* rgba) {
   if (!y || !u || !v || !rgba) return false;
   const FfmpegHandle<AVFrame> from(av_frame_alloc());
   from->width = width;
@@ -98,7 +98,7 @@ bool Yv12ToRgba(const uint8_t* y, const uint8_t* u, const uint8_t* v, int yStrid
   CopyPlane(y, yStride, width, height, *from, 0);
   CopyPlane(u, uvStride, (width + 1) / 2, (height + 1) / 2, *from, 1);
   CopyPlane(v, uvStride, (width + 1) / 2, (height + 1) / 2, *from, 2);
-  return PictureConverter().ToRgba(*from, rgba);
+  return PictureConverter().ConvertToRgba(*from, rgba);
 }
 
 }  // namespace media

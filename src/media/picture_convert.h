@@ -24,25 +24,25 @@ class PictureConverter {
   bool Convert(const AVFrame& from, AVFrame& to);
 
   // 8-bit RGBA in the picture's own size, rows without gaps.
-  bool ToRgba(const AVFrame& from, uint8_t* rgba);
+  bool ConvertToRgba(const AVFrame& from, uint8_t* rgba);
 
  private:
-  struct Task {
+  struct Conversion {
     int fromWidth = 0, fromHeight = 0, fromFormat = 0, colours = 0;
     int toWidth = 0, toHeight = 0, toFormat = 0;
-    bool operator==(const Task&) const = default;
+    bool operator==(const Conversion&) const = default;
   };
 
-  Task task_;
+  Conversion conversion_;
   SwsContext* scaler_ = nullptr;  // for task_
-  std::vector<uint8_t> rows_;
+  std::vector<uint8_t> paddedRows_;
 };
 
 // The brightness of a decoded picture, in place; empty for one with more than 8 bits a sample.
-GreyPicture LumaOf(const AVFrame& picture);
+GreyPicture GetLumaPlane(const AVFrame& picture);
 
 // Planar YUV 4:2:0 to RGBA; the U and V planes share a stride.
-bool Yv12ToRgba(const uint8_t* y, const uint8_t* u, const uint8_t* v, int yStride, int uvStride,
-                int width, int height, uint8_t* rgba);
+bool ConvertYv12ToRgba(const uint8_t* y, const uint8_t* u, const uint8_t* v, int yStride,
+                       int uvStride, int width, int height, uint8_t* rgba);
 
 }  // namespace media

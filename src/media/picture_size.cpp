@@ -7,8 +7,8 @@
 namespace media {
 namespace {
 
-FfmpegHandle<AVCodecParserContext> Parse(Codec codec, std::span<const uint8_t> keyFrame) {
-  FfmpegHandle<AVCodecParserContext> parser(av_parser_init(TraitsOf(codec).ffmpegId));
+FfmpegHandle<AVCodecParserContext> ParseKeyFrame(Codec codec, std::span<const uint8_t> keyFrame) {
+  FfmpegHandle<AVCodecParserContext> parser(av_parser_init(GetCodecTraits(codec).ffmpegId));
   const FfmpegHandle<AVCodecContext> context(avcodec_alloc_context3(nullptr));
   parser->flags |= PARSER_FLAG_COMPLETE_FRAMES;
   context->log_level_offset = AV_LOG_TRACE;  // silent about frames without parameter sets
@@ -22,7 +22,7 @@ FfmpegHandle<AVCodecParserContext> Parse(Codec codec, std::span<const uint8_t> k
   return parser;
 }
 
-std::optional<PictureSize> SizeOf(int width, int height) {
+std::optional<PictureSize> MakePictureSize(int width, int height) {
   if (width <= 0 || height <= 0) return std::nullopt;
   return PictureSize{width, height};
 }
@@ -30,13 +30,13 @@ std::optional<PictureSize> SizeOf(int width, int height) {
 }  // namespace
 
 std::optional<PictureSize> GetWidthHeight(Codec codec, std::span<const uint8_t> keyFrame) {
-  const FfmpegHandle<AVCodecParserContext> parser = Parse(codec, keyFrame);
-  return SizeOf(parser->coded_width, parser->coded_height);
+  const FfmpegHandle<AVCodecParserContext> parser = ParseKeyFrame(codec, keyFrame);
+  return MakePictureSize(parser->coded_width, parser->coded_height);
 }
 
 std::optional<PictureSize> GetShownSize(Codec codec, std::span<const uint8_t> keyFrame) {
-  const FfmpegHandle<AVCodecParserContext> parser = Parse(codec, keyFrame);
-  return SizeOf(parser->width, parser->height);
+  const FfmpegHandle<AVCodecParserContext> parser = ParseKeyFrame(codec, keyFrame);
+  return MakePictureSize(parser->width, parser->height);
 }
 
 }  // namespace media

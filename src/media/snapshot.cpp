@@ -52,7 +52,7 @@ FfmpegHandle<AVPacket> EncodePng(const AVFrame& rgb) {
 bool WritePNG(const Picture& picture, int width, int height, const std::string& path) {
   base::pluginLog(base::kLogDetail, "WritePNG , filename:%s, w:%d, h:%d", path.c_str(), width,
                   height);
-  if (!IsPlaceForFile(path)) return false;
+  if (!IsRegularFileOrMissing(path)) return false;
   const FfmpegHandle<AVFrame> rgb = ToRgb(picture, width, height);
   const FfmpegHandle<AVPacket> png = rgb ? EncodePng(*rgb) : nullptr;
   if (!png) return false;
@@ -62,7 +62,7 @@ bool WritePNG(const Picture& picture, int width, int height, const std::string& 
   // Where a link leads, and beside it: a picture of that name stays until the new one is whole.
   std::error_code error;
   const std::string place = std::filesystem::weakly_canonical(path, error);
-  std::string name = NameBeside(place);
+  std::string name = GetTemporaryPath(place);
   std::FILE* file = std::fopen(name.c_str(), "wb");
   if (!file && errno == EACCES) {  // the folder takes no new files, but that picture may be written
     name = place;

@@ -19,12 +19,12 @@ std::span<const int16_t> SoundDecoder::Decode(const MediaFrame& frame) {
   if (frame.codec == Codec::kAac) {
     DecodeAac(frame);
   } else {
-    ExpandG711(frame);
+    DecodeG711(frame);
   }
   return samples_;
 }
 
-void SoundDecoder::ExpandG711(const MediaFrame& frame) {
+void SoundDecoder::DecodeG711(const MediaFrame& frame) {
   constexpr int kG711Rate = 8000;
   const auto count = static_cast<int>(frame.data.size());
   if (count == 0) return;
@@ -44,40 +44,41 @@ void SoundDecoder::ExpandG711(const MediaFrame& frame) {
   Resample(*decoded_);
 }
 
-bool SoundDecoder::OpenAac() {
+bool SoundDecoder::OpenAacDecoder() {
   av_log_set_level(AV_LOG_PANIC);  // damaged sound would write a line for every frame
   const AVCodec* const decoder = avcodec_find_decoder(AV_CODEC_ID_AAC);
-  aac_.reset(avcodec_alloc_context3(decoder));
-  if (!aac_) return false;
+  aacDecoder_.reset(avcodec_alloc_context3(decoder));
+  if (!aacDecoder_) return false;
   // For frames without a header; others say it themselves.
-  aac_->sample_rate = 8000;
-  av_channel_layout_default(&aac_->ch_layout, 1);
-  const int result = avcodec_open2(aac_.get(), decoder, nullptr);
+  aacDecoder_->sample_rate = 8000;
+  av_channel_layout_default(&aacDecoder_->ch_layout, 1);
+  const int result = avcodec_open2(aacDecoder_.get(), decoder, nullptr);
   if (result == 0) return true;
-  Report("the AAC decoder doesn't open", result);
-  aac_.reset();
+  LogFirstError("the AAC decoder doesn't open", result);
+  aacDecoder_.reset();
   return false;
 }
 
 // A stream that fails once mostly fails with every frame.
-void SoundDecoder::Report(const char* what, int error) {
-  if (std::exchange(reported_, true)) return;
-  base::pluginLog(base::kLogResult, "[VUDerev Audio] %s: %s", what, ErrorText(error).c_str());
+void SoundDecoder::LogFirstError(const char* failure, int error) {
+  if (std::exchange(hasLoggedError_, true)) return;
+  base::pluginLog(base::kLogResult, "[VUDerev Audio] %s: %s", failure,
+                  GetFfmpegErrorText(error).c_str());
 }
 
-void SoundDecoder::Reopen() {
-  aac_.reset();
-  reported_ = false;
+void SoundDecoder::ResetForNewStream() {
+  aacDecoder_.reset();
+  hasLoggedError_ = false;
 }
 
 void SoundDecoder::DecodeAac(const MediaFrame& frame) {
-  if (!aac_ && !OpenAac()) return;
+  if (!aacDecoder_ && !OpenAacDecoder()) return;
   packet_->data = const_cast<uint8_t*>(frame.data.data());
   packet_->size = static_cast<int>(frame.data.size());
-  if (const int sent = avcodec_send_packet(aac_.get(), packet_.get()); sent < 0) {
-    return Report("a frame of AAC sound can't be decoded", sent);
+  if (const int sent = avcodec_send_packet(aacDecoder_.get(), packet_.get()); sent < 0) {
+    return LogFirstError("a frame of AAC sound can't be decoded", sent);
   }
-  while (avcodec_receive_frame(aac_.get(), decoded_.get()) == 0) Resample(*decoded_);
+  while (avcodec_receive_frame(aacDecoder_.get(), decoded_.get()) == 0) Resample(*decoded_);
 }
 
 // Keeps its state from frame to frame: each would lose its last samples otherwise.

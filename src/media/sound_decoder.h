@@ -22,19 +22,19 @@ class SoundDecoder {
   std::span<const int16_t> Decode(const MediaFrame& frame);
 
   // The next frame belongs to another stream.
-  void Reopen();
+  void ResetForNewStream();
 
  private:
-  void ExpandG711(const MediaFrame& frame);
-  bool OpenAac();
-  void Report(const char* what, int error);
+  void DecodeG711(const MediaFrame& frame);
+  bool OpenAacDecoder();
+  void LogFirstError(const char* failure, int error);
   void DecodeAac(const MediaFrame& frame);
   void Resample(const AVFrame& sound);
 
   const int sampleRate_;
   std::vector<int16_t> samples_;
-  FfmpegHandle<AVCodecContext> aac_;
-  bool reported_ = false;  // the log says that this stream has failed
+  FfmpegHandle<AVCodecContext> aacDecoder_;
+  bool hasLoggedError_ = false;  // the log says that this stream has failed
   const FfmpegHandle<SwrContext> resampler_;
   const FfmpegHandle<AVPacket> packet_;
   const FfmpegHandle<AVFrame> decoded_;

@@ -11,7 +11,7 @@ constexpr char kCantDecode[] = "a frame of the video can't be decoded";
 
 // Coded pictures have whole blocks of 16 lines, and not all devices say which lines only fill them up.
 // The usual sizes have round heights.
-const AVFrame* WithoutFilling(AVFrame& picture) {
+const AVFrame* RemovePaddingLines(AVFrame& picture) {
   for (const int height : {picture.width * 9 / 16, picture.width * 3 / 4, 1080}) {
     const int coded = (height + 15) / 16 * 16;
     if (height % 10 == 0 && picture.height == coded) picture.height = height;
@@ -27,13 +27,13 @@ VideoDecoder::VideoDecoder(int threads)
     : threads_(threads),
       packet_(av_packet_alloc()),
       picture_(av_frame_alloc()),
-      newest_(av_frame_alloc()) {
+      newestPicture_(av_frame_alloc()) {
   av_log_set_level(AV_LOG_PANIC);  // a damaged stream would write a line for every frame
 }
 
 bool VideoDecoder::Open(Codec codec) {
   const AVCodec* const decoder =
-      avcodec_find_decoder(static_cast<AVCodecID>(TraitsOf(codec).ffmpegId));
+      avcodec_find_decoder(static_cast<AVCodecID>(GetCodecTraits(codec).ffmpegId));
   context_.reset(avcodec_alloc_context3(decoder));
   if (!context_) return false;
   context_->thread_count = threads_;
@@ -41,16 +41,16 @@ bool VideoDecoder::Open(Codec codec) {
   codec_ = codec;
   const int result = avcodec_open2(context_.get(), decoder, nullptr);
   if (result == 0) return true;
-  Report("the video decoder doesn't open", result);
+  LogFirstError("the video decoder doesn't open", result);
   context_.reset();
   return false;
 }
 
 // A stream that fails once mostly fails with every frame.
-void VideoDecoder::Report(const char* what, int error) {
-  if (std::exchange(reported_, true)) return;
-  base::pluginLog(base::kLogResult, "[VUDerev] %s (%s): %s", what, TraitsOf(codec_).name,
-                  ErrorText(error).c_str());
+void VideoDecoder::LogFirstError(const char* failure, int error) {
+  if (std::exchange(hasLoggedError_, true)) return;
+  base::pluginLog(base::kLogResult, "[VUDerev] %s (%s): %s", failure, GetCodecTraits(codec_).name,
+                  GetFfmpegErrorText(error).c_str());
 }
 
 const AVFrame* VideoDecoder::Decode(const MediaFrame& frame) {
@@ -70,33 +70,34 @@ const AVFrame* VideoDecoder::Decode(const MediaFrame& frame) {
   const int sent = avcodec_send_packet(context_.get(), packet_.get());
   av_packet_unref(packet_.get());
   if (sent < 0) {
-    Report(kCantDecode, sent);
+    LogFirstError(kCantDecode, sent);
     return nullptr;
   }
 
   bool complete = false;
   int received;
   while ((received = avcodec_receive_frame(context_.get(), picture_.get())) == 0) {
-    std::swap(picture_, newest_);
+    std::swap(picture_, newestPicture_);
     complete = true;
   }
-  if (received != AVERROR(EAGAIN)) Report(kCantDecode, received);
-  return complete ? WithoutFilling(*newest_) : nullptr;
+  if (received != AVERROR(EAGAIN)) LogFirstError(kCantDecode, received);
+  return complete ? RemovePaddingLines(*newestPicture_) : nullptr;
 }
 
-const AVFrame* VideoDecoder::TakeHeld() {
+const AVFrame* VideoDecoder::FlushNextPicture() {
   if (!context_) return nullptr;
   avcodec_send_packet(context_.get(), nullptr);
-  if (avcodec_receive_frame(context_.get(), picture_.get()) == 0) return WithoutFilling(*picture_);
-  Reopen();
+  if (avcodec_receive_frame(context_.get(), picture_.get()) == 0)
+    return RemovePaddingLines(*picture_);
+  ResetForNewStream();
   return nullptr;
 }
 
-void VideoDecoder::Reopen() {
+void VideoDecoder::ResetForNewStream() {
   context_.reset();
   av_frame_unref(picture_.get());
-  av_frame_unref(newest_.get());
-  reported_ = false;
+  av_frame_unref(newestPicture_.get());
+  hasLoggedError_ = false;
 }
 
 }  // namespace media

@@ -21,25 +21,25 @@ class VideoDecoder {
 
   // After the last frame: the next picture that it still holds. Null when there is none left; it
   // goes on at a key frame then.
-  const AVFrame* TakeHeld();
+  const AVFrame* FlushNextPicture();
 
   // How many pictures may come before one that is shown earlier; known from the first key frame on.
-  int PicturesAhead() const { return context_ ? context_->has_b_frames : 0; }
+  int GetReorderDepth() const { return context_ ? context_->has_b_frames : 0; }
 
   // The next frame belongs to another stream: its decoding begins at a key frame.
-  void Reopen();
+  void ResetForNewStream();
 
  private:
   bool Open(Codec codec);
-  void Report(const char* what, int error);
+  void LogFirstError(const char* failure, int error);
 
   const int threads_;
   FfmpegHandle<AVCodecContext> context_;
-  Codec codec_ = Codec::kH264;  // of context_
-  bool reported_ = false;       // the log says that this stream has failed
+  Codec codec_ = Codec::kH264;   // of context_
+  bool hasLoggedError_ = false;  // the log says that this stream has failed
   const FfmpegHandle<AVPacket> packet_;
   FfmpegHandle<AVFrame> picture_;
-  FfmpegHandle<AVFrame> newest_;
+  FfmpegHandle<AVFrame> newestPicture_;
 };
 
 }  // namespace media

@@ -5,26 +5,27 @@
 
 namespace p2p_link {
 
-std::optional<uint32_t> BandwidthReports::Update(uint32_t measured, base::Clock::time_point now) {
-  constexpr double kStep = 0.05;
-  constexpr std::chrono::seconds kSteadyTime{6};
+std::optional<uint32_t> BandwidthReporter::GetRateToReport(uint32_t measuredRate,
+                                                           base::Clock::time_point now) {
+  constexpr double kNotableChange = 0.05;
+  constexpr std::chrono::seconds kProbeInterval{6};
 
-  const double change = std::abs(double(measured) - reported_);
-  if (change > kStep * reported_) {
-    changed_ = now;
+  const double change = std::abs(double(measuredRate) - reportedRate_);
+  if (change > kNotableChange * reportedRate_) {
+    lastChange_ = now;
     // The first change after a raised report was caused by that report, so it isn't reported.
-    if (std::exchange(raised_, false)) return std::nullopt;
-    reported_ = measured;
-    return reported_;
+    if (std::exchange(isProbing_, false)) return std::nullopt;
+    reportedRate_ = measuredRate;
+    return reportedRate_;
   }
-  if (now - changed_ < kSteadyTime) return std::nullopt;
-  if (std::exchange(raised_, false)) {
-    changed_ = now;
+  if (now - lastChange_ < kProbeInterval) return std::nullopt;
+  if (std::exchange(isProbing_, false)) {
+    lastChange_ = now;
     return std::nullopt;
   }
-  raised_ = true;
-  reported_ = static_cast<uint32_t>(reported_ * (1 + kStep));
-  return reported_;
+  isProbing_ = true;
+  reportedRate_ = static_cast<uint32_t>(reportedRate_ * (1 + kNotableChange));
+  return reportedRate_;
 }
 
 }  // namespace p2p_link

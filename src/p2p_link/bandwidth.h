@@ -10,16 +10,16 @@ namespace p2p_link {
 
 // Reports every notable change of the measured rate. If the rate is steady, a slightly higher value
 // is reported from time to time, to find out whether the link can carry more.
-class BandwidthReports {
+class BandwidthReporter {
  public:
   // Handles a new measurement, in bytes per second. Returns the rate to report to the device, or
   // nullopt if nothing has to be reported.
-  std::optional<uint32_t> Update(uint32_t measured, base::Clock::time_point now);
+  std::optional<uint32_t> GetRateToReport(uint32_t measuredRate, base::Clock::time_point now);
 
  private:
-  uint32_t reported_ = 0;
-  base::Clock::time_point changed_ = base::Clock::now();
-  bool raised_ = false;  // the last report was higher than the measured rate
+  uint32_t reportedRate_ = 0;
+  base::Clock::time_point lastChange_ = base::Clock::now();
+  bool isProbing_ = false;  // the last report was higher than the measured rate
 };
 
 }  // namespace p2p_link

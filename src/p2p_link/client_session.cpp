@@ -11,24 +11,25 @@
 namespace p2p_link {
 namespace {
 
-constexpr std::chrono::seconds kConnectLimit{10};
+constexpr std::chrono::seconds kConnectTimeout{10};
 constexpr int kLoggedFrames = 5;
 
-int ResultOfConnect(int code) {
+int ToConnectResult(int linkResult) {
   // These results mean that another library may be able to reach the device.
-  constexpr int kOtherWay[] = {-310, -311, -321, -334};
-  if (code == 0) return kSuccess;
-  return std::ranges::count(kOtherWay, code) != 0 ? kUseOtherLibrary : kLinkFailure;
+  constexpr int kOtherLibraryResults[] = {-310, -311, -321, -334};
+  if (linkResult == 0) return kSuccess;
+  return std::ranges::count(kOtherLibraryResults, linkResult) != 0 ? kUseOtherLibrary
+                                                                   : kLinkFailure;
 }
 
 // Copies the data into a string, because some callbacks expect a NUL after the data. Returns
 // nullopt if the device has announced more data than it has sent.
-std::optional<std::string> ReadText(Bytes bytes, size_t size) {
-  if (bytes.size() < size) {
-    vlnkLog(base::kLogError, "a reply has %zu of %zu bytes", bytes.size(), size);
+std::optional<std::string> ReadAnnouncedText(Bytes bytes, size_t announcedSize) {
+  if (bytes.size() < announcedSize) {
+    vlnkLog(base::kLogError, "a reply has %zu of %zu bytes", bytes.size(), announcedSize);
     return std::nullopt;
   }
-  return std::string(bytes.begin(), bytes.begin() + size);
+  return std::string(bytes.begin(), bytes.begin() + announcedSize);
 }
 
 }  // namespace
@@ -42,17 +43,17 @@ ClientSession::ClientSession(ClientEvents& events, const void* context,
 bool ClientSession::BeginConnect() {
   std::unique_lock lock(mutex_);
   if (phase_ == Phase::kLost) {
-    const std::thread::id receiver = receiver_.get_id();
+    const std::thread::id receiver = receiveThread_.get_id();
     lock.unlock();
     // The receive thread may still be inside the event that reports the lost connection. The time
     // is limited, because that event may be waiting for this function to return.
-    if (!gate_.AwaitLeave(receiver, kConnectLimit)) return false;
+    if (!eventGate_.WaitUntilThreadLeaves(receiver, kConnectTimeout)) return false;
     lock.lock();
   }
   if (phase_ != Phase::kNew && phase_ != Phase::kLost) return false;
   phase_ = Phase::kConnecting;
   // The old receive thread ends by itself as soon as its last event has returned.
-  if (receiver_.joinable()) receiver_.detach();
+  if (receiveThread_.joinable()) receiveThread_.detach();
   lock.unlock();
   inbox_.Reset();
   return true;
@@ -60,80 +61,81 @@ bool ClientSession::BeginConnect() {
 
 int ClientSession::Connect(const std::string& uid, const std::string& host, uint16_t port) {
   if (!BeginConnect()) return kLinkFailure;
-  const int code = link_->Connect(uid, host, port, kConnectLimit);
+  const int code = link_->Connect(uid, host, port, kConnectTimeout);
   const std::string address = host.empty() ? "null" : host + ":" + std::to_string(port);
   vlnkLog(base::kLogResult,
           "IOT_LINK_Connect(link=%p, uid=%s, device_addr=%s, timeout=%d) --> rc=%d",
           static_cast<void*>(link_.get()), uid.c_str(), address.c_str(),
-          static_cast<int>(base::milliseconds(kConnectLimit).count()), code);
+          static_cast<int>(base::milliseconds(kConnectTimeout).count()), code);
   int result = kLinkFailure;
-  gate_.Pass([&] { result = OnConnected(code); });
+  eventGate_.RunIfOpen([&] { result = FinishConnect(code); });
   return result;
 }
 
-int ClientSession::OnConnected(int code) {
+int ClientSession::FinishConnect(int linkResult) {
   {
     const std::lock_guard lock(mutex_);
     if (phase_ == Phase::kClosed) return kLinkFailure;
-    phase_ = code == 0 ? Phase::kConnected : Phase::kNew;
-    if (code != 0) return ResultOfConnect(code);
+    phase_ = linkResult == 0 ? Phase::kConnected : Phase::kNew;
+    if (linkResult != 0) return ToConnectResult(linkResult);
   }
-  events_.OnConnect(link_->kind());
+  events_.OnConnect(link_->linkTypeName());
   const std::lock_guard lock(mutex_);
   if (phase_ == Phase::kClosed) return kLinkFailure;
-  const auto receive = [self = shared_from_this()] { self->Receive(); };
-  return base::StartThread(receiver_, "proc_thread", receive) ? kSuccess : kLinkFailure;
+  const auto receive = [self = shared_from_this()] { self->ReceiveMessages(); };
+  return base::StartThread(receiveThread_, "proc_thread", receive) ? kSuccess : kLinkFailure;
 }
 
 void ClientSession::BeginClose() {
   {
     const std::lock_guard lock(mutex_);
-    if (std::exchange(phase_, Phase::kClosed) == Phase::kConnected) isLeaving_ = true;
+    if (std::exchange(phase_, Phase::kClosed) == Phase::kConnected) mustReportClose_ = true;
   }
   changed_.notify_all();
-  inbox_.Abandon();
+  inbox_.StopAndClear();
   link_->BeginClose();
 }
 
 void ClientSession::Close() {
   BeginClose();
   link_->Close();
-  const bool isInEvent = !gate_.Close();
+  const bool isInEvent = !eventGate_.CloseAndWait();
   std::unique_lock lock(mutex_);
-  std::thread receiver = std::move(receiver_);
+  std::thread receiver = std::move(receiveThread_);
   lock.unlock();
   if (receiver.joinable()) isInEvent ? receiver.detach() : receiver.join();
-  goodbye_.Pass([&] {
-    if (isLeaving_.exchange(false)) events_.OnDisconnect(VLNK_CLOSED);
+  closeEventGate_.RunIfOpen([&] {
+    if (mustReportClose_.exchange(false)) events_.OnDisconnect(VLNK_CLOSED);
   });
-  goodbye_.Close();
+  closeEventGate_.CloseAndWait();
 }
 
 void ClientSession::OnClose(int code) {
   vlnkLog(base::kLogResult, "link closed(p2p_handle=%p) --> rc=%d", static_cast<void*>(this), code);
-  inbox_.End();
+  inbox_.StopAccepting();
 }
 
-bool ClientSession::HasRoom() {
-  deviceWaits_ = true;  // set before the check, so that the receive thread can't miss it
-  if (inbox_.HasRoom()) deviceWaits_ = false;
-  return !deviceWaits_;
+bool ClientSession::IsReadyForData() {
+  isDevicePaused_ = true;  // set before the check, so that the receive thread can't miss it
+  if (inbox_.HasRoom()) isDevicePaused_ = false;
+  return !isDevicePaused_;
 }
 
-void ClientSession::OnBandwidth(const iot_bandwidth_stat_t& traffic) {
+void ClientSession::OnBandwidthStatistics(const iot_bandwidth_stat_t& traffic) {
   const auto& rates = traffic.rx_rate;
   const uint64_t sum = std::accumulate(std::begin(rates), std::end(rates), uint64_t{0});
-  const auto report =
-      bandwidth_.Update(static_cast<uint32_t>(sum / std::size(rates)), base::Clock::now());
+  const auto report = bandwidthReporter_.GetRateToReport(
+      static_cast<uint32_t>(sum / std::size(rates)), base::Clock::now());
   if (!report) return;
   constexpr size_t kPayloadSize = 36;
-  inbox_.Post(
-      [this, payload = Field(Words({*report}), kPayloadSize)] { Tell(kBandwidth, payload); });
+  inbox_.PostTask([this, payload = PadText(PackNumbers({*report}), kPayloadSize)] {
+    SendRequest(kBandwidth, payload);
+  });
 }
 
 void ClientSession::OnError(int code) {
-  inbox_.Post([this, text = std::string_view(ResultText(code))] {
-    gate_.Pass([&] { events_.OnError(text); });
+  inbox_.PostTask([this, text = std::string_view(ResultText(code))] {
+    eventGate_.RunIfOpen([&] { events_.OnError(text); });
   });
 }
 
@@ -143,58 +145,61 @@ int ClientSession::Send(const std::string& message) {
   return link_->Send(base::AsBytes(message), false) ? kSuccess : kNotSent;
 }
 
-int ClientSession::Tell(Request kind, std::string_view payload, std::string_view data) {
-  return Send(MakeRequest(kind, nextId_++, payload, data));
+int ClientSession::SendRequest(Request request, std::string_view payload, std::string_view data) {
+  return Send(MakeRequest(request, nextRequestId_++, payload, data));
 }
 
-Answer ClientSession::Ask(Request kind, base::milliseconds limit, std::string_view payload,
-                          std::string_view data, std::stop_token stop) {
+RequestResult ClientSession::SendRequestAndWait(Request request, base::milliseconds timeout,
+                                                std::string_view payload, std::string_view data,
+                                                std::stop_token stop) {
   std::unique_lock lock(mutex_);
   // If the application connects again inside on_disconnect, a new receive thread reads the replies.
   // The old thread, which is still inside on_disconnect, may then wait for them.
-  const bool isInEvent =
-      receiver_.joinable() ? receiver_.get_id() == std::this_thread::get_id() : gate_.IsInside();
-  if (isInEvent) return {kBadCall};
-  const uint32_t id = nextId_++;
+  const bool isInEvent = receiveThread_.joinable()
+                             ? receiveThread_.get_id() == std::this_thread::get_id()
+                             : eventGate_.IsCurrentThreadInside();
+  if (isInEvent) return {kInvalidCall};
+  const uint32_t id = nextRequestId_++;
   const auto isClosed = [this] { return phase_ == Phase::kClosed; };
-  changed_.wait(lock, stop, [&] { return !isAsking_ || isClosed(); });
-  if (isClosed() || stop.stop_requested()) return {kBadCall};
-  isAsking_ = true;
-  awaitedId_ = id;
-  answer_.reset();
+  changed_.wait(lock, stop, [&] { return !isRequestPending_ || isClosed(); });
+  if (isClosed() || stop.stop_requested()) return {kInvalidCall};
+  isRequestPending_ = true;
+  pendingRequestId_ = id;
+  pendingResult_.reset();
 
   lock.unlock();
-  const bool isSent = link_->Send(base::AsBytes(MakeRequest(kind, id, payload, data)), true);
+  const bool isSent = link_->Send(base::AsBytes(MakeRequest(request, id, payload, data)), true);
   lock.lock();
   if (isSent) {
-    changed_.wait_for(lock, stop, limit, [&] { return answer_ || phase_ != Phase::kConnected; });
+    changed_.wait_for(lock, stop, timeout,
+                      [&] { return pendingResult_ || phase_ != Phase::kConnected; });
   }
-  isAsking_ = false;
-  awaitedId_.reset();
+  isRequestPending_ = false;
+  pendingRequestId_.reset();
   changed_.notify_all();
   if (!isSent) return {kNotSent};
-  if (answer_) return std::move(*answer_);
-  return {isClosed() || stop.stop_requested() ? kBadCall : kNoReply};
+  if (pendingResult_) return std::move(*pendingResult_);
+  return {isClosed() || stop.stop_requested() ? kInvalidCall : kNoReply};
 }
 
 int ClientSession::OpenStream(uint32_t channel, uint32_t stream) {
-  inbox_.AwaitKeyFrame(kLive, channel);
+  inbox_.SkipToNextKeyFrame(kLive, channel);
   {
     const std::lock_guard lock(mutex_);
-    streamOpened_ = base::Clock::now();
+    streamRequestTime_ = base::Clock::now();
     framesToLog_ = kLoggedFrames;
   }
-  return Tell(kStream, Words({channel, stream, kOpenStream}));
+  return SendRequest(kStream, PackNumbers({channel, stream, kOpenStream}));
 }
 
 // --- Receive thread
 
-void ClientSession::Receive() {
-  while (std::optional<std::vector<uint8_t>> message = inbox_.Take()) {
-    if (deviceWaits_ && inbox_.HasRoom()) link_->Resume();
-    gate_.Pass([&] { OnMessage(std::move(*message)); });
+void ClientSession::ReceiveMessages() {
+  while (std::optional<std::vector<uint8_t>> message = inbox_.WaitForMessage()) {
+    if (isDevicePaused_ && inbox_.HasRoom()) link_->ResumeReceiving();
+    eventGate_.RunIfOpen([&] { OnMessage(std::move(*message)); });
   }
-  gate_.Pass([&] { OnLost(); });
+  eventGate_.RunIfOpen([&] { OnConnectionLost(); });
 }
 
 void ClientSession::OnMessage(std::vector<uint8_t> message) {
@@ -203,12 +208,12 @@ void ClientSession::OnMessage(std::vector<uint8_t> message) {
   if (!reply) return;
   OnReply(*reply);
   const std::lock_guard lock(mutex_);
-  if (reply->id != awaitedId_) return;
-  answer_ = {reply->status, std::move(message)};
+  if (reply->id != pendingRequestId_) return;
+  pendingResult_ = {reply->status, std::move(message)};
   changed_.notify_all();
 }
 
-void ClientSession::OnLost() {
+void ClientSession::OnConnectionLost() {
   {
     const std::lock_guard lock(mutex_);
     if (phase_ == Phase::kClosed) return;
@@ -236,12 +241,13 @@ void ClientSession::LogFirstFrames(const Frame& frame) {
       base::kLogResult,
       "proc_live_data(p2p_handle=%p session:%p ctx:%p frame:%u len:%zu, time_since_open:%lld ms",
       static_cast<void*>(this), static_cast<void*>(link_.get()), context_, frame.type,
-      frame.data.size(), MsSinceOpen());
+      frame.data.size(), MsSinceStreamRequest());
 }
 
-long long ClientSession::MsSinceOpen() {
+long long ClientSession::MsSinceStreamRequest() {
   const std::lock_guard lock(mutex_);
-  return std::chrono::duration_cast<base::milliseconds>(base::Clock::now() - streamOpened_).count();
+  return std::chrono::duration_cast<base::milliseconds>(base::Clock::now() - streamRequestTime_)
+      .count();
 }
 
 void ClientSession::OnReply(const Reply& reply) {
@@ -253,46 +259,47 @@ void ClientSession::OnReply(const Reply& reply) {
     case kLogin:
     case kSignedLogin:
     case kLongLogin:
-      events_.OnResult(kLogin, reply.status);
+      events_.OnRequestResult(kLogin, reply.status);
       break;
     case kPtz:
       log("vlnk_ptz_ctrl");
-      events_.OnResult(kPtz, reply.status);
+      events_.OnRequestResult(kPtz, reply.status);
       break;
     case kStream:
       OnStreamReply(reply);
       break;
     case kTalk:
-      events_.OnResult(kTalk, reply.status);
+      events_.OnRequestResult(kTalk, reply.status);
       break;
     case kVconData:
       vlnkLog(base::kLogResult, "vlnk_vcon_rsp --> p2p_handle=%p, context=%p, channel=%u, rc=%d",
-              static_cast<void*>(this), context_, reply.Number(0), reply.status);
-      if (const auto data = ReadText(reply.data, reply.Number(36))) {
-        events_.OnVconData(reply.Number(0), *data);
+              static_cast<void*>(this), context_, reply.ReadNumber(0), reply.status);
+      if (const auto data = ReadAnnouncedText(reply.data, reply.ReadNumber(36))) {
+        events_.OnVconData(reply.ReadNumber(0), *data);
       }
       break;
     case kSetup:
       log("vlnk_remote_setup");
-      if (reply.payload.size() >= 4) OnSetupReply(reply, reply.payload.subspan(4), reply.Number(0));
+      if (reply.payload.size() >= 4)
+        OnSetupReply(reply, reply.payload.subspan(4), reply.ReadNumber(0));
       break;
     case kLongSetup:
       log("vlnk_remote_setup");
-      OnSetupReply(reply, reply.data, reply.Number(32));
+      OnSetupReply(reply, reply.data, reply.ReadNumber(32));
       break;
   }
 }
 
 void ClientSession::OnStreamReply(const Reply& reply) {
-  const uint32_t channel = reply.Number(0);
-  const uint32_t stream = reply.Number(4);
-  const uint32_t operation = reply.Number(8);
+  const uint32_t channel = reply.ReadNumber(0);
+  const uint32_t stream = reply.ReadNumber(4);
+  const uint32_t operation = reply.ReadNumber(8);
   if (operation == kOpenStream) {
     vlnkLog(base::kLogResult,
             "vlnk_open_stream(p2p_handle=%p, channel=%u, stream=%u) rsp --> rc=%d "
             "time_since_open:%lld ms",
-            static_cast<void*>(this), channel, stream, reply.status, MsSinceOpen());
-    events_.OnStreamReply(kOpenStream, channel, stream, reply.status, reply.Text(12));
+            static_cast<void*>(this), channel, stream, reply.status, MsSinceStreamRequest());
+    events_.OnStreamReply(kOpenStream, channel, stream, reply.status, reply.ReadText(12));
   } else if (operation == kCloseStream) {
     vlnkLog(base::kLogResult,
             "vlnk_close_stream(p2p_handle=%p, channel=%u, stream=%u) rsp --> rc=%d",
@@ -303,7 +310,7 @@ void ClientSession::OnStreamReply(const Reply& reply) {
 
 void ClientSession::OnSetupReply(const Reply& reply, Bytes bytes, uint32_t size) {
   if (reply.status != 0) return;
-  if (const auto data = ReadText(bytes, size)) events_.OnSetupReply(*data);
+  if (const auto data = ReadAnnouncedText(bytes, size)) events_.OnSetupReply(*data);
 }
 
 }  // namespace p2p_link

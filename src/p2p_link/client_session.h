@@ -25,13 +25,13 @@ namespace p2p_link {
 // Result codes of the client functions. Functions that wait for a reply can also return the status
 // that the device has sent.
 constexpr int kSuccess = 0;
-constexpr int kBadCall = -1;
+constexpr int kInvalidCall = -1;
 constexpr int kNoReply = -2;
 constexpr int kUseOtherLibrary = -12;
 constexpr int kLinkFailure = -13;
 constexpr int kNotSent = -14;
 
-struct Answer {
+struct RequestResult {
   int result = kNoReply;
   std::vector<uint8_t> reply;  // the complete reply message; empty if none was received
 };
@@ -52,7 +52,7 @@ class ClientEvents {
   virtual void OnStreamReply(StreamOperation, uint32_t /*channel*/, uint32_t /*stream*/,
                              int /*status*/, const std::string& /*text*/) {}
   // Reports the device's status after a login, a camera movement or a voice call.
-  virtual void OnResult(Request, int /*status*/) {}
+  virtual void OnRequestResult(Request, int /*status*/) {}
   virtual void OnError(std::string_view) {}
 
  protected:
@@ -78,16 +78,19 @@ class ClientSession : private LinkSink, public std::enable_shared_from_this<Clie
 
   int Send(const std::string& message);
   // Sends a request and doesn't wait for the reply.
-  int Tell(Request kind, std::string_view payload, std::string_view data = {});
+  int SendRequest(Request request, std::string_view payload, std::string_view data = {});
   // Sends a request and waits for the reply. The caller can use "stop" to end the wait, which
   // doesn't affect the link. Inside an event this returns kInvalidCall, because the receive thread
   // can't read the reply before the event has returned.
-  Answer Ask(Request kind, base::milliseconds limit, std::string_view payload,
-             std::string_view data = {}, std::stop_token stop = {});
+  RequestResult SendRequestAndWait(Request request, base::milliseconds timeout,
+                                   std::string_view payload, std::string_view data = {},
+                                   std::stop_token stop = {});
 
   int OpenStream(uint32_t channel, uint32_t stream);
   // Drops the channel's numbered video frames until the next key frame arrives.
-  void AwaitKeyFrame(uint32_t kind, uint32_t channel) { inbox_.AwaitKeyFrame(kind, channel); }
+  void SkipToNextKeyFrame(uint32_t frameKind, uint32_t channel) {
+    inbox_.SkipToNextKeyFrame(frameKind, channel);
+  }
 
   // A session can have only one search for recordings at a time. Returns false if there is already
   // another search.
@@ -97,49 +100,49 @@ class ClientSession : private LinkSink, public std::enable_shared_from_this<Clie
  private:
   enum class Phase { kNew, kConnecting, kConnected, kLost, kClosed };
 
-  void OnData(std::span<const uint8_t> message) override { inbox_.Put(message); }
-  bool HasRoom() override;
+  void OnData(std::span<const uint8_t> message) override { inbox_.AddLinkMessage(message); }
+  bool IsReadyForData() override;
   void OnClose(int code) override;
   void OnError(int code) override;
-  void OnBandwidth(const iot_bandwidth_stat_t& traffic) override;
+  void OnBandwidthStatistics(const iot_bandwidth_stat_t& traffic) override;
 
   bool BeginConnect();
-  int OnConnected(int code);
+  int FinishConnect(int linkResult);
 
   // These functions run on the receive thread:
-  void Receive();
+  void ReceiveMessages();
   void OnMessage(std::vector<uint8_t> message);
-  void OnLost();
+  void OnConnectionLost();
   void OnFrame(const Frame& frame);
   void OnReply(const Reply& reply);
   void OnStreamReply(const Reply& reply);
   void OnSetupReply(const Reply& reply, Bytes bytes, uint32_t size);
   void LogFirstFrames(const Frame& frame);
-  long long MsSinceOpen();
+  long long MsSinceStreamRequest();
 
   ClientEvents& events_;
   // Close uses these gates to stop the events. The OnDisconnect that reports the close has a gate
   // of its own, because it is called after all other events have been stopped.
-  base::Gate gate_;
-  base::Gate goodbye_;
+  base::Gate eventGate_;
+  base::Gate closeEventGate_;
   // Set when a connected session is closed, until OnDisconnect has reported it.
-  std::atomic<bool> isLeaving_{false};
+  std::atomic<bool> mustReportClose_{false};
   const void* const context_;
-  std::atomic<uint32_t> nextId_{1};
+  std::atomic<uint32_t> nextRequestId_{1};
   std::atomic<bool> isSearching_{false};
   Inbox inbox_;
-  std::atomic<bool> deviceWaits_{false};  // set while the inbox is full
-  BandwidthReports bandwidth_;            // used only by the link's thread
+  std::atomic<bool> isDevicePaused_{false};  // set while the inbox is full
+  BandwidthReporter bandwidthReporter_;      // used only by the link's thread
 
   std::mutex mutex_;
   std::condition_variable_any changed_;
   // Guarded by mutex_:
   Phase phase_ = Phase::kNew;
-  std::thread receiver_;
-  bool isAsking_ = false;  // only one thread at a time can wait for a reply
-  std::optional<uint32_t> awaitedId_;
-  std::optional<Answer> answer_;
-  base::Clock::time_point streamOpened_;
+  std::thread receiveThread_;
+  bool isRequestPending_ = false;  // only one thread at a time can wait for a reply
+  std::optional<uint32_t> pendingRequestId_;
+  std::optional<RequestResult> pendingResult_;
+  base::Clock::time_point streamRequestTime_;
   int framesToLog_ = 0;
 
   // Must be the last member, so that it is destroyed first. The link calls this object until then.

@@ -21,33 +21,33 @@ namespace {
 
 constexpr uint32_t kMessageMagic = 0x564C4E4B;
 constexpr uint32_t kFrameMagic = 0x4652414D;
-constexpr uint32_t kNumberedMagic = 0x4652414E;
+constexpr uint32_t kNumberedFrameMagic = 0x4652414E;
 constexpr uint32_t kVersion = 1;
 
-constexpr size_t kMessageHead = 24;
-constexpr size_t kFrameHead = 64;
-constexpr size_t kNumberHead = 40;
+constexpr size_t kMessageHeaderSize = 24;
+constexpr size_t kFrameHeaderSize = 64;
+constexpr size_t kNumberHeaderSize = 40;
 
 uint32_t NumberAt(Bytes bytes, size_t offset) {
   return offset + 4 <= bytes.size() ? base::ReadLittle32(&bytes[offset]) : 0;
 }
 
-std::string TextOf(Bytes bytes) {
+std::string ReadTextUntilNul(Bytes bytes) {
   return {bytes.begin(), std::ranges::find(bytes, 0)};
 }
 
 bool IsNumbered(Bytes message) {
-  return NumberAt(message, 0) == kNumberedMagic;
+  return NumberAt(message, 0) == kNumberedFrameMagic;
 }
 
 }  // namespace
 
-uint32_t Reply::Number(size_t offset) const {
+uint32_t Reply::ReadNumber(size_t offset) const {
   return NumberAt(payload, offset);
 }
 
-std::string Reply::Text(size_t offset) const {
-  return TextOf(payload.subspan(std::min(offset, payload.size())));
+std::string Reply::ReadText(size_t offset) const {
+  return ReadTextUntilNul(payload.subspan(std::min(offset, payload.size())));
 }
 
 bool IsReply(Bytes message) {
@@ -57,24 +57,24 @@ bool IsReply(Bytes message) {
 // Some replies have data after their payload. The payload then contains the size of that data. If
 // the device has refused the request, the size is meaningless. Vcon data is an exception, because
 // devices also send it without a request.
-size_t ReplySize(Bytes message) {
+size_t GetReplySize(Bytes message) {
   const size_t payloadSize = NumberAt(message, 20);
-  const size_t size = kMessageHead + payloadSize;
-  const Bytes payload = message.subspan(std::min(kMessageHead, message.size()));
+  const size_t size = kMessageHeaderSize + payloadSize;
+  const Bytes payload = message.subspan(std::min(kMessageHeaderSize, message.size()));
   // If the payload is shorter than expected, the bytes after it can belong to the next message.
-  const Bytes own = payload.first(std::min(payloadSize, payload.size()));
+  const Bytes availablePayload = payload.first(std::min(payloadSize, payload.size()));
   const uint32_t request = NumberAt(message, 12) - 1;
-  if (request == kVconData) return size + NumberAt(own, 36);
+  if (request == kVconData) return size + NumberAt(availablePayload, 36);
   if (NumberAt(message, 16) != 0) return size;
-  if (request == kRecordings) return size + kRecordSize * NumberAt(own, 44);
-  if (request == kLongSetup) return size + NumberAt(own, 32);
+  if (request == kRecordings) return size + kRecordSize * NumberAt(availablePayload, 44);
+  if (request == kLongSetup) return size + NumberAt(availablePayload, 32);
   return size;
 }
 
 std::optional<Reply> ReadReply(Bytes message) {
-  if (!IsReply(message) || message.size() < kMessageHead) return std::nullopt;
+  if (!IsReply(message) || message.size() < kMessageHeaderSize) return std::nullopt;
   const size_t size = NumberAt(message, 20);
-  const Bytes payload = message.subspan(kMessageHead);
+  const Bytes payload = message.subspan(kMessageHeaderSize);
   if (payload.size() < size) return std::nullopt;
   return Reply{.id = NumberAt(message, 8),
                .command = NumberAt(message, 12),
@@ -83,49 +83,49 @@ std::optional<Reply> ReadReply(Bytes message) {
                .data = payload.subspan(size)};
 }
 
-size_t FrameSize(Bytes message) {
-  const size_t start = IsNumbered(message) ? kNumberHead : 0;
+size_t GetFrameSize(Bytes message) {
+  const size_t start = IsNumbered(message) ? kNumberHeaderSize : 0;
   const bool isFrame = start != 0 || NumberAt(message, 0) == kFrameMagic;
   constexpr size_t kSizeOffset = 12;
   if (!isFrame || message.size() < start + kSizeOffset + 4) return 0;
-  return start + kFrameHead + NumberAt(message, start + kSizeOffset);
+  return start + kFrameHeaderSize + NumberAt(message, start + kSizeOffset);
 }
 
 std::optional<Frame> ReadFrame(Bytes message) {
-  const size_t size = FrameSize(message);
+  const size_t size = GetFrameSize(message);
   if (size == 0 || message.size() < size) return std::nullopt;
   std::optional<uint32_t> number;
   if (IsNumbered(message)) number = NumberAt(message, 4);
-  const Bytes frame = message.subspan(number ? kNumberHead : 0);
+  const Bytes frame = message.subspan(number ? kNumberHeaderSize : 0);
 
   Frame read{.kind = NumberAt(frame, 8),
              .type = NumberAt(frame, 24),
              .channel = NumberAt(frame, 28),
-             .ms = base::ReadLittle64(&frame[16]),
+             .timeMs = base::ReadLittle64(&frame[16]),
              .data = message.first(size).subspan(size - NumberAt(frame, 12)),
-             .number = number};
+             .sequenceNumber = number};
   // Live frames with information about the device have no format fields.
   if (read.kind == kLive && read.type == kDeviceInformation) return read;
-  const Bytes form = frame.subspan(read.kind == kRecorded ? 40 : 32);
-  read.codec = TextOf(form.first(kLongestCodecName));
+  const Bytes format = frame.subspan(read.kind == kRecorded ? 40 : 32);
+  read.codec = ReadTextUntilNul(format.first(kLongestCodecName));
   if (read.IsVideo()) {
-    read.width = NumberAt(form, 12);
-    read.height = NumberAt(form, 16);
+    read.width = NumberAt(format, 12);
+    read.height = NumberAt(format, 16);
   } else {
-    read.sampleRate = NumberAt(form, 8);
-    read.sampleWidth = NumberAt(form, 12);
-    read.channels = NumberAt(form, 16);
+    read.sampleRate = NumberAt(format, 8);
+    read.sampleWidth = NumberAt(format, 12);
+    read.channels = NumberAt(format, 16);
   }
   return read;
 }
 
-std::string Words(std::initializer_list<uint32_t> words) {
+std::string PackNumbers(std::initializer_list<uint32_t> numbers) {
   std::string bytes;
-  for (const uint32_t word : words) base::AppendLittle32(bytes, word);
+  for (const uint32_t word : numbers) base::AppendLittle32(bytes, word);
   return bytes;
 }
 
-std::string Field(std::string_view text, size_t size) {
+std::string PadText(std::string_view text, size_t size) {
   std::string field(text.substr(0, size));
   field.resize(size);
   return field;
@@ -134,8 +134,8 @@ std::string Field(std::string_view text, size_t size) {
 std::string MakeRequest(Request kind, uint32_t id, std::string_view payload,
                         std::string_view data) {
   constexpr uint32_t kNoStatus = 0;
-  std::string request =
-      Words({kMessageMagic, kVersion, id, kind, kNoStatus, static_cast<uint32_t>(payload.size())});
+  std::string request = PackNumbers(
+      {kMessageMagic, kVersion, id, kind, kNoStatus, static_cast<uint32_t>(payload.size())});
   request += payload;
   request += data;
   return request;
@@ -143,14 +143,15 @@ std::string MakeRequest(Request kind, uint32_t id, std::string_view payload,
 
 std::string MakeVoiceFrame(const Frame& voice) {
   const auto size = static_cast<uint32_t>(voice.data.size());
-  const auto low = static_cast<uint32_t>(voice.ms);
-  const auto high = static_cast<uint32_t>(voice.ms >> 32);
+  const auto low = static_cast<uint32_t>(voice.timeMs);
+  const auto high = static_cast<uint32_t>(voice.timeMs >> 32);
   constexpr uint32_t kChannel = 0;
-  std::string frame = Words({kFrameMagic, kVersion, kVoice, size, low, high, kSound, kChannel});
-  frame += Field(voice.codec, kLongestCodecName + 1);
-  frame += Words({voice.sampleRate, voice.sampleWidth, voice.channels,
-                  std::bit_cast<uint32_t>(voice.compressionRatio)});
-  frame.resize(kFrameHead);
+  std::string frame =
+      PackNumbers({kFrameMagic, kVersion, kVoice, size, low, high, kSound, kChannel});
+  frame += PadText(voice.codec, kLongestCodecName + 1);
+  frame += PackNumbers({voice.sampleRate, voice.sampleWidth, voice.channels,
+                        std::bit_cast<uint32_t>(voice.compressionRatio)});
+  frame.resize(kFrameHeaderSize);
   frame.append(voice.data.begin(), voice.data.end());
   return frame;
 }

@@ -45,9 +45,9 @@ struct Reply {
   Bytes payload;
   Bytes data;  // follows the payload; empty in most replies
 
-  uint32_t Number(size_t offset) const;
+  uint32_t ReadNumber(size_t offset) const;
   // Returns the text that starts at this offset of the payload and ends before the next NUL.
-  std::string Text(size_t offset) const;
+  std::string ReadText(size_t offset) const;
 };
 
 enum FrameKind : uint32_t { kLive = 0, kRecorded = 1, kVoice = 2 };
@@ -57,7 +57,7 @@ struct Frame {
   uint32_t kind = kLive;
   uint32_t type = kSound;
   uint32_t channel = 0;
-  uint64_t ms = 0;
+  uint64_t timeMs = 0;
   std::string codec;
   // The width and the height are set only for video, and the other numbers only for sound.
   uint32_t width = 0;
@@ -69,25 +69,25 @@ struct Frame {
   Bytes data;
 
   // Set only if the device numbers the video frames of each channel.
-  std::optional<uint32_t> number;
+  std::optional<uint32_t> sequenceNumber;
 
   bool IsVideo() const { return type == kKeyFrame || type == kVideo; }
 };
 
 bool IsReply(Bytes message);
 // Returns the size of the reply at the start of the message, including the data after its payload.
-size_t ReplySize(Bytes message);
+size_t GetReplySize(Bytes message);
 std::optional<Reply> ReadReply(Bytes message);
 
 // Returns the complete size of the frame at the start of the message, or 0 if there is no frame.
 // The message may contain only the first part of the frame.
-size_t FrameSize(Bytes message);
+size_t GetFrameSize(Bytes message);
 std::optional<Frame> ReadFrame(Bytes message);
 
 // These functions encode the fields of a payload. PadText adds NULs to the text until it has this
 // size, or cuts it off.
-std::string Words(std::initializer_list<uint32_t> words);
-std::string Field(std::string_view text, size_t size);
+std::string PackNumbers(std::initializer_list<uint32_t> numbers);
+std::string PadText(std::string_view text, size_t size);
 
 std::string MakeRequest(Request kind, uint32_t id, std::string_view payload, std::string_view data);
 

@@ -9,23 +9,24 @@
 
 namespace p2p_link {
 
-constexpr std::chrono::seconds kLoginLimit{10};
+constexpr std::chrono::seconds kLoginTimeout{10};
 
 int LogIn(ClientSession& session, const std::string& user, const std::string& password,
-          base::milliseconds limit = kLoginLimit, std::stop_token stop = {});
+          base::milliseconds timeout = kLoginTimeout, std::stop_token stop = {});
 int BeginLogIn(ClientSession& session, const std::string& user, const std::string& password);
 // Returns the device's nonce, a text of up to 63 bytes, or nullopt if the device sends none.
 std::optional<std::string> GetNonce(ClientSession& session);
-int LogInSigned(ClientSession& session, std::string_view authInfo, std::string_view signature);
+int LogInWithSignature(ClientSession& session, std::string_view authInfo,
+                       std::string_view signature);
 
 int CloseStream(ClientSession& session, uint32_t channel, uint32_t stream);
 int MoveCamera(ClientSession& session, uint32_t channel, uint32_t action, uint32_t param1,
                uint32_t param2);
-int SetUp(ClientSession& session, std::string_view data, std::stop_token stop = {});
+int SendSetupRequest(ClientSession& session, std::string_view data, std::stop_token stop = {});
 int SendVconData(ClientSession& session, uint32_t channel, std::string_view data);
 
-int Call(ClientSession& session, uint32_t channel, std::stop_token stop = {});
-int HangUp(ClientSession& session);
-int Say(ClientSession& session, const Frame& voice);
+int StartVoiceCall(ClientSession& session, uint32_t channel, std::stop_token stop = {});
+int EndVoiceCall(ClientSession& session);
+int SendVoice(ClientSession& session, const Frame& voice);
 
 }  // namespace p2p_link

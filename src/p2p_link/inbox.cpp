@@ -8,155 +8,157 @@
 namespace p2p_link {
 namespace {
 
-constexpr size_t kLargest = 16 << 20;
-constexpr size_t kMostWaiting = 32 << 20;
-constexpr size_t kMostKept = 8 << 20;  // the device has to wait when this is reached
-constexpr std::chrono::seconds kLongestLiveDelay{2};
+constexpr size_t kMaxMessageSize = 16 << 20;
+constexpr size_t kMaxQueuedBytes = 32 << 20;
+constexpr size_t kMaxRequiredBytes = 8 << 20;  // the device has to wait when this is reached
+constexpr std::chrono::seconds kMaxLiveDelay{2};
 
 }  // namespace
 
 // --- KeyFrameGate
 
-KeyFrameGate::Channel* KeyFrameGate::Find(uint32_t kind, uint32_t channel) {
-  auto& channels = kind == kLive ? live_ : recorded_;
+KeyFrameFilter::Channel* KeyFrameFilter::FindChannel(uint32_t frameKind, uint32_t channel) {
+  auto& channels = frameKind == kLive ? live_ : recorded_;
   return channel < channels.size() ? &channels[channel] : nullptr;
 }
 
-void KeyFrameGate::Close(uint32_t kind, uint32_t channel) {
-  if (Channel* found = Find(kind, channel)) found->state = State::kClosed;
+void KeyFrameFilter::BlockUntilKeyFrame(uint32_t frameKind, uint32_t channel) {
+  if (Channel* found = FindChannel(frameKind, channel)) found->state = State::kBlocked;
 }
 
-void KeyFrameGate::Lose(const Frame& frame) {
+void KeyFrameFilter::OnFrameLost(const Frame& frame) {
   if (!frame.IsVideo()) return;
-  if (Channel* found = Find(frame.kind, frame.channel)) found->state = State::kLost;
+  if (Channel* found = FindChannel(frame.kind, frame.channel)) found->state = State::kFrameLost;
 }
 
-bool KeyFrameGate::Lets(const Frame& frame) {
-  Channel* channel = Find(frame.kind, frame.channel);
+bool KeyFrameFilter::AcceptsFrame(const Frame& frame) {
+  Channel* channel = FindChannel(frame.kind, frame.channel);
   if (!channel || !frame.IsVideo()) return true;
   if (frame.type == kKeyFrame) {
-    *channel = {State::kOpen, frame.number.value_or(0)};
+    *channel = {State::kOpen, frame.sequenceNumber.value_or(0)};
     return true;
   }
-  if (!frame.number) return channel->state != State::kLost;
+  if (!frame.sequenceNumber) return channel->state != State::kFrameLost;
   if (channel->state != State::kOpen) return false;
   // If the number is lower than the last one, the device has started to count from the beginning.
-  if (*frame.number == channel->lastNumber + 1 || *frame.number < channel->lastNumber) {
-    channel->lastNumber = *frame.number;
+  if (*frame.sequenceNumber == channel->lastNumber + 1 ||
+      *frame.sequenceNumber < channel->lastNumber) {
+    channel->lastNumber = *frame.sequenceNumber;
     return true;
   }
-  channel->state = State::kClosed;
+  channel->state = State::kBlocked;
   vlnkLog(base::kLogDetail, "force I frame(channel=%u)", frame.channel);
   return false;
 }
 
 // --- Inbox
 
-void Inbox::Put(Bytes message) {
+void Inbox::AddLinkMessage(Bytes message) {
   {
     const std::lock_guard lock(mutex_);
-    for (bool isStart = true; !ended_ && !message.empty(); isStart = false) {
+    for (bool isStart = true; !hasStopped_ && !message.empty(); isStart = false) {
       const bool isReply = IsReply(message);
-      const size_t size = isReply ? ReplySize(message) : FrameSize(message);
-      const Bytes taken = message.first(std::min(size ? size : message.size(), message.size()));
-      message = message.subspan(taken.size());
+      const size_t size = isReply ? GetReplySize(message) : GetFrameSize(message);
+      const Bytes part = message.first(std::min(size ? size : message.size(), message.size()));
+      message = message.subspan(part.size());
       if (size == 0) {
-        if (isStart) GoOn(taken);
-      } else if (size == taken.size()) {
-        AddWhole({taken.begin(), taken.end()});
+        if (isStart) ContinuePartialMessage(part);
+      } else if (size == part.size()) {
+        AddCompleteMessage({part.begin(), part.end()});
       } else {
-        Begin({{taken.begin(), taken.end()}, size, isReply});
+        StartPartialMessage({{part.begin(), part.end()}, size, isReply});
       }
     }
   }
   changed_.notify_all();
 }
 
-void Inbox::Begin(Partial partial) {
-  std::erase_if(partials_, [&](const Partial& each) { return each.isReply == partial.isReply; });
-  if (partial.total <= kLargest) {
-    partials_.push_back(std::move(partial));
+void Inbox::StartPartialMessage(PartialMessage partial) {
+  std::erase_if(partialMessages_,
+                [&](const PartialMessage& each) { return each.isReply == partial.isReply; });
+  if (partial.totalSize <= kMaxMessageSize) {
+    partialMessages_.push_back(std::move(partial));
     return;
   }
-  vlnkLog(base::kLogError, "a message of %zu bytes is too large", partial.total);
+  vlnkLog(base::kLogError, "a message of %zu bytes is too large", partial.totalSize);
   // Pass on the first part of a reply, because a thread may be waiting for it.
-  if (partial.isReply) AddWhole(std::move(partial.bytes));
+  if (partial.isReply) AddCompleteMessage(std::move(partial.bytes));
 }
 
-void Inbox::GoOn(Bytes piece) {
-  if (partials_.empty()) return;
-  auto& [bytes, total, isReply] = partials_.back();
-  bytes.insert(bytes.end(), piece.begin(), piece.end());
+void Inbox::ContinuePartialMessage(Bytes fragment) {
+  if (partialMessages_.empty()) return;
+  auto& [bytes, total, isReply] = partialMessages_.back();
+  bytes.insert(bytes.end(), fragment.begin(), fragment.end());
   if (bytes.size() < total) return;
   // If the fragments are larger than the announced size, they belong to different messages.
-  if (bytes.size() == total) AddWhole(std::move(bytes));
-  partials_.pop_back();
+  if (bytes.size() == total) AddCompleteMessage(std::move(bytes));
+  partialMessages_.pop_back();
 }
 
-void Inbox::AddWhole(std::vector<uint8_t> whole) {
-  if (IsReply(whole)) return Add({.message = std::move(whole)});
-  const std::optional<Frame> frame = ReadFrame(whole);
+void Inbox::AddCompleteMessage(std::vector<uint8_t> message) {
+  if (IsReply(message)) return AddItem({.message = std::move(message)});
+  const std::optional<Frame> frame = ReadFrame(message);
   DropLateLiveFrames();
   // Empty frames are dropped, but only after the filter has seen their numbers.
-  if (!frame || !gate_.Lets(*frame) || frame->data.empty()) return;
+  if (!frame || !keyFrameFilter_.AcceptsFrame(*frame) || frame->data.empty()) return;
   const bool isKept = frame->kind == kRecorded;
-  if (!isKept && waitingBytes_ + whole.size() > kMostWaiting) {
-    gate_.Lose(*frame);
-    vlnkLog(base::kLogTrace, "no room for %zu bytes", whole.size());
+  if (!isKept && queuedBytes_ + message.size() > kMaxQueuedBytes) {
+    keyFrameFilter_.OnFrameLost(*frame);
+    vlnkLog(base::kLogTrace, "no room for %zu bytes", message.size());
     return;
   }
-  Add({.message = std::move(whole), .isKept = isKept});
+  AddItem({.message = std::move(message), .isRequired = isKept});
 }
 
 // Drops all live frames in the queue if the first one has waited for too long. Otherwise, if a
 // callback is slower than the camera, the video and the replies would be delayed more and more. The
 // video continues with the next key frame.
 void Inbox::DropLateLiveFrames() {
-  if (items_.empty() || items_.front().isKept) return;
-  if (base::Clock::now() - items_.front().arrival <= kLongestLiveDelay) return;
+  if (items_.empty() || items_.front().isRequired) return;
+  if (base::Clock::now() - items_.front().arrival <= kMaxLiveDelay) return;
   const size_t dropped = std::erase_if(items_, [this](const Item& item) {
-    if (item.isKept) return false;
-    gate_.Lose(*ReadFrame(item.message));
-    waitingBytes_ -= item.size();
+    if (item.isRequired) return false;
+    keyFrameFilter_.OnFrameLost(*ReadFrame(item.message));
+    queuedBytes_ -= item.memorySize();
     return true;
   });
   vlnkLog(base::kLogTrace, "the callback is too slow: %zu live frames are dropped", dropped);
 }
 
-void Inbox::Add(Item item) {
-  waitingBytes_ += item.size();
-  if (item.isKept) keptBytes_ += item.size();
+void Inbox::AddItem(Item item) {
+  queuedBytes_ += item.memorySize();
+  if (item.isRequired) requiredBytes_ += item.memorySize();
   items_.push_back(std::move(item));
 }
 
 bool Inbox::HasRoom() {
   const std::lock_guard lock(mutex_);
-  return keptBytes_ < kMostKept;
+  return requiredBytes_ < kMaxRequiredBytes;
 }
 
-void Inbox::Post(std::function<void()> task) {
+void Inbox::PostTask(std::function<void()> task) {
   {
     const std::lock_guard lock(mutex_);
-    if (ended_) return;
-    Add({.task = std::move(task)});
+    if (hasStopped_) return;
+    AddItem({.task = std::move(task)});
   }
   changed_.notify_all();
 }
 
-void Inbox::AwaitKeyFrame(uint32_t kind, uint32_t channel) {
+void Inbox::SkipToNextKeyFrame(uint32_t frameKind, uint32_t channel) {
   const std::lock_guard lock(mutex_);
-  gate_.Close(kind, channel);
+  keyFrameFilter_.BlockUntilKeyFrame(frameKind, channel);
 }
 
-std::optional<std::vector<uint8_t>> Inbox::Take() {
+std::optional<std::vector<uint8_t>> Inbox::WaitForMessage() {
   while (true) {
     std::unique_lock lock(mutex_);
-    changed_.wait(lock, [&] { return ended_ || !items_.empty(); });
+    changed_.wait(lock, [&] { return hasStopped_ || !items_.empty(); });
     if (items_.empty()) return std::nullopt;
     Item item = std::move(items_.front());
     items_.pop_front();
-    waitingBytes_ -= item.size();
-    if (item.isKept) keptBytes_ -= item.size();
+    queuedBytes_ -= item.memorySize();
+    if (item.isRequired) requiredBytes_ -= item.memorySize();
     lock.unlock();
     if (!item.task) return std::move(item.message);
     item.task();
@@ -165,26 +167,26 @@ std::optional<std::vector<uint8_t>> Inbox::Take() {
 
 void Inbox::Reset() {
   const std::lock_guard lock(mutex_);
-  partials_.clear();
-  gate_ = {};
+  partialMessages_.clear();
+  keyFrameFilter_ = {};
   items_.clear();
-  waitingBytes_ = 0;
-  keptBytes_ = 0;
-  ended_ = false;
+  queuedBytes_ = 0;
+  requiredBytes_ = 0;
+  hasStopped_ = false;
 }
 
-void Inbox::End() {
+void Inbox::StopAccepting() {
   {
     const std::lock_guard lock(mutex_);
-    ended_ = true;
+    hasStopped_ = true;
   }
   changed_.notify_all();
 }
 
-void Inbox::Abandon() {
+void Inbox::StopAndClear() {
   {
     const std::lock_guard lock(mutex_);
-    ended_ = true;
+    hasStopped_ = true;
     items_.clear();
   }
   changed_.notify_all();

@@ -17,29 +17,29 @@ namespace p2p_link {
 
 // Drops video frames that can't be decoded because an earlier frame is missing. The video continues
 // with the next key frame.
-class KeyFrameGate {
+class KeyFrameFilter {
  public:
   // Drops the channel's numbered frames until the next key frame. Frames without a number still
   // pass, because devices that don't number their frames always start a stream with a key frame.
-  void Close(uint32_t kind, uint32_t channel);
+  void BlockUntilKeyFrame(uint32_t frameKind, uint32_t channel);
   // Must be called if a frame was lost for another reason. Drops all video frames of the frame's
   // channel until the next key frame, even if they have no numbers.
-  void Lose(const Frame& frame);
+  void OnFrameLost(const Frame& frame);
 
   // Returns false if the frame must be dropped.
-  bool Lets(const Frame& frame);
+  bool AcceptsFrame(const Frame& frame);
 
  private:
   // Until the next key frame, kBlocked drops the frames with a number, and kFrameLost drops all
   // frames.
-  enum class State { kOpen, kClosed, kLost };
+  enum class State { kOpen, kBlocked, kFrameLost };
   struct Channel {
     State state = State::kOpen;
     uint32_t lastNumber = 0;
   };
   // Returns null for channel numbers above 127, which can't be requested. Their frames are never
   // dropped.
-  Channel* Find(uint32_t kind, uint32_t channel);
+  Channel* FindChannel(uint32_t frameKind, uint32_t channel);
 
   std::array<Channel, 128> live_;
   std::array<Channel, 128> recorded_;
@@ -55,56 +55,56 @@ class Inbox {
  public:
   // Adds the replies and frames that a message of the link contains. The last of them may continue
   // in the following messages.
-  void Put(Bytes message);
+  void AddLinkMessage(Bytes message);
   // Returns false while the device has to wait.
   bool HasRoom();
-  void AwaitKeyFrame(uint32_t kind, uint32_t channel);
+  void SkipToNextKeyFrame(uint32_t frameKind, uint32_t channel);
   // Runs the task on the receive thread, after all messages that are already in the queue.
-  void Post(std::function<void()> task);
+  void PostTask(std::function<void()> task);
 
   // Waits for the next complete reply or frame and removes it from the queue. Returns nullopt if
   // the queue is empty and has stopped accepting messages.
-  std::optional<std::vector<uint8_t>> Take();
+  std::optional<std::vector<uint8_t>> WaitForMessage();
 
   // Clears the queue and starts to accept messages again.
   void Reset();
   // Stops accepting messages. The messages in the queue can still be read.
-  void End();
+  void StopAccepting();
   // Stops accepting messages and clears the queue.
-  void Abandon();
+  void StopAndClear();
 
  private:
   struct Item {
     std::vector<uint8_t> message;
     std::function<void()> task;
-    bool isKept = true;
+    bool isRequired = true;
     base::Clock::time_point arrival = base::Clock::now();
 
-    size_t size() const { return message.size() + sizeof *this; }
+    size_t memorySize() const { return message.size() + sizeof *this; }
   };
 
   // The first part of a reply or a frame that continues in later messages of the link.
-  struct Partial {
+  struct PartialMessage {
     std::vector<uint8_t> bytes;
-    size_t total = 0;
+    size_t totalSize = 0;
     bool isReply = false;
   };
 
-  void Begin(Partial partial);
-  void GoOn(Bytes piece);
-  void AddWhole(std::vector<uint8_t> whole);
+  void StartPartialMessage(PartialMessage partial);
+  void ContinuePartialMessage(Bytes fragment);
+  void AddCompleteMessage(std::vector<uint8_t> message);
   void DropLateLiveFrames();
-  void Add(Item item);
+  void AddItem(Item item);
 
   std::mutex mutex_;
   std::condition_variable changed_;
   // Guarded by mutex_:
-  std::vector<Partial> partials_;  // at most one frame and one reply
-  KeyFrameGate gate_;
+  std::vector<PartialMessage> partialMessages_;  // at most one frame and one reply
+  KeyFrameFilter keyFrameFilter_;
   std::deque<Item> items_;
-  size_t waitingBytes_ = 0;
-  size_t keptBytes_ = 0;  // the same without live frames
-  bool ended_ = false;
+  size_t queuedBytes_ = 0;
+  size_t requiredBytes_ = 0;  // the same without live frames
+  bool hasStopped_ = false;
 };
 
 }  // namespace p2p_link

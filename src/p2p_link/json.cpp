@@ -22,26 +22,27 @@ const cJSON* FindAnywhere(const cJSON* object, std::string_view name) {
 Json::Json(std::string_view text, Depth depth)
     : root_(cJSON_ParseWithLength(text.data(), text.size()), cJSON_Delete), depth_(depth) {}
 
-const cJSON* Json::Find(std::string_view name) const {
+const cJSON* Json::FindMember(std::string_view name) const {
   if (depth_ == kAnyDepth) return FindAnywhere(root_.get(), name);
-  const cJSON* at = root_.get();
-  for (size_t end = 0; at && end != name.npos; name.remove_prefix(end == name.npos ? 0 : end + 1)) {
+  const cJSON* object = root_.get();
+  for (size_t end = 0; object && end != name.npos;
+       name.remove_prefix(end == name.npos ? 0 : end + 1)) {
     end = name.find('.');
-    at = cJSON_GetObjectItemCaseSensitive(at, std::string(name.substr(0, end)).c_str());
+    object = cJSON_GetObjectItemCaseSensitive(object, std::string(name.substr(0, end)).c_str());
   }
-  return at;
+  return object;
 }
 
-std::string Json::Text(std::string_view name) const {
-  const char* text = cJSON_GetStringValue(Find(name));
+std::string Json::GetText(std::string_view name) const {
+  const char* text = cJSON_GetStringValue(FindMember(name));
   return text ? text : "";
 }
 
-std::optional<int64_t> Json::Number(std::string_view name) const {
-  const cJSON* found = Find(name);
-  constexpr double kMost = 1e18;  // still fits into the result
+std::optional<int64_t> Json::GetNumber(std::string_view name) const {
+  const cJSON* found = FindMember(name);
+  constexpr double kMaxNumber = 1e18;  // still fits into the result
   if (cJSON_IsNumber(found)) {
-    return static_cast<int64_t>(std::clamp(found->valuedouble, -kMost, kMost));
+    return static_cast<int64_t>(std::clamp(found->valuedouble, -kMaxNumber, kMaxNumber));
   }
   if (cJSON_IsString(found)) return std::atoll(cJSON_GetStringValue(found));
   return std::nullopt;

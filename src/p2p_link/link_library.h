@@ -21,15 +21,15 @@ class LinkLibrary {
   // Changes the options. Links read the options when they connect. Only a new interval for
   // statistics also applies to links that are already connected.
   template <class Change>
-  void SetOptions(Change change) {
+  void ChangeOptions(Change change) {
     const std::lock_guard lock(mutex_);
     change(options_);
   }
 
   void SetLinkType(int type);
-  void SetClient(const iot_client_info_t& client);
+  void SetClientInfo(const iot_client_info_t& client);
   // The address of a server has the form "1.2.3.4" or "1.2.3.4:5678". Any other text is ignored.
-  void SetRelay(const std::string& address);
+  void SetRelayServer(const std::string& address);
   void SetGateway(const std::string& address);
 
   LanSearch& lanSearch() { return lanSearch_; }

@@ -6,14 +6,14 @@
 
 #include <mutex>
 
+#include "base/never_destroyed_singleton.h"
 #include "base/socket.h"
-#include "base/undying.h"
 #include "iot.h"
 
 namespace p2p_link {
 namespace {
 
-constexpr size_t kFileLimit = 100'000;
+constexpr size_t kMaxFileSize = 100'000;
 
 const char* LevelName(int level) {
   if (level <= base::kLogError) return "ERROR";
@@ -23,44 +23,44 @@ const char* LevelName(int level) {
 std::string ClientPrefix(int level) {
   std::string name = LevelName(level);
   name.resize(5, ' ');
-  return base::LogTime() + " | VLNKC  | " + name + " | ";
+  return base::GetTimeForLog() + " | VLNKC  | " + name + " | ";
 }
 
 std::string LinkPrefix(int level) {
   const std::string name = LevelName(level);
-  return base::LogTime() + " | " + base::LogThread() + " | " + std::string(5 - name.size(), ' ') +
-         name + " | VURUD |  ";
+  return base::GetTimeForLog() + " | " + base::GetThreadIdForLog() + " | " +
+         std::string(5 - name.size(), ' ') + name + " | VURUD |  ";
 }
 
 // Converts a level that an application has chosen into the least important level that is written.
-int ThresholdOf(int level) {
+int ToLogThreshold(int level) {
   if (level <= 1 || level > 5) return base::kLogTrace;
   if (level == 2) return base::kLogResult;
   return level <= 4 ? base::kLogError : base::kLogError - 1;
 }
 
-struct Choice {
+struct LinkLogConfig {
   std::mutex mutex;
   // Guarded by mutex:
   int level = 2;
   std::string folder;
 };
 
-Choice& TheChoice() {
-  return base::Undying<Choice>();
+LinkLogConfig& GetLinkLogConfig() {
+  return base::NeverDestroyedSingleton<LinkLogConfig>();
 }
 
 // Describes the format of vlnkLog in /tmp/zlog.conf, where other programs expect it. All users can
 // create files in /tmp, so an existing file is overwritten only if it belongs to this user.
-void WriteFormat() {
+void WriteFormatFile() {
   constexpr std::string_view kText =
       "[formats]\nVLNKC_FMT = \"%d.%ms | %-6c | %-5V | %m%n\"\n"
       "[rules]\nVLNKC.*\t>stdout; VLNKC_FMT\n";
   const int flags = O_WRONLY | O_CREAT | O_NOFOLLOW | O_NONBLOCK | O_CLOEXEC;
   const base::Socket file(open("/tmp/zlog.conf", flags, 0644));
-  struct stat found {};
-  const bool isOwn = file && fstat(file.fd(), &found) == 0 && S_ISREG(found.st_mode) &&
-                     found.st_uid == geteuid() && found.st_nlink == 1;
+  struct stat status {};
+  const bool isOwn = file && fstat(file.fd(), &status) == 0 && S_ISREG(status.st_mode) &&
+                     status.st_uid == geteuid() && status.st_nlink == 1;
   const bool isWritten = isOwn && ftruncate(file.fd(), 0) == 0 &&
                          write(file.fd(), kText.data(), kText.size()) == ssize_t(kText.size());
   if (!isWritten) vlnkLog(base::kLogError, "open or create zlog.conf failed");
@@ -71,19 +71,19 @@ void WriteFormat() {
 constinit base::Log vlnkLog{ClientPrefix};
 constinit base::Log linkLog{LinkPrefix};
 
-void ChooseLinkLog(int level, const std::string& folder) {
-  Choice& choice = TheChoice();
-  const std::lock_guard lock(choice.mutex);
-  choice.level = level;
-  choice.folder = folder;
+void ConfigureLinkLog(int level, const std::string& folder) {
+  LinkLogConfig& config = GetLinkLogConfig();
+  const std::lock_guard lock(config.mutex);
+  config.level = level;
+  config.folder = folder;
 }
 
 void StartLinkLog() {
-  Choice& choice = TheChoice();
-  const std::lock_guard lock(choice.mutex);
-  linkLog.SetThreshold(ThresholdOf(choice.level));
-  const std::string path = choice.folder.empty() ? "" : choice.folder + "/VURUD.log";
-  if (!linkLog.SetFile(path, kFileLimit)) {
+  LinkLogConfig& config = GetLinkLogConfig();
+  const std::lock_guard lock(config.mutex);
+  linkLog.SetThreshold(ToLogThreshold(config.level));
+  const std::string path = config.folder.empty() ? "" : config.folder + "/VURUD.log";
+  if (!linkLog.SetFile(path, kMaxFileSize)) {
     linkLog(base::kLogError, "iot_log_init failed: open %s", path.c_str());
   }
   linkLog(base::kLogResult, "  version : %s", IOT_GetVersion());
@@ -92,11 +92,11 @@ void StartLinkLog() {
 }
 
 void SetClientLogLevel(int level) {
-  vlnkLog.SetThreshold(ThresholdOf(level));
+  vlnkLog.SetThreshold(ToLogThreshold(level));
 }
 
 void StartClientLog() {
-  WriteFormat();
+  WriteFormatFile();
   vlnkLog(base::kLogResult, "VLNKSDK_Version=%s", IOT_GetVersion());
   vlnkLog(base::kLogResult, "Commit_ID=%s", BUILD_COMMIT);
   vlnkLog(base::kLogResult, "Build_Time: %s", BUILD_TIME);

@@ -17,7 +17,7 @@ extern base::Log linkLog;
 // Configures linkLog. The change takes effect at the next StartLinkLog. Level 2 writes results and
 // errors, 3 and 4 only errors, 5 nothing, and every other level writes everything. The log is
 // written to the file VURUD.log in this folder, or to standard error if "folder" is empty.
-void ChooseLinkLog(int level, const std::string& folder);
+void ConfigureLinkLog(int level, const std::string& folder);
 void StartLinkLog();
 
 // Sets what vlnkLog writes. The levels have the same meaning as for linkLog.

@@ -18,31 +18,32 @@ enum Operation : uint32_t { kSearch = 1, kStop = 2, kPlay = 3, kPause = 4, kCont
 //                   32 start time; 36 end time
 //   Only searches:  40 the number 1; 44 number of the first record to send;
 //                   48 how many records to send
-std::string MakePayload(Operation operation, const Selection& selection = {},
+std::string MakePayload(Operation operation, const RecordingSelection& selection = {},
                         uint32_t openType = 0) {
-  const auto& set = selection.channels;
+  const auto& channels = selection.channels;
   constexpr size_t kSize = 52;
-  return Field(Words({operation, openType, set[0], set[1], set[2], set[3], selection.type, 0,
-                      selection.from, selection.to}),
-               kSize);
+  return PadText(PackNumbers({operation, openType, channels[0], channels[1], channels[2],
+                              channels[3], selection.type, 0, selection.from, selection.to}),
+                 kSize);
 }
 
 }  // namespace
 
 // --- Search
 
-std::optional<Selection> Select(std::span<const uint8_t> channels, uint32_t from, uint32_t to,
-                                uint32_t type) {
+std::optional<RecordingSelection> MakeRecordingSelection(std::span<const uint8_t> channels,
+                                                         uint32_t from, uint32_t to,
+                                                         uint32_t type) {
   // The number of channels and each channel's own number must be lower than this.
-  constexpr uint32_t kLimit = 128;
+  constexpr uint32_t kChannelLimit = 128;
   const bool isMissing = !channels.data() && !channels.empty();
-  if (isMissing || channels.size() >= kLimit) {
+  if (isMissing || channels.size() >= kChannelLimit) {
     vlnkLog(base::kLogError, "invalid channel count %zu", channels.size());
     return std::nullopt;
   }
-  Selection selection{.from = from, .to = to, .type = type};
+  RecordingSelection selection{.from = from, .to = to, .type = type};
   for (const uint8_t channel : channels) {
-    if (channel >= kLimit) {
+    if (channel >= kChannelLimit) {
       vlnkLog(base::kLogError, "channel number error %d", channel);
       return std::nullopt;
     }
@@ -56,14 +57,15 @@ std::optional<Selection> Select(std::span<const uint8_t> channels, uint32_t from
 //   40 number of the page's first record; 44 how many records the page has;
 //   48 how many records there are on all pages
 // The page's records follow the payload.
-bool RecordSearch::TakePage(const Answer& answer) {
+bool RecordSearch::ReadPage(const RequestResult& answer) {
   const std::optional<Reply> reply = ReadReply(answer.reply);
   if (answer.result != 0 || !reply) return false;
-  const uint32_t count = std::min(reply->Number(44), kPageSize);
+  const uint32_t count = std::min(reply->ReadNumber(44), kPageSize);
   if (reply->data.size() / kRecordSize < count) return false;
-  total_ = reply->Number(48);
+  totalRecords_ = reply->ReadNumber(48);
   // The device may have skipped some records.
-  if (const uint32_t first = reply->Number(40); first > next_ && first < total_) next_ = first;
+  if (const uint32_t first = reply->ReadNumber(40); first > nextRecord_ && first < totalRecords_)
+    nextRecord_ = first;
 
   page_ = {count};
   for (size_t record = 0; record < count; ++record) {
@@ -74,23 +76,25 @@ bool RecordSearch::TakePage(const Answer& answer) {
   }
   // Without a total, the start of the next page is unknown, and the next call fetches this page
   // again.
-  next_ = total_ == 0 ? 0 : next_ + count;
-  last_ = count;
+  nextRecord_ = totalRecords_ == 0 ? 0 : nextRecord_ + count;
+  lastPageSize_ = count;
   return true;
 }
 
-replay_page_t* RecordSearch::Next(std::stop_token stop) {
-  if (total_ != 0 && next_ >= total_) return nullptr;
+replay_page_t* RecordSearch::FetchNextPage(std::stop_token stop) {
+  if (totalRecords_ != 0 && nextRecord_ >= totalRecords_) return nullptr;
   // Devices expect this number to be the total minus the size of the previous page.
-  const uint32_t count = total_ == 0 ? kPageSize : std::min(kPageSize, total_ - last_);
+  const uint32_t count =
+      totalRecords_ == 0 ? kPageSize : std::min(kPageSize, totalRecords_ - lastPageSize_);
   std::string request = MakePayload(kSearch, selection_);
-  request.replace(40, 12, Words({1, next_, count}));
+  request.replace(40, 12, PackNumbers({1, nextRecord_, count}));
 
-  constexpr std::chrono::seconds kLimit{30};
-  const Answer answer = session_->Ask(kRecordings, kLimit, request, {}, stop);
+  constexpr std::chrono::seconds kTimeout{30};
+  const RequestResult answer =
+      session_->SendRequestAndWait(kRecordings, kTimeout, request, {}, stop);
   vlnkLog(base::kLogResult, "vlnk_rec_find_file_next(search_handle=%p) --> rc=%d",
           static_cast<void*>(this), answer.result);
-  if (!TakePage(answer)) return nullptr;
+  if (!ReadPage(answer)) return nullptr;
   auto* const page = reinterpret_cast<replay_page_t*>(page_.data());
   for (const replay_record& record : std::span(page->records, page->count)) {
     vlnkLog(base::kLogTrace, "replay_record(channel=%u, begin_time=%u, end_time=%u, type=%u)",
@@ -101,48 +105,50 @@ replay_page_t* RecordSearch::Next(std::stop_token stop) {
 
 // --- Search with a condition in the device's own format
 
-int FindFile(ClientSession& session, std::string_view condition, base::milliseconds limit) {
-  return session.Ask(kFindFile, limit, condition).result;
+int StartFileSearch(ClientSession& session, std::string_view condition,
+                    base::milliseconds timeout) {
+  return session.SendRequestAndWait(kFindFile, timeout, condition).result;
 }
 
 // The reply contains the record in another order: first its last number (at offset 4), then the
 // number before that (at offset 8), then its other bytes from the beginning (at offset 12).
-std::optional<std::string> FindNextFile(ClientSession& session, base::milliseconds limit) {
-  const Answer answer = session.Ask(kFindNextFile, limit, Words({0}));
+std::optional<std::string> FindNextFile(ClientSession& session, base::milliseconds timeout) {
+  const RequestResult answer = session.SendRequestAndWait(kFindNextFile, timeout, PackNumbers({0}));
   const std::optional<Reply> reply = ReadReply(answer.reply);
   constexpr size_t kPayloadSize = 60;
   if (answer.result != 0 || !reply || reply->payload.size() < kPayloadSize) return std::nullopt;
   const Bytes rest = reply->payload.subspan(12, VLNK_FIND_RECORD_SIZE - 8);
-  return std::string(rest.begin(), rest.end()) + Words({reply->Number(8), reply->Number(4)});
+  return std::string(rest.begin(), rest.end()) +
+         PackNumbers({reply->ReadNumber(8), reply->ReadNumber(4)});
 }
 
-bool StopFinding(ClientSession& session, base::milliseconds limit) {
-  return !session.Ask(kFindStop, limit, Words({0})).reply.empty();
+bool StopFileSearch(ClientSession& session, base::milliseconds timeout) {
+  return !session.SendRequestAndWait(kFindStop, timeout, PackNumbers({0})).reply.empty();
 }
 
 // --- Playback
 
 std::unique_ptr<Playback> Playback::Start(std::shared_ptr<ClientSession> session,
-                                          const Selection& selection, uint32_t openType) {
+                                          const RecordingSelection& selection, uint32_t openType) {
   for (uint32_t channel = 0; channel < 32 * selection.channels.size(); ++channel) {
     const bool isPlayed = selection.channels[channel / 32] >> channel % 32 & 1;
-    if (isPlayed) session->AwaitKeyFrame(kRecorded, channel);
+    if (isPlayed) session->SkipToNextKeyFrame(kRecorded, channel);
   }
-  const int result = session->Tell(kRecordings, MakePayload(kPlay, selection, openType));
+  const int result = session->SendRequest(kRecordings, MakePayload(kPlay, selection, openType));
   if (result != kSuccess) return nullptr;
   return std::unique_ptr<Playback>(new Playback(std::move(session)));
 }
 
 int Playback::Pause() {
-  return session_->Tell(kRecordings, MakePayload(kPause));
+  return session_->SendRequest(kRecordings, MakePayload(kPause));
 }
 
-int Playback::Continue() {
-  return session_->Tell(kRecordings, MakePayload(kContinue));
+int Playback::Resume() {
+  return session_->SendRequest(kRecordings, MakePayload(kContinue));
 }
 
 int Playback::Stop() {
-  return session_->Tell(kRecordings, MakePayload(kStop));
+  return session_->SendRequest(kRecordings, MakePayload(kStop));
 }
 
 }  // namespace p2p_link

@@ -13,7 +13,7 @@
 namespace p2p_link {
 
 // Selects recordings of a device by their channels, time and type.
-struct Selection {
+struct RecordingSelection {
   std::array<uint32_t, 4> channels{};  // one bit for each channel
   uint32_t from = 0;                   // seconds since 1970
   uint32_t to = 0;
@@ -21,8 +21,8 @@ struct Selection {
 };
 
 // Returns nullopt if there are too many channels or if a channel's number is too high.
-std::optional<Selection> Select(std::span<const uint8_t> channels, uint32_t from, uint32_t to,
-                                uint32_t type);
+std::optional<RecordingSelection> MakeRecordingSelection(std::span<const uint8_t> channels,
+                                                         uint32_t from, uint32_t to, uint32_t type);
 
 // Controls the playback of recordings. The session's events receive the frames. A session can have
 // only one playback at a time. Functions with an int result return a code from client_session.h.
@@ -30,9 +30,10 @@ class Playback {
  public:
   // Starts to play the selected recordings. Returns null if the request can't be sent.
   static std::unique_ptr<Playback> Start(std::shared_ptr<ClientSession> session,
-                                         const Selection& selection, uint32_t openType = 0);
+                                         const RecordingSelection& selection,
+                                         uint32_t openType = 0);
   int Pause();
-  int Continue();
+  int Resume();
   int Stop();
 
  private:
@@ -44,31 +45,31 @@ class Playback {
 // Fetches the list of recordings page by page.
 class RecordSearch {
  public:
-  RecordSearch(std::shared_ptr<ClientSession> session, const Selection& selection)
+  RecordSearch(std::shared_ptr<ClientSession> session, const RecordingSelection& selection)
       : session_(std::move(session)), selection_(selection) {}
 
   // Requests the next page and waits for it. Returns null after the last page, and also if the
   // device doesn't send the page. In this case the next call requests the same page again.
-  replay_page_t* Next(std::stop_token stop = {});
-  uint32_t total() const { return total_; }
+  replay_page_t* FetchNextPage(std::stop_token stop = {});
+  uint32_t totalRecords() const { return totalRecords_; }
   ClientSession& session() { return *session_; }
 
  private:
-  bool TakePage(const Answer& answer);
+  bool ReadPage(const RequestResult& answer);
 
   const std::shared_ptr<ClientSession> session_;
-  const Selection selection_;
-  uint32_t next_ = 0;  // number of the first record that hasn't been fetched yet
-  uint32_t last_ = 0;  // how many records the last page had
-  uint32_t total_ = 0;
+  const RecordingSelection selection_;
+  uint32_t nextRecord_ = 0;    // number of the first record that hasn't been fetched yet
+  uint32_t lastPageSize_ = 0;  // how many records the last page had
+  uint32_t totalRecords_ = 0;
   std::vector<uint32_t> page_;  // a replay_page_t
 };
 
 // These functions search with a condition in the device's own format. They wait for the device.
-int FindFile(ClientSession& session, std::string_view condition, base::milliseconds limit);
+int StartFileSearch(ClientSession& session, std::string_view condition, base::milliseconds timeout);
 // Returns the next record, which has VLNK_FIND_RECORD_SIZE bytes, or nullopt after the last record.
-std::optional<std::string> FindNextFile(ClientSession& session, base::milliseconds limit);
+std::optional<std::string> FindNextFile(ClientSession& session, base::milliseconds timeout);
 // Returns false if the device doesn't reply.
-bool StopFinding(ClientSession& session, base::milliseconds limit);
+bool StopFileSearch(ClientSession& session, base::milliseconds timeout);
 
 }  // namespace p2p_link

@@ -7,7 +7,7 @@
 
 namespace {
 
-std::unordered_map<std::string, CommandFunction> AllCommands() {
+std::unordered_map<std::string, CommandFunction> CollectCommands() {
   std::unordered_map<std::string, CommandFunction> all;
   for (const auto& group : {ConnectionCommands(), RecordingCommands(), ViewCommands(),
                             MediaCommands(), DeviceCommands()}) {
@@ -25,11 +25,11 @@ void DemoInstance::HandleMessage(const pp::Var& message) {
   }
   const pp::VarDictionary dictionary(message);
   const PageArguments arguments(dictionary);
-  const std::string name = arguments.Text("command");
-  Console(name);
+  const std::string name = arguments.GetText("command");
+  WriteToConsole(name);
   base::pluginLog(base::kLogDetail, "HandleMessage : %s", name.c_str());
 
-  static const auto commands = AllCommands();
+  static const auto commands = CollectCommands();
   const auto command = commands.find(name);
   if (command == commands.end()) {
     LogToConsole(PP_LOGLEVEL_ERROR, pp::Var("Invaild Command!"));

@@ -21,15 +21,15 @@ std::span<const Command> MediaCommands();
 std::span<const Command> DeviceCommands();
 
 // Returns the window that a command's argument means. Any negative value means the selected window.
-inline int WindowOrSelected(DemoInstance& plugin, int window) {
-  return window < 0 ? plugin.windows().Selected() : window;
+inline int GetWindowOrSelected(DemoInstance& plugin, int window) {
+  return window < 0 ? plugin.windows().SelectedWindow() : window;
 }
 
 // Shows a connection in a window. The connection is assigned to the window first, so that all
 // events name the new window. If "tryToShow" returns false, the previous window is restored.
 template <class Show>
-void ShowIn(int window, long conn, DemoInstance& plugin, const Show& show) {
-  const int before = plugin.contexts().GetModuleWinIndex(conn);
-  plugin.contexts().SetModuleWinIndex(conn, window);
-  if (!show()) plugin.contexts().SetModuleWinIndex(conn, before);
+void ShowInWindow(int window, long conn, DemoInstance& plugin, const Show& tryToShow) {
+  const int previousWindow = plugin.pageContexts().GetModuleWinIndex(conn);
+  plugin.pageContexts().SetModuleWinIndex(conn, window);
+  if (!tryToShow()) plugin.pageContexts().SetModuleWinIndex(conn, previousWindow);
 }

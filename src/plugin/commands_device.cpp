@@ -9,17 +9,18 @@
 namespace {
 
 void PtzCtrl(DemoInstance& plugin, const PageArguments& arguments) {
-  plugin.connections().PtzCtrl2(arguments.Integer("type"), arguments.Integer("channel"),
-                                arguments.Integer("param1"), arguments.Integer("param2"),
-                                arguments.Handle("conn"));
+  plugin.connections().PtzCtrl2(arguments.GetInteger("type"), arguments.GetInteger("channel"),
+                                arguments.GetInteger("param1"), arguments.GetInteger("param2"),
+                                arguments.GetConnectionHandle("conn"));
 }
 
 void StopPtz(DemoInstance& plugin, const PageArguments& arguments) {
-  plugin.connections().StopPTZ(arguments.Integer("channel"), arguments.Handle("conn"));
+  plugin.connections().StopPTZ(arguments.GetInteger("channel"),
+                               arguments.GetConnectionHandle("conn"));
 }
 
 void SearchDevice(DemoInstance& plugin, const PageArguments&) {
-  SearchDevices(plugin);
+  StartDeviceSearch(plugin);
 }
 
 template <size_t Size>
@@ -29,9 +30,9 @@ void CopyText(char (&to)[Size], const std::string& text) {
 
 void GetChannelNumber(DemoInstance& plugin, const PageArguments& arguments) {
   _roza_device_login_s device{};
-  CopyText(device.uid, arguments.Text("uid"));
-  CopyText(device.user, arguments.Text("user"));
-  CopyText(device.pwd, arguments.Text("pwd"));
+  CopyText(device.uid, arguments.GetText("uid"));
+  CopyText(device.user, arguments.GetText("user"));
+  CopyText(device.pwd, arguments.GetText("pwd"));
   SetOnlineCheckReceiver(&plugin);
   roza_online(&device);
 }

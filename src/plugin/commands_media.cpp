@@ -6,41 +6,42 @@ namespace {
 
 void CapturePicture(DemoInstance& plugin, const PageArguments& arguments) {
   constexpr bool kFullSize = true;
-  plugin.connections().CaptureImage(arguments.Text("filename"), kFullSize,
-                                    arguments.Handle("conn"));
+  plugin.connections().CaptureImage(arguments.GetText("filename"), kFullSize,
+                                    arguments.GetConnectionHandle("conn"));
 }
 
 void StartRecord(DemoInstance& plugin, const PageArguments& arguments) {
-  plugin.connections().StartRecord(arguments.Text("filename"), arguments.Handle("conn"));
+  plugin.connections().StartRecord(arguments.GetText("filename"),
+                                   arguments.GetConnectionHandle("conn"));
 }
 
 void StopRecord(DemoInstance& plugin, const PageArguments& arguments) {
-  plugin.connections().StopRecord(arguments.Handle("conn"));
+  plugin.connections().StopRecord(arguments.GetConnectionHandle("conn"));
 }
 
 void SendData(DemoInstance& plugin, const PageArguments& arguments) {
-  plugin.connections().SendData(arguments.Text("data"), arguments.Handle("conn"));
+  plugin.connections().SendData(arguments.GetText("data"), arguments.GetConnectionHandle("conn"));
 }
 
 // Returns the connection that the command names. If it names none, returns the connection in the
 // selected window, or 0.
-long AudioConnection(DemoInstance& plugin, const PageArguments& arguments) {
-  const long conn = arguments.Handle("conn");
+long GetAudioConnection(DemoInstance& plugin, const PageArguments& arguments) {
+  const long conn = arguments.GetConnectionHandle("conn");
   return conn > 0 ? conn : plugin.GetSelectedConn();
 }
 
 void OpenAudio(DemoInstance& plugin, const PageArguments& arguments) {
-  const long conn = AudioConnection(plugin, arguments);
+  const long conn = GetAudioConnection(plugin, arguments);
   if (conn <= 0) return;
-  plugin.contexts().SetModuleAllowAudio(conn, true);
+  plugin.pageContexts().SetModuleAllowAudio(conn, true);
   plugin.SetAudioConnection(conn);
 }
 
 void CloseAudio(DemoInstance& plugin, const PageArguments& arguments) {
   KE_OpenAL::SharedInstance().clearQueue();
-  const long conn = AudioConnection(plugin, arguments);
+  const long conn = GetAudioConnection(plugin, arguments);
   if (conn <= 0) return;
-  plugin.contexts().SetModuleAllowAudio(conn, false);
+  plugin.pageContexts().SetModuleAllowAudio(conn, false);
   plugin.SetAudioConnection(0);
 }
 

@@ -4,69 +4,73 @@
 
 namespace {
 
-void Search(DemoInstance& plugin, const PageArguments& arguments, int channel, long conn) {
-  plugin.connections().SearchRec(arguments.Integer("starttime"), arguments.Integer("endtime"),
+void SearchRecordings(DemoInstance& plugin, const PageArguments& arguments, int channel,
+                      long conn) {
+  plugin.connections().SearchRec(arguments.GetInteger("starttime"), arguments.GetInteger("endtime"),
                                  channel, conn);
 }
 
 void SearchRecord(DemoInstance& plugin, const PageArguments& arguments) {
-  Search(plugin, arguments, arguments.Integer("channel"), arguments.Handle("conn"));
+  SearchRecordings(plugin, arguments, arguments.GetInteger("channel"),
+                   arguments.GetConnectionHandle("conn"));
 }
 
 // Connects to a device and searches for its recordings. The argument "ctx" is also used as the
 // window.
 void ConnectAndSearchRecord(DemoInstance& plugin, const PageArguments& arguments) {
-  const long conn = plugin.handleConnect(arguments, arguments.Integer("ctx"));
-  Search(plugin, arguments, arguments.Byte("channel"), conn);
+  const long conn = plugin.handleConnect(arguments, arguments.GetInteger("ctx"));
+  SearchRecordings(plugin, arguments, arguments.GetByte("channel"), conn);
 }
 
-bool Play(DemoInstance& plugin, const PageArguments& arguments, int window, long conn) {
-  return plugin.video().StartPlayback({.start = arguments.Integer("starttime"),
-                                       .end = arguments.Integer("endtime"),
-                                       .channel = arguments.Integer("channel"),
-                                       .window = window},
-                                      conn);
+bool PlayRecording(DemoInstance& plugin, const PageArguments& arguments, int window, long conn) {
+  return plugin.videoManager().StartPlayback({.start = arguments.GetInteger("starttime"),
+                                              .end = arguments.GetInteger("endtime"),
+                                              .channel = arguments.GetInteger("channel"),
+                                              .window = window},
+                                             conn);
 }
 
 void StartPlayback(DemoInstance& plugin, const PageArguments& arguments) {
-  const long conn = arguments.Handle("conn");
-  const int window = WindowOrSelected(plugin, arguments.Integer("winIndex"));
-  ShowIn(window, conn, plugin, [&] { return Play(plugin, arguments, window, conn); });
+  const long conn = arguments.GetConnectionHandle("conn");
+  const int window = GetWindowOrSelected(plugin, arguments.GetInteger("winIndex"));
+  ShowInWindow(window, conn, plugin,
+               [&] { return PlayRecording(plugin, arguments, window, conn); });
 }
 
 void ConnectAndPlayback(DemoInstance& plugin, const PageArguments& arguments) {
-  const int window = plugin.windows().Selected();
-  Play(plugin, arguments, window, plugin.handleConnect(arguments, window));
+  const int window = plugin.windows().SelectedWindow();
+  PlayRecording(plugin, arguments, window, plugin.handleConnect(arguments, window));
 }
 
 void StopPlayback(DemoInstance& plugin, const PageArguments& arguments) {
-  const long conn = arguments.Handle("conn");
-  if (conn > 0) plugin.video().StopPlayback(plugin.contexts().GetModuleWinIndex(conn), conn);
+  const long conn = arguments.GetConnectionHandle("conn");
+  if (conn > 0)
+    plugin.videoManager().StopPlayback(plugin.pageContexts().GetModuleWinIndex(conn), conn);
 }
 
 // Freezes the picture, but the device continues to send.
 void PausePlayback(DemoInstance& plugin, const PageArguments& arguments) {
-  plugin.connections().DecoderPause(arguments.Handle("conn"));
+  plugin.connections().DecoderPause(arguments.GetConnectionHandle("conn"));
 }
 
 void ContinuePlayback(DemoInstance& plugin, const PageArguments& arguments) {
-  plugin.connections().DecoderResume(arguments.Handle("conn"));
+  plugin.connections().DecoderResume(arguments.GetConnectionHandle("conn"));
 }
 
 void StartDownload(DemoInstance& plugin, const PageArguments& arguments) {
   // Forget live video that is waiting to be opened, because opening it would end the download.
-  plugin.video().ForgetWaitingVideo(arguments.Handle("conn"));
+  plugin.videoManager().CancelWaitingVideo(arguments.GetConnectionHandle("conn"));
   plugin.connections().DownloadStartPlayback(
-      arguments.Integer("starttime"), arguments.Integer("endtime"), arguments.Integer("channel"),
-      arguments.Handle("conn"));
+      arguments.GetInteger("starttime"), arguments.GetInteger("endtime"),
+      arguments.GetInteger("channel"), arguments.GetConnectionHandle("conn"));
 }
 
 void StopDownload(DemoInstance& plugin, const PageArguments& arguments) {
-  plugin.connections().DownloadStopPlayback(arguments.Handle("conn"));
+  plugin.connections().DownloadStopPlayback(arguments.GetConnectionHandle("conn"));
 }
 
 // Ignores the commands that pause and continue a download, because a download can't be paused.
-void LetDownloadRun(DemoInstance&, const PageArguments&) {}
+void IgnoreDownloadCommand(DemoInstance&, const PageArguments&) {}
 
 constexpr Command kCommands[] = {
     {"searchrecord", SearchRecord},
@@ -74,8 +78,8 @@ constexpr Command kCommands[] = {
     {"startplayback", StartPlayback},
     {"startdownloadplayback", StartDownload},
     {"stopdownloadplayback", StopDownload},
-    {"continuedownloadplayback", LetDownloadRun},
-    {"pausedownloadplayback", LetDownloadRun},
+    {"continuedownloadplayback", IgnoreDownloadCommand},
+    {"pausedownloadplayback", IgnoreDownloadCommand},
     {"connectandplayback", ConnectAndPlayback},
     {"stopplayback", StopPlayback},
     {"pauseplayback", PausePlayback},

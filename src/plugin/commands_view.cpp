@@ -7,9 +7,9 @@
 
 void DemoInstance::ToggleMaximised() {
   windows_->MouseDblClick();
-  maximised_ = !maximised_;
+  isMaximised_ = !isMaximised_;
   PostEvent(base::Format(R"({"cmd":"OnMaxEvent", "handle":"%lu", "EventNumber":%d})",
-                         reinterpret_cast<unsigned long>(windows_.get()), maximised_));
+                         reinterpret_cast<unsigned long>(windows_.get()), isMaximised_));
 }
 
 namespace {
@@ -17,13 +17,13 @@ namespace {
 // Layouts.
 
 void SplitScreen(DemoInstance& plugin, const PageArguments& arguments) {
-  const int layout = arguments.Byte("mode");
+  const int layout = arguments.GetByte("mode");
   const bool maximises =
-      layout == kSingleLayout && plugin.windows().UpcomingLayout() != kSingleLayout;
+      layout == kSingleLayout && plugin.windows().LayoutAfterNextDraw() != kSingleLayout;
   const bool restores = layout != kSingleLayout;
   if (plugin.IsMaximised() ? restores : maximises) plugin.ToggleMaximised();
   plugin.windows().SetSplitMode(layout);
-  plugin.Console(base::Format("GLES_V2_SetSplitMode:%d", layout));
+  plugin.WriteToConsole(base::Format("GLES_V2_SetSplitMode:%d", layout));
 }
 
 void SwitchMaximised(DemoInstance& plugin, const PageArguments&) {
@@ -32,13 +32,14 @@ void SwitchMaximised(DemoInstance& plugin, const PageArguments&) {
 
 void PostLogoPath(DemoInstance& plugin, const PageArguments& arguments) {
   constexpr size_t kLongestPath = 299;
-  plugin.windows().LoadLogo(arguments.Text("logoPath").substr(0, kLongestPath));
+  plugin.windows().LoadLogo(arguments.GetText("logoPath").substr(0, kLongestPath));
 }
 
 // Pages send the commands "changewindows" and "setscreencount", but there are always 64 windows. So
 // these commands have no effect.
 void ChangeWindows(DemoInstance&, const PageArguments& arguments) {
-  base::pluginLog(base::kLogDetail, "m_currnet_window = %d", arguments.Integer("currentwindows"));
+  base::pluginLog(base::kLogDetail, "m_currnet_window = %d",
+                  arguments.GetInteger("currentwindows"));
 }
 
 void SetScreenCount(DemoInstance&, const PageArguments&) {}
@@ -47,7 +48,7 @@ void SetScreenCount(DemoInstance&, const PageArguments&) {}
 
 // Returns the view angle that suits the display mode and the camera's mount, or 0 to keep the
 // current angle.
-float ViewAngle(int installMode, int mode) {
+float GetDefaultViewAngle(int installMode, int mode) {
   const bool tilted = mode == kTiltedHemisphere;
   switch (installMode) {
     case kOnCeiling:
@@ -62,65 +63,66 @@ float ViewAngle(int installMode, int mode) {
 }
 
 void SwitchMode(DemoInstance& plugin, const PageArguments& arguments) {
-  int mode = arguments.Integer("mode");
+  int mode = arguments.GetInteger("mode");
   if (mode < 0 || mode > kLastPageLayout) mode = kPlainPicture;
-  const int index = WindowOrSelected(plugin, arguments.Integer("winIndex"));
-  const int installMode = arguments.Integer("installmode");
+  const int index = GetWindowOrSelected(plugin, arguments.GetInteger("winIndex"));
+  const int installMode = arguments.GetInteger("installmode");
   const auto window = plugin.windows().FindWindow(index);
   if (!window) return;
 
   window->ClearAnimation();
   plugin.windows().SetInstallMode(installMode, index);
-  if (const float angle = ViewAngle(installMode, mode); angle > 0) window->SetViewAngle(angle);
+  if (const float angle = GetDefaultViewAngle(installMode, mode); angle > 0)
+    window->SetViewAngle(angle);
   window->SwitchMode(mode, false);
 }
 
 void SetInstallMode(DemoInstance& plugin, const PageArguments& arguments) {
-  plugin.windows().SetInstallMode(arguments.Integer("mode"), arguments.Integer("index"));
+  plugin.windows().SetInstallMode(arguments.GetInteger("mode"), arguments.GetInteger("index"));
 }
 
 void UpdateViewAngle(DemoInstance& plugin, const PageArguments& arguments) {
-  if (const auto window = plugin.windows().FindWindow(arguments.Integer("index"))) {
-    window->SetViewAngle(arguments.Number("angle"));
+  if (const auto window = plugin.windows().FindWindow(arguments.GetInteger("index"))) {
+    window->SetViewAngle(arguments.GetNumber("angle"));
   }
 }
 
 template <bool On>
 void EnableGrid(DemoInstance& plugin, const PageArguments&) {
-  plugin.windows().FindWindow(plugin.windows().Selected())->EnableGrid(On);
+  plugin.windows().FindWindow(plugin.windows().SelectedWindow())->EnableGrid(On);
 }
 
 template <void (ParametricManagerV2::*Function)()>
-void OnWindow(DemoInstance& plugin, const PageArguments& arguments) {
-  if (const auto window = plugin.windows().FindWindow(arguments.Integer("index"))) {
+void CallWindowFunction(DemoInstance& plugin, const PageArguments& arguments) {
+  if (const auto window = plugin.windows().FindWindow(arguments.GetInteger("index"))) {
     (*window.*Function)();
   }
 }
 
 template <bool On>
 void TrackMotion(DemoInstance& plugin, const PageArguments& arguments) {
-  plugin.windows().motion.Enable(arguments.Integer("index"), On);
+  plugin.windows().motionFollower.SetEnabled(arguments.GetInteger("index"), On);
 }
 
 // Animations.
 
 void StartAnimation(DemoInstance& plugin, const PageArguments& arguments) {
-  const auto window = plugin.windows().FindWindow(arguments.Integer("srcindex"));
+  const auto window = plugin.windows().FindWindow(arguments.GetInteger("srcindex"));
   const KEAnimation animation{
-      .kind = static_cast<Moved>(arguments.Integer("anitype")),
-      .set = arguments.Integer("texture") != 0,
-      .subView = arguments.Integer("index"),
-      .end = {arguments.Number("ex"), arguments.Number("ey"), arguments.Number("ez")},
-      .steps = arguments.Integer("step"),
-      .continuous = arguments.Integer("loop") != 0,
-      .ease = arguments.Integer("inertia") != 0};
+      .kind = static_cast<VectorKind>(arguments.GetInteger("anitype")),
+      .set = arguments.GetInteger("texture") != 0,
+      .subView = arguments.GetInteger("index"),
+      .end = {arguments.GetNumber("ex"), arguments.GetNumber("ey"), arguments.GetNumber("ez")},
+      .steps = arguments.GetInteger("step"),
+      .continuous = arguments.GetInteger("loop") != 0,
+      .ease = arguments.GetInteger("inertia") != 0};
   const long handle = window ? window->StartAnimation(animation) : 0;
   plugin.PostEvent(base::Format(R"({"cmd":"OnGetAnmationHandle", "phandle":%lu})", handle));
 }
 
 void StopAnimation(DemoInstance& plugin, const PageArguments& arguments) {
-  if (const auto window = plugin.windows().FindWindow(arguments.Integer("srcindex"))) {
-    window->StopAnimation(arguments.AnimationHandle("phandle"));
+  if (const auto window = plugin.windows().FindWindow(arguments.GetInteger("srcindex"))) {
+    window->StopAnimation(arguments.GetAnimationHandle("phandle"));
   }
 }
 
@@ -131,9 +133,9 @@ int SubViewOrSelected(const ParametricManagerV2& window, int subView) {
 }
 
 void GetCurrentPosition(DemoInstance& plugin, const PageArguments& arguments) {
-  const ParametricManagerV2& window = plugin.windows().Window(plugin.windows().Selected());
-  const int subView = SubViewOrSelected(window, arguments.Integer("index"));
-  for (const Moved kind : {Moved::kPosition, Moved::kScale, Moved::kRotation}) {
+  const ParametricManagerV2& window = plugin.windows().GetWindow(plugin.windows().SelectedWindow());
+  const int subView = SubViewOrSelected(window, arguments.GetInteger("index"));
+  for (const VectorKind kind : {VectorKind::kPosition, VectorKind::kScale, VectorKind::kRotation}) {
     const Vector3<float> now = window.GetVector(kind, false, subView);
     plugin.PostEvent(base::Format(
         R"({"cmd":"OnGetCurrentPosition", "winIndex":%d,"type":%d, "x":%f, "y":%f, "z":%f})",
@@ -143,35 +145,35 @@ void GetCurrentPosition(DemoInstance& plugin, const PageArguments& arguments) {
 
 void GetCruiseSelectIndex(DemoInstance& plugin, const PageArguments&) {
   plugin.PostEvent(base::Format(R"({"cmd":"onGetcuriseselectIndex", "srcindex":%d})",
-                                plugin.windows().SelectedSubView()));
+                                plugin.windows().PressedSubView()));
 }
 
 void StartPresetCruise(DemoInstance& plugin, const PageArguments& arguments) {
   const auto window =
-      plugin.windows().FindWindow(WindowOrSelected(plugin, arguments.Integer("winIndex")));
+      plugin.windows().FindWindow(GetWindowOrSelected(plugin, arguments.GetInteger("winIndex")));
   if (!window) return;
-  const auto kind = static_cast<Moved>(arguments.Integer("type"));
-  const int subView = SubViewOrSelected(*window, arguments.Integer("index"));
+  const auto kind = static_cast<VectorKind>(arguments.GetInteger("type"));
+  const int subView = SubViewOrSelected(*window, arguments.GetInteger("index"));
   window->ClearAnimation(kind, false, subView);  // stops a cruise or the movement to another preset
   window->StartAnimation(
       {.kind = kind,
        .subView = subView,
-       .end = {arguments.Number("x"), arguments.Number("y"), arguments.Number("z")},
+       .end = {arguments.GetNumber("x"), arguments.GetNumber("y"), arguments.GetNumber("z")},
        .steps = 100,
        .ease = true});
 }
 
 void StopPresetCruise(DemoInstance& plugin, const PageArguments& arguments) {
-  const int index = WindowOrSelected(plugin, arguments.Integer("winIndex"));
+  const int index = GetWindowOrSelected(plugin, arguments.GetInteger("winIndex"));
   if (const auto window = plugin.windows().FindWindow(index)) window->ClearAnimation();
 }
 
 void StopCruise(DemoInstance& plugin, const PageArguments&) {
-  plugin.windows().FindWindow(plugin.windows().Selected())->ClearAnimation();
+  plugin.windows().FindWindow(plugin.windows().SelectedWindow())->ClearAnimation();
 }
 
 void StartCruise(DemoInstance& plugin, const PageArguments& arguments) {
-  StartCruise(plugin.windows(), plugin.windows().Selected(), arguments.Integer("speed"));
+  StartCruise(plugin.windows(), plugin.windows().SelectedWindow(), arguments.GetInteger("speed"));
 }
 
 constexpr Command kCommands[] = {
@@ -185,8 +187,8 @@ constexpr Command kCommands[] = {
     {"updateviewangle", UpdateViewAngle},
     {"enablegrid", EnableGrid<true>},
     {"disablegrid", EnableGrid<false>},
-    {"startloadinganimation", OnWindow<&ParametricManagerV2::ConnectVideoLoading>},
-    {"stoploadinganimation", OnWindow<&ParametricManagerV2::CloseVideoLoading>},
+    {"startloadinganimation", CallWindowFunction<&ParametricManagerV2::ConnectVideoLoading>},
+    {"stoploadinganimation", CallWindowFunction<&ParametricManagerV2::CloseVideoLoading>},
     {"startmotiontracking", TrackMotion<true>},
     {"stopmotiontracking", TrackMotion<false>},
     {"startanimation", StartAnimation},

@@ -60,16 +60,16 @@ bool PageContexts::GetModuleAllowAudio(long conn) const {
   return context && context->allowAudio;
 }
 
-long ConnectionPool::TakeFree() {
-  const auto item = std::ranges::find(items_, true, &ConnItem::free);
+long ConnectionPool::AcquireFreeHandle() {
+  const auto item = std::ranges::find(items_, true, &ConnItem::isFree);
   if (item == items_.end()) return 0;
-  item->free = false;
+  item->isFree = false;
   return item->conn;
 }
 
-bool ConnectionPool::Release(long conn) {
+bool ConnectionPool::ReleaseHandle(long conn) {
   const auto item = std::ranges::find(items_, conn, &ConnItem::conn);
   if (item == items_.end()) return false;
-  item->free = true;
+  item->isFree = true;
   return true;
 }

@@ -38,15 +38,15 @@ class PageContexts {
 class ConnectionPool {
  public:
   // Returns the first free handle and marks it as used. Returns 0 if no handle is free.
-  long TakeFree();
-  void AddInUse(long conn) { items_.push_back({conn, false}); }
+  long AcquireFreeHandle();
+  void AddHandleInUse(long conn) { items_.push_back({conn, false}); }
   // Marks a handle as free. Returns false if the pool doesn't contain it.
-  bool Release(long conn);
+  bool ReleaseHandle(long conn);
 
  private:
   struct ConnItem {
     long conn;
-    bool free;
+    bool isFree;
   };
   std::vector<ConnItem> items_;
 };

@@ -11,12 +11,12 @@
 
 namespace {
 
-GLES_STRUCT* StateOf(pp::Instance& instance) {
+GLES_STRUCT* GetRenderState(pp::Instance& instance) {
   return &static_cast<DemoInstance&>(instance).windows();
 }
 
 template <typename Value>
-Value Read(const std::vector<pp::Var>& arguments, size_t index) {
+Value ReadArgument(const std::vector<pp::Var>& arguments, size_t index) {
   if (index >= arguments.size()) return {};
   if constexpr (std::is_same_v<Value, bool>) return arguments[index].AsBool();
   if constexpr (std::is_same_v<Value, int>) return arguments[index].AsInt();
@@ -24,11 +24,11 @@ Value Read(const std::vector<pp::Var>& arguments, size_t index) {
 }
 
 template <typename... Values>
-pp::ExportedFunction OnRenderState(void (*function)(GLES_STRUCT*, Values...)) {
+pp::ExportedFunction ExportWithRenderState(void (*function)(GLES_STRUCT*, Values...)) {
   return [function](pp::Instance& instance, const std::vector<pp::Var>& arguments) {
-    GLES_STRUCT* state = StateOf(instance);
+    GLES_STRUCT* state = GetRenderState(instance);
     [&]<size_t... Index>(std::index_sequence<Index...>) {
-      function(state, Read<Values>(arguments, Index)...);
+      function(state, ReadArgument<Values>(arguments, Index)...);
     }
     (std::index_sequence_for<Values...>());
     return std::vector<double>();
@@ -46,8 +46,9 @@ std::vector<double> SetDistortionParameter(pp::Instance& instance,
   for (size_t i = 0; i + 1 < list.entries().size(); i += 2) {
     table.push_back({number(i), number(i + 1)});
   }
-  GLES_V2_SetDistortionParameter(StateOf(instance), table.data(), static_cast<int>(table.size()),
-                                 Read<int>(arguments, 1), Read<float>(arguments, 2));
+  GLES_V2_SetDistortionParameter(GetRenderState(instance), table.data(),
+                                 static_cast<int>(table.size()), ReadArgument<int>(arguments, 1),
+                                 ReadArgument<float>(arguments, 2));
   return {};
 }
 
@@ -55,24 +56,25 @@ std::vector<double> SetDistortionParameter(pp::Instance& instance,
 std::vector<double> GetCircleOptions(pp::Instance& instance,
                                      const std::vector<pp::Var>& arguments) {
   float x = 0, y = 0, radius = 0;
-  GLES_V2_FM_GetCircleOptions(StateOf(instance), &x, &y, &radius, Read<int>(arguments, 0),
-                              Read<int>(arguments, 1));
+  GLES_V2_FM_GetCircleOptions(GetRenderState(instance), &x, &y, &radius,
+                              ReadArgument<int>(arguments, 0), ReadArgument<int>(arguments, 1));
   return {x, y, radius};
 }
 
 }  // namespace
 
 DemoModule::DemoModule() {
-  Export("GLES_V2_FM_EnabledCircle", OnRenderState(GLES_V2_FM_EnabledCircle));
+  Export("GLES_V2_FM_EnabledCircle", ExportWithRenderState(GLES_V2_FM_EnabledCircle));
   Export("GLES_V2_FM_GetCircleOptions", GetCircleOptions);
-  Export("GLES_V2_FM_SetCircleOptions", OnRenderState(GLES_V2_FM_SetCircleOptions));
-  Export("GLES_V2_SetAutoStitchMode", OnRenderState(GLES_V2_SetAutoStitchMode));
+  Export("GLES_V2_FM_SetCircleOptions", ExportWithRenderState(GLES_V2_FM_SetCircleOptions));
+  Export("GLES_V2_SetAutoStitchMode", ExportWithRenderState(GLES_V2_SetAutoStitchMode));
   Export("GLES_V2_SetDistortionParameter", SetDistortionParameter);
-  Export("GLES_V2_SetDualMode", OnRenderState(GLES_V2_SetDualMode));
-  Export("GLES_V2_SetFishEyeParameter", OnRenderState(GLES_V2_SetFishEyeParameter));
-  Export("GLES_V2_SetPage", OnRenderState(GLES_V2_SetPage));
-  Export("GLES_V2_SetSelected", OnRenderState(GLES_V2_SetSelected));
-  Export("GLES_V2_SetupMotionTrackingOptions", OnRenderState(GLES_V2_SetupMotionTrackingOptions));
-  Export("GLES_V2_SwitchMode", OnRenderState(GLES_V2_SwitchMode));
-  Export("GLES_V2_TransformObject", OnRenderState(GLES_V2_TransformObject));
+  Export("GLES_V2_SetDualMode", ExportWithRenderState(GLES_V2_SetDualMode));
+  Export("GLES_V2_SetFishEyeParameter", ExportWithRenderState(GLES_V2_SetFishEyeParameter));
+  Export("GLES_V2_SetPage", ExportWithRenderState(GLES_V2_SetPage));
+  Export("GLES_V2_SetSelected", ExportWithRenderState(GLES_V2_SetSelected));
+  Export("GLES_V2_SetupMotionTrackingOptions",
+         ExportWithRenderState(GLES_V2_SetupMotionTrackingOptions));
+  Export("GLES_V2_SwitchMode", ExportWithRenderState(GLES_V2_SwitchMode));
+  Export("GLES_V2_TransformObject", ExportWithRenderState(GLES_V2_TransformObject));
 }

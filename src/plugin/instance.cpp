@@ -6,7 +6,7 @@
 
 namespace {
 
-std::atomic<const DemoInstance*> heardEmbed = nullptr;
+std::atomic<const DemoInstance*> audibleInstance = nullptr;
 
 }  // namespace
 
@@ -22,8 +22,8 @@ DemoInstance::DemoInstance(PP_Instance instance)
     : pp::Instance(instance),
       pp::Graphics3DClient(this),
       windows_(std::make_unique<GLES_STRUCT>()),
-      video_(std::make_unique<GLES_ConnectorManager>(std::make_unique<PageEvents>(*this))) {
-  video_->delivery->AddRenderState(windows_.get());
+      videoManager_(std::make_unique<GLES_ConnectorManager>(std::make_unique<PageEvents>(*this))) {
+  videoManager_->delivery->AddRenderState(windows_.get());
   windows_->onDrawRequest = [this] {
     pp::Module::Get()->core()->CallOnMainThread(
         0, callbacks_.NewCallback(&DemoInstance::OnDrawRequest));
@@ -33,10 +33,10 @@ DemoInstance::DemoInstance(PP_Instance instance)
 DemoInstance::~DemoInstance() {
   // First end everything that can still call this instance, then destroy the objects that these
   // calls use.
-  ForgetOnlineCheckReceiver(this);
-  ForgetDeviceSearch(*this);
+  RemoveOnlineCheckReceiver(this);
+  RemoveDeviceSearchReceiver(*this);
   MakeContextCurrent();
-  video_.reset();
+  videoManager_.reset();
   windows_.reset();
   glSetCurrentContextPPAPI(0);
   context_.reset();
@@ -46,7 +46,7 @@ DemoInstance::~DemoInstance() {
 bool DemoInstance::Init(uint32_t, const char*[], const char*[]) {
   RequestInputEvents(PP_INPUTEVENT_CLASS_MOUSE);
   RequestInputEvents(PP_INPUTEVENT_CLASS_WHEEL);
-  uidl::ReportProcessDevicesTo(uidl::OnlineListener::kPages, CkeckDeviceOnline);
+  uidl::SetOnlineCallback(uidl::OnlineListener::kPages, CkeckDeviceOnline);
   return glInitializePPAPI(pp::Module::Get()->get_browser_interface());
 }
 
@@ -66,9 +66,9 @@ void DemoInstance::InitGL(int32_t) {
   }
 
   CreateContext();
-  Console("Start init ......................");
-  windows_->RestoreContext(size_.width(), size_.height());
-  Console("End init ......................");
+  WriteToConsole("Start init ......................");
+  windows_->RecreateGlObjects(size_.width(), size_.height());
+  WriteToConsole("End init ......................");
   Paint();
 }
 
@@ -90,20 +90,20 @@ void DemoInstance::CreateContext() {
   // If there is no context, continue nevertheless. OpenGL calls then do nothing, and painting stops
   // at the first swap.
   if (!BindGraphics(*context_)) {
-    constexpr int32_t kRetry = 1000;  // milliseconds; the graphics driver may be restarting
+    constexpr int32_t kRetryDelay = 1000;  // milliseconds; the graphics driver may be restarting
     context_ = std::make_unique<pp::Graphics3D>();
     pp::Module::Get()->core()->CallOnMainThread(
-        kRetry, callbacks_.NewCallback(&DemoInstance::RetryContext));
+        kRetryDelay, callbacks_.NewCallback(&DemoInstance::RetryCreateContext));
   }
-  paints_.emplace(this);
-  isSwapping_ = isResting_ = false;
+  paintCallbacks_.emplace(this);
+  isSwapping_ = isIdle_ = false;
   MakeContextCurrent();
 }
 
-void DemoInstance::RetryContext(int32_t) {
+void DemoInstance::RetryCreateContext(int32_t) {
   CreateContext();
   if (context_->pp_resource() == 0) return;
-  windows_->RestoreContext(size_.width(), size_.height());
+  windows_->RecreateGlObjects(size_.width(), size_.height());
   Paint();
 }
 
@@ -115,34 +115,35 @@ void DemoInstance::MakeContextCurrent() {
 // Draws the windows if anything has changed, and runs again after the buffers have been swapped. If
 // nothing has changed, the embed sleeps until a draw is requested, or for kMaxIdleTime at most.
 void DemoInstance::Paint() {
-  constexpr base::milliseconds kLongestRest{250};
+  constexpr base::milliseconds kMaxIdleTime{250};
   MakeContextCurrent();
-  windows_->HandleQueue();
-  while (const auto due = video_->TakeDueVideo()) OpenVideo(due->video, due->conn);
+  windows_->ProcessGlQueue();
+  while (const auto due = videoManager_->TakeVideoToOpen()) OpenVideo(due->video, due->conn);
   const auto now = base::Clock::now();
-  if (windows_->NeedsDraw() || now >= nextDraw_) {
-    nextDraw_ = now + kLongestRest;
+  if (windows_->NeedsDraw() || now >= nextDrawTime_) {
+    nextDrawTime_ = now + kMaxIdleTime;
     windows_->Draw();
     isSwapping_ = true;
-    context_->SwapBuffers(paints_->NewCallback(&DemoInstance::OnSwapped));
-  } else if (!isResting_) {
-    const auto rest = std::chrono::ceil<base::milliseconds>(nextDraw_ - now);
-    isResting_ = true;
-    pp::Module::Get()->core()->CallOnMainThread(static_cast<int32_t>(rest.count()),
-                                                paints_->NewCallback(&DemoInstance::OnRested));
+    context_->SwapBuffers(paintCallbacks_->NewCallback(&DemoInstance::OnBuffersSwapped));
+  } else if (!isIdle_) {
+    const auto idleTime = std::chrono::ceil<base::milliseconds>(nextDrawTime_ - now);
+    isIdle_ = true;
+    pp::Module::Get()->core()->CallOnMainThread(
+        static_cast<int32_t>(idleTime.count()),
+        paintCallbacks_->NewCallback(&DemoInstance::OnIdleTimeout));
   }
 }
 
 // Continues to paint after the buffers have been swapped. If the swap has failed, painting stops
 // until there is a new context.
-void DemoInstance::OnSwapped(int32_t result) {
+void DemoInstance::OnBuffersSwapped(int32_t result) {
   if (result != PP_OK) return;
   isSwapping_ = false;
   Paint();
 }
 
-void DemoInstance::OnRested(int32_t) {
-  isResting_ = false;
+void DemoInstance::OnIdleTimeout(int32_t) {
+  isIdle_ = false;
   if (!isSwapping_) Paint();
 }
 
@@ -152,7 +153,7 @@ void DemoInstance::OnDrawRequest(int32_t) {
 
 void DemoInstance::Graphics3DContextLost() {
   glSetCurrentContextPPAPI(0);
-  paints_.reset();
+  paintCallbacks_.reset();
   context_.reset();
   pp::Module::Get()->core()->CallOnMainThread(0, callbacks_.NewCallback(&DemoInstance::InitGL));
 }
@@ -160,16 +161,17 @@ void DemoInstance::Graphics3DContextLost() {
 // If the page has assigned several connections to the selected window, returns the one that is
 // visible there.
 long DemoInstance::GetSelectedConn() {
-  const int window = windows_->Selected();
-  const long shown = connections().GetShownIn(window);
-  return shown != 0 ? shown : contexts_.GetConnByIndex(window);
+  const int window = windows_->SelectedWindow();
+  const long shown = connections().GetConnectionShownIn(window);
+  return shown != 0 ? shown : pageContexts_.GetConnByIndex(window);
 }
 
 void DemoInstance::SetAudioConnection(long conn) {
   audioConnection_ = conn;
-  if (conn != 0) heardEmbed = this;
+  if (conn != 0) audibleInstance = this;
 }
 
 bool DemoInstance::AllowPlayAudio(long conn) const {
-  return heardEmbed == this && conn == audioConnection_ && contexts_.GetModuleAllowAudio(conn);
+  return audibleInstance == this && conn == audioConnection_ &&
+         pageContexts_.GetModuleAllowAudio(conn);
 }

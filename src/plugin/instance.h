@@ -38,10 +38,10 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
   // The objects that the page's commands work with:
   GLES_STRUCT& windows() { return *windows_; }
   // Shows the devices' video in the windows.
-  GLES_ConnectorManager& video() { return *video_; }
-  ConnectManager2& connections() { return video_->connections; }
-  PageContexts& contexts() { return contexts_; }
-  ConnectionPool& pool() { return pool_; }
+  GLES_ConnectorManager& videoManager() { return *videoManager_; }
+  ConnectManager2& connections() { return videoManager_->connections; }
+  PageContexts& pageContexts() { return pageContexts_; }
+  ConnectionPool& connectionPool() { return connectionPool_; }
 
   // Connects to the device that the arguments describe, and announces the connection to the page.
   // Returns the connection's handle, or 0 if that fails.
@@ -59,45 +59,45 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
   // Shows only the selected window, or returns to the previous layout. Reports the change to the
   // page.
   void ToggleMaximised();
-  bool IsMaximised() const { return maximised_; }
+  bool IsMaximised() const { return isMaximised_; }
 
   // Send events, errors and log lines to the page or the browser's console. May be called from any
   // thread.
   void PostEvent(const std::string& event);
   void HandleError(const char* message, int code);
-  void Console(const std::string& text) { LogToConsole(PP_LOGLEVEL_LOG, pp::Var(text)); }
+  void WriteToConsole(const std::string& text) { LogToConsole(PP_LOGLEVEL_LOG, pp::Var(text)); }
 
  private:
   void InitGL(int32_t result);
   void CreateContext();
-  void RetryContext(int32_t result);
+  void RetryCreateContext(int32_t result);
   void Paint();
-  void OnSwapped(int32_t result);
-  void OnRested(int32_t result);
+  void OnBuffersSwapped(int32_t result);
+  void OnIdleTimeout(int32_t result);
   void OnDrawRequest(int32_t result);
   void MakeContextCurrent();
 
-  void OnWheel(float delta);
-  void OnLeftButtonDown(const pp::Point& at);
-  void OnLeftButtonUp(const pp::Point& at);
-  void MouseDbClickTest(const pp::Point& at);
+  void OnMouseWheel(float delta);
+  void OnLeftButtonDown(const pp::Point& position);
+  void OnLeftButtonUp(const pp::Point& position);
+  void MouseDbClickTest(const pp::Point& position);
 
   using Callbacks = pp::CompletionCallbackFactory<DemoInstance, pp::ThreadSafeThreadTraits>;
   Callbacks callbacks_{this};
   std::unique_ptr<pp::Graphics3D> context_;
-  std::optional<Callbacks> paints_;  // destroyed together with the OpenGL context
-  base::Clock::time_point nextDraw_;
+  std::optional<Callbacks> paintCallbacks_;  // destroyed together with the OpenGL context
+  base::Clock::time_point nextDrawTime_;
   bool isSwapping_ = false;
-  bool isResting_ = false;
+  bool isIdle_ = false;
   pp::Size size_;
 
   std::unique_ptr<GLES_STRUCT> windows_;
-  std::unique_ptr<GLES_ConnectorManager> video_;
+  std::unique_ptr<GLES_ConnectorManager> videoManager_;
 
-  PageContexts contexts_;
-  ConnectionPool pool_;
+  PageContexts pageContexts_;
+  ConnectionPool connectionPool_;
   std::atomic<long> audioConnection_{0};
-  bool maximised_ = false;
+  bool isMaximised_ = false;
 
   struct {
     int x = 0;
@@ -105,6 +105,6 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
     uint32_t ms = 0;
   } lastClick_;
   // Where the mouse was moved last, because wheel events contain no position.
-  pp::Point pointer_;
-  float wheel_ = 0;  // the part of a wheel step that is left over
+  pp::Point pointerPosition_;
+  float partialWheelStep_ = 0;  // the part of a wheel step that is left over
 };

@@ -8,7 +8,7 @@ namespace {
 // Cuts off the fraction. A value outside the type's range becomes the nearest possible value. NaN
 // becomes 0.
 template <typename Whole>
-Whole Truncate(double value) {
+Whole TruncateToInteger(double value) {
   using Limits = std::numeric_limits<Whole>;
   if (value != value) return 0;
   if (value >= static_cast<double>(Limits::max())) return Limits::max();
@@ -17,36 +17,36 @@ Whole Truncate(double value) {
 }
 
 template <typename Whole>
-Whole WholeNumber(const pp::Var& value) {
+Whole ReadWholeNumber(const pp::Var& value) {
   if (value.is_int()) return value.AsInt();
-  return value.is_double() ? Truncate<Whole>(value.AsDouble()) : 0;
+  return value.is_double() ? TruncateToInteger<Whole>(value.AsDouble()) : 0;
 }
 
 }  // namespace
 
-int PageArguments::Integer(const char* key) const {
-  return WholeNumber<int>(message_.Get(key));
+int PageArguments::GetInteger(const char* key) const {
+  return ReadWholeNumber<int>(message_.Get(key));
 }
 
-int8_t PageArguments::Byte(const char* key) const {
-  return static_cast<int8_t>(Integer(key));
+int8_t PageArguments::GetByte(const char* key) const {
+  return static_cast<int8_t>(GetInteger(key));
 }
 
-float PageArguments::Number(const char* key) const {
+float PageArguments::GetNumber(const char* key) const {
   const pp::Var value = message_.Get(key);
   if (value.is_int()) return static_cast<float>(value.AsInt());
   return value.is_double() ? static_cast<float>(value.AsDouble()) : 0;
 }
 
-std::string PageArguments::Text(const char* key) const {
+std::string PageArguments::GetText(const char* key) const {
   const pp::Var value = message_.Get(key);
   return value.is_string() ? value.AsString() : std::string();
 }
 
-long PageArguments::Handle(const char* key) const {
-  return atol(Text(key).c_str());
+long PageArguments::GetConnectionHandle(const char* key) const {
+  return atol(GetText(key).c_str());
 }
 
-long PageArguments::AnimationHandle(const char* key) const {
-  return WholeNumber<long>(message_.Get(key));
+long PageArguments::GetAnimationHandle(const char* key) const {
+  return ReadWholeNumber<long>(message_.Get(key));
 }

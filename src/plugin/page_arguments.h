@@ -11,14 +11,14 @@ class PageArguments {
  public:
   explicit PageArguments(const pp::VarDictionary& message) : message_(message) {}
 
-  int Integer(const char* key) const;  // returns the number without its fraction
-  int8_t Byte(const char* key) const;  // uses only the lowest 8 bits of the integer
-  float Number(const char* key) const;
-  std::string Text(const char* key) const;
+  int GetInteger(const char* key) const;  // returns the number without its fraction
+  int8_t GetByte(const char* key) const;  // uses only the lowest 8 bits of the integer
+  float GetNumber(const char* key) const;
+  std::string GetText(const char* key) const;
   // The handle of a connection, which pages send as decimal text.
-  long Handle(const char* key) const;
+  long GetConnectionHandle(const char* key) const;
   // The handle of an animation, which pages send as a number.
-  long AnimationHandle(const char* key) const;
+  long GetAnimationHandle(const char* key) const;
 
  private:
   const pp::VarDictionary& message_;

@@ -28,28 +28,28 @@ DemoInstance* gvCtx = nullptr;  // guarded by receiverMutex
 
 }  // namespace
 
-int PageEvents::Window(long conn) const {
-  return plugin_.contexts().GetModuleWinIndex(conn);
+int PageEvents::GetWindow(long conn) const {
+  return plugin_.pageContexts().GetModuleWinIndex(conn);
 }
 
 void PageEvents::OnConnected(long conn) {
   plugin_.PostEvent(
       Format(R"({"cmd":"OnConnected","error":0,"handle":"%lu","conn":"%lu", "usrdata":%d})",
-             Handle(), conn, Window(conn)));
+             ManagerHandle(), conn, GetWindow(conn)));
 }
 
 void PageEvents::OnDisconnected(long conn, int error) {
   plugin_.PostEvent(
       Format(R"({"cmd":"OnDisconnected","error":%d,"handle":"%lu","conn":"%lu", "usrdata":%d})",
-             error, Handle(), conn, Window(conn)));
+             error, ManagerHandle(), conn, GetWindow(conn)));
 }
 
 void PageEvents::OnFirstFrame(long conn, const connection::Picture& picture) {
-  const auto context = plugin_.contexts().GetPModule_ctx(conn);
+  const auto context = plugin_.pageContexts().GetPModule_ctx(conn);
   if (!context) return;
   plugin_.PostEvent(Format(R"({"cmd":"OnFirstFrame", "handle":"%lu", "wallmode":%d, "conn":"%lu", )"
                            R"("usrdata":%d, "videowidth":%d, "videoheight":%d})",
-                           Handle(), picture.wallMode, conn, context->window, picture.width,
+                           ManagerHandle(), picture.wallMode, conn, context->window, picture.width,
                            picture.height));
 }
 
@@ -57,14 +57,14 @@ void PageEvents::OnSearchRecData(long conn, const connection::Recording& found, 
   plugin_.PostEvent(Format(
       R"({"cmd":"OnSearchRecData", "handle":"%lu", "starttime":%d, "endtime":%d, "type":%d, )"
       R"("conn":"%lu", "theend":%d, "usrdata":%d})",
-      Handle(), static_cast<int>(found.start), static_cast<int>(found.end), found.type, conn, last,
-      Window(conn)));
+      ManagerHandle(), static_cast<int>(found.start), static_cast<int>(found.end), found.type, conn,
+      last, GetWindow(conn)));
 }
 
 void PageEvents::OnPlaybackTimeUpdate(long conn, uint64_t ms, long seconds) {
   plugin_.PostEvent(Format(
       R"({"cmd":"OnPlaybackUpdateTime", "handle":"%lu", "time":%d, "conn":"%lu", "usrdata":%d})",
-      Handle(), PlaybackSeconds(ms, seconds), conn, Window(conn)));
+      ManagerHandle(), PlaybackSeconds(ms, seconds), conn, GetWindow(conn)));
 }
 
 void PageEvents::OnLoadDownProgressUpdate(long conn, uint64_t ms, long progress) {
@@ -72,16 +72,16 @@ void PageEvents::OnLoadDownProgressUpdate(long conn, uint64_t ms, long progress)
   plugin_.PostEvent(
       Format(R"({"cmd":"OnDownLoadProgressUpdate", "handle":"%lu", "progressnum":%d, )"
              R"("conn":"%lu", "usrdata":%d})",
-             Handle(), number, conn, Window(conn)));
+             ManagerHandle(), number, conn, GetWindow(conn)));
 }
 
 void PageEvents::OnVconData(long conn, std::string_view data) {
   std::string text(data.substr(0, data.find('\0')));
   if (!base::IsJson(text)) text = JsonString(text);
-  plugin_.PostEvent(R"({"cmd":"OnVconData", "handle":")" + std::to_string(Handle()) +
+  plugin_.PostEvent(R"({"cmd":"OnVconData", "handle":")" + std::to_string(ManagerHandle()) +
                     R"(", "buf":)" + text +
                     Format(R"(, "len":%d,"conn":"%lu", "usrdata":%d})",
-                           static_cast<int>(data.size()), conn, Window(conn)));
+                           static_cast<int>(data.size()), conn, GetWindow(conn)));
 }
 
 void PageEvents::OnAudioData(long conn, std::span<const int16_t> pcm) {
@@ -91,7 +91,7 @@ void PageEvents::OnAudioData(long conn, std::span<const int16_t> pcm) {
 // Sends no event to the page. Instead, the window shows the camera's hemisphere, with the install
 // mode that the page has given in its connect command.
 void PageEvents::OnFisheyeNotify(long conn, int) {
-  const auto context = plugin_.contexts().GetPModule_ctx(conn);
+  const auto context = plugin_.pageContexts().GetPModule_ctx(conn);
   if (!context) return;
   plugin_.windows().SetInstallMode(context->installMode, context->window);
   if (const auto window = plugin_.windows().FindWindow(context->window)) {
@@ -99,7 +99,7 @@ void PageEvents::OnFisheyeNotify(long conn, int) {
   }
 }
 
-std::string SearchDeviceEvent(const LanSearchInfo2& device) {
+std::string MakeSearchDeviceEvent(const LanSearchInfo2& device) {
   return Format(R"({"cmd":"OnSearchDevice", "uid":%s, "port":"%d", "ip":%s, "DeviceName":%s})",
                 JsonString(device.uid).c_str(), device.port, JsonString(device.ip).c_str(),
                 JsonString(device.device_name).c_str());
@@ -119,15 +119,15 @@ void SetOnlineCheckReceiver(DemoInstance* instance) {
   if (!gvCtx) gvCtx = instance;
 }
 
-void ForgetOnlineCheckReceiver(DemoInstance* instance) {
+void RemoveOnlineCheckReceiver(DemoInstance* instance) {
   std::lock_guard lock(receiverMutex);
   if (gvCtx == instance) gvCtx = nullptr;
 }
 
 void DemoInstance::PostEvent(const std::string& event) {
   // Devices send any bytes, but browsers accept only UTF-8.
-  const std::string text = base::Utf8(event);
-  Console(text);
+  const std::string text = base::ToValidUtf8(event);
+  WriteToConsole(text);
   PostMessage(pp::Var(text));
 }
 

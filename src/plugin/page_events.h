@@ -24,15 +24,15 @@ class PageEvents : public Delivery {
   void OnFisheyeNotify(long conn, int installMode) override;
 
  private:
-  int Window(long conn) const;  // the window that the page has named for the connection
+  int GetWindow(long conn) const;  // the window that the page has named for the connection
 
   DemoInstance& plugin_;
 };
 
-std::string SearchDeviceEvent(const LanSearchInfo2& device);
+std::string MakeSearchDeviceEvent(const LanSearchInfo2& device);
 
 // The device library reports the result of an online check here. In each process, only the first
 // instance that has requested a check receives the results.
 void CkeckDeviceOnline(char* uid, unsigned status, unsigned channels, int);
 void SetOnlineCheckReceiver(DemoInstance* instance);
-void ForgetOnlineCheckReceiver(DemoInstance* instance);
+void RemoveOnlineCheckReceiver(DemoInstance* instance);

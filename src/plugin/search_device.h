@@ -7,6 +7,6 @@ class DemoInstance;
 
 // Starts a search, or joins the running one. The devices are reported as events on the search's
 // thread, three seconds after the search began.
-void SearchDevices(DemoInstance& asker);
+void StartDeviceSearch(DemoInstance& receiver);
 // After this call, the embed receives no more devices.
-void ForgetDeviceSearch(DemoInstance& asker);
+void RemoveDeviceSearchReceiver(DemoInstance& receiver);

@@ -3,11 +3,11 @@
 VertexObject::VertexObject(float radius, float aspect)
     : ProjectedView(fisheyeProjections, radius, aspect) {}
 
-void VertexObject::LoadUniforms() {
-  ProjectedView::LoadUniforms();
+void VertexObject::UploadUniforms() {
+  ProjectedView::UploadUniforms();
   // Without a camera picture only the plain view is drawn, which doesn't use the lens circle.
   if (!HasPicture()) return;
-  centerx_.Set(lens_.x / owner_->pictureWidth - 0.5f);
-  centery_.Set(lens_.y / owner_->pictureHeight - 0.5f);
-  radius_.Set(lens_.radius / (owner_->pictureWidth / 2.0f));
+  centerx_.Set(lens_.x / window_->pictureWidth - 0.5f);
+  centery_.Set(lens_.y / window_->pictureHeight - 0.5f);
+  radius_.Set(lens_.radius / (window_->pictureWidth / 2.0f));
 }

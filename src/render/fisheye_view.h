@@ -13,8 +13,8 @@ class VertexObject : public ProjectedView {
   void SetFishEyeParameter(float x, float y, float radius) { lens_ = {x, y, radius}; }
 
  private:
-  void LoadUniforms() override;
-  bool HasLens() const override { return lens_.radius > 0; }
+  void UploadUniforms() override;
+  bool HasLensCircle() const override { return lens_.radius > 0; }
 
   struct {
     float x, y, radius;

@@ -23,9 +23,9 @@ sphere::sphere(float size, float aspect) : ProjectedView(mapProjections, size, a
 worldmap_sphere::worldmap_sphere(float size, float aspect)
     : BaseScreen(0, aspect, kPlainVertexShader, kPictureFragmentShader, WholeSphere(size)) {}
 
-void worldmap_sphere::LoadTransform() {
-  const float viewAngle = owner_ ? owner_->viewAngle : 90;
-  LoadMatrices(
-      Perspective(viewAngle / place_.scale.x, aspect_),
-      ModelView(place_.position + Vector3<float>{0, 0, zoom_}, place_.rotation, {1, 1, 1}));
+void worldmap_sphere::UploadTransform() {
+  const float viewAngle = window_ ? window_->viewAngle : 90;
+  UploadMatrices(PerspectiveProjection(viewAngle / transform_.scale.x, aspect_),
+                 ModelViewMatrix(transform_.position + Vector3<float>{0, 0, zOffset_},
+                                 transform_.rotation, {1, 1, 1}));
 }

@@ -18,8 +18,8 @@ class worldmap_sphere : public BaseScreen {
 
   // Moves the eye along the viewing direction. At 4 it is in the sphere's centre; smaller values
   // move it back.
-  void setZoom(float zoom) { zoom_ = zoom - 4; }
+  void setZoom(float zoom) { zOffset_ = zoom - 4; }
 
  private:
-  void LoadTransform() override;
+  void UploadTransform() override;
 };

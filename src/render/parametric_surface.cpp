@@ -30,24 +30,24 @@ void main() {
 }
 )";
 
-ParametricSurface::ParametricSurface(float zoom, float aspect, std::string vertexShader,
+ParametricSurface::ParametricSurface(float zOffset, float aspect, std::string vertexShader,
                                      std::string fragmentShader, gl::Mesh mesh)
-    : zoom_(zoom),
+    : zOffset_(zOffset),
       aspect_(aspect),
       program_(std::move(vertexShader), std::move(fragmentShader)),
       mesh_(std::move(mesh)) {}
 
 void ParametricSurface::DrawSelf(int) {
-  if (!program_.Use(picture_ ? picture_ : noVideo_)) return;
-  LoadUniforms();
-  LoadTransform();
+  if (!program_.Use(picture_ ? picture_ : noVideoPicture_)) return;
+  UploadUniforms();
+  UploadTransform();
   DrawShape();
   glBindTexture(GL_TEXTURE_2D, 0);
 }
 
 void ParametricSurface::ResetPosition() {
-  place_ = {};
-  zoom_ = usualZoom_;
+  transform_ = {};
+  zOffset_ = initialZOffset_;
 }
 
 void ParametricSurface::LoadTexture(int width, int height, GLenum format, const void* pixels) {
@@ -67,19 +67,19 @@ void ParametricSurface::SetTexture(const gl::Picture& picture) {
   picture_ = picture;
 }
 
-void ParametricSurface::LoadTransform() {
-  LoadMatrices(
-      Perspective(kViewAngle / place_.scale.x, aspect_),
-      ModelView(place_.position + Vector3<float>{0, 0, zoom_}, place_.rotation, {1, 1, 1}));
+void ParametricSurface::UploadTransform() {
+  UploadMatrices(PerspectiveProjection(kDefaultViewAngle / transform_.scale.x, aspect_),
+                 ModelViewMatrix(transform_.position + Vector3<float>{0, 0, zOffset_},
+                                 transform_.rotation, {1, 1, 1}));
 }
 
-void ParametricSurface::LoadMatrices(const MXMatrix4& projection,
-                                     const MXMatrix4& modelView) const {
+void ParametricSurface::UploadMatrices(const MXMatrix4& projection,
+                                       const MXMatrix4& modelView) const {
   projection_.Set(projection);
   modelView_.Set(modelView);
 }
 
-MXMatrix4 ModelView(Vector3<float> position, Vector3<float> rotation, Vector3<float> scale) {
+MXMatrix4 ModelViewMatrix(Vector3<float> position, Vector3<float> rotation, Vector3<float> scale) {
   MXMatrix4 matrix;
   mxTranslate(&matrix, position.x, position.y, position.z);
   mxRotate(&matrix, rotation.x, 1, 0, 0);
@@ -89,13 +89,13 @@ MXMatrix4 ModelView(Vector3<float> position, Vector3<float> rotation, Vector3<fl
   return matrix;
 }
 
-MXMatrix4 Perspective(float viewAngle, float aspect) {
+MXMatrix4 PerspectiveProjection(float viewAngle, float aspect) {
   MXMatrix4 matrix;
   mxPerspective(&matrix, viewAngle, aspect, kNear, kFar);
   return matrix;
 }
 
-MXMatrix4 Parallel(float aspect) {
+MXMatrix4 OrthographicProjection(float aspect) {
   MXMatrix4 matrix;
   mxOrtho(&matrix, -aspect, aspect, -1, 1, kNear, kFar);
   return matrix;

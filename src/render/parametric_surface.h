@@ -8,7 +8,7 @@
 #include "render/gl/program.h"
 #include "render/gl/texture.h"
 #include "render/surface.h"
-#include "render/surface_owner.h"
+#include "render/window_info.h"
 
 struct Transform {
   Vector3<float> position;
@@ -27,67 +27,67 @@ class ParametricSurface : public ISurface {
  public:
   void DrawSelf(int pass) override;
 
-  void SetPosition(Vector3<float> position) override { place_.position = position; }
+  void SetPosition(Vector3<float> position) override { transform_.position = position; }
   // Divides the field of view by scale.x: at 2 the view shows half the angle, horizontally and
   // vertically. Some subclasses enlarge their shape instead.
-  void SetScale(Vector3<float> scale) override { place_.scale = scale; }
-  void setRotate(Vector3<float> degrees) override { place_.rotation = degrees; }
+  void SetScale(Vector3<float> scale) override { transform_.scale = scale; }
+  void setRotate(Vector3<float> degrees) override { transform_.rotation = degrees; }
   virtual void ResetPosition();
 
   void SetTexture(const gl::Picture& picture) override;
-  void SetNoVideoTexture(const gl::Picture& picture) override { noVideo_ = picture; }
+  void SetNoVideoTexture(const gl::Picture& picture) override { noVideoPicture_ = picture; }
   // Copies a picture into a texture that the surface owns, and shows it. gl::Texture::Load
   // describes the pixel formats.
   virtual void LoadTexture(int width, int height, GLenum format, const void* pixels);
   virtual void LoadTexture(const gl::PicturePlanes& planes);
 
   // Sets the window that the next draws are for; null for none.
-  void SetOwner(const SurfaceOwner* owner) { owner_ = owner; }
+  void SetWindow(const WindowInfo* window) { window_ = window; }
 
   // Sets the aspect ratio (width / height) of the viewport that the surface is drawn in.
   void UpdateAspect(float aspect) { aspect_ = aspect; }
 
  protected:
-  ParametricSurface(float zoom, float aspect, std::string vertexShader, std::string fragmentShader,
-                    gl::Mesh mesh = {});
+  ParametricSurface(float zOffset, float aspect, std::string vertexShader,
+                    std::string fragmentShader, gl::Mesh mesh = {});
 
   // The steps of DrawSelf that a subclass can replace. They run while the shader program is in use.
-  virtual void LoadUniforms() {}
-  virtual void LoadTransform();
+  virtual void UploadUniforms() {}
+  virtual void UploadTransform();
   virtual void DrawShape() { mesh_.Draw(); }
 
-  void LoadMatrices(const MXMatrix4& projection, const MXMatrix4& modelView) const;
+  void UploadMatrices(const MXMatrix4& projection, const MXMatrix4& modelView) const;
 
-  float ViewAngle() const { return owner_ ? owner_->viewAngle : kViewAngle; }
+  float ViewAngle() const { return window_ ? window_->viewAngle : kDefaultViewAngle; }
 
-  static constexpr float kViewAngle = 60;
+  static constexpr float kDefaultViewAngle = 60;
 
   // Passes each vertex's picture coordinate on to the fragment shader unchanged.
   static const char kPlainVertexShader[];
   // Shows the picture's colour at that coordinate. gl::AddPictureSampling completes this source.
   static const char kPictureFragmentShader[];
 
-  float zoom_;  // z position of the surface; the eye is at 0 and looks towards negative z
+  float zOffset_;  // z position of the surface; the eye is at 0 and looks towards negative z
   float aspect_;
-  const SurfaceOwner* owner_ = nullptr;
+  const WindowInfo* window_ = nullptr;
   gl::Program program_;
   gl::Mesh mesh_;
-  Transform place_;
+  Transform transform_;
 
  private:
-  const float usualZoom_ = zoom_;
+  const float initialZOffset_ = zOffset_;
   const gl::Uniform projection_{program_, "projection"};
   const gl::Uniform modelView_{program_, "modelView"};
   gl::Texture ownTexture_;
   gl::PlanarTexture ownPlanes_;
   gl::Picture picture_;  // in ownTexture_, in ownPlanes_ or in textures that the caller owns
-  gl::Picture noVideo_;
+  gl::Picture noVideoPicture_;
 };
 
 // Returns a matrix that first scales a vertex, then rotates it about z, y and x, and then moves it.
 // Angles are in degrees.
-MXMatrix4 ModelView(Vector3<float> position, Vector3<float> rotation, Vector3<float> scale);
+MXMatrix4 ModelViewMatrix(Vector3<float> position, Vector3<float> rotation, Vector3<float> scale);
 // Returns a perspective projection whose vertical field of view is `viewAngle` degrees.
-MXMatrix4 Perspective(float viewAngle, float aspect);
+MXMatrix4 PerspectiveProjection(float viewAngle, float aspect);
 // Returns a projection without perspective. The view is 2 units high and 2 x aspect units wide.
-MXMatrix4 Parallel(float aspect);
+MXMatrix4 OrthographicProjection(float aspect);

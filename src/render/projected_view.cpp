@@ -54,7 +54,7 @@ std::string Functions(const ProjectionSet& set, const char* type, const std::str
                       const std::string& parameters, const std::string& arguments,
                       const char* Projection::*body) {
   std::string functions, choice;
-  for (int i = 0; i < kVertexTypes; i++) {
+  for (int i = 0; i < kVertexTypeCount; i++) {
     const std::string function = name + std::to_string(i);
     functions += std::string(type) + " " + function + "(" + parameters + ") {" +
                  set.projections[i]->*body + "}\n";
@@ -66,10 +66,11 @@ std::string Functions(const ProjectionSet& set, const char* type, const std::str
 }
 
 std::string VertexShader(const ProjectionSet& set) {
-  return std::string(kHead) + kOnCylinder + set.functions +
+  return std::string(kHead) + kOnCylinder + set.sharedFunctions +
          Functions(set, "vec3", "place", "vec3 p, float diameter", "p, diameter",
-                   &Projection::place) +
-         Functions(set, "vec2", "picture", "vec2 c, float turn", "c, turn", &Projection::picture) +
+                   &Projection::placeFunction) +
+         Functions(set, "vec2", "picture", "vec2 c, float turn", "c, turn",
+                   &Projection::pictureFunction) +
          kMain;
 }
 
@@ -77,106 +78,113 @@ gl::Mesh MakeMesh(const Projection& projection, float radius, int columns, int r
   return gl::Mesh(columns, rows, [&](int column, int row) -> gl::Vertex {
     const float azimuth = 360.0f * column / columns;
     const float polar = 180 + 90.0f * row / rows;
-    return {projection.vertex(azimuth, polar, radius), projection.coordinate(azimuth, polar)};
+    return {projection.vertexAt(azimuth, polar, radius), projection.coordinateAt(azimuth, polar)};
   });
 }
 
 }  // namespace
 
 ProjectedView::ProjectedView(const ProjectionSet& set, float radius, float aspect)
-    : ParametricSurface(0, aspect, VertexShader(set), gl::PictureShader(set.fragmentShader)),
-      set_(set),
+    : ParametricSurface(0, aspect, VertexShader(set), gl::AddPictureSampling(set.fragmentShader)),
+      projectionSet_(set),
       rectangle_(MakeMesh(*set.projections[VERTEX_TYPE_NORMAL], radius, 1, 1)) {
   for (const Projection* projection : set.projections) {
-    meshes_.push_back(MakeMesh(*projection, radius, 360 / set.step, 90 / set.step));
+    meshes_.push_back(MakeMesh(*projection, radius, 360 / set.cellDegrees, 90 / set.cellDegrees));
   }
 }
 
 void ProjectedView::SwitchMode(int vertexType) {
-  if (vertexType >= 0 && vertexType < kVertexTypes) vertexType_ = vertexType;
+  if (vertexType >= 0 && vertexType < kVertexTypeCount) vertexType_ = vertexType;
 }
 
-void ProjectedView::SetChangeAnimation(bool on, int step, int stepCount, int vertexType) {
-  change_.on = on && stepCount > 0 && vertexType >= 0 && vertexType < kVertexTypes;
-  if (!change_.on) return;
-  change_.step = float(step) / stepCount;
-  change_.vertexType = vertexType;
+void ProjectedView::SetChangeAnimation(bool on, int step, int stepCount, int targetVertexType) {
+  transition_.on =
+      on && stepCount > 0 && targetVertexType >= 0 && targetVertexType < kVertexTypeCount;
+  if (!transition_.on) return;
+  transition_.step = float(step) / stepCount;
+  transition_.vertexType = targetVertexType;
 }
 
-void ProjectedView::SetChangePSR(const Transform& place, float pictureTurn, float diameter) {
-  change_.place = place;
-  change_.pictureTurn = pictureTurn;
-  change_.diameter = diameter;
+void ProjectedView::SetChangePSR(const Transform& transform, float pictureRotation,
+                                 float diameter) {
+  transition_.transform = transform;
+  transition_.pictureRotation = pictureRotation;
+  transition_.diameter = diameter;
 }
 
 bool ProjectedView::HasPicture() const {
-  return owner_ && owner_->pictureWidth > 0 && owner_->pictureHeight > 0;
+  return window_ && window_->pictureWidth > 0 && window_->pictureHeight > 0;
 }
 
 void ProjectedView::DrawSelf(int pass) {
   const bool plain = vertexType_ == VERTEX_TYPE_NORMAL;
-  if (!plain && !HasLens()) return;
+  if (!plain && !HasLensCircle()) return;
   if (plain || HasPicture()) ParametricSurface::DrawSelf(pass);
   if (pass == kDrawSelectionMark) selectedBox_.DrawSelf(0);
 }
 
-void ProjectedView::LoadUniforms() {
+void ProjectedView::UploadUniforms() {
   aMode_.Set(vertexType_);
-  aRotate_.Set(pictureTurn_);
+  aRotate_.Set(pictureRotation_);
   aDiameter_.Set(diameter_);
   aAspect_.Set(aspect_);
-  texwidth_.Set(owner_ ? float(owner_->pictureWidth) : 0);
-  texheight_.Set(owner_ ? float(owner_->pictureHeight) : 0);
-  aChangeAnimation_.Set(int(change_.on));
-  if (!change_.on) return;
-  aChangeStep_.Set(change_.step);
-  aChangeMode_.Set(change_.vertexType);
-  aChangeRotate_.Set(change_.pictureTurn);
-  aChangeDiameter_.Set(change_.diameter);
+  texwidth_.Set(window_ ? float(window_->pictureWidth) : 0);
+  texheight_.Set(window_ ? float(window_->pictureHeight) : 0);
+  aChangeAnimation_.Set(int(transition_.on));
+  if (!transition_.on) return;
+  aChangeStep_.Set(transition_.step);
+  aChangeMode_.Set(transition_.vertexType);
+  aChangeRotate_.Set(transition_.pictureRotation);
+  aChangeDiameter_.Set(transition_.diameter);
 }
 
-void ProjectedView::LoadTransform() {
-  const Camera camera = set_.projections[vertexType_]->camera;
-  LoadMatrices(CameraProjection(camera, place_), CameraModelView(camera, place_));
-  if (!change_.on) return;
-  const Camera changeCamera = set_.projections[change_.vertexType]->camera;
-  changeprojection_.Set(CameraProjection(changeCamera, change_.place));
-  changemodelView_.Set(CameraModelView(changeCamera, change_.place));
+void ProjectedView::UploadTransform() {
+  const Camera camera = projectionSet_.projections[vertexType_]->camera;
+  UploadMatrices(CameraProjection(camera, transform_), CameraModelView(camera, transform_));
+  if (!transition_.on) return;
+  const Camera changeCamera = projectionSet_.projections[transition_.vertexType]->camera;
+  changeprojection_.Set(CameraProjection(changeCamera, transition_.transform));
+  changemodelView_.Set(CameraModelView(changeCamera, transition_.transform));
 }
 
-MXMatrix4 ProjectedView::CameraProjection(Camera camera, const Transform& place) const {
-  return camera == Camera::kPerspective ? Perspective(ViewAngle() / place.scale.x, aspect_)
-                                        : Parallel(aspect_);
+MXMatrix4 ProjectedView::CameraProjection(Camera camera, const Transform& transform) const {
+  return camera == Camera::kPerspective
+             ? PerspectiveProjection(ViewAngle() / transform.scale.x, aspect_)
+             : OrthographicProjection(aspect_);
 }
 
-MXMatrix4 ProjectedView::CameraModelView(Camera camera, const Transform& place) const {
-  const auto& [position, scale, rotation] = place;
+MXMatrix4 ProjectedView::CameraModelView(Camera camera, const Transform& transform) const {
+  const auto& [position, scale, rotation] = transform;
   switch (camera) {
     case Camera::kPerspective: {
       // Adapt the distance to the field of view, so that the shape always looks as large as with
       // the default field of view.
-      const float nearer = std::tan(kViewAngle / 2 * kDegree) / std::tan(ViewAngle() / 2 * kDegree);
-      return ModelView({position.x, position.y, (position.z - 3) * nearer}, rotation, {1, 1, 1});
+      const float nearer =
+          std::tan(kDefaultViewAngle / 2 * kDegree) / std::tan(ViewAngle() / 2 * kDegree);
+      return ModelViewMatrix({position.x, position.y, (position.z - 3) * nearer}, rotation,
+                             {1, 1, 1});
     }
     case Camera::kFlat:
-      return ModelView({position.x, position.y, position.z - 3}, rotation, {scale.x, scale.y, 1});
+      return ModelViewMatrix({position.x, position.y, position.z - 3}, rotation,
+                             {scale.x, scale.y, 1});
     case Camera::kRound:
-      return ModelView({position.x, position.y, position.z + 1}, rotation, scale);
+      return ModelViewMatrix({position.x, position.y, position.z + 1}, rotation, scale);
   }
   return {};
 }
 
 void ProjectedView::DrawShape() {
   const gl::Mesh& mesh = meshes_[vertexType_];
-  const bool isRectangle = !change_.on && set_.projections[vertexType_]->vertex == FlatRectangle;
-  if (change_.on) meshes_[change_.vertexType].BeginChange();
+  const bool isRectangle =
+      !transition_.on && projectionSet_.projections[vertexType_]->vertexAt == FlatRectangleVertex;
+  if (transition_.on) meshes_[transition_.vertexType].BindTargetPositions();
   (isRectangle ? rectangle_ : mesh).Draw();
-  if (grid_) {
+  if (showsGrid_) {
     glEnable(GL_BLEND);
     // The shader still returns the picture's colours. Blending replaces them with black.
     glBlendFuncSeparate(GL_ZERO, GL_ZERO, GL_ONE, GL_ZERO);
     mesh.DrawGridLines();
     glDisable(GL_BLEND);
   }
-  if (change_.on) gl::Mesh::EndChange();
+  if (transition_.on) gl::Mesh::UnbindTargetPositions();
 }

@@ -20,53 +20,53 @@ class ProjectedView : public ParametricSurface {
 
   // Rotates the picture within the view. For a fisheye picture `rotation` is an angle in radians.
   // For a map of all directions it is a fraction of the full circle: 0.25 rotates by 90 degrees.
-  void SetPictureTurn(float turn) { pictureTurn_ = turn; }
+  void SetPictureRotation(float rotation) { pictureRotation_ = rotation; }
   // Sets the diameter of the cylinder and the cone. At 1 the picture goes all the way round. At
   // larger values it covers only a part of a wider cylinder, which looks flatter.
-  void SetDiameter(float diameter) { diameter_ = diameter; }
+  void SetCylinderDiameter(float diameter) { diameter_ = diameter; }
 
   // Animates a change to the projection `targetVertexType`. While `on` is true, DrawSelf shows step
   // number `step` of `stepCount`: 0 is the current view, `stepCount` the target view.
-  void SetChangeAnimation(bool on, int step, int stepCount, int vertexType);
+  void SetChangeAnimation(bool on, int step, int stepCount, int targetVertexType);
   // Sets the transform, the picture rotation and the cylinder diameter of the target view.
-  void SetChangePSR(const Transform& place, float pictureTurn, float diameter);
+  void SetChangePSR(const Transform& transform, float pictureRotation, float diameter);
 
   // Turns the black grid lines over the picture on or off.
-  void EnableGrid(bool on) { grid_ = on; }
+  void EnableGrid(bool on) { showsGrid_ = on; }
 
  protected:
   ProjectedView(const ProjectionSet& set, float radius, float aspect);
 
-  void LoadUniforms() override;
+  void UploadUniforms() override;
   // Returns false while the lens circle is unknown. Then only the plain picture can be drawn.
-  virtual bool HasLens() const { return true; }
+  virtual bool HasLensCircle() const { return true; }
   // Returns whether the window has a camera picture.
   bool HasPicture() const;
 
  private:
-  void LoadTransform() override;
+  void UploadTransform() override;
   void DrawShape() override;
-  MXMatrix4 CameraProjection(Camera camera, const Transform& place) const;
-  MXMatrix4 CameraModelView(Camera camera, const Transform& place) const;
+  MXMatrix4 CameraProjection(Camera camera, const Transform& transform) const;
+  MXMatrix4 CameraModelView(Camera camera, const Transform& transform) const;
 
-  const ProjectionSet& set_;
+  const ProjectionSet& projectionSet_;
   int vertexType_ = VERTEX_TYPE_PANORAMA;
-  float pictureTurn_ = 0;
+  float pictureRotation_ = 0;
   float diameter_ = 1;
   std::vector<gl::Mesh> meshes_;  // the index is a VertexType
   // Replaces the mesh of a flat projection while no change is animated. It has only two triangles.
   const gl::Mesh rectangle_;
   SelectedBox selectedBox_;
-  bool grid_ = false;
+  bool showsGrid_ = false;
 
-  struct Change {
+  struct Transition {
     bool on = false;
     float step = 0;  // progress of the animation, from 0 to 1
     int vertexType = 0;
-    Transform place;
-    float pictureTurn = 0;
+    Transform transform;
+    float pictureRotation = 0;
     float diameter = 1;
-  } change_;
+  } transition_;
 
   const gl::Uniform aMode_{program_, "aMode"};
   const gl::Uniform aRotate_{program_, "aRotate"};

@@ -18,11 +18,11 @@ QuadScreen::~QuadScreen() = default;
 
 void QuadScreen::DrawSelf(int pass) {
   BaseScreen::DrawSelf(pass);
-  if (!info_ || !showInfo_ || IsAnimation()) return;
-  const auto& [position, scale, rotation] = place_;
+  if (!infoBar_ || !showInfo_ || IsAnimation()) return;
+  const auto& [position, scale, rotation] = transform_;
   const float bottom = position.y - scale.y / 2;
-  info_->SetPosition({position.x, bottom + 0.1f, position.z});
-  info_->DrawSelf(0);
+  infoBar_->SetPosition({position.x, bottom + 0.1f, position.z});
+  infoBar_->DrawSelf(0);
 }
 
 void QuadScreen::ReSetBuffer(float aspect) {
@@ -31,16 +31,17 @@ void QuadScreen::ReSetBuffer(float aspect) {
 }
 
 void QuadScreen::PutInfo(const gl::Picture& picture) {
-  info_ = picture ? std::make_unique<NormalPlay>(0.05f, aspect_) : nullptr;
-  if (!info_) return;
-  info_->SetScale({14, 1.3f, 1});
-  info_->SetTexture(picture);
+  infoBar_ = picture ? std::make_unique<NormalPlay>(0.05f, aspect_) : nullptr;
+  if (!infoBar_) return;
+  infoBar_->SetScale({14, 1.3f, 1});
+  infoBar_->SetTexture(picture);
 }
 
-void QuadScreen::LoadTransform() {
-  LoadMatrices(Perspective(kViewAngle, aspect_), BorderPlace());
+void QuadScreen::UploadTransform() {
+  UploadMatrices(PerspectiveProjection(kDefaultViewAngle, aspect_), BorderModelView());
 }
 
-MXMatrix4 QuadScreen::BorderPlace() const {
-  return ModelView(place_.position + Vector3<float>{0, 0, zoom_}, place_.rotation, place_.scale);
+MXMatrix4 QuadScreen::BorderModelView() const {
+  return ModelViewMatrix(transform_.position + Vector3<float>{0, 0, zOffset_}, transform_.rotation,
+                         transform_.scale);
 }

@@ -26,11 +26,11 @@ class QuadScreen : public BaseScreen {
              const char* fragmentShader);
 
  private:
-  void LoadTransform() override;
-  MXMatrix4 BorderPlace() const override;
+  void UploadTransform() override;
+  MXMatrix4 BorderModelView() const override;
 
   const float height_;
   const Vector2<float> centre_;
-  std::unique_ptr<NormalPlay> info_;
+  std::unique_ptr<NormalPlay> infoBar_;
   bool showInfo_ = false;
 };

@@ -4,19 +4,19 @@
 #include "render/overlays/loading_ring.h"
 #include "render/overlays/outline_frames.h"
 
-BaseScreen::BaseScreen(float zoom, float aspect, const char* vertexShader,
+BaseScreen::BaseScreen(float zOffset, float aspect, const char* vertexShader,
                        const char* fragmentShader, gl::Mesh mesh)
-    : ParametricSurface(zoom, aspect, vertexShader, gl::PictureShader(fragmentShader),
+    : ParametricSurface(zOffset, aspect, vertexShader, gl::AddPictureSampling(fragmentShader),
                         std::move(mesh)) {}
 
 BaseScreen::~BaseScreen() = default;
 
 void BaseScreen::DrawSelf(int pass) {
   ParametricSurface::DrawSelf(pass);
-  if (loads_ && !isAnimation_) {
-    loading_->UpdateAspect(aspect_);
-    loading_->SetPosition({place_.position.x, place_.position.y, 0});
-    loading_->DrawSelf(0);
+  if (isLoading_ && !isAnimation_) {
+    loadingIndicator_->UpdateAspect(aspect_);
+    loadingIndicator_->SetPosition({transform_.position.x, transform_.position.y, 0});
+    loadingIndicator_->DrawSelf(0);
   }
   if (osd_ && showOSD_) osd_->DrawSelf(0);
   if (showFrames_) {
@@ -32,22 +32,22 @@ void BaseScreen::ResetPosition() {
 
 void BaseScreen::SetLoading(std::unique_ptr<LoadingIndicator> indicator) {
   StopAnimation();
-  loading_ = std::move(indicator);
+  loadingIndicator_ = std::move(indicator);
 }
 
 void BaseScreen::StartAnimation() {
-  if (loads_) return;
-  if (!loading_) loading_ = std::make_unique<ToursLoading>(0.15f, 0.1f, aspect_);
-  loading_->StartAnimation();
-  loads_ = true;
+  if (isLoading_) return;
+  if (!loadingIndicator_) loadingIndicator_ = std::make_unique<ToursLoading>(0.15f, 0.1f, aspect_);
+  loadingIndicator_->StartAnimation();
+  isLoading_ = true;
 }
 
 void BaseScreen::StopAnimation() {
-  if (loads_) loading_->StopAnimation();
-  loads_ = false;
+  if (isLoading_) loadingIndicator_->StopAnimation();
+  isLoading_ = false;
 }
 
-NormalPlay& BaseScreen::OSD() {
+NormalPlay& BaseScreen::OsdSurface() {
   if (!osd_) {
     osd_ = std::make_unique<NormalPlay>(0.1f, aspect_);
     osd_->SetScale({12, 1, 1});
@@ -57,15 +57,15 @@ NormalPlay& BaseScreen::OSD() {
 }
 
 void BaseScreen::LoadOSDTexture(int width, int height, GLenum format, const void* pixels) {
-  OSD().LoadTexture(width, height, format, pixels);
+  OsdSurface().LoadTexture(width, height, format, pixels);
 }
 
 void BaseScreen::LoadOSDTexture(const gl::PicturePlanes& planes) {
-  OSD().LoadTexture(planes);
+  OsdSurface().LoadTexture(planes);
 }
 
 void BaseScreen::SetOSDTexture(const gl::Picture& picture) {
-  OSD().SetTexture(picture);
+  OsdSurface().SetTexture(picture);
 }
 
 void BaseScreen::UpdateFrame(float lowElevation, float highElevation, float startAzimuth,
@@ -81,6 +81,6 @@ void BaseScreen::SetBorderColor(unsigned selectedTexture, unsigned normalTexture
 
 void BaseScreen::DrawBorder() {
   if (!border_) border_ = std::make_unique<PictureBorder>();
-  border_->Draw(Perspective(kViewAngle, aspect_), BorderPlace(), aspect_,
+  border_->Draw(PerspectiveProjection(kDefaultViewAngle, aspect_), BorderModelView(), aspect_,
                 selected_ ? selectedBorder_ : normalBorder_);
 }

@@ -50,20 +50,22 @@ class BaseScreen : public ParametricSurface {
 
  protected:
   // The constructor completes the fragment shader's source with gl::AddPictureSampling.
-  BaseScreen(float zoom, float aspect, const char* vertexShader, const char* fragmentShader,
+  BaseScreen(float zOffset, float aspect, const char* vertexShader, const char* fragmentShader,
              gl::Mesh mesh = {});
 
   // Returns the border's model-view matrix. By default the border is around the middle of the view.
-  virtual MXMatrix4 BorderPlace() const { return ModelView({0, 0, -1.8725f}, {}, {1, 1, 1}); }
+  virtual MXMatrix4 BorderModelView() const {
+    return ModelViewMatrix({0, 0, -1.8725f}, {}, {1, 1, 1});
+  }
 
   bool IsAnimation() const { return isAnimation_; }
 
  private:
-  NormalPlay& OSD();
+  NormalPlay& OsdSurface();
   void DrawBorder();
 
-  std::unique_ptr<LoadingIndicator> loading_;
-  bool loads_ = false;
+  std::unique_ptr<LoadingIndicator> loadingIndicator_;
+  bool isLoading_ = false;
   bool isAnimation_ = false;
 
   std::unique_ptr<NormalPlay> osd_;

@@ -84,7 +84,7 @@ void ResetSettings(Version version) {
 }
 
 void StartKit(Version version) {
-  base::KeepStandardStreams();
+  base::ReplaceClosedStandardStreams();
   ResetSettings(version);
   Kit& kit = KitOf(version);
   if (version == Version::kTwo && !kit.hasIntroducedItself.exchange(true)) Introduce(kit.settings);

@@ -31,21 +31,21 @@ struct KnownDevice {
 class KnownDevices {
  public:
   // Stores a device and its servers. Without ids, the device keeps the ids that it already has.
-  void Add(const std::string& uid, const std::optional<DeviceIds>& ids,
-           std::vector<sockaddr_in> servers) {
-    constexpr size_t kMost = 64;
-    KnownDevice device = Find(uid);
+  void AddDevice(const std::string& uid, const std::optional<DeviceIds>& ids,
+                 std::vector<sockaddr_in> servers) {
+    constexpr size_t kMaxDevices = 64;
+    KnownDevice device = FindDevice(uid);
     device.uid = uid;
     device.ids = ids.value_or(device.ids);
     device.servers = std::move(servers);
     const std::lock_guard lock(mutex_);
     std::erase_if(devices_, [&](const KnownDevice& other) { return other.uid == uid; });
     devices_.push_back(std::move(device));
-    if (devices_.size() > kMost) devices_.pop_front();
+    if (devices_.size() > kMaxDevices) devices_.pop_front();
   }
 
   // Returns the device with this uid, or an empty entry if the device is unknown.
-  KnownDevice Find(const std::string& uid) const {
+  KnownDevice FindDevice(const std::string& uid) const {
     const std::lock_guard lock(mutex_);
     const auto found = std::ranges::find(devices_, uid, &KnownDevice::uid);
     return found == devices_.end() ? KnownDevice{} : *found;

@@ -29,7 +29,7 @@ class ChannelSink {
   // Handles a message. The data is valid only until the function returns.
   virtual void OnMessage(std::span<const uint8_t> message) = 0;
   // Called when the session ends, unless this side closes it. No other call follows.
-  virtual void OnEnd(SessionStatus status) = 0;
+  virtual void OnSessionEnd(SessionStatus status) = 0;
   // Called when no more messages have arrived for half a second. Only sinks that have requested
   // this call get it.
   virtual void OnIdle() {}
@@ -41,43 +41,43 @@ class ChannelSink {
 // All functions are thread-safe.
 class Session {
  public:
-  static constexpr size_t kLongestMessage = 1388;
+  static constexpr size_t kMaxMessageSize = 1388;
 
   // An application's session is closed when its last reference is released. The peer is notified.
   virtual ~Session() = default;
 
   virtual SessionStatus status() const = 0;
   // Returns the type of the current route: "LAN", "P2P" or "RLY" (relay).
-  virtual const char* mode() const = 0;
+  virtual const char* routeName() const = 0;
   // Returns whether the device's software is old: its protocol version is below 9 on a direct
   // route, or its library version is below 1.13.5 on a relayed route.
   virtual bool HasOldDevice() const = 0;
   // Returns the version of the peer's library, or 0 if it isn't known yet.
   virtual uint32_t peerVersion() const = 0;
   // Returns the address that messages are sent to, which is the peer's or a relay's.
-  virtual sockaddr_in address() const { return {}; }
+  virtual sockaddr_in destination() const { return {}; }
 
   // Called by a device that requires a password. Until the client has sent the right one, the
   // session can be evicted when another client needs its slot.
-  virtual void AwaitPassword() {}
+  virtual void RequirePassword() {}
   // Returns whether this log-in may be checked now. A host that has sent several different wrong
   // passwords has to wait.
   virtual bool MayTryPassword(const std::string& /*login*/) const { return true; }
   // Returns whether the log-in is right, according to the given function. That function isn't
   // called if it has refused the same log-in within the last second.
   virtual bool CheckPassword(const std::string& /*login*/, uint8_t /*channel*/,
-                             const std::function<bool()>& ask) {
-    return ask();
+                             const std::function<bool()>& checkPassword) {
+    return checkPassword();
   }
 
   // Sets a function that is called once, on the endpoint's thread, when the session ends. It isn't
   // called when this side closes the session.
-  virtual void SetOnEnd(std::function<void(SessionStatus status)> onEnd) = 0;
+  virtual void SetEndCallback(std::function<void(SessionStatus status)> callback) = 0;
 
   // Turns on a channel, whose messages then go to the sink. Returns 0 or a negative error.
-  virtual int ChannelOn(uint8_t channel, ChannelSink& sink) = 0;
+  virtual int TurnOnChannel(uint8_t channel, ChannelSink& sink) = 0;
   // Turns off a channel. Its sink isn't called any more after this returns.
-  virtual void ChannelOff(uint8_t channel) = 0;
+  virtual void TurnOffChannel(uint8_t channel) = 0;
   // Sends a message. Returns the number of sent bytes or a negative error.
   virtual int Write(uint8_t channel, std::span<const uint8_t> message) = 0;
   // Sends several messages, which is faster than sending one at a time. Returns 0 or a negative

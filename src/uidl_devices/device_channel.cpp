@@ -25,7 +25,7 @@ enum : uint32_t {
 };
 
 // Makes a message of 8 bytes that begins with the channel's number.
-std::string About(int channel) {
+std::string MakeChannelMessage(int channel) {
   std::string message;
   base::AppendLittle32(message, channel);
   message.resize(8);
@@ -36,27 +36,27 @@ std::string About(int channel) {
 
 // --- Messages
 
-int DeviceChannel::Tell(uint32_t type, std::string_view data, milliseconds limit) {
-  const std::lock_guard lock(sending_);
-  return client_->SendIOCtrl(type, base::AsBytes(data), Clock::now() + limit);
+int DeviceChannel::SendMessage(uint32_t type, std::string_view data, milliseconds timeout) {
+  const std::lock_guard lock(sendMutex_);
+  return client_->SendIOCtrl(type, base::AsBytes(data), Clock::now() + timeout);
 }
 
-DeviceChannel::Answer DeviceChannel::Ask(uint32_t type, std::string_view data, milliseconds limit,
-                                         int attempts) {
+DeviceChannel::Answer DeviceChannel::SendRequest(uint32_t type, std::string_view data,
+                                                 milliseconds timeout, int attempts) {
   constexpr milliseconds kPause{100};
-  const std::lock_guard lock(questions_);
-  while (Next(Clock::now())) {  // drop late answers to earlier requests
+  const std::lock_guard lock(requestMutex_);
+  while (ReceiveMessage(Clock::now())) {  // drop late answers to earlier requests
   }
-  Answer answer{.error = Tell(type, data, limit)};
+  Answer answer{.error = SendMessage(type, data, timeout)};
   while (answer.error != 0 && --attempts > 0) {
     std::this_thread::sleep_for(kPause);
-    answer.error = Tell(type, data, limit);
+    answer.error = SendMessage(type, data, timeout);
   }
-  if (answer.error == 0) answer.message = Next(Clock::now() + limit);
+  if (answer.error == 0) answer.message = ReceiveMessage(Clock::now() + timeout);
   return answer;
 }
 
-std::optional<IOCtrl> DeviceChannel::Next(Clock::time_point deadline) {
+std::optional<IOCtrl> DeviceChannel::ReceiveMessage(Clock::time_point deadline) {
   IOCtrl message;
   if (client_->RecvIOCtrl(message, deadline) != 0) return std::nullopt;
   return message;
@@ -65,10 +65,10 @@ std::optional<IOCtrl> DeviceChannel::Next(Clock::time_point deadline) {
 // --- Live video
 
 int DeviceChannel::OpenStream(int stream, const void* viewer, MediaReader::OnFrame onFrame,
-                              bool isAnnounced) {
+                              bool sendsPrestart) {
   constexpr seconds kAnswerLimit{25};
-  if (isAnnounced) {
-    const int error = Tell(IOTYPE_USER_IPCAM_PRESTART, std::string(2, '\0'));
+  if (sendsPrestart) {
+    const int error = SendMessage(IOTYPE_USER_IPCAM_PRESTART, std::string(2, '\0'));
     if (error != 0) {
       pluginLog(base::kLogResult, "start_ipcam_stream failed[%d]", error);
       return error;
@@ -76,14 +76,14 @@ int DeviceChannel::OpenStream(int stream, const void* viewer, MediaReader::OnFra
   }
   // The answer to this request isn't used, and may be missing. Only a failure to send it matters.
   const std::string select{static_cast<char>(number_), static_cast<char>(stream), 0, 0};
-  const int error = Ask(IOTYPE_USER_IPCAM_STREAM_SELECT, select, kAnswerLimit).error;
+  const int error = SendRequest(IOTYPE_USER_IPCAM_STREAM_SELECT, select, kAnswerLimit).error;
   if (error != 0) return error;
 
   // Set the viewer first, so that it gets the key frame with which the stream begins.
-  Show(viewer, std::move(onFrame));
+  SetViewer(viewer, std::move(onFrame));
   for (const uint32_t type : {IOTYPE_USER_IPCAM_VIDEO_START, IOTYPE_USER_IPCAM_AUDIO_START}) {
-    if (const int failure = Tell(type, About(number_)); failure != 0) {
-      Hide(viewer);
+    if (const int failure = SendMessage(type, MakeChannelMessage(number_)); failure != 0) {
+      RemoveViewer(viewer);
       return failure;
     }
   }
@@ -92,23 +92,23 @@ int DeviceChannel::OpenStream(int stream, const void* viewer, MediaReader::OnFra
 
 int DeviceChannel::CloseStream(const void* viewer) {
   for (const uint32_t type : {IOTYPE_USER_IPCAM_AUDIO_STOP, IOTYPE_USER_IPCAM_VIDEO_STOP}) {
-    if (const int error = Tell(type, About(number_)); error != 0) return error;
+    if (const int error = SendMessage(type, MakeChannelMessage(number_)); error != 0) return error;
   }
-  Hide(viewer);
+  RemoveViewer(viewer);
   return 0;
 }
 
-void DeviceChannel::Show(const void* viewer, MediaReader::OnFrame onFrame) {
+void DeviceChannel::SetViewer(const void* viewer, MediaReader::OnFrame onFrame) {
   std::shared_ptr<MediaReader> earlier;  // destroyed after the lock is released
   const std::lock_guard lock(mutex_);
   if (viewer_ == viewer && reader_) return;
   earlier = std::move(reader_);
   viewer_ = viewer;
-  client_->CleanLocalVideo();
+  client_->ClearLocalVideoBuffer();
   reader_ = std::make_shared<MediaReader>(client_, MediaSource::kLive, std::move(onFrame));
 }
 
-void DeviceChannel::Hide(const void* viewer) {
+void DeviceChannel::RemoveViewer(const void* viewer) {
   std::shared_ptr<MediaReader> earlier;  // destroyed after the lock is released
   const std::lock_guard lock(mutex_);
   if (viewer && viewer != viewer_) return;
@@ -116,8 +116,8 @@ void DeviceChannel::Hide(const void* viewer) {
   viewer_ = nullptr;
 }
 
-void DeviceChannel::End() {
-  Hide(nullptr);
+void DeviceChannel::Close() {
+  RemoveViewer(nullptr);
   client_->Close();
 }
 
@@ -131,7 +131,7 @@ int DeviceChannel::MoveCamera(int command, int speed) {
   request[0] = isKnown ? kCodes[command] : '\0';
   request[1] = static_cast<char>(speed);
   request[5] = static_cast<char>(number_);
-  return Tell(IOTYPE_USER_IPCAM_PTZ_COMMAND, request);
+  return SendMessage(IOTYPE_USER_IPCAM_PTZ_COMMAND, request);
 }
 
 }  // namespace uidl

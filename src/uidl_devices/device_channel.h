@@ -17,10 +17,11 @@ class DeviceChannel {
  public:
   DeviceChannel(int number, std::shared_ptr<AvClient> client)
       : number_(number), client_(std::move(client)) {}
-  ~DeviceChannel() { End(); }
+  ~DeviceChannel() { Close(); }
 
   // Sends a message, and waits until the device has confirmed it.
-  int Tell(uint32_t type, std::string_view data, milliseconds limit = std::chrono::seconds(10));
+  int SendMessage(uint32_t type, std::string_view data,
+                  milliseconds timeout = std::chrono::seconds(10));
 
   // error is the result of sending the request. message is the device's next message, or nullopt if
   // sending has failed or no message has arrived in time.
@@ -29,34 +30,34 @@ class DeviceChannel {
     std::optional<IOCtrl> message;
   };
   // Sends a request, and waits for the answer. Sending is tried up to the given number of attempts.
-  Answer Ask(uint32_t type, std::string_view data, milliseconds limit, int attempts = 1);
+  Answer SendRequest(uint32_t type, std::string_view data, milliseconds timeout, int attempts = 1);
   // Waits for a further message from the device. Returns nullopt if none arrives before the
   // deadline.
-  std::optional<IOCtrl> Next(Clock::time_point deadline);
+  std::optional<IOCtrl> ReceiveMessage(Clock::time_point deadline);
 
   // Starts the live stream. Its frames go to this viewer, and no longer to an earlier one.
   // viewer is only used to tell viewers apart. Some devices need sendsPrestart, which
   // announces the stream first.
   int OpenStream(int stream, const void* viewer, MediaReader::OnFrame onFrame,
-                 bool isAnnounced = true);
+                 bool sendsPrestart = true);
   // Stops the live stream on the device, and removes the viewer.
   int CloseStream(const void* viewer);
   // Stops passing frames to the viewer, but leaves the stream running. After this returns, the
   // viewer gets no more frames. A null viewer stands for the current one.
-  void Hide(const void* viewer);
+  void RemoveViewer(const void* viewer);
 
   // Moves the camera or its lens. command is a number from 0 to 11, as in roza_ptz_ctrl (roza.h).
   int MoveCamera(int command, int speed);
 
-  void End();
+  void Close();
 
  private:
-  void Show(const void* viewer, MediaReader::OnFrame onFrame);
+  void SetViewer(const void* viewer, MediaReader::OnFrame onFrame);
 
   const int number_;
   const std::shared_ptr<AvClient> client_;
-  std::mutex questions_;  // locked from sending a request to its answer
-  std::mutex sending_;    // locked until the device has confirmed a message
+  std::mutex requestMutex_;  // locked from sending a request to its answer
+  std::mutex sendMutex_;     // locked until the device has confirmed a message
 
   std::mutex mutex_;
   // Guarded by mutex_:

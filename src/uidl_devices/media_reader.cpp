@@ -13,10 +13,10 @@ namespace uidl {
 namespace {
 
 constexpr size_t kLargestFrame = 1 << 20;
-constexpr size_t kSoundRoom = 1024;
+constexpr size_t kSoundBufferSize = 1024;
 // Sound is read only while at least this many frames are queued, so that delayed
 // frames still arrive in time.
-constexpr int kSoundsAhead = 30;
+constexpr int kMinQueuedSounds = 30;
 constexpr milliseconds kVideoPause{10};
 constexpr milliseconds kSoundPause{25};
 
@@ -28,16 +28,16 @@ constexpr Codec kVideoCodecs[] = {{76, "MPEG4"}, {77, "H263"}, {78, "H264"}, {79
 constexpr Codec kSoundCodecs[] = {{136, "AAC"}, {137, "G711U"}, {138, "G711A"}, {139, "ADPCM"},
                                   {140, "PCM"}, {141, "SPEEX"}, {142, "MP3"},   {143, "G726"}};
 
-const char* FindCodec(std::span<const Codec> codecs, uint16_t number) {
+const char* FindCodecName(std::span<const Codec> codecs, uint16_t number) {
   const auto found = std::ranges::find(codecs, number, &Codec::number);
   return found == codecs.end() ? nullptr : found->name;
 }
 
 // Returns the name of the codec, or null if it is unknown. Recordings in H.265 can't be recognised
 // by the number, but by their first bytes.
-const char* FindVideoCodec(uint16_t number, std::span<const uint8_t> data, MediaSource source) {
+const char* FindVideoCodecName(uint16_t number, std::span<const uint8_t> data, MediaSource source) {
   constexpr uint8_t kH265[] = {0, 0, 0, 1, 9, 0x10, 0, 0};
-  if (const char* codec = FindCodec(kVideoCodecs, number)) return codec;
+  if (const char* codec = FindCodecName(kVideoCodecs, number)) return codec;
   const bool isH265 = source == MediaSource::kRecording && data.size() >= sizeof kH265 &&
                       std::equal(std::begin(kH265), std::end(kH265), data.begin());
   return isH265 ? "H265" : nullptr;
@@ -45,7 +45,7 @@ const char* FindVideoCodec(uint16_t number, std::span<const uint8_t> data, Media
 
 // Returns whether a frame marks the end of a recording. Such a frame consists
 // of a start code and zeros.
-bool IsEnd(std::span<const uint8_t> data) {
+bool IsEndOfRecording(std::span<const uint8_t> data) {
   return (data.size() == 8 || data.size() == 16) && data[3] == 1 &&
          std::ranges::count(data, 0) == std::ssize(data) - 1;
 }
@@ -71,13 +71,13 @@ struct MediaReader::Shared {
 
   void ReadVideo();
   void ReadSound();
-  bool Deliver(const AV_FrameInfo& info, std::span<uint8_t> data);
-  void HandOn(const MediaFrame& frame) {
-    gate.Pass([&] { onFrame(frame); });
+  bool DeliverVideo(const AV_FrameInfo& info, std::span<uint8_t> data);
+  void CallOnFrame(const MediaFrame& frame) {
+    gate.RunIfOpen([&] { onFrame(frame); });
   }
   void ReportUnknownCodec(const AV_FrameInfo& info);
   // Waits until it is time to try to read again. Returns false if the reader has to stop.
-  bool Wait(milliseconds time) {
+  bool WaitForMore(milliseconds time) {
     std::unique_lock lock(mutex);
     stopped.wait_for(lock, time, [this] { return stop.load(); });
     return !stop && client->status() == 0;
@@ -96,10 +96,10 @@ MediaReader::~MediaReader() {
     shared_->stop = true;
   }
   shared_->stopped.notify_all();
-  const bool haveLeft = shared_->gate.Close();
+  const bool areCallsFinished = shared_->gate.CloseAndWait();
   for (std::thread* thread : {&video_, &sound_}) {
     if (!thread->joinable()) continue;
-    if (haveLeft) {
+    if (areCallsFinished) {
       thread->join();
     } else {
       // Joining the thread would never end: onFrame has called this destructor, or waits for it.
@@ -112,37 +112,38 @@ void MediaReader::Shared::ReadVideo() {
   std::vector<uint8_t> buffer(kLargestFrame);
   while (!stop) {
     AV_FrameInfo info{};
-    FrameRoom room{buffer, {reinterpret_cast<uint8_t*>(&info), sizeof info}};
+    FrameBuffers room{buffer, {reinterpret_cast<uint8_t*>(&info), sizeof info}};
     const int length = client->ReadVideo(room);
-    if (length == AV_ER_BUFFER_TOO_SMALL) client->DropVideo();
+    if (length == AV_ER_BUFFER_TOO_SMALL) client->DropVideoFrame();
     if (length < 0) {
-      if (!Wait(kVideoPause)) return;
+      if (!WaitForMore(kVideoPause)) return;
       continue;
     }
-    if (!Deliver(info, std::span(buffer).first(length))) return;
+    if (!DeliverVideo(info, std::span(buffer).first(length))) return;
   }
 }
 
 // Passes a frame to onFrame. Returns false at the end of a recording.
-bool MediaReader::Shared::Deliver(const AV_FrameInfo& info, std::span<uint8_t> data) {
-  if (source == MediaSource::kRecording && IsEnd(data)) {
-    HandOn({{.data = data.first(8), .type = base::kSound, .timeMs = info.time, .codec = "H264"},
-            info.value,
-            true});
+bool MediaReader::Shared::DeliverVideo(const AV_FrameInfo& info, std::span<uint8_t> data) {
+  if (source == MediaSource::kRecording && IsEndOfRecording(data)) {
+    CallOnFrame(
+        {{.data = data.first(8), .type = base::kSound, .timeMs = info.time, .codec = "H264"},
+         info.value,
+         true});
     return false;
   }
-  const char* codec = FindVideoCodec(info.codec, data, source);
+  const char* codec = FindVideoCodecName(info.codec, data, source);
   if (!codec) {
     ReportUnknownCodec(info);
     return true;
   }
-  HandOn({{.data = data,
-           .type = info.flags != 0 ? base::kKeyFrame : base::kVideo,
-           .timeMs = info.time,
-           .codec = codec,
-           .width = info.size >> 16,
-           .height = info.size & 0xFFFF},
-          info.value});
+  CallOnFrame({{.data = data,
+                .type = info.flags != 0 ? base::kKeyFrame : base::kVideo,
+                .timeMs = info.time,
+                .codec = codec,
+                .width = info.size >> 16,
+                .height = info.size & 0xFFFF},
+               info.value});
   return true;
 }
 
@@ -155,26 +156,26 @@ void MediaReader::Shared::ReportUnknownCodec(const AV_FrameInfo& info) {
 }
 
 void MediaReader::Shared::ReadSound() {
-  std::vector<uint8_t> buffer(kSoundRoom);
+  std::vector<uint8_t> buffer(kSoundBufferSize);
   while (!stop) {
     AV_FrameInfo info{};
-    FrameRoom room{buffer, {reinterpret_cast<uint8_t*>(&info), sizeof info}};
-    const int length = client->CountSounds() < kSoundsAhead ? 0 : client->ReadSound(room);
+    FrameBuffers room{buffer, {reinterpret_cast<uint8_t*>(&info), sizeof info}};
+    const int length = client->CountSoundFrames() < kMinQueuedSounds ? 0 : client->ReadSound(room);
     if (length <= 0) {
-      if (!Wait(kSoundPause)) return;
+      if (!WaitForMore(kSoundPause)) return;
       continue;
     }
-    const char* codec = FindCodec(kSoundCodecs, info.codec);
+    const char* codec = FindCodecName(kSoundCodecs, info.codec);
     if (!codec) continue;
-    HandOn({{.data = std::span(buffer).first(length),
-             .type = base::kSound,
-             .timeMs = info.time,
-             .codec = codec,
-             .width = info.size >> 16,
-             .height = info.size & 0xFFFF,
-             .sampleRate = SampleRate(info.flags),
-             .sampleWidth = info.flags & 2 ? 16u : 8u,
-             .channels = info.flags & 1 ? 2u : 1u}});
+    CallOnFrame({{.data = std::span(buffer).first(length),
+                  .type = base::kSound,
+                  .timeMs = info.time,
+                  .codec = codec,
+                  .width = info.size >> 16,
+                  .height = info.size & 0xFFFF,
+                  .sampleRate = SampleRate(info.flags),
+                  .sampleWidth = info.flags & 2 ? 16u : 8u,
+                  .channels = info.flags & 1 ? 2u : 1u}});
   }
 }
 

@@ -13,16 +13,16 @@ namespace {
 using base::pluginLog;
 using std::chrono::seconds;
 
-constexpr seconds kLoginLimit{30};
+constexpr seconds kLoginTimeout{30};
 constexpr unsigned kMaxChannels = 32;  // the most channels that a session can have
 
 }  // namespace
 
 // --- A device
 
-int OnlineDevice::LogIn(int channel, const Account& account, milliseconds limit) {
+int OnlineDevice::LogIn(int channel, const Account& account, milliseconds timeout) {
   const auto client = std::make_shared<AvClient>(session_, channel, stop_);
-  const int error = client->LogIn(account.user, account.password, Clock::now() + limit);
+  const int error = client->LogIn(account.user, account.password, Clock::now() + timeout);
   if (error != 0) {
     pluginLog(base::kLogResult, "chanel %d login fali index %d login->uid=%s", channel, error,
               uid_.c_str());
@@ -39,20 +39,20 @@ Account OnlineDevice::account() const {
   return account_;
 }
 
-unsigned OnlineDevice::CountChannels() {
+unsigned OnlineDevice::QueryChannelCount() {
   constexpr uint32_t IOTYPE_USER_IPCAM_GETSUPPORTSTREAM_REQ = 0x0328;
   constexpr uint32_t IOTYPE_USER_IPCAM_GETSUPPORTSTREAM_RESP = 0x0329;
   const std::shared_ptr<DeviceChannel> first = anyChannel();
   if (!first) return 0;
-  const auto deadline = Clock::now() + kLoginLimit;
-  auto [error, message] =
-      first->Ask(IOTYPE_USER_IPCAM_GETSUPPORTSTREAM_REQ, std::string(4, '\0'), kLoginLimit);
+  const auto deadline = Clock::now() + kLoginTimeout;
+  auto [error, message] = first->SendRequest(IOTYPE_USER_IPCAM_GETSUPPORTSTREAM_REQ,
+                                             std::string(4, '\0'), kLoginTimeout);
   if (error != 0) {
     pluginLog(base::kLogResult,
               "avSendIOCtrl:IOTYPE_USER_IPCAM_GETSUPPORTSTREAM_REQ fail index 0 ret [%d]", error);
     return 0;
   }
-  for (; message; message = first->Next(deadline)) {
+  for (; message; message = first->ReceiveMessage(deadline)) {
     const bool isCount = message->type == IOTYPE_USER_IPCAM_GETSUPPORTSTREAM_RESP;
     if (isCount && message->data.size() >= 4) {
       channelCount_ = base::ReadLittle32(message->data.data());
@@ -81,13 +81,13 @@ std::vector<std::shared_ptr<DeviceChannel>> OnlineDevice::channels() const {
   return all;
 }
 
-void OnlineDevice::End() {
+void OnlineDevice::CloseChannels() {
   std::map<int, std::shared_ptr<DeviceChannel>> channels;
   {
     const std::lock_guard lock(mutex_);
     channels.swap(channels_);
   }
-  for (const auto& [number, channel] : channels) channel->End();
+  for (const auto& [number, channel] : channels) channel->Close();
 }
 
 // --- All devices
@@ -95,7 +95,7 @@ void OnlineDevice::End() {
 OnlineDevices::OnlineDevices(Connector connect, Report report)
     : connect_(std::move(connect)), report_(std::move(report)) {}
 
-void OnlineDevices::Leave() {
+void OnlineDevices::DisconnectAll() {
   stop_.request_stop();
   // Destroyed after the lock is released, since this waits for the threads.
   std::vector<std::future<void>> watches;
@@ -103,7 +103,7 @@ void OnlineDevices::Leave() {
   watches.swap(watches_);
 }
 
-bool OnlineDevices::Start(std::function<void()> watch) {
+bool OnlineDevices::StartWatchThread(std::function<void()> watch) {
   const std::lock_guard lock(mutex_);
   std::erase_if(watches_, [](const std::future<void>& watch) {
     return watch.wait_for(seconds(0)) == std::future_status::ready;
@@ -117,46 +117,47 @@ bool OnlineDevices::Start(std::function<void()> watch) {
   }
 }
 
-void OnlineDevices::Check(Login login) {
-  if (!Find(login.uid)) Start([this, login = std::move(login)] { Watch(login); });
+void OnlineDevices::StartOnlineCheck(Login login) {
+  if (!Find(login.uid))
+    StartWatchThread([this, login = std::move(login)] { RunOnlineCheck(login); });
 }
 
-void OnlineDevices::Watch(const Login& login) {
+void OnlineDevices::RunOnlineCheck(const Login& login) {
   base::NameThread("uidl_online");
   const std::shared_ptr<Session> session = ConnectTo(login.uid).session;
   if (!session) return;
   const auto device = std::make_shared<OnlineDevice>(login.uid, session, stop_.get_token());
-  if (LogIn(*device, {login.user, login.password})) {
+  if (LogInToAllChannels(*device, {login.user, login.password})) {
     const unsigned channels = device->channelCount();
-    const auto end = Keep(device, [&] { report_(login.uid, true, channels, 0); });
+    const auto end = KeepOnline(device, [&] { report_(login.uid, true, channels, 0); });
     if (end && !stop_.stop_requested()) report_(login.uid, false, channels, *end);
   }
-  device->End();
+  device->CloseChannels();
 }
 
 int OnlineDevices::Connect(const std::string& uid) {
   if (Find(uid)) return 0;
-  const Connected connected = ConnectTo(uid);
+  const ConnectResult connected = ConnectTo(uid);
   if (connected.result != 0) return connected.result;
   const auto device = std::make_shared<OnlineDevice>(uid, connected.session, stop_.get_token());
   std::promise<void> found;
   auto isFound = found.get_future();
-  const bool isWatched =
-      Start([this, device, found = std::make_shared<std::promise<void>>(std::move(found))] {
+  const bool isWatched = StartWatchThread(
+      [this, device, found = std::make_shared<std::promise<void>>(std::move(found))] {
         base::NameThread("uidl_online");
-        if (!Keep(device, [&] { found->set_value(); })) found->set_value();
-        device->End();
+        if (!KeepOnline(device, [&] { found->set_value(); })) found->set_value();
+        device->CloseChannels();
       });
   if (!isWatched) {
-    device->End();
+    device->CloseChannels();
     return UIDL_ER_NO_TASK;
   }
   isFound.wait();
   return 0;
 }
 
-std::optional<int> OnlineDevices::Keep(const std::shared_ptr<OnlineDevice>& device,
-                                       const std::function<void()>& onFound) {
+std::optional<int> OnlineDevices::KeepOnline(const std::shared_ptr<OnlineDevice>& device,
+                                             const std::function<void()>& onRegistered) {
   struct End {
     std::mutex mutex;
     std::condition_variable_any changed;
@@ -166,9 +167,9 @@ std::optional<int> OnlineDevices::Keep(const std::shared_ptr<OnlineDevice>& devi
     const std::lock_guard lock(mutex_);
     if (!online_.try_emplace(device->uid(), device).second) return std::nullopt;
   }
-  onFound();
+  onRegistered();
   const auto end = std::make_shared<End>();
-  device->session()->SetOnEnd([end](SessionStatus status) {
+  device->session()->SetEndCallback([end](SessionStatus status) {
     const std::lock_guard lock(end->mutex);
     end->status = status;
     end->changed.notify_all();
@@ -190,36 +191,36 @@ std::shared_ptr<OnlineDevice> OnlineDevices::Find(const std::string& uid) const 
   return found == online_.end() ? nullptr : found->second;
 }
 
-void OnlineDevices::Hide(const void* viewer) {
+void OnlineDevices::RemoveViewer(const void* viewer) {
   std::vector<std::shared_ptr<OnlineDevice>> devices;
   {
     const std::lock_guard lock(mutex_);
     for (const auto& [uid, device] : online_) devices.push_back(device);
   }
   for (const auto& device : devices) {
-    for (const auto& channel : device->channels()) channel->Hide(viewer);
+    for (const auto& channel : device->channels()) channel->RemoveViewer(viewer);
   }
 }
 
-Connected OnlineDevices::ConnectTo(const std::string& uid) {
+ConnectResult OnlineDevices::ConnectTo(const std::string& uid) {
   std::atomic<bool> stop = false;
   const std::stop_callback forward(stop_.get_token(), [&] { stop = true; });
-  Connected connected = connect_(uid, stop);
+  ConnectResult connected = connect_(uid, stop);
   if (connected.result < 0) {
     pluginLog(base::kLogResult, "No connection to device [%s]: %d", uid.c_str(), connected.result);
     return connected;
   }
-  const sockaddr_in address = connected.session->address();
+  const sockaddr_in address = connected.session->destination();
   pluginLog(base::kLogResult, "Device is from %s:%d[%s] Mode=%s",
             base::AddressText(address).c_str(), ntohs(address.sin_port), uid.c_str(),
-            connected.session->mode());
+            connected.session->routeName());
   return connected;
 }
 
 // Logs in on all channels. Returns false if a log-in fails or if the number of channels is unknown.
-bool OnlineDevices::LogIn(OnlineDevice& device, const Account& account) {
-  if (device.LogIn(0, account, kLoginLimit) != 0) return false;
-  const unsigned count = device.CountChannels();
+bool OnlineDevices::LogInToAllChannels(OnlineDevice& device, const Account& account) {
+  if (device.LogIn(0, account, kLoginTimeout) != 0) return false;
+  const unsigned count = device.QueryChannelCount();
   if (count > kMaxChannels) {
     pluginLog(base::kLogResult, "Device [%s] has %u channels: more than a session has",
               device.uid().c_str(), count);
@@ -228,8 +229,8 @@ bool OnlineDevices::LogIn(OnlineDevice& device, const Account& account) {
   constexpr auto kAsThreadsAllow = std::launch::async | std::launch::deferred;
   std::vector<std::future<int>> logins;
   for (unsigned channel = 1; channel < count; ++channel) {
-    logins.push_back(
-        std::async(kAsThreadsAllow, &OnlineDevice::LogIn, &device, channel, account, kLoginLimit));
+    logins.push_back(std::async(kAsThreadsAllow, &OnlineDevice::LogIn, &device, channel, account,
+                                kLoginTimeout));
   }
   const bool areAllIn = std::ranges::all_of(logins, [](auto& login) { return login.get() == 0; });
   return count > 0 && areAllIn;

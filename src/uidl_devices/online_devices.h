@@ -31,9 +31,9 @@ class OnlineDevice {
   const std::shared_ptr<Session>& session() const { return session_; }
 
   // Logs in on a channel. Returns 0 or an error code of av.h.
-  int LogIn(int channel, const Account& account, milliseconds limit);
+  int LogIn(int channel, const Account& account, milliseconds timeout);
   // Asks the device how many channels it has. Returns 0 if it doesn't answer.
-  unsigned CountChannels();
+  unsigned QueryChannelCount();
   unsigned channelCount() const { return channelCount_; }
   // Returns the account of the latest successful log-in.
   Account account() const;
@@ -44,7 +44,7 @@ class OnlineDevice {
   std::shared_ptr<DeviceChannel> anyChannel() const;
   std::vector<std::shared_ptr<DeviceChannel>> channels() const;
   // Closes all channels.
-  void End();
+  void CloseChannels();
 
  private:
   const std::string uid_;
@@ -67,20 +67,21 @@ class OnlineDevices {
     std::string user;
     std::string password;
   };
-  using Connector = std::function<Connected(const std::string& uid, const std::atomic<bool>& stop)>;
+  using Connector =
+      std::function<ConnectResult(const std::string& uid, const std::atomic<bool>& stop)>;
   // Called on the device's thread: once the device is online, and again when its session has ended.
   using Report =
       std::function<void(const std::string& uid, bool online, unsigned channels, int error)>;
 
   OnlineDevices(Connector connect, Report report);
-  ~OnlineDevices() { Leave(); }
+  ~OnlineDevices() { DisconnectAll(); }
 
   // Disconnects from all devices without calling the report function, and waits for their threads.
-  void Leave();
+  void DisconnectAll();
 
   // Starts to bring a device online, and returns at once. Nothing is reported if the device is
   // online already, can't be reached or refuses the log-in.
-  void Check(Login login);
+  void StartOnlineCheck(Login login);
   // Connects to a device without logging in, and waits for the result: 0 or a negative error code.
   // Doesn't call the report function.
   int Connect(const std::string& uid);
@@ -88,17 +89,17 @@ class OnlineDevices {
   // Returns the device, or null if it isn't online.
   std::shared_ptr<OnlineDevice> Find(const std::string& uid) const;
   // Stops passing live frames of any device to this viewer.
-  void Hide(const void* viewer);
+  void RemoveViewer(const void* viewer);
 
  private:
-  void Watch(const Login& login);
+  void RunOnlineCheck(const Login& login);
   // Makes Find return this device until its session ends. Returns how the session has ended, or
   // nullopt if the device is already online with another session.
-  std::optional<int> Keep(const std::shared_ptr<OnlineDevice>& device,
-                          const std::function<void()>& onFound);
-  bool Start(std::function<void()> watch);  // false if the system has no free thread
-  Connected ConnectTo(const std::string& uid);
-  bool LogIn(OnlineDevice& device, const Account& account);
+  std::optional<int> KeepOnline(const std::shared_ptr<OnlineDevice>& device,
+                                const std::function<void()>& onRegistered);
+  bool StartWatchThread(std::function<void()> watch);  // false if the system has no free thread
+  ConnectResult ConnectTo(const std::string& uid);
+  bool LogInToAllChannels(OnlineDevice& device, const Account& account);
 
   const Connector connect_;
   const Report report_;

@@ -12,12 +12,12 @@ namespace {
 using std::chrono::seconds;
 
 // The timeouts are long, since nobody waits for most of these connects.
-constexpr Limits kLimits{.lan = seconds(20), .p2p = seconds(20), .silence = seconds(60)};
+constexpr ConnectTimeouts kTimeouts{.lan = seconds(20), .p2p = seconds(20), .session = seconds(60)};
 
-std::atomic<_roza_callback_online_s> onlineReceivers[2];  // indexed by OnlineListener
+std::atomic<_roza_callback_online_s> onlineCallbacks[2];  // indexed by OnlineListener
 
 void Report(const std::string& uid, bool online, unsigned channels, int error) {
-  for (const auto& receiver : onlineReceivers) {
+  for (const auto& receiver : onlineCallbacks) {
     std::string text = uid;
     if (const auto call = receiver.load()) call(text.data(), online, channels, error);
   }
@@ -25,13 +25,13 @@ void Report(const std::string& uid, bool online, unsigned channels, int error) {
 
 // Disconnects from the devices when the process exits. Waits for at most one second: exit may have
 // been called in a callback, or with a lock that a callback needs.
-struct Farewell {
-  ~Farewell() {
+struct DisconnectAtExit {
+  ~DisconnectAtExit() {
     constexpr seconds kLongest{1};
     const auto left = std::make_shared<std::promise<void>>();
     const auto over = left->get_future();
     base::RunInBackground([left] {
-      ProcessDevices().Leave();
+      GetProcessDevices().DisconnectAll();
       left->set_value();
     });
     over.wait_for(kLongest);
@@ -40,28 +40,28 @@ struct Farewell {
 
 }  // namespace
 
-OnlineDevices& ProcessDevices() {
+OnlineDevices& GetProcessDevices() {
   [[maybe_unused]] static const int started = UIDL_Initialize2(0);
   const auto connect = [](const std::string& uid, const std::atomic<bool>& stop) {
-    return Connect(uid, kLimits, stop);
+    return Connect(uid, kTimeouts, stop);
   };
   // Never destroyed, because other threads may use the devices until the process has ended.
   static OnlineDevices& devices = *new OnlineDevices(connect, Report);
-  static const Farewell farewell;
+  static const DisconnectAtExit disconnectAtExit;
   return devices;
 }
 
-void ReportProcessDevicesTo(OnlineListener listener, _roza_callback_online_s receiver) {
-  onlineReceivers[static_cast<size_t>(listener)] = receiver;
+void SetOnlineCallback(OnlineListener listener, _roza_callback_online_s callback) {
+  onlineCallbacks[static_cast<size_t>(listener)] = callback;
 }
 
-std::shared_ptr<OnlineDevice> OpenOwnDevice(const std::string& uid, const Account& account,
-                                            milliseconds loginLimit) {
+std::shared_ptr<OnlineDevice> ConnectWithOwnSession(const std::string& uid, const Account& account,
+                                                    milliseconds loginTimeout) {
   const std::atomic<bool> stop = false;
-  const Connected connected = Connect(uid, kLimits, stop);
+  const ConnectResult connected = Connect(uid, kTimeouts, stop);
   if (connected.result != 0) return nullptr;
   const auto device = std::make_shared<OnlineDevice>(uid, connected.session, std::stop_token());
-  return device->LogIn(0, account, loginLimit) == 0 ? device : nullptr;
+  return device->LogIn(0, account, loginTimeout) == 0 ? device : nullptr;
 }
 
 }  // namespace uidl

@@ -7,16 +7,16 @@
 namespace uidl {
 
 // Returns the online devices. The first call initialises the library.
-OnlineDevices& ProcessDevices();
+OnlineDevices& GetProcessDevices();
 
 // Sets the function that is told when a device comes online or goes offline. Pages and the
 // application have one each. May be called before GetProcessDevices.
 enum class OnlineListener { kPages, kApplication };
-void ReportProcessDevicesTo(OnlineListener listener, _roza_callback_online_s receiver);
+void SetOnlineCallback(OnlineListener listener, _roza_callback_online_s callback);
 
 // Opens a separate session with a device, and logs in on channel 0. Returns null if the device
 // can't be reached or refuses the account.
-std::shared_ptr<OnlineDevice> OpenOwnDevice(const std::string& uid, const Account& account,
-                                            milliseconds loginLimit);
+std::shared_ptr<OnlineDevice> ConnectWithOwnSession(const std::string& uid, const Account& account,
+                                                    milliseconds loginTimeout);
 
 }  // namespace uidl

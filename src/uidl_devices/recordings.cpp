@@ -55,9 +55,9 @@ tm ReadTime(const uint8_t* from) {
 // The event types for one type of recordings: the type to request when counting, the type to
 // request when listing, and the type of the events to keep.
 struct EventTypes {
-  uint8_t toCount;
-  uint8_t toList;
-  int kept;  // -1 keeps all events, -2 keeps none
+  uint8_t countType;
+  uint8_t listType;
+  int keptType;  // -1 keeps all events, -2 keeps none
 };
 EventTypes FindEventTypes(uint8_t type) {
   switch (type) {
@@ -83,55 +83,56 @@ EventTypes FindEventTypes(uint8_t type) {
 //   16  time of the end
 //   24  u8 event type
 //   26  u8 event type again
-std::optional<IOCtrl> RecordSearch::Ask(uint8_t channel, uint32_t page, uint8_t type,
-                                        int attempts) {
+std::optional<IOCtrl> RecordSearch::RequestPage(uint8_t channel, uint32_t page, uint8_t type,
+                                                int attempts) {
   const std::shared_ptr<DeviceChannel> control = device_->anyChannel();
   if (!control) return std::nullopt;
   std::string request;
   base::AppendLittle32(request, channel);
   base::AppendLittle32(request, page);
-  AppendTime(request, selection_.start);
-  AppendTime(request, selection_.end);
+  AppendTime(request, filter_.start);
+  AppendTime(request, filter_.end);
   request += {static_cast<char>(type), 0, static_cast<char>(type), 0};
-  auto answer = control->Ask(IOTYPE_USER_IPCAM_LISTEVENT_REQ, request, kAnswerLimit, attempts);
+  auto answer =
+      control->SendRequest(IOTYPE_USER_IPCAM_LISTEVENT_REQ, request, kAnswerLimit, attempts);
   if (answer.error != 0) {
     pluginLog(base::kLogResult, "avSendIOCtrl IOTYPE_USER_IPCAM_LISTEVENT_REQ fail! ret = %d",
               answer.error);
     // The device may have received the request although its confirmation was lost.
-    answer.message = control->Next(Clock::now() + kAnswerLimit);
+    answer.message = control->ReceiveMessage(Clock::now() + kAnswerLimit);
   }
   return answer.message;
 }
 
-int RecordSearch::Count() {
+int RecordSearch::CountRecordings() {
   constexpr int kAttempts = 3;
   const std::lock_guard lock(mutex_);
   int total = 0;
-  for (const uint8_t channel : selection_.channels) {
-    const auto answer = Ask(channel, 0, FindEventTypes(selection_.type).toCount, kAttempts);
+  for (const uint8_t channel : filter_.channels) {
+    const auto answer = RequestPage(channel, 0, FindEventTypes(filter_.type).countType, kAttempts);
     if (!answer || answer->type != IOTYPE_USER_IPCAM_LISTEVENT_RESP || answer->data.size() < 20) {
       continue;
     }
     total += static_cast<int>(ReadLittle32(&answer->data[16]));
   }
-  cursor_ = 0;
+  channelIndex_ = 0;
   pluginLog(base::kLogDetail, "total is %d", total);
   return total;
 }
 
-roza_rec_file_list* RecordSearch::Next() {
+roza_rec_file_list* RecordSearch::NextPage() {
   const std::lock_guard lock(mutex_);
-  if (cursor_ == selection_.channels.size()) {
+  if (channelIndex_ == filter_.channels.size()) {
     pluginLog(base::kLogDetail, "search complete");
     return nullptr;
   }
   const auto answer =
-      Ask(selection_.channels[cursor_], page_, FindEventTypes(selection_.type).toList);
+      RequestPage(filter_.channels[channelIndex_], page_, FindEventTypes(filter_.type).listType);
   if (!answer) return nullptr;
   // If the device sends another message instead, the list stays empty and the next call
   // requests the page again.
   files_.count = 0;
-  if (answer->type == IOTYPE_USER_IPCAM_LISTEVENT_RESP) Read(*answer);
+  if (answer->type == IOTYPE_USER_IPCAM_LISTEVENT_RESP) ReadPage(*answer);
   return &files_;
 }
 
@@ -139,13 +140,13 @@ roza_rec_file_list* RecordSearch::Next() {
 //   12  u32 number of events on this page
 //   16  u32 number of events on all pages
 //   24  the events, 12 bytes each: the time at offset 0, the type (u8) at offset 8
-void RecordSearch::Read(const IOCtrl& answer) {
+void RecordSearch::ReadPage(const IOCtrl& answer) {
   constexpr size_t kHead = 24;
   constexpr size_t kEventSize = 12;
   constexpr uint32_t kPerPage = 10;
   const auto& data = answer.data;
   if (data.size() < kHead) return;
-  const int kept = FindEventTypes(selection_.type).kept;
+  const int kept = FindEventTypes(filter_.type).keptType;
   const size_t count = std::min<size_t>(
       {ReadLittle32(&data[12]), (data.size() - kHead) / kEventSize, std::size(files_.files)});
   for (size_t i = 0; i < count; ++i) {
@@ -156,14 +157,14 @@ void RecordSearch::Read(const IOCtrl& answer) {
     const auto start = static_cast<uint32_t>(timegm(&time));
     time.tm_hour = 23;
     time.tm_min = time.tm_sec = 59;
-    files_.files[files_.count++] = {.channel = selection_.channels[cursor_],
+    files_.files[files_.count++] = {.channel = filter_.channels[channelIndex_],
                                     .type = static_cast<uint8_t>(type == 1 ? 2 : 1),
                                     .start = start,
                                     .end = static_cast<uint32_t>(timegm(&time))};
   }
   const uint32_t total = ReadLittle32(&data[16]);
   if (total < kPerPage * page_) {
-    ++cursor_;
+    ++channelIndex_;
     page_ = 0;
   } else {
     ++page_;
@@ -174,13 +175,13 @@ void RecordSearch::Read(const IOCtrl& answer) {
 
 namespace {
 
-void Command(DeviceChannel& control, int channel, uint32_t command) {
+void SendPlayCommand(DeviceChannel& control, int channel, uint32_t command) {
   constexpr seconds kLimit{5};
   std::string request;
   base::AppendLittle32(request, channel);
   base::AppendLittle32(request, command);
   request.resize(24);
-  const int error = control.Tell(IOTYPE_USER_IPCAM_RECORD_PLAYCONTROL, request, kLimit);
+  const int error = control.SendMessage(IOTYPE_USER_IPCAM_RECORD_PLAYCONTROL, request, kLimit);
   if (error != 0) {
     pluginLog(base::kLogResult, "avSendIOCtrl:IOTYPE_USER_IPCAM_RECORD_PLAYCONTROL fail[%d]",
               error);
@@ -196,7 +197,7 @@ void Command(DeviceChannel& control, int channel, uint32_t command) {
 //    0  u32 command
 //    4  u32 channel of the session
 //   12  u8: 1 if another client is playing a recording
-int AskToPlay(DeviceChannel& control, int channel, long time) {
+int RequestPlayback(DeviceChannel& control, int channel, long time) {
   constexpr int kAttempts = 5;
   constexpr int kNone = -1;
   std::string request;
@@ -206,7 +207,8 @@ int AskToPlay(DeviceChannel& control, int channel, long time) {
   AppendTime(request, time);
   request.resize(24);
   for (int i = 0; i < kAttempts; ++i) {
-    const auto answer = control.Ask(IOTYPE_USER_IPCAM_RECORD_PLAYCONTROL, request, kAnswerLimit);
+    const auto answer =
+        control.SendRequest(IOTYPE_USER_IPCAM_RECORD_PLAYCONTROL, request, kAnswerLimit);
     if (answer.error != 0 || !answer.message) {
       pluginLog(base::kLogResult, "AVIOCTRL_RECORD_PLAY_START fail:%d;", answer.error);
       return kNone;
@@ -225,31 +227,32 @@ int AskToPlay(DeviceChannel& control, int channel, long time) {
 
 Playback::~Playback() {
   for (Channel& channel : channels_) {
-    Command(*channel.control, channel.number, AVIOCTRL_RECORD_PLAY_STOP);
+    SendPlayCommand(*channel.control, channel.number, AVIOCTRL_RECORD_PLAY_STOP);
     channel.reader.reset();
     channel.client->Close();
   }
 }
 
-Playback::Started Playback::Start(const OnlineDevice& device, int channel, long time) {
+Playback::StartResult Playback::StartChannel(const OnlineDevice& device, int channel,
+                                             long startTime) {
   const std::shared_ptr<DeviceChannel> control = device.anyChannel();
-  const int playing = control ? AskToPlay(*control, channel, time) : -1;
-  if (playing < 0) return Started::kRefused;
-  const auto client = std::make_shared<AvClient>(device.session(), playing);
-  if (client->LogIn(account_.user, account_.password, Clock::now() + loginLimit_) != 0) {
-    Command(*control, channel, AVIOCTRL_RECORD_PLAY_STOP);
-    return Started::kNotLoggedIn;
+  const int playChannel = control ? RequestPlayback(*control, channel, startTime) : -1;
+  if (playChannel < 0) return StartResult::kRefused;
+  const auto client = std::make_shared<AvClient>(device.session(), playChannel);
+  if (client->LogIn(account_.user, account_.password, Clock::now() + loginTimeout_) != 0) {
+    SendPlayCommand(*control, channel, AVIOCTRL_RECORD_PLAY_STOP);
+    return StartResult::kLoginFailed;
   }
   auto reader = std::make_unique<MediaReader>(
       client, MediaSource::kRecording,
       [channel, onFrame = onFrame_](const MediaFrame& frame) { onFrame(channel, frame); });
   channels_.push_back({channel, control, client, std::move(reader)});
-  return Started::kPlays;
+  return StartResult::kPlaying;
 }
 
-void Playback::Pause() {
+void Playback::TogglePause() {
   for (const Channel& channel : channels_) {
-    Command(*channel.control, channel.number, AVIOCTRL_RECORD_PLAY_PAUSE);
+    SendPlayCommand(*channel.control, channel.number, AVIOCTRL_RECORD_PLAY_PAUSE);
   }
 }
 

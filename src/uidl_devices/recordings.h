@@ -11,7 +11,7 @@
 
 namespace uidl {
 
-struct Selection {
+struct RecordingFilter {
   std::vector<uint8_t> channels;
   long start = 0;  // seconds since 1970
   long end = 0;
@@ -21,24 +21,24 @@ struct Selection {
 // Lists the recordings of some channels, page by page. All functions are thread-safe.
 class RecordSearch {
  public:
-  RecordSearch(std::shared_ptr<OnlineDevice> device, Selection selection)
-      : device_(std::move(device)), selection_(std::move(selection)) {}
+  RecordSearch(std::shared_ptr<OnlineDevice> device, RecordingFilter filter)
+      : device_(std::move(device)), filter_(std::move(filter)) {}
 
   // Asks the device for the number of recordings on all selected channels together.
-  int Count();
+  int CountRecordings();
   // Returns the next page of recordings, or null when there are no more.
-  roza_rec_file_list* Next();
+  roza_rec_file_list* NextPage();
 
  private:
-  std::optional<IOCtrl> Ask(uint8_t channel, uint32_t page, uint8_t type, int attempts = 1);
-  void Read(const IOCtrl& answer);
+  std::optional<IOCtrl> RequestPage(uint8_t channel, uint32_t page, uint8_t type, int attempts = 1);
+  void ReadPage(const IOCtrl& answer);
 
   const std::shared_ptr<OnlineDevice> device_;
-  const Selection selection_;
+  const RecordingFilter filter_;
 
   std::mutex mutex_;
   // Guarded by mutex_:
-  size_t cursor_ = 0;  // index in filter_.channels
+  size_t channelIndex_ = 0;  // index in filter_.channels
   uint32_t page_ = 0;
   roza_rec_file_list files_{};
 };
@@ -49,14 +49,14 @@ class Playback {
   using OnFrame = std::function<void(int channel, const MediaFrame& frame)>;
 
   // Each channel that plays needs a log-in of its own, which may take as long as loginTimeout.
-  Playback(Account account, milliseconds loginLimit, OnFrame onFrame)
-      : account_(std::move(account)), loginLimit_(loginLimit), onFrame_(std::move(onFrame)) {}
+  Playback(Account account, milliseconds loginTimeout, OnFrame onFrame)
+      : account_(std::move(account)), loginTimeout_(loginTimeout), onFrame_(std::move(onFrame)) {}
   ~Playback();  // stops all channels
 
-  enum class Started { kPlays, kRefused, kNotLoggedIn };
-  Started Start(const OnlineDevice& device, int channel, long time);
+  enum class StartResult { kPlaying, kRefused, kLoginFailed };
+  StartResult StartChannel(const OnlineDevice& device, int channel, long startTime);
   // Pauses all channels, or continues if they are paused.
-  void Pause();
+  void TogglePause();
 
  private:
   struct Channel {
@@ -67,7 +67,7 @@ class Playback {
   };
 
   const Account account_;
-  const milliseconds loginLimit_;
+  const milliseconds loginTimeout_;
   const OnFrame onFrame_;
   std::vector<Channel> channels_;
 };

@@ -7,8 +7,8 @@
 #include "base/gate.h"
 #include "base/handles.h"
 #include "base/log.h"
+#include "base/never_destroyed_singleton.h"
 #include "base/text_format.h"
-#include "base/undying.h"
 #include "uidl.h"
 #include "uidl_devices/process_devices.h"
 #include "uidl_devices/recordings.h"
@@ -47,11 +47,11 @@ struct roza_rec_playback_handle_s : Playback {
 namespace {
 
 using base::pluginLog;
-using base::Text;
+using base::TextOrEmpty;
 using std::chrono::seconds;
 
-constexpr seconds kOwnLoginLimit{60};   // for a log-in that opens its own session
-constexpr seconds kLongLoginLimit{30};  // on a channel that plays a recording
+constexpr seconds kOwnSessionLoginTimeout{60};  // for a log-in that opens its own session
+constexpr seconds kPlaybackLoginTimeout{30};    // on a channel that plays a recording
 
 template <size_t Size>
 std::string Text(const char (&field)[Size]) {
@@ -73,19 +73,19 @@ struct State {
 };
 
 State& state() {
-  return base::Undying<State>();
+  return base::NeverDestroyedSingleton<State>();
 }
 
 std::shared_ptr<OnlineDevice> FindDevice(_roza_handle_s& handle) {
-  return ProcessDevices().Find(handle.GetUid());
+  return GetProcessDevices().Find(handle.GetUid());
 }
 
 // Returns a function that passes live frames to the application's on_frame callback.
-MediaReader::OnFrame Deliver(std::shared_ptr<_roza_handle_s> handle) {
+MediaReader::OnFrame MakeFrameHandler(std::shared_ptr<_roza_handle_s> handle) {
   return [handle = std::move(handle)](const MediaFrame& frame) {
     const auto callback = state().GetCallbacks().on_frame;
     if (!callback) return;
-    handle->gate.Pass([&] {
+    handle->gate.RunIfOpen([&] {
       callback(handle.get(), handle->user, frame.type, const_cast<uint8_t*>(frame.data.data()),
                static_cast<int>(frame.data.size()), frame.timeMs, frame.width, frame.height,
                frame.type == base::kSound ? frame.sampleRate : frame.value, frame.sampleWidth,
@@ -94,13 +94,13 @@ MediaReader::OnFrame Deliver(std::shared_ptr<_roza_handle_s> handle) {
   };
 }
 
-Playback::OnFrame DeliverRecording(std::shared_ptr<_roza_handle_s> handle) {
+Playback::OnFrame MakeRecordingFrameHandler(std::shared_ptr<_roza_handle_s> handle) {
   return [handle = std::move(handle)](int channel, const MediaFrame& frame) {
     constexpr unsigned kAtTheEnd = 100;
     const auto callback = state().GetCallbacks().on_record_frame;
     if (!callback) return;
     const bool isSound = frame.type == base::kSound;
-    handle->gate.Pass([&] {
+    handle->gate.RunIfOpen([&] {
       callback(handle.get(), frame.type, handle->user, const_cast<uint8_t*>(frame.data.data()),
                static_cast<int>(frame.data.size()), channel, frame.timeMs,
                isSound ? 0 : frame.width, isSound ? 0 : frame.height,
@@ -111,7 +111,8 @@ Playback::OnFrame DeliverRecording(std::shared_ptr<_roza_handle_s> handle) {
   };
 }
 
-int OpenOrClose(_roza_handle_s* address, int channel, int stream, int open, bool isAnnounced) {
+int OpenOrCloseStream(_roza_handle_s* address, int channel, int stream, int open,
+                      bool sendsPrestart) {
   const auto handle = state().handles.Find(address);
   const auto isFlag = [](int value) { return value == 0 || value == 1; };
   if (!handle || channel < 0 || !isFlag(stream) || !isFlag(open)) return ROZA_BAD_ARGUMENT;
@@ -122,24 +123,25 @@ int OpenOrClose(_roza_handle_s* address, int channel, int stream, int open, bool
   }
   const auto found = device->channel(channel);
   if (!found) return ROZA_NO_CHANNEL;
-  return open == 1 ? found->OpenStream(stream, address, Deliver(handle), isAnnounced)
+  return open == 1 ? found->OpenStream(stream, address, MakeFrameHandler(handle), sendsPrestart)
                    : found->CloseStream(address);
 }
 
 // Returns the device if it is logged in on any channel, otherwise null.
-std::shared_ptr<OnlineDevice> CheckRecorder(std::shared_ptr<OnlineDevice> device) {
+std::shared_ptr<OnlineDevice> CheckLoggedIn(std::shared_ptr<OnlineDevice> device) {
   if (device && device->anyChannel()) return device;
   pluginLog(base::kLogResult, device ? "not get session" : "not get device");
   return nullptr;
 }
 
-roza_rec_search_handle_s* StartSearch(std::shared_ptr<OnlineDevice> device, Selection selection) {
-  if (!CheckRecorder(device)) return nullptr;
-  return state().searches.AddPointer(
-      std::make_shared<roza_rec_search_handle_s>(std::move(device), std::move(selection)));
+roza_rec_search_handle_s* StartSearch(std::shared_ptr<OnlineDevice> device,
+                                      RecordingFilter filter) {
+  if (!CheckLoggedIn(device)) return nullptr;
+  return state().searches.AddAndGetAddress(
+      std::make_shared<roza_rec_search_handle_s>(std::move(device), std::move(filter)));
 }
 
-std::vector<uint8_t> List(const unsigned char* channels, unsigned count) {
+std::vector<uint8_t> MakeChannelList(const unsigned char* channels, unsigned count) {
   return {channels, channels + (channels ? count : 0)};
 }
 
@@ -148,20 +150,20 @@ std::vector<uint8_t> List(const unsigned char* channels, unsigned count) {
 // --- Online check
 
 void initCallBack(_roza_callback_online_s callback) {
-  if (callback) ReportProcessDevicesTo(OnlineListener::kApplication, callback);
+  if (callback) SetOnlineCallback(OnlineListener::kApplication, callback);
 }
 
 int roza_online(_roza_device_login_s* device) {
   constexpr int kNoDevice = -2;
   if (!device) return kNoDevice;
-  ProcessDevices().Check({Text(device->uid), Text(device->user), Text(device->pwd)});
+  GetProcessDevices().StartOnlineCheck({Text(device->uid), Text(device->user), Text(device->pwd)});
   return 0;
 }
 
 int roza_login_online(_roza_device_login_s* request) {
   constexpr int kNoDevice = -2;
   if (!request) return kNoDevice;
-  const auto device = ProcessDevices().Find(Text(request->uid));
+  const auto device = GetProcessDevices().Find(Text(request->uid));
   const int channels = device ? static_cast<int>(device->channelCount()) : 0;
   return channels > 0 ? channels : ROZA_NOT_ONLINE;
 }
@@ -170,10 +172,11 @@ int roza_get_channel_number(const char* uid, const char* user, const char* passw
   constexpr uint32_t IOTYPE_USER_IPCAM_GET_NVR_CHANNEL_NUMBER_REQ = 0x05A4;
   constexpr uint32_t IOTYPE_USER_IPCAM_GET_NVR_CHANNEL_NUMBER_RESP = 0x05A5;
   constexpr seconds kLimit{10};
-  const auto device = OpenOwnDevice(Text(uid), {Text(user), Text(password)}, kLimit);
+  const auto device =
+      ConnectWithOwnSession(TextOrEmpty(uid), {TextOrEmpty(user), TextOrEmpty(password)}, kLimit);
   if (!device) return ROZA_NOT_ONLINE;
-  const auto answer = device->channel(0)->Ask(IOTYPE_USER_IPCAM_GET_NVR_CHANNEL_NUMBER_REQ,
-                                              std::string(4, '\0'), kLimit);
+  const auto answer = device->channel(0)->SendRequest(IOTYPE_USER_IPCAM_GET_NVR_CHANNEL_NUMBER_REQ,
+                                                      std::string(4, '\0'), kLimit);
   const bool isCount = answer.message && answer.message->data.size() >= 4 &&
                        answer.message->type == IOTYPE_USER_IPCAM_GET_NVR_CHANNEL_NUMBER_RESP;
   return isCount ? static_cast<int>(base::ReadLittle32(answer.message->data.data()))
@@ -187,7 +190,7 @@ int roza_init(_roza_callback_s* callbacks) {
   if (state().callbacks) return ROZA_ALREADY_INITIALIZED;
   if (!callbacks) return ROZA_NO_CALLBACKS;
   state().callbacks = *callbacks;
-  ProcessDevices();
+  GetProcessDevices();
   return 0;
 }
 
@@ -196,11 +199,11 @@ _roza_handle_s* roza_create_p2phandle(void* user) {
     const std::lock_guard lock(state().mutex);
     if (!state().callbacks || !user) return nullptr;
   }
-  return state().handles.AddPointer(std::make_shared<_roza_handle_s>(user));
+  return state().handles.AddAndGetAddress(std::make_shared<_roza_handle_s>(user));
 }
 
 int unbind_handle(_roza_handle_s* handle) {
-  if (handle) ProcessDevices().Hide(handle);
+  if (handle) GetProcessDevices().RemoveViewer(handle);
   return 0;
 }
 
@@ -210,7 +213,7 @@ int roza_close_p2phandle(_roza_handle_s* handle) {
   if (!removed) return ROZA_UNKNOWN_HANDLE;
   // Playbacks of this handle continue, and a stream may be opening right now, but
   // nothing calls back any more.
-  removed->gate.Close();
+  removed->gate.CloseAndWait();
   return unbind_handle(handle);
 }
 
@@ -230,19 +233,19 @@ int roza_login_online(_roza_handle_s* address, const char* user, const char* pas
   if (!handle) return ROZA_NO_HANDLE;
   {
     const std::lock_guard lock(handle->mutex);
-    handle->account = {Text(user), Text(password)};
+    handle->account = {TextOrEmpty(user), TextOrEmpty(password)};
   }
   return FindDevice(*handle) ? 0 : ROZA_NO_DEVICE_FOR_LOGIN;
 }
 
 int open_stream_online(_roza_handle_s* handle, int channel, int stream, int open) {
-  return OpenOrClose(handle, channel, stream, open, true);
+  return OpenOrCloseStream(handle, channel, stream, open, true);
 }
 
 int roza_connect3(_roza_handle_s* handle, const char* uid, const char* address,
                   unsigned short port) {
   const int result = roza_connect3_online(handle, uid, address, port);
-  return result == ROZA_NOT_ONLINE ? ProcessDevices().Connect(uid) : result;
+  return result == ROZA_NOT_ONLINE ? GetProcessDevices().Connect(uid) : result;
 }
 
 int roza_login(_roza_handle_s* address, const char* user, const char* password) {
@@ -266,10 +269,10 @@ int open_stream(_roza_handle_s* address, int channel, int stream, int open) {
   const auto handle = state().handles.Find(address);
   const auto device = handle ? FindDevice(*handle) : nullptr;
   if (!device || !device->anyChannel()) return ROZA_NOT_LOGGED_IN;
-  if (device->channelCount() == 0 && device->CountChannels() == 0) return ROZA_NOT_LOGGED_IN;
+  if (device->channelCount() == 0 && device->QueryChannelCount() == 0) return ROZA_NOT_LOGGED_IN;
   const bool isThere = channel >= 0 && static_cast<unsigned>(channel) < device->channelCount();
   if (isThere && !device->channel(channel)) device->LogIn(channel, handle->GetAccount(), kLimit);
-  return OpenOrClose(address, channel, stream, open, false);
+  return OpenOrCloseStream(address, channel, stream, open, false);
 }
 
 int roza_ptz_ctrl(_roza_handle_s* address, int channel, int command, int, int speed, int) {
@@ -287,17 +290,18 @@ roza_rec_search_handle_s* roza_rec_find_file_start2(_roza_handle_s* address, uns
                                                     unsigned char type) {
   const auto handle = state().handles.Find(address);
   if (!handle) return nullptr;
-  return StartSearch(FindDevice(*handle), {List(channels, channel_count), start, end, type});
+  return StartSearch(FindDevice(*handle),
+                     {MakeChannelList(channels, channel_count), start, end, type});
 }
 
 int roza_rec_find_file_count(roza_rec_search_handle_s* address) {
   const auto search = state().searches.Find(address);
-  return search ? search->Count() : ROZA_NO_SEARCH;
+  return search ? search->CountRecordings() : ROZA_NO_SEARCH;
 }
 
 roza_rec_file_list* roza_rec_find_file_next(roza_rec_search_handle_s* address) {
   const auto search = state().searches.Find(address);
-  roza_rec_file_list* const files = search ? search->Next() : nullptr;
+  roza_rec_file_list* const files = search ? search->NextPage() : nullptr;
   // The application may have stopped the search while this function waited.
   return state().searches.Find(address) ? files : nullptr;
 }
@@ -311,18 +315,18 @@ roza_rec_playback_handle_s* roza_rec_play_start2(_roza_handle_s* address, unsign
                                                  unsigned char) {
   constexpr seconds kLoginLimit{20};
   const auto handle = state().handles.Find(address);
-  const auto device = handle ? CheckRecorder(FindDevice(*handle)) : nullptr;
+  const auto device = handle ? CheckLoggedIn(FindDevice(*handle)) : nullptr;
   if (!device) return nullptr;
   const auto playback = std::make_shared<roza_rec_playback_handle_s>(
-      handle->GetAccount(), kLoginLimit, DeliverRecording(handle));
-  for (const uint8_t channel : List(channels, channel_count)) {
-    playback->Start(*device, channel, start);
+      handle->GetAccount(), kLoginLimit, MakeRecordingFrameHandler(handle));
+  for (const uint8_t channel : MakeChannelList(channels, channel_count)) {
+    playback->StartChannel(*device, channel, start);
   }
-  return state().playbacks.AddPointer(playback);
+  return state().playbacks.AddAndGetAddress(playback);
 }
 
 int roza_rec_play_pause(roza_rec_playback_handle_s* address) {
-  if (const auto playback = state().playbacks.Find(address)) playback->Pause();
+  if (const auto playback = state().playbacks.Find(address)) playback->TogglePause();
   return 0;
 }
 
@@ -337,9 +341,9 @@ int roza_rec_play_stop2(roza_rec_playback_handle_s* playback) {
 
 roza_rec_playback_handle_s* roza_rec_play_start_bad(const char* uid, long time) {
   constexpr int kChannel = 1;
-  if (const auto device = CheckRecorder(ProcessDevices().Find(Text(uid)))) {
-    Playback playback(device->account(), kLongLoginLimit, [](int, const MediaFrame&) {});
-    playback.Start(*device, kChannel, time);
+  if (const auto device = CheckLoggedIn(GetProcessDevices().Find(TextOrEmpty(uid)))) {
+    Playback playback(device->account(), kPlaybackLoginTimeout, [](int, const MediaFrame&) {});
+    playback.StartChannel(*device, kChannel, time);
   }
   return nullptr;
 }
@@ -351,8 +355,9 @@ roza_rec_search_handle_s* roza_rec_find_file_start(_roza_handle_s* address, unsi
                                                    unsigned char type) {
   const auto handle = state().handles.Find(address);
   if (!handle) return nullptr;
-  return StartSearch(OpenOwnDevice(handle->GetUid(), handle->GetAccount(), kOwnLoginLimit),
-                     {List(channels, channel_count), start, end, type});
+  return StartSearch(
+      ConnectWithOwnSession(handle->GetUid(), handle->GetAccount(), kOwnSessionLoginTimeout),
+      {MakeChannelList(channels, channel_count), start, end, type});
 }
 
 int roza_rec_find_file_stop(roza_rec_search_handle_s* search) {
@@ -365,14 +370,15 @@ roza_rec_playback_handle_s* roza_rec_play_start(_roza_handle_s* address, unsigne
   const auto handle = state().handles.Find(address);
   if (!handle) return nullptr;
   const auto playback = std::make_shared<roza_rec_playback_handle_s>(
-      handle->GetAccount(), kLongLoginLimit, DeliverRecording(handle));
-  for (const uint8_t channel : List(channels, channel_count)) {
-    const auto device = OpenOwnDevice(handle->GetUid(), handle->GetAccount(), kOwnLoginLimit);
+      handle->GetAccount(), kPlaybackLoginTimeout, MakeRecordingFrameHandler(handle));
+  for (const uint8_t channel : MakeChannelList(channels, channel_count)) {
+    const auto device =
+        ConnectWithOwnSession(handle->GetUid(), handle->GetAccount(), kOwnSessionLoginTimeout);
     if (!device) continue;
-    const auto started = playback->Start(*device, channel, start);
-    if (started == Playback::Started::kNotLoggedIn) return nullptr;
+    const auto started = playback->StartChannel(*device, channel, start);
+    if (started == Playback::StartResult::kLoginFailed) return nullptr;
   }
-  return state().playbacks.AddPointer(playback);
+  return state().playbacks.AddAndGetAddress(playback);
 }
 
 int roza_rec_play_stop(roza_rec_playback_handle_s* playback) {
@@ -386,7 +392,7 @@ roza_lan_search_s roza_search_device(void* user) {
   constexpr seconds kTime{3};
   constexpr int kMost = 100;
   roza_lan_search_s found{.user_data = user};
-  ProcessDevices();
+  GetProcessDevices();
   UIDL_Search_Device_Start(kLimitMs, kLimitMs);
   std::this_thread::sleep_for(kTime);
   std::vector<UIDL_LanSearchResult> devices(kMost);

@@ -12,7 +12,7 @@
 constexpr base::milliseconds kAnimationTick{10};
 
 struct KEAnimation {
-  Moved kind = Moved::kRotation;
+  VectorKind kind = VectorKind::kRotation;
   bool set = false;  // changes transform set 1 if true, else set 0; see SubViewTransforms
   int subView = 0;
   // The vector's value at the end of the animation. In a continuous animation without "ease", the
@@ -35,24 +35,24 @@ class Animations {
  public:
   // Starts an animation from the vector's current value and returns its handle. Returns 0 and
   // starts nothing while the window is changing its layout.
-  long Start(KEAnimation animation, const WindowState& window);
-  void Stop(long handle);
-  void Clear() { running_.clear(); }
-  void Clear(int subView);
-  void Clear(Moved kind, bool set, int subView);
+  long StartAnimation(KEAnimation animation, const WindowState& window);
+  void StopAnimation(long handle);
+  void StopAll() { running_.clear(); }
+  void StopAllOfSubView(int subView);
+  void StopAllOfVector(VectorKind kind, bool secondSet, int subView);
   // Multiplies the horizontal positions of the running animations by "factor". Called when the
   // window gets another shape.
-  void StretchPositions(float factor);
-  bool Empty() const { return running_.empty(); }
+  void ScaleHorizontalPositions(float factor);
+  bool IsEmpty() const { return running_.empty(); }
 
   // Moves all animations on by one tick. Returns the "onEnd" functions of those that have ended;
   // the caller must run them without holding a lock.
-  std::vector<std::function<void()>> Tick(WindowState& window);
+  std::vector<std::function<void()>> AdvanceOneTick(WindowState& window);
 
  private:
   struct Running {
-    void Move();
-    bool Ended() const { return !animation.continuous && ticks >= animation.steps; }
+    void AdvanceOneTick();
+    bool HasEnded() const { return !animation.continuous && ticks >= animation.steps; }
 
     long handle;
     KEAnimation animation;

@@ -8,15 +8,15 @@
 
 // The circles that are drawn over the camera's picture to calibrate its lenses. Positions and radii
 // are in units of half the picture's height. Positions count from the picture's centre, y upwards.
-struct FactoryCircles {
+struct CalibrationCircles {
   struct Circle {
     float x = 0;
     float y = 0;
     float radius = 1;
   };
-  int mode = 0;  // number of circles on the screen, 0 while calibration is off
+  int count = 0;  // number of circles on the screen, 0 while calibration is off
   Circle circles[2] = {{-1, 0, 1}, {1, 0, 1}};
-  int picked = -1;  // index of the circle under the pointer, -1 if there is none
+  int pickedIndex = -1;  // index of the circle under the pointer, -1 if there is none
 };
 
 // Changes a window's views and starts animations when the mouse is used. Points are in pixels from
@@ -24,13 +24,13 @@ struct FactoryCircles {
 // install mode says how the camera is mounted: 0 means on the ceiling, 1 and 2 mean on a wall.
 class Gestures {
  public:
-  Gestures(WindowState& window, Animations& animations, FactoryCircles& circles)
+  Gestures(WindowState& window, Animations& animations, CalibrationCircles& circles)
       : window_(window), animations_(animations), circles_(circles) {}
 
-  void Press(int x, int y);
-  void Drag(int x, int y, int installMode);
-  void Release(int x, int y, int installMode);
-  void Wheel(int delta, int x, int y);
+  void OnPointerPress(int x, int y);
+  void OnPointerDrag(int x, int y, int installMode);
+  void OnPointerRelease(int x, int y, int installMode);
+  void OnWheel(int delta, int x, int y);
 
   // Sets how far a view keeps spinning after a drag, if "which" is 1. "value" is the angle in
   // degrees for each pixel that the pointer moved in the last 10 ms. Any other "which" is ignored.
@@ -44,18 +44,18 @@ class Gestures {
 
  private:
   // A distance in two directions, in pixels or in window widths and heights.
-  struct Move {
+  struct Offset {
     float x;
     float y;
   };
 
   // How the pointer moved between the press and the release.
   struct Fling {
-    Move speed;  // in window widths and heights per second
-    bool far;    // moved more than 30 pixels to the left or right
+    Offset speed;  // in window widths and heights per second
+    bool isFar;    // moved more than 30 pixels to the left or right
     // isBrief: released within 1.5 seconds. isFlick: isFar and isBrief, but longer than 0.1
     // seconds. isFastFlick: a flick that took less than 0.8 seconds.
-    bool timed, quick, shortAndQuick;
+    bool isBrief, isFlick, isFastFlick;
   };
 
   // How far a view may be rotated, in degrees.
@@ -67,36 +67,37 @@ class Gestures {
     float yaw;
   };
 
-  DragStyle StyleOf(int installMode) const;
-  int MovedSubView() const;
+  DragStyle DragStyleFor(int installMode) const;
+  int SubViewToMove() const;
   int SubViewAt(int x, int y) const;
-  Limits LimitsOf(DragStyle style, const Transform& view) const;
-  void SteerTo(int x, int y);
+  Limits RotationLimits(DragStyle style, const Transform& view) const;
+  void AimSelectedViewAt(int x, int y);
 
-  void KeepInWindow(Vector3<float>& position, Vector3<float> scale) const;
-  void DragPlain(Transform& view, Move pixels);
-  void DragSolid(SubViewPlace& place, Move pixels, int fromPress);
-  Fling FlingTo(int x, int y) const;
-  void Settle(const SubViewPlace& place, DragStyle style, const Fling& fling);
-  void SettleSolid(const SubViewPlace& place, const Fling& fling);
-  void Animate(Moved kind, bool set, Vector3<float> end, int steps);
+  void KeepPictureInWindow(Vector3<float>& position, Vector3<float> scale) const;
+  void DragPlainPicture(Transform& view, Offset offset);
+  void DragSolidShape(SubViewTransforms& transforms, Offset offset, int yFromPress);
+  Fling MeasureFling(int releaseX, int releaseY) const;
+  void AnimateAfterRelease(const SubViewTransforms& transforms, DragStyle style,
+                           const Fling& fling);
+  void AnimateSolidShapeAfterRelease(const SubViewTransforms& transforms, const Fling& fling);
+  void AnimateVector(VectorKind kind, bool secondSet, Vector3<float> end, int steps);
 
-  void WheelPlain(int delta);
-  void WheelHemisphere(int delta);
-  void WheelSmallView(int delta, int subView);
-  void WheelPanorama(int delta);
-  void WheelSphere(int delta);
-  Move CircleUnit() const;
-  void PickCircle(int x, int y);
+  void ZoomPlainPicture(int wheelDelta);
+  void ZoomHemisphere(int wheelDelta);
+  void ZoomSmallView(int wheelDelta, int subView);
+  void ZoomPanorama(int wheelDelta);
+  void ZoomSphere(int wheelDelta);
+  Offset PixelsPerCircleUnit() const;
+  void PickCircleAt(int x, int y);
 
   WindowState& window_;
   Animations& animations_;
-  FactoryCircles& circles_;
+  CalibrationCircles& circles_;
 
   bool pressed_ = false;
   // Whether the release may start an animation: the pointer has been dragged, or the press has
   // stopped a moving view.
-  bool unsettled_ = false;
+  bool animatesOnRelease_ = false;
   int pressedSubView_ = -1;
   int pressX_ = 0, pressY_ = 0;
   int lastX_ = 0, lastY_ = 0;
@@ -105,7 +106,7 @@ class Gestures {
   float spinPerPixel_ = 2.8f;
 
   // The pointer's sideways speed is measured in samples of 10 ms or more.
-  int speed_ = 0;         // pixels to the right during the last complete sample
-  int speedX_ = 0;        // where the pointer was when the present sample began
-  uint32_t speedMs_ = 0;  // when the present sample began
+  int sampledSpeed_ = 0;   // pixels to the right during the last complete sample
+  int sampleX_ = 0;        // where the pointer was when the present sample began
+  uint32_t sampleMs_ = 0;  // when the present sample began
 };

@@ -12,7 +12,7 @@ namespace {
 
 // Returns the index of the stream that holds the picture, or -1 if there is none. If the file has
 // several pictures, as icon files do, the last one is used.
-int PictureStream(const AVFormatContext* file) {
+int FindPictureStream(const AVFormatContext* file) {
   for (int i = static_cast<int>(file->nb_streams) - 1; i >= 0; --i) {
     if (file->streams[i]->codecpar->codec_type == AVMEDIA_TYPE_VIDEO) return i;
   }
@@ -21,7 +21,7 @@ int PictureStream(const AVFormatContext* file) {
 
 // Decodes the first picture of a stream into "picture". Returns null on success, else a message
 // that says what went wrong.
-const char* DecodePicture(AVFormatContext* file, int stream, AVFrame* picture) {
+const char* DecodeFirstPicture(AVFormatContext* file, int stream, AVFrame* picture) {
   const AVCodecParameters* parameters = file->streams[stream]->codecpar;
   const AVCodec* codec = avcodec_find_decoder(parameters->codec_id);
   if (!codec) return "Codec not found.";
@@ -68,14 +68,14 @@ std::optional<ImageFile> LoadImageFile(const std::string& path) {
   if (avformat_find_stream_info(opened, nullptr) < 0) {
     return fail("Couldn't find stream information.");
   }
-  const int stream = PictureStream(opened);
+  const int stream = FindPictureStream(opened);
   if (stream < 0) return fail("Didn't find a video stream.");
 
   const FfmpegHandle<AVFrame> picture(av_frame_alloc());
-  if (const char* reason = DecodePicture(opened, stream, picture.get())) return fail(reason);
+  if (const char* reason = DecodeFirstPicture(opened, stream, picture.get())) return fail(reason);
   ImageFile image{picture->width, picture->height, {}};
   image.rgba.resize(4 * static_cast<size_t>(image.width) * image.height);
-  if (!media::PictureConverter().ToRgba(*picture, image.rgba.data())) {
+  if (!media::PictureConverter().ConvertToRgba(*picture, image.rgba.data())) {
     return fail("its pixel format is unknown");
   }
   return image;

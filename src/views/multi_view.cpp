@@ -9,9 +9,9 @@
 
 namespace {
 
-constexpr float kRadius = 1.7f;
+constexpr float kMeshRadius = 1.7f;
 
-void SetViewport(const Viewport& window, const TwelfthRect& part) {
+void SetSubViewport(const Viewport& window, const TwelfthRect& part) {
   const int column = window.width / 12;
   const int row = window.height / 12;
   glViewport(window.x + part.x * column, window.y + part.y * row, part.width * column,
@@ -19,13 +19,13 @@ void SetViewport(const Viewport& window, const TwelfthRect& part) {
 }
 
 template <typename Surface>
-void SetPlace(Surface& surface, const SubViewPlace& place) {
-  const auto& [view, picture] = place;
+void ApplyTransforms(Surface& surface, const SubViewTransforms& transforms) {
+  const auto& [view, picture] = transforms;
   surface.SetPosition(view.position);
   surface.SetScale(view.scale);
   surface.setRotate(view.rotation);
-  surface.SetPictureTurn(picture.position.x);
-  surface.SetDiameter(picture.scale.x);
+  surface.SetPictureRotation(picture.position.x);
+  surface.SetCylinderDiameter(picture.scale.x);
 }
 
 // Returns the mode for SphereStitchImp::SetMode that draws this type of view.
@@ -50,15 +50,15 @@ bool ShowsStitchedMap(VertexType type) {
 
 // The size of the complete stitched map, as a multiple of the window's width and height. 0 if no
 // view shows the map.
-struct MapDetail {
-  float across = 0;
-  float up = 0;
+struct MapSizeFactors {
+  float horizontal = 0;
+  float vertical = 0;
 };
 
 // Returns a size that is sharp enough for the view that shows the map largest. The view's scale is
 // rounded up to a power of 2, so that the map isn't stitched again whenever the user zooms a
 // little.
-MapDetail DetailOf(const WindowState& window) {
+MapSizeFactors StitchedMapSize(const WindowState& window) {
   const ViewLayout* layout = window.Layout();
   float largest = 0;
   float wider = 1;
@@ -66,7 +66,8 @@ MapDetail DetailOf(const WindowState& window) {
     const SubView& view = layout->views[i];
     if (!ShowsStitchedMap(view.type)) continue;
     const float round = view.type == VERTEX_TYPE_CYLINDER ? 1.5f : 1;
-    largest = std::max(largest, view.rect.width / 12.0f * (*window.Place(i))[0].scale.x * round);
+    largest =
+        std::max(largest, view.rect.width / 12.0f * (*window.TransformsOf(i))[0].scale.x * round);
     // A panorama strip shows the map's full width, but only 100 of its 180 degrees of height. Give
     // the map fewer rows and more columns instead, which keeps the strip sharp while it rotates.
     if (view.type == VERTEX_TYPE_PANORAMA) {
@@ -80,131 +81,139 @@ MapDetail DetailOf(const WindowState& window) {
 }
 
 // Returns true if every view is flat, so that there are no back sides to draw.
-bool IsFlat(const WindowState& window) {
+bool ShowsOnlyFlatViews(const WindowState& window) {
   const auto isFlat = [](VertexType type) {
     return fisheyeProjections.projections[type]->camera == Camera::kFlat;
   };
-  return !window.Morphs() && std::ranges::all_of(window.Layout()->views, isFlat, &SubView::type);
+  return !window.IsChangingLayout() &&
+         std::ranges::all_of(window.Layout()->views, isFlat, &SubView::type);
 }
 
 }  // namespace
 
 VertexObjectImplV2::VertexObjectImplV2(float aspect)
-    : fisheye_(kRadius, aspect),
+    : fisheye_(kMeshRadius, aspect),
       twoLenses_(aspect),
-      hemisphereFrame_(kRadius, 0, 0, 0, 0, aspect),
+      hemisphereFrame_(kMeshRadius, 0, 0, 0, 0, aspect),
       panoramaFrame_(0, 0, 0, 0),
       osd_(0.1f, 1),
       recordMark_(0.1f, 1),
       info_(0.05f, 1) {}
 
-void VertexObjectImplV2::Draw(const ViewPicture& view, const Viewport& viewport) {
-  const WindowState& window = view.window;
+void VertexObjectImplV2::Draw(const WindowSnapshot& snapshot, const Viewport& viewport) {
+  const WindowState& window = snapshot.window;
   const ViewLayout* layout = window.Layout();
   if (!layout) return;
-  if (layout->drawn) DrawViews(view, viewport);
+  if (layout->isDrawn) DrawSubViews(snapshot, viewport);
   glViewport(viewport.x, viewport.y, viewport.width, viewport.height);
-  if (window.selected && layout->marked == Marked::kWindow) selectionBox_.DrawSelf(0);
-  DrawTexts(view.texts, window.Aspect());
-  std::erase_if(detours_, [&](const Detour& detour) { return detour.layout == window.layout; });
+  if (window.selected && layout->selectionMark == SelectionMark::kAroundWindow)
+    selectionBox_.DrawSelf(0);
+  DrawTexts(snapshot.texts, window.Aspect());
+  std::erase_if(transitionTargets_,
+                [&](const TransitionTarget& detour) { return detour.layout == window.layout; });
 }
 
-void VertexObjectImplV2::DrawViews(const ViewPicture& view, const Viewport& viewport) {
-  const WindowState& window = view.window;
-  const SurfaceOwner owner{window.pictureWidth, window.pictureHeight, window.viewAngle};
-  fisheye_.SetOwner(&owner);
-  twoLenses_.SetOwner(&owner);
+void VertexObjectImplV2::DrawSubViews(const WindowSnapshot& snapshot, const Viewport& viewport) {
+  const WindowState& window = snapshot.window;
+  const WindowInfo windowInfo{window.pictureWidth, window.pictureHeight, window.viewAngle};
+  fisheye_.SetWindow(&windowInfo);
+  twoLenses_.SetWindow(&windowInfo);
   const bool plain = window.layout == kPlainPicture;
-  if (!plain && !window.HasPicture()) DrawLogo(view, viewport);
-  if (window.TwoLenses() && !plain) {
-    DrawTwoLenses(view, viewport);
-  } else if (IsFlat(window)) {
-    DrawOneLens(view, viewport);
+  if (!plain && !window.HasPicture()) DrawLogo(snapshot, viewport);
+  if (window.HasTwoLenses() && !plain) {
+    DrawTwoLensCamera(snapshot, viewport);
+  } else if (ShowsOnlyFlatViews(window)) {
+    DrawOneLensCamera(snapshot, viewport);
   } else {
     glEnable(GL_CULL_FACE);
     // A solid shape shows both its inside and its outside. Draw the faces at the back first, so
     // that the faces at the front cover them.
     for (const GLenum culled : {GL_BACK, GL_FRONT}) {
       glCullFace(culled);
-      DrawOneLens(view, viewport);
+      DrawOneLensCamera(snapshot, viewport);
     }
     glDisable(GL_CULL_FACE);
   }
-  fisheye_.SetOwner(nullptr);
-  twoLenses_.SetOwner(nullptr);
+  fisheye_.SetWindow(nullptr);
+  twoLenses_.SetWindow(nullptr);
 }
 
 // Draws the logo undistorted, whatever projection the layout applies to camera pictures.
-void VertexObjectImplV2::DrawLogo(const ViewPicture& view, const Viewport& viewport) {
-  SetViewport(viewport, {});
-  SetPlace(fisheye_, {});
-  fisheye_.SetTexture(view.picture);
+void VertexObjectImplV2::DrawLogo(const WindowSnapshot& snapshot, const Viewport& viewport) {
+  SetSubViewport(viewport, {});
+  ApplyTransforms(fisheye_, {});
+  fisheye_.SetTexture(snapshot.picture);
   fisheye_.SwitchMode(VERTEX_TYPE_NORMAL);
   fisheye_.SetChangeAnimation(false, 0, 0, 0);
-  fisheye_.UpdateAspect(view.window.Aspect());
+  fisheye_.UpdateAspect(snapshot.window.Aspect());
   fisheye_.EnableGrid(false);
   fisheye_.DrawSelf(0);
 }
 
-void VertexObjectImplV2::DrawOneLens(const ViewPicture& view, const Viewport& viewport) {
-  const WindowState& window = view.window;
+void VertexObjectImplV2::DrawOneLensCamera(const WindowSnapshot& snapshot,
+                                           const Viewport& viewport) {
+  const WindowState& window = snapshot.window;
   const ViewLayout* layout = window.Layout();
   const MountedLens& lens = window.lenses[0];
   fisheye_.SetFishEyeParameter(lens.centre.x, lens.centre.y, lens.radius);
-  fisheye_.SetTexture(view.picture);
+  fisheye_.SetTexture(snapshot.picture);
   fisheye_.EnableGrid(window.grid);
 
   const bool isLogo = window.layout == kPlainPicture && !window.HasPicture();
   for (int i = 0; i < static_cast<int>(layout->views.size()); ++i) {
     const SubView& subView = layout->views[i];
-    SetViewport(viewport, subView.rect);
-    SetPlace(fisheye_, isLogo ? SubViewPlace() : *window.Place(i));
+    SetSubViewport(viewport, subView.rect);
+    ApplyTransforms(fisheye_, isLogo ? SubViewTransforms() : *window.TransformsOf(i));
     fisheye_.SwitchMode(subView.type);
     fisheye_.UpdateAspect(window.Aspect() * subView.rect.width / subView.rect.height);
-    SetMorph(window, i);
+    SetLayoutTransition(window, i);
 
-    const bool marked =
-        window.selected && layout->marked == Marked::kSubView && i == window.SelectedSubView();
+    const bool marked = window.selected && layout->selectionMark == SelectionMark::kAroundSubView &&
+                        i == window.SelectedSubView();
     fisheye_.DrawSelf(marked ? kDrawSelectionMark : 0);
-    if (subView.overview && window.selected) DrawFrame(window, subView.type);
+    if (subView.isOverview && window.selected) DrawOutlineOnOverview(window, subView.type);
   }
 }
 
-void VertexObjectImplV2::SetMorph(const WindowState& window, int subView) {
-  const auto& [layout, step] = window.morph;
-  const SubViewPlace* target = window.Place(subView, layout);
+void VertexObjectImplV2::SetLayoutTransition(const WindowState& window, int subView) {
+  const auto& [layout, step] = window.transition;
+  const SubViewTransforms* target = window.TransformsOf(subView, layout);
   if (!target) return fisheye_.SetChangeAnimation(false, 0, 0, 0);
-  SubViewPlace place = *target;
-  for (const Detour& detour : detours_) {
+  SubViewTransforms transforms = *target;
+  for (const TransitionTarget& detour : transitionTargets_) {
     if (detour.layout != layout || detour.subView != subView) continue;
-    place[detour.set].*PartOf(detour.kind) = detour.value;
+    transforms[detour.secondSet].*TransformMember(detour.kind) = detour.value;
   }
-  const auto& [shape, picture] = place;
+  const auto& [shape, picture] = transforms;
   fisheye_.SetChangePSR(shape, picture.position.x, picture.scale.x);
-  fisheye_.SetChangeAnimation(true, step, Morph::kSteps, FindLayout(layout)->views[subView].type);
+  fisheye_.SetChangeAnimation(true, step, LayoutTransition::kSteps,
+                              FindLayout(layout)->views[subView].type);
 }
 
-void VertexObjectImplV2::TransformVertex(int layout, Vector3<float> value, bool set, Moved kind,
-                                         int subView) {
+void VertexObjectImplV2::TransformVertex(int layout, Vector3<float> value, bool secondSet,
+                                         VectorKind kind, int subView) {
   const ViewLayout* target = FindLayout(layout);
-  if (!target || subView < 0 || subView >= std::ssize(target->views) || !PartOf(kind)) return;
-  std::erase_if(detours_, [&](const Detour& known) {
-    return known.layout == layout && known.subView == subView && known.set == set &&
+  if (!target || subView < 0 || subView >= std::ssize(target->views) || !TransformMember(kind))
+    return;
+  std::erase_if(transitionTargets_, [&](const TransitionTarget& known) {
+    return known.layout == layout && known.subView == subView && known.secondSet == secondSet &&
            known.kind == kind;
   });
-  detours_.push_back({layout, subView, set, kind, value});
+  transitionTargets_.push_back({layout, subView, secondSet, kind, value});
 }
 
-void VertexObjectImplV2::DrawTwoLenses(const ViewPicture& view, const Viewport& viewport) {
-  const WindowState& window = view.window;
+void VertexObjectImplV2::DrawTwoLensCamera(const WindowSnapshot& snapshot,
+                                           const Viewport& viewport) {
+  const WindowState& window = snapshot.window;
   const ViewLayout* layout = window.Layout();
   if (!window.HasPicture()) return;
   twoLenses_.SetDistortion(window.distortion);
   for (const int lens : {0, 1}) twoLenses_.SetLens(lens, window.lenses[lens]);
   twoLenses_.SetFactoryMode(window.autoStitchMode);
-  twoLenses_.SetTexture(view.picture);
-  if (const auto [across, up] = DetailOf(window); across > 0) {
-    twoLenses_.RenderFBO(*view.stitched, view.number, static_cast<int>(across * viewport.width),
+  twoLenses_.SetTexture(snapshot.picture);
+  if (const auto [across, up] = StitchedMapSize(window); across > 0) {
+    twoLenses_.RenderFBO(*snapshot.stitchedMap, snapshot.pictureNumber,
+                         static_cast<int>(across * viewport.width),
                          static_cast<int>(up * viewport.height));
   }
 
@@ -215,8 +224,8 @@ void VertexObjectImplV2::DrawTwoLenses(const ViewPicture& view, const Viewport& 
     glCullFace(pass == 0 ? GL_FRONT : GL_BACK);
     for (int i = 0; i < static_cast<int>(layout->views.size()); ++i) {
       const SubView& subView = layout->views[i];
-      SetViewport(viewport, subView.rect);
-      SetPlace(twoLenses_, *window.Place(i));
+      SetSubViewport(viewport, subView.rect);
+      ApplyTransforms(twoLenses_, *window.TransformsOf(i));
       twoLenses_.UpdateAspect(window.Aspect() * subView.rect.width / subView.rect.height);
       twoLenses_.SetMode(StitchMode(subView.type), subView.type);
       twoLenses_.DrawSelf(pass);
@@ -226,15 +235,15 @@ void VertexObjectImplV2::DrawTwoLenses(const ViewPicture& view, const Viewport& 
 }
 
 // Draws an outline on the overview that shows where the selected small view looks.
-void VertexObjectImplV2::DrawFrame(const WindowState& window, VertexType overview) {
-  const SubViewPlace* place = window.Place(window.SelectedSubView());
-  if (!place) return;
-  const Transform& view = (*place)[0];
+void VertexObjectImplV2::DrawOutlineOnOverview(const WindowState& window, VertexType overviewType) {
+  const SubViewTransforms* transforms = window.TransformsOf(window.SelectedSubView());
+  if (!transforms) return;
+  const Transform& view = (*transforms)[0];
   const float fieldOfView = FieldOfView(window.viewAngle, view.scale.y);
-  const bool onPanorama = overview == VERTEX_TYPE_PANORAMA;
-  const FrameExtent extent = onPanorama
-                                 ? FrameOnPanorama(view.rotation, fieldOfView, window.Aspect())
-                                 : FrameOnHemisphere(view.rotation, fieldOfView, window.Aspect());
+  const bool onPanorama = overviewType == VERTEX_TYPE_PANORAMA;
+  const FrameExtent extent =
+      onPanorama ? ViewOutlineOnPanorama(view.rotation, fieldOfView, window.Aspect())
+                 : ViewOutlineOnHemisphere(view.rotation, fieldOfView, window.Aspect());
   IFrameDraw& frame = onPanorama ? static_cast<IFrameDraw&>(panoramaFrame_) : hemisphereFrame_;
   frame.UpdateAspect(window.Aspect());
   frame.UpdatePosition(extent.lowElevation, extent.highElevation, extent.startAzimuth,

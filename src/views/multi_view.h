@@ -23,11 +23,11 @@ struct WindowTexts {
 
 // Everything that is needed to draw a window. Since each draw gets a complete snapshot, nothing
 // from the previously drawn window can appear in this one.
-struct ViewPicture {
+struct WindowSnapshot {
   WindowState window;
-  gl::Picture picture;              // the camera's picture, or the logo if there is none
-  uint64_t number = 0;              // different for each picture
-  StitchedMap* stitched = nullptr;  // the window's map; required if the camera has two lenses
+  gl::Picture picture;                 // the camera's picture, or the logo if there is none
+  uint64_t pictureNumber = 0;          // different for each picture
+  StitchedMap* stitchedMap = nullptr;  // the window's map; required if the camera has two lenses
   WindowTexts texts;
 };
 
@@ -45,27 +45,28 @@ class VertexObjectImplV2 {
   explicit VertexObjectImplV2(float aspect);
 
   // Draws a window into this part of the surface. Leaves the GL viewport set to this part.
-  void Draw(const ViewPicture& view, const Viewport& viewport);
+  void Draw(const WindowSnapshot& snapshot, const Viewport& viewport);
 
   // Sets a vector toward which a sub-view moves while a window gradually changes to this layout. It
   // replaces the vector that the sub-view has in the layout, until any window has been drawn in
   // that layout. Does nothing if the layout, the sub-view or the kind doesn't exist.
-  void TransformVertex(int layout, Vector3<float> value, bool set, Moved kind, int subView);
+  void TransformVertex(int layout, Vector3<float> value, bool secondSet, VectorKind kind,
+                       int subView);
 
  private:
-  struct Detour {
+  struct TransitionTarget {
     int layout, subView;
-    bool set;
-    Moved kind;
+    bool secondSet;
+    VectorKind kind;
     Vector3<float> value;
   };
 
-  void DrawViews(const ViewPicture& view, const Viewport& viewport);
-  void DrawLogo(const ViewPicture& view, const Viewport& viewport);
-  void DrawOneLens(const ViewPicture& view, const Viewport& viewport);
-  void DrawTwoLenses(const ViewPicture& view, const Viewport& viewport);
-  void SetMorph(const WindowState& window, int subView);
-  void DrawFrame(const WindowState& window, VertexType overview);
+  void DrawSubViews(const WindowSnapshot& snapshot, const Viewport& viewport);
+  void DrawLogo(const WindowSnapshot& snapshot, const Viewport& viewport);
+  void DrawOneLensCamera(const WindowSnapshot& snapshot, const Viewport& viewport);
+  void DrawTwoLensCamera(const WindowSnapshot& snapshot, const Viewport& viewport);
+  void SetLayoutTransition(const WindowState& window, int subView);
+  void DrawOutlineOnOverview(const WindowState& window, VertexType overviewType);
   void DrawTexts(const WindowTexts& texts, float aspect);
 
   VertexObject fisheye_;
@@ -74,5 +75,5 @@ class VertexObjectImplV2 {
   SixFrameDraw hemisphereFrame_;
   ExpandFrameDraw panoramaFrame_;
   NormalPlay osd_, recordMark_, info_;
-  std::vector<Detour> detours_;
+  std::vector<TransitionTarget> transitionTargets_;
 };

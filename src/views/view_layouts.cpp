@@ -8,31 +8,31 @@ using Vector = Vector3<float>;
 
 constexpr Transform kIdentity;
 
-SubView Single(VertexType type) {
+SubView SingleView(VertexType type) {
   return {type, {}, kIdentity, kIdentity};
 }
 
-SubView Panorama(TwelfthRect rect) {
+SubView PanoramaView(TwelfthRect rect) {
   return {VERTEX_TYPE_PANORAMA, rect, kIdentity, kIdentity};
 }
 
 // Returns a small view into the scene, rotated by the given angles in degrees. With one lens, the
 // view rotates around the lens axis; with two lenses, around the vertical axis.
-SubView Small(TwelfthRect rect, float turnOneLens, float turnTwoLenses) {
+SubView SmallView(TwelfthRect rect, float oneLensPan, float twoLensPan) {
   return {.type = VERTEX_TYPE_HEMISPHERE,
           .rect = rect,
-          .oneLens = {.position = {0, 0, 3}, .rotation = {60, 0, turnOneLens}},
-          .twoLenses = {.position = {0, 0, 2}, .rotation = {0, turnTwoLenses, 0}},
-          .tilted = true};
+          .oneLensTransform = {.position = {0, 0, 3}, .rotation = {60, 0, oneLensPan}},
+          .twoLensTransform = {.position = {0, 0, 2}, .rotation = {0, twoLensPan, 0}},
+          .isTilted = true};
 }
 
-SubView Overview(SubView view) {
-  view.overview = true;
+SubView AsOverview(SubView view) {
+  view.isOverview = true;
   return view;
 }
 
 // Returns a view of a solid shape (a cylinder or cone), seen from the side and a little from above.
-SubView Solid(VertexType type, Vector rotationTwoLenses) {
+SubView SolidShapeView(VertexType type, Vector rotationTwoLenses) {
   return {type,
           {},
           {.position = {0, 0, -6}, .rotation = {30, 180, 0}},
@@ -42,99 +42,103 @@ SubView Solid(VertexType type, Vector rotationTwoLenses) {
 const std::vector<ViewLayout>& Layouts() {
   constexpr TwelfthRect kOverview{0, 4, 8, 8};
   constexpr TwelfthRect kStrip{0, 0, 12, 4};
-  constexpr float kReduced = 0.85f;
+  constexpr float kReducedScale = 0.85f;
 
   static const std::vector<ViewLayout> layouts = {
       {.id = kPlainPicture,
-       .marked = Marked::kSubView,
-       .drag = DragStyle::kPlain,
-       .wheel = WheelStyle::kPlain,
-       .views = {Single(VERTEX_TYPE_NORMAL)}},
+       .selectionMark = SelectionMark::kAroundSubView,
+       .dragStyle = DragStyle::kPlain,
+       .wheelStyle = WheelStyle::kPlain,
+       .views = {SingleView(VERTEX_TYPE_NORMAL)}},
       {.id = kHemisphere,
-       .marked = Marked::kWindow,
-       .drag = DragStyle::kCeiling,
-       .wheel = WheelStyle::kHemisphere,
-       .cruise = CruiseStyle::kHemisphere,
-       .turning = 1,
-       .views = {Single(VERTEX_TYPE_HEMISPHERE)}},
+       .selectionMark = SelectionMark::kAroundWindow,
+       .dragStyle = DragStyle::kCeiling,
+       .wheelStyle = WheelStyle::kHemisphere,
+       .cruiseStyle = CruiseStyle::kHemisphere,
+       .rotatableCount = 1,
+       .views = {SingleView(VERTEX_TYPE_HEMISPHERE)}},
       {.id = kCylinder,
-       .marked = Marked::kWindow,
-       .drag = DragStyle::kSolid,
-       .cruise = CruiseStyle::kSlide,
-       .views = {Solid(VERTEX_TYPE_CYLINDER, {-30, 0, 0})}},
-      {.id = kExpanded, .marked = Marked::kWindow, .views = {Single(VERTEX_TYPE_EXPAND)}},
+       .selectionMark = SelectionMark::kAroundWindow,
+       .dragStyle = DragStyle::kSolid,
+       .cruiseStyle = CruiseStyle::kSlide,
+       .views = {SolidShapeView(VERTEX_TYPE_CYLINDER, {-30, 0, 0})}},
+      {.id = kExpanded,
+       .selectionMark = SelectionMark::kAroundWindow,
+       .views = {SingleView(VERTEX_TYPE_EXPAND)}},
       // A panorama that is twice as wide as the window. The upper strip shows its right half, the
       // lower strip its left half.
       {.id = kTwoStrips,
-       .marked = Marked::kWindow,
-       .drag = DragStyle::kPanorama,
-       .cruise = CruiseStyle::kSlide,
-       .views = {Panorama({-12, 6, 24, 6}), Panorama({0, 0, 24, 6})}},
+       .selectionMark = SelectionMark::kAroundWindow,
+       .dragStyle = DragStyle::kPanorama,
+       .cruiseStyle = CruiseStyle::kSlide,
+       .views = {PanoramaView({-12, 6, 24, 6}), PanoramaView({0, 0, 24, 6})}},
       {.id = kFourViews,
-       .marked = Marked::kSubView,
-       .drag = DragStyle::kSmallView,
-       .wheel = WheelStyle::kSmallView,
-       .cruise = CruiseStyle::kTurn,
-       .turning = 4,
-       .views = {Small({0, 0, 6, 6}, 0, 0), Small({6, 0, 6, 6}, -90, -90),
-                 Small({0, 6, 6, 6}, -180, -180), Small({6, 6, 6, 6}, -270, -270)}},
+       .selectionMark = SelectionMark::kAroundSubView,
+       .dragStyle = DragStyle::kSmallView,
+       .wheelStyle = WheelStyle::kSmallView,
+       .cruiseStyle = CruiseStyle::kTurn,
+       .rotatableCount = 4,
+       .views = {SmallView({0, 0, 6, 6}, 0, 0), SmallView({6, 0, 6, 6}, -90, -90),
+                 SmallView({0, 6, 6, 6}, -180, -180), SmallView({6, 6, 6, 6}, -270, -270)}},
       {.id = kTwoViews,
-       .marked = Marked::kSubView,
-       .drag = DragStyle::kCeiling,
-       .together = true,
-       .views = {Small({0, 0, 6, 12}, 0, 0), Small({6, 0, 6, 12}, 0, 0)}},
+       .selectionMark = SelectionMark::kAroundSubView,
+       .dragStyle = DragStyle::kCeiling,
+       .dragsAllSubViews = true,
+       .views = {SmallView({0, 0, 6, 12}, 0, 0), SmallView({6, 0, 6, 12}, 0, 0)}},
       {.id = kTwoViewsAndStrip,
-       .marked = Marked::kSubView,
-       .drag = DragStyle::kSmallView,
-       .wheel = WheelStyle::kSmallView,
-       .cruise = CruiseStyle::kTurn,
-       .turning = 2,
-       .views = {Small({0, 4, 6, 8}, 0, 0), Small({6, 4, 6, 8}, 90, 180),
-                 Overview(Panorama(kStrip))}},
+       .selectionMark = SelectionMark::kAroundSubView,
+       .dragStyle = DragStyle::kSmallView,
+       .wheelStyle = WheelStyle::kSmallView,
+       .cruiseStyle = CruiseStyle::kTurn,
+       .rotatableCount = 2,
+       .views = {SmallView({0, 4, 6, 8}, 0, 0), SmallView({6, 4, 6, 8}, 90, 180),
+                 AsOverview(PanoramaView(kStrip))}},
       {.id = kFiveViewsAndOverview,
-       .marked = Marked::kSubView,
-       .drag = DragStyle::kSmallView,
-       .wheel = WheelStyle::kSmallView,
-       .cruise = CruiseStyle::kTurn,
-       .turning = 5,
-       .views = {Small({8, 8, 4, 4}, 60, 60), Small({8, 4, 4, 4}, 120, 120),
-                 Small({0, 0, 4, 4}, 180, 180), Small({4, 0, 4, 4}, 240, 240),
-                 Small({8, 0, 4, 4}, 300, 300),
-                 Overview({VERTEX_TYPE_HEMISPHERE, kOverview, kIdentity, kIdentity})}},
+       .selectionMark = SelectionMark::kAroundSubView,
+       .dragStyle = DragStyle::kSmallView,
+       .wheelStyle = WheelStyle::kSmallView,
+       .cruiseStyle = CruiseStyle::kTurn,
+       .rotatableCount = 5,
+       .views = {SmallView({8, 8, 4, 4}, 60, 60), SmallView({8, 4, 4, 4}, 120, 120),
+                 SmallView({0, 0, 4, 4}, 180, 180), SmallView({4, 0, 4, 4}, 240, 240),
+                 SmallView({8, 0, 4, 4}, 300, 300),
+                 AsOverview({VERTEX_TYPE_HEMISPHERE, kOverview, kIdentity, kIdentity})}},
       {.id = kTiltedHemisphere,
-       .marked = Marked::kWindow,
-       .drag = DragStyle::kTilted,
-       .wheel = WheelStyle::kHemisphere,
+       .selectionMark = SelectionMark::kAroundWindow,
+       .dragStyle = DragStyle::kTilted,
+       .wheelStyle = WheelStyle::kHemisphere,
        .views = {{.type = VERTEX_TYPE_HEMISPHERE,
-                  .oneLens = {.scale = {kReduced, kReduced, kReduced}, .rotation = {60, 0, 0}},
-                  .twoLenses = {.position = {0, 0, 1.5f}, .rotation = {-90, 0, 0}},
-                  .tilted = true}}},
+                  .oneLensTransform = {.scale = {kReducedScale, kReducedScale, kReducedScale},
+                                       .rotation = {60, 0, 0}},
+                  .twoLensTransform = {.position = {0, 0, 1.5f}, .rotation = {-90, 0, 0}},
+                  .isTilted = true}}},
       {.id = kTwoViewsStripAndOverview,
-       .marked = Marked::kSubView,
-       .drag = DragStyle::kSmallView,
-       .wheel = WheelStyle::kSmallView,
-       .cruise = CruiseStyle::kTurn,
-       .turning = 2,
-       .steered = 1,
-       .views = {Small({8, 8, 4, 4}, 0, 0), Small({8, 4, 4, 4}, 90, 90), Panorama(kStrip),
-                 Overview({VERTEX_TYPE_HEMISPHERE, kOverview, kIdentity, kIdentity})}},
+       .selectionMark = SelectionMark::kAroundSubView,
+       .dragStyle = DragStyle::kSmallView,
+       .wheelStyle = WheelStyle::kSmallView,
+       .cruiseStyle = CruiseStyle::kTurn,
+       .rotatableCount = 2,
+       .steerableCount = 1,
+       .views = {SmallView({8, 8, 4, 4}, 0, 0), SmallView({8, 4, 4, 4}, 90, 90),
+                 PanoramaView(kStrip),
+                 AsOverview({VERTEX_TYPE_HEMISPHERE, kOverview, kIdentity, kIdentity})}},
       {.id = kSphere,
-       .marked = Marked::kNothing,
-       .drag = DragStyle::kFree,
-       .wheel = WheelStyle::kSphere,
-       .views = {Single(VERTEX_TYPE_SPHERE)}},
+       .selectionMark = SelectionMark::kNone,
+       .dragStyle = DragStyle::kFree,
+       .wheelStyle = WheelStyle::kSphere,
+       .views = {SingleView(VERTEX_TYPE_SPHERE)}},
       {.id = kPanorama,
-       .marked = Marked::kNothing,
-       .drag = DragStyle::kPanorama,
-       .wheel = WheelStyle::kPanorama,
+       .selectionMark = SelectionMark::kNone,
+       .dragStyle = DragStyle::kPanorama,
+       .wheelStyle = WheelStyle::kPanorama,
        .views = {{VERTEX_TYPE_PANORAMA, {}, {.scale = {1, 0.5f, 1}}, {.scale = {1, 0.5f, 1}}}},
-       .drawn = false},
+       .isDrawn = false},
       {.id = kCone,
-       .marked = Marked::kNothing,
-       .drag = DragStyle::kSolid,
-       .cruise = CruiseStyle::kSlide,
-       .views = {Solid(VERTEX_TYPE_CONE, {30, 180, 0})},
-       .drawn = false},
+       .selectionMark = SelectionMark::kNone,
+       .dragStyle = DragStyle::kSolid,
+       .cruiseStyle = CruiseStyle::kSlide,
+       .views = {SolidShapeView(VERTEX_TYPE_CONE, {30, 180, 0})},
+       .isDrawn = false},
   };
   return layouts;
 }

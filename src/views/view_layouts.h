@@ -21,20 +21,20 @@ struct SubView {
   TwelfthRect rect;
   // The view's transform at the start, for cameras with one lens and with two lenses. This is
   // transform set 0; set 1 always starts as the identity.
-  Transform oneLens;
-  Transform twoLenses;
+  Transform oneLensTransform;
+  Transform twoLensTransform;
   // With one lens, the view looks down into the scene. Its angle at the start depends on the
   // window's view angle.
-  bool tilted = false;
+  bool isTilted = false;
   // An overview marks where the selected sub-view looks. A click on the overview turns that
   // sub-view toward the clicked point.
-  bool overview = false;
+  bool isOverview = false;
 };
 
 constexpr int kMaxSubViews = 6;
 
 // Where the border that marks a selected window is drawn.
-enum class Marked { kNothing, kWindow, kSubView };
+enum class SelectionMark { kNone, kAroundWindow, kAroundSubView };
 
 // How a drag moves a view. Each layout has a style, but Gestures may use another one if the camera
 // has two lenses or is mounted on a wall.
@@ -69,21 +69,21 @@ enum class CruiseStyle {
 
 struct ViewLayout {
   // Returns true if a click can select one of several sub-views.
-  bool HasChoice() const { return views.size() > 1 && !together; }
+  bool HasSelectableSubViews() const { return views.size() > 1 && !dragsAllSubViews; }
 
   int id;
-  Marked marked;
-  DragStyle drag = DragStyle::kNone;
-  bool together = false;  // a drag gives all sub-views the same rotation
-  WheelStyle wheel = WheelStyle::kNone;
-  CruiseStyle cruise = CruiseStyle::kNone;
+  SelectionMark selectionMark;
+  DragStyle dragStyle = DragStyle::kNone;
+  bool dragsAllSubViews = false;  // a drag gives all sub-views the same rotation
+  WheelStyle wheelStyle = WheelStyle::kNone;
+  CruiseStyle cruiseStyle = CruiseStyle::kNone;
   // Only this many sub-views, counted from the first, can be rotated by a cruise or by the tracking
   // of moving objects.
-  int turning = 0;
+  int rotatableCount = 0;
   // Only this many sub-views, counted from the first, can be turned by a click on the overview.
-  int steered = kMaxSubViews;
+  int steerableCount = kMaxSubViews;
   std::vector<SubView> views;
-  bool drawn = true;  // if false, the sub-views can be moved but aren't drawn
+  bool isDrawn = true;  // if false, the sub-views can be moved but aren't drawn
 };
 
 enum LayoutId {

@@ -10,19 +10,20 @@
 
 namespace {
 
-constexpr std::chrono::seconds kLongestLoading{10};
+constexpr std::chrono::seconds kMaxLoadingTime{10};
 constexpr float kRingDegreesPerMs = 1;
 
 // Returns the rotation with which a view looks at a point of the camera's picture. Returns nullopt
 // while the circle of the lens isn't known.
-std::optional<Vector3<float>> RotationToward(const WindowState& window, Vector2<float> point,
-                                             const Transform& view, bool onWall) {
+std::optional<Vector3<float>> RotationTowardPicturePoint(const WindowState& window,
+                                                         Vector2<float> point,
+                                                         const Transform& view, bool isOnWall) {
   const auto& lenses = window.lenses;
-  if (window.TwoLenses()) {
+  if (window.HasTwoLenses()) {
     const Vector2<float> fromMiddle{(2 * point.x - 1) * window.PictureAspect(), 1 - 2 * point.y};
     const int lens = fromMiddle.x > 0;
     if (lenses[lens].radius <= 0) return std::nullopt;
-    return FollowAround(DirectionAt(fromMiddle, lenses[lens], lens));
+    return TwoLensCameraRotationToward(SceneDirectionAt(fromMiddle, lenses[lens], lens));
   }
   const auto& [centre, radius, angles] = lenses[0];
   if (radius <= 0) return std::nullopt;
@@ -31,8 +32,9 @@ std::optional<Vector3<float>> RotationToward(const WindowState& window, Vector2<
   const float fieldOfView = FieldOfView(window.viewAngle, view.scale.y);
   // In layouts with several views, views rotate around the lens axis even if the camera is on a
   // wall.
-  return onWall && window.Layout()->views.size() == 1 ? FollowFromWall(onLens, fieldOfView)
-                                                      : FollowFromCeiling(onLens, fieldOfView);
+  return isOnWall && window.Layout()->views.size() == 1
+             ? WallCameraRotationToward(onLens, fieldOfView)
+             : CeilingCameraRotationToward(onLens, fieldOfView);
 }
 
 }  // namespace
@@ -40,10 +42,10 @@ std::optional<Vector3<float>> RotationToward(const WindowState& window, Vector2<
 ParametricManagerV2::~ParametricManagerV2() {
   {
     std::lock_guard lock(mutex_);
-    ending_ = true;
+    stopRequested_ = true;
   }
   animationsChanged_.notify_all();
-  if (animator_.joinable()) animator_.join();
+  if (animationThread_.joinable()) animationThread_.join();
 }
 
 // --- Layout and display options
@@ -52,7 +54,7 @@ void ParametricManagerV2::SwitchMode(int layout, bool animate) {
   if (layout < 0 || layout > kLastLayoutId) return;
   std::lock_guard lock(mutex_);
   state_.SwitchLayout(layout, animate);
-  WakeAnimator();
+  WakeAnimationThread();
 }
 
 int ParametricManagerV2::GetScreenMode() const {
@@ -64,12 +66,12 @@ void ParametricManagerV2::SetDualMode(int mode) {
   if (mode != 0 && mode != 1) return;
   std::lock_guard lock(mutex_);
   state_.dualMode = mode;
-  if (!state_.TwoLenses()) unused_.stitched = true;
+  if (!state_.HasTwoLenses()) unusedMemory_.stitched = true;
 }
 
 bool ParametricManagerV2::DualMode() const {
   std::lock_guard lock(mutex_);
-  return state_.TwoLenses();
+  return state_.HasTwoLenses();
 }
 
 void ParametricManagerV2::SetViewAngle(float degrees) {
@@ -85,14 +87,14 @@ int ParametricManagerV2::GetSelected() const {
 
 void ParametricManagerV2::SetWindowWidthHeight(int width, int height) {
   std::lock_guard lock(mutex_);
-  SetSize(width, height);
+  SetWindowSize(width, height);
 }
 
 // Sets the window's size. If an enlarged plain picture is moving, its animation is adapted, so that
 // it still ends at the same part of the picture.
-void ParametricManagerV2::SetSize(int width, int height) {
+void ParametricManagerV2::SetWindowSize(int width, int height) {
   const float stretch = state_.SetSize(width, height);
-  if (state_.layout == kPlainPicture) animations_.StretchPositions(stretch);
+  if (state_.layout == kPlainPicture) animations_.ScaleHorizontalPositions(stretch);
 }
 
 // --- Lenses
@@ -115,26 +117,27 @@ void ParametricManagerV2::ResetPosition() {
   std::lock_guard lock(mutex_);
   // Stop moving an enlarged picture. The reset gives the picture its original size, so the
   // animation would move it out of the window.
-  if (state_.layout == kPlainPicture) animations_.Clear(Moved::kPosition, false, 0);
-  state_.ResetPlaces();
+  if (state_.layout == kPlainPicture) animations_.StopAllOfVector(VectorKind::kPosition, false, 0);
+  state_.ResetTransforms();
 }
 
-void ParametricManagerV2::SetVector(Moved kind, Vector3<float> value, bool set, int subView) {
+void ParametricManagerV2::SetVector(VectorKind kind, Vector3<float> value, bool secondSet,
+                                    int subView) {
   std::lock_guard lock(mutex_);
-  state_.SetVector(kind, value, set, subView);
+  state_.SetVector(kind, value, secondSet, subView);
 }
 
-Vector3<float> ParametricManagerV2::GetVector(Moved kind, bool set, int subView) const {
+Vector3<float> ParametricManagerV2::GetVector(VectorKind kind, bool secondSet, int subView) const {
   std::lock_guard lock(mutex_);
-  return state_.Vector(kind, set, subView);
+  return state_.GetVector(kind, secondSet, subView);
 }
 
 long ParametricManagerV2::StartAnimation(KEAnimation animation) {
   std::unique_lock lock(mutex_);
-  if (ending_) return 0;
+  if (stopRequested_) return 0;
   const int layout = state_.layout;
-  const long handle = animations_.Start(std::move(animation), state_);
-  WakeAnimator();
+  const long handle = animations_.StartAnimation(std::move(animation), state_);
+  WakeAnimationThread();
   lock.unlock();
   if (handle != 0) {
     base::pluginLog(base::kLogDetail, "ParametricManagerV2::StartAnimation  _current_mode=%d",
@@ -147,63 +150,64 @@ long ParametricManagerV2::StartAnimation(KEAnimation animation) {
 
 void ParametricManagerV2::StopAnimation(long handle) {
   std::lock_guard lock(mutex_);
-  animations_.Stop(handle);
+  animations_.StopAnimation(handle);
 }
 
 void ParametricManagerV2::ClearAnimation() {
   std::lock_guard lock(mutex_);
-  animations_.Clear();
+  animations_.StopAll();
 }
 
-void ParametricManagerV2::ClearAnimation(Moved kind, bool set, int subView) {
+void ParametricManagerV2::ClearAnimation(VectorKind kind, bool secondSet, int subView) {
   std::lock_guard lock(mutex_);
-  animations_.Clear(kind, set, subView);
+  animations_.StopAllOfVector(kind, secondSet, subView);
 }
 
-void ParametricManagerV2::DoUpdateFrame(Vector2<float> point, int subView, bool onWall) {
+void ParametricManagerV2::DoUpdateFrame(Vector2<float> point, int subView, bool isOnWall) {
   constexpr int kSteps = 50;
   std::lock_guard lock(mutex_);
-  SubViewPlace* place = state_.Place(subView);
-  if (!place || !state_.HasPicture()) return;
-  Transform& view = (*place)[0];
-  const auto rotation = RotationToward(state_, point, view, onWall);
+  SubViewTransforms* transforms = state_.TransformsOf(subView);
+  if (!transforms || !state_.HasPicture()) return;
+  Transform& view = (*transforms)[0];
+  const auto rotation = RotationTowardPicturePoint(state_, point, view, isOnWall);
   if (!rotation) return;
   base::pluginLog(base::kLogTrace, "lrotate.x:%f,y:%f,z:%f", rotation->x, rotation->y, rotation->z);
-  animations_.Clear(subView);
+  animations_.StopAllOfSubView(subView);
   // Add full rotations to the present angles, so that the animation takes the shorter way around,
   // even where the angles jump from 360 degrees back to 0.
   view.rotation.y = rotation->y - std::remainder(rotation->y - view.rotation.y, 360.0f);
   view.rotation.z = rotation->z - std::remainder(rotation->z - view.rotation.z, 360.0f);
-  animations_.Start({Moved::kRotation, false, subView, *rotation, kSteps, false, true}, state_);
-  WakeAnimator();
+  animations_.StartAnimation(
+      {VectorKind::kRotation, false, subView, *rotation, kSteps, false, true}, state_);
+  WakeAnimationThread();
 }
 
-void ParametricManagerV2::WakeAnimator() {
-  if (!Moves()) return;
+void ParametricManagerV2::WakeAnimationThread() {
+  if (!HasRunningAnimation()) return;
   // If no thread can be started, the view doesn't move. The next animation tries again.
-  if (!animator_.joinable())
-    base::StartThread(animator_, "animation", [this] { MoveAnimations(); });
+  if (!animationThread_.joinable())
+    base::StartThread(animationThread_, "animation", [this] { RunAnimations(); });
   animationsChanged_.notify_all();
 }
 
-void ParametricManagerV2::MoveAnimations() {
+void ParametricManagerV2::RunAnimations() {
   std::unique_lock lock(mutex_);
   auto tick = base::Clock::now();
-  while (!ending_) {
-    if (!Moves()) {
-      animationsChanged_.wait(lock, [this] { return ending_ || Moves(); });
+  while (!stopRequested_) {
+    if (!HasRunningAnimation()) {
+      animationsChanged_.wait(lock, [this] { return stopRequested_ || HasRunningAnimation(); });
       tick = base::Clock::now();
       continue;
     }
-    state_.MoveMorph();
-    if (auto ended = animations_.Tick(state_); !ended.empty()) {
+    state_.AdvanceLayoutTransition();
+    if (auto ended = animations_.AdvanceOneTick(state_); !ended.empty()) {
       lock.unlock();
       for (const auto& callback : ended) callback();
       ended.clear();
       lock.lock();
     }
     tick += kAnimationTick;
-    animationsChanged_.wait_until(lock, tick, [this] { return ending_; });
+    animationsChanged_.wait_until(lock, tick, [this] { return stopRequested_; });
   }
 }
 
@@ -212,7 +216,7 @@ void ParametricManagerV2::MoveAnimations() {
 void ParametricManagerV2::ConnectVideoLoading() {
   std::lock_guard lock(mutex_);
   loadingSince_ = base::Clock::now();
-  if (loadingUntil_ < loadingSince_) loadingUntil_ = loadingSince_ + kLongestLoading;
+  if (loadingUntil_ < loadingSince_) loadingUntil_ = loadingSince_ + kMaxLoadingTime;
 }
 
 void ParametricManagerV2::CloseVideoLoading() {
@@ -224,23 +228,23 @@ void ParametricManagerV2::CloseVideoLoading() {
 
 void ParametricManagerV2::DoTapOrMouseDown(int x, int y) {
   std::lock_guard lock(mutex_);
-  gestures_.Press(x, y);
+  gestures_.OnPointerPress(x, y);
 }
 
 void ParametricManagerV2::DoTapOrMouseMove(int x, int y, int installMode) {
   std::lock_guard lock(mutex_);
-  gestures_.Drag(x, y, installMode);
+  gestures_.OnPointerDrag(x, y, installMode);
 }
 
 void ParametricManagerV2::DoTapOrMouseUp(int x, int y, int installMode) {
   std::lock_guard lock(mutex_);
-  gestures_.Release(x, y, installMode);
-  WakeAnimator();
+  gestures_.OnPointerRelease(x, y, installMode);
+  WakeAnimationThread();
 }
 
 void ParametricManagerV2::DoTapOrMouseWheel(int delta, int x, int y) {
   std::lock_guard lock(mutex_);
-  gestures_.Wheel(delta, x, y);
+  gestures_.OnWheel(delta, x, y);
 }
 
 void ParametricManagerV2::AdjustActionExperience(int which, float value) {
@@ -255,13 +259,14 @@ int ParametricManagerV2::PressedSubView() const {
 
 // --- Calibration circles
 
-std::optional<FactoryCircles::Circle> ParametricManagerV2::Get_FM_CircleOptions(int lens) const {
+std::optional<CalibrationCircles::Circle> ParametricManagerV2::Get_FM_CircleOptions(
+    int lens) const {
   if (lens != 0 && lens != 1) return std::nullopt;
   std::lock_guard lock(mutex_);
   return circles_.circles[lens];
 }
 
-void ParametricManagerV2::Set_FM_CircleOptions(const FactoryCircles::Circle& circle, int lens) {
+void ParametricManagerV2::Set_FM_CircleOptions(const CalibrationCircles::Circle& circle, int lens) {
   if (lens != 0 && lens != 1) return;
   std::lock_guard lock(mutex_);
   circles_.circles[lens] = circle;
@@ -275,7 +280,7 @@ void ParametricManagerV2::ClearPicture() {
 
 bool ParametricManagerV2::IsMoving() const {
   std::lock_guard lock(mutex_);
-  return Moves() || base::Clock::now() < loadingUntil_;
+  return HasRunningAnimation() || base::Clock::now() < loadingUntil_;
 }
 
 void ParametricManagerV2::LoadTexture(int width, int height, const void* rgba) {
@@ -293,15 +298,15 @@ void ParametricManagerV2::SetTexture(const gl::Picture& picture, int width, int 
 }
 
 void ParametricManagerV2::SetPicture(const gl::Picture& picture, int width, int height,
-                                     Unused unused) {
+                                     UnusedMemory unused) {
   std::lock_guard lock(mutex_);
   picture_ = picture;
   texts_.info = 0;
   state_.pictureWidth = width;
   state_.pictureHeight = height;
-  ++pictures_;
-  unused.stitched = unused_.stitched || !state_.HasPicture();
-  unused_ = unused;
+  ++pictureCount_;
+  unused.stitched = unusedMemory_.stitched || !state_.HasPicture();
+  unusedMemory_ = unused;
 }
 
 gl::Picture ParametricManagerV2::CameraPicture() const {
@@ -313,7 +318,7 @@ unsigned ParametricManagerV2::GetTexture(int* width, int* height) const {
   std::lock_guard lock(mutex_);
   *width = state_.pictureWidth;
   *height = state_.pictureHeight;
-  return picture_.count == 1 ? picture_.textures[0] : 0;
+  return picture_.textureCount == 1 ? picture_.textures[0] : 0;
 }
 
 void ParametricManagerV2::ForgetTextures() {
@@ -327,19 +332,19 @@ void ParametricManagerV2::ForgetTextures() {
 }
 
 void ParametricManagerV2::Draw(const WindowSurfaces& surfaces, const Viewport& viewport) {
-  ViewPicture view;
-  FactoryCircles circles;
+  WindowSnapshot snapshot;
+  CalibrationCircles circles;
   std::optional<float> ringMs;
-  Unused unused;
+  UnusedMemory unused;
   {
     std::lock_guard lock(mutex_);
-    SetSize(viewport.width, viewport.height);
-    view.window = state_;
-    view.picture = picture_ ? picture_ : noVideoTexture_;
-    view.texts = texts_;
-    view.number = pictures_;
+    SetWindowSize(viewport.width, viewport.height);
+    snapshot.window = state_;
+    snapshot.picture = picture_ ? picture_ : noVideoTexture_;
+    snapshot.texts = texts_;
+    snapshot.pictureNumber = pictureCount_;
     circles = circles_;
-    unused = std::exchange(unused_, {});
+    unused = std::exchange(unusedMemory_, {});
     if (const auto now = base::Clock::now(); now < loadingUntil_) {
       ringMs = std::chrono::duration<float, std::milli>(now - loadingSince_).count();
     }
@@ -347,18 +352,18 @@ void ParametricManagerV2::Draw(const WindowSurfaces& surfaces, const Viewport& v
   if (unused.texture) ownTexture_ = {};
   if (unused.planes) ownPlanes_ = {};
   if (unused.stitched) stitched_ = {};
-  view.stitched = &stitched_;
+  snapshot.stitchedMap = &stitched_;
 
-  surfaces.multiView.Draw(view, viewport);
-  const float aspect = view.window.Aspect();
-  if (ringMs && view.window.Layout()) {
+  surfaces.multiView.Draw(snapshot, viewport);
+  const float aspect = snapshot.window.Aspect();
+  if (ringMs && snapshot.window.Layout()) {
     surfaces.loadingRing.UpdateAspect(aspect);
     surfaces.loadingRing.setRotate({0, 0, *ringMs * kRingDegreesPerMs});
     surfaces.loadingRing.DrawSelf(0);
   }
-  for (int i = 0; i < std::min(circles.mode, 2); ++i) {
+  for (int i = 0; i < std::min(circles.count, 2); ++i) {
     const auto& [x, y, radius] = circles.circles[i];
-    surfaces.lensCircle.UpdateAspect(view.window.PictureAspect());
+    surfaces.lensCircle.UpdateAspect(snapshot.window.PictureAspect());
     surfaces.lensCircle.SetPosition({x, y, 0});
     surfaces.lensCircle.UpdateDiameter(radius);
     surfaces.lensCircle.DrawSelf(0);

@@ -46,9 +46,9 @@ class ParametricManagerV2 {
   bool DualMode() const;
   // Sets the vertical view angle. Ignored unless it is between 0 and 180 degrees.
   void SetViewAngle(float degrees);
-  void EnableGrid(bool on) { Store(state_.grid, on); }
+  void EnableGrid(bool on) { SetUnderLock(state_.grid, on); }
   // Selects the window itself, not a sub-view.
-  void SetSelected(bool on) { Store(state_.selected, on); }
+  void SetSelected(bool on) { SetUnderLock(state_.selected, on); }
   // Returns the index of the selected sub-view.
   int GetSelected() const;
   void SetWindowWidthHeight(int width, int height);
@@ -62,22 +62,22 @@ class ParametricManagerV2 {
   void SetFishEyeParameter(float x, float y, float radius, float angle1, float angle2, float angle3,
                            int lens);
   void SetDistortion(SharedDistortion table);
-  void SetAutoStitchMode(int mode) { Store(state_.autoStitchMode, mode); }
+  void SetAutoStitchMode(int mode) { SetUnderLock(state_.autoStitchMode, mode); }
 
   // --- Transforms and their animations.
   void ResetPosition();
-  void SetVector(Moved kind, Vector3<float> value, bool set, int subView);
-  Vector3<float> GetVector(Moved kind, bool set, int subView) const;
+  void SetVector(VectorKind kind, Vector3<float> value, bool secondSet, int subView);
+  Vector3<float> GetVector(VectorKind kind, bool secondSet, int subView) const;
   // Starts an animation and returns its handle, which is never used again. Returns 0 and starts
   // nothing while the layout is changing.
   long StartAnimation(KEAnimation animation);
   void StopAnimation(long handle);
   // Stops all animations of the window, or only those that change the given vector.
   void ClearAnimation();
-  void ClearAnimation(Moved kind, bool set, int subView);
+  void ClearAnimation(VectorKind kind, bool secondSet, int subView);
   // Rotates a sub-view, with an animation, until it looks at a point of the camera's picture. The
   // point's coordinates run from 0 to 1, starting at the picture's upper left corner.
-  void DoUpdateFrame(Vector2<float> point, int subView, bool onWall);
+  void DoUpdateFrame(Vector2<float> point, int subView, bool isOnWall);
 
   // --- Loading ring.
 
@@ -100,9 +100,9 @@ class ParametricManagerV2 {
   // --- The circles that are drawn over the picture to calibrate the lenses.
 
   // Shows one or two circles, or hides them if the number is 0.
-  void EnableFactoryMode(int circles) { Store(circles_.mode, circles); }
-  std::optional<FactoryCircles::Circle> Get_FM_CircleOptions(int lens) const;
-  void Set_FM_CircleOptions(const FactoryCircles::Circle& circle, int lens);
+  void EnableFactoryMode(int circles) { SetUnderLock(circles_.count, circles); }
+  std::optional<CalibrationCircles::Circle> Get_FM_CircleOptions(int lens) const;
+  void Set_FM_CircleOptions(const CalibrationCircles::Circle& circle, int lens);
 
   // --- Pictures.
 
@@ -110,18 +110,18 @@ class ParametricManagerV2 {
   // nothing if no logo is set.
   void ClearPicture();
   // Sets the logo. The caller remains the texture's owner.
-  void SetNoVideoTexture(unsigned texture) { Store(noVideoTexture_, texture); }
+  void SetNoVideoTexture(unsigned texture) { SetUnderLock(noVideoTexture_, texture); }
 
   // Returns true while the window must be redrawn all the time, because an animation, a change of
   // layout or the loading ring is running.
   bool IsMoving() const;
 
   // --- The texts on top of the picture; see WindowTexts.
-  void SetOSDTexture(unsigned texture) { Store(texts_.osd, texture); }
-  void ShowOSD(bool on) { Store(texts_.showOsd, on); }
-  void LoadRecordStatuTexture(unsigned texture) { Store(texts_.recordMark, texture); }
-  void ShowRecordStatu(bool on) { Store(texts_.showRecordMark, on); }
-  void PutInfo(unsigned texture) { Store(texts_.info, texture); }
+  void SetOSDTexture(unsigned texture) { SetUnderLock(texts_.osd, texture); }
+  void ShowOSD(bool on) { SetUnderLock(texts_.showOsd, on); }
+  void LoadRecordStatuTexture(unsigned texture) { SetUnderLock(texts_.recordMark, texture); }
+  void ShowRecordStatu(bool on) { SetUnderLock(texts_.showRecordMark, on); }
+  void PutInfo(unsigned texture) { SetUnderLock(texts_.info, texture); }
 
   // --- Only the GL thread may call the functions below.
   void LoadTexture(int width, int height, const void* rgba);
@@ -140,27 +140,27 @@ class ParametricManagerV2 {
 
  private:
   template <typename Value>
-  void Store(Value& member, Value value) {
+  void SetUnderLock(Value& member, Value value) {
     std::lock_guard lock(mutex_);
     member = value;
   }
 
   // Says which textures are no longer needed. Any thread may remove a picture, but only the GL
   // thread can free its memory, so the next draw frees these textures.
-  struct Unused {
+  struct UnusedMemory {
     bool texture = false;
     bool planes = false;
     bool stitched = false;
   };
-  void SetPicture(const gl::Picture& picture, int width, int height, Unused unused);
+  void SetPicture(const gl::Picture& picture, int width, int height, UnusedMemory unused);
 
   // The caller must have locked mutex_ for the functions below.
-  bool Moves() const { return !animations_.Empty() || state_.Morphs(); }
-  void WakeAnimator();
-  void SetSize(int width, int height);
+  bool HasRunningAnimation() const { return !animations_.IsEmpty() || state_.IsChangingLayout(); }
+  void WakeAnimationThread();
+  void SetWindowSize(int width, int height);
 
   // The animation thread runs this function until the window is destroyed.
-  void MoveAnimations();
+  void RunAnimations();
 
   // Only the GL thread uses these members, so no lock protects them.
   gl::Texture ownTexture_;
@@ -171,17 +171,17 @@ class ParametricManagerV2 {
   // Guarded by mutex_:
   WindowState state_;
   Animations animations_;
-  FactoryCircles circles_;
+  CalibrationCircles circles_;
   Gestures gestures_{state_, animations_, circles_};
-  gl::Picture picture_;    // the camera's picture
-  uint64_t pictures_ = 0;  // how many pictures the window has had
-  Unused unused_;
+  gl::Picture picture_;        // the camera's picture
+  uint64_t pictureCount_ = 0;  // how many pictures the window has had
+  UnusedMemory unusedMemory_;
   unsigned noVideoTexture_ = 0;
   WindowTexts texts_;
   base::Clock::time_point loadingSince_;  // when the loading ring last began to rotate
   base::Clock::time_point loadingUntil_;  // when the loading ring disappears
 
   std::condition_variable animationsChanged_;
-  bool ending_ = false;
-  std::thread animator_;  // started with the window's first animation
+  bool stopRequested_ = false;
+  std::thread animationThread_;  // started with the window's first animation
 };

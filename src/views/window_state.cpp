@@ -3,13 +3,13 @@
 #include <cmath>
 #include <utility>
 
-Vector3<float> Transform::*PartOf(Moved kind) {
+Vector3<float> Transform::*TransformMember(VectorKind kind) {
   switch (kind) {
-    case Moved::kPosition:
+    case VectorKind::kPosition:
       return &Transform::position;
-    case Moved::kScale:
+    case VectorKind::kScale:
       return &Transform::scale;
-    case Moved::kRotation:
+    case VectorKind::kRotation:
       return &Transform::rotation;
   }
   return nullptr;
@@ -17,54 +17,55 @@ Vector3<float> Transform::*PartOf(Moved kind) {
 
 WindowState::WindowState() {
   lenses[0].radius = 1;
-  for (const int lensMode : {0, 1}) ResetPlaces(lensMode);
+  for (const int lensMode : {0, 1}) ResetTransforms(lensMode);
 }
 
 void WindowState::SwitchLayout(int id, bool animate) {
   const ViewLayout* from = Layout();
   const ViewLayout* to = FindLayout(id);
-  const bool alike = from && to && from != to && from->drawn && to->drawn &&
+  const bool alike = from && to && from != to && from->isDrawn && to->isDrawn &&
                      from->views.size() == to->views.size();
-  if (animate && alike && !TwoLenses()) {
-    morph = {id};
+  if (animate && alike && !HasTwoLenses()) {
+    transition = {id};
   } else {
-    morph = {};
+    transition = {};
     layout = id;
   }
 }
 
-void WindowState::MoveMorph() {
-  if (Morphs() && ++morph.step == Morph::kSteps) SwitchLayout(morph.target, false);
+void WindowState::AdvanceLayoutTransition() {
+  if (IsChangingLayout() && ++transition.step == LayoutTransition::kSteps)
+    SwitchLayout(transition.target, false);
 }
 
-const SubViewPlace* WindowState::Place(int subView, int layoutId) const {
+const SubViewTransforms* WindowState::TransformsOf(int subView, int layoutId) const {
   const ViewLayout* wanted = FindLayout(layoutId);
   const int count = wanted ? static_cast<int>(wanted->views.size()) : 0;
-  return subView >= 0 && subView < count ? &places_[dualMode][layoutId][subView] : nullptr;
+  return subView >= 0 && subView < count ? &transforms_[dualMode][layoutId][subView] : nullptr;
 }
 
-SubViewPlace* WindowState::Place(int subView) {
-  return const_cast<SubViewPlace*>(std::as_const(*this).Place(subView));
+SubViewTransforms* WindowState::TransformsOf(int subView) {
+  return const_cast<SubViewTransforms*>(std::as_const(*this).TransformsOf(subView));
 }
 
-Vector3<float> WindowState::Vector(Moved kind, bool set, int subView) const {
-  const SubViewPlace* place = Place(subView);
-  const auto part = PartOf(kind);
-  return place && part ? (*place)[set].*part : Vector3<float>{};
+Vector3<float> WindowState::GetVector(VectorKind kind, bool secondSet, int subView) const {
+  const SubViewTransforms* transforms = TransformsOf(subView);
+  const auto member = TransformMember(kind);
+  return transforms && member ? (*transforms)[secondSet].*member : Vector3<float>{};
 }
 
-void WindowState::SetVector(Moved kind, Vector3<float> value, bool set, int subView) {
-  SubViewPlace* place = Place(subView);
-  const auto part = PartOf(kind);
+void WindowState::SetVector(VectorKind kind, Vector3<float> value, bool secondSet, int subView) {
+  SubViewTransforms* transforms = TransformsOf(subView);
+  const auto member = TransformMember(kind);
   const bool isFinite = std::isfinite(value.x) && std::isfinite(value.y) && std::isfinite(value.z);
-  if (place && part && isFinite) (*place)[set].*part = value;
+  if (transforms && member && isFinite) (*transforms)[secondSet].*member = value;
 }
 
-Transform WindowState::Beginning(const SubView& view, int lensMode) const {
-  if (lensMode == 1) return view.twoLenses;
-  Transform place = view.oneLens;
-  if (view.tilted) place.rotation.x = 90 - viewAngle / 2;
-  return place;
+Transform WindowState::InitialTransform(const SubView& view, int lensMode) const {
+  if (lensMode == 1) return view.twoLensTransform;
+  Transform transform = view.oneLensTransform;
+  if (view.isTilted) transform.rotation.x = 90 - viewAngle / 2;
+  return transform;
 }
 
 float WindowState::SetSize(int newWidth, int newHeight) {
@@ -73,17 +74,17 @@ float WindowState::SetSize(int newWidth, int newHeight) {
   const float stretch = width > 0 ? aspect / Aspect() : 1;
   // Positions are in units of half the window's height. Adapt the position to the window's new
   // shape, so that an enlarged plain picture still shows the same part.
-  for (Places& places : places_) places[kPlainPicture][0][0].position.x *= stretch;
+  for (LayoutTransforms& places : transforms_) places[kPlainPicture][0][0].position.x *= stretch;
   width = newWidth;
   height = newHeight;
   return stretch;
 }
 
-void WindowState::ResetPlaces(int lensMode) {
+void WindowState::ResetTransforms(int lensMode) {
   for (int id = 0; id <= kLastLayoutId; ++id) {
     const ViewLayout* each = FindLayout(id);
     for (size_t i = 0; each && i < each->views.size(); ++i) {
-      places_[lensMode][id][i] = {Beginning(each->views[i], lensMode), {}};
+      transforms_[lensMode][id][i] = {InitialTransform(each->views[i], lensMode), {}};
     }
   }
 }
@@ -94,7 +95,7 @@ void WindowState::SetViewAngle(float degrees) {
     const ViewLayout* each = FindLayout(id);
     for (size_t i = 0; each && i < each->views.size(); ++i) {
       const SubView& view = each->views[i];
-      if (view.tilted) places_[0][id][i][0].rotation = Beginning(view, 0).rotation;
+      if (view.isTilted) transforms_[0][id][i][0].rotation = InitialTransform(view, 0).rotation;
     }
   }
 }

@@ -11,17 +11,17 @@
 // The two present transforms of a sub-view. Set 0 moves, scales and rotates the view. In set 1,
 // only two values are used: position.x rotates the picture within the view, and scale.x is the
 // diameter of a cylinder or cone.
-using SubViewPlace = std::array<Transform, 2>;
+using SubViewTransforms = std::array<Transform, 2>;
 
 // The vectors of a transform. Pages send these values as numbers, so their order must not change.
-enum class Moved { kPosition, kScale, kRotation };
+enum class VectorKind { kPosition, kScale, kRotation };
 
 // Returns the member of Transform that holds this vector, or null if "kind" is out of range.
-Vector3<float> Transform::*PartOf(Moved kind);
+Vector3<float> Transform::*TransformMember(VectorKind kind);
 
 // A gradual change to another layout with the same number of sub-views. The old layout remains the
 // window's present layout until the change is complete.
-struct Morph {
+struct LayoutTransition {
   static constexpr int kSteps = 60;  // one step per animation tick
   int target = -1;                   // id of the new layout; -1 while the layout isn't changing
   int step = 0;
@@ -33,33 +33,33 @@ struct WindowState {
   const ViewLayout* Layout() const { return FindLayout(layout); }
   // Returns the transforms of a sub-view, in the present layout or in the given one. Returns null
   // if the layout has no such sub-view.
-  const SubViewPlace* Place(int subView) const { return Place(subView, layout); }
-  const SubViewPlace* Place(int subView, int layoutId) const;
-  SubViewPlace* Place(int subView);
+  const SubViewTransforms* TransformsOf(int subView) const { return TransformsOf(subView, layout); }
+  const SubViewTransforms* TransformsOf(int subView, int layoutId) const;
+  SubViewTransforms* TransformsOf(int subView);
 
   // Return or change one vector of a sub-view. If the sub-view or the kind doesn't exist, GetVector
   // returns zeros and SetVector does nothing. SetVector also ignores infinite numbers and NaN,
   // because no view can be drawn with them.
-  Vector3<float> Vector(Moved kind, bool set, int subView) const;
-  void SetVector(Moved kind, Vector3<float> value, bool set, int subView);
+  Vector3<float> GetVector(VectorKind kind, bool secondSet, int subView) const;
+  void SetVector(VectorKind kind, Vector3<float> value, bool secondSet, int subView);
 
   // Changes to another layout. With "animate", the change is gradual, provided that the camera has
   // one lens and that both layouts are drawn and have the same number of sub-views.
   void SwitchLayout(int id, bool animate);
-  bool Morphs() const { return morph.target >= 0; }
-  void MoveMorph();
+  bool IsChangingLayout() const { return transition.target >= 0; }
+  void AdvanceLayoutTransition();
 
   // Sets the window's size in pixels. Returns the new aspect ratio (width over height) divided by
   // the old one.
   float SetSize(int newWidth, int newHeight);
-  void ResetPlaces() { ResetPlaces(dualMode); }
+  void ResetTransforms() { ResetTransforms(dualMode); }
   void SetViewAngle(float degrees);
 
   // The selected sub-view of the present layout. Every layout remembers its own.
   int SelectedSubView() const;
   void SelectSubView(int subView);
 
-  bool TwoLenses() const { return dualMode == 1; }
+  bool HasTwoLenses() const { return dualMode == 1; }
   float Aspect() const { return height > 0 ? static_cast<float>(width) / height : 1; }
   bool HasPicture() const { return pictureWidth > 0 && pictureHeight > 0; }
   // Returns the width of the camera's picture divided by its height. Without a picture, returns the
@@ -73,7 +73,7 @@ struct WindowState {
   int pictureWidth = 0;  // size of the camera's picture in pixels, 0 if there is none
   int pictureHeight = 0;
   int layout = kPlainPicture;
-  Morph morph;
+  LayoutTransition transition;
   int dualMode = 0;  // 1 if the camera has two lenses, else 0
   float viewAngle = 60;
   bool selected = false;
@@ -84,11 +84,12 @@ struct WindowState {
   int autoStitchMode = 0;
 
  private:
-  using Places = std::array<std::array<SubViewPlace, kMaxSubViews>, kLastLayoutId + 1>;
+  using LayoutTransforms =
+      std::array<std::array<SubViewTransforms, kMaxSubViews>, kLastLayoutId + 1>;
 
-  Transform Beginning(const SubView& view, int lensMode) const;
-  void ResetPlaces(int lensMode);
+  Transform InitialTransform(const SubView& view, int lensMode) const;
+  void ResetTransforms(int lensMode);
 
-  std::array<Places, 2> places_;  // indexed by dualMode, layout id and sub-view
+  std::array<LayoutTransforms, 2> transforms_;  // indexed by dualMode, layout id and sub-view
   std::array<int, kLastLayoutId + 1> selectedSubViews_{};
 };

@@ -6,37 +6,37 @@ namespace {
 
 using Table = base::Handles<int>;
 
-std::shared_ptr<int> Thing(int value) {
+std::shared_ptr<int> MakeObject(int value) {
   return std::make_shared<int>(value);
 }
 
 TEST(Handles, AddReturnsTheLowestFreeId) {
   Table table(3);
-  for (int i = 0; i < 3; ++i) EXPECT_EQ(table.Add(Thing(i)), i);
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(table.Add(MakeObject(i)), i);
   EXPECT_TRUE(table.IsFull());
-  EXPECT_EQ(table.Add(Thing(3)), -1);
+  EXPECT_EQ(table.Add(MakeObject(3)), -1);
   EXPECT_EQ(*table.Remove(1), 1);
   EXPECT_EQ(table.Get(1), nullptr);
-  EXPECT_EQ(table.Add(Thing(4)), 1);
+  EXPECT_EQ(table.Add(MakeObject(4)), 1);
   for (int unknown : {-1, 3}) EXPECT_EQ(table.Get(unknown), nullptr);
 }
 
 TEST(Handles, AddAvoidingReuseSkipsRecentlyUsedIds) {
   Table table(3);
   for (int expected : {0, 1, 2, 0, 1}) {
-    const int id = table.AddBehindLast(Thing(0));
+    const int id = table.AddAvoidingReuse(MakeObject(0));
     EXPECT_EQ(id, expected);
     table.Remove(id);
   }
-  table.Add(Thing(0));
+  table.Add(MakeObject(0));
   table.RemoveAll();
-  EXPECT_EQ(table.AddBehindLast(Thing(0)), 2);
+  EXPECT_EQ(table.AddAvoidingReuse(MakeObject(0)), 2);
 }
 
 TEST(Handles, RemoveKeepsANewObjectWithTheSameId) {
   Table table;
-  const auto before = Thing(1);
-  const auto now = Thing(2);
+  const auto before = MakeObject(1);
+  const auto now = MakeObject(2);
   const int id = table.Add(before);
   EXPECT_TRUE(table.Remove(id, before));
   EXPECT_EQ(table.Add(now), id);
@@ -46,9 +46,9 @@ TEST(Handles, RemoveKeepsANewObjectWithTheSameId) {
 
 TEST(Handles, ObjectsAreFoundByTheirAddress) {
   Table table(2);
-  int* const first = table.AddPointer(Thing(1));
-  int* const second = table.AddPointer(Thing(2));
-  EXPECT_EQ(table.AddPointer(Thing(3)), nullptr);
+  int* const first = table.AddAndGetAddress(MakeObject(1));
+  int* const second = table.AddAndGetAddress(MakeObject(2));
+  EXPECT_EQ(table.AddAndGetAddress(MakeObject(3)), nullptr);
   EXPECT_EQ(table.Find(second).get(), second);
   const auto removed = table.Remove(first);
   EXPECT_EQ(removed.get(), first);

@@ -54,11 +54,11 @@ TEST(Log, ConsoleThresholdAppliesToAllLogs) {
     for (const int level : {base::kLogError, base::kLogResult, base::kLogDetail}) log(level, " ");
     return console.Read();
   };
-  base::LimitConsole(base::kLogResult);
+  base::SetConsoleThreshold(base::kLogResult);
   EXPECT_EQ(write(), "0 \n2 \n");
-  base::LimitConsole(0);
+  base::SetConsoleThreshold(0);
   EXPECT_EQ(write(), "");
-  base::LimitConsole(base::kLogTrace);
+  base::SetConsoleThreshold(base::kLogTrace);
   EXPECT_EQ(write(), "0 \n2 \n3 \n");
 }
 

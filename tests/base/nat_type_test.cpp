@@ -13,7 +13,7 @@
 namespace {
 
 using namespace std::string_literals;
-using test_devices::Big32;
+using test_devices::BigEndian32;
 
 // A router to simulate, and the result that GetNatType must return for it.
 struct Router {
@@ -64,7 +64,7 @@ class StunServer {
 };
 
 std::string Address(char type, uint16_t port) {
-  return "\0"s + type + "\0\x08\0\x01"s + Big32(port).substr(2) + Big32(0x7F000001);
+  return "\0"s + type + "\0\x08\0\x01"s + BigEndian32(port).substr(2) + BigEndian32(0x7F000001);
 }
 
 int FindType(const Router& router) {

@@ -88,7 +88,7 @@ TEST(Socket, ResolvesHostNames) {
 TEST(Socket, NewSocketDoesNotReplaceAClosedStandardOutput) {
   const int output = dup(STDOUT_FILENO);
   close(STDOUT_FILENO);
-  KeepStandardStreams();
+  ReplaceClosedStandardStreams();
   const UdpSocket socket;
   const bool isTaken = getsockname(STDOUT_FILENO, nullptr, nullptr) == 0 || errno != ENOTSOCK;
   dup2(output, STDOUT_FILENO);

@@ -21,7 +21,7 @@ std::string Hex(const std::array<uint8_t, N>& bytes) {
 
 TEST(Digest, MatchesThePublishedTestVectors) {
   EXPECT_EQ(Hex(Md5("")), "d41d8cd98f00b204e9800998ecf8427e");  // RFC 1321
-  EXPECT_EQ(Md5Text("message digest"), "F96B697D7CB7938D525A2F31AAF161D0");
+  EXPECT_EQ(Md5Hex("message digest"), "F96B697D7CB7938D525A2F31AAF161D0");
   EXPECT_EQ(Hex(Sha1("abc")), "a9993e364706816aba3e25717850c26c9cd0d89d");  // FIPS 180
   EXPECT_EQ(Hex(HmacSha256("Jefe", "what do ya want for nothing?")),        // RFC 4231
             "5bdcc146bf60754e6a042426089575c75a003f089d2739839dec58b964ec3843");
@@ -43,14 +43,14 @@ TEST(Aes, MatchesThePublishedTestVectors) {  // FIPS-197, appendix C
 
 TEST(Utf8, KeepsValidTextAndReadsTheRestAsLatin1) {
   const std::string valid = "Tür, 門, \xF4\x8F\xBF\xBF";
-  EXPECT_EQ(Utf8(valid), valid);
+  EXPECT_EQ(ToValidUtf8(valid), valid);
   const std::pair<const char*, const char*> cases[] = {
       {"T\xFCr", "Tür"},
       {"\xC3", "Ã"},                                       // incomplete character
       {"\xC0\xAF", "À¯"},                                  // encoded with more bytes than necessary
       {"\xED\xA0\x80", "í\xC2\xA0\xC2\x80"},               // half of a UTF-16 surrogate pair
       {"\xF4\x90\x80\x80", "ô\xC2\x90\xC2\x80\xC2\x80"}};  // above the highest Unicode character
-  for (const auto& [text, utf8] : cases) EXPECT_EQ(Utf8(text), utf8);
+  for (const auto& [text, utf8] : cases) EXPECT_EQ(ToValidUtf8(text), utf8);
 }
 
 TEST(Base64, MatchesThePublishedTestVectors) {  // RFC 4648

@@ -42,16 +42,16 @@ TEST(Gate, CloseWaitsForRunningCallbacks) {
   std::barrier inside(2);
   std::atomic<bool> hasLeft = false;
   std::thread caller([&] {
-    gate.Pass([&] {
+    gate.RunIfOpen([&] {
       inside.arrive_and_wait();
       std::this_thread::sleep_for(50ms);
       hasLeft = true;
     });
   });
   inside.arrive_and_wait();
-  gate.Close();
+  gate.CloseAndWait();
   EXPECT_TRUE(hasLeft);
-  gate.Pass([] { ADD_FAILURE() << "it is closed"; });
+  gate.RunIfOpen([] { ADD_FAILURE() << "it is closed"; });
   caller.join();
 }
 
@@ -59,15 +59,15 @@ TEST(Gate, CloseWaitsForRunningCallbacks) {
 TEST(Gate, CloseReturnsEvenIfTheGateIsOpenedAgain) {
   base::Gate gate;
   std::future<bool> closed;
-  gate.Pass([&] {
-    closed = std::async(std::launch::async, [&] { return gate.Close(); });
+  gate.RunIfOpen([&] {
+    closed = std::async(std::launch::async, [&] { return gate.CloseAndWait(); });
     for (bool isOpen = true; isOpen; std::this_thread::yield()) {
       isOpen = false;
-      gate.Pass([&] { isOpen = true; });
+      gate.RunIfOpen([&] { isOpen = true; });
     }
     gate.Open();
   });
-  gate.Pass([&] { EXPECT_EQ(closed.wait_for(10s), std::future_status::ready); });
+  gate.RunIfOpen([&] { EXPECT_EQ(closed.wait_for(10s), std::future_status::ready); });
   EXPECT_TRUE(closed.get());
 }
 
@@ -82,9 +82,9 @@ TEST(Gate, CallbacksThatCloseEachOthersGatesDoNotDeadlock) {
   const auto all = std::make_shared<Gates>();
   for (int i = 0; i < kGates; ++i) {
     std::thread([all, i] {
-      all->gates[i].Pass([&] {
+      all->gates[i].RunIfOpen([&] {
         all->inside.arrive_and_wait();
-        for (int next = 0; next <= kGates; ++next) all->gates[(i + next) % kGates].Close();
+        for (int next = 0; next <= kGates; ++next) all->gates[(i + next) % kGates].CloseAndWait();
       });
       ++all->ended;
     }).detach();
@@ -98,16 +98,17 @@ TEST(Gate, WaitingForAThreadToLeaveTimesOut) {
   base::Gate gate;
   const auto caller = std::this_thread::get_id();
   const auto await = [&](std::chrono::milliseconds limit) {
-    return std::async(std::launch::async, [&, limit] { return gate.AwaitLeave(caller, limit); });
+    return std::async(std::launch::async,
+                      [&, limit] { return gate.WaitUntilThreadLeaves(caller, limit); });
   };
   EXPECT_TRUE(await(1h).get());
   std::future<bool> waits;
-  gate.Pass([&] {
-    EXPECT_TRUE(gate.AwaitLeave(caller, 1h)) << "itself";
+  gate.RunIfOpen([&] {
+    EXPECT_TRUE(gate.WaitUntilThreadLeaves(caller, 1h)) << "itself";
     EXPECT_FALSE(await(10ms).get());
     waits = await(1h);
     EXPECT_EQ(waits.wait_for(10ms), std::future_status::timeout);
-    gate.Close();
+    gate.CloseAndWait();
     EXPECT_TRUE(waits.get()) << "the gate is closed";
     gate.Open();
     waits = await(1h);

@@ -27,7 +27,7 @@ const std::vector<int32_t> kSmall = {PP_GRAPHICS3DATTRIB_WIDTH, 16, PP_GRAPHICS3
 
 TEST(Host, ShowsWhatThePluginDraws) {
   Host host({.size = {101, 60}});
-  host.Command("colour", {{"red", 255}});
+  host.SendCommand("colour", {{"red", 255}});
   const Picture picture = host.NextPicture();
   EXPECT_EQ(picture.width, 101);
   EXPECT_EQ(picture.height, 60);
@@ -45,8 +45,8 @@ TEST(Host, ShowsWhatThePluginDraws) {
 TEST(Host, EveryEmbedShowsItsOwnPicture) {
   Host host({.size = {64, 64}});
   ASSERT_EQ(host.CreateEmbed(), 1);
-  host.Command("colour", {{"red", 255}}, 0);
-  host.Command("colour", {{"green", 255}}, 1);
+  host.SendCommand("colour", {{"red", 255}}, 0);
+  host.SendCommand("colour", {{"green", 255}}, 1);
   EXPECT_EQ(host.NextPicture(0).At(5, 5), kRed);
   EXPECT_EQ(host.NextPicture(1).At(5, 5), kGreen);
 
@@ -58,15 +58,15 @@ TEST(Host, EveryEmbedShowsItsOwnPicture) {
 
 TEST(Host, LostContextFailsItsSwapAndTheNextContextDraws) {
   Host host({.size = {64, 64}, .picturesPerSecond = 1000});
-  host.Command("colour", {{"red", 255}});
-  ASSERT_TRUE(host.RunPictures(3));
+  host.SendCommand("colour", {{"red", 255}});
+  ASSERT_TRUE(host.WaitForPictures(3));
   std::vector<int32_t>& results = ColourInstance::all.front()->swapResults;
 
   results.clear();
   host.LoseContext();
   EXPECT_EQ(glGetString(GL_VERSION), nullptr);
   EXPECT_EQ(host.NextPicture().At(5, 5), kRed);
-  ASSERT_TRUE(host.RunPictures(10));
+  ASSERT_TRUE(host.WaitForPictures(10));
   // One swap has failed. After that there was exactly one swap for each picture, so the plug-in
   // hasn't started a second drawing loop.
   EXPECT_EQ(std::count(results.begin(), results.end(), PP_ERROR_CONTEXT_LOST), 1);
@@ -90,14 +90,14 @@ TEST(Host, SwapFinishesLaterAndASecondSwapFailsMeanwhile) {
   context->SwapBuffers(note);
   context.reset();
   EXPECT_THAT(results, IsEmpty());
-  host.RunWhatIsDue();
+  host.RunDueTasks();
   EXPECT_THAT(results, ElementsAre(PP_ERROR_ABORTED));
 }
 
 TEST(Host, LimitsThePictureRate) {
   Host host({.size = {64, 64}, .picturesPerSecond = 50});
   const auto start = base::Clock::now();
-  ASSERT_TRUE(host.RunPictures(11));
+  ASSERT_TRUE(host.WaitForPictures(11));
   EXPECT_GE(base::Clock::now() - start, base::milliseconds(190));
 }
 
@@ -117,7 +117,7 @@ TEST(Host, WithoutAContextGlDoesNothingAndSwapsFail) {
 
   int32_t result = PP_OK;
   none.SwapBuffers([&](int32_t swapResult) { result = swapResult; });
-  host.RunWhatIsDue();
+  host.RunDueTasks();
   EXPECT_EQ(result, PP_ERROR_FAILED);
 }
 
@@ -139,7 +139,7 @@ TEST(Host, CallbacksRunLaterInOrderAndNotAfterTheirFactoryIsDestroyed) {
 
   core->CallOnMainThread(0, callbacks->NewCallback(&Listener::Note), 4);
   callbacks.reset();
-  host.RunWhatIsDue();
+  host.RunDueTasks();
   EXPECT_EQ(listener.values.size(), 3u);
 }
 
@@ -176,7 +176,7 @@ TEST(Host, TextsOfARemovedEmbedAreDropped) {
   late.PostMessage("posted afterwards");
   late.LogToConsole(PP_LOGLEVEL_LOG, "logged afterwards");
   EXPECT_THAT(host.TakeEvents(), IsEmpty());
-  EXPECT_THAT(host.TakeConsole(), IsEmpty());
+  EXPECT_THAT(host.TakeConsoleLines(), IsEmpty());
 }
 
 TEST(Host, MouseMoveDuringADragReportsTheLeftButton) {

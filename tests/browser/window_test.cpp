@@ -132,7 +132,7 @@ TEST(Window, ShowsTheEmbedAndPassesOnTheUsersInput) {
   user.MoveTo(300, 300);  // away from the new window, which would get an event for the pointer
   browser::Host host({.size = {200, 100}, .window = true});
 
-  host.Command("colour", {{"red", 255}});
+  host.SendCommand("colour", {{"red", 255}});
   EXPECT_EQ(host.NextPicture().At(150, 20), kRed);
   EXPECT_TRUE(host.RunUntil([&] { return user.ColourAt(150, 20) == kRed; }));
 
@@ -158,7 +158,7 @@ TEST(Window, ShowsTheEmbedAndPassesOnTheUsersInput) {
   EXPECT_TRUE(host.RunUntil([&] { return user.ColourAt(290, 70) == kRed; }));
 
   user.CloseWindow();
-  EXPECT_TRUE(host.RunUntil([&] { return host.IsClosed(); }));
+  EXPECT_TRUE(host.RunUntil([&] { return host.AreAllWindowsClosed(); }));
   EXPECT_FALSE(host.HasEmbed(0));
 }
 
@@ -166,8 +166,8 @@ TEST(Window, EachEmbedHasItsOwnWindowWhichSurvivesALostContext) {
   ASSERT_NE(OpenDisplay(), "");
   browser::Host host({.size = {200, 100}, .window = true});
   host.CreateEmbed();
-  host.Command("colour", {{"red", 255}}, 0);
-  host.Command("colour", {{"green", 255}}, 1);
+  host.SendCommand("colour", {{"red", 255}}, 0);
+  host.SendCommand("colour", {{"green", 255}}, 1);
   host.LoseContext(0);
   EXPECT_EQ(host.NextPicture(0).At(5, 5), kRed);
   EXPECT_EQ(host.NextPicture(1).At(5, 5), kGreen);

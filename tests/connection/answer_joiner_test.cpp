@@ -35,12 +35,12 @@ TEST(AnswerJoiner, DetectsTheEndOfEachAnswer) {
     for (const std::string& piece : pieces) {
       EXPECT_FALSE(answer) << text;
       text += piece;
-      answer = joiner.Add(&vcon, piece, start);
-      joiner.Add(&other, "{", start + 1ms);
+      answer = joiner.AddFragment(&vcon, piece, start);
+      joiner.AddFragment(&other, "{", start + 1ms);
     }
     EXPECT_EQ(answer.has_value(), isWhole) << text;
-    EXPECT_TRUE(joiner.TakeUnfinished(start + 999ms).empty());
-    const auto unfinished = joiner.TakeUnfinished(start + 1s);
+    EXPECT_TRUE(joiner.TakeTimedOutAnswers(start + 999ms).empty());
+    const auto unfinished = joiner.TakeTimedOutAnswers(start + 1s);
     ASSERT_EQ(unfinished.size(), isWhole ? 0 : 1) << text;
     EXPECT_EQ(isWhole ? *answer : unfinished[0].text, text);
   }

@@ -114,11 +114,11 @@ TEST(Connect, LossOfThePreviousDeviceIsntReported) {
   const long conn = manager.CreateConnector();
   manager.Connect("1.2.3.4:80", "user:pw", conn);
   ASSERT_TRUE(events.WaitFor("status 3"));
-  devices.Line()->OnVconRecv(nullptr, "slow");
+  devices.GetDeviceEvents()->OnVconRecv(nullptr, "slow");
   ASSERT_TRUE(events.WaitFor("data slow"));
-  devices.Line()->OnDisconnect(5);
+  devices.GetDeviceEvents()->OnDisconnect(5);
   manager.Disconnect(conn);
-  const auto told = std::async(std::launch::async, [&] { manager.WaitForNews(conn); });
+  const auto told = std::async(std::launch::async, [&] { manager.WaitForCurrentEvent(conn); });
   EXPECT_EQ(told.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
   manager.Connect("1.2.3.4:81", "user:pw", conn);
   events.goOn.set_value();
@@ -153,20 +153,20 @@ TEST(Connect, DisconnectCanWaitForTheRunningEvent) {
     if (what == "live") {
       manager.OpenChannel(0, 0, 0, conn);
       ASSERT_TRUE(events.WaitFor("status 13"));
-      devices.Line()->OnRecvFrame(picture.AsDeviceFrame());
+      devices.GetDeviceEvents()->OnRecvFrame(picture.AsDeviceFrame());
     } else if (what == "playback") {
       manager.StartPlayback(1000, 2000, 0, 0, conn);
       ASSERT_TRUE(devices.WaitForRequest("continue"));
-      devices.Line()->OnRecvRecFrame(picture.AsDeviceFrame());
+      devices.GetDeviceEvents()->OnRecvRecFrame(picture.AsDeviceFrame());
     } else {
       manager.StartRecord("/no such folder/download.mov", conn);
       manager.DownloadStartPlayback(1000, 2000, 0, conn);
       ASSERT_TRUE(devices.WaitForRequest("continue"));
-      devices.Line()->OnRecvRecFrame(end.AsDeviceFrame());
+      devices.GetDeviceEvents()->OnRecvRecFrame(end.AsDeviceFrame());
     }
     events.begun.get_future().wait();
     manager.Disconnect(conn);
-    const auto told = std::async(std::launch::async, [&] { manager.WaitForNews(conn); });
+    const auto told = std::async(std::launch::async, [&] { manager.WaitForCurrentEvent(conn); });
     EXPECT_EQ(told.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
     events.goOn.set_value();
   }
@@ -177,7 +177,7 @@ TEST(Connect, RefusedLoginIsntReportedAsLoss) {
   FakeDevices* devicesPointer = nullptr;
   FakeDevices devices([&](const std::string& request) {
     if (!request.starts_with("login")) return 0;
-    devicesPointer->Line()->OnDisconnect(5);
+    devicesPointer->GetDeviceEvents()->OnDisconnect(5);
     return 2;
   });
   devicesPointer = &devices;
@@ -218,7 +218,7 @@ TEST(Connect, LossIsReportedWithItsReason) {
   const long conn = manager.CreateConnector();
   manager.Connect("1.2.3.4:80", "user:pw", conn);
   ASSERT_TRUE(events.WaitFor("status 3"));
-  for (const int reason : {3, 5, -11, 4, -10}) devices.Line()->OnDisconnect(reason);
+  for (const int reason : {3, 5, -11, 4, -10}) devices.GetDeviceEvents()->OnDisconnect(reason);
   ASSERT_TRUE(events.WaitFor("code -10"));
   EXPECT_THAT(events.Texts(),
               ElementsAre("status 0 code 0 window -1", "status 3 code 0 window -1",

@@ -14,7 +14,7 @@ using connection::RUV2OVonnector;
 
 namespace {
 
-class Frames : public connection::DeviceEvents {
+class FrameCounter : public connection::DeviceEvents {
  public:
   void OnDisconnect(int) override {}
   void OnRecvFrame(const connection::DeviceFrame&) override { ++count_; }
@@ -25,7 +25,7 @@ class Frames : public connection::DeviceEvents {
 
   std::promise<void*> closedVcon;
 
-  int InHalfASecond() const {
+  int CountInHalfASecond() const {
     const int before = count_;
     std::this_thread::sleep_for(500ms);
     return count_ - before;
@@ -35,7 +35,7 @@ class Frames : public connection::DeviceEvents {
   std::atomic<int> count_ = 0;
 };
 
-void Open(RUV2OVonnector& connector, const test_devices::SimulatedCamera& camera) {
+void ConnectAndOpenChannel(RUV2OVonnector& connector, const test_devices::SimulatedCamera& camera) {
   ASSERT_EQ(connector.connect3("", "127.0.0.1", camera.port()), 0);
   ASSERT_EQ(connector.loginP2P("admin", "pw"), 0);
   ASSERT_EQ(connector.openChannel(0, 0, true), 0);
@@ -43,14 +43,14 @@ void Open(RUV2OVonnector& connector, const test_devices::SimulatedCamera& camera
 
 TEST(DeviceLinkConnector, CancelDoesntAffectOtherConnectors) {
   test_devices::BubbleCamera camera;
-  auto cancelled = std::make_unique<RUV2OVonnector>(std::make_shared<Frames>());
+  auto cancelled = std::make_unique<RUV2OVonnector>(std::make_shared<FrameCounter>());
   cancelled->Cancel();
-  const auto frames = std::make_shared<Frames>();
+  const auto frames = std::make_shared<FrameCounter>();
   RUV2OVonnector connector(frames);
-  Open(connector, camera);
-  EXPECT_GT(frames->InHalfASecond(), 5);
+  ConnectAndOpenChannel(connector, camera);
+  EXPECT_GT(frames->CountInHalfASecond(), 5);
   cancelled.reset();
-  EXPECT_GT(frames->InHalfASecond(), 5);
+  EXPECT_GT(frames->CountInHalfASecond(), 5);
 }
 
 std::atomic<int> applicationFrames = 0;
@@ -62,21 +62,21 @@ TEST(DeviceLinkConnector, ApplicationReceivesNoFramesOfThePlugin) {
                                char*) { ++applicationFrames; };
   ASSERT_EQ(ke_p2p_init(&callbacks), 0);
   test_devices::BubbleCamera camera;
-  const auto frames = std::make_shared<Frames>();
+  const auto frames = std::make_shared<FrameCounter>();
   RUV2OVonnector connector(frames);
-  Open(connector, camera);
-  EXPECT_GT(frames->InHalfASecond(), 5);
+  ConnectAndOpenChannel(connector, camera);
+  EXPECT_GT(frames->CountInHalfASecond(), 5);
   EXPECT_EQ(applicationFrames, 0);
   ke_p2p_exit();  // closes the application's connections, but not those of the plug-in
-  EXPECT_GT(frames->InHalfASecond(), 5);
+  EXPECT_GT(frames->CountInHalfASecond(), 5);
 }
 
 TEST(DeviceLinkConnector, ReportsADataChannelThatTheDeviceHasClosed) {
   test_devices::BubbleCamera camera({.dataAnswer = "{\"half"});
-  camera.SetFaults({.closesData = true});
-  const auto events = std::make_shared<Frames>();
+  camera.SetFaults({.closesDataChannel = true});
+  const auto events = std::make_shared<FrameCounter>();
   RUV2OVonnector connector(events);
-  Open(connector, camera);
+  ConnectAndOpenChannel(connector, camera);
   void* const vcon = connector.vconCreate("RemoteSetup");
   EXPECT_EQ(connector.vconSend(vcon, "{\"ask\":1}"), 0);
   auto closed = events->closedVcon.get_future();
@@ -88,10 +88,10 @@ TEST(DeviceLinkConnector, ReportsADataChannelThatTheDeviceHasClosed) {
 // the search.
 TEST(DeviceLinkConnector, SearchEndsWhenTheDeviceDoesntAnswer) {
   test_devices::SoupCamera camera;
-  RUV2OVonnector connector(std::make_shared<Frames>());
+  RUV2OVonnector connector(std::make_shared<FrameCounter>());
   ASSERT_EQ(connector.connect3("", "127.0.0.1", camera.port()), 0);
   ASSERT_EQ(connector.loginP2P("admin", "pw"), 0);
-  camera.SetFaults({.silent = true});
+  camera.SetFaults({.sendsNothing = true});
   EXPECT_TRUE(connector.findFiles(0, 1'700'000'000, 1'700'020'000,
                                   [](const connection::Recording&) { ADD_FAILURE(); }));
 }
@@ -99,10 +99,10 @@ TEST(DeviceLinkConnector, SearchEndsWhenTheDeviceDoesntAnswer) {
 // A cancelled search ends immediately, without waiting for the device's answer.
 TEST(DeviceLinkConnector, CancelEndsASearch) {
   test_devices::SoupCamera camera;
-  RUV2OVonnector connector(std::make_shared<Frames>());
+  RUV2OVonnector connector(std::make_shared<FrameCounter>());
   ASSERT_EQ(connector.connect3("", "127.0.0.1", camera.port()), 0);
   ASSERT_EQ(connector.loginP2P("admin", "pw"), 0);
-  camera.SetFaults({.silent = true});
+  camera.SetFaults({.sendsNothing = true});
   std::thread impatient([&] {
     std::this_thread::sleep_for(200ms);
     const auto start = base::Clock::now();

@@ -8,7 +8,7 @@
 #include "event_log.h"
 #include "frames.h"
 #include "test_devices/camera.h"
-#include "test_devices/slow_line.h"
+#include "test_devices/delayed_line.h"
 #include "test_support/remove_folder.h"
 #include "test_support/test_sound.h"
 
@@ -25,12 +25,12 @@ namespace {
 
 constexpr int kClipFrames = 50;
 
-std::string Address(const test_devices::SimulatedCamera& camera) {
+std::string GetAddress(const test_devices::SimulatedCamera& camera) {
   return "127.0.0.1:" + std::to_string(camera.port());
 }
 
 // Returns whether the numbers are consecutive. The clip is played in a loop.
-bool AreInOrder(const std::vector<int>& numbers) {
+bool AreConsecutive(const std::vector<int>& numbers) {
   for (size_t i = 1; i < numbers.size(); ++i) {
     if (numbers[i] != (numbers[i - 1] + 1) % kClipFrames) return false;
   }
@@ -44,7 +44,8 @@ class Device : public testing::Test {
 
   std::vector<int> ShownNumbers() const {
     std::vector<int> numbers;
-    for (const EventLog::Shown& picture : events_.Pictures()) numbers.push_back(picture.frame);
+    for (const EventLog::ShownPicture& picture : events_.ShownPictures())
+      numbers.push_back(picture.frameNumber);
     return numbers;
   }
 
@@ -64,42 +65,44 @@ using Cameras = testing::Types<BubbleCamera, SoupCamera>;
 TYPED_TEST_SUITE(LiveVideo, Cameras);
 
 TYPED_TEST(LiveVideo, ShowsThePicturesOfTheCamera) {
-  this->manager_.Connect(Address(this->camera_), "admin:pw", this->conn_);
+  this->manager_.Connect(GetAddress(this->camera_), "admin:pw", this->conn_);
   this->manager_.OpenChannel(0, 0, 5, this->conn_);
   ASSERT_TRUE(this->events_.WaitForPictures(25));
   EXPECT_THAT(this->events_.Statuses(), ElementsAre(0, 3, 13));
-  EXPECT_TRUE(AreInOrder(this->ShownNumbers()));
-  EXPECT_EQ(this->events_.Pictures()[0].window, 5);
+  EXPECT_TRUE(AreConsecutive(this->ShownNumbers()));
+  EXPECT_EQ(this->events_.ShownPictures()[0].window, 5);
 
   const connection::Picture shown = this->events_.LastPicture();
   test_support::Picture picture(shown.width, shown.height);
   std::copy_n(shown.rgba.get(), picture.rgba.size(), picture.rgba.begin());
   const auto sent = test_support::DecodeVideo(this->camera_.options().channels[0][0]->frames);
-  EXPECT_LT(test_support::MeanDifference(picture, sent.at(test_support::FrameNumber(picture))), 1);
+  EXPECT_LT(
+      test_support::MeanColourDifference(picture, sent.at(test_support::ReadFrameNumber(picture))),
+      1);
 
   ASSERT_TRUE(this->events_.WaitForSound(4000));
-  const std::vector<int16_t> sound = this->events_.Sound();
+  const std::vector<int16_t> sound = this->events_.ReceivedSound();
   EXPECT_GT(test_support::ToneShare(sound.data(), sound.size(), 8000, 440), 0.9);
 }
 
 TEST_F(Device, RefusesAWrongPassword) {
   BubbleCamera camera;
-  manager_.Connect(Address(camera), "admin:wrong", conn_);
+  manager_.Connect(GetAddress(camera), "admin:wrong", conn_);
   ASSERT_TRUE(events_.WaitFor("status 10 code 0"));
   manager_.OpenChannel(0, 0, 0, conn_);
-  manager_.Connect(Address(camera), "admin:pw", conn_);
+  manager_.Connect(GetAddress(camera), "admin:pw", conn_);
   ASSERT_TRUE(events_.WaitFor("status 3"));
   EXPECT_THAT(events_.Statuses(), ElementsAre(0, 10, 0, 3));
 }
 
 TEST_F(Device, IsReportedWhenItIsLost) {
   BubbleCamera camera;
-  manager_.Connect(Address(camera), "admin:pw", conn_);
+  manager_.Connect(GetAddress(camera), "admin:pw", conn_);
   manager_.OpenChannel(0, 0, 0, conn_);
   ASSERT_TRUE(events_.WaitForPictures(1));
   camera.DropLinks();
   ASSERT_TRUE(events_.WaitFor("status 8 code 5 window 0"));
-  manager_.Connect(Address(camera), "admin:pw", conn_);
+  manager_.Connect(GetAddress(camera), "admin:pw", conn_);
   manager_.OpenChannel(0, 0, 0, conn_);
   EXPECT_TRUE(events_.WaitFor("status 13", 2));
 }
@@ -107,7 +110,7 @@ TEST_F(Device, IsReportedWhenItIsLost) {
 // The user clicks on several cameras without a pause. The first one never answers.
 TEST_F(Device, OnlyTheLastClickedCameraIsShown) {
   BubbleCamera silent;
-  silent.SetFaults({.silent = true});
+  silent.SetFaults({.sendsNothing = true});
   BubbleCamera first;
   BubbleCamera last(
       {.user = "other",
@@ -115,7 +118,7 @@ TEST_F(Device, OnlyTheLastClickedCameraIsShown) {
        .channels = {{MakeClip(test_support::PaintTestPicture, {.width = 160, .height = 120})}}});
   const auto click = [&](const test_devices::SimulatedCamera& camera, const char* verify) {
     manager_.Disconnect(conn_);
-    manager_.Connect(Address(camera), verify, conn_);
+    manager_.Connect(GetAddress(camera), verify, conn_);
     manager_.OpenChannel(0, 0, 1, conn_);
   };
   click(silent, "admin:pw");
@@ -125,18 +128,18 @@ TEST_F(Device, OnlyTheLastClickedCameraIsShown) {
   click(last, "other:secret");
   ASSERT_TRUE(events_.WaitForPicture(1, 160));
   EXPECT_LT(base::Clock::now() - start, std::chrono::seconds(8)) << "waited for the silent one";
-  EXPECT_THAT(last.Requests(), Not(Contains(HasSubstr("admin"))));
+  EXPECT_THAT(last.GetRequests(), Not(Contains(HasSubstr("admin"))));
 }
 
 // During a switch, each window needs two links for a moment, so eight links are enough for four
 // windows. The page assigns the cameras to its connections in a different order each time, and
 // sometimes switches to the next layout before all windows show their video.
 TEST_F(Device, RecorderWithFewLinksServesEveryWindow) {
-  BubbleCamera recorders[] = {BubbleCamera({.mostLinks = 8}), BubbleCamera({.mostLinks = 8})};
-  test_devices::SlowLine lines[] = {{recorders[0].port(), milliseconds(25)},
-                                    {recorders[1].port(), milliseconds(25)}};
+  BubbleCamera recorders[] = {BubbleCamera({.maxLinks = 8}), BubbleCamera({.maxLinks = 8})};
+  test_devices::DelayedLine lines[] = {{recorders[0].port(), milliseconds(25)},
+                                       {recorders[1].port(), milliseconds(25)}};
   const auto countAsked = [&] {
-    return std::ranges::count_if(recorders[0].Requests(), [](const std::string& request) {
+    return std::ranges::count_if(recorders[0].GetRequests(), [](const std::string& request) {
       return request.starts_with("GET /bubble/live");
     });
   };
@@ -155,18 +158,18 @@ TEST_F(Device, RecorderWithFewLinksServesEveryWindow) {
     ASSERT_TRUE(recorders[0].WaitForRequest("GET /bubble/live", asked + links));
   }
   for (const BubbleCamera& recorder : recorders) {
-    EXPECT_THAT(recorder.Requests(), Not(Contains("refused a link")));
+    EXPECT_THAT(recorder.GetRequests(), Not(Contains("refused a link")));
   }
 }
 
 TEST_F(Device, ManagerIsDestroyedWithoutWaitingForIt) {
   BubbleCamera silent;
-  silent.SetFaults({.silent = true});
+  silent.SetFaults({.sendsNothing = true});
   base::Clock::time_point start;
   {
     ConnectManager2 manager(events_);
     for (int i = 0; i < 4; ++i)
-      manager.Connect(Address(silent), "admin:pw", manager.CreateConnector());
+      manager.Connect(GetAddress(silent), "admin:pw", manager.CreateConnector());
     while (silent.CountLinks() < 4) std::this_thread::sleep_for(milliseconds(1));
     start = base::Clock::now();
   }
@@ -177,22 +180,22 @@ TEST_F(Device, TwoWindowsShowDifferentStreams) {
   BubbleCamera camera;
   const long other = manager_.CreateConnector();
   for (const long conn : {conn_, other}) {
-    manager_.Connect(Address(camera), "admin:pw", conn);
+    manager_.Connect(GetAddress(camera), "admin:pw", conn);
     manager_.OpenChannel(conn == other, 0, conn == other, conn);
   }
   ASSERT_TRUE(events_.WaitForPicture(0, 320));
   ASSERT_TRUE(events_.WaitForPicture(1, 160));
   manager_.CloseChannel(conn_);
   ASSERT_TRUE(events_.WaitFor("status 14"));
-  const size_t before = events_.Pictures().size();
+  const size_t before = events_.ShownPictures().size();
   ASSERT_TRUE(events_.WaitForPictures(before + 10));
-  EXPECT_EQ(events_.Pictures().back().window, 1);
+  EXPECT_EQ(events_.ShownPictures().back().window, 1);
 }
 
 TEST_F(Device, RecordingHasEveryPictureAndTheSound) {
   BubbleCamera camera({.liveSpeed = 5});
   const std::string path = folder_ + "/live.mov";
-  manager_.Connect(Address(camera), "admin:pw", conn_);
+  manager_.Connect(GetAddress(camera), "admin:pw", conn_);
   manager_.OpenChannel(0, 0, 0, conn_);
   ASSERT_TRUE(events_.WaitForPictures(1));
   manager_.StartRecord(path, conn_);
@@ -201,10 +204,10 @@ TEST_F(Device, RecordingHasEveryPictureAndTheSound) {
   manager_.Disconnect(conn_);
   ASSERT_TRUE(events_.WaitFor("status 9"));
 
-  const std::vector<int> numbers = NumbersInFile(path);
+  const std::vector<int> numbers = ReadFrameNumbers(path);
   EXPECT_GT(numbers.size(), 100);
-  EXPECT_TRUE(AreInOrder(numbers));
-  const std::vector<int16_t> sound = SoundInFile(path);
+  EXPECT_TRUE(AreConsecutive(numbers));
+  const std::vector<int16_t> sound = ReadSound(path);
   EXPECT_GT(test_support::ToneShare(sound.data(), sound.size(), 8000, 440), 0.9);
 }
 
@@ -213,7 +216,7 @@ class Recorder : public Device {
   static constexpr int kStart = 1'700'000'000;
   static constexpr int kSeconds = 6;
 
-  Recorder() { manager_.Connect(Address(camera_), "admin:pw", conn_); }
+  Recorder() { manager_.Connect(GetAddress(camera_), "admin:pw", conn_); }
 
   BubbleCamera camera_{{.recordings = {{.start = kStart, .end = kStart + kSeconds},
                                        {.start = kStart + 100, .end = kStart + 200}},
@@ -233,11 +236,11 @@ TEST_F(Device, RecordingListsAreCompleteAndInOrder) {
   constexpr int kMidnight = 1'700'006'400;
   constexpr int kDay = 24 * 3600;
   BubbleCamera camera(
-      {.channels = {test_devices::TestStreams(), test_devices::TestStreams()},
+      {.channels = {test_devices::GetTestStreams(), test_devices::GetTestStreams()},
        .recordings = {{.channel = 0, .start = kMidnight - 10, .end = kMidnight + 20},
                       {.channel = 1, .start = kMidnight - 5, .end = kMidnight},
                       {.channel = 0, .start = kMidnight + kDay, .end = kMidnight + kDay + 1}}});
-  manager_.Connect(Address(camera), "admin:pw", conn_);
+  manager_.Connect(GetAddress(camera), "admin:pw", conn_);
   for (const auto& [channel, daysBefore] : {std::pair(0, 40), {1, 1}, {0, 1}}) {
     manager_.SearchRec(kMidnight - daysBefore * kDay, kMidnight + 2 * kDay, channel, conn_);
   }
@@ -254,9 +257,9 @@ TEST_F(Device, RecordingListsAreCompleteAndInOrder) {
 // The recorder searches each day separately. On this slow line, ten days take half a second.
 TEST_F(Recorder, HandlesOtherRequestsDuringALongSearch) {
   constexpr int kYear = 365 * 24 * 3600;
-  test_devices::SlowLine line(camera_.port(), milliseconds(25));
+  test_devices::DelayedLine line(camera_.port(), milliseconds(25));
   const auto countDays = [&] {
-    const auto requests = camera_.Requests();
+    const auto requests = camera_.GetRequests();
     return std::ranges::count_if(requests, [](const std::string& request) {
       return request.find("recsearch") != request.npos;
     });
@@ -277,9 +280,9 @@ TEST_F(Recorder, HandlesOtherRequestsDuringALongSearch) {
 TEST_F(Recorder, PlaysAtNormalSpeed) {
   manager_.StartPlayback(kStart, kStart + kSeconds, 0, 2, conn_);
   ASSERT_TRUE(events_.WaitForPictures(50));
-  const auto pictures = events_.Pictures();
+  const auto pictures = events_.ShownPictures();
   EXPECT_GT(pictures[49].time - pictures[0].time, milliseconds(1500));
-  EXPECT_TRUE(AreInOrder(ShownNumbers()));
+  EXPECT_TRUE(AreConsecutive(ShownNumbers()));
   EXPECT_TRUE(events_.WaitFor("time 0 1700000001"));
   manager_.StopPlayback(conn_);
   EXPECT_TRUE(events_.WaitFor("status 14 code 0 window 2"));
@@ -293,14 +296,14 @@ TEST_F(Recorder, DownloadIsComplete) {
   manager_.StopRecord(conn_);
   manager_.Disconnect(conn_);
   ASSERT_TRUE(events_.WaitFor("status 9"));
-  const std::vector<int> numbers = NumbersInFile(path);
+  const std::vector<int> numbers = ReadFrameNumbers(path);
   EXPECT_EQ(numbers.size(), kSeconds * 25);
-  EXPECT_TRUE(AreInOrder(numbers));
+  EXPECT_TRUE(AreConsecutive(numbers));
 }
 
 TEST_F(Device, AnswersDataAndMovesTheCamera) {
   BubbleCamera camera({.dataAnswer = "{\"ok\":1}"});
-  manager_.Connect(Address(camera), "admin:pw", conn_);
+  manager_.Connect(GetAddress(camera), "admin:pw", conn_);
   manager_.SendData("{\"ask\":1}", conn_);
   EXPECT_TRUE(events_.WaitFor("data {\"ok\":1}"));
   manager_.PtzCtrl(2, 0, conn_);
@@ -311,7 +314,7 @@ TEST_F(Device, AnswersDataAndMovesTheCamera) {
 TEST_F(Device, LongAnswersAreComplete) {
   const std::string answer = "{\"text\":\"" + std::string(300'000, '}') + "\"}";
   BubbleCamera camera({.dataAnswer = answer});
-  manager_.Connect(Address(camera), "admin:pw", conn_);
+  manager_.Connect(GetAddress(camera), "admin:pw", conn_);
   manager_.SendData("{\"ask\":1}", conn_);
   ASSERT_TRUE(events_.WaitFor("data {"));
   EXPECT_TRUE(events_.Texts().back() == "data " + answer);

@@ -8,20 +8,20 @@ using std::to_string;
 
 namespace {
 
-constexpr std::chrono::seconds kPatience{60};
+constexpr std::chrono::seconds kTimeout{60};
 
-int PaintedNumber(const connection::Picture& picture) {
+int ReadPaintedNumber(const connection::Picture& picture) {
   test_support::Picture copy(picture.width, picture.height);
   std::copy_n(picture.rgba.get(), copy.rgba.size(), copy.rgba.begin());
-  return test_support::FrameNumber(copy);
+  return test_support::ReadFrameNumber(copy);
 }
 
 }  // namespace
 
 template <class Condition>
-bool EventLog::Wait(Condition condition) const {
+bool EventLog::WaitUntil(Condition condition) const {
   std::unique_lock lock(mutex_);
-  return added_.wait_for(lock, kPatience, condition);
+  return added_.wait_for(lock, kTimeout, condition);
 }
 
 std::vector<std::string> EventLog::Texts() const {
@@ -35,24 +35,24 @@ std::vector<int> EventLog::Statuses() const {
 }
 
 bool EventLog::WaitFor(std::string_view text, size_t count) const {
-  return Wait([&] {
+  return WaitUntil([&] {
     const auto contains = [&](const std::string& t) { return t.find(text) != std::string::npos; };
     return static_cast<size_t>(std::ranges::count_if(texts_, contains)) >= count;
   });
 }
 
-std::vector<EventLog::Shown> EventLog::Pictures() const {
+std::vector<EventLog::ShownPicture> EventLog::ShownPictures() const {
   const std::lock_guard lock(mutex_);
   return pictures_;
 }
 
 bool EventLog::WaitForPictures(size_t count) const {
-  return Wait([&] { return pictures_.size() >= count; });
+  return WaitUntil([&] { return pictures_.size() >= count; });
 }
 
 bool EventLog::WaitForPicture(int window, int width) const {
-  return Wait([&] {
-    return std::ranges::any_of(pictures_, [&](const Shown& picture) {
+  return WaitUntil([&] {
+    return std::ranges::any_of(pictures_, [&](const ShownPicture& picture) {
       return picture.window == window && picture.width == width;
     });
   });
@@ -63,23 +63,23 @@ connection::Picture EventLog::LastPicture() const {
   return lastPicture_;
 }
 
-std::vector<int16_t> EventLog::Sound() const {
+std::vector<int16_t> EventLog::ReceivedSound() const {
   const std::lock_guard lock(mutex_);
   return sound_;
 }
 
 bool EventLog::WaitForSound(size_t samples) const {
-  return Wait([&] { return sound_.size() >= samples; });
+  return WaitUntil([&] { return sound_.size() >= samples; });
 }
 
 void EventLog::OnPicture(long conn, int window, const connection::Picture& picture) {
-  const Shown shown{.conn = conn,
-                    .window = window,
-                    .first = picture.first,
-                    .width = picture.width,
-                    .height = picture.height,
-                    .frame = PaintedNumber(picture),
-                    .time = base::Clock::now()};
+  const ShownPicture shown{.conn = conn,
+                           .window = window,
+                           .first = picture.isFirstOfStream,
+                           .width = picture.width,
+                           .height = picture.height,
+                           .frameNumber = ReadPaintedNumber(picture),
+                           .time = base::Clock::now()};
   {
     const std::lock_guard lock(mutex_);
     pictures_.push_back(shown);
@@ -93,37 +93,38 @@ void EventLog::OnStatus(long, int window, connection::Status status, int code) {
     const std::lock_guard lock(mutex_);
     statuses_.push_back(status);
   }
-  Add("status " + to_string(status) + " code " + to_string(code) + " window " + to_string(window));
+  AddText("status " + to_string(status) + " code " + to_string(code) + " window " +
+          to_string(window));
 }
 
 void EventLog::OnSearchRecData(long, const connection::Recording& recording, bool last) {
-  Add(last ? "recordings end"
-           : "recording " + to_string(recording.start) + " to " + to_string(recording.end) +
-                 " type " + to_string(recording.type));
+  AddText(last ? "recordings end"
+               : "recording " + to_string(recording.start) + " to " + to_string(recording.end) +
+                     " type " + to_string(recording.type));
 }
 
 void EventLog::OnPlaybackTimeUpdate(long, uint64_t ms, long seconds) {
-  Add("time " + to_string(ms) + " " + to_string(seconds));
+  AddText("time " + to_string(ms) + " " + to_string(seconds));
 }
 
 void EventLog::OnLoadDownProgressUpdate(long, uint64_t ms, long progress) {
-  Add("progress " + to_string(ms) + " " + to_string(progress));
+  AddText("progress " + to_string(ms) + " " + to_string(progress));
 }
 
 void EventLog::OnVconData(long, std::string_view data) {
-  Add("data " + std::string(data));
+  AddText("data " + std::string(data));
 }
 
 void EventLog::OnVconFileData(long, std::string_view data) {
-  Add("file data " + std::string(data));
+  AddText("file data " + std::string(data));
 }
 
 void EventLog::OnImageCapture(long, bool written, const std::string& path) {
-  Add("picture " + std::to_string(written) + " " + path);
+  AddText("picture " + std::to_string(written) + " " + path);
 }
 
 void EventLog::OnVideoRecord(long, bool written, const std::string& path) {
-  Add("recorded " + std::to_string(written) + " " + path);
+  AddText("recorded " + std::to_string(written) + " " + path);
 }
 
 void EventLog::OnAudioData(long, std::span<const int16_t> pcm) {
@@ -135,10 +136,11 @@ void EventLog::OnAudioData(long, std::span<const int16_t> pcm) {
 }
 
 void EventLog::OnPullAlarmmsg(long, const connection::AlarmPicture& alarm) {
-  Add("alarm " + to_string(alarm.ticket) + " " + std::string(alarm.data.begin(), alarm.data.end()));
+  AddText("alarm " + to_string(alarm.ticket) + " " +
+          std::string(alarm.data.begin(), alarm.data.end()));
 }
 
-void EventLog::Add(std::string text) {
+void EventLog::AddText(std::string text) {
   {
     const std::lock_guard lock(mutex_);
     texts_.push_back(std::move(text));

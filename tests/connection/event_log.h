@@ -22,24 +22,24 @@ class EventLog : public connection::Events {
   // Waits until this many events contain the text. Returns false after a timeout.
   bool WaitFor(std::string_view text, size_t count = 1) const;
 
-  struct Shown {
+  struct ShownPicture {
     long conn;
     int window;
     bool first;
     int width;
     int height;
     // The number painted into a test picture, or -1 if the picture has none.
-    int frame;
+    int frameNumber;
     base::Clock::time_point time;
   };
-  std::vector<Shown> Pictures() const;
+  std::vector<ShownPicture> ShownPictures() const;
   bool WaitForPictures(size_t count) const;
   // Waits until the window shows a picture of this width. The cameras of a test have different
   // widths.
   bool WaitForPicture(int window, int width) const;
   connection::Picture LastPicture() const;
 
-  std::vector<int16_t> Sound() const;
+  std::vector<int16_t> ReceivedSound() const;
   bool WaitForSound(size_t samples) const;
 
   void OnPicture(long conn, int window, const connection::Picture& picture) override;
@@ -55,16 +55,16 @@ class EventLog : public connection::Events {
   void OnPullAlarmmsg(long conn, const connection::AlarmPicture& alarm) override;
 
  private:
-  void Add(std::string text);
+  void AddText(std::string text);
   template <class Condition>
-  bool Wait(Condition condition) const;
+  bool WaitUntil(Condition condition) const;
 
   mutable std::mutex mutex_;
   mutable std::condition_variable added_;
   // Guarded by mutex_:
   std::vector<std::string> texts_;
   std::vector<int> statuses_;
-  std::vector<Shown> pictures_;
+  std::vector<ShownPicture> pictures_;
   connection::Picture lastPicture_;
   std::vector<int16_t> sound_;
 };

@@ -30,9 +30,9 @@ class FakeDevices {
   bool WaitForRequest(std::string_view text, size_t count = 1) const;
 
   // Returns the object that passes the data of the newest device on to its connection.
-  std::shared_ptr<connection::DeviceEvents> Line() const;
+  std::shared_ptr<connection::DeviceEvents> GetDeviceEvents() const;
 
-  int Answer(const std::string& request);
+  int AnswerRequest(const std::string& request);
 
  private:
   class Connector;
@@ -41,8 +41,8 @@ class FakeDevices {
   std::promise<void> unused_;
   std::shared_ptr<void> users_{nullptr, [this](void*) { unused_.set_value(); }};
   mutable std::mutex mutex_;
-  mutable std::condition_variable asked_;
+  mutable std::condition_variable requestAdded_;
   // Guarded by mutex_:
   std::vector<std::string> requests_;
-  std::shared_ptr<connection::DeviceEvents> line_;
+  std::shared_ptr<connection::DeviceEvents> deviceEvents_;
 };

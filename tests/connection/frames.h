@@ -22,11 +22,11 @@ struct SentFrame {
 
 // Returns test pictures with painted numbers. The first frame has the given time. If "minFrameSize"
 // is set, smaller frames are padded to this size in bytes.
-std::vector<SentFrame> MakeVideo(const test_support::VideoOptions& options, uint64_t ms = 0,
-                                 size_t size = 0);
+std::vector<SentFrame> MakeVideo(const test_support::VideoOptions& options, uint64_t firstMs = 0,
+                                 size_t minFrameSize = 0);
 
 // Returns the numbers painted into a recording's pictures, in order.
-std::vector<int> NumbersInFile(const std::string& path);
+std::vector<int> ReadFrameNumbers(const std::string& path);
 
 // Returns the sound of a recording: one channel with 8000 samples per second.
-std::vector<int16_t> SoundInFile(const std::string& path);
+std::vector<int16_t> ReadSound(const std::string& path);

@@ -24,7 +24,7 @@ using test_devices::LinkCamera;
 using test_devices::LinkClient;
 using test_devices::LinkDevice;
 using test_devices::LinkSession;
-using test_devices::Little;
+using test_devices::LittleEndian;
 using testing::AllOf;
 using testing::Contains;
 using testing::Each;
@@ -33,8 +33,8 @@ using testing::HasSubstr;
 using testing::Not;
 using testing::SizeIs;
 
-constexpr auto kAtOnce = 500ms;  // allows for a busy machine
-constexpr auto kPatience = 20s;
+constexpr auto kMaxCancelTime = 500ms;  // allows for a busy machine
+constexpr auto kTimeout = 20s;
 
 // Logs what a connection receives, as texts: "lost -11", "live CHANNEL", "recorded", "reply TEXT".
 struct Receiver : DeviceEvents {
@@ -46,13 +46,13 @@ struct Receiver : DeviceEvents {
   void OnVconRecv(void*, std::string_view data) override { log.Add("reply " + std::string(data)); }
   void OnRecvAlarmMsg(const AlarmPicture&, size_t) override {}
 
-  bool WaitFor(std::string_view text) const { return log.WaitFor(text, 1, kPatience); }
+  bool WaitFor(std::string_view text) const { return log.WaitForRequest(text, 1, kTimeout); }
 
   test_devices::RequestLog log;
 };
 
 struct Viewer {
-  explicit Viewer(Library library = Library::kP2pLink)
+  explicit Viewer(DeviceLibrary library = DeviceLibrary::kP2pLink)
       : connector(MakeConnector(library, received)) {}
 
   int Connect(const std::string& id, uint16_t port) {
@@ -64,12 +64,12 @@ struct Viewer {
   std::unique_ptr<DED2UManager> connector;
 };
 
-std::string LiveFrame(uint32_t channel) {
-  return LinkSession::Frame(0, {1, "picture", 0}, channel, std::string(32, '\0'));
+std::string MakeLiveFrame(uint32_t channel) {
+  return LinkSession::MakeFrame(0, {1, "picture", 0}, channel, std::string(32, '\0'));
 }
 
 // Returns a token for the user "admin" with the password "pw".
-std::string Token() {
+std::string MakeToken() {
   base::AesBlock text{};
   std::ranges::copy(std::string_view("0&admin&pw&"), text.begin());
   const base::AesBlock cipherText = base::AesEncrypt(base::settings().tokenKey, text);
@@ -87,22 +87,22 @@ TEST(LinkConnector, ConnectorsShareTheSessionOfTheirDevice) {
   first.connector->openChannel(7, 0, true);
   second.connector->openChannel(8, 0, true);
   ASSERT_TRUE(camera.WaitForRequest("open channel=8"));
-  camera.Send(LiveFrame(7));
-  camera.Send(LiveFrame(8));
+  camera.Send(MakeLiveFrame(7));
+  camera.Send(MakeLiveFrame(8));
   EXPECT_TRUE(first.received->WaitFor("live"));
   EXPECT_TRUE(second.received->WaitFor("live"));
 
   // Only the connector that has sent the request receives the answer.
   EXPECT_EQ(second.connector->vconSend(nullptr, "{}"), 0);
-  EXPECT_THAT(first.received->log.All(), ElementsAre("live 7"));
-  EXPECT_THAT(second.received->log.All(), ElementsAre("live 8", "reply {}"));
+  EXPECT_THAT(first.received->log.GetAll(), ElementsAre("live 7"));
+  EXPECT_THAT(second.received->log.GetAll(), ElementsAre("live 8", "reply {}"));
 
   // The camera's channel is closed when the last connector closes it.
   second.connector->openChannel(7, 0, true);
   first.connector->openChannel(7, 0, false);
   first.connector->ptzCtrl(0, 1, true, 0, 0);
   ASSERT_TRUE(camera.WaitForRequest("ptz"));
-  EXPECT_THAT(camera.Requests(), Not(Contains(HasSubstr("close"))));
+  EXPECT_THAT(camera.GetRequests(), Not(Contains(HasSubstr("close"))));
   first.connector->openChannel(7, 1, true);
   first.connector->openChannel(7, 1, false);
   second.connector->openChannel(7, 0, false);
@@ -126,8 +126,8 @@ TEST(LinkConnector, SimultaneousRequestsGetTheirOwnAnswers) {
   auto other = std::async(std::launch::async, [&] { ask(second, "{2}"); });
   ask(first, "{1}");
   other.wait();
-  EXPECT_THAT(first.received->log.All(), AllOf(SizeIs(20), Each("reply {1}")));
-  EXPECT_THAT(second.received->log.All(), AllOf(SizeIs(20), Each("reply {2}")));
+  EXPECT_THAT(first.received->log.GetAll(), AllOf(SizeIs(20), Each("reply {1}")));
+  EXPECT_THAT(second.received->log.GetAll(), AllOf(SizeIs(20), Each("reply {2}")));
 }
 
 TEST(LinkConnector, LostDeviceIsReportedAndCanBeReconnected) {
@@ -157,12 +157,12 @@ TEST_P(DeadLink, IsReplacedAtTheNextConnect) {
   LinkCamera before, restarted;
   Viewer other, viewer;
   ASSERT_EQ(other.Connect("3", before.port()), 0);
-  before.SetFaults({.silent = true});
+  before.SetFaults({.sendsNothing = true});
   const auto start = base::Clock::now();
   EXPECT_EQ(viewer.Connect("3", restarted.port()), 0);
   EXPECT_LT(base::Clock::now() - start, 5s);
-  EXPECT_THAT(other.received->log.All(), ElementsAre("lost -11"));
-  EXPECT_THAT(viewer.received->log.All(), ElementsAre());
+  EXPECT_THAT(other.received->log.GetAll(), ElementsAre("lost -11"));
+  EXPECT_THAT(viewer.received->log.GetAll(), ElementsAre());
   base::SetSettings({});
 }
 
@@ -173,31 +173,32 @@ TEST(LinkConnector, SessionOfABusyDeviceIsKept) {
   LinkDevice device([&](LinkClient& client, std::string_view message) {
     if (test_devices::ReadLittle32(message, 12) != 10) return;
     if (++logins != 2) {
-      client.Send(LinkSession::Reply(11, test_devices::ReadLittle32(message, 8), 0));
+      client.Send(LinkSession::MakeReply(11, test_devices::ReadLittle32(message, 8), 0));
     } else {
-      client.Send(LiveFrame(0));
+      client.Send(MakeLiveFrame(0));
     }
   });
   Viewer first, second;
   ASSERT_EQ(first.Connect("12", device.port()), 0);
   EXPECT_EQ(second.Connect("12", device.port()), 0);
-  EXPECT_THAT(first.received->log.All(), ElementsAre());
+  EXPECT_THAT(first.received->log.GetAll(), ElementsAre());
   EXPECT_EQ(logins, 3);
 }
 
 TEST(LinkConnector, LogsInWithAToken) {
   LinkCamera camera;
   Viewer first, second, third;
-  EXPECT_EQ(first.connector->connect2("4", "127.0.0.1", camera.port(), Token()), 0);
-  EXPECT_EQ(second.connector->connect2("4", "127.0.0.1", camera.port(), Token()), 0);
+  EXPECT_EQ(first.connector->connect2("4", "127.0.0.1", camera.port(), MakeToken()), 0);
+  EXPECT_EQ(second.connector->connect2("4", "127.0.0.1", camera.port(), MakeToken()), 0);
   EXPECT_TRUE(camera.WaitForRequest("login user=admin", 2));
   EXPECT_EQ(third.connector->connect2("4", "127.0.0.1", camera.port(), "no token"), -1);
-  camera.SetFaults({.refuseLogin = true});
-  EXPECT_EQ(third.connector->connect2("4", "127.0.0.1", camera.port(), Token()), 2);
+  camera.SetFaults({.refusesLogin = true});
+  EXPECT_EQ(third.connector->connect2("4", "127.0.0.1", camera.port(), MakeToken()), 2);
 }
 
 TEST(LinkConnector, FindsAndPlaysRecordings) {
-  const std::pair<Library, size_t> cases[] = {{Library::kP2pLink, 2}, {Library::kP2pLinkAlone, 1}};
+  const std::pair<DeviceLibrary, size_t> cases[] = {{DeviceLibrary::kP2pLink, 2},
+                                                    {DeviceLibrary::kP2pLinkOwnSession, 1}};
   for (const auto& [library, links] : cases) {
     SCOPED_TRACE(links);
     LinkCamera camera({.recordings = {{.start = 100, .end = 106}, {.start = 200, .end = 206}}});
@@ -229,7 +230,7 @@ TEST(LinkConnector, FindsAndPlaysRecordings) {
 
 TEST(LinkConnector, RefusesRequestsBeforeTheConnect) {
   LinkCamera camera;
-  Viewer first(Library::kP2pLinkAlone), second(Library::kP2pLinkAlone);
+  Viewer first(DeviceLibrary::kP2pLinkOwnSession), second(DeviceLibrary::kP2pLinkOwnSession);
   EXPECT_EQ(first.connector->loginP2P("admin", "pw"), 100);
   EXPECT_EQ(first.connector->openChannel(0, 0, true), -1);
   EXPECT_EQ(first.connector->connect3("", "127.0.0.1", 80), -1);
@@ -242,14 +243,14 @@ LinkDevice::OnMessage SendPages(uint32_t count, uint32_t total, std::atomic<int>
   return [=, &pages](LinkClient& client, std::string_view message) {
     const uint32_t command = test_devices::ReadLittle32(message, 12);
     const uint32_t id = test_devices::ReadLittle32(message, 8);
-    if (command == 10) client.Send(LinkSession::Reply(11, id, 0));
+    if (command == 10) client.Send(LinkSession::MakeReply(11, id, 0));
     if (command != 40) return;
     const uint32_t first = test_devices::ReadLittle32(message, 24 + 44);
     ++pages;
-    client.Send(
-        LinkSession::Reply(41, id, 0,
-                           std::string(40, '\0') + Little(first) + Little(count) + Little(total)) +
-        std::string(20 * count, '\1'));
+    client.Send(LinkSession::MakeReply(41, id, 0,
+                                       std::string(40, '\0') + LittleEndian(first) +
+                                           LittleEndian(count) + LittleEndian(total)) +
+                std::string(20 * count, '\1'));
   };
 }
 
@@ -275,8 +276,8 @@ TEST(LinkConnector, SearchEndsDespiteAWrongTotal) {
 
 // Runs the call on another thread, and cancels it when the device has received the request. Returns
 // how long the call took after that.
-base::Clock::duration TimeToLeave(Viewer& viewer, std::function<void()> call,
-                                  const std::function<void()>& waitUntilAsked) {
+base::Clock::duration MeasureCancelTime(Viewer& viewer, std::function<void()> call,
+                                        const std::function<void()>& waitUntilAsked) {
   const auto done = std::async(std::launch::async, std::move(call));
   waitUntilAsked();
   const auto start = base::Clock::now();
@@ -299,44 +300,44 @@ TEST(LinkConnector, CancelEndsARequest) {
     std::atomic<bool> answers = true;
     LinkDevice device([&](LinkClient& client, std::string_view message) {
       if (!answers) return asked.set_value();
-      client.Send(LinkSession::Reply(11, test_devices::ReadLittle32(message, 8), 0));
+      client.Send(LinkSession::MakeReply(11, test_devices::ReadLittle32(message, 8), 0));
     });
     Viewer viewer, other;
     ASSERT_EQ(viewer.Connect("7", device.port()), 0);
     ASSERT_EQ(other.Connect("7", device.port()), 0);
     answers = false;
-    EXPECT_LT(TimeToLeave(
+    EXPECT_LT(MeasureCancelTime(
                   viewer, [&] { ask(*viewer.connector); }, [&] { asked.get_future().wait(); }),
-              kAtOnce);
+              kMaxCancelTime);
     // Other connectors keep their session.
-    EXPECT_TRUE(device.WaitForLinks(1, kPatience));
-    EXPECT_THAT(other.received->log.All(), ElementsAre());
+    EXPECT_TRUE(device.WaitForLinks(1, kTimeout));
+    EXPECT_THAT(other.received->log.GetAll(), ElementsAre());
   }
 }
 
 // Accepts connections, but never answers.
-struct Mute final : test_devices::Session {
-  explicit Mute(test_devices::Link& link) : Session(link) {}
-  size_t OnMessage(std::string_view received) override { return received.size(); }
+struct SilentSession final : test_devices::Session {
+  explicit SilentSession(test_devices::Link& link) : Session(link) {}
+  size_t ConsumeMessage(std::string_view received) override { return received.size(); }
 };
 
 TEST(LinkConnector, CancelEndsAConnect) {
   test_devices::TcpServer device(
-      0, [](test_devices::Link& link) { return std::make_unique<Mute>(link); });
+      0, [](test_devices::Link& link) { return std::make_unique<SilentSession>(link); });
   Viewer first, second;
   const auto connect = [&](Viewer& viewer) {
     return [&] { EXPECT_NE(viewer.Connect("8", device.port()), 0); };
   };
-  const auto isAsked = [&] { EXPECT_TRUE(device.WaitForLinks(1, kPatience)); };
+  const auto isAsked = [&] { EXPECT_TRUE(device.WaitForLinks(1, kTimeout)); };
   auto other = std::async(std::launch::async, connect(second));
   isAsked();
-  EXPECT_LT(TimeToLeave(first, connect(first), isAsked), kAtOnce);
+  EXPECT_LT(MeasureCancelTime(first, connect(first), isAsked), kMaxCancelTime);
   // The second connector is still waiting for the same link, which is closed when this connector is
   // cancelled.
   EXPECT_EQ(device.CountLinks(), 1u);
   second.connector->Cancel();
   other.wait();
-  EXPECT_TRUE(device.WaitForLinks(0, kPatience));
+  EXPECT_TRUE(device.WaitForLinks(0, kTimeout));
 }
 
 // --- Closing unused sessions
@@ -344,14 +345,14 @@ TEST(LinkConnector, CancelEndsAConnect) {
 TEST(LinkSessionPool, ClosesUnusedSessions) {
   LinkCamera camera;
   const LinkTarget target{"9", "127.0.0.1", camera.port()};
-  LinkDirectory directory(50ms);
+  LinkSessionPool directory(50ms);
   for (int i = 0; i < 2; ++i) {
-    auto session = directory.Join(target);
-    ASSERT_EQ(session->AwaitConnected({}), 0);
-    EXPECT_EQ(directory.Join(target), session);
+    auto session = directory.AcquireSession(target);
+    ASSERT_EQ(session->WaitUntilConnected({}), 0);
+    EXPECT_EQ(directory.AcquireSession(target), session);
     EXPECT_TRUE(camera.WaitForLinks(1));
-    directory.Leave(session);
-    directory.Leave(session);
+    directory.ReleaseSession(session);
+    directory.ReleaseSession(session);
     session.reset();
     EXPECT_TRUE(camera.WaitForLinks(0));
   }
@@ -373,7 +374,7 @@ TEST(LinkSessionPool, IsClosedWithTheLastPage) {
   EXPECT_TRUE(camera.WaitForLinks(1));
   page.reset();
   EXPECT_TRUE(camera.WaitForLinks(0));
-  const auto end = base::Clock::now() + kPatience;
+  const auto end = base::Clock::now() + kTimeout;
   while (CountThreads() > threads && base::Clock::now() < end) std::this_thread::sleep_for(5ms);
   EXPECT_LE(CountThreads(), threads);
 }
@@ -399,8 +400,8 @@ TEST(LinkSessionPool, IsSeparateFromTheSessionsOfApplications) {
   viewer.connector->openChannel(0, 0, true);
   EXPECT_TRUE(viewer.received->WaitFor("live 0"));
   EXPECT_EQ(vlnk_exit(), 0);
-  const size_t seen = viewer.received->log.All().size();
-  EXPECT_TRUE(viewer.received->log.WaitFor("live 0", static_cast<int>(seen) + 10, kPatience));
+  const size_t seen = viewer.received->log.GetAll().size();
+  EXPECT_TRUE(viewer.received->log.WaitForRequest("live 0", static_cast<int>(seen) + 10, kTimeout));
   EXPECT_EQ(strangeFrames, 0);
 }
 

@@ -133,7 +133,7 @@ TEST(Requests, DataChannelsAreClosedAfterTheirAnswers) {
   manager.Connect("1.2.3.4:80", "user:pw", conn);
   for (const char* data : {"a", "b", "c"}) manager.SendData(data, conn);
   ASSERT_TRUE(devices.WaitForRequest("send 3 c"));
-  devices.Line()->OnVconRecv(reinterpret_cast<void*>(2), "{\"b\":1}");
+  devices.GetDeviceEvents()->OnVconRecv(reinterpret_cast<void*>(2), "{\"b\":1}");
   ASSERT_TRUE(events.WaitFor("data {\"b\":1}"));
   ASSERT_TRUE(devices.WaitForRequest("end vcon 2"));
   manager.Disconnect(conn);
@@ -166,7 +166,7 @@ TEST(Requests, FragmentsOfAnswersAreJoined) {
   for (int i = 0; i < 3; ++i) manager.SendData("a", conn);
   ASSERT_TRUE(devices.WaitForRequest("send 3 a"));
   const auto vcon = [](uintptr_t number) { return reinterpret_cast<void*>(number); };
-  const auto line = devices.Line();
+  const auto line = devices.GetDeviceEvents();
   line->OnVconRecv(vcon(1), "{\"a\":");
   line->OnVconRecv(vcon(2), "[1,");
   line->OnVconRecv(vcon(3), "{\"half");
@@ -191,7 +191,7 @@ TEST(Requests, FileOperationsUseTheirOwnDataChannel) {
   request.resize(264);
   for (int i = 0; i < 2; ++i) EXPECT_EQ(manager.OperateDeviceFile(1, 258, "name", conn), 0);
   ASSERT_TRUE(devices.WaitForRequest("send 1 " + request, 2));
-  devices.Line()->OnVconRecv(reinterpret_cast<void*>(1), "done");
+  devices.GetDeviceEvents()->OnVconRecv(reinterpret_cast<void*>(1), "done");
   EXPECT_TRUE(events.WaitFor("file data done"));
   EXPECT_THAT(devices.Requests(), Contains("vcon ke_trans_file").Times(1));
 }
@@ -231,7 +231,7 @@ TEST(Requests, FragmentsOfAlarmPicturesAreJoined) {
   manager.PullAlarmmsg(3, 1, 77, conn);
   ASSERT_TRUE(devices.WaitForRequest("alarm 3 1 77"));
   const auto send = [&](long ticket, std::vector<uint8_t> data, size_t total) {
-    devices.Line()->OnRecvAlarmMsg({.ticket = ticket, .data = std::move(data)}, total);
+    devices.GetDeviceEvents()->OnRecvAlarmMsg({.ticket = ticket, .data = std::move(data)}, total);
   };
   send(76, {'x', 'y'}, 3);  // the end of this picture never arrives
   for (const uint8_t piece : {'a', 'b', 'c', 'd'}) send(77, {piece}, 4);

@@ -21,7 +21,7 @@ using testing::Not;
 
 namespace {
 
-std::vector<int> Numbers(int count) {
+std::vector<int> NumbersBelow(int count) {
   std::vector<int> numbers(count);
   std::iota(numbers.begin(), numbers.end(), 0);
   return numbers;
@@ -46,13 +46,14 @@ class Streams : public testing::Test {
         {.data = {0, 0, 0, 1, 0, 0, 0, 0}, .type = connection::kVideo, .codec = "H264"});
     ASSERT_TRUE(devices_.WaitForRequest("continue", 2 * number));
     for (const SentFrame& frame : frames) {
-      devices_.Line()->OnRecvRecFrame(frame.AsDeviceFrame());
+      devices_.GetDeviceEvents()->OnRecvRecFrame(frame.AsDeviceFrame());
     }
     ASSERT_TRUE(events_.WaitFor("progress 29401000 29401", number));
   }
   std::vector<int> ShownNumbers() const {
     std::vector<int> numbers;
-    for (const EventLog::Shown& picture : events_.Pictures()) numbers.push_back(picture.frame);
+    for (const EventLog::ShownPicture& picture : events_.ShownPictures())
+      numbers.push_back(picture.frameNumber);
     return numbers;
   }
 
@@ -70,21 +71,21 @@ class Streams : public testing::Test {
 struct LivePlayer {
   LivePlayer(long conn, EventLog& events, const std::string& path) : player(conn, events, reader) {
     buffer.Reset();  // the reader starts with the next frame that is written
-    player.BeginDevice(std::make_shared<std::atomic<int>>(0));
-    player.BeginStream(connection::Mode::kLive);
+    player.ResetForNewDevice(std::make_shared<std::atomic<int>>(0));
+    player.StartStream(connection::StreamMode::kLive);
     player.StartRecord(path);
   }
 
   void Write(const SentFrame& frame) {
-    buffer.Write(media::FromDevice(frame.data, static_cast<media::FrameType>(frame.type), frame.ms,
-                                   0, frame.codec));
+    buffer.Write(media::MakeMediaFrame(frame.data, static_cast<media::FrameType>(frame.type),
+                                       frame.ms, 0, frame.codec));
   }
   // Processes the next frame. Returns false if there is none.
-  bool TakeFrame() {
+  bool ProcessNextFrame() {
     const auto frame = reader.Read(base::Clock::now());
     if (!frame) return false;
-    player.ReportTime(*frame);
-    player.Take(*frame);
+    player.ReportRecordingTime(*frame);
+    player.ProcessFrame(*frame);
     return true;
   }
 
@@ -97,12 +98,12 @@ TEST_F(Streams, LiveVideoBeginsWithAKeyFrame) {
   OpenLive(2);
   const auto frames = MakeVideo({.frames = 40, .keyFrameDistance = 20});
   for (size_t i = 5; i < frames.size(); ++i) {
-    devices_.Line()->OnRecvFrame(frames[i].AsDeviceFrame());
+    devices_.GetDeviceEvents()->OnRecvFrame(frames[i].AsDeviceFrame());
   }
   ASSERT_TRUE(events_.WaitForPictures(20));
-  const auto pictures = events_.Pictures();
-  EXPECT_EQ(pictures.front().frame, 20);
-  EXPECT_EQ(pictures.back().frame, 39);
+  const auto pictures = events_.ShownPictures();
+  EXPECT_EQ(pictures.front().frameNumber, 20);
+  EXPECT_EQ(pictures.back().frameNumber, 39);
   EXPECT_TRUE(pictures[0].first);
   EXPECT_FALSE(pictures[1].first);
   EXPECT_EQ(pictures[0].window, 2);
@@ -114,12 +115,12 @@ TEST_F(Streams, LiveVideoBeginsWithAKeyFrame) {
 TEST_F(Streams, SoundBeforeTheFirstPictureIsSkipped) {
   OpenLive(0);
   const SentFrame sound{.data = std::vector<uint8_t>(320, 0x55), .codec = "G711A"};
-  for (int i = 0; i < 50; ++i) devices_.Line()->OnRecvFrame(sound.AsDeviceFrame());
-  devices_.Line()->OnRecvFrame(MakeVideo({.frames = 1})[0].AsDeviceFrame());
+  for (int i = 0; i < 50; ++i) devices_.GetDeviceEvents()->OnRecvFrame(sound.AsDeviceFrame());
+  devices_.GetDeviceEvents()->OnRecvFrame(MakeVideo({.frames = 1})[0].AsDeviceFrame());
   ASSERT_TRUE(events_.WaitForPictures(1));
-  devices_.Line()->OnRecvFrame(sound.AsDeviceFrame());
+  devices_.GetDeviceEvents()->OnRecvFrame(sound.AsDeviceFrame());
   ASSERT_TRUE(events_.WaitForSound(1));
-  EXPECT_EQ(events_.Sound().size(), sound.data.size());
+  EXPECT_EQ(events_.ReceivedSound().size(), sound.data.size());
 }
 
 TEST_F(Streams, UnknownCodecNamesAreDecodedAndLoggedOnce) {
@@ -128,9 +129,9 @@ TEST_F(Streams, UnknownCodecNamesAreDecodedAndLoggedOnce) {
   testing::internal::CaptureStderr();
   for (auto& frame : frames) {
     frame.codec = "H264+";
-    devices_.Line()->OnRecvFrame(frame.AsDeviceFrame());
+    devices_.GetDeviceEvents()->OnRecvFrame(frame.AsDeviceFrame());
     const SentFrame sound{.data = std::vector<uint8_t>(320, 0x55), .codec = "OPUS"};
-    devices_.Line()->OnRecvFrame(sound.AsDeviceFrame());
+    devices_.GetDeviceEvents()->OnRecvFrame(sound.AsDeviceFrame());
   }
   EXPECT_TRUE(events_.WaitForPictures(3));
   const std::string log = testing::internal::GetCapturedStderr();
@@ -146,29 +147,29 @@ TEST_F(Streams, UnknownCodecNamesAreDecodedAndLoggedOnce) {
 TEST_F(Streams, ClosedVideoShowsNoMorePictures) {
   OpenLive(0);
   const auto frames = MakeVideo({.frames = 2});
-  devices_.Line()->OnRecvFrame(frames[0].AsDeviceFrame());
+  devices_.GetDeviceEvents()->OnRecvFrame(frames[0].AsDeviceFrame());
   ASSERT_TRUE(events_.WaitForPictures(1));
   manager_.CloseChannel(conn_);
-  devices_.Line()->OnRecvFrame(frames[0].AsDeviceFrame());
+  devices_.GetDeviceEvents()->OnRecvFrame(frames[0].AsDeviceFrame());
   manager_.OpenChannel(1, 0, 0, conn_);
   ASSERT_TRUE(events_.WaitFor("status 13", 2));
-  devices_.Line()->OnRecvFrame(frames[0].AsDeviceFrame());
+  devices_.GetDeviceEvents()->OnRecvFrame(frames[0].AsDeviceFrame());
   ASSERT_TRUE(events_.WaitForPictures(2));
-  EXPECT_EQ(events_.Pictures().size(), 2);
-  EXPECT_TRUE(events_.Pictures()[1].first);
+  EXPECT_EQ(events_.ShownPictures().size(), 2);
+  EXPECT_TRUE(events_.ShownPictures()[1].first);
 }
 
 TEST_F(Streams, PausedVideoContinuesWithTheNewestPicture) {
   OpenLive(0);
   const auto frames = MakeVideo({.frames = 3, .keyFrameDistance = 1});
-  devices_.Line()->OnRecvFrame(frames[0].AsDeviceFrame());
+  devices_.GetDeviceEvents()->OnRecvFrame(frames[0].AsDeviceFrame());
   ASSERT_TRUE(events_.WaitForPictures(1));
   manager_.DecoderPause(conn_);
-  devices_.Line()->OnRecvFrame(frames[1].AsDeviceFrame());
+  devices_.GetDeviceEvents()->OnRecvFrame(frames[1].AsDeviceFrame());
   std::this_thread::sleep_for(milliseconds(50));
-  EXPECT_EQ(events_.Pictures().size(), 1);
+  EXPECT_EQ(events_.ShownPictures().size(), 1);
   manager_.DecoderResume(conn_);
-  devices_.Line()->OnRecvFrame(frames[2].AsDeviceFrame());
+  devices_.GetDeviceEvents()->OnRecvFrame(frames[2].AsDeviceFrame());
   EXPECT_TRUE(events_.WaitForPictures(2));
 }
 
@@ -177,12 +178,14 @@ TEST_F(Streams, VideoPausedBeforeItsFirstPictureStillShowsIt) {
   const auto frames = MakeVideo({.frames = 3, .keyFrameDistance = 1});
   OpenLive(0);
   manager_.DecoderPause(conn_);
-  for (const SentFrame& frame : frames) devices_.Line()->OnRecvFrame(frame.AsDeviceFrame());
+  for (const SentFrame& frame : frames)
+    devices_.GetDeviceEvents()->OnRecvFrame(frame.AsDeviceFrame());
   ASSERT_TRUE(events_.WaitForPictures(1));
   manager_.StartPlayback(1000, 2000, 0, 0, conn_);
   manager_.DecoderPause(conn_);
   ASSERT_TRUE(devices_.WaitForRequest("continue", 2));
-  for (const SentFrame& frame : frames) devices_.Line()->OnRecvRecFrame(frame.AsDeviceFrame());
+  for (const SentFrame& frame : frames)
+    devices_.GetDeviceEvents()->OnRecvRecFrame(frame.AsDeviceFrame());
   ASSERT_TRUE(events_.WaitForPictures(2));
   std::this_thread::sleep_for(milliseconds(50));
   EXPECT_THAT(ShownNumbers(), testing::ElementsAre(0, 0));
@@ -198,17 +201,17 @@ TEST_F(Streams, PausedLiveVideoIsRecorded) {
   connection::Player& player = live.player;
   for (const SentFrame& frame : MakeVideo({.frames = kFrames}, 0, 2000)) {
     const int number = static_cast<int>(frame.ms / 40);
-    if (number == kPauseAt) player.Pause(true);
-    if (number == kFrames - 1) player.Pause(false);
+    if (number == kPauseAt) player.SetPaused(true);
+    if (number == kFrames - 1) player.SetPaused(false);
     live.Write(frame);
-    live.TakeFrame();
-    if (player.PictureDue()) player.ShowPicture();
+    live.ProcessNextFrame();
+    if (player.GetPictureShowTime()) player.ShowPicture();
   }
   player.StopRecord();
-  auto shown = Numbers(kPauseAt);
+  auto shown = NumbersBelow(kPauseAt);
   shown.push_back(kFrames - 1);
   EXPECT_THAT(ShownNumbers(), ElementsAreArray(shown));
-  EXPECT_THAT(NumbersInFile(path), ElementsAreArray(Numbers(kFrames)));
+  EXPECT_THAT(ReadFrameNumbers(path), ElementsAreArray(NumbersBelow(kFrames)));
 }
 
 // The page switches to the camera's other stream, which has another codec. The sound continues
@@ -222,21 +225,21 @@ TEST_F(Streams, RecordingContinuesAfterACodecChange) {
     LivePlayer live(conn_, events_, name + ".mov");
     uint64_t ms = 0;
     const auto takeSound = [&] {
-      live.buffer.Write(media::FromDevice(sound, media::FrameType::kSound, ms, 0, "G711A"));
-      live.TakeFrame();
+      live.buffer.Write(media::MakeMediaFrame(sound, media::FrameType::kSound, ms, 0, "G711A"));
+      live.ProcessNextFrame();
       ms += 40;
     };
     const auto take = [&](std::vector<SentFrame> frames, const char* codec) {
       for (SentFrame& frame : frames) {
         frame.codec = codec;
         live.Write(frame);
-        live.TakeFrame();
+        live.ProcessNextFrame();
         takeSound();
       }
     };
     take(MakeVideo({.codec = test_support::VideoCodec::kHevc, .frames = kFrames}), "H265");
     live.buffer.Reset();
-    live.player.BeginStream(connection::Mode::kLive);
+    live.player.StartStream(connection::StreamMode::kLive);
     for (int i = 0; i < kSoundsAlone; ++i) takeSound();
     take(MakeVideo({.frames = kFrames}, ms, size), "H264");
     live.player.StopRecord();
@@ -247,9 +250,9 @@ TEST_F(Streams, RecordingContinuesAfterACodecChange) {
     EXPECT_THAT(events_.Texts(),
                 Contains("recorded " + std::to_string(isKept) + " " + name + ".mov"));
     if (!isKept) continue;
-    EXPECT_THAT(NumbersInFile(name + ".mov"), ElementsAreArray(Numbers(kFrames)));
-    EXPECT_THAT(NumbersInFile(name + " 2.mov"), ElementsAreArray(Numbers(kFrames)));
-    EXPECT_NEAR(SoundInFile(name + ".mov").size(), (kFrames + kSoundsAlone) * sound.size(), 2000);
+    EXPECT_THAT(ReadFrameNumbers(name + ".mov"), ElementsAreArray(NumbersBelow(kFrames)));
+    EXPECT_THAT(ReadFrameNumbers(name + " 2.mov"), ElementsAreArray(NumbersBelow(kFrames)));
+    EXPECT_NEAR(ReadSound(name + ".mov").size(), (kFrames + kSoundsAlone) * sound.size(), 2000);
   }
 }
 
@@ -264,17 +267,17 @@ TEST_F(Streams, LateLiveVideoContinuesAtTheNewestKeyFrame) {
   const std::vector<uint8_t> sound(320, 0x55);
   for (const SentFrame& frame : MakeVideo({.frames = kFrames, .keyFrameDistance = 20}, 0, 2000)) {
     live.Write(frame);
-    live.buffer.Write(media::FromDevice(sound, media::FrameType::kSound, frame.ms, 0, "G711A"));
+    live.buffer.Write(media::MakeMediaFrame(sound, media::FrameType::kSound, frame.ms, 0, "G711A"));
   }
   std::this_thread::sleep_for(milliseconds(600));
-  while (live.TakeFrame()) {
-    EXPECT_EQ(events_.Sound().size(), (kFrames - kNewestKeyFrame) * sound.size());
-    if (player.PictureDue()) player.ShowPicture();
+  while (live.ProcessNextFrame()) {
+    EXPECT_EQ(events_.ReceivedSound().size(), (kFrames - kNewestKeyFrame) * sound.size());
+    if (player.GetPictureShowTime()) player.ShowPicture();
   }
   player.StopRecord();
-  const std::vector<int> all = Numbers(kFrames);
+  const std::vector<int> all = NumbersBelow(kFrames);
   EXPECT_THAT(ShownNumbers(), ElementsAreArray(all.begin() + kNewestKeyFrame, all.end()));
-  EXPECT_THAT(NumbersInFile(path), ElementsAreArray(all));
+  EXPECT_THAT(ReadFrameNumbers(path), ElementsAreArray(all));
 }
 
 // Four frames arrive while one is decoded, and there is no key frame to which the video could skip.
@@ -284,8 +287,8 @@ TEST_F(Streams, LateLiveVideoIsRecordedCompletely) {
   LivePlayer live(conn_, events_, path);
   connection::Player& player = live.player;
   const auto takeUntilAPicture = [&] {
-    while (live.TakeFrame()) {
-      if (!player.PictureDue()) continue;
+    while (live.ProcessNextFrame()) {
+      if (!player.GetPictureShowTime()) continue;
       player.ShowPicture();
       return true;
     }
@@ -300,7 +303,7 @@ TEST_F(Streams, LateLiveVideoIsRecordedCompletely) {
   while (takeUntilAPicture()) {
   }
   player.StopRecord();
-  EXPECT_THAT(NumbersInFile(path), ElementsAreArray(Numbers(kFrames)));
+  EXPECT_THAT(ReadFrameNumbers(path), ElementsAreArray(NumbersBelow(kFrames)));
 }
 
 // A device that shows live video and is busy with a search until the test releases "found".
@@ -342,7 +345,7 @@ TEST_F(Streams, LiveVideoIsRecordedUntilTheDeviceSwitches) {
         ASSERT_TRUE(events.WaitForPictures(kShown));
         changes ? manager.OpenChannel(1, 0, 0, conn) : manager.StopPlayback(conn);
       }
-      devices.Line()->OnRecvFrame(frames[i].AsDeviceFrame());
+      devices.GetDeviceEvents()->OnRecvFrame(frames[i].AsDeviceFrame());
     }
     // The newest frames haven't been written to the file yet.
     const auto isRecorded = [&] {
@@ -350,14 +353,14 @@ TEST_F(Streams, LiveVideoIsRecordedUntilTheDeviceSwitches) {
     };
     for (int i = 0; i < 1000 && !isRecorded(); ++i) std::this_thread::sleep_for(milliseconds(10));
     EXPECT_TRUE(isRecorded());
-    EXPECT_EQ(events.Pictures().size(), kShown);
+    EXPECT_EQ(events.ShownPictures().size(), kShown);
     found.release();
     if (!changes) {
       EXPECT_TRUE(events.WaitForPictures(kShown + 1));
       continue;
     }
     ASSERT_TRUE(events.WaitFor("status 13", 2));
-    EXPECT_EQ(events.Pictures().size(), kShown);
+    EXPECT_EQ(events.ShownPictures().size(), kShown);
   }
 }
 
@@ -376,13 +379,13 @@ TEST_F(Streams, PlaybackLosesNoFramesAndKeepsItsSpeed) {
   }
   const SentFrame sound{.data = std::vector<uint8_t>(320, 0x55), .codec = "G711A"};
   for (const SentFrame& frame : frames) {
-    devices_.Line()->OnRecvRecFrame(frame.AsDeviceFrame());
-    devices_.Line()->OnRecvRecFrame(sound.AsDeviceFrame());
+    devices_.GetDeviceEvents()->OnRecvRecFrame(frame.AsDeviceFrame());
+    devices_.GetDeviceEvents()->OnRecvRecFrame(sound.AsDeviceFrame());
   }
   ASSERT_TRUE(events_.WaitForPictures(kFrames));
-  EXPECT_THAT(ShownNumbers(), ElementsAreArray(Numbers(kFrames)));
+  EXPECT_THAT(ShownNumbers(), ElementsAreArray(NumbersBelow(kFrames)));
 
-  const auto pictures = events_.Pictures();
+  const auto pictures = events_.ShownPictures();
   EXPECT_GT(pictures[kGapAt - 1].time - pictures[0].time, kStep * (kGapAt - 1) - milliseconds(200));
   EXPECT_LT(pictures[kGapAt].time - pictures[kGapAt - 1].time, std::chrono::seconds(10));
   EXPECT_THAT(devices_.Requests(), Contains("pause"));
@@ -400,7 +403,7 @@ TEST_F(Streams, PlaybackReportsTheTimesOfTheRecording) {
   const uint32_t seconds[] = {9000, 9001, 5401, 5402};
   for (size_t i = 0; i < frames.size(); ++i) {
     frames[i].seconds = seconds[i];
-    devices_.Line()->OnRecvRecFrame(frames[i].AsDeviceFrame());
+    devices_.GetDeviceEvents()->OnRecvRecFrame(frames[i].AsDeviceFrame());
   }
   EXPECT_TRUE(events_.WaitFor("time 0 5402"));
 }
@@ -412,7 +415,7 @@ TEST_F(Streams, DownloadIsWrittenCompletely) {
   const std::string path = folder_ + "/download.mov";
   OpenLive(0);
   for (const SentFrame& frame : MakeVideo({.frames = 10})) {
-    devices_.Line()->OnRecvFrame(frame.AsDeviceFrame());
+    devices_.GetDeviceEvents()->OnRecvFrame(frame.AsDeviceFrame());
   }
   ASSERT_TRUE(events_.WaitForPictures(10));
   manager_.DownloadStartPlayback(1000, 2000, 0, conn_);
@@ -426,8 +429,8 @@ TEST_F(Streams, DownloadIsWrittenCompletely) {
   manager_.DownloadStopPlayback(conn_);
   manager_.Disconnect(conn_);
   ASSERT_TRUE(events_.WaitFor("status 9"));
-  EXPECT_THAT(NumbersInFile(path), ElementsAreArray(Numbers(kFrames)));
-  EXPECT_EQ(events_.Pictures().size(), 10);
+  EXPECT_THAT(ReadFrameNumbers(path), ElementsAreArray(NumbersBelow(kFrames)));
+  EXPECT_EQ(events_.ShownPictures().size(), 10);
   EXPECT_THAT(events_.Texts(), Contains("progress 7000 0"));
 }
 
@@ -441,7 +444,7 @@ TEST_F(Streams, FilesOfDownloadsCanBeNamedBeforehand) {
     SendDownload(number, MakeVideo({.frames = kFrames}, 0, 2000));
     manager_.StopRecord(conn_);
     ASSERT_TRUE(events_.WaitFor("recorded 1 " + path));
-    EXPECT_THAT(NumbersInFile(path), ElementsAreArray(Numbers(kFrames)));
+    EXPECT_THAT(ReadFrameNumbers(path), ElementsAreArray(NumbersBelow(kFrames)));
   }
 }
 
@@ -455,22 +458,22 @@ TEST_F(Streams, FileOfADownloadContainsNothingElse) {
   const auto take = [&](const std::vector<SentFrame>& frames) {
     for (const SentFrame& frame : frames) {
       live.Write(frame);
-      live.TakeFrame();
+      live.ProcessNextFrame();
     }
   };
   take(MakeVideo({.frames = 20}, 0, 4000));
   for (const std::string& file : {path, next}) {
     EXPECT_TRUE(std::filesystem::exists(file));
     live.buffer.Reset();
-    live.player.BeginStream(connection::Mode::kDownload);
+    live.player.StartStream(connection::StreamMode::kDownload);
     take(MakeVideo({.frames = kFrames}, 0, 2000));
     if (file == next) break;
     live.player.StartRecord(next);
     take(MakeVideo({.frames = 20}, 60'000, 4000));
   }
   EXPECT_TRUE(live.player.StopRecord());
-  EXPECT_THAT(NumbersInFile(path), ElementsAreArray(Numbers(kFrames)));
-  EXPECT_THAT(NumbersInFile(next), ElementsAreArray(Numbers(kFrames)));
+  EXPECT_THAT(ReadFrameNumbers(path), ElementsAreArray(NumbersBelow(kFrames)));
+  EXPECT_THAT(ReadFrameNumbers(next), ElementsAreArray(NumbersBelow(kFrames)));
 }
 
 TEST_F(Streams, DownloadWithWriteErrorsIsntReportedComplete) {
@@ -478,10 +481,10 @@ TEST_F(Streams, DownloadWithWriteErrorsIsntReportedComplete) {
   frames.push_back({.data = {0, 0, 0, 1, 0, 0, 0, 0}, .type = connection::kVideo, .codec = "H264"});
   for (const bool canBeWritten : {false, true}) {
     LivePlayer download(conn_, events_, folder_ + (canBeWritten ? "/a.mov" : "/missing/a.mov"));
-    download.player.BeginStream(connection::Mode::kDownload);
+    download.player.StartStream(connection::StreamMode::kDownload);
     for (const SentFrame& frame : frames) {
       download.Write(frame);
-      download.TakeFrame();
+      download.ProcessNextFrame();
     }
     const auto isComplete = Contains("progress 29401000 29401");
     EXPECT_EQ(testing::Value(events_.Texts(), isComplete), canBeWritten);
@@ -495,17 +498,18 @@ TEST_F(Streams, DownloadKeepsItsFileWhileTheDeviceIsBusy) {
   const std::string path = folder_ + "/download.mov";
   const auto frames = MakeVideo({.frames = 60}, 0, 2000);
   manager.StartRecord(path, conn);
-  for (int i = 0; i < 20; ++i) devices.Line()->OnRecvFrame(frames[i].AsDeviceFrame());
+  for (int i = 0; i < 20; ++i) devices.GetDeviceEvents()->OnRecvFrame(frames[i].AsDeviceFrame());
   ASSERT_TRUE(events.WaitForPictures(20));
   manager.DownloadStartPlayback(1000, 2000, 0, conn);
   std::this_thread::sleep_for(milliseconds(3100));
   found.release();
   ASSERT_TRUE(devices.WaitForRequest("continue", 2));
-  for (const SentFrame& frame : frames) devices.Line()->OnRecvRecFrame(frame.AsDeviceFrame());
+  for (const SentFrame& frame : frames)
+    devices.GetDeviceEvents()->OnRecvRecFrame(frame.AsDeviceFrame());
   ASSERT_TRUE(events.WaitFor("progress", frames.size()));
   manager.StopRecord(conn);
   ASSERT_TRUE(events.WaitFor("recorded 1 " + path));
-  EXPECT_THAT(NumbersInFile(path), ElementsAreArray(Numbers(60)));
+  EXPECT_THAT(ReadFrameNumbers(path), ElementsAreArray(NumbersBelow(60)));
 }
 
 // Some recorders put a marker of 8 bytes before each frame, which no codec allows.
@@ -537,7 +541,7 @@ TEST_F(Streams, RecordingsWithDelimitersAreShown) {
   constexpr uint8_t kDelimiter[] = {0, 0, 0, 1, 9, 0x10};
   for (SentFrame& frame : MakeVideo({.frames = 3})) {
     frame.data.insert(frame.data.begin(), std::begin(kDelimiter), std::end(kDelimiter));
-    devices_.Line()->OnRecvRecFrame(frame.AsDeviceFrame());
+    devices_.GetDeviceEvents()->OnRecvRecFrame(frame.AsDeviceFrame());
   }
   EXPECT_TRUE(events_.WaitForPictures(3));
 }
@@ -557,7 +561,8 @@ TEST_F(Streams, LiveVideoContinuesAfterARefusedDownload) {
   manager.PtzCtrl(1, 0, conn);  // carried out after the refused download
   ASSERT_TRUE(devices.WaitForRequest("ptz"));
   const auto frames = MakeVideo({.frames = 10});
-  for (const SentFrame& frame : frames) devices.Line()->OnRecvFrame(frame.AsDeviceFrame());
+  for (const SentFrame& frame : frames)
+    devices.GetDeviceEvents()->OnRecvFrame(frame.AsDeviceFrame());
   EXPECT_TRUE(events.WaitForPictures(frames.size()));
   EXPECT_FALSE(std::filesystem::exists(path));
 }
@@ -572,7 +577,7 @@ TEST_F(Streams, RecordingWithoutADeviceDoesntRecordTheNextOne) {
   manager_.OpenChannel(0, 0, 0, conn_);
   ASSERT_TRUE(events_.WaitFor("status 13", 2));
   for (const SentFrame& frame : MakeVideo({.frames = 20})) {
-    devices_.Line()->OnRecvFrame(frame.AsDeviceFrame());
+    devices_.GetDeviceEvents()->OnRecvFrame(frame.AsDeviceFrame());
   }
   ASSERT_TRUE(events_.WaitForPictures(20));
   manager_.Disconnect(conn_);
@@ -590,7 +595,7 @@ TEST_F(Streams, ShortRecordingIsDeleted) {
   manager_.StopRecord(conn_);
   manager_.StartRecord(path, conn_);
   for (const SentFrame& frame : MakeVideo({.frames = 10})) {
-    devices_.Line()->OnRecvFrame(frame.AsDeviceFrame());
+    devices_.GetDeviceEvents()->OnRecvFrame(frame.AsDeviceFrame());
   }
   ASSERT_TRUE(events_.WaitForPictures(10));
   EXPECT_TRUE(std::filesystem::exists(path));
@@ -608,7 +613,7 @@ TEST_F(Streams, RecordingsAreKeptFrom50000BytesOn) {
     LivePlayer live(conn_, events_, path);
     for (const SentFrame& frame : MakeVideo({.frames = 10}, 0, frameSize)) {
       live.Write(frame);
-      live.TakeFrame();
+      live.ProcessNextFrame();
     }
     live.player.StopRecord();
     EXPECT_EQ(std::filesystem::exists(path), frameSize == 5100);
@@ -621,9 +626,9 @@ TEST_F(Streams, CaptureWritesTheNextPicture) {
   manager_.CaptureImage(path, true, conn_);
   ASSERT_TRUE(events_.WaitFor("progress 0 99999"));
   OpenLive(0);
-  devices_.Line()->OnRecvFrame(MakeVideo({.frames = 1})[0].AsDeviceFrame());
+  devices_.GetDeviceEvents()->OnRecvFrame(MakeVideo({.frames = 1})[0].AsDeviceFrame());
   ASSERT_TRUE(events_.WaitForPictures(1));
-  EXPECT_THAT(NumbersInFile(path), testing::ElementsAre(0));
+  EXPECT_THAT(ReadFrameNumbers(path), testing::ElementsAre(0));
 
   manager_.CloseChannel(conn_);
   manager_.CaptureImage(path, true, conn_);
@@ -642,12 +647,12 @@ TEST_F(Streams, PicturesHaveTheLensCircleOfTheDevice) {
   record[12] = 120;
   record[16] = 100;
   const auto send = [&](std::span<const uint8_t> data) {
-    devices_.Line()->OnRecvFrame({.data = data, .type = connection::kDeviceInformation});
+    devices_.GetDeviceEvents()->OnRecvFrame({.data = data, .type = connection::kDeviceInformation});
   };
   send(record);
   send(std::span(record).first(20));  // this record is incomplete
   send({});
-  devices_.Line()->OnRecvFrame(MakeVideo({.frames = 1})[0].AsDeviceFrame());
+  devices_.GetDeviceEvents()->OnRecvFrame(MakeVideo({.frames = 1})[0].AsDeviceFrame());
   ASSERT_TRUE(events_.WaitForPictures(1));
   EXPECT_EQ(events_.LastPicture().lens.x, 160);
   EXPECT_EQ(events_.LastPicture().lens.y, 120);
@@ -665,7 +670,7 @@ TEST_F(Streams, PicturesHaveTheLensCircleOfTheDevice) {
   size_t shown = 1;
   for (const auto& [set, radius] : {std::pair{50, 50}, std::pair{0, 110}}) {
     manager_.UpdateCircleCenter(set, 100, 100, conn_);
-    devices_.Line()->OnRecvFrame(
+    devices_.GetDeviceEvents()->OnRecvFrame(
         {.data = unit.data, .type = connection::kKeyFrame, .timeMs = 1000, .codec = "H264"});
     ASSERT_TRUE(events_.WaitForPictures(++shown));
     EXPECT_NEAR(events_.LastPicture().lens.radius, radius, 3);
@@ -680,8 +685,9 @@ TEST_F(Streams, LensCircleIsResetForTheNextDevice) {
     manager_.OpenChannel(0, 0, 0, conn_);
     ASSERT_TRUE(events_.WaitFor("status 13", hasLens ? 1 : 2));
     if (hasLens)
-      devices_.Line()->OnRecvFrame({.data = record, .type = connection::kDeviceInformation});
-    devices_.Line()->OnRecvFrame(MakeVideo({.frames = 1})[0].AsDeviceFrame());
+      devices_.GetDeviceEvents()->OnRecvFrame(
+          {.data = record, .type = connection::kDeviceInformation});
+    devices_.GetDeviceEvents()->OnRecvFrame(MakeVideo({.frames = 1})[0].AsDeviceFrame());
     ASSERT_TRUE(events_.WaitForPictures(hasLens ? 1 : 2));
     EXPECT_EQ(events_.LastPicture().wallMode, hasLens);
     EXPECT_EQ(events_.LastPicture().lens.radius, hasLens ? 100 : 0);
@@ -696,16 +702,18 @@ TEST_F(Streams, PicturesOfARecordingHaveItsLensCircle) {
   record[8] = 160;
   record[12] = 120;
   record[16] = 100;
-  devices_.Line()->OnRecvRecFrame({.data = record, .type = connection::kDeviceInformation});
-  devices_.Line()->OnRecvRecFrame(MakeVideo({.frames = 1})[0].AsDeviceFrame());
+  devices_.GetDeviceEvents()->OnRecvRecFrame(
+      {.data = record, .type = connection::kDeviceInformation});
+  devices_.GetDeviceEvents()->OnRecvRecFrame(MakeVideo({.frames = 1})[0].AsDeviceFrame());
   ASSERT_TRUE(events_.WaitForPictures(1));
   EXPECT_EQ(events_.LastPicture().lens.radius, 100);
 
   // The lens circle of the next recording arrives while pictures of this one are still waiting.
   const auto play = [&](const test_support::VideoOptions& options, uint64_t ms) {
-    devices_.Line()->OnRecvRecFrame({.data = record, .type = connection::kDeviceInformation});
+    devices_.GetDeviceEvents()->OnRecvRecFrame(
+        {.data = record, .type = connection::kDeviceInformation});
     for (const SentFrame& frame : MakeVideo(options, ms))
-      devices_.Line()->OnRecvRecFrame(frame.AsDeviceFrame());
+      devices_.GetDeviceEvents()->OnRecvRecFrame(frame.AsDeviceFrame());
   };
   play({.frames = 10}, 40);
   record[8] = 80;
@@ -727,7 +735,7 @@ TEST(Connections, CanBeDestroyedWhileTheDeviceSends) {
     const auto frames = MakeVideo({.frames = 5});
     const std::vector<uint8_t> odd(40, 0xff);
     while (!stop) {
-      const auto line = devices.Line();
+      const auto line = devices.GetDeviceEvents();
       if (!line) continue;
       for (const SentFrame& frame : frames) {
         line->OnRecvFrame(frame.AsDeviceFrame());

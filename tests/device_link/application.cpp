@@ -12,7 +12,7 @@
 #include <utility>
 
 #include "base/settings.h"
-#include "uidl/kit.h"
+#include "uidl/endpoint.h"
 
 namespace device_link {
 namespace {
@@ -71,10 +71,10 @@ Application::Application() {
 Application::~Application() {
   // Wait until the uidl endpoint is destroyed. Connections that are still closing in the background
   // use it, and it has the settings of this test.
-  const std::weak_ptr<uidl::Kit> kit = uidl::Kit::Get();
+  const std::weak_ptr<uidl::Endpoint> endpoint = uidl::Endpoint::GetShared();
   ke_p2p_exit();
   const auto limit = base::Clock::now() + kLimit;
-  while (!kit.expired() && base::Clock::now() < limit) {
+  while (!endpoint.expired() && base::Clock::now() < limit) {
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
   }
   ke_p2p_set_tcpt_server("", 0);
@@ -109,7 +109,7 @@ std::vector<Application::Frame> Application::TakeFrames(size_t count) {
   return std::exchange(frames_, {});
 }
 
-void Application::ForgetFrames() {
+void Application::DiscardFrames() {
   const std::lock_guard lock(mutex_);
   frames_.clear();
 }
@@ -151,12 +151,13 @@ int Connection::ConnectThroughRelay(uint16_t port) {
   return ke_p2p_connect3(handle_, "SIMDEV01", nullptr, 0);
 }
 
-void Within(std::chrono::seconds limit, const char* what, const std::function<void()>& task) {
+void RunWithTimeout(std::chrono::seconds limit, const char* taskName,
+                    const std::function<void()>& task) {
   std::packaged_task<void()> packaged(task);
   const auto done = packaged.get_future();
   std::thread thread(std::move(packaged));
   if (done.wait_for(limit) != std::future_status::ready) {
-    ADD_FAILURE() << what << " hangs";
+    ADD_FAILURE() << taskName << " hangs";
     std::fflush(stdout);
     std::_Exit(1);
   }

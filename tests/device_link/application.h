@@ -43,7 +43,7 @@ class Application {
   // Waits for this many frames, then removes and returns all received frames. Returns fewer frames
   // after a timeout.
   std::vector<Frame> TakeFrames(size_t count);
-  void ForgetFrames();
+  void DiscardFrames();
 
  private:
   void Add(std::string event);
@@ -77,6 +77,7 @@ class Connection {
 
 // Runs a task. If it doesn't finish in time, reports a failure and exits the program, because the
 // connection that hangs can't be closed.
-void Within(std::chrono::seconds limit, const char* what, const std::function<void()>& task);
+void RunWithTimeout(std::chrono::seconds limit, const char* taskName,
+                    const std::function<void()>& task);
 
 }  // namespace device_link

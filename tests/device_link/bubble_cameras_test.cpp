@@ -23,8 +23,8 @@ using std::chrono::milliseconds;
 using std::chrono::seconds;
 using test_devices::BubbleCamera;
 
-std::string CodecOf(Application& application, P2PHandle device, int stream) {
-  application.ForgetFrames();
+std::string GetStreamCodec(Application& application, P2PHandle device, int stream) {
+  application.DiscardFrames();
   EXPECT_EQ(ke_p2p_open_channel(device, 0, stream, 1), 0);
   std::string codec = "no picture";
   for (const auto& frame : application.TakeFrames(10)) {
@@ -35,7 +35,7 @@ std::string CodecOf(Application& application, P2PHandle device, int stream) {
 }
 
 // Interrupts all threads with this name by a signal, whose handler does nothing.
-void Interrupt(const std::string& name) {
+void InterruptThreads(const std::string& name) {
   struct sigaction action {};
   action.sa_handler = [](int) {};
   sigaction(SIGUSR1, &action, nullptr);
@@ -51,13 +51,13 @@ void Interrupt(const std::string& name) {
 }
 
 // Answers each request without a Content-Length, and counts the requests.
-class Terse final : public test_devices::Session {
+class AnswerWithoutLength final : public test_devices::Session {
  public:
-  Terse(test_devices::Link& link, std::atomic<int>& requests)
+  AnswerWithoutLength(test_devices::Link& link, std::atomic<int>& requests)
       : Session(link), requests_(requests) {}
 
  private:
-  size_t OnMessage(std::string_view received) override {
+  size_t ConsumeMessage(std::string_view received) override {
     ++requests_;
     link_.Send("HTTP/1.1 200 OK\r\n\r\ntrue");
     return received.size();
@@ -66,12 +66,12 @@ class Terse final : public test_devices::Session {
   std::atomic<int>& requests_;
 };
 
-class Silent final : public test_devices::Session {
+class SilentSession final : public test_devices::Session {
  public:
-  explicit Silent(test_devices::Link& link) : Session(link) {}
+  explicit SilentSession(test_devices::Link& link) : Session(link) {}
 
  private:
-  size_t OnMessage(std::string_view received) override { return received.size(); }
+  size_t ConsumeMessage(std::string_view received) override { return received.size(); }
 };
 
 }  // namespace
@@ -86,8 +86,8 @@ TEST(BubbleCameras, AStreamThatIsntListedHasTheCodecOfTheFirstStream) {
   const Connection connection;
   ASSERT_EQ(ke_p2p_connect3(connection, "", "127.0.0.1", camera.port()), 0);
   ASSERT_EQ(ke_p2p_login(connection, "admin", "pw"), 0);
-  EXPECT_EQ(CodecOf(application, connection, 0), "H265");
-  EXPECT_EQ(CodecOf(application, connection, 1), "H265");
+  EXPECT_EQ(GetStreamCodec(application, connection, 0), "H265");
+  EXPECT_EQ(GetStreamCodec(application, connection, 1), "H265");
 }
 
 TEST(BubbleCameras, AShortStreamListIsCompleteWhenItsRootElementEnds) {
@@ -102,7 +102,7 @@ TEST(BubbleCameras, AShortStreamListIsCompleteWhenItsRootElementEnds) {
   ASSERT_EQ(ke_p2p_connect3(connection, "", "127.0.0.1", camera.port()), 0);
   EXPECT_LT(base::Clock::now() - start, seconds(3));
   ASSERT_EQ(ke_p2p_login(connection, "admin", "pw"), 0);
-  EXPECT_EQ(CodecOf(application, connection, 0), "H265");
+  EXPECT_EQ(GetStreamCodec(application, connection, 0), "H265");
 }
 
 // This test takes ten seconds, until the request on the second connection times out.
@@ -111,7 +111,7 @@ TEST(BubbleCameras, ADeviceWithOneConnectionIsAskedForItsStreamsOnlyOnce) {
   int links = 0;
   test_devices::TcpServer camera(
       0, [&](test_devices::Link& link) -> std::unique_ptr<test_devices::Session> {
-        if (++links > 1) return std::make_unique<Silent>(link);
+        if (++links > 1) return std::make_unique<SilentSession>(link);
         return std::make_unique<test_devices::BubbleSession>(state, link);
       });
   Application application;
@@ -120,7 +120,7 @@ TEST(BubbleCameras, ADeviceWithOneConnectionIsAskedForItsStreamsOnlyOnce) {
   ASSERT_EQ(ke_p2p_login(connection, "admin", "pw"), 0);
   EXPECT_EQ(ke_p2p_open_channel(connection, 0, 0, 1), 0);
   const auto start = base::Clock::now();
-  EXPECT_EQ(CodecOf(application, connection, 1), "H264");
+  EXPECT_EQ(GetStreamCodec(application, connection, 1), "H264");
   EXPECT_LT(base::Clock::now() - start, seconds(5));
 }
 
@@ -141,7 +141,7 @@ TEST(BubbleCameras, ACutOffStreamListIsAccepted) {
   ASSERT_EQ(ke_p2p_connect3(connection, "", "127.0.0.1", camera.port()), 0);
   EXPECT_LT(base::Clock::now() - start, seconds(3));
   ASSERT_EQ(ke_p2p_login(connection, "admin", "pw"), 0);
-  EXPECT_EQ(CodecOf(application, connection, 0), "H265");
+  EXPECT_EQ(GetStreamCodec(application, connection, 0), "H265");
   char channel = 0;
   const auto ignore = [](void*, int, int, int, int, const char*, int, int, int, int,
                          unsigned long long, unsigned int, void*) {};
@@ -158,7 +158,7 @@ TEST(BubbleCameras, ASignalDoesntCloseAVcon) {
   VCON_HANDLE* vcon = ke_p2p_vcon_create(connection, "spook");
   ASSERT_TRUE(vcon);
   std::this_thread::sleep_for(milliseconds(200));
-  Interrupt("bubble vcon");
+  InterruptThreads("bubble vcon");
   std::this_thread::sleep_for(milliseconds(200));
   char question[] = "question";
   EXPECT_EQ(ke_p2p_vcon_send(vcon, 8, question), 0);
@@ -180,8 +180,9 @@ TEST(BubbleCameras, VconsCloseWithTheMainConnection) {
 
 TEST(BubbleCameras, MotionIsRequestedOnceASecond) {
   std::atomic<int> requests = 0;
-  const test_devices::TcpServer camera(
-      0, [&](test_devices::Link& link) { return std::make_unique<Terse>(link, requests); });
+  const test_devices::TcpServer camera(0, [&](test_devices::Link& link) {
+    return std::make_unique<AnswerWithoutLength>(link, requests);
+  });
   bubble::CIpcMotionDetection poller([](bool) {});
   ASSERT_TRUE(
       poller.startMotionDetection(*base::ResolveIpv4("127.0.0.1", camera.port()), {"a", "b"}));

@@ -16,7 +16,7 @@ namespace {
 
 using std::chrono::seconds;
 using test_devices::BubbleCamera;
-using test_devices::Hex;
+using test_devices::FromHex;
 using testing::ElementsAre;
 
 class BubbleDevice : public testing::Test {
@@ -26,9 +26,10 @@ class BubbleDevice : public testing::Test {
     ASSERT_EQ(ke_p2p_login(connection_, "admin", "pw"), 0);
   }
 
-  BubbleCamera camera_{{.channels = {test_devices::TestStreams(), test_devices::TestStreams()},
-                        .liveSpeed = 10,
-                        .dataAnswer = "answer"}};
+  BubbleCamera camera_{
+      {.channels = {test_devices::GetTestStreams(), test_devices::GetTestStreams()},
+       .liveSpeed = 10,
+       .dataAnswer = "answer"}};
   Application application_;
   Connection connection_;
 };
@@ -37,12 +38,12 @@ class BubbleDevice : public testing::Test {
 int DecodedFrameNumber(VUDerev& decoder, const Application::Frame& frame) {
   std::string padded = frame.data + std::string(MediaFrame::kPadding, '\0');
   const std::span data(reinterpret_cast<const uint8_t*>(padded.data()), frame.data.size());
-  const auto picture = decoder.DecodeVideo(media::FromDevice(
+  const auto picture = decoder.DecodeVideo(media::MakeMediaFrame(
       data, static_cast<media::FrameType>(frame.type), frame.timeMs, 0, frame.codec));
   if (!picture) return -1;
   test_support::Picture shown(picture->width, picture->height);
   std::copy_n(picture->rgba.get(), shown.rgba.size(), shown.rgba.begin());
-  return test_support::FrameNumber(shown);
+  return test_support::ReadFrameNumber(shown);
 }
 
 TEST_F(BubbleDevice, LiveStreamArrivesUnchanged) {
@@ -59,9 +60,9 @@ TEST_F(BubbleDevice, LiveStreamArrivesUnchanged) {
   for (const Application::Frame& frame : frames) {
     if (frame.type == 0) {
       ASSERT_EQ(frame.data.size(), 36u + 320);
-      EXPECT_EQ(frame.data.substr(0, 8), Hex("01000000 40010000"));
+      EXPECT_EQ(frame.data.substr(0, 8), FromHex("01000000 40010000"));
       EXPECT_STREQ(&frame.data[20], "G711");
-      EXPECT_EQ(frame.data.substr(28, 8), Hex("401F0000 10000000"));
+      EXPECT_EQ(frame.data.substr(28, 8), FromHex("401F0000 10000000"));
     } else {
       const size_t number = pictures++ % clip.frames.size();
       EXPECT_EQ(DecodedFrameNumber(decoder, frame), static_cast<int>(number));
@@ -69,7 +70,7 @@ TEST_F(BubbleDevice, LiveStreamArrivesUnchanged) {
   }
 
   EXPECT_EQ(ke_p2p_open_channel(connection_, 0, 0, 0), 0);
-  application_.ForgetFrames();
+  application_.DiscardFrames();
   EXPECT_TRUE(camera_.WaitForRequest("close channel=0 stream=0"));
   ke_p2p_close(connection_);
   EXPECT_TRUE(application_.TakeFrames(0).empty());
@@ -134,7 +135,7 @@ TEST_F(BubbleDevice, WrongPasswordAndUnreachableAddressGiveDifferentErrors) {
 }
 
 TEST_F(BubbleDevice, LoginWithoutAnswerTimesOutAfterTenSeconds) {
-  camera_.SetFaults({.silentLogin = true});
+  camera_.SetFaults({.ignoresLogin = true});
   ASSERT_EQ(connection_.Connect(camera_.port()), 0);
   EXPECT_EQ(ke_p2p_login(connection_, "admin", "pw"), 1);
   EXPECT_TRUE(camera_.WaitForRequest("heartbeat"));
@@ -182,7 +183,7 @@ TEST_F(BubbleDevice, LostConnectionIsReportedOnce) {
 TEST_F(BubbleDevice, ClosingCancelsLoginAndConnect) {
   const auto start = base::Clock::now();
   {
-    camera_.SetFaults({.silentLogin = true});
+    camera_.SetFaults({.ignoresLogin = true});
     ASSERT_EQ(connection_.Connect(camera_.port()), 0);
     auto login = std::async([&] { return ke_p2p_login(connection_, "admin", "pw"); });
     EXPECT_TRUE(camera_.WaitForRequest("login"));
@@ -190,7 +191,7 @@ TEST_F(BubbleDevice, ClosingCancelsLoginAndConnect) {
     EXPECT_EQ(login.get(), 1);
   }
   {
-    camera_.SetFaults({.silent = true});
+    camera_.SetFaults({.sendsNothing = true});
     Connection connecting;
     auto connect = std::async([&] { return connecting.Connect(camera_.port()); });
     while (camera_.CountLinks() == 0) std::this_thread::yield();
@@ -201,7 +202,7 @@ TEST_F(BubbleDevice, ClosingCancelsLoginAndConnect) {
 }
 
 TEST_F(BubbleDevice, SurvivesMalformedPackets) {
-  camera_.SetFaults({.lengthError = 1000, .pieces = {.size = 700, .pause = {}}});
+  camera_.SetFaults({.lengthError = 1000, .chunks = {.size = 700, .pause = {}}});
   ConnectAndLogIn();
   ASSERT_EQ(ke_p2p_open_channel(connection_, 0, 0, 1), 0);
   const std::vector<uint8_t>& sent = camera_.options().channels[0][0]->frames[0].data;
@@ -225,10 +226,10 @@ TEST_F(BubbleDevice, SurvivesMalformedPackets) {
            "AA 0000000C 01 00000000 FFFFFFFF 01 00 42",        // a video frame of one byte
            "AA 00000005 63 00000000",                          // an unknown packet type
        }) {
-    camera_.SendBytes(Hex(packet));
+    camera_.SendBytes(FromHex(packet));
   }
   EXPECT_EQ(ke_p2p_getChannelCount(connection_), 2);
-  camera_.SendBytes(Hex("AA 00400001"));  // announces more than the maximum length
+  camera_.SendBytes(FromHex("AA 00400001"));  // announces more than the maximum length
   EXPECT_TRUE(application_.WaitForEvent("disconnect 5"));
 }
 

@@ -10,11 +10,11 @@ namespace {
 
 using testing::ElementsAre;
 
-std::string Bytes(std::initializer_list<int> bytes) {
+std::string MakeBytes(std::initializer_list<int> bytes) {
   return {bytes.begin(), bytes.end()};
 }
 
-std::string WithLength(uint32_t length, std::string_view rest) {
+std::string MakePacketWithLength(uint32_t length, std::string_view rest) {
   std::string packet = "\xAA";
   base::AppendBig32(packet, length);
   return packet.append(rest);
@@ -22,21 +22,21 @@ std::string WithLength(uint32_t length, std::string_view rest) {
 
 // Passes the stream to a reader in chunks. Returns "type:payload" for each packet that the reader
 // finds, and "broken" if the reader can't read any further.
-std::vector<std::string> ReadInPieces(std::string_view stream, size_t first, size_t others) {
+std::vector<std::string> ReadInChunks(std::string_view stream, size_t first, size_t others) {
   std::vector<std::string> packets;
   PacketReader reader;
-  size_t piece = first;
+  size_t chunkSize = first;
   while (!stream.empty()) {
-    const std::span<uint8_t> room = reader.Room();
-    if (room.empty()) {
+    const std::span<uint8_t> buffer = reader.GetReceiveBuffer();
+    if (buffer.empty()) {
       packets.push_back("broken");
       break;
     }
-    const size_t count = std::min({piece, room.size(), stream.size()});
-    std::copy_n(stream.begin(), count, room.begin());
+    const size_t count = std::min({chunkSize, buffer.size(), stream.size()});
+    std::copy_n(stream.begin(), count, buffer.begin());
     stream.remove_prefix(count);
-    piece = piece > count ? piece - count : others;
-    if (const auto packet = reader.Received(count)) {
+    chunkSize = chunkSize > count ? chunkSize - count : others;
+    if (const auto packet = reader.AddReceivedBytes(count)) {
       packets.push_back(std::to_string(packet->type) + ":" +
                         std::string(packet->payload.begin(), packet->payload.end()));
     }
@@ -45,13 +45,13 @@ std::vector<std::string> ReadInPieces(std::string_view stream, size_t first, siz
 }
 
 TEST(BubblePacketReader, FindsPacketsInChunksOfAnySize) {
-  const std::string stream = "garbage" + MakePacket(kLive, kHeartbeat, "\xAA\xAB") +
-                             Bytes({0, 0xAA, 0, 0, 0, 2, 9, 9}) +  // too short to contain a clock
-                             MakePacket(kReplay, kStopReplay) + "  " +
-                             MakePacket(kLive, kRefused, "x");
+  const std::string stream =
+      "garbage" + MakePacket(kLive, kHeartbeat, "\xAA\xAB") +
+      MakeBytes({0, 0xAA, 0, 0, 0, 2, 9, 9}) +  // too short to contain a clock
+      MakePacket(kReplay, kStopReplay) + "  " + MakePacket(kLive, kRefused, "x");
   for (size_t first = 1; first <= stream.size(); ++first) {
     for (const size_t others : {size_t{1}, size_t{3}, stream.size()}) {
-      EXPECT_THAT(ReadInPieces(stream, first, others), ElementsAre("2:\xAA\xAB", "4:", "8:x"))
+      EXPECT_THAT(ReadInChunks(stream, first, others), ElementsAre("2:\xAA\xAB", "4:", "8:x"))
           << first << " bytes, then " << others;
     }
   }
@@ -60,30 +60,32 @@ TEST(BubblePacketReader, FindsPacketsInChunksOfAnySize) {
 constexpr size_t kLongest = 4 << 20;
 
 TEST(BubblePacketReader, AcceptsPacketsUpToTheMaximumLength) {
-  const std::string longest = WithLength(kLongest, std::string(kLongest, 'p'));
-  EXPECT_THAT(ReadInPieces(longest, 1000, 100000), ElementsAre(testing::SizeIs(kLongest - 5 + 4)));
-  EXPECT_THAT(ReadInPieces(WithLength(kLongest + 1, "pp") + longest, 1, 1), ElementsAre("broken"));
+  const std::string longest = MakePacketWithLength(kLongest, std::string(kLongest, 'p'));
+  EXPECT_THAT(ReadInChunks(longest, 1000, 100000), ElementsAre(testing::SizeIs(kLongest - 5 + 4)));
+  EXPECT_THAT(ReadInChunks(MakePacketWithLength(kLongest + 1, "pp") + longest, 1, 1),
+              ElementsAre("broken"));
 }
 
 TEST(BubblePacketReader, SkipsOnlyATooLongPacketInDataFromTheCaller) {
-  const std::string stream = WithLength(kLongest + 1, "") + MakePacket(kReplay, kData, "frame");
+  const std::string stream =
+      MakePacketWithLength(kLongest + 1, "") + MakePacket(kReplay, kData, "frame");
   PacketReader reader;
   std::span bytes(reinterpret_cast<const uint8_t*>(stream.data()), stream.size());
   std::vector<int> types;
   while (!bytes.empty()) {
-    if (const auto packet = reader.Take(bytes)) types.push_back(packet->type);
+    if (const auto packet = reader.ReadPacket(bytes)) types.push_back(packet->type);
   }
   EXPECT_THAT(types, ElementsAre(kData));
 }
 
-Packet LivePacket(const std::string& payload) {
+Packet MakeLivePacket(const std::string& payload) {
   return {.type = kData,
           .clock = 7,
           .payload = {reinterpret_cast<const uint8_t*>(payload.data()), payload.size()}};
 }
 
 // Returns the payload of a sound packet whose header announces a x b bytes of samples.
-std::string SoundPayload(uint32_t a, uint32_t b, const std::string& samples) {
+std::string MakeSoundPayload(uint32_t a, uint32_t b, const std::string& samples) {
   std::string payload;
   base::AppendBig32(payload, 36 + samples.size());
   payload += std::string(2, '\0');
@@ -96,8 +98,8 @@ std::string SoundPayload(uint32_t a, uint32_t b, const std::string& samples) {
 }
 
 TEST(BubbleLiveFrame, DataEndsWithThePacket) {
-  const std::string sound = SoundPayload(2, 3, "samples");
-  const auto frame = ReadLiveFrame(LivePacket(sound));
+  const std::string sound = MakeSoundPayload(2, 3, "samples");
+  const auto frame = ReadLiveFrame(MakeLivePacket(sound));
   ASSERT_TRUE(frame);
   EXPECT_EQ(std::string(frame->data.begin(), frame->data.end()), "sample");
   EXPECT_EQ(frame->codec, "G711A");
@@ -105,14 +107,14 @@ TEST(BubbleLiveFrame, DataEndsWithThePacket) {
   EXPECT_EQ(frame->sampleWidth, 16u);
   EXPECT_EQ(frame->timeMs, 7u);
 
-  const std::string lying = SoundPayload(0xFFFFFFFF, 0xFFFFFFFF, "samples");
-  EXPECT_EQ(ReadLiveFrame(LivePacket(lying))->data.size(), 7u);
+  const std::string lying = MakeSoundPayload(0xFFFFFFFF, 0xFFFFFFFF, "samples");
+  EXPECT_EQ(ReadLiveFrame(MakeLivePacket(lying))->data.size(), 7u);
   for (size_t size = 0; size < 4 + 2 + 36; ++size) {
     const std::string cut = sound.substr(0, size);
-    EXPECT_FALSE(ReadLiveFrame(LivePacket(cut))) << size;
+    EXPECT_FALSE(ReadLiveFrame(MakeLivePacket(cut))) << size;
   }
-  const std::string video = Bytes({0, 1, 0, 0, 1, 0, 'v'});
-  EXPECT_EQ(ReadLiveFrame(LivePacket(video))->data.size(), 1u);
+  const std::string video = MakeBytes({0, 1, 0, 0, 1, 0, 'v'});
+  EXPECT_EQ(ReadLiveFrame(MakeLivePacket(video))->data.size(), 1u);
 }
 
 TEST(BubbleReplayFrame, RejectsWrongLengths) {
@@ -125,7 +127,7 @@ TEST(BubbleReplayFrame, RejectsWrongLengths) {
   payload += "frame";
   const auto read = [&](uint8_t size) {
     payload[3] = static_cast<char>(size);
-    return ReadReplayFrame(LivePacket(payload));
+    return ReadReplayFrame(MakeLivePacket(payload));
   };
   const auto frame = read(128 + 5);
   ASSERT_TRUE(frame);
@@ -141,17 +143,18 @@ TEST(BubbleReplayFrame, RejectsWrongLengths) {
 }
 
 // Returns a packet without its clock.
-std::string WithoutClock(std::string packet) {
+std::string RemoveClock(std::string packet) {
   return packet.erase(std::min<size_t>(packet.size(), 6), 4);
 }
 
 TEST(BubbleReplayRequest, HasTheFormatOfTheDevicesVersion) {
   const RecordRange range{.channels = {0, 33}, .start = 1000, .end = 2000, .type = 15};
-  EXPECT_EQ(WithoutClock(MakeReplayRequest("1.1", range)),
-            Bytes({0xAB, 0, 0, 0,  0x25, 8, 1, 0,    0, 0, 2, 0,    0, 0, 0, 0, 0, 0, 0,
-                   0,    0, 0, 15, 0,    0, 0, 0xE8, 3, 0, 0, 0xD0, 7, 0, 0, 0, 0, 0, 0}));
-  EXPECT_EQ(WithoutClock(MakeReplayRequest("1.0", range)),
-            Bytes({0xAB, 0, 0, 0, 0x15, 5, 1, 0, 0, 0, 15, 0, 0, 0, 0xE8, 3, 0, 0, 0xD0, 7, 0, 0}));
+  EXPECT_EQ(RemoveClock(MakeReplayRequest("1.1", range)),
+            MakeBytes({0xAB, 0, 0, 0,  0x25, 8, 1, 0,    0, 0, 2, 0,    0, 0, 0, 0, 0, 0, 0,
+                       0,    0, 0, 15, 0,    0, 0, 0xE8, 3, 0, 0, 0xD0, 7, 0, 0, 0, 0, 0, 0}));
+  EXPECT_EQ(
+      RemoveClock(MakeReplayRequest("1.0", range)),
+      MakeBytes({0xAB, 0, 0, 0, 0x15, 5, 1, 0, 0, 0, 15, 0, 0, 0, 0xE8, 3, 0, 0, 0xD0, 7, 0, 0}));
   EXPECT_EQ(MakeReplayRequest("2.0", range), "");
 }
 
@@ -171,7 +174,7 @@ TEST(BubbleStreamReply, ListIsReadWhenItIsComplete) {
   ASSERT_EQ(read.kind, StreamReply::kStreamList);
   EXPECT_EQ(read.version, "1.1");
   EXPECT_EQ(read.streamCount, 3);
-  EXPECT_EQ(read.rest, "\xAA");
+  EXPECT_EQ(read.remainingData, "\xAA");
   ASSERT_EQ(read.description.streams.size(), 3u);
   EXPECT_EQ(read.description.streams[0].codec, "H265");
   EXPECT_EQ(read.description.streams[0].height, 1440u);
@@ -184,10 +187,10 @@ TEST(BubbleStreamReply, ListIsReadWhenItIsComplete) {
   longer.insert(longer.find("<stream1"), std::string(1024, ' '));
   const StreamReply cut = ReadStreamReply(longer.substr(0, longer.find("<stream2")));
   EXPECT_EQ(cut.kind, StreamReply::kStreamList);
-  EXPECT_FALSE(cut.isWhole);
+  EXPECT_FALSE(cut.isComplete);
   EXPECT_EQ(cut.version, "1.1");
   EXPECT_EQ(cut.description.streams.size(), 2u);
-  EXPECT_TRUE(ReadStreamReply(longer).isWhole);
+  EXPECT_TRUE(ReadStreamReply(longer).isComplete);
   EXPECT_EQ(ReadStreamReply(longer).description.streams.size(), 3u);
 }
 
@@ -202,7 +205,7 @@ TEST(BubbleStreamReply, RecognisesAnswersWithoutAList) {
       {"HTTP/1.1 200 OK\r\n\r\n<?xml version=\"1.0\"?>" + std::string(1024, ' '),
        StreamReply::kIncomplete},
       {"HTTP/1.1 404 Not Found\r\nContent-Length: 200\r\n\r\n", StreamReply::kRefused},
-      {"HTTP/1.1 302\ncontent-TYPE: FLV-Application/octet-stream\n\n", StreamReply::kBareStream},
+      {"HTTP/1.1 302\ncontent-TYPE: FLV-Application/octet-stream\n\n", StreamReply::kPacketsOnly},
       {"bubble\r\nContent-Length: 0\r\n\r\n", StreamReply::kRefused},
       {"HTTP/1.1 200 OK\r\n\r\n<other/>" + std::string(1024, ' '), StreamReply::kRefused},
       {deep, StreamReply::kRefused},

@@ -14,7 +14,7 @@
 #include "application.h"
 #include "base/bytes.h"
 #include "device_link/api/callback_thread.h"
-#include "roads.h"
+#include "routes.h"
 
 namespace device_link {
 namespace {
@@ -26,7 +26,7 @@ constexpr int kStart = 1'700'000'000;
 constexpr seconds kLimit{30};
 constexpr seconds kTooLong{5};  // a call that takes this long has timed out
 
-template <class Road>
+template <class Route>
 class Callbacks : public testing::Test {
  protected:
   static unsigned long Play(P2PHandle device, PlaybackData* callback) {
@@ -35,11 +35,11 @@ class Callbacks : public testing::Test {
         ke_p2p_rec_PlaybackStart(device, &channel, 1, kStart, kStart + 60, 15, callback, nullptr));
   }
 
-  Road road_{{.recordings = {{.type = 2, .start = kStart, .end = kStart + 600}},
-              .replaySpeed = 1,
-              .echoesData = true}};
+  Route route_{{.recordings = {{.type = 2, .start = kStart, .end = kStart + 600}},
+                .replaySpeed = 1,
+                .echoesData = true}};
 };
-TYPED_TEST_SUITE(Callbacks, AllRoads);
+TYPED_TEST_SUITE(Callbacks, AllRoutes);
 
 // Many programs use a single lock for everything.
 TYPED_TEST(Callbacks, MayWaitForALockThatIsHeldDuringApiCalls) {
@@ -56,10 +56,10 @@ TYPED_TEST(Callbacks, MayWaitForALockThatIsHeldDuringApiCalls) {
   ASSERT_EQ(ke_p2p_init(&callbacks), 0);
   {
     Connection connection;
-    ASSERT_EQ(LogIn(this->road_, connection), 0);
+    ASSERT_EQ(LogIn(this->route_, connection), 0);
     ASSERT_EQ(ke_p2p_open_channel(connection, 0, 0, 1), 0);
     base::Clock::duration longest{};
-    Within(kLimit, "a call that holds a lock", [&] {
+    RunWithTimeout(kLimit, "a call that holds a lock", [&] {
       for (int i = 0; i < 10; ++i) {
         const std::lock_guard guard(lock);
         std::this_thread::sleep_for(milliseconds(50));  // frames are queued by now
@@ -69,7 +69,7 @@ TYPED_TEST(Callbacks, MayWaitForALockThatIsHeldDuringApiCalls) {
         longest = std::max(longest, base::Clock::now() - start);
       }
     });
-    Within(kLimit, "the video", [] {
+    RunWithTimeout(kLimit, "the video", [] {
       while (frames < 10) std::this_thread::sleep_for(milliseconds(1));
     });
     EXPECT_LT(longest, kTooLong);
@@ -97,9 +97,9 @@ TYPED_TEST(Callbacks, MaySendRequestsToTheDevice) {
   ASSERT_EQ(ke_p2p_init(&callbacks), 0);
   {
     Connection connection;
-    ASSERT_EQ(LogIn(this->road_, connection), 0);
+    ASSERT_EQ(LogIn(this->route_, connection), 0);
     ASSERT_EQ(ke_p2p_open_channel(connection, 0, 0, 1), 0);
-    Within(kLimit, "a callback that asks", [] {
+    RunWithTimeout(kLimit, "a callback that asks", [] {
       while (!isOver) std::this_thread::sleep_for(milliseconds(1));
     });
     EXPECT_EQ(channels, 1);
@@ -115,7 +115,7 @@ TYPED_TEST(Callbacks, MayStopAPlaybackThatIsBeingPaused) {
   static std::atomic<bool> isInCallback, mayStop, isStopped;
   const Application application;
   Connection connection;
-  ASSERT_EQ(LogIn(this->road_, connection), 0);
+  ASSERT_EQ(LogIn(this->route_, connection), 0);
   VCON_HANDLE* const vcon = ke_p2p_vcon_create(connection, "clock");
   const auto stop = [](void*, int, int, int, int, const char*, int, int, int, int,
                        unsigned long long, unsigned int, void*) {
@@ -130,7 +130,7 @@ TYPED_TEST(Callbacks, MayStopAPlaybackThatIsBeingPaused) {
     isInCallback = mayStop = isStopped = false;
     playback = this->Play(connection, stop);
     ASSERT_NE(playback, 0u);
-    Within(kLimit, "a pause beside a callback that stops", [&] {
+    RunWithTimeout(kLimit, "a pause beside a callback that stops", [&] {
       while (!isInCallback) std::this_thread::sleep_for(milliseconds(1));
       std::thread sender([&] {
         std::string data(5000, 'x');
@@ -158,9 +158,9 @@ TYPED_TEST(Callbacks, MayCloseTheirConnection) {
   frames = 0;
   isClosed = {};
   const Application application;
-  TypeParam road{{.recordings = {{.start = kStart, .end = kStart + 60'000}}, .replaySpeed = 0}};
+  TypeParam route{{.recordings = {{.start = kStart, .end = kStart + 60'000}}, .replaySpeed = 0}};
   Connection connection;
-  ASSERT_EQ(LogIn(road, connection), 0);
+  ASSERT_EQ(LogIn(route, connection), 0);
   device = connection;
   const auto close = [](void*, int, int, int, int, const char*, int, int, int, int,
                         unsigned long long, unsigned int, void*) {
@@ -171,8 +171,8 @@ TYPED_TEST(Callbacks, MayCloseTheirConnection) {
     isClosed.set_value(base::Clock::now() - start);
   };
   ASSERT_NE(this->Play(connection, close), 0u);
-  Within(kLimit, "a callback that closes",
-         [] { EXPECT_LT(isClosed.get_future().get(), kTooLong); });
+  RunWithTimeout(kLimit, "a callback that closes",
+                 [] { EXPECT_LT(isClosed.get_future().get(), kTooLong); });
 }
 
 // The application detects by itself that the connection is lost. It connects again before
@@ -225,7 +225,7 @@ TEST(SlowCallbacks, DontDelayTheDetectionOfALostConnection) {
                                        nullptr));
   std::this_thread::sleep_for(seconds(1));  // by now, the queue for frames is full
   camera.DropLinks();
-  Within(kLimit, "the loss", [&] {
+  RunWithTimeout(kLimit, "the loss", [&] {
     while (ke_p2p_GetConnectProto(connection) != std::string("BadProtoName")) {
       std::this_thread::sleep_for(milliseconds(100));
     }
@@ -316,7 +316,7 @@ TEST(CallbackThread, QueueStaysShortWhenCallbacksAreSlow) {
   });
   isBusy.get_future().wait();
   for (int i = 0; i < 300; ++i) {
-    callbacks.ForQuestion(std::make_shared<int>());
+    callbacks.AllowLongQueueWhileHeld(std::make_shared<int>());
     callbacks.Post(base::AsBytes(picture), [&, start = base::Clock::now()](auto) {
       oldest = std::max(oldest, base::Clock::now() - start);
       std::this_thread::sleep_for(milliseconds(10));
@@ -354,7 +354,7 @@ TEST(CallbackThread, QueueGrowsOnlyDuringLongRequests) {
   for (int i = 0; i < 300 && longest < kShort; ++i) {
     queuedDuringShortOnes = queued;
     const auto start = base::Clock::now();
-    auto question = callbacks.ForQuestion(device);
+    auto question = callbacks.AllowLongQueueWhileHeld(device);
     while (base::Clock::now() - start < milliseconds(1)) {
     }
     question.reset();
@@ -362,7 +362,7 @@ TEST(CallbackThread, QueueGrowsOnlyDuringLongRequests) {
   }
   EXPECT_LT(queuedDuringShortOnes, kFew);
 
-  const auto question = callbacks.ForQuestion(device);
+  const auto question = callbacks.AllowLongQueueWhileHeld(device);
   while (queued < kFew) std::this_thread::sleep_for(milliseconds(1));
   isOver = true;
   mayReturn.set_value();

@@ -148,7 +148,7 @@ TEST_F(DeviceClient, CloseStopsConnectingToAnUnresponsiveDevice) {
   const test_devices::TcpServer silent(0, [](test_devices::Link& link) {
     struct Silence final : test_devices::Session {
       explicit Silence(test_devices::Link& link) : Session(link) {}
-      size_t OnMessage(std::string_view received) override { return received.size(); }
+      size_t ConsumeMessage(std::string_view received) override { return received.size(); }
     };
     return std::make_unique<Silence>(link);
   });
@@ -275,7 +275,7 @@ TEST_F(DeviceClient, MayBeDestroyedWhileItCloses) {
 
 TEST_F(DeviceClient, LoginReportsThatTheDeviceHasDisconnected) {
   test_devices::SoupCamera camera;
-  camera.SetFaults({.silentLogin = true});
+  camera.SetFaults({.ignoresLogin = true});
   Connect(camera.port());
   sink_.WaitFor(IClient::STATUS_CONNECT_DONE);
   auto login = std::async(std::launch::async, [&] {
@@ -332,7 +332,7 @@ TEST_F(DeviceClient, MotionDetectionStopsWhenTheConnectionIsLost) {
   const auto isQuestion = [&](const std::string& request) {
     return request.find(kQuestion) != request.npos;
   };
-  const auto requests = camera.Requests();
+  const auto requests = camera.GetRequests();
   const auto asked = std::ranges::count_if(requests, isQuestion);
   EXPECT_FALSE(
       camera.WaitForRequest(kQuestion, static_cast<int>(asked) + 1, std::chrono::seconds(2)));

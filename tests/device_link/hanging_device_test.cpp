@@ -22,9 +22,9 @@ class HangingDevice : public testing::Test {
  protected:
   ~HangingDevice() override { base::SetSettings({}); }
 
-  static void SetSilence(int ms) {
+  static void SetResponseTimeout(int ms) {
     base::Settings settings;
-    settings.deviceSilenceMs = ms;
+    settings.deviceKeepAliveDelayMs = ms;
     base::SetSettings(settings);
   }
   template <class Camera>
@@ -37,27 +37,27 @@ class HangingDevice : public testing::Test {
   }
 
   template <class Camera>
-  static void ExpectLoss() {
-    SetSilence(100);
+  static void ExpectDisconnect() {
+    SetResponseTimeout(100);
     Camera camera;
     Application application;
     Connection connection;
     LogIn(connection, camera);
     ASSERT_EQ(ke_p2p_open_channel(connection, 0, 0, 1), 0);
     ASSERT_FALSE(application.TakeFrames(3).empty());
-    camera.SetFaults({.silent = true});
+    camera.SetFaults({.sendsNothing = true});
     EXPECT_TRUE(application.WaitForEvent("disconnect 5"));
   }
 };
 
 TEST_F(HangingDevice, IsReportedAsLost) {
-  ExpectLoss<BubbleCamera>();
-  ExpectLoss<SoupCamera>();
-  ExpectLoss<RelayCamera>();
+  ExpectDisconnect<BubbleCamera>();
+  ExpectDisconnect<SoupCamera>();
+  ExpectDisconnect<RelayCamera>();
 }
 
 TEST_F(HangingDevice, DevicesWithNothingToSendStayConnected) {
-  SetSilence(2000);
+  SetResponseTimeout(2000);
   BubbleCamera bubble, idle;
   SoupCamera soup, slow;
   RelayCamera relay;
@@ -68,16 +68,17 @@ TEST_F(HangingDevice, DevicesWithNothingToSendStayConnected) {
   LogIn(connections[2], relay);
   LogIn(connections[3], idle);
   LogIn(connections[4], slow);
-  bubble.SetFaults({.noSignal = true});
-  soup.SetFaults({.noSignal = true});
-  relay.SetFaults({.noSignal = true});
-  idle.SetFaults({.silent = true});  // has no live stream, so it doesn't have to send anything
-  slow.SetFaults({.silent = true});
+  bubble.SetFaults({.hasNoSignal = true});
+  soup.SetFaults({.hasNoSignal = true});
+  relay.SetFaults({.hasNoSignal = true});
+  idle.SetFaults(
+      {.sendsNothing = true});  // has no live stream, so it doesn't have to send anything
+  slow.SetFaults({.sendsNothing = true});
   for (const int i : {0, 1, 2, 4}) ASSERT_EQ(ke_p2p_open_channel(connections[i], 0, 0, 1), 0);
 
   // Over a bad connection, one message can take longer than the time after which a silent device is
   // lost.
-  for (const char byte : test_devices::SoupMessage("<SOUP/>").substr(0, 5)) {
+  for (const char byte : test_devices::MakeSoupMessage("<SOUP/>").substr(0, 5)) {
     slow.SendBytes({&byte, 1});
     std::this_thread::sleep_for(std::chrono::milliseconds(1100));
   }

@@ -24,28 +24,29 @@ namespace {
 volatile unsigned sum;
 
 // Reads every byte, so that a sanitizer detects data that ends too late.
-void Touch(std::span<const uint8_t> data) {
+void ReadEveryByte(std::span<const uint8_t> data) {
   for (const uint8_t byte : data) sum = sum + byte;
 }
-void Touch(const char* text) {
+void ReadEveryByte(const char* text) {
   if (text) sum = sum + std::strlen(text);
 }
 
 struct Reader final : SoupEvents {
-  void OnStreamDes(const _tagStreamDes& streams) override {
-    for (const auto& stream : streams.streams) Touch(stream.codec.c_str());
+  void OnStreamDescription(const _tagStreamDes& streams) override {
+    for (const auto& stream : streams.streams) ReadEveryByte(stream.codec.c_str());
   }
-  void OnVoP2PTalkRecv(const DeviceFrame& frame) override { Touch(frame.data); }
-  void OnStreamReqOpen(const char* description, int) override { Touch(description); }
+  void OnTalkSound(const DeviceFrame& frame) override { ReadEveryByte(frame.data); }
+  void OnStreamReqOpen(const char* description, int) override { ReadEveryByte(description); }
   void OnAlarmMsgData(const P2PAlarmMsgData& message) override {
-    Touch({static_cast<const uint8_t*>(message.data), static_cast<size_t>(message.cur_length)});
-    Touch(message.src);
-    Touch(message.enc);
+    ReadEveryByte(
+        {static_cast<const uint8_t*>(message.data), static_cast<size_t>(message.cur_length)});
+    ReadEveryByte(message.src);
+    ReadEveryByte(message.enc);
   }
-  void OnLiveData(const DeviceFrame& frame) override { Touch(frame.data); }
-  void OnFetchRecLists(std::string_view list, int) override { Touch(base::AsBytes(list)); }
-  void OnReplayData(const DeviceFrame& frame) override { Touch(frame.data); }
-  void OnVconRecv(int, std::span<const uint8_t> data) override { Touch(data); }
+  void OnLiveData(const DeviceFrame& frame) override { ReadEveryByte(frame.data); }
+  void OnFetchRecLists(std::string_view list, int) override { ReadEveryByte(base::AsBytes(list)); }
+  void OnReplayData(const DeviceFrame& frame) override { ReadEveryByte(frame.data); }
+  void OnVconRecv(int, std::span<const uint8_t> data) override { ReadEveryByte(data); }
 };
 
 constexpr const char* kMessages[] = {
@@ -63,49 +64,50 @@ class Fuzz {
  public:
   explicit Fuzz(unsigned seed) : random_(seed) {}
 
-  void Round() {
-    std::string text = Pick(kMessages);
-    if (Below(2)) text += std::string("\0hello", 6);
-    for (int cuts = Below(4); cuts > 0 && !text.empty(); --cuts) Damage(text);
-    const std::vector<uint8_t> message = Exactly(text);
+  void ReadDamagedMessages() {
+    std::string text = PickRandom(kMessages);
+    if (GetRandomBelow(2)) text += std::string("\0hello", 6);
+    for (int cuts = GetRandomBelow(4); cuts > 0 && !text.empty(); --cuts) Damage(text);
+    const std::vector<uint8_t> message = CopyWithoutSlack(text);
     Reader reader;
-    if (const auto frame = SOUP::ReadMediaFrame(message)) Touch(frame->data);
+    if (const auto frame = SOUP::ReadMediaFrame(message)) ReadEveryByte(frame->data);
     SOUP::DataProc(message, reader);
     const discovery::CloudAnswer answer("<yora ver=\"1.0\">" + text);
-    Touch(answer.Text("tick").c_str());
-    MediaFrame();
-    ReliableUdp();
-    Replay();
+    ReadEveryByte(answer.GetElementText("tick").c_str());
+    ReadRandomMediaFrame();
+    ReadRandomRudpPacket();
+    ReadRandomReplayPackets();
   }
 
-  void WebSocket() {
+  void ReadDamagedWebSocketFrames() {
     int ends[2];
     ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, ends), 0);
     std::string frames;
     for (int i = 0; i < 5; ++i) {
-      const std::string data(Below(120), 'd');
-      frames += Below(2) ? wsMakeFrame2(kWsBinary, base::AsBytes(data))
-                         : std::string("\x82") + static_cast<char>(data.size()) + data;
+      const std::string data(GetRandomBelow(120), 'd');
+      frames += GetRandomBelow(2) ? wsMakeFrame2(kWsBinary, base::AsBytes(data))
+                                  : std::string("\x82") + static_cast<char>(data.size()) + data;
     }
-    for (int i = 0; i < 2; ++i) frames[Below(frames.size())] = static_cast<char>(random_());
+    for (int i = 0; i < 2; ++i)
+      frames[GetRandomBelow(frames.size())] = static_cast<char>(random_());
     EXPECT_EQ(write(ends[1], frames.data(), frames.size()), static_cast<ssize_t>(frames.size()));
     close(ends[1]);
     std::vector<uint8_t> buffer;
     const auto receiveAll = [&](std::span<uint8_t> room) {
       return base::ReceiveAll(ends[0], room);
     };
-    while (const auto message = WebSocketRecv(receiveAll, buffer)) Touch(*message);
+    while (const auto message = WebSocketRecv(receiveAll, buffer)) ReadEveryByte(*message);
     close(ends[0]);
   }
 
  private:
-  unsigned Below(size_t limit) { return limit ? random_() % limit : 0; }
+  unsigned GetRandomBelow(size_t limit) { return limit ? random_() % limit : 0; }
   template <size_t Size>
-  const char* Pick(const char* const (&all)[Size]) {
-    return all[Below(Size)];
+  const char* PickRandom(const char* const (&all)[Size]) {
+    return all[GetRandomBelow(Size)];
   }
   // Returns a buffer without spare capacity, so that a sanitizer detects reads beyond the message.
-  static std::vector<uint8_t> Exactly(const std::string& text) {
+  static std::vector<uint8_t> CopyWithoutSlack(const std::string& text) {
     return {text.begin(), text.end()};
   }
 
@@ -113,65 +115,67 @@ class Fuzz {
     constexpr const char* kNumbers[] = {"-1", "4294967295", "99999999999999999999", "2147483648",
                                         "0"};
     constexpr const char* kMarks[] = {"\"", "<", ">", "&", "&#x", "</SOUP>", "<!--", "<![CDATA["};
-    const size_t at = Below(text.size());
-    switch (Below(6)) {
+    const size_t at = GetRandomBelow(text.size());
+    switch (GetRandomBelow(6)) {
       case 0:
         text[at] = static_cast<char>(random_());
         break;
       case 1:
-        text.erase(at, Below(20));
+        text.erase(at, GetRandomBelow(20));
         break;
       case 2:
-        text.insert(at, text.substr(Below(text.size()), Below(40)));
+        text.insert(at, text.substr(GetRandomBelow(text.size()), GetRandomBelow(40)));
         break;
       case 3:
         text.resize(at);
         break;
       case 4:
         if (const size_t digit = text.find_first_of("0123456789", at); digit != text.npos) {
-          text.replace(digit, 1, Pick(kNumbers));
+          text.replace(digit, 1, PickRandom(kNumbers));
         }
         break;
       case 5:
-        text.insert(at, Pick(kMarks));
+        text.insert(at, PickRandom(kMarks));
         break;
     }
   }
 
-  void MediaFrame() {
+  void ReadRandomMediaFrame() {
     std::string frame;
     base::AppendLittle32(frame, 0x534F55FF);
-    for (int i = 1; i < 10; ++i) base::AppendLittle32(frame, Below(4) ? Below(8) : random_());
-    frame += std::string(Below(40), 'x');
-    const auto bytes = Exactly(frame);
-    if (const auto read = SOUP::ReadMediaFrame(bytes)) Touch(read->data);
+    for (int i = 1; i < 10; ++i)
+      base::AppendLittle32(frame, GetRandomBelow(4) ? GetRandomBelow(8) : random_());
+    frame += std::string(GetRandomBelow(40), 'x');
+    const auto bytes = CopyWithoutSlack(frame);
+    if (const auto read = SOUP::ReadMediaFrame(bytes)) ReadEveryByte(read->data);
   }
 
-  void ReliableUdp() {
-    std::string packet =
-        rudp::MakePacket(1, 2, rudp::kSubPack, {Below(3), Below(5), Below(5), Below(30)},
-                         std::string(Below(30), 'x'));
-    if (!Below(3)) packet.resize(1 + Below(packet.size()));
-    if (!Below(3)) packet[Below(packet.size())] = static_cast<char>(random_());
+  void ReadRandomRudpPacket() {
+    std::string packet = rudp::MakePacket(
+        1, 2, rudp::kFragment,
+        {GetRandomBelow(3), GetRandomBelow(5), GetRandomBelow(5), GetRandomBelow(30)},
+        std::string(GetRandomBelow(30), 'x'));
+    if (!GetRandomBelow(3)) packet.resize(1 + GetRandomBelow(packet.size()));
+    if (!GetRandomBelow(3)) packet[GetRandomBelow(packet.size())] = static_cast<char>(random_());
     const auto read = rudp::ReadPacket(packet);
-    const auto piece = read ? rudp::ReadPiece(*read) : std::nullopt;
-    if (!piece) return;
-    if (!frames_ || frames_->packId() != piece->packId)
-      frames_.emplace(piece->packId, piece->count);
-    frames_->InsertSubPack(*piece);
-    if (const auto frame = frames_->TakeFrame()) Touch(base::AsBytes(*frame));
+    const auto fragment = read ? rudp::ReadFragment(*read) : std::nullopt;
+    if (!fragment) return;
+    if (!frames_ || frames_->packId() != fragment->packId)
+      frames_.emplace(fragment->packId, fragment->count);
+    frames_->InsertSubPack(*fragment);
+    if (const auto frame = frames_->TakeCompleteMessage()) ReadEveryByte(base::AsBytes(*frame));
   }
 
-  void Replay() {
+  void ReadRandomReplayPackets() {
     std::string packet = "\xAB";
-    base::AppendBig32(packet, Below(5) ? Below(300) : random_());
-    packet += std::string(Below(300), static_cast<char>(Below(3)));
-    const auto bytes = Exactly(packet);
+    base::AppendBig32(packet, GetRandomBelow(5) ? GetRandomBelow(300) : random_());
+    packet += std::string(GetRandomBelow(300), static_cast<char>(GetRandomBelow(3)));
+    const auto bytes = CopyWithoutSlack(packet);
     std::span<const uint8_t> left = bytes;
     while (!left.empty()) {
-      const auto read = replay_.Take(left);
+      const auto read = replay_.ReadPacket(left);
       if (!read) continue;
-      if (const auto frame = bubble::ReadReplayFrame(*read)) Touch(frame->data);
+      if (const auto frame = bubble::ReadReplayFrame(*read)) ReadEveryByte(frame->data);
     }
   }
 
@@ -180,20 +184,20 @@ class Fuzz {
   bubble::PacketReader replay_;
 };
 
-int Option(const char* name, int otherwise) {
+int GetOption(const char* name, int defaultValue) {
   const char* value = std::getenv(name);
-  return value ? std::atoi(value) : otherwise;
+  return value ? std::atoi(value) : defaultValue;
 }
 
 }  // namespace
 
 TEST(MessageFuzz, MessagesAreNeverReadBeyondTheirEnd) {
   base::deviceLog.SetThreshold(0);
-  Fuzz fuzz(Option("FUZZ_SEED", 1));
-  const auto end = base::Clock::now() + std::chrono::seconds(Option("FUZZ_SECONDS", 3));
+  Fuzz fuzz(GetOption("FUZZ_SEED", 1));
+  const auto end = base::Clock::now() + std::chrono::seconds(GetOption("FUZZ_SECONDS", 3));
   while (base::Clock::now() < end) {
-    for (int i = 0; i < 200; ++i) fuzz.Round();
-    fuzz.WebSocket();
+    for (int i = 0; i < 200; ++i) fuzz.ReadDamagedMessages();
+    fuzz.ReadDamagedWebSocketFrames();
   }
   base::deviceLog.SetThreshold(base::kLogDetail);
 }

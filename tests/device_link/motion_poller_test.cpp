@@ -24,7 +24,7 @@ class MotionCamera final : public test_devices::Session {
       : Session(link), answers_(answers), question_(question) {}
 
  private:
-  size_t OnMessage(std::string_view received) override {
+  size_t ConsumeMessage(std::string_view received) override {
     question_ = received;
     const std::string answer = answers_.front();
     answers_.pop_front();
@@ -38,8 +38,8 @@ class MotionCamera final : public test_devices::Session {
 
 class MotionDetection : public testing::Test {
  protected:
-  void OnSignal(bool motion) {
-    if (stopsAtOnce_) poller_.stopMotionDetection();
+  void AddSignal(bool motion) {
+    if (stopsOnSignal_) poller_.stopMotionDetection();
     const std::lock_guard lock(mutex_);
     signals_.push_back(motion);
     added_.notify_all();
@@ -62,13 +62,13 @@ class MotionDetection : public testing::Test {
   std::mutex mutex_;
   std::condition_variable added_;
   std::vector<bool> signals_;  // guarded by mutex_
-  bool stopsAtOnce_ = false;
+  bool stopsOnSignal_ = false;
 
-  CIpcMotionDetection poller_{[this](bool motion) { OnSignal(motion); }};
+  CIpcMotionDetection poller_{[this](bool motion) { AddSignal(motion); }};
 };
 
 TEST_F(MotionDetection, ReportsTheCamerasAnswers) {
-  server_->SetPieces({.size = 20});
+  server_->SetChunks({.size = 20});
   answers_ = {"HTTP/1.1 200 OK\r\nContent-Length: 4\r\n\r\ntrue",
               "HTTP/1.1 401 Unauthorized\r\nContent-Length: 4\r\n\r\ntrue",
               "",  // the poller connects again
@@ -85,7 +85,7 @@ TEST_F(MotionDetection, ReportsTheCamerasAnswers) {
 }
 
 TEST_F(MotionDetection, CanBeStoppedInItsCallback) {
-  stopsAtOnce_ = true;
+  stopsOnSignal_ = true;
   for (size_t count : {1, 2}) {
     answers_ = {"HTTP/1.1 200 OK\r\nContent-Length: 4\r\n\r\ntrue"};
     ASSERT_TRUE(poller_.startMotionDetection(address_, kLogin));

@@ -10,9 +10,9 @@
 #include "base/settings.h"
 #include "device_link/cloud/hole_and_relay.h"
 #include "device_link/protocol/soup_udp.h"
-#include "hole.h"
 #include "punched_device.h"
 #include "rux_device.h"
+#include "simulated_cloud.h"
 #include "test_devices/camera.h"
 #include "test_devices/udp_peer.h"
 #include "test_rux/relay.h"
@@ -25,25 +25,25 @@ using testing::ContainsRegex;
 using testing::ElementsAre;
 using testing::HasSubstr;
 
-bool Has(const std::string& text, const std::string& part) {
+bool ContainsText(const std::string& text, const std::string& part) {
   return text.find(part) != text.npos;
 }
 
-std::string DeviceAt(uint16_t port) {
+std::string MakeDeviceElements(uint16_t port) {
   return "<dvrip>127.0.0.1</dvrip><dvrport>" + std::to_string(port) + "</dvrport>";
 }
 
-std::string RelayAt(uint16_t port) {
-  return DeviceAt(1) + "<turnserver>127.0.0.1:" + std::to_string(port) + "</turnserver>";
+std::string MakeRelayElements(uint16_t port) {
+  return MakeDeviceElements(1) + "<turnserver>127.0.0.1:" + std::to_string(port) + "</turnserver>";
 }
 
 class PunchedDeviceTest : public testing::Test {
  protected:
   ~PunchedDeviceTest() override { base::SetSettings({}); }
 
-  void Serve(const UdpPeer& cloud) {
+  void UseCloud(const UdpPeer& cloud) {
     settings_.lanBroadcast = settings_.gatewayHost = "127.0.0.1";
-    settings_.bubbleSearchPort = settings_.soupDiscoverPort = silence_.port();
+    settings_.bubbleSearchPort = settings_.soupDiscoverPort = silentPeer_.port();
     settings_.gatewayPort = gateway_.port();
     settings_.cloudServerPort = cloud.port();
     base::SetSettings(settings_);
@@ -62,9 +62,9 @@ class PunchedDeviceTest : public testing::Test {
     EXPECT_TRUE(camera_.WaitForLinks(0));
   }
 
-  const UdpPeer silence_{[](const std::string&) { return std::string(); }};
-  const UdpPeer gateway_{[](const std::string& question) {
-    return AnswerOfCloud(81001, question, "<ip>127.0.0.1</ip>");
+  const UdpPeer silentPeer_{[](const std::string&) { return std::string(); }};
+  const UdpPeer gateway_{[](const std::string& request) {
+    return MakeCloudAnswer(81001, request, "<ip>127.0.0.1</ip>");
   }};
   base::Settings settings_;
   test_devices::SoupCamera camera_{{.liveSpeed = 10}};
@@ -76,15 +76,15 @@ TEST_F(PunchedDeviceTest, LiveStreamArrivesByHolePunchingDespiteLostDatagrams) {
   const PunchedDevice device(camera_.port(), false, 20);
   test_devices::RequestLog reports;
   const UdpPeer cloud([&](const std::string& question) {
-    if (Has(question, "<session>")) {
-      if (Has(question, "<id>hole</id>")) reports.Add(question);
+    if (ContainsText(question, "<session>")) {
+      if (ContainsText(question, "<id>hole</id>")) reports.Add(question);
       return question;
     }
-    return Has(question, "<cmd>20101</cmd>") && Has(question, "<id>hole</id>")
-               ? AnswerOfCloud(21101, question, DeviceAt(device.port()))
+    return ContainsText(question, "<cmd>20101</cmd>") && ContainsText(question, "<id>hole</id>")
+               ? MakeCloudAnswer(21101, question, MakeDeviceElements(device.port()))
                : "";
   });
-  Serve(cloud);
+  UseCloud(cloud);
   ke_p2p_set_clientinfo_type("CMS");
   ke_p2p_set_clientinfo_bundleid(std::string(63, 'b').c_str());
   ke_p2p_set_clientinfo_version(std::string(31, 'v').c_str());
@@ -93,8 +93,8 @@ TEST_F(PunchedDeviceTest, LiveStreamArrivesByHolePunchingDespiteLostDatagrams) {
   ke_p2p_set_clientinfo_bundleid("");
   ke_p2p_set_clientinfo_version("");
 
-  ASSERT_TRUE(reports.WaitFor("<cmd>20006</cmd>", 1, std::chrono::seconds(20)));
-  EXPECT_THAT(reports.All(),
+  ASSERT_TRUE(reports.WaitForRequest("<cmd>20006</cmd>", 1, std::chrono::seconds(20)));
+  EXPECT_THAT(reports.GetAll(),
               ElementsAre(HasSubstr("<cmd>20004</cmd>"),
                           ContainsRegex("<result>hole2&ct=CMS&bid=b+&ver=v+&sver=0.9.1</result>"),
                           ContainsRegex("<result>[0-9.]+KB/s&t=[0-9]+B&d=[0-9]+s&ct=CMS&")));
@@ -103,11 +103,12 @@ TEST_F(PunchedDeviceTest, LiveStreamArrivesByHolePunchingDespiteLostDatagrams) {
 TEST_F(PunchedDeviceTest, LiveStreamArrivesThroughARelay) {
   const PunchedDevice device(camera_.port(), true, 0);
   const UdpPeer cloud([&](const std::string& question) {
-    return Has(question, "<cmd>20011</cmd>") && Has(question, "<id>turn</id><channelname>")
-               ? AnswerOfCloud(21011, question, RelayAt(device.port()))
+    return ContainsText(question, "<cmd>20011</cmd>") &&
+                   ContainsText(question, "<id>turn</id><channelname>")
+               ? MakeCloudAnswer(21011, question, MakeRelayElements(device.port()))
                : "";
   });
-  Serve(cloud);
+  UseCloud(cloud);
   ExpectLiveStream("turn");
 }
 
@@ -123,11 +124,11 @@ INSTANTIATE_TEST_SUITE_P(Versions, RuxDeviceTest,
 TEST_P(RuxDeviceTest, LiveStreamArrivesByHolePunching) {
   const RuxDevice device(camera_.port(), GetParam());
   const UdpPeer cloud([&](const std::string& question) {
-    return Has(question, "<cmd>20101</cmd>") && Has(question, "<id>hole</id>")
-               ? AnswerOfCloud(21101, question, DeviceAt(device.port()) + method_)
+    return ContainsText(question, "<cmd>20101</cmd>") && ContainsText(question, "<id>hole</id>")
+               ? MakeCloudAnswer(21101, question, MakeDeviceElements(device.port()) + method_)
                : "";
   });
-  Serve(cloud);
+  UseCloud(cloud);
   ExpectLiveStream("hole");
 }
 
@@ -150,16 +151,17 @@ TEST_P(RuxDeviceTest, LiveStreamArrivesThroughARelay) {
     const size_t at = question.find(kBeforeName);
     if (at == question.npos) return std::string();
     device.OpenChannel(question.substr(at + kBeforeName.size(), 16));
-    return AnswerOfCloud(21011, question, RelayAt(ntohs(relay.address().sin_port)) + method_);
+    return MakeCloudAnswer(21011, question,
+                           MakeRelayElements(ntohs(relay.address().sin_port)) + method_);
   });
-  Serve(cloud);
+  UseCloud(cloud);
   ExpectLiveStream("turn");
   EXPECT_GT(relay.passedOn(), 0);
 }
 
 TEST(CloudRequests, ReturnADifferentErrorForEachFailure) {
-  const std::string device = DeviceAt(9);
-  const std::string relay = RelayAt(9);
+  const std::string device = MakeDeviceElements(9);
+  const std::string relay = MakeRelayElements(9);
   const struct {
     const char* what;
     int command;  // command of the server's answer; 0: no answer
@@ -180,7 +182,7 @@ TEST(CloudRequests, ReturnADifferentErrorForEachFailure) {
   for (const auto& one : kCases) {
     requests.emplace_back([&one] {
       const UdpPeer cloud([&](const std::string& question) {
-        return one.command == 0 ? "" : AnswerOfCloud(one.command, question, one.body);
+        return one.command == 0 ? "" : MakeCloudAnswer(one.command, question, one.body);
       });
       const sockaddr_in server = *base::ResolveIpv4("127.0.0.1", cloud.port());
       const std::atomic<bool> stop = false;
@@ -196,8 +198,8 @@ TEST(CloudRequests, ReturnADifferentErrorForEachFailure) {
 TEST(CloudRequests, IgnoreAnswersToOtherRequests) {
   int requests = 0;
   const UdpPeer cloud([&](const std::string& question) {
-    return ++requests == 1 ? AnswerOfCloud(21011, "<tick>1</tick></head>", RelayAt(8))
-                           : AnswerOfCloud(21011, question, RelayAt(9));
+    return ++requests == 1 ? MakeCloudAnswer(21011, "<tick>1</tick></head>", MakeRelayElements(8))
+                           : MakeCloudAnswer(21011, question, MakeRelayElements(9));
   });
   const sockaddr_in server = *base::ResolveIpv4("127.0.0.1", cloud.port());
   const std::atomic<bool> stop = false;
@@ -210,12 +212,12 @@ TEST(CloudRequests, IgnoreAnswersToOtherRequests) {
 TEST(CloudRequests, AcceptThePunchMessageBeforeTheServersAnswer) {
   int requests = 0;
   const UdpPeer cloud([&](const std::string& question) {
-    if (!Has(question, "<cmd>20101</cmd>")) return std::string();
+    if (!ContainsText(question, "<cmd>20101</cmd>")) return std::string();
     if (++requests > 1)
-      return AnswerOfCloud(21101, question, DeviceAt(9) + "<transfer>1</transfer>");
+      return MakeCloudAnswer(21101, question, MakeDeviceElements(9) + "<transfer>1</transfer>");
     const size_t random = question.find("<random>");
-    return AnswerOfCloud(30101, question,
-                         question.substr(random, question.find("</yora>") - random));
+    return MakeCloudAnswer(30101, question,
+                           question.substr(random, question.find("</yora>") - random));
   });
   const sockaddr_in server = *base::ResolveIpv4("127.0.0.1", cloud.port());
   const std::atomic<bool> stop = false;

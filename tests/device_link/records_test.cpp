@@ -83,7 +83,7 @@ template <class Camera>
 class Records : public testing::Test {
  protected:
   void ConnectAndLogIn(test_devices::CameraOptions options) {
-    options.channels = {test_devices::TestStreams()};
+    options.channels = {test_devices::GetTestStreams()};
     options.password = "p&\"<w>";
     camera_ = std::make_unique<Camera>(options);
     constexpr bool kIsBehindRelay = std::is_same_v<Camera, test_devices::RelayCamera>;
@@ -195,7 +195,7 @@ TYPED_TEST(RecordsOverVcon, SearchRequestContainsChannelsTimeAndLogin) {
   EXPECT_EQ(ke_p2p_rec_FindFileNext(reinterpret_cast<unsigned long>(task))->count, 0);
   ke_p2p_rec_FindFileTaskClose(&task);
   EXPECT_THAT(
-      this->camera_->Requests(),
+      this->camera_->GetRequests(),
       Contains(AllOf(
           StartsWith("POST /cgi-bin/gw.cgi HTTP/1.1\r\n"),
           HasSubstr(
@@ -260,7 +260,7 @@ TYPED_TEST(RecordsOverVcon, PlaybackCanBePausedContinuedMovedAndStopped) {
   EXPECT_TRUE(this->camera_->WaitForRequest("stop replay", 2));
 
   std::vector<std::string> requests;
-  for (const std::string& request : this->camera_->Requests()) {
+  for (const std::string& request : this->camera_->GetRequests()) {
     if (request.find("replay") < 10) requests.push_back(request);
   }
   const std::string replay = "replay channels=0 type=15 start=17000000";
@@ -302,17 +302,17 @@ class RecorderProtocol final : public IdleProtocol {
   ProtocolSink& sink_;
 };
 
-template <class Road>
+template <class ProtocolType>
 class ClientOver final : public DeviceClient {
  public:
-  explicit ClientOver(ProtocolSink& sink) : protocol(std::make_shared<Road>(sink)) {}
+  explicit ClientOver(ProtocolSink& sink) : protocol(std::make_shared<ProtocolType>(sink)) {}
   int Connect(const std::string&, const std::string&, uint16_t) override { return 0; }
-  void Stop() override {}
+  void BeginClose() override {}
   void Close() override {}
-  std::shared_ptr<Protocol> Current() override { return protocol; }
+  std::shared_ptr<Protocol> ConnectedProtocol() override { return protocol; }
   void SetTcptServer(const std::string&, uint16_t) override {}
 
-  const std::shared_ptr<Road> protocol;
+  const std::shared_ptr<ProtocolType> protocol;
 };
 using RecorderClient = ClientOver<RecorderProtocol>;
 
@@ -323,9 +323,9 @@ TEST(RecordsByProtocol, SearchAndPlaybackUseTheCommandsOfTheProtocol) {
       nobody, [](ClientSink& sink) { return std::make_unique<RecorderClient>(sink); });
   session->Connect("", "device", 80);
   PlaybackSearchTask task(session, {});
-  ASSERT_TRUE(task.Start());
-  EXPECT_EQ(task.total(), 450);
-  for (const int count : {200, 200, 50, 0}) EXPECT_EQ(task.Next()->count, count);
+  ASSERT_TRUE(task.FetchAllRecords());
+  EXPECT_EQ(task.recordCount(), 450);
+  for (const int count : {200, 200, 50, 0}) EXPECT_EQ(task.NextPage()->count, count);
 
   Screen screen;
   const auto playback = std::make_shared<_tagPlaybackHandle>(*session, RecordRange{.start = 1},
@@ -374,7 +374,7 @@ TEST(RecordsByProtocol, SimultaneousSearchesGetTheirOwnAnswers) {
   for (int type = 0; type < 4; ++type) {
     types.push_back(std::async(std::launch::async, [&session, type] {
       PlaybackSearchTask task(session, {.type = type});
-      const FileRecords* page = task.Start() ? task.Next() : nullptr;
+      const FileRecords* page = task.FetchAllRecords() ? task.NextPage() : nullptr;
       return page && page->count == 1 ? page->entry[0].type : -1;
     }));
   }
@@ -396,9 +396,9 @@ TEST(RecordsByProtocol, SearchTimesOutIfTheDeviceDoesNotAnswer) {
       nobody, [](ClientSink& sink) { return std::make_unique<ClientOver<SilentRecorder>>(sink); });
   session->Connect("", "device", 80);
   PlaybackSearchTask task(session, {});
-  EXPECT_TRUE(task.Start());
-  EXPECT_EQ(task.total(), -1);
-  EXPECT_EQ(task.Next()->count, 0);
+  EXPECT_TRUE(task.FetchAllRecords());
+  EXPECT_EQ(task.recordCount(), -1);
+  EXPECT_EQ(task.NextPage()->count, 0);
   session->Close();
 }
 
@@ -445,9 +445,9 @@ TEST(RecordSearch, EndsAfterEveryKindOfAnswer) {
   for (const auto& one : kCases) {
     static_cast<ClientOver<AnsweringProtocol>&>(session->client()).protocol->answer = one.answer;
     PlaybackSearchTask task(session, {});
-    EXPECT_TRUE(task.Start());
-    EXPECT_EQ(task.total(), one.total) << one.answer;
-    EXPECT_EQ(task.Next()->count, one.records) << one.answer;
+    EXPECT_TRUE(task.FetchAllRecords());
+    EXPECT_EQ(task.recordCount(), one.total) << one.answer;
+    EXPECT_EQ(task.NextPage()->count, one.records) << one.answer;
   }
   EXPECT_LT(base::Clock::now() - start, std::chrono::seconds(15));  // less than a single timeout
   session->Close();
@@ -466,9 +466,9 @@ TEST(RecordSearch, ContinuesAfterADayWithoutAList) {
       "HTTP/1.1 200 OK\r\n\r\n<kemu><recsearch session_total=\"1\"><s>1|2|3|4|90000|90060</s>"
       "</recsearch></kemu>";
   PlaybackSearchTask task(session, {.start = 0, .end = 100'000});
-  EXPECT_TRUE(task.Start());
-  EXPECT_EQ(task.total(), 1);
-  EXPECT_EQ(task.Next()->count, 1);
+  EXPECT_TRUE(task.FetchAllRecords());
+  EXPECT_EQ(task.recordCount(), 1);
+  EXPECT_EQ(task.NextPage()->count, 1);
   session->Close();
 }
 
@@ -484,10 +484,10 @@ TEST(RecordSearch, KeepsTheFrameQueueShortIfItHasItsOwnConnection) {
   ASSERT_EQ(session->Connect("", "127.0.0.1", camera.port()), 0);
   ASSERT_EQ(session->Login("admin", "pw"), 0);
   camera.SetFaults(
-      {.pieces = {.size = 64, .pause = std::chrono::milliseconds(50)}});  // a slow connection
+      {.chunks = {.size = 64, .pause = std::chrono::milliseconds(50)}});  // a slow connection
 
   std::promise<void> isBusy, mayReturn;
-  session->Tell({}, [&](auto) {
+  session->PostCallback({}, [&](auto) {
     isBusy.set_value();
     mayReturn.get_future().wait();
   });
@@ -496,12 +496,12 @@ TEST(RecordSearch, KeepsTheFrameQueueShortIfItHasItsOwnConnection) {
   std::atomic<bool> isOver = false;
   std::thread receiver([&] {
     for (const std::string frame(20'000, 'x'); !isOver; ++queued) {
-      session->Tell(base::AsBytes(frame), [](auto) {});
+      session->PostCallback(base::AsBytes(frame), [](auto) {});
     }
   });
   PlaybackSearchTask task(
       session, {.channels = {0}, .start = kStart - kTenDays, .end = kStart, .type = kAnyType});
-  EXPECT_TRUE(task.Start());
+  EXPECT_TRUE(task.FetchAllRecords());
   EXPECT_LT(queued, kFew);
   isOver = true;
   mayReturn.set_value();

@@ -15,7 +15,7 @@ using testing::HasSubstr;
 using testing::Not;
 using testing::StartsWith;
 
-std::string Redirect(uint16_t port) {
+std::string MakeRedirect(uint16_t port) {
   return "HTTP/1.1 101 Switching Protocols\r\nturnserver-ip:127.0.0.1\r\nturnserver-port:" +
          std::to_string(port) + "\r\ntype:tcp\r\n\r\n";
 }
@@ -35,7 +35,7 @@ void ExpectLiveStream(const RelayCamera& camera) {
   EXPECT_THAT(application.Events(),
               ElementsAre("connect websocket", "login 0", "channel 0 0 sim", "disconnect 4"));
 
-  const std::vector<std::string> requests = camera.Requests();
+  const std::vector<std::string> requests = camera.GetRequests();
   EXPECT_THAT(requests[0], StartsWith("GET /index?yoraid=SIMDEV01&bundleid= HTTP/1.1\r\n"));
   EXPECT_THAT(requests, Contains(HasSubstr("yoraid=\"SIMDEV01\"")));
   EXPECT_THAT(requests, Not(Contains(HasSubstr("<bandwidth"))));
@@ -49,7 +49,7 @@ TEST(RelayDevice, LiveStreamArrivesUnchanged) {
 
 TEST(RelayDevice, LiveStreamArrivesAfterARedirectToAnotherRelay) {
   const RelayCamera camera({.liveSpeed = 10, .liveAsMessages = false});
-  const RelayCamera first({.relayAnswer = Redirect(camera.port())});
+  const RelayCamera first({.relayAnswer = MakeRedirect(camera.port())});
   ke_p2p_set_tcpt_server("127.0.0.1", first.port());
   ExpectLiveStream(camera);
 }
@@ -82,7 +82,7 @@ TEST(RelayDevice, PlaybackCanBePausedContinuedAndMoved) {
   EXPECT_TRUE(camera.WaitForRequest("cmd=\"stop\""));
 
   std::vector<std::string> commands;
-  for (const std::string& request : camera.Requests()) {
+  for (const std::string& request : camera.GetRequests()) {
     if (const size_t at = request.find("cmd="); at != request.npos) {
       commands.push_back(request.substr(at, request.find("/>") - at));
     }
@@ -109,7 +109,7 @@ TEST(RelayDevice, SurvivesMalformedFrames) {
     EXPECT_EQ(ke_p2p_getChannelCount(connection), 1);
   }
   camera.SetFaults({});
-  application.ForgetFrames();
+  application.DiscardFrames();
   EXPECT_FALSE(application.TakeFrames(10).empty());
   camera.SendBytes("\x82\x7F\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xF8");
   EXPECT_TRUE(application.WaitForEvent("disconnect 5"));

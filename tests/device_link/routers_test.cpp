@@ -5,8 +5,8 @@
 #include <optional>
 
 #include "application.h"
-#include "hole.h"
 #include "rux_device.h"
+#include "simulated_cloud.h"
 #include "test_devices/camera.h"
 #include "test_rux/ends.h"
 #include "test_support/home.h"
@@ -19,7 +19,7 @@ TEST(DeviceBehindRouters, IsReachedByHolePunching) {
   std::optional<test_devices::SoupCamera> camera;
   std::optional<RuxDevice> device;
   {
-    const test_support::InHome home(2);
+    const test_support::ScopedHomeNetwork home(2);
     camera.emplace();
     device.emplace(camera->port(), rux::Version::kTwo);
   }
@@ -34,17 +34,17 @@ TEST(DeviceBehindRouters, IsReachedByHolePunching) {
     if (question == "device") {
       seen.set_value(datagram.from);
     } else if (has("<cmd>80001</cmd>")) {
-      socket.Send(AnswerOfCloud(81001, question, "<ip>" + internet + "</ip>"), datagram.from);
+      socket.Send(MakeCloudAnswer(81001, question, "<ip>" + internet + "</ip>"), datagram.from);
     } else if (has("<cmd>20101</cmd>")) {
       const size_t random = question.find("<random>");
-      device->Send(AnswerOfCloud(30101, question,
-                                 question.substr(random, question.find("</yora>") - random)),
+      device->Send(MakeCloudAnswer(30101, question,
+                                   question.substr(random, question.find("</yora>") - random)),
                    datagram.from);
       const sockaddr_in at = deviceAddress.get();
-      socket.Send(AnswerOfCloud(21101, question,
-                                "<dvrip>" + base::AddressText(at) + "</dvrip><dvrport>" +
-                                    std::to_string(ntohs(at.sin_port)) +
-                                    "</dvrport><transfer>2</transfer>"),
+      socket.Send(MakeCloudAnswer(21101, question,
+                                  "<dvrip>" + base::AddressText(at) + "</dvrip><dvrport>" +
+                                      std::to_string(ntohs(at.sin_port)) +
+                                      "</dvrport><transfer>2</transfer>"),
                   datagram.from);
     }
   });
@@ -52,7 +52,7 @@ TEST(DeviceBehindRouters, IsReachedByHolePunching) {
   device->Send("device", *base::ParseIpv4(internet, port));
   ASSERT_EQ(deviceAddress.wait_for(std::chrono::seconds(20)), std::future_status::ready);
 
-  const test_support::InHome home(1);
+  const test_support::ScopedHomeNetwork home(1);
   base::Settings settings;
   settings.gatewayHost = internet;
   settings.gatewayPort = settings.cloudServerPort = port;

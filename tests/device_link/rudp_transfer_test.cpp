@@ -8,7 +8,7 @@
 #include "base/bytes.h"
 #include "test_devices/udp_peer.h"
 #include "test_devices/wire.h"
-#include "transfer_ends.h"
+#include "transfer_peers.h"
 
 namespace device_link {
 namespace {
@@ -41,8 +41,9 @@ TEST(RudpTransfer, IgnoresPacketsFromOtherHosts) {
     if (packet->command == rudp::kNewSession) {
       return rudp::MakePacket(kSession, 0, rudp::kSessionReply, {kKey});
     }
-    if (packet->command != rudp::kSubPack) return {};
-    return rudp::MakePacket(kSession, 1, rudp::kPackAck, {packet->Number(0), packet->Number(1)});
+    if (packet->command != rudp::kFragment) return {};
+    return rudp::MakePacket(kSession, 1, rudp::kAcknowledgement,
+                            {packet->GetBodyNumber(0), packet->GetBodyNumber(1)});
   });
   base::UdpSocket socket;
   const sockaddr_in client = *base::ParseIpv4("127.0.0.1", socket.port());
@@ -72,15 +73,15 @@ TEST(RudpTransfer, HeartbeatsKeepASessionWhoseMessagesFail) {
   });
   Receiver receiver;
   TransferRudp transfer(receiver, std::make_unique<RudpPath>(base::UdpSocket()), kKey,
-                        {.heartbeat = base::milliseconds(50),
-                         .silence = base::milliseconds(1000),
-                         .send = base::milliseconds(1500)});
+                        {.heartbeatInterval = base::milliseconds(50),
+                         .receiveTimeout = base::milliseconds(1000),
+                         .sendTimeout = base::milliseconds(1500)});
   ASSERT_EQ(transfer.Connect("127.0.0.1", device.port(), ""), 0);
   EXPECT_EQ(transfer.SendData(base::AsBytes("hello")), -1);
   EXPECT_GT(heartbeats, 2);
-  EXPECT_EQ(receiver.ends(), 0);
+  EXPECT_EQ(receiver.CountDisconnects(), 0);
   isAlive = false;
-  receiver.WaitForEnd();
+  receiver.WaitForDisconnect();
   EXPECT_EQ(transfer.SendData(base::AsBytes("late")), -1);
 }
 
@@ -95,11 +96,12 @@ TEST(RudpTransfer, UsesTheRelaysLatestToken) {
     const auto packet = rudp::ReadPacket(std::string_view(datagram).substr(32));
     const std::string words = datagram.substr(12, 8);
     if (packet->command == rudp::kNewSession) {
-      return rudp::MakePacket(5, 0, rudp::kSessionReply, {packet->Number(0)});
+      return rudp::MakePacket(5, 0, rudp::kSessionReply, {packet->GetBodyNumber(0)});
     }
-    if (packet->command != rudp::kSubPack) return {};
+    if (packet->command != rudp::kFragment) return {};
     return words == "newwords"
-               ? rudp::MakePacket(5, 1, rudp::kPackAck, {packet->Number(0), packet->Number(1)})
+               ? rudp::MakePacket(5, 1, rudp::kAcknowledgement,
+                                  {packet->GetBodyNumber(0), packet->GetBodyNumber(1)})
                : tell("newwords");
   });
   Receiver receiver;

@@ -8,33 +8,33 @@ namespace device_link {
 
 using std::chrono::seconds;
 
-RuxDevice::RuxDevice(uint16_t camera, rux::Version version, std::optional<sockaddr_in> relay)
-    : camera_(camera), version_(version), relay_(relay), thread_([this] { Run(); }) {}
+RuxDevice::RuxDevice(uint16_t cameraPort, rux::Version version, std::optional<sockaddr_in> relay)
+    : cameraPort_(cameraPort), version_(version), relay_(relay), thread_([this] { RunThread(); }) {}
 
 RuxDevice::~RuxDevice() {
-  Change([&] {
+  ChangeState([&] {
     stop_ = true;
     if (stream_) tcp_.Shutdown();
   });
   thread_.join();
 }
 
-void RuxDevice::Change(const std::function<void()>& change) {
+void RuxDevice::ChangeState(const std::function<void()>& change) {
   const std::lock_guard lock(mutex_);
   change();
   changed_.notify_all();
 }
 
-void RuxDevice::WaitUntil(const std::function<bool()>& isSo) {
+void RuxDevice::WaitUntil(const std::function<bool()>& condition) {
   std::unique_lock lock(mutex_);
-  changed_.wait(lock, [&] { return stop_ || isSo(); });
+  changed_.wait(lock, [&] { return stop_ || condition(); });
 }
 
 void RuxDevice::OpenChannel(const std::string& name) {
-  Change([&] { channelName_ = name; });
+  ChangeState([&] { channelName_ = name; });
 }
 
-void RuxDevice::Run() {
+void RuxDevice::RunThread() {
   if (relay_) {
     WaitUntil([&] { return !channelName_.empty(); });
   } else {
@@ -49,7 +49,7 @@ void RuxDevice::Run() {
     endpoint->GetRuxTrans()->OpenChannel(ip.data(), ntohs(relay_->sin_port), channelName_.data());
   }
   WaitUntil([&] { return stream_ != nullptr; });
-  if (!stop_) PassOn();
+  if (!stop_) ForwardCameraMessages();
   endpoint->Dettach();
   endpoint->Destroy();
 }
@@ -65,7 +65,7 @@ void RuxDevice::AnswerPunch() {
 }
 
 // Forwards the camera's messages to the client until the camera closes the connection.
-void RuxDevice::PassOn() {
+void RuxDevice::ForwardCameraMessages() {
   std::vector<uint8_t> message(8);
   while (base::ReceiveAll(tcp_.fd(), std::span(message).first(8))) {
     message.resize(base::ReadBig32(&message[4]));
@@ -79,8 +79,8 @@ void RuxDevice::PassOn() {
 }
 
 void RuxDevice::OnStreamConnect(IRuxTcp* stream, int) {
-  tcp_ = base::ConnectTcp(*base::ResolveIpv4("127.0.0.1", camera_), seconds(5));
-  Change([&] { stream_ = stream; });
+  tcp_ = base::ConnectTcp(*base::ResolveIpv4("127.0.0.1", cameraPort_), seconds(5));
+  ChangeState([&] { stream_ = stream; });
 }
 
 void RuxDevice::OnStreamRead(IRuxTcp*, unsigned char* data, int length) {

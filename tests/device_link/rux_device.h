@@ -19,7 +19,7 @@ class RuxDevice final : IRuxTcpSink {
  public:
   // With a relay, the device waits until OpenChannel is called. Without a relay, it waits for the
   // client's punch message.
-  RuxDevice(uint16_t camera, rux::Version version, std::optional<sockaddr_in> relay = {});
+  RuxDevice(uint16_t cameraPort, rux::Version version, std::optional<sockaddr_in> relay = {});
   ~RuxDevice();
 
   uint16_t port() const { return port_; }
@@ -28,17 +28,17 @@ class RuxDevice final : IRuxTcpSink {
   void OpenChannel(const std::string& name);
 
  private:
-  void Run();
+  void RunThread();
   void AnswerPunch();
-  void PassOn();
-  void Change(const std::function<void()>& change);
-  void WaitUntil(const std::function<bool()>& isSo);
+  void ForwardCameraMessages();
+  void ChangeState(const std::function<void()>& change);
+  void WaitUntil(const std::function<bool()>& condition);
 
   void OnStreamConnect(IRuxTcp* stream, int result) override;
   void OnStreamRead(IRuxTcp* stream, unsigned char* data, int length) override;
   void OnStreamBroken(IRuxTcp*) override { tcp_.Shutdown(); }
 
-  const uint16_t camera_;
+  const uint16_t cameraPort_;
   const rux::Version version_;
   const std::optional<sockaddr_in> relay_;
   base::UdpSocket udp_;

@@ -7,7 +7,7 @@
 #include <thread>
 
 #include "test_rux/ends.h"
-#include "transfer_ends.h"
+#include "transfer_peers.h"
 
 namespace device_link {
 namespace {
@@ -46,7 +46,7 @@ TEST_P(RuxTransferTest, IgnoresStreamsFromOtherHosts) {
   stranger.WaitForBroken();
   EXPECT_TRUE(rux::Send(own, "from the device"));
   device_->Dettach();
-  EXPECT_THAT(receiver_.WaitForEnd(), testing::ElementsAre("from the device"));
+  EXPECT_THAT(receiver_.WaitForDisconnect(), testing::ElementsAre("from the device"));
   EXPECT_EQ(transfer_.SendData(base::AsBytes("late")), -1);
 }
 
@@ -70,11 +70,11 @@ TEST_P(RuxTransferTest, ADeviceThatStopsRespondingIsLost) {
   EXPECT_EQ(transfer.Connect("127.0.0.1", outside.port(), ""), 0);
   EXPECT_EQ(transfer.SendData(base::AsBytes("hello")), 0);
   std::this_thread::sleep_for(kSilence + std::chrono::seconds(1));
-  EXPECT_EQ(receiver.ends(), 0) << "it has nothing to say, but lives";
+  EXPECT_EQ(receiver.CountDisconnects(), 0) << "it has nothing to say, but lives";
   isAlive = false;
   line.join();
   const auto start = base::Clock::now();
-  receiver.WaitForEnd();
+  receiver.WaitForDisconnect();
   EXPECT_LT(base::Clock::now() - start, std::chrono::seconds(8)) << "the kit itself waits for 10 s";
 }
 

@@ -79,7 +79,7 @@ class FakeClient final : public DeviceClient {
     }
     sink_.OnClose(nullptr);
   }
-  void Stop() override {
+  void BeginClose() override {
     const std::lock_guard lock(mutex_);
     current_ = nullptr;
   }
@@ -88,7 +88,7 @@ class FakeClient final : public DeviceClient {
     const std::lock_guard lock(mutex_);
     current_ = nullptr;
   }
-  std::shared_ptr<Protocol> Current() override {
+  std::shared_ptr<Protocol> ConnectedProtocol() override {
     const std::lock_guard lock(mutex_);
     return current_;
   }
@@ -102,7 +102,7 @@ class FakeClient final : public DeviceClient {
   std::shared_ptr<Protocol> current_;  // guarded by mutex_
 };
 
-P2PSession::NewClient NewFakeClient(bool losesDevice) {
+P2PSession::ClientFactory NewFakeClient(bool losesDevice) {
   return [=](ClientSink& sink) { return std::make_unique<FakeClient>(sink, losesDevice); };
 }
 
@@ -217,7 +217,7 @@ TEST(Session, RefusedVconDoesNotWaitForCallbacks) {
   } events;
   const auto session = P2PSession::Create(events, NewFakeClient(false));
   session->Connect("", "device", 80);
-  Within(std::chrono::seconds(10), "a refused channel", [&] {
+  RunWithTimeout(std::chrono::seconds(10), "a refused channel", [&] {
     const std::lock_guard guard(events.lock);
     EXPECT_FALSE(session->CreateVcon(kRefused));
   });
@@ -244,7 +244,7 @@ TEST(Session, StreamThatIsStillOpenCanBeClosedAgain) {
   Listener listener;
   const auto session = P2PSession::Create(listener, NewFakeClient(false));
   session->Connect("", "device", 80);
-  const auto device = std::static_pointer_cast<FakeDevice>(session->Connected());
+  const auto device = std::static_pointer_cast<FakeDevice>(session->ConnectedProtocol());
   session->Login("admin", "pw");
   EXPECT_EQ(session->OpenChannel(2, 1), 0);
   for (int stops : {1, 2, 2}) {
@@ -261,7 +261,7 @@ TEST(Session, UnansweredLoginIsRepeatedOnce) {
   Listener listener;
   const auto session = P2PSession::Create(listener, NewFakeClient(false));
   session->Connect("", "device", 80);
-  const auto device = std::static_pointer_cast<FakeDevice>(session->Connected());
+  const auto device = std::static_pointer_cast<FakeDevice>(session->ConnectedProtocol());
   for (const auto& [lost, result] : {std::pair{0, 0}, {1, 0}, {2, kNoAnswer}}) {
     device->silentLogins = lost;
     EXPECT_EQ(session->ConnectWithToken("", "device", 80, kToken), result) << lost;
@@ -285,7 +285,7 @@ TEST(Session, VconHandlesOfALostConnectionStayInvalid) {
     EXPECT_EQ(session->SendVcon(vcon, {}), -1);
     EXPECT_EQ(session->DestroyVcon(vcon), -1);
   }
-  EXPECT_TRUE(std::static_pointer_cast<FakeDevice>(client.Current())->destroyed.empty());
+  EXPECT_TRUE(std::static_pointer_cast<FakeDevice>(client.ConnectedProtocol())->destroyed.empty());
   for (VCON_HANDLE* vcon : present) EXPECT_TRUE(session->HasVcon(vcon));
   session->Close();
 }

@@ -91,7 +91,7 @@ TEST_F(SoupDevice, WrongPasswordIsRefused) {
 }
 
 TEST_F(SoupDevice, LoginWithoutAnswerEndsAfterTenSecondsOrWithTheConnection) {
-  camera_.SetFaults({.silentLogin = true});
+  camera_.SetFaults({.ignoresLogin = true});
   ASSERT_EQ(connection_.Connect(camera_.port()), 0);
   EXPECT_EQ(ke_p2p_login(connection_, "admin", "pw"), 1);
   auto login = std::async([&] { return ke_p2p_login(connection_, "admin", "pw"); });

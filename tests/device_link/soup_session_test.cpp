@@ -22,11 +22,11 @@ class FakeTransfer final : public Transfer {
     if (onMessage) onMessage(std::string(base::AsText(message)));
     return 0;
   }
-  void TrySend(std::span<const uint8_t> message) override { tried = base::AsText(message); }
+  void TrySend(std::span<const uint8_t> message) override { triedMessage = base::AsText(message); }
   void Close() override {}
 
   std::function<void(const std::string& message)> onMessage;
-  std::string tried;
+  std::string triedMessage;
 };
 
 class Session final : public SoupSession {
@@ -38,36 +38,36 @@ class Session final : public SoupSession {
   int ConnectToServer(const std::string& ip, uint16_t port, const std::string& id) override {
     return ConnectOver(transfer, ip, port, id);
   }
-  void Hear(const std::string& xml) {
+  void ReceiveMessage(const std::string& xml) {
     constexpr size_t kHead = 8;  // size of the header that precedes a message on TCP
-    OnPack(base::AsBytes(test_devices::SoupMessage(xml)).subspan(kHead));
+    OnPack(base::AsBytes(test_devices::MakeSoupMessage(xml)).subspan(kHead));
   }
 
   const std::shared_ptr<FakeTransfer> transfer = std::make_shared<FakeTransfer>();
 };
 
-struct Nobody : ProtocolSink {};
+struct IgnoringSink : ProtocolSink {};
 
-std::string AlarmAnswer(int ticket, const std::string& status) {
+std::string MakeAlarmAnswer(int ticket, const std::string& status) {
   return "<SOUP version=\"1.1\"><AlarmMsg cmd=\"pull\" ticket=\"" + std::to_string(ticket) +
          "\" status=\"" + status + "\" /></SOUP>";
 }
 
 // The device still answers an earlier request, whose caller has stopped waiting.
 TEST(SoupSession, AnAlarmRequestAcceptsOnlyTheAnswerWithItsTicket) {
-  Nobody nobody;
+  IgnoringSink nobody;
   Session session(nobody);
   session.transfer->onMessage = [&](const std::string&) {
-    session.Hear(AlarmAnswer(1, "failed"));
-    session.Hear(AlarmAnswer(2, "success"));
-    session.Hear(AlarmAnswer(3, "failed"));
+    session.ReceiveMessage(MakeAlarmAnswer(1, "failed"));
+    session.ReceiveMessage(MakeAlarmAnswer(2, "success"));
+    session.ReceiveMessage(MakeAlarmAnswer(3, "failed"));
   };
   EXPECT_EQ(session.PullAlarmMsg("img", 0, 2), 0);
 }
 
 // The rates are sent on the receive thread, which must not wait for other threads.
 TEST(SoupSession, DataRatesAreSentWhileAnotherThreadIsSending) {
-  Nobody nobody;
+  IgnoringSink nobody;
   Session session(nobody);
   std::promise<void> begins, ends;
   session.transfer->onMessage = [&](const std::string&) {
@@ -77,18 +77,18 @@ TEST(SoupSession, DataRatesAreSentWhileAnotherThreadIsSending) {
   std::thread sender([&] { session.SendData(base::AsBytes("data")); });
   begins.get_future().wait();
   session.ExchangeBandwidth();
-  EXPECT_NE(session.transfer->tried.find("<bandwidth "), std::string::npos);
+  EXPECT_NE(session.transfer->triedMessage.find("<bandwidth "), std::string::npos);
   ends.set_value();
   sender.join();
 }
 
 // The call is answered and ended before VoP2PCall has read the answer.
 TEST(SoupSession, HangingUpDoesntRemoveTheAnswerToTheCall) {
-  Nobody nobody;
+  IgnoringSink nobody;
   Session session(nobody);
   session.transfer->onMessage = [&](const std::string& message) {
     if (message.find("hangup") != message.npos) return;
-    session.Hear("<SOUP version=\"1.1\"><VoP2P cmd=\"answer\" status=\"ok\" /></SOUP>");
+    session.ReceiveMessage("<SOUP version=\"1.1\"><VoP2P cmd=\"answer\" status=\"ok\" /></SOUP>");
     EXPECT_EQ(session.VoP2PHangup(), 0);
   };
   EXPECT_EQ(session.VoP2PCall(0), 0);

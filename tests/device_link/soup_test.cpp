@@ -16,30 +16,30 @@ namespace device_link {
 namespace {
 
 using base::AsBytes;
-using test_devices::Hex;
+using test_devices::FromHex;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-std::string Text(std::span<const uint8_t> data) {
+std::string ToText(std::span<const uint8_t> data) {
   return {data.begin(), data.end()};
 }
 
 // Records the events that a message causes, as texts.
-class Listener final : public SoupEvents {
+class EventRecorder final : public SoupEvents {
  public:
-  void OnAuth(int error) override { Add("auth", error); }
+  void OnLoginResult(int error) override { Add("auth", error); }
   void OnChannelCount(int count) override { Add("channels", count); }
-  void OnStreamDes(const _tagStreamDes& description) override {
+  void OnStreamDescription(const _tagStreamDes& description) override {
     for (const auto& stream : description.streams) {
       Add(stream.codec, stream.width, stream.height);
     }
   }
-  void OnVoP2PAnswer(std::string_view status) override { Add("call", status); }
-  void OnVoP2PTalkRecv(const DeviceFrame& frame) override { Add("talk", frame); }
+  void OnCallAnswer(std::string_view status) override { Add("call", status); }
+  void OnTalkSound(const DeviceFrame& frame) override { Add("talk", frame); }
   void OnStreamReqOpen(const char* description, int error) override {
     Add("stream", description ? description : "-", error);
   }
-  void OnAlarmMsgPulled(long ticket, std::string_view status) override {
+  void OnAlarmRequestAnswer(long ticket, std::string_view status) override {
     Add("pulled", ticket, status);
   }
   void OnAlarmMsgData(const P2PAlarmMsgData& alarm) override {
@@ -54,18 +54,18 @@ class Listener final : public SoupEvents {
   void OnFetchRecLists(std::string_view list, int total) override { Add("list", list, total); }
   void OnReplayData(const DeviceFrame& frame) override { Add("replay", frame); }
   void OnVconRecv(int vcon, std::span<const uint8_t> data) override {
-    Add("vcon", vcon, Text(data));
+    Add("vcon", vcon, ToText(data));
   }
 
-  std::vector<std::string> ReadWhole(std::string_view message) {
+  std::vector<std::string> ReadMessage(std::string_view message) {
     SOUP::DataProc(AsBytes(message), *this);
     return std::exchange(events_, {});
   }
-  std::vector<std::string> Read(std::string_view xml, std::string_view payload = {}) {
+  std::vector<std::string> ReadXml(std::string_view xml, std::string_view payload = {}) {
     std::string message = "<SOUP version=\"1.1\">" + std::string(xml) + "</SOUP>";
     message += '\0';
     message += payload;
-    return ReadWhole(message);
+    return ReadMessage(message);
   }
 
   float compressionRatio = 0;  // compression ratio of the last live sound
@@ -79,7 +79,7 @@ class Listener final : public SoupEvents {
   }
   void Add(const char* kind, const DeviceFrame& frame) {
     Add(kind, frame.type, frame.timeMs, frame.codec, frame.width, frame.height, frame.sampleRate,
-        frame.sampleWidth, frame.channels, Text(frame.data));
+        frame.sampleWidth, frame.channels, ToText(frame.data));
   }
 
   std::vector<std::string> events_;
@@ -96,33 +96,35 @@ TEST(Soup, TextsAreEscaped) {
 }
 
 TEST(Soup, AnswersAreRead) {
-  Listener listener;
-  EXPECT_THAT(listener.Read(R"(<auth error="5"/><devinfo camcnt="16"/>)"),
+  EventRecorder listener;
+  EXPECT_THAT(listener.ReadXml(R"(<auth error="5"/><devinfo camcnt="16"/>)"),
               ElementsAre("auth 5 ", "channels 16 "));
-  EXPECT_THAT(listener.Read(R"(<settings><vin0><stream0 name="main.264" size="1280x720"/><other/>)"
-                            R"(<stream1 name="whole" size="5"/></vin0></settings>)"),
-              ElementsAre("264 1280 720 ", "whole 5 5 "));
-  EXPECT_THAT(listener.Read(R"(<VoP2P cmd="answer" status="busy"/>)"), ElementsAre("call busy "));
-  EXPECT_THAT(listener.Read(R"(<streamreq error="-1" cam_des="sim"/>)"),
+  EXPECT_THAT(
+      listener.ReadXml(R"(<settings><vin0><stream0 name="main.264" size="1280x720"/><other/>)"
+                       R"(<stream1 name="whole" size="5"/></vin0></settings>)"),
+      ElementsAre("264 1280 720 ", "whole 5 5 "));
+  EXPECT_THAT(listener.ReadXml(R"(<VoP2P cmd="answer" status="busy"/>)"),
+              ElementsAre("call busy "));
+  EXPECT_THAT(listener.ReadXml(R"(<streamreq error="-1" cam_des="sim"/>)"),
               ElementsAre("stream - -1 ", "stream sim -1 "));
-  EXPECT_THAT(listener.Read(R"(<AlarmMsg cmd="pull" ticket="7" status="not found"/>)"),
+  EXPECT_THAT(listener.ReadXml(R"(<AlarmMsg cmd="pull" ticket="7" status="not found"/>)"),
               ElementsAre("pulled 7 not found "));
-  EXPECT_THAT(listener.Read(R"(<Replay cmd="onfetch" total="2"><s>1</s><s>2</s></Replay>)"),
+  EXPECT_THAT(listener.ReadXml(R"(<Replay cmd="onfetch" total="2"><s>1</s><s>2</s></Replay>)"),
               ElementsAre("list <s>1</s><s>2</s> 2 "));
   EXPECT_THAT(
-      listener.Read("<Replay cmd='onfetch' total='2'><day><s>1</s>\n<s>2</s></day></Replay>"),
+      listener.ReadXml("<Replay cmd='onfetch' total='2'><day><s>1</s>\n<s>2</s></day></Replay>"),
       ElementsAre("list <s>1</s>\n<s>2</s></day> 2 "));
-  EXPECT_THAT(listener.Read(R"(<Replay cmd="onfetch" total="0"></Replay>)"),
+  EXPECT_THAT(listener.ReadXml(R"(<Replay cmd="onfetch" total="0"></Replay>)"),
               ElementsAre("list  0 "));
-  EXPECT_THAT(listener.Read(R"(<Replay cmd="onfetch" total="-1"></Replay>)"), IsEmpty());
-  EXPECT_THAT(listener.Read("<vcon cmd=\"create\" id=\"1\"/>"), IsEmpty());
+  EXPECT_THAT(listener.ReadXml(R"(<Replay cmd="onfetch" total="-1"></Replay>)"), IsEmpty());
+  EXPECT_THAT(listener.ReadXml("<vcon cmd=\"create\" id=\"1\"/>"), IsEmpty());
 }
 
 TEST(Soup, ReadsManyRecordListsQuickly) {
   std::string lists;
   for (int i = 0; i < 100'000; ++i) lists += R"(<Replay cmd="onfetch" total="0"/>)";
   const std::clock_t start = std::clock();
-  EXPECT_EQ(Listener().Read(lists).size(), 100'000u);
+  EXPECT_EQ(EventRecorder().ReadXml(lists).size(), 100'000u);
   EXPECT_LT((std::clock() - start) / CLOCKS_PER_SEC, 40);
 }
 
@@ -144,12 +146,12 @@ TEST(Soup, IgnoresAPayloadThatIsIncomplete) {
        R"(compress_ratio="2"/></Replay>)",
        "replay 0 12 G711A 0 0 8000 16 1 data "},
   };
-  Listener listener;
+  EventRecorder listener;
   for (const auto& [message, event] : kMessages) {
     for (const char* length : {"4", "5", "-1", "4294967300"}) {
       std::string xml = message;
       xml.replace(xml.find('@'), 1, length);
-      const auto events = listener.Read(xml, "data");
+      const auto events = listener.ReadXml(xml, "data");
       if (length == std::string_view("4")) {
         EXPECT_THAT(events, ElementsAre(event));
       } else {
@@ -160,14 +162,14 @@ TEST(Soup, IgnoresAPayloadThatIsIncomplete) {
 }
 
 TEST(Soup, MalformedMessagesCauseNoEvents) {
-  Listener listener;
+  EventRecorder listener;
   std::string nested;
   for (int i = 0; i < 1500; ++i) nested += "<a>";
-  EXPECT_THAT(listener.Read(nested + "<auth/>"), IsEmpty());
-  EXPECT_THAT(listener.Read("<auth/>"), ElementsAre("auth 0 "));
+  EXPECT_THAT(listener.ReadXml(nested + "<auth/>"), IsEmpty());
+  EXPECT_THAT(listener.ReadXml("<auth/>"), ElementsAre("auth 0 "));
   for (const char* message : {"", "<SOUP><auth/>", "</SOUP>", "<auth/></SOUP",
                               "<SOUP><vcon cmd=\"data\" id=\"1\" length=\"0\"/></SOUP>"}) {
-    EXPECT_THAT(listener.ReadWhole(message), IsEmpty()) << message;
+    EXPECT_THAT(listener.ReadMessage(message), IsEmpty()) << message;
   }
 }
 
@@ -183,8 +185,8 @@ TEST(Soup, NumbersUseADecimalPointInEveryLocale) {
   ASSERT_TRUE(chosen);
 
   const std::string sent = SOUP::VoP2PTalkSend({.compressionRatio = 2.5});
-  Listener listener;
-  listener.Read(
+  EventRecorder listener;
+  listener.ReadXml(
       R"(<Live frametype="0" framesize="1" timestamp_ms="12" ticket="0"><audio enc="AAC" )"
       R"(samplerate="8000" samplewidth="16" channels="1" compress_ratio="2.5"/></Live>)",
       "x");
@@ -231,10 +233,10 @@ TEST(SoupMediaFrame, IsReadOnlyIfItIsComplete) {
   };
   for (const auto& [name, bytes, expected] : kCases) {
     SCOPED_TRACE(name);
-    const std::string message = Hex(kMagic + bytes);
+    const std::string message = FromHex(kMagic + bytes);
     const auto frame = SOUP::ReadMediaFrame(AsBytes(message));
     ASSERT_TRUE(frame);
-    EXPECT_EQ(Text(frame->data), "hi");
+    EXPECT_EQ(ToText(frame->data), "hi");
     EXPECT_EQ(frame->type, expected.type);
     EXPECT_EQ(frame->timeMs, expected.timeMs);
     EXPECT_EQ(frame->codec, expected.codec);
@@ -250,7 +252,7 @@ TEST(SoupMediaFrame, IsReadOnlyIfItIsComplete) {
            "01000000 FFFFFFFF 00000000 05000000 00000000 40010000 F0000000 48323634 6869",
            "01000000 02000000 00000000 05000000 FFFFFFFF 40010000 F0000000 48323634 6869",
        }) {
-    const std::string message = Hex(kMagic + bytes);
+    const std::string message = FromHex(kMagic + bytes);
     EXPECT_FALSE(SOUP::ReadMediaFrame(AsBytes(message))) << bytes;
   }
 }

@@ -19,7 +19,7 @@ using testing::ElementsAre;
 class UidlLink : public testing::TestWithParam<int> {
  protected:
   UidlLink() {
-    camera_.device().Announce();
+    camera_.device().MakeClientsSearchHere();
     // Starts the UIDL library, which searches for devices at the port of the camera.
     application_.emplace();
     connection_.emplace();
@@ -69,7 +69,7 @@ TEST(UidlDeviceCheck, ReportsTheServersAnswerOnce) {
        {std::pair{0x0212, 0}, {kUnknown, -90}, {kAsleep, -64}, {0, -13}}) {
     UidlDevice device;
     const test_devices::UidlServers servers(device, {.punch = true, .answer = answer});
-    servers.Announce();
+    servers.MakeClientsUseServers();
     P2PCallBack callbacks{};
     ASSERT_EQ(ke_p2p_init(&callbacks), 0);
     EXPECT_EQ(ke_p2p_check_roza_dev_online(nullptr, 1000, callback, &none), -1);

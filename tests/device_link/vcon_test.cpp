@@ -19,14 +19,14 @@ class ShortSession final : public test_devices::Session {
   explicit ShortSession(test_devices::Link& link) : Session(link) {}
 
  private:
-  size_t OnMessage(std::string_view received) override {
+  size_t ConsumeMessage(std::string_view received) override {
     link_.Send("answer");
     link_.Close();
     return received.size();
   }
 };
 
-class Listener {
+class DataRecorder {
  public:
   void OnVconRecv(std::span<const uint8_t> data) {
     received_.append(data.begin(), data.end());
@@ -43,7 +43,7 @@ TEST(BubbleVcon, AVconThatTheDeviceClosesIsReportedAndRejectsData) {
   test_devices::TcpServer server(
       0, [](test_devices::Link& link) { return std::make_unique<ShortSession>(link); });
   const sockaddr_in address = *base::ResolveIpv4("127.0.0.1", server.port());
-  Listener listener;
+  DataRecorder listener;
   VconOverBubble vcons([&](int vcon, std::span<const uint8_t> data) {
     if (vcon == 1) listener.OnVconRecv(data);
   });
@@ -65,10 +65,10 @@ TEST(BubbleVcon, AVconCanBeDestroyedInItsCallback) {
   test_devices::TcpServer server(
       0, [](test_devices::Link& link) { return std::make_unique<ShortSession>(link); });
   const sockaddr_in address = *base::ResolveIpv4("127.0.0.1", server.port());
-  std::atomic<int> pieces = 0;
+  std::atomic<int> calls = 0;
   std::latch destroyed(1);
   VconOverBubble vcons([&](int vcon, std::span<const uint8_t>) {
-    ++pieces;
+    ++calls;
     EXPECT_EQ(vcons.VconDestroy(vcon), 0);
     destroyed.count_down();
   });
@@ -77,7 +77,7 @@ TEST(BubbleVcon, AVconCanBeDestroyedInItsCallback) {
   destroyed.wait();
   EXPECT_EQ(vcons.VconSend(1, base::AsBytes("question")), -1);
   vcons.Close();
-  EXPECT_EQ(pieces, 1);
+  EXPECT_EQ(calls, 1);
 }
 
 TEST(BubbleVcon, ClosedVconsDontCountTowardsTheLimit) {

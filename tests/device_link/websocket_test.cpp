@@ -14,13 +14,13 @@
 #include "device_link/transfer/websocket_client.h"
 #include "test_devices/camera.h"
 #include "test_devices/plain_client.h"
-#include "transfer_ends.h"
+#include "transfer_peers.h"
 
 namespace device_link {
 namespace {
 
 using std::chrono::seconds;
-using test_devices::Hex;
+using test_devices::FromHex;
 using test_devices::RelayCamera;
 using testing::ElementsAre;
 
@@ -49,26 +49,26 @@ std::vector<std::string> ReadFrames(const std::string& bytes) {
 
 TEST(WebSocket, ReadsFrames) {
   constexpr size_t kLongest = 4 << 20;
-  const std::string ping = Hex("8900");
+  const std::string ping = FromHex("8900");
   const struct {
     std::string bytes;
     std::vector<std::string> payloads;
   } kCases[] = {
-      {Hex("8105 48656C6C6F"), {"Hello"}},
-      {Hex("8185 37FA213D 7F9F4D5158"), {"Hello"}},
-      {Hex("8905 48656C6C6F 8A85 37FA213D 7F9F4D5158"), {"Hello", "Hello"}},
-      {Hex("827E0100") + std::string(256, 'a'), {std::string(256, 'a')}},
-      {Hex("827F0000000000010000") + std::string(65536, 'b'), {std::string(65536, 'b')}},
-      {Hex("827F0000000000400000") + std::string(kLongest, 'c'), {std::string(kLongest, 'c')}},
+      {FromHex("8105 48656C6C6F"), {"Hello"}},
+      {FromHex("8185 37FA213D 7F9F4D5158"), {"Hello"}},
+      {FromHex("8905 48656C6C6F 8A85 37FA213D 7F9F4D5158"), {"Hello", "Hello"}},
+      {FromHex("827E0100") + std::string(256, 'a'), {std::string(256, 'a')}},
+      {FromHex("827F0000000000010000") + std::string(65536, 'b'), {std::string(65536, 'b')}},
+      {FromHex("827F0000000000400000") + std::string(kLongest, 'c'), {std::string(kLongest, 'c')}},
       // A message in two fragments, a frame with reserved bits, and a frame of an unknown type.
-      {Hex("0103 48656C 8002 6C6F C201 00 8301 00") + ping, {"", "", "", "", ""}},
+      {FromHex("0103 48656C 8002 6C6F C201 00 8301 00") + ping, {"", "", "", "", ""}},
       // Frames that are too long, some of them so long that adding the header size overflows.
-      {ping + Hex("827F0000000000400001") + std::string(kLongest + 1, 'd'), {""}},
-      {ping + Hex("827FFFFFFFFFFFFFFFF8") + ping, {""}},
-      {ping + Hex("82FFFFFFFFFFFFFFFFFF 00000000") + ping, {""}},
+      {ping + FromHex("827F0000000000400001") + std::string(kLongest + 1, 'd'), {""}},
+      {ping + FromHex("827FFFFFFFFFFFFFFFF8") + ping, {""}},
+      {ping + FromHex("82FFFFFFFFFFFFFFFFFF 00000000") + ping, {""}},
       {ping + "HTTP/1.1 502 Bad Gateway\r\n\r\n" + std::string(200, ' '), {""}},
-      {ping + Hex("8205 4865"), {""}},
-      {ping + Hex("827F0000"), {""}},
+      {ping + FromHex("8205 4865"), {""}},
+      {ping + FromHex("827F0000"), {""}},
   };
   for (const auto& one : kCases) {
     EXPECT_EQ(ReadFrames(one.bytes), one.payloads) << one.bytes.substr(0, 20);
@@ -86,9 +86,9 @@ TEST(WebSocket, MakesMaskedFramesWithTheShortestHeader) {
                 {65536, "82FF0000000000010000 00000000"}};
   for (const auto& one : kCases) {
     const std::string payload(one.size, 'p');
-    EXPECT_EQ(wsMakeFrame2(kWsBinary, base::AsBytes(payload)), Hex(one.head) + payload);
+    EXPECT_EQ(wsMakeFrame2(kWsBinary, base::AsBytes(payload)), FromHex(one.head) + payload);
   }
-  EXPECT_EQ(wsMakeFrame2(kWsPing, {}), Hex("8980 00000000"));
+  EXPECT_EQ(wsMakeFrame2(kWsPing, {}), FromHex("8980 00000000"));
 }
 
 TEST(WebSocket, ServersAcceptValidHandshakes) {
@@ -105,9 +105,9 @@ TEST(WebSocket, ServersAcceptValidHandshakes) {
   EXPECT_EQ(base::wsGetHandshakeAnswer(*handshake),
             "HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: Upgrade\r\n"
             "Sec-WebSocket-Accept: s3pPLMBiTxaQ9kYGzzhZRbK+xOo=\r\n\r\n");
-  EXPECT_EQ(wsMakeFrame(kWsText, base::AsBytes("Hello")), Hex("8105 48656C6C6F"));
+  EXPECT_EQ(wsMakeFrame(kWsText, base::AsBytes("Hello")), FromHex("8105 48656C6C6F"));
   EXPECT_EQ(wsMakeFrame(kWsBinary, base::AsBytes(std::string(256, 'a'))).substr(0, 4),
-            Hex("827E0100"));
+            FromHex("827E0100"));
 
   for (const char* missing :
        {"GET ", "Upgrade: WebSocket", ", Upgrade", "Sec-WebSocket-Key", "\r\n\r\n"}) {
@@ -137,7 +137,7 @@ TEST(WebSocket, HandshakeConnectsOrRedirectsToAnotherRelay) {
   };
   for (const auto& one : kCases) {
     test_devices::TcpServer server(0, [&](test_devices::Link& link) {
-      return std::make_unique<Greeter>(link, one.answer, !one.answer.ends_with("\r\n\r\n"));
+      return std::make_unique<GreetingSession>(link, one.answer, !one.answer.ends_with("\r\n\r\n"));
     });
     const auto handshake =
         WebSocketConnect({"127.0.0.1", server.port()}, "index", seconds(20), kNoStop);
@@ -158,8 +158,8 @@ TEST(WebSocket, ReachesRelaysByIpv6) {
 // The relay's answer arrives in two parts. The second part also contains frames.
 TEST(WebSocketTransfer, KeepsFramesThatFollowTheHandshakeImmediately) {
   const std::string answer = "HTTP/1.1 101 Switching Protocols\r\n\r\n";
-  RelayCamera relay({.relayAnswer = answer + Hex("8205 48656C6C6F 8200 8202 6F6B")});
-  relay.SetFaults({.pieces = {.size = answer.size() - 1}});
+  RelayCamera relay({.relayAnswer = answer + FromHex("8205 48656C6C6F 8200 8202 6F6B")});
+  relay.SetFaults({.chunks = {.size = answer.size() - 1}});
   Receiver receiver;
   const auto transfer =
       std::make_unique<TransferWebSocket>(receiver, std::chrono::milliseconds(50));
@@ -167,7 +167,7 @@ TEST(WebSocketTransfer, KeepsFramesThatFollowTheHandshakeImmediately) {
   EXPECT_TRUE(relay.WaitForRequest("GET /index?yoraid=a+b%26c%0D%0A&bundleid= HTTP/1.1\r\n"));
   EXPECT_TRUE(relay.WaitForRequest("ping", 3));
   relay.DropLinks();
-  EXPECT_THAT(receiver.WaitForEnd(), ElementsAre("Hello", "ok"));
+  EXPECT_THAT(receiver.WaitForDisconnect(), ElementsAre("Hello", "ok"));
 }
 
 TEST(WebSocketTransfer, ConnectionsToOneDeviceShareTheProxysHandshake) {
@@ -175,7 +175,7 @@ TEST(WebSocketTransfer, ConnectionsToOneDeviceShareTheProxysHandshake) {
   RelayCamera proxy({.relayAnswer = "HTTP/1.1 101 Moved\r\nturnserver-ip:127.0.0.1\r\n"
                                     "turnserver-port:" +
                                     std::to_string(relay.port()) + "\r\ntype:tcp\r\n\r\n"});
-  proxy.SetFaults({.lateRelay = true});
+  proxy.SetFaults({.delaysRelayAnswer = true});
   base::Settings settings;
   settings.relayProxyPort = proxy.port();
   base::SetSettings(settings);
@@ -202,7 +202,7 @@ TEST(WebSocketTransfer, ConnectionsToOneDeviceShareTheProxysHandshake) {
 
 TEST(WebSocketTransfer, CloseCancelsOnlyTheConnectionsOwnHandshake) {
   RelayCamera proxy;
-  proxy.SetFaults({.lateRelay = true});
+  proxy.SetFaults({.delaysRelayAnswer = true});
   base::Settings settings;
   settings.relayProxyPort = proxy.port();
   base::SetSettings(settings);
@@ -223,7 +223,7 @@ TEST(WebSocketTransfer, CloseCancelsOnlyTheConnectionsOwnHandshake) {
   proxy.SetFaults({});
   EXPECT_EQ(secondResult.get(), 0);
   second->Close();
-  EXPECT_EQ(receiver.ends(), 0);
+  EXPECT_EQ(receiver.CountDisconnects(), 0);
 }
 
 }  // namespace

@@ -10,20 +10,21 @@ constexpr char kStreamRequest[] = "GET /bubble/live?ch=0&stream=0 HTTP/1.1\r\n\r
 constexpr char kReplayRequest[] = "GET /bubble/live?ch=0&stream=0&download=0 HTTP/1.1\r\n\r\n";
 constexpr size_t kStreamReplySize = 1024;
 
-std::string Padded(std::string text, size_t size) {
+std::string PadWithZeros(std::string text, size_t size) {
   text.resize(size);
   return text;
 }
 
-std::string Login(const std::string& user, const std::string& password) {
-  return Hex("AA 00000035 00 00000000 0000002C 00000000") + Padded(user, 20) + Padded(password, 20);
+std::string MakeLoginPacket(const std::string& user, const std::string& password) {
+  return FromHex("AA 00000035 00 00000000 0000002C 00000000") + PadWithZeros(user, 20) +
+         PadWithZeros(password, 20);
 }
 
 // Returns the next packet without its clock, which has a different value each time.
 std::string ReadPacket(PlainClient& client) {
-  std::string packet = client.Read(5);
+  std::string packet = client.ReadBytes(5);
   if (packet.size() < 5) return "";
-  packet += client.Read(Number(packet, 1, 4, true));
+  packet += client.ReadBytes(ReadNumber(packet, 1, 4, true));
   return packet.erase(6, 4);
 }
 
@@ -34,47 +35,48 @@ struct LiveFrame {
 };
 
 LiveFrame ReadLiveFrame(PlainClient& client) {
-  const std::string head = client.Read(16);
+  const std::string head = client.ReadBytes(16);
   if (head.size() < 16) return {-1, 0, ""};
   EXPECT_EQ(head.substr(0, 1), "\xAA");
   EXPECT_EQ(head[5], 1);
-  const size_t size = Number(head, 10, 4, true);
-  EXPECT_EQ(Number(head, 1, 4, true), size + 11);
-  return {head[14], static_cast<uint32_t>(Number(head, 6, 4, true)), client.Read(size)};
+  const size_t size = ReadNumber(head, 10, 4, true);
+  EXPECT_EQ(ReadNumber(head, 1, 4, true), size + 11);
+  return {head[14], static_cast<uint32_t>(ReadNumber(head, 6, 4, true)), client.ReadBytes(size)};
 }
 
-PlainClient OpenStream(const BubbleCamera& camera, std::string_view order) {
+PlainClient OpenStream(const BubbleCamera& camera, std::string_view openRequest) {
   PlainClient client(camera.port());
   client.Send(kStreamRequest);
-  EXPECT_EQ(client.Read(kStreamReplySize).size(), kStreamReplySize);
-  client.Send(Login("admin", "pw"));
-  EXPECT_EQ(ReadPacket(client), Hex("AA 00000011 00 00000008 03000000 01000000"));
-  client.Send(order);
+  EXPECT_EQ(client.ReadBytes(kStreamReplySize).size(), kStreamReplySize);
+  client.Send(MakeLoginPacket("admin", "pw"));
+  EXPECT_EQ(ReadPacket(client), FromHex("AA 00000011 00 00000008 03000000 01000000"));
+  client.Send(openRequest);
   return client;
 }
 
-const std::string kOpenMain = Hex("AA 00000015 0A 00000000 00000000 00000000 01000000 00000000");
+const std::string kOpenMain =
+    FromHex("AA 00000015 0A 00000000 00000000 00000000 01000000 00000000");
 
 TEST(BubbleCamera, AnswersLoginAndCommands) {
-  BubbleCamera camera({.channels = {TestStreams(), TestStreams(), TestStreams()}});
+  BubbleCamera camera({.channels = {GetTestStreams(), GetTestStreams(), GetTestStreams()}});
   PlainClient client(camera.port());
   client.Send(kStreamRequest);
   EXPECT_EQ(
-      client.Read(kStreamReplySize),
+      client.ReadBytes(kStreamReplySize),
       "HTTP/1.1 200 OK\r\nContent-Type: text/xml\r\n\r\n"
       "<bubble version=\"1.1\"><vin0 stream=\"2\"><stream0 name=\"main.264\" size=\"320x240\"/>"
       "<stream1 name=\"sub.264\" size=\"160x120\"/></vin0></bubble>" +
           std::string(845, ' '));
 
-  client.Send(Login("admin", "wrong"));
-  EXPECT_EQ(ReadPacket(client), Hex("AA 00000011 00 00000008 03000000 00000000"));
-  client.Send(Login("admin", "pw"));
-  EXPECT_EQ(ReadPacket(client), Hex("AA 00000011 00 00000008 03000000 01000000"));
-  client.Send(Hex("AA 0000000D 00 00000000 00000004 01000000"));
-  EXPECT_EQ(ReadPacket(client), Hex("AA 00000011 00 00000008 04000000 03000000"));
-  client.Send(Hex("AA 00000011 00 00000000 00000008 02000000 01030105"));
+  client.Send(MakeLoginPacket("admin", "wrong"));
+  EXPECT_EQ(ReadPacket(client), FromHex("AA 00000011 00 00000008 03000000 00000000"));
+  client.Send(MakeLoginPacket("admin", "pw"));
+  EXPECT_EQ(ReadPacket(client), FromHex("AA 00000011 00 00000008 03000000 01000000"));
+  client.Send(FromHex("AA 0000000D 00 00000000 00000004 01000000"));
+  EXPECT_EQ(ReadPacket(client), FromHex("AA 00000011 00 00000008 04000000 03000000"));
+  client.Send(FromHex("AA 00000011 00 00000000 00000008 02000000 01030105"));
   EXPECT_TRUE(camera.WaitForRequest("ptz channel=1 command=3 start=1 speed=5"));
-  client.Send(Hex("AA 00000006 02 00000000 02"));
+  client.Send(FromHex("AA 00000006 02 00000000 02"));
   EXPECT_TRUE(camera.WaitForRequest("heartbeat"));
 }
 
@@ -94,10 +96,10 @@ TEST(BubbleCamera, LiveStreamDecodesToTheTestPicture) {
     lastClock = frame.clock;
     if (frame.type == 0) {
       ASSERT_EQ(frame.data.size(), 36u + 320);
-      EXPECT_EQ(Number(frame.data, 0, 4) * Number(frame.data, 4, 4), 320u);
+      EXPECT_EQ(ReadNumber(frame.data, 0, 4) * ReadNumber(frame.data, 4, 4), 320u);
       EXPECT_STREQ(&frame.data[20], "G711A");
-      EXPECT_EQ(Number(frame.data, 28, 4), 8000u);
-      EXPECT_EQ(Number(frame.data, 32, 4), 16u);
+      EXPECT_EQ(ReadNumber(frame.data, 28, 4), 8000u);
+      EXPECT_EQ(ReadNumber(frame.data, 32, 4), 16u);
       sound += frame.data.substr(36);
       continue;
     }
@@ -112,58 +114,58 @@ TEST(BubbleCamera, LiveStreamDecodesToTheTestPicture) {
   ASSERT_EQ(pictures.size(), kCount);
   test_support::Picture painted(320, 240);
   test_support::PaintTestPicture(painted, 30, 1200);
-  EXPECT_LT(test_support::MeanDifference(pictures[30], painted), 6);
+  EXPECT_LT(test_support::MeanColourDifference(pictures[30], painted), 6);
   for (size_t i = 0; i < kCount; ++i)
-    EXPECT_EQ(test_support::FrameNumber(pictures[i]), static_cast<int>(i % clip.frames.size()));
+    EXPECT_EQ(test_support::ReadFrameNumber(pictures[i]), static_cast<int>(i % clip.frames.size()));
 }
 
 TEST(BubbleCamera, OpensAndClosesTheRequestedStream) {
   const BubbleCamera camera({.liveSpeed = 0});
   // The older form of the request contains only a channel.
-  PlainClient client = OpenStream(camera, Hex("AA 00000007 04 00000000 00 01"));
+  PlainClient client = OpenStream(camera, FromHex("AA 00000007 04 00000000 00 01"));
   ReadLiveFrame(client);
-  client.Send(Hex("AA 00000015 0A 00000000 00000000 01000000 01000000 00000000"));
+  client.Send(FromHex("AA 00000015 0A 00000000 00000000 01000000 01000000 00000000"));
   const std::vector<uint8_t>& subKeyFrame = camera.options().channels[0][1]->frames[0].data;
   const std::string wanted(subKeyFrame.begin(), subKeyFrame.end());
   for (LiveFrame frame; frame.data != wanted;) {
     frame = ReadLiveFrame(client);
     ASSERT_GE(frame.type, 0);
   }
-  client.Send(Hex("AA 00000015 0A 00000000 00000000 01000000 00000000 00000000"));
+  client.Send(FromHex("AA 00000015 0A 00000000 00000000 01000000 00000000 00000000"));
   EXPECT_TRUE(camera.WaitForRequest("close channel=0 stream=1"));
-  EXPECT_TRUE(client.FallsSilent());
+  EXPECT_TRUE(client.StopsReceiving());
 }
 
 TEST(BubbleCamera, RefusesAStreamBeforeTheLogin) {
   const BubbleCamera camera;
   PlainClient client(camera.port());
   client.Send(kOpenMain);
-  EXPECT_EQ(ReadPacket(client), Hex("AA 00000006 08 01"));
-  EXPECT_TRUE(client.StaysSilent());
+  EXPECT_EQ(ReadPacket(client), FromHex("AA 00000006 08 01"));
+  EXPECT_TRUE(client.ReceivesNothing());
 }
 
 TEST(BubbleCamera, SimulatesFaults) {
   BubbleCamera camera;
   {
-    camera.SetFaults({.silentLogin = true});
+    camera.SetFaults({.ignoresLogin = true});
     PlainClient client(camera.port());
-    client.Send(Login("admin", "pw"));
+    client.Send(MakeLoginPacket("admin", "pw"));
     EXPECT_TRUE(camera.WaitForRequest("login user=admin"));
-    EXPECT_TRUE(client.StaysSilent());
+    EXPECT_TRUE(client.ReceivesNothing());
     camera.DropLinks();
     EXPECT_EQ(client.ReadToEnd(), "");
   }
   {
-    camera.SetFaults({.silent = true});
+    camera.SetFaults({.sendsNothing = true});
     PlainClient client(camera.port());
     client.Send(kStreamRequest);
-    EXPECT_TRUE(client.StaysSilent());
+    EXPECT_TRUE(client.ReceivesNothing());
   }
   {
-    camera.SetFaults({.refuseLogin = true, .pieces = {.size = 3}});
+    camera.SetFaults({.refusesLogin = true, .chunks = {.size = 3}});
     PlainClient client(camera.port());
-    client.Send(Login("admin", "pw"));
-    EXPECT_EQ(ReadPacket(client), Hex("AA 00000011 00 00000008 03000000 00000000"));
+    client.Send(MakeLoginPacket("admin", "pw"));
+    EXPECT_EQ(ReadPacket(client), FromHex("AA 00000011 00 00000008 03000000 00000000"));
   }
   {
     camera.SetFaults({});
@@ -172,11 +174,11 @@ TEST(BubbleCamera, SimulatesFaults) {
     camera.SetFaults({.lengthError = 1000});
     // Frames that were already on their way still have the right length.
     for (int frames = 0; frames < 100; ++frames) {
-      const std::string head = client.Read(16);
+      const std::string head = client.ReadBytes(16);
       ASSERT_EQ(head.size(), 16u);
-      const size_t rest = Number(head, 1, 4, true) - 11;
-      const bool wrong = Number(head, 10, 4, true) == rest + 1000;
-      client.Read(rest);
+      const size_t rest = ReadNumber(head, 1, 4, true) - 11;
+      const bool wrong = ReadNumber(head, 10, 4, true) == rest + 1000;
+      client.ReadBytes(rest);
       if (wrong) return;
     }
     FAIL() << "every length was right";
@@ -184,7 +186,7 @@ TEST(BubbleCamera, SimulatesFaults) {
 }
 
 TEST(BubbleCamera, ServesSeveralViewersAtOnce) {
-  BubbleCamera camera({.channels = {TestStreams(), TestStreams()}});
+  BubbleCamera camera({.channels = {GetTestStreams(), GetTestStreams()}});
   std::vector<PlainClient> clients;
   for (char channel = 0; channel < 2; ++channel) {
     for (int i = 0; i < 8; ++i) {
@@ -207,7 +209,7 @@ TEST(BubbleCamera, ReturnsFoundRecordingsPageByPage) {
     options.recordings.push_back({.start = 1700000000 + i * 600, .end = 1700000600 + i * 600});
   options.recordings.push_back({.channel = 1, .start = 1700000000, .end = 1700000600});
   const BubbleCamera camera(options);
-  const auto search = [&](const std::string& login, const char* paging) {
+  const auto searchRecordings = [&](const std::string& login, const char* paging) {
     // Search from 22:13:20 to 22:43:20, which only the first three recordings overlap.
     const std::string body =
         "<kemu ver=\"\" squ=\"0\" dir=\"\"><recsearch " + login +
@@ -220,16 +222,16 @@ TEST(BubbleCamera, ReturnsFoundRecordingsPageByPage) {
     return client.ReadToEnd();
   };
   const std::string login = "usr=\"admin\" pwd=\"pw\"";
-  EXPECT_EQ(search(login, "session_index=\"0\" session_count=\"2\""),
+  EXPECT_EQ(searchRecordings(login, "session_index=\"0\" session_count=\"2\""),
             "HTTP/1.1 200 OK\r\n\r\n"
             "<kemu><recsearch session_index=\"0\" session_count=\"2\" session_total=\"3\">"
             "<s>0|0|0|1|1700000000|1700000600</s><s>1|0|0|1|1700000600|1700001200</s>"
             "</recsearch></kemu>");
-  EXPECT_EQ(search(login, "session_index=\"2\" session_count=\"2\""),
+  EXPECT_EQ(searchRecordings(login, "session_index=\"2\" session_count=\"2\""),
             "HTTP/1.1 200 OK\r\n\r\n"
             "<kemu><recsearch session_index=\"2\" session_count=\"1\" session_total=\"3\">"
             "<s>2|0|0|1|1700001200|1700001800</s></recsearch></kemu>");
-  EXPECT_EQ(search("usr=\"admin\" pwd=\"\"", "session_index=\"0\" session_count=\"2\"")
+  EXPECT_EQ(searchRecordings("usr=\"admin\" pwd=\"\"", "session_index=\"0\" session_count=\"2\"")
                 .find("session_index"),
             std::string::npos);
 }
@@ -246,22 +248,22 @@ ReplayFrame ReadReplayFrame(PlainClient& client) {
   EXPECT_EQ(packet.substr(0, 1), "\xAB");
   EXPECT_EQ(packet[5], 1);
   const std::string record = packet.substr(6);
-  const size_t size = Number(record, 0, 4, true);
+  const size_t size = ReadNumber(record, 0, 4, true);
   const int type = record[4];
   const size_t headSize = type == 0 ? 138 : 134;
   EXPECT_EQ(size + 6, record.size());
   if (type == 0) {
-    EXPECT_EQ(Number(record, 26, 4), 8000u);
+    EXPECT_EQ(ReadNumber(record, 26, 4), 8000u);
     EXPECT_STREQ(&record[30], "G711A");
-    EXPECT_EQ(Number(record, 38, 4), 16u);
+    EXPECT_EQ(ReadNumber(record, 38, 4), 16u);
   } else {
-    EXPECT_EQ(Number(record, 14, 4), 320u);
-    EXPECT_EQ(Number(record, 18, 4), 240u);
+    EXPECT_EQ(ReadNumber(record, 14, 4), 320u);
+    EXPECT_EQ(ReadNumber(record, 18, 4), 240u);
     EXPECT_STREQ(&record[82], "H264");
     EXPECT_EQ(record.substr(126, 4), "BRS ");
   }
-  const uint64_t ms = Number(record, 70, 8) / 1000;
-  EXPECT_EQ(Number(record, 78, 4), ms / 1000);
+  const uint64_t ms = ReadNumber(record, 70, 8) / 1000;
+  EXPECT_EQ(ReadNumber(record, 78, 4), ms / 1000);
   return {type, ms, record.substr(headSize)};
 }
 
@@ -271,7 +273,7 @@ std::vector<uint64_t> ReadReplay(PlainClient& client) {
   for (;;) {
     const ReplayFrame frame = ReadReplayFrame(client);
     if (frame.type < 0) ADD_FAILURE() << "the link ended before the replay";
-    if (frame.type < 0 || frame.data == Hex("00000001 00000000")) return times;
+    if (frame.type < 0 || frame.data == FromHex("00000001 00000000")) return times;
     if (frame.type != 0) times.push_back(frame.ms);
   }
 }
@@ -281,11 +283,11 @@ TEST(BubbleCamera, ReplayCrossesGapsAndCanBePaused) {
                        .replaySpeed = 0});
   PlainClient client(camera.port());
   client.Send(kReplayRequest);
-  EXPECT_EQ(client.Read(kStreamReplySize).size(), kStreamReplySize);
+  EXPECT_EQ(client.ReadBytes(kStreamReplySize).size(), kStreamReplySize);
   // Request channel 0, all types (15), from second 1002 to second 1602.
   client.Send(
-      Hex("AB 00000025 08 00000000 01000000 00000000 00000000 00000000"
-          "0F000000 EA030000 42060000 00000000"));
+      FromHex("AB 00000025 08 00000000 01000000 00000000 00000000 00000000"
+              "0F000000 EA030000 42060000 00000000"));
   const std::vector<uint64_t> times = ReadReplay(client);
   ASSERT_EQ(times.size(), 100u);
   EXPECT_EQ(times[0], 1002'000u);
@@ -296,15 +298,15 @@ TEST(BubbleCamera, ReplayCrossesGapsAndCanBePaused) {
   // Send a second request over the same connection, as a client does to seek. Then pause, continue
   // and stop.
   client.Send(
-      Hex("AB 00000025 08 00000000 01000000 00000000 00000000 00000000"
-          "0F000000 40060000 A0860100 00000000"));
+      FromHex("AB 00000025 08 00000000 01000000 00000000 00000000 00000000"
+              "0F000000 40060000 A0860100 00000000"));
   EXPECT_EQ(ReadReplayFrame(client).ms, 1600'000u);
-  client.Send(Hex("AB 00000005 02 00000000"));
+  client.Send(FromHex("AB 00000005 02 00000000"));
   EXPECT_TRUE(camera.WaitForRequest("pause replay"));
-  EXPECT_TRUE(client.FallsSilent());
-  client.Send(Hex("AB 00000005 03 00000000"));
+  EXPECT_TRUE(client.StopsReceiving());
+  client.Send(FromHex("AB 00000005 03 00000000"));
   EXPECT_GE(ReadReplayFrame(client).type, 0);
-  client.Send(Hex("AB 00000005 04 00000000"));
+  client.Send(FromHex("AB 00000005 04 00000000"));
   EXPECT_TRUE(camera.WaitForRequest("stop replay"));
   EXPECT_TRUE(camera.WaitForRequest("replay channels=0 type=15 start=1600 end=100000"));
 }
@@ -313,7 +315,7 @@ TEST(BubbleCamera, AnswersRequestsOnADataChannel) {
   BubbleCamera camera({.dataAnswer = "{\"ok\":1}"});
   PlainClient client(camera.port());
   client.Send("{\"get\":\"name\"}");
-  EXPECT_EQ(client.Read(8), "{\"ok\":1}");
+  EXPECT_EQ(client.ReadBytes(8), "{\"ok\":1}");
   EXPECT_TRUE(camera.WaitForRequest("data {\"get\":\"name\"}"));
 }
 

@@ -22,20 +22,20 @@ using base::Clock;
 
 constexpr char kLive = '\xAA';
 constexpr char kReplay = '\xAB';
-constexpr size_t kHeadSize = 10;
-constexpr size_t kMostLength = 0x7FFFF;
+constexpr size_t kHeaderSize = 10;
+constexpr size_t kMaxLength = 0x7FFFF;
 
-void Put(std::string& head, size_t offset, std::string_view bytes) {
+void PutBytes(std::string& head, size_t offset, std::string_view bytes) {
   head.replace(offset, bytes.size(), bytes);
 }
 
 // Returns the text before the first NUL.
-std::string Text(std::string_view field) {
+std::string ReadText(std::string_view field) {
   return std::string(field.substr(0, field.find('\0')));
 }
 
 // Returns the channels in a bit mask: bit c % 32 of word c / 32 stands for channel c.
-std::vector<int> Channels(const std::vector<uint32_t>& mask) {
+std::vector<int> GetChannelsInMask(const std::vector<uint32_t>& mask) {
   std::vector<int> channels;
   for (int channel = 0; channel < static_cast<int>(32 * mask.size()); ++channel) {
     if (mask[channel / 32] >> channel % 32 & 1) channels.push_back(channel);
@@ -45,28 +45,29 @@ std::vector<int> Channels(const std::vector<uint32_t>& mask) {
 
 }  // namespace
 
-Clock::time_point BubbleSession::OnTime(Clock::time_point now) {
-  if (state_.faults.silent || state_.faults.noSignal) return Clock::time_point::max();
-  if (live_) return Play(*live_, now, [&](const MediaFrame& frame) { SendLiveFrame(frame); });
+Clock::time_point BubbleSession::SendDueData(Clock::time_point now) {
+  if (state_.faults.sendsNothing || state_.faults.hasNoSignal) return Clock::time_point::max();
+  if (live_)
+    return SendDueFrames(*live_, now, [&](const MediaFrame& frame) { SendLiveFrame(frame); });
   if (!replay_) return Clock::time_point::max();
-  return PlayToEnd(replay_, now, [&](const MediaFrame& frame) { SendReplayFrame(frame); });
+  return SendDueRecording(replay_, now, [&](const MediaFrame& frame) { SendReplayFrame(frame); });
 }
 
-size_t BubbleSession::OnMessage(std::string_view received) {
-  if (state_.faults.silent) return received.size();
+size_t BubbleSession::ConsumeMessage(std::string_view received) {
+  if (state_.faults.sendsNothing) return received.size();
   if (received[0] == kLive || received[0] == kReplay) return OnPacket(received);
   if (received.size() < 4) return 0;
-  if (received.starts_with("GET ") || received.starts_with("POST")) return OnHttp(received);
+  if (received.starts_with("GET ") || received.starts_with("POST")) return OnHttpRequest(received);
 
-  state_.requests.Add((begun_ ? "garbage " : "data ") + std::string(received));
+  state_.requests.Add((speaksBubble_ ? "garbage " : "data ") + std::string(received));
   const std::string_view answer =
       state_.options.echoesData ? received : std::string_view(state_.options.dataAnswer);
-  if (!begun_ && !answer.empty()) link_.Send(answer);
-  if (!begun_ && state_.faults.closesData) link_.Close();
+  if (!speaksBubble_ && !answer.empty()) link_.Send(answer);
+  if (!speaksBubble_ && state_.faults.closesDataChannel) link_.Close();
   return received.size();
 }
 
-size_t BubbleSession::OnHttp(std::string_view received) {
+size_t BubbleSession::OnHttpRequest(std::string_view received) {
   constexpr std::string_view kEnd = "\r\n\r\n";
   const size_t headEnd = received.find(kEnd);
   if (headEnd == std::string_view::npos) return 0;
@@ -76,14 +77,14 @@ size_t BubbleSession::OnHttp(std::string_view received) {
     size += std::strtoul(&head[field + 15], nullptr, 10);
   if (received.size() < size) return 0;
 
-  begun_ = true;
+  speaksBubble_ = true;
   state_.requests.Add(std::string(received.substr(0, size)));
   int channel = 0;
   int stream = 0;
   if (std::sscanf(head.c_str(), "GET /bubble/live?ch=%d&stream=%d", &channel, &stream) == 2) {
     SendStreamList(channel);
   } else if (head.starts_with("POST /cgi-bin/gw.cgi ")) {
-    Search(received.substr(headEnd + kEnd.size(), size - headEnd - kEnd.size()));
+    SendFoundRecordings(received.substr(headEnd + kEnd.size(), size - headEnd - kEnd.size()));
     link_.Close();
   } else {
     link_.Send("HTTP/1.1 404 Not Found\r\nContent-Length: 0\r\n\r\n");
@@ -103,36 +104,36 @@ void BubbleSession::SendStreamList(int channel) {
   }
   std::string text = "HTTP/1.1 200 OK\r\nContent-Type: text/xml\r\n\r\n<bubble version=\"" +
                      state_.options.bubbleVersion + "\">" +
-                     StreamList(channel, state_.StreamsOf(channel)) + "</bubble>";
+                     MakeStreamList(channel, state_.GetStreams(channel)) + "</bubble>";
   // Some clients parse the list only after they have received this many bytes.
-  constexpr size_t kLeastReply = 1024;
-  text.resize(std::max(text.size(), kLeastReply), ' ');
+  constexpr size_t kMinReplySize = 1024;
+  text.resize(std::max(text.size(), kMinReplySize), ' ');
   link_.Send(text);
 }
 
-void BubbleSession::Search(std::string_view request) {
+void BubbleSession::SendFoundRecordings(std::string_view request) {
   TiXmlDocument document;
   document.Parse(std::string(request).c_str(), nullptr, TIXML_ENCODING_LEGACY);
   const TiXmlElement* search = TiXmlHandle(&document).FirstChild("kemu").FirstChild().ToElement();
   link_.Send("HTTP/1.1 200 OK\r\n\r\n");
-  if (!search || !state_.Accepts(Attribute(*search, "usr"), Attribute(*search, "pwd"))) {
+  if (!search || !state_.IsLoginValid(GetAttribute(*search, "usr"), GetAttribute(*search, "pwd"))) {
     link_.Send("<kemu error=\"refused\"></kemu>");
     return;
   }
 
   const auto number = [&](const char* name) {
-    return static_cast<uint32_t>(std::strtoul(Attribute(*search, name).c_str(), nullptr, 10));
+    return static_cast<uint32_t>(std::strtoul(GetAttribute(*search, name).c_str(), nullptr, 10));
   };
   const std::vector<uint32_t> channelMask = {number("channels"), number("channelsext1"),
                                              number("channelsext2"), number("channelsext3")};
   const auto seconds = [&](const char* clock) {
     tm time{};
-    strptime(Attribute(*search, "date").c_str(), "%Y-%m-%d", &time);
-    strptime(Attribute(*search, clock).c_str(), "%H:%M:%S", &time);
+    strptime(GetAttribute(*search, "date").c_str(), "%Y-%m-%d", &time);
+    strptime(GetAttribute(*search, clock).c_str(), "%H:%M:%S", &time);
     return static_cast<int64_t>(timegm(&time));
   };
-  const std::vector<Recording> found = state_.FindRecordings(Channels(channelMask), number("types"),
-                                                             seconds("begin"), seconds("end"));
+  const std::vector<Recording> found = state_.FindRecordings(
+      GetChannelsInMask(channelMask), number("types"), seconds("begin"), seconds("end"));
 
   const auto total = static_cast<uint32_t>(found.size());
   const uint32_t first = std::min(number("session_index"), total);
@@ -140,24 +141,24 @@ void BubbleSession::Search(std::string_view request) {
   std::string reply = "<kemu><recsearch session_index=\"" + std::to_string(first) +
                       "\" session_count=\"" + std::to_string(count) + "\" session_total=\"" +
                       std::to_string(total) + "\">";
-  for (uint32_t i = first; i < first + count; ++i) reply += RecordingElement(i, found[i]);
+  for (uint32_t i = first; i < first + count; ++i) reply += MakeRecordingElement(i, found[i]);
   link_.Send(reply, "</recsearch></kemu>");
 }
 
 size_t BubbleSession::OnPacket(std::string_view received) {
-  if (received.size() < kHeadSize) return 0;
+  if (received.size() < kHeaderSize) return 0;
   const size_t length = ReadBig32(received, 1);
   const size_t size = 5 + length;
-  if (length < kHeadSize - 5 || length > kMostLength) {
+  if (length < kHeaderSize - 5 || length > kMaxLength) {
     state_.requests.Add("malformed length " + std::to_string(length));
     link_.Close();
     return received.size();
   }
   if (received.size() < size) return 0;
 
-  begun_ = true;
+  speaksBubble_ = true;
   const int type = received[5];
-  const std::string_view payload = received.substr(kHeadSize, size - kHeadSize);
+  const std::string_view payload = received.substr(kHeaderSize, size - kHeaderSize);
   const bool known =
       received[0] == kLive ? OnLivePacket(type, payload) : OnReplayPacket(type, payload);
   if (!known) {
@@ -176,7 +177,7 @@ bool BubbleSession::OnLivePacket(int type, std::string_view payload) {
     case 2:
       if (payload != "\2") return false;
       state_.requests.Add("heartbeat");
-      Answer(2, "\2");
+      SendAnswer(2, "\2");
       return true;
     case 4:  // open or close a channel: channel at offset 0, open flag at 1
       if (payload.size() != 2) return false;
@@ -197,17 +198,17 @@ bool BubbleSession::OnCommand(std::string_view message) {
   switch (message[0]) {
     case 0: {  // login: user at offset 4 and password at 24, each with a NUL at the end
       if (message.size() != 44 || message[23] != 0 || message[43] != 0) return false;
-      const std::string user = Text(message.substr(4, 20));
+      const std::string user = ReadText(message.substr(4, 20));
       state_.requests.Add("login user=" + user);
-      if (state_.faults.silentLogin) return true;
-      loggedIn_ = state_.Accepts(user, Text(message.substr(24)));
-      AnswerCommand(3, loggedIn_);
+      if (state_.faults.ignoresLogin) return true;
+      loggedIn_ = state_.IsLoginValid(user, ReadText(message.substr(24)));
+      SendCommandAnswer(3, loggedIn_);
       return true;
     }
     case 1:
       if (message.size() != 4) return false;
       state_.requests.Add("count channels");
-      AnswerCommand(4, static_cast<uint32_t>(state_.options.channels.size()));
+      SendCommandAnswer(4, static_cast<uint32_t>(state_.options.channels.size()));
       return true;
     case 2: {  // PTZ: channel at offset 4, command at 5, start flag at 6, parameter at 7
       if (message.size() != 8) return false;
@@ -234,7 +235,7 @@ void BubbleSession::OpenStream(int channel, int stream, bool open) {
     live_.emplace(state_.PlayLive(channel, clip));
   } else {
     constexpr int kRefused = 8;
-    Answer(kRefused, "\1");
+    SendAnswer(kRefused, "\1");
   }
 }
 
@@ -279,7 +280,7 @@ bool BubbleSession::OnReplayPacket(int type, std::string_view payload) {
 
 void BubbleSession::StartReplay(const std::vector<uint32_t>& channelMask, uint32_t type,
                                 int64_t start, int64_t end) {
-  const std::vector<int> channels = Channels(channelMask);
+  const std::vector<int> channels = GetChannelsInMask(channelMask);
   std::string text;
   for (const int channel : channels) text += (text.empty() ? "" : ",") + std::to_string(channel);
   state_.requests.Add("replay channels=" + text + " type=" + std::to_string(type) +
@@ -300,14 +301,14 @@ void BubbleSession::SendLiveFrame(const MediaFrame& frame) {
     const Clip& clip = live_->clip();
     std::string soundHead(36, '\0');
     const uint32_t parts = size % 2 == 0 ? 2 : 1;
-    Put(soundHead, 0, Little(parts));
-    Put(soundHead, 4, Little(size / parts + error));
-    Put(soundHead, 20, SoundCodecName(clip));
-    Put(soundHead, 28, Little(clip.tone.sampleRate));
-    Put(soundHead, 32, Little(16));
-    head = Big32(size + 36) + head + soundHead;
+    PutBytes(soundHead, 0, LittleEndian(parts));
+    PutBytes(soundHead, 4, LittleEndian(size / parts + error));
+    PutBytes(soundHead, 20, GetSoundCodecName(clip));
+    PutBytes(soundHead, 28, LittleEndian(clip.tone.sampleRate));
+    PutBytes(soundHead, 32, LittleEndian(16));
+    head = BigEndian32(size + 36) + head + soundHead;
   } else {
-    head = Big32(size + error) + head;
+    head = BigEndian32(size + error) + head;
   }
   SendPacket(kLive, 1, frame.ms, head, frame.data);
 }
@@ -330,42 +331,42 @@ void BubbleSession::SendReplayFrame(const MediaFrame& frame) {
   const Clip& clip = replay_->clip();
   const bool sound = frame.type == kSound;
   std::string head(sound ? 138 : 134, '\0');
-  Put(head, 0,
-      Big32(static_cast<uint32_t>(head.size() - 6 + frame.data.size()) +
-            state_.faults.lengthError));
+  PutBytes(head, 0,
+           BigEndian32(static_cast<uint32_t>(head.size() - 6 + frame.data.size()) +
+                       state_.faults.lengthError));
   head[4] = static_cast<char>(frame.type);
   if (sound) {
-    Put(head, 26, Little(clip.tone.sampleRate));
-    Put(head, 30, SoundCodecName(clip));
-    Put(head, 38, Little(16));
+    PutBytes(head, 26, LittleEndian(clip.tone.sampleRate));
+    PutBytes(head, 30, GetSoundCodecName(clip));
+    PutBytes(head, 38, LittleEndian(16));
   } else {
-    Put(head, 14, Little(clip.video.width));
-    Put(head, 18, Little(clip.video.height));
-    Put(head, 82, VideoCodecName(clip));
-    Put(head, 126, "BRS ");
+    PutBytes(head, 14, LittleEndian(clip.video.width));
+    PutBytes(head, 18, LittleEndian(clip.video.height));
+    PutBytes(head, 82, GetVideoCodecName(clip));
+    PutBytes(head, 126, "BRS ");
   }
-  Put(head, 70, Little(frame.ms * 1000));
-  Put(head, 78, Little(static_cast<uint32_t>(frame.ms / 1000)));
+  PutBytes(head, 70, LittleEndian(frame.ms * 1000));
+  PutBytes(head, 78, LittleEndian(static_cast<uint32_t>(frame.ms / 1000)));
   SendPacket(kReplay, 1, frame.ms, head, frame.data);
 }
 
 void BubbleSession::SendPacket(char magic, int type, int64_t ms, std::string_view payload,
                                std::string_view data) {
   std::string packet(1, magic);
-  packet += Big32(static_cast<uint32_t>(kHeadSize - 5 + payload.size() + data.size()));
+  packet += BigEndian32(static_cast<uint32_t>(kHeaderSize - 5 + payload.size() + data.size()));
   packet += static_cast<char>(type);
-  packet += Big32(static_cast<uint32_t>(ms));
+  packet += BigEndian32(static_cast<uint32_t>(ms));
   packet += payload;
   link_.Send(packet, data);
 }
 
-void BubbleSession::Answer(int type, std::string_view payload) {
+void BubbleSession::SendAnswer(int type, std::string_view payload) {
   SendPacket(kLive, type, static_cast<int64_t>(base::WallClockMs()), payload);
 }
 
 // An answer contains its kind at offset 0 and a value at offset 4. Both are little-endian.
-void BubbleSession::AnswerCommand(int kind, uint32_t value) {
-  Answer(0, Big32(8) + Little(kind) + Little(value));
+void BubbleSession::SendCommandAnswer(int kind, uint32_t value) {
+  SendAnswer(0, BigEndian32(8) + LittleEndian(kind) + LittleEndian(value));
 }
 
 }  // namespace test_devices

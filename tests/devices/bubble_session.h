@@ -12,16 +12,16 @@ class BubbleSession : public Session {
  public:
   BubbleSession(CameraState& state, Link& link) : Session(link), state_(state) {}
 
-  base::Clock::time_point OnTime(base::Clock::time_point now) override;
+  base::Clock::time_point SendDueData(base::Clock::time_point now) override;
   void SendLiveFrame(const MediaFrame& frame) override;
 
  private:
-  size_t OnMessage(std::string_view received) override;
-  size_t OnHttp(std::string_view received);
+  size_t ConsumeMessage(std::string_view received) override;
+  size_t OnHttpRequest(std::string_view received);
   size_t OnPacket(std::string_view received);
 
   void SendStreamList(int channel);
-  void Search(std::string_view request);
+  void SendFoundRecordings(std::string_view request);
 
   // Each of these functions handles the content of one packet. They return false if the content is
   // malformed.
@@ -33,8 +33,8 @@ class BubbleSession : public Session {
   void StartReplay(const std::vector<uint32_t>& channelMask, uint32_t type, int64_t start,
                    int64_t end);
 
-  void Answer(int type, std::string_view payload);
-  void AnswerCommand(int kind, uint32_t value);
+  void SendAnswer(int type, std::string_view payload);
+  void SendCommandAnswer(int kind, uint32_t value);
   void SendPacket(char magic, int type, int64_t ms, std::string_view payload,
                   std::string_view data = {});
   void SendReplayFrame(const MediaFrame& frame);
@@ -42,7 +42,7 @@ class BubbleSession : public Session {
   CameraState& state_;
   // True after the first HTTP request or bubble packet. If other data arrives first, the connection
   // is a data channel.
-  bool begun_ = false;
+  bool speaksBubble_ = false;
   bool loggedIn_ = false;
   std::optional<ClipPlayer> live_;
   std::optional<ClipPlayer> replay_;

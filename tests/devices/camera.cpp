@@ -9,7 +9,7 @@
 
 namespace test_devices {
 
-Streams TestStreams() {
+Streams GetTestStreams() {
   static const Streams streams = [] {
     test_support::VideoOptions sub;
     sub.width = 160;
@@ -27,52 +27,55 @@ void RequestLog::Add(std::string request) {
   added_.notify_all();
 }
 
-std::vector<std::string> RequestLog::All() const {
+std::vector<std::string> RequestLog::GetAll() const {
   const std::lock_guard lock(mutex_);
   return requests_;
 }
 
-bool RequestLog::WaitFor(std::string_view text, int count, base::milliseconds limit) const {
+bool RequestLog::WaitForRequest(std::string_view text, int count,
+                                base::milliseconds timeout) const {
   std::unique_lock lock(mutex_);
-  return added_.wait_for(lock, limit, [&] {
+  return added_.wait_for(lock, timeout, [&] {
     return std::ranges::count_if(requests_, [&](const std::string& request) {
              return request.find(text) != std::string::npos;
            }) >= count;
   });
 }
 
-bool CameraState::Accepts(std::string_view user, std::string_view password) const {
-  return !faults.refuseLogin && user == options.user && password == options.password;
+bool CameraState::IsLoginValid(std::string_view user, std::string_view password) const {
+  return !faults.refusesLogin && user == options.user && password == options.password;
 }
 
-Streams CameraState::StreamsOf(int channel) const {
+Streams CameraState::GetStreams(int channel) const {
   if (channel < 0 || channel >= static_cast<int>(options.channels.size())) return {};
   Streams streams = options.channels[channel];
-  if (faults.otherStreams) std::ranges::reverse(streams);
+  if (faults.reversesStreams) std::ranges::reverse(streams);
   return streams;
 }
 
 ClipPointer CameraState::FindClip(int channel, int stream) const {
-  const Streams streams = StreamsOf(channel);
+  const Streams streams = GetStreams(channel);
   if (stream < 0 || stream >= static_cast<int>(streams.size())) return nullptr;
   return streams[stream];
 }
 
 ClipPlayer CameraState::PlayLive(int channel, const ClipPointer& clip) const {
-  return ClipPlayer::Live(clip, options.liveSpeed, [this, channel, clip] {
+  return ClipPlayer::PlayLive(clip, options.liveSpeed, [this, channel, clip] {
     const auto command = ptzCommands.find(channel);
-    return options.steered && command != ptzCommands.end() ? options.steered(clip, command->second)
-                                                           : clip;
+    return options.chooseClip && command != ptzCommands.end()
+               ? options.chooseClip(clip, command->second)
+               : clip;
   });
 }
 
 std::vector<Recording> CameraState::FindRecordings(const std::vector<int>& channels, uint32_t types,
                                                    int64_t start, int64_t end) const {
   std::vector<Recording> found;
-  std::ranges::copy_if(options.recordings, std::back_inserter(found), [&](const Recording& one) {
-    return std::ranges::find(channels, one.channel) != channels.end() && (one.type & types) != 0 &&
-           one.start < end && one.end > start;
-  });
+  std::ranges::copy_if(
+      options.recordings, std::back_inserter(found), [&](const Recording& recording) {
+        return std::ranges::find(channels, recording.channel) != channels.end() &&
+               (recording.type & types) != 0 && recording.start < end && recording.end > start;
+      });
   return found;
 }
 
@@ -93,7 +96,7 @@ void CameraState::PlayRecordings(std::optional<ClipPlayer>& player,
 SimulatedCamera::SimulatedCamera(CameraOptions options, MakeSession makeSession)
     : state_{std::move(options)},
       server_(state_.options.port, [this, makeSession = std::move(makeSession)](Link& link) {
-        if (state_.options.mostLinks > 0 && server_.OpenLinks() >= state_.options.mostLinks) {
+        if (state_.options.maxLinks > 0 && server_.CountOpenLinks() >= state_.options.maxLinks) {
           state_.requests.Add("refused a link");
           link.Close();
         }
@@ -101,17 +104,17 @@ SimulatedCamera::SimulatedCamera(CameraOptions options, MakeSession makeSession)
       }) {}
 
 void SimulatedCamera::SetFaults(const Faults& faults) {
-  server_.SetPieces(faults.pieces);
-  server_.Run([&] { state_.faults = faults; });
+  server_.SetChunks(faults.chunks);
+  server_.RunOnServerThread([&] { state_.faults = faults; });
 }
 
 void SimulatedCamera::SendLiveFrame(int type, std::string_view data) {
   const MediaFrame frame{type, data, static_cast<int64_t>(base::WallClockMs())};
-  server_.ForEach([&](Link&, Session& session) { session.SendLiveFrame(frame); });
+  server_.ForEachLink([&](Link&, Session& session) { session.SendLiveFrame(frame); });
 }
 
 void SimulatedCamera::SendBytes(std::string_view bytes) {
-  server_.ForEach([&](Link& link, Session&) { link.Send(bytes); });
+  server_.ForEachLink([&](Link& link, Session&) { link.Send(bytes); });
 }
 
 BubbleCamera::BubbleCamera(CameraOptions options)

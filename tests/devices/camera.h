@@ -32,7 +32,7 @@ using Streams = std::vector<ClipPointer>;
 
 // Returns a stream of 320x240 pixels and one of 160x120, which show a moving test picture and play
 // a tone. They are encoded only once in each process.
-Streams TestStreams();
+Streams GetTestStreams();
 
 struct CameraOptions {
   uint16_t port = 0;  // 0: any free port
@@ -40,8 +40,8 @@ struct CameraOptions {
   std::string password = "pw";
   // The maximum number of connections. Further connections are closed immediately, and logged as
   // "refused a link". 0 means that there is no maximum.
-  size_t mostLinks = 0;
-  std::vector<Streams> channels = {TestStreams()};
+  size_t maxLinks = 0;
+  std::vector<Streams> channels = {GetTestStreams()};
   std::vector<Recording> recordings;
   // Speeds as multiples of real time. 0 sends as fast as the client receives.
   int liveSpeed = 1;
@@ -52,7 +52,7 @@ struct CameraOptions {
   // Chooses the clip that a live stream shows while the camera carries out a PTZ command. The
   // stream changes to this clip at a key frame, so its format must be the same as that of the
   // stream's own clip. If this function is empty, the stream always shows its own clip.
-  std::function<ClipPointer(const ClipPointer& own, int command)> steered;
+  std::function<ClipPointer(const ClipPointer& own, int command)> chooseClip;
   // For BubbleCamera: the version in the stream list, and a text that replaces the whole list.
   std::string bubbleVersion = "1.1";
   std::string streamReply;
@@ -65,24 +65,25 @@ struct CameraOptions {
 
 // Faults that a test can switch on.
 struct Faults {
-  bool silent = false;       // sends nothing, but accepts connections and requests
-  bool silentLogin = false;  // doesn't answer logins
-  bool noSignal = false;     // has no video and no sound to send
-  bool refuseLogin = false;  // refuses logins even with the right password
-  int lengthError = 0;       // is added to the length in the header of each frame
-  bool lateRelay = false;    // RelayCamera: the relay answers only after this fault is switched off
-  bool closesData = false;   // BubbleCamera: closes a data channel after answering
-  bool otherStreams = false;  // reverses the order of the streams of every channel
-  Pieces pieces;
+  bool sendsNothing = false;  // sends nothing, but accepts connections and requests
+  bool ignoresLogin = false;  // doesn't answer logins
+  bool hasNoSignal = false;   // has no video and no sound to send
+  bool refusesLogin = false;  // refuses logins even with the right password
+  int lengthError = 0;        // is added to the length in the header of each frame
+  bool delaysRelayAnswer =
+      false;  // RelayCamera: the relay answers only after this fault is switched off
+  bool closesDataChannel = false;  // BubbleCamera: closes a data channel after answering
+  bool reversesStreams = false;    // reverses the order of the streams of every channel
+  Chunks chunks;
 };
 
 // The requests that a camera has received. Each request is one text.
 class RequestLog {
  public:
   void Add(std::string request);
-  std::vector<std::string> All() const;
+  std::vector<std::string> GetAll() const;
   // Waits until at least "count" requests contain the text. Returns false if that takes too long.
-  bool WaitFor(std::string_view text, int count, base::milliseconds limit) const;
+  bool WaitForRequest(std::string_view text, int count, base::milliseconds timeout) const;
 
  private:
   mutable std::mutex mutex_;
@@ -98,8 +99,8 @@ struct CameraState {
   RequestLog requests;
   std::map<int, int> ptzCommands;  // the command that each channel is carrying out
 
-  bool Accepts(std::string_view user, std::string_view password) const;
-  Streams StreamsOf(int channel) const;  // empty if there is no such channel
+  bool IsLoginValid(std::string_view user, std::string_view password) const;
+  Streams GetStreams(int channel) const;  // empty if there is no such channel
   // Returns null if the camera has no such stream.
   ClipPointer FindClip(int channel, int stream) const;
   ClipPlayer PlayLive(int channel, const ClipPointer& clip) const;
@@ -117,16 +118,16 @@ class SimulatedCamera {
   uint16_t port() const { return server_.port(); }
   const CameraOptions& options() const { return state_.options; }
 
-  std::vector<std::string> Requests() const { return state_.requests.All(); }
+  std::vector<std::string> GetRequests() const { return state_.requests.GetAll(); }
   // Waits until at least "count" requests contain the text. Returns false if that takes too long.
   bool WaitForRequest(std::string_view text, int count = 1,
-                      base::milliseconds limit = std::chrono::seconds(20)) const {
-    return state_.requests.WaitFor(text, count, limit);
+                      base::milliseconds timeout = std::chrono::seconds(20)) const {
+    return state_.requests.WaitForRequest(text, count, timeout);
   }
   size_t CountLinks() { return server_.CountLinks(); }
   // Waits until exactly "count" clients are connected. Returns false if that takes too long.
-  bool WaitForLinks(size_t count, base::milliseconds limit = std::chrono::seconds(20)) {
-    return server_.WaitForLinks(count, limit);
+  bool WaitForLinks(size_t count, base::milliseconds timeout = std::chrono::seconds(20)) {
+    return server_.WaitForLinks(count, timeout);
   }
 
   void SetFaults(const Faults& faults);
@@ -179,6 +180,6 @@ class RelayCamera : public SimulatedCamera {
 };
 
 // Returns a control message as SoupCamera sends it over TCP. For use with SendBytes.
-std::string SoupMessage(std::string_view xml, std::string_view payload = {});
+std::string MakeSoupMessage(std::string_view xml, std::string_view payload = {});
 
 }  // namespace test_devices

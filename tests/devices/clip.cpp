@@ -6,7 +6,7 @@
 namespace test_devices {
 namespace {
 
-std::string_view Bytes(const std::vector<uint8_t>& data) {
+std::string_view ToText(const std::vector<uint8_t>& data) {
   return {reinterpret_cast<const char*>(data.data()), data.size()};
 }
 
@@ -29,50 +29,53 @@ ClipPlayer::ClipPlayer(ClipPointer clip, std::vector<Span> spans, int speed)
   SkipEndedSpans();
 }
 
-ClipPlayer ClipPlayer::Live(ClipPointer clip, int speed, std::function<ClipPointer()> choose) {
+ClipPlayer ClipPlayer::PlayLive(ClipPointer clip, int speed,
+                                std::function<ClipPointer()> chooseClip) {
   const auto now = static_cast<int64_t>(base::WallClockMs());
   ClipPlayer player(std::move(clip), {{now, std::numeric_limits<int64_t>::max()}}, speed);
-  player.choose_ = std::move(choose);
+  player.chooseClip_ = std::move(chooseClip);
   return player;
 }
 
-int64_t ClipPlayer::VideoTime() const {
-  return pictures_ * 1000 / clip_->video.framesPerSecond;
+int64_t ClipPlayer::GetVideoTime() const {
+  return pictureCount_ * 1000 / clip_->video.framesPerSecond;
 }
 
-int64_t ClipPlayer::SoundTime() const {
+int64_t ClipPlayer::GetSoundTime() const {
   if (clip_->sound.size() < 2) return std::numeric_limits<int64_t>::max();
-  return sounds_ * clip_->sound[1].ms;
+  return soundCount_ * clip_->sound[1].ms;
 }
 
 void ClipPlayer::SkipEndedSpans() {
-  while (!spans_.empty() && std::min(VideoTime(), SoundTime()) >= spans_.front().length) {
-    played_ += spans_.front().length;
+  while (!spans_.empty() && std::min(GetVideoTime(), GetSoundTime()) >= spans_.front().length) {
+    playedMs_ += spans_.front().length;
     spans_.erase(spans_.begin());
-    pictures_ = sounds_ = 0;
+    pictureCount_ = soundCount_ = 0;
   }
 }
 
-base::Clock::time_point ClipPlayer::NextTime() const {
-  if (finished() || pausedAt_) return base::Clock::time_point::max();
+base::Clock::time_point ClipPlayer::GetNextFrameTime() const {
+  if (isFinished() || pausedAt_) return base::Clock::time_point::max();
   if (speed_ == 0) return start_;
-  return start_ + base::milliseconds((played_ + std::min(VideoTime(), SoundTime())) / speed_);
+  return start_ +
+         base::milliseconds((playedMs_ + std::min(GetVideoTime(), GetSoundTime())) / speed_);
 }
 
-std::optional<MediaFrame> ClipPlayer::Next(base::Clock::time_point now) {
-  if (NextTime() > now) return std::nullopt;
+std::optional<MediaFrame> ClipPlayer::TakeNextFrame(base::Clock::time_point now) {
+  if (GetNextFrameTime() > now) return std::nullopt;
   const int64_t start = spans_.front().start;
   MediaFrame frame;
-  if (VideoTime() <= SoundTime()) {
+  if (GetVideoTime() <= GetSoundTime()) {
     const auto count = static_cast<int64_t>(clip_->frames.size());
-    if (choose_ && clip_->frames[pictures_ % count].key) clip_ = choose_();
-    const test_support::AccessUnit& unit = clip_->frames[pictures_ % count];
-    const int64_t loops = pictures_ / count * count * 1000 / clip_->video.framesPerSecond;
-    frame = {unit.key ? kKeyFrame : kOtherFrame, Bytes(unit.data), start + loops + unit.ms};
-    ++pictures_;
+    if (chooseClip_ && clip_->frames[pictureCount_ % count].key) clip_ = chooseClip_();
+    const test_support::AccessUnit& unit = clip_->frames[pictureCount_ % count];
+    const int64_t loops = pictureCount_ / count * count * 1000 / clip_->video.framesPerSecond;
+    frame = {unit.key ? kKeyFrame : kOtherFrame, ToText(unit.data), start + loops + unit.ms};
+    ++pictureCount_;
   } else {
-    frame = {kSound, Bytes(clip_->sound[sounds_ % clip_->sound.size()].data), start + SoundTime()};
-    ++sounds_;
+    frame = {kSound, ToText(clip_->sound[soundCount_ % clip_->sound.size()].data),
+             start + GetSoundTime()};
+    ++soundCount_;
   }
   SkipEndedSpans();
   return frame;

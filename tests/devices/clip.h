@@ -51,34 +51,34 @@ class ClipPlayer {
 
   // Plays from now on, without an end. At each key frame, chooseClip decides which clip is played
   // next. All clips must have the same format.
-  static ClipPlayer Live(ClipPointer clip, int speed, std::function<ClipPointer()> choose);
+  static ClipPlayer PlayLive(ClipPointer clip, int speed, std::function<ClipPointer()> chooseClip);
 
   const Clip& clip() const { return *clip_; }
-  bool finished() const { return spans_.empty(); }
+  bool isFinished() const { return spans_.empty(); }
 
   // Returns when the next frame is due, or the maximum time if the player is paused or finished.
-  base::Clock::time_point NextTime() const;
+  base::Clock::time_point GetNextFrameTime() const;
   // Returns the next frame if it is due, and nullopt otherwise.
-  std::optional<MediaFrame> Next(base::Clock::time_point now);
+  std::optional<MediaFrame> TakeNextFrame(base::Clock::time_point now);
 
   void Pause();
   void Continue();
 
  private:
-  int64_t VideoTime() const;
-  int64_t SoundTime() const;
+  int64_t GetVideoTime() const;
+  int64_t GetSoundTime() const;
   void SkipEndedSpans();
 
   ClipPointer clip_;
-  std::function<ClipPointer()> choose_;
+  std::function<ClipPointer()> chooseClip_;
   std::vector<Span> spans_;  // the current span is the first one
   const int speed_;
   base::Clock::time_point start_ = base::Clock::now();
   std::optional<base::Clock::time_point> pausedAt_;
-  int64_t played_ = 0;  // length of the finished spans in milliseconds
+  int64_t playedMs_ = 0;  // length of the finished spans in milliseconds
   // How many frames of the current span have been returned:
-  int64_t pictures_ = 0;
-  int64_t sounds_ = 0;
+  int64_t pictureCount_ = 0;
+  int64_t soundCount_ = 0;
 };
 
 }  // namespace test_devices

@@ -10,7 +10,7 @@ struct LinkCamera::Peer final : Link {
   void Send(std::string_view head, std::string_view payload) override {
     client.Send(std::string(head) + std::string(payload));
   }
-  size_t Waiting() const override { return 0; }
+  size_t GetUnsentSize() const override { return 0; }
   void Close() override {}
 
   LinkClient& client;
@@ -23,10 +23,10 @@ LinkCamera::LinkCamera(CameraOptions options, bool numbersFrames)
       device_(
           [this](LinkClient& client, std::string_view message) {
             const std::lock_guard lock(mutex_);
-            PeerOf(client).session.Receive(message);
+            GetPeer(client).session.Receive(message);
           },
           {}, {}, "127.0.0.1", state_.options.port),
-      player_([this] { Play(); }) {}
+      playThread_([this] { RunPlayThread(); }) {}
 
 LinkCamera::~LinkCamera() {
   {
@@ -34,28 +34,28 @@ LinkCamera::~LinkCamera() {
     stop_ = true;
   }
   stopped_.notify_all();
-  player_.join();
+  playThread_.join();
 }
 
-LinkCamera::Peer& LinkCamera::PeerOf(LinkClient& client) {
+LinkCamera::Peer& LinkCamera::GetPeer(LinkClient& client) {
   std::unique_ptr<Peer>& peer = peers_[client.session];
   if (!peer) peer = std::make_unique<Peer>(client, state_, numbersFrames_);
   return *peer;
 }
 
 // Repeatedly makes the device's thread send the frames that are due.
-void LinkCamera::Play() {
+void LinkCamera::RunPlayThread() {
   std::unique_lock lock(stopMutex_);
   while (!stopped_.wait_for(lock, base::milliseconds(5), [this] { return stop_; })) {
-    device_.ForEach([this](LinkClient& client) {
+    device_.ForEachLink([this](LinkClient& client) {
       const std::lock_guard lock(mutex_);
-      PeerOf(client).session.OnTime(base::Clock::now());
+      GetPeer(client).session.SendDueData(base::Clock::now());
     });
   }
 }
 
 bool LinkCamera::WaitForRequest(std::string_view text, int count) const {
-  return state_.requests.WaitFor(text, count, std::chrono::seconds(20));
+  return state_.requests.WaitForRequest(text, count, std::chrono::seconds(20));
 }
 
 void LinkCamera::SetFaults(const Faults& faults) {
@@ -64,7 +64,7 @@ void LinkCamera::SetFaults(const Faults& faults) {
 }
 
 void LinkCamera::Send(std::string_view message) {
-  device_.ForEach([&](LinkClient& client) { client.Send(message); });
+  device_.ForEachLink([&](LinkClient& client) { client.Send(message); });
 }
 
 }  // namespace test_devices

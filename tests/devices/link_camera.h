@@ -21,7 +21,7 @@ class LinkCamera {
   uint16_t port() const { return device_.port(); }
 
   bool WaitForRequest(std::string_view text, int count = 1) const;
-  std::vector<std::string> Requests() const { return state_.requests.All(); }
+  std::vector<std::string> GetRequests() const { return state_.requests.GetAll(); }
 
   void SetFaults(const Faults& faults);
   // Sends a message to every client.
@@ -32,8 +32,8 @@ class LinkCamera {
  private:
   struct Peer;
 
-  Peer& PeerOf(LinkClient& client);
-  void Play();
+  Peer& GetPeer(LinkClient& client);
+  void RunPlayThread();
 
   const bool numbersFrames_;
 
@@ -46,7 +46,7 @@ class LinkCamera {
   std::mutex stopMutex_;
   std::condition_variable stopped_;
   bool stop_ = false;  // guarded by stopMutex_
-  std::thread player_;
+  std::thread playThread_;
 };
 
 }  // namespace test_devices

@@ -19,12 +19,12 @@ using base::Clock;
 using namespace std::chrono_literals;
 using namespace std::string_literals;
 
-bool Bind(const base::Socket& socket, const char* host, uint16_t port) {
+bool BindSocket(const base::Socket& socket, const char* host, uint16_t port) {
   const sockaddr_in address = *base::ParseIpv4(host, port);
   return bind(socket.fd(), reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
 }
 
-uint16_t LocalPort(const base::Socket& socket) {
+uint16_t GetLocalPort(const base::Socket& socket) {
   sockaddr_in local{};
   socklen_t size = sizeof local;
   getsockname(socket.fd(), reinterpret_cast<sockaddr*>(&local), &size);
@@ -46,14 +46,14 @@ uint16_t LocalPort(const base::Socket& socket) {
 //  32  payload
 void LinkClient::SendPacket(uint32_t command, uint32_t value, std::string_view payload,
                             int32_t code) {
-  SendPacketOf(session, command, value, payload, code);
+  SendPacketForSession(session, command, value, payload, code);
 }
 
-void LinkClient::SendPacketOf(uint32_t ofSession, uint32_t command, uint32_t value,
-                              std::string_view payload, int32_t code) {
-  SendMessage("\xAB\xBC\xCD\xDE"s + Little(command) + "\0\0\0\1"s + Little(value) +
-              Little(ofSession) + "\0\0\0\0"s + Little(code) +
-              Little(static_cast<uint32_t>(payload.size())) + std::string(payload));
+void LinkClient::SendPacketForSession(uint32_t packetSession, uint32_t command, uint32_t value,
+                                      std::string_view payload, int32_t code) {
+  SendMessage("\xAB\xBC\xCD\xDE"s + LittleEndian(command) + "\0\0\0\1"s + LittleEndian(value) +
+              LittleEndian(packetSession) + "\0\0\0\0"s + LittleEndian(code) +
+              LittleEndian(static_cast<uint32_t>(payload.size())) + std::string(payload));
 }
 
 // A client that is connected over UDP. Its datagrams contain one or more segments:
@@ -75,15 +75,16 @@ class LinkDevice::UdpClient final : public LinkClient {
   sockaddr_in address() const override { return address_; }
 
   void SendMessage(const std::string& message) override {
-    constexpr size_t kPiece = 446;
+    constexpr size_t kMaxFragmentSize = 446;
     const std::lock_guard lock(mutex_);
-    for (size_t at = 0; at == 0 || at < message.size(); at += kPiece) {
-      const std::string piece = message.substr(at, kPiece);
-      const size_t following =
-          (message.size() - std::min(message.size(), at + kPiece) + kPiece - 1) / kPiece;
-      pieces_[nextNumber_++] = {static_cast<char>(following) + piece, {}};
+    for (size_t at = 0; at == 0 || at < message.size(); at += kMaxFragmentSize) {
+      const std::string fragment = message.substr(at, kMaxFragmentSize);
+      const size_t following = (message.size() - std::min(message.size(), at + kMaxFragmentSize) +
+                                kMaxFragmentSize - 1) /
+                               kMaxFragmentSize;
+      fragments_[nextNumber_++] = {static_cast<char>(following) + fragment, {}};
     }
-    SendDue();
+    SendDueFragments();
   }
 
   std::vector<std::string> Receive(std::string_view datagram) {
@@ -92,58 +93,58 @@ class LinkDevice::UdpClient final : public LinkClient {
     while (datagram.size() >= 24 && datagram.size() - 24 >= ReadLittle32(datagram, 20)) {
       const size_t size = ReadLittle32(datagram, 20);
       const uint32_t number = ReadLittle32(datagram, 12);
-      pieces_.erase(pieces_.begin(), pieces_.lower_bound(ReadLittle32(datagram, 16)));
-      if (datagram[4] == 82) pieces_.erase(number);
+      fragments_.erase(fragments_.begin(), fragments_.lower_bound(ReadLittle32(datagram, 16)));
+      if (datagram[4] == 82) fragments_.erase(number);
       if (datagram[4] == 81) {
-        if (number >= expected_)
-          arrived_[number] =
+        if (number >= nextExpected_)
+          receivedFragments_[number] =
               datagram.substr(5, 1).data()[0] + std::string(datagram.substr(24, size));
-        answer += Segment(82, 0, std::string(datagram.substr(8, 4)), number, {});
+        answer += MakeSegment(82, 0, std::string(datagram.substr(8, 4)), number, {});
       }
       datagram.remove_prefix(24 + size);
     }
     if (!answer.empty()) device_.SendDatagram(answer, address_);
 
     std::vector<std::string> messages;
-    for (auto next = arrived_.find(expected_); next != arrived_.end();
-         next = arrived_.find(expected_)) {
+    for (auto next = receivedFragments_.find(nextExpected_); next != receivedFragments_.end();
+         next = receivedFragments_.find(nextExpected_)) {
       message_ += next->second.substr(1);
       if (next->second[0] == 0) messages.push_back(std::exchange(message_, {}));
-      arrived_.erase(next);
-      ++expected_;
+      receivedFragments_.erase(next);
+      ++nextExpected_;
     }
-    SendDue();
+    SendDueFragments();
     return messages;
   }
 
-  void OnTime() {
+  void RetransmitDueFragments() {
     const std::lock_guard lock(mutex_);
-    SendDue();
+    SendDueFragments();
   }
 
  private:
-  struct Piece {
+  struct Fragment {
     std::string data;  // begins with a byte that counts the following fragments
     Clock::time_point resend;
   };
 
-  std::string Segment(char kind, char following, const std::string& time, uint32_t number,
-                      const std::string& data) const {
-    return Little(key_) + kind + following + "\0\x10"s + time + Little(number) + Little(expected_) +
-           Little(static_cast<uint32_t>(data.size())) + data;
+  std::string MakeSegment(char kind, char following, const std::string& time, uint32_t number,
+                          const std::string& data) const {
+    return LittleEndian(key_) + kind + following + "\0\x10"s + time + LittleEndian(number) +
+           LittleEndian(nextExpected_) + LittleEndian(static_cast<uint32_t>(data.size())) + data;
   }
 
-  void SendDue() {
-    constexpr size_t kMostFlying = 256;
+  void SendDueFragments() {
+    constexpr size_t kMaxInFlight = 256;
     const auto now = Clock::now();
-    size_t flying = 0;
-    for (auto& [number, piece] : pieces_) {
-      if (++flying > kMostFlying) break;
-      if (piece.resend > now) continue;
-      piece.resend = now + 40ms;
-      device_.SendDatagram(
-          Segment(81, piece.data[0], Little(base::clock_ms()), number, piece.data.substr(1)),
-          address_);
+    size_t inFlight = 0;
+    for (auto& [number, fragment] : fragments_) {
+      if (++inFlight > kMaxInFlight) break;
+      if (fragment.resend > now) continue;
+      fragment.resend = now + 40ms;
+      device_.SendDatagram(MakeSegment(81, fragment.data[0], LittleEndian(base::clock_ms()), number,
+                                       fragment.data.substr(1)),
+                           address_);
     }
   }
 
@@ -153,10 +154,10 @@ class LinkDevice::UdpClient final : public LinkClient {
 
   std::mutex mutex_;
   // Guarded by mutex_:
-  std::map<uint32_t, Piece> pieces_;
+  std::map<uint32_t, Fragment> fragments_;
   uint32_t nextNumber_ = 0;
-  std::map<uint32_t, std::string> arrived_;
-  uint32_t expected_ = 0;
+  std::map<uint32_t, std::string> receivedFragments_;
+  uint32_t nextExpected_ = 0;
   std::string message_;
 };
 
@@ -180,7 +181,7 @@ class LinkDevice::TcpClient final : public LinkClient {
   }
   void SendMessage(const std::string& message) override {
     const std::lock_guard lock(mutex_);
-    SendFrame("\xCE\xFA\xEF\xFE"s + Little(static_cast<uint32_t>(message.size())));
+    SendFrame("\xCE\xFA\xEF\xFE"s + LittleEndian(static_cast<uint32_t>(message.size())));
     SendFrame(message);
   }
 
@@ -205,18 +206,18 @@ class LinkDevice::TcpClient final : public LinkClient {
       isUpgraded_ = true;
     }
     std::vector<std::string> messages;
-    while (const std::optional<std::string> frame = NextFrame()) {
+    while (const std::optional<std::string> frame = TakeNextFrame()) {
       if (!isConnected_) {
         if (frame->size() != 20 || !frame->starts_with(settings_.linkOpenText)) return std::nullopt;
         const std::lock_guard lock(mutex_);
         SendFrame(settings_.linkOpenedText);
         isConnected_ = true;
-      } else if (!announced_) {
+      } else if (!announcedSize_) {
         if (frame->size() != 8 || !frame->starts_with("\xCE\xFA\xEF\xFE")) return std::nullopt;
-        announced_ = ReadLittle32(*frame, 4);
+        announcedSize_ = ReadLittle32(*frame, 4);
       } else {
-        if (frame->size() != *announced_) return std::nullopt;
-        announced_.reset();
+        if (frame->size() != *announcedSize_) return std::nullopt;
+        announcedSize_.reset();
         messages.push_back(*frame);
       }
     }
@@ -230,16 +231,16 @@ class LinkDevice::TcpClient final : public LinkClient {
     if (size <= 125) {
       frame += static_cast<char>(size);
     } else if (size <= 0xFFFF) {
-      frame += '\x7E' + Big32(static_cast<uint32_t>(size)).substr(2);
+      frame += '\x7E' + BigEndian32(static_cast<uint32_t>(size)).substr(2);
     } else {
-      frame += '\x7F' + Big32(0) + Big32(static_cast<uint32_t>(size));
+      frame += '\x7F' + BigEndian32(0) + BigEndian32(static_cast<uint32_t>(size));
     }
     frame += payload;
     // If only a part of the frame was sent, the connection can't be used any more.
     if (!base::SendAll(fd(), frame.data(), frame.size(), 20s)) shutdown(fd(), SHUT_RDWR);
   }
 
-  std::optional<std::string> NextFrame() {
+  std::optional<std::string> TakeNextFrame() {
     if (received_.size() < 2) return std::nullopt;
     const int code = received_[1];
     const size_t head = code == 126 ? 4 : code == 127 ? 10 : 2;
@@ -258,7 +259,7 @@ class LinkDevice::TcpClient final : public LinkClient {
   std::string received_;
   bool isUpgraded_ = false;
   bool isConnected_ = false;
-  std::optional<size_t> announced_;
+  std::optional<size_t> announcedSize_;
 };
 
 LinkDevice::LinkDevice(OnMessage onMessage, OnCommand onCommand, Filter filter, const char* host,
@@ -273,12 +274,13 @@ LinkDevice::LinkDevice(OnMessage onMessage, OnCommand onCommand, Filter filter, 
     listener_ = base::Socket(socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
     const int on = 1;
     setsockopt(listener_.fd(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
-    if (Bind(udp_, host, port) && Bind(listener_, host, LocalPort(udp_))) port_ = LocalPort(udp_);
+    if (BindSocket(udp_, host, port) && BindSocket(listener_, host, GetLocalPort(udp_)))
+      port_ = GetLocalPort(udp_);
   }
   if (port_ == 0 || listen(listener_.fd(), SOMAXCONN) != 0) {
     throw std::system_error(errno, std::generic_category(), "no port for the device");
   }
-  thread_ = std::thread([this] { Run(); });
+  thread_ = std::thread([this] { RunThread(); });
 }
 
 LinkDevice::~LinkDevice() {
@@ -290,12 +292,12 @@ LinkDevice::~LinkDevice() {
   thread_.join();
 }
 
-bool LinkDevice::WaitForLinks(size_t count, base::milliseconds limit) {
+bool LinkDevice::WaitForLinks(size_t count, base::milliseconds timeout) {
   std::unique_lock lock(mutex_);
-  return linksChanged_.wait_for(lock, limit, [&] { return openLinks_ == count; });
+  return linksChanged_.wait_for(lock, timeout, [&] { return openLinks_ == count; });
 }
 
-void LinkDevice::ForEach(const std::function<void(LinkClient&)>& task) {
+void LinkDevice::ForEachLink(const std::function<void(LinkClient&)>& task) {
   std::promise<void> done;
   {
     const std::lock_guard lock(mutex_);
@@ -322,7 +324,7 @@ void LinkDevice::DropConnections() {
   eventfd_write(wake_.fd(), 1);
 }
 
-void LinkDevice::Run() {
+void LinkDevice::RunThread() {
   while (!stop_) {
     std::vector<pollfd> entries{
         {wake_.fd(), POLLIN, 0}, {udp_.fd(), POLLIN, 0}, {listener_.fd(), POLLIN, 0}};
@@ -338,8 +340,8 @@ void LinkDevice::Run() {
       if (!messages) tcpClients_.erase(tcpClients_.begin() + i);
     }
     if (entries[1].revents != 0) ReadDatagrams();
-    if (entries[2].revents != 0) Accept();
-    for (auto& [key, client] : udpClients_) client->OnTime();
+    if (entries[2].revents != 0) AcceptTcpClient();
+    for (auto& [key, client] : udpClients_) client->RetransmitDueFragments();
 
     eventfd_t ignored;
     eventfd_read(wake_.fd(), &ignored);
@@ -360,7 +362,7 @@ void LinkDevice::Run() {
   }
 }
 
-void LinkDevice::Accept() {
+void LinkDevice::AcceptTcpClient() {
   const int socket = accept4(listener_.fd(), nullptr, nullptr, SOCK_CLOEXEC);
   if (socket >= 0) tcpClients_.push_back(std::make_shared<TcpClient>(*this, base::Socket(socket)));
 }
@@ -374,11 +376,12 @@ void LinkDevice::ReadDatagrams() {
         recvfrom(udp_.fd(), buffer, sizeof buffer, 0, reinterpret_cast<sockaddr*>(&from), &size);
     if (length < 0) return;
     const std::string_view datagram(buffer, length);
-    if (length < 24 || IsLost()) continue;
+    if (length < 24 || ShouldLoseDatagram()) continue;
     if (length == 36 && datagram.starts_with("\xFF\xFF\xFF\xFF\x0B"s)) {
       // This is a punch message. The answer confirms that it has arrived.
       SendDatagram(
-          std::string(datagram.substr(0, 24)) + Little(0) + std::string(datagram.substr(28)), from);
+          std::string(datagram.substr(0, 24)) + LittleEndian(0) + std::string(datagram.substr(28)),
+          from);
       continue;
     }
     const uint32_t key = ReadLittle32(datagram, 0);
@@ -403,23 +406,23 @@ void LinkDevice::ReadDatagrams() {
 
 void LinkDevice::OnLinkMessage(LinkClient& client, std::string_view message) {
   if (filter_ && filter_(client, message)) return;
-  const bool isSound =
+  const bool isWellFormed =
       message.size() >= 32 && message.size() <= 10'240 && message.starts_with("\xAB\xBC\xCD\xDE") &&
       message.substr(8, 4) == "\0\0\0\1"s && ReadLittle32(message, 28) == message.size() - 32;
-  if (!isSound) return client.SendPacket(22, 0, {});
+  if (!isWellFormed) return client.SendPacket(22, 0, {});
   const uint32_t command = ReadLittle32(message, 4);
   const uint32_t value = ReadLittle32(message, 12);
   const std::string_view payload = message.substr(32);
   client.session = ReadLittle32(message, 16);
   switch (command) {
     case 17:  // ping
-      return client.SendPacket(18, value + 1, Little(value + 1) + std::string(64, '\0'));
+      return client.SendPacket(18, value + 1, LittleEndian(value + 1) + std::string(64, '\0'));
     case 20:  // open a link
       if (payload.size() != 8 || ReadLittle32(payload, 0) != client.session) return;
       if (ignoresOpenRequests_) return;
       client.linkType = ReadLittle32(payload, 4);
       client.isOpen = true;
-      return client.SendPacket(21, value, Little(client.session) + "\0\0\0\0"s);
+      return client.SendPacket(21, value, LittleEndian(client.session) + "\0\0\0\0"s);
     case 22:  // close a link
       client.isOpen = false;
       return;
@@ -432,14 +435,14 @@ void LinkDevice::OnLinkMessage(LinkClient& client, std::string_view message) {
 }
 
 void LinkDevice::SendDatagram(const std::string& datagram, const sockaddr_in& to) {
-  if (IsLost()) return;
+  if (ShouldLoseDatagram()) return;
   sendto(udp_.fd(), datagram.data(), datagram.size(), 0, reinterpret_cast<const sockaddr*>(&to),
          sizeof to);
 }
 
-bool LinkDevice::IsLost() {
-  const int every = loseEvery_;
-  return every > 0 && ++datagrams_ % every == 0;
+bool LinkDevice::ShouldLoseDatagram() {
+  const int every = lossInterval_;
+  return every > 0 && ++datagramCount_ % every == 0;
 }
 
 }  // namespace test_devices

@@ -38,8 +38,8 @@ class LinkClient : public std::enable_shared_from_this<LinkClient> {
   void SendPacket(uint32_t command, uint32_t value, std::string_view payload, int32_t code = 0);
   // Like SendPacket, but for another session, because a server has the links of many sessions on
   // one connection.
-  void SendPacketOf(uint32_t ofSession, uint32_t command, uint32_t value, std::string_view payload,
-                    int32_t code = 0);
+  void SendPacketForSession(uint32_t packetSession, uint32_t command, uint32_t value,
+                            std::string_view payload, int32_t code = 0);
 
   uint32_t session = 0;
   uint32_t linkType = 0;
@@ -71,27 +71,27 @@ class LinkDevice {
   uint16_t port() const { return port_; }
 
   // Waits until exactly "count" links are open. Returns false if that takes too long.
-  bool WaitForLinks(size_t count, base::milliseconds limit);
+  bool WaitForLinks(size_t count, base::milliseconds timeout);
   // Runs the task for every open link on the device's thread, and waits until it is finished.
-  void ForEach(const std::function<void(LinkClient&)>& task);
+  void ForEachLink(const std::function<void(LinkClient&)>& task);
   // Closes all connections without a close message on the links.
   void DropConnections();
   // From now on, requests to open a link aren't answered.
   void IgnoreOpenRequests() { ignoresOpenRequests_ = true; }
   // From now on, every count-th datagram is lost, in both directions together. With 1, the device
   // seems to have disappeared.
-  void LoseEvery(int count) { loseEvery_ = count; }
+  void LoseEveryNthDatagram(int count) { lossInterval_ = count; }
 
  private:
   class UdpClient;
   class TcpClient;
 
-  void Run();
+  void RunThread();
   void ReadDatagrams();
-  void Accept();
+  void AcceptTcpClient();
   void OnLinkMessage(LinkClient& client, std::string_view message);
   void SendDatagram(const std::string& datagram, const sockaddr_in& to);
-  bool IsLost();
+  bool ShouldLoseDatagram();
 
   // The settings at the time when the device was created.
   const base::Settings settings_ = base::settings();
@@ -102,9 +102,9 @@ class LinkDevice {
   base::Socket listener_;
   const base::Socket wake_;
   uint16_t port_ = 0;
-  std::atomic<int> loseEvery_ = 0;
+  std::atomic<int> lossInterval_ = 0;
   std::atomic<bool> ignoresOpenRequests_ = false;
-  std::atomic<int> datagrams_ = 0;
+  std::atomic<int> datagramCount_ = 0;
 
   std::mutex mutex_;
   // Guarded by mutex_:

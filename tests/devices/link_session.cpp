@@ -20,22 +20,22 @@ namespace {
 
 using base::Clock;
 
-constexpr size_t kRequestHead = 24;
+constexpr size_t kRequestHeaderSize = 24;
 constexpr std::string_view kNonce = "nonce";
 constexpr int32_t kRefused = 2;
 constexpr int32_t kNoSuchChannel = -5;
 
-std::string Text(std::string_view field) {
+std::string ReadText(std::string_view field) {
   return std::string(field.substr(0, field.find('\0')));
 }
 
-std::string Filled(std::string_view text, size_t size) {
+std::string PadText(std::string_view text, size_t size) {
   std::string field(text);
   field.resize(size);
   return field;
 }
 
-std::string Decipher(std::string_view text) {
+std::string Decrypt(std::string_view text) {
   constexpr std::string_view kKey = "#Qz7pL%rT2@mW9x?";
   base::AesKey key;
   std::ranges::copy(kKey, key.begin());
@@ -51,49 +51,51 @@ std::string Decipher(std::string_view text) {
 
 // Returns the format of a live frame: the codec at offset 0, then the sample rate at 8, sample
 // width at 12 and channels at 16, or the width at 12 and height at 16.
-std::string LiveForm(const MediaFrame& frame, const Clip& clip) {
+std::string MakeLiveFormat(const MediaFrame& frame, const Clip& clip) {
   if (frame.type == kSound) {
-    return Filled(SoundCodecName(clip), 8) + Little(clip.tone.sampleRate) + Little(16) + Little(1) +
-           std::string(12, '\0');
+    return PadText(GetSoundCodecName(clip), 8) + LittleEndian(clip.tone.sampleRate) +
+           LittleEndian(16) + LittleEndian(1) + std::string(12, '\0');
   }
-  return Filled(VideoCodecName(clip), 12) + Little(clip.video.width) + Little(clip.video.height) +
-         std::string(12, '\0');
+  return PadText(GetVideoCodecName(clip), 12) + LittleEndian(clip.video.width) +
+         LittleEndian(clip.video.height) + std::string(12, '\0');
 }
 
 // Returns the format of a recorded frame: the format of a live frame after eight unused bytes.
-std::string RecordedForm(const MediaFrame& frame, const Clip& clip) {
-  return std::string(8, '\x55') + LiveForm(frame, clip).substr(0, 24);
+std::string MakeRecordedFormat(const MediaFrame& frame, const Clip& clip) {
+  return std::string(8, '\x55') + MakeLiveFormat(frame, clip).substr(0, 24);
 }
 
 }  // namespace
 
-std::string LinkSession::Frame(uint32_t kind, const MediaFrame& frame, uint32_t channel,
-                               std::string_view form) {
-  return "MARF" + Little(1) + Little(kind) + Little(static_cast<uint32_t>(frame.data.size())) +
-         Little(frame.ms) + Little(frame.type) + Little(channel) + std::string(form) +
+std::string LinkSession::MakeFrame(uint32_t kind, const MediaFrame& frame, uint32_t channel,
+                                   std::string_view format) {
+  return "MARF" + LittleEndian(1) + LittleEndian(kind) +
+         LittleEndian(static_cast<uint32_t>(frame.data.size())) + LittleEndian(frame.ms) +
+         LittleEndian(frame.type) + LittleEndian(channel) + std::string(format) +
          std::string(frame.data);
 }
 
-std::string LinkSession::Numbered(uint32_t number, std::string_view frame) {
-  return "NARF" + Little(number) + std::string(32, '\x55') + std::string(frame);
+std::string LinkSession::MakeNumberedFrame(uint32_t number, std::string_view frame) {
+  return "NARF" + LittleEndian(number) + std::string(32, '\x55') + std::string(frame);
 }
 
-std::string LinkSession::Reply(uint32_t command, uint32_t id, int32_t status,
-                               std::string_view payload) {
-  return "KNLV" + Little(1) + Little(id) + Little(command) + Little(status) +
-         Little(static_cast<uint32_t>(payload.size())) + std::string(payload);
+std::string LinkSession::MakeReply(uint32_t command, uint32_t id, int32_t status,
+                                   std::string_view payload) {
+  return "KNLV" + LittleEndian(1) + LittleEndian(id) + LittleEndian(command) +
+         LittleEndian(status) + LittleEndian(static_cast<uint32_t>(payload.size())) +
+         std::string(payload);
 }
 
-Clock::time_point LinkSession::OnTime(Clock::time_point now) {
+Clock::time_point LinkSession::SendDueData(Clock::time_point now) {
   Clock::time_point next = Clock::time_point::max();
   for (auto& [channel, player] : live_) {
-    next = std::min(next, Play(player, now, [&](const MediaFrame& frame) {
+    next = std::min(next, SendDueFrames(player, now, [&](const MediaFrame& frame) {
                       SendFrame(0, frame, channel, player.clip());
                     }));
   }
   if (!replay_) return next;
   const ClipPointer clip = state_.FindClip(static_cast<int>(replayChannel_), 0);
-  return std::min(next, PlayToEnd(replay_, now, [&](const MediaFrame& frame) {
+  return std::min(next, SendDueRecording(replay_, now, [&](const MediaFrame& frame) {
                     SendFrame(1, frame, replayChannel_, *clip);
                   }));
 }
@@ -101,27 +103,28 @@ Clock::time_point LinkSession::OnTime(Clock::time_point now) {
 void LinkSession::SendFrame(uint32_t kind, const MediaFrame& frame, uint32_t channel,
                             const Clip& clip) {
   std::string message =
-      Frame(kind, frame, channel, kind == 0 ? LiveForm(frame, clip) : RecordedForm(frame, clip));
+      MakeFrame(kind, frame, channel,
+                kind == 0 ? MakeLiveFormat(frame, clip) : MakeRecordedFormat(frame, clip));
   if (numbersFrames_) {
     const uint32_t number = frame.type == kSound ? 0 : ++lastNumber_[channel];
-    message = Numbered(number, message);
+    message = MakeNumberedFrame(number, message);
   }
-  const size_t most = state_.faults.pieces.size > 0 ? state_.faults.pieces.size : message.size();
-  for (size_t at = 0; at < message.size(); at += most) link_.Send(message.substr(at, most));
+  const size_t maxSize = state_.faults.chunks.size > 0 ? state_.faults.chunks.size : message.size();
+  for (size_t at = 0; at < message.size(); at += maxSize) link_.Send(message.substr(at, maxSize));
 }
 
-size_t LinkSession::OnMessage(std::string_view received) {
-  if (state_.faults.silent) return received.size();
+size_t LinkSession::ConsumeMessage(std::string_view received) {
+  if (state_.faults.sendsNothing) return received.size();
   if (received.starts_with("MARF")) {
     OnVoice(received);
     return received.size();
   }
   Request request{};
-  bool isRequest = received.size() >= kRequestHead && received.starts_with("KNLV") &&
+  bool isRequest = received.size() >= kRequestHeaderSize && received.starts_with("KNLV") &&
                    ReadLittle32(received, 4) == 1 && ReadLittle32(received, 16) == 0;
   if (isRequest) {
     const size_t size = ReadLittle32(received, 20);
-    const std::string_view rest = received.substr(kRequestHead);
+    const std::string_view rest = received.substr(kRequestHeaderSize);
     request = {.command = ReadLittle32(received, 12),
                .id = ReadLittle32(received, 8),
                .payload = rest.substr(0, size),
@@ -137,8 +140,8 @@ bool LinkSession::OnRequest(const Request& request) {
   switch (request.command) {
     case 10: {  // login: user at offset 0, password at 32
       if (payload.size() != 64) return false;
-      const std::string login = Decipher(payload);
-      OnLogin(request, Text(login.substr(0, 32)), Text(login.substr(32)));
+      const std::string login = Decrypt(payload);
+      OnLogin(request, ReadText(login.substr(0, 32)), ReadText(login.substr(32)));
       return true;
     }
     case 20: {  // PTZ: channel at offset 0, action at 4 (0 stops), parameters at 8 and 12
@@ -151,62 +154,63 @@ bool LinkSession::OnRequest(const Request& request) {
                           " action=" + std::to_string(ReadLittle32(payload, 4)) + " " +
                           std::to_string(ReadLittle32(payload, 8)) + " " +
                           std::to_string(ReadLittle32(payload, 12)));
-      Answer(request, 0);
+      SendAnswer(request, 0);
       return true;
     }
     case 50:  // data: channel at offset 0, size of the data at 36
       if (payload.size() != 40 || ReadLittle32(payload, 36) != request.data.size()) return false;
       state_.requests.Add("data " + std::string(request.data));
       // Real devices return this data even with a status that isn't 0.
-      link_.Send(Reply(51, request.id, 3, payload), request.data);
+      link_.Send(MakeReply(51, request.id, 3, payload), request.data);
       return true;
     case 60:  // call: 1 to call or 2 to hang up at offset 0, channel at 4
       if (payload.size() != 8) return false;
       state_.requests.Add(ReadLittle32(payload, 0) == 2
                               ? "hang up"
                               : "call channel=" + std::to_string(ReadLittle32(payload, 4)));
-      Answer(request, 0);
+      SendAnswer(request, 0);
       return true;
     case 80: {  // setup, short form: size at offset 0, data at 4, filled up with NULs
       if (payload.size() != 2052 || ReadLittle32(payload, 0) > 2047) return false;
-      OnSetup(request, payload.substr(4, ReadLittle32(payload, 0)));
+      OnSetupRequest(request, payload.substr(4, ReadLittle32(payload, 0)));
       return true;
     }
     case 150:  // setup, long form: size of the data at offset 32
       if (payload.size() != 36 || ReadLittle32(payload, 32) != request.data.size()) return false;
-      OnSetup(request, request.data);
+      OnSetupRequest(request, request.data);
       return true;
     case 90:  // search: the result is the request itself, and is returned only once
       if (payload.size() != 56) return false;
-      found_ = payload;
-      Answer(request, 0);
+      foundRecord_ = payload;
+      SendAnswer(request, 0);
       return true;
     case 100: {
-      if (payload != Little(0)) return false;
+      if (payload != LittleEndian(0)) return false;
       constexpr int32_t kNoMore = 1;
-      const std::string file = std::exchange(found_, "");
-      if (file.empty()) return Answer(request, kNoMore), true;
-      Answer(request, 0, Little(0) + file.substr(52) + file.substr(48, 4) + file.substr(0, 48));
+      const std::string file = std::exchange(foundRecord_, "");
+      if (file.empty()) return SendAnswer(request, kNoMore), true;
+      SendAnswer(request, 0,
+                 LittleEndian(0) + file.substr(52) + file.substr(48, 4) + file.substr(0, 48));
       return true;
     }
     case 110:
-      Answer(request, 0);
-      return payload == Little(0);
+      SendAnswer(request, 0);
+      return payload == LittleEndian(0);
     case 120:
-      if (payload != Little(0)) return false;
-      Answer(request, 0, Filled(kNonce, 64));
+      if (payload != LittleEndian(0)) return false;
+      SendAnswer(request, 0, PadText(kNonce, 64));
       return true;
     case 130: {  // login: user at offset 0, signature at 64, which is nonce + password here
       if (payload.size() != 128) return false;
-      const std::string signature = Text(payload.substr(64));
+      const std::string signature = ReadText(payload.substr(64));
       const bool isSigned = signature.starts_with(kNonce);
-      OnLogin(request, Text(payload.substr(0, 64)),
+      OnLogin(request, ReadText(payload.substr(0, 64)),
               isSigned ? signature.substr(kNonce.size()) : "");
       return true;
     }
     case 140:  // login: user at offset 0, password at 1024
       if (payload.size() != 2048) return false;
-      OnLogin(request, Text(payload.substr(0, 1024)), Text(payload.substr(1024)));
+      OnLogin(request, ReadText(payload.substr(0, 1024)), ReadText(payload.substr(1024)));
       return true;
     case 30:  // stream: channel at offset 0, stream at 4, then 1 to close or 2 to open it
       if (payload.size() != 12) return false;
@@ -217,7 +221,7 @@ bool LinkSession::OnRequest(const Request& request) {
     case 160:  // bandwidth: bytes per second at offset 0
       if (payload.size() != 36) return false;
       state_.requests.Add("bandwidth " + std::to_string(ReadLittle32(payload, 0)));
-      Answer(request, 0);
+      SendAnswer(request, 0);
       return true;
     default:
       return false;
@@ -227,24 +231,24 @@ bool LinkSession::OnRequest(const Request& request) {
 void LinkSession::OnLogin(const Request& request, const std::string& user,
                           const std::string& password) {
   state_.requests.Add("login user=" + user);
-  if (state_.faults.silentLogin) return;
-  loggedIn_ = state_.Accepts(user, password);
-  Answer(request, loggedIn_ ? 0 : kRefused);
+  if (state_.faults.ignoresLogin) return;
+  loggedIn_ = state_.IsLoginValid(user, password);
+  SendAnswer(request, loggedIn_ ? 0 : kRefused);
 }
 
 // If the answer to a request in the short form is too long, the client has to repeat the request in
 // the long form.
-void LinkSession::OnSetup(const Request& request, std::string_view data) {
-  constexpr int32_t kAskInLongForm = -70;
+void LinkSession::OnSetupRequest(const Request& request, std::string_view data) {
+  constexpr int32_t kUseLongRequest = -70;
   state_.requests.Add("setup " + std::to_string(request.command) + " " + std::string(data));
   const std::string answer(state_.options.echoesData ? data : state_.options.dataAnswer);
   const auto size = static_cast<uint32_t>(answer.size());
   if (request.command == 150) {
-    link_.Send(Reply(151, request.id, 0, std::string(32, '\0') + Little(size)), answer);
+    link_.Send(MakeReply(151, request.id, 0, std::string(32, '\0') + LittleEndian(size)), answer);
   } else if (size > 2047) {
-    Answer(request, kAskInLongForm);
+    SendAnswer(request, kUseLongRequest);
   } else {
-    Answer(request, 0, Little(size) + Filled(answer, 2048));
+    SendAnswer(request, 0, LittleEndian(size) + PadText(answer, 2048));
   }
 }
 
@@ -268,7 +272,7 @@ void LinkSession::OnVoice(std::string_view frame) {
     state_.requests.Add("malformed voice");
     return;
   }
-  std::string text = "voice codec=" + Text(frame.substr(32, 8));
+  std::string text = "voice codec=" + ReadText(frame.substr(32, 8));
   for (const size_t offset : {16, 24, 28, 40, 44, 48}) {
     text += " " + std::to_string(ReadLittle32(frame, offset));
   }
@@ -285,7 +289,7 @@ void LinkSession::OnStreamRequest(const Request& request) {
   live_.erase(channel);
   const ClipPointer clip = loggedIn_ ? state_.FindClip(channel, stream) : nullptr;
   const std::string text = clip ? "ok" : "no such channel";
-  Answer(request, clip ? 0 : kNoSuchChannel, std::string(request.payload) + text + '\0');
+  SendAnswer(request, clip ? 0 : kNoSuchChannel, std::string(request.payload) + text + '\0');
   if (opens && clip) live_.emplace(channel, state_.PlayLive(channel, clip));
 }
 
@@ -317,7 +321,7 @@ bool LinkSession::OnRecordingRequest(const Request& request) {
                           " from=" + std::to_string(ReadLittle32(payload, 44)) +
                           " count=" + std::to_string(ReadLittle32(payload, 48)));
       if (ReadLittle32(payload, 40) != 1) return false;
-      OnSearch(request, channels);
+      OnSearchRequest(request, channels);
       return true;
     case 2:
       state_.requests.Add("stop replay");
@@ -346,7 +350,7 @@ bool LinkSession::OnRecordingRequest(const Request& request) {
 // The answer contains the number of the first recording at offset 40, the number of recordings in
 // this answer at 44, and the total at 48. Then the recordings follow, each with its channel at 0,
 // type at 4, start at 8, end at 12 and four unused bytes.
-void LinkSession::OnSearch(const Request& request, const std::vector<int>& channels) {
+void LinkSession::OnSearchRequest(const Request& request, const std::vector<int>& channels) {
   const std::string_view payload = request.payload;
   const std::vector<Recording> found = state_.FindRecordings(
       channels, ReadLittle32(payload, 24), ReadLittle32(payload, 32), ReadLittle32(payload, 36));
@@ -354,17 +358,19 @@ void LinkSession::OnSearch(const Request& request, const std::vector<int>& chann
   const uint32_t first = std::min(ReadLittle32(payload, 44), total);
   const uint32_t count = std::min(ReadLittle32(payload, 48), total - first);
   std::string records;
-  for (const Recording& one : std::span(found).subspan(first, count)) {
-    records += Little(one.channel) + Little(one.type) + Little(static_cast<uint32_t>(one.start)) +
-               Little(static_cast<uint32_t>(one.end)) + Little(0x55555555);
+  for (const Recording& recording : std::span(found).subspan(first, count)) {
+    records += LittleEndian(recording.channel) + LittleEndian(recording.type) +
+               LittleEndian(static_cast<uint32_t>(recording.start)) +
+               LittleEndian(static_cast<uint32_t>(recording.end)) + LittleEndian(0x55555555);
   }
-  link_.Send(Reply(41, request.id, 0,
-                   std::string(40, '\0') + Little(first) + Little(count) + Little(total)),
+  link_.Send(MakeReply(41, request.id, 0,
+                       std::string(40, '\0') + LittleEndian(first) + LittleEndian(count) +
+                           LittleEndian(total)),
              records);
 }
 
-void LinkSession::Answer(const Request& request, int32_t status, std::string_view payload) {
-  link_.Send(Reply(request.command + 1, request.id, status, payload));
+void LinkSession::SendAnswer(const Request& request, int32_t status, std::string_view payload) {
+  link_.Send(MakeReply(request.command + 1, request.id, status, payload));
 }
 
 }  // namespace test_devices

@@ -19,15 +19,15 @@ class LinkSession : public Session {
   LinkSession(CameraState& state, Link& link, bool numbersFrames)
       : Session(link), state_(state), numbersFrames_(numbersFrames) {}
 
-  base::Clock::time_point OnTime(base::Clock::time_point now) override;
+  base::Clock::time_point SendDueData(base::Clock::time_point now) override;
 
   // These functions return complete messages, so that tests can also send unusual ones. "format"
   // must be 32 bytes long.
-  static std::string Frame(uint32_t kind, const MediaFrame& frame, uint32_t channel,
-                           std::string_view form);
-  static std::string Numbered(uint32_t number, std::string_view frame);
-  static std::string Reply(uint32_t command, uint32_t id, int32_t status,
-                           std::string_view payload = {});
+  static std::string MakeFrame(uint32_t kind, const MediaFrame& frame, uint32_t channel,
+                               std::string_view format);
+  static std::string MakeNumberedFrame(uint32_t number, std::string_view frame);
+  static std::string MakeReply(uint32_t command, uint32_t id, int32_t status,
+                               std::string_view payload = {});
 
  private:
   struct Request {
@@ -37,17 +37,17 @@ class LinkSession : public Session {
     std::string_view data;  // the data after the payload
   };
 
-  size_t OnMessage(std::string_view received) override;
+  size_t ConsumeMessage(std::string_view received) override;
   // Returns false if the request is malformed.
   bool OnRequest(const Request& request);
   void OnLogin(const Request& request, const std::string& user, const std::string& password);
-  void OnSetup(const Request& request, std::string_view data);
+  void OnSetupRequest(const Request& request, std::string_view data);
   void OnVoice(std::string_view frame);
   void OnStreamRequest(const Request& request);
   bool OnRecordingRequest(const Request& request);
-  void OnSearch(const Request& request, const std::vector<int>& channels);
+  void OnSearchRequest(const Request& request, const std::vector<int>& channels);
 
-  void Answer(const Request& request, int32_t status, std::string_view payload = {});
+  void SendAnswer(const Request& request, int32_t status, std::string_view payload = {});
   void SendFrame(uint32_t kind, const MediaFrame& frame, uint32_t channel, const Clip& clip);
 
   CameraState& state_;
@@ -55,7 +55,7 @@ class LinkSession : public Session {
   bool loggedIn_ = false;
   std::map<uint32_t, ClipPlayer> live_;  // by channel number
   // The last search request. The next request for a result returns it once, as the found recording.
-  std::string found_;
+  std::string foundRecord_;
   std::optional<ClipPlayer> replay_;
   uint32_t replayChannel_ = 0;
   std::map<uint32_t, uint32_t> lastNumber_;  // number of the last video frame of each channel

@@ -16,21 +16,21 @@ namespace test_devices {
 class PlainClient {
  public:
   explicit PlainClient(uint16_t port)
-      : socket_(base::ConnectTcp(*base::ResolveIpv4("127.0.0.1", port), kLimit)) {
+      : socket_(base::ConnectTcp(*base::ResolveIpv4("127.0.0.1", port), kTimeout)) {
     EXPECT_TRUE(socket_);
   }
 
   explicit PlainClient(base::Socket connected) : socket_(std::move(connected)) {}
 
   void Send(std::string_view bytes) {
-    EXPECT_TRUE(base::SendAll(socket_.fd(), bytes.data(), bytes.size(), kLimit));
+    EXPECT_TRUE(base::SendAll(socket_.fd(), bytes.data(), bytes.size(), kTimeout));
   }
 
   // Returns exactly "size" bytes, or fewer if the device closes the connection or takes too long.
-  std::string Read(size_t size) {
+  std::string ReadBytes(size_t size) {
     std::string bytes(size, '\0');
     size_t got = 0;
-    while (got < size && base::WaitReadable(socket_.fd(), kLimit)) {
+    while (got < size && base::WaitUntilReadable(socket_.fd(), kTimeout)) {
       const ssize_t count = recv(socket_.fd(), &bytes[got], size - got, 0);
       if (count <= 0) break;
       got += count;
@@ -41,19 +41,21 @@ class PlainClient {
 
   std::string ReadToEnd() {
     std::string all;
-    for (std::string byte; !(byte = Read(1)).empty();) all += byte;
+    for (std::string byte; !(byte = ReadBytes(1)).empty();) all += byte;
     return all;
   }
 
   // Returns true if no data arrives within 150 milliseconds.
-  bool StaysSilent() { return !base::WaitReadable(socket_.fd(), std::chrono::milliseconds(150)); }
+  bool ReceivesNothing() {
+    return !base::WaitUntilReadable(socket_.fd(), std::chrono::milliseconds(150));
+  }
 
   // Discards data until no more arrives. Returns false if that takes too long or if the connection
   // ends.
-  bool FallsSilent() {
+  bool StopsReceiving() {
     char buffer[1 << 16];
-    const auto end = base::Clock::now() + kLimit;
-    while (!StaysSilent()) {
+    const auto end = base::Clock::now() + kTimeout;
+    while (!ReceivesNothing()) {
       if (recv(socket_.fd(), buffer, sizeof buffer, 0) <= 0 || base::Clock::now() > end)
         return false;
     }
@@ -61,12 +63,12 @@ class PlainClient {
   }
 
  private:
-  static constexpr std::chrono::seconds kLimit{20};
+  static constexpr std::chrono::seconds kTimeout{20};
   base::Socket socket_;
 };
 
 // Returns the bytes for a text of hexadecimal digits. Spaces are ignored.
-inline std::string Hex(std::string_view digits) {
+inline std::string FromHex(std::string_view digits) {
   std::string bytes;
   int half = -1;
   for (const char digit : digits) {
@@ -83,11 +85,12 @@ inline std::string Hex(std::string_view digits) {
 }
 
 // Returns a number of up to eight bytes, which is little-endian unless isBigEndian is true.
-inline uint64_t Number(std::string_view bytes, size_t offset, size_t size, bool big = false) {
+inline uint64_t ReadNumber(std::string_view bytes, size_t offset, size_t size,
+                           bool isBigEndian = false) {
   uint64_t number = 0;
   for (size_t i = 0; i < size; ++i) {
     const auto byte = static_cast<uint8_t>(bytes.at(offset + i));
-    number |= static_cast<uint64_t>(byte) << 8 * (big ? size - 1 - i : i);
+    number |= static_cast<uint64_t>(byte) << 8 * (isBigEndian ? size - 1 - i : i);
   }
   return number;
 }

@@ -22,7 +22,7 @@ using base::Clock;
 using namespace std::string_literals;
 
 // Returns the channels in a text such as "0|3|5".
-std::vector<int> ChannelList(const std::string& text) {
+std::vector<int> ParseChannelList(const std::string& text) {
   std::vector<int> channels;
   for (size_t at = 0; at < text.size(); at = std::min(text.find('|', at), text.size() - 1) + 1)
     channels.push_back(std::atoi(&text[at]));
@@ -31,20 +31,20 @@ std::vector<int> ChannelList(const std::string& text) {
 
 }  // namespace
 
-Clock::time_point RelaySession::OnTime(Clock::time_point now) {
-  if (handshake_ == Handshake::kAsked && !state_.faults.lateRelay) {
-    link_.Send(answer_);
+Clock::time_point RelaySession::SendDueData(Clock::time_point now) {
+  if (handshake_ == Handshake::kAsked && !state_.faults.delaysRelayAnswer) {
+    link_.Send(handshakeAnswer_);
     handshake_ = Handshake::kAnswered;
   }
-  const Clock::time_point next = SoupSession::OnTime(now);
+  const Clock::time_point next = SoupSession::SendDueData(now);
   if (!replay_) return next;
-  return std::min(next, PlayToEnd(replay_, now, [&](const MediaFrame& frame) {
-                    SendMedia("Replay cmd=\"data\"", replay_->clip(), frame);
+  return std::min(next, SendDueRecording(replay_, now, [&](const MediaFrame& frame) {
+                    SendMediaMessage("Replay cmd=\"data\"", replay_->clip(), frame);
                   }));
 }
 
-size_t RelaySession::OnMessage(std::string_view received) {
-  if (handshake_ == Handshake::kAwaited) return OnHttp(received);
+size_t RelaySession::ConsumeMessage(std::string_view received) {
+  if (handshake_ == Handshake::kAwaited) return OnHttpRequest(received);
   if (received.size() < 2) return 0;
   const int code = received[1] & 0x7F;
   const size_t sizeBytes = code == 126 ? 2 : code == 127 ? 8 : 0;
@@ -58,7 +58,8 @@ size_t RelaySession::OnMessage(std::string_view received) {
       (received[1] & 0x80) != 0 && received.substr(headSize - 4, 4) == "\0\0\0\0"s;
   const std::string_view payload = received.substr(headSize, size);
   if (isMasked && received[0] == '\x82') {
-    if (!state_.faults.silent) OnSoup(payload);  // a silent camera doesn't stop the relay
+    if (!state_.faults.sendsNothing)
+      OnSoupMessage(payload);  // a silent camera doesn't stop the relay
   } else if (isMasked && received[0] == '\x89' && size == 0) {
     state_.requests.Add("ping");
     link_.Send("\x8A\0"s);
@@ -69,15 +70,15 @@ size_t RelaySession::OnMessage(std::string_view received) {
   return headSize + size;
 }
 
-size_t RelaySession::OnHttp(std::string_view received) {
+size_t RelaySession::OnHttpRequest(std::string_view received) {
   constexpr std::string_view kEnd = "\r\n\r\n";
   const size_t end = received.find(kEnd);
   if (end == std::string_view::npos) return 0;
   state_.requests.Add(std::string(received.substr(0, end)));
   const auto request = base::wsParseHandshake(received.substr(0, end + kEnd.size()));
-  answer_ = !request                             ? "HTTP/1.1 400 Bad Request\r\n\r\n"
-            : state_.options.relayAnswer.empty() ? base::wsGetHandshakeAnswer(*request)
-                                                 : state_.options.relayAnswer;
+  handshakeAnswer_ = !request                             ? "HTTP/1.1 400 Bad Request\r\n\r\n"
+                     : state_.options.relayAnswer.empty() ? base::wsGetHandshakeAnswer(*request)
+                                                          : state_.options.relayAnswer;
   handshake_ = Handshake::kAsked;
   if (received.find("yoraid=" + state_.options.relayedId) == received.npos) link_.Close();
   return end + kEnd.size();
@@ -89,33 +90,34 @@ void RelaySession::SendMessage(std::string_view head, std::string_view payload) 
   if (size <= 125) {
     frame += static_cast<char>(size);
   } else if (size <= 0xFFFF) {
-    frame += '\x7E' + Big32(static_cast<uint32_t>(size)).substr(2);
+    frame += '\x7E' + BigEndian32(static_cast<uint32_t>(size)).substr(2);
   } else {
-    frame += '\x7F' + Big32(0) + Big32(static_cast<uint32_t>(size));
+    frame += '\x7F' + BigEndian32(0) + BigEndian32(static_cast<uint32_t>(size));
   }
   link_.Send(frame + std::string(head), payload);
 }
 
 void RelaySession::SendLiveFrame(const MediaFrame& frame) {
   if (!state_.options.liveAsMessages) return SoupSession::SendLiveFrame(frame);
-  if (live_) SendMedia("Live ticket=\"0\"", live_->clip(), frame);
+  if (live_) SendMediaMessage("Live ticket=\"0\"", live_->clip(), frame);
 }
 
 // Sends a message such as
 // <SOUP version="1.1"><Live ticket="0" frametype="1" framesize="N" timestamp_ms="T">
 // <video enc="H264" width="320" height="240" framerate="25"/></Live></SOUP>
 // followed by a NUL and the N bytes of the frame.
-void RelaySession::SendMedia(const char* element, const Clip& clip, const MediaFrame& frame) {
+void RelaySession::SendMediaMessage(const char* element, const Clip& clip,
+                                    const MediaFrame& frame) {
   const auto attribute = [](const char* name, auto value) {
     return " "s + name + "=\"" + std::to_string(value) + "\"";
   };
   const std::string media =
       frame.type == kSound
-          ? "<audio enc=\"" + SoundCodecName(clip) + "\"" +
+          ? "<audio enc=\"" + GetSoundCodecName(clip) + "\"" +
                 attribute("samplerate", clip.tone.sampleRate) + attribute("samplewidth", 16) +
                 attribute("channels", 1) + attribute("compress_ratio", 2.0) + "/>"
-          : "<video enc=\"" + VideoCodecName(clip) + "\"" + attribute("width", clip.video.width) +
-                attribute("height", clip.video.height) +
+          : "<video enc=\"" + GetVideoCodecName(clip) + "\"" +
+                attribute("width", clip.video.width) + attribute("height", clip.video.height) +
                 attribute("framerate", clip.video.framesPerSecond) + "/>";
   const std::string name = std::string(element).substr(0, std::string_view(element).find(' '));
   SendMessage("<SOUP version=\"1.1\"><"s + element + attribute("frametype", frame.type) +
@@ -126,20 +128,21 @@ void RelaySession::SendMedia(const char* element, const Clip& clip, const MediaF
 
 void RelaySession::OnReplayRequest(const TiXmlElement& request) {
   const auto number = [&](const char* name) {
-    return std::atoll(Attribute(request, name).c_str());
+    return std::atoll(GetAttribute(request, name).c_str());
   };
-  const std::string command = Attribute(request, "cmd");
+  const std::string command = GetAttribute(request, "cmd");
   const auto type = static_cast<uint32_t>(number("type"));
   if (command == "fetch") {
-    const std::vector<Recording> found = state_.FindRecordings(
-        ChannelList(Attribute(request, "chn")), type, number("starttime"), number("endtime"));
+    const std::vector<Recording> found =
+        state_.FindRecordings(ParseChannelList(GetAttribute(request, "chn")), type,
+                              number("starttime"), number("endtime"));
     std::string list;
-    for (size_t i = 0; i < found.size(); ++i) list += RecordingElement(i, found[i]);
+    for (size_t i = 0; i < found.size(); ++i) list += MakeRecordingElement(i, found[i]);
     SendMessage("<SOUP version=\"1.1\"><Replay cmd=\"onfetch\" total=\"" +
                     std::to_string(found.size()) + "\">" + list + "</Replay></SOUP>\0"s,
                 {});
   } else if (command == "play" || command == "seek") {
-    if (command == "play") channels_ = ChannelList(Attribute(request, "chn"));
+    if (command == "play") channels_ = ParseChannelList(GetAttribute(request, "chn"));
     state_.PlayRecordings(replay_, channels_, type, number("starttime"), number("endtime"));
   } else if (command == "stop") {
     replay_.reset();

@@ -10,21 +10,21 @@ class RelaySession : public SoupSession {
  public:
   RelaySession(CameraState& state, Link& link) : SoupSession(state, link) {}
 
-  base::Clock::time_point OnTime(base::Clock::time_point now) override;
+  base::Clock::time_point SendDueData(base::Clock::time_point now) override;
   void SendLiveFrame(const MediaFrame& frame) override;
 
  private:
-  size_t OnMessage(std::string_view received) override;
-  size_t OnHttp(std::string_view received);
+  size_t ConsumeMessage(std::string_view received) override;
+  size_t OnHttpRequest(std::string_view received);
   void SendMessage(std::string_view head, std::string_view payload) override;
   void OnReplayRequest(const TiXmlElement& request) override;
-  void SendMedia(const char* element, const Clip& clip, const MediaFrame& frame);
+  void SendMediaMessage(const char* element, const Clip& clip, const MediaFrame& frame);
 
   enum class Handshake { kAwaited, kAsked, kAnswered };
 
   Handshake handshake_ = Handshake::kAwaited;
-  std::string answer_;         // the answer to the handshake
-  std::vector<int> channels_;  // the channels of the current replay
+  std::string handshakeAnswer_;  // the answer to the handshake
+  std::vector<int> channels_;    // the channels of the current replay
   std::optional<ClipPlayer> replay_;
 };
 

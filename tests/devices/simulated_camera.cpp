@@ -50,7 +50,7 @@ struct Arguments {
   bool search = false;
 };
 
-bool Parse(int argc, char** argv, Arguments& arguments) {
+bool ParseArguments(int argc, char** argv, Arguments& arguments) {
   const option options[] = {{"port", required_argument, nullptr, 'p'},
                             {"user", required_argument, nullptr, 'u'},
                             {"password", required_argument, nullptr, 'w'},
@@ -104,14 +104,14 @@ bool Parse(int argc, char** argv, Arguments& arguments) {
 constexpr int kChannels = 2;
 constexpr int kStreams = 2;
 
-constexpr int kAtRest = -1;
+constexpr int kNoCommand = -1;
 
 // Returns the colour of the clock, the numbers and the walking person. It shows which PTZ command
 // is being carried out.
-Colour ColourOf(int command) {
+Colour GetCommandColour(int command) {
   constexpr Colour kColours[] = {{255, 255, 0}, {0, 255, 0},   {255, 0, 0},   {0, 160, 255},
                                  {255, 0, 255}, {255, 128, 0}, {0, 255, 255}, {160, 120, 255}};
-  return command == kAtRest ? Colour{255, 255, 255} : kColours[command % std::size(kColours)];
+  return command == kNoCommand ? Colour{255, 255, 255} : kColours[command % std::size(kColours)];
 }
 
 struct Source {
@@ -141,7 +141,7 @@ void PaintWalker(Picture& picture, int64_t ms, Colour colour) {
 }
 
 ClipPointer MakeClip(const Source& source, bool fisheye, int command) {
-  const Colour colour = ColourOf(command);
+  const Colour colour = GetCommandColour(command);
   if (!fisheye) {
     return test_devices::MakeClip(
         [&](Picture& picture, int frame, int64_t ms) {
@@ -162,9 +162,9 @@ ClipPointer MakeClip(const Source& source, bool fisheye, int command) {
 
 // The clips of all streams. The clips for each PTZ command are encoded when the command is first
 // used.
-class Pictures {
+class CameraClips {
  public:
-  Pictures(const test_support::VideoOptions& video, bool fisheye) : fisheye_(fisheye) {
+  CameraClips(const test_support::VideoOptions& video, bool fisheye) : fisheye_(fisheye) {
     std::vector<std::future<ClipPointer>> clips;
     for (int channel = 0; channel < kChannels; ++channel) {
       for (int stream = 0; stream < kStreams; ++stream) {
@@ -172,13 +172,13 @@ class Pictures {
         source.video.width >>= stream;
         source.video.height >>= stream;
         sources_.push_back(source);
-        clips.push_back(std::async(std::launch::async, MakeClip, source, fisheye, kAtRest));
+        clips.push_back(std::async(std::launch::async, MakeClip, source, fisheye, kNoCommand));
       }
     }
     for (auto& clip : clips) atRest_.push_back(clip.get());
   }
 
-  std::vector<test_devices::Streams> Channels() const {
+  std::vector<test_devices::Streams> GetChannels() const {
     std::vector<test_devices::Streams> channels(kChannels);
     for (size_t i = 0; i < sources_.size(); ++i) {
       channels[sources_[i].channel].push_back(atRest_[i]);
@@ -188,7 +188,7 @@ class Pictures {
 
   // Returns the clip for a PTZ command, or the normal clip until the other one has been encoded.
   // Called on the threads of the cameras.
-  ClipPointer Steered(const ClipPointer& atRest, int command) {
+  ClipPointer GetSteeredClip(const ClipPointer& atRest, int command) {
     const std::lock_guard lock(mutex_);
     auto& clip = steered_[{atRest, command}];
     if (!clip.valid()) {
@@ -208,7 +208,7 @@ class Pictures {
   std::map<std::pair<ClipPointer, int>, std::shared_future<ClipPointer>> steered_;
 };
 
-std::vector<test_devices::Recording> LastTwoHours() {
+std::vector<test_devices::Recording> MakeRecordings() {
   constexpr int64_t kLength = 600;
   const auto now = static_cast<int64_t>(base::WallClockMs() / 1000);
   std::vector<test_devices::Recording> recordings;
@@ -221,7 +221,7 @@ std::vector<test_devices::Recording> LastTwoHours() {
 }
 
 template <class Camera>
-void Serve(const test_devices::CameraOptions& options, const sigset_t& endSignals) {
+void RunCamera(const test_devices::CameraOptions& options, const sigset_t& endSignals) {
   const Camera camera(options);
   std::printf("%d\n", camera.port());
   std::fflush(stdout);
@@ -235,7 +235,7 @@ int main(int argc, char** argv) {
   Arguments arguments;
   arguments.video.width = 640;
   arguments.video.height = 360;
-  if (!Parse(argc, argv, arguments)) {
+  if (!ParseArguments(argc, argv, arguments)) {
     std::fputs(kUsage, stderr);
     return 2;
   }
@@ -249,13 +249,13 @@ int main(int argc, char** argv) {
   constexpr int kLoopSeconds = 10;
   arguments.video.frames = kLoopSeconds * arguments.video.framesPerSecond;
   arguments.video.keyFrameDistance = arguments.video.framesPerSecond;
-  arguments.camera.recordings = LastTwoHours();
+  arguments.camera.recordings = MakeRecordings();
   arguments.camera.echoesData = true;
   try {
-    Pictures pictures(arguments.video, arguments.fisheye);
-    arguments.camera.channels = pictures.Channels();
-    arguments.camera.steered = [&](const ClipPointer& atRest, int command) {
-      return pictures.Steered(atRest, command);
+    CameraClips pictures(arguments.video, arguments.fisheye);
+    arguments.camera.channels = pictures.GetChannels();
+    arguments.camera.chooseClip = [&](const ClipPointer& atRest, int command) {
+      return pictures.GetSteeredClip(atRest, command);
     };
     std::optional<test_devices::UidlCamera> found;
     if (arguments.search) {
@@ -266,11 +266,11 @@ int main(int argc, char** argv) {
       found.emplace(options, 0, settings.uidlSearchPort);
     }
     if (arguments.soup) {
-      Serve<test_devices::SoupCamera>(arguments.camera, endSignals);
+      RunCamera<test_devices::SoupCamera>(arguments.camera, endSignals);
     } else if (arguments.link) {
-      Serve<test_devices::LinkCamera>(arguments.camera, endSignals);
+      RunCamera<test_devices::LinkCamera>(arguments.camera, endSignals);
     } else {
-      Serve<test_devices::BubbleCamera>(arguments.camera, endSignals);
+      RunCamera<test_devices::BubbleCamera>(arguments.camera, endSignals);
     }
   } catch (const std::exception& error) {
     std::fprintf(stderr, "The camera can't start: %s\n", error.what());

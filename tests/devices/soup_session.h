@@ -17,15 +17,15 @@ class SoupSession : public Session {
   SoupSession(CameraState& state, Link& link);
   ~SoupSession() override;
 
-  base::Clock::time_point OnTime(base::Clock::time_point now) override;
+  base::Clock::time_point SendDueData(base::Clock::time_point now) override;
   void SendLiveFrame(const MediaFrame& frame) override;
 
  protected:
   // These two functions separate the messages on the wire.
-  size_t OnMessage(std::string_view received) override;
+  size_t ConsumeMessage(std::string_view received) override;
   virtual void SendMessage(std::string_view head, std::string_view payload = {});
 
-  void OnSoup(std::string_view message);
+  void OnSoupMessage(std::string_view message);
   // Handles a request for recordings that isn't sent over a virtual connection.
   virtual void OnReplayRequest(const TiXmlElement&) {}
 
@@ -35,13 +35,13 @@ class SoupSession : public Session {
  private:
   class VirtualLink;
 
-  void OnControl(std::string_view text, std::string_view payload);
+  void OnControlMessage(std::string_view text, std::string_view payload);
   void OnLogin(const TiXmlElement& login);
-  void OnPtz(const TiXmlElement& message);
+  void OnPtzRequest(const TiXmlElement& message);
   void OnStreamRequest(const TiXmlElement& request);
   void OnVirtualConnection(const TiXmlElement& message, std::string_view payload);
 
-  void Answer(const std::string& xml);
+  void SendAnswer(const std::string& xml);
 
   bool loggedIn_ = false;
   std::map<int, std::unique_ptr<VirtualLink>> virtualLinks_;

@@ -16,37 +16,37 @@ namespace test_devices {
 using base::Clock;
 
 void Session::Receive(std::string_view bytes) {
-  constexpr size_t kMostReceived = 2 * 1024 * 1024;
+  constexpr size_t kMaxReceivedSize = 2 * 1024 * 1024;
   received_ += bytes;
   while (!received_.empty()) {
-    const size_t size = OnMessage(received_);
+    const size_t size = ConsumeMessage(received_);
     if (size == 0) break;
     received_.erase(0, size);
   }
-  if (received_.size() > kMostReceived) link_.Close();
+  if (received_.size() > kMaxReceivedSize) link_.Close();
 }
 
 class TcpServer::TcpLink : public Link {
  public:
-  TcpLink(base::Socket socket, const MakeSession& makeSession, const Pieces& pieces)
-      : socket_(std::move(socket)), pieces_(pieces), session_(makeSession(*this)) {}
+  TcpLink(base::Socket socket, const MakeSession& makeSession, const Chunks& chunks)
+      : socket_(std::move(socket)), chunks_(chunks), session_(makeSession(*this)) {}
 
   void Send(std::string_view head, std::string_view payload) override {
-    out_ += head;
-    out_ += payload;
+    sendBuffer_ += head;
+    sendBuffer_ += payload;
   }
-  size_t Waiting() const override { return out_.size() - sent_; }
+  size_t GetUnsentSize() const override { return sendBuffer_.size() - sentSize_; }
   void Close() override { closing_ = true; }
 
   Session& session() { return *session_; }
-  bool ended() const { return broken_ || (closing_ && Waiting() == 0); }
+  bool hasEnded() const { return broken_ || (closing_ && GetUnsentSize() == 0); }
 
-  pollfd Events(Clock::time_point now) const {
-    const bool writes = Waiting() > 0 && nextPiece_ <= now;
+  pollfd GetPollEvents(Clock::time_point now) const {
+    const bool writes = GetUnsentSize() > 0 && nextChunkTime_ <= now;
     return {socket_.fd(), static_cast<short>(writes ? POLLIN | POLLOUT : POLLIN), 0};
   }
 
-  void Read() {
+  void ReceiveData() {
     char buffer[64 * 1024];
     const ssize_t size = recv(socket_.fd(), buffer, sizeof buffer, MSG_DONTWAIT);
     if (size > 0) {
@@ -58,35 +58,37 @@ class TcpServer::TcpLink : public Link {
 
   // Sends the data that is due. Returns when this function must be called again, unless the socket
   // becomes ready before that.
-  Clock::time_point Work(Clock::time_point now) {
-    const Clock::time_point next = closing_ ? Clock::time_point::max() : session_->OnTime(now);
-    Write(now);
-    if (Waiting() == 0) return next;
-    return nextPiece_ > now ? nextPiece_ : Clock::time_point::max();
+  Clock::time_point SendWhatIsDue(Clock::time_point now) {
+    const Clock::time_point next = closing_ ? Clock::time_point::max() : session_->SendDueData(now);
+    SendNextChunk(now);
+    if (GetUnsentSize() == 0) return next;
+    return nextChunkTime_ > now ? nextChunkTime_ : Clock::time_point::max();
   }
 
  private:
-  void Write(Clock::time_point now) {
-    if (Waiting() == 0 || now < nextPiece_) return;
-    const size_t size = pieces_.size > 0 ? std::min(pieces_.size, Waiting()) : Waiting();
-    const ssize_t sent = send(socket_.fd(), &out_[sent_], size, MSG_DONTWAIT | MSG_NOSIGNAL);
+  void SendNextChunk(Clock::time_point now) {
+    if (GetUnsentSize() == 0 || now < nextChunkTime_) return;
+    const size_t size =
+        chunks_.size > 0 ? std::min(chunks_.size, GetUnsentSize()) : GetUnsentSize();
+    const ssize_t sent =
+        send(socket_.fd(), &sendBuffer_[sentSize_], size, MSG_DONTWAIT | MSG_NOSIGNAL);
     if (sent < 0) {
       broken_ = errno != EAGAIN;
       return;
     }
-    sent_ += sent;
-    if (pieces_.size > 0) nextPiece_ = now + pieces_.pause;
-    if (sent_ >= Waiting()) {
-      out_.erase(0, sent_);
-      sent_ = 0;
+    sentSize_ += sent;
+    if (chunks_.size > 0) nextChunkTime_ = now + chunks_.pause;
+    if (sentSize_ >= GetUnsentSize()) {
+      sendBuffer_.erase(0, sentSize_);
+      sentSize_ = 0;
     }
   }
 
   const base::Socket socket_;
-  const Pieces& pieces_;
-  std::string out_;
-  size_t sent_ = 0;  // bytes of sendBuffer_ that have been sent
-  Clock::time_point nextPiece_{};
+  const Chunks& chunks_;
+  std::string sendBuffer_;
+  size_t sentSize_ = 0;  // bytes of sendBuffer_ that have been sent
+  Clock::time_point nextChunkTime_{};
   bool closing_ = false;
   bool broken_ = false;
   const std::unique_ptr<Session> session_;
@@ -107,15 +109,15 @@ TcpServer::TcpServer(uint16_t port, MakeSession makeSession, const char* host)
   }
   getsockname(listener_.fd(), reinterpret_cast<sockaddr*>(&address), &size);
   port_ = ntohs(address.sin_port);
-  thread_ = std::thread([this] { Serve(); });
+  thread_ = std::thread([this] { RunThread(); });
 }
 
 TcpServer::~TcpServer() {
-  Run([this] { stop_ = true; });
+  RunOnServerThread([this] { stop_ = true; });
   thread_.join();
 }
 
-void TcpServer::Run(const std::function<void()>& task) {
+void TcpServer::RunOnServerThread(const std::function<void()>& task) {
   std::future<void> done;
   {
     const std::lock_guard lock(mutex_);
@@ -125,22 +127,22 @@ void TcpServer::Run(const std::function<void()>& task) {
   done.get();
 }
 
-void TcpServer::ForEach(const std::function<void(Link&, Session&)>& task) {
-  Run([&] {
+void TcpServer::ForEachLink(const std::function<void(Link&, Session&)>& task) {
+  RunOnServerThread([&] {
     for (TcpLink& link : links_) task(link, link.session());
   });
 }
 
-void TcpServer::SetPieces(const Pieces& pieces) {
-  Run([&] { pieces_ = pieces; });
+void TcpServer::SetChunks(const Chunks& chunks) {
+  RunOnServerThread([&] { chunks_ = chunks; });
 }
 
 void TcpServer::DropLinks() {
-  Run([this] { links_.clear(); });
+  RunOnServerThread([this] { links_.clear(); });
 }
 
-size_t TcpServer::OpenLinks() const {
-  return std::ranges::count(links_, false, &TcpLink::ended);
+size_t TcpServer::CountOpenLinks() const {
+  return std::ranges::count(links_, false, &TcpLink::hasEnded);
 }
 
 size_t TcpServer::CountLinks() {
@@ -148,25 +150,25 @@ size_t TcpServer::CountLinks() {
   return linkCount_;
 }
 
-bool TcpServer::WaitForLinks(size_t count, base::milliseconds limit) {
+bool TcpServer::WaitForLinks(size_t count, base::milliseconds timeout) {
   std::unique_lock lock(mutex_);
-  return linkCountChanged_.wait_for(lock, limit, [&] { return linkCount_ == count; });
+  return linkCountChanged_.wait_for(lock, timeout, [&] { return linkCount_ == count; });
 }
 
-void TcpServer::Serve() {
+void TcpServer::RunThread() {
   base::NameThread("device");
   while (!stop_) {
     const Clock::time_point now = Clock::now();
     Clock::time_point next = Clock::time_point::max();
-    for (TcpLink& link : links_) next = std::min(next, link.Work(now));
-    links_.remove_if([](const TcpLink& link) { return link.ended(); });
-    ShowLinkCount();
-    Wait(next);
+    for (TcpLink& link : links_) next = std::min(next, link.SendWhatIsDue(now));
+    links_.remove_if([](const TcpLink& link) { return link.hasEnded(); });
+    UpdateLinkCount();
+    WaitForEvents(next);
     RunTasks();
   }
 }
 
-void TcpServer::ShowLinkCount() {
+void TcpServer::UpdateLinkCount() {
   {
     const std::lock_guard lock(mutex_);
     if (linkCount_ == links_.size()) return;
@@ -186,30 +188,30 @@ void TcpServer::RunTasks() {
   for (auto& task : tasks) task();
 }
 
-void TcpServer::Wait(Clock::time_point until) {
+void TcpServer::WaitForEvents(Clock::time_point until) {
   const Clock::time_point now = Clock::now();
   std::vector<pollfd> events = {{wake_.fd(), POLLIN, 0}, {listener_.fd(), POLLIN, 0}};
-  for (const TcpLink& link : links_) events.push_back(link.Events(now));
-  int limit = -1;
+  for (const TcpLink& link : links_) events.push_back(link.GetPollEvents(now));
+  int timeout = -1;
   if (until != Clock::time_point::max()) {
-    const auto left = std::chrono::ceil<base::milliseconds>(until - now).count();
-    limit = static_cast<int>(std::clamp<int64_t>(left, 0, 60'000));
+    const auto remaining = std::chrono::ceil<base::milliseconds>(until - now).count();
+    timeout = static_cast<int>(std::clamp<int64_t>(remaining, 0, 60'000));
   }
-  if (poll(events.data(), events.size(), limit) <= 0) return;
+  if (poll(events.data(), events.size(), timeout) <= 0) return;
 
   auto event = events.begin() + 2;
   for (TcpLink& link : links_) {
-    if ((event++)->revents & (POLLIN | POLLHUP | POLLERR)) link.Read();
+    if ((event++)->revents & (POLLIN | POLLHUP | POLLERR)) link.ReceiveData();
   }
-  if (events[1].revents) Accept();
+  if (events[1].revents) AcceptLink();
 }
 
-void TcpServer::Accept() {
+void TcpServer::AcceptLink() {
   base::Socket socket(accept4(listener_.fd(), nullptr, nullptr, SOCK_CLOEXEC));
   if (!socket) return;
   const int on = 1;
   setsockopt(socket.fd(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
-  links_.emplace_back(std::move(socket), makeSession_, pieces_);
+  links_.emplace_back(std::move(socket), makeSession_, chunks_);
 }
 
 }  // namespace test_devices

@@ -27,7 +27,7 @@ class Link {
   // Queues the bytes of both parts to be sent.
   virtual void Send(std::string_view head, std::string_view payload = {}) = 0;
   // Returns how many queued bytes haven't been sent yet.
-  virtual size_t Waiting() const = 0;
+  virtual size_t GetUnsentSize() const = 0;
   // Closes the connection after all queued bytes have been sent.
   virtual void Close() = 0;
 };
@@ -41,7 +41,7 @@ class Session {
   void Receive(std::string_view bytes);
 
   // Sends the data that is due. Returns when this function must be called again.
-  virtual base::Clock::time_point OnTime(base::Clock::time_point) {
+  virtual base::Clock::time_point SendDueData(base::Clock::time_point) {
     return base::Clock::time_point::max();
   }
   // Sends a frame if the client has opened a live stream.
@@ -52,16 +52,17 @@ class Session {
 
   // Handles the first message in the received bytes, and returns its size. Returns 0 if the message
   // is incomplete.
-  virtual size_t OnMessage(std::string_view received) = 0;
+  virtual size_t ConsumeMessage(std::string_view received) = 0;
 
   // Sends all frames of the player that are due, unless the client is too slow to receive them.
   // Returns when the next frame is due.
   template <class SendFrame>
-  base::Clock::time_point Play(ClipPlayer& player, base::Clock::time_point now, SendFrame send) {
-    constexpr size_t kMostWaiting = 512 * 1024;
-    while (link_.Waiting() < kMostWaiting) {
-      const std::optional<MediaFrame> frame = player.Next(now);
-      if (!frame) return player.NextTime();
+  base::Clock::time_point SendDueFrames(ClipPlayer& player, base::Clock::time_point now,
+                                        SendFrame send) {
+    constexpr size_t kMaxUnsentSize = 512 * 1024;
+    while (link_.GetUnsentSize() < kMaxUnsentSize) {
+      const std::optional<MediaFrame> frame = player.TakeNextFrame(now);
+      if (!frame) return player.GetNextFrameTime();
       send(*frame);
     }
     return now;
@@ -70,14 +71,14 @@ class Session {
   // Sends the due frames of a recording. After the last frame, sends a frame that marks the end,
   // and destroys the player.
   template <class SendFrame>
-  base::Clock::time_point PlayToEnd(std::optional<ClipPlayer>& player, base::Clock::time_point now,
-                                    SendFrame send) {
+  base::Clock::time_point SendDueRecording(std::optional<ClipPlayer>& player,
+                                           base::Clock::time_point now, SendFrame send) {
     int64_t ms = 0;
-    const auto next = Play(*player, now, [&](const MediaFrame& frame) {
+    const auto next = SendDueFrames(*player, now, [&](const MediaFrame& frame) {
       ms = frame.ms;
       send(frame);
     });
-    if (player->finished()) {
+    if (player->isFinished()) {
       constexpr std::string_view kEndMarker("\0\0\0\1\0\0\0\0", 8);
       send({kOtherFrame, kEndMarker, ms});
       player.reset();
@@ -92,7 +93,7 @@ class Session {
 };
 
 // Divides the sent data into chunks, so that a client needs several reads to receive it.
-struct Pieces {
+struct Chunks {
   size_t size = 0;  // 0: the data isn't divided
   base::milliseconds pause{1};
 };
@@ -108,26 +109,26 @@ class TcpServer {
   uint16_t port() const { return port_; }
 
   // These functions run on the server's thread, and return when they are finished.
-  void Run(const std::function<void()>& task);
-  void ForEach(const std::function<void(Link&, Session&)>& task);
-  void SetPieces(const Pieces& pieces);
+  void RunOnServerThread(const std::function<void()>& task);
+  void ForEachLink(const std::function<void(Link&, Session&)>& task);
+  void SetChunks(const Chunks& chunks);
   void DropLinks();
 
   // Returns the number of open connections. Must be called on the server's thread, for example
   // while a session is created.
-  size_t OpenLinks() const;
+  size_t CountOpenLinks() const;
   size_t CountLinks();
   // Waits until exactly "count" clients are connected. Returns false if that takes too long.
-  bool WaitForLinks(size_t count, base::milliseconds limit);
+  bool WaitForLinks(size_t count, base::milliseconds timeout);
 
  private:
   class TcpLink;
 
-  void Serve();
+  void RunThread();
   void RunTasks();
-  void ShowLinkCount();
-  void Wait(base::Clock::time_point until);
-  void Accept();
+  void UpdateLinkCount();
+  void WaitForEvents(base::Clock::time_point until);
+  void AcceptLink();
 
   const MakeSession makeSession_;
   base::Socket listener_;
@@ -142,7 +143,7 @@ class TcpServer {
 
   // Used only by the server's thread:
   bool stop_ = false;
-  Pieces pieces_;
+  Chunks chunks_;
   std::list<TcpLink> links_;
 
   std::thread thread_;

@@ -4,7 +4,7 @@
 
 namespace test_devices {
 
-uint16_t FreePort() {
+uint16_t FindFreePort() {
   while (true) {
     const uint16_t port = base::UdpSocket().port();
     const base::Socket tcp(socket(AF_INET, SOCK_STREAM, 0));
@@ -17,10 +17,10 @@ void WakeReader(base::UdpSocket& socket) {
   socket.Send({}, *base::ParseIpv4("127.0.0.1", socket.port()));
 }
 
-UdpPeer::UdpPeer(Answer answer, uint16_t port, const char* group)
+UdpPeer::UdpPeer(Answer answer, uint16_t port, const char* multicastGroup)
     : answer_(std::move(answer)), socket_(port) {
-  if (group) socket_.JoinGroup(*base::ResolveIpv4(group, port));
-  thread_ = std::thread([this] { Run(); });
+  if (multicastGroup) socket_.JoinMulticastGroup(*base::ResolveIpv4(multicastGroup, port));
+  thread_ = std::thread([this] { RunThread(); });
 }
 
 UdpPeer::~UdpPeer() {
@@ -29,12 +29,12 @@ UdpPeer::~UdpPeer() {
   thread_.join();
 }
 
-void UdpPeer::Run() {
+void UdpPeer::RunThread() {
   while (!stop_) {
-    const auto question = socket_.Receive(base::Clock::now() + std::chrono::hours(1), &stop_);
-    if (!question) continue;
-    const std::string answer = answer_(question->data);
-    if (!answer.empty()) socket_.Send(answer, question->from);
+    const auto request = socket_.Receive(base::Clock::now() + std::chrono::hours(1), &stop_);
+    if (!request) continue;
+    const std::string answer = answer_(request->data);
+    if (!answer.empty()) socket_.Send(answer, request->from);
   }
 }
 

@@ -10,7 +10,7 @@
 namespace test_devices {
 
 // Returns a port on which no program listens, neither over UDP nor over TCP.
-uint16_t FreePort();
+uint16_t FindFreePort();
 
 // Sends an empty datagram to the socket. A thread that is waiting for datagrams then returns, and
 // can check whether it should stop.
@@ -21,13 +21,13 @@ class UdpPeer {
  public:
   using Answer = std::function<std::string(const std::string& question)>;
 
-  UdpPeer(Answer answer, uint16_t port = 0, const char* group = nullptr);
+  UdpPeer(Answer answer, uint16_t port = 0, const char* multicastGroup = nullptr);
   ~UdpPeer();
 
   uint16_t port() const { return socket_.port(); }
 
  private:
-  void Run();
+  void RunThread();
 
   const Answer answer_;
   base::UdpSocket socket_;

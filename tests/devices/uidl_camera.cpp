@@ -18,8 +18,8 @@ namespace {
 
 using namespace std::string_literals;
 
-constexpr uint8_t kNumber = 77;
-constexpr size_t kMostUnacknowledged = 64;
+constexpr uint8_t kDeviceNumber = 77;
+constexpr size_t kMaxUnacknowledged = 64;
 
 uint64_t ReadNumber(std::string_view packet, size_t at) {
   return uint64_t{ReadLittle32(packet, at + 4)} << 32 | ReadLittle32(packet, at);
@@ -27,15 +27,15 @@ uint64_t ReadNumber(std::string_view packet, size_t at) {
 
 }  // namespace
 
-UidlCamera::UidlCamera(CameraOptions options, int loss, uint16_t port)
+UidlCamera::UidlCamera(CameraOptions options, int lossInterval, uint16_t port)
     : camera_(std::move(options)),
-      loss_(loss),
+      lossInterval_(lossInterval),
       device_(
           [this](uint8_t channel, std::string_view packet) {
             if (channel == 0) OnPacket(packet);
           },
           port) {
-  thread_ = std::thread([this] { Run(); });
+  thread_ = std::thread([this] { RunThread(); });
 }
 
 UidlCamera::~UidlCamera() {
@@ -44,20 +44,20 @@ UidlCamera::~UidlCamera() {
 }
 
 // Connects a new client with the camera, and resets the state of the stream.
-void UidlCamera::BeginLink(uint8_t clientNumber) {
+void UidlCamera::StartLink(uint8_t clientNumber) {
   if (link_) link_->Shutdown();
   link_ = std::make_shared<base::Socket>(
       base::ConnectTcp("127.0.0.1", camera_.port(), std::chrono::seconds(10)));
   clientNumber_ = clientNumber;
-  expected_ = next_ = 0;
-  early_.clear();
+  nextExpected_ = nextSequence_ = 0;
+  earlyPackets_.clear();
   unacknowledged_.clear();
 }
 
 void UidlCamera::Send(int type, uint64_t sequence, std::string_view data) {
-  const uint8_t number = type == 0x01 ? kNumber : clientNumber_;
-  device_.Send(0, "\x5A\x97\xC2\xF1"s + char(type) + '\x05' + Little(uint16_t(data.size())) +
-                      Little(sequence) + '\0' + char(number) + "\0\0"s + std::string(data));
+  const uint8_t number = type == 0x01 ? kDeviceNumber : clientNumber_;
+  device_.Send(0, "\x5A\x97\xC2\xF1"s + char(type) + '\x05' + LittleEndian(uint16_t(data.size())) +
+                      LittleEndian(sequence) + '\0' + char(number) + "\0\0"s + std::string(data));
 }
 
 void UidlCamera::OnPacket(std::string_view packet) {
@@ -66,25 +66,27 @@ void UidlCamera::OnPacket(std::string_view packet) {
   const uint64_t sequence = ReadNumber(packet, 8);
   switch (packet[4]) {
     case 0x01:
-      if (!link_ || clientNumber_ != static_cast<uint8_t>(packet[17])) BeginLink(packet[17]);
+      if (!link_ || clientNumber_ != static_cast<uint8_t>(packet[17])) StartLink(packet[17]);
       Send(0x41, 0);
       return Send(0x01, 0);
     case 0x02: {
-      if (!link_ || packet[17] != kNumber || (loss_ != 0 && ++count_ % loss_ == 0)) return;
-      if (sequence >= expected_) early_.emplace(sequence, packet.substr(20));
-      for (auto next = early_.find(expected_); next != early_.end();
-           next = early_.find(expected_)) {
+      if (!link_ || packet[17] != kDeviceNumber ||
+          (lossInterval_ != 0 && ++dataPacketCount_ % lossInterval_ == 0))
+        return;
+      if (sequence >= nextExpected_) earlyPackets_.emplace(sequence, packet.substr(20));
+      for (auto next = earlyPackets_.find(nextExpected_); next != earlyPackets_.end();
+           next = earlyPackets_.find(nextExpected_)) {
         base::SendAll(link_->fd(), next->second.data(), next->second.size(),
                       std::chrono::seconds(10));
-        early_.erase(next);
-        ++expected_;
+        earlyPackets_.erase(next);
+        ++nextExpected_;
       }
-      if (expected_ > 0) Send(0x46, expected_ - 1);
-      if (early_.empty()) return;
-      const uint64_t range[] = {early_.begin()->first, early_.begin()->first};
-      return Send(
-          0x45, 0,
-          "\0\0\0\0\x01\0\0\0"s + Little(range[0]) + Little(range[1]) + std::string(48, '\0'));
+      if (nextExpected_ > 0) Send(0x46, nextExpected_ - 1);
+      if (earlyPackets_.empty()) return;
+      const uint64_t range[] = {earlyPackets_.begin()->first, earlyPackets_.begin()->first};
+      return Send(0x45, 0,
+                  "\0\0\0\0\x01\0\0\0"s + LittleEndian(range[0]) + LittleEndian(range[1]) +
+                      std::string(48, '\0'));
     }
     case 0x45:
       unacknowledged_.erase(unacknowledged_.lower_bound(ReadNumber(packet, 28)),
@@ -101,9 +103,9 @@ void UidlCamera::OnPacket(std::string_view packet) {
 }
 
 // Sends the camera's data to the client, and retransmits packets that haven't been acknowledged.
-void UidlCamera::Run() {
-  constexpr base::milliseconds kRepeat{30};
-  auto repeat = base::Clock::now() + kRepeat;
+void UidlCamera::RunThread() {
+  constexpr base::milliseconds kRetransmitInterval{30};
+  auto nextRetransmit = base::Clock::now() + kRetransmitInterval;
   char data[1280];
   while (!stop_) {
     std::shared_ptr<base::Socket> link;
@@ -111,13 +113,13 @@ void UidlCamera::Run() {
     {
       const std::lock_guard lock(mutex_);
       link = link_;
-      isFull = unacknowledged_.size() >= kMostUnacknowledged;
-      if (base::Clock::now() >= repeat) {
+      isFull = unacknowledged_.size() >= kMaxUnacknowledged;
+      if (base::Clock::now() >= nextRetransmit) {
         for (const auto& [number, lost] : unacknowledged_) Send(0x02, number, lost);
-        repeat = base::Clock::now() + kRepeat;
+        nextRetransmit = base::Clock::now() + kRetransmitInterval;
       }
     }
-    if (!link || isFull || !base::WaitReadable(link->fd(), base::milliseconds(5))) {
+    if (!link || isFull || !base::WaitUntilReadable(link->fd(), base::milliseconds(5))) {
       std::this_thread::sleep_for(base::milliseconds(!link || isFull));
       continue;
     }
@@ -129,9 +131,10 @@ void UidlCamera::Run() {
       device_.Close();
       continue;
     }
-    const std::string& sent = unacknowledged_[next_] = std::string(data, size);
-    if (loss_ == 0 || ++count_ % loss_ != 0) Send(0x02, next_, sent);
-    ++next_;
+    const std::string& sent = unacknowledged_[nextSequence_] = std::string(data, size);
+    if (lossInterval_ == 0 || ++dataPacketCount_ % lossInterval_ != 0)
+      Send(0x02, nextSequence_, sent);
+    ++nextSequence_;
   }
 }
 

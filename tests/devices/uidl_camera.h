@@ -15,7 +15,7 @@ class UidlCamera {
  public:
   // Every lossInterval-th data packet is lost, counted over both directions. With 0, no packet is
   // lost.
-  explicit UidlCamera(CameraOptions options = {}, int loss = 0, uint16_t port = 0);
+  explicit UidlCamera(CameraOptions options = {}, int lossInterval = 0, uint16_t port = 0);
   ~UidlCamera();
 
   SoupCamera& camera() { return camera_; }
@@ -23,21 +23,21 @@ class UidlCamera {
 
  private:
   void OnPacket(std::string_view packet);
-  void BeginLink(uint8_t clientNumber);
-  void Run();
+  void StartLink(uint8_t clientNumber);
+  void RunThread();
   void Send(int type, uint64_t sequence, std::string_view data = {});
 
   SoupCamera camera_;
-  const int loss_;
+  const int lossInterval_;
 
   std::mutex mutex_;
   // Guarded by mutex_:
   std::shared_ptr<base::Socket> link_;  // connection to the camera; null without a client
   uint8_t clientNumber_ = 0;
-  int count_ = 0;                          // number of data packets in both directions
-  uint64_t expected_ = 0;                  // next packet number that the client must send
-  std::map<uint64_t, std::string> early_;  // the client's packets after a missing one
-  uint64_t next_ = 0;                      // number of the next packet to the client
+  int dataPacketCount_ = 0;                       // number of data packets in both directions
+  uint64_t nextExpected_ = 0;                     // next packet number that the client must send
+  std::map<uint64_t, std::string> earlyPackets_;  // the client's packets after a missing one
+  uint64_t nextSequence_ = 0;                     // number of the next packet to the client
   std::map<uint64_t, std::string> unacknowledged_;
 
   std::atomic<bool> stop_ = false;

@@ -35,7 +35,7 @@ class UidlDevice {
 
   // Changes the settings so that the clients in this process search for devices at this device's
   // port.
-  void Announce() const;
+  void MakeClientsSearchHere() const;
   uint16_t port() const { return socket_.port(); }
 
   // May be called from any thread, but only after a session has begun.
@@ -43,40 +43,40 @@ class UidlDevice {
   // Ends the session.
   void Close();
   // From now on, the device ignores all messages and sends nothing.
-  void FallSilent() { isSilent_ = true; }
+  void StopResponding() { hasStoppedResponding_ = true; }
   // From now on, the device acts like an older one, which identifies sessions by only 16 bits of
   // their ids.
-  void BecomeOld() { isOld_ = true; }
+  void ActAsOldVersion() { isOld_ = true; }
   // From now on, messages don't contain the short id of their session.
-  void HideId() { hidesId_ = true; }
+  void OmitSessionId() { omitsSessionId_ = true; }
   // From now on, the device ignores datagrams from this port.
-  void ShutOut(uint16_t port) { shutOut_ = port; }
+  void BlockPort(uint16_t port) { blockedPort_ = port; }
   // From now on, the device answers that it can't accept another session.
   void RefuseSessions() { refuses_ = true; }
 
   // Returns the commands of all received messages in their order. A command that is repeated
   // immediately is returned only once. kMalformed stands for a datagram that isn't a valid message.
-  std::vector<int> Commands();
+  std::vector<int> GetReceivedCommands();
   // Waits until a message with this command has arrived. Returns false if that takes too long.
   bool WaitForCommand(int command);
 
  private:
-  void Run();
+  void RunThread();
   void OnDatagram(const std::string& message, const sockaddr_in& from);
-  void OnSearch(const std::string& message, const sockaddr_in& from);
-  std::string ShortId() const;  // called while mutex_ is locked
-  void SendNotice(int command);
-  void Knock(int command, const std::string& id, const sockaddr_in& to);
-  void BeginSession(const std::string& id, const sockaddr_in& client);
+  void OnSearchMessage(const std::string& message, const sockaddr_in& from);
+  std::string GetShortId() const;  // called while mutex_ is locked
+  void SendSessionMessage(int command);
+  void SendPunchMessage(int command, const std::string& id, const sockaddr_in& to);
+  void StartSession(const std::string& id, const sockaddr_in& client);
   void SendMessage(std::string message, const sockaddr_in& to);
 
   const OnMessage onMessage_;
   base::UdpSocket socket_;
-  std::atomic<bool> isSilent_ = false;
+  std::atomic<bool> hasStoppedResponding_ = false;
   std::atomic<bool> refuses_ = false;
   std::atomic<bool> isOld_ = false;
-  std::atomic<bool> hidesId_ = false;
-  std::atomic<uint16_t> shutOut_ = 0;
+  std::atomic<bool> omitsSessionId_ = false;
+  std::atomic<uint16_t> blockedPort_ = 0;
 
   std::mutex mutex_;
   std::condition_variable added_;

@@ -27,27 +27,29 @@ class UidlServers {
   ~UidlServers();
 
   // Changes the settings so that the clients in this process use these servers.
-  void Announce() const;
+  void MakeClientsUseServers() const;
   void StartPunching() { punches_ = true; }
 
   // Waits until a client has reported the result of a connect, and returns this result.
-  int WaitForResult();
+  int WaitForConnectResult();
 
  private:
   // Divides the data of a client's TCP connection into messages.
-  class Stream;
+  class ClientStream;
   using Answer = std::function<void(const std::string& message)>;
 
-  void Run();
-  void OnClient(const std::string& message, const sockaddr_in& from, const Answer& answer);
-  void OnDevice(std::string message);
-  std::string DeviceRouter() const { return {options_.deviceChangesPort ? '\3' : '\2', 0, 0, 0}; }
-  void Punch(const std::string& id, const sockaddr_in& client);
+  void RunThread();
+  void OnClientMessage(const std::string& message, const sockaddr_in& from, const Answer& answer);
+  void OnDeviceMessage(std::string message);
+  std::string GetDeviceRouterType() const {
+    return {options_.deviceChangesPort ? '\3' : '\2', 0, 0, 0};
+  }
+  void SendPunchRequests(const std::string& id, const sockaddr_in& client);
   void StartRelay(const std::string& id, const Answer& answer);
   void Send(const std::string& message, const sockaddr_in& to);
 
-  UidlDevice& behind_;
-  const sockaddr_in device_;
+  UidlDevice& simulatedDevice_;
+  const sockaddr_in deviceAddress_;
   const Options options_;
   std::atomic<bool> punches_;
   base::UdpSocket socket_;

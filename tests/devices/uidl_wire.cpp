@@ -10,32 +10,33 @@ namespace {
 
 using namespace std::string_literals;
 
-constexpr size_t kHead = 16;
+constexpr size_t kHeaderSize = 16;
 
-std::string& Key() {
+std::string& GetKey() {
   static std::string& key = *new std::string(kUidlKey);
   return key;
 }
 
-uint32_t TurnLeft(uint32_t word, int bits) {
+uint32_t RotateLeft(uint32_t word, int bits) {
   return word << bits | word >> (32 - bits);
 }
 
-std::string TurnWords(std::string block, std::array<int, 4> bits) {
-  std::string turned;
-  for (size_t i = 0; i < 4; ++i) turned += Little(TurnLeft(ReadLittle32(block, 4 * i), bits[i]));
-  return turned;
+std::string RotateWords(std::string block, std::array<int, 4> bits) {
+  std::string rotated;
+  for (size_t i = 0; i < 4; ++i)
+    rotated += LittleEndian(RotateLeft(ReadLittle32(block, 4 * i), bits[i]));
+  return rotated;
 }
 
-std::string WithKey(std::string bytes) {
-  const std::string& key = Key();
+std::string XorWithKey(std::string bytes) {
+  const std::string& key = GetKey();
   for (size_t i = 0; i < bytes.size(); ++i) bytes[i] ^= key[i];
   return bytes;
 }
 
-std::string ScrambledBlock(const std::string& block) {
+std::string ScrambleBlock(const std::string& block) {
   if (block.size() < 16) {
-    const std::string keyed = WithKey(block);
+    const std::string keyed = XorWithKey(block);
     const std::vector<int> order = block.size() == 2   ? std::vector{1, 0}
                                    : block.size() == 4 ? std::vector{2, 3, 0, 1}
                                    : block.size() == 8 ? std::vector{5, 7, 4, 6, 2, 0, 3, 1}
@@ -45,25 +46,25 @@ std::string ScrambledBlock(const std::string& block) {
     for (const int from : order) mixed += keyed[from];
     return mixed;
   }
-  const std::string keyed = WithKey(TurnWords(block, {29, 18, 25, 21}));
+  const std::string keyed = XorWithKey(RotateWords(block, {29, 18, 25, 21}));
   std::string mixed;
   for (const int from : {11, 6, 0, 13, 9, 2, 15, 4, 1, 12, 14, 7, 8, 3, 10, 5})
     mixed += keyed[from];
-  return TurnWords(mixed, {27, 31, 19, 23});
+  return RotateWords(mixed, {27, 31, 19, 23});
 }
 
-std::string UnscrambledBlock(const std::string& block) {
-  if (block.size() < 16) return WithKey(ScrambledBlock(WithKey(block)));
-  const std::string mixed = TurnWords(block, {5, 1, 13, 9});
+std::string UnscrambleBlock(const std::string& block) {
+  if (block.size() < 16) return XorWithKey(ScrambleBlock(XorWithKey(block)));
+  const std::string mixed = RotateWords(block, {5, 1, 13, 9});
   std::string keyed(16, '\0');
   size_t at = 0;
   for (const int to : {11, 6, 0, 13, 9, 2, 15, 4, 1, 12, 14, 7, 8, 3, 10, 5})
     keyed[to] = mixed[at++];
-  return TurnWords(WithKey(keyed), {3, 14, 7, 11});
+  return RotateWords(XorWithKey(keyed), {3, 14, 7, 11});
 }
 
 template <class Function>
-std::string InBlocks(const std::string& bytes, Function function) {
+std::string TransformBlocks(const std::string& bytes, Function function) {
   std::string changed;
   for (size_t at = 0; at < bytes.size(); at += 16) changed += function(bytes.substr(at, 16));
   return changed;
@@ -72,31 +73,33 @@ std::string InBlocks(const std::string& bytes, Function function) {
 }  // namespace
 
 void SetUidlKey(const std::string& key) {
-  Key() = key;
+  GetKey() = key;
 }
 
-std::string UidlMessage(int command, int route, const std::string& rest, int flags) {
-  return "\x04\x02\x14"s + char(flags | 2) + Little(uint16_t(rest.size())) + "\0\0"s +
-         Little(uint16_t(command)) + char(route) + "\0\0\0\0\0"s + rest;
+std::string MakeUidlMessage(int command, int route, const std::string& body, int flags) {
+  return "\x04\x02\x14"s + char(flags | 2) + LittleEndian(uint16_t(body.size())) + "\0\0"s +
+         LittleEndian(uint16_t(command)) + char(route) + "\0\0\0\0\0"s + body;
 }
 
-int UidlCommand(const std::string& message) {
-  const bool isWhole = message.starts_with("\x04\x02"s) && message.size() >= kHead &&
-                       message.size() == kHead + (ReadLittle32(message, 4) & 0xFFFF);
+int ReadUidlCommand(const std::string& message) {
+  const bool isWhole = message.starts_with("\x04\x02"s) && message.size() >= kHeaderSize &&
+                       message.size() == kHeaderSize + (ReadLittle32(message, 4) & 0xFFFF);
   return isWhole ? ReadLittle32(message, 8) & 0xFFFF : -1;
 }
 
-std::string Scrambled(const std::string& message) {
-  return InBlocks(message, ScrambledBlock);
+std::string ScrambleMessage(const std::string& message) {
+  return TransformBlocks(message, ScrambleBlock);
 }
 
-std::string Unscrambled(const std::string& datagram) {
-  return InBlocks(datagram.substr(0, kHead), UnscrambledBlock) +
-         (datagram.size() > kHead ? InBlocks(datagram.substr(kHead), UnscrambledBlock) : "");
+std::string UnscrambleMessage(const std::string& datagram) {
+  return TransformBlocks(datagram.substr(0, kHeaderSize), UnscrambleBlock) +
+         (datagram.size() > kHeaderSize
+              ? TransformBlocks(datagram.substr(kHeaderSize), UnscrambleBlock)
+              : "");
 }
 
-std::string AddressRecord(const sockaddr_in& address) {
-  return "\0\2"s + Little(address.sin_port) + Little(address.sin_addr.s_addr) +
+std::string MakeAddressRecord(const sockaddr_in& address) {
+  return "\0\2"s + LittleEndian(address.sin_port) + LittleEndian(address.sin_addr.s_addr) +
          std::string(8, '\0');
 }
 

@@ -23,16 +23,16 @@ constexpr char kUidlKey[] = "simulated key 01";
 // Sets another key for all messages. Must be called before the first message is sent.
 void SetUidlKey(const std::string& key);
 
-std::string UidlMessage(int command, int route, const std::string& rest, int flags = 0);
+std::string MakeUidlMessage(int command, int route, const std::string& body, int flags = 0);
 // Returns -1 if the message is incomplete or malformed.
-int UidlCommand(const std::string& message);
+int ReadUidlCommand(const std::string& message);
 
-std::string Scrambled(const std::string& message);
-std::string Unscrambled(const std::string& datagram);
+std::string ScrambleMessage(const std::string& message);
+std::string UnscrambleMessage(const std::string& datagram);
 
 // Returns the 16 bytes that represent an address in a message: 2 at offset 1, the port at 2 and the
 // IPv4 address at 4, both big-endian.
-std::string AddressRecord(const sockaddr_in& address);
+std::string MakeAddressRecord(const sockaddr_in& address);
 sockaddr_in ReadAddress(const std::string& message, size_t at);
 
 }  // namespace test_devices

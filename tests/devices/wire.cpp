@@ -2,16 +2,16 @@
 
 namespace test_devices {
 
-std::string Attribute(const TiXmlElement& element, const char* name) {
+std::string GetAttribute(const TiXmlElement& element, const char* name) {
   const char* value = element.Attribute(name);
   return value ? value : "";
 }
 
-std::string VideoCodecName(const Clip& clip) {
+std::string GetVideoCodecName(const Clip& clip) {
   return clip.video.codec == test_support::VideoCodec::kHevc ? "H265" : "H264";
 }
 
-std::string SoundCodecName(const Clip& clip) {
+std::string GetSoundCodecName(const Clip& clip) {
   switch (clip.tone.codec) {
     case test_support::SoundCodec::kAlaw:
       return "G711A";
@@ -23,19 +23,19 @@ std::string SoundCodecName(const Clip& clip) {
   return "AAC";
 }
 
-std::string StreamList(int channel, const Streams& streams) {
+std::string MakeStreamList(int channel, const Streams& streams) {
   const std::string vin = "vin" + std::to_string(channel);
   std::string text = "<" + vin + " stream=\"" + std::to_string(streams.size()) + "\">";
   for (size_t i = 0; i < streams.size(); ++i) {
     const Clip& clip = *streams[i];
     text += "<stream" + std::to_string(i) + " name=\"" + (i == 0 ? "main." : "sub.") +
-            VideoCodecName(clip).substr(1) + "\" size=\"" + std::to_string(clip.video.width) + "x" +
-            std::to_string(clip.video.height) + "\"/>";
+            GetVideoCodecName(clip).substr(1) + "\" size=\"" + std::to_string(clip.video.width) +
+            "x" + std::to_string(clip.video.height) + "\"/>";
   }
   return text + "</" + vin + ">";
 }
 
-std::string RecordingElement(size_t number, const Recording& recording) {
+std::string MakeRecordingElement(size_t number, const Recording& recording) {
   std::string text = "<s>" + std::to_string(number) + "|0";
   for (const int64_t value :
        {int64_t{recording.channel}, int64_t{recording.type}, recording.start, recording.end}) {

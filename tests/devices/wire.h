@@ -16,12 +16,12 @@ namespace test_devices {
 static_assert(std::endian::native == std::endian::little);
 
 template <class T>
-std::string Little(T number) {
+std::string LittleEndian(T number) {
   return {reinterpret_cast<const char*>(&number), sizeof number};
 }
 
-inline std::string Big32(uint32_t number) {
-  return Little(__builtin_bswap32(number));
+inline std::string BigEndian32(uint32_t number) {
+  return LittleEndian(__builtin_bswap32(number));
 }
 
 // There must be at least four bytes from the offset on.
@@ -36,16 +36,16 @@ inline uint32_t ReadBig32(std::string_view bytes, size_t offset) {
 }
 
 // Returns an attribute's text, or an empty text if the element doesn't have this attribute.
-std::string Attribute(const TiXmlElement& element, const char* name);
+std::string GetAttribute(const TiXmlElement& element, const char* name);
 
-std::string VideoCodecName(const Clip& clip);
-std::string SoundCodecName(const Clip& clip);
+std::string GetVideoCodecName(const Clip& clip);
+std::string GetSoundCodecName(const Clip& clip);
 
 // Returns the element that describes the streams of a channel:
 // <vin0 stream="2"><stream0 name="main.264" size="320x240"/>...</vin0>
-std::string StreamList(int channel, const Streams& streams);
+std::string MakeStreamList(int channel, const Streams& streams);
 
 // Returns an element such as <s>number|0|channel|type|start|end</s>.
-std::string RecordingElement(size_t number, const Recording& recording);
+std::string MakeRecordingElement(size_t number, const Recording& recording);
 
 }  // namespace test_devices

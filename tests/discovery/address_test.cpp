@@ -99,7 +99,7 @@ TEST_F(AddressTest, FindsThePublicAddressThroughGatewayAndCloudServer) {
   });
   settings_.gatewayHost = "127.0.0.1";
   settings_.gatewayPort = gateway.port();
-  settings_.publicAddressPort = cloud.port();
+  settings_.bubbleAddressPort = cloud.port();
   base::SetSettings(settings_);
   EXPECT_EQ(Text(addresses_->GetYoraAddr("DEV3", stop_)), "127.0.0.1:60101");
   EXPECT_EQ(Text(addresses_->GetBubbleAddr("DEV3", stop_, isOffline_)), "10.1.2.3:4567");
@@ -108,34 +108,36 @@ TEST_F(AddressTest, FindsThePublicAddressThroughGatewayAndCloudServer) {
 
 // A server that answers one request. Before its answer, a false answer arrives from another
 // address.
-class Forestalled {
+class ServerWithSpoofedAnswer {
  public:
-  Forestalled(const std::string& lie, const std::string& truth) {
+  ServerWithSpoofedAnswer(const std::string& spoofedAnswer, const std::string& answer) {
     sockaddr_in address = *base::ResolveIpv4("127.0.0.2", 0);
-    EXPECT_EQ(bind(stranger_.fd(), reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
-    thread_ = std::thread([this, lie, truth] {
+    EXPECT_EQ(bind(spoofer_.fd(), reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
+    thread_ = std::thread([this, spoofedAnswer, answer] {
       const auto question = socket_.Receive(base::Clock::now() + 20s);
       if (!question) return;
-      sendto(stranger_.fd(), lie.data(), lie.size(), 0,
+      sendto(spoofer_.fd(), spoofedAnswer.data(), spoofedAnswer.size(), 0,
              reinterpret_cast<const sockaddr*>(&question->from), sizeof question->from);
-      socket_.Send(truth, question->from);
+      socket_.Send(answer, question->from);
     });
   }
-  ~Forestalled() { thread_.join(); }
+  ~ServerWithSpoofedAnswer() { thread_.join(); }
   uint16_t port() const { return socket_.port(); }
 
  private:
   base::UdpSocket socket_;
-  const base::Socket stranger_{socket(AF_INET, SOCK_DGRAM, 0)};
+  const base::Socket spoofer_{socket(AF_INET, SOCK_DGRAM, 0)};
   std::thread thread_;
 };
 
 TEST_F(AddressTest, IgnoresAnswersFromUnknownHosts) {
-  const Forestalled gateway(Yora(81001, "<ip>127.0.0.9</ip>"), Yora(81001, "<ip>127.0.0.1</ip>"));
-  const Forestalled cloud("myserver ip10.9.9.9#upnp9#", "myserver ip10.1.2.3#upnp4567#");
+  const ServerWithSpoofedAnswer gateway(Yora(81001, "<ip>127.0.0.9</ip>"),
+                                        Yora(81001, "<ip>127.0.0.1</ip>"));
+  const ServerWithSpoofedAnswer cloud("myserver ip10.9.9.9#upnp9#",
+                                      "myserver ip10.1.2.3#upnp4567#");
   settings_.gatewayHost = "127.0.0.1";
   settings_.gatewayPort = gateway.port();
-  settings_.publicAddressPort = cloud.port();
+  settings_.bubbleAddressPort = cloud.port();
   base::SetSettings(settings_);
   EXPECT_EQ(Text(addresses_->GetYoraAddr("DEV9", stop_)), "127.0.0.1:60101");
   EXPECT_EQ(Text(addresses_->GetBubbleAddr("DEV9", stop_, isOffline_)), "10.1.2.3:4567");

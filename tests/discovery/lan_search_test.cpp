@@ -183,7 +183,7 @@ TEST(CameraNetwork, SendsTheNetworkSettingsToTheCamera) {
   settings.cameraSetupResponse = "0123456789abcdef0123456789abcdef";
   base::SetSettings(settings);
   base::UdpSocket camera(8002);
-  ASSERT_TRUE(camera.JoinGroup(*base::ParseIpv4("239.255.255.250", 8002)));
+  ASSERT_TRUE(camera.JoinMulticastGroup(*base::ParseIpv4("239.255.255.250", 8002)));
   const auto request = [&](bool dhcp, const char* ssid) {
     if (!SetupDeviceNetwork("CAM7", ssid, "secret", dhcp, "10.0.0.5", "255.0.0.0", "10.0.0.1",
                             "10.0.0.2", "10.0.0.3")) {

@@ -124,9 +124,9 @@ TEST_F(Lookups, DoesNotReadAnErrorPageAsServerList) {
   settings_.serverListHost = "127.0.0.1";
   settings_.serverListPort = host.port();
   base::SetSettings(settings_);
-  TakeNames();
+  TakeLookedUpNames();
   EXPECT_EQ(CloudServer("DEV1"), "none");
-  EXPECT_THAT(TakeNames(), testing::IsEmpty());
+  EXPECT_THAT(TakeLookedUpNames(), testing::IsEmpty());
 }
 
 // The host sends the complete list but keeps the connection open. Its status is 400, because the

@@ -16,16 +16,16 @@ namespace {
 
 using namespace std::chrono_literals;
 
-GLES_STRUCT* NewEmbed() {
+GLES_STRUCT* CreateRenderState() {
   return GLES_V2_Init(320, 240, 0, 0, nullptr, nullptr);
 }
 
 TEST(FilePlayers, ARecordingKeepsPlayingAfterItsEmbedIsDestroyed) {
   const test_support::GlContext context(320, 240);
   const std::string path = testing::TempDir() + std::to_string(getpid()) + ".rec";
-  std::ofstream(path, std::ios::binary) << test_support::DeviceRecording().File();
+  std::ofstream(path, std::ios::binary) << test_support::DeviceRecording().FileContents();
   static std::atomic<int> pictures;
-  GLES_STRUCT* const state = NewEmbed();
+  GLES_STRUCT* const state = CreateRenderState();
   const long player = GLES_V2_TF_PlayFile(state, path.c_str(), [](int, int, int) { ++pictures; });
   ASSERT_NE(player, 0);
   std::filesystem::remove(path);
@@ -38,10 +38,10 @@ TEST(FilePlayers, ARecordingKeepsPlayingAfterItsEmbedIsDestroyed) {
 
 TEST(FilePlayers, ClosingAMediaPlayerClearsItsWindowInTheNewestEmbed) {
   const test_support::GlContext context(320, 240);
-  GLES_STRUCT* const state = NewEmbed();
-  GLES_V2_Destroy(NewEmbed());
+  GLES_STRUCT* const state = CreateRenderState();
+  GLES_V2_Destroy(CreateRenderState());
   const std::vector<uint8_t> white(4 * 4 * 4, 255);
-  state->Window(3).LoadTexture(4, 4, white.data());
+  state->GetWindow(3).LoadTexture(4, 4, white.data());
   int width = 0, height = 0;
   ASSERT_NE(GLES_V2_GetTexture(state, &width, &height, 3), 0);
 

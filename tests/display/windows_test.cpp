@@ -29,7 +29,7 @@ class Windows : public testing::Test {
  protected:
   ~Windows() override {
     EXPECT_EQ(glGetError(), unsigned{GL_NO_ERROR});
-    GLES_V2_DestroyConnectorManager(holder_);
+    GLES_V2_DestroyConnectorManager(manager_);
     GLES_V2_Destroy(state_);
   }
 
@@ -45,15 +45,16 @@ class Windows : public testing::Test {
   }
 
   const test_support::GlContext context_{kWidth, kHeight};
-  std::vector<int> mounts_;  // the install modes that cameras have reported
-  GLES_Callback page_{.user = &mounts_, .onFisheyeNotify = [](long, int mount, void* user) {
-                        static_cast<std::vector<int>*>(user)->push_back(mount);
-                      }};
-  GLES_ConnectorManager* const holder_ = GLES_V2_CreateConnectorManager(nullptr, &page_);
-  GLES_STRUCT* const state_ = GLES_V2_Init(kWidth, kHeight, 0, 0, holder_, nullptr);
+  std::vector<int> reportedInstallModes_;  // the install modes that cameras have reported
+  GLES_Callback callbacks_{.user = &reportedInstallModes_,
+                           .onFisheyeNotify = [](long, int mount, void* user) {
+                             static_cast<std::vector<int>*>(user)->push_back(mount);
+                           }};
+  GLES_ConnectorManager* const manager_ = GLES_V2_CreateConnectorManager(nullptr, &callbacks_);
+  GLES_STRUCT* const state_ = GLES_V2_Init(kWidth, kHeight, 0, 0, manager_, nullptr);
 };
 
-Picture Solid(Colour colour) {
+Picture SolidPicture(Colour colour) {
   Picture picture(4, 4);
   picture.Fill(0, 0, 4, 4, colour);
   return picture;
@@ -63,7 +64,7 @@ Picture Solid(Colour colour) {
 
 constexpr uint8_t kRedOfWindow0 = 60;
 
-Colour ColourOf(int window) {
+Colour WindowColour(int window) {
   return {static_cast<uint8_t>(kRedOfWindow0 + 3 * window), 200, 50};
 }
 
@@ -73,7 +74,7 @@ struct Point {
 };
 
 // Finds the visible windows by their colours and returns the middle of each of them.
-std::map<int, Point> FindWindows(const Picture& view) {
+std::map<int, Point> FindWindowCentres(const Picture& view) {
   struct Extent {
     int left = kWidth, top = kHeight, right = 0, bottom = 0;
   };
@@ -96,7 +97,7 @@ std::map<int, Point> FindWindows(const Picture& view) {
 
 TEST_F(Windows, AClickSelectsTheWindowThatIsShownThere) {
   for (int window = 0; window < kWindowCount; ++window) {
-    GLES_V2_SetTexture(state_, MakeTexture(Solid(ColourOf(window))), 4, 4, window);
+    GLES_V2_SetTexture(state_, CreateTexture(SolidPicture(WindowColour(window))), 4, 4, window);
   }
   const struct {
     int layout;
@@ -113,7 +114,7 @@ TEST_F(Windows, AClickSelectsTheWindowThatIsShownThere) {
     GLES_V2_SetPage(state_, page, false);
     GLES_V2_SetSelected(state_, firstWindow);
     Paint();
-    const std::map<int, Point> found = FindWindows(context_.Read());
+    const std::map<int, Point> found = FindWindowCentres(context_.ReadPixels());
     EXPECT_EQ(std::ssize(found), windows) << "layout " << layout;
     for (const auto& [window, middle] : found) {
       EXPECT_TRUE(window >= firstWindow && window < firstWindow + windows) << window;
@@ -129,7 +130,7 @@ TEST_F(Windows, AClickSelectsTheWindowThatIsShownThere) {
   Paint();
   GLES_V2_SetSelected(state_, 63);
   Paint();
-  EXPECT_EQ(FindWindows(context_.Read()).size(), 1u);
+  EXPECT_EQ(FindWindowCentres(context_.ReadPixels()).size(), 1u);
   int pressed = 0;
   GLES_V2_MouseDown(state_, kWidth / 2, kHeight / 2, &pressed);
   EXPECT_EQ(pressed, -1);
@@ -146,13 +147,13 @@ TEST_F(Windows, AClickSelectsTheWindowThatIsShownThere) {
 
 TEST_F(Windows, TheSelectedWindowStaysVisibleWhenANewLayoutHasFewerPages) {
   constexpr int kLast = 63, kSixteen = 6, kFour = 1;
-  GLES_V2_SetTexture(state_, MakeTexture(Solid(ColourOf(kLast))), 4, 4, kLast);
+  GLES_V2_SetTexture(state_, CreateTexture(SolidPicture(WindowColour(kLast))), 4, 4, kLast);
   GLES_V2_SetSelected(state_, kLast);
   GLES_V2_SetSplitMode(state_, kSixteen, 0);
   Paint();
   Paint();
   EXPECT_EQ(GLES_V2_GetPage(state_), 3);
-  EXPECT_TRUE(FindWindows(context_.Read()).contains(kLast));
+  EXPECT_TRUE(FindWindowCentres(context_.ReadPixels()).contains(kLast));
 
   // An animation that turns the page must not end at a page that the new layout doesn't have.
   GLES_V2_SetSplitMode(state_, kFour, 0);
@@ -168,11 +169,11 @@ TEST_F(Windows, AViewCanBeInvisibleDuringAModeChange) {
   constexpr int kFourViews = 5, kTwoViewsStripAndOverview = 10, kPosition = 0;
   GLES_V2_SetSplitMode(state_, 0, 0);
   Paint();
-  GLES_V2_SetTexture(state_, MakeTexture(Solid({0, 255, 0})), 4, 4, 0);
+  GLES_V2_SetTexture(state_, CreateTexture(SolidPicture({0, 255, 0})), 4, 4, 0);
   GLES_V2_SetFishEyeParameter(state_, 0, 0, 2, 2, 2, 0, 0, 0);
   const auto isSeen = [&] {
     Paint();
-    return context_.Read().At(kWidth / 4, kHeight * 3 / 4).green > 0;
+    return context_.ReadPixels().At(kWidth / 4, kHeight * 3 / 4).green > 0;
   };
   // On a busy machine, the change can be over before the window is drawn, so try several times.
   bool vanished = false;
@@ -193,22 +194,22 @@ TEST_F(Windows, TurningAPageTakes36Draws) {
   int draws = 0;
   for (; GLES_V2_GetPage(state_) == 0 && draws < 100; ++draws) Paint();
   EXPECT_EQ(draws, 18);
-  GLES_V2_SetTexture(state_, MakeTexture(Solid(ColourOf(4))), 4, 4, 4);
+  GLES_V2_SetTexture(state_, CreateTexture(SolidPicture(WindowColour(4))), 4, 4, 4);
   for (; draws < 36; ++draws) Paint();
   Paint();
-  EXPECT_TRUE(FindWindows(context_.Read()).contains(4));
+  EXPECT_TRUE(FindWindowCentres(context_.ReadPixels()).contains(4));
 
   // The turning page must look the same if the embed had another shape before.
   const auto turning = [&](int width, int height) {
     GLES_STRUCT* const view = GLES_V2_Init(width, height, 0, 0, nullptr, nullptr);
     GLES_V2_ResizeView(view, kWidth, kHeight);
-    GLES_V2_SetTexture(view, MakeTexture(Solid(ColourOf(0))), 4, 4, 0);
+    GLES_V2_SetTexture(view, CreateTexture(SolidPicture(WindowColour(0))), 4, 4, 0);
     GLES_V2_SetPage(view, 1, true);
     GLES_V2_InternalDraw(view, 0);
     GLES_V2_Destroy(view);
-    return context_.Read();
+    return context_.ReadPixels();
   };
-  EXPECT_LT(MeanDifference(turning(kWidth, kHeight), turning(100, 300)), 0.1);
+  EXPECT_LT(MeanColourDifference(turning(kWidth, kHeight), turning(100, 300)), 0.1);
 
   // Turning a page must not crash in an embed without a size.
   GLES_V2_SetPage(state_, 0, true);
@@ -218,7 +219,7 @@ TEST_F(Windows, TurningAPageTakes36Draws) {
 
 // --- Pictures from other threads
 
-connection::Picture Delivered(const Picture& picture) {
+connection::Picture ToConnectionPicture(const Picture& picture) {
   connection::Picture delivered;
   delivered.width = picture.width;
   delivered.height = picture.height;
@@ -235,30 +236,31 @@ TEST_F(Windows, AllWindowsAreDrawnWhileCamerasSendWithoutPause) {
   std::atomic<bool> stop = false;
   std::vector<std::jthread> cameras;
   for (int window = 0; window < kWindowCount; ++window) {
-    state_->queue.OpenWindow(window, window + 1);
+    state_->queue.SetWindowSource(window, window + 1);
     cameras.emplace_back([&, window] {
-      const connection::Picture picture = Delivered(Solid(ColourOf(window)));
-      while (!stop) holder_->delivery->OnPicture(window + 1, window, picture);
+      const connection::Picture picture = ToConnectionPicture(SolidPicture(WindowColour(window)));
+      while (!stop) manager_->delivery->OnPicture(window + 1, window, picture);
     });
   }
   for (int paint = 0; paint < 5; ++paint) Paint();
-  while (FindWindows(context_.Read()).size() < kWindowCount) Paint();
+  while (FindWindowCentres(context_.ReadPixels()).size() < kWindowCount) Paint();
   stop = true;
 }
 
 // Most pictures for hidden windows are never uploaded to a texture.
 TEST_F(Windows, AWindowThatBecomesVisibleShowsItsNewestPicture) {
   constexpr int kWindow = 10, kConn = 7;
-  state_->queue.OpenWindow(kWindow, kConn);
+  state_->queue.SetWindowSource(kWindow, kConn);
   for (const int colour : {1, 2, 3}) {
-    holder_->delivery->OnPicture(kConn, kWindow, Delivered(Solid(ColourOf(colour))));
+    manager_->delivery->OnPicture(kConn, kWindow,
+                                  ToConnectionPicture(SolidPicture(WindowColour(colour))));
     Paint();
-    EXPECT_TRUE(FindWindows(context_.Read()).empty());
+    EXPECT_TRUE(FindWindowCentres(context_.ReadPixels()).empty());
   }
   GLES_V2_SetSplitMode(state_, 6, 0);
   Paint();  // the last draw with the old layout
   Paint();
-  const auto shown = FindWindows(context_.Read());
+  const auto shown = FindWindowCentres(context_.ReadPixels());
   EXPECT_EQ(shown.size(), 1);
   EXPECT_TRUE(shown.contains(3));
 }
@@ -267,41 +269,44 @@ TEST_F(Windows, AWindowThatBecomesVisibleShowsItsNewestPicture) {
 TEST_F(Windows, EachPictureIsShownWithItsOwnLensCircle) {
   constexpr int kWindow = 0, kConn = 7;
   GLES_V2_SwitchMode(state_, 1, kWindow, false);
-  state_->queue.OpenWindow(kWindow, kConn);
-  holder_->delivery->OnPicture(kConn, kWindow, Delivered(test_support::CompassPicture(256, 256)));
+  state_->queue.SetWindowSource(kWindow, kConn);
+  manager_->delivery->OnPicture(kConn, kWindow,
+                                ToConnectionPicture(test_support::CompassPicture(256, 256)));
   Paint();
-  const Picture shown = context_.Read();
-  holder_->delivery->OnPicture(kConn, kWindow, Delivered(test_support::CompassPicture(64, 64)));
+  const Picture shown = context_.ReadPixels();
+  manager_->delivery->OnPicture(kConn, kWindow,
+                                ToConnectionPicture(test_support::CompassPicture(64, 64)));
   GLES_V2_InternalDraw(state_, 0);  // the new picture is still queued
-  EXPECT_EQ(context_.Read().rgba, shown.rgba);
+  EXPECT_EQ(context_.ReadPixels().rgba, shown.rgba);
   Paint();
-  EXPECT_LT(MeanDifference(context_.Read(), shown), 5);
+  EXPECT_LT(MeanColourDifference(context_.ReadPixels(), shown), 5);
 
-  connection::Picture misplaced = Delivered(test_support::CompassPicture(256, 256));
+  connection::Picture misplaced = ToConnectionPicture(test_support::CompassPicture(256, 256));
   misplaced.lens = {.x = 1280, .y = 1280, .radius = 1270};
-  holder_->delivery->OnPicture(kConn, kWindow, misplaced);
+  manager_->delivery->OnPicture(kConn, kWindow, misplaced);
   Paint();
-  EXPECT_EQ(context_.Read().rgba, shown.rgba);
+  EXPECT_EQ(context_.ReadPixels().rgba, shown.rgba);
 }
 
 // The part of a lens circle that lies outside the picture can't be dewarped.
 TEST_F(Windows, TheLensCircleIsLimitedToThePicture) {
   constexpr int kWindow = 0, kConn = 7, kSize = 200;
   const struct {
-    media::LensCircle told, shown;
+    media::LensCircle reported, shown;
   } kCircles[] = {{{100, 100, 90}, {100, 100, 90}},
                   {{90, 80, 95}, {90, 80, 80}},
                   {{90, 120, 95}, {90, 120, 80}},
                   {{300, 100, 90}, {100, 100, 100}},
                   {{100, 100, 0}, {100, 100, 100}}};
   GLES_V2_SetInstallMode(state_, 0, kWindow);
-  state_->queue.OpenWindow(kWindow, kConn);
+  state_->queue.SetWindowSource(kWindow, kConn);
   for (const auto& [told, shown] : kCircles) {
-    connection::Picture picture = Delivered(Picture(kSize, kSize));
+    connection::Picture picture = ToConnectionPicture(Picture(kSize, kSize));
     picture.lens = told;
-    holder_->delivery->OnPicture(kConn, kWindow, picture);
-    state_->queue.Drain([](auto&&...) { return true; },
-                        [&](int, const connection::Picture& delivered) { picture = delivered; });
+    manager_->delivery->OnPicture(kConn, kWindow, picture);
+    state_->queue.ProcessQueue(
+        [](auto&&...) { return true; },
+        [&](int, const connection::Picture& delivered) { picture = delivered; });
     EXPECT_THAT((std::vector{picture.lens.x, picture.lens.y, picture.lens.radius}),
                 testing::ElementsAre(shown.x, shown.y, shown.radius))
         << told.x << ", " << told.y << ", " << told.radius;
@@ -311,36 +316,37 @@ TEST_F(Windows, TheLensCircleIsLimitedToThePicture) {
 // When a window changes to another connection, the old connection can still send a few pictures.
 TEST_F(Windows, AWindowIgnoresPicturesOfItsPreviousConnection) {
   constexpr int kWindow = 2;
-  const long before = GLES_V2_ConnectVideo(holder_, "127.0.0.1:1", nullptr, 0, 0, kWindow);
-  const long now = GLES_V2_ConnectVideo(holder_, "127.0.0.1:1", nullptr, 0, 0, kWindow);
+  const long before = GLES_V2_ConnectVideo(manager_, "127.0.0.1:1", nullptr, 0, 0, kWindow);
+  const long now = GLES_V2_ConnectVideo(manager_, "127.0.0.1:1", nullptr, 0, 0, kWindow);
   const auto isShown = [&] {
     Paint();
     int width = 0, height = 0;
     return GLES_V2_GetTexture(state_, &width, &height, kWindow) != 0;
   };
-  holder_->delivery->OnPicture(before, kWindow, Delivered(Solid(ColourOf(0))));
+  manager_->delivery->OnPicture(before, kWindow,
+                                ToConnectionPicture(SolidPicture(WindowColour(0))));
   EXPECT_FALSE(isShown());
-  holder_->delivery->OnPicture(now, kWindow, Delivered(Solid(ColourOf(0))));
-  holder_->delivery->OnStatus(before, kWindow, connection::NET_STATUS_CLOSED, 0);
+  manager_->delivery->OnPicture(now, kWindow, ToConnectionPicture(SolidPicture(WindowColour(0))));
+  manager_->delivery->OnStatus(before, kWindow, connection::NET_STATUS_CLOSED, 0);
   EXPECT_TRUE(isShown());
 }
 
 // A file player replaces the live video of a connection. The connection is closed afterwards.
 TEST_F(Windows, AFilePlayerKeepsItsWindowWhenTheConnectionIsClosed) {
   constexpr long kPlayer = 7;
-  const long conn = GLES_V2_ConnectVideo(holder_, "127.0.0.1:1", nullptr, 0, 0, 0);
-  state_->queue.BeginPlayer(0, kPlayer);
-  GLES_V2_CloseVideo(holder_, 0, 0, conn);
-  EXPECT_TRUE(state_->queue.Takes(0, kPlayer));
-  state_->queue.EndPlayer(0, kPlayer);
-  EXPECT_FALSE(state_->queue.Takes(0, conn));
+  const long conn = GLES_V2_ConnectVideo(manager_, "127.0.0.1:1", nullptr, 0, 0, 0);
+  state_->queue.SetWindowPlayer(0, kPlayer);
+  GLES_V2_CloseVideo(manager_, 0, 0, conn);
+  EXPECT_TRUE(state_->queue.AcceptsPicturesFrom(0, kPlayer));
+  state_->queue.ClearWindowPlayer(0, kPlayer);
+  EXPECT_FALSE(state_->queue.AcceptsPicturesFrom(0, conn));
 }
 
 // An application can create a second render state for the same connections and destroy it again.
 TEST_F(Windows, VideoReturnsToTheFirstRenderStateWhenTheSecondIsDestroyed) {
-  const long conn = GLES_V2_ConnectVideo(holder_, "127.0.0.1:1", nullptr, 0, 0, 2);
-  GLES_V2_Destroy(GLES_V2_Init(kWidth, kHeight, 0, 0, holder_, nullptr));
-  holder_->delivery->OnPicture(conn, 2, Delivered(Solid(ColourOf(0))));
+  const long conn = GLES_V2_ConnectVideo(manager_, "127.0.0.1:1", nullptr, 0, 0, 2);
+  GLES_V2_Destroy(GLES_V2_Init(kWidth, kHeight, 0, 0, manager_, nullptr));
+  manager_->delivery->OnPicture(conn, 2, ToConnectionPicture(SolidPicture(WindowColour(0))));
   Paint();
   int width = 0, height = 0;
   EXPECT_NE(GLES_V2_GetTexture(state_, &width, &height, 2), 0u);
@@ -352,7 +358,7 @@ TEST_F(Windows, AFisheyeViewFollowsMovingObjects) {
   constexpr int kRotation = 2;
   int step = 0, top = 50;
   const auto show = [&](const Picture& picture) {
-    holder_->delivery->OnPicture(1, kWindow, Delivered(picture));
+    manager_->delivery->OnPicture(1, kWindow, ToConnectionPicture(picture));
     Paint();
   };
   const auto move = [&] {
@@ -373,7 +379,7 @@ TEST_F(Windows, AFisheyeViewFollowsMovingObjects) {
     return rotation() != before;
   };
 
-  state_->queue.OpenWindow(kWindow, 1);
+  state_->queue.SetWindowSource(kWindow, 1);
   GLES_V2_SetFishEyeParameter(state_, 0, kWindow, 200, 200, 200, 0, 0, 0);
   GLES_V2_StartMotionTracking(state_, kWindow);
   EXPECT_TRUE(follows(1000));
@@ -391,9 +397,9 @@ TEST_F(Windows, AFisheyeViewFollowsMovingObjects) {
 
 TEST_F(Windows, EqualDistortionTablesAreSharedUntilNoWindowNeedsThem) {
   constexpr distortion_num kTable[] = {{0, 0}, {50, 50}, {95, 90}};
-  SharedDistortion shared = state_->ShareDistortion(kTable, 3, 90);
-  EXPECT_EQ(state_->ShareDistortion(kTable, 3, 90), shared);
-  EXPECT_NE(state_->ShareDistortion(kTable, 3, 91), shared);
+  SharedDistortion shared = state_->GetSharedDistortion(kTable, 3, 90);
+  EXPECT_EQ(state_->GetSharedDistortion(kTable, 3, 90), shared);
+  EXPECT_NE(state_->GetSharedDistortion(kTable, 3, 91), shared);
   const std::weak_ptr<const DistortionTable> unused = shared;
   shared.reset();
   EXPECT_TRUE(unused.expired());
@@ -443,7 +449,8 @@ TEST(Queue, CloseReleasesAllThreadsThatWaitForTheirTask) {
     auto queue = std::make_unique<GlQueue>([&](int) { handed.count_down(); });
     std::vector<std::thread> threads;
     for (int thread = 0; thread < kThreads; ++thread) {
-      threads.emplace_back([&queue = *queue] { EXPECT_FALSE(queue.RunAndWait([] {})); });
+      threads.emplace_back(
+          [&queue = *queue] { EXPECT_FALSE(queue.RunOnMainThreadAndWait([] {})); });
     }
     handed.wait();
     queue->Close();
@@ -454,17 +461,17 @@ TEST(Queue, CloseReleasesAllThreadsThatWaitForTheirTask) {
 
 TEST_F(Windows, DestroyingAConnectionClearsItsWindow) {
   const auto connect = [&](int window) {
-    return GLES_V2_ConnectVideo(holder_, "127.0.0.1:1", "admin:pw", 0, 0, window);
+    return GLES_V2_ConnectVideo(manager_, "127.0.0.1:1", "admin:pw", 0, 0, window);
   };
   EXPECT_EQ(connect(40), 0);  // only four windows are visible
   const long conn = connect(2);
-  EXPECT_EQ(holder_->connections.GetScreenIndex(conn), 2);
-  holder_->delivery->OnPicture(conn, 2, Delivered(Solid(ColourOf(0))));
+  EXPECT_EQ(manager_->connections.GetScreenIndex(conn), 2);
+  manager_->delivery->OnPicture(conn, 2, ToConnectionPicture(SolidPicture(WindowColour(0))));
   Paint();
   int width = 0, height = 0;
   EXPECT_NE(GLES_V2_GetTexture(state_, &width, &height, 2), 0u);
-  GLES_V2_DestroyConnector(holder_, conn);
-  EXPECT_EQ(holder_->connections.GetScreenIndex(conn), -1);
+  GLES_V2_DestroyConnector(manager_, conn);
+  EXPECT_EQ(manager_->connections.GetScreenIndex(conn), -1);
   EXPECT_EQ(GLES_V2_GetTexture(state_, &width, &height, 2), 0u) << "its last picture stays";
 }
 
@@ -472,7 +479,7 @@ TEST_F(Windows, ExportedFunctionsAcceptNullPointers) {
   GLES_V2_MouseDown(state_, 700, 500, nullptr);
   EXPECT_EQ(GLES_V2_GetSelected(state_), 3);
   EXPECT_EQ(GLES_V2_GetTexture(state_, nullptr, nullptr, 3), 0u);
-  GLES_V2_SendData(holder_, nullptr, 5, GLES_V2_CreateConnector(holder_), 0);
+  GLES_V2_SendData(manager_, nullptr, 5, GLES_V2_CreateConnector(manager_), 0);
 }
 
 TEST_F(Windows, TheLoadingRingDisappearsWhenTheConnectionFails) {
@@ -480,62 +487,62 @@ TEST_F(Windows, TheLoadingRingDisappearsWhenTheConnectionFails) {
   constexpr long kConn = 7;
   for (const auto status : {connection::NET_STATUS_CONNECTFAIL, connection::NET_STATUS_AUTHOFAIL,
                             connection::NET_STATUS_TIMEOUT}) {
-    state_->queue.OpenWindow(kWindow, kConn);
+    state_->queue.SetWindowSource(kWindow, kConn);
     GLES_V2_StartLoadingAnimation(state_, kWindow);
-    EXPECT_TRUE(state_->Window(kWindow).IsMoving());
-    holder_->delivery->OnStatus(kConn, kWindow, status, 0);
-    EXPECT_FALSE(state_->Window(kWindow).IsMoving()) << status;
+    EXPECT_TRUE(state_->GetWindow(kWindow).IsMoving());
+    manager_->delivery->OnStatus(kConn, kWindow, status, 0);
+    EXPECT_FALSE(state_->GetWindow(kWindow).IsMoving()) << status;
   }
 }
 
 TEST_F(Windows, TheAddressOfAConnectorManagerLeadsToItsConnections) {
-  EXPECT_EQ(*reinterpret_cast<ConnectManager2**>(holder_), &holder_->connections);
+  EXPECT_EQ(*reinterpret_cast<ConnectManager2**>(manager_), &manager_->connections);
 }
 
 TEST_F(Windows, ARenderStateCanBeDestroyedWhileConnectionsUseIt) {
-  GLES_STRUCT* const other = GLES_V2_Init(kWidth, kHeight, 0, 0, holder_, nullptr);
-  const long conn = GLES_V2_ConnectVideo(holder_, "127.0.0.1:1", "admin:pw", 0, 0, 2);
+  GLES_STRUCT* const other = GLES_V2_Init(kWidth, kHeight, 0, 0, manager_, nullptr);
+  const long conn = GLES_V2_ConnectVideo(manager_, "127.0.0.1:1", "admin:pw", 0, 0, 2);
   std::atomic<bool> stop = false;
   std::jthread camera([&] {
-    const connection::Picture picture = Delivered(Solid(ColourOf(0)));
-    while (!stop) holder_->delivery->OnPicture(conn, 2, picture);
+    const connection::Picture picture = ToConnectionPicture(SolidPicture(WindowColour(0)));
+    while (!stop) manager_->delivery->OnPicture(conn, 2, picture);
   });
   std::jthread lens([&] {
     const FisheyeCircle circle{};
     const std::vector<distortion_num> table(200);
-    while (!stop) GLES_OnFishEyeParameter(conn, &circle, table.data(), 200, 2, 1, holder_);
+    while (!stop) GLES_OnFishEyeParameter(conn, &circle, table.data(), 200, 2, 1, manager_);
   });
   GLES_V2_Destroy(other);
   for (int i = 0; i < 20; ++i) {
     const auto view = std::make_unique<GLES_STRUCT>();
-    holder_->delivery->AddRenderState(view.get());
+    manager_->delivery->AddRenderState(view.get());
     std::this_thread::sleep_for(1ms);
   }
-  GLES_V2_CloseVideo(holder_, 0, 0, conn);
+  GLES_V2_CloseVideo(manager_, 0, 0, conn);
   stop = true;
 }
 
 TEST_F(Windows, ANewRenderStateAtAnOldAddressDoesNotGetTheOldOnesVideo) {
   const auto view = std::make_unique<std::optional<GLES_STRUCT>>();
-  holder_->delivery->AddRenderState(&view->emplace());
-  EXPECT_EQ(holder_->delivery->RenderState(), &**view);
+  manager_->delivery->AddRenderState(&view->emplace());
+  EXPECT_EQ(manager_->delivery->CurrentRenderState(), &**view);
   view->emplace();  // destroys the render state and creates an unrelated one at the same address
-  EXPECT_EQ(holder_->delivery->RenderState(), state_);
+  EXPECT_EQ(manager_->delivery->CurrentRenderState(), state_);
 }
 
 // --- Lenses
 
 TEST_F(Windows, AWindowAppliesTheLensDataOfItsCamera) {
   constexpr int kPictureSize = 400;
-  constexpr int kTold = 1, kSet = 2, kUntold = 3;
+  constexpr int kReported = 1, kSet = 2, kUnset = 3;
   Picture picture(kPictureSize, kPictureSize);
   test_support::PaintTestPicture(picture, 0, 0);
-  for (const int window : {kTold, kSet, kUntold}) {
-    GLES_V2_SetTexture(state_, MakeTexture(picture), kPictureSize, kPictureSize, window);
+  for (const int window : {kReported, kSet, kUnset}) {
+    GLES_V2_SetTexture(state_, CreateTexture(picture), kPictureSize, kPictureSize, window);
     GLES_V2_SwitchMode(state_, 3, window, false);
   }
   const auto seen = [&](int window) {
-    const Picture view = context_.Read();
+    const Picture view = context_.ReadPixels();
     const PixelRect rect = *state_->WindowRect(window);
     Picture seen(rect.width, rect.height);
     for (int y = 0; y < rect.height; ++y) {
@@ -545,47 +552,47 @@ TEST_F(Windows, AWindowAppliesTheLensDataOfItsCamera) {
     }
     return seen;
   };
-  const auto difference = [&](int a, int b) { return MeanDifference(seen(a), seen(b)); };
+  const auto difference = [&](int a, int b) { return MeanColourDifference(seen(a), seen(b)); };
 
   FisheyeCircle oneLens{.installMode = 2};
   for (int i = 0; const int value : {180, 220, 150, 0, 0, 0}) oneLens.lenses[0][i++].whole = value;
-  GLES_OnFishEyeParameter(7, &oneLens, nullptr, 0, kTold, 0, holder_);
+  GLES_OnFishEyeParameter(7, &oneLens, nullptr, 0, kReported, 0, manager_);
   GLES_V2_SetFishEyeParameter(state_, 0, kSet, 180, 220, 150, 0, 0, 0);
   Paint();
-  EXPECT_LT(difference(kTold, kSet), 0.1);
-  EXPECT_GT(difference(kTold, kUntold), 1);
+  EXPECT_LT(difference(kReported, kSet), 0.1);
+  EXPECT_GT(difference(kReported, kUnset), 1);
 
   FisheyeCircle twoLenses{.installMode = 1};
   constexpr float kLenses[2][6] = {{-0.9f, 0, 0.8f, 3, 0, 0}, {0.9f, 0.1f, 0.7f, 0, 5, 0}};
   constexpr distortion_num kTable[] = {{0, 0}, {45, 0.6f}, {95, 0.9f}};
   GLES_V2_SetDualMode(state_, 1, kSet);
-  GLES_V2_SetDualMode(state_, 1, kUntold);
+  GLES_V2_SetDualMode(state_, 1, kUnset);
   GLES_V2_SetDistortionParameter(state_, kTable, 3, kSet, 0.9f);
   for (const int lens : {0, 1}) {
     const auto& [x, y, radius, angle1, angle2, angle3] = kLenses[lens];
     GLES_V2_SetFishEyeParameter(state_, lens, kSet, x, y, radius, angle1, angle2, angle3);
     for (int i = 0; i < 6; ++i) twoLenses.lenses[lens][i].fraction = kLenses[lens][i];
   }
-  GLES_OnFishEyeParameter(7, &twoLenses, kTable, 3, kTold, 1, holder_);
+  GLES_OnFishEyeParameter(7, &twoLenses, kTable, 3, kReported, 1, manager_);
   Paint();
-  EXPECT_LT(difference(kTold, kSet), 0.1);
-  EXPECT_GT(difference(kTold, kUntold), 1);
+  EXPECT_LT(difference(kReported, kSet), 0.1);
+  EXPECT_GT(difference(kReported, kUnset), 1);
 
-  OnFisheyeNotify(7, 0, kTold, holder_);
-  EXPECT_FALSE(state_->Window(kTold).DualMode());
-  EXPECT_EQ(GLES_V2_GetInstallMode(state_, kTold), 0);
-  GLES_OnFishEyeParameter(7, &oneLens, nullptr, 0, kWindowCount, 0, holder_);
-  EXPECT_THAT(mounts_, testing::ElementsAre(2, 1, 0));
+  OnFisheyeNotify(7, 0, kReported, manager_);
+  EXPECT_FALSE(state_->GetWindow(kReported).DualMode());
+  EXPECT_EQ(GLES_V2_GetInstallMode(state_, kReported), 0);
+  GLES_OnFishEyeParameter(7, &oneLens, nullptr, 0, kWindowCount, 0, manager_);
+  EXPECT_THAT(reportedInstallModes_, testing::ElementsAre(2, 1, 0));
 }
 
 // --- Recordings from files
 
 TEST_F(Windows, AWindowPlaysARecordingFileAndThenShowsItsConnectionAgain) {
   const std::string path = testing::TempDir() + std::to_string(getpid()) + ".rec";
-  std::ofstream(path, std::ios::binary) << test_support::DeviceRecording().File();
+  std::ofstream(path, std::ios::binary) << test_support::DeviceRecording().FileContents();
   static std::atomic<int> duration = 0;
   constexpr long kCamera = 7;
-  state_->queue.OpenWindow(0, kCamera);
+  state_->queue.SetWindowSource(0, kCamera);
   const long player =
       GLES_V2_TF_PlayFile(state_, path.c_str(), [](int, int whole, int) { duration = whole; });
   ASSERT_NE(player, 0);
@@ -604,12 +611,12 @@ TEST_F(Windows, AWindowPlaysARecordingFileAndThenShowsItsConnectionAgain) {
   GLES_V2_SetTexture(state_, 0, 0, 0, 0);
   EXPECT_EQ(GLES_V2_TF_SeekFile(player, 30), 0);
   EXPECT_EQ(waitForPicture(), std::pair(640, 320));
-  EXPECT_FALSE(state_->queue.Takes(0, kCamera));
+  EXPECT_FALSE(state_->queue.AcceptsPicturesFrom(0, kCamera));
   EXPECT_EQ(GLES_V2_TF_CloseFile(player), 0);
   EXPECT_EQ(duration, 60);
   const auto deadline = base::Clock::now() + 30s;
-  while (!state_->queue.Takes(0, kCamera) && base::Clock::now() < deadline) Paint();
-  EXPECT_TRUE(state_->queue.Takes(0, kCamera)) << "its video goes on";
+  while (!state_->queue.AcceptsPicturesFrom(0, kCamera) && base::Clock::now() < deadline) Paint();
+  EXPECT_TRUE(state_->queue.AcceptsPicturesFrom(0, kCamera)) << "its video goes on";
 
   std::filesystem::remove(path);
   EXPECT_EQ(GLES_V2_TF_PlayFile(state_, path.c_str(), nullptr), 0);
@@ -638,7 +645,7 @@ TEST(Applications, GetOnFirstFrameBeforeOnRawFrame) {
                        void* user) { *static_cast<std::string*>(user) += "picture"; }};
   GLES_ConnectorManager* const holder = GLES_V2_CreateConnectorManager(nullptr, &callbacks);
   connection::Picture picture;
-  picture.first = true;
+  picture.isFirstOfStream = true;
   holder->delivery->OnPicture(7, 0, picture);
   GLES_V2_DestroyConnectorManager(holder);
   EXPECT_EQ(told, "first, picture");

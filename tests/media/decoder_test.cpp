@@ -17,11 +17,11 @@
 #include <iterator>
 #include <tuple>
 
+#include "command_output.h"
 #include "device.h"
 #include "media/picture_convert.h"
 #include "media/picture_size.h"
 #include "media_player.h"
-#include "program.h"
 
 namespace {
 
@@ -30,7 +30,7 @@ using test_support::AccessUnit;
 using test_support::Colour;
 using test_support::Painter;
 using test_support::Picture;
-using test_support::SolidColour;
+using test_support::SolidColourPainter;
 using test_support::VideoCodec;
 
 Picture Copy(const media::Picture& from) {
@@ -39,7 +39,7 @@ Picture Copy(const media::Picture& from) {
   return picture;
 }
 
-const char* Name(VideoCodec codec) {
+const char* GetCodecName(VideoCodec codec) {
   return codec == VideoCodec::kHevc ? "H265" : "H264";
 }
 
@@ -60,7 +60,7 @@ TEST(Decoder, ShowsEveryPictureOfAStreamThatChanges) {
   Device device;
   VUDerev decoder;
   for (const auto& [codec, width, height, bFrames] : parts) {
-    SCOPED_TRACE(std::to_string(width) + " " + Name(codec));
+    SCOPED_TRACE(std::to_string(width) + " " + GetCodecName(codec));
     const std::vector<AccessUnit> units =
         test_support::EncodeVideo(test_support::PaintTestPicture, {.codec = codec,
                                                                    .width = width,
@@ -75,7 +75,7 @@ TEST(Decoder, ShowsEveryPictureOfAStreamThatChanges) {
         const uint8_t delimiter[] = {0, 0, 0, 1, 9, 0xf0};
         unit.data.insert(unit.data.begin(), std::begin(delimiter), std::end(delimiter));
       }
-      if (const auto picture = decoder.DecodeVideo(device.Send(unit, Name(codec))))
+      if (const auto picture = decoder.DecodeVideo(device.SendFrame(unit, GetCodecName(codec))))
         pictures.push_back(Copy(*picture));
     }
     // Without B frames each frame gives its own picture at once.
@@ -88,17 +88,17 @@ TEST(Decoder, ShowsEveryPictureOfAStreamThatChanges) {
 TEST(Decoder, TimesGoOnWithWhatIsShown) {
   std::vector<AccessUnit> units =
       test_support::EncodeVideo(test_support::PaintTestPicture, {.bFrames = 2});
-  for (const bool toldWhenSent : {false, true}) {
+  for (const bool hasSendTimes : {false, true}) {
     Device device;
     VUDerev decoder;
     std::vector<uint64_t> times;
     for (size_t i = 0; i < units.size(); ++i) {
-      if (toldWhenSent) units[i].ms = 40 * i;
-      if (const auto picture = decoder.DecodeVideo(device.Send(units[i], "H264")))
+      if (hasSendTimes) units[i].ms = 40 * i;
+      if (const auto picture = decoder.DecodeVideo(device.SendFrame(units[i], "H264")))
         times.push_back(picture->ms);
     }
     ASSERT_GT(times.size(), 40);
-    EXPECT_TRUE(std::is_sorted(times.begin() + 10, times.end())) << toldWhenSent;
+    EXPECT_TRUE(std::is_sorted(times.begin() + 10, times.end())) << hasSendTimes;
   }
 }
 
@@ -119,8 +119,8 @@ TEST(Decoder, LeavesOutTheLinesThatOnlyFillUpBlocks) {
   Device device;
   VUDerev decoder;
   for (const auto& [width, coded, shown] : kSizes) {
-    const auto picture =
-        decoder.DecodeVideo(device.Send(KeyFrame(SolidColour({}), width, coded), "H264"));
+    const auto picture = decoder.DecodeVideo(
+        device.SendFrame(KeyFrame(SolidColourPainter({}), width, coded), "H264"));
     ASSERT_TRUE(picture);
     EXPECT_EQ(picture->width, width);
     EXPECT_EQ(picture->height, shown) << width << " x " << coded;
@@ -132,12 +132,12 @@ TEST(Decoder, FillsPicturesOfAnyWidth) {
     Device device;
     VUDerev decoder;
     const Colour colour{200, 100, 50};
-    const auto picture =
-        decoder.DecodeVideo(device.Send(KeyFrame(SolidColour(colour), width, 200), "H264"));
+    const auto picture = decoder.DecodeVideo(
+        device.SendFrame(KeyFrame(SolidColourPainter(colour), width, 200), "H264"));
     ASSERT_TRUE(picture);
     Picture expected(width, 200);
     expected.Fill(0, 0, width, 200, colour);
-    EXPECT_LT(test_support::MeanDifference(Copy(*picture), expected), 3) << width;
+    EXPECT_LT(test_support::MeanColourDifference(Copy(*picture), expected), 3) << width;
   }
 }
 
@@ -147,14 +147,14 @@ TEST(Decoder, ShowsTheColoursOfAnyPixelFormatAndMatrix) {
         "-pix_fmt yuv422p10",
         "-pix_fmt yuv420p -vf scale=out_color_matrix=bt601 -colorspace smpte170m",
         "-pix_fmt yuv420p -vf scale=out_color_matrix=bt709 -colorspace bt709"}) {
-    const std::string stream = OutputOf(
+    const std::string stream = GetCommandOutput(
         "ffmpeg -v error -f lavfi -i color=c=0xc83214:s=320x240 -frames:v 1 -c:v libx264 "
         "-tune zerolatency " +
         options + " -f h264 -");
     Device device;
     VUDerev decoder;
     const AccessUnit unit{{stream.begin(), stream.end()}, true};
-    const auto picture = decoder.DecodeVideo(device.Send(unit, "H264"));
+    const auto picture = decoder.DecodeVideo(device.SendFrame(unit, "H264"));
     ASSERT_TRUE(picture) << options;
     const Colour colour = Copy(*picture).At(319, 239);
     EXPECT_NEAR(colour.red, 200, 4) << options;
@@ -166,8 +166,10 @@ TEST(Decoder, ShowsTheColoursOfAnyPixelFormatAndMatrix) {
 TEST(Decoder, KeepsAPictureAsLongAsSomebodyHoldsIt) {
   Device device;
   VUDerev decoder;
-  const auto first = decoder.DecodeVideo(device.Send(KeyFrame(SolidColour({255, 0, 0})), "H264"));
-  const auto second = decoder.DecodeVideo(device.Send(KeyFrame(SolidColour({0, 255, 0})), "H264"));
+  const auto first =
+      decoder.DecodeVideo(device.SendFrame(KeyFrame(SolidColourPainter({255, 0, 0})), "H264"));
+  const auto second =
+      decoder.DecodeVideo(device.SendFrame(KeyFrame(SolidColourPainter({0, 255, 0})), "H264"));
   ASSERT_TRUE(first && second);
   EXPECT_GT(Copy(*first).At(5, 5).red, 200);
   EXPECT_GT(Copy(*second).At(5, 5).green, 200);
@@ -178,23 +180,23 @@ TEST(Decoder, AnotherStreamBeginsAtItsKeyFrame) {
       test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 3});
   Device device;
   VUDerev decoder;
-  EXPECT_FALSE(decoder.DecodeVideo(device.Send(units[1], "H264")));
-  EXPECT_TRUE(decoder.DecodeVideo(device.Send(units[0], "H264")));
-  decoder.ReopenAtKeyFrame();
-  EXPECT_FALSE(decoder.DecodeVideo(device.Send(units[1], "H264")));
-  EXPECT_TRUE(decoder.DecodeVideo(device.Send(units[0], "H264")));
+  EXPECT_FALSE(decoder.DecodeVideo(device.SendFrame(units[1], "H264")));
+  EXPECT_TRUE(decoder.DecodeVideo(device.SendFrame(units[0], "H264")));
+  decoder.RestartAtNextKeyFrame();
+  EXPECT_FALSE(decoder.DecodeVideo(device.SendFrame(units[1], "H264")));
+  EXPECT_TRUE(decoder.DecodeVideo(device.SendFrame(units[0], "H264")));
 }
 
 TEST(Decoder, TellsOnceAStreamThatItCantBeDecoded) {
   const std::string photo =
-      OutputOf("ffmpeg -v error -f lavfi -i testsrc=s=320x240 -frames:v 1 -f mjpeg -");
+      GetCommandOutput("ffmpeg -v error -f lavfi -i testsrc=s=320x240 -frames:v 1 -f mjpeg -");
   const AccessUnit unknown{{photo.begin(), photo.end()}, true};
   Device device;
   VUDerev decoder;
   const auto log = [&](const AccessUnit& unit) {
-    decoder.ReopenAtKeyFrame();
+    decoder.RestartAtNextKeyFrame();
     testing::internal::CaptureStderr();
-    for (int i = 0; i < 3; ++i) decoder.DecodeVideo(device.Send(unit, "MJPEG"));
+    for (int i = 0; i < 3; ++i) decoder.DecodeVideo(device.SendFrame(unit, "MJPEG"));
     return testing::internal::GetCapturedStderr();
   };
   for (int stream = 0; stream < 2; ++stream) {
@@ -202,7 +204,7 @@ TEST(Decoder, TellsOnceAStreamThatItCantBeDecoded) {
     EXPECT_THAT(lines, testing::HasSubstr("can't be decoded"));
     EXPECT_EQ(std::ranges::count(lines, '\n'), 1) << lines;
   }
-  EXPECT_EQ(log(KeyFrame(SolidColour({}))), "");  // only its name is unknown
+  EXPECT_EQ(log(KeyFrame(SolidColourPainter({}))), "");  // only its name is unknown
 }
 
 TEST(Decoder, SnapshotsAreTheNextPicture) {
@@ -218,8 +220,8 @@ TEST(Decoder, SnapshotsAreTheNextPicture) {
   decoder.CaptureImage(folder / "no such folder" / "x.png", true, done);
   decoder.CaptureImage("/dev/null", true, done);  // no file, as a pipe that nobody reads
   const Painter painter =
-      test_support::Quadrants({255, 0, 0}, {0, 200, 0}, {0, 0, 255}, {90, 90, 90});
-  const auto picture = decoder.DecodeVideo(device.Send(KeyFrame(painter), "H264"));
+      test_support::QuadrantsPainter({255, 0, 0}, {0, 200, 0}, {0, 0, 255}, {90, 90, 90});
+  const auto picture = decoder.DecodeVideo(device.SendFrame(KeyFrame(painter), "H264"));
   ASSERT_TRUE(picture);
   EXPECT_EQ(written, (std::vector{true, true, false, false}));
 
@@ -240,7 +242,7 @@ TEST(Decoder, SnapshotsAreTheNextPicture) {
   EXPECT_EQ(read(full, 640, 480).rgba, Copy(*picture).rgba);
   Picture thumbnail(100, 100);
   painter(thumbnail, 0, 0);
-  EXPECT_LT(test_support::MeanDifference(read(small, 100, 100), thumbnail), 10);
+  EXPECT_LT(test_support::MeanColourDifference(read(small, 100, 100), thumbnail), 10);
 }
 
 // An older one stays until the new one is whole. A limit of the files' size stands for a full disk.
@@ -254,7 +256,7 @@ TEST(Decoder, SnapshotsTakeThePlaceOfOlderOnes) {
   std::vector<bool> written;
   const auto capture = [&] {
     decoder.CaptureImage(path, true, [&](bool ok) { written.push_back(ok); });
-    decoder.DecodeVideo(device.Send(KeyFrame(SolidColour({})), "H264"));
+    decoder.DecodeVideo(device.SendFrame(KeyFrame(SolidColourPainter({})), "H264"));
   };
   const auto before = std::signal(SIGXFSZ, SIG_IGN);
   rlimit limit{};
@@ -291,7 +293,7 @@ TEST(Decoder, SnapshotsThatWaitEndWithTheirDevice) {
   std::vector<bool> written;
   decoder.CaptureImage(path, true, [&](bool ok) { written.push_back(ok); });
   decoder.ResetData();
-  ASSERT_TRUE(decoder.DecodeVideo(device.Send(KeyFrame(SolidColour({})), "H264")));
+  ASSERT_TRUE(decoder.DecodeVideo(device.SendFrame(KeyFrame(SolidColourPainter({})), "H264")));
   EXPECT_EQ(written, std::vector{false});
   EXPECT_FALSE(std::filesystem::exists(path));
 }
@@ -356,7 +358,7 @@ TEST(Decoder, TakesNoPicturesThatTakeGigabytes) {
     Device device;
     VUDerev decoder;
     const auto picture = decoder.DecodeVideo(
-        device.Send(GreyKeyFrame(width, height), media::FrameType::kKeyFrame, 0, "H264"));
+        device.SendFrame(GreyKeyFrame(width, height), media::FrameType::kKeyFrame, 0, "H264"));
     ASSERT_EQ(picture.has_value(), isShown) << width;
     if (!picture) continue;
     EXPECT_EQ(picture->width, width);
@@ -381,7 +383,7 @@ TEST(MediaPlayer, TakesNoGigabytesForASmallFile) {
 }
 
 // A scene that a lens shows, bright up to a radius around its middle.
-Painter Scene(int radius) {
+Painter PaintLensCircle(int radius) {
   return [=](Picture& picture, int, int64_t) {
     const int middle = picture.height / 2;
     for (int y = middle - radius; y < middle + radius; ++y) {
@@ -399,31 +401,32 @@ TEST(Decoder, FindsTheLensCircleThatADeviceDoesNotTell) {
     const char* what;
     Painter painter;
     int radius;
-  } pictures[] = {{"night", SolidColour({}), 0},       {"a lamp", lamp, 0},
-                  {"dawn", Scene(180), 180},           {"day", Scene(220), 220},
-                  {"the next night", Scene(180), 220}, {"a lamp", lamp, 220}};
+  } pictures[] = {{"night", SolidColourPainter({}), 0},          {"a lamp", lamp, 0},
+                  {"dawn", PaintLensCircle(180), 180},           {"day", PaintLensCircle(220), 220},
+                  {"the next night", PaintLensCircle(180), 220}, {"a lamp", lamp, 220}};
   Device device;
   VUDerev decoder;
-  decoder.SearchCircle();
+  decoder.DetectCircle();
   for (const auto& [what, painter, radius] : pictures) {
-    ASSERT_TRUE(decoder.DecodeVideo(device.Send(KeyFrame(painter), "H264")));
+    ASSERT_TRUE(decoder.DecodeVideo(device.SendFrame(KeyFrame(painter), "H264")));
     const LensCircle found = decoder.GetFisheyeParameter();
     EXPECT_NEAR(found.radius, radius, 3) << what;
     EXPECT_NEAR(found.x, radius ? 300 : 0, 3) << what;
     EXPECT_NEAR(found.y, radius ? 240 : 0, 3) << what;
   }
   // A stream of another size has its circle elsewhere.
-  ASSERT_TRUE(decoder.DecodeVideo(device.Send(KeyFrame(Scene(160), 640, 360), "H264")));
+  ASSERT_TRUE(
+      decoder.DecodeVideo(device.SendFrame(KeyFrame(PaintLensCircle(160), 640, 360), "H264")));
   EXPECT_NEAR(decoder.GetFisheyeParameter().radius, 160, 3);
 }
 
 TEST(Decoder, KeepsTheLensCircleThatItWasTold) {
   Device device;
   VUDerev decoder;
-  decoder.SearchCircle();
+  decoder.DetectCircle();
   decoder.UpdateCircleParameter({.x = 320, .y = 200, .radius = 150});
-  decoder.SearchCircle();  // the device says once more that it doesn't know
-  ASSERT_TRUE(decoder.DecodeVideo(device.Send(KeyFrame(Scene(200)), "H264")));
+  decoder.DetectCircle();  // the device says once more that it doesn't know
+  ASSERT_TRUE(decoder.DecodeVideo(device.SendFrame(KeyFrame(PaintLensCircle(200)), "H264")));
   EXPECT_EQ(decoder.GetFisheyeParameter().radius, 150);
   decoder.ResetData();
   EXPECT_EQ(decoder.GetFisheyeParameter().radius, 0);
@@ -436,14 +439,16 @@ TEST(Decoder, ScalesTheLensCircleWithTheStream) {
   decoder.UpdateCircleParameter({.x = 900, .y = 540, .radius = 530});
   for (const auto& [width, height] :
        {std::pair(1920, 1080), {1280, 720}, {640, 360}, {1920, 1080}}) {
-    ASSERT_TRUE(decoder.DecodeVideo(device.Send(KeyFrame(SolidColour({}), width, height), "H264")));
+    ASSERT_TRUE(decoder.DecodeVideo(
+        device.SendFrame(KeyFrame(SolidColourPainter({}), width, height), "H264")));
     const LensCircle circle = decoder.GetFisheyeParameter();
     EXPECT_EQ(circle.x, 900 * width / 1920);
     EXPECT_EQ(circle.y, height / 2);
     EXPECT_EQ(circle.radius, 530 * height / 1080);
   }
   decoder.UpdateCircleParameter({.x = 320, .y = 180, .radius = 170});  // that of the next picture
-  ASSERT_TRUE(decoder.DecodeVideo(device.Send(KeyFrame(SolidColour({}), 640, 360), "H264")));
+  ASSERT_TRUE(
+      decoder.DecodeVideo(device.SendFrame(KeyFrame(SolidColourPainter({}), 640, 360), "H264")));
   EXPECT_EQ(decoder.GetFisheyeParameter().radius, 170);
 }
 
@@ -459,20 +464,20 @@ TEST(PictureConvert, ReadsNothingBehindThePlanes) {
   std::fill_n(end - kWidth * kHeight, kWidth * kHeight, 128);
   const uint8_t* const colours = end - kWidth * kHeight / 4;
   std::vector<uint8_t> rgba(4 * kWidth * kHeight);
-  EXPECT_TRUE(media::Yv12ToRgba(end - kWidth * kHeight, colours, colours, kWidth, kWidth / 2,
-                                kWidth, kHeight, rgba.data()));
+  EXPECT_TRUE(media::ConvertYv12ToRgba(end - kWidth * kHeight, colours, colours, kWidth, kWidth / 2,
+                                       kWidth, kHeight, rgba.data()));
   EXPECT_NEAR(rgba[rgba.size() - 2], 130, 2);
-  EXPECT_FALSE(media::Yv12ToRgba(colours, nullptr, colours, 2, 1, 2, 2, rgba.data()));
+  EXPECT_FALSE(media::ConvertYv12ToRgba(colours, nullptr, colours, 2, 1, 2, 2, rgba.data()));
   constexpr int kOdd = 99;
-  EXPECT_TRUE(media::Yv12ToRgba(end - kWidth * kHeight, colours, colours, kOdd, kOdd / 2, kOdd, 20,
-                                rgba.data()));
+  EXPECT_TRUE(media::ConvertYv12ToRgba(end - kWidth * kHeight, colours, colours, kOdd, kOdd / 2,
+                                       kOdd, 20, rgba.data()));
   munmap(pages, 3 * kPage);
 }
 
 TEST(PictureSize, IsTheCodedSizeWithAndWithoutADelimiter) {
   for (const VideoCodec codec : {VideoCodec::kH264, VideoCodec::kHevc}) {
     const auto units = test_support::EncodeVideo(
-        SolidColour({}), {.codec = codec, .width = 1920, .height = 1080, .frames = 2});
+        SolidColourPainter({}), {.codec = codec, .width = 1920, .height = 1080, .frames = 2});
     const media::Codec name =
         codec == VideoCodec::kHevc ? media::Codec::kHevc : media::Codec::kH264;
     const auto size = media::GetWidthHeight(name, units[0].data);

@@ -12,17 +12,18 @@ class Device {
   Device() { buffer_.Reset(); }  // reading begins with the first frame, whatever its type
 
   // The frame as a reader of the connection's buffer gets it, good until the next call.
-  MediaFrame Send(std::span<const uint8_t> data, media::FrameType type, uint64_t ms,
-                  const char* codec) {
-    buffer_.Write(media::FromDevice(data, type, ms, 0, codec));
+  MediaFrame SendFrame(std::span<const uint8_t> data, media::FrameType type, uint64_t ms,
+                       const char* codec) {
+    buffer_.Write(media::MakeMediaFrame(data, type, ms, 0, codec));
     return reader_.Read(base::Clock::now()).value();
   }
-  MediaFrame Send(const test_support::AccessUnit& unit, const char* codec) {
+  MediaFrame SendFrame(const test_support::AccessUnit& unit, const char* codec) {
     using media::FrameType;
-    return Send(unit.data, unit.key ? FrameType::kKeyFrame : FrameType::kVideo, unit.ms, codec);
+    return SendFrame(unit.data, unit.key ? FrameType::kKeyFrame : FrameType::kVideo, unit.ms,
+                     codec);
   }
   // Another stream begins.
-  void Reset() { buffer_.Reset(); }
+  void StartNewStream() { buffer_.Reset(); }
   MediaBuffer::Reader& reader() { return reader_; }
 
  private:

@@ -24,47 +24,47 @@ using test_support::VideoCodec;
 using namespace std::chrono_literals;
 
 // A frame whose bytes all follow from its number.
-std::vector<uint8_t> Payload(uint32_t number, size_t size) {
+std::vector<uint8_t> MakePayload(uint32_t number, size_t size) {
   std::vector<uint8_t> data(size, static_cast<uint8_t>(number * 31));
   std::memcpy(data.data(), &number, sizeof number);
   return data;
 }
 
-uint32_t NumberOf(const MediaFrame& frame) {
+uint32_t ReadNumber(const MediaFrame& frame) {
   uint32_t number;
   std::memcpy(&number, frame.data.data(), sizeof number);
   return number;
 }
 
-bool IsWhole(const MediaFrame& frame) {
-  const std::vector<uint8_t> expected = Payload(NumberOf(frame), frame.data.size());
+bool IsIntact(const MediaFrame& frame) {
+  const std::vector<uint8_t> expected = MakePayload(ReadNumber(frame), frame.data.size());
   return std::ranges::equal(frame.data, expected) &&
          std::all_of(frame.data.end(), frame.data.end() + MediaFrame::kPadding,
                      [](uint8_t byte) { return byte == 0; });
 }
 
 bool Write(MediaBuffer& buffer, FrameType type, uint32_t number, size_t size = 1000) {
-  const std::vector<uint8_t> data = Payload(number, size);
+  const std::vector<uint8_t> data = MakePayload(number, size);
   return buffer.Write({.type = type, .data = data});
 }
 
 std::optional<uint32_t> ReadNow(MediaBuffer::Reader& reader) {
   const std::optional<MediaFrame> frame = reader.Read(Clock::now());
   if (!frame) return std::nullopt;
-  return NumberOf(*frame);
+  return ReadNumber(*frame);
 }
 
 // From a key frame on, up to the newest frame that has been read. A writer may overtake it.
-void ExpectToRepeat(MediaBuffer::Reader& reader, uint32_t newest) {
+void ExpectReplayFromKeyFrame(MediaBuffer::Reader& reader, uint32_t newest) {
   uint32_t last = 0;
-  reader.Repeat(1, [&](const MediaFrame& frame) {
-    EXPECT_TRUE(IsWhole(frame));
-    EXPECT_LE(NumberOf(frame), newest);
+  reader.ReplayFrames(1, [&](const MediaFrame& frame) {
+    EXPECT_TRUE(IsIntact(frame));
+    EXPECT_LE(ReadNumber(frame), newest);
     EXPECT_EQ(last == 0, frame.type == FrameType::kKeyFrame);
     if (last != 0) {
-      EXPECT_EQ(NumberOf(frame), last + 1);
+      EXPECT_EQ(ReadNumber(frame), last + 1);
     }
-    last = NumberOf(frame);
+    last = ReadNumber(frame);
   });
 }
 
@@ -82,15 +82,15 @@ TEST(FrameBuffer, ReadersGetWholeFramesAndGoOnAtKeyFramesWhenTheyAreLate) {
       if (!frame && written) break;
       if (!frame) continue;
       if (count % everyFrames == 0) std::this_thread::sleep_for(pause);
-      EXPECT_TRUE(IsWhole(*frame));
-      const uint32_t number = NumberOf(*frame);
+      EXPECT_TRUE(IsIntact(*frame));
+      const uint32_t number = ReadNumber(*frame);
       EXPECT_GT(number, last);
       if (number != last + 1) {
         EXPECT_EQ(frame->type, FrameType::kKeyFrame);
         ++gaps;
       }
       last = number;
-      if (count % 7 == 0) ExpectToRepeat(reader, number);
+      if (count % 7 == 0) ExpectReplayFromKeyFrame(reader, number);
     }
     EXPECT_GT(last, kFrames - 20);
     return gaps;
@@ -117,23 +117,23 @@ TEST(FrameBuffer, UnreadIsWhatTheReaderStillGets) {
   Write(buffer, FrameType::kKeyFrame, 1);
   Write(buffer, FrameType::kSound, 2);
   Write(buffer, FrameType::kVideo, 3);
-  EXPECT_EQ(reader.CountUnread().videoFrames, 2);
+  EXPECT_EQ(reader.CountUnreadFrames().videoFrames, 2);
   EXPECT_EQ(ReadNow(reader), 1);
-  EXPECT_EQ(reader.CountUnread().videoFrames, 1);
+  EXPECT_EQ(reader.CountUnreadFrames().videoFrames, 1);
 
   // A device that was paused because of unread frames must be resumed some day, so frames that
   // nobody can read any more don't count.
   for (uint32_t number = 4; number < 20; ++number) Write(buffer, FrameType::kVideo, number);
-  EXPECT_EQ(reader.CountUnread().videoFrames, 0);
-  EXPECT_EQ(reader.CountUnread().bytes, 0);
+  EXPECT_EQ(reader.CountUnreadFrames().videoFrames, 0);
+  EXPECT_EQ(reader.CountUnreadFrames().bytes, 0);
   EXPECT_EQ(ReadNow(reader), std::nullopt);
 
   Write(buffer, FrameType::kKeyFrame, 20);
   Write(buffer, FrameType::kVideo, 21);
-  EXPECT_EQ(reader.CountUnread().videoFrames, 2);
+  EXPECT_EQ(reader.CountUnreadFrames().videoFrames, 2);
   EXPECT_EQ(ReadNow(reader), 20);
   EXPECT_EQ(ReadNow(reader), 21);
-  EXPECT_EQ(reader.CountUnread().videoFrames, 0);
+  EXPECT_EQ(reader.CountUnreadFrames().videoFrames, 0);
 }
 
 TEST(FrameBuffer, ReadingBeginsAtTheNewestKeyFrameOrBehindAReset) {
@@ -158,11 +158,12 @@ TEST(FrameBuffer, AStreamThatIsReadInTimeUsesLittleOfTheMemory) {
     if (number % 50 == 0) buffer.Reset();
     Write(buffer, number % 10 == 0 ? FrameType::kKeyFrame : FrameType::kVideo, number);
     const std::optional<MediaFrame> frame = reader.Read(Clock::now());
-    ASSERT_TRUE(frame && IsWhole(*frame));
+    ASSERT_TRUE(frame && IsIntact(*frame));
     places.insert(frame->data.data());
 
     uint32_t begin = number + 1;
-    reader.Repeat(2, [&](const MediaFrame& again) { begin = std::min(begin, NumberOf(again)); });
+    reader.ReplayFrames(
+        2, [&](const MediaFrame& again) { begin = std::min(begin, ReadNumber(again)); });
     const uint32_t sinceReset = number % 50;
     EXPECT_EQ(begin, number - sinceReset % 10 - (sinceReset < 10 ? 0 : 10));
   }
@@ -189,7 +190,7 @@ TEST(FrameBuffer, AResetGivesBackAllMemoryButThatOfTheFrameInUse) {
   };
   EXPECT_EQ(std::ranges::count_if(places, isInMemory), 16);
   buffer.Reset();
-  EXPECT_TRUE(IsWhole(*frame));
+  EXPECT_TRUE(IsIntact(*frame));
   EXPECT_LE(std::ranges::count_if(places, isInMemory), 3);  // the edges stay, too
 }
 
@@ -210,7 +211,7 @@ TEST(FrameBuffer, WakeEndsAWait) {
   MediaBuffer buffer(10'000);
   MediaBuffer::Reader reader(buffer);
   const Clock::time_point start = Clock::now();
-  std::thread waker([&] { buffer.Wake(); });
+  std::thread waker([&] { buffer.WakeReaders(); });
   EXPECT_FALSE(reader.Read(start + 60s));
   EXPECT_LT(Clock::now() - start, 50s);
   waker.join();
@@ -218,24 +219,24 @@ TEST(FrameBuffer, WakeEndsAWait) {
 
 TEST(Frame, KnowsWhatADeviceSends) {
   const std::vector<uint8_t> samples(320, 0xd5);
-  std::vector<uint8_t> withHead(36 + samples.size(), 0);
-  withHead[4] = 320 & 0xff;
-  withHead[5] = 320 >> 8;
-  std::ranges::copy(samples, withHead.begin() + 36);
+  std::vector<uint8_t> withHeader(36 + samples.size(), 0);
+  withHeader[4] = 320 & 0xff;
+  withHeader[5] = 320 >> 8;
+  std::ranges::copy(samples, withHeader.begin() + 36);
 
-  std::vector<uint8_t> inPieces = withHead;
-  inPieces[0] = 2;
-  inPieces[4] = 160;
-  inPieces[5] = 0;
+  std::vector<uint8_t> inChunks = withHeader;
+  inChunks[0] = 2;
+  inChunks[4] = 160;
+  inChunks[5] = 0;
 
   std::vector<uint8_t> aac(200, 0x11);  // its header: 8000 samples a second, 200 bytes
   const uint8_t adts[] = {0xff, 0xf1, 0x6c, 0x40, 200 >> 3, (200 & 7) << 5 | 0x1f, 0xfc};
   std::ranges::copy(adts, aac.begin());
 
-  std::vector<uint8_t> behindAnyHead(36, 7);
-  std::vector<uint8_t> aacBehindAnyHead = behindAnyHead;
-  behindAnyHead.insert(behindAnyHead.end(), samples.begin(), samples.end());
-  aacBehindAnyHead.insert(aacBehindAnyHead.end(), aac.begin(), aac.end());
+  std::vector<uint8_t> afterUnknownHeader(36, 7);
+  std::vector<uint8_t> aacAfterUnknownHeader = afterUnknownHeader;
+  afterUnknownHeader.insert(afterUnknownHeader.end(), samples.begin(), samples.end());
+  aacAfterUnknownHeader.insert(aacAfterUnknownHeader.end(), aac.begin(), aac.end());
 
   const struct {
     const char* text;
@@ -247,17 +248,17 @@ TEST(Frame, KnowsWhatADeviceSends) {
       {"H264", FrameType::kKeyFrame, samples, Codec::kH264, 320},
       {"h265", FrameType::kVideo, samples, Codec::kHevc, 320},
       {"G711A", FrameType::kSound, samples, Codec::kAlaw, 320},
-      {"G711A", FrameType::kSound, withHead, Codec::kAlaw, 320},
-      {"G711U", FrameType::kSound, withHead, Codec::kMulaw, 320},
-      {"G711A", FrameType::kSound, inPieces, Codec::kAlaw, 320},
-      {"G711A", FrameType::kSound, behindAnyHead, Codec::kAlaw, 320},
-      {"AAC", FrameType::kSound, aacBehindAnyHead, Codec::kAac, 200},
+      {"G711A", FrameType::kSound, withHeader, Codec::kAlaw, 320},
+      {"G711U", FrameType::kSound, withHeader, Codec::kMulaw, 320},
+      {"G711A", FrameType::kSound, inChunks, Codec::kAlaw, 320},
+      {"G711A", FrameType::kSound, afterUnknownHeader, Codec::kAlaw, 320},
+      {"AAC", FrameType::kSound, aacAfterUnknownHeader, Codec::kAac, 200},
       {"AAC", FrameType::kSound, samples, Codec::kAac, 320},
       {"G711", FrameType::kSound, aac, Codec::kAac, 200},
       {"", FrameType::kSound, std::vector<uint8_t>(160, 0xff), Codec::kMulaw, 160},
   };
   for (const auto& [text, type, data, codec, size] : cases) {
-    const MediaFrame frame = media::FromDevice(data, type, 5, 7, text);
+    const MediaFrame frame = media::MakeMediaFrame(data, type, 5, 7, text);
     EXPECT_EQ(frame.codec, codec) << text;
     EXPECT_EQ(frame.data.size(), size) << text;
   }
@@ -279,10 +280,12 @@ TEST(Frame, HasItsParameterSets) {
         for (int sets = unit.key ? (isHevc ? 3 : 2) : 0; sets > 0; --sets) {
           const uint8_t start[] = {0, 0, 1};
           const size_t size = std::ranges::search(rest.subspan(4), start).begin() - rest.begin();
-          EXPECT_FALSE(joiner.Join({.type = setType, .codec = codec, .data = rest.first(size)}));
+          EXPECT_FALSE(joiner.JoinWithParameterSets(
+              {.type = setType, .codec = codec, .data = rest.first(size)}));
           rest = rest.subspan(size);
         }
-        const auto frame = joiner.Join({.type = type, .codec = codec, .data = rest});
+        const auto frame =
+            joiner.JoinWithParameterSets({.type = type, .codec = codec, .data = rest});
         ASSERT_TRUE(frame);
         EXPECT_EQ(frame->type, type);
         EXPECT_TRUE(std::ranges::equal(frame->data, unit.data));

@@ -20,13 +20,13 @@
 #include <random>
 #include <thread>
 
+#include "command_output.h"
 #include "device.h"
 #include "media/osd_text.h"
 #include "media/players/player_clock.h"
 #include "media/players/record_file.h"
 #include "media/recording/recorder.h"
 #include "media_player.h"
-#include "program.h"
 #include "record_player.h"
 #include "test_support/device_recording.h"
 
@@ -52,7 +52,7 @@ class Screen {
     auto picture = std::make_shared<Picture>(width, height);
     std::memcpy(picture->rgba.data(), rgba, picture->rgba.size());
     const std::lock_guard lock(mutex_);
-    numbers_.push_back(test_support::FrameNumber(*picture));
+    numbers_.push_back(test_support::ReadFrameNumber(*picture));
     newest_ = std::move(picture);
     changed_.notify_all();
   }
@@ -67,7 +67,7 @@ class Screen {
     return changed_.wait_for(lock, 60s, [&] { return newest_ && isLikeThat(*newest_); });
   }
 
-  std::vector<int> Take() {
+  std::vector<int> TakeNumbers() {
     const std::lock_guard lock(mutex_);
     return std::exchange(numbers_, {});
   }
@@ -80,14 +80,14 @@ class Screen {
   std::shared_ptr<const Picture> newest_;
 };
 
-std::vector<int> Numbers(int first, int last) {
+std::vector<int> NumbersFromTo(int first, int last) {
   std::vector<int> numbers;
   for (int number = first; number <= last; ++number) numbers.push_back(number);
   return numbers;
 }
 
 // A disc as fisheye lenses leave it.
-test_support::Painter Disc(int x, int y, int radius) {
+test_support::Painter PaintDisc(int x, int y, int radius) {
   return [=](Picture& picture, int, int64_t) {
     for (int row = y - radius; row < y + radius; ++row) {
       const int half = std::sqrt(radius * radius - (row - y) * (row - y));
@@ -109,7 +109,7 @@ class RecordPlayer {
   explicit RecordPlayer(
       const Recording& recording, std::function<void()> onEvent = [] {})
       : path_(TemporaryPath(".rec")), onEvent_(std::move(onEvent)) {
-    WriteFile(path_, recording.File());
+    WriteFile(path_, recording.FileContents());
     handle_ = Player_OpenFileWithPath(path_.c_str(), {OnThreadDone, OnVideoBuf, nullptr}, this);
     std::filesystem::remove(path_);
   }
@@ -162,12 +162,12 @@ TEST(RecordPlayer, PlaysADevicesRecordingAndSeeksInIt) {
   EXPECT_EQ(Player_GetDuration(player.handle()), 60);
   EXPECT_EQ(Player_StartPlaying(player.handle()), 0);
   EXPECT_TRUE(player.screen().WaitFor(40));  // the last key frame ends it
-  EXPECT_EQ(player.screen().Take(), Numbers(0, 40));
+  EXPECT_EQ(player.screen().TakeNumbers(), NumbersFromTo(0, 40));
 
   EXPECT_EQ(Player_SeekToTime(player.handle(), 61), 0);
   EXPECT_EQ(Player_SeekToTime(player.handle(), 30), 0);  // the third of five key frames
   EXPECT_TRUE(player.screen().WaitFor(40));
-  EXPECT_EQ(player.screen().Take(), Numbers(20, 40));
+  EXPECT_EQ(player.screen().TakeNumbers(), NumbersFromTo(20, 40));
 }
 
 TEST(RecordPlayer, PausesUntilItIsToldToGoOn) {
@@ -176,12 +176,12 @@ TEST(RecordPlayer, PausesUntilItIsToldToGoOn) {
   ASSERT_TRUE(player.screen().WaitFor(5));
   EXPECT_EQ(Player_setPause(player.handle(), 1), 0);
   std::this_thread::sleep_for(50ms);  // for the picture that was on its way
-  const std::vector<int> before = player.screen().Take();
+  const std::vector<int> before = player.screen().TakeNumbers();
   std::this_thread::sleep_for(300ms);
-  EXPECT_TRUE(player.screen().Take().empty());
+  EXPECT_TRUE(player.screen().TakeNumbers().empty());
   EXPECT_EQ(Player_setPause(player.handle(), 0), 0);
   ASSERT_TRUE(player.screen().WaitFor(40));
-  EXPECT_EQ(player.screen().Take(), Numbers(before.back() + 1, 40));
+  EXPECT_EQ(player.screen().TakeNumbers(), NumbersFromTo(before.back() + 1, 40));
 
   Player_setPause(player.handle(), 1);
   Player_SeekToTime(player.handle(), 0);
@@ -225,7 +225,7 @@ TEST(RecordPlayer, TakesOnlyDevicesRecordings) {
     return player == 0 ? -1 : Player_GetDuration(player);
   };
   const Recording recording;
-  EXPECT_EQ(durationOf(recording.File()), 60);
+  EXPECT_EQ(durationOf(recording.FileContents()), 60);
   EXPECT_EQ(durationOf(recording.bytes), 0) << "the device has lost its power";
   std::string noise(100'000, '\0');
   EXPECT_EQ(durationOf(noise), -1);
@@ -233,8 +233,8 @@ TEST(RecordPlayer, TakesOnlyDevicesRecordings) {
   std::ranges::generate(noise, [&] { return static_cast<char>(random() >> 8); });
   EXPECT_EQ(durationOf(noise), -1);
   for (const std::string format : {"image2pipe -c:v png", "mp4 -movflags frag_keyframe"}) {
-    EXPECT_EQ(durationOf(OutputOf("ffmpeg -v error -f lavfi -i mandelbrot -frames:v 1 -f " +
-                                  format + " -")),
+    EXPECT_EQ(durationOf(GetCommandOutput("ffmpeg -v error -f lavfi -i mandelbrot -frames:v 1 -f " +
+                                          format + " -")),
               -1)
         << format;
   }
@@ -247,15 +247,15 @@ TEST(RecordPlayer, TakesOnlyDevicesRecordings) {
 TEST(RecordPlayer, CutsOutTheLens) {
   Recording recording;
   recording.bytes.clear();
-  recording.keyFrames.clear();
+  recording.keyFrameOffsets.clear();
   int number = 0;
   for (const AccessUnit& unit : test_support::EncodeVideo(
-           Disc(600, 500, 400),
+           PaintDisc(600, 500, 400),
            {.width = 1280, .height = 960, .frames = 3, .keyFrameDistance = 1})) {
-    recording.keyFrames.push_back(recording.bytes.size());
-    recording.Append(96, number--, unit.key, {unit.data.begin(), unit.data.end()});
+    recording.keyFrameOffsets.push_back(recording.bytes.size());
+    recording.AppendFrame(96, number--, unit.key, {unit.data.begin(), unit.data.end()});
   }
-  recording.keyFrameCount = recording.keyFrames.size();
+  recording.keyFrameCount = recording.keyFrameOffsets.size();
   RecordPlayer player(recording);
   Player_StartPlaying(player.handle());
   EXPECT_TRUE(player.screen().WaitForPicture([](auto& picture) { return IsDisc(picture, 400); }));
@@ -276,7 +276,7 @@ TEST(PlayerClock, KeepsThePaceWhateverTimesAFileGives) {
     for (int tries = 0; tries < 50 && shortest > 220ms; ++tries) {  // a busy machine is late
       media::PlayerClock clock;
       const auto begin = base::Clock::now();
-      for (int frame = 0; frame < 20; ++frame) clock.WaitForFrame(timeOf(frame), 10ms);
+      for (int frame = 0; frame < 20; ++frame) clock.WaitUntilFrameIsDue(timeOf(frame), 10ms);
       shortest = std::min(shortest, base::Clock::now() - begin);
     }
     EXPECT_GE(shortest, 189ms) << what;
@@ -287,10 +287,10 @@ TEST(PlayerClock, KeepsThePaceWhateverTimesAFileGives) {
 TEST(PlayerClock, ShowsWhatIsSoughtAtOnce) {
   media::PlayerClock clock;
   const auto begin = base::Clock::now();
-  EXPECT_TRUE(clock.WaitForFrame(0, 10s));
+  EXPECT_TRUE(clock.WaitUntilFrameIsDue(0, 10s));
   clock.Seek(60);
-  EXPECT_EQ(clock.TakeSeek(), 60);
-  EXPECT_TRUE(clock.WaitForFrame(60'000, 10s));
+  EXPECT_EQ(clock.TakeSeekRequest(), 60);
+  EXPECT_TRUE(clock.WaitUntilFrameIsDue(60'000, 10s));
   EXPECT_LT(base::Clock::now() - begin, 9s);
 }
 
@@ -306,11 +306,13 @@ TEST(RecordFile, LeavesOutWhatIsDamaged) {
     std::filesystem::remove(path);
     return frames;
   };
-  const auto framesOf = [&](const Recording& recording) { return framesIn(recording.File()); };
+  const auto framesOf = [&](const Recording& recording) {
+    return framesIn(recording.FileContents());
+  };
   EXPECT_EQ(framesOf(whole), 81);
 
   Recording damaged;  // a frame's length in the second group of pictures
-  const uint32_t second = damaged.keyFrames[1];
+  const uint32_t second = damaged.keyFrameOffsets[1];
   for (const int byte : {25, 27}) {
     damaged = whole;
     damaged.bytes[second + byte] ^= 0x7f;
@@ -327,7 +329,7 @@ TEST(RecordFile, LeavesOutWhatIsDamaged) {
   EXPECT_EQ(framesOf(damaged), 81);
 
   damaged = whole;  // an index that is none
-  damaged.keyFrames = {50, 5000, 9000, 9001, 9002};
+  damaged.keyFrameOffsets = {50, 5000, 9000, 9001, 9002};
   EXPECT_EQ(framesOf(damaged), 100);
 
   // The power failed before the index was written: frames stand where it should be.
@@ -355,7 +357,7 @@ class MediaFile {
     Device device;
     media::Recorder recorder(device.reader());
     recorder.Start(path_);
-    for (const AccessUnit& unit : units) recorder.Write(device.Send(unit, "H264"));
+    for (const AccessUnit& unit : units) recorder.Write(device.SendFrame(unit, "H264"));
     recorder.Stop();
   }
   ~MediaFile() { std::filesystem::remove(path_); }
@@ -375,14 +377,14 @@ TEST(MediaPlayer, PlaysAFileAgainAndAgain) {
   EXPECT_EQ(player.VideoWidth(), 320) << "an application makes its window now";
   EXPECT_EQ(player.VideoHeight(), 240);
   EXPECT_TRUE(screen.WaitFor(19));
-  std::vector<int> numbers = screen.Take();
+  std::vector<int> numbers = screen.TakeNumbers();
   numbers.resize(20);  // it may have begun again
-  EXPECT_EQ(numbers, Numbers(0, 19));
+  EXPECT_EQ(numbers, NumbersFromTo(0, 19));
   EXPECT_TRUE(screen.WaitFor(19));
 
   player.StopPlay();
   EXPECT_FALSE(player.PlayFile("/no such file", false, false, 0, nullptr));
-  screen.Take();
+  screen.TakeNumbers();
   ASSERT_TRUE(player.PlayFile(file.path(), true, false, false, 0, 0, nullptr));
   EXPECT_TRUE(screen.WaitFor(0));
 }
@@ -415,7 +417,7 @@ TEST(MediaPlayer, RepeatsStreamsWithoutTimesAndSinglePictures) {
     std::vector<int> numbers;
     while (numbers.size() < 15) {
       ASSERT_TRUE(screen.WaitFor(frames - 1));
-      for (const int number : screen.Take()) numbers.push_back(number);
+      for (const int number : screen.TakeNumbers()) numbers.push_back(number);
     }
     EXPECT_GT(base::Clock::now() - begin, 350ms);
     for (size_t i = 0; i < numbers.size(); ++i) EXPECT_EQ(numbers[i], i % frames);
@@ -433,8 +435,8 @@ std::string MakeTransportStream(int keyFrameDistance) {
     stream.append(unit.data.begin(), unit.data.end());
   WriteFile(video, stream);
   std::string file = TemporaryPath(".ts");
-  OutputOf("ffmpeg -v error -y -r 25 -i " + video +
-           " -f lavfi -i sine=duration=4 -c:v copy -c:a aac -output_ts_offset 100 " + file);
+  GetCommandOutput("ffmpeg -v error -y -r 25 -i " + video +
+                   " -f lavfi -i sine=duration=4 -c:v copy -c:a aac -output_ts_offset 100 " + file);
   std::filesystem::remove(video);
   return file;
 }
@@ -448,40 +450,40 @@ TEST(MediaPlayer, SeeksToAKeyFrameBeforeWhateverAFilesFirstTimeIs) {
     player.onFrame = OnFrame;
     ASSERT_TRUE(player.PlayFile(file.c_str(), false, false, 0, nullptr));
     ASSERT_TRUE(screen.WaitFor(10));
-    screen.Take();
+    screen.TakeNumbers();
     player.SeekFile(3);
     EXPECT_TRUE(screen.WaitFor(keyFrame)) << keyFrameDistance;
-    EXPECT_EQ(std::ranges::count(screen.Take(), 40), 0);
+    EXPECT_EQ(std::ranges::count(screen.TakeNumbers(), 40), 0);
     std::filesystem::remove(file);
   }
 }
 
 TEST(MediaPlayer, CutsPicturesToTheDiscWhileItIsAsked) {
-  const MediaFile file(
-      test_support::EncodeVideo(Disc(500, 360, 300), {.width = 1280, .height = 720, .frames = 10}));
+  const MediaFile file(test_support::EncodeVideo(PaintDisc(500, 360, 300),
+                                                 {.width = 1280, .height = 720, .frames = 10}));
   Screen screen;
   KEPlayer player(&screen, nullptr, 7);
   player.onFrame = OnFrame;
   ASSERT_TRUE(player.PlayFile(file.path(), false, false, 0, nullptr));
-  const auto isWhole = [](const Picture& picture) { return picture.width == 1280; };
-  EXPECT_TRUE(screen.WaitForPicture(isWhole));
+  const auto isUncropped = [](const Picture& picture) { return picture.width == 1280; };
+  EXPECT_TRUE(screen.WaitForPicture(isUncropped));
   player.EnableCrop(true);
   EXPECT_TRUE(screen.WaitForPicture([](auto& picture) { return IsDisc(picture, 300); }));
   EXPECT_NEAR(player.VideoWidth(), 600, 4);
   EXPECT_NEAR(player.VideoHeight(), 600, 4);
   EXPECT_FALSE(player.WallMode());
   player.EnableCrop(false);
-  EXPECT_TRUE(screen.WaitForPicture(isWhole));
+  EXPECT_TRUE(screen.WaitForPicture(isUncropped));
   EXPECT_EQ(player.VideoWidth(), 1280);
 }
 
 TEST(MediaPlayer, PlaysAVideoAndNotItsCover) {
   const MediaFile video(test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 10}));
   const std::string file = TemporaryPath("cover.mp4");
-  OutputOf("ffmpeg -v error -y -i " + std::string(video.path()) +
-           " -f lavfi -i color=s=64x64:r=1:d=1 -map 0:v -map 1 -c:v:0 copy -c:v:1 png"
-           " -disposition:v:1 attached_pic " +
-           file);
+  GetCommandOutput("ffmpeg -v error -y -i " + std::string(video.path()) +
+                   " -f lavfi -i color=s=64x64:r=1:d=1 -map 0:v -map 1 -c:v:0 copy -c:v:1 png"
+                   " -disposition:v:1 attached_pic " +
+                   file);
   Screen screen;
   KEPlayer player(&screen, nullptr, 7);
   player.onFrame = OnFrame;

@@ -20,18 +20,18 @@
 #include <thread>
 
 #include "base/bytes.h"
+#include "command_output.h"
 #include "device.h"
-#include "media/recording/disk_room.h"
-#include "media/recording/ordinary_file.h"
+#include "media/recording/disk_reservation.h"
+#include "media/recording/merge_fragments.h"
 #include "media/recording/recorder.h"
-#include "program.h"
 #include "test_support/remove_folder.h"
 
 // Disks that agree to reserve room but don't.
-static std::atomic<bool> reservingIsPretended = false;
+static std::atomic<bool> pretendsToReserve = false;
 
 extern "C" int fallocate(int file, int mode, off_t begin, off_t size) {
-  if (reservingIsPretended) return 0;
+  if (pretendsToReserve) return 0;
   return static_cast<int>(syscall(SYS_fallocate, file, mode, begin, size));
 }
 
@@ -59,7 +59,7 @@ class TemporaryFile {
 };
 
 // Whether a file has one index for all of it; AVI files always have.
-bool IsOrdinary(const std::string& path) {
+bool HasSingleIndex(const std::string& path) {
   std::ifstream file(path, std::ios::binary);
   std::array<uint8_t, 8> head;  // size and type of what comes next
   while (file.read(reinterpret_cast<char*>(head.data()), head.size())) {
@@ -70,9 +70,9 @@ bool IsOrdinary(const std::string& path) {
 }
 
 // The file's name for programs, once it is what its recording leaves in the end.
-std::string Finished(const std::string& path) {
+std::string WaitUntilMerged(const std::string& path) {
   const auto limit = base::Clock::now() + std::chrono::minutes(1);
-  while (!IsOrdinary(path) && base::Clock::now() < limit)
+  while (!HasSingleIndex(path) && base::Clock::now() < limit)
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   return path;
 }
@@ -84,7 +84,7 @@ struct Track {
 
 // What ffprobe decodes: "v" for the pictures, "a" for the sound. Nothing if it finds an error.
 Track Probe(const std::string& path, const std::string& kind) {
-  const std::string answer = OutputOf(
+  const std::string answer = GetCommandOutput(
       "ffprobe -v error -count_frames -select_streams " + kind +
       " -show_entries stream=duration,nb_read_frames -of csv=p=0 'file:" + path + "' 2>&1");
   Track track;
@@ -95,25 +95,25 @@ Track Probe(const std::string& path, const std::string& kind) {
 
 // The times of the pictures in milliseconds.
 std::vector<int> PictureTimes(const std::string& path) {
-  std::istringstream answer(OutputOf(
+  std::istringstream answer(GetCommandOutput(
       "ffprobe -v error -select_streams v -show_entries packet=dts_time -of csv=p=0 'file:" +
-      Finished(path) + "'"));
+      WaitUntilMerged(path) + "'"));
   std::vector<int> times;
   for (std::string line; std::getline(answer, line);)
     times.push_back(std::lround(std::atof(line.c_str()) * 1000));
   return times;
 }
 
-std::vector<int16_t> Sound(const std::string& path, const std::string& filter = "") {
-  const std::string bytes = OutputOf("ffmpeg -v error -i 'file:" + Finished(path) + "' " + filter +
-                                     " -f s16le -ar 8000 -ac 1 -");
+std::vector<int16_t> DecodeSound(const std::string& path, const std::string& filter = "") {
+  const std::string bytes = GetCommandOutput("ffmpeg -v error -i 'file:" + WaitUntilMerged(path) +
+                                             "' " + filter + " -f s16le -ar 8000 -ac 1 -");
   std::vector<int16_t> samples(bytes.size() / 2);
   std::memcpy(samples.data(), bytes.data(), samples.size() * 2);
   return samples;
 }
 
 // Links put a head in front of the sound that tells its length.
-std::vector<uint8_t> WithHead(const std::vector<uint8_t>& sound) {
+std::vector<uint8_t> AddSoundHeader(const std::vector<uint8_t>& sound) {
   std::vector<uint8_t> packet(36);
   packet[4] = sound.size() & 0xff;
   packet[5] = sound.size() >> 8;
@@ -156,14 +156,14 @@ TEST_P(Recorded, FileHasTheStreamsOwnTimePicturesAndSound) {
   for (const AccessUnit& unit : units) {
     // It begins in mid-stream, with the key frame before.
     if (unit.ms == 400) recorder.Start(file.path());
-    recorder.Write(device.Send(unit, videoText));
+    recorder.Write(device.SendFrame(unit, videoText));
     for (; sound != tone.end() && sound->ms <= unit.ms; ++sound)
-      recorder.Write(
-          device.Send(WithHead(sound->data), FrameType::kSound, sound->ms, stream.soundText));
+      recorder.Write(device.SendFrame(AddSoundHeader(sound->data), FrameType::kSound, sound->ms,
+                                      stream.soundText));
   }
   const std::optional<uint64_t> size = recorder.Stop();
   ASSERT_TRUE(size);
-  EXPECT_NEAR(*size, std::filesystem::file_size(Finished(file.path())), *size / 20);
+  EXPECT_NEAR(*size, std::filesystem::file_size(WaitUntilMerged(file.path())), *size / 20);
   EXPECT_FALSE(recorder.IsRecording());
 
   const Track pictures = Probe(file.path(), "v");
@@ -171,12 +171,13 @@ TEST_P(Recorded, FileHasTheStreamsOwnTimePicturesAndSound) {
   EXPECT_NEAR(pictures.seconds, 10, 0.2);
   EXPECT_NEAR(Probe(file.path(), "a").seconds, 10, 0.3);
   if (stream.video == VideoCodec::kHevc) {  // QuickTime plays it under this name only
-    EXPECT_EQ(OutputOf("ffprobe -v error -select_streams v -show_entries stream=codec_tag_string "
-                       "-of csv=p=0 'file:" +
-                       file.path() + "'"),
-              "hvc1\n");
+    EXPECT_EQ(
+        GetCommandOutput("ffprobe -v error -select_streams v -show_entries stream=codec_tag_string "
+                         "-of csv=p=0 'file:" +
+                         file.path() + "'"),
+        "hvc1\n");
   }
-  const std::vector<int16_t> heard = Sound(file.path());
+  const std::vector<int16_t> heard = DecodeSound(file.path());
   ASSERT_NEAR(heard.size(), 80'000, 2'400);
   EXPECT_GT(test_support::ToneShare(heard.data() + 4'000, 72'000, 8000, kHertz), 0.98);
 }
@@ -221,7 +222,7 @@ TEST(Recorder, TimeGoesOnWhereTheDevicesClockDoesNot) {
     for (size_t i = 0; i < units.size(); ++i) {
       AccessUnit unit = units[i];
       unit.ms = stamps[i];
-      recorder.Write(device.Send(unit, "H264"));
+      recorder.Write(device.SendFrame(unit, "H264"));
     }
     recorder.Stop();
     EXPECT_EQ(PictureTimes(file.path()), times) << what;
@@ -238,12 +239,12 @@ TEST(Recorder, BFramesKeepTheirTime) {
     for (const AccessUnit& unit : test_support::EncodeVideo(
              test_support::PaintTestPicture,
              {.codec = codec, .framesPerSecond = framesPerSecond, .bFrames = 2}))
-      recorder.Write(device.Send(unit, codec == VideoCodec::kHevc ? "H265" : "H264"));
+      recorder.Write(device.SendFrame(unit, codec == VideoCodec::kHevc ? "H265" : "H264"));
     recorder.Stop();
     std::istringstream shown(
-        OutputOf("ffprobe -v error -select_streams v -show_entries frame=pts_time -of "
-                 "default=nokey=1:noprint_wrappers=1 'file:" +
-                 Finished(file.path()) + "'"));
+        GetCommandOutput("ffprobe -v error -select_streams v -show_entries frame=pts_time -of "
+                         "default=nokey=1:noprint_wrappers=1 'file:" +
+                         WaitUntilMerged(file.path()) + "'"));
     int pictures = 0;
     for (double second; shown >> second; ++pictures)
       EXPECT_NEAR(second, double(pictures) / framesPerSecond, 0.001);
@@ -257,10 +258,10 @@ TEST(Recorder, BeginsWithTheStreamThatIsOpen) {
   TemporaryFile file(".mov");
   Device device;
   Recorder recorder(device.reader());
-  for (size_t i = 0; i < 3; ++i) recorder.Write(device.Send(units[i], "H264"));
+  for (size_t i = 0; i < 3; ++i) recorder.Write(device.SendFrame(units[i], "H264"));
   recorder.Start(file.path());
-  device.Reset();
-  for (const AccessUnit& unit : units) recorder.Write(device.Send(unit, "H264"));
+  device.StartNewStream();
+  for (const AccessUnit& unit : units) recorder.Write(device.SendFrame(unit, "H264"));
   recorder.Stop();
   EXPECT_EQ(PictureTimes(file.path()).size(), 12);
 }
@@ -275,10 +276,10 @@ TEST(Recorder, FilesAreWholeWheneverTheyAreStopped) {
     for (const char* const extension : {".avi", ".mov"}) {
       TemporaryFile file(extension);
       recorder.Start(file.path());
-      device.Reset();
+      device.StartNewStream();
       for (size_t i = 0; i < frames; ++i) {
-        recorder.Write(device.Send(units[i], "H264"));
-        recorder.Write(device.Send(tone[i].data, FrameType::kSound, tone[i].ms, "G711A"));
+        recorder.Write(device.SendFrame(units[i], "H264"));
+        recorder.Write(device.SendFrame(tone[i].data, FrameType::kSound, tone[i].ms, "G711A"));
       }
       EXPECT_GT(recorder.Stop(), 0);
       EXPECT_EQ(Probe(file.path(), "v").frames, frames) << extension;
@@ -312,9 +313,9 @@ TEST(Recorder, AllButTheLastSecondsAreThereWhenTheProcessIsKilled) {
       Recorder& recorder = recorders.emplace_back(device.reader());
       recorder.Start(folder / name);
       for (size_t i = 0; i < kFrames; ++i) {
-        recorder.Write(device.Send(units[i], "H264"));
+        recorder.Write(device.SendFrame(units[i], "H264"));
         if (!hasSound) continue;
-        recorder.Write(device.Send(tone[i].data, FrameType::kSound, tone[i].ms, "G711A"));
+        recorder.Write(device.SendFrame(tone[i].data, FrameType::kSound, tone[i].ms, "G711A"));
       }
     }
     raise(SIGKILL);
@@ -343,13 +344,13 @@ TEST(Recorder, LeavesFilesAloneThatOthersHaveMovedOrChanged) {
   Recorder recorder(device.reader());
   const auto record = [&](const std::string& path, size_t frames) {
     recorder.Start(path);
-    device.Reset();
-    for (size_t i = 0; i < frames; ++i) recorder.Write(device.Send(units[i], "H264"));
+    device.StartNewStream();
+    for (size_t i = 0; i < frames; ++i) recorder.Write(device.SendFrame(units[i], "H264"));
     recorder.Stop();
   };
   const auto waitForAll = [&] {  // one file is finished after another
     record(next.path(), 10);
-    Finished(next.path());
+    WaitUntilMerged(next.path());
   };
   record(file.path(), 100);
   std::filesystem::rename(file.path(), moved.path());
@@ -376,26 +377,26 @@ TEST(Recorder, KeepsWhatFollowsUnderTheSameName) {
   const TemporaryFile next(".mp4");
   const TemporaryFile pipe(".pipe");  // is waited for
   ASSERT_EQ(mkfifo(pipe.path().c_str(), 0600), 0);
-  media::MakeOrdinary(pipe.path());
+  media::MergeFragmentsInBackground(pipe.path());
 
   Device device;
   Recorder recorder(device.reader());
   const auto record = [&](const std::string& path, size_t begin, size_t end) {
     if (begin == 0) {
       recorder.Start(path);
-      device.Reset();
+      device.StartNewStream();
     }
-    for (size_t i = begin; i < end; ++i) recorder.Write(device.Send(units[i], "H264"));
+    for (size_t i = begin; i < end; ++i) recorder.Write(device.SendFrame(units[i], "H264"));
   };
   record(file.path(), 0, 20);
   record(next.path(), 0, 20);
   record(file.path(), 0, 25);
   // More than the pipe has room for.
   std::ofstream(pipe.path()) << std::string(100'000, ' ');
-  Finished(next.path());  // by then it has been the first one's turn
+  WaitUntilMerged(next.path());  // by then it has been the first one's turn
   record(file.path(), 25, 50);
   recorder.Stop();
-  EXPECT_EQ(Probe(Finished(file.path()), "v").frames, 50);
+  EXPECT_EQ(Probe(WaitUntilMerged(file.path()), "v").frames, 50);
 }
 
 TEST(Recorder, FilesAreWholeWhenTheirDiskIsFull) {
@@ -417,7 +418,7 @@ TEST(Recorder, FilesAreWholeWhenTheirDiskIsFull) {
     recorder.Start(disk + "/a.mov");
     for (const AccessUnit& unit : units) {
       if (unit.ms == 4000) std::ofstream(disk + "/other") << std::string(70'000'000, 'x');
-      recorder.Write(device.Send(unit, "H264"));
+      recorder.Write(device.SendFrame(unit, "H264"));
     }
     recorder.Stop();
     frames = Probe(disk + "/a.mov", "v").frames;
@@ -431,10 +432,10 @@ TEST(Recorder, FilesAreWholeWhenTheirDiskIsFull) {
     for (int i = 0; i < 150; ++i) {
       const AccessUnit& unit = units[i % units.size()];
       const FrameType type = unit.key ? FrameType::kKeyFrame : FrameType::kVideo;
-      const MediaFrame frame = device.Send(unit.data, type, i * 9000, "H264");
+      const MediaFrame frame = device.SendFrame(unit.data, type, i * 9000, "H264");
       for (Recorder& other : others) other.Write(frame);
     }
-    for (const Recorder& other : others) areWhole = areWhole && other.IsWhole();
+    for (const Recorder& other : others) areWhole = areWhole && other.IsComplete();
     for (Recorder& other : others) other.Stop();
     for (size_t i = 0; i < others.size(); ++i) slowFrames.push_back(Probe(path(i), "v").frames);
   });
@@ -450,13 +451,13 @@ TEST(Recorder, FilesAreWholeWhenTheirDiskIsFull) {
 TEST(DiskRoom, IsThereForAllFilesWhereTheDiskReservesNone) {
   const uint64_t available = std::filesystem::space("/dev/null").available;
   for (const bool isPretended : {false, true}) {
-    reservingIsPretended = isPretended;
-    media::DiskRoom first("/dev/null");
-    EXPECT_TRUE(first.Keep(0, available / 2));
-    EXPECT_TRUE(media::DiskRoom("/dev/null").Keep(0, available / 3));
-    EXPECT_FALSE(media::DiskRoom("/dev/null").Keep(0, available / 2 + 1));
+    pretendsToReserve = isPretended;
+    media::DiskReservation first("/dev/null");
+    EXPECT_TRUE(first.EnsureSpace(0, available / 2));
+    EXPECT_TRUE(media::DiskReservation("/dev/null").EnsureSpace(0, available / 3));
+    EXPECT_FALSE(media::DiskReservation("/dev/null").EnsureSpace(0, available / 2 + 1));
   }
-  reservingIsPretended = false;
+  pretendsToReserve = false;
 }
 
 TEST(Recorder, LeavesOtherFilesAloneWhenItMakesNone) {
@@ -472,18 +473,18 @@ TEST(Recorder, LeavesOtherFilesAloneWhenItMakesNone) {
   EXPECT_EQ(recorder.Stop(), std::nullopt);  // before any frame
 
   recorder.Start(older.path());  // AVI can't hold HEVC
-  for (const AccessUnit& unit : units) recorder.Write(device.Send(unit, "H265"));
+  for (const AccessUnit& unit : units) recorder.Write(device.SendFrame(unit, "H265"));
   EXPECT_EQ(recorder.Stop(), std::nullopt);
   EXPECT_EQ(std::filesystem::file_size(older.path()), 5);
 
   recorder.Start("/no such folder/x.mov");
-  for (const AccessUnit& unit : units) recorder.Write(device.Send(unit, "H265"));
+  for (const AccessUnit& unit : units) recorder.Write(device.SendFrame(unit, "H265"));
   EXPECT_EQ(recorder.Stop(), std::nullopt);
 
   const TemporaryFile link(".mov");
   std::filesystem::create_symlink("/dev/full", link.path());
   recorder.Start(link.path());
-  for (const AccessUnit& unit : units) recorder.Write(device.Send(unit, "H265"));
+  for (const AccessUnit& unit : units) recorder.Write(device.SendFrame(unit, "H265"));
   EXPECT_EQ(recorder.Stop(), std::nullopt);
   EXPECT_TRUE(std::filesystem::is_symlink(link.path()));
 }
@@ -496,13 +497,13 @@ TEST(Recorder, BeginsOnceItsFolderIsThere) {
   Device device;
   Recorder recorder(device.reader());
   recorder.Start(path);
-  for (const AccessUnit& unit : units) recorder.Write(device.Send(unit, "H264"));
+  for (const AccessUnit& unit : units) recorder.Write(device.SendFrame(unit, "H264"));
   std::filesystem::create_directory(folder);
   const auto limit = base::Clock::now() + std::chrono::minutes(1);
   size_t frames = 20;
   for (; !std::filesystem::exists(path) && base::Clock::now() < limit; ++frames) {
     std::this_thread::sleep_for(std::chrono::milliseconds(40));
-    recorder.Write(device.Send(units[1].data, FrameType::kVideo, 40 * frames, "H264"));
+    recorder.Write(device.SendFrame(units[1].data, FrameType::kVideo, 40 * frames, "H264"));
   }
   recorder.Stop();
   EXPECT_EQ(PictureTimes(path).size(), frames) << "what came before is still there";
@@ -518,7 +519,7 @@ TEST(Recorder, TakesSilentVideoFromItsFirstKeyFrameOn) {
     Device device;
     Recorder recorder(device.reader());
     recorder.Start(file.path());
-    for (const AccessUnit& unit : units) recorder.Write(device.Send(unit, "H264"));
+    for (const AccessUnit& unit : units) recorder.Write(device.SendFrame(unit, "H264"));
     EXPECT_GT(recorder.Stop(), 0) << distance;
     EXPECT_EQ(Probe(file.path(), "v").frames, 20) << distance;
   }
@@ -535,22 +536,22 @@ TEST(Recorder, TellsOnceWhyItDoesntBegin) {
     recorder.Start(file.path());
     testing::internal::CaptureStderr();
     for (int i = 0; i < 20; ++i)
-      recorder.Write(device.Send(unreadable, FrameType::kKeyFrame, 40 * i, "MJPEG"));
+      recorder.Write(device.SendFrame(unreadable, FrameType::kKeyFrame, 40 * i, "MJPEG"));
     const std::string lines = testing::internal::GetCapturedStderr();
     EXPECT_NE(lines.find(file.path()), lines.npos);
     EXPECT_EQ(std::ranges::count(lines, '\n'), 1) << lines;
   }
-  for (const AccessUnit& unit : units) recorder.Write(device.Send(unit, "H264"));
+  for (const AccessUnit& unit : units) recorder.Write(device.SendFrame(unit, "H264"));
   EXPECT_GT(recorder.Stop(), 0);
 }
 
 // --- Sound lies under the pictures that it came with -------------------------------------------
 
 // What a player makes of a file's sound, from the file's beginning on; silence where it has none.
-class Heard {
+class PlayedSound {
  public:
-  explicit Heard(const std::string& path)
-      : samples_(Sound(path, "-af aresample=8000:async=1:first_pts=0")) {}
+  explicit PlayedSound(const std::string& path)
+      : samples_(DecodeSound(path, "-af aresample=8000:async=1:first_pts=0")) {}
 
   double Seconds() const { return samples_.size() / 8000.; }
   // How much of what is heard is a tone.
@@ -575,7 +576,7 @@ class Heard {
 class RecordedSound : public testing::TestWithParam<Stream> {
  protected:
   // Records so many seconds of pictures, and the tone wherever "sounds" says so.
-  Heard Record(int seconds, const std::function<bool(int64_t ms)>& sounds) {
+  PlayedSound Record(int seconds, const std::function<bool(int64_t ms)>& hasSoundAt) {
     const auto& [extension, video, codec, sampleRate, codecText] = GetParam();
     const int samples = codec == SoundCodec::kAac ? 1024 : 320;
     const std::vector<SoundPacket> tone =
@@ -593,20 +594,21 @@ class RecordedSound : public testing::TestWithParam<Stream> {
              test_support::PaintTestPicture, {.frames = 25 * seconds, .keyFrameDistance = 50})) {
       const int64_t ms = unit.ms;
       unit.ms += 5000;
-      recorder.Write(device.Send(unit, "H264"));
+      recorder.Write(device.SendFrame(unit, "H264"));
       for (; packet != tone.end() && packet->ms <= ms; ++packet) {
-        if (!sounds(packet->ms)) continue;
-        recorder.Write(device.Send(packet->data, FrameType::kSound, 5000 + packet->ms, codecText));
+        if (!hasSoundAt(packet->ms)) continue;
+        recorder.Write(
+            device.SendFrame(packet->data, FrameType::kSound, 5000 + packet->ms, codecText));
       }
     }
     recorder.Stop();
     EXPECT_EQ(PictureTimes(file.path())[1], 40);
-    return Heard(file.path());
+    return PlayedSound(file.path());
   }
 };
 
 TEST_P(RecordedSound, MayBeginLaterThanThePictures) {
-  const Heard heard = Record(5, [](int64_t ms) { return ms >= 1000; });
+  const PlayedSound heard = Record(5, [](int64_t ms) { return ms >= 1000; });
   EXPECT_NEAR(heard.Seconds(), 5, 0.3);
   EXPECT_TRUE(heard.IsSilent(0, 0.9));
   EXPECT_GT(heard.ToneShare(kHertz, 1.15, 4.8), 0.95);
@@ -616,7 +618,7 @@ TEST_P(RecordedSound, KeepsItsPauses) {
   const auto sounds = [](int64_t ms) {
     return ms < 2000 || (ms >= 4000 && ms < 6000) || ms >= 13'000;
   };
-  const Heard heard = Record(15, sounds);
+  const PlayedSound heard = Record(15, sounds);
   EXPECT_NEAR(heard.Seconds(), 15, 0.3);
   EXPECT_GT(heard.ToneShare(kHertz, 0.1, 1.9), 0.95);
   EXPECT_TRUE(heard.IsSilent(2.3, 3.9));
@@ -667,8 +669,9 @@ TEST(Recorder, GoesOnInAnotherFileWhenTheCodecChanges) {
       const uint64_t begin = tone[packet].ms;
       for (AccessUnit unit : *units) {
         unit.ms += begin;
-        recorder.Write(device.Send(unit, units == &hevc ? "H265" : "H264"));
-        recorder.Write(device.Send(tone[packet].data, FrameType::kSound, tone[packet].ms, "G711A"));
+        recorder.Write(device.SendFrame(unit, units == &hevc ? "H265" : "H264"));
+        recorder.Write(
+            device.SendFrame(tone[packet].data, FrameType::kSound, tone[packet].ms, "G711A"));
         ++packet;
       }
     }
@@ -677,7 +680,7 @@ TEST(Recorder, GoesOnInAnotherFileWhenTheCodecChanges) {
     for (const char* const name : {first, next[0], next[1]}) {
       const std::string path = folder / name;
       EXPECT_EQ(Probe(path, "v").frames, kFrames) << path;
-      EXPECT_GT(Heard(path).ToneShare(kHertz, 0.2, 1.9), 0.95) << path;
+      EXPECT_GT(PlayedSound(path).ToneShare(kHertz, 0.2, 1.9), 0.95) << path;
       sizes += std::filesystem::file_size(path);
     }
     EXPECT_NEAR(size.value_or(0), sizes, sizes / 20);
@@ -699,14 +702,14 @@ TEST(Recorder, PicturesHaveTheirOwnSoundAfterALoss) {
     recorder.Start(file.path());
     uint64_t ms = 1000;
     const auto sendSound = [&](const SoundPacket& packet) {
-      recorder.Write(device.Send(packet.data, FrameType::kSound, ms, "G711A"));
+      recorder.Write(device.SendFrame(packet.data, FrameType::kSound, ms, "G711A"));
       ms += 40;
     };
     for (size_t i = 0; i < units.size(); ++i) {
       for (int lost = 0; i == 100 && lost < 25 * lostSeconds; ++lost) sendSound(before[100 + lost]);
       AccessUnit unit = units[i];
       unit.ms = ms;
-      recorder.Write(device.Send(unit, "H264"));
+      recorder.Write(device.SendFrame(unit, "H264"));
       sendSound(i < 100 ? before[i] : after[i]);
     }
     recorder.Stop();
@@ -714,7 +717,8 @@ TEST(Recorder, PicturesHaveTheirOwnSoundAfterALoss) {
     ASSERT_EQ(times.size(), units.size());
     EXPECT_EQ(times[100], 4000 + lostSeconds * 1000);
     const double back = times[100] / 1000.;
-    EXPECT_GT(Heard(file.path()).ToneShare(1000, back + 0.2, back + 3.8), 0.95) << lostSeconds;
+    EXPECT_GT(PlayedSound(file.path()).ToneShare(1000, back + 0.2, back + 3.8), 0.95)
+        << lostSeconds;
   }
 }
 
@@ -734,15 +738,16 @@ TEST(Recorder, SoundIsWholeWhenTheDevicesClockIsSet) {
       };
       for (size_t i = 0; i < units.size(); ++i) {
         const auto sendSound = [&](size_t packet) {
-          recorder.Write(device.Send(tone[packet].data, FrameType::kSound, clock(packet), "G711A"));
+          recorder.Write(
+              device.SendFrame(tone[packet].data, FrameType::kSound, clock(packet), "G711A"));
         };
         if (i >= late) sendSound(i - late);
         AccessUnit unit = units[i];
         unit.ms = clock(i);
-        recorder.Write(device.Send(unit, "H264"));
+        recorder.Write(device.SendFrame(unit, "H264"));
       }
       recorder.Stop();
-      const Heard heard(file.path());
+      const PlayedSound heard(file.path());
       EXPECT_NEAR(heard.Seconds(), 8, 0.2) << change;
       EXPECT_GT(heard.ToneShare(kHertz, 0.2, 7.8), 0.95) << change;
     }
@@ -763,12 +768,13 @@ TEST(Recorder, SoundStaysWithThePicturesWhenItsClockRunsAway) {
     for (size_t i = 0; i < 1500; ++i) {
       AccessUnit unit = units[i % units.size()];
       unit.ms = 5000 + 40 * i;
-      recorder.Write(device.Send(unit, "H264"));
+      recorder.Write(device.SendFrame(unit, "H264"));
       const SoundPacket& sound = i < before.size() ? before[i] : after[i - before.size()];
-      recorder.Write(device.Send(sound.data, FrameType::kSound, 5000 + 40 * i * speed, "G711A"));
+      recorder.Write(
+          device.SendFrame(sound.data, FrameType::kSound, 5000 + 40 * i * speed, "G711A"));
     }
     recorder.Stop();
-    EXPECT_GT(Heard(file.path()).ToneShare(1000, 50.4, 59.6), 0.95) << speed;
+    EXPECT_GT(PlayedSound(file.path()).ToneShare(1000, 50.4, 59.6), 0.95) << speed;
   }
 }
 
@@ -784,10 +790,10 @@ TEST(Recorder, AviFilesGoOnAfterElevenMinutesWithoutPictures) {
   for (AccessUnit unit : units) {
     if (unit.ms == 400) {
       for (uint64_t ms = 400; ms < 660'400; ms += 1000)
-        recorder.Write(device.Send(second.data, FrameType::kSound, ms, "G711A"));
+        recorder.Write(device.SendFrame(second.data, FrameType::kSound, ms, "G711A"));
     }
     if (unit.ms >= 400) unit.ms += 660'000;
-    recorder.Write(device.Send(unit, "H264"));
+    recorder.Write(device.SendFrame(unit, "H264"));
   }
   recorder.Stop();
   const std::vector<int> times = PictureTimes(file.path());
@@ -810,16 +816,17 @@ TEST(Recorder, SoundMayChangeItsCodec) {
     Recorder recorder(device.reader());
     recorder.Start(file.path());
     for (size_t i = 0, packet = 0; i < units.size(); ++i) {
-      recorder.Write(device.Send(units[i], "H264"));
+      recorder.Write(device.SendFrame(units[i], "H264"));
       if ((i < 75) != beginsWithAac)
-        recorder.Write(device.Send(alaw[i].data, FrameType::kSound, alaw[i].ms, "G711A"));
+        recorder.Write(device.SendFrame(alaw[i].data, FrameType::kSound, alaw[i].ms, "G711A"));
       for (; packet < aac.size() && aac[packet].ms <= units[i].ms; ++packet) {
         if ((i < 75) == beginsWithAac)
-          recorder.Write(device.Send(aac[packet].data, FrameType::kSound, aac[packet].ms, "AAC"));
+          recorder.Write(
+              device.SendFrame(aac[packet].data, FrameType::kSound, aac[packet].ms, "AAC"));
       }
     }
     recorder.Stop();
-    const Heard heard(file.path());
+    const PlayedSound heard(file.path());
     EXPECT_NEAR(heard.Seconds(), 6, 0.2);
     EXPECT_GT(heard.ToneShare(kHertz, 0.2, 2.8), 0.95) << beginsWithAac;
     EXPECT_GT(heard.ToneShare(kHertz, 3.3, 5.8), 0.95) << beginsWithAac;
@@ -834,10 +841,11 @@ TEST(Recorder, AMuteStreamMakesAMuteFile) {
     Device device;
     Recorder recorder(device.reader());
     recorder.Start(file.path());
-    for (const AccessUnit& unit : units) recorder.Write(device.Send(unit, "H264"));
+    for (const AccessUnit& unit : units) recorder.Write(device.SendFrame(unit, "H264"));
     recorder.Stop();
     EXPECT_EQ(Probe(file.path(), "v").frames, 100);
-    EXPECT_EQ(OutputOf("ffmpeg -v error -i 'file:" + Finished(file.path()) + "' -f null - 2>&1"),
+    EXPECT_EQ(GetCommandOutput("ffmpeg -v error -i 'file:" + WaitUntilMerged(file.path()) +
+                               "' -f null - 2>&1"),
               "");
   }
 }

@@ -45,9 +45,9 @@ TEST(PictureClock, FollowsTheDeviceWhereItsClockMakesSense) {
     PictureClock clock(picturesAhead, true);
     Times allShown, allDecoded;
     for (const uint64_t ms : device) {
-      const PictureClock::Times times = clock.Next(ms, 0);
-      allShown.push_back(times.shown);
-      allDecoded.push_back(times.decoded);
+      const PictureClock::Times times = clock.GetNextPictureTimes(ms, 0);
+      allShown.push_back(times.showTime);
+      allDecoded.push_back(times.decodeTime);
     }
     EXPECT_EQ(allShown, shown) << what;
     EXPECT_EQ(allDecoded, decoded) << what;
@@ -94,9 +94,10 @@ TEST(SoundClock, KeepsTheSoundWithThePictures) {
     for (const Part& part : parts) {
       for (int i = 0; i < part.steps; ++i) {
         const uint64_t ms = part.deviceMs + 40 * i;
-        if (part.what != kSound) sound.OnPicture(pictures.Next(ms, sound.MsSincePicture()), ms);
+        if (part.what != kSound)
+          sound.OnPicture(pictures.GetNextPictureTimes(ms, sound.GetSoundMsSincePicture()), ms);
         if (part.what == kPictures) continue;
-        if (const auto pause = sound.Pause(pictures, ms)) {
+        if (const auto pause = sound.AddSilenceBeforeSound(pictures, ms)) {
           pauses += *pause;
           sound.Advance(320);
         } else {
@@ -105,7 +106,7 @@ TEST(SoundClock, KeepsTheSoundWithThePictures) {
       }
     }
     EXPECT_NEAR(pauses / 8, silence, 66) << what;
-    EXPECT_NEAR(sound.time() / 8, end, 250) << what;
+    EXPECT_NEAR(sound.nextSoundTime() / 8, end, 250) << what;
     EXPECT_EQ(tooEarly, leftOut) << what;
   }
 }
@@ -118,14 +119,14 @@ TEST(SoundClock, TellsALongPauseWhileItLasts) {
   int64_t most = 0;
   int64_t all = 0;
   for (uint64_t ms = 0; ms <= 60'000; ms += 40) {
-    sound.OnPicture(pictures.Next(ms, 0), ms);
-    const int64_t pause = sound.PauseSoFar(pictures);
+    sound.OnPicture(pictures.GetNextPictureTimes(ms, 0), ms);
+    const int64_t pause = sound.AddSilenceDuringPause(pictures);
     most = std::max(most, pause);
     all += pause;
   }
   EXPECT_LE(most, 9000);
   EXPECT_GE(all, 54 * 8000);
-  EXPECT_EQ(sound.time(), 8000 + all);
+  EXPECT_EQ(sound.nextSoundTime(), 8000 + all);
 }
 
 }  // namespace

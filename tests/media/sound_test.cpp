@@ -29,7 +29,7 @@ std::string ReadFile(const std::string& path) {
   return {std::istreambuf_iterator<char>(file), {}};
 }
 
-std::vector<int16_t> Samples(const std::string& bytes) {
+std::vector<int16_t> ToSamples(const std::string& bytes) {
   std::vector<int16_t> samples(bytes.size() / 2);
   if (!samples.empty()) std::memcpy(samples.data(), bytes.data(), samples.size() * 2);
   return samples;
@@ -85,7 +85,7 @@ TEST(Sound, G711IsWhatFfmpegUnderstands) {
     const std::string command = "ffmpeg -v error -y -f " + std::string(format) +
                                 " -ar 8000 -ac 1 -i " + path + " -f s16le " + path + ".pcm";
     ASSERT_EQ(std::system(command.c_str()), 0);
-    const std::vector<int16_t> expected = Samples(ReadFile(path + ".pcm"));
+    const std::vector<int16_t> expected = ToSamples(ReadFile(path + ".pcm"));
     ASSERT_EQ(expected.size(), 256);
     for (int code = 0; code < 256; ++code) EXPECT_EQ(expand(code), expected[code]) << format;
 
@@ -158,7 +158,7 @@ TEST(Sound, DevicesSoundBecomes8000SamplesASecond) {
     for (const auto& packet :
          test_support::EncodeTone({.codec = codec, .sampleRate = sampleRate, .packets = 30})) {
       const auto samples =
-          decoder.Decode(device.Send(packet.data, FrameType::kSound, packet.ms, text));
+          decoder.Decode(device.SendFrame(packet.data, FrameType::kSound, packet.ms, text));
       heard.insert(heard.end(), samples.begin(), samples.end());
     }
     const int perPacket = codec == SoundCodec::kAac ? 1024 * 8000 / sampleRate : 320;
@@ -169,7 +169,7 @@ TEST(Sound, DevicesSoundBecomes8000SamplesASecond) {
   const std::vector<uint8_t> damaged(200, 0x5a);
   testing::internal::CaptureStderr();
   for (int i = 0; i < 3; ++i)
-    EXPECT_TRUE(decoder.Decode(device.Send(damaged, FrameType::kSound, 0, "AAC")).empty());
+    EXPECT_TRUE(decoder.Decode(device.SendFrame(damaged, FrameType::kSound, 0, "AAC")).empty());
   const std::string log = testing::internal::GetCapturedStderr();
   EXPECT_EQ(std::ranges::count(log, '\n'), 1) << log;
 }
@@ -221,7 +221,7 @@ TEST(Sound, EveryPacketIsHeardOnceAlsoAfterAGap) {
   int run = 0;
   int previous = 0;
   int burst = 0;  // samples
-  for (const int16_t sample : Samples(ReadFile(loudspeaker->heard()).substr(44))) {
+  for (const int16_t sample : ToSamples(ReadFile(loudspeaker->heard()).substr(44))) {
     run = sample == previous ? run + 1 : 1;
     previous = sample;
     if (sample == 11'000) {
@@ -246,11 +246,11 @@ class PlayedRecording {
     std::filesystem::remove(loudspeaker->heard());
     test_support::DeviceRecording recording;
     recording.bytes.clear();
-    recording.keyFrames.clear();
+    recording.keyFrameOffsets.clear();
     fill(recording);
-    recording.keyFrameCount = recording.keyFrames.size();
+    recording.keyFrameCount = recording.keyFrameOffsets.size();
     const std::string path = loudspeaker->heard() + ".rec";
-    std::ofstream(path, std::ios::binary) << recording.File();
+    std::ofstream(path, std::ios::binary) << recording.FileContents();
     const auto onThreadDone = [](int, int, int, void* ends) {
       ++*static_cast<std::atomic<int>*>(ends);
     };
@@ -265,15 +265,16 @@ class PlayedRecording {
 
   long player() const { return player_; }
   // Samples, 48,000 a second.
-  static int Heard(char sound) {
-    const std::vector<int16_t> samples = Samples(ReadFile(loudspeaker->heard()));
+  static int CountHeardSamples(char sound) {
+    const std::vector<int16_t> samples = ToSamples(ReadFile(loudspeaker->heard()));
     return static_cast<int>(std::ranges::count_if(samples, [&](int16_t sample) {
       return sound == kLow ? sample < -10'000 : sample > 10'000;
     }));
   }
   static bool WaitUntilHeard(char sound, int samples) {
-    for (int i = 0; i < 600 && Heard(sound) < samples; ++i) std::this_thread::sleep_for(100ms);
-    return Heard(sound) >= samples;
+    for (int i = 0; i < 600 && CountHeardSamples(sound) < samples; ++i)
+      std::this_thread::sleep_for(100ms);
+    return CountHeardSamples(sound) >= samples;
   }
 
  private:
@@ -283,7 +284,8 @@ class PlayedRecording {
 
 TEST(Sound, RecordingsWithoutPicturesAreHeard) {
   const PlayedRecording recording([](test_support::DeviceRecording& file) {
-    for (int i = 0; i < 200; ++i) file.Append(8, i, false, std::string(80, PlayedRecording::kLow));
+    for (int i = 0; i < 200; ++i)
+      file.AppendFrame(8, i, false, std::string(80, PlayedRecording::kLow));
   });
   EXPECT_TRUE(recording.WaitUntilHeard(PlayedRecording::kLow, 80'000));  // of 96,000
 }
@@ -291,13 +293,13 @@ TEST(Sound, RecordingsWithoutPicturesAreHeard) {
 TEST(Sound, APausedRecordingIsSilentAtOnce) {
   const PlayedRecording recording([](test_support::DeviceRecording& file) {
     for (int i = 0; i < 5; ++i)  // they wait for the loudspeaker together
-      file.Append(8, i, false, std::string(16'000, PlayedRecording::kLow));
+      file.AppendFrame(8, i, false, std::string(16'000, PlayedRecording::kLow));
   });
   EXPECT_TRUE(recording.WaitUntilHeard(PlayedRecording::kLow, 10'000));
   Player_setPause(recording.player(), 1);
-  const int before = recording.Heard(PlayedRecording::kLow);
+  const int before = recording.CountHeardSamples(PlayedRecording::kLow);
   std::this_thread::sleep_for(1s);
-  EXPECT_LT(recording.Heard(PlayedRecording::kLow), before + 10'000);
+  EXPECT_LT(recording.CountHeardSamples(PlayedRecording::kLow), before + 10'000);
 }
 
 // What the player has read ahead belongs to pictures that aren't shown any more.
@@ -307,15 +309,15 @@ TEST(Sound, ARecordingIsHeardWhereItIsSought) {
     int number = 0;
     for (const auto& unit : test_support::EncodeVideo(test_support::PaintTestPicture,
                                                       {.frames = 150, .keyFrameDistance = 25})) {
-      if (unit.key) file.keyFrames.push_back(file.bytes.size());
-      file.Append(96, number, unit.key, {unit.data.begin(), unit.data.end()});
+      if (unit.key) file.keyFrameOffsets.push_back(file.bytes.size());
+      file.AppendFrame(96, number, unit.key, {unit.data.begin(), unit.data.end()});
       const char sound = number < 25 * kStep ? PlayedRecording::kLow : PlayedRecording::kHigh;
-      file.Append(8, number, false, std::string(320, sound));
+      file.AppendFrame(8, number, false, std::string(320, sound));
       number += kStep;
     }
   });
   ASSERT_TRUE(recording.WaitUntilHeard(PlayedRecording::kHigh, 24'000));
-  const int before = recording.Heard(PlayedRecording::kLow);
+  const int before = recording.CountHeardSamples(PlayedRecording::kLow);
   Player_SeekToTime(recording.player(), 0);
   EXPECT_TRUE(recording.WaitUntilHeard(PlayedRecording::kLow, before + 30'000));
 }
@@ -343,7 +345,7 @@ TEST(Sound, ComesBackWithItsDevice) {
 TEST(Sound, OpensNoDeviceWhileTheProcessEnds) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto endAndPlay = [] {
-    KE_OpenAL::SharedInstance().End();
+    KE_OpenAL::SharedInstance().ShutDown();
     KE_OpenAL::SharedInstance().clearQueue();
     KE_OpenAL::SharedInstance().openAudio(std::vector<int16_t>(320, 1000));
     const bool isOpen = std::filesystem::exists(loudspeaker->heard());

@@ -3,7 +3,7 @@
 #include <cstdio>
 #include <string>
 
-#include "../uidl_devices/kit_device.h"
+#include "../uidl_devices/simulated_recorder.h"
 #include "base/udp.h"
 #include "run_program.h"
 #include "test_devices/udp_peer.h"
@@ -11,7 +11,7 @@
 namespace {
 
 // The value of a line such as "Client-ID:name".
-std::string Line(const std::string& message, const std::string& key) {
+std::string FindValue(const std::string& message, const std::string& key) {
   const size_t at = message.find(key);
   if (at == message.npos) return {};
   const size_t begin = at + key.size();
@@ -27,30 +27,31 @@ int main(int argc, char** argv) {
   }
   constexpr char kGroup[] = "239.255.255.250";
   constexpr uint16_t kPort = 8002;
-  std::atomic<bool> isSentHome = false;
+  std::atomic<bool> hasWifiRequest = false;
   const test_devices::UdpPeer camera(
       [&](const std::string& message) {
         if (message.starts_with("SEARCH * HDS/1.0\r\n")) {
-          base::UdpSocket().Send("HDS/1.0 200 OK\r\nClient-ID:" + Line(message, "Client-ID:") +
+          base::UdpSocket().Send("HDS/1.0 200 OK\r\nClient-ID:" + FindValue(message, "Client-ID:") +
                                      "\r\nDevice-Model=X1\r\nYora-ID=4711\r\nDevice-ID=CAM7\r\n"
                                      "IP=10.9.8.7\r\nHttp-Port=80\r\nChannel-Cnt=1\r\n",
                                  *base::ParseIpv4(kGroup, kPort));
         }
-        if (message.starts_with("CMD * HDS/1.0\r\n") && Line(message, "Device-ID:") == "CAM7") {
-          isSentHome = message.find("-wirelessApEssId home ") != message.npos;
+        if (message.starts_with("CMD * HDS/1.0\r\n") &&
+            FindValue(message, "Device-ID:") == "CAM7") {
+          hasWifiRequest = message.find("-wirelessApEssId home ") != message.npos;
         }
         return std::string();
       },
       kPort, kGroup);
-  const KitDevice recorder;
+  const SimulatedRecorder recorder;
   std::string port = std::to_string(recorder.searchPort());
-  std::string time = std::to_string(KitDevice::kRecordingStart);
+  std::string time = std::to_string(SimulatedRecorder::kRecordingStart);
   char* command[] = {argv[1], port.data(), time.data(), nullptr};
   if (const int result = RunProgram(command); result != 0) return result;
   const auto deadline = base::Clock::now() + std::chrono::seconds(10);
-  while (!isSentHome && base::Clock::now() < deadline) {
+  while (!hasWifiRequest && base::Clock::now() < deadline) {
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
   }
-  std::printf("the camera %s\n", isSentHome ? "goes home" : "got no request");
-  return isSentHome ? 0 : 1;
+  std::printf("the camera %s\n", hasWifiRequest ? "goes home" : "got no request");
+  return hasWifiRequest ? 0 : 1;
 }

@@ -7,7 +7,7 @@
 
 int main(int argc, char** argv) {
   if (argc != 3) return 2;
-  std::ofstream(argv[1], std::ios::binary) << test_support::DeviceRecording().File();
+  std::ofstream(argv[1], std::ios::binary) << test_support::DeviceRecording().FileContents();
 
   constexpr int kRadius = 300;
   const auto paint = [](test_support::Picture& picture, int, int64_t) {

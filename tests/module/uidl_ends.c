@@ -19,15 +19,15 @@ enum {
   kLargest = 60000,
   kSoundSize = 320,
   kService = 7,
-  kAllCame = 0x7001,
-  kNobodysPort = 32000,
+  kClipReceived = 0x7001,
+  kUnusedPort = 32000,
   kHomePort = 20000,
 };
 
 static const char kUid[] = "ENDTOENDDEVICE000001";
 
 /* How the client looks for the device, and what its session then says. */
-typedef struct Road {
+typedef struct Route {
   const char* name;
   int lan_ms;
   int p2p_ms;
@@ -36,7 +36,7 @@ typedef struct Road {
   int relay; /* -1: any */
 } Road;
 
-static const Road kRoads[] = {
+static const Road kRoutes[] = {
     {"lan", -1, 0, 0, UIDL_MODE_LAN, 0},
     {"hole", 0, -1, 0, UIDL_MODE_P2P, 0},
     /* Between homes. Each may have a machine with the other's address. */
@@ -64,7 +64,7 @@ static void Pause(int ms) {
 }
 
 /* The ends also have the same port there, as applications do that set one. */
-static void GoHome(const char* home) {
+static void EnterHomeNetwork(const char* home) {
   const int network = open(home, O_RDONLY | O_CLOEXEC);
   if (network < 0) return;
   Check(setns(network, CLONE_NEWNET) == 0, home, network);
@@ -93,7 +93,7 @@ static void MakeSound(int number, unsigned char* sound) {
   for (int i = 0; i < kSoundSize; ++i) sound[i] = (unsigned char)(number * 3 + i * 7);
 }
 
-static int IsRight(const char* account, const char* password) {
+static int CheckLogin(const char* account, const char* password) {
   return strcmp(account, "admin") == 0 && strcmp(password, "secret") == 0;
 }
 
@@ -107,7 +107,8 @@ static void OnLogin(int state, int error, void* user) {
 typedef int (*Send)(int av, const void* data, int length, const void* info, int info_length);
 
 /* Waits for room. */
-static int SendSoon(Send send, int av, const void* data, int length, const AV_FrameInfo* info) {
+static int SendWhenBufferHasSpace(Send send, int av, const void* data, int length,
+                                  const AV_FrameInfo* info) {
   int result;
   while ((result = send(av, data, length, info, sizeof *info)) == AV_ER_TOO_BIG) Pause(5);
   return result;
@@ -119,10 +120,11 @@ static void SendClip(int av) {
   for (int i = 0; i < kFrames && result >= 0; ++i) {
     const AV_FrameInfo picture_info = {.codec = 78, .flags = i == 0, .time = (uint32_t)i * 40};
     const AV_FrameInfo sound_info = {.codec = 138, .flags = 2, .time = (uint32_t)i * 40};
-    result = SendSoon(avSendFrameData, av, picture, MakePicture(i, picture), &picture_info);
+    result = SendWhenBufferHasSpace(avSendFrameData, av, picture, MakePicture(i, picture),
+                                    &picture_info);
     if (result < 0) break;
     MakeSound(i, sound);
-    result = SendSoon(avSendAudioData, av, sound, kSoundSize, &sound_info);
+    result = SendWhenBufferHasSpace(avSendAudioData, av, sound, kSoundSize, &sound_info);
   }
   Check(result >= 0, "the device sends", result);
 }
@@ -131,14 +133,14 @@ static void ServeClient(void) {
   const int sid = UIDL_Listen(20000);
   if (!Check(sid >= 0, "a client comes to the device", sid)) return;
   int resend = 0;
-  const int av = avServStart3(sid, IsRight, 20, kService, 0, &resend);
+  const int av = avServStart3(sid, CheckLogin, 20, kService, 0, &resend);
   if (Check(av >= 0 && resend == 1, "the client logs in", av)) {
     SendClip(av);
     uint32_t type = 0;
     char text[8];
     const int length = avRecvIOCtrl(av, &type, text, sizeof text, 20000);
-    Check(length == 4 && type == kAllCame && memcmp(text, "done", 4) == 0, "the client has it all",
-          length);
+    Check(length == 4 && type == kClipReceived && memcmp(text, "done", 4) == 0,
+          "the client has it all", length);
     /* On a bad line the client may have to say it again. */
     while (UIDL_Check_Session_Status(sid) == 0) Pause(5);
     avServStop(av);
@@ -154,7 +156,7 @@ static void RunDevice(int clients) {
 }
 
 /* 1: the next picture is as it was sent, 0: it isn't, -1: there is none yet. */
-static int WatchPicture(int av, int next) {
+static int ReceivePicture(int av, int next) {
   static unsigned char wanted[kLargest], picture[kLargest + sizeof(AV_FrameInfo)];
   AV_FrameInfo info;
   int received = 0, frame_size = 0, info_length = 0;
@@ -166,7 +168,7 @@ static int WatchPicture(int av, int next) {
          info.codec == 78 && info.time == (uint32_t)next * 40;
 }
 
-static int HearSound(int av, int next) {
+static int ReceiveSound(int av, int next) {
   unsigned char wanted[kSoundSize], sound[2 * kSoundSize];
   AV_FrameInfo info;
   uint32_t number = 0;
@@ -177,11 +179,11 @@ static int HearSound(int av, int next) {
          info.time == (uint32_t)next * 40;
 }
 
-static void PlayClip(int av) {
+static void ReceiveClip(int av) {
   int pictures = 0, sounds = 0, wrong = 0;
   for (int waits = 0; (pictures < kFrames || sounds < kFrames) && wrong == 0 && waits < 4000;) {
-    const int picture = pictures < kFrames ? WatchPicture(av, pictures) : -1;
-    const int sound = sounds < kFrames ? HearSound(av, sounds) : -1;
+    const int picture = pictures < kFrames ? ReceivePicture(av, pictures) : -1;
+    const int sound = sounds < kFrames ? ReceiveSound(av, sounds) : -1;
     pictures += picture >= 0;
     sounds += sound >= 0;
     wrong += (picture == 0) + (sound == 0);
@@ -194,12 +196,12 @@ static void PlayClip(int av) {
 }
 
 /* A relay may come first and give way to a better road. */
-static int IsOn(int sid, const Road* road) {
+static int UsesRoute(int sid, const Road* route) {
   UIDL_SessionInfoEx info = {.size = sizeof info};
   for (int waits = 0; waits < 1000; ++waits) {
     const int error = UIDL_Session_Check_Ex(sid, &info);
     if (error != 0) return Check(0, "the session goes on", error);
-    if (info.mode == road->mode && (road->relay < 0 || info.relay == road->relay))
+    if (info.mode == route->mode && (route->relay < 0 || info.relay == route->relay))
       return strcmp(info.uid, kUid) == 0;
     Pause(10);
   }
@@ -207,26 +209,26 @@ static int IsOn(int sid, const Road* road) {
   return 0;
 }
 
-static void RunClient(const Road* road) {
+static void RunClient(const Road* route) {
   Start();
-  const int is_far = road->mode != UIDL_MODE_LAN;
-  if (is_far) UIDL_Set_LanSearchPort(kNobodysPort);
+  const int is_far = route->mode != UIDL_MODE_LAN;
+  if (is_far) UIDL_Set_LanSearchPort(kUnusedPort);
   /* Otherwise what is reached at a private address counts as local. */
   const uint8_t options[4] = {1, 0, 0, is_far};
   UIDL_Set_Connection_Option(options);
-  UIDL_Setup_LANConnection_Timeout(road->lan_ms);
-  UIDL_Setup_P2PConnection_Timeout(road->p2p_ms);
-  if (road->only_tcp) UIDL_TCPRelayOnly_TurnOn();
+  UIDL_Setup_LANConnection_Timeout(route->lan_ms);
+  UIDL_Setup_P2PConnection_Timeout(route->p2p_ms);
+  if (route->only_tcp) UIDL_TCPRelayOnly_TurnOn();
   const int sid = UIDL_Get_SessionID();
   const int connected = UIDL_Connect_ByUID_Parallel(kUid, sid);
   if (Check(sid >= 0 && connected == sid, "the client finds the device", connected)) {
-    Check(IsOn(sid, road), road->name, sid);
+    Check(UsesRoute(sid, route), route->name, sid);
     uint32_t service = 0;
     int resend = 0;
     const int av = avClientStart2(sid, "admin", "secret", 20, &service, 0, &resend);
     if (Check(av >= 0 && service == kService && resend == 1, "the device lets it in", av)) {
-      PlayClip(av);
-      const int told = avSendIOCtrl(av, kAllCame, "done", 4);
+      ReceiveClip(av);
+      const int told = avSendIOCtrl(av, kClipReceived, "done", 4);
       Check(told == 0, "the device hears of it", told);
       avClientStop(av);
     }
@@ -242,19 +244,19 @@ int main(int argc, char** argv) {
   logged_in = ends[1];
   const pid_t device = fork();
   if (device == 0) {
-    GoHome("/run/netns/home1");
+    EnterHomeNetwork("/run/netns/home1");
     RunDevice(argc - 2);
     return failures != 0;
   }
-  GoHome("/run/netns/home2");
+  EnterHomeNetwork("/run/netns/home2");
   close(ends[1]);
   char none;
   Check(read(ends[0], &none, 1) == 0, "the device has logged in", 0);
   for (int i = 2; i < argc; ++i) {
-    const Road* road = kRoads;
-    const Road* end = kRoads + sizeof kRoads / sizeof *kRoads;
-    while (road != end && strcmp(road->name, argv[i]) != 0) ++road;
-    if (Check(road != end, argv[i], i)) RunClient(road);
+    const Road* route = kRoutes;
+    const Road* end = kRoutes + sizeof kRoutes / sizeof *kRoutes;
+    while (route != end && strcmp(route->name, argv[i]) != 0) ++route;
+    if (Check(route != end, argv[i], i)) RunClient(route);
   }
   int status = 0;
   waitpid(device, &status, 0);

@@ -2,7 +2,7 @@
 // and relay. The first is at the address's usual ports.
 #include <cstdio>
 
-#include "../uidl/meeting_server.h"
+#include "../uidl/simulated_master.h"
 #include "run_program.h"
 #include "test_devices/uidl_wire.h"
 
@@ -13,8 +13,9 @@ int main(int argc, char** argv) {
   }
   constexpr uint16_t kPort = 10240, kTcpPort = 21047;
   test_devices::SetUidlKey(std::string(16, '\0'));
-  const MeetingServer second({.host = argv[1]}, kPort + 1);
-  const MeetingServer third({.host = argv[1]}, kPort + 2);
-  const MeetingServer first({.host = argv[1], .others = {kPort + 1, kPort + 2}}, kPort, kTcpPort);
+  const SimulatedMaster second({.host = argv[1]}, kPort + 1);
+  const SimulatedMaster third({.host = argv[1]}, kPort + 2);
+  const SimulatedMaster first({.host = argv[1], .otherServerPorts = {kPort + 1, kPort + 2}}, kPort,
+                              kTcpPort);
   return RunProgram(argv + 2);
 }

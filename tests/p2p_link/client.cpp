@@ -2,13 +2,13 @@
 
 namespace {
 
-std::string Join(uint32_t channel, uint32_t stream, int32_t status) {
+std::string StreamText(uint32_t channel, uint32_t stream, int32_t status) {
   return std::to_string(channel) + "/" + std::to_string(stream) + " " + std::to_string(status);
 }
 
 }  // namespace
 
-void Client::Add(void* client, const std::string& event) {
+void Client::AddEvent(void* client, const std::string& event) {
   auto& self = *static_cast<Client*>(client);
   if (self.onEvent) self.onEvent(event);
   self.events_.Add(event);
@@ -33,18 +33,22 @@ std::vector<LinkFrame> Client::WaitForFrames(size_t count) {
 const vlnk_callbacks_t& Client::Callbacks() {
   static const vlnk_callbacks_t callbacks = {
       .on_connect = [](proc_context_t*, void* u,
-                       const char* how) { Add(u, std::string("connect ") + how); },
+                       const char* how) { AddEvent(u, std::string("connect ") + how); },
       .on_disconnect = [](proc_context_t*, void* u,
-                          int32_t reason) { Add(u, "disconnect " + std::to_string(reason)); },
+                          int32_t reason) { AddEvent(u, "disconnect " + std::to_string(reason)); },
       .on_login_result = [](proc_context_t*, void* u,
-                            int32_t status) { Add(u, "login " + std::to_string(status)); },
+                            int32_t status) { AddEvent(u, "login " + std::to_string(status)); },
       .on_ptz_result = [](proc_context_t*, void* u,
-                          int32_t status) { Add(u, "ptz " + std::to_string(status)); },
+                          int32_t status) { AddEvent(u, "ptz " + std::to_string(status)); },
       .on_open_stream =
           [](proc_context_t*, void* u, uint32_t channel, uint32_t stream, int32_t status,
-             const char* text) { Add(u, "open " + Join(channel, stream, status) + " " + text); },
-      .on_close_stream = [](proc_context_t*, void* u, uint32_t channel, uint32_t stream,
-                            int32_t status) { Add(u, "close " + Join(channel, stream, status)); },
+             const char* text) {
+            AddEvent(u, "open " + StreamText(channel, stream, status) + " " + text);
+          },
+      .on_close_stream =
+          [](proc_context_t*, void* u, uint32_t channel, uint32_t stream, int32_t status) {
+            AddEvent(u, "close " + StreamText(channel, stream, status));
+          },
       .on_live_frame =
           [](proc_context_t*, void* u, uint32_t type, void* data, uint64_t size, uint32_t channel,
              uint64_t ms, uint32_t width, uint32_t height, uint32_t rate, uint32_t sampleWidth,
@@ -60,15 +64,15 @@ const vlnk_callbacks_t& Client::Callbacks() {
                          height, rate, sampleWidth, channels, codec});
           },
       .on_vop2p_result = [](proc_context_t*, void* u,
-                            int32_t status) { Add(u, "talk " + std::to_string(status)); },
+                            int32_t status) { AddEvent(u, "talk " + std::to_string(status)); },
       .on_vcon_data =
           [](proc_context_t*, void* u, uint32_t channel, const void* data, uint64_t size) {
-            Add(u, "vcon " + std::to_string(channel) + " " +
-                       std::string(static_cast<const char*>(data), size));
+            AddEvent(u, "vcon " + std::to_string(channel) + " " +
+                            std::string(static_cast<const char*>(data), size));
           },
       .on_remote_setup =
           [](proc_context_t*, void* u, const void* data, uint64_t size) {
-            Add(u, "setup " + std::string(static_cast<const char*>(data), size));
+            AddEvent(u, "setup " + std::string(static_cast<const char*>(data), size));
           },
   };
   return callbacks;

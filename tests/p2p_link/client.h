@@ -26,9 +26,9 @@ class Client {
 
   proc_context_t* handle() const { return handle_; }
 
-  std::vector<std::string> Events() const { return events_.All(); }
-  bool WaitFor(std::string_view event, int count = 1) const {
-    return events_.WaitFor(event, count, std::chrono::seconds(60));
+  std::vector<std::string> Events() const { return events_.GetAll(); }
+  bool WaitForEvent(std::string_view event, int count = 1) const {
+    return events_.WaitForRequest(event, count, std::chrono::seconds(60));
   }
   // Waits until there are at least "count" frames and returns all frames. Returns fewer frames if
   // this takes too long.
@@ -42,7 +42,7 @@ class Client {
   static const vlnk_callbacks_t& Callbacks();
 
  private:
-  static void Add(void* client, const std::string& event);
+  static void AddEvent(void* client, const std::string& event);
   static void AddFrame(void* client, LinkFrame frame);
 
   test_devices::RequestLog events_;

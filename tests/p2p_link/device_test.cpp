@@ -14,14 +14,14 @@ namespace {
 constexpr char kId[] = "12345678";
 
 // The type of the links, and the connector that uses them.
-struct Way {
+struct LinkVariant {
   const char* name;
   int linkType;
-  connection::Library library;
+  connection::DeviceLibrary library;
 };
 
 // The camera is found by its id on the local network, which is this machine.
-class LinkDevice : public testing::TestWithParam<Way> {
+class LinkDevice : public testing::TestWithParam<LinkVariant> {
  protected:
   static constexpr int kStart = 1'700'000'000;
 
@@ -42,30 +42,31 @@ class LinkDevice : public testing::TestWithParam<Way> {
            "}";
   }};
   EventLog events_;
-  ConnectManager2 manager_{events_, {.makeConnector = [](connection::Library, auto events) {
+  ConnectManager2 manager_{events_, {.makeConnector = [](connection::DeviceLibrary, auto events) {
                              return connection::MakeConnector(GetParam().library,
                                                               std::move(events));
                            }}};
   const long conn_ = manager_.CreateConnector();
 };
 
-INSTANTIATE_TEST_SUITE_P(Ways, LinkDevice,
-                         testing::Values(Way{"Tcp", 0, connection::Library::kP2pLink},
-                                         Way{"Udp", 1, connection::Library::kP2pLink},
-                                         Way{"Alone", 0, connection::Library::kP2pLinkAlone}),
-                         [](const auto& info) { return info.param.name; });
+INSTANTIATE_TEST_SUITE_P(
+    Ways, LinkDevice,
+    testing::Values(LinkVariant{"Tcp", 0, connection::DeviceLibrary::kP2pLink},
+                    LinkVariant{"Udp", 1, connection::DeviceLibrary::kP2pLink},
+                    LinkVariant{"Alone", 0, connection::DeviceLibrary::kP2pLinkOwnSession}),
+    [](const auto& info) { return info.param.name; });
 
 TEST_P(LinkDevice, SendsLiveVideoAndSound) {
   manager_.Connect(kId, "admin:pw", conn_);
   manager_.OpenChannel(0, 0, 5, conn_);
   ASSERT_TRUE(events_.WaitForPictures(25));
   EXPECT_THAT(events_.Statuses(), ElementsAre(0, 3, 13));
-  const auto pictures = events_.Pictures();
-  for (int i = 0; i < 25; ++i) EXPECT_EQ(pictures[i].frame, i);
+  const auto pictures = events_.ShownPictures();
+  for (int i = 0; i < 25; ++i) EXPECT_EQ(pictures[i].frameNumber, i);
   EXPECT_EQ(pictures[0].window, 5);
 
   ASSERT_TRUE(events_.WaitForSound(4000));
-  const std::vector<int16_t> sound = events_.Sound();
+  const std::vector<int16_t> sound = events_.ReceivedSound();
   EXPECT_GT(test_support::ToneShare(sound.data(), sound.size(), 8000, 440), 0.9);
 }
 
@@ -90,8 +91,8 @@ TEST_P(LinkDevice, ListsAndPlaysItsRecordings) {
 
   manager_.StartPlayback(kStart, kStart + 6, 0, 2, conn_);
   ASSERT_TRUE(events_.WaitForPictures(50));
-  const auto pictures = events_.Pictures();
-  for (int i = 0; i < 50; ++i) EXPECT_EQ(pictures[i].frame, i);
+  const auto pictures = events_.ShownPictures();
+  for (int i = 0; i < 50; ++i) EXPECT_EQ(pictures[i].frameNumber, i);
   EXPECT_GT(pictures[49].time - pictures[0].time, std::chrono::milliseconds(1500));
   manager_.StopPlayback(conn_);
   EXPECT_TRUE(events_.WaitFor("status 14 code 0 window 2"));

@@ -20,16 +20,16 @@ constexpr uint32_t kRecorded = 1;
 const std::string kForm(32, '\0');
 
 std::string Frame(int type, std::string_view data, uint32_t channel = 0, uint32_t kind = kLive) {
-  return LinkSession::Frame(kind, {type, data, 0}, channel, kForm);
+  return LinkSession::MakeFrame(kind, {type, data, 0}, channel, kForm);
 }
 
 // Adds all messages to the inbox, and then returns the data of all frames and replies that can be
 // read from it.
-std::vector<std::string> Pass(Inbox& inbox, const std::vector<std::string>& messages) {
-  for (const std::string& message : messages) inbox.Put(base::AsBytes(message));
-  inbox.End();
+std::vector<std::string> PassThroughInbox(Inbox& inbox, const std::vector<std::string>& messages) {
+  for (const std::string& message : messages) inbox.AddLinkMessage(base::AsBytes(message));
+  inbox.StopAccepting();
   std::vector<std::string> taken;
-  while (const auto message = inbox.Take()) {
+  while (const auto message = inbox.WaitForMessage()) {
     const auto frame = p2p_link::ReadFrame(*message);
     const auto data = frame ? frame->data : p2p_link::ReadReply(*message)->payload;
     taken.emplace_back(data.begin(), data.end());
@@ -37,69 +37,76 @@ std::vector<std::string> Pass(Inbox& inbox, const std::vector<std::string>& mess
   return taken;
 }
 
-std::vector<std::string> Pass(const std::vector<std::string>& messages) {
+std::vector<std::string> PassThroughInbox(const std::vector<std::string>& messages) {
   Inbox inbox;
-  return Pass(inbox, messages);
+  return PassThroughInbox(inbox, messages);
 }
 
 TEST(Inbox, JoinsTheFragmentsOfFrames) {
   const std::string frame = Frame(1, "picture");
   const std::string start = frame.substr(0, 66);
-  const std::string reply = LinkSession::Reply(11, 1, 0, "reply");
-  EXPECT_THAT(Pass({frame}), ElementsAre("picture"));
-  EXPECT_THAT(Pass({start, frame.substr(66, 2), frame.substr(68)}), ElementsAre("picture"));
-  EXPECT_THAT(Pass({start, reply, frame.substr(66)}), ElementsAre("reply", "picture"));
-  EXPECT_THAT(Pass({frame.substr(66), frame}), ElementsAre("picture")) << "the start is missing";
-  EXPECT_THAT(Pass({start, frame}), ElementsAre("picture")) << "the rest is missing";
-  EXPECT_THAT(Pass({start, "much too much", frame}), ElementsAre("picture"));
+  const std::string reply = LinkSession::MakeReply(11, 1, 0, "reply");
+  EXPECT_THAT(PassThroughInbox({frame}), ElementsAre("picture"));
+  EXPECT_THAT(PassThroughInbox({start, frame.substr(66, 2), frame.substr(68)}),
+              ElementsAre("picture"));
+  EXPECT_THAT(PassThroughInbox({start, reply, frame.substr(66)}), ElementsAre("reply", "picture"));
+  EXPECT_THAT(PassThroughInbox({frame.substr(66), frame}), ElementsAre("picture"))
+      << "the start is missing";
+  EXPECT_THAT(PassThroughInbox({start, frame}), ElementsAre("picture")) << "the rest is missing";
+  EXPECT_THAT(PassThroughInbox({start, "much too much", frame}), ElementsAre("picture"));
 }
 
 TEST(Inbox, JoinsTheFragmentsOfReplies) {
-  using test_devices::Little;
+  using test_devices::LittleEndian;
   const std::string frame = Frame(1, "picture");
   const std::string frameStart = frame.substr(0, 66);
   const std::string frameEnd = frame.substr(66);
-  const std::string payload = std::string(32, '-') + Little(4);
-  const std::string reply = LinkSession::Reply(151, 1, 0, payload);
-  EXPECT_THAT(Pass({frameStart, reply + "d", "at", "a", frameEnd}),
+  const std::string payload = std::string(32, '-') + LittleEndian(4);
+  const std::string reply = LinkSession::MakeReply(151, 1, 0, payload);
+  EXPECT_THAT(PassThroughInbox({frameStart, reply + "d", "at", "a", frameEnd}),
               ElementsAre(payload, "picture"));
-  EXPECT_THAT(Pass({reply + "d", frame, "ata"}), ElementsAre("picture", payload));
-  EXPECT_THAT(Pass({LinkSession::Reply(41, 1, 0, "done") + Frame(1, std::string(90, 'x'))}),
-              ElementsAre("done", std::string(90, 'x')))
+  EXPECT_THAT(PassThroughInbox({reply + "d", frame, "ata"}), ElementsAre("picture", payload));
+  EXPECT_THAT(
+      PassThroughInbox({LinkSession::MakeReply(41, 1, 0, "done") + Frame(1, std::string(90, 'x'))}),
+      ElementsAre("done", std::string(90, 'x')))
       << "nothing belongs to it";
-  const std::string refusal = LinkSession::Reply(151, 1, -1, payload);
-  EXPECT_THAT(Pass({frameStart, refusal + "?", frameEnd}), ElementsAre(payload, "picture"));
+  const std::string refusal = LinkSession::MakeReply(151, 1, -1, payload);
+  EXPECT_THAT(PassThroughInbox({frameStart, refusal + "?", frameEnd}),
+              ElementsAre(payload, "picture"));
 }
 
 TEST(Inbox, DropsInvalidFrames) {
   std::string endless = Frame(1, "picture");
   endless.replace(12, 4, "\xFF\xFF\xFF\xFF");
-  EXPECT_THAT(Pass({"", "KNL", "MARF", "NARF1234", endless, "more", Frame(1, "")}), IsEmpty());
+  EXPECT_THAT(PassThroughInbox({"", "KNL", "MARF", "NARF1234", endless, "more", Frame(1, "")}),
+              IsEmpty());
 }
 
 TEST(Inbox, VideoContinuesWithAKeyFrameAfterALoss) {
   const auto numbered = [](uint32_t number, int type, const char* data, uint32_t channel = 0) {
-    return LinkSession::Numbered(number, Frame(type, data, channel));
+    return LinkSession::MakeNumberedFrame(number, Frame(type, data, channel));
   };
-  EXPECT_THAT(
-      Pass({numbered(7, 2, "early"), numbered(8, 1, "K8"), numbered(9, 2, "P9"),
-            numbered(10, 2, ""), numbered(11, 2, "P11"), numbered(13, 2, "gap"),
-            numbered(14, 2, "still"), numbered(0, 0, "sound"), numbered(1, 1, "other channel", 1),
-            numbered(15, 1, "K15"), numbered(2, 2, "counts anew"), numbered(3, 2, "P3")}),
-      ElementsAre("K8", "P9", "P11", "sound", "other channel", "K15", "counts anew", "P3"));
+  EXPECT_THAT(PassThroughInbox({numbered(7, 2, "early"), numbered(8, 1, "K8"), numbered(9, 2, "P9"),
+                                numbered(10, 2, ""), numbered(11, 2, "P11"), numbered(13, 2, "gap"),
+                                numbered(14, 2, "still"), numbered(0, 0, "sound"),
+                                numbered(1, 1, "other channel", 1), numbered(15, 1, "K15"),
+                                numbered(2, 2, "counts anew"), numbered(3, 2, "P3")}),
+              ElementsAre("K8", "P9", "P11", "sound", "other channel", "K15", "counts anew", "P3"));
 }
 
 TEST(Inbox, NewStreamBeginsWithAKeyFrame) {
   Inbox inbox;
-  inbox.Put(base::AsBytes(LinkSession::Numbered(1, Frame(1, "before"))));
-  inbox.AwaitKeyFrame(kLive, 0);
-  inbox.AwaitKeyFrame(kRecorded, 500);  // no such channel
-  EXPECT_THAT(Pass(inbox, {LinkSession::Numbered(2, Frame(2, "old")),
-                           LinkSession::Numbered(9, Frame(2, "recorded, first", 0, kRecorded)),
-                           Frame(2, "not numbered"), LinkSession::Numbered(1, Frame(1, "K")),
-                           LinkSession::Numbered(2, Frame(2, "P")),
-                           LinkSession::Numbered(9, Frame(2, "far channel", 500))}),
-              ElementsAre("before", "not numbered", "K", "P", "far channel"));
+  inbox.AddLinkMessage(base::AsBytes(LinkSession::MakeNumberedFrame(1, Frame(1, "before"))));
+  inbox.SkipToNextKeyFrame(kLive, 0);
+  inbox.SkipToNextKeyFrame(kRecorded, 500);  // no such channel
+  EXPECT_THAT(
+      PassThroughInbox(
+          inbox, {LinkSession::MakeNumberedFrame(2, Frame(2, "old")),
+                  LinkSession::MakeNumberedFrame(9, Frame(2, "recorded, first", 0, kRecorded)),
+                  Frame(2, "not numbered"), LinkSession::MakeNumberedFrame(1, Frame(1, "K")),
+                  LinkSession::MakeNumberedFrame(2, Frame(2, "P")),
+                  LinkSession::MakeNumberedFrame(9, Frame(2, "far channel", 500))}),
+      ElementsAre("before", "not numbered", "K", "P", "far channel"));
 }
 
 // The messages aren't read for a while. The inbox must not grow without limit, and after a dropped
@@ -108,9 +115,10 @@ TEST(Inbox, DropsLiveFramesWhenItIsFull) {
   constexpr size_t kMegabyte = 1 << 20;
   Inbox inbox;
   const std::string large = Frame(2, std::string(kMegabyte, 'x'));
-  for (int i = 0; i < 40; ++i) inbox.Put(base::AsBytes(large));
-  for (int i = 0; i < 20; ++i) EXPECT_EQ(inbox.Take()->size(), large.size());
-  const auto taken = Pass(inbox, {Frame(2, "broken"), Frame(1, "key"), Frame(2, "next")});
+  for (int i = 0; i < 40; ++i) inbox.AddLinkMessage(base::AsBytes(large));
+  for (int i = 0; i < 20; ++i) EXPECT_EQ(inbox.WaitForMessage()->size(), large.size());
+  const auto taken =
+      PassThroughInbox(inbox, {Frame(2, "broken"), Frame(1, "key"), Frame(2, "next")});
   ASSERT_GT(taken.size(), 2);
   EXPECT_LT(taken.size(), 15);
   EXPECT_EQ(taken.end()[-3].size(), kMegabyte);
@@ -119,11 +127,11 @@ TEST(Inbox, DropsLiveFramesWhenItIsFull) {
 }
 
 TEST(BandwidthReporter, ReportsChangesAndTriesHigherRates) {
-  p2p_link::BandwidthReports reports;
+  p2p_link::BandwidthReporter reports;
   auto now = base::Clock::now();
   const auto after = [&](int seconds, uint32_t measured) {
     now += std::chrono::seconds(seconds);
-    return reports.Update(measured, now);
+    return reports.GetRateToReport(measured, now);
   };
   EXPECT_EQ(after(1, 1000), 1000);
   EXPECT_EQ(after(1, 1040), std::nullopt);

@@ -36,7 +36,7 @@ class Links : public testing::Test {
     return IOT_LINK_Connect(link, nullptr, ("127.0.0.1:" + std::to_string(port_)).c_str(), 5000);
   }
   // Creates a link for the client and connects it to the device.
-  iot_link_t* Open(void* user = nullptr) {
+  iot_link_t* OpenLink(void* user = nullptr) {
     iot_link_t* link = IOT_LINK_Create(client_, user);
     EXPECT_EQ(Connect(link), 0);
     return link;
@@ -46,7 +46,7 @@ class Links : public testing::Test {
     EXPECT_EQ(IOT_LINK_Send(link, message + 32, 4, 0), 4);
   }
 
-  const uint16_t port_ = test_devices::FreePort();
+  const uint16_t port_ = test_devices::FindFreePort();
   iot_t* device_ = nullptr;
   iot_t* client_ = nullptr;
 };
@@ -60,11 +60,11 @@ TEST_F(Links, CloseOfADevicesLinkWaitsForItsCallback) {
   };
   ofDevice.on_data = [](void*, iot_link_t*, const void*, unsigned long) { callback.Run(); };
   Start(ofDevice, {});
-  Send(Open());
-  callback.WaitUntilItRuns();
+  Send(OpenLink());
+  callback.WaitUntilRunning();
   iot_link_t* atDevice = accepted.get_future().get();
   EXPECT_EQ(IOT_LINK_Close(&atDevice), 0);
-  callback.ExpectThatItIsOver();
+  callback.ExpectFinished();
 }
 
 TEST_F(Links, DeinitWaitsForACallbackThatHasClosedItsLink) {
@@ -77,10 +77,10 @@ TEST_F(Links, DeinitWaitsForACallbackThatHasClosedItsLink) {
     static_cast<LongCallback*>(running)->Run();
   };
   Start(ofDevice, ofClients);
-  Send(Open(&callback));
-  callback.WaitUntilItRuns();
+  Send(OpenLink(&callback));
+  callback.WaitUntilRunning();
   IOT_Deinit(&client_);
-  callback.ExpectThatItIsOver();
+  callback.ExpectFinished();
 }
 
 TEST_F(Links, CloseInACallbackWaitsForTheOtherLinksCallback) {
@@ -92,17 +92,17 @@ TEST_F(Links, CloseInACallbackWaitsForTheOtherLinksCallback) {
   ofDevice.on_data = [](void*, iot_link_t* link, const void*, unsigned long) { Send(link); };
   ofClients.on_data = [](void* isOther, iot_link_t*, const void*, unsigned long) {
     if (isOther) return callback.Run();
-    callback.WaitUntilItRuns();
+    callback.WaitUntilRunning();
     iot_link_t* link = other;
     EXPECT_EQ(IOT_LINK_Close(&link), 0);
     closed.set_value();
   };
   Start(ofDevice, ofClients);
-  other = Open(&callback);
+  other = OpenLink(&callback);
   Send(other);
-  Send(Open());
+  Send(OpenLink());
   closed.get_future().wait();
-  callback.ExpectThatItIsOver();
+  callback.ExpectFinished();
 }
 
 // If each callback waited for the other one, both would wait forever.
@@ -119,7 +119,7 @@ TEST_F(Links, CallbacksMayCloseEachOthersLinks) {
     bothAreClosed.count_down();
   };
   Start(ofDevice, ofClients);
-  for (int i : {0, 1}) links[i] = Open(&links[1 - i]);
+  for (int i : {0, 1}) links[i] = OpenLink(&links[1 - i]);
   for (iot_link_t* link : {links[0], links[1]}) Send(link);
   bothAreClosed.wait();
 }
@@ -128,7 +128,7 @@ TEST_F(Links, UseTheSamePortForUdpAndTcp) {
   Start({}, {});
   EXPECT_EQ(IOT_SetLinkType(client_, 1), 0);
   iot_conn_info_t info{};
-  EXPECT_EQ(IOT_LINK_GetConnInfo(Open(), &info), 0);
+  EXPECT_EQ(IOT_LINK_GetConnInfo(OpenLink(), &info), 0);
   EXPECT_EQ(info.peer.udp_port, port_);
   EXPECT_EQ(info.peer.tcp_port, 0);
 }
@@ -140,7 +140,7 @@ TEST_F(Links, CanAllBeOpenedAtTheSameTime) {
   for (const int type : {0, 1}) {
     EXPECT_EQ(IOT_SetLinkType(client_, type), 0);
     std::vector<std::future<iot_link_t*>> links(kWindows);
-    for (auto& link : links) link = std::async(std::launch::async, [this] { return Open(); });
+    for (auto& link : links) link = std::async(std::launch::async, [this] { return OpenLink(); });
     for (auto& link : links) {
       iot_link_t* opened = link.get();
       EXPECT_EQ(IOT_LINK_Close(&opened), 0);
@@ -159,7 +159,7 @@ TEST_F(Links, WriteToTheLogWhenTheyAreClosed) {
     IOT_SetLog(level, folder.c_str());
     ended = {};
     Start({}, ofClients);
-    Open();
+    OpenLink();
     IOT_Deinit(&device_);
     ended.get_future().wait();
     IOT_Deinit(&client_);
@@ -182,8 +182,8 @@ TEST_F(Links, WriteToTheLogWhenTheyAreClosed) {
 // The device sends a message as soon as a client has connected. Meanwhile, another thread of the
 // client tries again and again to connect the same link.
 TEST_F(Links, DeliverNoDataBeforeOnConnectHasReturned) {
-  static std::atomic<bool> isTold;
-  static std::atomic<int> early = 0;
+  static std::atomic<bool> isConnectReported;
+  static std::atomic<int> earlyMessages = 0;
   iot_link_ops_t ofDevice{};
   iot_link_ops_t ofClients{};
   ofDevice.on_connect = [](void*, iot_link_t* link, const iot_conn_info_t*, int32_t, const char*) {
@@ -191,15 +191,15 @@ TEST_F(Links, DeliverNoDataBeforeOnConnectHasReturned) {
   };
   ofClients.on_connect = [](void*, iot_link_t*, const iot_conn_info_t*, int32_t, const char*) {
     std::this_thread::sleep_for(3ms);
-    isTold = true;
+    isConnectReported = true;
   };
   ofClients.on_data = [](void* received, iot_link_t*, const void*, unsigned long) {
-    early += !isTold;
+    earlyMessages += !isConnectReported;
     static_cast<std::promise<void>*>(received)->set_value();
   };
   Start(ofDevice, ofClients);
   for (int i = 0; i < 20; ++i) {
-    isTold = false;
+    isConnectReported = false;
     std::promise<void> received;
     iot_link_t* link = IOT_LINK_Create(client_, &received);
     std::atomic<bool> stop = false;
@@ -212,7 +212,7 @@ TEST_F(Links, DeliverNoDataBeforeOnConnectHasReturned) {
     other.join();
     IOT_LINK_Close(&link);
   }
-  EXPECT_EQ(early, 0);
+  EXPECT_EQ(earlyMessages, 0);
 }
 
 }  // namespace

@@ -16,22 +16,22 @@ class LinkCloud {
 
   struct Options {
     std::string host = "127.0.0.1";  // the address of all servers
-    bool allowsHoles = true;
+    bool allowsHolePunching = true;
     bool hasRelay = true;     // if false, the P2P server relays the links itself
     std::string deviceError;  // if not empty, the gateway refuses devices with this error code
     bool refusesFirstNonce = false;  // as if the P2P server had already sent a newer nonce
     bool refusesFirstLogin = false;
-    bool hangsUp = false;          // closes the links of devices that try to log in
-    bool repeatsSessions = false;  // all links to the device have the same session and keys
+    bool closesDeviceLinks = false;  // closes the links of devices that try to log in
+    bool reusesSession = false;      // all links to the device have the same session and keys
   };
   explicit LinkCloud(Options options);
   LinkCloud() : LinkCloud(Options{}) {}
 
   uint16_t gatewayPort() const { return gateway_.port(); }
   // Closes the device's connection to the P2P server.
-  void DropDevice() { server_.DropConnections(); }
+  void DropDeviceConnection() { server_.DropConnections(); }
   // Sends a close message to the device, but doesn't close the connection.
-  void SendDeviceAway();
+  void CloseDeviceLink();
   bool WaitForEmptyRelay() { return relay_.WaitForLinks(0, std::chrono::seconds(20)); }
 
   // Contains the requests to the gateway, a text such as "wrong relay request" for each message to
@@ -43,31 +43,32 @@ class LinkCloud {
   struct Gateway;
 
   // The connections to the client and to the device between which a server forwards packets.
-  struct Ends {
+  struct RelayedLink {
     std::weak_ptr<test_devices::LinkClient> client;
     std::weak_ptr<test_devices::LinkClient> device;
   };
-  using Links = std::map<uint32_t, Ends>;  // the keys are session numbers
+  using Links = std::map<uint32_t, RelayedLink>;  // the keys are session numbers
 
-  sockaddr_in AddressOf(uint16_t port) const;
-  std::string Answer(const std::string& request);
-  bool OnServer(test_devices::LinkClient& from, std::string_view packet);
-  void OnDevice(test_devices::LinkClient& device, uint32_t command, uint32_t value,
-                std::string_view payload);
+  sockaddr_in MakeAddress(uint16_t port) const;
+  std::string MakeGatewayResponse(const std::string& request);
+  bool OnServerPacket(test_devices::LinkClient& from, std::string_view packet);
+  void OnDevicePacket(test_devices::LinkClient& device, uint32_t command, uint32_t value,
+                      std::string_view payload);
   // Sends a packet. Does nothing if the connection is already closed.
-  static void Send(const std::weak_ptr<test_devices::LinkClient>& to, uint32_t session,
-                   uint32_t command, uint32_t value, std::string_view payload, int32_t code = 0);
-  bool Relay(Links& links, test_devices::LinkClient& from, std::string_view packet);
+  static void SendIfConnected(const std::weak_ptr<test_devices::LinkClient>& to, uint32_t session,
+                              uint32_t command, uint32_t value, std::string_view payload,
+                              int32_t code = 0);
+  bool RelayPacket(Links& links, test_devices::LinkClient& from, std::string_view packet);
 
   const Options options_;
-  std::atomic<uint32_t> sessions_ = 4'000'000'000;  // number of the last session
+  std::atomic<uint32_t> lastSession_ = 4'000'000'000;  // number of the last session
 
   // Each of these members is used only by the thread of one server:
   std::weak_ptr<test_devices::LinkClient> device_;  // set after the device has logged in
-  int nonces_ = 0;
-  bool hasRefused_ = false;
-  Links atServer_;
-  Links atRelay_;
+  int nonceCount_ = 0;
+  bool hasRefusedLogin_ = false;
+  Links serverLinks_;
+  Links relayLinks_;
 
   test_devices::LinkDevice relay_;
   test_devices::LinkDevice server_;

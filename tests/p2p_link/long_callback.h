@@ -13,22 +13,22 @@
 // call of Run takes time.
 class LongCallback {
  public:
-  void Run(std::chrono::milliseconds time = std::chrono::milliseconds(200)) {
-    if (hasBegun_.exchange(true)) return;
-    begun_.set_value();
-    std::this_thread::sleep_for(time);
-    over_.set_value(isGone_);
+  void Run(std::chrono::milliseconds duration = std::chrono::milliseconds(200)) {
+    if (hasStarted_.exchange(true)) return;
+    started_.set_value();
+    std::this_thread::sleep_for(duration);
+    finishedAfterClose_.set_value(isOwnerClosed_);
   }
-  void WaitUntilItRuns() { begun_.get_future().wait(); }
+  void WaitUntilRunning() { started_.get_future().wait(); }
   // Must be called after the close. The test fails if the callback is still running.
-  void ExpectThatItIsOver() {
-    isGone_ = true;
-    EXPECT_FALSE(over_.get_future().get()) << "it still ran after the close";
+  void ExpectFinished() {
+    isOwnerClosed_ = true;
+    EXPECT_FALSE(finishedAfterClose_.get_future().get()) << "it still ran after the close";
   }
 
  private:
-  std::promise<void> begun_;
-  std::promise<bool> over_;
-  std::atomic<bool> hasBegun_ = false;
-  std::atomic<bool> isGone_ = false;
+  std::promise<void> started_;
+  std::promise<bool> finishedAfterClose_;
+  std::atomic<bool> hasStarted_ = false;
+  std::atomic<bool> isOwnerClosed_ = false;
 };

@@ -19,30 +19,30 @@ using namespace std::chrono_literals;
 using test_devices::LinkClient;
 using test_devices::LinkDevice;
 using test_devices::LinkSession;
-using test_devices::Little;
+using test_devices::LittleEndian;
 using testing::ElementsAre;
 
 const std::string kForm(32, '\0');
 constexpr uint32_t kLoginAnswer = 11;
 
 // A client that is connected to a simulated device.
-struct Connected {
-  explicit Connected(const vlnk_callbacks_t& callbacks = Client::Callbacks(),
-                     LinkDevice::OnMessage onMessage = {})
+struct ConnectedClient {
+  explicit ConnectedClient(const vlnk_callbacks_t& callbacks = Client::Callbacks(),
+                           LinkDevice::OnMessage onMessage = {})
       : initialised(vlnk_init(&callbacks)), device(std::move(onMessage)) {
     EXPECT_EQ(initialised, 0);
     EXPECT_EQ(vlnk_connect(client.handle(), nullptr, "127.0.0.1", device.port()), 0);
   }
-  ~Connected() { vlnk_exit(); }
+  ~ConnectedClient() { vlnk_exit(); }
 
   void Send(const std::string& message) {
-    device.ForEach([&](LinkClient& link) { link.Send(message); });
+    device.ForEachLink([&](LinkClient& link) { link.Send(message); });
   }
   // Waits until the client has received everything that was sent before. Sends a last reply, which
   // the client receives after all other messages.
-  bool WaitForAll() {
-    Send(LinkSession::Reply(kLoginAnswer, 9, 99));
-    return client.WaitFor("login 99");
+  bool WaitUntilAllReceived() {
+    Send(LinkSession::MakeReply(kLoginAnswer, 9, 99));
+    return client.WaitForEvent("login 99");
   }
 
   const int initialised;
@@ -60,7 +60,7 @@ TEST(LinkClient, MakesTheDeviceWaitForASlowPlaybackCallback) {
   const iot_link_ops_t accepts{.on_connect = [](void*, iot_link_t* link, const iot_conn_info_t*,
                                                 int32_t,
                                                 const char*) { accepted.set_value(link); }};
-  const uint16_t port = test_devices::FreePort();
+  const uint16_t port = test_devices::FindFreePort();
   iot_t* device = IOT_Init(nullptr, port, &info, &accepts);
   IOT_GetLinkHdrSize();
   vlnk_init(&callbacks);
@@ -69,7 +69,7 @@ TEST(LinkClient, MakesTheDeviceWaitForASlowPlaybackCallback) {
   iot_link_t* const link = accepted.get_future().get();
 
   constexpr size_t kMuch = 100 << 20;
-  const std::string frame = LinkSession::Frame(1, {1, std::string(900'000, 'd'), 0}, 0, kForm);
+  const std::string frame = LinkSession::MakeFrame(1, {1, std::string(900'000, 'd'), 0}, 0, kForm);
   size_t sent = 0;
   for (auto last = base::Clock::now(); sent < kMuch && base::Clock::now() < last + 1s;) {
     std::string message = std::string(32, '\0') + frame;
@@ -97,30 +97,31 @@ TEST(LinkClient, DropsNoRecordedFrames) {
   // This is more data than the client keeps in memory. The frames are sent in several messages,
   // because links over UDP don't accept such long messages.
   constexpr int kFrames = 80;
-  const std::string frame = LinkSession::Frame(1, {1, std::string(900'000, 'd'), 0}, 0, kForm);
+  const std::string frame = LinkSession::MakeFrame(1, {1, std::string(900'000, 'd'), 0}, 0, kForm);
   for (const int linkType : {0, 1}) {
     SCOPED_TRACE(linkType);
     base::Settings settings;
     settings.linkType = linkType;
     base::SetSettings(settings);
     played = 0;
-    Connected connected(callbacks);
+    ConnectedClient connected(callbacks);
     for (int i = 0; i < kFrames; ++i) {
       for (size_t at = 0; at < frame.size(); at += 100'000)
         connected.Send(frame.substr(at, 100'000));
     }
-    ASSERT_TRUE(connected.WaitForAll());
+    ASSERT_TRUE(connected.WaitUntilAllReceived());
     EXPECT_EQ(played, kFrames);
   }
   base::SetSettings({});
 }
 
 TEST(LinkClient, ReadsAllFramesAndRepliesOfAMessage) {
-  Connected connected;
-  connected.Send(LinkSession::Frame(0, {1, "first", 0}, 3, kForm) +
-                 LinkSession::Frame(0, {1, "second", 0}, 3, kForm));
-  connected.Send(LinkSession::Reply(kLoginAnswer, 9, 1) + LinkSession::Reply(kLoginAnswer, 9, 2));
-  ASSERT_TRUE(connected.WaitForAll());
+  ConnectedClient connected;
+  connected.Send(LinkSession::MakeFrame(0, {1, "first", 0}, 3, kForm) +
+                 LinkSession::MakeFrame(0, {1, "second", 0}, 3, kForm));
+  connected.Send(LinkSession::MakeReply(kLoginAnswer, 9, 1) +
+                 LinkSession::MakeReply(kLoginAnswer, 9, 2));
+  ASSERT_TRUE(connected.WaitUntilAllReceived());
   std::vector<std::string> frames;
   for (const LinkFrame& frame : connected.client.WaitForFrames(0)) frames.push_back(frame.data);
   EXPECT_THAT(frames, ElementsAre("first", "second"));
@@ -131,15 +132,16 @@ TEST(LinkClient, ReadsAllFramesAndRepliesOfAMessage) {
 // The device ignores the size of the requested page and sends all following records.
 TEST(LinkClient, ReturnsPagesOfAtMostAHundredRecords) {
   constexpr uint32_t kRecords = 250;
-  Connected connected(Client::Callbacks(), [](LinkClient& link, std::string_view message) {
+  ConnectedClient connected(Client::Callbacks(), [](LinkClient& link, std::string_view message) {
     const uint32_t from = test_devices::ReadLittle32(message, 24 + 44);
     std::string records;
     for (uint32_t i = from; i < kRecords; ++i) {
-      records += Little(0) + Little(1) + Little(i) + Little(i + 1) + Little(0);
+      records += LittleEndian(0) + LittleEndian(1) + LittleEndian(i) + LittleEndian(i + 1) +
+                 LittleEndian(0);
     }
-    link.Send(LinkSession::Reply(41, test_devices::ReadLittle32(message, 8), 0,
-                                 std::string(40, '\0') + Little(from) + Little(kRecords - from) +
-                                     Little(kRecords)) +
+    link.Send(LinkSession::MakeReply(41, test_devices::ReadLittle32(message, 8), 0,
+                                     std::string(40, '\0') + LittleEndian(from) +
+                                         LittleEndian(kRecords - from) + LittleEndian(kRecords)) +
               records);
   });
   const uint8_t channel = 0;
@@ -156,7 +158,7 @@ TEST(LinkClient, ReturnsPagesOfAtMostAHundredRecords) {
 
 // Run this test with the sanitizers: they report invalid memory accesses.
 TEST(LinkClient, SurvivesDamagedMessages) {
-  Connected connected;
+  ConnectedClient connected;
   std::mt19937 random(1);
   const auto below = [&](size_t limit) { return random() % limit; };
   constexpr uint32_t kAnswers[] = {11,  21,  31,  41,  51,  61,  81, 91,
@@ -165,17 +167,17 @@ TEST(LinkClient, SurvivesDamagedMessages) {
     std::string payload(below(80), '\0');
     for (char& byte : payload) byte = static_cast<char>(below(4) ? 0 : random());
     std::string message =
-        below(2) ? LinkSession::Reply(kAnswers[below(std::size(kAnswers))], 1, 0, payload)
-                 : LinkSession::Frame(below(3), {static_cast<int>(below(3)), payload, 0},
-                                      below(130), kForm);
+        below(2) ? LinkSession::MakeReply(kAnswers[below(std::size(kAnswers))], 1, 0, payload)
+                 : LinkSession::MakeFrame(below(3), {static_cast<int>(below(3)), payload, 0},
+                                          below(130), kForm);
     if (message.starts_with("MARF") && below(2)) {
-      message = LinkSession::Numbered(static_cast<uint32_t>(i), message);
+      message = LinkSession::MakeNumberedFrame(static_cast<uint32_t>(i), message);
     }
     if (below(2)) message[below(message.size())] = static_cast<char>(random());
     if (below(4) == 0) message.resize(below(message.size()));
     connected.Send(message + std::string(below(3), 'x'));
   }
-  EXPECT_TRUE(connected.WaitForAll());
+  EXPECT_TRUE(connected.WaitUntilAllReceived());
 }
 
 // A close waits a second for a device that no longer answers. All sessions must be closed at the
@@ -184,12 +186,12 @@ TEST(LinkClient, ClosesAllSessionsAtTheSameTime) {
   base::Settings settings;
   settings.linkType = 1;
   base::SetSettings(settings);
-  Connected connected;
+  ConnectedClient connected;
   Client others[4];
   for (const Client& each : others) {
     EXPECT_EQ(vlnk_connect(each.handle(), nullptr, "127.0.0.1", connected.device.port()), 0);
   }
-  connected.device.LoseEvery(1);
+  connected.device.LoseEveryNthDatagram(1);
   const auto start = base::Clock::now();
   vlnk_exit();
   EXPECT_LT(base::Clock::now() - start, 3s);
@@ -205,10 +207,10 @@ TEST(LinkClient, MayCloseItsSessionInOnError) {
     isClosed = true;
     isClosed.notify_all();
   };
-  Connected connected(callbacks);
-  connected.device.ForEach([](LinkClient& link) { link.SendMessage(std::string(40, 'x')); });
+  ConnectedClient connected(callbacks);
+  connected.device.ForEachLink([](LinkClient& link) { link.SendMessage(std::string(40, 'x')); });
   isClosed.wait(false);
-  EXPECT_TRUE(connected.client.WaitFor("disconnect -10"));
+  EXPECT_TRUE(connected.client.WaitForEvent("disconnect -10"));
 }
 
 }  // namespace

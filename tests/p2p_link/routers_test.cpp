@@ -6,7 +6,7 @@
 
 #include "base/settings.h"
 #include "client.h"
-#include "device_end.h"
+#include "iot_camera.h"
 #include "link_cloud.h"
 #include "test_support/home.h"
 
@@ -19,19 +19,19 @@ void ExpectVideo(const char* way) {
   settings.linkGatewayHost = internet;
   settings.linkGatewayPort = cloud.gatewayPort();
   base::SetSettings(settings);
-  std::optional<DeviceEnd> device;
+  std::optional<IotCamera> device;
   {
-    const test_support::InHome home(2);
+    const test_support::ScopedHomeNetwork home(2);
     device.emplace();
   }
-  ASSERT_TRUE(device->WaitFor("error 200 12345678"));
+  ASSERT_TRUE(device->WaitForEvent("error 200 12345678"));
 
-  const test_support::InHome home(1);
+  const test_support::ScopedHomeNetwork home(1);
   ASSERT_EQ(vlnk_init(&Client::Callbacks()), 0);
   {
     Client client;
     EXPECT_EQ(vlnk_connect(client.handle(), "12345678", nullptr, 0), 0);
-    EXPECT_TRUE(client.WaitFor(std::string("connect ") + way));
+    EXPECT_TRUE(client.WaitForEvent(std::string("connect ") + way));
     EXPECT_EQ(vlnk_login(client.handle(), "admin", "pw"), 0);
     EXPECT_EQ(vlnk_open_stream(client.handle(), 0, 0), 0);
     EXPECT_GE(client.WaitForFrames(10).size(), 10u);

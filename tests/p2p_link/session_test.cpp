@@ -91,7 +91,7 @@ TEST_F(Vlnk, LogsInWithPasswordsOfAnyLength) {
 }
 
 // Encrypts a text such as "0&user&password&" into a token for vlnk_connect2.
-std::string Token(std::string text) {
+std::string EncryptToken(std::string text) {
   text.resize((text.size() + 15) / 16 * 16);
   std::string cipherText;
   for (size_t at = 0; at < text.size(); at += 16) {
@@ -108,7 +108,7 @@ TEST_F(Vlnk, ConnectsWithAToken) {
   const LinkCamera camera({.user = "a b", .password = password});
   const auto connect = [&](const std::string& token) {
     return vlnk_connect2(Client().handle(), nullptr, "127.0.0.1", camera.port(),
-                         Token(token).c_str());
+                         EncryptToken(token).c_str());
   };
   EXPECT_EQ(connect("0&a+b&" + password + "&"), 0);
   EXPECT_EQ(connect("0&a%20b&wrong&more"), 2);
@@ -119,7 +119,7 @@ TEST_F(Vlnk, ConnectsWithAToken) {
 TEST_F(Vlnk, ReceivesLiveVideoAndSound) {
   for (const bool numbered : {false, true}) {
     LinkCamera camera({.liveSpeed = 4}, numbered);
-    camera.SetFaults({.pieces = {.size = 1000}});
+    camera.SetFaults({.chunks = {.size = 1000}});
     Client client;
     ASSERT_EQ(Connect(client, camera.port()), 0);
     ASSERT_EQ(LogIn(client), 0);
@@ -127,7 +127,7 @@ TEST_F(Vlnk, ReceivesLiveVideoAndSound) {
     const std::vector<LinkFrame> frames = client.WaitForFrames(60);
     EXPECT_THAT(client.Events(), ElementsAre("connect IpTcp", "login 0", "open 0/1 0 ok"));
 
-    const test_devices::Clip& clip = *test_devices::TestStreams()[1];
+    const test_devices::Clip& clip = *test_devices::GetTestStreams()[1];
     size_t pictures = 0;
     size_t sounds = 0;
     uint64_t start = frames.at(0).ms;
@@ -151,9 +151,9 @@ TEST_F(Vlnk, ReceivesLiveVideoAndSound) {
     EXPECT_GT(sounds, 0);
 
     vlnk_close_stream(client.handle(), 0, 1);
-    EXPECT_TRUE(client.WaitFor("close 0/1 0"));
+    EXPECT_TRUE(client.WaitForEvent("close 0/1 0"));
     vlnk_open_stream(client.handle(), 5, 0);
-    EXPECT_TRUE(client.WaitFor("open 5/0 -5 no such channel"));
+    EXPECT_TRUE(client.WaitForEvent("open 5/0 -5 no such channel"));
   }
 }
 
@@ -177,9 +177,9 @@ TEST_F(Vlnk, ReceivesInformationAboutTheDevice) {
   Client client;
   Connect(client, camera.port());
   const std::string form(32, 'x');
-  camera.Send(LinkSession::Frame(0, {7, "unknown type", 0}, 3, form));
-  camera.Send(LinkSession::Frame(9, {1, "unknown kind", 0}, 3, form));
-  camera.Send(LinkSession::Frame(0, {15, "lens", 0}, 3, form));
+  camera.Send(LinkSession::MakeFrame(0, {7, "unknown type", 0}, 3, form));
+  camera.Send(LinkSession::MakeFrame(9, {1, "unknown kind", 0}, 3, form));
+  camera.Send(LinkSession::MakeFrame(0, {15, "lens", 0}, 3, form));
   const LinkFrame frame = client.WaitForFrames(1).at(0);
   EXPECT_EQ(frame.data, "lens");
   EXPECT_EQ(frame.channel, 3);
@@ -212,9 +212,9 @@ TEST_F(Vlnk, ListsRecordingsPageByPage) {
   }
   EXPECT_EQ(found, 250);
   EXPECT_EQ(vlnk_rec_find_file_count(search), 250);
-  EXPECT_THAT(camera.Requests(), ElementsAre("search channels=3,127 from=0 count=100",
-                                             "search channels=3,127 from=100 count=100",
-                                             "search channels=3,127 from=200 count=100"));
+  EXPECT_THAT(camera.GetRequests(), ElementsAre("search channels=3,127 from=0 count=100",
+                                                "search channels=3,127 from=100 count=100",
+                                                "search channels=3,127 from=200 count=100"));
   vlnk_rec_find_file_stop(search);
   search = vlnk_rec_find_file_start(client.handle(), 2, kChannels, 0, 1000, 15);
   EXPECT_NE(search, nullptr);
@@ -235,7 +235,7 @@ TEST_F(Vlnk, FindsFilesWithAConditionInTheDevicesFormat) {
   EXPECT_EQ(vlnk_find_next_file(search, record.data(), 20), 0);
   EXPECT_EQ(record, condition);
   EXPECT_EQ(vlnk_find_next_file(search, record.data(), 20), -1);
-  camera.SetFaults({.silent = true});
+  camera.SetFaults({.sendsNothing = true});
   EXPECT_EQ(vlnk_find_next_file(search, record.data(), 0), -1);
   camera.SetFaults({});
   EXPECT_EQ(vlnk_find_stop(search, 20), 0);
@@ -244,7 +244,7 @@ TEST_F(Vlnk, FindsFilesWithAConditionInTheDevicesFormat) {
 // The device announces more records than it sends.
 TEST_F(Vlnk, RejectsAnIncompletePageOfRecords) {
   LinkCamera camera;
-  camera.SetFaults({.silent = true});
+  camera.SetFaults({.sendsNothing = true});
   const Client client;
   Connect(client, camera.port());
   constexpr uint8_t kChannel = 0;
@@ -255,7 +255,7 @@ TEST_F(Vlnk, RejectsAnIncompletePageOfRecords) {
   // repeated, with several ids.
   while (page.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) {
     const std::string payload = std::string(44, '\0') + std::string(8, '\xFF');
-    for (uint32_t id = 1; id < 3; ++id) camera.Send(LinkSession::Reply(41, id, 0, payload));
+    for (uint32_t id = 1; id < 3; ++id) camera.Send(LinkSession::MakeReply(41, id, 0, payload));
   }
   EXPECT_EQ(page.get(), nullptr);
   vlnk_rec_find_file_stop(search);
@@ -290,7 +290,7 @@ TEST_F(Vlnk, PlaysARecording) {
   replay_play_context_t* playback =
       vlnk_rec_play_start(client.handle(), 1, &kChannel, 1000, 2000, 15);
   ASSERT_NE(playback, nullptr);
-  const test_devices::Clip& clip = *test_devices::TestStreams()[0];
+  const test_devices::Clip& clip = *test_devices::GetTestStreams()[0];
   size_t pictures = 0;
   std::vector<LinkFrame> frames = client.WaitForFrames(60);
   frames.resize(60);
@@ -311,8 +311,8 @@ TEST_F(Vlnk, PlaysARecording) {
   EXPECT_EQ(vlnk_rec_play_continue(playback), 0);
   EXPECT_EQ(vlnk_rec_play_stop(playback), 0);
   EXPECT_TRUE(camera.WaitForRequest("stop replay"));
-  EXPECT_THAT(camera.Requests(), ElementsAre("replay channels=0 type=15 start=1000 end=2000",
-                                             "pause replay", "continue replay", "stop replay"));
+  EXPECT_THAT(camera.GetRequests(), ElementsAre("replay channels=0 type=15 start=1000 end=2000",
+                                                "pause replay", "continue replay", "stop replay"));
 }
 
 TEST_F(Vlnk, LogsInWithASignature) {
@@ -330,7 +330,7 @@ TEST_F(Vlnk, LogsInWithASignature) {
   EXPECT_EQ(logIn("pw"), 2);
   EXPECT_EQ(logIn(std::string(65, 'x')), -1);
   EXPECT_EQ(vlnk_login_nonblock(client.handle(), "admin", "wrong"), 0);
-  EXPECT_TRUE(client.WaitFor("login 2", 2));
+  EXPECT_TRUE(client.WaitForEvent("login 2", 2));
 }
 
 TEST_F(Vlnk, SendsSetupRequestsOfAnyLength) {
@@ -340,7 +340,7 @@ TEST_F(Vlnk, SendsSetupRequestsOfAnyLength) {
     Connect(client, camera.port());
     EXPECT_EQ(vlnk_remote_setup(client.handle(), question.data(), question.size()), 0);
     EXPECT_THAT(client.Events(), ElementsAre("connect IpTcp", "setup " + answer));
-    return camera.Requests();
+    return camera.GetRequests();
   };
   const std::string longest(2047, 'x');
   EXPECT_THAT(ask(longest, longest), ElementsAre("setup 80 " + longest));
@@ -362,11 +362,11 @@ TEST_F(Vlnk, MovesTheCameraAndSendsDataAndVoice) {
   EXPECT_EQ(say("G711A"), 0);
   EXPECT_EQ(say("too long"), -1);
   EXPECT_EQ(vlnk_vop2p_hangup(client.handle()), 0);
-  EXPECT_TRUE(client.WaitFor("talk 0", 2));
+  EXPECT_TRUE(client.WaitForEvent("talk 0", 2));
   using namespace std::string_literals;
   EXPECT_THAT(client.Events(),
               ElementsAre("connect IpTcp", "ptz 0", "vcon 6 a\0b"s, "talk 0", "talk 0"));
-  EXPECT_THAT(camera.Requests(),
+  EXPECT_THAT(camera.GetRequests(),
               ElementsAre("ptz channel=1 action=2 3 4", "data a\0b"s, "call channel=5",
                           "voice codec=G711A 77 0 0 8000 16 1 0.500000 hello", "hang up"));
 }
@@ -378,14 +378,14 @@ TEST_F(Vlnk, DropsIncompleteReplies) {
   Connect(client, camera.port());
   const std::string much = "\xFF\xFF\xFF\x7F";
   const std::string nothing(32, '\0');
-  camera.Send(LinkSession::Reply(81, 9, 0, much + "data"));
-  camera.Send(LinkSession::Reply(81, 9, 0, "x"));
-  camera.Send(LinkSession::Reply(151, 9, 0, nothing + much) + "data");
-  camera.Send(LinkSession::Reply(51, 9, 0, nothing + nothing.substr(0, 4) + much) + "data");
-  camera.Send(LinkSession::Reply(31, 9, 0, "x"));
-  camera.Send(LinkSession::Reply(21, 9, 0, "cut off").substr(0, 26));
-  camera.Send(LinkSession::Reply(11, 9, 5));
-  EXPECT_TRUE(client.WaitFor("login 5"));
+  camera.Send(LinkSession::MakeReply(81, 9, 0, much + "data"));
+  camera.Send(LinkSession::MakeReply(81, 9, 0, "x"));
+  camera.Send(LinkSession::MakeReply(151, 9, 0, nothing + much) + "data");
+  camera.Send(LinkSession::MakeReply(51, 9, 0, nothing + nothing.substr(0, 4) + much) + "data");
+  camera.Send(LinkSession::MakeReply(31, 9, 0, "x"));
+  camera.Send(LinkSession::MakeReply(21, 9, 0, "cut off").substr(0, 26));
+  camera.Send(LinkSession::MakeReply(11, 9, 5));
+  EXPECT_TRUE(client.WaitForEvent("login 5"));
   EXPECT_THAT(client.Events(), ElementsAre("connect IpTcp", "login 5"));
 }
 
@@ -393,14 +393,14 @@ TEST_F(Vlnk, ReportsALostDeviceOnce) {
   Client client;
   {
     LinkCamera camera;
-    camera.SetFaults({.silentLogin = true});
+    camera.SetFaults({.ignoresLogin = true});
     Connect(client, camera.port());
     auto login = std::async(std::launch::async, [&] { return LogIn(client); });
     ASSERT_TRUE(camera.WaitForRequest("login"));
     camera.DropLinks();
     EXPECT_EQ(login.get(), -2) << "and not only after its time";
   }
-  EXPECT_TRUE(client.WaitFor("disconnect -11"));
+  EXPECT_TRUE(client.WaitForEvent("disconnect -11"));
   EXPECT_EQ(LogIn(client), -14);
   vlnk_close(client.handle());
   EXPECT_THAT(client.Events(), ElementsAre("connect IpTcp", "disconnect -11"));
@@ -421,7 +421,7 @@ TEST_F(Vlnk, CanConnectAgainAfterALoss) {
   for (const int losses : {1, 2}) {
     inEvent = losses == 2;
     camera.DropLinks();
-    ASSERT_TRUE(client.WaitFor("disconnect -11", losses));
+    ASSERT_TRUE(client.WaitForEvent("disconnect -11", losses));
     if (!inEvent) result = Connect(client, camera.port());
     EXPECT_EQ(result, 0);
     EXPECT_EQ(LogIn(client), 0);
@@ -433,7 +433,7 @@ TEST_F(Vlnk, CanConnectAgainAfterALoss) {
 
 TEST_F(Vlnk, CloseEndsALoginOrConnectOnAnotherThread) {
   LinkCamera camera;
-  camera.SetFaults({.silentLogin = true});
+  camera.SetFaults({.ignoresLogin = true});
   Client client;
   Connect(client, camera.port());
   auto login = std::async(std::launch::async, [&] { return LogIn(client); });
@@ -443,7 +443,7 @@ TEST_F(Vlnk, CloseEndsALoginOrConnectOnAnotherThread) {
   EXPECT_THAT(client.Events(), ElementsAre("connect IpTcp", "disconnect -10"));
 
   test_devices::BubbleCamera silent;
-  silent.SetFaults({.silent = true});
+  silent.SetFaults({.sendsNothing = true});
   const Client connecting;
   auto connect = std::async(std::launch::async, [&] { return Connect(connecting, silent.port()); });
   ASSERT_TRUE(silent.WaitForLinks(1));
@@ -464,27 +464,27 @@ TEST_F(Vlnk, CallbacksMayCloseTheirSession) {
     };
     Connect(client, camera.port());
     LogIn(client);
-    EXPECT_TRUE(client.WaitFor("disconnect -10")) << closing;
-    EXPECT_TRUE(client.WaitFor(closing));
+    EXPECT_TRUE(client.WaitForEvent("disconnect -10")) << closing;
+    EXPECT_TRUE(client.WaitForEvent(closing));
   }
 }
 
 TEST_F(Vlnk, ExitWaitsForOnDisconnect) {
   const LinkCamera camera;
   Client client;
-  std::promise<void> isBeingTold;
-  std::atomic<bool> hasBeenTold = false;
+  std::promise<void> callbackStarted;
+  std::atomic<bool> hasCallbackFinished = false;
   client.onEvent = [&](const std::string& event) {
     if (event != "disconnect -10") return;
-    isBeingTold.set_value();
+    callbackStarted.set_value();
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
-    hasBeenTold = true;
+    hasCallbackFinished = true;
   };
   ASSERT_EQ(Connect(client, camera.port()), 0);
   const auto close = std::async(std::launch::async, [&] { vlnk_close(client.handle()); });
-  isBeingTold.get_future().wait();
+  callbackStarted.get_future().wait();
   EXPECT_EQ(vlnk_exit(), 0);
-  EXPECT_TRUE(hasBeenTold);
+  EXPECT_TRUE(hasCallbackFinished);
 }
 
 // The callback takes 1.5 s. This is longer than the time that a close waits for the device.
@@ -497,9 +497,9 @@ TEST_F(Vlnk, CloseWaitsForALongCallback) {
   };
   ASSERT_EQ(Connect(client, camera.port()), 0);
   const auto login = std::async(std::launch::async, [&] { LogIn(client); });
-  callback.WaitUntilItRuns();
+  callback.WaitUntilRunning();
   vlnk_close(client.handle());
-  callback.ExpectThatItIsOver();
+  callback.ExpectFinished();
 }
 
 TEST_F(Vlnk, CloseWaitsForACallbackThatHasClosedTheSession) {
@@ -517,9 +517,9 @@ TEST_F(Vlnk, CloseWaitsForACallbackThatHasClosedTheSession) {
     };
     ASSERT_EQ(Connect(client, camera.port()), 0);
     vlnk_login_nonblock(client.handle(), "admin", "pw");
-    callback.WaitUntilItRuns();
+    callback.WaitUntilRunning();
     close(way & 2);
-    callback.ExpectThatItIsOver();
+    callback.ExpectFinished();
   }
 }
 
@@ -538,7 +538,7 @@ TEST_F(Vlnk, CallbacksMayCloseEachOthersSessions) {
     ASSERT_EQ(Connect(clients[i], camera.port()), 0);
   }
   camera.DropLinks();
-  for (const Client& client : clients) EXPECT_TRUE(client.WaitFor("disconnect -11"));
+  for (const Client& client : clients) EXPECT_TRUE(client.WaitForEvent("disconnect -11"));
 }
 
 // An application may connect all its devices again as soon as it loses one of them.
@@ -555,7 +555,7 @@ TEST_F(Vlnk, CallbacksMayConnectEachOthersDevices) {
     ASSERT_EQ(Connect(clients[i], camera.port()), 0);
   }
   camera.DropLinks();
-  for (const Client& client : clients) EXPECT_TRUE(client.WaitFor("disconnect -11"));
+  for (const Client& client : clients) EXPECT_TRUE(client.WaitForEvent("disconnect -11"));
   for (const Client& client : clients) EXPECT_EQ(LogIn(client), 0);
 }
 
@@ -565,7 +565,7 @@ TEST_F(Vlnk, ReportsTheBandwidthToTheDevice) {
   Connect(client, camera.port());
   camera.Send(std::string(100'000, 'x'));
   ASSERT_TRUE(camera.WaitForRequest("bandwidth "));
-  const std::string report = camera.Requests().at(0);
+  const std::string report = camera.GetRequests().at(0);
   const int bandwidth = std::atoi(report.c_str() + report.find(' '));
   EXPECT_GT(bandwidth, 0);
   EXPECT_LT(bandwidth, 20'000) << "the mean of ten seconds";

@@ -24,13 +24,13 @@ constexpr Colour kRed{255, 0, 0};
 // destroyed during the search receives nothing.
 TEST(Device, IsReportedToEveryPageThatSearches) {
   test_devices::UidlDevice device;
-  device.Announce();
+  device.MakeClientsSearchHere();
   Host host({.size = {64, 64}});
   const int second = host.CreateEmbed();
   const int ended = host.CreateEmbed();
-  for (const int embed : {0, ended}) host.Command("SearchDevice", {}, embed);
+  for (const int embed : {0, ended}) host.SendCommand("SearchDevice", {}, embed);
   host.RunUntil([] { return false; }, std::chrono::milliseconds(200));
-  host.Command("SearchDevice", {}, second);
+  host.SendCommand("SearchDevice", {}, second);
   host.DestroyEmbed(ended);
   for (const int embed : {0, second}) {
     const Event event = host.WaitForEvent("OnSearchDevice", embed);
@@ -69,11 +69,11 @@ Arguments AllArguments(const pp::Var& number, const pp::Var& text, const std::st
 }
 
 TEST(Commands, AcceptAnyArguments) {
-  const BubbleCamera camera({.channels = {SolidVideo(kRed)}});
+  const BubbleCamera camera({.channels = {MakeSolidVideo(kRed)}});
   Host host({.size = kFourWindows});
   const std::vector<std::string> names = CommandNames();
   EXPECT_EQ(names.size(), 50u);
-  const std::string conn = ShowLive(host, camera, 0);
+  const std::string conn = ShowLiveVideo(host, camera, 0);
 
   const std::string noFile = "/nowhere/at/all";
   for (const Arguments& arguments :
@@ -82,36 +82,36 @@ TEST(Commands, AcceptAnyArguments) {
         AllArguments(std::numeric_limits<int>::max(), noFile, conn), AllArguments(64, noFile, conn),
         AllArguments(-1, noFile, conn), AllArguments(1e300, noFile, conn),
         AllArguments(std::nan(""), std::string(5000, 'a'), "")}) {
-    for (const std::string& name : names) host.Command(name, arguments);
-    ASSERT_TRUE(host.RunPictures(1));
+    for (const std::string& name : names) host.SendCommand(name, arguments);
+    ASSERT_TRUE(host.WaitForPictures(1));
   }
 
-  host.TakeConsole();
+  host.TakeConsoleLines();
   host.PostMessage("connect");
-  host.Command("Connect");
+  host.SendCommand("Connect");
   std::vector<std::string> errors;
-  for (const browser::ConsoleLine& line : host.TakeConsole()) {
+  for (const browser::ConsoleLine& line : host.TakeConsoleLines()) {
     if (line.level == PP_LOGLEVEL_ERROR) errors.push_back(line.text);
   }
   EXPECT_THAT(errors, testing::ElementsAre("Invalid argv!", "Invaild Command!"));
 
   // After all these commands, the page can still show video.
-  host.Command("splitscreen", {{"mode", 1}});
-  host.Command("connectvideo", For(camera, {{"winindex", 1}}));
+  host.SendCommand("splitscreen", {{"mode", 1}});
+  host.SendCommand("connectvideo", ConnectArguments(camera, {{"winindex", 1}}));
   EXPECT_TRUE(WaitForColour(host, 1, kRed));
 }
 
 TEST(Commands, AreWrittenToTheConsole) {
   Host host({.size = {64, 64}});
-  host.TakeConsole();
-  host.Command("connect", {{"connstr", "127.0.0.1:1"}});
+  host.TakeConsoleLines();
+  host.SendCommand("connect", {{"connstr", "127.0.0.1:1"}});
   const std::string conn = host.WaitForEvent("OnBeforeConnect").values.Get("conn").AsString();
-  host.Command("openvideo", {{"conn", conn}, {"channel", 1}, {"stream", 2}, {"winindex", 3}});
-  host.Command("closevideo", {{"conn", conn}});
-  host.Command("disconnect", {{"conn", conn}});
-  host.Command("splitscreen", {{"mode", 4}});
+  host.SendCommand("openvideo", {{"conn", conn}, {"channel", 1}, {"stream", 2}, {"winindex", 3}});
+  host.SendCommand("closevideo", {{"conn", conn}});
+  host.SendCommand("disconnect", {{"conn", conn}});
+  host.SendCommand("splitscreen", {{"mode", 4}});
   std::vector<std::string> lines;
-  for (const browser::ConsoleLine& line : host.TakeConsole()) {
+  for (const browser::ConsoleLine& line : host.TakeConsoleLines()) {
     // Events are written to the console, too.
     if (!line.text.starts_with('{')) lines.push_back(line.text);
   }
@@ -130,9 +130,9 @@ struct Vector {
 };
 
 // Returns a vector of the selected window. kind: 0 position, 1 scale, 2 rotation.
-Vector Position(Host& host, int kind, int subView = 0) {
+Vector GetViewPosition(Host& host, int kind, int subView = 0) {
   host.TakeEvents();
-  host.Command("getcurrentposition", {{"index", subView}});
+  host.SendCommand("getcurrentposition", {{"index", subView}});
   const std::vector<Event> events = host.TakeEvents();
   const pp::VarDictionary& values = events.at(kind).values;
   EXPECT_EQ(values.Get("type").AsInt(), kind);
@@ -150,53 +150,54 @@ void Click(Host& host, int x, int y) {
 
 TEST(Views, AreMovedByAnimations) {
   Host host({.size = kFourWindows});
-  host.Command("switchmode", {{"mode", 5}, {"winIndex", 0}, {"installmode", 0}});
-  host.Command(
+  host.SendCommand("switchmode", {{"mode", 5}, {"winIndex", 0}, {"installmode", 0}});
+  host.SendCommand(
       "startanimation",
       {{"ex", 10}, {"ey", 20.5}, {"ez", 30}, {"step", 5}, {"index", 2}, {"anitype", kRotation}});
   EXPECT_GT(host.WaitForEvent("OnGetAnmationHandle").values.Get("phandle").AsDouble(), 0);
-  EXPECT_TRUE(host.RunUntil([&] { return Position(host, kRotation, 2).y == 20.5; }));
-  EXPECT_EQ(Position(host, kRotation, 2).z, 30);
+  EXPECT_TRUE(host.RunUntil([&] { return GetViewPosition(host, kRotation, 2).y == 20.5; }));
+  EXPECT_EQ(GetViewPosition(host, kRotation, 2).z, 30);
 
   // A continuous animation runs until the page stops it with its handle and its window.
-  host.Command("startanimation", {{"ez", 1}, {"loop", 1}, {"index", 1}, {"anitype", kRotation}});
+  host.SendCommand("startanimation",
+                   {{"ez", 1}, {"loop", 1}, {"index", 1}, {"anitype", kRotation}});
   const pp::Var handle = host.WaitForEvent("OnGetAnmationHandle").values.Get("phandle");
   const auto turns = [&] {
-    const double before = Position(host, kRotation, 1).z;
-    return host.RunUntil([&] { return Position(host, kRotation, 1).z != before; },
+    const double before = GetViewPosition(host, kRotation, 1).z;
+    return host.RunUntil([&] { return GetViewPosition(host, kRotation, 1).z != before; },
                          std::chrono::milliseconds(300));
   };
   EXPECT_TRUE(turns());
-  host.Command("stopanimation", {{"phandle", handle}, {"srcindex", 1}});
+  host.SendCommand("stopanimation", {{"phandle", handle}, {"srcindex", 1}});
   EXPECT_TRUE(turns());
-  host.Command("stopanimation", {{"phandle", handle}, {"srcindex", 0}});
+  host.SendCommand("stopanimation", {{"phandle", handle}, {"srcindex", 0}});
   EXPECT_FALSE(turns());
 
   // These positions are too far away for a view. The page's events couldn't contain them, either.
   for (const char* command : {"startanimation", "startpresetcurise"}) {
-    host.Command(command, {{"ex", 1e39}, {"x", 1e39}, {"step", 1}, {"anitype", kScale}});
+    host.SendCommand(command, {{"ex", 1e39}, {"x", 1e39}, {"step", 1}, {"anitype", kScale}});
   }
   host.RunUntil([] { return false; }, std::chrono::milliseconds(50));
-  EXPECT_EQ(Position(host, kScale).x, 1);
-  EXPECT_EQ(Position(host, 0).x, 0);
+  EXPECT_EQ(GetViewPosition(host, kScale).x, 1);
+  EXPECT_EQ(GetViewPosition(host, 0).x, 0);
 }
 
 // A click on the overview moves the selected sub-view, which stays selected.
 TEST(Views, SelectedSubViewIsTheMarkedOne) {
   Host host({.size = kFourWindows});
   const auto selected = [&] {
-    host.Command("getcurrentposition", {{"index", -1}});
+    host.SendCommand("getcurrentposition", {{"index", -1}});
     return host.TakeEvents().back().values.Get("winIndex").AsInt();
   };
-  host.Command("switchmode", {{"mode", 8}});
+  host.SendCommand("switchmode", {{"mode", 8}});
   Click(host, 40, 150);
   EXPECT_EQ(selected(), 2);
   Click(host, 100, 40);
   EXPECT_EQ(selected(), 2);
 
-  host.Command("startpresetcurise", {{"index", -1}, {"type", kRotation}, {"x", 12}});
-  EXPECT_TRUE(host.RunUntil([&] { return Position(host, kRotation, 2).x == 12; }));
-  host.Command("switchmode", {{"mode", 1}});
+  host.SendCommand("startpresetcurise", {{"index", -1}, {"type", kRotation}, {"x", 12}});
+  EXPECT_TRUE(host.RunUntil([&] { return GetViewPosition(host, kRotation, 2).x == 12; }));
+  host.SendCommand("switchmode", {{"mode", 1}});
   EXPECT_EQ(selected(), 0);
 }
 
@@ -221,14 +222,14 @@ TEST(Views, CruiseMovesTheRightSubViewsAndAxes) {
   };
   Host host({.size = kFourWindows});
   for (const auto& cruise : kCruises) {
-    host.Command("switchmode",
-                 {{"mode", cruise.mode}, {"winIndex", 0}, {"installmode", cruise.installMode}});
+    host.SendCommand("switchmode",
+                     {{"mode", cruise.mode}, {"winIndex", 0}, {"installmode", cruise.installMode}});
     std::vector<Vector> start;
-    for (int i = 0; i < 6; ++i) start.push_back(Position(host, kRotation, i));
+    for (int i = 0; i < 6; ++i) start.push_back(GetViewPosition(host, kRotation, i));
     const auto turning = [&] {
       std::string names;
       for (int i = 0; i < 6; ++i) {
-        const Vector now = Position(host, kRotation, i);
+        const Vector now = GetViewPosition(host, kRotation, i);
         std::string axes;
         if (now.x != start[i].x) axes += 'x';
         if (now.y != start[i].y) axes += 'y';
@@ -237,11 +238,11 @@ TEST(Views, CruiseMovesTheRightSubViewsAndAxes) {
       }
       return names;
     };
-    host.Command("startcurise", {{"speed", 20}});
+    host.SendCommand("startcurise", {{"speed", 20}});
     host.RunUntil([&] { return !cruise.turning.empty() && turning() == cruise.turning; },
                   std::chrono::milliseconds(cruise.turning.empty() ? 50 : 10000));
     EXPECT_EQ(turning(), cruise.turning) << cruise.mode << ", installed " << cruise.installMode;
-    host.Command("stopcurise");
+    host.SendCommand("stopcurise");
   }
 }
 
@@ -252,26 +253,27 @@ TEST(Views, ViewAngleSuitsTheMountOfTheCamera) {
   } kMounts[] = {{5, 0, 45}, {5, 1, 60}, {5, 2, 60}, {9, 0, 60}, {9, 1, 60}, {9, 2, 30}};
   Host host({.size = kFourWindows});
   for (const auto& [mode, installMode, tilt] : kMounts) {
-    host.Command("switchmode", {{"mode", mode}, {"installmode", installMode}});
-    EXPECT_EQ(Position(host, kRotation).x, tilt) << mode << ", installed " << installMode;
+    host.SendCommand("switchmode", {{"mode", mode}, {"installmode", installMode}});
+    EXPECT_EQ(GetViewPosition(host, kRotation).x, tilt) << mode << ", installed " << installMode;
   }
 }
 
 TEST(Views, NewCruiseReplacesThePreviousOne) {
   Host host({.size = kFourWindows});
   for (const int installMode : {0, 2}) {
-    host.Command("switchmode", {{"mode", 1}, {"installmode", installMode}});
+    host.SendCommand("switchmode", {{"mode", 1}, {"installmode", installMode}});
     const auto sum = [&] {
-      const Vector rotation = Position(host, kRotation);
+      const Vector rotation = GetViewPosition(host, kRotation);
       return rotation.y + rotation.z;
     };
     const double start = sum();
-    host.Command("startcurise", {{"speed", 20}});
+    host.SendCommand("startcurise", {{"speed", 20}});
     EXPECT_TRUE(host.RunUntil([&] { return sum() > start; }));
-    host.Command("startcurise", {{"speed", -20}});
+    host.SendCommand("startcurise", {{"speed", -20}});
     EXPECT_TRUE(host.RunUntil([&] { return sum() < start; })) << installMode;
-    host.Command("startpresetcurise", {{"type", kRotation}, {"x", 12}});
-    EXPECT_TRUE(host.RunUntil([&] { return Position(host, kRotation).x == 12; })) << installMode;
+    host.SendCommand("startpresetcurise", {{"type", kRotation}, {"x", 12}});
+    EXPECT_TRUE(host.RunUntil([&] { return GetViewPosition(host, kRotation).x == 12; }))
+        << installMode;
   }
 }
 
@@ -280,17 +282,17 @@ TEST(Views, CruiseOfAWallCameraSwings) {
   Host host({.size = kFourWindows});
   Click(host, 300, 300);
   EXPECT_EQ(host.WaitForEvent("OnSelectWin").text, R"({"cmd":"OnSelectWin","index":3})");
-  host.Command("switchmode", {{"mode", 1}, {"winIndex", -1}, {"installmode", 1}});
-  host.Command("startpresetcurise",
-               {{"winIndex", -1}, {"index", -1}, {"type", kRotation}, {"x", 12}});
-  EXPECT_TRUE(host.RunUntil([&] { return Position(host, kRotation).x == 12; }));
-  host.Command("startcurise", {{"speed", 1}});
-  EXPECT_TRUE(host.RunUntil([&] { return Position(host, kRotation).y > 0.1; }));
-  EXPECT_EQ(Position(host, kRotation).x, 12);
-  host.Command("stopcurise");
-  const double stopped = Position(host, kRotation).y;
+  host.SendCommand("switchmode", {{"mode", 1}, {"winIndex", -1}, {"installmode", 1}});
+  host.SendCommand("startpresetcurise",
+                   {{"winIndex", -1}, {"index", -1}, {"type", kRotation}, {"x", 12}});
+  EXPECT_TRUE(host.RunUntil([&] { return GetViewPosition(host, kRotation).x == 12; }));
+  host.SendCommand("startcurise", {{"speed", 1}});
+  EXPECT_TRUE(host.RunUntil([&] { return GetViewPosition(host, kRotation).y > 0.1; }));
+  EXPECT_EQ(GetViewPosition(host, kRotation).x, 12);
+  host.SendCommand("stopcurise");
+  const double stopped = GetViewPosition(host, kRotation).y;
   host.RunUntil([] { return false; }, std::chrono::milliseconds(100));
-  EXPECT_EQ(Position(host, kRotation).y, stopped);
+  EXPECT_EQ(GetViewPosition(host, kRotation).y, stopped);
 }
 
 // The camera always sends the same picture, so only commands change what the window shows.
@@ -298,36 +300,36 @@ TEST(Views, ChangeWithThePagesCommands) {
   const auto paint = [](test_support::Picture& picture, int, int64_t) {
     PaintTestPicture(picture, 0, 0);
   };
-  const auto still = test_devices::MakeClip(paint, WindowVideo());
+  const auto still = test_devices::MakeClip(paint, WindowVideoOptions());
   const BubbleCamera camera({.channels = {{still}}});
   Host host({.size = kFourWindows});
-  ASSERT_NE(ShowLive(host, camera, 0), "");
+  ASSERT_NE(ShowLiveVideo(host, camera, 0), "");
   const auto look = [&] {
-    host.RunPictures(2);
-    return WindowPicture(host.NextPicture(), 0);
+    host.WaitForPictures(2);
+    return GetWindowPicture(host.NextPicture(), 0);
   };
-  host.Command("switchmode", {{"mode", 1}});
+  host.SendCommand("switchmode", {{"mode", 1}});
   const test_support::Picture before = look();
-  host.Command("enablegrid");
-  EXPECT_GT(MeanDifference(look(), before), 1);
-  host.Command("disablegrid");
-  EXPECT_LT(MeanDifference(look(), before), 0.5);
-  host.Command("updateviewangle", {{"index", 0}});  // at 0 degrees, nothing would be visible
-  EXPECT_LT(MeanDifference(look(), before), 0.5);
-  host.Command("updateviewangle", {{"index", 0}, {"angle", 30}});
-  EXPECT_GT(MeanDifference(look(), before), 1);
+  host.SendCommand("enablegrid");
+  EXPECT_GT(MeanColourDifference(look(), before), 1);
+  host.SendCommand("disablegrid");
+  EXPECT_LT(MeanColourDifference(look(), before), 0.5);
+  host.SendCommand("updateviewangle", {{"index", 0}});  // at 0 degrees, nothing would be visible
+  EXPECT_LT(MeanColourDifference(look(), before), 0.5);
+  host.SendCommand("updateviewangle", {{"index", 0}, {"angle", 30}});
+  EXPECT_GT(MeanColourDifference(look(), before), 1);
 
   // A camera on the ceiling rotates about the axis of its lens. A camera on a wall swings from side
   // to side.
   for (const int mode : {0, 2}) {
-    host.Command("setinstallmode", {{"index", 0}, {"mode", mode}});
-    host.Command("startcurise", {{"speed", 20}});
-    const Vector start = Position(host, kRotation);
+    host.SendCommand("setinstallmode", {{"index", 0}, {"mode", mode}});
+    host.SendCommand("startcurise", {{"speed", 20}});
+    const Vector start = GetViewPosition(host, kRotation);
     EXPECT_TRUE(host.RunUntil([&] {
-      const Vector now = Position(host, kRotation);
+      const Vector now = GetViewPosition(host, kRotation);
       return mode == 0 ? now.z != start.z : now.y != start.y;
     })) << mode;
-    host.Command("stopcurise");
+    host.SendCommand("stopcurise");
   }
 }
 
@@ -337,7 +339,7 @@ TEST(Views, WithoutVideoShowThePagesLogo) {
   for (int i = 0; i < 16; ++i) logo.rgba.insert(logo.rgba.end(), {255, 0, 0, 255});
   ASSERT_TRUE(logo.SavePng(path));
   Host host({.size = kFourWindows});
-  host.Command("postLogoPath", {{"logoPath", path}});
+  host.SendCommand("postLogoPath", {{"logoPath", path}});
   EXPECT_TRUE(WaitForColour(host, 3, kRed));
   std::filesystem::remove(path);
 }
@@ -368,7 +370,7 @@ TEST(Mouse, WheelZoomsByCompleteSteps) {
   host.SendInput({PP_INPUTEVENT_TYPE_MOUSEMOVE, PP_INPUTEVENT_MOUSEBUTTON_NONE, {10, 10}});
   const auto turn = [&](float delta) {
     host.SendInput(pp::InputEvent(pp::FloatPoint(0, delta)));
-    return Position(host, kScale).x;
+    return GetViewPosition(host, kScale).x;
   };
   EXPECT_EQ(turn(0), 1);
   EXPECT_EQ(turn(0.5), 1);
@@ -383,9 +385,9 @@ TEST(Mouse, WheelEnlargesTheMiddleOfADraggedPicture) {
     picture.Fill(56, 56, 8, 8, kRed);
   };
   const BubbleCamera camera(
-      {.channels = {{test_devices::MakeClip(paint, WindowVideo(), std::nullopt)}}});
+      {.channels = {{test_devices::MakeClip(paint, WindowVideoOptions(), std::nullopt)}}});
   Host host({.size = kFourWindows});
-  ASSERT_NE(ShowLive(host, camera, 0), "");
+  ASSERT_NE(ShowLiveVideo(host, camera, 0), "");
   const auto enlarge = [&](int steps) { host.SendInput(pp::InputEvent(pp::FloatPoint(0, steps))); };
   const auto move = [&](PP_InputEvent_Type type, int x, int y) {
     host.SendInput({type, PP_INPUTEVENT_MOUSEBUTTON_LEFT, {x, y}});
@@ -400,33 +402,33 @@ TEST(Mouse, WheelEnlargesTheMiddleOfADraggedPicture) {
   EXPECT_TRUE(WaitForColour(host, 0, kRed));
   for (int i = 0; i < 70; ++i) {
     enlarge(1);
-    ASSERT_TRUE(Shows(host.NextPicture(), 0, kRed)) << i;
+    ASSERT_TRUE(ShowsColour(host.NextPicture(), 0, kRed)) << i;
   }
-  EXPECT_EQ(Position(host, kScale).x, 8);
+  EXPECT_EQ(GetViewPosition(host, kScale).x, 8);
 }
 
 // --- Functions that only programs can call
 
 TEST(Exports, CallFunctionsThatHaveNoPageCommand) {
-  const BubbleCamera camera({.channels = {SolidVideo(kRed)}});
+  const BubbleCamera camera({.channels = {MakeSolidVideo(kRed)}});
   Host host({.size = kFourWindows});
-  ASSERT_NE(ShowLive(host, camera, 4), "");
-  EXPECT_TRUE(host.Call("GLES_V2_SetPage", {1, true}));
+  ASSERT_NE(ShowLiveVideo(host, camera, 4), "");
+  EXPECT_TRUE(host.CallFunction("GLES_V2_SetPage", {1, true}));
   EXPECT_TRUE(WaitForColour(host, 0, kRed));
 
-  EXPECT_TRUE(host.Call("GLES_V2_TransformObject", {kRotation, 0, 0, 0, 1.5, 2, 3}));
-  const Vector rotation = Position(host, kRotation);
+  EXPECT_TRUE(host.CallFunction("GLES_V2_TransformObject", {kRotation, 0, 0, 0, 1.5, 2, 3}));
+  const Vector rotation = GetViewPosition(host, kRotation);
   EXPECT_EQ(rotation.x, 1.5);
   EXPECT_EQ(rotation.z, 3);
-  EXPECT_TRUE(host.Call("GLES_V2_TransformObject", {"text"}));
+  EXPECT_TRUE(host.CallFunction("GLES_V2_TransformObject", {"text"}));
 
-  EXPECT_TRUE(host.Call("GLES_V2_FM_EnabledCircle", {1, 0}));
-  EXPECT_TRUE(host.Call("GLES_V2_FM_SetCircleOptions", {0, 0, 0.25, 0.5, 0.75}));
-  EXPECT_THAT(host.Call("GLES_V2_FM_GetCircleOptions", {0, 0}),
+  EXPECT_TRUE(host.CallFunction("GLES_V2_FM_EnabledCircle", {1, 0}));
+  EXPECT_TRUE(host.CallFunction("GLES_V2_FM_SetCircleOptions", {0, 0, 0.25, 0.5, 0.75}));
+  EXPECT_THAT(host.CallFunction("GLES_V2_FM_GetCircleOptions", {0, 0}),
               testing::Optional(testing::ElementsAre(0.25, 0.5, 0.75)));
   const pp::VarDictionary table({{"0", 0}, {"1", 0}, {"2", 90}, {"3", 1}});
-  EXPECT_TRUE(host.Call("GLES_V2_SetDistortionParameter", {table, 0, 1}));
-  EXPECT_FALSE(host.Call("GLES_V2_Nothing", {}));
+  EXPECT_TRUE(host.CallFunction("GLES_V2_SetDistortionParameter", {table, 0, 1}));
+  EXPECT_FALSE(host.CallFunction("GLES_V2_Nothing", {}));
 }
 
 // --- The device's requests
@@ -434,10 +436,10 @@ TEST(Exports, CallFunctionsThatHaveNoPageCommand) {
 TEST(Device, ReceivesTheCommandsAndDataOfThePage) {
   const BubbleCamera camera({.dataAnswer = R"({"volume":5})"});
   Host host({.size = kFourWindows});
-  const std::string conn = ShowLive(host, camera, 0);
-  host.Command("ptzctrl", {{"conn", conn}, {"type", 3}, {"param1", 5}});
+  const std::string conn = ShowLiveVideo(host, camera, 0);
+  host.SendCommand("ptzctrl", {{"conn", conn}, {"type", 3}, {"param1", 5}});
   EXPECT_TRUE(camera.WaitForRequest("ptz channel=0"));
-  host.Command("senddata", {{"conn", conn}, {"data", R"({"get":"volume"})"}});
+  host.SendCommand("senddata", {{"conn", conn}, {"data", R"({"get":"volume"})"}});
   EXPECT_EQ(
       pp::VarDictionary(host.WaitForEvent("OnVconData").values.Get("buf")).Get("volume").AsInt(),
       5);

@@ -12,13 +12,13 @@ using browser::Event;
 using browser::Host;
 
 // Returns the plug-in's instance for the first embed.
-DemoInstance& Plugin(Host& host) {
+DemoInstance& GetPlugin(Host& host) {
   DemoInstance* plugin = nullptr;
   pp::Module::Get()->Export("plugin", [&](pp::Instance& instance, const std::vector<pp::Var>&) {
     plugin = static_cast<DemoInstance*>(&instance);
     return std::vector<double>();
   });
-  host.Call("plugin", {});
+  host.CallFunction("plugin", {});
   return *plugin;
 }
 
@@ -27,8 +27,8 @@ constexpr int kWindow = 3;
 
 TEST(Events, HaveTheTextsThatPagesExpect) {
   Host host({.size = {64, 64}});
-  DemoInstance& plugin = Plugin(host);
-  plugin.contexts().Add({kConn, kWindow});
+  DemoInstance& plugin = GetPlugin(host);
+  plugin.pageContexts().Add({kConn, kWindow});
 
   const struct {
     std::function<void(Delivery&)> report;
@@ -47,7 +47,7 @@ TEST(Events, HaveTheTextsThatPagesExpect) {
          connection::Picture picture;
          picture.width = 1920;
          picture.height = 1080;
-         picture.first = picture.wallMode = true;
+         picture.isFirstOfStream = picture.wallMode = true;
          page.OnPicture(kConn, -1, picture);
          page.OnPicture(99, -1, picture);  // the page has already released this connection
        },
@@ -85,9 +85,9 @@ TEST(Events, HaveTheTextsThatPagesExpect) {
        R"({"cmd":"OnVconData", "handle":"H", "buf":"[\"\\\"\n\"]", "len":7,"conn":"42", )"
        R"("usrdata":3})"},
   };
-  const std::string handle = std::to_string(reinterpret_cast<long>(&plugin.video()));
+  const std::string handle = std::to_string(reinterpret_cast<long>(&plugin.videoManager()));
   for (const auto& [report, text] : cases) {
-    report(*plugin.video().delivery);
+    report(*plugin.videoManager().delivery);
     std::string posted;
     for (const Event& event : host.TakeEvents()) posted += event.text;
     std::string expected = text;
@@ -101,17 +101,17 @@ TEST(Events, HaveTheTextsThatPagesExpect) {
 TEST(Events, ContainAnyDataOfADevice) {
   Host host({.size = {64, 64}});
   const std::string data = "[\"" + std::string(60'000, 'x') + "\"]";
-  Plugin(host).video().delivery->OnVconData(kConn, data);
+  GetPlugin(host).videoManager().delivery->OnVconData(kConn, data);
   const Event answer = host.WaitForEvent("OnVconData");
   EXPECT_EQ(pp::VarDictionary(answer.values.Get("buf")).Get("0").AsString().size(), 60'000u);
 
   // The device sends Latin-1 characters, as plain text and inside JSON.
   for (const char* name : {"T\xFCr", "\"T\xFCr\""}) {
-    Plugin(host).video().delivery->OnVconData(kConn, name);
+    GetPlugin(host).videoManager().delivery->OnVconData(kConn, name);
     EXPECT_EQ(host.WaitForEvent("OnVconData").values.Get("buf").AsString(), "Tür");
   }
 
-  EXPECT_EQ(SearchDeviceEvent({"UID", "10.0.0.9", 8000, "the \"best\" one"}),
+  EXPECT_EQ(MakeSearchDeviceEvent({"UID", "10.0.0.9", 8000, "the \"best\" one"}),
             R"({"cmd":"OnSearchDevice", "uid":"UID", "port":"8000", "ip":"10.0.0.9", )"
             R"("DeviceName":"the \"best\" one"})");
 }
@@ -120,12 +120,13 @@ TEST(Events, ContainAnyDataOfADevice) {
 // command.
 TEST(Events, ReportOfAFisheyeLensChangesTheView) {
   Host host({.size = {64, 64}});
-  host.Command("connectvideo",
-               {{"connstr", "127.0.0.1:1"}, {"winindex", kWindow}, {"installmode", 2}});
+  host.SendCommand("connectvideo",
+                   {{"connstr", "127.0.0.1:1"}, {"winindex", kWindow}, {"installmode", 2}});
   const Event announced = host.WaitForEvent("OnBeforeConnect");
-  DemoInstance& plugin = Plugin(host);
-  plugin.video().delivery->OnFisheyeNotify(std::stol(announced.values.Get("conn").AsString()), 0);
-  EXPECT_EQ(plugin.windows().Window(kWindow).GetScreenMode(), 1);
+  DemoInstance& plugin = GetPlugin(host);
+  plugin.videoManager().delivery->OnFisheyeNotify(
+      std::stol(announced.values.Get("conn").AsString()), 0);
+  EXPECT_EQ(plugin.windows().GetWindow(kWindow).GetScreenMode(), 1);
   EXPECT_EQ(plugin.windows().InstallMode(kWindow), 2);
 }
 
@@ -135,8 +136,8 @@ TEST(Events, OnlyOneEmbedReceivesOnlineChecks) {
   const int second = host.CreateEmbed();
   char uid[] = "UID";
   CkeckDeviceOnline(uid, 1, 4, 0);
-  host.Command("roza_get_channel_number", {{"uid", "UID"}}, second);
-  host.Command("roza_get_channel_number", {{"uid", "UID"}}, 0);
+  host.SendCommand("roza_get_channel_number", {{"uid", "UID"}}, second);
+  host.SendCommand("roza_get_channel_number", {{"uid", "UID"}}, 0);
   CkeckDeviceOnline(uid, 1, 8, 0);
   const std::vector<Event> events = host.TakeEvents();
   ASSERT_EQ(events.size(), 1u);

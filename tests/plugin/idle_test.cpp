@@ -17,8 +17,8 @@ TEST(Idle, EmbedSleeps) {
   browser::Host host({.size = {1280, 720}});
   // The split layout doesn't show this window.
   const test_devices::BubbleCamera camera({.liveSpeed = 4});
-  ASSERT_NE(ShowLive(host, camera, 4), "");
-  host.Command("startanimation", {{"srcindex", 4}, {"loop", 1}, {"ez", 1}, {"anitype", 2}});
+  ASSERT_NE(ShowLiveVideo(host, camera, 4), "");
+  host.SendCommand("startanimation", {{"srcindex", 4}, {"loop", 1}, {"ez", 1}, {"anitype", 2}});
   host.RunUntil([] { return false; }, 500ms);
   const auto wakeUps = [] {
     rusage usage{};
@@ -31,7 +31,7 @@ TEST(Idle, EmbedSleeps) {
 }
 
 // Returns the processor time of each decode thread in milliseconds.
-std::map<std::string, double> DecodeTimes() {
+std::map<std::string, double> MeasureDecodeTimes() {
   std::map<std::string, double> times;
   for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
     std::string name;
@@ -49,18 +49,18 @@ TEST(Idle, HiddenVideoIsNotDecoded) {
   test_devices::BubbleCamera covered({.channels = {streams}});
   test_devices::BubbleCamera seen({.channels = {streams}});
   browser::Host host({.size = kFourWindows});
-  ASSERT_NE(ShowLive(host, covered, 0), "");
-  ASSERT_NE(ShowLive(host, seen, 0), "");
+  ASSERT_NE(ShowLiveVideo(host, covered, 0), "");
+  ASSERT_NE(ShowLiveVideo(host, seen, 0), "");
   host.RunUntil([] { return false; }, 500ms);
-  const auto before = DecodeTimes();
+  const auto before = MeasureDecodeTimes();
   host.RunUntil([] { return false; }, 2000ms);
   std::vector<double> times;
-  for (const auto& [thread, time] : DecodeTimes()) times.push_back(time - before.at(thread));
+  for (const auto& [thread, time] : MeasureDecodeTimes()) times.push_back(time - before.at(thread));
   const auto [least, most] = std::ranges::minmax(times);
   EXPECT_LT(3 * least, most);
 }
 
-double MegabytesInUse() {
+double GetMegabytesInUse() {
   double size = 0, resident = 0;
   std::ifstream("/proc/self/statm") >> size >> resident;
   return resident * getpagesize() / 1e6;
@@ -76,18 +76,18 @@ TEST(Idle, ClosedCamerasReleaseTheirMemory) {
       test_devices::MakeClip(test_support::PaintTestPicture, {.width = 1920, .height = 1080})};
   const test_devices::BubbleCamera camera({.channels = {streams}});
   browser::Host host({.size = {1280, 720}});
-  host.Command("splitscreen", {{"mode", kSixteenWindows}});
-  host.RunPictures(2);
-  const double before = MegabytesInUse();
+  host.SendCommand("splitscreen", {{"mode", kSixteenWindows}});
+  host.WaitForPictures(2);
+  const double before = GetMegabytesInUse();
   std::vector<std::string> conns;
   for (int window = 0; window < kCameras; ++window) {
-    conns.push_back(ShowLive(host, camera, window));
+    conns.push_back(ShowLiveVideo(host, camera, window));
     ASSERT_NE(conns.back(), "");
   }
-  EXPECT_GT(MegabytesInUse(), before + 300);
-  for (const std::string& conn : conns) host.Command("disconnect", {{"conn", conn}});
-  EXPECT_TRUE(host.RunUntil([&] { return MegabytesInUse() < before + 150; }))
-      << MegabytesInUse() - before;
+  EXPECT_GT(GetMegabytesInUse(), before + 300);
+  for (const std::string& conn : conns) host.SendCommand("disconnect", {{"conn", conn}});
+  EXPECT_TRUE(host.RunUntil([&] { return GetMegabytesInUse() < before + 150; }))
+      << GetMegabytesInUse() - before;
 }
 
 }  // namespace

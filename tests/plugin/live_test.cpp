@@ -34,147 +34,147 @@ constexpr Colour kGreen{0, 255, 0};
 constexpr Colour kBlue{0, 0, 255};
 
 TEST(LiveVideo, ShowsExactlyWhatTheCameraSends) {
-  const auto clip = test_devices::MakeClip(test_support::PaintTestPicture, WindowVideo());
+  const auto clip = test_devices::MakeClip(test_support::PaintTestPicture, WindowVideoOptions());
   const std::vector<Picture> decoded = test_support::DecodeVideo(clip->frames);
-  const BubbleCamera camera({.channels = {test_devices::TestStreams(), {clip}}});
+  const BubbleCamera camera({.channels = {test_devices::GetTestStreams(), {clip}}});
   Host host({.size = kFourWindows});
 
-  host.Command("connect", For(camera, {{"ctx", 7}}));
+  host.SendCommand("connect", ConnectArguments(camera, {{"ctx", 7}}));
   const Event announced = host.WaitForEvent("OnBeforeConnect");
   const std::string conn = announced.values.Get("conn").AsString();
   EXPECT_EQ(announced.text,
             R"({"cmd":"OnBeforeConnect", "conn":")" + conn + R"(", "winIndex":-1, "usrdata":7})");
   EXPECT_EQ(host.WaitForEvent("OnConnected").values.Get("usrdata").AsInt(), -1);
 
-  host.Command("openvideo", {{"conn", conn}, {"channel", 1}, {"winindex", 3}});
+  host.SendCommand("openvideo", {{"conn", conn}, {"channel", 1}, {"winindex", 3}});
   const Event first = host.WaitForEvent("OnFirstFrame");
   EXPECT_EQ(first.values.Get("conn").AsString(), conn);
   EXPECT_EQ(first.values.Get("usrdata").AsInt(), 3);
   EXPECT_EQ(first.values.Get("videowidth").AsInt(), kWindowWidth);
   EXPECT_EQ(first.values.Get("videoheight").AsInt(), kWindowHeight);
-  for (int i = 0; i < 3; ++i) EXPECT_GE(ShownPicture(host.NextPicture(), 3, decoded), 0);
+  for (int i = 0; i < 3; ++i) EXPECT_GE(FindShownPicture(host.NextPicture(), 3, decoded), 0);
 
-  host.Command("closevideo", {{"conn", conn}, {"channel", 1}});
-  EXPECT_TRUE(WindowPicture(host.NextPicture(), 3).rgba ==
+  host.SendCommand("closevideo", {{"conn", conn}, {"channel", 1}});
+  EXPECT_TRUE(GetWindowPicture(host.NextPicture(), 3).rgba ==
               Picture(kWindowWidth, kWindowHeight).rgba);
 
   // The next connect uses the same handle again.
-  host.Command("disconnect", {{"conn", conn}});
-  host.Command("connectvideo", For(camera, {{"winindex", 1}, {"channel", 1}}));
+  host.SendCommand("disconnect", {{"conn", conn}});
+  host.SendCommand("connectvideo", ConnectArguments(camera, {{"winindex", 1}, {"channel", 1}}));
   EXPECT_EQ(host.WaitForEvent("OnFirstFrame").values.Get("conn").AsString(), conn);
-  EXPECT_GE(ShownPicture(host.NextPicture(), 1, decoded), 0);
+  EXPECT_GE(FindShownPicture(host.NextPicture(), 1, decoded), 0);
 }
 
 TEST(LiveVideo, ChangesItsStreamAndItsWindow) {
-  const BubbleCamera camera({.channels = {{SolidVideo(kRed)[0], SolidVideo(kGreen)[0]}}});
+  const BubbleCamera camera({.channels = {{MakeSolidVideo(kRed)[0], MakeSolidVideo(kGreen)[0]}}});
   Host host({.size = kFourWindows});
-  const std::string conn = ShowLive(host, camera, 0);
+  const std::string conn = ShowLiveVideo(host, camera, 0);
   EXPECT_TRUE(WaitForColour(host, 0, kRed));
-  host.Command("changestreammode",
-               {{"conn", conn}, {"oldstreamid", 0}, {"streamid", 1}, {"winindex", -1}});
+  host.SendCommand("changestreammode",
+                   {{"conn", conn}, {"oldstreamid", 0}, {"streamid", 1}, {"winindex", -1}});
   EXPECT_TRUE(WaitForColour(host, 0, kGreen));
   EXPECT_TRUE(camera.WaitForRequest("close channel=0 stream=0"));
 
-  host.Command("openvideo", {{"conn", conn}, {"winindex", 2}});
+  host.SendCommand("openvideo", {{"conn", conn}, {"winindex", 2}});
   EXPECT_TRUE(WaitForColour(host, 2, kRed));
-  EXPECT_TRUE(Shows(host.NextPicture(), 0, kBlack));
+  EXPECT_TRUE(ShowsColour(host.NextPicture(), 0, kBlack));
 
   host.TakeEvents();
-  host.Command("changestreammode", {{"conn", conn}, {"streamid", 1}, {"winindex", 1}});
+  host.SendCommand("changestreammode", {{"conn", conn}, {"streamid", 1}, {"winindex", 1}});
   EXPECT_TRUE(WaitForColour(host, 1, kGreen));
-  EXPECT_TRUE(Shows(host.NextPicture(), 2, kBlack));
+  EXPECT_TRUE(ShowsColour(host.NextPicture(), 2, kBlack));
   EXPECT_EQ(host.WaitForEvent("OnFirstFrame").values.Get("usrdata").AsInt(), 1);
 
   // The page can also select a stream while the connection shows no video.
-  host.Command("closevideo", {{"conn", conn}});
+  host.SendCommand("closevideo", {{"conn", conn}});
   ASSERT_TRUE(WaitForColour(host, 1, kBlack));
-  host.Command("changestreammode", {{"conn", conn}, {"streamid", 1}, {"winindex", -1}});
+  host.SendCommand("changestreammode", {{"conn", conn}, {"streamid", 1}, {"winindex", -1}});
   EXPECT_TRUE(WaitForColour(host, 1, kGreen));
 
   // Commands with an unknown or released handle don't change the window. Neither do invalid
   // channels.
   host.TakeEvents();
-  host.Command("connect", For(camera));
+  host.SendCommand("connect", ConnectArguments(camera));
   const std::string left = host.WaitForEvent("OnBeforeConnect").values.Get("conn").AsString();
-  host.Command("disconnect", {{"conn", left}});
+  host.SendCommand("disconnect", {{"conn", left}});
   for (const char* command : {"openvideo", "startplayback", "changestreammode"}) {
     for (const std::string& nobody : {std::string("12345"), left}) {
-      host.Command(command, {{"conn", nobody}, {"winindex", 1}, {"winIndex", 1}});
-      EXPECT_TRUE(Shows(host.NextPicture(), 1, kGreen)) << command << nobody;
+      host.SendCommand(command, {{"conn", nobody}, {"winindex", 1}, {"winIndex", 1}});
+      EXPECT_TRUE(ShowsColour(host.NextPicture(), 1, kGreen)) << command << nobody;
     }
-    host.Command(command, {{"conn", conn}, {"channel", -1}, {"winindex", 1}, {"winIndex", 1}});
-    EXPECT_TRUE(Shows(host.NextPicture(), 1, kGreen)) << command;
+    host.SendCommand(command, {{"conn", conn}, {"channel", -1}, {"winindex", 1}, {"winIndex", 1}});
+    EXPECT_TRUE(ShowsColour(host.NextPicture(), 1, kGreen)) << command;
   }
 
   // The camera doesn't have this channel.
-  host.Command("openvideo", {{"conn", conn}, {"channel", 7}, {"winindex", 2}});
+  host.SendCommand("openvideo", {{"conn", conn}, {"channel", 7}, {"winindex", 2}});
   EXPECT_TRUE(WaitForColour(host, 2, kBlack));
 }
 
 TEST(LiveVideo, CanReturnToItsWindowAfterAReconnect) {
-  const BubbleCamera camera({.channels = {SolidVideo(kRed)}});
+  const BubbleCamera camera({.channels = {MakeSolidVideo(kRed)}});
   Host host({.size = kFourWindows});
-  const std::string conn = ShowLive(host, camera, 0);
-  host.Command("disconnect", {{"conn", conn}});
-  ASSERT_EQ(ShowLive(host, camera, 2), conn);
+  const std::string conn = ShowLiveVideo(host, camera, 0);
+  host.SendCommand("disconnect", {{"conn", conn}});
+  ASSERT_EQ(ShowLiveVideo(host, camera, 2), conn);
   ASSERT_TRUE(WaitForColour(host, 2, kRed));
-  host.Command("changestreammode", {{"conn", conn}, {"winindex", 0}});
+  host.SendCommand("changestreammode", {{"conn", conn}, {"winindex", 0}});
   EXPECT_TRUE(WaitForColour(host, 0, kRed));
-  EXPECT_TRUE(Shows(host.NextPicture(), 2, kBlack));
+  EXPECT_TRUE(ShowsColour(host.NextPicture(), 2, kBlack));
 }
 
 TEST(LiveVideo, ConnectionWithoutAWindowChangesNoWindow) {
-  const BubbleCamera shown({.channels = {SolidVideo(kRed)}});
+  const BubbleCamera shown({.channels = {MakeSolidVideo(kRed)}});
   SoupCamera other;
   Host host({.size = kFourWindows});
-  ASSERT_NE(ShowLive(host, shown, 0), "");
+  ASSERT_NE(ShowLiveVideo(host, shown, 0), "");
   ASSERT_TRUE(WaitForColour(host, 0, kRed));
   host.TakeEvents();
 
-  host.Command("connect", For(other));
+  host.SendCommand("connect", ConnectArguments(other));
   const std::string conn = host.WaitForEvent("OnConnected").values.Get("conn").AsString();
-  host.Command("closevideo", {{"conn", conn}});
-  host.Command("disconnect", {{"conn", conn}});
+  host.SendCommand("closevideo", {{"conn", conn}});
+  host.SendCommand("disconnect", {{"conn", conn}});
   int picturesAfterIt = 0;
   while (picturesAfterIt < 5) {
     if (other.CountLinks() == 0) ++picturesAfterIt;
-    ASSERT_TRUE(Shows(host.NextPicture(), 0, kRed));
+    ASSERT_TRUE(ShowsColour(host.NextPicture(), 0, kRed));
   }
 }
 
 TEST(LiveVideo, StaysWhenThePreviousConnectionIsStopped) {
-  const BubbleCamera red({.channels = {SolidVideo(kRed)}});
-  const BubbleCamera green({.channels = {SolidVideo(kGreen)}});
+  const BubbleCamera red({.channels = {MakeSolidVideo(kRed)}});
+  const BubbleCamera green({.channels = {MakeSolidVideo(kGreen)}});
   Host host({.size = kFourWindows});
-  const std::string before = ShowLive(host, red, 0);
-  ASSERT_NE(ShowLive(host, green, 0), "");
+  const std::string before = ShowLiveVideo(host, red, 0);
+  ASSERT_NE(ShowLiveVideo(host, green, 0), "");
   ASSERT_TRUE(WaitForColour(host, 0, kGreen));
   for (const char* command : {"stopplayback", "closevideo", "disconnect", "stopplayback"}) {
-    host.Command(command, {{"conn", before}});
-    EXPECT_TRUE(Shows(host.NextPicture(), 0, kGreen)) << command;
+    host.SendCommand(command, {{"conn", before}});
+    EXPECT_TRUE(ShowsColour(host.NextPicture(), 0, kGreen)) << command;
   }
 }
 
 TEST(LiveVideo, OpensInAMaximisedWindow) {
-  const BubbleCamera camera({.channels = {SolidVideo(kBlue)}});
+  const BubbleCamera camera({.channels = {MakeSolidVideo(kBlue)}});
   Host host({.size = kFourWindows});
   host.SendInput({PP_INPUTEVENT_TYPE_MOUSEDOWN, PP_INPUTEVENT_MOUSEBUTTON_LEFT, {300, 300}});
-  host.Command("switchbmax");
-  host.RunPictures(2);
-  ASSERT_NE(ShowLive(host, camera, -1), "");
-  EXPECT_TRUE(WaitForColour(host, 0, kBlue));  // window 3 is maximised and fills the embed
-  ASSERT_NE(ShowLive(host, camera, 2), "");    // this window is hidden behind the maximised one
-  host.Command("switchbmax");
-  host.RunPictures(2);
-  EXPECT_TRUE(Shows(host.NextPicture(), 3, kBlue));
-  EXPECT_TRUE(Shows(host.NextPicture(), 2, kBlue));
-  EXPECT_TRUE(Shows(host.NextPicture(), 0, kBlack));
+  host.SendCommand("switchbmax");
+  host.WaitForPictures(2);
+  ASSERT_NE(ShowLiveVideo(host, camera, -1), "");
+  EXPECT_TRUE(WaitForColour(host, 0, kBlue));     // window 3 is maximised and fills the embed
+  ASSERT_NE(ShowLiveVideo(host, camera, 2), "");  // this window is hidden behind the maximised one
+  host.SendCommand("switchbmax");
+  host.WaitForPictures(2);
+  EXPECT_TRUE(ShowsColour(host.NextPicture(), 3, kBlue));
+  EXPECT_TRUE(ShowsColour(host.NextPicture(), 2, kBlue));
+  EXPECT_TRUE(ShowsColour(host.NextPicture(), 0, kBlack));
 }
 
 // The page shows four of nine windows when a camera is connected in a hidden one.
 TEST(LiveVideo, BeginsOnceItsWindowIsShown) {
   constexpr int kNine = 4, kHidden = 6, kOther = 7;
-  const test_devices::Streams red = SolidVideo(kRed), green = SolidVideo(kGreen);
+  const test_devices::Streams red = MakeSolidVideo(kRed), green = MakeSolidVideo(kGreen);
   enum class Page { kWaits, kOpensItToo, kClosesIt, kShowsAnother, kDownloads };
   const struct {
     Page page;
@@ -190,7 +190,7 @@ TEST(LiveVideo, BeginsOnceItsWindowIsShown) {
     const BubbleCamera other({.channels = {green}});
     Host host({.size = kFourWindows});
     const auto connect = [&](const BubbleCamera& to, int window) {
-      host.Command("connectvideo", For(to, {{"winindex", window}}));
+      host.SendCommand("connectvideo", ConnectArguments(to, {{"winindex", window}}));
       return host.WaitForEvent("OnConnected").values.Get("conn").AsString();
     };
     const auto isSeen = [&](int window, Colour colour) {
@@ -200,38 +200,38 @@ TEST(LiveVideo, BeginsOnceItsWindowIsShown) {
       });
     };
     const std::string conn = connect(camera, kHidden);
-    if (page == Page::kClosesIt) host.Command("closevideo", {{"conn", conn}});
+    if (page == Page::kClosesIt) host.SendCommand("closevideo", {{"conn", conn}});
     if (page == Page::kShowsAnother) connect(other, kHidden);
-    if (page == Page::kDownloads) host.Command("startdownloadplayback", {{"conn", conn}});
+    if (page == Page::kDownloads) host.SendCommand("startdownloadplayback", {{"conn", conn}});
     connect(other, kOther);
-    host.Command("splitscreen", {{"mode", kNine}});
+    host.SendCommand("splitscreen", {{"mode", kNine}});
     if (page == Page::kOpensItToo) {
-      host.Command("openvideo", {{"conn", conn}, {"winindex", kHidden}});
+      host.SendCommand("openvideo", {{"conn", conn}, {"winindex", kHidden}});
     }
     EXPECT_TRUE(isSeen(kOther, kGreen)) << static_cast<int>(page);
     EXPECT_TRUE(isSeen(kHidden, shown)) << static_cast<int>(page);
-    EXPECT_EQ(std::ranges::count(camera.Requests(), "open channel=0 stream=0"), openings)
+    EXPECT_EQ(std::ranges::count(camera.GetRequests(), "open channel=0 stream=0"), openings)
         << static_cast<int>(page);
   }
 }
 
 // The window of a lost camera shows no loading animation.
 TEST(LiveVideo, LoadingRingStopsWhenTheCameraIsLost) {
-  const BubbleCamera living({.channels = {SolidVideo(kRed)}});
+  const BubbleCamera living({.channels = {MakeSolidVideo(kRed)}});
   for (const std::string why : {"unreachable", "wrong password", "lost"}) {
     BubbleCamera camera;
     Host host({.size = kFourWindows});
-    Arguments arguments = For(camera, {{"winindex", 6}});
+    Arguments arguments = ConnectArguments(camera, {{"winindex", 6}});
     if (why == "unreachable") arguments["connstr"] = "127.0.0.1:1";
     if (why == "wrong password") arguments["verify"] = "admin:wrong";
-    host.Command("connectvideo", arguments);
+    host.SendCommand("connectvideo", arguments);
     if (why == "lost") {
       host.WaitForEvent("OnConnected");
       camera.DropLinks();
     }
     host.WaitForEvent("OnDisconnected");
-    host.Command("connectvideo", For(living, {{"winindex", 7}}));
-    host.Command("splitscreen", {{"mode", 4}});  // the layout with nine windows
+    host.SendCommand("connectvideo", ConnectArguments(living, {{"winindex", 7}}));
+    host.SendCommand("splitscreen", {{"mode", 4}});  // the layout with nine windows
     ASSERT_NE(host.WaitForEvent("OnFirstFrame").text, "");
     const browser::Picture page = host.NextPicture();
     int lit = 0;
@@ -244,16 +244,16 @@ TEST(LiveVideo, LoadingRingStopsWhenTheCameraIsLost) {
 
 // Pages can hide the embed until there is something to see.
 TEST(LiveVideo, IsShownWhenAHiddenEmbedAppears) {
-  const BubbleCamera camera({.channels = {SolidVideo(kRed)}});
+  const BubbleCamera camera({.channels = {MakeSolidVideo(kRed)}});
   Host host({.size = {0, 0}});
   for (const auto type :
        {PP_INPUTEVENT_TYPE_MOUSEDOWN, PP_INPUTEVENT_TYPE_MOUSEMOVE, PP_INPUTEVENT_TYPE_MOUSEUP}) {
     host.SendInput({type, PP_INPUTEVENT_MOUSEBUTTON_LEFT, {1, 1}});
   }
   for (const char* command : {"postLogoPath", "startcurise", "getcurrentposition", "splitscreen"}) {
-    host.Command(command, {{"mode", 1}});
+    host.SendCommand(command, {{"mode", 1}});
   }
-  ASSERT_NE(ShowLive(host, camera, 3), "");
+  ASSERT_NE(ShowLiveVideo(host, camera, 3), "");
   host.Resize(kFourWindows);
   EXPECT_TRUE(WaitForColour(host, 3, kRed));
 }
@@ -262,24 +262,24 @@ TEST(LiveVideo, FailureIsReportedWithItsReason) {
   const BubbleCamera camera;
   Host host({.size = kFourWindows});
   const auto errorOf = [&](const Arguments& arguments) {
-    host.Command("connectvideo", arguments);
+    host.SendCommand("connectvideo", arguments);
     return host.WaitForEvent("OnDisconnected").values.Get("error").AsInt();
   };
-  Arguments wrongPassword = For(camera);
+  Arguments wrongPassword = ConnectArguments(camera);
   wrongPassword["verify"] = "admin:wrong";
   EXPECT_EQ(errorOf(wrongPassword), 0);
   EXPECT_EQ(errorOf({{"connstr", "127.0.0.1:1"}, {"verify", "admin:pw"}}), 3);
 
   // The camera closes the connection during the login.
   SoupCamera rude;
-  rude.SetFaults({.silentLogin = true});
-  host.Command("connectvideo", For(rude));
+  rude.SetFaults({.ignoresLogin = true});
+  host.SendCommand("connectvideo", ConnectArguments(rude));
   EXPECT_TRUE(rude.WaitForRequest("<auth"));
   rude.DropLinks();
   EXPECT_EQ(host.WaitForEvent("OnDisconnected").values.Get("error").AsInt(), 3);
 
   host.TakeEvents();
-  host.Command("connectvideo", For(camera, {{"winindex", -2}}));
+  host.SendCommand("connectvideo", ConnectArguments(camera, {{"winindex", -2}}));
   const std::vector<Event> events = host.TakeEvents();
   ASSERT_EQ(events.size(), 1u);
   EXPECT_EQ(events[0].text, R"({"cmd":"OnError", "err_code":"1", "err_msg":"Invalid win index"})");
@@ -288,87 +288,88 @@ TEST(LiveVideo, FailureIsReportedWithItsReason) {
 // --- Commands that arrive faster than their results
 
 TEST(Bursts, LastConnectWins) {
-  const BubbleCamera red({.channels = {SolidVideo(kRed)}});
-  const BubbleCamera green({.channels = {SolidVideo(kGreen)}});
+  const BubbleCamera red({.channels = {MakeSolidVideo(kRed)}});
+  const BubbleCamera green({.channels = {MakeSolidVideo(kGreen)}});
   Host host({.size = kFourWindows});
-  host.Command("connectvideo", For(red));
+  host.SendCommand("connectvideo", ConnectArguments(red));
   const std::string conn = host.WaitForEvent("OnBeforeConnect").values.Get("conn").AsString();
   for (int i = 0; i < 100; ++i) {
-    host.Command("disconnect", {{"conn", conn}});
-    host.Command("connectvideo", For(i % 2 == 0 ? red : green, {{"winindex", i % 4}}));
+    host.SendCommand("disconnect", {{"conn", conn}});
+    host.SendCommand("connectvideo",
+                     ConnectArguments(i % 2 == 0 ? red : green, {{"winindex", i % 4}}));
     ASSERT_EQ(host.WaitForEvent("OnBeforeConnect").values.Get("conn").AsString(), conn);
-    if (i % 10 == 0) host.RunPictures(1);
+    if (i % 10 == 0) host.WaitForPictures(1);
   }
   EXPECT_TRUE(WaitForColour(host, 3, kGreen));
-  EXPECT_TRUE(Shows(host.NextPicture(), 0, kBlack));
+  EXPECT_TRUE(ShowsColour(host.NextPicture(), 0, kBlack));
 }
 
 TEST(Bursts, VideoOpensInAWindowOfThePendingLayout) {
-  const BubbleCamera camera({.channels = {SolidVideo(kBlue)}});
+  const BubbleCamera camera({.channels = {MakeSolidVideo(kBlue)}});
   Host host({.size = {360, 360}});
-  host.Command("splitscreen", {{"mode", 4}});  // the layout with nine windows
-  host.Command("connectvideo", For(camera, {{"winindex", 8}}));
+  host.SendCommand("splitscreen", {{"mode", 4}});  // the layout with nine windows
+  host.SendCommand("connectvideo", ConnectArguments(camera, {{"winindex", 8}}));
   ASSERT_NE(host.WaitForEvent("OnFirstFrame").text, "");
   ASSERT_TRUE(host.RunUntil([&] { return host.NextPicture().At(300, 300).blue > 200; }));
 }
 
 TEST(Bursts, MaximisingTwiceRestoresTheLayout) {
-  const BubbleCamera camera({.channels = {SolidVideo(kRed)}});
+  const BubbleCamera camera({.channels = {MakeSolidVideo(kRed)}});
   Host host({.size = kFourWindows});
-  ASSERT_NE(ShowLive(host, camera, 0), "");
+  ASSERT_NE(ShowLiveVideo(host, camera, 0), "");
   const auto event = [&] {
     return host.WaitForEvent("OnMaxEvent").values.Get("EventNumber").AsInt();
   };
   const auto toggle = [&] {
-    host.Command("switchbmax");
+    host.SendCommand("switchbmax");
     return event();
   };
   EXPECT_EQ(toggle(), 1);
   EXPECT_EQ(toggle(), 0);
-  host.RunPictures(2);
+  host.WaitForPictures(2);
   EXPECT_TRUE(WaitForColour(host, 0, kRed));
-  EXPECT_TRUE(Shows(host.NextPicture(), 3, kBlack));
+  EXPECT_TRUE(ShowsColour(host.NextPicture(), 3, kBlack));
 
   EXPECT_EQ(toggle(), 1);
-  host.RunPictures(2);
-  EXPECT_TRUE(Shows(host.NextPicture(), 3, kRed));
+  host.WaitForPictures(2);
+  EXPECT_TRUE(ShowsColour(host.NextPicture(), 3, kRed));
   EXPECT_EQ(toggle(), 0);
-  host.RunPictures(2);
-  EXPECT_TRUE(Shows(host.NextPicture(), 3, kBlack));
+  host.WaitForPictures(2);
+  EXPECT_TRUE(ShowsColour(host.NextPicture(), 3, kBlack));
 
   // The layout with a single window has the same effect, but only once.
   for (int i = 0; i < 2; ++i) {
-    host.Command("splitscreen", {{"mode", 0}});
-    host.RunPictures(2);
+    host.SendCommand("splitscreen", {{"mode", 0}});
+    host.WaitForPictures(2);
   }
-  EXPECT_TRUE(Shows(host.NextPicture(), 3, kRed));
+  EXPECT_TRUE(ShowsColour(host.NextPicture(), 3, kRed));
   EXPECT_EQ(event(), 1);
-  for (const int mode : {1, 0}) host.Command("splitscreen", {{"mode", mode}});
+  for (const int mode : {1, 0}) host.SendCommand("splitscreen", {{"mode", mode}});
   EXPECT_EQ(event(), 0);
   EXPECT_EQ(event(), 1);
   EXPECT_EQ(toggle(), 0);
-  host.RunPictures(2);
-  EXPECT_TRUE(Shows(host.NextPicture(), 3, kBlack));
+  host.WaitForPictures(2);
+  EXPECT_TRUE(ShowsColour(host.NextPicture(), 3, kBlack));
 }
 
 // --- Several embeds, and lost OpenGL contexts
 
 TEST(Embeds, SurviveLostContextsAndTheEndOfOtherEmbeds) {
-  const BubbleCamera red({.channels = {SolidVideo(kRed)}});
-  const BubbleCamera green({.channels = {SolidVideo(kGreen), SolidVideo(kBlue)}});
+  const BubbleCamera red({.channels = {MakeSolidVideo(kRed)}});
+  const BubbleCamera green({.channels = {MakeSolidVideo(kGreen), MakeSolidVideo(kBlue)}});
   Host host({.size = kFourWindows});
   const int second = host.CreateEmbed();
-  ASSERT_NE(ShowLive(host, red, 1), "");
-  const std::string conn = ShowLive(host, green, 2, second);
+  ASSERT_NE(ShowLiveVideo(host, red, 1), "");
+  const std::string conn = ShowLiveVideo(host, green, 2, second);
   ASSERT_NE(conn, "");
   EXPECT_TRUE(WaitForColour(host, 1, kRed));
   EXPECT_TRUE(WaitForColour(host, 2, kGreen, second));
-  EXPECT_TRUE(Shows(host.NextPicture(second), 1, kBlack));
+  EXPECT_TRUE(ShowsColour(host.NextPicture(second), 1, kBlack));
 
   // The page doesn't notice that the OpenGL context was created again.
   host.LoseContext(second);
   EXPECT_TRUE(WaitForColour(host, 2, kGreen, second));
-  host.Command("openvideo", {{"conn", conn}, {"channel", 1}, {"winindex", 3}}, second);
+  host.SendCommand("openvideo", {{"conn", conn}, {"channel", 1}, {"winindex", 3}}, second);
   EXPECT_TRUE(WaitForColour(host, 3, kBlue, second));
 
   // Creating a new context can fail for a while.

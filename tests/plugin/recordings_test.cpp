@@ -30,7 +30,7 @@ class File {
 
   // Returns the codecs and frame counts of a complete film, such as "h264,50\naac,45\n". Returns ""
   // if the film isn't complete yet.
-  std::string Streams() const {
+  std::string ListStreams() const {
     const std::string command =
         "ffprobe -v quiet -count_frames -show_entries stream=codec_name,nb_read_frames "
         "-of csv=p=0 '" +
@@ -51,77 +51,79 @@ void PaintNoise(Picture& picture, int frame, int64_t) {
   for (uint8_t& value : picture.rgba) value = random() >> 8;
 }
 
-int Number(const Event& event, const char* key) {
+int GetNumber(const Event& event, const char* key) {
   return event.values.Get(key).AsInt();
 }
 
 TEST(Recordings, AreFoundAndPlayed) {
-  const auto clip = test_devices::MakeClip(test_support::PaintTestPicture, WindowVideo());
+  const auto clip = test_devices::MakeClip(test_support::PaintTestPicture, WindowVideoOptions());
   const std::vector<Picture> decoded = test_support::DecodeVideo(clip->frames);
   const BubbleCamera camera(
       {.channels = {{clip}},
        .recordings = {{.type = 1, .start = kStart, .end = kStart + 60},
                       {.type = 2, .start = kStart + 90, .end = kStart + 95}}});
   Host host({.size = kFourWindows});
-  host.Command("connectandsearchrecord",
-               For(camera, {{"ctx", 1}, {"starttime", kStart}, {"endtime", kStart + 100}}));
+  host.SendCommand(
+      "connectandsearchrecord",
+      ConnectArguments(camera, {{"ctx", 1}, {"starttime", kStart}, {"endtime", kStart + 100}}));
   std::vector<std::vector<int>> found;
   std::string conn;
   do {
     const Event event = host.WaitForEvent("OnSearchRecData");
     conn = event.values.Get("conn").AsString();
-    found.push_back({Number(event, "starttime"), Number(event, "endtime"), Number(event, "type"),
-                     Number(event, "theend")});
+    found.push_back({GetNumber(event, "starttime"), GetNumber(event, "endtime"),
+                     GetNumber(event, "type"), GetNumber(event, "theend")});
   } while (found.back()[3] == 0 && found.size() < 10 && !conn.empty());
   EXPECT_EQ(found,
             (std::vector<std::vector<int>>{
                 {kStart, kStart + 60, 1, 0}, {kStart + 90, kStart + 95, 2, 0}, {0, 0, 0, 1}}));
 
-  host.Command("startplayback",
-               {{"conn", conn}, {"starttime", kStart}, {"endtime", kStart + 60}, {"winIndex", 2}});
-  EXPECT_EQ(Number(host.WaitForEvent("OnFirstFrame"), "usrdata"), 2);
-  EXPECT_EQ(Number(host.WaitForEvent("OnPlaybackUpdateTime"), "time"), kStart);
-  const auto shown = [&] { return ShownPicture(host.NextPicture(), 2, decoded); };
+  host.SendCommand(
+      "startplayback",
+      {{"conn", conn}, {"starttime", kStart}, {"endtime", kStart + 60}, {"winIndex", 2}});
+  EXPECT_EQ(GetNumber(host.WaitForEvent("OnFirstFrame"), "usrdata"), 2);
+  EXPECT_EQ(GetNumber(host.WaitForEvent("OnPlaybackUpdateTime"), "time"), kStart);
+  const auto shown = [&] { return FindShownPicture(host.NextPicture(), 2, decoded); };
   EXPECT_TRUE(host.RunUntil([&] { return shown() > 2; }));
 
-  host.Command("pauseplayback", {{"conn", conn}});
+  host.SendCommand("pauseplayback", {{"conn", conn}});
   const auto wait = [&] { host.RunUntil([] { return false; }, std::chrono::milliseconds(200)); };
   wait();
   const int paused = shown();
   EXPECT_GT(paused, 2);
   wait();
   EXPECT_EQ(shown(), paused);
-  host.Command("continueplayback", {{"conn", conn}});
+  host.SendCommand("continueplayback", {{"conn", conn}});
   EXPECT_TRUE(host.RunUntil([&] { return shown() > paused; }));
 
   // The playback stays in its window when the page names a window that can't be opened.
-  host.Command("openvideo", {{"conn", conn}, {"winindex", 9}});
-  host.Command("startplayback", {{"conn", conn}, {"winIndex", 64}});
-  host.Command("stopplayback", {{"conn", conn}});
-  EXPECT_TRUE(Shows(host.NextPicture(), 2, {}));
+  host.SendCommand("openvideo", {{"conn", conn}, {"winindex", 9}});
+  host.SendCommand("startplayback", {{"conn", conn}, {"winIndex", 64}});
+  host.SendCommand("stopplayback", {{"conn", conn}});
+  EXPECT_TRUE(ShowsColour(host.NextPicture(), 2, {}));
   EXPECT_TRUE(camera.WaitForRequest("stop replay"));
 
-  host.Command("connectandplayback",
-               For(camera, {{"starttime", kStart}, {"endtime", kStart + 60}}));
-  EXPECT_EQ(Number(host.WaitForEvent("OnFirstFrame"), "usrdata"), 0);
+  host.SendCommand("connectandplayback",
+                   ConnectArguments(camera, {{"starttime", kStart}, {"endtime", kStart + 60}}));
+  EXPECT_EQ(GetNumber(host.WaitForEvent("OnFirstFrame"), "usrdata"), 0);
 }
 
 // The user drags the page's slider through a recording.
 TEST(Recordings, LastPictureStaysDuringASeek) {
   constexpr test_support::Colour kRed{255, 0, 0};
   const BubbleCamera camera(
-      {.channels = {SolidVideo(kRed)}, .recordings = {{.start = kStart, .end = kStart + 600}}});
+      {.channels = {MakeSolidVideo(kRed)}, .recordings = {{.start = kStart, .end = kStart + 600}}});
   Host host({.size = kFourWindows});
-  const std::string conn = ShowLive(host, camera, 0);
+  const std::string conn = ShowLiveVideo(host, camera, 0);
   const auto seek = [&](int second, int channel = 0) {
-    host.Command("startplayback", {{"conn", conn},
-                                   {"channel", channel},
-                                   {"starttime", kStart + second},
-                                   {"endtime", kStart + 600}});
+    host.SendCommand("startplayback", {{"conn", conn},
+                                       {"channel", channel},
+                                       {"starttime", kStart + second},
+                                       {"endtime", kStart + 600}});
   };
   const auto enlargement = [&] {
     host.TakeEvents();
-    host.Command("getcurrentposition");
+    host.SendCommand("getcurrentposition");
     host.WaitForEvent("OnGetCurrentPosition");  // skips the event with the position
     return host.WaitForEvent("OnGetCurrentPosition").values.Get("x").AsDouble();
   };
@@ -136,11 +138,11 @@ TEST(Recordings, LastPictureStaysDuringASeek) {
   EXPECT_GT(enlarged, 1);
   for (int second = 1; second < 60; ++second) {
     seek(second);
-    for (int i = 0; i < 2; ++i) ASSERT_TRUE(Shows(host.NextPicture(), 0, kRed)) << second;
+    for (int i = 0; i < 2; ++i) ASSERT_TRUE(ShowsColour(host.NextPicture(), 0, kRed)) << second;
   }
   EXPECT_EQ(enlargement(), enlarged);
 
-  host.Command("startdownloadplayback", {{"conn", conn}, {"channel", 1}});
+  host.SendCommand("startdownloadplayback", {{"conn", conn}, {"channel", 1}});
   seek(0, 1);
   EXPECT_TRUE(WaitForColour(host, 0, {})) << "another camera of the recorder, without recordings";
   EXPECT_EQ(enlargement(), 1);
@@ -151,51 +153,51 @@ TEST(Recordings, DownloadIsSavedToAFile) {
       {.recordings = {{.start = kStart, .end = kStart + 20}}, .replaySpeed = 0});
   const File film("download.mov");
   Host host({.size = kFourWindows});
-  host.Command("connect", For(camera));
+  host.SendCommand("connect", ConnectArguments(camera));
   const std::string conn = host.WaitForEvent("OnConnected").values.Get("conn").AsString();
-  host.Command("startrecord", {{"conn", conn}, {"filename", film.path()}});
-  host.Command("startdownloadplayback",
-               {{"conn", conn}, {"starttime", kStart}, {"endtime", kStart + 20}});
+  host.SendCommand("startrecord", {{"conn", conn}, {"filename", film.path()}});
+  host.SendCommand("startdownloadplayback",
+                   {{"conn", conn}, {"starttime", kStart}, {"endtime", kStart + 20}});
   constexpr int kEnd = 29401;
   int seconds = 0;
   for (int progress = kStart; progress != kEnd;) {
-    progress = Number(host.WaitForEvent("OnDownLoadProgressUpdate"), "progressnum");
+    progress = GetNumber(host.WaitForEvent("OnDownLoadProgressUpdate"), "progressnum");
     ASSERT_TRUE(progress == kEnd || progress >= kStart + seconds) << progress;
     if (progress != kEnd) seconds = progress - kStart;
   }
   EXPECT_EQ(seconds, 19);
-  host.Command("stoprecord", {{"conn", conn}});
-  EXPECT_TRUE(host.RunUntil([&] { return film.Streams().starts_with("h264,500\naac,"); }))
-      << film.Streams();
+  host.SendCommand("stoprecord", {{"conn", conn}});
+  EXPECT_TRUE(host.RunUntil([&] { return film.ListStreams().starts_with("h264,500\naac,"); }))
+      << film.ListStreams();
 }
 
 TEST(Recordings, LiveVideoIsRecordedAndCaptured) {
-  const auto clip = test_devices::MakeClip(test_support::PaintTestPicture, WindowVideo());
+  const auto clip = test_devices::MakeClip(test_support::PaintTestPicture, WindowVideoOptions());
   const BubbleCamera camera(
-      {.channels = {{test_devices::MakeClip(PaintNoise, WindowVideo()), clip}}});
+      {.channels = {{test_devices::MakeClip(PaintNoise, WindowVideoOptions()), clip}}});
   Host host({.size = kFourWindows});
-  const std::string conn = ShowLive(host, camera, 0);
+  const std::string conn = ShowLiveVideo(host, camera, 0);
 
   const File film("live.avi");
-  host.Command("startrecord", {{"conn", conn}, {"filename", film.path()}});
+  host.SendCommand("startrecord", {{"conn", conn}, {"filename", film.path()}});
   EXPECT_TRUE(host.RunUntil(
       [&] { return film.Exists() && std::filesystem::file_size(film.path()) > 50'000; }));
-  host.Command("stoprecord", {{"conn", conn}});
-  EXPECT_TRUE(host.RunUntil([&] { return film.Streams().find("mp3,") != std::string::npos; }))
-      << film.Streams();
+  host.SendCommand("stoprecord", {{"conn", conn}});
+  EXPECT_TRUE(host.RunUntil([&] { return film.ListStreams().find("mp3,") != std::string::npos; }))
+      << film.ListStreams();
 
-  host.Command("changestreammode", {{"conn", conn}, {"streamid", 1}});
+  host.SendCommand("changestreammode", {{"conn", conn}, {"streamid", 1}});
   ASSERT_NE(host.WaitForEvent("OnFirstFrame").text, "");
   const File glimpse("glimpse.mov");
-  host.Command("startrecord", {{"conn", conn}, {"filename", glimpse.path()}});
+  host.SendCommand("startrecord", {{"conn", conn}, {"filename", glimpse.path()}});
   EXPECT_TRUE(host.RunUntil([&] { return glimpse.Exists(); }));
-  host.Command("stoprecord", {{"conn", conn}});
-  EXPECT_EQ(Number(host.WaitForEvent("OnDownLoadProgressUpdate"), "progressnum"), 29402);
+  host.SendCommand("stoprecord", {{"conn", conn}});
+  EXPECT_EQ(GetNumber(host.WaitForEvent("OnDownLoadProgressUpdate"), "progressnum"), 29402);
   EXPECT_FALSE(glimpse.Exists());
 
   const File picture("picture.png");
-  host.Command("capturepicture", {{"conn", conn}, {"filename", picture.path()}});
-  EXPECT_EQ(Number(host.WaitForEvent("OnDownLoadProgressUpdate"), "progressnum"), 99999);
+  host.SendCommand("capturepicture", {{"conn", conn}, {"filename", picture.path()}});
+  EXPECT_EQ(GetNumber(host.WaitForEvent("OnDownLoadProgressUpdate"), "progressnum"), 99999);
   std::optional<ImageFile> image;
   ASSERT_TRUE(host.RunUntil([&] {
     if (picture.Exists()) image = LoadImageFile(picture.path());
@@ -209,46 +211,47 @@ TEST(Recordings, LiveVideoIsRecordedAndCaptured) {
 // hidden window.
 TEST(Recordings, ContinueAfterAReconnectInAHiddenWindow) {
   constexpr int kFourWindowLayout = 1, kNineWindowLayout = 4, kSixthWindow = 5;
-  BubbleCamera camera({.channels = {{test_devices::MakeClip(PaintNoise, WindowVideo())}}});
+  BubbleCamera camera({.channels = {{test_devices::MakeClip(PaintNoise, WindowVideoOptions())}}});
   Host host({.size = kFourWindows});
-  host.Command("splitscreen", {{"mode", kNineWindowLayout}});
-  const std::string before = ShowLive(host, camera, kSixthWindow);
+  host.SendCommand("splitscreen", {{"mode", kNineWindowLayout}});
+  const std::string before = ShowLiveVideo(host, camera, kSixthWindow);
   ASSERT_NE(before, "");
-  host.Command("splitscreen", {{"mode", kFourWindowLayout}});
-  ASSERT_TRUE(host.RunPictures(2));
+  host.SendCommand("splitscreen", {{"mode", kFourWindowLayout}});
+  ASSERT_TRUE(host.WaitForPictures(2));
   camera.DropLinks();
   ASSERT_NE(host.WaitForEvent("OnDisconnected").text, "");
 
-  host.Command("disconnect", {{"conn", before}});
+  host.SendCommand("disconnect", {{"conn", before}});
   host.TakeEvents();
-  host.Command("connectvideo", For(camera, {{"winindex", kSixthWindow}}));
+  host.SendCommand("connectvideo", ConnectArguments(camera, {{"winindex", kSixthWindow}}));
   const std::string conn = host.WaitForEvent("OnConnected").values.Get("conn").AsString();
   const File film("hidden.mov");
-  host.Command("startrecord", {{"conn", conn}, {"filename", film.path()}});
+  host.SendCommand("startrecord", {{"conn", conn}, {"filename", film.path()}});
   ASSERT_TRUE(host.RunUntil(
       [&] { return film.Exists() && std::filesystem::file_size(film.path()) > 50'000; }));
-  host.Command("stoprecord", {{"conn", conn}});
-  EXPECT_TRUE(host.RunUntil([&] { return film.Streams().starts_with("h264,"); }));
+  host.SendCommand("stoprecord", {{"conn", conn}});
+  EXPECT_TRUE(host.RunUntil([&] { return film.ListStreams().starts_with("h264,"); }));
 }
 
 // The page often switches to such a stream when the user enlarges a window.
 TEST(Recordings, ContinueWhenTheOtherStreamHasAnotherCodec) {
-  test_support::VideoOptions large = WindowVideo();
+  test_support::VideoOptions large = WindowVideoOptions();
   large.codec = test_support::VideoCodec::kHevc;
-  const BubbleCamera camera({.channels = {{test_devices::MakeClip(PaintNoise, large),
-                                           test_devices::MakeClip(PaintNoise, WindowVideo())}}});
+  const BubbleCamera camera(
+      {.channels = {{test_devices::MakeClip(PaintNoise, large),
+                     test_devices::MakeClip(PaintNoise, WindowVideoOptions())}}});
   Host host({.size = kFourWindows});
-  const std::string conn = ShowLive(host, camera, 0);
+  const std::string conn = ShowLiveVideo(host, camera, 0);
   const File first("codec.mov");
   const File second("codec 2.mov");
-  host.Command("startrecord", {{"conn", conn}, {"filename", first.path()}});
+  host.SendCommand("startrecord", {{"conn", conn}, {"filename", first.path()}});
   EXPECT_TRUE(host.RunUntil([&] { return first.Exists(); }));
-  host.Command("changestreammode", {{"conn", conn}, {"streamid", 1}});
+  host.SendCommand("changestreammode", {{"conn", conn}, {"streamid", 1}});
   EXPECT_TRUE(host.RunUntil(
       [&] { return second.Exists() && std::filesystem::file_size(second.path()) > 50'000; }));
-  host.Command("stoprecord", {{"conn", conn}});
-  EXPECT_TRUE(host.RunUntil([&] { return first.Streams().starts_with("hevc,"); }));
-  EXPECT_TRUE(host.RunUntil([&] { return second.Streams().starts_with("h264,"); }));
+  host.SendCommand("stoprecord", {{"conn", conn}});
+  EXPECT_TRUE(host.RunUntil([&] { return first.ListStreams().starts_with("hevc,"); }));
+  EXPECT_TRUE(host.RunUntil([&] { return second.ListStreams().starts_with("h264,"); }));
 }
 
 }  // namespace

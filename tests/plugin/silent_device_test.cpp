@@ -25,15 +25,15 @@ constexpr test_devices::Recording kRecording{.start = kStart, .end = kStart + 6}
 class Device {
  public:
   virtual ~Device() = default;
-  virtual std::string Address() const = 0;
-  virtual void FallSilent() = 0;
+  virtual std::string GetAddress() const = 0;
+  virtual void StopAnswering() = 0;
 };
 
 template <class Camera>
 class DirectDevice : public Device {
  public:
-  std::string Address() const override { return "127.0.0.1:" + std::to_string(camera_.port()); }
-  void FallSilent() override { camera_.SetFaults({.silent = true}); }
+  std::string GetAddress() const override { return "127.0.0.1:" + std::to_string(camera_.port()); }
+  void StopAnswering() override { camera_.SetFaults({.sendsNothing = true}); }
 
  private:
   Camera camera_{{.recordings = {kRecording}}};
@@ -49,8 +49,8 @@ class LinkDevice : public Device {
     settings.linkType = 0;
     base::SetSettings(settings);
   }
-  std::string Address() const override { return "12345678"; }
-  void FallSilent() override { camera_.SetFaults({.silent = true}); }
+  std::string GetAddress() const override { return "12345678"; }
+  void StopAnswering() override { camera_.SetFaults({.sendsNothing = true}); }
 
  private:
   test_devices::LinkCamera camera_{{.recordings = {kRecording}}};
@@ -67,7 +67,7 @@ std::unique_ptr<Device> MakeDevice(const std::string& kind) {
   return std::make_unique<LinkDevice>();
 }
 
-double Seconds(base::Clock::time_point since) {
+double SecondsSince(base::Clock::time_point since) {
   return std::chrono::duration<double>(base::Clock::now() - since).count();
 }
 
@@ -77,18 +77,19 @@ class SilentDevice : public testing::TestWithParam<Case> {
  protected:
   // Shows the device's video. Then the device stops answering, and the page sends a request to it.
   SilentDevice() {
-    host_.Command("connectvideo",
-                  {{"connstr", device_->Address()}, {"verify", "admin:pw"}, {"winindex", 0}});
+    host_.SendCommand(
+        "connectvideo",
+        {{"connstr", device_->GetAddress()}, {"verify", "admin:pw"}, {"winindex", 0}});
     conn_ = host_.WaitForEvent("OnFirstFrame").values.Get("conn").AsString();
     EXPECT_NE(conn_, "");
-    device_->FallSilent();
-    host_.Command(std::get<1>(GetParam()), {{"conn", conn_},
-                                            {"winindex", 0},
-                                            {"stream", 1},
-                                            {"starttime", kStart},
-                                            {"endtime", kStart + 3600},
-                                            {"type", 2},
-                                            {"data", "{}"}});
+    device_->StopAnswering();
+    host_.SendCommand(std::get<1>(GetParam()), {{"conn", conn_},
+                                                {"winindex", 0},
+                                                {"stream", 1},
+                                                {"starttime", kStart},
+                                                {"endtime", kStart + 3600},
+                                                {"type", 2},
+                                                {"data", "{}"}});
     host_.RunUntil([] { return false; }, 300ms);
   }
 
@@ -110,12 +111,12 @@ TEST_P(SilentDevice, DelaysNeitherTheNextCameraNorTheBrowser) {
   test_devices::BubbleCamera next;
   host_.TakeEvents();
   const auto start = base::Clock::now();
-  host_.Command("disconnect", {{"conn", conn_}});
-  EXPECT_EQ(ShowLive(host_, next, 0), conn_);
-  EXPECT_LT(Seconds(start), 2 * kSlowness);
+  host_.SendCommand("disconnect", {{"conn", conn_}});
+  EXPECT_EQ(ShowLiveVideo(host_, next, 0), conn_);
+  EXPECT_LT(SecondsSince(start), 2 * kSlowness);
   const auto end = base::Clock::now();
   host_.DestroyEmbed(0);
-  EXPECT_LT(Seconds(end), 0.5 * kSlowness);
+  EXPECT_LT(SecondsSince(end), 0.5 * kSlowness);
 }
 
 // Accepts connections without answering, on the port of the P2P link devices.
@@ -128,11 +129,11 @@ TEST(SilentConnect, EmbedIsDestroyedAtOnce) {
   ASSERT_EQ(bind(listener, reinterpret_cast<sockaddr*>(&address), sizeof address), 0);
   ASSERT_EQ(listen(listener, 8), 0);
   browser::Host host({.size = kFourWindows});
-  host.Command("connect", {{"connstr", "127.0.0.1:10000"}, {"verify", "admin:pw"}});
+  host.SendCommand("connect", {{"connstr", "127.0.0.1:10000"}, {"verify", "admin:pw"}});
   host.RunUntil([] { return false; }, 300ms);
   const auto start = base::Clock::now();
   host.DestroyEmbed(0);
-  EXPECT_LT(Seconds(start), 0.5 * kSlowness);
+  EXPECT_LT(SecondsSince(start), 0.5 * kSlowness);
   close(listener);
 }
 

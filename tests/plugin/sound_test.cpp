@@ -33,7 +33,7 @@ class Loudspeaker {
   }
 
   // Waits a little, and then returns the newest sound.
-  std::vector<int16_t> Listen(Host& host) const {
+  std::vector<int16_t> RecordSound(Host& host) const {
     const auto size = [&] {
       std::error_code noFile;
       const auto bytes = std::filesystem::file_size(path_ + ".wav", noFile);
@@ -52,21 +52,21 @@ class Loudspeaker {
   const std::string path_ = testing::TempDir() + "heard" + std::to_string(getpid());
 };
 
-test_devices::CameraOptions WithTone(int hertz) {
-  return {.channels = {{test_devices::MakeClip(test_support::PaintTestPicture, WindowVideo(),
+test_devices::CameraOptions MakeToneOptions(int hertz) {
+  return {.channels = {{test_devices::MakeClip(test_support::PaintTestPicture, WindowVideoOptions(),
                                                test_support::ToneOptions{.hertz = hertz})}}};
 }
 
 TEST(Sound, ComesFromOneCameraAtATime) {
   const Loudspeaker loudspeaker;
-  const BubbleCamera low(WithTone(400));
-  const BubbleCamera high(WithTone(1000));
+  const BubbleCamera low(MakeToneOptions(400));
+  const BubbleCamera high(MakeToneOptions(1000));
   Host host({.size = kFourWindows});
-  const std::string conn = ShowLive(host, low, 0);
-  ASSERT_NE(ShowLive(host, high, 1), "");
+  const std::string conn = ShowLiveVideo(host, low, 0);
+  ASSERT_NE(ShowLiveVideo(host, high, 1), "");
   const auto becomes = [&](const std::function<bool(const std::vector<int16_t>&)>& isIt) {
-    const auto deadline = base::Clock::now() + Host::kLimit;
-    while (!isIt(loudspeaker.Listen(host))) {
+    const auto deadline = base::Clock::now() + Host::kDefaultTimeout;
+    while (!isIt(loudspeaker.RecordSound(host))) {
       if (base::Clock::now() > deadline) return false;
     }
     return true;
@@ -77,25 +77,25 @@ TEST(Sound, ComesFromOneCameraAtATime) {
     };
   };
 
-  host.Command("openaudio", {{"conn", conn}});
+  host.SendCommand("openaudio", {{"conn", conn}});
   EXPECT_TRUE(becomes(tone(400)));
   host.SendInput({PP_INPUTEVENT_TYPE_MOUSEDOWN, PP_INPUTEVENT_MOUSEBUTTON_LEFT, {300, 50}});
   EXPECT_TRUE(becomes(tone(1000)));
-  host.Command("closeaudio");
+  host.SendCommand("closeaudio");
   EXPECT_TRUE(becomes([](const std::vector<int16_t>& heard) {
     return std::ranges::all_of(heard, [](int16_t sample) { return sample == 0; });
   }));
 
   // A click selects the connection that is visible, even if the page has assigned an earlier
   // connection to the same window.
-  ASSERT_NE(ShowLive(host, high, 0), "");
+  ASSERT_NE(ShowLiveVideo(host, high, 0), "");
   host.SendInput({PP_INPUTEVENT_TYPE_MOUSEDOWN, PP_INPUTEVENT_MOUSEBUTTON_LEFT, {50, 50}});
   EXPECT_TRUE(becomes(tone(1000)));
 
   // All embeds share the same loudspeaker.
   const int second = host.CreateEmbed();
-  ASSERT_NE(ShowLive(host, low, 0, second), "");
-  host.Command("openaudio", {}, second);
+  ASSERT_NE(ShowLiveVideo(host, low, 0, second), "");
+  host.SendCommand("openaudio", {}, second);
   EXPECT_TRUE(becomes([](const std::vector<int16_t>& heard) {
     return test_support::ToneShare(heard.data(), heard.size(), kRate, 400) > 0.9;
   }));

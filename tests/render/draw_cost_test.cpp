@@ -55,14 +55,14 @@ using DrawCostTest = SurfaceTest;
 
 TEST_F(DrawCostTest, DrawingWithNewTransformsAllocatesAndUploadsNothing) {
   EXPECT_GT(costs, 0) << "nothing is counted";
-  const unsigned compass = MakeTexture(test_support::CompassPicture(256, 256));
+  const unsigned compass = CreateTexture(test_support::CompassPicture(256, 256));
   VertexObject fisheye(1.7f, 1);
-  fisheye.SetOwner(&window_);
+  fisheye.SetWindow(&window_);
   fisheye.SetFishEyeParameter(128, 128, 120);
   SphereStitchImp dualLens(1);
-  dualLens.SetOwner(&window_);
+  dualLens.SetWindow(&window_);
   dualLens.SetDistortion(std::make_shared<DistortionTable>(
-      DistortionTable{.samples = {{0, 0}, {50, 50}, {95, 95}}, .key = 95}));
+      DistortionTable{.samples = {{0, 0}, {50, 50}, {95, 95}}, .rimRadius = 95}));
   NormalPlay quad(2, 1);
   SixFrameDraw frame(1.7f, 10, 50, 0, 60, 1);
 
@@ -74,7 +74,7 @@ TEST_F(DrawCostTest, DrawingWithNewTransformsAllocatesAndUploadsNothing) {
       surface->setRotate({0, turn, 0});
     }
     dualLens.RenderFBO(map, turn, 240, 240);
-    for (int type = 0; type < kVertexTypes; type++) {
+    for (int type = 0; type < kVertexTypeCount; type++) {
       fisheye.SwitchMode(type);
       fisheye.DrawSelf(0);
       dualLens.SetMode(type % 4, type);

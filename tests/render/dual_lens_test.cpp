@@ -10,8 +10,9 @@ using test_support::kLevelLenses;
 using test_support::TestLens;
 
 SharedDistortion LinearLens() {
-  DistortionTable table{{}, kLensView};
-  for (float angle = 0; angle <= kLensView; angle += 2.5f) table.samples.push_back({angle, angle});
+  DistortionTable table{{}, kLensHalfAngle};
+  for (float angle = 0; angle <= kLensHalfAngle; angle += 2.5f)
+    table.samples.push_back({angle, angle});
   return std::make_shared<DistortionTable>(table);
 }
 
@@ -23,7 +24,7 @@ class DualLensTest : public SurfaceTest {
  protected:
   DualLensTest() : SurfaceTest(480, 240) {
     window_.pictureWidth = 512;
-    surface_.SetOwner(&window_);
+    surface_.SetWindow(&window_);
     surface_.SetDistortion(LinearLens());
     Show(kLevelLenses);
   }
@@ -31,7 +32,7 @@ class DualLensTest : public SurfaceTest {
 
   void Show(const TestLens (&lenses)[2]) {
     glDeleteTextures(1, &texture_);
-    texture_ = MakeTexture(TwoLensPicture(lenses));
+    texture_ = CreateTexture(TwoLensPicture(lenses));
     surface_.SetTexture(texture_);
     for (const int lens : {0, 1}) surface_.SetLens(lens, Mounted(lenses[lens]));
   }
@@ -46,7 +47,7 @@ class DualLensTest : public SurfaceTest {
       surface_.DrawSelf(pass);
     }
     glDisable(GL_CULL_FACE);
-    return context_.Read();
+    return context_.ReadPixels();
   }
 
   unsigned texture_ = 0;
@@ -57,21 +58,21 @@ class DualLensTest : public SurfaceTest {
 class StitchPassTest : public DualLensTest {
  protected:
   StitchPassTest() {
-    pass_.SetOwner(&window_);
+    pass_.SetWindow(&window_);
     pass_.SetTexture(texture_);
     for (const int lens : {0, 1}) pass_.SetLens(lens, Mounted(kLevelLenses[lens]));
   }
 
   Picture DrawMap() {
     StitchedMap map;
-    const unsigned texture = pass_.Render(map, 0, 480, 240);
+    const unsigned texture = pass_.UpdateMap(map, 0, 480, 240);
     sphere flat(1.5f, 2);
-    flat.SetOwner(&window_);
+    flat.SetWindow(&window_);
     flat.SetTexture(texture);
     flat.SwitchMode(VERTEX_TYPE_EXPAND);
     Clear();
     flat.DrawSelf(0);
-    return context_.Read();
+    return context_.ReadPixels();
   }
 
   SphereStitch pass_;
@@ -90,12 +91,12 @@ TEST_F(DualLensTest, StitchedMapHasALevelHorizonForEachLensMounting) {
   const std::string expected = "RRGGBBYY rrggbbyy";
   for (const int vertexType : {VERTEX_TYPE_PANORAMA, VERTEX_TYPE_EXPAND}) {
     surface_.SetMode(vertexType == VERTEX_TYPE_EXPAND ? 1 : 2, vertexType);
-    EXPECT_EQ(Letters(Draw(), kAround, {160, 80}, expected), expected);
+    EXPECT_EQ(ColourLetters(Draw(), kAround, {160, 80}, expected), expected);
   }
   surface_.SetMode(2, VERTEX_TYPE_PANORAMA);
   for (const auto& lenses : kMountings) {
     Show(lenses);
-    EXPECT_EQ(Letters(Draw(), kAround, {127, 113}, expected), expected)
+    EXPECT_EQ(ColourLetters(Draw(), kAround, {127, 113}, expected), expected)
         << "tilt " << lenses[0].tilt << ", pan " << lenses[0].pan << ", roll " << lenses[0].roll;
   }
 }
@@ -109,7 +110,7 @@ TEST_F(DualLensTest, SmallViewsShowTheRightPartsOfTheScene) {
   } kAngles[] = {{0, "YR yr"}, {-90, "RG rg"}, {-180, "GB gb"}, {-270, "BY by"}};
   for (const auto& [angle, expected] : kAngles) {
     surface_.setRotate({0, angle, 0});
-    EXPECT_EQ(Letters(Draw(), {120, 360}, {180, 60}, expected), expected) << angle;
+    EXPECT_EQ(ColourLetters(Draw(), {120, 360}, {180, 60}, expected), expected) << angle;
   }
 }
 
@@ -123,7 +124,7 @@ TEST_F(DualLensTest, EachPassShowsOneLens) {
     return Draw(passes);
   };
   const std::string expected = "YR yr";
-  EXPECT_EQ(Letters(draw(0, {0, 1}), {110, 370}, {127, 113}, expected), expected);
+  EXPECT_EQ(ColourLetters(draw(0, {0, 1}), {110, 370}, {127, 113}, expected), expected);
   for (const float turn : {0, 90}) {
     surface_.setRotate({0, turn, 0});
     EXPECT_EQ(draw(1, {0, 1}).rgba, draw(3, {0}).rgba);
@@ -135,7 +136,7 @@ TEST_F(DualLensTest, EachPassShowsOneLens) {
   for (const int lens : {0, 1}) {
     surface_.SetLens(lens, {{kLenses[lens].x, 0.2f}, 0.75f, {8, 10, -90}});
   }
-  EXPECT_EQ(Column(draw(0, {0, 1}), 110), "y0 Y107");
+  EXPECT_EQ(ColourRunsInColumn(draw(0, {0, 1}), 110), "y0 Y107");
 }
 
 // The camera's picture is black around the lens circles. None of this black may be visible where
@@ -150,7 +151,7 @@ TEST_F(DualLensTest, HalvesOfTheSphereMeetWithoutAVisibleEdge) {
         picture.Fill(x, y, 1, 1, x < 256 ? Colour{100, 0, 0} : Colour{200, 0, 0});
       }
     }
-    const unsigned texture = MakeTexture(picture);
+    const unsigned texture = CreateTexture(picture);
     surface_.SetTexture(texture);
     for (const int lens : {0, 1}) surface_.SetLens(lens, Mounted(lenses[lens]));
     surface_.SetMode(0, VERTEX_TYPE_HEMISPHERE);
@@ -200,7 +201,7 @@ TEST_F(DualLensTest, SingleModeShowsAPictureWithOneLensCircle) {
   for (int y = 0; y < 256; y++) {
     std::copy_n(&both.rgba[4 * 512 * y], 4 * 256, &left.rgba[4 * 256 * y]);
   }
-  const unsigned texture = MakeTexture(left);
+  const unsigned texture = CreateTexture(left);
   window_.pictureWidth = 256;
   surface_.SetTexture(texture);
   surface_.SetLens(0, {{0, 0}, 0.9375f, {0, 0, 90}});
@@ -208,10 +209,10 @@ TEST_F(DualLensTest, SingleModeShowsAPictureWithOneLensCircle) {
   surface_.SetPosition({0, 0, 2});
   surface_.SetSingleMode(true);
   const std::string expected = "GB gb";
-  EXPECT_EQ(Letters(Draw({0}), {120, 360}, {180, 60}, expected), expected);
+  EXPECT_EQ(ColourLetters(Draw({0}), {120, 360}, {180, 60}, expected), expected);
   EXPECT_EQ(Draw({0}).rgba, Draw({0, 0}).rgba);
   surface_.SetSingleMode(false);
-  EXPECT_NE(Letters(Draw({0}), {120, 360}, {180, 60}, expected), expected);
+  EXPECT_NE(ColourLetters(Draw({0}), {120, 360}, {180, 60}, expected), expected);
   glDeleteTextures(1, &texture);
 }
 
@@ -221,7 +222,7 @@ TEST_F(StitchPassTest, FindFishPixelAgreesWithTheStitchedMap) {
   Show(kLenses);
   pass_.SetTexture(texture_);
   SphereStitch2 lensCircles(1.5f, 2);
-  lensCircles.SetOwner(&window_);
+  lensCircles.SetWindow(&window_);
   for (const int lens : {0, 1}) {
     pass_.SetLens(lens, Mounted(kLenses[lens]));
     lensCircles.SetLens(lens, Mounted(kLenses[lens]));
@@ -235,8 +236,8 @@ TEST_F(StitchPassTest, FindFishPixelAgreesWithTheStitchedMap) {
           lensCircles.FindFishPixel(lens, latitude * kDegree, longitude * kDegree, 1);
       const Colour there = picture.At(at.x * picture.width, at.y * picture.height);
       const Colour shown = map.At(240 + longitude * 480 / 360, 120 - latitude * 240 / 180);
-      EXPECT_EQ(Letter(there), Letter(shown)) << longitude << ", " << latitude;
-      EXPECT_NE(Letter(there), 'k') << longitude << ", " << latitude;
+      EXPECT_EQ(ColourLetter(there), ColourLetter(shown)) << longitude << ", " << latitude;
+      EXPECT_NE(ColourLetter(there), 'k') << longitude << ", " << latitude;
     }
   }
   EXPECT_EQ(lensCircles.FindFishPixel(2, 0, 0, 1), Vector2<float>{});
@@ -245,7 +246,7 @@ TEST_F(StitchPassTest, FindFishPixelAgreesWithTheStitchedMap) {
 TEST_F(StitchPassTest, LensesFadeIntoEachOtherOverTheBlendingAngle) {
   Picture picture(512, 256);
   picture.Fill(0, 0, 256, 256, {255, 255, 255});
-  const unsigned texture = MakeTexture(picture);
+  const unsigned texture = CreateTexture(picture);
   pass_.SetTexture(texture);
   float middle = 0;
   const auto grey = [&] {
@@ -273,11 +274,12 @@ TEST_F(StitchPassTest, StitchingModesShowTheLensesDifferenceAtTheSeams) {
   Picture picture(512, 256);
   picture.Fill(0, 0, 256, 256, {255, 255, 0});
   picture.Fill(256, 0, 256, 256, {0, 255, 0});
-  const unsigned texture = MakeTexture(picture);
+  const unsigned texture = CreateTexture(picture);
   pass_.SetTexture(texture);
   const auto letters = [&](int mode) {
     pass_.SetStitching(mode);
-    return Letters(DrawMap(), {50, 108, 113, 127, 132, 240, 347, 353, 367, 372, 430}, {120}, "");
+    return ColourLetters(DrawMap(), {50, 108, 113, 127, 132, 240, 347, 353, 367, 372, 430}, {120},
+                         "");
   };
   pass_.SetBlending(0);
   EXPECT_EQ(letters(0), "GGGYYYYYGGG");

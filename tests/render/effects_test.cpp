@@ -21,17 +21,18 @@ class EffectsTest : public SurfaceTest {
 
   static Picture Quarters() {
     Picture picture(64, 64);
-    test_support::Quadrants({255, 0, 0}, {0, 255, 0}, {0, 0, 255}, {255, 255, 0})(picture, 0, 0);
+    test_support::QuadrantsPainter({255, 0, 0}, {0, 255, 0}, {0, 0, 255}, {255, 255, 0})(picture, 0,
+                                                                                         0);
     return picture;
   }
 
   std::string Draw(ISurface& surface, int pass = 0) {
     Clear();
     surface.DrawSelf(pass);
-    return Letters(context_.Read(), kMiddles, kMiddleRows, "");
+    return ColourLetters(context_.ReadPixels(), kMiddles, kMiddleRows, "");
   }
 
-  const unsigned quarters_ = MakeTexture(Quarters());
+  const unsigned quarters_ = CreateTexture(Quarters());
 };
 
 }  // namespace
@@ -79,10 +80,11 @@ TEST_F(EffectsTest, TurnedPageShowsTheSnapshotUpright) {
 
   page.SetXYAngle(0, 60);
   Draw(page);
-  EXPECT_EQ(Letters(context_.Read(), {30, 210}, {210, 120, 30}, ".G k. .Y"), ".G k. .Y");
+  EXPECT_EQ(ColourLetters(context_.ReadPixels(), {30, 210}, {210, 120, 30}, ".G k. .Y"),
+            ".G k. .Y");
   page.SetDirect(1);  // back
   Draw(page);
-  EXPECT_EQ(Letters(context_.Read(), {30, 210}, {210, 30}, ""), "Rk Bk");
+  EXPECT_EQ(ColourLetters(context_.ReadPixels(), {30, 210}, {210, 30}, ""), "Rk Bk");
   for (const int direction : {0, 1}) {
     page.SetDirect(direction);
     page.SetXYAngle(0, 180);
@@ -94,13 +96,13 @@ TEST_F(EffectsTest, BorderSurroundsThePictureInTheColourOfItsTexture) {
   Picture red(10, 10), blue(10, 10);
   red.Fill(0, 0, 10, 10, {255, 0, 0});
   blue.Fill(0, 0, 10, 10, {0, 0, 255});
-  const unsigned selected = MakeTexture(red), normal = MakeTexture(blue);
+  const unsigned selected = CreateTexture(red), normal = CreateTexture(blue);
   NormalPlay quad(1, 1);
   quad.SetBorderColor(selected, normal);
   for (const bool on : {false, true}) {
     quad.SetSelected(on);
     Draw(quad, kDrawSelectionMark);
-    EXPECT_EQ(BoundsOf(on ? 'R' : 'B', context_.Read()), (Bounds{59, 59, 180, 180}));
+    EXPECT_EQ(BoundsOf(on ? 'R' : 'B', context_.ReadPixels()), (Bounds{59, 59, 180, 180}));
   }
   glDeleteTextures(1, &selected);
   glDeleteTextures(1, &normal);
@@ -112,7 +114,7 @@ TEST_F(EffectsTest, EdgesAppearWhite) {
   CircleDetection edges(2, 1);
   edges.LoadTexture(240, 240, GL_RGBA, picture.rgba.data());
   Draw(edges);
-  EXPECT_EQ(Letters(context_.Read(), {118, 119, 120, 121}, {120}, ""), "kWWk");
+  EXPECT_EQ(ColourLetters(context_.ReadPixels(), {118, 119, 120, 121}, {120}, ""), "kWWk");
 }
 
 TEST_F(EffectsTest, FilterUsesTheCallersShaders) {
@@ -157,7 +159,7 @@ void main() { gl_FragColor = vec4(c, 0.0, 1.0); })";
   const auto seen = [&](float scale) {
     filter.SetScale({scale, 1, 1});
     filter.DrawSelf(0);
-    const Picture view = context_.Read();
+    const Picture view = context_.ReadPixels();
     return std::pair{(view.At(230, 120).red - view.At(10, 120).red) / 255.0,
                      std::abs(view.At(120, 230).green - view.At(120, 10).green) / 255.0};
   };
@@ -170,10 +172,10 @@ void main() { gl_FragColor = vec4(c, 0.0, 1.0); })";
   NormalPlay quad(1, 1);
   quad.SetTexture(quarters_);
   Draw(quad);
-  const Bounds usual = BoundsOf('G', context_.Read());
+  const Bounds usual = BoundsOf('G', context_.ReadPixels());
   quad.SetScale({2, 1, 1});
   Draw(quad);
-  const Bounds wide = BoundsOf('G', context_.Read());
+  const Bounds wide = BoundsOf('G', context_.ReadPixels());
   EXPECT_NEAR(wide.right - 120, 2 * (usual.right - 120), 1);
   EXPECT_EQ(wide.top, usual.top);
 }
@@ -185,7 +187,7 @@ TEST_F(EffectsTest, QuadAdaptsToTheViewsAspectRatio) {
   glViewport(0, 0, 240, 120);
   quad.ReSetBuffer(2);
   Draw(quad);
-  EXPECT_EQ(BoundsOf('R', context_.Read()), (Bounds{60, 60, 118, 89}));
+  EXPECT_EQ(BoundsOf('R', context_.ReadPixels()), (Bounds{60, 60, 118, 89}));
 }
 
 TEST_F(EffectsTest, RippleShowsThePicture) {
@@ -199,24 +201,24 @@ TEST_F(EffectsTest, RippleShowsThePicture) {
 TEST_F(EffectsTest, SpheresShowLoadingRingOutlineFramesAndBorder) {
   Picture blue(1, 1);
   blue.Fill(0, 0, 1, 1, {0, 0, 255});
-  const unsigned colour = MakeTexture(blue);
+  const unsigned colour = CreateTexture(blue);
   worldmap_sphere worldMap(1.5f, 1);
   SphereStitch2 lensCircles(1.5f, 1);
   lensCircles.SetDistortion(
       std::make_shared<DistortionTable>(DistortionTable{{{0, 0}, {90, 90}}, 90}));
   ExpandFrameDraw frame(10, 60, 90, 180);
   for (BaseScreen* screen : std::initializer_list<BaseScreen*>{&worldMap, &lensCircles}) {
-    const auto isLit = [&](int x, int y) { return context_.Read().At(x, y).red > 0; };
+    const auto isLit = [&](int x, int y) { return context_.ReadPixels().At(x, y).red > 0; };
     screen->SetBorderColor(0, colour);
     screen->AddFrame(&frame);
     Draw(*screen, kDrawSelectionMark);
-    EXPECT_EQ(BoundsOf('B', context_.Read()), (Bounds{0, 0, 239, 239}));
-    EXPECT_EQ(BoundsOf('R', context_.Read()).right, -1);
+    EXPECT_EQ(BoundsOf('B', context_.ReadPixels()), (Bounds{0, 0, 239, 239}));
+    EXPECT_EQ(BoundsOf('R', context_.ReadPixels()).right, -1);
     EXPECT_FALSE(isLit(106, 120) || isLit(134, 120));
     screen->ShowFrame(true);
     screen->StartAnimation();
     Draw(*screen);
-    EXPECT_EQ(BoundsOf('R', context_.Read()).left, 59);
+    EXPECT_EQ(BoundsOf('R', context_.ReadPixels()).left, 59);
     EXPECT_TRUE(isLit(106, 120) || isLit(134, 120));
   }
   glDeleteTextures(1, &colour);
@@ -225,9 +227,9 @@ TEST_F(EffectsTest, SpheresShowLoadingRingOutlineFramesAndBorder) {
 TEST_F(EffectsTest, VideoViewShowsItsDecorationsWhenTheyAreTurnedOn) {
   Picture white(8, 8);
   white.Fill(0, 0, 8, 8, {255, 255, 255});
-  const unsigned text = MakeTexture(white);
+  const unsigned text = CreateTexture(white);
   NormalPlay video(1, 1);
-  const auto isLit = [&](int x, int y) { return context_.Read().At(x, 239 - y).red > 0; };
+  const auto isLit = [&](int x, int y) { return context_.ReadPixels().At(x, 239 - y).red > 0; };
   const auto draw = [&] {
     Clear();
     video.DrawSelf(0);
@@ -243,11 +245,11 @@ TEST_F(EffectsTest, VideoViewShowsItsDecorationsWhenTheyAreTurnedOn) {
   video.ShowInfo(true);
   draw();
   EXPECT_FALSE(isLit(70, 234));
-  EXPECT_EQ(BoundsOf('W', context_.Read()).left, 78);  // the information bar is visible
-  EXPECT_TRUE(isLit(106, 120) || isLit(134, 120));     // one side of the loading ring may be black
+  EXPECT_EQ(BoundsOf('W', context_.ReadPixels()).left, 78);  // the information bar is visible
+  EXPECT_TRUE(isLit(106, 120) || isLit(134, 120));  // one side of the loading ring may be black
   video.SetIsAnimation(true);
   draw();
-  EXPECT_EQ(BoundsOf('W', context_.Read()).right, -1);
+  EXPECT_EQ(BoundsOf('W', context_.ReadPixels()).right, -1);
   video.SetIsAnimation(false);
   video.StopAnimation();
 
@@ -266,10 +268,10 @@ TEST_F(EffectsTest, VideoViewShowsItsDecorationsWhenTheyAreTurnedOn) {
   video.UpdateFrame(60, 10, 180, 270, 0);
   video.UpdateFrame(60, 10, 0, 10, 1);  // there is no frame with index 1, so this does nothing
   draw();
-  EXPECT_EQ(BoundsOf('R', context_.Read()).right, -1);
+  EXPECT_EQ(BoundsOf('R', context_.ReadPixels()).right, -1);
   video.ShowFrame(true);
   draw();
-  EXPECT_EQ(BoundsOf('R', context_.Read()).left, 119);
+  EXPECT_EQ(BoundsOf('R', context_.ReadPixels()).left, 119);
   draw();
   EXPECT_FALSE(isLit(106, 120) || isLit(134, 120));
   glDeleteTextures(1, &text);

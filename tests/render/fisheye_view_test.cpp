@@ -46,7 +46,7 @@ void Place(VertexObject& surface, const View& view) {
 class FisheyeViewTest : public SurfaceTest {
  protected:
   FisheyeViewTest() {
-    surface_.SetOwner(&window_);
+    surface_.SetWindow(&window_);
     surface_.SetTexture(compass_);
     surface_.SetFishEyeParameter(128, 128, 120);
   }
@@ -55,10 +55,10 @@ class FisheyeViewTest : public SurfaceTest {
   Picture Draw() {
     Clear();
     DrawBothSides(surface_);
-    return context_.Read();
+    return context_.ReadPixels();
   }
 
-  const unsigned compass_ = MakeTexture(test_support::CompassPicture(256, 256));
+  const unsigned compass_ = CreateTexture(test_support::CompassPicture(256, 256));
   VertexObject surface_{1.7f, 1};
 };
 
@@ -73,7 +73,7 @@ TEST_F(FisheyeViewTest, EachProjectionShowsThePictureInTheRightPlace) {
   for (const View& view : {kHemisphere, kTilted, kAhead, kQuarterOn, kPanorama, kCylinder,
                            kExpanded, kPlain, kSphere, kCone}) {
     Place(surface_, view);
-    EXPECT_EQ(Letters(Draw(), {24, 72, 108, 168, 216}, {216, 168, 108, 72, 24}, view.pixels),
+    EXPECT_EQ(ColourLetters(Draw(), {24, 72, 108, 168, 216}, {216, 168, 108, 72, 24}, view.pixels),
               view.pixels)
         << view.name;
   }
@@ -85,19 +85,19 @@ TEST_F(WideFisheyeViewTest, WidePicturesAreNotDistortedInWideViews) {
       {"expanded", VERTEX_TYPE_EXPAND, {}, "r.R.g rRRGg bBBYy bBBYy b.B.y"},
       {"sphere", VERTEX_TYPE_SPHERE, {}, "krrgk krRgk kbByk kbByk kbbyk"},
   };
-  const unsigned compass = MakeTexture(test_support::CompassPicture(512, 256));
+  const unsigned compass = CreateTexture(test_support::CompassPicture(512, 256));
   window_.pictureWidth = 512;
   VertexObject surface(1.7f, 2);
-  surface.SetOwner(&window_);
+  surface.SetWindow(&window_);
   surface.SetTexture(compass);
   surface.SetFishEyeParameter(256, 128, 120);
   for (const View& view : kWideViews) {
     Place(surface, view);
     Clear();
     DrawBothSides(surface);
-    EXPECT_EQ(
-        Letters(context_.Read(), {48, 144, 216, 336, 432}, {216, 168, 108, 72, 24}, view.pixels),
-        view.pixels)
+    EXPECT_EQ(ColourLetters(context_.ReadPixels(), {48, 144, 216, 336, 432},
+                            {216, 168, 108, 72, 24}, view.pixels),
+              view.pixels)
         << view.name;
   }
   glDeleteTextures(1, &compass);
@@ -149,10 +149,11 @@ TEST_F(FisheyeViewTest, ViewsFollowPictureRotationDiameterAndLensCircle) {
     window_.viewAngle = view.viewAngle;
     surface_.SetFishEyeParameter(view.lens.x, view.lens.y, view.lens.z);
     Place(surface_, {view.name, view.type, view.place, ""});
-    surface_.SetPictureTurn(view.turn);
-    surface_.SetDiameter(view.diameter);
-    EXPECT_EQ(Letters(Draw(), {24, 72, 108, 168, 216}, {216, 168, 108, 72, 24}, view.expected),
-              view.expected)
+    surface_.SetPictureRotation(view.turn);
+    surface_.SetCylinderDiameter(view.diameter);
+    EXPECT_EQ(
+        ColourLetters(Draw(), {24, 72, 108, 168, 216}, {216, 168, 108, 72, 24}, view.expected),
+        view.expected)
         << view.name;
   }
 }
@@ -164,7 +165,7 @@ TEST_F(FisheyeViewTest, CylinderConeAndPanoramaHaveTheRightHeights) {
       {"panorama", VERTEX_TYPE_PANORAMA, {{}, {0.7f, 0.7f, 0.7f}, {}}, "k0 G22 g83 k218"}};
   for (const View& view : kProfiles) {
     Place(surface_, view);
-    EXPECT_EQ(Column(Draw(), 100), view.pixels) << view.name;
+    EXPECT_EQ(ColourRunsInColumn(Draw(), 100), view.pixels) << view.name;
   }
 }
 
@@ -181,10 +182,10 @@ TEST_F(FisheyeViewTest, PanoramaReachesDownTo20DegreesFromTheLensAxis) {
                                  : Colour{0, 255, 0});
     }
   }
-  const unsigned texture = MakeTexture(rings);
+  const unsigned texture = CreateTexture(rings);
   surface_.SetTexture(texture);
   Place(surface_, {"", VERTEX_TYPE_PANORAMA, {{}, {0.7f, 0.7f, 0.7f}, {}}, ""});
-  EXPECT_EQ(Column(Draw(), 100), "k0 R22 B30 G45 k218");
+  EXPECT_EQ(ColourRunsInColumn(Draw(), 100), "k0 R22 B30 G45 k218");
   glDeleteTextures(1, &texture);
 }
 
@@ -220,7 +221,7 @@ TEST_F(FisheyeViewTest, OnlyThePlainViewIsDrawnWithoutLensCircleOrPicture) {
   Place(surface_, kHemisphere);
   EXPECT_EQ(Draw().rgba, black.rgba);
   surface_.DrawSelf(kDrawSelectionMark);
-  EXPECT_EQ(context_.Read().rgba, black.rgba);
+  EXPECT_EQ(context_.ReadPixels().rgba, black.rgba);
 
   surface_.SetFishEyeParameter(128, 128, 120);
   window_.pictureWidth = window_.pictureHeight = 0;
@@ -234,9 +235,9 @@ TEST_F(FisheyeViewTest, GridAndSelectionMarkAreDrawnOverThePicture) {
   surface_.EnableGrid(true);
   Clear();
   surface_.DrawSelf(kDrawSelectionMark);
-  const Picture view = context_.Read();
+  const Picture view = context_.ReadPixels();
   EXPECT_EQ(view.At(0, 100).red, 240);
   int lines = 0;  // number of vertical grid lines that cross pixel row 104
-  for (int x = 1; x < 239; x++) lines += Letter(view.At(x, 104)) == 'k';
+  for (int x = 1; x < 239; x++) lines += ColourLetter(view.At(x, 104)) == 'k';
   EXPECT_GE(lines, 59);
 }

@@ -23,14 +23,14 @@ class MapViewTest : public SurfaceTest {
     return map;
   }
 
-  const unsigned map_ = MakeTexture(Map());
+  const unsigned map_ = CreateTexture(Map());
 };
 
 }  // namespace
 
 TEST_F(MapViewTest, EachProjectionShowsTheMapInTheRightPlace) {
   sphere surface(1.5f, 1);
-  surface.SetOwner(&window_);
+  surface.SetWindow(&window_);
   surface.SetTexture(map_);
   const struct {
     int type;
@@ -53,7 +53,7 @@ TEST_F(MapViewTest, EachProjectionShowsTheMapInTheRightPlace) {
       surface.DrawSelf(0);
     }
     glDisable(GL_CULL_FACE);
-    EXPECT_EQ(Letters(context_.Read(), kColumns, kRows, expected), expected) << type;
+    EXPECT_EQ(ColourLetters(context_.ReadPixels(), kColumns, kRows, expected), expected) << type;
   }
 }
 
@@ -62,20 +62,20 @@ TEST_F(MapViewTest, CylinderDoesntStretchTheMap) {
   for (int i = 0; i < 8; i++) {
     stripes.Fill(0, 32 * i, 512, 32, i % 2 == 0 ? Colour{0, 0, 255} : Colour{255, 0, 0});
   }
-  const unsigned texture = MakeTexture(stripes);
+  const unsigned texture = CreateTexture(stripes);
   sphere surface(1.5f, 1);
-  surface.SetOwner(&window_);
+  surface.SetWindow(&window_);
   surface.SetTexture(texture);
   surface.SwitchMode(VERTEX_TYPE_CYLINDER);
   surface.SetPosition({0, 0, -6});
   DrawBothSides(surface);
-  EXPECT_EQ(Column(context_.Read(), 120), "k0 B36 R45 B83 R121 B158 R196 k204");
+  EXPECT_EQ(ColourRunsInColumn(context_.ReadPixels(), 120), "k0 B36 R45 B83 R121 B158 R196 k204");
   glDeleteTextures(1, &texture);
 }
 
 TEST_F(MapViewTest, WorldMapSurroundsTheEye) {
   worldmap_sphere surface(1.5f, 1);
-  surface.SetOwner(&window_);
+  surface.SetWindow(&window_);
   surface.SetTexture(map_);
   const struct {
     float turn;
@@ -85,29 +85,30 @@ TEST_F(MapViewTest, WorldMapSurroundsTheEye) {
     surface.setRotate({0, turn, 0});
     Clear();
     surface.DrawSelf(0);
-    EXPECT_EQ(Letters(context_.Read(), {60, 180}, {180, 60}, expected), expected) << turn;
+    EXPECT_EQ(ColourLetters(context_.ReadPixels(), {60, 180}, {180, 60}, expected), expected)
+        << turn;
   }
 }
 
 TEST_F(MapViewTest, MapCanBeRotatedAroundTheHorizon) {
   sphere surface(1.5f, 1);
-  surface.SetOwner(&window_);
+  surface.SetWindow(&window_);
   surface.SetTexture(map_);
   surface.SwitchMode(VERTEX_TYPE_PANORAMA);
-  surface.SetPictureTurn(0.25f);
+  surface.SetPictureRotation(0.25f);
   DrawBothSides(surface);
   const std::string expected = "GBBYR GBBYR gbbyr gbbyr gbbyr";
-  EXPECT_EQ(Letters(context_.Read(), kColumns, kRows, expected), expected);
+  EXPECT_EQ(ColourLetters(context_.ReadPixels(), kColumns, kRows, expected), expected);
 
   // A picture is treated as square if its width is less than 1.29 times its height.
-  surface.SetPictureTurn(0.25f);
+  surface.SetPictureRotation(0.25f);
   surface.SwitchMode(VERTEX_TYPE_HEMISPHERE);
   for (const auto& [width, profile] :
        {std::pair{341, "k0 b43 B120 k197"}, std::pair{320, "k0 b18 B120 k222"}}) {
     window_.pictureWidth = width;
     Clear();
     DrawBothSides(surface);
-    EXPECT_EQ(Column(context_.Read(), 100), profile) << width;
+    EXPECT_EQ(ColourRunsInColumn(context_.ReadPixels(), 100), profile) << width;
   }
 }
 
@@ -115,17 +116,17 @@ TEST_F(MapViewTest, WorldMapShows90DegreesWithoutAWindow) {
   worldmap_sphere surface(1.5f, 1);
   surface.SetTexture(map_);
   surface.DrawSelf(0);
-  const Picture alone = context_.Read();
+  const Picture alone = context_.ReadPixels();
   window_.viewAngle = 90;
-  surface.SetOwner(&window_);
+  surface.SetWindow(&window_);
   Clear();
   surface.DrawSelf(0);
-  EXPECT_EQ(context_.Read().rgba, alone.rgba);
+  EXPECT_EQ(context_.ReadPixels().rgba, alone.rgba);
 
   surface.setZoom(3);  // moves the eye back from the sphere's centre
   surface.DrawSelf(0);
-  EXPECT_NE(context_.Read().rgba, alone.rgba);
+  EXPECT_NE(context_.ReadPixels().rgba, alone.rgba);
   surface.setZoom(4);
   surface.DrawSelf(0);
-  EXPECT_EQ(context_.Read().rgba, alone.rgba);
+  EXPECT_EQ(context_.ReadPixels().rgba, alone.rgba);
 }

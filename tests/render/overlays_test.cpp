@@ -12,7 +12,7 @@ class OverlaysTest : public SurfaceTest {
   Picture Draw(ISurface& surface) {
     Clear();
     surface.DrawSelf(0);
-    return context_.Read();
+    return context_.ReadPixels();
   }
 
   // Returns a pixel's brightness. Red is enough for this, because the pictures in question are
@@ -55,7 +55,7 @@ TEST_F(OverlaysTest, OutlineFramesHaveTheRightPositionAndSize) {
 // If a small view reaches over the pole, the sides of its outline cross each other.
 TEST_F(OverlaysTest, OutlineSidesCrossWhenTheViewReachesOverThePole) {
   SixFrameDraw frame(1.7f, 50, 110, 0, 60, 1);
-  EXPECT_EQ(Column(Draw(frame), 120), "k0 R101 k103 R142 k144");
+  EXPECT_EQ(ColourRunsInColumn(Draw(frame), 120), "k0 R101 k103 R142 k144");
 }
 
 // When a small view is zoomed in far, its end azimuth is less than its start azimuth.
@@ -106,7 +106,7 @@ TEST_F(OverlaysTest, ResetPositionUndoesTheLoadingRingsZoom) {
 }
 
 TEST_F(OverlaysTest, BandOfLightIsVisibleOnTheLogoOnlyWhileLoading) {
-  const unsigned logo = MakeTexture(Picture(24, 24));
+  const unsigned logo = CreateTexture(Picture(24, 24));
   ImageLoading loading(1);
   loading.SetTexture(logo);
   loading.SetTextureWH(24, 168);
@@ -123,7 +123,7 @@ TEST_F(OverlaysTest, BandOfLightIsVisibleOnTheLogoOnlyWhileLoading) {
   // Outside the band of light, even a white logo appears black.
   Picture white(24, 24);
   white.Fill(0, 0, 24, 24, {255, 255, 255});
-  const unsigned whiteLogo = MakeTexture(white);
+  const unsigned whiteLogo = CreateTexture(white);
   loading.SetTexture(whiteLogo);
   loading.SetTextureWH(24, 500);
   loading.StartAnimation();

@@ -33,7 +33,7 @@ class Planes {
     }
   }
 
-  gl::PicturePlanes Get(gl::YuvColours colours = {}) const {
+  gl::PicturePlanes Get(gl::YuvColourSpace colours = {}) const {
     const int colourStride = shared_ ? stride_ : stride_ / 2;
     return {width_,
             height_,
@@ -59,7 +59,7 @@ class PlanarPictureTest : public SurfaceTest {
   Picture Draw(Surface& surface) {
     Clear();
     surface.DrawSelf(0);
-    return context_.Read();
+    return context_.ReadPixels();
   }
 };
 
@@ -67,15 +67,15 @@ class PlanarPictureTest : public SurfaceTest {
 test_support::FfmpegHandle<AVFrame> DecodedFrame() {
   using namespace test_support;
   const auto units = EncodeVideo(PaintTestPicture, {.width = 240, .height = 240, .frames = 1});
-  const auto decoder = NewContext(avcodec_find_decoder(AV_CODEC_ID_H264));
-  Check(avcodec_open2(decoder.get(), nullptr, nullptr), "open the decoder");
+  const auto decoder = NewCodecContext(avcodec_find_decoder(AV_CODEC_ID_H264));
+  ThrowIfFailed(avcodec_open2(decoder.get(), nullptr, nullptr), "open the decoder");
   const FfmpegHandle<AVPacket> packet(av_packet_alloc());
-  Check(av_new_packet(packet.get(), units[0].data.size()), "hold a frame");
+  ThrowIfFailed(av_new_packet(packet.get(), units[0].data.size()), "hold a frame");
   std::ranges::copy(units[0].data, packet->data);
-  Check(avcodec_send_packet(decoder.get(), packet.get()), "decode");
-  Check(avcodec_send_packet(decoder.get(), nullptr), "decode to the end");
+  ThrowIfFailed(avcodec_send_packet(decoder.get(), packet.get()), "decode");
+  ThrowIfFailed(avcodec_send_packet(decoder.get(), nullptr), "decode to the end");
   FfmpegHandle<AVFrame> frame(av_frame_alloc());
-  Check(avcodec_receive_frame(decoder.get(), frame.get()), "give a picture");
+  ThrowIfFailed(avcodec_receive_frame(decoder.get(), frame.get()), "give a picture");
   return frame;
 }
 
@@ -86,7 +86,7 @@ test_support::FfmpegHandle<AVFrame> DecodedFrame() {
 TEST_F(PlanarPictureTest, EachColourSpaceIsConvertedCorrectly) {
   const struct {
     const char* name;
-    gl::YuvColours colours;
+    gl::YuvColourSpace colours;
     Yuv quarters[4];
   } kStreams[] = {
       {"BT.601", {}, {kRed, kGreen, kBlue, kYellow}},
@@ -101,7 +101,7 @@ TEST_F(PlanarPictureTest, EachColourSpaceIsConvertedCorrectly) {
   for (const auto& [name, colours, quarters] : kStreams) {
     for (const bool shared : {false, true}) {
       quad.LoadTexture(Planes(64, 64, 64, shared, quarters).Get(colours));
-      EXPECT_EQ(Letters(Draw(quad), {30, 210}, {210, 30}, ""), "RG BY") << name << shared;
+      EXPECT_EQ(ColourLetters(Draw(quad), {30, 210}, {210, 30}, ""), "RG BY") << name << shared;
     }
   }
 }
@@ -112,14 +112,14 @@ TEST_F(PlanarPictureTest, PaddingIsInvisibleEvenForOddSizes) {
     quad.LoadTexture(Planes(15, 13, 32, shared, {kRed, kRed, kRed, kRed}).Get());
     const Picture view = Draw(quad);
     EXPECT_EQ(BoundsOf('R', view), (Bounds{1, 1, 238, 238})) << shared;
-    EXPECT_EQ(Column(view, 238), "k0 R1 k239") << shared;
+    EXPECT_EQ(ColourRunsInColumn(view, 238), "k0 R1 k239") << shared;
   }
 }
 
 TEST_F(PlanarPictureTest, LooksTheSameAsThePictureConvertedOnTheCpu) {
   const auto frame = DecodedFrame();
   Picture rgba(frame->width, frame->height);
-  ASSERT_TRUE(media::PictureConverter().ToRgba(*frame, rgba.rgba.data()));
+  ASSERT_TRUE(media::PictureConverter().ConvertToRgba(*frame, rgba.rgba.data()));
   NormalPlay quad(2, 1);
   quad.LoadTexture(rgba.width, rgba.height, GL_RGBA, rgba.rgba.data());
   const Picture converted = Draw(quad);
@@ -156,21 +156,21 @@ TEST_F(PlanarPictureTest, EverySurfaceCanShowPlanarPictures) {
   gl::PlanarTexture planes;
   planes.Load(Planes(64, 64, 64, false, {kRed, kGreen, kBlue, kYellow}).Get());
   VertexObject fisheye(1.7f, 1);
-  fisheye.SetOwner(&window_);
+  fisheye.SetWindow(&window_);
   fisheye.SetFishEyeParameter(32, 32, 32);
   fisheye.SwitchMode(VERTEX_TYPE_HEMISPHERE);
   fisheye.SetTexture(planes.picture());
-  EXPECT_EQ(Letters(Draw(fisheye), {72, 168}, {168, 72}, ""), "RG BY");
+  EXPECT_EQ(ColourLetters(Draw(fisheye), {72, 168}, {168, 72}, ""), "RG BY");
   fisheye.SwitchMode(VERTEX_TYPE_NORMAL);
   fisheye.EnableGrid(true);
   const Picture grid = Draw(fisheye);
   int lines = 0;  // number of vertical grid lines that cross pixel row 104
-  for (int x = 1; x < 239; x++) lines += Letter(grid.At(x, 104)) == 'k';
+  for (int x = 1; x < 239; x++) lines += ColourLetter(grid.At(x, 104)) == 'k';
   EXPECT_GE(lines, 59);
 
   StitchedMap map;
   SphereStitchImp twoLenses(1);
-  twoLenses.SetOwner(&window_);
+  twoLenses.SetWindow(&window_);
   twoLenses.SetLens(0, {{0, 0}, 1, {0, 0, -90}});
   twoLenses.SetLens(1, {{0, 0}, 1, {0, 0, -90}});
   twoLenses.SetTexture(planes.picture());
@@ -185,9 +185,9 @@ TEST_F(PlanarPictureTest, EverySurfaceCanShowPlanarPictures) {
   const Yuv black = {16, 128, 128}, white = {235, 128, 128};
   CircleDetection edges(2, 1);
   edges.LoadTexture(Planes(240, 240, 240, true, {black, white, black, white}).Get());
-  EXPECT_EQ(Letters(Draw(edges), {118, 119, 120, 121}, {120}, ""), "kWWk");
+  EXPECT_EQ(ColourLetters(Draw(edges), {118, 119, 120, 121}, {120}, ""), "kWWk");
 
   NormalPlay video(1, 1);
   video.LoadOSDTexture(Planes(64, 64, 64, true, {white, white, white, white}).Get());
-  EXPECT_EQ(Letter(Draw(video).At(70, 5)), 'W');
+  EXPECT_EQ(ColourLetter(Draw(video).At(70, 5)), 'W');
 }

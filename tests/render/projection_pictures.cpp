@@ -45,7 +45,7 @@ int main(int argc, char** argv) {
   }
   const std::filesystem::path folder = argv[1];
   const test_support::GlContext context(400, 300);
-  SurfaceOwner window{256, 256, 60};
+  WindowInfo window{256, 256, 60};
   // Draws both sides of the mesh, one after the other, as the windows do. Cameras with one lens and
   // cameras with two lenses need the sides in opposite order.
   const auto save = [&](ProjectedView& surface, const Shown& shown, GLenum side, GLenum otherSide) {
@@ -59,19 +59,19 @@ int main(int argc, char** argv) {
       glCullFace(culled);
       surface.DrawSelf(0);
     }
-    SavePng(context.Read(), folder / (std::string(shown.name) + ".png"));
+    SavePng(context.ReadPixels(), folder / (std::string(shown.name) + ".png"));
   };
 
   VertexObject fisheye(1.7f, 400 / 300.0f);
-  fisheye.SetOwner(&window);
+  fisheye.SetWindow(&window);
   window.pictureWidth = window.pictureHeight = kFisheyeSize;
-  fisheye.SetTexture(MakeTexture(test_support::RoomFromCeiling(kFisheyeSize, kFisheyeSize)));
+  fisheye.SetTexture(CreateTexture(test_support::RoomFromCeiling(kFisheyeSize, kFisheyeSize)));
   fisheye.SetFishEyeParameter(kFisheyeSize / 2, kFisheyeSize / 2, kFisheyeSize / 2);
   for (const Shown& shown : kFisheyeViews) save(fisheye, shown, GL_BACK, GL_FRONT);
 
   sphere map(1.5f, 400 / 300.0f);
-  map.SetOwner(&window);
+  map.SetWindow(&window);
   window.pictureWidth = 2 * window.pictureHeight;
-  map.SetTexture(MakeTexture(test_support::RoomAllAround(1024, 512)));
+  map.SetTexture(CreateTexture(test_support::RoomAllAround(1024, 512)));
   for (const Shown& shown : kMapViews) save(map, shown, GL_FRONT, GL_BACK);
 }

@@ -97,7 +97,7 @@ TEST_F(ShaderTest, ShadersKeepWithinTheLimitsOfOpenGLES2) {
   for (ParametricSurface* surface : std::initializer_list<ParametricSurface*>{
            &fisheye, &worldMap, &map, &lensCircles, &stitchPass, &quad, &page, &ripple, &edges,
            &logo}) {
-    surface->SetOwner(&window_);
+    surface->SetWindow(&window_);
     for (const gl::Picture& picture : {gl::Picture(0, 0), gl::Picture(0, 0, 0)}) {
       surface->SetNoVideoTexture(picture);
       surface->DrawSelf(0);

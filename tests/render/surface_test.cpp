@@ -2,24 +2,24 @@
 
 #include <algorithm>
 
-std::string Letters(const Picture& view, const std::vector<int>& columns,
-                    const std::vector<int>& rows, const std::string& expected) {
+std::string ColourLetters(const Picture& view, const std::vector<int>& columns,
+                          const std::vector<int>& rows, const std::string& expected) {
   std::string letters;
   for (const int row : rows) {
     if (!letters.empty()) letters += ' ';
     for (const int column : columns) {
       const bool skipped = letters.size() < expected.size() && expected[letters.size()] == '.';
-      letters += skipped ? '.' : Letter(view.At(column, view.height - 1 - row));
+      letters += skipped ? '.' : ColourLetter(view.At(column, view.height - 1 - row));
     }
   }
   return letters;
 }
 
-std::string Column(const Picture& view, int x) {
+std::string ColourRunsInColumn(const Picture& view, int x) {
   std::string runs;
   char last = 0;
   for (int row = 0; row < view.height; row++) {
-    const char letter = Letter(view.At(x, view.height - 1 - row));
+    const char letter = ColourLetter(view.At(x, view.height - 1 - row));
     if (letter == '?' || letter == last) continue;
     runs += (runs.empty() ? "" : " ") + std::string(1, letter) + std::to_string(row);
     last = letter;
@@ -31,7 +31,7 @@ Bounds BoundsOf(char letter, const Picture& view) {
   Bounds bounds = {view.width, view.height, -1, -1};
   for (int y = 0; y < view.height; y++) {
     for (int x = 0; x < view.width; x++) {
-      if (Letter(view.At(x, view.height - 1 - y)) != letter) continue;
+      if (ColourLetter(view.At(x, view.height - 1 - y)) != letter) continue;
       bounds = {std::min(bounds.left, x), std::min(bounds.bottom, y), std::max(bounds.right, x),
                 std::max(bounds.top, y)};
     }

@@ -9,22 +9,22 @@
 #include <vector>
 
 #include "render/surface.h"
-#include "render/surface_owner.h"
+#include "render/window_info.h"
 #include "test_gl/gl_context.h"
 
 using test_support::Colour;
-using test_support::Letter;
+using test_support::ColourLetter;
 using test_support::Picture;
 
 // Returns the colours at the given columns of the given rows as letters, with a blank between the
 // rows. Rows are counted from the bottom, as in OpenGL. A dot in `expected` marks a pixel that is
 // too close to an edge to be compared; the result has a dot at the same position.
-std::string Letters(const Picture& view, const std::vector<int>& columns,
-                    const std::vector<int>& rows, const std::string& expected);
+std::string ColourLetters(const Picture& view, const std::vector<int>& columns,
+                          const std::vector<int>& rows, const std::string& expected);
 
 // Returns the colours in a column of pixels from bottom to top: a letter for each colour, followed
 // by the row in which the colour begins, such as "k0 R101 k103". Mixed colours are left out.
-std::string Column(const Picture& view, int x);
+std::string ColourRunsInColumn(const Picture& view, int x);
 
 // The smallest rectangle that contains all pixels of a colour. Its edges are inclusive and are
 // measured from the view's bottom left corner.
@@ -46,6 +46,6 @@ class SurfaceTest : public testing::Test {
   // lens.
   void DrawBothSides(ISurface& surface) const;
 
-  SurfaceOwner window_{256, 256, 60};
+  WindowInfo window_{256, 256, 60};
   const test_support::GlContext context_;
 };

@@ -71,7 +71,7 @@ class RawPeer {
 
  private:
   bool Take(base::milliseconds limit) {
-    if (!base::WaitReadable(socket_.fd(), limit)) return false;
+    if (!base::WaitUntilReadable(socket_.fd(), limit)) return false;
     latest_.resize(1 << 16);
     latest_.resize(std::max<ssize_t>(0, recv(socket_.fd(), latest_.data(), latest_.size(), 0)));
     return true;

@@ -19,11 +19,11 @@ struct FfmpegDeleter {
 template <class T>
 using FfmpegHandle = std::unique_ptr<T, FfmpegDeleter>;
 
-inline void Check(int result, const std::string& what) {
-  if (result < 0) throw std::runtime_error("FFmpeg can't " + what);
+inline void ThrowIfFailed(int result, const std::string& action) {
+  if (result < 0) throw std::runtime_error("FFmpeg can't " + action);
 }
 
-inline FfmpegHandle<AVCodecContext> NewContext(const AVCodec* codec) {
+inline FfmpegHandle<AVCodecContext> NewCodecContext(const AVCodec* codec) {
   if (!codec) throw std::runtime_error("FFmpeg lacks a codec that the tests need");
   FfmpegHandle<AVCodecContext> context(avcodec_alloc_context3(codec));
   context->thread_count = 1;
@@ -34,10 +34,10 @@ inline FfmpegHandle<AVCodecContext> NewContext(const AVCodec* codec) {
 // Encodes a frame and calls "onPacket" with each packet that is ready. A null frame ends the
 // stream.
 template <class TakePacket>
-void Encode(AVCodecContext* encoder, const AVFrame* frame, TakePacket take) {
-  Check(avcodec_send_frame(encoder, frame), "encode");
+void EncodeFrame(AVCodecContext* encoder, const AVFrame* frame, TakePacket onPacket) {
+  ThrowIfFailed(avcodec_send_frame(encoder, frame), "encode");
   const FfmpegHandle<AVPacket> packet(av_packet_alloc());
-  while (avcodec_receive_packet(encoder, packet.get()) == 0) take(*packet);
+  while (avcodec_receive_packet(encoder, packet.get()) == 0) onPacket(*packet);
 }
 
 }  // namespace test_support

@@ -68,7 +68,7 @@ GlContext::GlContext(int width, int height)
 
 GlContext::~GlContext() = default;
 
-Picture GlContext::Read() const {
+Picture GlContext::ReadPixels() const {
   Picture picture(width_, height_);
   for (int row = 0; row < height_; row++) {
     glReadPixels(0, height_ - 1 - row, width_, 1, GL_RGBA, GL_UNSIGNED_BYTE,
@@ -94,7 +94,7 @@ Picture CompassPicture(int width, int height) {
   return picture;
 }
 
-char Letter(Colour colour) {
+char ColourLetter(Colour colour) {
   struct Named {
     char letter;
     int red, green, blue;
@@ -113,7 +113,7 @@ char Letter(Colour colour) {
   return '?';
 }
 
-unsigned MakeTexture(const Picture& picture) {
+unsigned CreateTexture(const Picture& picture) {
   unsigned texture;
   glGenTextures(1, &texture);
   glBindTexture(GL_TEXTURE_2D, texture);
@@ -128,18 +128,19 @@ unsigned MakeTexture(const Picture& picture) {
 }
 
 void SavePng(const Picture& picture, const std::string& path) {
-  const FfmpegHandle<AVCodecContext> encoder = NewContext(avcodec_find_encoder(AV_CODEC_ID_PNG));
+  const FfmpegHandle<AVCodecContext> encoder =
+      NewCodecContext(avcodec_find_encoder(AV_CODEC_ID_PNG));
   encoder->width = picture.width;
   encoder->height = picture.height;
   encoder->pix_fmt = AV_PIX_FMT_RGB24;
   encoder->time_base = {1, 1};
-  Check(avcodec_open2(encoder.get(), nullptr, nullptr), "write PNG files");
+  ThrowIfFailed(avcodec_open2(encoder.get(), nullptr, nullptr), "write PNG files");
 
   const FfmpegHandle<AVFrame> frame(av_frame_alloc());
   frame->width = picture.width;
   frame->height = picture.height;
   frame->format = encoder->pix_fmt;
-  Check(av_frame_get_buffer(frame.get(), 0), "hold a picture");
+  ThrowIfFailed(av_frame_get_buffer(frame.get(), 0), "hold a picture");
   for (int y = 0; y < picture.height; y++) {
     for (int x = 0; x < picture.width; x++) {
       const uint8_t* pixel = &picture.rgba[4 * (size_t{1} * y * picture.width + x)];
@@ -150,8 +151,8 @@ void SavePng(const Picture& picture, const std::string& path) {
   const auto write = [&file](const AVPacket& packet) {
     file.write(reinterpret_cast<const char*>(packet.data), packet.size);
   };
-  Encode(encoder.get(), frame.get(), write);
-  Encode(encoder.get(), nullptr, write);
+  EncodeFrame(encoder.get(), frame.get(), write);
+  EncodeFrame(encoder.get(), nullptr, write);
   if (!file.flush()) throw std::runtime_error("Can't write " + path);
 }
 

@@ -17,7 +17,7 @@ class GlContext {
   ~GlContext();
 
   // Returns the picture that has been drawn into framebuffer 0.
-  Picture Read() const;
+  Picture ReadPixels() const;
 
  private:
   struct Egl;
@@ -34,10 +34,10 @@ Picture CompassPicture(int width, int height);
 
 // Returns a letter for a colour: r, g, b, y(ellow), m(agenta) or w(hite) for half brightness, the
 // capital letter for full brightness, k for black, and ? for any other colour.
-char Letter(Colour colour);
+char ColourLetter(Colour colour);
 
 // Creates a texture with linear filters that is clamped to its edges. The caller must delete it.
-unsigned MakeTexture(const Picture& picture);
+unsigned CreateTexture(const Picture& picture);
 
 void SavePng(const Picture& picture, const std::string& path);
 

@@ -9,7 +9,8 @@
 
 namespace test_support {
 
-InHome::InHome(int home) : before_(open("/proc/thread-self/ns/net", O_RDONLY | O_CLOEXEC)) {
+ScopedHomeNetwork::ScopedHomeNetwork(int home)
+    : previousNetwork_(open("/proc/thread-self/ns/net", O_RDONLY | O_CLOEXEC)) {
   const int network =
       open(("/run/netns/home" + std::to_string(home)).c_str(), O_RDONLY | O_CLOEXEC);
   const bool isThere = setns(network, CLONE_NEWNET) == 0;
@@ -17,9 +18,9 @@ InHome::InHome(int home) : before_(open("/proc/thread-self/ns/net", O_RDONLY | O
   if (!isThere) throw std::system_error(errno, std::generic_category(), "no such home");
 }
 
-InHome::~InHome() {
-  setns(before_, CLONE_NEWNET);
-  close(before_);
+ScopedHomeNetwork::~ScopedHomeNetwork() {
+  setns(previousNetwork_, CLONE_NEWNET);
+  close(previousNetwork_);
 }
 
 }  // namespace test_support

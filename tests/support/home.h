@@ -8,13 +8,13 @@ namespace test_support {
 // Moves the current thread into home network 1 or 2 until this object is destroyed. Threads that it
 // starts in the meantime are in the same network. Sockets stay in the network in which they were
 // opened.
-class InHome {
+class ScopedHomeNetwork {
  public:
-  explicit InHome(int home);
-  ~InHome();
+  explicit ScopedHomeNetwork(int home);
+  ~ScopedHomeNetwork();
 
  private:
-  const int before_;
+  const int previousNetwork_;
 };
 
 }  // namespace test_support

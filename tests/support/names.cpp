@@ -18,7 +18,7 @@ std::vector<std::string>& names = *new std::vector<std::string>;
 
 }  // namespace
 
-std::vector<std::string> TakeNames() {
+std::vector<std::string> TakeLookedUpNames() {
   const std::lock_guard lock(mutex);
   return std::exchange(names, {});
 }

@@ -15,7 +15,7 @@ struct Light {
 
 // Returns the colour that a camera in the middle of the room, at this height in metres, sees in a
 // direction.
-Light RoomAt(float right, float back, float down, float cameraHeight) {
+Light RoomColourAt(float right, float back, float down, float cameraHeight) {
   const float toSide = 3 / std::max(std::abs(right), 1e-6f);
   const float toEnd = 2 / std::max(std::abs(back), 1e-6f);
   const float toFloor =
@@ -69,7 +69,7 @@ Picture RoomFromCeiling(int width, int height) {
     if (distance > 1) return {};
     const float fromAxis = 2 * std::asin(distance * std::sqrt(0.5f));
     const float aside = std::sin(fromAxis) / distance;
-    return RoomAt(right * aside, back * aside, std::cos(fromAxis), kRoomHeight);
+    return RoomColourAt(right * aside, back * aside, std::cos(fromAxis), kRoomHeight);
   });
 }
 
@@ -78,8 +78,9 @@ Picture RoomAllAround(int width, int height) {
     constexpr auto kPi = static_cast<float>(M_PI);
     const float longitude = (2 * x - 1) * kPi;
     const float latitude = (0.5f - y) * kPi;
-    return RoomAt(std::sin(longitude) * std::cos(latitude),
-                  -std::cos(longitude) * std::cos(latitude), -std::sin(latitude), kRoomHeight / 2);
+    return RoomColourAt(std::sin(longitude) * std::cos(latitude),
+                        -std::cos(longitude) * std::cos(latitude), -std::sin(latitude),
+                        kRoomHeight / 2);
   });
 }
 

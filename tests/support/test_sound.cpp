@@ -29,11 +29,11 @@ AVCodecID CodecId(SoundCodec codec) {
 
 FfmpegHandle<AVCodecContext> OpenSoundEncoder(const ToneOptions& options) {
   const AVCodec* codec = avcodec_find_encoder(CodecId(options.codec));
-  auto encoder = NewContext(codec);
+  auto encoder = NewCodecContext(codec);
   encoder->sample_rate = options.sampleRate;
   encoder->sample_fmt = codec->sample_fmts[0];
   encoder->ch_layout = AV_CHANNEL_LAYOUT_MONO;
-  Check(avcodec_open2(encoder.get(), nullptr, nullptr), "open the sound encoder");
+  ThrowIfFailed(avcodec_open2(encoder.get(), nullptr, nullptr), "open the sound encoder");
   return encoder;
 }
 
@@ -65,7 +65,7 @@ std::vector<SoundPacket> EncodeTone(const ToneOptions& options) {
   frame->format = encoder->sample_fmt;
   frame->sample_rate = options.sampleRate;
   frame->ch_layout = encoder->ch_layout;
-  Check(av_frame_get_buffer(frame.get(), 0), "allocate sound");
+  ThrowIfFailed(av_frame_get_buffer(frame.get(), 0), "allocate sound");
 
   std::vector<SoundPacket> packets;
   const auto take = [&](const AVPacket& packet) {
@@ -80,7 +80,7 @@ std::vector<SoundPacket> EncodeTone(const ToneOptions& options) {
   };
   int64_t position = 0;
   while (packets.size() < static_cast<size_t>(options.packets)) {
-    Check(av_frame_make_writable(frame.get()), "reuse sound");
+    ThrowIfFailed(av_frame_make_writable(frame.get()), "reuse sound");
     frame->pts = position;
     for (int i = 0; i < frame->nb_samples; ++i, ++position) {
       const double turns = static_cast<double>(position) * options.hertz / options.sampleRate;
@@ -91,7 +91,7 @@ std::vector<SoundPacket> EncodeTone(const ToneOptions& options) {
         reinterpret_cast<float*>(frame->data[0])[i] = static_cast<float>(level);
       }
     }
-    Encode(encoder.get(), frame.get(), take);
+    EncodeFrame(encoder.get(), frame.get(), take);
   }
   return packets;
 }

@@ -45,8 +45,8 @@ TEST_P(TestVideo, DecodesToThePaintedPictures) {
   for (int i = 0; i < 12; ++i) {
     Picture painted(options.width, options.height);
     PaintTestPicture(painted, i, i * 40);
-    EXPECT_LT(MeanDifference(pictures[i], painted), 6) << i;
-    EXPECT_EQ(FrameNumber(pictures[i]), i);
+    EXPECT_LT(MeanColourDifference(pictures[i], painted), 6) << i;
+    EXPECT_EQ(ReadFrameNumber(pictures[i]), i);
   }
 }
 
@@ -60,7 +60,7 @@ TEST_P(TestVideo, PutsBFramesInDecodingOrder) {
   EXPECT_GT(units[1].ms, units[2].ms);
   const std::vector<Picture> pictures = DecodeVideo(units, options.codec);
   ASSERT_EQ(pictures.size(), 10u);
-  for (int i = 0; i < 10; ++i) EXPECT_EQ(FrameNumber(pictures[i]), i);
+  for (int i = 0; i < 10; ++i) EXPECT_EQ(ReadFrameNumber(pictures[i]), i);
 }
 
 INSTANTIATE_TEST_SUITE_P(Codecs, TestVideo, testing::Values(VideoCodec::kH264, VideoCodec::kHevc),
@@ -71,14 +71,14 @@ INSTANTIATE_TEST_SUITE_P(Codecs, TestVideo, testing::Values(VideoCodec::kH264, V
 TEST(TestPainter, QuadrantsKeepTheirColours) {
   VideoOptions options;
   options.frames = 1;
-  const Painter painter = Quadrants({255, 0, 0}, {0, 255, 0}, {0, 0, 255}, {255, 255, 255});
+  const Painter painter = QuadrantsPainter({255, 0, 0}, {0, 255, 0}, {0, 0, 255}, {255, 255, 255});
   const Picture picture = DecodeVideo(EncodeVideo(painter, options)).at(0);
   EXPECT_GT(picture.At(80, 60).red, 240);
   EXPECT_LT(picture.At(80, 60).green, 15);
   EXPECT_GT(picture.At(240, 60).green, 240);
   EXPECT_GT(picture.At(80, 180).blue, 240);
   EXPECT_GT(picture.At(240, 180).red, 240);
-  EXPECT_EQ(FrameNumber(picture), -1);
+  EXPECT_EQ(ReadFrameNumber(picture), -1);
 }
 
 std::vector<int16_t> DecodeSound(const std::vector<SoundPacket>& packets, AVCodecID id,

@@ -45,7 +45,7 @@ AVCodecID CodecId(VideoCodec codec) {
 
 FfmpegHandle<AVCodecContext> OpenVideoEncoder(const VideoOptions& options) {
   const bool hevc = options.codec == VideoCodec::kHevc;
-  auto encoder = NewContext(avcodec_find_encoder_by_name(hevc ? "libx265" : "libx264"));
+  auto encoder = NewCodecContext(avcodec_find_encoder_by_name(hevc ? "libx265" : "libx264"));
   encoder->width = options.width;
   encoder->height = options.height;
   encoder->pix_fmt = AV_PIX_FMT_YUV420P;
@@ -65,7 +65,7 @@ FfmpegHandle<AVCodecContext> OpenVideoEncoder(const VideoOptions& options) {
   } else {
     av_opt_set(encoder->priv_data, "x264-params", "scenecut=0:open-gop=0", 0);
   }
-  Check(avcodec_open2(encoder.get(), nullptr, nullptr), "open the video encoder");
+  ThrowIfFailed(avcodec_open2(encoder.get(), nullptr, nullptr), "open the video encoder");
   return encoder;
 }
 
@@ -130,7 +130,7 @@ void Picture::Fill(int left, int top, int fillWidth, int fillHeight, Colour colo
   for (int y = top + 1; y < bottom; ++y) std::copy_n(row(top), length, row(y));
 }
 
-double MeanDifference(const Picture& a, const Picture& b) {
+double MeanColourDifference(const Picture& a, const Picture& b) {
   if (a.width != b.width || a.height != b.height) return 255;
   double sum = 0;
   for (size_t i = 0; i < a.rgba.size(); ++i) {
@@ -182,13 +182,13 @@ void PaintTestPicture(Picture& picture, int frame, int64_t ms) {
   PaintNumber(picture, frame);
 }
 
-Painter SolidColour(Colour colour) {
+Painter SolidColourPainter(Colour colour) {
   return [=](Picture& picture, int, int64_t) {
     picture.Fill(0, 0, picture.width, picture.height, colour);
   };
 }
 
-Painter Quadrants(Colour topLeft, Colour topRight, Colour bottomLeft, Colour bottomRight) {
+Painter QuadrantsPainter(Colour topLeft, Colour topRight, Colour bottomLeft, Colour bottomRight) {
   return [=](Picture& picture, int, int64_t) {
     const int x = picture.width / 2;
     const int y = picture.height / 2;
@@ -199,7 +199,7 @@ Painter Quadrants(Colour topLeft, Colour topRight, Colour bottomLeft, Colour bot
   };
 }
 
-int FrameNumber(const Picture& picture) {
+int ReadFrameNumber(const Picture& picture) {
   const int y = picture.height - 1 - NumberRowHeight(picture) / 2;
   int number = 0;
   for (int bit = 0; bit < kNumberBits; ++bit) {
@@ -219,7 +219,7 @@ std::vector<AccessUnit> EncodeVideo(const Painter& painter, const VideoOptions& 
   frame->width = options.width;
   frame->height = options.height;
   frame->format = encoder->pix_fmt;
-  Check(av_frame_get_buffer(frame.get(), 0), "allocate a picture");
+  ThrowIfFailed(av_frame_get_buffer(frame.get(), 0), "allocate a picture");
 
   const auto milliseconds = [&](int64_t number) { return number * 1000 / options.framesPerSecond; };
   std::vector<AccessUnit> units;
@@ -233,18 +233,18 @@ std::vector<AccessUnit> EncodeVideo(const Painter& painter, const VideoOptions& 
     painter(picture, number, milliseconds(number));
     const uint8_t* const rows[] = {picture.rgba.data()};
     const int stride[] = {4 * picture.width};
-    Check(av_frame_make_writable(frame.get()), "reuse a picture");
+    ThrowIfFailed(av_frame_make_writable(frame.get()), "reuse a picture");
     converter.Convert(rows, stride, frame->data, frame->linesize);
     frame->pts = number;
-    Encode(encoder.get(), frame.get(), take);
+    EncodeFrame(encoder.get(), frame.get(), take);
   }
-  Encode(encoder.get(), nullptr, take);
+  EncodeFrame(encoder.get(), nullptr, take);
   return units;
 }
 
 std::vector<Picture> DecodeVideo(const std::vector<AccessUnit>& units, VideoCodec codec) {
-  const auto decoder = NewContext(avcodec_find_decoder(CodecId(codec)));
-  Check(avcodec_open2(decoder.get(), nullptr, nullptr), "open the video decoder");
+  const auto decoder = NewCodecContext(avcodec_find_decoder(CodecId(codec)));
+  ThrowIfFailed(avcodec_open2(decoder.get(), nullptr, nullptr), "open the video decoder");
   const FfmpegHandle<AVPacket> packet(av_packet_alloc());
   const FfmpegHandle<AVFrame> frame(av_frame_alloc());
   std::vector<Picture> pictures;
@@ -253,13 +253,14 @@ std::vector<Picture> DecodeVideo(const std::vector<AccessUnit>& units, VideoCode
       pictures.push_back(ToPicture(*frame));
   };
   for (const AccessUnit& unit : units) {
-    Check(av_new_packet(packet.get(), static_cast<int>(unit.data.size())), "allocate a packet");
+    ThrowIfFailed(av_new_packet(packet.get(), static_cast<int>(unit.data.size())),
+                  "allocate a packet");
     std::copy(unit.data.begin(), unit.data.end(), packet->data);
-    Check(avcodec_send_packet(decoder.get(), packet.get()), "decode this access unit");
+    ThrowIfFailed(avcodec_send_packet(decoder.get(), packet.get()), "decode this access unit");
     av_packet_unref(packet.get());
     receive();
   }
-  Check(avcodec_send_packet(decoder.get(), nullptr), "end decoding");
+  ThrowIfFailed(avcodec_send_packet(decoder.get(), nullptr), "end decoding");
   receive();
   return pictures;
 }

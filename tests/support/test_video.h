@@ -29,7 +29,7 @@ struct Picture {
 
 // Returns the mean difference between the colour values of two pictures, from 0 (equal) to 255.
 // Returns 255 if the pictures have different sizes.
-double MeanDifference(const Picture& a, const Picture& b);
+double MeanColourDifference(const Picture& a, const Picture& b);
 
 // Paints a frame of a video. "picture" is black at first, "frame" is the frame's number, and "ms"
 // is its time in the video.
@@ -42,12 +42,12 @@ void PaintTestPicture(Picture& picture, int frame, int64_t ms);
 void PaintClock(Picture& picture, int64_t ms, Colour colour = {255, 255, 255});
 // Paints a digit that is 4 units wide and 7 units high. "unit" is in pixels.
 void PaintDigit(Picture& picture, int digit, int left, int top, int unit, Colour colour);
-Painter SolidColour(Colour colour);
-Painter Quadrants(Colour topLeft, Colour topRight, Colour bottomLeft, Colour bottomRight);
+Painter SolidColourPainter(Colour colour);
+Painter QuadrantsPainter(Colour topLeft, Colour topRight, Colour bottomLeft, Colour bottomRight);
 
 // Reads the frame's number (modulo 65536) from a picture that PaintTestPicture has painted. The
 // picture may have been encoded, decoded and scaled. Returns -1 for any other picture.
-int FrameNumber(const Picture& picture);
+int ReadFrameNumber(const Picture& picture);
 
 enum class VideoCodec { kH264, kHevc };
 

@@ -9,7 +9,7 @@ namespace {
 constexpr int kHeight = 256;
 constexpr float kDegree = std::numbers::pi_v<float> / 180;
 
-void Turn(float& a, float& b, float degrees) {
+void RotateAxes(float& a, float& b, float degrees) {
   const float c = std::cos(degrees * kDegree);
   const float s = std::sin(degrees * kDegree);
   const float turned = a * c - b * s;
@@ -18,7 +18,7 @@ void Turn(float& a, float& b, float degrees) {
 }
 
 // Returns the scene's colour in a direction. x points to the right, y ahead and z up.
-Colour SceneAt(float x, float y, float z) {
+Colour SceneColourAt(float x, float y, float z) {
   const int level = z > 0 ? 255 : 127;
   const float fromBehind = std::atan2(x, y) / kDegree + 180;
   switch (static_cast<int>(fromBehind / 90) % 4) {
@@ -51,10 +51,10 @@ Picture TwoLensPicture(const TestLens (&lenses)[2]) {
       float x = std::sin(fromAxis) * std::cos(around);
       float y = std::cos(fromAxis);
       float z = std::sin(fromAxis) * std::sin(around);
-      Turn(x, y, lens.pan);
-      Turn(x, z, back ? -std::abs(lens.roll) : std::abs(lens.roll));
-      Turn(y, z, lens.tilt);
-      picture.Fill(column, row, 1, 1, back ? SceneAt(-x, -y, z) : SceneAt(x, y, z));
+      RotateAxes(x, y, lens.pan);
+      RotateAxes(x, z, back ? -std::abs(lens.roll) : std::abs(lens.roll));
+      RotateAxes(y, z, lens.tilt);
+      picture.Fill(column, row, 1, 1, back ? SceneColourAt(-x, -y, z) : SceneColourAt(x, y, z));
     }
   }
   return picture;

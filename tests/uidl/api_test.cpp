@@ -9,7 +9,7 @@
 #include "base/udp.h"
 #include "plain_device.h"
 #include "rdt.h"
-#include "roads.h"
+#include "route_observer.h"
 #include "test_devices/uidl_device.h"
 #include "uidl.h"
 #include "uidl/api/module.h"
@@ -23,16 +23,16 @@ using testing::ElementsAre;
 class Api : public testing::Test {
  protected:
   Api() {
-    device_.Announce();
+    device_.MakeClientsSearchHere();
     EXPECT_EQ(UIDL_Initialize2(0), 0);
   }
   ~Api() override { UIDL_DeInitialize(); }
 
-  static constexpr uint8_t kDeafChannel = 4;
+  static constexpr uint8_t kSilentChannel = 4;
 
   // Echoes each message, except on the silent channel.
   UidlDevice device_{[this](uint8_t channel, std::string_view message) {
-    if (channel != kDeafChannel) device_.Send(channel, message);
+    if (channel != kSilentChannel) device_.Send(channel, message);
   }};
 };
 
@@ -52,10 +52,10 @@ TEST(ApiCodes, ReportCallsBeforeInitialize) {
 // The plug-in's own connections may already use another port. The
 // application must still get its own.
 TEST(ApiCodes, InitializeUsesTheRequestedPort) {
-  const auto others = uidl::Kit::Get();
+  const auto others = uidl::Endpoint::GetShared();
   const uint16_t port = base::UdpSocket().port();  // a free one
   ASSERT_EQ(UIDL_Initialize2(port), 0);
-  EXPECT_EQ(uidl::GetModule()->kit->port(), port);
+  EXPECT_EQ(uidl::GetModule()->endpoint->port(), port);
   EXPECT_EQ(UIDL_DeInitialize(), 0);
 }
 
@@ -76,9 +76,9 @@ TEST(ApiCodes, AddedMastersAreKeptAfterDeInitialize) {
   EXPECT_EQ(UIDL_DeInitialize(), 0);
   ASSERT_EQ(UIDL_Initialize(), 0);
   EXPECT_EQ(UIDL_Add_MasterServer("other", nullptr, nullptr, nullptr), 0);
-  EXPECT_THAT(uidl::GetModule()->kit->customMasters(), ElementsAre("other", "two", "", ""));
+  EXPECT_THAT(uidl::GetModule()->endpoint->customMasters(), ElementsAre("other", "two", "", ""));
   EXPECT_EQ(UIDL_DeInitialize(), 0);
-  uidl::Preferences::Get().SetMasters({"", "", "", ""});
+  uidl::Preferences::Get().SetCustomMasters({"", "", "", ""});
 }
 
 TEST_F(Api, ReturnsErrorsForInvalidArguments) {
@@ -140,7 +140,7 @@ TEST_F(Api, BlockingCallsFailAtOnceInCallbacks) {
   RDT_Initialize();
   stream = RDT_Create(sid, 20000, 1);
   idle = RDT_Create(sid, 20000, 2);
-  for (const uint8_t channel : {uint8_t{3}, kDeafChannel}) UIDL_Session_Channel_ON(sid, channel);
+  for (const uint8_t channel : {uint8_t{3}, kSilentChannel}) UIDL_Session_Channel_ON(sid, channel);
   UIDL_Session_Set_Channel_RcvCb(
       sid, 3,
       [](int, uint8_t, const char*, int length, int) {
@@ -154,8 +154,8 @@ TEST_F(Api, BlockingCallsFailAtOnceInCallbacks) {
                    UIDL_Listen(0),
                    UIDL_Lan_Search(&found, 1, 20000),
                    UIDL_Get_Capability(UidlDevice::kUid, &capability, UIDL_GUARD),
-                   UIDL_Session_Read(sid, room, sizeof room, 20000, kDeafChannel),
-                   RDT_Create(sid, 0, kDeafChannel),
+                   UIDL_Session_Read(sid, room, sizeof room, 20000, kSilentChannel),
+                   RDT_Create(sid, 0, kSilentChannel),
                    RDT_Read(stream, room, sizeof room, 20000),
                    std::min(RDT_Write(stream, bytes.data(), int(bytes.size())), 0),
                    RDT_Write(stream, "x", 1),
@@ -176,7 +176,7 @@ TEST_F(Api, BlockingCallsFailAtOnceInCallbacks) {
 }
 
 std::promise<int> closed;
-std::promise<std::string> heard;
+std::promise<std::string> receivedText;
 
 // A callback may call every function. It may even close its own session.
 TEST_F(Api, CallbacksMayCloseTheirSession) {
@@ -189,11 +189,11 @@ TEST_F(Api, CallbacksMayCloseTheirSession) {
       sid, 3,
       [](int sid, uint8_t, const char* data, int length, int) {
         UIDL_Session_Close(sid);
-        heard.set_value({data, size_t(length)});
+        receivedText.set_value({data, size_t(length)});
       },
       UIDL_GUARD);
   EXPECT_EQ(UIDL_Session_Write(sid, "bye", 3, 3), 3);
-  EXPECT_EQ(heard.get_future().get(), "bye");
+  EXPECT_EQ(receivedText.get_future().get(), "bye");
   EXPECT_EQ(closed.get_future().get(), 2);
   EXPECT_TRUE(device_.WaitForCommand(0x0417));
 }
@@ -315,7 +315,7 @@ TEST_F(Api, ReportsTheRouteMessagesAndTimeoutOfASession) {
   static std::promise<std::string> message;
   static std::promise<int> end;
   static std::atomic<int> road = -1;
-  HearRoads([](int path) { road = path; });
+  SetRouteObserver([](int path) { road = path; });
   const int sid = UIDL_Connect_ByUID(UidlDevice::kUid);
   ASSERT_GE(sid, 0);
   EXPECT_EQ(road, 0);
@@ -331,7 +331,7 @@ TEST_F(Api, ReportsTheRouteMessagesAndTimeoutOfASession) {
   device_.Send(7, "news");
   EXPECT_EQ(message.get_future().get(), "news");
   UIDL_Session_Check_ByCallBackFn(sid, [](int, int status) { end.set_value(status); });
-  device_.FallSilent();
+  device_.StopResponding();
   UIDL_Setup_Session_Alive_Timeout(1);
   EXPECT_EQ(end.get_future().wait_for(std::chrono::seconds(30)), std::future_status::ready);
   UIDL_Setup_Session_Alive_Timeout(60);
@@ -374,12 +374,12 @@ TEST(Capability, OldDevicesCanBeQueried) {
     });
     const auto query = device.Receive(base::Clock::now() + std::chrono::seconds(20));
     ASSERT_TRUE(query);
-    std::string message = test_devices::UidlMessage(0x0803, 0x12,
-                                                    PlainDevice::kUid + std::string(8, '\0') +
-                                                        test_devices::Little(uint32_t(answer)) +
-                                                        std::string(16, '\0'));
+    std::string message = test_devices::MakeUidlMessage(
+        0x0803, 0x12,
+        PlainDevice::kUid + std::string(8, '\0') + test_devices::LittleEndian(uint32_t(answer)) +
+            std::string(16, '\0'));
     message[2] = 5;  // version of the protocol
-    device.Send(*base::ParseIpv4("127.0.0.1", uidl::GetModule()->kit->port()), message);
+    device.Send(*base::ParseIpv4("127.0.0.1", uidl::GetModule()->endpoint->port()), message);
     EXPECT_EQ(asked.get(), 0);
     EXPECT_EQ(capability.result, expected);
     EXPECT_EQ(UIDL_DeInitialize(), 0);
@@ -459,7 +459,7 @@ TEST_F(Api, DeInitializeMakesWaitingCallsReturn) {
   char buffer[1];
   auto read =
       std::async(std::launch::async, [&] { return UIDL_Session_Read(sid, buffer, 1, 60000, 0); });
-  auto stream = std::async(std::launch::async, [&] { return RDT_Create(sid, 0, kDeafChannel); });
+  auto stream = std::async(std::launch::async, [&] { return RDT_Create(sid, 0, kSilentChannel); });
   std::this_thread::sleep_for(std::chrono::milliseconds(100));
   EXPECT_EQ(stopped.get(), -14);  // session 5 isn't reserved
   EXPECT_EQ(UIDL_DeInitialize(), 0);

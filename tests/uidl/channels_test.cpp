@@ -18,26 +18,26 @@ constexpr uint8_t kChannel = 3;
 class ConnectedChannels : public testing::Test {
  protected:
   ConnectedChannels() {
-    for (Channels* end : {&from_, &to_}) end->TurnOn(kChannel);
+    for (Channels* end : {&sender_, &receiver_}) end->TurnOnChannel(kChannel);
   }
 
   // Sends the messages that are due after 50 ms. If lossRate isn't 0, one in lossRate messages is
   // lost in each direction, and some arrive twice.
-  void Exchange(unsigned lost = 0) {
-    const auto isLost = [&] { return lost != 0 && random_() % lost == 0; };
+  void SendDueMessages(unsigned lossRate = 0) {
+    const auto isLost = [&] { return lossRate != 0 && random_() % lossRate == 0; };
     now_ += 50ms;
-    for (const ReliableMessage& message : from_.RepeatReliable(true, now_)) {
+    for (const ReliableMessage& message : sender_.GetReliableMessagesToSend(true, now_)) {
       for (int copies = isLost() ? 0 : 1 + isLost(); copies > 0; --copies) {
-        const auto answer = to_.ReceiveReliable(message);
-        if (answer && !isLost()) from_.ReceiveReliable(*answer);
+        const auto answer = receiver_.ReceiveReliableMessage(message);
+        if (answer && !isLost()) sender_.ReceiveReliableMessage(*answer);
       }
     }
   }
   int Write(std::string_view text) {
-    return from_.WriteReliable(kChannel, base::AsBytes(text), now_);
+    return sender_.WriteReliable(kChannel, base::AsBytes(text), now_);
   }
   std::string Read() {
-    const auto letter = to_.inbox(kChannel).Take();
+    const auto letter = receiver_.inbox(kChannel).TakeNextMessage();
     return letter ? std::string(letter->data.begin(), letter->data.end()) : "";
   }
 
@@ -45,8 +45,8 @@ class ConnectedChannels : public testing::Test {
 
   std::minstd_rand random_{1};
   Channels::Time now_{1h};
-  Channels from_;
-  Channels to_;
+  Channels sender_;
+  Channels receiver_;
 };
 
 TEST_F(ConnectedChannels, DeliverReliableMessagesOnceAndInOrderDespiteLosses) {
@@ -54,11 +54,11 @@ TEST_F(ConnectedChannels, DeliverReliableMessagesOnceAndInOrderDespiteLosses) {
     int written = 0, read = 0;
     while (read < 1000 && !isLate()) {
       while (written < 1000 && Write(std::to_string(written)) == 0) ++written;
-      Exchange(lost);
+      SendDueMessages(lost);
       for (auto text = Read(); !text.empty(); text = Read())
         ASSERT_EQ(text, std::to_string(read++));
     }
-    while (!from_.AreReliableSent(kChannel) && !isLate()) Exchange(lost);
+    while (!sender_.AreReliableMessagesDelivered(kChannel) && !isLate()) SendDueMessages(lost);
     EXPECT_EQ(Read(), "");
     EXPECT_FALSE(isLate());
   }
@@ -69,17 +69,17 @@ TEST_F(ConnectedChannels, DeliverReliableMessagesOnceAndInOrderDespiteLosses) {
 TEST_F(ConnectedChannels, StoreAtMostOneMegabyteOfUnreadMessages) {
   constexpr size_t kMegabyte = 1 << 20;
   constexpr int kReliable = 200;
-  const std::vector<uint8_t> data(ReliableQueue::kLongestMessage, 'x');
+  const std::vector<uint8_t> data(ReliableQueue::kMaxMessageSize, 'x');
   for (size_t sent = 0; sent < 3 * kMegabyte; sent += data.size()) {
-    EXPECT_EQ(to_.Receive(kChannel, data, 0, now_), Channels::Receiver::kReader);
+    EXPECT_EQ(receiver_.ReceiveMessage(kChannel, data, 0, now_), Channels::Recipient::kReader);
   }
   auto write = [&, written = 0]() mutable {
     for (; written < kReliable; ++written) {
       std::string text = std::to_string(written) + ' ';
-      text.resize(ReliableQueue::kLongestMessage);
+      text.resize(ReliableQueue::kMaxMessageSize);
       if (Write(text) != 0) break;
     }
-    Exchange();
+    SendDueMessages();
     return written;
   };
   for (int i = 0; i < kReliable; ++i) write();

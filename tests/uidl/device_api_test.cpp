@@ -5,9 +5,9 @@
 #include <future>
 
 #include "base/settings.h"
-#include "meeting_server.h"
 #include "rdt.h"
-#include "roads.h"
+#include "route_observer.h"
+#include "simulated_master.h"
 #include "test_devices/uidl_wire.h"
 #include "test_devices/wire.h"
 #include "uidl.h"
@@ -28,9 +28,9 @@ constexpr char kUid[] = "MEETINGDEVICE0000001";
 class DeviceApi : public testing::Test {
  protected:
   DeviceApi() {
-    const uidl::Kit::Options options = server_.KitOptions();
+    const uidl::Endpoint::Options options = server_.EndpointOptions();
     base::Settings settings = base::settings();
-    settings.lanBroadcast = options.broadcast;
+    settings.lanBroadcast = options.broadcastAddress;
     settings.uidlSearchPort = base::UdpSocket().port();  // a free one
     settings.uidlMasters = options.masters;
     settings.uidlMasterPort = options.masterPort;
@@ -46,7 +46,7 @@ class DeviceApi : public testing::Test {
     return status.state;
   }
 
-  MeetingServer server_;
+  SimulatedMaster server_;
 };
 
 TEST_F(DeviceApi, AcceptsClientsAndTheirStreams) {
@@ -131,11 +131,12 @@ TEST_F(DeviceApi, ANewClientWaitsUntilTheEvictedSessionIsClosed) {
   UIDL_Set_Max_Session_Number(1);
   ASSERT_EQ(UIDL_Initialize(), 0);
   ASSERT_EQ(UIDL_Device_Login(kUid, nullptr, nullptr), 0);
-  const sockaddr_in device = *base::ResolveIpv4("127.0.0.1", uidl::GetModule()->kit->port());
+  const sockaddr_in device = *base::ResolveIpv4("127.0.0.1", uidl::GetModule()->endpoint->port());
   base::UdpSocket client;
   const auto open = [&](uint16_t id) {
-    const std::string rest = kUid + test_devices::Little(id) + "\0\0"s;
-    client.Send(test_devices::Scrambled(test_devices::UidlMessage(0x0402, 0x33, rest)), device);
+    const std::string rest = kUid + test_devices::LittleEndian(id) + "\0\0"s;
+    client.Send(test_devices::ScrambleMessage(test_devices::MakeUidlMessage(0x0402, 0x33, rest)),
+                device);
   };
   open(1);
   const int first = UIDL_Listen(20000);
@@ -164,7 +165,8 @@ TEST_F(DeviceApi, DoesNotEvictAClientThatUsesOnlyAStream) {
   const int sid = device.get();
   ASSERT_GE(std::min(client, sid), 0);
   const auto check = [](const std::string&, const std::string&) { return false; };
-  const uidl::AvServer video(uidl::GetModule()->sessions.Get(sid)->link(), 1, {.check = check});
+  const uidl::AvServer video(uidl::GetModule()->sessions.Get(sid)->link(), 1,
+                             {.checkPassword = check});
   RDT_Initialize();
   auto accept = std::async(std::launch::async, [&] { return RDT_Create(sid, 20000, 2); });
   const int stream = RDT_Create(client, 20000, 2);
@@ -172,8 +174,9 @@ TEST_F(DeviceApi, DoesNotEvictAClientThatUsesOnlyAStream) {
 
   base::UdpSocket other;
   const uidl::Message search =
-      uidl::MakeSearch(kUid, uidl::Link::NewId(), uidl::SearchKey::kSession);
-  other.Send(search.Scrambled(), *base::ParseIpv4("127.0.0.1", uidl::GetModule()->kit->port()));
+      uidl::MakeSearchMessage(kUid, uidl::Link::MakeRandomId(), uidl::SearchType::kRequestSession);
+  other.Send(search.Scrambled(),
+             *base::ParseIpv4("127.0.0.1", uidl::GetModule()->endpoint->port()));
   EXPECT_TRUE(other.Receive(base::Clock::now() + std::chrono::seconds(20)));
   EXPECT_EQ(RDT_Write(stream, "hello", 5), 5);
   char buffer[8] = {};
@@ -224,7 +227,7 @@ TEST_F(DeviceApi, ListenExitEndsListening) {
 }
 
 TEST_F(DeviceApi, DeviceStatusShowsWhyTheLoginFailed) {
-  server_.Set({.denies = true});
+  server_.SetOptions({.deniesDevice = true});
   EXPECT_EQ(UIDL_Device_Login(kUid, nullptr, nullptr), -40);
   UIDL_DeviceStatus status;
   UIDL_Get_Device_Status(&status);
@@ -235,7 +238,7 @@ TEST_F(DeviceApi, DeviceStatusShowsWhyTheLoginFailed) {
 // Applications are likely to retry a log-in in the callback that reports its failure.
 TEST_F(DeviceApi, CallbacksCanRetryAFailedLogin) {
   struct Retry {
-    MeetingServer& server;
+    SimulatedMaster& server;
     std::promise<void> isLoggedIn;
   } retry{server_, {}};
   const auto onFailure = [](int state, int, void* user) {
@@ -243,10 +246,10 @@ TEST_F(DeviceApi, CallbacksCanRetryAFailedLogin) {
     const auto onState = [](int state, int, void* user) {
       if (state == UIDL_LOGIN_SERVER_REACHED) static_cast<Retry*>(user)->isLoggedIn.set_value();
     };
-    static_cast<Retry*>(user)->server.Set({});
+    static_cast<Retry*>(user)->server.SetOptions({});
     EXPECT_EQ(UIDL_Device_LoginNB(kUid, nullptr, nullptr, onState, user), 0);
   };
-  server_.Set({.denies = true});
+  server_.SetOptions({.deniesDevice = true});
   EXPECT_EQ(UIDL_Device_LoginNB(kUid, nullptr, nullptr, onFailure, &retry), 0);
   EXPECT_EQ(retry.isLoggedIn.get_future().wait_for(std::chrono::seconds(20)),
             std::future_status::ready);
@@ -264,7 +267,7 @@ TEST_F(DeviceApi, LoginCallbacksMayCallDeInitialize) {
 
 TEST_F(DeviceApi, RouteCallbacksMayCallDeInitialize) {
   static std::atomic<std::thread::id> listener;
-  HearRoads([](int) {
+  SetRouteObserver([](int) {
     if (listener == std::this_thread::get_id()) UIDL_DeInitialize();
   });
   ASSERT_EQ(UIDL_Device_Login(kUid, nullptr, nullptr), 0);
@@ -278,7 +281,7 @@ TEST_F(DeviceApi, RouteCallbacksMayCallDeInitialize) {
 
 // The device goes to sleep before the masters have answered.
 TEST_F(DeviceApi, GoingToSleepEndsARunningLogin) {
-  server_.Set({.onlyTcp = true});
+  server_.SetOptions({.onlyTcp = true});
   auto login =
       std::async(std::launch::async, [] { return UIDL_Device_Login(kUid, nullptr, nullptr); });
   const auto ignore = [](UIDL_WakeUpRecord*, int, int) {};
@@ -306,8 +309,8 @@ TEST_F(DeviceApi, GoesToSleepAndIsWoken) {
   UIDL_WakeUpRecord* const records = asleep.get_future().get();
   EXPECT_EQ(UIDL_WakeUp_ResponsedServerNum(), 1);
   const std::string packet =
-      test_devices::Unscrambled({records[0].packet, records[0].packet_length});
-  EXPECT_EQ(test_devices::UidlCommand(packet), 0x0114);
+      test_devices::UnscrambleMessage({records[0].packet, records[0].packet_length});
+  EXPECT_EQ(test_devices::ReadUidlCommand(packet), 0x0114);
   EXPECT_EQ(packet.substr(16, 20), kUid);
   ASSERT_EQ(records[0].pattern_length, 48u);
   const std::string pattern(records[0].pattern, records[0].pattern_length);
@@ -316,12 +319,12 @@ TEST_F(DeviceApi, GoesToSleepAndIsWoken) {
 
   // Only a client that has searched for the device knows the servers that can wake it.
   EXPECT_EQ(UIDL_WakeUp_WakeDevice("ANOTHERDEVICE0000001", nullptr, nullptr), -1);
-  server_.Set({.answer = 0x0229});
+  server_.SetOptions({.answer = 0x0229});
   UIDL_Setup_LANConnection_Timeout(0);
   EXPECT_EQ(UIDL_Connect_ByUID(kUid), -64);
   EXPECT_EQ(UIDL_WakeUp_WakeDevice(kUid, nullptr, nullptr), 48);
   ASSERT_TRUE(server_.WaitForCommand(0x0228));
-  EXPECT_EQ(test_devices::Scrambled(server_.Messages(0x0228).front()).substr(32),
+  EXPECT_EQ(test_devices::ScrambleMessage(server_.Messages(0x0228).front()).substr(32),
             pattern.substr(32));
 }
 

@@ -32,7 +32,7 @@ struct Answer {
 Message Write(const Answer& answer) {
   Message message(answer.command, kToClient, 60);
   message.SetByte(2, answer.version);
-  message.Set(answer.command == MSG_PRECHECK_SLEEPING ? 40 : 36, answer.seen);
+  message.SetNumber32(answer.command == MSG_PRECHECK_SLEEPING ? 40 : 36, answer.seen);
   return message;
 }
 
@@ -40,9 +40,9 @@ class ListedServers : public testing::Test {
  protected:
   void List(int count, bool wakesDevice = false) {
     servers_.emplace(kUid, RandomId{1, 2}, wakesDevice);
-    for (int i = 1; i <= count; ++i) EXPECT_TRUE(servers_->Add(Address(i), kStart));
+    for (int i = 1; i <= count; ++i) EXPECT_TRUE(servers_->AddServer(Address(i), kStart));
   }
-  DeviceServers::Server& Get(int number) { return *servers_->Find(Address(number)); }
+  DeviceServers::Server& Get(int number) { return *servers_->FindServer(Address(number)); }
 
   std::optional<DeviceServers> servers_;
 };
@@ -82,8 +82,8 @@ TEST_F(ListedServers, TogetherDecideWhyADeviceIsUnreachable) {
       const auto expected = [&](int failure) {
         return wakesDevice && failure == UIDL_ER_DEVICE_ASLEEP ? 0 : failure;
       };
-      EXPECT_EQ(servers_->failure(kStart + seconds(1)), expected(one.atOnce));
-      EXPECT_EQ(servers_->failure(kStart + milliseconds(2001)), expected(one.later));
+      EXPECT_EQ(servers_->failureCode(kStart + seconds(1)), expected(one.atOnce));
+      EXPECT_EQ(servers_->failureCode(kStart + milliseconds(2001)), expected(one.later));
     }
   }
 }
@@ -92,12 +92,12 @@ TEST_F(ListedServers, HaveTwoSecondsToAnswerEvenIfListedLate) {
   List(2);
   servers_->OnDeviceAnswer(Write({MSG_PRECHECK_SLEEPING}), Get(1), kStart);
   const auto later = kStart + milliseconds(1900);
-  EXPECT_TRUE(servers_->Add(Address(3), later));
-  EXPECT_FALSE(servers_->Add(Address(3), later + seconds(1)));
-  EXPECT_TRUE(servers_->MayAnswer(later + seconds(1)));
-  EXPECT_EQ(servers_->failure(later + seconds(1)), 0);
-  EXPECT_FALSE(servers_->MayAnswer(later + seconds(2)));
-  EXPECT_EQ(servers_->failure(later + seconds(3)), UIDL_ER_DEVICE_ASLEEP);
+  EXPECT_TRUE(servers_->AddServer(Address(3), later));
+  EXPECT_FALSE(servers_->AddServer(Address(3), later + seconds(1)));
+  EXPECT_TRUE(servers_->IsWaitingForAnswers(later + seconds(1)));
+  EXPECT_EQ(servers_->failureCode(later + seconds(1)), 0);
+  EXPECT_FALSE(servers_->IsWaitingForAnswers(later + seconds(2)));
+  EXPECT_EQ(servers_->failureCode(later + seconds(3)), UIDL_ER_DEVICE_ASLEEP);
 }
 
 // The answers have an i32 result at offset 36. The result -7 asks the client to wait.
@@ -121,7 +121,7 @@ TEST_F(ListedServers, TheFirstServerThatOffersARelayIsChosen) {
   List(3);
   const auto offer = [&](int number, int result) {
     servers_->OnRelayAnswer(Write({MSG_RLY_REQUEST_R, static_cast<uint32_t>(result)}), Get(number));
-    return Get(number).isChosen;
+    return Get(number).isChosenRelay;
   };
   EXPECT_FALSE(offer(1, -7));
   EXPECT_TRUE(offer(2, 0));
@@ -137,9 +137,9 @@ TEST_F(ListedServers, WakeTheDeviceIfTheirVersionAllowsThat) {
         std::tuple(true, 20, MSG_PRECHECK2, MSG_RLY_REQUEST2),
         std::tuple(false, 20, MSG_PRECHECK, MSG_RLY_REQUEST)}) {
     List(1, wakes);
-    Get(1).version = version;
-    EXPECT_EQ(servers_->Question(Get(1)).command(), question) << version;
-    EXPECT_EQ(servers_->RelayRequest(Get(1), false).command(), request) << version;
+    Get(1).protocolVersion = version;
+    EXPECT_EQ(servers_->MakePresenceQuery(Get(1)).command(), question) << version;
+    EXPECT_EQ(servers_->MakeRelayRequest(Get(1), false).command(), request) << version;
   }
 }
 

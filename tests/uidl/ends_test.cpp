@@ -5,10 +5,10 @@
 #include <future>
 #include <thread>
 
-#include "bad_link.h"
+#include "lossy_network.h"
 #include "test_devices/uidl_wire.h"
-#include "uidl/connect/connecting.h"
-#include "uidl/device/intake.h"
+#include "uidl/connect/connect_attempt.h"
+#include "uidl/device/session_acceptor.h"
 #include "uidl/link/hole_punching.h"
 #include "uidl/rdt/rdt_channel.h"
 
@@ -24,9 +24,9 @@ std::span<const uint8_t> Bytes(std::string_view text) {
   return {reinterpret_cast<const uint8_t*>(text.data()), text.size()};
 }
 
-Kit::Options LocalOptions(uint16_t searchPort) {
-  Kit::Options options;
-  options.broadcast = "127.0.0.1";
+Endpoint::Options LocalOptions(uint16_t searchPort) {
+  Endpoint::Options options;
+  options.broadcastAddress = "127.0.0.1";
   options.searchPort = searchPort;
   options.masters = {};
   return options;
@@ -35,39 +35,40 @@ Kit::Options LocalOptions(uint16_t searchPort) {
 class DeviceAndClient : public testing::Test {
  protected:
   explicit DeviceAndClient(int sessions = 128) {
-    Kit::Options options = LocalOptions(0);
-    options.sessions = sessions;
-    deviceKit_ = Kit::Start(options);
-    intake_.emplace(deviceKit_, Intake::Options{kUid, "A device", {}});
-    clientKit_ = Kit::Start(LocalOptions(deviceKit_->searchPort()));
+    Endpoint::Options options = LocalOptions(0);
+    options.maxSessions = sessions;
+    deviceEndpoint_ = Endpoint::Start(options);
+    intake_.emplace(deviceEndpoint_, SessionAcceptor::Options{kUid, "A device", {}});
+    clientEndpoint_ = Endpoint::Start(LocalOptions(deviceEndpoint_->searchPort()));
   }
 
   ~DeviceAndClient() override { Close(); }
 
   // Opens a session from the client. Accept then returns the device's end of the session.
-  int Connect(Limits limits = {}, Manners manners = {}) {
+  int Connect(ConnectTimeouts limits = {}, ConnectOptions manners = {}) {
     Close();
-    connecting_ = Connecting::Start(clientKit_, {kUid, limits, manners}, clientKit_->TakeSlot());
+    connecting_ = ConnectAttempt::Start(clientEndpoint_, {kUid, limits, manners},
+                                        clientEndpoint_->ReserveSessionSlot());
     client_ = connecting_->link();
-    return connecting_->Wait(kNoStop);
+    return connecting_->WaitForResult(kNoStop);
   }
   void Close() {
-    if (connecting_) connecting_->End();
+    if (connecting_) connecting_->Close();
   }
   std::shared_ptr<Link> Accept() { return (*intake_)->Accept(Clock::now() + seconds(20), kNoStop); }
 
   static std::string Read(Link& link, uint8_t channel) {
-    std::string text(Session::kLongestMessage, '\0');
-    Inbox::Letter letter;
+    std::string text(Session::kMaxMessageSize, '\0');
+    ChannelInbox::ReceivedMessage letter;
     const std::span room(reinterpret_cast<uint8_t*>(text.data()), text.size());
     const int length = link.Read(channel, room, seconds(20), letter);
     return length < 0 ? std::to_string(length) : text.substr(0, length);
   }
 
-  std::shared_ptr<Kit> deviceKit_;
-  std::optional<Joined<Intake>> intake_;
-  std::shared_ptr<Kit> clientKit_;
-  std::shared_ptr<Connecting> connecting_;
+  std::shared_ptr<Endpoint> deviceEndpoint_;
+  std::optional<RegisteredHandler<SessionAcceptor>> intake_;
+  std::shared_ptr<Endpoint> clientEndpoint_;
+  std::shared_ptr<ConnectAttempt> connecting_;
   std::shared_ptr<Link> client_;
 };
 
@@ -78,15 +79,15 @@ class DeviceWithOneSlot : public DeviceAndClient {
 
 TEST_F(DeviceAndClient, ConnectOnTheLocalNetwork) {
   ASSERT_EQ(Connect(), 0);
-  EXPECT_STREQ(client_->mode(), "LAN");
+  EXPECT_STREQ(client_->routeName(), "LAN");
   const std::shared_ptr<Link> device = Accept();
   ASSERT_TRUE(device);
-  EXPECT_EQ(device->info().version, kKitVersion);
-  EXPECT_EQ(client_->info().version, kKitVersion);
+  EXPECT_EQ(device->info().peerVersion, kLibraryVersion);
+  EXPECT_EQ(client_->info().peerVersion, kLibraryVersion);
   for (const uint8_t channel : {0, 31}) {
-    ASSERT_EQ(client_->TurnOn(channel), 0);
-    ASSERT_EQ(device->TurnOn(channel), 0);
-    const std::string longest(Session::kLongestMessage, 'a' + channel);
+    ASSERT_EQ(client_->TurnOnChannel(channel), 0);
+    ASSERT_EQ(device->TurnOnChannel(channel), 0);
+    const std::string longest(Session::kMaxMessageSize, 'a' + channel);
     ASSERT_EQ(client_->Write(channel, Bytes(longest)), int(longest.size()));
     EXPECT_EQ(Read(*device, channel), longest);
     ASSERT_EQ(device->Write(channel, Bytes("answer")), 6);
@@ -99,22 +100,22 @@ TEST_F(DeviceAndClient, ConnectOnTheLocalNetwork) {
 // Older clients identify their sessions by 16 bits: at offset 36 of punch messages,
 // and at offset 12 of data.
 TEST_F(DeviceAndClient, OlderClientsGetSeparateSessions) {
-  const auto device = *base::ParseIpv4("127.0.0.1", deviceKit_->port());
+  const auto device = *base::ParseIpv4("127.0.0.1", deviceEndpoint_->port());
   base::UdpSocket clients[2];
   const auto waitFor = [&](Command command, uint16_t client) {
     while (const auto datagram = clients[client].Receive(Clock::now() + seconds(20))) {
       const auto message = Message::Read(datagram->data);
       if (message->command() == command) return *message;
     }
-    return Message(MSG_PROBE, kToPeer, kHeadSize);
+    return Message(MSG_PROBE, kToPeer, kHeaderSize);
   };
   std::vector<std::shared_ptr<Link>> sessions;
   for (uint16_t id = 0; id < 2; ++id) {
     for (const Command command : {MSG_KNOCK_RR, MSG_KNOCK_R}) {
       Message knock(command, kToPeer, 40);
       knock.SetByte(2, 6);  // version of the protocol
-      knock.Set(16, kUid);
-      knock.Set16(36, 'A' + id);
+      knock.SetText(16, kUid);
+      knock.SetNumber16(36, 'A' + id);
       clients[id].Send(knock.Scrambled(), device);
     }
     EXPECT_EQ(waitFor(MSG_KNOCK_RR, id).Number16(36), 'A' + id);
@@ -134,13 +135,13 @@ TEST_F(DeviceAndClient, OlderClientsGetSeparateSessions) {
 TEST_F(DeviceAndClient, LateAnswersDoNotReviveAClosedSession) {
   ASSERT_EQ(Connect(), 0);
   Close();
-  client_->SetOldPeer();
+  client_->UseShortId();
   connecting_.reset();
   client_.reset();
-  const std::weak_ptr<Kit> kit = std::exchange(clientKit_, nullptr);
+  const std::weak_ptr<Endpoint> endpoint = std::exchange(clientEndpoint_, nullptr);
   const auto end = Clock::now() + seconds(20);
-  while (!kit.expired() && Clock::now() < end) std::this_thread::sleep_for(milliseconds(1));
-  EXPECT_TRUE(kit.expired());
+  while (!endpoint.expired() && Clock::now() < end) std::this_thread::sleep_for(milliseconds(1));
+  EXPECT_TRUE(endpoint.expired());
 }
 
 // The end callback is called when the next client's session evicts this one. The route callback is
@@ -150,9 +151,10 @@ TEST_F(DeviceWithOneSlot, CloseWaitsForRunningCallbacks) {
   const std::shared_ptr<Link> device = Accept();
   ASSERT_TRUE(device);
   const auto next = [&] {
-    const auto connecting = Connecting::Start(clientKit_, {kUid, {}, {}}, clientKit_->TakeSlot());
-    connecting->Wait(kNoStop);
-    connecting->End();
+    const auto connecting = ConnectAttempt::Start(clientEndpoint_, {kUid, {}, {}},
+                                                  clientEndpoint_->ReserveSessionSlot());
+    connecting->WaitForResult(kNoStop);
+    connecting->Close();
   };
   for (const bool tellsOfEnd : {true, false}) {
     Link& session = tellsOfEnd ? *device : *client_;
@@ -163,9 +165,9 @@ TEST_F(DeviceWithOneSlot, CloseWaitsForRunningCallbacks) {
       std::this_thread::sleep_for(milliseconds(50));
       hasReturned = true;
     };
-    if (tellsOfEnd) session.SetOnEnd(callback);
-    const auto other =
-        std::async(std::launch::async, [&] { tellsOfEnd ? next() : session.SetOnRoad(callback); });
+    if (tellsOfEnd) session.SetEndCallback(callback);
+    const auto other = std::async(
+        std::launch::async, [&] { tellsOfEnd ? next() : session.SetRouteCallback(callback); });
     ASSERT_EQ(isCalled.get_future().wait_for(seconds(20)), std::future_status::ready);
     session.Close();
     EXPECT_TRUE(hasReturned) << tellsOfEnd;
@@ -182,7 +184,7 @@ TEST_F(DeviceAndClient, TurningAChannelOffWaitsForItsSink) {
       std::this_thread::sleep_for(milliseconds(50));
       hasReturned = true;
     }
-    void OnEnd(SessionStatus) override {}
+    void OnSessionEnd(SessionStatus) override {}
 
     Link& session;
     std::promise<void> isCalled;
@@ -192,11 +194,11 @@ TEST_F(DeviceAndClient, TurningAChannelOffWaitsForItsSink) {
   const std::shared_ptr<Link> device = Accept();
   ASSERT_TRUE(device);
   Closer closer(*device);
-  ASSERT_EQ(device->ChannelOn(1, closer), 0);
-  ASSERT_EQ(client_->TurnOn(1), 0);
+  ASSERT_EQ(device->TurnOnChannel(1, closer), 0);
+  ASSERT_EQ(client_->TurnOnChannel(1), 0);
   ASSERT_EQ(client_->Write(1, Bytes("x")), 1);
   ASSERT_EQ(closer.isCalled.get_future().wait_for(seconds(20)), std::future_status::ready);
-  device->ChannelOff(1);
+  device->TurnOffChannel(1);
   EXPECT_TRUE(closer.hasReturned);
 }
 
@@ -207,10 +209,10 @@ TEST_F(DeviceAndClient, AStreamOpensAtTheSecondAttempt) {
   ASSERT_EQ(Connect(), 0);
   const std::shared_ptr<Link> device = Accept();
   RdtChannel waiting(device, kChannel);
-  ASSERT_EQ(client_->TurnOn(kChannel), 0);
+  ASSERT_EQ(client_->TurnOnChannel(kChannel), 0);
   for (const std::string& message :
-       {rdt::Make(rdt::RDT_MSG_HEARTBIT, kFirstTry), rdt::Make(rdt::RDT_MSG_ABORT, 0),
-        rdt::Make(rdt::RDT_MSG_QUIT, 0)}) {
+       {rdt::MakeMessage(rdt::RDT_MSG_HEARTBIT, kFirstTry), rdt::MakeMessage(rdt::RDT_MSG_ABORT, 0),
+        rdt::MakeMessage(rdt::RDT_MSG_QUIT, 0)}) {
     client_->Write(kChannel, Bytes(message));
   }
   RdtChannel next(client_, kChannel);
@@ -218,7 +220,7 @@ TEST_F(DeviceAndClient, AStreamOpensAtTheSecondAttempt) {
   EXPECT_EQ(waiting.Open(seconds(20), kNoStop), 0);
   EXPECT_TRUE(next.Write("new"));
   std::string text(3, '\0');
-  EXPECT_TRUE(waiting.Read({reinterpret_cast<uint8_t*>(text.data()), text.size()}));
+  EXPECT_TRUE(waiting.ReadFully({reinterpret_cast<uint8_t*>(text.data()), text.size()}));
   EXPECT_EQ(text, "new");
 }
 
@@ -227,10 +229,10 @@ TEST_F(DeviceAndClient, ReceivedDataOpensAStream) {
   constexpr uint8_t kChannel = 1;
   ASSERT_EQ(Connect(), 0);
   RdtChannel waiting(Accept(), kChannel);
-  ASSERT_EQ(client_->TurnOn(kChannel), 0);
-  for (const std::string& message :
-       {rdt::Make(rdt::RDT_MSG_HEARTBIT, 254), rdt::Make(rdt::RDT_MSG_DATA, 0, 0, "data"),
-        rdt::Make(rdt::RDT_MSG_QUIT, 0)}) {
+  ASSERT_EQ(client_->TurnOnChannel(kChannel), 0);
+  for (const std::string& message : {rdt::MakeMessage(rdt::RDT_MSG_HEARTBIT, 254),
+                                     rdt::MakeMessage(rdt::RDT_MSG_DATA, 0, 0, "data"),
+                                     rdt::MakeMessage(rdt::RDT_MSG_QUIT, 0)}) {
     client_->Write(kChannel, Bytes(message));
   }
   EXPECT_EQ(waiting.Open(seconds(20), kNoStop), 0);
@@ -242,12 +244,12 @@ TEST_F(DeviceAndClient, ReceivedDataOpensAStream) {
 class PoorNetwork : public DeviceAndClient {
  protected:
   PoorNetwork() {
-    clientKit_ = Kit::Start(LocalOptions(link_.port()));
+    clientEndpoint_ = Endpoint::Start(LocalOptions(link_.port()));
     EXPECT_EQ(Connect(), 0);
     device_ = Accept();
   }
 
-  BadLink link_{deviceKit_->searchPort(), {}};
+  LossyNetwork link_{deviceEndpoint_->searchPort(), {}};
   std::shared_ptr<Link> device_;
 };
 
@@ -270,7 +272,7 @@ TEST_F(PoorNetwork, StreamsArriveCompletelyInBothDirections) {
     received.push_back(std::async(std::launch::async, [end] {
       std::string bytes(kSize, '\0');
       const std::span room(reinterpret_cast<uint8_t*>(bytes.data()), bytes.size());
-      return end->Read(room) ? bytes : "ended";
+      return end->ReadFully(room) ? bytes : "ended";
     }));
     sent.push_back(std::async(std::launch::async, [end, isClient = end == &client] {
       end->Write(Pattern(kSize, isClient));
@@ -292,7 +294,7 @@ TEST_F(PoorNetwork, AClosedStreamStillDeliversItsData) {
   EXPECT_EQ(client.Close(), 0);
   std::string read(text.size(), '\0');
   const std::span room(reinterpret_cast<uint8_t*>(read.data()), read.size());
-  EXPECT_TRUE(device.Read(room));
+  EXPECT_TRUE(device.ReadFully(room));
   EXPECT_TRUE(read == text);
   EXPECT_EQ(device.ReadSome(room, seconds(20)), -10006);
   EXPECT_EQ(device.Write("x", true), -10006);
@@ -300,7 +302,7 @@ TEST_F(PoorNetwork, AClosedStreamStillDeliversItsData) {
 
 // Each reliable message arrives exactly once, and in order.
 TEST_F(PoorNetwork, ReliableMessagesKeepTheirOrder) {
-  link_.Set({.lost = 3, .doubled = 3, .late = 3});
+  link_.SetFaults({.lost = 3, .doubled = 3, .late = 3});
   constexpr int kCount = 100;
   auto sender = std::async(std::launch::async, [&] {
     for (int i = 0; i < kCount;) {
@@ -322,17 +324,17 @@ TEST_F(PoorNetwork, ReliableMessagesKeepTheirOrder) {
 
 // The receiver waits for every message number, so empty messages have to replace the dropped ones.
 TEST_F(PoorNetwork, DroppedReliableMessagesDoNotBlockLaterOnes) {
-  link_.Set({.lost = 1});
+  link_.SetFaults({.lost = 1});
   for (const char* text : {"one", "two"}) EXPECT_EQ(client_->WriteReliable(0, Bytes(text)), 0);
   std::this_thread::sleep_for(milliseconds(100));
-  EXPECT_EQ(client_->DropReliable(0), 0);
+  EXPECT_EQ(client_->DropReliableMessages(0), 0);
   EXPECT_EQ(client_->WriteReliable(0, Bytes("early")), -52);
   const auto end = Clock::now() + seconds(20);
-  while (!client_->AreReliableSent(0) && Clock::now() < end) {
+  while (!client_->AreReliableMessagesDelivered(0) && Clock::now() < end) {
     std::this_thread::sleep_for(milliseconds(5));
   }
   EXPECT_EQ(client_->WriteReliable(0, Bytes("three")), 0);
-  link_.Set({});
+  link_.SetFaults({});
   EXPECT_EQ(Read(*device_, 0), "three");
 }
 
@@ -340,12 +342,12 @@ TEST_F(PoorNetwork, DroppedReliableMessagesDoNotBlockLaterOnes) {
 TEST_F(DeviceAndClient, PunchMessagesGoToAllAddressesOnlyWithProbes) {
   base::UdpSocket latest, earlier;
   Message punch(MSG_P2P_PUNCH_TO, kToDevice, 308);
-  punch.Set(36, *base::ParseIpv4("127.0.0.1", latest.port()));
-  punch.Set(132, *base::ParseIpv4("127.0.0.1", earlier.port()));
+  punch.SetAddress(36, *base::ParseIpv4("127.0.0.1", latest.port()));
+  punch.SetAddress(132, *base::ParseIpv4("127.0.0.1", earlier.port()));
   for (const bool sendsProbes : {false, true}) {
-    const auto link = Link::Begin(clientKit_, Role::kClient, kUid, Link::NewId(),
-                                  {.sendsProbes = sendsProbes}, nullptr);
-    KnockWhereToldTo(*link, punch);
+    const auto link = Link::Create(clientEndpoint_, Role::kClient, kUid, Link::MakeRandomId(),
+                                   {.sendsProbes = sendsProbes}, nullptr);
+    PunchToListedAddresses(*link, punch);
     EXPECT_TRUE(latest.Receive(Clock::now() + seconds(20)));
     EXPECT_EQ(earlier.Receive(Clock::now() + milliseconds(50)).has_value(), sendsProbes);
     link->Close();
@@ -355,23 +357,25 @@ TEST_F(DeviceAndClient, PunchMessagesGoToAllAddressesOnlyWithProbes) {
 // The peer may reach this side through several ports of a router, and answers at the port from
 // which messages come. If both sides did so, the port would keep changing.
 TEST_F(DeviceAndClient, ASessionKeepsTheFirstPort) {
-  struct Port final : Carrier {
+  struct Port final : MessageTransport {
     bool Send(const Message&, const sockaddr_in&) override { return true; }
   };
-  const auto link = Link::Begin(clientKit_, Role::kClient, kUid, Link::NewId(),
-                                {.callsAllP2p = true}, clientKit_->TakeSlot());
+  const auto link =
+      Link::Create(clientEndpoint_, Role::kClient, kUid, Link::MakeRandomId(),
+                   {.countsPrivateAddressesAsP2p = true}, clientEndpoint_->ReserveSessionSlot());
   Message alive(MSG_ALIVE_FROM_DEVICE, kToClient, 24);
   alive.SetByte(3, Message::kHasRandomId | alive.flags());
-  alive.Set(16, link->id());
+  alive.SetId(16, link->id());
   const auto first = std::make_shared<Port>();
-  clientKit_->Post(alive, {first, *base::ParseIpv4("127.0.0.1", 1)});
-  clientKit_->Post(alive, {std::make_shared<Port>(), *base::ParseIpv4("127.0.0.1", 2)});
+  clientEndpoint_->QueueReceivedMessage(alive, {first, *base::ParseIpv4("127.0.0.1", 1)});
+  clientEndpoint_->QueueReceivedMessage(
+      alive, {std::make_shared<Port>(), *base::ParseIpv4("127.0.0.1", 2)});
   const auto end = Clock::now() + seconds(20);
-  while (link->info().address.sin_port != htons(2) && Clock::now() < end) {
+  while (link->info().destination.sin_port != htons(2) && Clock::now() < end) {
     std::this_thread::sleep_for(milliseconds(5));
   }
-  EXPECT_EQ(link->info().address.sin_port, htons(2));
-  EXPECT_TRUE(link->Uses(*first));
+  EXPECT_EQ(link->info().destination.sin_port, htons(2));
+  EXPECT_TRUE(link->UsesTransport(*first));
   link->Close();
 }
 

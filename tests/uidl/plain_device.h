@@ -28,7 +28,7 @@ class PlainDevice {
     settings.lanBroadcast = "127.0.0.1";
     settings.uidlSearchPort = socket_.port();
     settings.uidlMasters = {"127.0.0.1"};
-    settings.uidlMasterPort = silent_.port();
+    settings.uidlMasterPort = silentMaster_.port();
     settings.uidlTcpPorts = {};
     std::copy_n(test_devices::kUidlKey, settings.uidlKey.size(), settings.uidlKey.begin());
     base::SetSettings(settings);
@@ -36,67 +36,69 @@ class PlainDevice {
 
   // Answers searches until a client has confirmed its session. Returns the client, or
   // nullopt at the deadline.
-  std::optional<Client> Accept(base::Clock::time_point deadline) {
-    using test_devices::Little;
+  std::optional<Client> AcceptClient(base::Clock::time_point deadline) {
+    using test_devices::LittleEndian;
     while (const auto message = Receive(deadline)) {
-      const int command = test_devices::UidlCommand(*message);
+      const int command = test_devices::ReadUidlCommand(*message);
       if ((command != 0x0601 && command != 0x0603) || message->size() < 68) continue;
       const std::string id = message->substr(56, 8);
       const uint32_t key = test_devices::ReadLittle32(*message, 64);
       // Clients confirm their session several times.
-      if (key == 2 && known_.insert(id).second) return Client{from_, id, nullptr};
+      if (key == 2 && confirmedIds_.insert(id).second) return Client{lastSender_, id, nullptr};
       if (key == 2) continue;
-      std::string answer = kUid + std::string(148, '\0') + "\x21\x05\x01\x03" + id + Little(key);
-      Send(from_, test_devices::UidlMessage(0x0602, 0x12, answer));
+      std::string answer =
+          kUid + std::string(148, '\0') + "\x21\x05\x01\x03" + id + LittleEndian(key);
+      Send(lastSender_, test_devices::MakeUidlMessage(0x0602, 0x12, answer));
     }
     return std::nullopt;
   }
 
   // Connects a client of this process to this device.
-  Client Connect() {
+  Client ConnectClient() {
     std::atomic<bool> stop = false;
     auto connect = std::async(std::launch::async, [&] {
-      return uidl::Connect(kUid, {.all = std::chrono::seconds(10)}, stop);
+      return uidl::Connect(kUid, {.total = std::chrono::seconds(10)}, stop);
     });
-    Client client = Accept(base::Clock::now() + std::chrono::seconds(10)).value_or(Client{});
+    Client client = AcceptClient(base::Clock::now() + std::chrono::seconds(10)).value_or(Client{});
     client.session = connect.get().session;
     return client;
   }
 
   // Returns the first bytes of the next message, at most maxLength, or nullopt at the deadline.
-  std::optional<std::string> Receive(base::Clock::time_point deadline, size_t most = 2048) {
+  std::optional<std::string> Receive(base::Clock::time_point deadline, size_t maxLength = 2048) {
     const auto datagram = socket_.Receive(deadline);
     if (!datagram) return std::nullopt;
-    from_ = datagram->from;
-    return test_devices::Unscrambled(datagram->data.substr(0, most));
+    lastSender_ = datagram->from;
+    return test_devices::UnscrambleMessage(datagram->data.substr(0, maxLength));
   }
 
   void Send(const sockaddr_in& to, const std::string& message) {
-    socket_.Send(test_devices::Scrambled(message), to);
+    socket_.Send(test_devices::ScrambleMessage(message), to);
   }
 
   // Makes a datagram with data for a channel, ready to be sent.
-  static std::string MakeData(const Client& client, const std::string& data, uint8_t channel = 0) {
-    const std::string head = test_devices::Little(uint32_t{12}) + client.id;
-    std::string message = test_devices::UidlMessage(0x0408, 0x12, head + data, 8);
+  static std::string MakeDataMessage(const Client& client, const std::string& data,
+                                     uint8_t channel = 0) {
+    const std::string head = test_devices::LittleEndian(uint32_t{12}) + client.id;
+    std::string message = test_devices::MakeUidlMessage(0x0408, 0x12, head + data, 8);
     message[14] = static_cast<char>(channel);
-    return test_devices::Scrambled(message);
+    return test_devices::ScrambleMessage(message);
   }
   void SendData(const Client& client, const std::string& data, uint8_t channel = 0) {
-    socket_.Send(MakeData(client, data, channel), client.address);
+    socket_.Send(MakeDataMessage(client, data, channel), client.address);
   }
 
  private:
   base::UdpSocket socket_;
-  base::UdpSocket silent_;
-  std::set<std::string> known_;
-  sockaddr_in from_{};
+  base::UdpSocket silentMaster_;
+  std::set<std::string> confirmedIds_;
+  sockaddr_in lastSender_{};
 };
 
 // Counts the datagrams of a channel.
 struct Counter final : uidl::ChannelSink {
   void OnMessage(std::span<const uint8_t>) override { ++count; }
-  void OnEnd(uidl::SessionStatus) override {}
+  void OnSessionEnd(uidl::SessionStatus) override {}
 
   std::atomic<int> count = 0;
 };

@@ -14,13 +14,13 @@
 namespace uidl {
 namespace {
 
-constexpr Limits kLimits{.lan = std::chrono::seconds(5),
-                         .p2p = std::chrono::seconds(10),
-                         .all = std::chrono::seconds(10),
-                         .silence = std::chrono::seconds(5)};
+constexpr ConnectTimeouts kLimits{.lan = std::chrono::seconds(5),
+                                  .p2p = std::chrono::seconds(10),
+                                  .total = std::chrono::seconds(10),
+                                  .session = std::chrono::seconds(5)};
 
 using namespace std::string_literals;
-using test_devices::Little;
+using test_devices::LittleEndian;
 using test_devices::ReadLittle32;
 using test_devices::UidlDevice;
 using testing::ElementsAre;
@@ -34,15 +34,16 @@ constexpr char kDeviceNumber = 9;
 class ReliableStream : public testing::Test {
  protected:
   ReliableStream() {
-    device_.Announce();
+    device_.MakeClientsSearchHere();
     session_ = Connect(UidlDevice::kUid, kLimits, stop_).session;
     channel_ = std::make_unique<RdtChannel>(session_, 3);
   }
 
   void Send(int type, uint64_t sequence, const std::string& data = {}) {
     const char number = type == 0x01 ? deviceNumber_ : clientNumber_;
-    device_.Send(3, "\x5A\x97\xC2\xF1"s + char(type) + '\x05' + Little(uint16_t(data.size())) +
-                        Little(sequence) + '\0' + number + "\0\0"s + data);
+    device_.Send(3, "\x5A\x97\xC2\xF1"s + char(type) + '\x05' +
+                        LittleEndian(uint16_t(data.size())) + LittleEndian(sequence) + '\0' +
+                        number + "\0\0"s + data);
   }
 
   void OnPacket(std::string_view packet) {
@@ -90,7 +91,7 @@ class ReliableStream : public testing::Test {
   std::string Read(size_t length) {
     std::string text(length, '\0');
     const std::span room(reinterpret_cast<uint8_t*>(text.data()), length);
-    return channel_->Read(room) ? text : "ended";
+    return channel_->ReadFully(room) ? text : "ended";
   }
 
   std::mutex mutex_;
@@ -123,7 +124,7 @@ TEST_F(ReliableStream, AcknowledgesReceivedPackets) {
 
 TEST_F(ReliableStream, AcknowledgesPacketsTogether) {
   ASSERT_EQ(channel_->Open(std::chrono::seconds(20), stop_), 0);
-  ASSERT_EQ(channel_->SetHeldAcknowledgements(9), 0);
+  ASSERT_EQ(channel_->SetMaxPendingAcknowledgements(9), 0);
   for (int sequence = 0; sequence < 95; ++sequence) Send(0x02, sequence, "x");
   std::vector<std::string> notes;
   while (notes.empty() || notes.back() != "70 94") {  // the last acknowledgement, after a pause
@@ -162,7 +163,7 @@ TEST_F(ReliableStream, WithholdsAcknowledgementsWhileTooMuchIsUnread) {
   for (int i = 0; i < kPackets; ++i) {
     Send(0x02, i, std::string(kSize, 'x'));
     if (i % 20 != 19) continue;
-    while (channel_->status().unread < (i + 1) * kSize) ASSERT_LT(base::Clock::now(), end);
+    while (channel_->status().unreadBytes < (i + 1) * kSize) ASSERT_LT(base::Clock::now(), end);
   }
   EXPECT_EQ(TakeNotes(3276).back(), "70 3275");
   Read(200 * kSize);
@@ -173,7 +174,7 @@ TEST_F(ReliableStream, RetransmitsLostPacketsAtOnce) {
   ASSERT_EQ(channel_->Open(std::chrono::seconds(20), stop_), 0);
   ASSERT_TRUE(channel_->Write(std::string(3000, 'x')));
   WaitForNote("2 2 440");
-  Send(0x45, 0, "\0\0\0\0\1\0\0\0"s + Little(uint64_t{1}) + Little(uint64_t{1}));
+  Send(0x45, 0, "\0\0\0\0\1\0\0\0"s + LittleEndian(uint64_t{1}) + LittleEndian(uint64_t{1}));
   WaitForNote("2 0 1280");
   Send(0x46, 1);
   WaitForNote("2 2 440");
@@ -203,7 +204,7 @@ TEST_F(ReliableStream, RetransmitsAPacketThatIsLostTwice) {
   WaitForNote("2 2 440");
   const auto start = base::Clock::now();
   for (const uint64_t arrived : {1, 2}) {
-    Send(0x45, 0, "\0\0\0\0\1\0\0\0"s + Little(arrived) + Little(arrived));
+    Send(0x45, 0, "\0\0\0\0\1\0\0\0"s + LittleEndian(arrived) + LittleEndian(arrived));
     WaitForNote("2 0 1280");
   }
   EXPECT_LT(base::Clock::now() - start, std::chrono::seconds(2));
@@ -243,7 +244,7 @@ TEST_F(ReliableStream, DoesNotOpenWithThePeerOfAnEarlierStream) {
   channel_.reset();
   answers_ = false;
   deviceNumber_ = kDeviceNumber - 2;
-  const RdtChannel::Options options{.stalePeerNumber = kDeviceNumber - 1};
+  const RdtChannel::Options options{.previousPeerStreamNumber = kDeviceNumber - 1};
   channel_ = std::make_unique<RdtChannel>(session_, 3, options);
   EXPECT_NE(channel_->Open(std::chrono::milliseconds(300), stop_), 0);
   answers_ = true;
@@ -252,7 +253,7 @@ TEST_F(ReliableStream, DoesNotOpenWithThePeerOfAnEarlierStream) {
   Send(0x01, 0);
   Send(0x02, 0, "new");
   EXPECT_EQ(Read(3), "new");
-  EXPECT_EQ(channel_->peerNumber(), kDeviceNumber);
+  EXPECT_EQ(channel_->peerStreamNumber(), kDeviceNumber);
 }
 
 TEST_F(ReliableStream, StopOpeningEndsAnOpenStream) {

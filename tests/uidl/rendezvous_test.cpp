@@ -17,19 +17,21 @@ constexpr size_t kServers = 2;
 class RendezvousTest : public testing::Test {
  protected:
   // Starts the connect and continues until the first server reports the device online.
-  void Begin(const Limits& limits, uint32_t deviceVersion, uint8_t deviceRouter) {
-    Kit::Options options;
+  void StartUntilDeviceOnline(const ConnectTimeouts& timeouts, uint32_t deviceVersion,
+                              uint8_t deviceRouter) {
+    Endpoint::Options options;
     options.masters = {};
-    kit_ = Kit::Start(options);
-    link_ = Link::Begin(kit_, Role::kClient, kUid, Link::NewId(), {}, kit_->TakeSlot());
-    const auto masters = std::make_shared<Masters>(1, std::vector<sockaddr_in>{});
-    masters->Add(0, {Address(master_)});
-    ports_.emplace(kit_);
-    lan_.emplace(kit_, link_, false);
-    rendezvous_.emplace(kit_, link_, masters, Rendezvous::Options{limits, {}, false}, *ports_,
-                        *lan_);
-    kit_->outside().SetRouter(kKeepsPort);
-    rendezvous_->OnTime(start_);
+    endpoint_ = Endpoint::Start(options);
+    link_ = Link::Create(endpoint_, Role::kClient, kUid, Link::MakeRandomId(), {},
+                         endpoint_->ReserveSessionSlot());
+    const auto masters = std::make_shared<MasterAddresses>(1, std::vector<sockaddr_in>{});
+    masters->AddResolvedAddresses(0, {Address(master_)});
+    portSearch_.emplace(endpoint_);
+    lanSearch_.emplace(endpoint_, link_, false);
+    rendezvous_.emplace(endpoint_, link_, masters, Rendezvous::Options{timeouts, {}, false},
+                        *portSearch_, *lanSearch_);
+    endpoint_->publicAddresses().SetRouterType(kKeepsPort);
+    rendezvous_->RunDueTasks(start_);
 
     // The answer's fields: number of items at offset 70, type of the item at 72 (2 for servers),
     // size of the item at 74, addresses of the servers at 76.
@@ -38,7 +40,7 @@ class RendezvousTest : public testing::Test {
     list.SetByte(72, 2);
     list.SetByte(74, kServers * kAddressSize);
     for (size_t i = 0; i < kServers; ++i) {
-      list.Set(76 + i * kAddressSize, Address(servers_[i]));
+      list.SetAddress(76 + i * kAddressSize, Address(servers_[i]));
     }
     rendezvous_->OnMessage(list, {nullptr, Address(master_)});
     for (const base::UdpSocket& server : servers_) {
@@ -46,15 +48,15 @@ class RendezvousTest : public testing::Test {
     }
     Message device(MSG_PRECHECK_R, kToClient, 60);
     device.SetByte(52, deviceRouter);
-    device.Set(56, deviceVersion);
+    device.SetNumber32(56, deviceVersion);
     rendezvous_->OnMessage(device, {nullptr, Address(servers_[0])});
   }
   void TearDown() override { link_->Close(); }
 
   // Advances the simulated time.
-  void Pass(milliseconds time) { rendezvous_->OnTime(start_ += time); }
+  void AdvanceTime(milliseconds time) { rendezvous_->RunDueTasks(start_ += time); }
   // Returns how many messages with this command each server has received since the last call.
-  std::vector<int> Count(Command command) {
+  std::vector<int> CountMessages(Command command) {
     std::vector<int> counts;
     for (base::UdpSocket& server : servers_) {
       int& count = counts.emplace_back();
@@ -78,10 +80,10 @@ class RendezvousTest : public testing::Test {
 
   base::UdpSocket master_;
   std::array<base::UdpSocket, kServers> servers_;
-  std::shared_ptr<Kit> kit_;
+  std::shared_ptr<Endpoint> endpoint_;
   std::shared_ptr<Link> link_;
-  std::optional<PortSearch> ports_;
-  std::optional<LanSearch> lan_;
+  std::optional<PortSearch> portSearch_;
+  std::optional<LanSearch> lanSearch_;
   std::optional<Rendezvous> rendezvous_;
   Clock::time_point start_ = Clock::now();
 };
@@ -94,8 +96,8 @@ TEST_F(RendezvousTest, RequestsHolePunchingDependingOnTheRouterType) {
   for (const auto& [deviceRouter, expected] :
        {std::pair(kKeepsPort, Counts{1, 1}), std::pair(kChangesPort, Counts{1, 0}),
         std::pair(kOnlyTcp, Counts{0, 0})}) {
-    Begin({}, kKitVersion, deviceRouter);
-    EXPECT_EQ(Count(MSG_P2P_REQUEST), expected) << int(deviceRouter);
+    StartUntilDeviceOnline({}, kLibraryVersion, deviceRouter);
+    EXPECT_EQ(CountMessages(MSG_P2P_REQUEST), expected) << int(deviceRouter);
     link_->Close();
   }
 }
@@ -103,27 +105,27 @@ TEST_F(RendezvousTest, RequestsHolePunchingDependingOnTheRouterType) {
 // Each relay request makes an older device reserve a session. Once a server accepts, the other
 // servers get no more requests.
 TEST_F(RendezvousTest, UsesOnlyOneRelayForOlderDevices) {
-  Begin({.p2p = seconds(0)}, kOldDevice, kKeepsPort);
-  EXPECT_EQ(Count(MSG_RLY_REQUEST), (Counts{1, 1}));
+  StartUntilDeviceOnline({.p2p = seconds(0)}, kOldDevice, kKeepsPort);
+  EXPECT_EQ(CountMessages(MSG_RLY_REQUEST), (Counts{1, 1}));
   OfferRelay(1);
   OfferRelay(0);
-  EXPECT_EQ(Count(MSG_RLY_SESSION_INFO_REQUEST), (Counts{0, 1}));
+  EXPECT_EQ(CountMessages(MSG_RLY_SESSION_INFO_REQUEST), (Counts{0, 1}));
   for (const auto& [command, expected] : {std::pair(MSG_RLY_REQUEST, Counts{0, 0}),
                                           std::pair(MSG_RLY_SESSION_INFO_REQUEST, Counts{0, 3})}) {
-    for (int i = 0; i < 3; ++i) Pass(milliseconds(500));
-    EXPECT_EQ(Count(command), expected);
+    for (int i = 0; i < 3; ++i) AdvanceTime(milliseconds(500));
+    EXPECT_EQ(CountMessages(command), expected);
   }
 }
 
 // Hole punching has a time limit, after which relays are requested. Relays over TCP are slower, and
 // must not be tried before.
 TEST_F(RendezvousTest, RequestsRelaysForOlderDevicesOnlyAfterHolePunching) {
-  Begin({.p2pInTurn = milliseconds(5500)}, kOldDevice, kKeepsPort);
-  Pass(milliseconds(5400));
-  EXPECT_EQ(Count(MSG_RLY_REQUEST), (Counts{0, 0}));
-  EXPECT_FALSE(rendezvous_->HasAskedRelaysFor(milliseconds(0)));
-  Pass(milliseconds(200));
-  EXPECT_EQ(Count(MSG_RLY_REQUEST), (Counts{1, 1}));
+  StartUntilDeviceOnline({.p2pBeforeRelay = milliseconds(5500)}, kOldDevice, kKeepsPort);
+  AdvanceTime(milliseconds(5400));
+  EXPECT_EQ(CountMessages(MSG_RLY_REQUEST), (Counts{0, 0}));
+  EXPECT_FALSE(rendezvous_->HasRequestedRelaysFor(milliseconds(0)));
+  AdvanceTime(milliseconds(200));
+  EXPECT_EQ(CountMessages(MSG_RLY_REQUEST), (Counts{1, 1}));
 }
 
 }  // namespace

@@ -15,7 +15,7 @@ using test_devices::UidlDevice;
 
 TEST(DeviceSearch, FindsEachDeviceOnce) {
   UidlDevice device;
-  device.Announce();
+  device.MakeClientsSearchHere();
   UIDL_LanSearchResult found[2]{};
   EXPECT_EQ(UIDL_Search_Device_Start(5000, 0), -12);
   // The port may be set before the library is initialised.
@@ -52,12 +52,12 @@ TEST(DeviceSearch, FindsEachDeviceOnce) {
 // UIDL_Lan_Search2_Ex asks all devices each time, not only those with a certain random number.
 TEST(DeviceSearch, CanAskAllDevicesEachTime) {
   UidlDevice device;
-  device.Announce();
+  device.MakeClientsSearchHere();
   ASSERT_EQ(UIDL_Initialize(), 0);
   LanSearchInfo2 found[2]{};
   EXPECT_EQ(UIDL_Lan_Search2_Ex(found, 2, 200, 10), 1);
   EXPECT_STREQ(found[0].device_name, UidlDevice::kName);
-  EXPECT_EQ(device.Commands(), std::vector{0x0601});
+  EXPECT_EQ(device.GetReceivedCommands(), std::vector{0x0601});
   EXPECT_EQ(UIDL_DeInitialize(), 0);
 }
 
@@ -66,10 +66,10 @@ TEST(DeviceSearch, KeepsALimitedNumberOfAnswers) {
   uidl::DeviceSearch search(nullptr, {}, {});
   uidl::Message answer(uidl::MSG_LAN_SEARCH_R, uidl::kToClient, 200);
   for (int i = 0; i < 10'010; ++i) {
-    answer.Set(16, std::to_string(i));
+    answer.SetText(16, std::to_string(i));
     search.OnMessage(answer, {});
   }
-  EXPECT_EQ(search.Take(20'000, true).size(), 10'000u);
+  EXPECT_EQ(search.TakeFoundDevices(20'000, true).size(), 10'000u);
 }
 
 }  // namespace

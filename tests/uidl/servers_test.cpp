@@ -11,7 +11,7 @@
 #include "test_devices/tcp_server.h"
 #include "test_devices/uidl_device.h"
 #include "test_devices/uidl_servers.h"
-#include "uidl/connect/connecting.h"
+#include "uidl/connect/connect_attempt.h"
 #include "uidl/device/device.h"
 
 namespace {
@@ -24,7 +24,7 @@ using std::chrono::seconds;
 
 int Connect(const char* uid) {
   const std::atomic<bool> stop = false;
-  const uidl::Limits limits{.lan = seconds(5), .p2p = seconds(10), .all = seconds(10)};
+  const uidl::ConnectTimeouts limits{.lan = seconds(5), .p2p = seconds(10), .total = seconds(10)};
   return uidl::Connect(uid, limits, stop).result;
 }
 
@@ -33,15 +33,16 @@ int Connect(const char* uid) {
 // report only successful connects.
 class TcpRelaySession final : public Session {
  public:
-  TcpRelaySession(Link& link, std::promise<void>& hasHeard) : Session(link), hasHeard_(hasHeard) {}
+  TcpRelaySession(Link& link, std::promise<void>& wasNotified)
+      : Session(link), wasNotified_(wasNotified) {}
 
  private:
-  size_t OnMessage(std::string_view received) override {
+  size_t ConsumeMessage(std::string_view received) override {
     if (received.size() < 16) return 0;
-    const std::string head = Unscrambled(std::string(received.substr(0, 16)));
+    const std::string head = UnscrambleMessage(std::string(received.substr(0, 16)));
     const size_t size = 16 + (ReadLittle32(head, 4) & 0xFFFF);
     if (received.size() < size) return 0;
-    Answer(Unscrambled(std::string(received.substr(0, size))));
+    Answer(UnscrambleMessage(std::string(received.substr(0, size))));
     return size;
   }
 
@@ -49,18 +50,18 @@ class TcpRelaySession final : public Session {
     const std::string uid = PlainDevice::kUid;
     const auto zeros = [](size_t count) { return std::string(count, '\0'); };
     const auto send = [&](int command, const std::string& rest) {
-      std::string answer = UidlMessage(command, 0x42, rest);
+      std::string answer = MakeUidlMessage(command, 0x42, rest);
       answer[2] = 11;  // version of the protocol
-      link_.Send(Scrambled(answer));
+      link_.Send(ScrambleMessage(answer));
     };
-    switch (UidlCommand(message)) {
+    switch (ReadUidlCommand(message)) {
       case 0x1007: {
         std::string servers;
         for (const int last : {2, 3, 4, 5, 6, 7, 8, 1}) {
-          servers += AddressRecord(*ResolveIpv4("127.0.0." + std::to_string(last), 1));
+          servers += MakeAddressRecord(*ResolveIpv4("127.0.0." + std::to_string(last), 1));
         }
         // Older masters answer in this form.
-        return send(0x1005, uid + zeros(6) + Little(uint16_t(8)) + zeros(32) + servers);
+        return send(0x1005, uid + zeros(6) + LittleEndian(uint16_t(8)) + zeros(32) + servers);
       }
       case 0x0211:
         if (!std::exchange(knowsDevice_, true)) return send(0x0227, uid);
@@ -71,15 +72,15 @@ class TcpRelaySession final : public Session {
         return send(0x0303, uid + "\x34\x12\0\0"s + zeros(32) + message.substr(36, 8) + zeros(4) +
                                 "\x21\5\1\3"s + zeros(4) + "\x14\0\0\0\0\0\0\0\2\0\0\0"s);
       case 0x0801:
-        return hasHeard_.set_value();
+        return wasNotified_.set_value();
     }
   }
 
-  std::promise<void>& hasHeard_;
+  std::promise<void>& wasNotified_;
   bool knowsDevice_ = false;  // the device logs in after the first query
 };
 
-base::Socket Listen(const std::string& ip, uint16_t port) {
+base::Socket OpenListener(const std::string& ip, uint16_t port) {
   base::Socket listener(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
   const auto address = *ResolveIpv4(ip, port);
   EXPECT_EQ(bind(listener.fd(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
@@ -89,9 +90,9 @@ base::Socket Listen(const std::string& ip, uint16_t port) {
 
 // Accepts a connection, and answers like a master that denies the device. Returns the connection.
 base::Socket DenyDevice(int listener) {
-  if (!base::WaitReadable(listener, seconds(20))) return {};
+  if (!base::WaitUntilReadable(listener, seconds(20))) return {};
   base::Socket link(accept(listener, nullptr, nullptr));
-  const std::string message = Scrambled(UidlMessage(0x000A, 0x81, PlainDevice::kUid));
+  const std::string message = ScrambleMessage(MakeUidlMessage(0x000A, 0x81, PlainDevice::kUid));
   send(link.fd(), message.data(), message.size(), MSG_NOSIGNAL);
   return link;
 }
@@ -100,34 +101,35 @@ base::Socket DenyDevice(int listener) {
 // master denies the device.
 TEST(TcpRelay, IsFoundAmongServersThatDoNotAnswer) {
   PlainDevice unheard;
-  std::promise<void> hasHeard;
-  TcpServer server(0,
-                   [&](Link& link) { return std::make_unique<TcpRelaySession>(link, hasHeard); });
+  std::promise<void> wasNotified;
+  TcpServer server(
+      0, [&](Link& link) { return std::make_unique<TcpRelaySession>(link, wasNotified); });
   std::vector<base::Socket> silent;
   for (int last = 2; last <= 8; ++last) {
-    silent.push_back(Listen("127.0.0." + std::to_string(last), server.port()));
+    silent.push_back(OpenListener("127.0.0." + std::to_string(last), server.port()));
   }
   const auto denial = std::async(std::launch::async, DenyDevice, silent[0].fd());
   base::Settings settings = base::settings();
   settings.uidlMasters = {"127.0.0.2", "127.0.0.1"};
   settings.uidlTcpPorts = {server.port(), server.port()};
   base::SetSettings(settings);
-  const auto kit = uidl::Kit::Start({});
-  const uidl::Limits limits{.all = seconds(10)};
-  const auto connecting = uidl::Connecting::Start(
-      kit, {PlainDevice::kUid, limits, {.usesOnlyTcpRelays = true}}, kit->TakeSlot());
-  EXPECT_EQ(connecting->Wait(false), 0);
-  connecting->End();
-  EXPECT_EQ(hasHeard.get_future().wait_for(seconds(20)), std::future_status::ready);
+  const auto endpoint = uidl::Endpoint::Start({});
+  const uidl::ConnectTimeouts limits{.total = seconds(10)};
+  const auto connecting = uidl::ConnectAttempt::Start(
+      endpoint, {PlainDevice::kUid, limits, {.usesOnlyTcpRelays = true}},
+      endpoint->ReserveSessionSlot());
+  EXPECT_EQ(connecting->WaitForResult(false), 0);
+  connecting->Close();
+  EXPECT_EQ(wasNotified.get_future().wait_for(seconds(20)), std::future_status::ready);
 }
 
 // A simulated host with its own loopback address. It passes each datagram to a function.
-class Peer {
+class SimulatedHost {
  public:
   using OnDatagram =
-      std::function<void(Peer& self, const std::string& message, const sockaddr_in& from)>;
+      std::function<void(SimulatedHost& self, const std::string& message, const sockaddr_in& from)>;
 
-  Peer(const std::string& ip, uint16_t port, OnDatagram onDatagram)
+  SimulatedHost(const std::string& ip, uint16_t port, OnDatagram onDatagram)
       : socket_(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)), onDatagram_(std::move(onDatagram)) {
     const auto address = *ResolveIpv4(ip, port);
     EXPECT_EQ(bind(socket_.fd(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
@@ -141,7 +143,7 @@ class Peer {
     return address;
   }
   void Send(const std::string& message, const sockaddr_in& to) {
-    const std::string datagram = Scrambled(message);
+    const std::string datagram = ScrambleMessage(message);
     sendto(socket_.fd(), datagram.data(), datagram.size(), 0,
            reinterpret_cast<const sockaddr*>(&to), sizeof to);
   }
@@ -150,12 +152,12 @@ class Peer {
   void Run(std::stop_token stop) {
     char datagram[2048];
     while (!stop.stop_requested()) {
-      if (!base::WaitReadable(socket_.fd(), milliseconds(50))) continue;
+      if (!base::WaitUntilReadable(socket_.fd(), milliseconds(50))) continue;
       sockaddr_in from{};
       socklen_t size = sizeof from;
       const ssize_t length = recvfrom(socket_.fd(), datagram, sizeof datagram, 0,
                                       reinterpret_cast<sockaddr*>(&from), &size);
-      if (length > 0) onDatagram_(*this, Unscrambled({datagram, size_t(length)}), from);
+      if (length > 0) onDatagram_(*this, UnscrambleMessage({datagram, size_t(length)}), from);
     }
   }
 
@@ -167,15 +169,15 @@ class Peer {
 // Makes a master's answer, which lists the servers that know the device.
 std::string ServerList(const std::vector<sockaddr_in>& servers, const sockaddr_in& client) {
   std::string records;
-  for (const sockaddr_in& server : servers) records += AddressRecord(server);
-  return UidlMessage(0x1008, 0x81,
-                     UidlDevice::kUid + std::string(16, '\0') + AddressRecord(client) +
-                         "\0\0\1\0\2\0"s + Little(uint16_t(records.size())) + records);
+  for (const sockaddr_in& server : servers) records += MakeAddressRecord(server);
+  return MakeUidlMessage(0x1008, 0x81,
+                         UidlDevice::kUid + std::string(16, '\0') + MakeAddressRecord(client) +
+                             "\0\0\1\0\2\0"s + LittleEndian(uint16_t(records.size())) + records);
 }
 
-Peer::OnDatagram Lists(std::vector<sockaddr_in> servers, milliseconds delay = {}) {
-  return [=](Peer& self, const std::string& message, const sockaddr_in& from) {
-    if (UidlCommand(message) != 0x1007) return;
+SimulatedHost::OnDatagram ListServers(std::vector<sockaddr_in> servers, milliseconds delay = {}) {
+  return [=](SimulatedHost& self, const std::string& message, const sockaddr_in& from) {
+    if (ReadUidlCommand(message) != 0x1007) return;
     std::this_thread::sleep_for(delay);
     self.Send(ServerList(servers, from), from);
   };
@@ -201,25 +203,25 @@ TEST(Masters, OneSlowNameDoesNotDelayTheOthers) {
   if (bind(nameServer.fd(), reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0) {
     GTEST_SKIP() << "no network of its own to be had";
   }
-  uidl::Kit::Options options;
+  uidl::Endpoint::Options options;
   options.masters = {"master.invalid", "127.0.0.1"};
-  const auto kit = uidl::Kit::Start(options);
-  const auto masters = uidl::FindMasters(kit);
+  const auto endpoint = uidl::Endpoint::Start(options);
+  const auto masters = uidl::ResolveMasters(endpoint);
   const auto end = base::Clock::now() + seconds(3);
-  while (!masters->areKnown() && base::Clock::now() < end) {
+  while (!masters->areResolved() && base::Clock::now() < end) {
     std::this_thread::sleep_for(milliseconds(10));
   }
-  EXPECT_TRUE(masters->areKnown());
+  EXPECT_TRUE(masters->areResolved());
   EXPECT_EQ(masters->addresses().size(), 1u);
 }
 
 // When the name of one master can't be found, the default addresses are used as well.
 TEST(Masters, DefaultsReplaceANameThatIsNotFound) {
-  uidl::Kit::Options options;
+  uidl::Endpoint::Options options;
   options.masters = {std::string(64, 'x'), "127.0.0.1"};  // too long for a host name
-  options.defaultMasters = {"127.0.0.9"};
-  const auto kit = uidl::Kit::Start(options);
-  const auto masters = uidl::FindMasters(kit);
+  options.fallbackMasters = {"127.0.0.9"};
+  const auto endpoint = uidl::Endpoint::Start(options);
+  const auto masters = uidl::ResolveMasters(endpoint);
   const auto end = base::Clock::now() + seconds(20);
   while (masters->addresses().size() < 2 && base::Clock::now() < end) {
     std::this_thread::sleep_for(milliseconds(1));
@@ -231,26 +233,27 @@ TEST(Masters, DefaultsReplaceANameThatIsNotFound) {
 // reports that UDP is blocked.
 TEST(Masters, AMasterCanAlsoBeAServer) {
   PlainDevice unheard;
-  Peer both("127.0.0.4", 0, [](Peer& self, const std::string& message, const sockaddr_in& from) {
-    if (UidlCommand(message) == 0x1007) self.Send(ServerList({self.address()}, from), from);
-    if (UidlCommand(message) == 0x8003) {
-      self.Send(UidlMessage(0x0A02, 0xF3, AddressRecord(from)), from);
-    }
-    if (UidlCommand(message) == 0x0211) {
-      self.Send(UidlMessage(0x1009, 0x81, UidlDevice::kUid + std::string(34, '\0')), from);
-    }
-  });
+  SimulatedHost both(
+      "127.0.0.4", 0, [](SimulatedHost& self, const std::string& message, const sockaddr_in& from) {
+        if (ReadUidlCommand(message) == 0x1007) self.Send(ServerList({self.address()}, from), from);
+        if (ReadUidlCommand(message) == 0x8003) {
+          self.Send(MakeUidlMessage(0x0A02, 0xF3, MakeAddressRecord(from)), from);
+        }
+        if (ReadUidlCommand(message) == 0x0211) {
+          self.Send(MakeUidlMessage(0x1009, 0x81, UidlDevice::kUid + std::string(34, '\0')), from);
+        }
+      });
   SetMasters({"127.0.0.4"}, ntohs(both.address().sin_port));
   const std::atomic<bool> stop = false;
-  const auto kit = uidl::Kit::Start({});
-  const auto connecting = uidl::Connecting::Start(kit,
-                                                  {.uid = UidlDevice::kUid,
-                                                   .limits = {.all = milliseconds(500)},
-                                                   .manners = {},
-                                                   .onlyLooks = true},
-                                                  kit->TakeSlot());
-  EXPECT_EQ(connecting->Wait(stop), -19);
-  connecting->End();
+  const auto endpoint = uidl::Endpoint::Start({});
+  const auto connecting = uidl::ConnectAttempt::Start(endpoint,
+                                                      {.uid = UidlDevice::kUid,
+                                                       .timeouts = {.total = milliseconds(500)},
+                                                       .connectOptions = {},
+                                                       .onlyChecksPresence = true},
+                                                      endpoint->ReserveSessionSlot());
+  EXPECT_EQ(connecting->WaitForResult(stop), -19);
+  connecting->Close();
 }
 
 // Older forms of the answer have the ids, this side's address and the servers at other offsets.
@@ -260,10 +263,10 @@ TEST(Masters, OlderFormsOfTheAnswerAreRead) {
   const auto read = [](uidl::Command command, uint8_t flags, size_t idsAt, size_t seenAt) {
     uidl::Message message(command, uidl::kToClient, 200);
     message.SetByte(11, flags);
-    message.Set(idsAt, "VVPPGG\1"s);
-    message.Set(seenAt, *ResolveIpv4("127.0.0.1", 9));
-    if (command == uidl::MSG_QUERY_DEVICE4_R) message.Set(60, "\1\0\1\0\1\0\1"s);
-    message.Set(idsAt == 84 ? 108 : 76, *ResolveIpv4("127.0.0.1", 7));
+    message.SetText(idsAt, "VVPPGG\1"s);
+    message.SetAddress(seenAt, *ResolveIpv4("127.0.0.1", 9));
+    if (command == uidl::MSG_QUERY_DEVICE4_R) message.SetText(60, "\1\0\1\0\1\0\1"s);
+    message.SetAddress(idsAt == 84 ? 108 : 76, *ResolveIpv4("127.0.0.1", 7));
     return uidl::ReadMasterAnswer(message);
   };
   using Abilities = std::array<uint8_t, 7>;
@@ -278,11 +281,11 @@ TEST(Masters, OlderFormsOfTheAnswerAreRead) {
                    Abilities{1, 0, 1, 0, 1, 0, 1})}) {
     EXPECT_EQ(answer.ids->group, 0x4747);
     EXPECT_EQ(answer.ids->abilities, abilities);
-    EXPECT_EQ(ntohs(answer.seen.sin_port), 9);
+    EXPECT_EQ(ntohs(answer.publicAddress.sin_port), 9);
     ASSERT_EQ(answer.servers.size(), 1u);
     EXPECT_EQ(ntohs(answer.servers[0].sin_port), 7);
     EXPECT_EQ(answer.isLite, isLite);
-    EXPECT_EQ(answer.lacksAdvance, lacksAdvance);
+    EXPECT_EQ(answer.lacksAdvanceMode, lacksAdvance);
   }
 }
 
@@ -291,23 +294,24 @@ TEST(Masters, OlderFormsOfTheAnswerAreRead) {
 TEST(Masters, TheServersOfAllMastersAreAsked) {
   UidlDevice device;
   UidlServers servers(device, {.relay = true});
-  servers.Announce();
-  Peer stranger(
-      "127.0.0.3", 0, [](Peer& self, const std::string& message, const sockaddr_in& from) {
+  servers.MakeClientsUseServers();
+  SimulatedHost stranger(
+      "127.0.0.3", 0, [](SimulatedHost& self, const std::string& message, const sockaddr_in& from) {
         std::this_thread::sleep_for(milliseconds(300));
-        if (UidlCommand(message) == 0x8003) {
-          self.Send(UidlMessage(0x8004, 0xF3, AddressRecord(from)), from);
+        if (ReadUidlCommand(message) == 0x8003) {
+          self.Send(MakeUidlMessage(0x8004, 0xF3, MakeAddressRecord(from)), from);
         }
-        if (UidlCommand(message) == 0x0211) {
-          self.Send(UidlMessage(0x0227, 0x42, UidlDevice::kUid + std::string(24, '\0')), from);
+        if (ReadUidlCommand(message) == 0x0211) {
+          self.Send(MakeUidlMessage(0x0227, 0x42, UidlDevice::kUid + std::string(24, '\0')), from);
         }
       });
-  Peer quick("127.0.0.4", 0, Lists({stranger.address()}));
+  SimulatedHost quick("127.0.0.4", 0, ListServers({stranger.address()}));
   const uint16_t port = ntohs(quick.address().sin_port);
-  Peer slow("127.0.0.5", port, Lists({AnnouncedServer()}, milliseconds(50)));
-  Peer strict("127.0.0.6", port, [](Peer& self, const std::string&, const sockaddr_in& from) {
-    self.Send(UidlMessage(0x000A, 0x81, UidlDevice::kUid), from);
-  });
+  SimulatedHost slow("127.0.0.5", port, ListServers({AnnouncedServer()}, milliseconds(50)));
+  SimulatedHost strict("127.0.0.6", port,
+                       [](SimulatedHost& self, const std::string&, const sockaddr_in& from) {
+                         self.Send(MakeUidlMessage(0x000A, 0x81, UidlDevice::kUid), from);
+                       });
   SetMasters({"127.0.0.6", "127.0.0.4", "127.0.0.5"}, port);
   EXPECT_EQ(Connect(UidlDevice::kUid), 0);
 }
@@ -315,34 +319,36 @@ TEST(Masters, TheServersOfAllMastersAreAsked) {
 // The first master that answers knows the device, but none of its servers.
 TEST(Masters, ALoginWaitsForTheAnswersOfAllMasters) {
   PlainDevice unheard;
-  Peer server("127.0.0.3", 0, [](Peer& self, const std::string& message, const sockaddr_in& from) {
-    if (UidlCommand(message) == 0x8003) {
-      self.Send(UidlMessage(0x8004, 0xF3, AddressRecord(from)), from);
-    }
-  });
-  Peer quick("127.0.0.4", 0, Lists({}));
+  SimulatedHost server(
+      "127.0.0.3", 0, [](SimulatedHost& self, const std::string& message, const sockaddr_in& from) {
+        if (ReadUidlCommand(message) == 0x8003) {
+          self.Send(MakeUidlMessage(0x8004, 0xF3, MakeAddressRecord(from)), from);
+        }
+      });
+  SimulatedHost quick("127.0.0.4", 0, ListServers({}));
   const uint16_t port = ntohs(quick.address().sin_port);
-  Peer slow("127.0.0.5", port, Lists({server.address()}, milliseconds(50)));
+  SimulatedHost slow("127.0.0.5", port, ListServers({server.address()}, milliseconds(50)));
   using Masters = std::vector<std::string>;
   for (const auto& [masters, expected] :
        {std::pair(Masters{"127.0.0.4", "127.0.0.5"}, 0), std::pair(Masters{"127.0.0.4"}, -44)}) {
     SetMasters(masters, port);
-    uidl::Kit::Options options;
+    uidl::Endpoint::Options options;
     options.searchPort = 0;
-    const auto kit = uidl::Kit::Start(options);
-    uidl::Device device(kit, {.uid = UidlDevice::kUid});
+    const auto endpoint = uidl::Endpoint::Start(options);
+    uidl::Device device(endpoint, {.uid = UidlDevice::kUid});
     std::promise<int> result;
-    device.LogIn({.uid = UidlDevice::kUid}, {.onState = [&](int state, int error) {
-                   if (state == -1 || state == 4) result.set_value(error);
-                 }});
+    device.StartLogin({.uid = UidlDevice::kUid}, {.onState = [&](int state, int error) {
+                        if (state == -1 || state == 4) result.set_value(error);
+                      }});
     if (expected != 0) {
       // The kind of the router is known after the master's second answer. No other master answers,
       // so let the time for answers run out.
       const auto end = base::Clock::now() + seconds(20);
-      while (kit->outside().router() != uidl::kKeepsPort && base::Clock::now() < end) {
+      while (endpoint->publicAddresses().routerType() != uidl::kKeepsPort &&
+             base::Clock::now() < end) {
         std::this_thread::sleep_for(milliseconds(10));
       }
-      device.login()->OnTime(base::Clock::now() + seconds(5));
+      device.login()->RunDueTasks(base::Clock::now() + seconds(5));
     }
     EXPECT_EQ(result.get_future().get(), expected);
   }
@@ -352,23 +358,24 @@ TEST(Masters, ALoginWaitsForTheAnswersOfAllMasters) {
 TEST(Servers, AreAskedAgainIfTheirAnswersAreLost) {
   UidlDevice device;
   UidlServers idle(device, {});
-  idle.Announce();
+  idle.MakeClientsUseServers();
   const sockaddr_in idleAddress = AnnouncedServer();
   UidlServers relay(device, {.relay = true});
-  relay.Announce();
+  relay.MakeClientsUseServers();
   const sockaddr_in relayAddress = AnnouncedServer();
   sockaddr_in client{};
   int lost = 0;
-  Peer lossyWay("127.0.0.1", 0,
-                [&](Peer& self, const std::string& message, const sockaddr_in& from) {
-                  if (from.sin_port != relayAddress.sin_port) {
-                    client = from;
-                    self.Send(message, relayAddress);
-                  } else if (++lost > 2) {
-                    self.Send(message, client);
-                  }
-                });
-  Peer master("127.0.0.4", 0, Lists({idleAddress, lossyWay.address()}));
+  SimulatedHost lossyWay(
+      "127.0.0.1", 0,
+      [&](SimulatedHost& self, const std::string& message, const sockaddr_in& from) {
+        if (from.sin_port != relayAddress.sin_port) {
+          client = from;
+          self.Send(message, relayAddress);
+        } else if (++lost > 2) {
+          self.Send(message, client);
+        }
+      });
+  SimulatedHost master("127.0.0.4", 0, ListServers({idleAddress, lossyWay.address()}));
   SetMasters({"127.0.0.4"}, ntohs(master.address().sin_port));
   EXPECT_EQ(Connect(UidlDevice::kUid), 0);
 }
@@ -377,25 +384,27 @@ TEST(Servers, AreAskedAgainIfTheirAnswersAreLost) {
 TEST(Servers, AreAllAskedBeforeADeviceCountsAsAsleep) {
   UidlDevice device;
   UidlServers relay(device, {.relay = true});
-  relay.Announce();
+  relay.MakeClientsUseServers();
   const sockaddr_in relayAddress = AnnouncedServer();
   sockaddr_in client{};
-  Peer slowWay("127.0.0.1", 0,
-               [&](Peer& self, const std::string& message, const sockaddr_in& from) {
-                 const bool isAnswer = from.sin_port == relayAddress.sin_port;
-                 if (!isAnswer) client = from;
-                 std::this_thread::sleep_for(milliseconds(10));
-                 self.Send(message, isAnswer ? client : relayAddress);
-               });
-  Peer quick("127.0.0.3", 0, [](Peer& self, const std::string& message, const sockaddr_in& from) {
-    if (UidlCommand(message) == 0x8003) {
-      self.Send(UidlMessage(0x8004, 0xF3, AddressRecord(from)), from);
-    }
-    if (UidlCommand(message) == 0x0211) {
-      self.Send(UidlMessage(0x0229, 0x42, UidlDevice::kUid + std::string(8, '\0')), from);
-    }
-  });
-  Peer master("127.0.0.4", 0, Lists({quick.address(), slowWay.address()}));
+  SimulatedHost slowWay(
+      "127.0.0.1", 0,
+      [&](SimulatedHost& self, const std::string& message, const sockaddr_in& from) {
+        const bool isAnswer = from.sin_port == relayAddress.sin_port;
+        if (!isAnswer) client = from;
+        std::this_thread::sleep_for(milliseconds(10));
+        self.Send(message, isAnswer ? client : relayAddress);
+      });
+  SimulatedHost quick(
+      "127.0.0.3", 0, [](SimulatedHost& self, const std::string& message, const sockaddr_in& from) {
+        if (ReadUidlCommand(message) == 0x8003) {
+          self.Send(MakeUidlMessage(0x8004, 0xF3, MakeAddressRecord(from)), from);
+        }
+        if (ReadUidlCommand(message) == 0x0211) {
+          self.Send(MakeUidlMessage(0x0229, 0x42, UidlDevice::kUid + std::string(8, '\0')), from);
+        }
+      });
+  SimulatedHost master("127.0.0.4", 0, ListServers({quick.address(), slowWay.address()}));
   SetMasters({"127.0.0.4"}, ntohs(master.address().sin_port));
   EXPECT_EQ(Connect(UidlDevice::kUid), 0);
 }
@@ -410,31 +419,32 @@ TEST(Servers, APortChangeThatTwoServersReportCountsOnce) {
     const std::lock_guard lock(mutex);
     return periods.size();
   };
-  const auto answer = [&](Peer& self, const std::string& message, const sockaddr_in& from) {
-    const std::string seen = AddressRecord(from);
-    if (UidlCommand(message) == 0x8003) self.Send(UidlMessage(0x8004, 0xF3, seen), from);
-    if (UidlCommand(message) != 0x0105) return;
-    self.Send(UidlMessage(0x0106, 0x41, UidlDevice::kUid + seen), from);
+  const auto answer = [&](SimulatedHost& self, const std::string& message,
+                          const sockaddr_in& from) {
+    const std::string seen = MakeAddressRecord(from);
+    if (ReadUidlCommand(message) == 0x8003) self.Send(MakeUidlMessage(0x8004, 0xF3, seen), from);
+    if (ReadUidlCommand(message) != 0x0105) return;
+    self.Send(MakeUidlMessage(0x0106, 0x41, UidlDevice::kUid + seen), from);
     const std::lock_guard lock(mutex);
     periods.push_back(message[242]);
   };
   PlainDevice unheard;
-  Peer one("127.0.0.3", 0, answer);
-  Peer other("127.0.0.5", 0, answer);
-  Peer master("127.0.0.4", 0, Lists({one.address(), other.address()}));
+  SimulatedHost one("127.0.0.3", 0, answer);
+  SimulatedHost other("127.0.0.5", 0, answer);
+  SimulatedHost master("127.0.0.4", 0, ListServers({one.address(), other.address()}));
   SetMasters({"127.0.0.4"}, ntohs(master.address().sin_port));
-  uidl::Kit::Options options;
+  uidl::Endpoint::Options options;
   options.searchPort = 0;
-  const auto kit = uidl::Kit::Start(options);
-  uidl::Device device(kit, {.uid = UidlDevice::kUid});
-  device.LogIn({.uid = UidlDevice::kUid}, {});
+  const auto endpoint = uidl::Endpoint::Start(options);
+  uidl::Device device(endpoint, {.uid = UidlDevice::kUid});
+  device.StartLogin({.uid = UidlDevice::kUid}, {});
   for (size_t logIns = 4; logIns <= 8; logIns += 2) {
     const auto end = base::Clock::now() + seconds(20);
     while (countLogIns() < logIns && base::Clock::now() < end) {
       std::this_thread::sleep_for(milliseconds(10));
     }
     std::this_thread::sleep_for(milliseconds(100));  // until the answers have arrived
-    kit->Reopen(0);
+    endpoint->ReopenSocket(0);
   }
   const std::lock_guard lock(mutex);
   ASSERT_GE(periods.size(), 8u);

@@ -10,18 +10,18 @@
 
 #include "plain_device.h"
 #include "test_devices/uidl_device.h"
-#include "uidl/connect/connecting.h"
+#include "uidl/connect/connect_attempt.h"
 
 namespace uidl {
 namespace {
 
-constexpr Limits kLimits{.lan = std::chrono::seconds(5),
-                         .p2p = std::chrono::seconds(10),
-                         .all = std::chrono::seconds(10),
-                         .silence = std::chrono::seconds(5)};
+constexpr ConnectTimeouts kLimits{.lan = std::chrono::seconds(5),
+                                  .p2p = std::chrono::seconds(10),
+                                  .total = std::chrono::seconds(10),
+                                  .session = std::chrono::seconds(5)};
 
 using namespace std::string_literals;
-using test_devices::Little;
+using test_devices::LittleEndian;
 using test_devices::UidlDevice;
 using testing::Contains;
 using testing::ElementsAre;
@@ -33,26 +33,26 @@ constexpr int kCloseFromClient = 0x0417;
 class Listener final : public ChannelSink {
  public:
   void OnMessage(std::span<const uint8_t> message) override {
-    Add({message.begin(), message.end()});
+    AddEntry({message.begin(), message.end()});
   }
-  void OnEnd(SessionStatus status) override { Add("end " + std::to_string(status)); }
+  void OnSessionEnd(SessionStatus status) override { AddEntry("end " + std::to_string(status)); }
 
   std::vector<std::string> WaitFor(size_t count) {
     std::unique_lock lock(mutex_);
-    added_.wait_for(lock, std::chrono::seconds(40), [&] { return heard_.size() >= count; });
-    return heard_;
+    added_.wait_for(lock, std::chrono::seconds(40), [&] { return entries_.size() >= count; });
+    return entries_;
   }
 
  private:
-  void Add(std::string text) {
+  void AddEntry(std::string text) {
     const std::lock_guard lock(mutex_);
-    heard_.push_back(std::move(text));
+    entries_.push_back(std::move(text));
     added_.notify_all();
   }
 
   std::mutex mutex_;
   std::condition_variable added_;
-  std::vector<std::string> heard_;
+  std::vector<std::string> entries_;
 };
 
 std::span<const uint8_t> Bytes(std::string_view text) {
@@ -61,10 +61,10 @@ std::span<const uint8_t> Bytes(std::string_view text) {
 
 class DeviceSession : public testing::Test {
  protected:
-  DeviceSession() { device_.Announce(); }
+  DeviceSession() { device_.MakeClientsSearchHere(); }
 
   void Connect(const std::string& uid = UidlDevice::kUid) {
-    const Connected connected = uidl::Connect(uid, kLimits, stop_);
+    const ConnectResult connected = uidl::Connect(uid, kLimits, stop_);
     result_ = connected.result;
     session_ = connected.session;
   }
@@ -82,11 +82,11 @@ TEST_F(DeviceSession, ChannelsCarryMessagesOfEveryLength) {
   Connect("simdevice00000000001 and more");
   ASSERT_TRUE(session_);
   EXPECT_EQ(session_->status(), kConnected);
-  EXPECT_STREQ(session_->mode(), "LAN");
+  EXPECT_STREQ(session_->routeName(), "LAN");
   EXPECT_FALSE(session_->HasOldDevice());
   Listener first, second;
-  ASSERT_EQ(session_->ChannelOn(0, first), 0);
-  ASSERT_EQ(session_->ChannelOn(31, second), 0);
+  ASSERT_EQ(session_->TurnOnChannel(0, first), 0);
+  ASSERT_EQ(session_->TurnOnChannel(31, second), 0);
 
   std::vector<std::string> turned;
   for (const size_t length : {1, 2, 4, 8, 15, 16, 100, 1388}) {
@@ -101,23 +101,23 @@ TEST_F(DeviceSession, ChannelsCarryMessagesOfEveryLength) {
   EXPECT_LT(session_->Write(31, Bytes(std::string(1389, 'x'))), 0);
   EXPECT_LT(session_->Write(5, Bytes("x")), 0);
 
-  session_->ChannelOff(31);
+  session_->TurnOffChannel(31);
   EXPECT_LT(session_->Write(31, Bytes("x")), 0);
   session_.reset();
   EXPECT_TRUE(device_.WaitForCommand(kCloseFromClient));
-  EXPECT_THAT(device_.Commands(), Not(Contains(UidlDevice::kMalformed)));
+  EXPECT_THAT(device_.GetReceivedCommands(), Not(Contains(UidlDevice::kMalformed)));
 }
 
 TEST_F(DeviceSession, WorksWithOlderDevicesThatUseShortIds) {
-  device_.BecomeOld();
+  device_.ActAsOldVersion();
   Connect();
   ASSERT_TRUE(session_);
   EXPECT_TRUE(session_->HasOldDevice());
   Listener listener;
-  ASSERT_EQ(session_->ChannelOn(7, listener), 0);
+  ASSERT_EQ(session_->TurnOnChannel(7, listener), 0);
   ASSERT_EQ(session_->Write(7, Bytes("ab")), 2);
   EXPECT_THAT(listener.WaitFor(1), ElementsAre("ba"));
-  device_.HideId();  // the oldest devices send no id at all
+  device_.OmitSessionId();  // the oldest devices send no id at all
   device_.Send(7, "c");
   EXPECT_THAT(listener.WaitFor(2), ElementsAre("ba", "c"));
   device_.Close();
@@ -128,7 +128,7 @@ TEST_F(DeviceSession, EndsWhenTheDeviceClosesIt) {
   Connect();
   ASSERT_TRUE(session_);
   Listener listener;
-  ASSERT_EQ(session_->ChannelOn(0, listener), 0);
+  ASSERT_EQ(session_->TurnOnChannel(0, listener), 0);
   ASSERT_EQ(session_->Write(0, Bytes("ab")), 2);
   listener.WaitFor(1);
   device_.Close();
@@ -138,22 +138,22 @@ TEST_F(DeviceSession, EndsWhenTheDeviceClosesIt) {
 }
 
 TEST_F(DeviceSession, TimesOutWhenTheDeviceStopsSending) {
-  Limits limits = kLimits;
-  limits.silence = std::chrono::seconds(1);
+  ConnectTimeouts limits = kLimits;
+  limits.session = std::chrono::seconds(1);
   session_ = uidl::Connect(UidlDevice::kUid, limits, stop_).session;
   ASSERT_TRUE(session_);
   Listener listener;
-  ASSERT_EQ(session_->ChannelOn(0, listener), 0);
+  ASSERT_EQ(session_->TurnOnChannel(0, listener), 0);
   ASSERT_EQ(session_->Write(0, Bytes("ab")), 2);
   listener.WaitFor(1);  // without an answer, punch messages would delay the time-out
-  device_.FallSilent();
+  device_.StopResponding();
   EXPECT_THAT(listener.WaitFor(2), ElementsAre("ba", "end -23"));
 }
 
 TEST_F(DeviceSession, ConnectReturnsTheReasonForAFailure) {
   Connect("SIMDEVICE-0000000001");
   EXPECT_EQ(result_, -10);
-  constexpr Limits kShort{.lan = std::chrono::seconds(1)};
+  constexpr ConnectTimeouts kShort{.lan = std::chrono::seconds(1)};
   EXPECT_EQ(uidl::Connect("ANOTHERDEVICE0000001", kShort, stop_).result, -2);
   device_.RefuseSessions();
   Connect();
@@ -165,18 +165,20 @@ TEST_F(DeviceSession, ConnectReturnsTheReasonForAFailure) {
 }
 
 // Blocks the endpoint's thread, so that several messages are waiting when it continues.
-class Pause final : public Member {
+class ThreadBlocker final : public MessageHandler {
  public:
-  explicit Pause(const std::shared_ptr<Kit>&) {}
-  void WaitUntilItHolds() { begin_.acquire(); }
-  void End() { end_.release(); }
+  explicit ThreadBlocker(const std::shared_ptr<Endpoint>&) {}
+  void WaitUntilBlocked() { begin_.acquire(); }
+  void Unblock() { end_.release(); }
 
-  bool Takes(const Message& message) const override { return message.command() == MSG_PROBE; }
+  bool AcceptsMessage(const Message& message) const override {
+    return message.command() == MSG_PROBE;
+  }
   void OnMessage(const Message&, const Peer&) override {
     begin_.release();
     end_.acquire();
   }
-  Clock::time_point OnTime(Clock::time_point) override { return Clock::time_point::max(); }
+  Clock::time_point RunDueTasks(Clock::time_point) override { return Clock::time_point::max(); }
 
  private:
   std::binary_semaphore begin_{0};
@@ -187,23 +189,26 @@ class Pause final : public Member {
 // result.
 TEST(ConnectAttempt, FailsIfTheDeviceClosesTheSessionImmediately) {
   PlainDevice device;
-  const auto kit = Kit::Start({});
-  const Joined<Pause> pause(kit);
-  const auto connecting = Connecting::Start(
-      kit, {.uid = PlainDevice::kUid, .limits = {.all = std::chrono::seconds(5)}, .manners = {}},
-      kit->TakeSlot());
+  const auto endpoint = Endpoint::Start({});
+  const RegisteredHandler<ThreadBlocker> blocker(endpoint);
+  const auto attempt = ConnectAttempt::Start(endpoint,
+                                             {.uid = PlainDevice::kUid,
+                                              .timeouts = {.total = std::chrono::seconds(5)},
+                                              .connectOptions = {}},
+                                             endpoint->ReserveSessionSlot());
   const auto search = device.Receive(Clock::now() + std::chrono::seconds(20));
   ASSERT_TRUE(search);
   const std::string id = search->substr(56, 8);
   const std::string accepts = PlainDevice::kUid + std::string(148, '\0') + "\x21\5\1\3" + id;
-  const auto client = *base::ParseIpv4("127.0.0.1", kit->port());
-  device.Send(client, test_devices::UidlMessage(0xFFFF, 0x33, ""));
-  pause->WaitUntilItHolds();
-  device.Send(client, test_devices::UidlMessage(0x0602, 0x12, accepts + Little(uint32_t{1})));
-  device.Send(client, test_devices::UidlMessage(0x0418, 0x12, id, 8));
-  pause->End();
-  EXPECT_EQ(connecting->Wait(false), kClosedByRemote);
-  connecting->End();
+  const auto client = *base::ParseIpv4("127.0.0.1", endpoint->port());
+  device.Send(client, test_devices::MakeUidlMessage(0xFFFF, 0x33, ""));
+  blocker->WaitUntilBlocked();
+  device.Send(client,
+              test_devices::MakeUidlMessage(0x0602, 0x12, accepts + LittleEndian(uint32_t{1})));
+  device.Send(client, test_devices::MakeUidlMessage(0x0418, 0x12, id, 8));
+  blocker->Unblock();
+  EXPECT_EQ(attempt->WaitForResult(false), kClosedByRemote);
+  attempt->Close();
 }
 
 // A device repeats each reliable message every 50 ms until it is acknowledged. A message that
@@ -215,22 +220,22 @@ TEST(ConnectAttempt, FailsIfTheDeviceClosesTheSessionImmediately) {
 //   32  data
 TEST(ReliableMessages, AreAcknowledgedEvenIfTheyArriveOutOfOrder) {
   PlainDevice device;
-  const PlainDevice::Client client = device.Connect();
+  const PlainDevice::Client client = device.ConnectClient();
   ASSERT_TRUE(client.session);
   Counter counter;
-  ASSERT_EQ(client.session->ChannelOn(3, counter), 0);
+  ASSERT_EQ(client.session->TurnOnChannel(3, counter), 0);
   const auto acknowledged = [&](uint32_t number) {
     std::string message =
-        test_devices::UidlMessage(0x0408, 0x12,
-                                  Little(number) + client.id.substr(0, 4) + "\0\0\0\0"s +
-                                      client.id.substr(4) + "text " + std::to_string(number),
-                                  4 | 8);
+        test_devices::MakeUidlMessage(0x0408, 0x12,
+                                      LittleEndian(number) + client.id.substr(0, 4) + "\0\0\0\0"s +
+                                          client.id.substr(4) + "text " + std::to_string(number),
+                                      4 | 8);
     message[14] = 3;
     for (int i = 0; i < 20; ++i) {
       device.Send(client.address, message);
       const auto next = base::Clock::now() + std::chrono::milliseconds(50);
       while (const auto answer = device.Receive(next)) {
-        if (test_devices::UidlCommand(*answer) == 0x0407 && (*answer)[3] & 4 &&
+        if (test_devices::ReadUidlCommand(*answer) == 0x0407 && (*answer)[3] & 4 &&
             answer->size() == 32 && test_devices::ReadLittle32(*answer, 16) == number &&
             (*answer)[25] == 1) {
           return true;
@@ -241,7 +246,7 @@ TEST(ReliableMessages, AreAcknowledgedEvenIfTheyArriveOutOfOrder) {
   };
   EXPECT_TRUE(acknowledged(1));
   EXPECT_TRUE(acknowledged(0));
-  client.session->ChannelOff(3);
+  client.session->TurnOffChannel(3);
 }
 
 }  // namespace

@@ -7,40 +7,40 @@
 
 #include "base/device_frame.h"
 #include "base/settings.h"
-#include "kit_device.h"
 #include "roza.h"
+#include "simulated_recorder.h"
 #include "uidl.h"
 
 namespace {
 
 // Released each time that a callback reports the end of a recording.
-std::counting_semaphore<> ends(0);
+std::counting_semaphore<> recordingEnds(0);
 
-std::function<void(_roza_handle_s*)> onPicture;
-std::function<void()> onRecorded;
+std::function<void(_roza_handle_s*)> onLiveVideo;
+std::function<void()> onRecordingFrame;
 
 // These callbacks can be set only once in a process.
 _roza_callback_s callbacks{
     .on_frame =
         [](_roza_handle_s* handle, void*, unsigned short type, void*, int, unsigned long long,
            unsigned, unsigned, unsigned, unsigned, unsigned, char*) {
-          if (type != base::kSound) onPicture(handle);
+          if (type != base::kSound) onLiveVideo(handle);
         },
     .on_record_frame =
         [](_roza_handle_s*, unsigned short, void*, void*, int, unsigned, unsigned long long,
            unsigned, unsigned, unsigned, unsigned, unsigned char, unsigned progress, const char*) {
-          if (onRecorded) onRecorded();
-          if (progress == 100) ends.release();
+          if (onRecordingFrame) onRecordingFrame();
+          if (progress == 100) recordingEnds.release();
         }};
 
-bool HearEnd() {
-  return ends.try_acquire_for(std::chrono::seconds(60));
+bool WaitForRecordingEnd() {
+  return recordingEnds.try_acquire_for(std::chrono::seconds(60));
 }
 
 // Has to run first, because it tests calls before roza_init.
 TEST(RecorderHandles, ReturnErrorCodesForInvalidCalls) {
   int user;
-  EXPECT_EQ(roza_connect3_online(nullptr, KitDevice::kUid, "", 0), -1300);
+  EXPECT_EQ(roza_connect3_online(nullptr, SimulatedRecorder::kUid, "", 0), -1300);
   EXPECT_EQ(roza_close_p2phandle(nullptr), -1300);
   EXPECT_EQ(roza_create_p2phandle(&user), nullptr);  // roza_init wasn't called yet
   EXPECT_EQ(roza_init(nullptr), -1210);
@@ -49,7 +49,7 @@ TEST(RecorderHandles, ReturnErrorCodesForInvalidCalls) {
   _roza_handle_s* const handle = roza_create_p2phandle(&user);
   ASSERT_TRUE(handle);
   EXPECT_EQ(roza_connect3_online(handle, nullptr, "", 0), -1500);
-  EXPECT_EQ(roza_connect3_online(handle, KitDevice::kUid, "", 0), -1);
+  EXPECT_EQ(roza_connect3_online(handle, SimulatedRecorder::kUid, "", 0), -1);
   EXPECT_EQ(roza_login_online(handle, "admin", "secret"), -1330);
   EXPECT_EQ(open_stream_online(handle, 0, 2, 1), -1500);
   EXPECT_EQ(open_stream_online(handle, 0, 0, 1), -1640);
@@ -61,32 +61,32 @@ TEST(RecorderHandles, ReturnErrorCodesForInvalidCalls) {
 }
 
 TEST(RecorderHandles, PlayRecordings) {
-  constexpr int kStart = KitDevice::kRecordingStart;
-  KitDevice device;
+  constexpr int kStart = SimulatedRecorder::kRecordingStart;
+  SimulatedRecorder device;
   device.Announce();
   roza_init(&callbacks);
   UIDL_Set_LanSearchPort(base::settings().uidlSearchPort);  // the library is already initialised
   int user;
   _roza_handle_s* const handle = roza_create_p2phandle(&user);
-  ASSERT_EQ(roza_connect3(handle, KitDevice::kUid, "", 0), 0);
+  ASSERT_EQ(roza_connect3(handle, SimulatedRecorder::kUid, "", 0), 0);
   ASSERT_EQ(roza_login(handle, "admin", "secret"), 0);
 
   EXPECT_EQ(roza_rec_play_start_bad("NOSUCHDEVICE00000001", kStart), nullptr);
-  EXPECT_FALSE(device.hasViewer());
-  EXPECT_EQ(roza_rec_play_start_bad(KitDevice::kUid, kStart), nullptr);
-  EXPECT_TRUE(device.hasViewer());
+  EXPECT_FALSE(device.hasPlaybackViewer());
+  EXPECT_EQ(roza_rec_play_start_bad(SimulatedRecorder::kUid, kStart), nullptr);
+  EXPECT_TRUE(device.hasPlaybackViewer());
   EXPECT_TRUE(device.WaitUntilNothingPlays());
 
   unsigned char channels[] = {0, 1};
   auto* playback = roza_rec_play_start2(handle, 1, channels, kStart, kStart + 60, 15);
   ASSERT_TRUE(playback);
-  EXPECT_TRUE(HearEnd());
+  EXPECT_TRUE(WaitForRecordingEnd());
   EXPECT_EQ(roza_rec_play_stop2(playback), 0);
   EXPECT_TRUE(device.WaitUntilNothingPlays());
 
   playback = roza_rec_play_start(handle, 2, channels, kStart, kStart + 60, 15);
   ASSERT_TRUE(playback);
-  EXPECT_TRUE(HearEnd() && HearEnd());
+  EXPECT_TRUE(WaitForRecordingEnd() && WaitForRecordingEnd());
   EXPECT_EQ(roza_rec_play_stop(playback), 0);
   EXPECT_TRUE(device.WaitUntilNothingPlays());
 
@@ -104,21 +104,21 @@ TEST(RecorderHandles, PlayRecordings) {
 }
 
 TEST(RecorderHandles, GetNoPlaybackFramesAfterClose) {
-  KitDevice device;
+  SimulatedRecorder device;
   device.Announce();
   roza_init(&callbacks);
   UIDL_Set_LanSearchPort(base::settings().uidlSearchPort);
   std::counting_semaphore<> frames(0);
-  onRecorded = [&] {
+  onRecordingFrame = [&] {
     frames.release();
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
   };
   int user;
   _roza_handle_s* const handle = roza_create_p2phandle(&user);
-  ASSERT_EQ(roza_connect3(handle, KitDevice::kUid, "", 0), 0);
+  ASSERT_EQ(roza_connect3(handle, SimulatedRecorder::kUid, "", 0), 0);
   ASSERT_EQ(roza_login(handle, "admin", "secret"), 0);
   unsigned char channel = 0;
-  constexpr int kStart = KitDevice::kRecordingStart;
+  constexpr int kStart = SimulatedRecorder::kRecordingStart;
   auto* const playback = roza_rec_play_start2(handle, 1, &channel, kStart, kStart + 60, 15);
   ASSERT_TRUE(playback);
   frames.acquire();
@@ -127,11 +127,11 @@ TEST(RecorderHandles, GetNoPlaybackFramesAfterClose) {
   }
   EXPECT_FALSE(frames.try_acquire_for(std::chrono::milliseconds(500)));
   EXPECT_EQ(roza_rec_play_stop2(playback), 0);
-  onRecorded = nullptr;
+  onRecordingFrame = nullptr;
 }
 
 TEST(RecorderHandles, CanCloseEachOtherInTheirCallbacks) {
-  KitDevice device;
+  SimulatedRecorder device;
   device.Announce();
   roza_init(&callbacks);
   UIDL_Set_LanSearchPort(base::settings().uidlSearchPort);
@@ -139,13 +139,13 @@ TEST(RecorderHandles, CanCloseEachOtherInTheirCallbacks) {
   _roza_handle_s* const handles[] = {roza_create_p2phandle(&user), roza_create_p2phandle(&user)};
   std::barrier bothAreInside(2);
   std::promise<int> results[2];
-  onPicture = [&](_roza_handle_s* handle) {
+  onLiveVideo = [&](_roza_handle_s* handle) {
     const int self = handle == handles[1];
     bothAreInside.arrive_and_wait();
     results[self].set_value(roza_close_p2phandle(handles[1 - self]));
   };
   for (int channel = 0; channel < 2; ++channel) {
-    ASSERT_EQ(roza_connect3(handles[channel], KitDevice::kUid, "", 0), 0);
+    ASSERT_EQ(roza_connect3(handles[channel], SimulatedRecorder::kUid, "", 0), 0);
     ASSERT_EQ(roza_login(handles[channel], "admin", "secret"), 0);
     ASSERT_EQ(open_stream(handles[channel], channel, 0, 1), 0);
   }

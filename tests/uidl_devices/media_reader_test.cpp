@@ -9,7 +9,7 @@
 
 namespace {
 
-using test_devices::Little;
+using test_devices::LittleEndian;
 using testing::ElementsAre;
 
 // Each sound frame has its own sample rate, sample width and number of channels.
@@ -29,10 +29,11 @@ TEST(MediaReader, ReportsTheSamplingOfEachSoundFrame) {
   constexpr uint8_t kFlags[] = {0x0B, 0x20, 0x24};
   for (uint32_t number = 0; number < 40; ++number) {  // a frame is read only while many wait
     AV_FrameInfo info{.codec = 138, .flags = kFlags[number % 3]};
-    const std::string datagram =
-        std::string("\1\4\x8\0", 4) + Little(number) + Little(uint32_t{4}) + Little(uint16_t{0}) +
-        Little(uint16_t{sizeof info}) + Little(uint16_t{4}) + Little(uint16_t{0}) +
-        Little(uint32_t{0}) + std::string(reinterpret_cast<char*>(&info), sizeof info) + "data";
+    const std::string datagram = std::string("\1\4\x8\0", 4) + LittleEndian(number) +
+                                 LittleEndian(uint32_t{4}) + LittleEndian(uint16_t{0}) +
+                                 LittleEndian(uint16_t{sizeof info}) + LittleEndian(uint16_t{4}) +
+                                 LittleEndian(uint16_t{0}) + LittleEndian(uint32_t{0}) +
+                                 std::string(reinterpret_cast<char*>(&info), sizeof info) + "data";
     device.SendRaw(0, {datagram.begin(), datagram.end()});
   }
   ASSERT_EQ(hasAll.get_future().wait_for(std::chrono::seconds(20)), std::future_status::ready);

@@ -8,7 +8,7 @@
 
 namespace {
 
-using uidl::Connected;
+using uidl::ConnectResult;
 using uidl::OnlineDevices;
 
 constexpr char kUid[] = "ABCDEFGHIJKLMNOPQRST";
@@ -51,10 +51,10 @@ class Reports {
   std::deque<Report> reports_;  // guarded by mutex_
 };
 
-OnlineDevices::Connector To(MediaDevice& device) {
+OnlineDevices::Connector ConnectorTo(MediaDevice& device) {
   return [&](const std::string& uid, const std::atomic<bool>&) {
     EXPECT_EQ(uid, kUid);
-    return Connected{0, device.Connect()};
+    return ConnectResult{0, device.Connect()};
   };
 }
 
@@ -63,19 +63,19 @@ TEST(OnlineDevices, ReportWhenADeviceComesOnlineAndGoesOffline) {
     SCOPED_TRACE(channels);
     MediaDevice device({.channels = channels, .poorLink = true});
     Reports reports;
-    OnlineDevices devices(To(device), std::ref(reports));
+    OnlineDevices devices(ConnectorTo(device), std::ref(reports));
 
-    devices.Check(kLogin);
+    devices.StartOnlineCheck(kLogin);
     EXPECT_EQ(reports.Next(), (Report{true, channels, 0}));
     EXPECT_EQ(device.Logins(), channels);
-    devices.Check(kLogin);  // known already: no second report
+    devices.StartOnlineCheck(kLogin);  // known already: no second report
 
     device.End(uidl::kClosedByRemote);
     EXPECT_EQ(reports.Next(), (Report{false, channels, uidl::kClosedByRemote}));
     ASSERT_TRUE(device.WaitForLeft(1));
     EXPECT_TRUE(reports.empty());
 
-    devices.Check(kLogin);
+    devices.StartOnlineCheck(kLogin);
     EXPECT_EQ(reports.Next(), (Report{true, channels, 0}));
   }
 }
@@ -94,8 +94,8 @@ TEST(OnlineDevices, DoNotReportADeviceThatRefusesTheLogin) {
     SCOPED_TRACE(name);
     MediaDevice device(setup);
     Reports reports;
-    OnlineDevices devices(To(device), std::ref(reports));
-    devices.Check(kLogin);
+    OnlineDevices devices(ConnectorTo(device), std::ref(reports));
+    devices.StartOnlineCheck(kLogin);
     EXPECT_TRUE(device.WaitForLeft(1));
     EXPECT_TRUE(reports.empty());
   }
@@ -111,11 +111,11 @@ TEST(OnlineDevices, TwoParallelChecksGiveOneReport) {
         const int check = ++checks;
         checks.notify_all();
         if (check == 1) checks.wait(1);  // both checks begin before one ends
-        return Connected{0, (check == 1 ? first : second).Connect()};
+        return ConnectResult{0, (check == 1 ? first : second).Connect()};
       },
       std::ref(reports));
-  devices.Check(kLogin);
-  devices.Check(kLogin);
+  devices.StartOnlineCheck(kLogin);
+  devices.StartOnlineCheck(kLogin);
   EXPECT_EQ(reports.Next(), (Report{true, 2, 0}));
 }
 
@@ -125,17 +125,18 @@ TEST(OnlineDevices, CanBeDisconnectedAtOnceInEveryState) {
   Reports reports;
   std::atomic<bool> connecting = false;
   {
-    OnlineDevices reached(To(online), std::ref(reports));
-    OnlineDevices refused(To(silent), std::ref(reports));
+    OnlineDevices reached(ConnectorTo(online), std::ref(reports));
+    OnlineDevices refused(ConnectorTo(silent), std::ref(reports));
     OnlineDevices unreachable(
         [&](const std::string&, const std::atomic<bool>& stop) {
           connecting = true;
           connecting.notify_all();
           while (!stop) std::this_thread::yield();
-          return Connected{uidl::kRemoteTimeout, nullptr};
+          return ConnectResult{uidl::kRemoteTimeout, nullptr};
         },
         std::ref(reports));
-    for (OnlineDevices* devices : {&reached, &refused, &unreachable}) devices->Check(kLogin);
+    for (OnlineDevices* devices : {&reached, &refused, &unreachable})
+      devices->StartOnlineCheck(kLogin);
     EXPECT_EQ(reports.Next(), (Report{true, 1, 0}));
     connecting.wait(false);
   }

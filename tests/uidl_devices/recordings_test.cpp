@@ -10,7 +10,7 @@
 namespace {
 
 // Makes a page with one recording. total is the number of recordings on all pages.
-MediaDevice::IOCtrl Page(uint8_t day, uint8_t total) {
+MediaDevice::IOCtrl MakePage(uint8_t day, uint8_t total) {
   Bytes data(24);
   data[12] = 1;
   data[16] = total;
@@ -25,10 +25,10 @@ class RecordSearch : public testing::Test {
 
   // Gets the next page of the search, for which the device sends this answer. Returns the number of
   // recordings on the page, or -1 if there is no page.
-  int Next(const MediaDevice::IOCtrl& answer) {
-    const size_t asked = device_.Received().size();
-    auto page = std::async(std::launch::async, [this] { return search_.Next(); });
-    while (device_.Received().size() == asked) std::this_thread::yield();
+  int CountRecordingsOn(const MediaDevice::IOCtrl& answer) {
+    const size_t requestCount = device_.Received().size();
+    auto page = std::async(std::launch::async, [this] { return search_.NextPage(); });
+    while (device_.Received().size() == requestCount) std::this_thread::yield();
     device_.Send(answer);
     const roza_rec_file_list* files = page.get();
     return files ? static_cast<int>(files->count) : -1;
@@ -41,11 +41,11 @@ class RecordSearch : public testing::Test {
 };
 
 TEST_F(RecordSearch, RequestsAPageAgainAfterAWrongAnswer) {
-  EXPECT_EQ(Next(Page(14, 2)), 1);
-  EXPECT_EQ(Next({0, 0x0777, {1}}), 0);
-  EXPECT_EQ(Next({0, 0x0319, {1}}), 0);  // cut short
-  EXPECT_EQ(Next(Page(15, 2)), 1);
-  EXPECT_EQ(search_.Next(), nullptr);
+  EXPECT_EQ(CountRecordingsOn(MakePage(14, 2)), 1);
+  EXPECT_EQ(CountRecordingsOn({0, 0x0777, {1}}), 0);
+  EXPECT_EQ(CountRecordingsOn({0, 0x0319, {1}}), 0);  // cut short
+  EXPECT_EQ(CountRecordingsOn(MakePage(15, 2)), 1);
+  EXPECT_EQ(search_.NextPage(), nullptr);
   // The missing page was requested again.
   std::vector<int> pages;
   for (const auto& request : device_.Received()) pages.push_back(request.data[4]);
@@ -55,15 +55,15 @@ TEST_F(RecordSearch, RequestsAPageAgainAfterAWrongAnswer) {
 TEST_F(RecordSearch, EndsForAllThreadsAfterTheLastPage) {
   std::vector<std::future<roza_rec_file_list*>> pages;
   for (int i = 0; i < 4; ++i) {
-    pages.push_back(std::async(std::launch::async, [this] { return search_.Next(); }));
+    pages.push_back(std::async(std::launch::async, [this] { return search_.NextPage(); }));
   }
   for (size_t asked = 1; asked <= 2; ++asked) {
     while (device_.Received().size() < asked) std::this_thread::yield();
-    device_.Send(Page(14, 2));
+    device_.Send(MakePage(14, 2));
   }
   for (auto& page : pages) page.wait();
   EXPECT_EQ(device_.Received().size(), 2u);
-  EXPECT_EQ(search_.Next(), nullptr);
+  EXPECT_EQ(search_.NextPage(), nullptr);
 }
 
 }  // namespace

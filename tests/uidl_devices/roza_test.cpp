@@ -19,19 +19,19 @@ namespace {
 using test_devices::UidlDevice;
 
 // Passes what the media device sends on one channel to the client, over the simulated connection.
-class Answers final : uidl::ChannelSink {
+class AnswerForwarder final : uidl::ChannelSink {
  public:
-  Answers(uidl::Session& device, uint8_t channel, UidlDevice& link)
+  AnswerForwarder(uidl::Session& device, uint8_t channel, UidlDevice& link)
       : device_(device), channel_(channel), link_(link) {
-    device_.ChannelOn(channel_, *this);
+    device_.TurnOnChannel(channel_, *this);
   }
-  ~Answers() { device_.ChannelOff(channel_); }
+  ~AnswerForwarder() { device_.TurnOffChannel(channel_); }
 
  private:
   void OnMessage(std::span<const uint8_t> message) override {
     link_.Send(channel_, {reinterpret_cast<const char*>(message.data()), message.size()});
   }
-  void OnEnd(uidl::SessionStatus) override {}
+  void OnSessionEnd(uidl::SessionStatus) override {}
 
   uidl::Session& device_;
   const uint8_t channel_;
@@ -47,22 +47,23 @@ void Report(char* uid, unsigned status, unsigned channels, int error) {
 }
 
 TEST(OnlineCheck, FindsADeviceAndItsChannels) {
-  constexpr std::chrono::seconds kPatience{60};
+  constexpr std::chrono::seconds kReportTimeout{60};
   constexpr uint8_t kChannels = 4;
   MediaDevice device({.channels = kChannels});
   const std::shared_ptr<uidl::Session> session = device.Connect();
   UidlDevice link([&](uint8_t channel, std::string_view message) {
     session->Write(channel, base::AsBytes(message));
   });
-  std::deque<Answers> answers;
+  std::deque<AnswerForwarder> answers;
   for (uint8_t channel = 0; channel < kChannels; ++channel) {
     answers.emplace_back(*session, channel, link);
   }
-  link.Announce();
+  link.MakeClientsSearchHere();
 
-  static std::atomic<unsigned> pageHears = 0;  // of its channels
-  ReportProcessDevicesTo(uidl::OnlineListener::kPages,
-                         [](char*, unsigned, unsigned channels, int) { pageHears = channels; });
+  static std::atomic<unsigned> channelsReportedToPage = 0;  // of its channels
+  SetOnlineCallback(uidl::OnlineListener::kPages, [](char*, unsigned, unsigned channels, int) {
+    channelsReportedToPage = channels;
+  });
   initCallBack(Report);
   initCallBack(nullptr);  // keeps the first callback
   _roza_device_login_s login{"", "admin", "secret"};
@@ -70,13 +71,13 @@ TEST(OnlineCheck, FindsADeviceAndItsChannels) {
   EXPECT_EQ(roza_online(nullptr), -2);
   EXPECT_EQ(roza_online(&login), 0);
   auto report = online.get_future();
-  ASSERT_EQ(report.wait_for(kPatience), std::future_status::ready);
+  ASSERT_EQ(report.wait_for(kReportTimeout), std::future_status::ready);
   EXPECT_EQ(report.get(), std::string(UidlDevice::kUid) + " 4 0");
-  EXPECT_EQ(pageHears, 4u);
+  EXPECT_EQ(channelsReportedToPage, 4u);
 
   link.Close();
   report = offline.get_future();
-  ASSERT_EQ(report.wait_for(kPatience), std::future_status::ready);
+  ASSERT_EQ(report.wait_for(kReportTimeout), std::future_status::ready);
   EXPECT_EQ(report.get(), std::string(UidlDevice::kUid) + " 4 -22");
 }
 
@@ -91,7 +92,7 @@ TEST(OnlineCheck, WaitsForSlowDevices) {
   UIDL_Set_LanSearchPort(base::settings().uidlSearchPort);
   ASSERT_EQ(roza_online(&login), 0);
   std::this_thread::sleep_for(std::chrono::seconds(11));
-  ASSERT_TRUE(device.Accept(base::Clock::now() + std::chrono::seconds(8)));
+  ASSERT_TRUE(device.AcceptClient(base::Clock::now() + std::chrono::seconds(8)));
   std::this_thread::sleep_for(std::chrono::seconds(20));
   while (device.Receive(base::Clock::now())) {
   }
@@ -100,7 +101,7 @@ TEST(OnlineCheck, WaitsForSlowDevices) {
   while (command != 0x0407) {  // skips keep-alives
     const auto message = device.Receive(deadline);
     ASSERT_TRUE(message) << "it should still try to log in";
-    command = test_devices::UidlCommand(*message);
+    command = test_devices::ReadUidlCommand(*message);
   }
 }
 

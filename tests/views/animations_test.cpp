@@ -9,11 +9,11 @@ namespace {
 class AnimationsTest : public testing::Test {
  protected:
   // Runs the animations for some ticks. Returns the view's horizontal position after each tick.
-  std::vector<float> Run(int ticks) {
+  std::vector<float> RunTicks(int ticks) {
     std::vector<float> values;
     for (int i = 0; i < ticks; ++i) {
-      for (const auto& callback : animations_.Tick(window_)) callback();
-      values.push_back(window_.Vector(Moved::kPosition, false, 0).x);
+      for (const auto& callback : animations_.AdvanceOneTick(window_)) callback();
+      values.push_back(window_.GetVector(VectorKind::kPosition, false, 0).x);
     }
     return values;
   }
@@ -39,57 +39,58 @@ TEST_F(AnimationsTest, EveryKindOfAnimationMovesAsExpected) {
       {"swinging", 3, true, true, {1, 6, 9.660254f, 11, 9.660254f, 6, 1, -4}},
   };
   for (const Case& each : cases) {
-    window_.SetVector(Moved::kPosition, {1, 0, 0}, false, 0);
+    window_.SetVector(VectorKind::kPosition, {1, 0, 0}, false, 0);
     const float end = each.continuous && !each.ease ? 10 : 11;
-    animations_.Start(
-        {Moved::kPosition, false, 0, {end, 0, 0}, each.steps, each.continuous, each.ease}, window_);
-    const auto course = Run(each.course.size());
+    animations_.StartAnimation(
+        {VectorKind::kPosition, false, 0, {end, 0, 0}, each.steps, each.continuous, each.ease},
+        window_);
+    const auto course = RunTicks(each.course.size());
     for (size_t i = 0; i < course.size(); ++i) {
       EXPECT_NEAR(course[i], each.course[i], 1e-4) << each.name << ", tick " << i + 1;
     }
-    EXPECT_EQ(animations_.Empty(), !each.continuous) << each.name;
-    animations_.Clear();
+    EXPECT_EQ(animations_.IsEmpty(), !each.continuous) << each.name;
+    animations_.StopAll();
   }
 }
 
 TEST_F(AnimationsTest, AViewThatHasRotatedForDaysKeepsRotating) {
   const struct {
-    Moved kind;
+    VectorKind kind;
     bool set;
     int dualMode;
     float step, wholeTurn;
   } kTurns[] = {
-      {Moved::kRotation, false, 0, 0.05f, 360},
-      {Moved::kPosition, true, 0, 0.003f, 6.2831853f},
-      {Moved::kPosition, true, 1, 0.003f, 1},
+      {VectorKind::kRotation, false, 0, 0.05f, 360},
+      {VectorKind::kPosition, true, 0, 0.003f, 6.2831853f},
+      {VectorKind::kPosition, true, 1, 0.003f, 1},
   };
   for (const auto& turn : kTurns) {
     constexpr float kBefore = 2'000'000;
     window_.dualMode = turn.dualMode;
     window_.SetVector(turn.kind, {kBefore, 0, 0}, turn.set, 0);
-    animations_.Start({turn.kind, turn.set, 0, {turn.step, 0, 0}, 1, true}, window_);
-    Run(100);
-    const double way = window_.Vector(turn.kind, turn.set, 0).x - double{kBefore};
+    animations_.StartAnimation({turn.kind, turn.set, 0, {turn.step, 0, 0}, 1, true}, window_);
+    RunTicks(100);
+    const double way = window_.GetVector(turn.kind, turn.set, 0).x - double{kBefore};
     EXPECT_NEAR(std::remainder(way - 100 * turn.step, turn.wholeTurn), 0, 0.04 * turn.wholeTurn);
-    animations_.Clear();
+    animations_.StopAll();
   }
 }
 
 TEST_F(AnimationsTest, TheOlderOfTwoAnimationsOfOneVectorWins) {
-  animations_.Start({Moved::kPosition, false, 0, {1, 0, 0}, 1, true}, window_);
-  animations_.Start({Moved::kPosition, false, 0, {5, 0, 0}, 1, true}, window_);
-  EXPECT_EQ(Run(2), (std::vector<float>{1, 2}));
+  animations_.StartAnimation({VectorKind::kPosition, false, 0, {1, 0, 0}, 1, true}, window_);
+  animations_.StartAnimation({VectorKind::kPosition, false, 0, {5, 0, 0}, 1, true}, window_);
+  EXPECT_EQ(RunTicks(2), (std::vector<float>{1, 2}));
 }
 
 TEST_F(AnimationsTest, AnAnimationOfAnUnknownKindMovesNothingButStillEnds) {
   const WindowState before = window_;
   int ends = 0;
-  KEAnimation animation{static_cast<Moved>(3), false, 0, {5, 5, 5}, 2};
+  KEAnimation animation{static_cast<VectorKind>(3), false, 0, {5, 5, 5}, 2};
   animation.onEnd = [&] { ++ends; };
-  animations_.Start(animation, window_);
-  Run(3);
+  animations_.StartAnimation(animation, window_);
+  RunTicks(3);
   EXPECT_EQ(ends, 1);
-  for (const Moved kind : {Moved::kPosition, Moved::kScale, Moved::kRotation}) {
-    EXPECT_EQ(window_.Vector(kind, false, 0), before.Vector(kind, false, 0));
+  for (const VectorKind kind : {VectorKind::kPosition, VectorKind::kScale, VectorKind::kRotation}) {
+    EXPECT_EQ(window_.GetVector(kind, false, 0), before.GetVector(kind, false, 0));
   }
 }

@@ -23,10 +23,10 @@ class CalibrationTest : public testing::TestWithParam<std::pair<int, int>> {
  protected:
   // Draws the window and returns from where to where its middle row has a certain colour.
   template <typename Is>
-  Span Find(const Is& is) {
+  Span FindColour(const Is& is) {
     glClear(GL_COLOR_BUFFER_BIT);
-    window_.Draw(surfaces_.All(), {0, 0, width_, height_});
-    const Picture view = context_.Read();
+    window_.Draw(surfaces_.ForWindows(), {0, 0, width_, height_});
+    const Picture view = context_.ReadPixels();
     Span span;
     for (int x = 0; x < width_; ++x) {
       if (!is(view.At(x, middle_))) continue;
@@ -35,8 +35,8 @@ class CalibrationTest : public testing::TestWithParam<std::pair<int, int>> {
     }
     return span;
   }
-  Span Outline() {
-    return Find([](Colour c) { return c.red > 180 && c.green < 80; });
+  Span FindOutline() {
+    return FindColour([](Colour c) { return c.red > 180 && c.green < 80; });
   }
 
   void Drag(int fromX, int toX) {
@@ -64,17 +64,17 @@ TEST_P(CalibrationTest, TheCircleMatchesTheLensAndFollowsThePointer) {
   }
   window_.SetWindowWidthHeight(width_, height_);
   window_.LoadTexture(picture.width, picture.height, picture.rgba.data());
-  const Span lens = Find([](Colour c) { return c.green > 100; });
+  const Span lens = FindColour([](Colour c) { return c.green > 100; });
   window_.EnableFactoryMode(1);
   window_.Set_FM_CircleOptions({0, 0, 0.8f}, 0);
-  const Span outline = Outline();
+  const Span outline = FindOutline();
   EXPECT_NEAR(outline.left, lens.left, 3);
   EXPECT_NEAR(outline.right, lens.right, 3);
 
   Drag(outline.right + 20, outline.right);  // begins outside the circle, so nothing moves
   EXPECT_EQ(window_.Get_FM_CircleOptions(0)->x, 0);
   Drag(outline.right - 20, outline.right - 60);
-  EXPECT_NEAR(Outline().left, outline.left - 40, 2);
+  EXPECT_NEAR(FindOutline().left, outline.left - 40, 2);
 }
 INSTANTIATE_TEST_SUITE_P(Windows, CalibrationTest,
                          testing::Values(std::pair{1344, 756}, std::pair{768, 576},

@@ -10,8 +10,8 @@ namespace {
 
 constexpr int kSize = 600;
 
-struct Pointer {
-  Pointer(int layout, int lenses, float viewAngle = 60) {
+struct GestureTester {
+  GestureTester(int layout, int lenses, float viewAngle = 60) {
     window.width = window.height = kSize;
     window.dualMode = lenses - 1;
     window.SetViewAngle(viewAngle);
@@ -19,27 +19,27 @@ struct Pointer {
   }
 
   void Drag(int x, int y, int dx, int dy) {
-    gestures.Press(x, y);
-    gestures.Drag(x + dx, y + dy, 0);
+    gestures.OnPointerPress(x, y);
+    gestures.OnPointerDrag(x + dx, y + dy, 0);
   }
   // Releases the mouse button and runs the animations until all of them have ended.
   void Release(int x, int y) {
-    gestures.Release(x, y, 0);
-    while (!animations.Empty()) animations.Tick(window);
+    gestures.OnPointerRelease(x, y, 0);
+    while (!animations.IsEmpty()) animations.AdvanceOneTick(window);
   }
-  const SubViewPlace& Place(int subView = 0) const { return *window.Place(subView); }
+  const SubViewTransforms& Place(int subView = 0) const { return *window.TransformsOf(subView); }
 
   WindowState window;
   Animations animations;
-  FactoryCircles circles;
+  CalibrationCircles circles;
   Gestures gestures{window, animations, circles};
 };
 
-std::string Name(int layout, int lenses) {
+std::string CaseName(int layout, int lenses) {
   return "layout " + std::to_string(layout) + ", lenses: " + std::to_string(lenses);
 }
 
-bool Alike(const SubViewPlace& one, const SubViewPlace& other) {
+bool AreEqual(const SubViewTransforms& one, const SubViewTransforms& other) {
   return std::ranges::equal(one, other, [](const Transform& a, const Transform& b) {
     return a.position == b.position && a.scale == b.scale && a.rotation == b.rotation;
   });
@@ -77,13 +77,13 @@ TEST(GesturesTest, TheMouseMovesTheRightSubViewsInEveryLayout) {
         std::ranges::find(kAnswers, id, [](const auto& each) { return each.layout; });
     ASSERT_NE(answers, std::end(kAnswers)) << "What does the mouse do in layout " << id << "?";
     for (int pressed = 0; pressed < std::ssize(layout->views); ++pressed) {
-      Pointer pointer(id, 1);
-      std::vector<SubViewPlace> before;
+      GestureTester pointer(id, 1);
+      std::vector<SubViewTransforms> before;
       const auto moved = [&] {
         std::string names;
         for (int i = 0; i < std::ssize(layout->views); ++i) {
-          const SubViewPlace& now = pointer.Place(i);
-          if (before.size() == layout->views.size() && !Alike(before[i], now)) {
+          const SubViewTransforms& now = pointer.Place(i);
+          if (before.size() == layout->views.size() && !AreEqual(before[i], now)) {
             names += std::to_string(i);
           }
         }
@@ -97,7 +97,7 @@ TEST(GesturesTest, TheMouseMovesTheRightSubViewsInEveryLayout) {
       const int x = std::max(rect.x, 0) * kSize / 12 + 40;
       const int y = (12 - rect.y - rect.height) * kSize / 12 + 40;
       moved();
-      for (int i = 0; i < 5; ++i) pointer.gestures.Wheel(1, x, y);
+      for (int i = 0; i < 5; ++i) pointer.gestures.OnWheel(1, x, y);
       EXPECT_EQ(moved(), answers->wheel[pressed]) << "wheel: " << id << ", " << pressed;
       pointer.Drag(x, y, 30, 30);
       EXPECT_EQ(moved(), answers->drag[pressed]) << "drag: " << id << ", " << pressed;
@@ -117,21 +117,21 @@ TEST(GesturesTest, AClickOnAnOverviewTurnsOnlyViewsThatItMayTurn) {
   for (const auto& [layout, x, y, turned] : kOverviews) {
     for (const int lenses : {1, 2}) {
       std::string moved;
-      for (int selected = 0; selected < FindLayout(layout)->turning; ++selected) {
-        Pointer pointer(layout, lenses);
+      for (int selected = 0; selected < FindLayout(layout)->rotatableCount; ++selected) {
+        GestureTester pointer(layout, lenses);
         pointer.window.SelectSubView(selected);
-        const SubViewPlace before = pointer.Place(selected);
-        pointer.gestures.Press(x, y);
-        if (!Alike(pointer.Place(selected), before)) moved += std::to_string(selected);
+        const SubViewTransforms before = pointer.Place(selected);
+        pointer.gestures.OnPointerPress(x, y);
+        if (!AreEqual(pointer.Place(selected), before)) moved += std::to_string(selected);
       }
-      EXPECT_EQ(moved, lenses == 1 ? turned : "") << Name(layout, lenses);
+      EXPECT_EQ(moved, lenses == 1 ? turned : "") << CaseName(layout, lenses);
     }
   }
 }
 
 TEST(GesturesTest, AClickOnAPanoramaTiltsAViewNoFurtherThanADrag) {
-  Pointer pointer(kTwoViewsAndStrip, 1);
-  pointer.gestures.Press(300, 402);  // the upper edge of the panorama
+  GestureTester pointer(kTwoViewsAndStrip, 1);
+  pointer.gestures.OnPointerPress(300, 402);  // the upper edge of the panorama
   EXPECT_EQ(pointer.Place()[0].rotation.x, 60);
 }
 
@@ -165,11 +165,11 @@ TEST(GesturesTest, TheWheelMovesAViewCloserAndThenEnlargesIt) {
       {kCylinder, 1, 9, 0, 1, -6, 30},
   };
   for (const auto& turn : kTurns) {
-    Pointer pointer(turn.layout, turn.lenses, turn.viewAngle);
-    for (int i = 0; i < turn.in; ++i) pointer.gestures.Wheel(1, 100, 500);
-    for (int i = 0; i < turn.out; ++i) pointer.gestures.Wheel(-1, 100, 500);
+    GestureTester pointer(turn.layout, turn.lenses, turn.viewAngle);
+    for (int i = 0; i < turn.in; ++i) pointer.gestures.OnWheel(1, 100, 500);
+    for (int i = 0; i < turn.out; ++i) pointer.gestures.OnWheel(-1, 100, 500);
     const Transform& view = pointer.Place()[0];
-    const std::string name = Name(turn.layout, turn.lenses) +
+    const std::string name = CaseName(turn.layout, turn.lenses) +
                              ", steps: " + std::to_string(turn.in) + " in, " +
                              std::to_string(turn.out) + " out";
     // Because of rounding errors, the last step may be missing or be one too many.
@@ -181,27 +181,27 @@ TEST(GesturesTest, TheWheelMovesAViewCloserAndThenEnlargesIt) {
 }
 
 TEST(GesturesTest, ZoomingOutOfAHemisphereReducesItsTiltToZero) {
-  Pointer pointer(kHemisphere, 1);
-  pointer.window.SetVector(Moved::kPosition, {0, 0, 3}, false, 0);
-  pointer.window.SetVector(Moved::kRotation, {45, 0, 0}, false, 0);
-  for (int i = 0; i < 10; ++i) pointer.gestures.Wheel(-1, 300, 300);
+  GestureTester pointer(kHemisphere, 1);
+  pointer.window.SetVector(VectorKind::kPosition, {0, 0, 3}, false, 0);
+  pointer.window.SetVector(VectorKind::kRotation, {45, 0, 0}, false, 0);
+  for (int i = 0; i < 10; ++i) pointer.gestures.OnWheel(-1, 300, 300);
   EXPECT_NEAR(pointer.Place()[0].rotation.x, 15, 0.001);
-  for (int i = 0; i < 10; ++i) pointer.gestures.Wheel(-1, 300, 300);
+  for (int i = 0; i < 10; ++i) pointer.gestures.OnWheel(-1, 300, 300);
   EXPECT_EQ(pointer.Place()[0].rotation.x, 0);
 
-  pointer.window.SetVector(Moved::kRotation, {-20, 0, 0}, false, 0);
-  pointer.gestures.Wheel(-1, 300, 300);
+  pointer.window.SetVector(VectorKind::kRotation, {-20, 0, 0}, false, 0);
+  pointer.gestures.OnWheel(-1, 300, 300);
   EXPECT_EQ(pointer.Place()[0].rotation.x, -17);
 }
 
 TEST(GesturesTest, TheWheelKeepsAPanoramaWithinItsSizeLimits) {
-  Pointer pointer(kPanorama, 1);
+  GestureTester pointer(kPanorama, 1);
   const auto scale = [&] { return pointer.Place()[0].scale; };
-  pointer.gestures.Wheel(1, 300, 300);
+  pointer.gestures.OnWheel(1, 300, 300);
   EXPECT_FLOAT_EQ(scale().y, 0.525f);
-  for (int i = 0; i < 20; ++i) pointer.gestures.Wheel(1, 300, 300);
+  for (int i = 0; i < 20; ++i) pointer.gestures.OnWheel(1, 300, 300);
   EXPECT_EQ(scale(), (Vector3<float>{2, 1, 2}));
-  for (int i = 0; i < 20; ++i) pointer.gestures.Wheel(-1, 300, 300);
+  for (int i = 0; i < 20; ++i) pointer.gestures.OnWheel(-1, 300, 300);
   EXPECT_EQ(scale(), (Vector3<float>{1, 0.5f, 1}));
 }
 
@@ -227,10 +227,10 @@ TEST(GesturesTest, ADragRotatesOrMovesTheView) {
       {kExpanded, 1, 0, {}, 0},
   };
   for (const auto& drag : kDrags) {
-    Pointer pointer(drag.layout, drag.lenses);
+    GestureTester pointer(drag.layout, drag.lenses);
     pointer.Drag(100, 100, kSize / 10, kSize / 10);
     const auto& [view, picture] = pointer.Place(drag.subView);
-    const std::string name = Name(drag.layout, drag.lenses);
+    const std::string name = CaseName(drag.layout, drag.lenses);
     EXPECT_NEAR(view.rotation.x, drag.rotation.x, 0.001) << name;
     EXPECT_NEAR(view.rotation.y, drag.rotation.y, 0.001) << name;
     EXPECT_NEAR(view.rotation.z, drag.rotation.z, 0.001) << name;
@@ -240,13 +240,13 @@ TEST(GesturesTest, ADragRotatesOrMovesTheView) {
 
 // If the mouse button is released outside the window, the window isn't notified of the release.
 TEST(GesturesTest, APressWithoutAReleaseDoesNotAffectTheNextDrag) {
-  Pointer pointer(kFourViews, 1);
-  pointer.gestures.Press(500, 100);
+  GestureTester pointer(kFourViews, 1);
+  pointer.gestures.OnPointerPress(500, 100);
   EXPECT_EQ(pointer.gestures.PressedSubView(), 3);
   pointer.window.SwitchLayout(kHemisphere, false);
-  const SubViewPlace before = pointer.Place();
+  const SubViewTransforms before = pointer.Place();
   pointer.Drag(300, 300, 60, 60);
-  EXPECT_FALSE(Alike(pointer.Place(), before));
+  EXPECT_FALSE(AreEqual(pointer.Place(), before));
 }
 
 TEST(GesturesTest, AViewKeepsMovingInTheDirectionOfAFlick) {
@@ -267,14 +267,14 @@ TEST(GesturesTest, AViewKeepsMovingInTheDirectionOfAFlick) {
     // Try several times, since a busy machine may turn the flick into a slow drag.
     float way = 0;
     for (int tries = 0; tries < 10 && way == 0; ++tries) {
-      Pointer pointer(flick.layout, flick.lenses);
+      GestureTester pointer(flick.layout, flick.lenses);
       const auto value = [&] {
         const auto& [view, picture] = pointer.Place();
         return flick.part ? view.rotation.*flick.part : picture.position.x;
       };
-      pointer.gestures.Press(100, 100);
+      pointer.gestures.OnPointerPress(100, 100);
       std::this_thread::sleep_for(std::chrono::milliseconds(120));
-      pointer.gestures.Drag(200, 100, 0);
+      pointer.gestures.OnPointerDrag(200, 100, 0);
       const float dragged = value();
       pointer.Release(200, 100);
       way = value() - dragged;
@@ -282,18 +282,18 @@ TEST(GesturesTest, AViewKeepsMovingInTheDirectionOfAFlick) {
         EXPECT_EQ(pointer.Place(1)[0].rotation, pointer.Place(0)[0].rotation);
       }
     }
-    EXPECT_GT(way * flick.direction, 0.2f) << Name(flick.layout, flick.lenses);
+    EXPECT_GT(way * flick.direction, 0.2f) << CaseName(flick.layout, flick.lenses);
   }
 }
 
 TEST(GesturesTest, TheSpinAfterADragCanBeAdjusted) {
   float spins[2];
   for (const int i : {0, 1}) {
-    Pointer pointer(kHemisphere, 1);
+    GestureTester pointer(kHemisphere, 1);
     if (i == 1) pointer.gestures.AdjustActionExperience(1, 5.6f);
-    pointer.gestures.Press(100, 100);
+    pointer.gestures.OnPointerPress(100, 100);
     std::this_thread::sleep_for(std::chrono::milliseconds(12));
-    pointer.gestures.Drag(160, 100, 0);
+    pointer.gestures.OnPointerDrag(160, 100, 0);
     const float dragged = pointer.Place()[0].rotation.z;
     pointer.Release(160, 100);
     spins[i] = pointer.Place()[0].rotation.z - dragged;
@@ -316,7 +316,7 @@ TEST(GesturesTest, ACylinderBecomesFlatOrRoundAfterADrag) {
       {1, 400, 6, 0, 1.5f, 6, 0, 1.5f},
   };
   for (const auto& pull : kPulls) {
-    Pointer pointer(kCylinder, pull.lenses);
+    GestureTester pointer(kCylinder, pull.lenses);
     pointer.Drag(300, 500, 0, -pull.up);
     const auto check = [&](float diameter, float tilt, float scale) {
       const auto& [view, picture] = pointer.Place();
@@ -329,8 +329,8 @@ TEST(GesturesTest, ACylinderBecomesFlatOrRoundAfterADrag) {
     check(pull.endDiameter, pull.endTilt, pull.endScale);
   }
   for (const int lenses : {1, 2}) {
-    Pointer pointer(kCylinder, lenses);
-    pointer.window.SetVector(Moved::kScale, {1.2f, 1, 1}, true, 0);
+    GestureTester pointer(kCylinder, lenses);
+    pointer.window.SetVector(VectorKind::kScale, {1.2f, 1, 1}, true, 0);
     pointer.Drag(300, 300, 5, 0);
     pointer.Release(305, 300);
     EXPECT_EQ(pointer.Place()[1].scale.x, 1);

@@ -56,12 +56,13 @@ TEST(SteeringTest, AClickOnTheRoundOverviewGivesTheRightPanAndTilt) {
       {590, 150, 60, 60, -90},      // a point outside the overview
   };
   for (const auto& point : kPoints) {
-    const auto rotation = SteerOnHemisphere({point.x, 600, point.y, 450}, point.fieldOfView);
+    const auto rotation =
+        RotationTowardHemispherePoint({point.x, 600, point.y, 450}, point.fieldOfView);
     ASSERT_TRUE(rotation);
     EXPECT_NEAR(rotation->x, point.tilt, 0.01) << point.x << ", " << point.y;
     EXPECT_NEAR(rotation->z, point.pan, 0.01) << point.x << ", " << point.y;
   }
-  EXPECT_FALSE(SteerOnHemisphere({200, 600, 150, 450}, 60));
+  EXPECT_FALSE(RotationTowardHemispherePoint({200, 600, 150, 450}, 60));
 }
 
 TEST(SteeringTest, ADragBeyondThePanoramaStripKeepsTheTiltInRange) {
@@ -69,7 +70,7 @@ TEST(SteeringTest, ADragBeyondThePanoramaStripKeepsTheTiltInRange) {
     float y, tilt;
   } kPoints[] = {{100, 100}, {300, 100}, {375, 55}, {450, 10}, {700, 10}};
   for (const auto& [y, tilt] : kPoints) {
-    EXPECT_NEAR(SteerOnPanorama({0, 600, y, 450}).x, tilt, 0.01) << y;
+    EXPECT_NEAR(RotationTowardPanoramaPoint({0, 600, y, 450}).x, tilt, 0.01) << y;
   }
 }
 
@@ -87,12 +88,12 @@ TEST(SteeringTest, AClickOnThePanoramaStripTurnsTheSelectedViewToThatPoint) {
     window.SetFishEyeParameter(256, 256, 240, 0, 0, 0, 0);
     window.SwitchMode(kTwoViewsAndStrip, false);
     // Start with a rotation that may remain after a cruise.
-    window.SetVector(Moved::kRotation, {60, 50, 0}, false, 0);
+    window.SetVector(VectorKind::kRotation, {60, 50, 0}, false, 0);
     const auto draw = [&] {
       glClearColor(0, 0, 0, 1);
       glClear(GL_COLOR_BUFFER_BIT);
-      window.Draw(surfaces.All(), {0, 0, width, height});
-      return context.Read();
+      window.Draw(surfaces.ForWindows(), {0, 0, width, height});
+      return context.ReadPixels();
     };
 
     const int strip = height * 2 / 3;
@@ -152,18 +153,18 @@ TEST(SteeringTest, AViewTurnsToThePointThatItFollows) {
       window.SetFishEyeParameter(260, 250, 240, 0, 0, 0, 0);
     }
     window.SwitchMode(layout, false);
-    window.SetVector(Moved::kPosition, {0, 0, 3}, false, 0);
+    window.SetVector(VectorKind::kPosition, {0, 0, 3}, false, 0);
     // Start with a rotation that may remain after a cruise or from another way of mounting.
-    window.SetVector(Moved::kRotation, {10, 50, 50}, false, 0);
+    window.SetVector(VectorKind::kRotation, {10, 50, 50}, false, 0);
     window.DoUpdateFrame({(dot.x + 0.5f) / picture.width, (dot.y + 0.5f) / picture.height}, 0,
                          onWall);
   }
   for (auto& [camera, layout, dualMode, onWall, dot, offHeight, window] : cases) {
     while (window.IsMoving()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     glClear(GL_COLOR_BUFFER_BIT);
-    window.Draw(surfaces.All(), {0, 0, kWidth, kHeight});
+    window.Draw(surfaces.ForWindows(), {0, 0, kWidth, kHeight});
     const int width = layout == kTwoViews ? kWidth / 2 : kWidth;
-    const Point seen = MiddleOf(context.Read(), 0, 0, width, kHeight, IsWhite);
+    const Point seen = MiddleOf(context.ReadPixels(), 0, 0, width, kHeight, IsWhite);
     EXPECT_NEAR(seen.x, width / 2, 8) << camera << " " << dot.x;
     EXPECT_NEAR(seen.y, kHeight / 2, offHeight) << camera << " " << dot.x;
   }

@@ -11,7 +11,7 @@
 
 namespace {
 
-using test_support::Letter;
+using test_support::ColourLetter;
 using test_support::Picture;
 
 constexpr int kWidth = 800;
@@ -33,8 +33,8 @@ class TwoLensWindowTest : public testing::Test {
   Picture Draw(ParametricManagerV2& window, ViewSurfaces& surfaces) const {
     glClearColor(0, 0, 0, 1);
     glClear(GL_COLOR_BUFFER_BIT);
-    window.Draw(surfaces.All(), {0, 0, kWidth, kHeight});
-    return context_.Read();
+    window.Draw(surfaces.ForWindows(), {0, 0, kWidth, kHeight});
+    return context_.ReadPixels();
   }
 
   const test_support::GlContext context_{kWidth, kHeight};
@@ -93,9 +93,9 @@ TEST_F(TwoLensWindowTest, APanoramaIsEquallySharpAtEveryRotation) {
   }
   Show(window_, stripes, kTwoStrips);
   const auto contrast = [&](float pixels) {
-    window_.SetVector(Moved::kPosition, {pixels / kStrip, 0, 0}, true, 1);
-    window_.Draw(surfaces_.All(), {0, 0, kStrip / 2, kHeight});
-    const Picture view = context_.Read();
+    window_.SetVector(VectorKind::kPosition, {pixels / kStrip, 0, 0}, true, 1);
+    window_.Draw(surfaces_.ForWindows(), {0, 0, kStrip / 2, kHeight});
+    const Picture view = context_.ReadPixels();
     double sum = 0;
     for (int x = 350; x < 450; ++x) {
       sum += std::pow(view.At(x, 300).red - view.At(x - 2, 300).red, 2);
@@ -109,7 +109,7 @@ TEST_F(TwoLensWindowTest, APanoramaIsEquallySharpAtEveryRotation) {
 
 TEST_F(TwoLensWindowTest, ThePictureIsStitchedAgainOnlyWhenItOrTheLensesChange) {
   const Picture scene = test_support::TwoLensPicture();
-  const unsigned texture = MakeTexture(scene);
+  const unsigned texture = CreateTexture(scene);
   Show(window_, scene, kExpanded);
   window_.SetTexture(texture, scene.width, scene.height);
   const Picture first = Draw(window_, surfaces_);
@@ -143,7 +143,7 @@ TEST_F(TwoLensWindowTest, SmallViewsShowTheSceneOnlyWithADistortionTable) {
       std::make_shared<DistortionTable>(DistortionTable{{{0, 0}, {45, 45}, {kRim, kRim}}, kRim}));
   const auto row = [](const Picture& view, int y, std::initializer_list<int> columns) {
     std::string letters;
-    for (const int x : columns) letters += Letter(view.At(x, y));
+    for (const int x : columns) letters += ColourLetter(view.At(x, y));
     return letters;
   };
   const Picture views = Draw(window_, surfaces_);
@@ -171,7 +171,7 @@ TEST_F(TwoLensWindowTest, SmallViewsOfAnyShapeDoNotDistortThePicture) {
     if (lenses == 1) {
       window_.SetDualMode(0);
       window_.SetFishEyeParameter(256, 256, 240, 0, 0, 0, 0);
-      window_.SetVector(Moved::kRotation, {}, false, 0);
+      window_.SetVector(VectorKind::kRotation, {}, false, 0);
     }
     const Picture view = Draw(window_, surfaces_);
     int left = kWidth, right = 0, top = kHeight, bottom = 0;
@@ -193,11 +193,11 @@ TEST_F(TwoLensWindowTest, WithoutAPictureTheLogoIsShownUndistorted) {
   Picture logo(64, 32);
   logo.Fill(0, 0, 32, 32, {255, 0, 0});
   logo.Fill(32, 0, 32, 32, {0, 0, 255});
-  const unsigned texture = MakeTexture(logo);
+  const unsigned texture = CreateTexture(logo);
   window_.SetWindowWidthHeight(kWidth, kHeight);
   window_.SetNoVideoTexture(texture);
   const Picture plain = Draw(window_, surfaces_);
-  EXPECT_EQ(Letter(plain.At(200, 200)), 'R');
+  EXPECT_EQ(ColourLetter(plain.At(200, 200)), 'R');
   for (const int lenses : {1, 2}) {
     window_.SetDualMode(lenses - 1);
     for (const int layout : {kHemisphere, kExpanded, kFourViews, kTwoViewsAndStrip}) {

@@ -19,8 +19,9 @@ TEST(ViewLayoutsTest, SmallViewsStartInTheRightDirections) {
   for (const auto& [layout, oneLens, twoLenses] : kLayouts) {
     for (size_t i = 0; i < oneLens.size(); ++i) {
       const SubView& view = FindLayout(layout)->views[i];
-      EXPECT_EQ(view.oneLens.rotation, (Vector3<float>{60, 0, oneLens[i]})) << layout << ", " << i;
-      EXPECT_EQ(view.twoLenses.rotation, (Vector3<float>{0, twoLenses[i], 0}))
+      EXPECT_EQ(view.oneLensTransform.rotation, (Vector3<float>{60, 0, oneLens[i]}))
+          << layout << ", " << i;
+      EXPECT_EQ(view.twoLensTransform.rotation, (Vector3<float>{0, twoLenses[i], 0}))
           << layout << ", " << i;
     }
   }

@@ -5,7 +5,7 @@
 
 struct ViewSurfaces {
   explicit ViewSurfaces(float aspect = 1) : multiView(aspect) {}
-  WindowSurfaces All() { return {multiView, loadingRing, lensCircle}; }
+  WindowSurfaces ForWindows() { return {multiView, loadingRing, lensCircle}; }
 
   VertexObjectImplV2 multiView;
   ToursLoading loadingRing{0.15f, 0.1f, 1};

@@ -20,7 +20,7 @@
 namespace {
 
 using namespace std::chrono_literals;
-using test_support::Letter;
+using test_support::ColourLetter;
 using test_support::Picture;
 
 constexpr int kSize = 600;
@@ -28,7 +28,7 @@ constexpr Viewport kWholeView{0, 0, kSize, kSize};
 
 // Waits until another thread has made the condition true. Returns false after 30 seconds.
 template <typename Condition>
-bool Eventually(const Condition& condition) {
+bool WaitUntil(const Condition& condition) {
   const auto limit = base::Clock::now() + 30s;
   while (!condition()) {
     if (base::Clock::now() > limit) return false;
@@ -56,30 +56,31 @@ class WindowTest : public testing::Test {
     glViewport(0, 0, kSize, kSize);
     glClearColor(0, 0, 0, 1);
     glClear(GL_COLOR_BUFFER_BIT);
-    window.Draw(surfaces_.All(), kWholeView);
-    return context_.Read();
+    window.Draw(surfaces_.ForWindows(), kWholeView);
+    return context_.ReadPixels();
   }
   Picture Draw() { return Draw(window_); }
 
   // Draws the test picture in a layout, or at some step of the change to another layout.
-  Picture DrawOnItsWay(int layout, Morph morph) {
-    ViewPicture view;
-    view.window.lenses[0] = {{128, 128}, 120, {}};
-    view.window.layout = layout;
-    view.window.morph = morph;
-    view.picture = window_.GetTexture(&view.window.pictureWidth, &view.window.pictureHeight);
+  Picture DrawTransition(int layout, LayoutTransition transition) {
+    WindowSnapshot snapshot;
+    snapshot.window.lenses[0] = {{128, 128}, 120, {}};
+    snapshot.window.layout = layout;
+    snapshot.window.transition = transition;
+    snapshot.picture =
+        window_.GetTexture(&snapshot.window.pictureWidth, &snapshot.window.pictureHeight);
     glClear(GL_COLOR_BUFFER_BIT);
-    surfaces_.multiView.Draw(view, kWholeView);
-    return context_.Read();
+    surfaces_.multiView.Draw(snapshot, kWholeView);
+    return context_.ReadPixels();
   }
 
   // Returns the colours of evenly spaced points in one row of the window, one letter for each
   // point.
-  static std::string Across(const Picture& view, int left, int right, int y, int places) {
+  static std::string ColoursAlongRow(const Picture& view, int left, int right, int y, int places) {
     std::string letters;
     for (int i = 0; i < places; ++i) {
       const int x = left + (right - left) * (2 * i + 1) / (2 * places);
-      letters += static_cast<char>(std::tolower(Letter(view.At(x, y))));
+      letters += static_cast<char>(std::tolower(ColourLetter(view.At(x, y))));
     }
     return letters;
   }
@@ -96,9 +97,9 @@ class WindowTest : public testing::Test {
   }
 
   Vector3<float> Rotation(int subView) {
-    return window_.GetVector(Moved::kRotation, false, subView);
+    return window_.GetVector(VectorKind::kRotation, false, subView);
   }
-  Vector3<float> Position() { return window_.GetVector(Moved::kPosition, false, 0); }
+  Vector3<float> Position() { return window_.GetVector(VectorKind::kPosition, false, 0); }
 
   const test_support::GlContext context_{kSize, kSize};
   ViewSurfaces surfaces_;
@@ -129,8 +130,9 @@ TEST_F(WindowTest, EveryLayoutShowsTheRightPartsOfThePicture) {
   };
   for (const Part& part : parts) {
     window_.SwitchMode(part.layout, false);
-    EXPECT_EQ(Across(Draw(), part.left, part.right, part.y, std::string(part.colours).size()),
-              part.colours)
+    EXPECT_EQ(
+        ColoursAlongRow(Draw(), part.left, part.right, part.y, std::string(part.colours).size()),
+        part.colours)
         << "layout " << part.layout << " from " << part.left << " at " << part.y;
   }
 }
@@ -202,9 +204,9 @@ TEST_F(WindowTest, AFlickDoesNotMoveThePlainPictureOutOfTheWindow) {
   // An enlarged picture can be moved until its edge is at the window's edge, but no further.
   for (int i = 0; i < 10; ++i) window_.DoTapOrMouseWheel(1, 300, 300);
   Drag(100, 300, 590, 300, 150ms);
-  EXPECT_TRUE(Eventually([&] { return Position().x >= 1; }));
+  EXPECT_TRUE(WaitUntil([&] { return Position().x >= 1; }));
   EXPECT_FLOAT_EQ(Position().x, 1);
-  EXPECT_EQ(Across(Draw(), 0, 600, 150, 2), "rr");
+  EXPECT_EQ(ColoursAlongRow(Draw(), 0, 600, 150, 2), "rr");
 }
 
 TEST_F(WindowTest, AnEnlargedPictureCanBeDraggedToItsEdgesInWindowsOfAnyShape) {
@@ -215,15 +217,15 @@ TEST_F(WindowTest, AnEnlargedPictureCanBeDraggedToItsEdgesInWindowsOfAnyShape) {
   ShowPicture(window_, picture);
   for (const auto& [width, height] : {std::pair{600, 300}, {300, 600}}) {
     window_.SetWindowWidthHeight(width, height);
-    window_.SetVector(Moved::kScale, {2, 2, 2}, false, 0);
+    window_.SetVector(VectorKind::kScale, {2, 2, 2}, false, 0);
     const auto drag = [&](int from, int to) {
       for (int i = 0; i < 10; ++i) Drag(from, 100, to, 100, 0ms);
       glClear(GL_COLOR_BUFFER_BIT);
-      window_.Draw(surfaces_.All(), {0, kSize - height, width, height});
-      return context_.Read();
+      window_.Draw(surfaces_.ForWindows(), {0, kSize - height, width, height});
+      return context_.ReadPixels();
     };
-    EXPECT_EQ(Letter(drag(0, width).At(5, 100)), 'R') << width << " x " << height;
-    EXPECT_EQ(Letter(drag(width, 0).At(width - 5, 100)), 'B') << width << " x " << height;
+    EXPECT_EQ(ColourLetter(drag(0, width).At(5, 100)), 'R') << width << " x " << height;
+    EXPECT_EQ(ColourLetter(drag(width, 0).At(width - 5, 100)), 'B') << width << " x " << height;
   }
 }
 
@@ -232,18 +234,18 @@ TEST_F(WindowTest, AnEnlargedPictureStillFillsTheWindowAfterAResize) {
   picture.Fill(0, 0, 100, 100, {255, 0, 0});
   ShowPicture(window_, picture);
   window_.SetWindowWidthHeight(600, 200);
-  window_.SetVector(Moved::kScale, {4, 4, 4}, false, 0);
+  window_.SetVector(VectorKind::kScale, {4, 4, 4}, false, 0);
   for (int i = 0; i < 20; ++i) Drag(0, 100, 600, 100, 0ms);
-  EXPECT_EQ(Across(Draw(), 0, 600, 300, 6), "rrrrrr");
+  EXPECT_EQ(ColoursAlongRow(Draw(), 0, 600, 300, 6), "rrrrrr");
 }
 
 TEST_F(WindowTest, AMovingEnlargedPictureStaysInTheWindowAfterAResizeOrReset) {
   window_.SetWindowWidthHeight(600, 200);
-  window_.SetVector(Moved::kScale, {4, 4, 4}, false, 0);
+  window_.SetVector(VectorKind::kScale, {4, 4, 4}, false, 0);
   const auto swing = [&](float end) {
-    window_.StartAnimation({.kind = Moved::kPosition, .end = {end, 0, 0}, .steps = 50});
+    window_.StartAnimation({.kind = VectorKind::kPosition, .end = {end, 0, 0}, .steps = 50});
   };
-  const auto rest = [&] { return Eventually([&] { return !window_.IsMoving(); }); };
+  const auto rest = [&] { return WaitUntil([&] { return !window_.IsMoving(); }); };
   swing(9);  // to the picture's edge, in units of half the window's height
   window_.SetWindowWidthHeight(200, 600);
   ASSERT_TRUE(rest());
@@ -258,10 +260,10 @@ TEST_F(WindowTest, AMovingEnlargedPictureStaysInTheWindowAfterAResizeOrReset) {
 
 TEST_F(WindowTest, AViewTakesTheShorterWayAroundToAFollowedPoint) {
   window_.SwitchMode(kFourViews, false);
-  window_.SetVector(Moved::kRotation, {45, 0, 720 - 89}, false, 0);
+  window_.SetVector(VectorKind::kRotation, {45, 0, 720 - 89}, false, 0);
   window_.DoUpdateFrame({0.7f, 0.501f}, 0, false);
   EXPECT_NEAR(Rotation(0).z, 360 - 89, 1.3f);
-  EXPECT_TRUE(Eventually([&] { return !window_.IsMoving(); }));
+  EXPECT_TRUE(WaitUntil([&] { return !window_.IsMoving(); }));
   EXPECT_NEAR(Rotation(0).z, 360 - 90.29f, 0.01f);
 }
 
@@ -275,16 +277,16 @@ TEST_F(WindowTest, AnEnlargedPictureMovesExactlyWithThePointer) {
   window_.SetWindowWidthHeight(kWidth, kHeight);
   for (const float zoom : {1.5f, 2.0f, 4.0f, 8.0f}) {
     window_.ResetPosition();
-    window_.SetVector(Moved::kScale, {zoom, zoom, zoom}, false, 0);
+    window_.SetVector(VectorKind::kScale, {zoom, zoom, zoom}, false, 0);
     window_.DoTapOrMouseDown(300, 150);
     for (int i = 1; i <= kDown; ++i) window_.DoTapOrMouseMove(300 + 2 * i, 150 + i, 0);
     glClear(GL_COLOR_BUFFER_BIT);
-    window_.Draw(surfaces_.All(), {0, kSize - kHeight, kWidth, kHeight});
-    const Picture view = context_.Read();
+    window_.Draw(surfaces_.ForWindows(), {0, kSize - kHeight, kWidth, kHeight});
+    const Picture view = context_.ReadPixels();
     constexpr int kX = kWidth / 2 + kRight, kY = kHeight / 2 + kDown, kNear = 8;
-    EXPECT_EQ(Letter(view.At(kX - kNear, kY - kNear)), 'R') << zoom;
-    EXPECT_EQ(Letter(view.At(kX + kNear, kY - kNear)), 'G') << zoom;
-    EXPECT_EQ(Letter(view.At(kX - kNear, kY + kNear)), 'G') << zoom;
+    EXPECT_EQ(ColourLetter(view.At(kX - kNear, kY - kNear)), 'R') << zoom;
+    EXPECT_EQ(ColourLetter(view.At(kX + kNear, kY - kNear)), 'G') << zoom;
+    EXPECT_EQ(ColourLetter(view.At(kX - kNear, kY + kNear)), 'G') << zoom;
   }
 }
 
@@ -292,7 +294,7 @@ TEST_F(WindowTest, AnEnlargedSmallViewCannotLeaveThePicture) {
   window_.SwitchMode(kFourViews, false);
   for (int i = 0; i < 50; ++i) window_.DoTapOrMouseWheel(1, 150, 450);
   for (int i = 0; i < 5; ++i) Drag(150, 310, 150, 590, 0ms);
-  EXPECT_EQ(Across(Draw(), 0, 300, 590, 2), "rg");
+  EXPECT_EQ(ColoursAlongRow(Draw(), 0, 300, 590, 2), "rg");
 }
 
 TEST_F(WindowTest, TheViewOfAWallCameraSpringsBackAndIgnoresClicks) {
@@ -302,7 +304,7 @@ TEST_F(WindowTest, TheViewOfAWallCameraSpringsBackAndIgnoresClicks) {
   // The view must also spring back completely if a click interrupts its movement.
   window_.DoTapOrMouseDown(300, 300);
   window_.DoTapOrMouseUp(300, 300, 1);
-  EXPECT_TRUE(Eventually([&] { return Rotation(0).y <= 30; }));
+  EXPECT_TRUE(WaitUntil([&] { return Rotation(0).y <= 30; }));
   EXPECT_FLOAT_EQ(Rotation(0).y, 30);
 
   window_.SwitchMode(kTiltedHemisphere, false);
@@ -319,7 +321,7 @@ TEST_F(WindowTest, ASmallerViewAngleDoesNotBreakAViewThatIsZoomedInFar) {
   window_.SwitchMode(kFiveViewsAndOverview, false);
   window_.SetViewAngle(90);
   for (int i = 0; i < 300; ++i) window_.DoTapOrMouseWheel(1, 500, 100);
-  EXPECT_FLOAT_EQ(window_.GetVector(Moved::kScale, false, 0).x, 6);
+  EXPECT_FLOAT_EQ(window_.GetVector(VectorKind::kScale, false, 0).x, 6);
   window_.SetViewAngle(60);
   Draw();
 }
@@ -350,9 +352,9 @@ TEST_F(WindowTest, AClickFindsTheRightSubViewUpToTheLastPixel) {
 TEST_F(WindowTest, AnAnimationReachesItsTargetAndCallsOnEndOnce) {
   std::promise<void> again;
   std::atomic<int> calls = 0;
-  KEAnimation second{Moved::kPosition, false, 0, {2, 0, 0}, 5};
+  KEAnimation second{VectorKind::kPosition, false, 0, {2, 0, 0}, 5};
   second.onEnd = [&] { again.set_value(); };
-  KEAnimation first{Moved::kPosition, false, 0, {1, 0, 0}, 10};
+  KEAnimation first{VectorKind::kPosition, false, 0, {1, 0, 0}, 10};
   first.onEnd = [&, second] {
     ++calls;
     window_.ClearAnimation();
@@ -362,22 +364,22 @@ TEST_F(WindowTest, AnAnimationReachesItsTargetAndCallsOnEndOnce) {
   EXPECT_NE(finished, 0);
   ASSERT_EQ(again.get_future().wait_for(30s), std::future_status::ready);
   EXPECT_EQ(calls, 1);
-  EXPECT_EQ(window_.GetVector(Moved::kPosition, false, 0), (Vector3<float>{2, 0, 0}));
+  EXPECT_EQ(window_.GetVector(VectorKind::kPosition, false, 0), (Vector3<float>{2, 0, 0}));
 
   // The handle of an animation that has ended must not stop another animation.
-  window_.StartAnimation({Moved::kRotation, false, 0, {0, 0, 1}, 1, true});
+  window_.StartAnimation({VectorKind::kRotation, false, 0, {0, 0, 1}, 1, true});
   window_.StopAnimation(finished);
   const float z = Rotation(0).z;
-  EXPECT_TRUE(Eventually([&] { return Rotation(0).z > z; }));
+  EXPECT_TRUE(WaitUntil([&] { return Rotation(0).z > z; }));
 }
 
 TEST_F(WindowTest, AGradualLayoutChangeEndsInTheNewLayout) {
   window_.SwitchMode(kFourViews, false);
   window_.SwitchMode(kTwoViewsStripAndOverview, true);
   EXPECT_EQ(window_.GetScreenMode(), kFourViews);
-  EXPECT_EQ(window_.StartAnimation({Moved::kRotation, false, 0, {}, 1}), 0);
+  EXPECT_EQ(window_.StartAnimation({VectorKind::kRotation, false, 0, {}, 1}), 0);
   Draw();
-  EXPECT_TRUE(Eventually([&] { return window_.GetScreenMode() == kTwoViewsStripAndOverview; }));
+  EXPECT_TRUE(WaitUntil([&] { return window_.GetScreenMode() == kTwoViewsStripAndOverview; }));
 
   // The layout changes at once if the number of views differs.
   window_.SwitchMode(kTwoViews, true);
@@ -389,10 +391,11 @@ TEST_F(WindowTest, AGradualLayoutChangeEndsInTheNewLayout) {
 }
 
 TEST_F(WindowTest, AGradualLayoutChangeStartsWithTheOldPictureAndEndsWithTheNew) {
-  const auto draw = [&](int layout, Morph morph) {
-    const Picture picture = DrawOnItsWay(layout, morph);
+  const auto draw = [&](int layout, LayoutTransition transition) {
+    const Picture picture = DrawTransition(layout, transition);
     std::string letters;
-    for (int y = 50; y < kSize; y += 100) letters += Across(picture, 0, kSize, y, 6) + "\n";
+    for (int y = 50; y < kSize; y += 100)
+      letters += ColoursAlongRow(picture, 0, kSize, y, 6) + "\n";
     return letters;
   };
   const std::string from = draw(kHemisphere, {});
@@ -400,36 +403,36 @@ TEST_F(WindowTest, AGradualLayoutChangeStartsWithTheOldPictureAndEndsWithTheNew)
     const std::string to = draw(target, {});
     ASSERT_NE(from, to);
     EXPECT_EQ(draw(kHemisphere, {target, 0}), from);
-    EXPECT_EQ(draw(kHemisphere, {target, Morph::kSteps}), to);
+    EXPECT_EQ(draw(kHemisphere, {target, LayoutTransition::kSteps}), to);
   }
 }
 
 TEST_F(WindowTest, TransformVertexRedirectsAGradualLayoutChange) {
   constexpr int kTarget = kTwoViewsStripAndOverview;
-  const Morph halfway = {kTarget, Morph::kSteps / 2};
-  const auto usual = DrawOnItsWay(kFourViews, halfway).rgba;
-  const auto end = DrawOnItsWay(kTarget, {}).rgba;
+  const LayoutTransition halfway = {kTarget, LayoutTransition::kSteps / 2};
+  const auto usual = DrawTransition(kFourViews, halfway).rgba;
+  const auto end = DrawTransition(kTarget, {}).rgba;
 
   VertexObjectImplV2& view = surfaces_.multiView;
-  view.TransformVertex(kTarget, {0, 2, 0}, false, Moved{3}, 0);
-  view.TransformVertex(kTarget, {0, 2, 0}, false, Moved::kPosition, 4);
-  view.TransformVertex(11, {0, 2, 0}, false, Moved::kPosition, 0);
-  EXPECT_EQ(DrawOnItsWay(kFourViews, halfway).rgba, usual)
+  view.TransformVertex(kTarget, {0, 2, 0}, false, VectorKind{3}, 0);
+  view.TransformVertex(kTarget, {0, 2, 0}, false, VectorKind::kPosition, 4);
+  view.TransformVertex(11, {0, 2, 0}, false, VectorKind::kPosition, 0);
+  EXPECT_EQ(DrawTransition(kFourViews, halfway).rgba, usual)
       << "there is no such kind, sub-view or layout";
-  view.TransformVertex(kTarget, {0, 2, 0}, false, Moved::kPosition, 0);
-  EXPECT_NE(DrawOnItsWay(kFourViews, halfway).rgba, usual);
-  EXPECT_EQ(DrawOnItsWay(kTarget, {}).rgba, end);
+  view.TransformVertex(kTarget, {0, 2, 0}, false, VectorKind::kPosition, 0);
+  EXPECT_NE(DrawTransition(kFourViews, halfway).rgba, usual);
+  EXPECT_EQ(DrawTransition(kTarget, {}).rgba, end);
 }
 
 TEST_F(WindowTest, PicturesInSeparateColourPlanesAreShownCorrectly) {
   const std::vector<uint8_t> red(64, 81), u(16, 90), v(16, 240);
   window_.LoadTexture({.width = 8, .height = 8, .planes = {red.data(), u.data(), v.data()}});
-  EXPECT_EQ(Across(Draw(), 0, 600, 300, 3), "rrr");
+  EXPECT_EQ(ColoursAlongRow(Draw(), 0, 600, 300, 3), "rrr");
   int width, height;
   EXPECT_EQ(window_.GetTexture(&width, &height), 0u);
   EXPECT_EQ(width, 8);
   ShowPicture(window_, test_support::CompassPicture(256, 256));
-  EXPECT_EQ(Across(Draw(), 150, 450, 150, 2), "rg");
+  EXPECT_EQ(ColoursAlongRow(Draw(), 150, 450, 150, 2), "rg");
 }
 
 TEST_F(WindowTest, RemovingAPictureFreesItsTexture) {
@@ -457,13 +460,13 @@ TEST_F(WindowTest, RemovingAPictureFreesItsTexture) {
 TEST_F(WindowTest, TextsOverThePictureCanBeShownAndHidden) {
   Picture white(8, 8);
   white.Fill(0, 0, 8, 8, {255, 255, 255});
-  const unsigned text = MakeTexture(white);
+  const unsigned text = CreateTexture(white);
   const auto lit = [&] {
     const Picture view = Draw();
     std::string places;
-    if (Letter(view.At(100, 15)) == 'W') places += "strip ";
-    if (Letter(view.At(580, 75)) == 'W') places += "mark ";
-    if (Letter(view.At(100, 545)) == 'W') places += "info ";
+    if (ColourLetter(view.At(100, 15)) == 'W') places += "strip ";
+    if (ColourLetter(view.At(580, 75)) == 'W') places += "mark ";
+    if (ColourLetter(view.At(100, 545)) == 'W') places += "info ";
     return places;
   };
   EXPECT_EQ(lit(), "");
@@ -494,11 +497,11 @@ TEST_F(WindowTest, ACameraWithTwoLensesShowsThePicturesOfBoth) {
   Draw();  // drawing this window first must not affect the one with two lenses
   twoLenses.SwitchMode(kTwoViewsAndStrip, false);
   const Picture view = Draw(twoLenses);
-  EXPECT_EQ(Across(view, 0, 600, 200, 2), "br") << "front and back";
-  EXPECT_EQ(Across(view, 0, 600, 500, 4), "brrb") << "all round";
+  EXPECT_EQ(ColoursAlongRow(view, 0, 600, 200, 2), "br") << "front and back";
+  EXPECT_EQ(ColoursAlongRow(view, 0, 600, 500, 4), "brrb") << "all round";
 
   window_.SwitchMode(kTwoViewsAndStrip, false);
-  EXPECT_EQ(Across(Draw(), 0, 600, 500, 4), "rgyb");
+  EXPECT_EQ(ColoursAlongRow(Draw(), 0, 600, 500, 4), "rgyb");
 }
 
 TEST_F(WindowTest, TheSelectedViewIsMarkedAndOutlinedOnTheOverview) {
@@ -544,7 +547,7 @@ TEST_F(WindowTest, TheLoadingRingRotatesUntilLoadingEnds) {
   window_.ConnectVideoLoading();
   const Picture first = Draw();
   EXPECT_TRUE(isLit(first));
-  EXPECT_TRUE(Eventually([&] { return Draw().rgba != first.rgba; }));
+  EXPECT_TRUE(WaitUntil([&] { return Draw().rgba != first.rgba; }));
   window_.CloseVideoLoading();
   EXPECT_FALSE(isLit(Draw()));
 }
@@ -588,8 +591,8 @@ TEST(WindowContextTest, AWindowLosesOnlyItsTexturesWithTheGlContext) {
     ViewSurfaces surfaces;
     window.LoadTexture(picture.width, picture.height, picture.rgba.data());
     glClear(GL_COLOR_BUFFER_BIT);
-    window.Draw(surfaces.All(), kWholeView);
-    view = context.Read().rgba;
+    window.Draw(surfaces.ForWindows(), kWholeView);
+    view = context.ReadPixels().rgba;
     EXPECT_EQ(glGetError(), unsigned{GL_NO_ERROR});
   }
   EXPECT_EQ(views[0], views[1]);
@@ -609,13 +612,13 @@ TEST_F(WindowTest, TheLogoIsShownWhileThereIsNoVideo) {
   texture.Load(image->width, image->height, GL_RGBA, image->rgba.data());
   window_.SetNoVideoTexture(texture.name());
 
-  EXPECT_EQ(Across(Draw(), 150, 450, 150, 2), "rg") << "the video goes first";
+  EXPECT_EQ(ColoursAlongRow(Draw(), 150, 450, 150, 2), "rg") << "the video goes first";
   // Enlarge and move the video. This must not affect the logo.
-  window_.SetVector(Moved::kScale, {4, 4, 4}, false, 0);
-  window_.SetVector(Moved::kPosition, {0, 3, 0}, false, 0);
+  window_.SetVector(VectorKind::kScale, {4, 4, 4}, false, 0);
+  window_.SetVector(VectorKind::kPosition, {0, 3, 0}, false, 0);
   window_.ClearPicture();
-  EXPECT_EQ(Across(Draw(), 150, 450, 150, 2), "rr");
-  EXPECT_EQ(Across(Draw(), 150, 450, 450, 2), "bb");
+  EXPECT_EQ(ColoursAlongRow(Draw(), 150, 450, 150, 2), "rr");
+  EXPECT_EQ(ColoursAlongRow(Draw(), 150, 450, 450, 2), "bb");
 
   EXPECT_FALSE(LoadImageFile("concat:" + path)) << "an address";
   std::ofstream(path) << "no picture";
@@ -632,7 +635,7 @@ TEST_F(WindowTest, OtherThreadsCanChangeAWindowWhileItIsDrawn) {
       window_.ConnectVideoLoading();
       window_.CloseVideoLoading();
       window_.ClearPicture();
-      window_.StartAnimation({Moved::kRotation, false, 0, {0, 0, 1}, 2});
+      window_.StartAnimation({VectorKind::kRotation, false, 0, {0, 0, 1}, 2});
     }
   });
   for (int i = 0; i < 60; ++i) {

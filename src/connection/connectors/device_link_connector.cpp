@@ -20,7 +20,7 @@ constexpr std::array kPtzCommands = {
     Protocol::kZoomIn, Protocol::kZoomOut,   Protocol::kFocusFar, Protocol::kFocusNear,
     Protocol::kAux1,   Protocol::kPresetSet, Protocol::kPresetGo, Protocol::kPresetClear};
 
-device_link::RecordRange Range(int channel, int start, int end) {
+device_link::RecordRange MakeRecordRange(int channel, int start, int end) {
   return {.channels = {static_cast<uint8_t>(channel)},
           .start = start,
           .end = end,
@@ -116,20 +116,20 @@ void RUV2OVonnector::vconDestroy(void* vcon) {
 }
 
 int RUV2OVonnector::call(int channel) {
-  const auto protocol = session_->ConnectedWithLongQueue();
+  const auto protocol = session_->ProtocolForRequest();
   return protocol ? protocol->VoP2PCall(channel) : -1;
 }
 
 int RUV2OVonnector::hangup() {
-  const auto protocol = session_->ConnectedWithLongQueue();
+  const auto protocol = session_->ProtocolForRequest();
   return protocol ? protocol->VoP2PHangup() : -1;
 }
 
 int RUV2OVonnector::talkSend(const TalkPacket& packet) {
-  const auto protocol = session_->ConnectedWithLongQueue();
+  const auto protocol = session_->ProtocolForRequest();
   if (!protocol) return -1;
   const DeviceFrame sound{.data = base::AsBytes(packet.data),
-                          .timeMs = packet.ms,
+                          .timeMs = packet.timeMs,
                           .codec = packet.codec,
                           .sampleRate = static_cast<unsigned>(packet.sampleRate),
                           .sampleWidth = static_cast<unsigned>(packet.sampleWidth),
@@ -142,22 +142,22 @@ int RUV2OVonnector::pullAlarm(int type, int channel, long ticket) {
   return session_->PullAlarmMsg(type, channel, ticket);
 }
 
-std::optional<int> RUV2OVonnector::findFiles(int channel, int start, int end,
-                                             const std::function<void(const Recording&)>& found) {
-  PlaybackSearchTask search(session_, Range(channel, start, end));
-  if (!search.FetchNext()) return std::nullopt;
-  for (const FileRecords* page = search.Next(); page->count > 0; page = search.Next()) {
+std::optional<int> RUV2OVonnector::findFiles(
+    int channel, int start, int end, const std::function<void(const Recording&)>& onRecording) {
+  PlaybackSearchTask search(session_, MakeRecordRange(channel, start, end));
+  if (!search.FetchNextDay()) return std::nullopt;
+  for (const FileRecords* page = search.NextPage(); page->count > 0; page = search.NextPage()) {
     for (const auto& record : std::span(page->entry).first(page->count)) {
-      found({.start = static_cast<uint32_t>(record.start),
-             .end = static_cast<uint32_t>(record.end),
-             .type = static_cast<uint8_t>(record.type)});
+      onRecording({.start = static_cast<uint32_t>(record.start),
+                   .end = static_cast<uint32_t>(record.end),
+                   .type = static_cast<uint8_t>(record.type)});
     }
   }
-  return search.next();
+  return search.nextStart();
 }
 
 bool RUV2OVonnector::playBackStart(int channel, int start, int end) {
-  playback_ = device_link::StartPlayback(*session_, Range(channel, start, end), false,
+  playback_ = device_link::StartPlayback(*session_, MakeRecordRange(channel, start, end), false,
                                          OnPlaybackFrame, events_.get());
   return playback_ != nullptr;
 }

@@ -33,7 +33,7 @@ class RUV2OVonnector final : public DED2UManager, private SessionEvents {
   int pullAlarm(int type, int channel, long ticket) override;
 
   std::optional<int> findFiles(int channel, int start, int end,
-                               const std::function<void(const Recording&)>& found) override;
+                               const std::function<void(const Recording&)>& onRecording) override;
 
   bool playBackStart(int channel, int start, int end) override;
   int playBackPause() override;
@@ -44,7 +44,7 @@ class RUV2OVonnector final : public DED2UManager, private SessionEvents {
   // Called on the library's threads:
   void OnDisconnect(P2PSession&, int reason) override;
   void OnFrame(P2PSession&, const DeviceFrame& frame) override;
-  bool NeverWaitsInOnFrame() const override { return true; }
+  bool OnFrameNeverBlocks() const override { return true; }
   void OnVconRecv(VCON_HANDLE& vcon, std::span<const uint8_t> data) override;
   void OnVconClosed(VCON_HANDLE& vcon) override;
   void OnRecvAlarmMsg(P2PSession&, const P2PAlarmMsgData& message) override;

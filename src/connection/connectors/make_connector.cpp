@@ -5,15 +5,16 @@
 
 namespace connection {
 
-std::unique_ptr<DED2UManager> MakeConnector(Library library, std::shared_ptr<DeviceEvents> events) {
+std::unique_ptr<DED2UManager> MakeConnector(DeviceLibrary library,
+                                            std::shared_ptr<DeviceEvents> events) {
   switch (library) {
-    case Library::kP2pLink:
+    case DeviceLibrary::kP2pLink:
       return std::make_unique<RUV2OVonnectorVLNKSDK>(std::move(events));
-    case Library::kP2pLinkAlone:
+    case DeviceLibrary::kP2pLinkOwnSession:
       return std::make_unique<RUV2OVonnector2>(std::move(events));
-    case Library::kUidlDevices:
+    case DeviceLibrary::kUidlDevices:
       return std::make_unique<DED2ORazevavuz3>(std::move(events));
-    case Library::kDeviceLink:
+    case DeviceLibrary::kDeviceLink:
       break;
   }
   return std::make_unique<RUV2OVonnector>(std::move(events));

@@ -15,94 +15,99 @@ constexpr int kNoDevice = -1;
 constexpr int kNoSession = 100;
 constexpr int kAnyRecordType = 15;
 // A search ends after this many recordings, no matter how many the device reports.
-constexpr int kMostRecords = 100'000;
+constexpr int kMaxRecords = 100'000;
 
 }  // namespace
 
 // --- The base class of both connectors
 
 LinkConnector::LinkConnector(std::shared_ptr<DeviceEvents> events)
-    : viewer_{.events = std::move(events)} {}
+    : subscriber_{.events = std::move(events)} {}
 
 LinkConnector::~LinkConnector() {
   playBackStop();
-  if (session_) session_->Remove(viewer_);
+  if (session_) session_->RemoveSubscriber(subscriber_);
 }
 
 int LinkConnector::connect2(const std::string& id, const std::string& address, uint16_t port,
                             const std::string& token) {
   const auto login = base::VerifyDecode(token, VLNK_LONGEST_NAME);
-  if (!login) return p2p_link::kBadCall;
+  if (!login) return p2p_link::kInvalidCall;
   const int result = connect3(id, address, port);
   return result == 0 ? loginP2P(login->user, login->password) : result;
 }
 
-int LinkConnector::Enter(const std::string& user, const std::string& password,
-                         base::milliseconds limit) {
-  const int result = p2p_link::LogIn(session_->device(), user, password, limit, stop_.get_token());
+int LinkConnector::LogInToSession(const std::string& user, const std::string& password,
+                                  base::milliseconds timeout) {
+  const int result =
+      p2p_link::LogIn(session_->clientSession(), user, password, timeout, stopSource_.get_token());
   if (result != 0) return result;
-  return session_->Add(viewer_) ? 0 : p2p_link::kNoReply;
+  return session_->AddSubscriber(subscriber_) ? 0 : p2p_link::kNoReply;
 }
 
 int LinkConnector::openChannel(int channel, int stream, bool open) {
   if (!session_) return kNoDevice;
-  return open ? session_->OpenChannel(viewer_, channel, stream) : session_->CloseChannel(viewer_);
+  return open ? session_->OpenChannel(subscriber_, channel, stream)
+              : session_->CloseChannel(subscriber_);
 }
 
 int LinkConnector::ptzCtrl(int channel, int action, bool, int param1, int param2) {
   if (!session_) return kNoDevice;
-  return p2p_link::MoveCamera(session_->device(), channel, action, param1, param2);
+  return p2p_link::MoveCamera(session_->clientSession(), channel, action, param1, param2);
 }
 
 void* LinkConnector::vconCreate(const char*) {
-  return &viewer_;  // the SDK sends requests without a data channel
+  return &subscriber_;  // the SDK sends requests without a data channel
 }
 
 int LinkConnector::vconSend(void*, std::string_view data) {
-  return session_ ? session_->SetUp(viewer_, data, stop_.get_token()) : kNoDevice;
+  return session_ ? session_->SendSetupRequest(subscriber_, data, stopSource_.get_token())
+                  : kNoDevice;
 }
 
 void LinkConnector::vconDestroy(void*) {}
 
 int LinkConnector::call(int channel) {
-  return session_ ? p2p_link::Call(session_->device(), channel, stop_.get_token()) : kNoDevice;
+  return session_
+             ? p2p_link::StartVoiceCall(session_->clientSession(), channel, stopSource_.get_token())
+             : kNoDevice;
 }
 
 int LinkConnector::hangup() {
-  return session_ ? p2p_link::HangUp(session_->device()) : kNoDevice;
+  return session_ ? p2p_link::EndVoiceCall(session_->clientSession()) : kNoDevice;
 }
 
 int LinkConnector::talkSend(const TalkPacket& packet) {
   if (!session_) return kNoDevice;
-  return p2p_link::Say(session_->device(),
-                       {.ms = packet.ms,
-                        .codec = packet.codec,
-                        .sampleRate = static_cast<uint32_t>(packet.sampleRate),
-                        .sampleWidth = static_cast<uint32_t>(packet.sampleWidth),
-                        .channels = static_cast<uint32_t>(packet.channels),
-                        .compressionRatio = packet.compressionRatio,
-                        .data = base::AsBytes(packet.data)});
+  return p2p_link::SendVoice(session_->clientSession(),
+                             {.timeMs = packet.timeMs,
+                              .codec = packet.codec,
+                              .sampleRate = static_cast<uint32_t>(packet.sampleRate),
+                              .sampleWidth = static_cast<uint32_t>(packet.sampleWidth),
+                              .channels = static_cast<uint32_t>(packet.channels),
+                              .compressionRatio = packet.compressionRatio,
+                              .data = base::AsBytes(packet.data)});
 }
 
-std::optional<int> LinkConnector::findFiles(int channel, int start, int end,
-                                            const std::function<void(const Recording&)>& found) {
+std::optional<int> LinkConnector::findFiles(
+    int channel, int start, int end, const std::function<void(const Recording&)>& onRecording) {
   const uint8_t channels[] = {static_cast<uint8_t>(channel)};
-  const auto selection = p2p_link::Select(channels, start, end, kAnyRecordType);
-  const std::stop_token stop = stop_.get_token();
+  const auto selection = p2p_link::MakeRecordingSelection(channels, start, end, kAnyRecordType);
+  const std::stop_token stop = stopSource_.get_token();
   if (!session_ || !selection || !session_->BeginSearch(stop)) return std::nullopt;
 
-  p2p_link::RecordSearch search(session_->device().shared_from_this(), *selection);
+  p2p_link::RecordSearch search(session_->clientSession().shared_from_this(), *selection);
   int count = 0;
-  while (const replay_page_t* page = search.Next(stop)) {
+  while (const replay_page_t* page = search.FetchNextPage(stop)) {
     for (const replay_record& record : std::span(page->records, page->count)) {
       if (stop.stop_requested()) break;
-      found({.start = record.begin_time,
-             .end = record.end_time,
-             .type = static_cast<uint8_t>(record.type)});
+      onRecording({.start = record.begin_time,
+                   .end = record.end_time,
+                   .type = static_cast<uint8_t>(record.type)});
     }
     count += page->count;
     // If the device doesn't send a total, the next request would return the first page again.
-    if (page->count == 0 || search.total() == 0 || count >= kMostRecords) break;
+    if (page->count == 0 || search.totalRecords() == 0 || count >= kMaxRecords) break;
   }
   session_->EndSearch();
   return end;
@@ -111,11 +116,12 @@ std::optional<int> LinkConnector::findFiles(int channel, int start, int end,
 bool LinkConnector::playBackStart(int channel, int start, int end) {
   playBackStop();
   const uint8_t channels[] = {static_cast<uint8_t>(channel)};
-  const auto selection = p2p_link::Select(channels, start, end, kAnyRecordType);
+  const auto selection = p2p_link::MakeRecordingSelection(channels, start, end, kAnyRecordType);
   playbackSession_ = selection ? OpenPlaybackSession() : nullptr;
   if (!playbackSession_) return false;
-  playbackSession_->PlayTo(viewer_.events);
-  playback_ = p2p_link::Playback::Start(playbackSession_->device().shared_from_this(), *selection);
+  playbackSession_->SetPlaybackReceiver(subscriber_.events);
+  playback_ =
+      p2p_link::Playback::Start(playbackSession_->clientSession().shared_from_this(), *selection);
   if (!playback_) playBackStop();
   return playback_ != nullptr;
 }
@@ -125,12 +131,12 @@ int LinkConnector::playBackPause() {
 }
 
 int LinkConnector::playBackContinue() {
-  return playback_ ? playback_->Continue() : kNoDevice;
+  return playback_ ? playback_->Resume() : kNoDevice;
 }
 
 void LinkConnector::playBackStop() {
   if (!playbackSession_) return;
-  playbackSession_->PlayTo(nullptr);
+  playbackSession_->SetPlaybackReceiver(nullptr);
   if (playback_) playback_->Stop();
   playback_ = nullptr;
   playbackSession_ = nullptr;
@@ -142,33 +148,33 @@ RUV2OVonnectorVLNKSDK::RUV2OVonnectorVLNKSDK(std::shared_ptr<DeviceEvents> event
     : LinkConnector(std::move(events)) {}
 
 RUV2OVonnectorVLNKSDK::~RUV2OVonnectorVLNKSDK() {
-  Leave();
+  LeaveSession();
 }
 
 int RUV2OVonnectorVLNKSDK::connect3(const std::string& id, const std::string& address,
                                     uint16_t port) {
-  Leave();
+  LeaveSession();
   target_ = {id, address, port};
-  return Join();
+  return JoinSession();
 }
 
-int RUV2OVonnectorVLNKSDK::Join() {
-  session_ = directory_->Join(target_);
-  wasThere_ = session_->isConnected();
-  const int result = session_->AwaitConnected(stop_.get_token());
+int RUV2OVonnectorVLNKSDK::JoinSession() {
+  session_ = sessionPool_->AcquireSession(target_);
+  wasSessionOpen_ = session_->isConnected();
+  const int result = session_->WaitUntilConnected(stopSource_.get_token());
   if (result != 0) {
-    Leave();
+    LeaveSession();
     return result;
   }
-  base::pluginLog(base::kLogResult, "## Vlnk %s device ID:%s IP:%s", wasThere_ ? "find" : "add",
-                  target_.id.c_str(), target_.address.c_str());
+  base::pluginLog(base::kLogResult, "## Vlnk %s device ID:%s IP:%s",
+                  wasSessionOpen_ ? "find" : "add", target_.id.c_str(), target_.address.c_str());
   return 0;
 }
 
-void RUV2OVonnectorVLNKSDK::Leave() {
+void RUV2OVonnectorVLNKSDK::LeaveSession() {
   if (!session_) return;
-  session_->Remove(viewer_);
-  directory_->Leave(session_);
+  session_->RemoveSubscriber(subscriber_);
+  sessionPool_->ReleaseSession(session_);
   session_ = nullptr;
 }
 
@@ -176,33 +182,34 @@ int RUV2OVonnectorVLNKSDK::loginP2P(const std::string& user, const std::string& 
   user_ = user;
   password_ = password;
   if (!session_) return kNoSession;
-  if (!wasThere_) return Enter(user, password, p2p_link::kLoginLimit);
+  if (!wasSessionOpen_) return LogInToSession(user, password, p2p_link::kLoginTimeout);
 
   // The device may have disappeared since the session was last used, without closing the
   // connection.
-  constexpr std::chrono::seconds kLimitIfAlive{2};
+  constexpr std::chrono::seconds kSharedLoginTimeout{2};
   const auto start = base::Clock::now();
-  int result = Enter(user, password, kLimitIfAlive);
-  if (result == p2p_link::kNoReply && session_->HasHeardSince(start)) {
+  int result = LogInToSession(user, password, kSharedLoginTimeout);
+  if (result == p2p_link::kNoReply && session_->HasReceivedDataSince(start)) {
     // The device is alive, but busy.
-    result = Enter(user, password, p2p_link::kLoginLimit);
+    result = LogInToSession(user, password, p2p_link::kLoginTimeout);
   }
-  const bool isDead =
-      result == p2p_link::kBadCall || result == p2p_link::kNoReply || result == p2p_link::kNotSent;
-  if (!isDead || stop_.stop_requested()) return result;
-  directory_->Forget(session_);
-  session_->Lose(VLNK_LOST);
-  Leave();
-  result = Join();
-  return result == 0 ? Enter(user, password, p2p_link::kLoginLimit) : result;
+  const bool isDead = result == p2p_link::kInvalidCall || result == p2p_link::kNoReply ||
+                      result == p2p_link::kNotSent;
+  if (!isDead || stopSource_.stop_requested()) return result;
+  sessionPool_->RemoveSession(session_);
+  session_->ReportDeviceLost(VLNK_LOST);
+  LeaveSession();
+  result = JoinSession();
+  return result == 0 ? LogInToSession(user, password, p2p_link::kLoginTimeout) : result;
 }
 
 std::shared_ptr<LinkSession> RUV2OVonnectorVLNKSDK::OpenPlaybackSession() {
-  const std::stop_token stop = stop_.get_token();
-  std::shared_ptr<LinkSession> session = directory_->Open(target_);
-  int result = session->AwaitConnected(stop);
+  const std::stop_token stop = stopSource_.get_token();
+  std::shared_ptr<LinkSession> session = sessionPool_->OpenSession(target_);
+  int result = session->WaitUntilConnected(stop);
   if (result == 0) {
-    result = p2p_link::LogIn(session->device(), user_, password_, p2p_link::kLoginLimit, stop);
+    result =
+        p2p_link::LogIn(session->clientSession(), user_, password_, p2p_link::kLoginTimeout, stop);
   }
   if (result == 0) return session;
   base::pluginLog(base::kLogResult, "[connection] no session for the playback: %d", result);
@@ -217,14 +224,14 @@ RUV2OVonnector2::RUV2OVonnector2(std::shared_ptr<DeviceEvents> events)
 int RUV2OVonnector2::connect3(const std::string& id, const std::string& address, uint16_t port) {
   constexpr uint16_t kLinkPort = 10000;
   if (port != 0 && port != kLinkPort) return kNoDevice;
-  session_ = directory_->Open({id, address, port});
-  const int result = session_->AwaitConnected(stop_.get_token());
+  session_ = sessionPool_->OpenSession({id, address, port});
+  const int result = session_->WaitUntilConnected(stopSource_.get_token());
   if (result != 0) session_ = nullptr;
   return result;
 }
 
 int RUV2OVonnector2::loginP2P(const std::string& user, const std::string& password) {
-  return session_ ? Enter(user, password, p2p_link::kLoginLimit) : kNoSession;
+  return session_ ? LogInToSession(user, password, p2p_link::kLoginTimeout) : kNoSession;
 }
 
 }  // namespace connection

@@ -1,7 +1,7 @@
 // The connectors for devices that are reached through the P2P link SDK.
 #pragma once
 
-#include "connection/connectors/p2p_link_directory.h"
+#include "connection/connectors/p2p_link_session_pool.h"
 #include "p2p_link/recordings.h"
 
 namespace connection {
@@ -12,7 +12,7 @@ class LinkConnector : public DED2UManager {
  public:
   ~LinkConnector() override;
 
-  void Cancel() override { stop_.request_stop(); }
+  void Cancel() override { stopSource_.request_stop(); }
 
   int connect2(const std::string& id, const std::string& address, uint16_t port,
                const std::string& token) override;
@@ -30,7 +30,7 @@ class LinkConnector : public DED2UManager {
   int pullAlarm(int, int, long) override { return -1; }  // the SDK doesn't support alarms
 
   std::optional<int> findFiles(int channel, int start, int end,
-                               const std::function<void(const Recording&)>& found) override;
+                               const std::function<void(const Recording&)>& onRecording) override;
 
   bool playBackStart(int channel, int start, int end) override;
   int playBackPause() override;
@@ -41,14 +41,15 @@ class LinkConnector : public DED2UManager {
   explicit LinkConnector(std::shared_ptr<DeviceEvents> events);
 
   // Logs in and starts to receive the device's data. Returns 0 or an error.
-  int Enter(const std::string& user, const std::string& password, base::milliseconds limit);
+  int LogInToSession(const std::string& user, const std::string& password,
+                     base::milliseconds timeout);
   // Returns the session for a playback, or null if there is none.
   virtual std::shared_ptr<LinkSession> OpenPlaybackSession() = 0;
 
-  const std::shared_ptr<LinkDirectory> directory_ = LinkDirectory::Shared();
-  std::stop_source stop_;
+  const std::shared_ptr<LinkSessionPool> sessionPool_ = LinkSessionPool::GetShared();
+  std::stop_source stopSource_;
   std::shared_ptr<LinkSession> session_;  // null before the connect
-  LinkViewer viewer_;
+  SessionSubscriber subscriber_;
 
  private:
   std::shared_ptr<LinkSession> playbackSession_;
@@ -66,15 +67,15 @@ class RUV2OVonnectorVLNKSDK final : public LinkConnector {
   int loginP2P(const std::string& user, const std::string& password) override;
 
  private:
-  int Join();
-  void Leave();
+  int JoinSession();
+  void LeaveSession();
   std::shared_ptr<LinkSession> OpenPlaybackSession() override;
 
   LinkTarget target_;
   std::string user_;
   std::string password_;
   // Whether the session was already connected when this connector joined it.
-  bool wasThere_ = false;
+  bool wasSessionOpen_ = false;
 };
 
 // A connector that doesn't share its session. The session also plays recordings during live video.

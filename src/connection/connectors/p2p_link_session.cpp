@@ -11,11 +11,11 @@ namespace connection {
 namespace {
 
 template <class Condition>
-std::vector<std::shared_ptr<DeviceEvents>> Select(const std::vector<LinkViewer*>& viewers,
-                                                  Condition condition) {
+std::vector<std::shared_ptr<DeviceEvents>> SelectReceivers(
+    const std::vector<SessionSubscriber*>& subscribers, Condition condition) {
   std::vector<std::shared_ptr<DeviceEvents>> selected;
-  for (const LinkViewer* viewer : viewers) {
-    if (condition(*viewer)) selected.push_back(viewer->events);
+  for (const SessionSubscriber* subscriber : subscribers) {
+    if (condition(*subscriber)) selected.push_back(subscriber->events);
   }
   return selected;
 }
@@ -24,22 +24,22 @@ std::vector<std::shared_ptr<DeviceEvents>> Select(const std::vector<LinkViewer*>
 
 // The result of the connect. The connecting thread shares it, because the thread can outlive the
 // session.
-struct LinkSession::Outcome {
+struct LinkSession::ConnectResult {
   std::mutex mutex;
-  std::condition_variable_any isThere;
+  std::condition_variable_any isAvailable;
   std::optional<int> result;  // guarded by mutex
 
-  void Set(int code) {
+  void SetResult(int code) {
     {
       const std::lock_guard lock(mutex);
       result = code;
     }
-    isThere.notify_all();
+    isAvailable.notify_all();
   }
 };
 
 LinkSession::LinkSession(std::shared_ptr<p2p_link::LinkLibrary> library)
-    : outcome_(std::make_shared<Outcome>()),
+    : connectResult_(std::make_shared<ConnectResult>()),
       session_(std::make_shared<p2p_link::ClientSession>(
           static_cast<p2p_link::ClientEvents&>(*this), this, std::move(library))) {}
 
@@ -53,28 +53,29 @@ std::shared_ptr<LinkSession> LinkSession::Open(const LinkTarget& target,
   };
   const std::shared_ptr<LinkSession> opened(new LinkSession(std::move(library)), closeAndDelete);
   const bool isStarted = base::StartDetachedThread(
-      "link_connect", [target, session = opened->session_, outcome = opened->outcome_] {
-        outcome->Set(session->Connect(target.id, target.address, target.port));
+      "link_connect", [target, session = opened->session_, outcome = opened->connectResult_] {
+        outcome->SetResult(session->Connect(target.id, target.address, target.port));
       });
-  if (!isStarted) opened->outcome_->Set(p2p_link::kLinkFailure);
+  if (!isStarted) opened->connectResult_->SetResult(p2p_link::kLinkFailure);
   return opened;
 }
 
-int LinkSession::AwaitConnected(std::stop_token stop) {
-  std::unique_lock lock(outcome_->mutex);
-  outcome_->isThere.wait(lock, stop, [this] { return outcome_->result.has_value(); });
-  return outcome_->result.value_or(p2p_link::kLinkFailure);
+int LinkSession::WaitUntilConnected(std::stop_token stop) {
+  std::unique_lock lock(connectResult_->mutex);
+  connectResult_->isAvailable.wait(lock, stop,
+                                   [this] { return connectResult_->result.has_value(); });
+  return connectResult_->result.value_or(p2p_link::kLinkFailure);
 }
 
 bool LinkSession::isConnected() {
-  const std::lock_guard lock(outcome_->mutex);
-  return outcome_->result == 0;
+  const std::lock_guard lock(connectResult_->mutex);
+  return connectResult_->result == 0;
 }
 
 bool LinkSession::isUsable() {
   {
-    const std::lock_guard lock(outcome_->mutex);
-    if (outcome_->result.value_or(0) != 0) return false;
+    const std::lock_guard lock(connectResult_->mutex);
+    if (connectResult_->result.value_or(0) != 0) return false;
   }
   const std::lock_guard lock(mutex_);
   return !isLost_;
@@ -82,90 +83,94 @@ bool LinkSession::isUsable() {
 
 // --- Subscribers
 
-bool LinkSession::Add(LinkViewer& viewer) {
+bool LinkSession::AddSubscriber(SessionSubscriber& subscriber) {
   const std::lock_guard lock(mutex_);
-  std::erase(viewers_, &viewer);
-  if (!isLost_) viewers_.push_back(&viewer);
+  std::erase(subscribers_, &subscriber);
+  if (!isLost_) subscribers_.push_back(&subscriber);
   return !isLost_;
 }
 
-void LinkSession::Remove(LinkViewer& viewer) {
-  CloseChannel(viewer);
+void LinkSession::RemoveSubscriber(SessionSubscriber& subscriber) {
+  CloseChannel(subscriber);
   const std::lock_guard lock(mutex_);
-  std::erase(viewers_, &viewer);
+  std::erase(subscribers_, &subscriber);
 }
 
-void LinkSession::PlayTo(std::shared_ptr<DeviceEvents> player) {
+void LinkSession::SetPlaybackReceiver(std::shared_ptr<DeviceEvents> receiver) {
   const std::lock_guard lock(mutex_);
-  player_ = std::move(player);
+  playbackReceiver_ = std::move(receiver);
 }
 
-void LinkSession::Lose(int reason) {
+void LinkSession::ReportDeviceLost(int reason) {
   Receivers receivers;
   {
     const std::lock_guard lock(mutex_);
     isLost_ = true;
-    receivers = Select(viewers_, [](const LinkViewer&) { return true; });
-    viewers_.clear();
+    receivers = SelectReceivers(subscribers_, [](const SessionSubscriber&) { return true; });
+    subscribers_.clear();
   }
   for (const auto& events : receivers) events->OnDisconnect(reason);
 }
 
-LinkSession::Receivers LinkSession::ViewersOf(int channel) {
+LinkSession::Receivers LinkSession::GetChannelReceivers(int channel) {
   const std::lock_guard lock(mutex_);
-  return Select(viewers_, [&](const LinkViewer& viewer) { return viewer.channel == channel; });
+  return SelectReceivers(
+      subscribers_, [&](const SessionSubscriber& viewer) { return viewer.channel == channel; });
 }
 
-int LinkSession::OpenChannel(LinkViewer& viewer, int channel, int stream) {
-  const std::lock_guard turn(streamsMutex_);
+int LinkSession::OpenChannel(SessionSubscriber& subscriber, int channel, int stream) {
+  const std::lock_guard streamsLock(streamsMutex_);
   {
     const std::lock_guard lock(mutex_);
-    viewer.channel = channel;
+    subscriber.channel = channel;
   }
   streams_[channel] = stream;
   return session_->OpenStream(channel, stream);
 }
 
-int LinkSession::CloseChannel(LinkViewer& viewer) {
-  const std::lock_guard turn(streamsMutex_);
+int LinkSession::CloseChannel(SessionSubscriber& subscriber) {
+  const std::lock_guard streamsLock(streamsMutex_);
   int channel = -1;
   {
     const std::lock_guard lock(mutex_);
-    channel = std::exchange(viewer.channel, -1);
+    channel = std::exchange(subscriber.channel, -1);
   }
-  if (channel < 0 || !ViewersOf(channel).empty()) return 0;
+  if (channel < 0 || !GetChannelReceivers(channel).empty()) return 0;
   return p2p_link::CloseStream(*session_, channel, streams_[channel]);
 }
 
-int LinkSession::SetUp(LinkViewer& viewer, std::string_view data, std::stop_token stop) {
+int LinkSession::SendSetupRequest(SessionSubscriber& subscriber, std::string_view data,
+                                  std::stop_token stop) {
   {
     std::unique_lock lock(mutex_);
-    if (!turnEnded_.wait(lock, stop, [this] { return !asker_; })) return p2p_link::kBadCall;
-    asker_ = &viewer;
+    if (!requestEnded_.wait(lock, stop, [this] { return !replySubscriber_; }))
+      return p2p_link::kInvalidCall;
+    replySubscriber_ = &subscriber;
   }
   // Returns after OnReply was called with the device's reply.
-  const int result = p2p_link::SetUp(*session_, data, stop);
+  const int result = p2p_link::SendSetupRequest(*session_, data, stop);
   {
     const std::lock_guard lock(mutex_);
-    asker_ = nullptr;
+    replySubscriber_ = nullptr;
   }
-  turnEnded_.notify_all();
+  requestEnded_.notify_all();
   return result;
 }
 
 void LinkSession::OnFrame(const p2p_link::Frame& frame) {
-  heard_ = base::Clock::now();
+  lastReceiveTime_ = base::Clock::now();
   const DeviceFrame deviceFrame{.data = frame.data,
                                 .type = frame.type,
-                                .timeMs = frame.ms,
+                                .timeMs = frame.timeMs,
                                 .channel = static_cast<int>(frame.channel),
                                 .codec = frame.codec};
   if (frame.kind == p2p_link::kLive) {
-    for (const auto& events : ViewersOf(deviceFrame.channel)) events->OnRecvFrame(deviceFrame);
+    for (const auto& events : GetChannelReceivers(deviceFrame.channel))
+      events->OnRecvFrame(deviceFrame);
     return;
   }
   std::unique_lock lock(mutex_);
-  const std::shared_ptr<DeviceEvents> player = player_;
+  const std::shared_ptr<DeviceEvents> player = playbackReceiver_;
   lock.unlock();
   if (player) player->OnRecvRecFrame(deviceFrame);
 }
@@ -180,19 +185,20 @@ void LinkSession::OnStreamReply(p2p_link::StreamOperation operation, uint32_t ch
 }
 
 void LinkSession::OnReply(std::string_view data) {
-  heard_ = base::Clock::now();
+  lastReceiveTime_ = base::Clock::now();
   Receivers receivers;
   {
     const std::lock_guard lock(mutex_);
-    receivers =
-        Select(viewers_, [this](const LinkViewer& viewer) { return !asker_ || asker_ == &viewer; });
+    receivers = SelectReceivers(subscribers_, [this](const SessionSubscriber& viewer) {
+      return !replySubscriber_ || replySubscriber_ == &viewer;
+    });
   }
   for (const auto& events : receivers) events->OnVconRecv(nullptr, data);
 }
 
 bool LinkSession::BeginSearch(std::stop_token stop) {
   std::unique_lock lock(mutex_);
-  if (!turnEnded_.wait(lock, stop, [this] { return !isSearching_; })) return false;
+  if (!requestEnded_.wait(lock, stop, [this] { return !isSearching_; })) return false;
   isSearching_ = true;
   return true;
 }
@@ -202,7 +208,7 @@ void LinkSession::EndSearch() {
     const std::lock_guard lock(mutex_);
     isSearching_ = false;
   }
-  turnEnded_.notify_all();
+  requestEnded_.notify_all();
 }
 
 }  // namespace connection

@@ -25,7 +25,7 @@ struct LinkTarget {
 };
 
 // A connector that receives data from a session. Only the session changes its members.
-struct LinkViewer {
+struct SessionSubscriber {
   const std::shared_ptr<DeviceEvents> events;
   int channel = -1;  // the channel whose live video is open, or -1
 };
@@ -40,67 +40,69 @@ class LinkSession final : private p2p_link::ClientEvents {
 
   // Waits for the result of the connect: 0 or an error. Also returns an error if "stop" is
   // requested.
-  int AwaitConnected(std::stop_token stop);
+  int WaitUntilConnected(std::stop_token stop);
   bool isConnected();
   bool isUsable();  // true while connected or still connecting
 
-  bool HasHeardSince(base::Clock::time_point time) const { return heard_.load() >= time; }
+  bool HasReceivedDataSince(base::Clock::time_point time) const {
+    return lastReceiveTime_.load() >= time;
+  }
 
-  p2p_link::ClientSession& device() { return *session_; }
+  p2p_link::ClientSession& clientSession() { return *session_; }
 
   // From now on, the subscriber receives the device's data and events. Returns false if the device
   // is lost.
-  bool Add(LinkViewer& viewer);
-  void Remove(LinkViewer& viewer);  // also closes the subscriber's channel
+  bool AddSubscriber(SessionSubscriber& subscriber);
+  void RemoveSubscriber(SessionSubscriber& subscriber);  // also closes the subscriber's channel
   // Sets the receiver of recorded frames. Null means that nothing receives them.
-  void PlayTo(std::shared_ptr<DeviceEvents> player);
+  void SetPlaybackReceiver(std::shared_ptr<DeviceEvents> receiver);
 
   // Opens live video for a subscriber. All subscribers of a channel receive the same stream: the
   // one that was requested last. The channel is closed when its last subscriber closes it.
-  int OpenChannel(LinkViewer& viewer, int channel, int stream);
-  int CloseChannel(LinkViewer& viewer);
+  int OpenChannel(SessionSubscriber& subscriber, int channel, int stream);
+  int CloseChannel(SessionSubscriber& subscriber);
   // Sends a setup request and waits for the device's reply. Only this subscriber receives the
   // reply. Data that the device sends without a request goes to all subscribers.
-  int SetUp(LinkViewer& viewer, std::string_view data, std::stop_token stop);
+  int SendSetupRequest(SessionSubscriber& subscriber, std::string_view data, std::stop_token stop);
   // Waits until no other search is running, because devices support only one at a time. Returns
   // false if "stop" is requested first.
   bool BeginSearch(std::stop_token stop);
   void EndSearch();
 
   // Reports to all subscribers that the device is lost. They receive nothing afterwards.
-  void Lose(int reason);
+  void ReportDeviceLost(int reason);
 
  private:
-  struct Outcome;
+  struct ConnectResult;
   using Receivers = std::vector<std::shared_ptr<DeviceEvents>>;
 
   explicit LinkSession(std::shared_ptr<p2p_link::LinkLibrary> library);
 
-  void OnDisconnect(int reason) override { Lose(reason); }
+  void OnDisconnect(int reason) override { ReportDeviceLost(reason); }
   void OnFrame(const p2p_link::Frame& frame) override;
   void OnVconData(uint32_t, const std::string& data) override { OnReply(data); }
   void OnSetupReply(const std::string& data) override { OnReply(data); }
   void OnStreamReply(p2p_link::StreamOperation operation, uint32_t channel, uint32_t stream,
                      int status, const std::string& text) override;
 
-  Receivers ViewersOf(int channel);
+  Receivers GetChannelReceivers(int channel);
   void OnReply(std::string_view data);
 
-  const std::shared_ptr<Outcome> outcome_;  // the result of the connect
+  const std::shared_ptr<ConnectResult> connectResult_;  // the result of the connect
   const std::shared_ptr<p2p_link::ClientSession> session_;
 
-  std::atomic<base::Clock::time_point> heard_{};  // when the device last sent something
+  std::atomic<base::Clock::time_point> lastReceiveTime_{};  // when the device last sent something
 
   std::mutex streamsMutex_;     // locked while a stream is opened or closed
   std::map<int, int> streams_;  // the newest stream of each channel; guarded by streamsMutex_
 
   std::mutex mutex_;
-  std::condition_variable_any turnEnded_;
+  std::condition_variable_any requestEnded_;
   // Guarded by mutex_:
-  std::vector<LinkViewer*> viewers_;
-  std::shared_ptr<DeviceEvents> player_;
+  std::vector<SessionSubscriber*> subscribers_;
+  std::shared_ptr<DeviceEvents> playbackReceiver_;
   // The subscriber that is waiting for the reply to its setup request.
-  LinkViewer* asker_ = nullptr;
+  SessionSubscriber* replySubscriber_ = nullptr;
   bool isSearching_ = false;
   bool isLost_ = false;
 };

@@ -9,11 +9,11 @@ namespace connection {
 
 DED2ORazevavuz3::~DED2ORazevavuz3() {
   playBackStop();
-  uidl::ProcessDevices().Hide(this);
+  uidl::GetProcessDevices().RemoveViewer(this);
 }
 
 std::shared_ptr<uidl::OnlineDevice> DED2ORazevavuz3::FindDevice() const {
-  return uidl::ProcessDevices().Find(uid_);
+  return uidl::GetProcessDevices().Find(uid_);
 }
 
 int DED2ORazevavuz3::connect3(const std::string& id, const std::string&, uint16_t) {
@@ -37,42 +37,43 @@ int DED2ORazevavuz3::openChannel(int channel, int stream, bool open) {
   });
 }
 
-std::optional<int> DED2ORazevavuz3::findFiles(int channel, int start, int end,
-                                              const std::function<void(const Recording&)>& found) {
-  constexpr int kMostPages = 1000;
+std::optional<int> DED2ORazevavuz3::findFiles(
+    int channel, int start, int end, const std::function<void(const Recording&)>& onRecording) {
+  constexpr int kMaxPages = 1000;
   const auto device = FindDevice();
   if (!device || !device->anyChannel()) return std::nullopt;
   uidl::RecordSearch search(device, {{static_cast<uint8_t>(channel)}, start, end});
-  for (int i = 0; i < kMostPages; ++i) {
-    const roza_rec_file_list* page = search.Next();
+  for (int i = 0; i < kMaxPages; ++i) {
+    const roza_rec_file_list* page = search.NextPage();
     if (!page) break;
     for (const roza_rec_file& file : std::span(page->files, page->count)) {
-      found({.start = file.start, .end = file.end, .type = file.type});
+      onRecording({.start = file.start, .end = file.end, .type = file.type});
     }
   }
   return end;
 }
 
 bool DED2ORazevavuz3::playBackStart(int channel, int start, int) {
-  constexpr std::chrono::seconds kLoginLimit{20};
+  constexpr std::chrono::seconds kLoginTimeout{20};
   playBackStop();
   const auto device = FindDevice();
   if (!device) return false;
   auto playback = std::make_unique<uidl::Playback>(
-      account_, kLoginLimit, [events = events_](int, const uidl::MediaFrame& frame) {
+      account_, kLoginTimeout, [events = events_](int, const uidl::MediaFrame& frame) {
         DeviceFrame recorded = frame;
         // Other devices mark the end with a video frame, too.
         if (frame.isEnd) recorded.type = kVideo;
         events->OnRecvRecFrame(recorded);
       });
-  if (playback->Start(*device, channel, start) != uidl::Playback::Started::kPlays) return false;
+  if (playback->StartChannel(*device, channel, start) != uidl::Playback::StartResult::kPlaying)
+    return false;
   playback_ = std::move(playback);
   return true;
 }
 
 int DED2ORazevavuz3::playBackPause() {
-  if (!playback_) return kNotOffered;
-  playback_->Pause();
+  if (!playback_) return kNotSupported;
+  playback_->TogglePause();
   return 0;
 }
 

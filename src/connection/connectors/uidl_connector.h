@@ -18,7 +18,7 @@ class DED2ORazevavuz3 final : public DED2UManager {
   void Cancel() override {}
 
   int connect2(const std::string&, const std::string&, uint16_t, const std::string&) override {
-    return kNotOffered;
+    return kNotSupported;
   }
   int connect3(const std::string& id, const std::string& address, uint16_t port) override;
   int loginP2P(const std::string& user, const std::string& password) override;
@@ -26,24 +26,24 @@ class DED2ORazevavuz3 final : public DED2UManager {
   int openChannel(int channel, int stream, bool open) override;
 
   std::optional<int> findFiles(int channel, int start, int end,
-                               const std::function<void(const Recording&)>& found) override;
+                               const std::function<void(const Recording&)>& onRecording) override;
   bool playBackStart(int channel, int start, int end) override;
   int playBackPause() override;
   // Devices have a single command, which pauses the playback or continues it.
   int playBackContinue() override { return playBackPause(); }
   void playBackStop() override { playback_ = nullptr; }
 
-  int ptzCtrl(int, int, bool, int, int) override { return kNotOffered; }
+  int ptzCtrl(int, int, bool, int, int) override { return kNotSupported; }
   void* vconCreate(const char*) override { return nullptr; }
-  int vconSend(void*, std::string_view) override { return kNotOffered; }
+  int vconSend(void*, std::string_view) override { return kNotSupported; }
   void vconDestroy(void*) override {}
-  int call(int) override { return kNotOffered; }
-  int hangup() override { return kNotOffered; }
-  int talkSend(const TalkPacket&) override { return kNotOffered; }
-  int pullAlarm(int, int, long) override { return kNotOffered; }
+  int call(int) override { return kNotSupported; }
+  int hangup() override { return kNotSupported; }
+  int talkSend(const TalkPacket&) override { return kNotSupported; }
+  int pullAlarm(int, int, long) override { return kNotSupported; }
 
  private:
-  static constexpr int kNotOffered = -1;
+  static constexpr int kNotSupported = -1;
 
   std::shared_ptr<uidl::OnlineDevice> FindDevice() const;
 

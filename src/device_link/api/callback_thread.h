@@ -34,7 +34,7 @@ class CallbackThread {
   // Otherwise the caller could wait forever: the answer may arrive after that data, and the running
   // callback may itself be waiting for the answer.
   template <class Device>
-  std::shared_ptr<Device> ForQuestion(const std::shared_ptr<Device>& device) {
+  std::shared_ptr<Device> AllowLongQueueWhileHeld(const std::shared_ptr<Device>& device) {
     return {device.get(), [device, longQueue = AllowLongQueue()](Device*) {}};
   }
   // Waits until the running callback has returned. Discards all queued callbacks, and those that
@@ -47,28 +47,28 @@ class CallbackThread {
     std::function<void(Data)> run;
   };
 
-  void Run();
+  void RunCallbacks();
   std::shared_ptr<void> AllowLongQueue();
 
   // Every caller that is waiting for the device has a copy of this pointer, so the number of copies
   // shows whether requests are pending. A copy can exist longer than this object.
-  const std::shared_ptr<void> questions_ = std::make_shared<char>();
+  const std::shared_ptr<void> pendingRequests_ = std::make_shared<char>();
 
   std::mutex mutex_;
-  std::condition_variable added_;
-  std::condition_variable mayPost_;  // Post waits for this when the queue is full
+  std::condition_variable callbackAdded_;
+  std::condition_variable queueChanged_;  // Post waits for this when the queue is full
   // Guarded by mutex_:
-  std::deque<Callback> waiting_;
+  std::deque<Callback> queue_;
   // The size of the queued callbacks and their data.
-  size_t bytes_ = 0;
+  size_t queuedBytes_ = 0;
   // Buffers of finished callbacks. They are reused because allocating memory takes longer than
   // copying the data.
-  std::vector<std::vector<uint8_t>> spare_;
+  std::vector<std::vector<uint8_t>> spareBuffers_;
   // False while the thread is idle or waking up. Post doesn't wait then.
-  bool isBusy_ = false;
+  bool isRunningCallback_ = false;
   bool closed_ = false;
-  base::Clock::time_point askedAt_;  // since when a request has been pending
-  std::thread thread_;               // started by the first call of Post
+  base::Clock::time_point requestsPendingSince_;  // since when a request has been pending
+  std::thread thread_;                            // started by the first call of Post
 };
 
 }  // namespace device_link

@@ -22,18 +22,18 @@ using device_link::DeviceFrame;
 using device_link::LoginResult;
 using device_link::Protocol;
 
-constexpr size_t kLongestText = 63;
+constexpr size_t kMaxTextLength = 63;
 
 std::string TruncatedText(const char* text) {
-  return base::Text(text).substr(0, kLongestText);
+  return base::TextOrEmpty(text).substr(0, kMaxTextLength);
 }
 
 // Removes "const", because IClientSink passes text as char* although sinks only read it.
-char* Characters(const std::string& text) {
+char* MutableText(const std::string& text) {
   return const_cast<char*>(text.c_str());
 }
 
-Protocol::REMOTE_PTZ_CMD Translate(IClient::REMOTE_PTZ_CMD command) {
+Protocol::REMOTE_PTZ_CMD ToProtocolCommand(IClient::REMOTE_PTZ_CMD command) {
   if (command == IClient::PTZ_PRESET_GO) return Protocol::kPresetGo;
   if (command == IClient::PTZ_PRESET_CLEAR) return Protocol::kPresetClear;
   const int number = command;
@@ -42,7 +42,8 @@ Protocol::REMOTE_PTZ_CMD Translate(IClient::REMOTE_PTZ_CMD command) {
              : Protocol::kNone;
 }
 
-device_link::RecordRange Range(const char* channels, int count, long start, long end, int type) {
+device_link::RecordRange MakeRange(const char* channels, int count, long start, long end,
+                                   int type) {
   device_link::RecordRange range{
       .start = static_cast<int>(start), .end = static_cast<int>(end), .type = type};
   if (channels && count > 0) range.channels.assign(channels, channels + count);
@@ -51,7 +52,7 @@ device_link::RecordRange Range(const char* channels, int count, long start, long
 
 // Joins a thread that is about to end. If this is the current thread, because a sink has called the
 // client on it, detaches the thread instead.
-void Finish(std::thread thread) {
+void JoinOrDetach(std::thread thread) {
   if (!thread.joinable()) return;
   thread.get_id() == std::this_thread::get_id() ? thread.detach() : thread.join();
 }
@@ -101,25 +102,26 @@ class Client final : public IClient, private device_link::ClientSink {
 
   void RunConnect(const std::string& host, const std::string& id, uint16_t port);
   void RunClose();
-  void Report(int status, int argument = 0);
+  void ReportStatus(int status, int argument = 0);
   // Returns the protocol for a request whose answer the caller waits for, or null if the device
   // isn't connected. While the caller keeps the pointer, many frames may be queued for the
   // application, because the answer may arrive after them.
-  std::shared_ptr<Protocol> ConnectedWithLongQueue() {
-    return callbacks_.ForQuestion(client_->Current());
+  std::shared_ptr<Protocol> ProtocolForRequest() {
+    return callbackThread_.AllowLongQueueWhileHeld(client_->ConnectedProtocol());
   }
   // Calls a function with the protocol of the connected device and returns its result. Returns -1
   // if the device isn't connected.
-  template <class Question>
-  int Ask(const Question& question) {
-    const auto protocol = ConnectedWithLongQueue();
-    return protocol ? question(*protocol) : -1;
+  template <class Call>
+  int CallProtocol(const Call& call) {
+    const auto protocol = ProtocolForRequest();
+    return protocol ? call(*protocol) : -1;
   }
   // CallSink calls the application's sink on this thread, PostToSink on the callback thread.
-  void Tell(const std::function<void(IClientSink&)>& call);
-  void Post(std::span<const uint8_t> data, std::function<void(IClientSink&, void* data)> call);
+  void CallSink(const std::function<void(IClientSink&)>& call);
+  void PostToSink(std::span<const uint8_t> data,
+                  std::function<void(IClientSink&, void* data)> call);
 
-  void OnHoleFailed(device_link::_enStatusEventCode why) override { Report(why); }
+  void OnHolePunchFailed(device_link::_enStatusEventCode why) override { ReportStatus(why); }
   void OnClose(Protocol*) override;
   void OnStream(const DeviceFrame& frame) override;
   void OnVconRecv(int vcon, std::span<const uint8_t> data) override;
@@ -130,46 +132,47 @@ class Client final : public IClient, private device_link::ClientSink {
   void OnMotionDetectionSignal(bool motion) override;
   void OnConnectRefuse() override;
 
-  IClientSink nobody_;
+  IClientSink emptySink_;
 
   std::mutex mutex_;
   // Guarded by mutex_:
   State state_ = kDisconnected;
-  bool isAnnounced_ = false;    // the sink was notified of the connection
-  bool hasToldTheEnd_ = false;  // the sink was notified that the client is closed
-  std::shared_ptr<Receiver> receiver_ = std::make_shared<Receiver>(&nobody_);
+  bool isConnectReported_ = false;     // the sink was notified of the connection
+  bool isDisconnectReported_ = false;  // the sink was notified that the client is closed
+  std::shared_ptr<Receiver> receiver_ = std::make_shared<Receiver>(&emptySink_);
   int channel_ = -1;  // channel and stream of the live video, or -1
   int stream_ = -1;
   std::string relayHost_;
   unsigned short relayPort_ = 0;
-  std::thread connecting_;
-  std::thread closing_;
+  std::thread connectThread_;
+  std::thread closeThread_;
 
-  device_link::CallbackThread callbacks_;
+  device_link::CallbackThread callbackThread_;
   const std::unique_ptr<device_link::DeviceClient> client_ = device_link::CreateDeviceClient(*this);
 };
 
 Client::~Client() {
-  Finish(std::move(closing_));  // first, because this thread joins the other threads itself
+  JoinOrDetach(
+      std::move(closeThread_));  // first, because this thread joins the other threads itself
   client_->Close();
-  Finish(std::move(connecting_));
-  callbacks_.Close();  // before the members that callbacks use are destroyed
+  JoinOrDetach(std::move(connectThread_));
+  callbackThread_.Close();  // before the members that callbacks use are destroyed
 }
 
-void Client::Report(int status, int argument) {
-  Tell([=](IClientSink& sink) { sink.OnConnectStatusChange(status, argument); });
+void Client::ReportStatus(int status, int argument) {
+  CallSink([=](IClientSink& sink) { sink.OnConnectStatusChange(status, argument); });
 }
 
 // Calls the application's sink, or the new sink if it is being replaced at this moment. No member
 // may be used after the call, because the sink may have destroyed this client.
-void Client::Tell(const std::function<void(IClientSink&)>& call) {
-  for (bool isTold = false; !isTold;) {
+void Client::CallSink(const std::function<void(IClientSink&)>& call) {
+  for (bool isCalled = false; !isCalled;) {
     std::unique_lock lock(mutex_);
-    if (hasToldTheEnd_) return;
+    if (isDisconnectReported_) return;
     const std::shared_ptr<Receiver> receiver = receiver_;
     lock.unlock();
-    receiver->gate.Pass([&] {
-      isTold = true;
+    receiver->gate.RunIfOpen([&] {
+      isCalled = true;
       call(*receiver->sink);
     });
   }
@@ -177,21 +180,22 @@ void Client::Tell(const std::function<void(IClientSink&)>& call) {
 
 // Passes data from the device to the sink on the callback thread. Discards the data if the client
 // isn't connected at that time.
-void Client::Post(std::span<const uint8_t> data, std::function<void(IClientSink&, void*)> call) {
-  callbacks_.Post(data, [this, call = std::move(call)](auto copy) {
+void Client::PostToSink(std::span<const uint8_t> data,
+                        std::function<void(IClientSink&, void*)> call) {
+  callbackThread_.Post(data, [this, call = std::move(call)](auto copy) {
     if (GetConnectStatus() != kConnected) return;
-    Tell([&](IClientSink& sink) { call(sink, copy.data()); });
+    CallSink([&](IClientSink& sink) { call(sink, copy.data()); });
   });
 }
 
 void Client::setSink(IClientSink* sink) {
-  auto receiver = std::make_shared<Receiver>(sink ? sink : &nobody_);
+  auto receiver = std::make_shared<Receiver>(sink ? sink : &emptySink_);
   {
     const std::lock_guard lock(mutex_);
     receiver_.swap(receiver);
-    hasToldTheEnd_ = false;
+    isDisconnectReported_ = false;
   }
-  receiver->gate.Close();
+  receiver->gate.CloseAndWait();
 }
 
 int Client::Connect(char* host, char* devid, unsigned int port) {
@@ -200,67 +204,68 @@ int Client::Connect(char* host, char* devid, unsigned int port) {
   const State state = state_;
   if (state == kDisconnected) {
     state_ = kConnecting;
-    isAnnounced_ = false;
-    finished.swap(connecting_);
+    isConnectReported_ = false;
+    finished.swap(connectThread_);
   }
   lock.unlock();
   switch (state) {
     case kConnecting:
-      Report(STATUS_CONNECTING);
+      ReportStatus(STATUS_CONNECTING);
       return 0;
     case kConnected:
-      Report(STATUS_CONNECT_SUCCESS, -1);
+      ReportStatus(STATUS_CONNECT_SUCCESS, -1);
       return 0;
     case kClosing:
-      Report(STATUS_CONNECT_FAILED, -1);
+      ReportStatus(STATUS_CONNECT_FAILED, -1);
       return -1;
     case kDisconnected:
       break;
   }
-  Finish(std::move(finished));
-  Report(STATUS_CONNECTING);
+  JoinOrDetach(std::move(finished));
+  ReportStatus(STATUS_CONNECTING);
   lock.lock();
   const auto run = [=, this, host = TruncatedText(host), id = TruncatedText(devid)] {
     RunConnect(host, id, static_cast<uint16_t>(port));
   };
   // The thread already exists if the sink has closed the client in the meantime and connected it
   // again.
-  if (!connecting_.joinable() && base::StartThread(connecting_, "connect", run)) return 0;
+  if (!connectThread_.joinable() && base::StartThread(connectThread_, "connect", run)) return 0;
   state_ = kDisconnected;
   lock.unlock();
-  Report(STATUS_CONNECT_FAILED, -1);
+  ReportStatus(STATUS_CONNECT_FAILED, -1);
   return -1;
 }
 
 void Client::RunConnect(const std::string& host, const std::string& id, uint16_t port) {
   client_->Connect(host, id, port);
-  const auto winner = client_->Current();
+  const auto winner = client_->ConnectedProtocol();
   {
     const std::lock_guard lock(mutex_);
     if (state_ == kConnecting) state_ = winner ? kConnected : kDisconnected;
   }
-  if (!winner) return Report(STATUS_CONNECT_FAILED);
+  if (!winner) return ReportStatus(STATUS_CONNECT_FAILED);
   constexpr std::string_view kMethods[] = {"bubble", "hole", "turn", "stcp", "websocket"};
-  Report(STATUS_CONNECT_SUCCESS,
-         static_cast<int>(std::ranges::find(kMethods, winner->ProtoName()) - kMethods));
-  Report(STATUS_CONNECT_DONE);
+  ReportStatus(STATUS_CONNECT_SUCCESS,
+               static_cast<int>(std::ranges::find(kMethods, winner->ProtoName()) - kMethods));
+  ReportStatus(STATUS_CONNECT_DONE);
   {
     const std::lock_guard lock(mutex_);
-    isAnnounced_ = true;
+    isConnectReported_ = true;
   }
-  if (client_->Current() != winner) OnClose(winner.get());  // the device has already disconnected
+  if (client_->ConnectedProtocol() != winner)
+    OnClose(winner.get());  // the device has already disconnected
 }
 
 // Reports the loss of the connection, but only once, and not if the client has connected again. If
 // the connection itself hasn't been reported yet, RunConnect reports its loss later.
 void Client::OnClose(Protocol*) {
-  callbacks_.Post({}, [this](auto) {
+  callbackThread_.Post({}, [this](auto) {
     {
       const std::lock_guard lock(mutex_);
-      if (state_ != kConnected || !isAnnounced_ || client_->Current()) return;
+      if (state_ != kConnected || !isConnectReported_ || client_->ConnectedProtocol()) return;
       state_ = kDisconnected;
     }
-    Report(STATUS_CLOSED_BY_PEER);
+    ReportStatus(STATUS_CLOSED_BY_PEER);
   });
 }
 
@@ -270,17 +275,17 @@ int Client::Close() {
   if (state != kDisconnected) state_ = kClosing;
   lock.unlock();
   if (state == kDisconnected) {
-    Report(STATUS_DISCONNECT_SUCCESS);
+    ReportStatus(STATUS_DISCONNECT_SUCCESS);
     return 2;
   }
-  Report(STATUS_DISCONNECTING);
+  ReportStatus(STATUS_DISCONNECTING);
   if (state == kClosing) return 3;
   lock.lock();
-  std::thread finished = std::move(closing_);
+  std::thread finished = std::move(closeThread_);
   lock.unlock();
-  Finish(std::move(finished));
+  JoinOrDetach(std::move(finished));
   lock.lock();
-  return base::StartThread(closing_, "disconnect", [this] { RunClose(); }) ? 3 : 4;
+  return base::StartThread(closeThread_, "disconnect", [this] { RunClose(); }) ? 3 : 4;
 }
 
 void Client::RunClose() {
@@ -288,19 +293,19 @@ void Client::RunClose() {
   std::thread connecting;
   {
     const std::lock_guard lock(mutex_);
-    connecting.swap(connecting_);
+    connecting.swap(connectThread_);
   }
-  Finish(std::move(connecting));
-  callbacks_.Close();
+  JoinOrDetach(std::move(connecting));
+  callbackThread_.Close();
   {
     const std::lock_guard lock(mutex_);
     state_ = kDisconnected;
   }
-  Tell([this](IClientSink& sink) {
+  CallSink([this](IClientSink& sink) {
     {
       const std::lock_guard lock(mutex_);
       // The call below is the last one to the sink, because the sink may be deleted after it.
-      hasToldTheEnd_ = true;
+      isDisconnectReported_ = true;
     }
     sink.OnConnectStatusChange(STATUS_DISCONNECT_SUCCESS, 0);
   });
@@ -313,7 +318,7 @@ int Client::GetConnectStatus() {
 
 int Client::CheckUser(char* user, char* password) {
   enum { kAccepted, kRefused, kLost, kNotConnected, kSilent };
-  const auto protocol = ConnectedWithLongQueue();
+  const auto protocol = ProtocolForRequest();
   if (!protocol) return kNotConnected;
   switch (protocol->CheckUser(TruncatedText(user), TruncatedText(password))) {
     case LoginResult::kAccepted:
@@ -334,7 +339,7 @@ int Client::OpenChannel(int channel, int stream) {
     channel_ = channel;
     stream_ = stream;
   }
-  return Ask([=](Protocol& device) { return device.OpenChannel(channel, stream, true); });
+  return CallProtocol([=](Protocol& device) { return device.OpenChannel(channel, stream, true); });
 }
 
 void Client::CloseChannel() {
@@ -342,7 +347,7 @@ void Client::CloseChannel() {
   const int channel = std::exchange(channel_, -1);
   const int stream = std::exchange(stream_, -1);
   lock.unlock();
-  const auto protocol = ConnectedWithLongQueue();
+  const auto protocol = ProtocolForRequest();
   if (!protocol || channel < 0 || stream < 0) return;
   if (protocol->OpenChannel(channel, stream, false) == 0) return;
   lock.lock();
@@ -352,26 +357,26 @@ void Client::CloseChannel() {
 }
 
 void Client::ptzCtrl(int channel, REMOTE_PTZ_CMD command, bool start, char param1, char param2) {
-  Ask([=](Protocol& device) {
-    return device.PtzCtrl(channel, Translate(command), start, static_cast<int8_t>(param1),
+  CallProtocol([=](Protocol& device) {
+    return device.PtzCtrl(channel, ToProtocolCommand(command), start, static_cast<int8_t>(param1),
                           static_cast<int8_t>(param2));
   });
 }
 
 int Client::getChannelCount() {
-  return Ask([](Protocol& device) { return device.getChannelCount(); });
+  return CallProtocol([](Protocol& device) { return device.getChannelCount(); });
 }
 
 int Client::startMotionDetection() {
-  return Ask([](Protocol& device) { return device.startMotionDetection(); });
+  return CallProtocol([](Protocol& device) { return device.startMotionDetection(); });
 }
 
 int Client::stopMotionDetection() {
-  return Ask([](Protocol& device) { return device.stopMotionDetection(); });
+  return CallProtocol([](Protocol& device) { return device.stopMotionDetection(); });
 }
 
 int Client::getStreamDes(IClient::_tagStreamDes& description) {
-  const auto protocol = ConnectedWithLongQueue();
+  const auto protocol = ProtocolForRequest();
   const auto streams = protocol ? protocol->getStreamDes() : std::nullopt;
   if (!streams) return -1;
   description.count = 0;
@@ -388,20 +393,22 @@ int Client::getStreamDes(IClient::_tagStreamDes& description) {
 
 int Client::VconCreate(const char* application) {
   const int vcon = base::RandomNumber();
-  const std::string name = base::Text(application);
-  return Ask([&](Protocol& device) { return device.VconCreate(vcon, name); }) == 0 ? vcon : -1;
+  const std::string name = base::TextOrEmpty(application);
+  return CallProtocol([&](Protocol& device) { return device.VconCreate(vcon, name); }) == 0 ? vcon
+                                                                                            : -1;
 }
 
 int Client::VconSend(int vcon, const void* data, unsigned long length) {
-  return Ask([=](Protocol& device) { return device.VconSend(vcon, base::AsBytes(data, length)); });
+  return CallProtocol(
+      [=](Protocol& device) { return device.VconSend(vcon, base::AsBytes(data, length)); });
 }
 
 int Client::VconDestroy(int vcon) {
-  return Ask([=](Protocol& device) { return device.VconDestroy(vcon); });
+  return CallProtocol([=](Protocol& device) { return device.VconDestroy(vcon); });
 }
 
 const char* Client::ProtoName() {
-  const auto protocol = ConnectedWithLongQueue();
+  const auto protocol = ProtocolForRequest();
   return protocol ? protocol->ProtoName() : "BadProtoName";
 }
 
@@ -410,11 +417,11 @@ const char* Client::ConnectStepStr(const char* method) {
 }
 
 int Client::VoP2PCall(int talkChannel) {
-  return Ask([=](Protocol& device) { return device.VoP2PCall(talkChannel); });
+  return CallProtocol([=](Protocol& device) { return device.VoP2PCall(talkChannel); });
 }
 
 int Client::VoP2PHangup() {
-  return Ask([](Protocol& device) { return device.VoP2PHangup(); });
+  return CallProtocol([](Protocol& device) { return device.VoP2PHangup(); });
 }
 
 int Client::VoP2PTalkSend(void* data, unsigned long length, unsigned long long timeMs,
@@ -422,33 +429,34 @@ int Client::VoP2PTalkSend(void* data, unsigned long length, unsigned long long t
                           float compression) {
   const DeviceFrame sound{.data = base::AsBytes(data, length),
                           .timeMs = timeMs,
-                          .codec = base::Text(codec),
+                          .codec = base::TextOrEmpty(codec),
                           .sampleRate = static_cast<unsigned int>(sampleRate),
                           .sampleWidth = static_cast<unsigned int>(sampleWidth),
                           .channels = static_cast<unsigned int>(channels),
                           .compressionRatio = compression};
-  return Ask([&](Protocol& device) { return device.VoP2PTalkSend(sound); });
+  return CallProtocol([&](Protocol& device) { return device.VoP2PTalkSend(sound); });
 }
 
 int Client::PullAlarmMsg(const char* type, int channel, long ticket) {
   if (!type) return -1;
-  return Ask([=](Protocol& device) { return device.PullAlarmMsg(type, channel, ticket); });
+  return CallProtocol([=](Protocol& device) { return device.PullAlarmMsg(type, channel, ticket); });
 }
 
 int Client::SendData(void* data, unsigned long length) {
-  return Ask([=](Protocol& device) { return device.SendData(base::AsBytes(data, length)); });
+  return CallProtocol(
+      [=](Protocol& device) { return device.SendData(base::AsBytes(data, length)); });
 }
 
 int Client::FetchRecLists(char* channels, int count, long start, long end, int type, int, int) {
-  return Ask([=](Protocol& device) {
-    return device.FetchRecLists(Range(channels, count, start, end, type));
+  return CallProtocol([=](Protocol& device) {
+    return device.FetchRecLists(MakeRange(channels, count, start, end, type));
   });
 }
 
 void Client::Replay(const char* command, char* channels, int count, int start, int end, int type) {
   if (!command) return;
-  Ask([=](Protocol& device) {
-    return device.Replay(command, Range(channels, count, start, end, type));
+  CallProtocol([=](Protocol& device) {
+    return device.Replay(command, MakeRange(channels, count, start, end, type));
   });
 }
 
@@ -470,9 +478,9 @@ int Client::GetTcptServer(char* host, int size, unsigned short* port) {
 }
 
 void Client::OnStream(const DeviceFrame& frame) {
-  Post(frame.data, [frame](IClientSink& sink, void* data) {
+  PostToSink(frame.data, [frame](IClientSink& sink, void* data) {
     const auto length = static_cast<unsigned int>(frame.data.size());
-    char* const codec = frame.codec.empty() ? nullptr : Characters(frame.codec);
+    char* const codec = frame.codec.empty() ? nullptr : MutableText(frame.codec);
     const bool isSound = frame.type == device_link::kSound;
     if (frame.type == device_link::kKeyFrame) sink.OnIFrame();
     sink.OnStream(data, length, frame.type, frame.timeMs, frame.width, frame.height,
@@ -485,33 +493,34 @@ void Client::OnStream(const DeviceFrame& frame) {
 
 void Client::OnVconRecv(int vcon, std::span<const uint8_t> data) {
   if (data.empty()) return;
-  Post(data, [vcon, length = data.size()](IClientSink& sink, void* bytes) {
+  PostToSink(data, [vcon, length = data.size()](IClientSink& sink, void* bytes) {
     sink.OnVconRecv(vcon, bytes, length);
   });
 }
 
 void Client::OnStreamReqOpen(int channel, int stream, const char* description) {
-  Post({}, [=, text = std::string(description)](IClientSink& sink, void*) {
+  PostToSink({}, [=, text = std::string(description)](IClientSink& sink, void*) {
     sink.OnStreamReqOpen(channel, stream, text.c_str());
   });
 }
 
 void Client::OnRecvAlarmMsgImg(const P2PAlarmMsgData& message) {
-  Post(base::AsBytes(message.data, message.cur_length), [message](IClientSink& sink, void* data) {
-    sink.OnRecvAlarmMsgImg(message.type, message.chn, message.ticket, message.src, message.enc,
-                           message.width, message.height, message.framerate, message.length,
-                           message.cur_length, data);
-  });
+  PostToSink(base::AsBytes(message.data, message.cur_length),
+             [message](IClientSink& sink, void* data) {
+               sink.OnRecvAlarmMsgImg(message.type, message.chn, message.ticket, message.src,
+                                      message.enc, message.width, message.height, message.framerate,
+                                      message.length, message.cur_length, data);
+             });
 }
 
 void Client::OnFetchRecLists(std::string_view list, int total) {
-  Post({}, [total, text = std::string(list)](IClientSink& sink, void*) {
+  PostToSink({}, [total, text = std::string(list)](IClientSink& sink, void*) {
     sink.OnFetchRecLists(text.c_str(), total);
   });
 }
 
 void Client::OnReplayData(const DeviceFrame& frame) {
-  Post(frame.data, [frame](IClientSink& sink, void* data) {
+  PostToSink(frame.data, [frame](IClientSink& sink, void* data) {
     sink.OnReplayData(0, data, static_cast<unsigned int>(frame.data.size()),
                       static_cast<int>(frame.type), frame.timeMs, frame.codec.c_str(),
                       static_cast<int>(frame.width), static_cast<int>(frame.height),
@@ -522,12 +531,13 @@ void Client::OnReplayData(const DeviceFrame& frame) {
 }
 
 void Client::OnMotionDetectionSignal(bool motion) {
-  Post({}, [=](IClientSink& sink, void*) { sink.OnMotionDetectionSignal(motion); });
+  PostToSink({}, [=](IClientSink& sink, void*) { sink.OnMotionDetectionSignal(motion); });
 }
 
 // Notifies the sink even if the client is still connecting, which PostToSink wouldn't do.
 void Client::OnConnectRefuse() {
-  callbacks_.Post({}, [this](auto) { Tell([](IClientSink& sink) { sink.OnConnectRefuse(); }); });
+  callbackThread_.Post(
+      {}, [this](auto) { CallSink([](IClientSink& sink) { sink.OnConnectRefuse(); }); });
 }
 
 }  // namespace

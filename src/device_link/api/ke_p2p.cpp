@@ -8,10 +8,10 @@
 #include <vector>
 
 #include "base/log.h"
+#include "base/never_destroyed_singleton.h"
 #include "base/socket.h"
 #include "base/text_format.h"
-#include "base/undying.h"
-#include "device_link/api/p2p_sessions.h"
+#include "device_link/api/session_registry.h"
 #include "device_link/client_info.h"
 #include "device_link/protocol/protocol.h"
 #include "discovery/lan_search.h"
@@ -21,7 +21,7 @@
 using base::deviceLog;
 using base::kLogDetail;
 using base::kLogResult;
-using base::Text;
+using base::TextOrEmpty;
 using device_link::ClientInfo;
 using device_link::FindSession;
 
@@ -30,9 +30,9 @@ namespace {
 constexpr size_t kMaxConnections = 256;
 
 struct Library {
-  std::mutex startMutex;  // locked while the uidl library is initialised or shut down
+  std::mutex initMutex;  // locked while the uidl library is initialised or shut down
   // Set by ke_p2p_init_roza. Guarded by initMutex.
-  bool kitInitialised = false;
+  bool uidlInitialised = false;
 
   std::mutex mutex;
   // Guarded by mutex:
@@ -40,79 +40,82 @@ struct Library {
   P2PCallBack callbacks{};
   std::map<P2PHandle, std::shared_ptr<P2PSession>> sessions;
   // The number of running ke_p2p_exit calls. Callbacks of several connections may call it at once.
-  int exits = 0;
+  int runningExits = 0;
   // Closed connections whose callbacks may still be running.
-  std::vector<std::weak_ptr<P2PSession>> ending;
+  std::vector<std::weak_ptr<P2PSession>> closingSessions;
   std::string relayHost;
   uint16_t relayPort = 0;
 };
 
 // Returns the library's data. It is never destroyed, because connections that are still open when
 // the process ends have threads that use it.
-Library& TheLibrary() {
-  return base::Undying<Library>();
+Library& GetLibrary() {
+  return base::NeverDestroyedSingleton<Library>();
 }
 
-P2PCallBack Callbacks() {
-  Library& library = TheLibrary();
+P2PCallBack GetCallbacks() {
+  Library& library = GetLibrary();
   const std::lock_guard lock(library.mutex);
   return library.callbacks;
 }
 
 // Passes the events of all connections to the application's callbacks. The callbacks may be set
 // after a connection was created, and removed before the connection is destroyed.
-class Application final : public SessionEvents {
+class ApplicationEvents final : public SessionEvents {
   void OnConnect(P2PSession& session, const char* method) override {
-    Call(&P2PCallBack::OnConnect, session.handle(), method);
+    CallIfSet(&P2PCallBack::OnConnect, session.handle(), method);
   }
   void OnDisconnect(P2PSession& session, int reason) override {
-    Call(&P2PCallBack::OnDisconnect, session.handle(), reason);
+    CallIfSet(&P2PCallBack::OnDisconnect, session.handle(), reason);
   }
   void OnFrame(P2PSession& session, const device_link::DeviceFrame& frame) override {
     const auto type = static_cast<unsigned short>(frame.type);
     const int length = static_cast<int>(frame.data.size());
     char* codec = frame.codec.empty() ? nullptr : const_cast<char*>(frame.codec.c_str());
-    Call(&P2PCallBack::OnRecvFrame, session.handle(), 0, type, Data(frame.data), length);
-    Call(&P2PCallBack::OnRecvFrameEx, session.handle(), type, Data(frame.data), length,
-         frame.timeMs, frame.width, frame.height, frame.sampleRate, frame.sampleWidth,
-         frame.channels, codec);
+    CallIfSet(&P2PCallBack::OnRecvFrame, session.handle(), 0, type, MutableData(frame.data),
+              length);
+    CallIfSet(&P2PCallBack::OnRecvFrameEx, session.handle(), type, MutableData(frame.data), length,
+              frame.timeMs, frame.width, frame.height, frame.sampleRate, frame.sampleWidth,
+              frame.channels, codec);
   }
   void OnLoginResult(P2PSession& session, int result) override {
-    Call(&P2PCallBack::OnLoginResult, session.handle(), result);
+    CallIfSet(&P2PCallBack::OnLoginResult, session.handle(), result);
   }
   void OnPtzResult(P2PSession& session, int result) override {
-    Call(&P2PCallBack::OnPtzResult, session.handle(), result);
+    CallIfSet(&P2PCallBack::OnPtzResult, session.handle(), result);
   }
   void OnVconRecv(VCON_HANDLE& vcon, std::span<const uint8_t> data) override {
     const int length = static_cast<int>(data.size());
-    if (Callbacks().OnVconRecv) {
+    if (GetCallbacks().OnVconRecv) {
       const auto session = reinterpret_cast<P2PHandle>(vcon.session);
-      Call(&P2PCallBack::OnVconRecv, session, Data(data), length);
+      CallIfSet(&P2PCallBack::OnVconRecv, session, MutableData(data), length);
     } else {
-      Call(&P2PCallBack::OnVconRecv2, &vcon, Data(data), length);
+      CallIfSet(&P2PCallBack::OnVconRecv2, &vcon, MutableData(data), length);
     }
   }
   void OnOpenChannel(P2PSession& session, int channel, int stream, const char* text) override {
-    Call(&P2PCallBack::OnOpenChannel, session.handle(), channel, stream, text);
+    CallIfSet(&P2PCallBack::OnOpenChannel, session.handle(), channel, stream, text);
   }
   void OnRecvAlarmMsg(P2PSession& session, const P2PAlarmMsgData& message) override {
     P2PAlarmMsgData copy = message;
-    Call(&P2PCallBack::OnRecvAlarmMsg, session.handle(), &copy);
+    CallIfSet(&P2PCallBack::OnRecvAlarmMsg, session.handle(), &copy);
   }
 
   // Removes "const", because the callbacks receive data as void* although they only read it.
-  static void* Data(std::span<const uint8_t> bytes) { return const_cast<uint8_t*>(bytes.data()); }
+  static void* MutableData(std::span<const uint8_t> bytes) {
+    return const_cast<uint8_t*>(bytes.data());
+  }
 
   template <class Slot, class... Arguments>
-  static void Call(Slot P2PCallBack::*slot, Arguments... arguments) {
-    const P2PCallBack callbacks = Callbacks();
+  static void CallIfSet(Slot P2PCallBack::*slot, Arguments... arguments) {
+    const P2PCallBack callbacks = GetCallbacks();
     if (callbacks.*slot) (callbacks.*slot)(arguments...);
   }
 };
 
 // Returns the connection with this handle, or null if it doesn't exist or was closed.
-std::shared_ptr<P2PSession> FindCreated(P2PHandle handle) {
-  Library& library = TheLibrary();
+std::shared_ptr<P2PSession> FindOpenSession(P2PHandle handle) {
+  Library& library = GetLibrary();
   const std::lock_guard lock(library.mutex);
   const auto found = library.sessions.find(handle);
   return found == library.sessions.end() ? nullptr : found->second;
@@ -120,15 +123,15 @@ std::shared_ptr<P2PSession> FindCreated(P2PHandle handle) {
 
 // Removes a connection from the list and returns it. If it was removed before but still exists,
 // returns it as well, because one of its callbacks may still be running.
-std::shared_ptr<P2PSession> TakeSession(P2PHandle handle) {
-  Library& library = TheLibrary();
+std::shared_ptr<P2PSession> RemoveSession(P2PHandle handle) {
+  Library& library = GetLibrary();
   const std::lock_guard lock(library.mutex);
   if (const auto found = library.sessions.extract(handle)) {
-    std::erase_if(library.ending, [](const auto& one) { return one.expired(); });
-    library.ending.push_back(found.mapped());
+    std::erase_if(library.closingSessions, [](const auto& one) { return one.expired(); });
+    library.closingSessions.push_back(found.mapped());
     return found.mapped();
   }
-  for (const auto& one : library.ending) {
+  for (const auto& one : library.closingSessions) {
     auto session = one.lock();
     if (session && session->handle() == handle) return session;
   }
@@ -137,17 +140,17 @@ std::shared_ptr<P2PSession> TakeSession(P2PHandle handle) {
 
 // Initialises the libraries of uidl.h and rdt.h. They connect to devices with 20-character ids, and
 // applications may also use them directly.
-void StartKit() {
+void InitialiseUidl() {
   const int result = UIDL_Initialize2(0);
   deviceLog(kLogResult, "UIDL_Initialize2:%d RDT_Initialize:%d(max_ch)", result, RDT_Initialize());
-  constexpr uint32_t kSilence = 15;  // seconds
-  UIDL_Setup_Session_Alive_Timeout(kSilence);
+  constexpr uint32_t kSessionTimeout = 15;  // seconds
+  UIDL_Setup_Session_Alive_Timeout(kSessionTimeout);
 }
 
-bool IsInitialised(const char* function) {
-  Library& library = TheLibrary();
+bool IsInitialised(const char* callingFunction) {
+  Library& library = GetLibrary();
   const std::lock_guard lock(library.mutex);
-  if (!library.initialised) deviceLog(kLogResult, "%s err: P2PSDKClient not init", function);
+  if (!library.initialised) deviceLog(kLogResult, "%s err: P2PSDKClient not init", callingFunction);
   return library.initialised;
 }
 
@@ -155,25 +158,26 @@ bool IsInitialised(const char* function) {
 
 namespace device_link {
 
-std::shared_ptr<P2PSession> FindSession(P2PHandle handle, const char* function) {
-  if (!IsInitialised(function)) return nullptr;
-  auto session = FindCreated(handle);
+std::shared_ptr<P2PSession> FindSession(P2PHandle handle, const char* callingFunction) {
+  if (!IsInitialised(callingFunction)) return nullptr;
+  auto session = FindOpenSession(handle);
   if (!session) {
-    deviceLog(kLogResult, "[p2p_session:%#lx] %s err:session already closed!", handle, function);
+    deviceLog(kLogResult, "[p2p_session:%#lx] %s err:session already closed!", handle,
+              callingFunction);
   }
   return session;
 }
 
-std::vector<std::shared_ptr<P2PSession>> Sessions() {
-  Library& library = TheLibrary();
+std::vector<std::shared_ptr<P2PSession>> AllSessions() {
+  Library& library = GetLibrary();
   const std::lock_guard lock(library.mutex);
   std::vector<std::shared_ptr<P2PSession>> sessions;
   for (const auto& [handle, session] : library.sessions) sessions.push_back(session);
   return sessions;
 }
 
-std::shared_ptr<P2PSession> FindSessionOf(const VCON_HANDLE* vcon) {
-  for (const auto& session : Sessions()) {
+std::shared_ptr<P2PSession> FindSessionOfVcon(const VCON_HANDLE* vcon) {
+  for (const auto& session : AllSessions()) {
     if (session->HasVcon(vcon)) return session;
   }
   return nullptr;
@@ -182,8 +186,8 @@ std::shared_ptr<P2PSession> FindSessionOf(const VCON_HANDLE* vcon) {
 }  // namespace device_link
 
 int ke_p2p_init(P2PCallBack* table) {
-  Library& library = TheLibrary();
-  const std::lock_guard start(library.startMutex);
+  Library& library = GetLibrary();
+  const std::lock_guard start(library.initMutex);
   const std::lock_guard lock(library.mutex);
   if (library.initialised || !table) {
     deviceLog(kLogResult, "P2PSDKClient Init ERR:%s",
@@ -193,8 +197,8 @@ int ke_p2p_init(P2PCallBack* table) {
   deviceLog(base::kLogStart, "P2PSDKClient Init!! version=\"%s\"", device_link::kLibraryVersion);
   library.callbacks = *table;
   base::IgnoreBrokenPipes();
-  base::KeepStandardStreams();
-  StartKit();
+  base::ReplaceClosedStandardStreams();
+  InitialiseUidl();
   UIDL_Setup_LANConnection_Timeout(5000);
   UIDL_Setup_P2PConnection_Timeout(10000);
   library.initialised = true;
@@ -202,44 +206,44 @@ int ke_p2p_init(P2PCallBack* table) {
 }
 
 int ke_p2p_init_roza() {
-  Library& library = TheLibrary();
-  const std::lock_guard start(library.startMutex);
-  if (std::exchange(library.kitInitialised, true)) return 1;
-  StartKit();
+  Library& library = GetLibrary();
+  const std::lock_guard start(library.initMutex);
+  if (std::exchange(library.uidlInitialised, true)) return 1;
+  InitialiseUidl();
   return 0;
 }
 
 int ke_p2p_exit() {
-  Library& library = TheLibrary();
+  Library& library = GetLibrary();
   std::vector<std::shared_ptr<P2PSession>> sessions;
   {
     const std::lock_guard lock(library.mutex);
-    ++library.exits;
+    ++library.runningExits;
     for (const auto& [handle, session] : library.sessions) sessions.push_back(session);
     library.sessions.clear();
-    for (const auto& one : library.ending) {
+    for (const auto& one : library.closingSessions) {
       if (auto session = one.lock()) sessions.push_back(session);
     }
-    library.ending.assign(sessions.begin(), sessions.end());
+    library.closingSessions.assign(sessions.begin(), sessions.end());
   }
   P2PSession::Close(sessions);
-  const std::lock_guard start(library.startMutex);
+  const std::lock_guard start(library.initMutex);
   {
     const std::lock_guard lock(library.mutex);
-    if (--library.exits > 0) return 0;  // the last running ke_p2p_exit frees the library
+    if (--library.runningExits > 0) return 0;  // the last running ke_p2p_exit frees the library
     library.callbacks = {};
     library.initialised = false;
   }
   RDT_DeInitialize();
   UIDL_DeInitialize();
-  library.kitInitialised = false;
+  library.uidlInitialised = false;
   deviceLog(kLogResult, "p2pSDK]] realease SDK resource_ okay!");
   return 0;
 }
 
 void ke_p2p_set_debug_level(int level) {
   for (base::Log* const log : {&deviceLog, &base::pluginLog}) log->SetThreshold(level);
-  base::LimitConsole(level);
+  base::SetConsoleThreshold(level);
 }
 
 const char* ke_p2p_GetVersion() {
@@ -247,19 +251,20 @@ const char* ke_p2p_GetVersion() {
 }
 
 P2PHandle ke_p2p_create_p2phandle(void*, void*) {
-  auto& application = base::Undying<Application>();
+  auto& application = base::NeverDestroyedSingleton<ApplicationEvents>();
   IsInitialised("p2p_create_p2phandle");
   const auto session = P2PSession::Create(application);
-  Library& library = TheLibrary();
-  std::vector<std::shared_ptr<P2PSession>> lost;  // destroyed after the mutex is unlocked
+  Library& library = GetLibrary();
+  std::vector<std::shared_ptr<P2PSession>> lostSessions;  // destroyed after the mutex is unlocked
   const std::lock_guard lock(library.mutex);
-  if (library.exits > 0) return 0;  // ke_p2p_exit is running and wouldn't close the new connection
+  if (library.runningExits > 0)
+    return 0;  // ke_p2p_exit is running and wouldn't close the new connection
   if (library.sessions.size() >= kMaxConnections) {
     // Free the slots of lost connections. Applications don't have to close a connection that the
     // device has closed.
     std::erase_if(library.sessions, [&](const auto& one) {
-      if (!one.second->IsLost()) return false;
-      lost.push_back(one.second);
+      if (!one.second->HasLostConnection()) return false;
+      lostSessions.push_back(one.second);
       return true;
     });
   }
@@ -277,10 +282,10 @@ P2PHandle ke_p2p_create_p2phandle(void*, void*) {
 P2PHandle ke_p2p_connect(const char* id, int) {
   constexpr uint16_t kPort = 80;
   const P2PHandle handle = id ? ke_p2p_create_p2phandle(nullptr, nullptr) : 0;
-  const auto session = FindCreated(handle);
+  const auto session = FindOpenSession(handle);
   if (!session) return 0;
   if (session->Connect(id, "", kPort, "(what method?NOT IMP)success") == 0) return handle;
-  TakeSession(handle);
+  RemoveSession(handle);
   return 0;
 }
 
@@ -290,7 +295,7 @@ int ke_p2p_connect3(P2PHandle handle, const char* id, const char* address, unsig
     return -1;
   }
   const auto session = FindSession(handle, "p2p_connect3");
-  return session ? session->Connect(Text(id), Text(address), port) : -1;
+  return session ? session->Connect(TextOrEmpty(id), TextOrEmpty(address), port) : -1;
 }
 
 int ke_p2p_connect2(P2PHandle handle, const char* id, const char* address, unsigned short port,
@@ -298,31 +303,32 @@ int ke_p2p_connect2(P2PHandle handle, const char* id, const char* address, unsig
   if (!id || !verify) return -1;
   constexpr int kConnectFailed = -2;
   const auto session = FindSession(handle, "p2p_connect2");
-  return session ? session->ConnectWithToken(id, Text(address), port, verify) : kConnectFailed;
+  return session ? session->ConnectWithToken(id, TextOrEmpty(address), port, verify)
+                 : kConnectFailed;
 }
 
 int ke_p2p_login(P2PHandle handle, const char* user, const char* password) {
   constexpr int kTimeOut = 1;
   const auto session = FindSession(handle, "p2p_login");
-  const int result = session ? session->Login(Text(user), Text(password)) : -1;
-  return result == P2PSession::kLostAtLogin ? kTimeOut : result;
+  const int result = session ? session->Login(TextOrEmpty(user), TextOrEmpty(password)) : -1;
+  return result == P2PSession::kDisconnectedDuringLogin ? kTimeOut : result;
 }
 
 const char* ke_p2p_GetConnectProto(P2PHandle handle) {
   IsInitialised("GetConnectProto");
-  const auto session = FindCreated(handle);
+  const auto session = FindOpenSession(handle);
   if (!session) return nullptr;
-  const auto protocol = session->Connected();
+  const auto protocol = session->ConnectedProtocol();
   return protocol ? protocol->ProtoName() : "BadProtoName";
 }
 
 const char* ke_p2p_GetConnectStepStr(P2PHandle handle, const char* method) {
   IsInitialised("GetConnectStepStr");
-  return FindCreated(handle) && method ? device_link::ConnectStepStr(method) : nullptr;
+  return FindOpenSession(handle) && method ? device_link::ConnectStepStr(method) : nullptr;
 }
 
 void ke_p2p_close(P2PHandle handle) {
-  const auto session = TakeSession(handle);
+  const auto session = RemoveSession(handle);
   if (!session) {
     deviceLog(kLogResult, "ke_p2p_close return[%#lx]:closed already!", handle);
     return;
@@ -353,7 +359,7 @@ int ke_p2p_set_clientinfo_version(const char* text) {
 
 int ke_p2p_set_tcpt_server(const char* host, unsigned short port) {
   if (!host) return -1;
-  Library& library = TheLibrary();
+  Library& library = GetLibrary();
   const std::lock_guard lock(library.mutex);
   library.relayHost = host;
   library.relayPort = port;

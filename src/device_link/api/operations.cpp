@@ -3,24 +3,24 @@
 #include "base/bytes.h"
 #include "base/log.h"
 #include "base/text_format.h"
-#include "device_link/api/p2p_sessions.h"
+#include "device_link/api/session_registry.h"
 #include "ke_p2p.h"
 
 using base::deviceLog;
 using base::kLogResult;
 using device_link::FindSession;
-using device_link::FindSessionOf;
+using device_link::FindSessionOfVcon;
 using device_link::Protocol;
 
 namespace {
 
 // Returns the protocol of the connected device. Returns null and writes to the log if it isn't
 // connected.
-std::shared_ptr<Protocol> FindProtocol(P2PHandle handle, const char* function) {
-  const auto session = FindSession(handle, function);
+std::shared_ptr<Protocol> FindConnectedProtocol(P2PHandle handle, const char* callingFunction) {
+  const auto session = FindSession(handle, callingFunction);
   if (!session) return nullptr;
-  auto protocol = session->ConnectedWithLongQueue();
-  if (!protocol) deviceLog(kLogResult, "%s, session not alive", function);
+  auto protocol = session->ProtocolForRequest();
+  if (!protocol) deviceLog(kLogResult, "%s, session not alive", callingFunction);
   return protocol;
 }
 
@@ -52,7 +52,7 @@ int ke_p2p_open_channel(P2PHandle handle, int channel, int stream, int open) {
 }
 
 int ke_p2p_getChannelCount(P2PHandle handle) {
-  const auto protocol = FindProtocol(handle, "getChannelCount");
+  const auto protocol = FindConnectedProtocol(handle, "getChannelCount");
   if (!protocol) return -1;
   const int count = protocol->getChannelCount();
   deviceLog(kLogResult, "[client:%#lx]] getChannelCount:%d", handle, count);
@@ -72,7 +72,7 @@ int ke_p2p_ptz_ctrl(P2PHandle handle, int channel, int action, int start, int pa
 VCON_HANDLE* ke_p2p_vcon_create(P2PHandle handle, const char* application) {
   const auto session = FindSession(handle, "vcon_create");
   if (!session) return nullptr;
-  const std::string name = base::Text(application);
+  const std::string name = base::TextOrEmpty(application);
   VCON_HANDLE* const vcon = session->CreateVcon(name);
   deviceLog(kLogResult, "[p2p_session:%#lx]] vcon create, app:%s%s", handle, name.c_str(),
             vcon ? "" : ", failed");
@@ -80,36 +80,36 @@ VCON_HANDLE* ke_p2p_vcon_create(P2PHandle handle, const char* application) {
 }
 
 int ke_p2p_vcon_send(VCON_HANDLE* vcon, int length, void* data) {
-  const auto session = FindSessionOf(vcon);
+  const auto session = FindSessionOfVcon(vcon);
   return session ? session->SendVcon(vcon, base::AsBytes(data, length)) : -1;
 }
 
 int ke_p2p_vcon_destroy(VCON_HANDLE* vcon) {
-  const auto session = FindSessionOf(vcon);
+  const auto session = FindSessionOfVcon(vcon);
   if (!session) return -1;
   deviceLog(kLogResult, "vcon destroy:%p p2p:%lx", static_cast<void*>(vcon), session->handle());
   return session->DestroyVcon(vcon);
 }
 
 int ke_p2p_vop2p_call(P2PHandle handle, int talkChannel) {
-  const auto protocol = FindProtocol(handle, "vop2p_call");
+  const auto protocol = FindConnectedProtocol(handle, "vop2p_call");
   return protocol ? protocol->VoP2PCall(talkChannel) : -1;
 }
 
 int ke_p2p_vop2p_hangup(P2PHandle handle) {
-  const auto protocol = FindProtocol(handle, "vop2p_hangup");
+  const auto protocol = FindConnectedProtocol(handle, "vop2p_hangup");
   return protocol ? protocol->VoP2PHangup() : -1;
 }
 
 int ke_p2p_vop2p_talk_send(P2PHandle handle, void* data, unsigned long length,
                            unsigned long long timeMs, const char* codec, int sampleRate,
                            int sampleWidth, int channels, float ratio) {
-  const auto protocol = FindProtocol(handle, "vop2p_talk_send");
+  const auto protocol = FindConnectedProtocol(handle, "vop2p_talk_send");
   if (!protocol) return -1;
   const device_link::DeviceFrame sound{
       .data = base::AsBytes(data, length),
       .timeMs = timeMs,
-      .codec = base::Text(codec),
+      .codec = base::TextOrEmpty(codec),
       .sampleRate = static_cast<unsigned int>(sampleRate),
       .sampleWidth = static_cast<unsigned int>(sampleWidth),
       .channels = static_cast<unsigned int>(channels),

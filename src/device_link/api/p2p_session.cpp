@@ -6,8 +6,8 @@
 #include "base/bytes.h"
 #include "base/clock.h"
 #include "base/log.h"
+#include "base/never_destroyed_singleton.h"
 #include "base/thread.h"
-#include "base/undying.h"
 
 using base::deviceLog;
 using base::kLogDetail;
@@ -19,9 +19,9 @@ using device_link::Protocol;
 namespace {
 
 constexpr int kMaxVcons = 32;
-constexpr std::chrono::seconds kTellLimit{3};
+constexpr std::chrono::seconds kLossReportTimeout{3};
 
-const char* AlarmType(int type) {
+const char* AlarmTypeName(int type) {
   using device_link::kAlarmTypes;
   return type >= 0 && type < static_cast<int>(std::size(kAlarmTypes)) ? kAlarmTypes[type] : "alarm";
 }
@@ -34,7 +34,7 @@ const char* AlarmType(int type) {
 //   20       name of the codec, 5 bytes
 //   28  u32  sample rate
 //   32  u32  sample width
-std::string SoundHead(const DeviceFrame& frame) {
+std::string MakeSoundHeader(const DeviceFrame& frame) {
   std::string head;
   const uint64_t microseconds = frame.timeMs * 1000;
   base::AppendLittle32(head, frame.data.size() / 320);
@@ -61,21 +61,22 @@ VCON_HANDLE& NewVconHandle() {
     std::mutex mutex;
     std::deque<VCON_HANDLE> all;  // guarded by mutex
   };
-  auto& handles = base::Undying<Handles>();
+  auto& handles = base::NeverDestroyedSingleton<Handles>();
   const std::lock_guard lock(handles.mutex);
   return handles.all.emplace_back();
 }
 
 // Creates a session that is deleted on a background thread. Closing its client can take long, and
 // this must not delay the thread that releases the last pointer.
-std::shared_ptr<P2PSession> P2PSession::Create(SessionEvents& events, const NewClient& newClient) {
-  return {new P2PSession(events, newClient),
+std::shared_ptr<P2PSession> P2PSession::Create(SessionEvents& events,
+                                               const ClientFactory& createClient) {
+  return {new P2PSession(events, createClient),
           [](P2PSession* session) { base::RunInBackground([session] { delete session; }); }};
 }
 
 int P2PSession::Connect(const std::string& id, const std::string& address, uint16_t port,
-                        const char* text) {
-  if (gate_.IsInside()) {
+                        const char* eventText) {
+  if (eventsGate_.IsCurrentThreadInside()) {
     deviceLog(kLogResult,
               "ke_p2p_connect3 return[%#lx]: ERR: called from the connection's callback", handle_);
     return -1;
@@ -84,24 +85,25 @@ int P2PSession::Connect(const std::string& id, const std::string& address, uint1
     std::unique_lock lock(mutex_);
     // Wait until the loss of the previous connection is reported. The wait is limited, because the
     // callback that reports the loss may itself be waiting for this call.
-    const bool isLossTold = changed_.wait_for(lock, kTellLimit, [&] {
-      return closing_ || (!isTellingLoss_ && (state_ != State::kConnected || Connected()));
+    const bool isLossReported = stateChanged_.wait_for(lock, kLossReportTimeout, [&] {
+      return isClosing_ ||
+             (!isReportingLoss_ && (state_ != State::kConnected || ConnectedProtocol()));
     });
-    if (!isLossTold && state_ == State::kConnected) state_ = State::kIdle;
-    changed_.wait(lock, [&] { return !connecting_ || closing_; });
-    if (closing_) return -1;
+    if (!isLossReported && state_ == State::kConnected) state_ = State::kIdle;
+    stateChanged_.wait(lock, [&] { return !isConnecting_ || isClosing_; });
+    if (isClosing_) return -1;
     if (state_ == State::kConnected) return 0;
-    connecting_ = true;
-    login_.reset();
+    isConnecting_ = true;
+    acceptedLogin_.reset();
   }
   const int result = client_->Connect(address, id, port);
-  const std::shared_ptr<Protocol> winner = client_->Current();
+  const std::shared_ptr<Protocol> winner = client_->ConnectedProtocol();
   deviceLog(kLogResult, "ke_p2p_connect3 return[%#lx]: [%s/%s:%u] Connect %s, holeRet:%d", handle_,
             id.c_str(), address.c_str(), port, winner ? "success!" : "failed", -result);
   if (winner) recordsOverVcon_ = winner->ProtoName() != std::string_view("websocket");
-  gate_.Pass([&] {
+  eventsGate_.RunIfOpen([&] {
     if (winner) {
-      events_.OnConnect(*this, text ? text : winner->ProtoName());
+      events_.OnConnect(*this, eventText ? eventText : winner->ProtoName());
     } else {
       events_.OnDisconnect(*this, kP2PConnectFailed);
     }
@@ -112,46 +114,46 @@ int P2PSession::Connect(const std::string& id, const std::string& address, uint1
     // The device may have disconnected already. OnClose didn't report this, because the state
     // wasn't kConnected yet, so it is reported below.
     const std::lock_guard lock(mutex_);
-    connecting_ = false;
-    changed_.notify_all();
-    if (closing_) return -1;
-    isLost = winner && Connected() != winner;
+    isConnecting_ = false;
+    stateChanged_.notify_all();
+    if (isClosing_) return -1;
+    isLost = winner && ConnectedProtocol() != winner;
     state_ = winner ? State::kConnected : State::kIdle;
   }
-  if (isLost) ReportLoss();
+  if (isLost) ReportLostConnection();
   return winner && !isLost ? 0 : std::min(result, -1);
 }
 
-bool P2PSession::IsLost() {
+bool P2PSession::HasLostConnection() {
   const std::lock_guard lock(mutex_);
-  return state_ == State::kLost && !connecting_;
+  return state_ == State::kLost && !isConnecting_;
 }
 
 void P2PSession::OnClose(Protocol*) {
-  gate_.Pass([&] { TellReceiversOfTheEnd(); });
-  ReportLoss();
+  eventsGate_.RunIfOpen([&] { NotifyReceiversOfDisconnect(); });
+  ReportLostConnection();
 }
 
 // Notifies the application that the connection was lost. Does this only once for each connection,
 // and not at all if a new connection exists by then.
-void P2PSession::ReportLoss() {
-  Tell({}, [this](auto) {
+void P2PSession::ReportLostConnection() {
+  PostCallback({}, [this](auto) {
     {
       const std::lock_guard lock(mutex_);
-      if (state_ != State::kConnected || Connected()) return;
+      if (state_ != State::kConnected || ConnectedProtocol()) return;
       state_ = State::kLost;
-      isTellingLoss_ = true;
+      isReportingLoss_ = true;
     }
     events_.OnDisconnect(*this, kP2PClosedByPeer);
     const std::lock_guard lock(mutex_);
-    isTellingLoss_ = false;
-    changed_.notify_all();
+    isReportingLoss_ = false;
+    stateChanged_.notify_all();
   });
 }
 
-void P2PSession::Tell(std::span<const uint8_t> data, Callback callback) {
-  callbacks_.Post(data, [this, callback = std::move(callback)](auto copy) {
-    gate_.Pass([&] {
+void P2PSession::PostCallback(std::span<const uint8_t> data, Callback callback) {
+  callbackThread_.Post(data, [this, callback = std::move(callback)](auto copy) {
+    eventsGate_.RunIfOpen([&] {
       // Keep the session alive during the callback. If the callback closes the session, ke_p2p_exit
       // can still find it and wait until the callback has returned.
       const auto self = weak_from_this().lock();
@@ -164,21 +166,21 @@ void P2PSession::Close(const std::vector<std::shared_ptr<P2PSession>>& sessions)
   std::vector<std::shared_ptr<P2PSession>> open;
   for (const auto& session : sessions) {
     const std::lock_guard lock(session->mutex_);
-    if (!std::exchange(session->closing_, true)) open.push_back(session);
-    session->changed_.notify_all();
+    if (!std::exchange(session->isClosing_, true)) open.push_back(session);
+    session->stateChanged_.notify_all();
   }
   // Close the clients on background threads. Stopping a client wakes up its threads, which must not
   // delay the caller.
   base::RunInBackground([open] {
-    for (const auto& session : open) session->client_->Stop();
+    for (const auto& session : open) session->client_->BeginClose();
     for (const auto& session : open) {
       base::RunInBackground([session] {
-        session->TellReceiversOfTheEnd();
+        session->NotifyReceiversOfDisconnect();
         session->client_->Close();
       });
     }
   });
-  for (const auto& session : sessions) session->gate_.Close();
+  for (const auto& session : sessions) session->eventsGate_.CloseAndWait();
   for (const auto& session : open) {
     std::unique_lock lock(session->mutex_);
     const bool isLost = session->state_ == State::kLost;
@@ -188,17 +190,17 @@ void P2PSession::Close(const std::vector<std::shared_ptr<P2PSession>>& sessions)
 }
 
 int P2PSession::Login(const std::string& user, const std::string& password) {
-  const auto protocol = ConnectedWithLongQueue();
+  const auto protocol = ProtocolForRequest();
   if (!protocol) return -1;
   const LoginResult answer = protocol->CheckUser(user, password);
   const int result = answer == LoginResult::kAccepted ? 0 : answer == LoginResult::kRefused ? 2 : 1;
   {
     const std::lock_guard lock(mutex_);
-    login_.reset();
-    if (result == 0) login_ = {user, password};
+    acceptedLogin_.reset();
+    if (result == 0) acceptedLogin_ = {user, password};
   }
-  gate_.Pass([&] { events_.OnLoginResult(*this, result); });
-  return answer == LoginResult::kLost ? kLostAtLogin : result;
+  eventsGate_.RunIfOpen([&] { events_.OnLoginResult(*this, result); });
+  return answer == LoginResult::kLost ? kDisconnectedDuringLogin : result;
 }
 
 int P2PSession::ConnectWithToken(const std::string& id, const std::string& address, uint16_t port,
@@ -220,88 +222,88 @@ int P2PSession::ConnectWithToken(const std::string& id, const std::string& addre
   return result < 0 ? kConnectFailed : result;
 }
 
-std::optional<base::Login> P2PSession::login() {
+std::optional<base::Login> P2PSession::acceptedLogin() {
   const std::lock_guard lock(mutex_);
-  return login_;
+  return acceptedLogin_;
 }
 
 int P2PSession::OpenChannel(int channel, int stream) {
-  const auto protocol = ConnectedWithLongQueue();
-  if (!protocol || !login() || channel < 0 || stream < 0) return -1;
+  const auto protocol = ProtocolForRequest();
+  if (!protocol || !acceptedLogin() || channel < 0 || stream < 0) return -1;
   {
     const std::lock_guard lock(mutex_);
-    opened_ = {channel, stream};
+    openStream_ = {channel, stream};
   }
-  frames_.Open();  // the first frame may arrive before the device's answer
+  frameGate_.Open();  // the first frame may arrive before the device's answer
   return protocol->OpenChannel(channel, stream, true);
 }
 
 int P2PSession::CloseChannel() {
-  frames_.Close();
+  frameGate_.CloseAndWait();
   std::optional<std::pair<int, int>> opened;
   {
     const std::lock_guard lock(mutex_);
-    opened.swap(opened_);
+    opened.swap(openStream_);
   }
-  const auto protocol = ConnectedWithLongQueue();
+  const auto protocol = ProtocolForRequest();
   if (!protocol || !opened) return 0;
   if (protocol->OpenChannel(opened->first, opened->second, false) == 0) return 0;
   const std::lock_guard lock(mutex_);
-  if (!opened_) opened_ = opened;  // the stream is still open, so it can be closed again
+  if (!openStream_) openStream_ = opened;  // the stream is still open, so it can be closed again
   return 0;
 }
 
 int P2PSession::PtzCtrl(int channel, Protocol::REMOTE_PTZ_CMD command, bool start, int8_t param1,
                         int8_t param2) {
-  const auto protocol = ConnectedWithLongQueue();
+  const auto protocol = ProtocolForRequest();
   if (!protocol) return -1;
   protocol->PtzCtrl(channel, command, start, param1, param2);
-  gate_.Pass([&] { events_.OnPtzResult(*this, 0); });
+  eventsGate_.RunIfOpen([&] { events_.OnPtzResult(*this, 0); });
   return 0;
 }
 
 int P2PSession::PullAlarmMsg(int type, int channel, long ticket) {
-  const auto protocol = ConnectedWithLongQueue();
-  return protocol ? protocol->PullAlarmMsg(AlarmType(type), channel, ticket) : -1;
+  const auto protocol = ProtocolForRequest();
+  return protocol ? protocol->PullAlarmMsg(AlarmTypeName(type), channel, ticket) : -1;
 }
 
 int P2PSession::SendData(std::span<const uint8_t> data) {
-  const auto protocol = ConnectedWithLongQueue();
+  const auto protocol = ProtocolForRequest();
   if (!protocol) return -1;
-  frames_.Open();
+  frameGate_.Open();
   return protocol->SendData(data);
 }
 
 void P2PSession::OnStream(const DeviceFrame& frame) {
-  auto tell = [this, told = frame](std::span<const uint8_t> data) mutable {
-    told.data = data;
-    frames_.Pass([&] { events_.OnFrame(*this, told); });
+  auto deliverFrame = [this, frameCopy = frame](std::span<const uint8_t> data) mutable {
+    frameCopy.data = data;
+    frameGate_.RunIfOpen([&] { events_.OnFrame(*this, frameCopy); });
   };
   const bool isSound = frame.type == device_link::kSound;
-  const std::string sound = isSound ? SoundHead(frame).append(base::AsText(frame.data)) : "";
+  const std::string sound = isSound ? MakeSoundHeader(frame).append(base::AsText(frame.data)) : "";
   const std::span<const uint8_t> data = isSound ? base::AsBytes(sound) : frame.data;
-  bool isTold = false;
-  gate_.Pass([&] {  // events_ may be destroyed once the gate is closed
-    isTold = events_.NeverWaitsInOnFrame();
-    if (isTold) tell(data);
+  bool isDelivered = false;
+  eventsGate_.RunIfOpen([&] {  // events_ may be destroyed once the gate is closed
+    isDelivered = events_.OnFrameNeverBlocks();
+    if (isDelivered) deliverFrame(data);
   });
-  if (!isTold) Tell(data, tell);
+  if (!isDelivered) PostCallback(data, deliverFrame);
 }
 
-std::shared_ptr<Protocol> P2PSession::ConnectedForVcon(bool hasReceiver) {
-  auto protocol = Connected();
+std::shared_ptr<Protocol> P2PSession::ProtocolForVcon(bool hasReceiver) {
+  auto protocol = ConnectedProtocol();
   const bool isIndependent = hasReceiver && protocol && protocol->VconsHaveOwnConnections();
-  return isIndependent ? protocol : ConnectedWithLongQueue();
+  return isIndependent ? protocol : ProtocolForRequest();
 }
 
 VCON_HANDLE* P2PSession::CreateVcon(const std::string& app, VconReceiver receiver) {
-  const auto protocol = ConnectedForVcon(receiver != nullptr);
+  const auto protocol = ProtocolForVcon(receiver != nullptr);
   if (!protocol) return nullptr;
   const auto vcon = std::make_shared<Vcon>();
   vcon->receiver = std::move(receiver);
   {
     const std::lock_guard lock(mutex_);
-    if (std::ranges::count_if(vcons_, [](const auto& one) { return one->open.load(); }) >=
+    if (std::ranges::count_if(vcons_, [](const auto& one) { return one->isOpen.load(); }) >=
         kMaxVcons) {
       deviceLog(kLogResult, "P2P AllocVcon err:full max=%d", kMaxVcons);
       return nullptr;
@@ -319,14 +321,14 @@ VCON_HANDLE* P2PSession::CreateVcon(const std::string& app, VconReceiver receive
   }
   // Wait until a running receiver has returned. Without a receiver, don't wait: the application
   // gets the vcon's data in a callback, which may itself be waiting for this call.
-  if (vcon->receiver) vcon->gate.Close();
+  if (vcon->receiver) vcon->deliveryGate.CloseAndWait();
   return nullptr;
 }
 
 int P2PSession::SendVcon(const VCON_HANDLE* handle, std::span<const uint8_t> data) {
   const auto vcon = FindVcon(handle);
-  if (!vcon || !vcon->open) return -1;
-  const auto protocol = ConnectedForVcon(vcon->receiver != nullptr);
+  if (!vcon || !vcon->isOpen) return -1;
+  const auto protocol = ProtocolForVcon(vcon->receiver != nullptr);
   return protocol ? protocol->VconSend(vcon->handle.id, data) : -1;
 }
 
@@ -337,9 +339,9 @@ int P2PSession::DestroyVcon(const VCON_HANDLE* handle) {
     const std::lock_guard lock(mutex_);
     std::erase(vcons_, vcon);
   }
-  vcon->gate.Close();
-  if (!vcon->open.exchange(false)) return -1;
-  const auto protocol = ConnectedForVcon(vcon->receiver != nullptr);
+  vcon->deliveryGate.CloseAndWait();
+  if (!vcon->isOpen.exchange(false)) return -1;
+  const auto protocol = ProtocolForVcon(vcon->receiver != nullptr);
   return protocol ? protocol->VconDestroy(vcon->handle.id) : -1;
 }
 
@@ -360,36 +362,38 @@ void P2PSession::OnVconRecv(int id, std::span<const uint8_t> data) {
   std::unique_lock lock(mutex_);
   const std::shared_ptr<Vcon> vcon = FindVcon(id);
   lock.unlock();
-  if (!vcon || !vcon->open) return;
+  if (!vcon || !vcon->isOpen) return;
   if (vcon->receiver) {
-    gate_.Pass([&] {
-      const std::lock_guard turn(vcon->turn);
-      vcon->gate.Pass([&] {
-        if (vcon->open) vcon->receiver(data);
+    eventsGate_.RunIfOpen([&] {
+      const std::lock_guard turn(vcon->receiverMutex);
+      vcon->deliveryGate.RunIfOpen([&] {
+        if (vcon->isOpen) vcon->receiver(data);
       });
     });
   } else if (data.empty()) {
     deviceLog(kLogDetail, "vcon[%d] closed by the device", id);
-    Tell({}, [this, vcon](auto) { vcon->gate.Pass([&] { events_.OnVconClosed(vcon->handle); }); });
+    PostCallback({}, [this, vcon](auto) {
+      vcon->deliveryGate.RunIfOpen([&] { events_.OnVconClosed(vcon->handle); });
+    });
   } else if (!vconCallbackEnabled_) {
     deviceLog(kLogDetail, "not use onVconRecv");
   } else {
-    Tell(data, [this, vcon](auto copy) {
-      vcon->gate.Pass([&] { events_.OnVconRecv(vcon->handle, copy); });
+    PostCallback(data, [this, vcon](auto copy) {
+      vcon->deliveryGate.RunIfOpen([&] { events_.OnVconRecv(vcon->handle, copy); });
     });
   }
 }
 
-void P2PSession::TellReceiversOfTheEnd() {
+void P2PSession::NotifyReceiversOfDisconnect() {
   std::vector<std::shared_ptr<Vcon>> vcons;
   {
     const std::lock_guard lock(mutex_);
     vcons = vcons_;
   }
   for (const auto& vcon : vcons) {
-    const std::lock_guard turn(vcon->turn);
-    vcon->gate.Pass([&] {
-      if (vcon->open.exchange(false) && vcon->receiver) vcon->receiver({});
+    const std::lock_guard turn(vcon->receiverMutex);
+    vcon->deliveryGate.RunIfOpen([&] {
+      if (vcon->isOpen.exchange(false) && vcon->receiver) vcon->receiver({});
     });
   }
   const std::lock_guard lock(recordListMutex_);
@@ -407,7 +411,7 @@ void P2PSession::SetReplayReceiver(ReplayReceiver receiver) {
 }
 
 void P2PSession::OnFetchRecLists(std::string_view list, int total) {
-  gate_.Pass([&] {
+  eventsGate_.RunIfOpen([&] {
     const std::lock_guard lock(recordListMutex_);
     if (recordListReceiver_) recordListReceiver_(list, total);
   });
@@ -418,18 +422,19 @@ void P2PSession::OnReplayData(const DeviceFrame& frame) {
   // The receiver is copied, because it may replace replayReceiver_.
   const auto receiver = replayReceiver_;
   lock.unlock();
-  if (receiver) gate_.Pass([&] { receiver(frame); });
+  if (receiver) eventsGate_.RunIfOpen([&] { receiver(frame); });
 }
 
 void P2PSession::OnStreamReqOpen(int channel, int stream, const char* description) {
-  Tell({}, [=, this, text = std::string(description)](auto) {
+  PostCallback({}, [=, this, text = std::string(description)](auto) {
     events_.OnOpenChannel(*this, channel, stream, text.c_str());
   });
 }
 
 void P2PSession::OnRecvAlarmMsgImg(const P2PAlarmMsgData& message) {
-  Tell(base::AsBytes(message.data, message.cur_length), [this, told = message](auto data) mutable {
-    if (told.data) told.data = data.data();
-    events_.OnRecvAlarmMsg(*this, told);
-  });
+  PostCallback(base::AsBytes(message.data, message.cur_length),
+               [this, messageCopy = message](auto data) mutable {
+                 if (messageCopy.data) messageCopy.data = data.data();
+                 events_.OnRecvAlarmMsg(*this, messageCopy);
+               });
 }

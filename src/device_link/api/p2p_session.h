@@ -31,7 +31,7 @@ class SessionEvents {
   virtual void OnFrame(P2PSession&, const device_link::DeviceFrame&) {}
   // Returns whether OnFrame never blocks. OnFrame is then called directly on the thread that
   // receives the frames, without copying them.
-  virtual bool NeverWaitsInOnFrame() const { return false; }
+  virtual bool OnFrameNeverBlocks() const { return false; }
   virtual void OnLoginResult(P2PSession&, int /*result*/) {}
   virtual void OnPtzResult(P2PSession&, int /*result*/) {}
   virtual void OnVconRecv(VCON_HANDLE&, std::span<const uint8_t>) {}
@@ -57,39 +57,41 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
                           private device_link::ClientSink {
  public:
   using DeviceFrame = device_link::DeviceFrame;
-  using NewClient =
+  using ClientFactory =
       std::function<std::unique_ptr<device_link::DeviceClient>(device_link::ClientSink&)>;
 
   // Creates a session without connecting it. "events" must exist until Close has returned.
   static std::shared_ptr<P2PSession> Create(
-      SessionEvents& events, const NewClient& newClient = device_link::CreateDeviceClient);
+      SessionEvents& events, const ClientFactory& createClient = device_link::CreateDeviceClient);
 
   P2PHandle handle() const { return handle_; }
   device_link::DeviceClient& client() { return *client_; }
 
   // Returns the protocol over which the device is connected, or null if it isn't connected.
-  std::shared_ptr<device_link::Protocol> Connected() { return client_->Current(); }
+  std::shared_ptr<device_link::Protocol> ConnectedProtocol() {
+    return client_->ConnectedProtocol();
+  }
   // Returns the protocol for a request whose answer the caller waits for, or null if the device
   // isn't connected. While the caller keeps the pointer, many frames may be queued for the
   // application, because the answer may arrive after them.
-  std::shared_ptr<device_link::Protocol> ConnectedWithLongQueue() {
-    return callbacks_.ForQuestion(Connected());
+  std::shared_ptr<device_link::Protocol> ProtocolForRequest() {
+    return callbackThread_.AllowLongQueueWhileHeld(ConnectedProtocol());
   }
   // Returns the protocol for a request over a vcon, or null if the device isn't connected. Many
   // frames may be queued only if they can delay the answer: if the vcon has no connection of its
   // own, or if it has no receiver, so that its data waits in the same queue.
-  std::shared_ptr<device_link::Protocol> ConnectedForVcon(bool hasReceiver = true);
+  std::shared_ptr<device_link::Protocol> ProtocolForVcon(bool hasReceiver = true);
 
   // Returns whether the connection was lost and the application hasn't started to connect again.
-  bool IsLost();
+  bool HasLostConnection();
 
   // Connects to a device by its id, its address, or both. Returns 0, or a negative number if that
   // fails. Calls OnConnect or OnDisconnect before it returns. OnConnect receives "eventText" or, if
   // it is null, the name of the connection method.
   int Connect(const std::string& id, const std::string& address, uint16_t port,
-              const char* text = nullptr);
+              const char* eventText = nullptr);
   // The result of Login if the device disconnects before it answers.
-  static constexpr int kLostAtLogin = -2;
+  static constexpr int kDisconnectedDuringLogin = -2;
   // Logs in. Returns 0 if the device accepts the login, 1 if it doesn't answer, 2 if it refuses the
   // login, -1 if it isn't connected, or kDisconnectedDuringLogin. Calls OnLoginResult, which
   // reports 1 if the device has disconnected.
@@ -136,7 +138,7 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   // below get the answers.
   bool recordsOverVcon() const { return recordsOverVcon_; }
   // Returns the last login that the device has accepted, or nullopt if there is none.
-  std::optional<base::Login> login();
+  std::optional<base::Login> acceptedLogin();
 
   using RecordListReceiver = std::function<void(std::string_view list, int total)>;
   using ReplayReceiver = std::function<void(const DeviceFrame&)>;
@@ -146,14 +148,14 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   void SetRecordListReceiver(RecordListReceiver receiver);
   // Locked from the request for a list until the list has arrived, because a list doesn't show
   // which request it answers.
-  std::mutex recordListTurn;
+  std::mutex recordListRequestMutex;
   // Sets the function that receives the frames of a playback. The previous receiver may still be
   // running when this returns.
   void SetReplayReceiver(ReplayReceiver receiver);
   using Callback = std::function<void(device_link::CallbackThread::Data)>;
   // Runs a callback on the callback thread and passes it a copy of the data. If the session is
   // closed before that, the callback is discarded.
-  void Tell(std::span<const uint8_t> data, Callback callback);
+  void PostCallback(std::span<const uint8_t> data, Callback callback);
 
   // Guards the pointers below. A connection can have only one playback at a time. A playback must
   // not own the session, or neither of the two would ever be destroyed.
@@ -161,7 +163,7 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   // Guarded by playbackMutex:
   std::shared_ptr<_tagPlaybackHandle> playback;
   // The previous playback, whose callback may still be running.
-  std::weak_ptr<_tagPlaybackHandle> stopped;
+  std::weak_ptr<_tagPlaybackHandle> stoppedPlayback;
 
  private:
   enum class State { kIdle, kConnected, kLost };
@@ -170,14 +172,14 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
     VCON_HANDLE& handle = NewVconHandle();
     VconReceiver receiver;
     // DestroyVcon closes this gate, so that the vcon's data isn't passed on any more.
-    base::Gate gate;
-    std::mutex turn;  // locked while the receiver is called
-    std::atomic<bool> open = true;
+    base::Gate deliveryGate;
+    std::mutex receiverMutex;  // locked while the receiver is called
+    std::atomic<bool> isOpen = true;
   };
 
-  P2PSession(SessionEvents& events, const NewClient& newClient)
-      : events_(events), client_(newClient(*this)) {
-    frames_.Close();
+  P2PSession(SessionEvents& events, const ClientFactory& createClient)
+      : events_(events), client_(createClient(*this)) {
+    frameGate_.CloseAndWait();
   }
   ~P2PSession() = default;
 
@@ -190,29 +192,29 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   void OnFetchRecLists(std::string_view list, int total) override;
   void OnReplayData(const DeviceFrame& frame) override;
 
-  void ReportLoss();
-  void TellReceiversOfTheEnd();
+  void ReportLostConnection();
+  void NotifyReceiversOfDisconnect();
   std::shared_ptr<Vcon> FindVcon(const VCON_HANDLE* vcon);
   std::shared_ptr<Vcon> FindVcon(int id);  // the caller must have locked mutex_
 
   const P2PHandle handle_ = NewHandle();
   SessionEvents& events_;
   // Close closes this gate, so that events_ and the receivers aren't called any more.
-  base::Gate gate_;
+  base::Gate eventsGate_;
   // Guards OnFrame. Opened by OpenChannel and SendData, closed by CloseChannel.
-  base::Gate frames_;
+  base::Gate frameGate_;
   std::atomic<bool> recordsOverVcon_ = true;
   std::atomic<bool> vconCallbackEnabled_ = true;
 
   std::mutex mutex_;
-  std::condition_variable changed_;
+  std::condition_variable stateChanged_;
   // Guarded by mutex_:
   State state_ = State::kIdle;  // the state that the application was notified of
-  bool connecting_ = false;
-  bool isTellingLoss_ = false;
-  bool closing_ = false;
-  std::optional<base::Login> login_;
-  std::optional<std::pair<int, int>> opened_;  // channel and stream of the live video
+  bool isConnecting_ = false;
+  bool isReportingLoss_ = false;
+  bool isClosing_ = false;
+  std::optional<base::Login> acceptedLogin_;
+  std::optional<std::pair<int, int>> openStream_;  // channel and stream of the live video
   // Includes the vcons of lost connections until DestroyVcon is called for them.
   std::vector<std::shared_ptr<Vcon>> vcons_;
   ReplayReceiver replayReceiver_;
@@ -221,7 +223,7 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   RecordListReceiver recordListReceiver_;  // guarded by recordListMutex_
 
   // The callback thread uses the members above, so it must end before they are destroyed.
-  device_link::CallbackThread callbacks_;
+  device_link::CallbackThread callbackThread_;
   // Must be the last member, so that the client's threads end first.
   std::unique_ptr<device_link::DeviceClient> client_;
 };

@@ -4,8 +4,8 @@
 
 #include "base/bytes.h"
 #include "base/log.h"
-#include "device_link/api/p2p_sessions.h"
 #include "device_link/api/record_search.h"
+#include "device_link/api/session_registry.h"
 #include "device_link/bubble/stream_list.h"
 
 namespace bubble = device_link::bubble;
@@ -15,11 +15,11 @@ using device_link::DeviceFrame;
 
 namespace {
 
-constexpr std::chrono::seconds kAnswerLimit{15};
-constexpr size_t kLongestAnswer = 64 * 1024;
+constexpr std::chrono::seconds kAnswerTimeout{15};
+constexpr size_t kMaxAnswerSize = 64 * 1024;
 
-bool StartFails(const char* why) {
-  deviceLog(kLogResult, "playback start: %s", why);
+bool LogStartFailure(const char* reason) {
+  deviceLog(kLogResult, "playback start: %s", reason);
   return false;
 }
 
@@ -30,50 +30,51 @@ bool StartFails(const char* why) {
 bool _tagPlaybackHandle::StartOverVcon(bool download) {
   // Kept until the answer has arrived. While this pointer exists, many frames may be queued,
   // because the answer may arrive after them.
-  auto device = session_.ConnectedForVcon();
-  auto answer = answer_.get_future();
+  auto device = session_.ProtocolForVcon();
+  auto answer = versionPromise_.get_future();
   vcon_ = session_.CreateVcon(
       device_link::kRecordApplication,
       [self = shared_from_this()](std::span<const uint8_t> data) { self->OnVconRecv(data); });
-  if (!vcon_) return StartFails("create virtual connection fail");
-  if (Send(bubble::MakeReplayStreamRequest(download)) != 0) {
-    return StartFails("send GET BUBBLE fail");
+  if (!vcon_) return LogStartFailure("create virtual connection fail");
+  if (SendOverVcon(bubble::MakeReplayStreamRequest(download)) != 0) {
+    return LogStartFailure("send GET BUBBLE fail");
   }
-  if (answer.wait_for(kAnswerLimit) != std::future_status::ready) {
-    return StartFails("don't receive a return for GET BUBBLE");
+  if (answer.wait_for(kAnswerTimeout) != std::future_status::ready) {
+    return LogStartFailure("don't receive a return for GET BUBBLE");
   }
   device.reset();
-  version_ = answer.get();
+  bubbleVersion_ = answer.get();
   state_ = State::kPlaying;
-  return RequestFrames() == 0 || StartFails("send playback require fail");
+  return RequestFrames() == 0 || LogStartFailure("send playback require fail");
 }
 
-bool _tagPlaybackHandle::StartByProtocol() {
+bool _tagPlaybackHandle::StartWithReplayCommand() {
   session_.SetReplayReceiver([self = shared_from_this()](const DeviceFrame& frame) {
     const auto seconds = static_cast<unsigned int>(frame.timeMs / 1000);
     if (self->state_ == State::kPlaying) self->OnFrame(frame, 0, seconds);
   });
   state_ = State::kPlaying;
-  return Tell("play") == 0;
+  return SendReplayCommand("play") == 0;
 }
 
 int _tagPlaybackHandle::Pause() {
-  return Change(State::kPlaying, State::kPaused, "pause", bubble::kPauseReplay);
+  return ChangeState(State::kPlaying, State::kPaused, "pause", bubble::kPauseReplay);
 }
 
 int _tagPlaybackHandle::Continue() {
-  return Change(State::kPaused, State::kPlaying, "continue", bubble::kContinueReplay);
+  return ChangeState(State::kPaused, State::kPlaying, "continue", bubble::kContinueReplay);
 }
 
-int _tagPlaybackHandle::Change(State from, State to, const char* command,
-                               bubble::PacketType packet) {
-  const std::lock_guard turn(turn_);
+int _tagPlaybackHandle::ChangeState(State from, State to, const char* command,
+                                    bubble::PacketType packet) {
+  const std::lock_guard turn(requestMutex_);
   if (state_ != from) {
     deviceLog(kLogResult, "playback %s: operate timing error!", command);
     return -1;
   }
   state_ = to;  // set before sending, because frames may arrive immediately
-  const int result = vcon_ ? Send(bubble::MakePacket(bubble::kReplay, packet)) : Tell(command);
+  const int result = vcon_ ? SendOverVcon(bubble::MakePacket(bubble::kReplay, packet))
+                           : SendReplayCommand(command);
   if (result == 0) return 0;
   deviceLog(kLogResult, "playback %s: send %s require fail", command, command);
   state_ = from;
@@ -81,13 +82,13 @@ int _tagPlaybackHandle::Change(State from, State to, const char* command,
 }
 
 int _tagPlaybackHandle::Seek(int start, int end, int type) {
-  const std::lock_guard turn(turn_);
+  const std::lock_guard turn(requestMutex_);
   if (state_ == State::kStopped) return -1;
   range_.start = start;
   range_.end = end;
   range_.type = type;
-  if (!vcon_) return Tell("seek");
-  if (state_ == State::kPlaying && SendStop() != 0) return -1;
+  if (!vcon_) return SendReplayCommand("seek");
+  if (state_ == State::kPlaying && SendStopPacket() != 0) return -1;
   state_ = State::kPlaying;
   return RequestFrames();
 }
@@ -95,71 +96,72 @@ int _tagPlaybackHandle::Seek(int start, int end, int type) {
 void _tagPlaybackHandle::Stop() {
   const VCON_HANDLE* vcon = nullptr;
   {
-    const std::lock_guard turn(turn_);
-    const State before = state_.exchange(State::kStopped);
-    if (before == State::kPlaying || before == State::kPaused) vcon_ ? SendStop() : Tell("stop");
+    const std::lock_guard turn(requestMutex_);
+    const State previousState = state_.exchange(State::kStopped);
+    if (previousState == State::kPlaying || previousState == State::kPaused)
+      vcon_ ? SendStopPacket() : SendReplayCommand("stop");
     vcon = std::exchange(vcon_, nullptr);
     // Remove the receiver only when the playback is stopped for the first time. After that, the
     // session's receiver may belong to the next playback.
-    if (before != State::kStopped && !vcon) session_.SetReplayReceiver(nullptr);
+    if (previousState != State::kStopped && !vcon) session_.SetReplayReceiver(nullptr);
   }
   // Discards the queued frames. This must be done first: DestroyVcon waits for the receiver, which
   // may be waiting for space in the queue.
-  gate_.Close();
+  callbackGate_.CloseAndWait();
   if (vcon) session_.DestroyVcon(vcon);
 }
 
-int _tagPlaybackHandle::Send(std::string_view bytes) {
+int _tagPlaybackHandle::SendOverVcon(std::string_view bytes) {
   return session_.SendVcon(vcon_, base::AsBytes(bytes));
 }
 
-int _tagPlaybackHandle::SendStop() {
-  return Send(bubble::MakePacket(bubble::kReplay, bubble::kStopReplay));
+int _tagPlaybackHandle::SendStopPacket() {
+  return SendOverVcon(bubble::MakePacket(bubble::kReplay, bubble::kStopReplay));
 }
 
 int _tagPlaybackHandle::RequestFrames() {
-  const std::string request = bubble::MakeReplayRequest(version_, range_);
-  if (!request.empty()) return Send(request);
+  const std::string request = bubble::MakeReplayRequest(bubbleVersion_, range_);
+  if (!request.empty()) return SendOverVcon(request);
   deviceLog(kLogResult, "playback: the device refuses, or has an unknown version");
   return -1;
 }
 
-int _tagPlaybackHandle::Tell(const char* command) {
-  const auto protocol = session_.ConnectedWithLongQueue();
+int _tagPlaybackHandle::SendReplayCommand(const char* command) {
+  const auto protocol = session_.ProtocolForRequest();
   return protocol ? protocol->Replay(command, range_) : -1;
 }
 
 void _tagPlaybackHandle::OnVconRecv(std::span<const uint8_t> data) {
-  if (!hasAnswer_) return OnAnswer(data);
+  if (!hasStartAnswer_) return OnStartAnswer(data);
   // Allows many frames to be queued after the first one. Otherwise, this thread would wait for the
   // application at every frame in the data.
   std::shared_ptr<device_link::Protocol> device;
   while (!data.empty() && state_ != State::kStopped) {
-    const auto packet = reader_.Take(data);
+    const auto packet = reader_.ReadPacket(data);
     if (!packet || packet->type != bubble::kData) continue;
     if (const auto frame = bubble::ReadReplayFrame(*packet)) {
       OnFrame(*frame, frame->subKind, frame->timeSec);
-      if (!device) device = session_.ConnectedWithLongQueue();
+      if (!device) device = session_.ProtocolForRequest();
     }
   }
 }
 
 // Reads the device's answer to the request for a stream. The answer is text, and all data after it
 // consists of packets.
-void _tagPlaybackHandle::OnAnswer(std::span<const uint8_t> data) {
-  received_.append(data.begin(), data.end());
-  const bubble::StreamReply reply = bubble::ReadStreamReply(received_);
+void _tagPlaybackHandle::OnStartAnswer(std::span<const uint8_t> data) {
+  startAnswer_.append(data.begin(), data.end());
+  const bubble::StreamReply reply = bubble::ReadStreamReply(startAnswer_);
   if (reply.kind == bubble::StreamReply::kIncomplete && !data.empty() &&
-      received_.size() < kLongestAnswer) {
+      startAnswer_.size() < kMaxAnswerSize) {
     return;
   }
-  hasAnswer_ = true;
-  answer_.set_value(reply.version);
+  hasStartAnswer_ = true;
+  versionPromise_.set_value(reply.version);
 }
 
 void _tagPlaybackHandle::OnFrame(const DeviceFrame& frame, int subKind, unsigned int timeSec) {
-  session_.Tell(frame.data, [=, self = shared_from_this()](auto data) {
-    self->gate_.Pass([&] {
+  session_.PostCallback(frame.data, [=, self = shared_from_this()](auto data) {
+    self->callbackGate_.RunIfOpen([&] {
       self->callback_(data.data(), static_cast<int>(data.size()), static_cast<int>(frame.type),
                       static_cast<int>(frame.width), static_cast<int>(frame.height),
                       frame.codec.c_str(), static_cast<int>(frame.sampleRate),
@@ -183,7 +185,7 @@ std::shared_ptr<_tagPlaybackHandle> StartPlayback(P2PSession& session, const Rec
   {
     const std::lock_guard lock(session.playbackMutex);
     if (session.playback) {
-      StartFails("already has a playback handle");
+      LogStartFailure("already has a playback handle");
       return nullptr;
     }
     session.playback = playback;
@@ -199,7 +201,8 @@ std::shared_ptr<_tagPlaybackHandle> StartPlayback(P2PSession& session, const Rec
 void StopPlayback(P2PSession& session, const std::shared_ptr<_tagPlaybackHandle>& playback) {
   playback->Stop();
   const std::lock_guard lock(session.playbackMutex);
-  if (session.playback == playback) session.stopped = std::exchange(session.playback, nullptr);
+  if (session.playback == playback)
+    session.stoppedPlayback = std::exchange(session.playback, nullptr);
   deviceLog(base::kLogDetail, "ke_p2p_rec_PlaybackStop done!");
 }
 
@@ -208,16 +211,16 @@ void StopPlayback(P2PSession& session, const std::shared_ptr<_tagPlaybackHandle>
 namespace {
 
 // The result of FindPlayback. The session is the first member, so that it is released last.
-struct Playing {
+struct FoundPlayback {
   std::shared_ptr<P2PSession> session;
   std::shared_ptr<_tagPlaybackHandle> playback;
   bool isStopped = false;
 };
 
-Playing FindPlayback(unsigned long handle) {
-  for (const auto& session : device_link::Sessions()) {
+FoundPlayback FindPlayback(unsigned long handle) {
+  for (const auto& session : device_link::AllSessions()) {
     const std::lock_guard lock(session->playbackMutex);
-    for (const auto& playback : {session->playback, session->stopped.lock()}) {
+    for (const auto& playback : {session->playback, session->stoppedPlayback.lock()}) {
       if (!playback || playback->handle() != handle) continue;
       return {session, playback, playback != session->playback};
     }
@@ -235,7 +238,7 @@ _tagPlaybackHandle* ke_p2p_rec_PlaybackStartV2(P2PHandle handle, char* channels,
   if (!session) return nullptr;
   const auto range = device_link::MakeRecordRange(channels, count, start, end, type);
   if (!range) {
-    StartFails("no channels");
+    LogStartFailure("no channels");
     return nullptr;
   }
   const auto playback = device_link::StartPlayback(*session, *range, download & 1, callback, user);
@@ -249,22 +252,22 @@ _tagPlaybackHandle* ke_p2p_rec_PlaybackStart(P2PHandle handle, char* channels, i
 }
 
 int ke_p2p_rec_PlaybackPause(unsigned long handle) {
-  const Playing playing = FindPlayback(handle);
+  const FoundPlayback playing = FindPlayback(handle);
   return playing.playback ? playing.playback->Pause() : -1;
 }
 
 int ke_p2p_rec_PlaybackContinue(unsigned long handle) {
-  const Playing playing = FindPlayback(handle);
+  const FoundPlayback playing = FindPlayback(handle);
   return playing.playback ? playing.playback->Continue() : -1;
 }
 
 int ke_p2p_rec_PlaybackSeek(unsigned long handle, int start, int end, int type) {
-  const Playing playing = FindPlayback(handle);
+  const FoundPlayback playing = FindPlayback(handle);
   return playing.playback ? playing.playback->Seek(start, end, type) : -1;
 }
 
 int ke_p2p_rec_PlaybackStop(unsigned long handle) {
-  const Playing playing = FindPlayback(handle);
+  const FoundPlayback playing = FindPlayback(handle);
   if (!playing.playback) return -1;
   device_link::StopPlayback(*playing.session, playing.playback);
   return playing.isStopped ? -1 : 0;

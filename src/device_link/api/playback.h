@@ -32,7 +32,7 @@ struct _tagPlaybackHandle : std::enable_shared_from_this<_tagPlaybackHandle> {
   // Starts the playback. Returns false if the device doesn't play the recordings. Stop must be
   // called in this case, too.
   bool Start(bool download) {
-    return session_.recordsOverVcon() ? StartOverVcon(download) : StartByProtocol();
+    return session_.recordsOverVcon() ? StartOverVcon(download) : StartWithReplayCommand();
   }
 
   // These functions return 0, or -1 if the playback is in the wrong state or the request can't be
@@ -49,19 +49,20 @@ struct _tagPlaybackHandle : std::enable_shared_from_this<_tagPlaybackHandle> {
   enum class State { kStarting, kPlaying, kPaused, kStopped };
 
   bool StartOverVcon(bool download);
-  bool StartByProtocol();
-  int Change(State from, State to, const char* command, device_link::bubble::PacketType packet);
+  bool StartWithReplayCommand();
+  int ChangeState(State from, State to, const char* command,
+                  device_link::bubble::PacketType packet);
 
   // For playback over a vcon:
-  int Send(std::string_view bytes);
-  int SendStop();
+  int SendOverVcon(std::string_view bytes);
+  int SendStopPacket();
   int RequestFrames();
   // For playback with the protocol's own playback command:
-  int Tell(const char* command);
+  int SendReplayCommand(const char* command);
 
   // These functions are called on a receive thread:
   void OnVconRecv(std::span<const uint8_t> data);
-  void OnAnswer(std::span<const uint8_t> data);
+  void OnStartAnswer(std::span<const uint8_t> data);
   void OnFrame(const device_link::DeviceFrame& frame, int subKind, unsigned int timeSec);
 
   const unsigned long handle_ = NewHandle();
@@ -69,23 +70,23 @@ struct _tagPlaybackHandle : std::enable_shared_from_this<_tagPlaybackHandle> {
   PlaybackData* const callback_;
   void* const user_;
   // Stop closes this gate, so that callback_ isn't called any more.
-  base::Gate gate_;
+  base::Gate callbackGate_;
   std::atomic<State> state_ = State::kStarting;
 
   // Locked while a request is sent, so that the device receives all requests in the right order.
   // Never locked while waiting for a callback.
-  std::mutex turn_;
+  std::mutex requestMutex_;
   // Set by Start, afterwards guarded by requestMutex_:
   device_link::RecordRange range_;
   const VCON_HANDLE* vcon_ = nullptr;  // null if the protocol's own playback command is used
-  std::string version_;                // version of the device's bubble protocol
+  std::string bubbleVersion_;          // version of the device's bubble protocol
 
   // Receives the version of the bubble protocol from the device's answer, or an empty text if the
   // device refuses to play.
-  std::promise<std::string> answer_;
+  std::promise<std::string> versionPromise_;
   // Used only by the receive thread:
-  bool hasAnswer_ = false;
-  std::string received_;  // the part of the answer that has arrived
+  bool hasStartAnswer_ = false;
+  std::string startAnswer_;  // the part of the answer that has arrived
   PacketReader reader_;
 };
 

@@ -10,12 +10,12 @@
 #include <utility>
 
 #include "base/bytes.h"
-#include "base/http_answer.h"
+#include "base/http_response.h"
 #include "base/log.h"
 #include "base/settings.h"
 #include "base/text_format.h"
 #include "base/xml.h"
-#include "device_link/api/p2p_sessions.h"
+#include "device_link/api/session_registry.h"
 #include "device_link/bubble/bubble_packet.h"
 
 using base::deviceLog;
@@ -26,18 +26,18 @@ using device_link::RecordRange;
 
 namespace {
 
-constexpr std::chrono::seconds kAnswerLimit{20};
-constexpr size_t kLongestAnswer = 64 * 1024;  // a page of results has about 10 KB
+constexpr std::chrono::seconds kAnswerTimeout{20};
+constexpr size_t kMaxAnswerSize = 64 * 1024;  // a page of results has about 10 KB
 constexpr int kPageSize = std::extent_v<decltype(FileRecords::entry)>;
 // Devices search only one day (UTC) at a time. A search is therefore limited to the last year of
 // its range: an application that asks for everything since 1970 would have to wait for hours.
-constexpr int64_t kDay = 24 * 60 * 60;
-constexpr int64_t kMostDays = 366;
+constexpr int64_t kSecondsPerDay = 24 * 60 * 60;
+constexpr int64_t kMaxDays = 366;
 
 // Returns the XML document from the device's answer. Returns nullopt if the document is still
 // incomplete, and an empty text if the device reports an error instead of a document.
-std::optional<std::string> ReadDocument(std::string_view received) {
-  const auto answer = base::ReadHttpHead(received);
+std::optional<std::string> ExtractDocument(std::string_view received) {
+  const auto answer = base::ParseHttpHead(received);
   if (!answer) return std::nullopt;
   if (answer->status != 200) return "";
   const std::string_view document = received.substr(answer->bodyStart);
@@ -45,7 +45,7 @@ std::optional<std::string> ReadDocument(std::string_view received) {
   // A list is complete when its closing tag has arrived, because the length that the device
   // announces may be wrong. An error can be a single tag, so only the announced length shows that
   // it is complete.
-  const bool isError = has("<kemu") && !has("session_index") && answer->IsWhole(received);
+  const bool isError = has("<kemu") && !has("session_index") && answer->IsComplete(received);
   if (has("</kemu>") || isError) return std::string(document);
   return std::nullopt;
 }
@@ -55,45 +55,45 @@ std::optional<std::string> ReadDocument(std::string_view received) {
 PlaybackSearchTask::PlaybackSearchTask(const std::shared_ptr<P2PSession>& session,
                                        RecordRange range)
     : session_(session),
-      login_(session->login().value_or(base::Login{})),
+      login_(session->acceptedLogin().value_or(base::Login{})),
       range_(std::move(range)),
-      next_(std::max<int64_t>(range_.start, range_.end - kMostDays * kDay)) {}
+      nextStart_(std::max<int64_t>(range_.start, range_.end - kMaxDays * kSecondsPerDay)) {}
 
-bool PlaybackSearchTask::Start() {
+bool PlaybackSearchTask::FetchAllRecords() {
   do {
-    if (!FetchNext()) return false;
-  } while (next_ < range_.end);
+    if (!FetchNextDay()) return false;
+  } while (nextStart_ < range_.end);
   return true;
 }
 
-bool PlaybackSearchTask::FetchNext() {
+bool PlaybackSearchTask::FetchNextDay() {
   const auto session = session_.lock();
-  const int64_t start = std::exchange(next_, range_.end);
-  if (!session->recordsOverVcon()) return FetchList(*session);
-  const int64_t nextDay = (start / kDay + 1) * kDay;
+  const int64_t start = std::exchange(nextStart_, range_.end);
+  if (!session->recordsOverVcon()) return FetchRecordList(*session);
+  const int64_t nextDay = (start / kSecondsPerDay + 1) * kSecondsPerDay;
   if (!FetchDay(*session, start, std::min<int64_t>(range_.end, nextDay - 1))) return false;
-  if (isSilent_) {
-    total_ = -1;
+  if (hasTimedOut_) {
+    recordCount_ = -1;
   } else {
-    next_ = std::min<int64_t>(range_.end, nextDay);
+    nextStart_ = std::min<int64_t>(range_.end, nextDay);
   }
   return true;
 }
 
-FileRecords* PlaybackSearchTask::Next() {
-  page_.count = static_cast<int>(std::min<size_t>(records_.size() - handedOut_, kPageSize));
-  std::copy_n(records_.begin() + handedOut_, page_.count, page_.entry);
-  handedOut_ += page_.count;
+FileRecords* PlaybackSearchTask::NextPage() {
+  page_.count = static_cast<int>(std::min<size_t>(records_.size() - returnedRecords_, kPageSize));
+  std::copy_n(records_.begin() + returnedRecords_, page_.count, page_.entry);
+  returnedRecords_ += page_.count;
   return &page_;
 }
 
 // Reads a list of recordings. Each one has the form <s>number|unknown|channel|type|start|end</s>.
 std::vector<PlaybackSearchTask::Record> PlaybackSearchTask::ReadRecords(std::string_view text) {
   constexpr std::string_view kStart = "<s>";
-  constexpr size_t kLongest = 128;
+  constexpr size_t kMaxElementLength = 128;
   std::vector<Record> records;
   for (size_t at = text.find(kStart); at != text.npos; at = text.find(kStart, at + 1)) {
-    const std::string element(text.substr(at, kLongest));
+    const std::string element(text.substr(at, kMaxElementLength));
     Record record{};
     if (std::sscanf(element.c_str(), "<s>%*d|%*d|%d|%d|%ld|%ld", &record.ch, &record.type,
                     &record.start, &record.end) == 4) {
@@ -103,7 +103,7 @@ std::vector<PlaybackSearchTask::Record> PlaybackSearchTask::ReadRecords(std::str
   return records;
 }
 
-std::string PlaybackSearchTask::MakeRequest(time_t from, time_t to, int index) const {
+std::string PlaybackSearchTask::MakeRequest(time_t from, time_t to, int firstIndex) const {
   std::string channels;
   const std::vector<uint32_t> mask = device_link::bubble::MakeChannelsext(range_.channels);
   for (size_t i = 0; i < mask.size(); ++i) {
@@ -123,8 +123,8 @@ std::string PlaybackSearchTask::MakeRequest(time_t from, time_t to, int index) c
              R"(session_index="%d" session_count="%d" /></kemu>)",
              base::EscapeXml(login_.user).c_str(), base::EscapeXml(login_.password).c_str(),
              channels.c_str(), range_.type, start.tm_year + 1900, start.tm_mon + 1, start.tm_mday,
-             start.tm_hour, start.tm_min, start.tm_sec, end.tm_hour, end.tm_min, end.tm_sec, index,
-             kPageSize);
+             start.tm_hour, start.tm_min, start.tm_sec, end.tm_hour, end.tm_min, end.tm_sec,
+             firstIndex, kPageSize);
   return Format(
              "POST /cgi-bin/gw.cgi HTTP/1.1\r\nConnection: close\r\nContent-Length: %zu\r\n"
              "Host:%s:8088\r\n\r\n",
@@ -135,17 +135,17 @@ std::string PlaybackSearchTask::MakeRequest(time_t from, time_t to, int index) c
 // Adds the recordings of one day to records_. Returns false if the device can't be reached.
 bool PlaybackSearchTask::FetchDay(P2PSession& session, time_t start, time_t end) {
   // A recording that continues past midnight is in the lists of both days.
-  const auto isListed = [&](const Record& record) {
+  const auto isAlreadyListed = [&](const Record& record) {
     return record.start < start && std::ranges::any_of(records_, [&](const Record& one) {
              return std::tie(one.ch, one.type, one.start, one.end) ==
                     std::tie(record.ch, record.type, record.start, record.end);
            });
   };
-  int received = 0;
-  int total = 0;
-  int count = 0;
+  int receivedRecords = 0;
+  int announcedRecords = 0;
+  int recordsOnPage = 0;
   do {
-    const auto page = Ask(session, MakeRequest(start, end, received));
+    const auto page = RequestPage(session, MakeRequest(start, end, receivedRecords));
     if (!page) return false;
     if (page->empty()) {
       deviceLog(kLogResult, "search task: the device gave no list");
@@ -153,36 +153,36 @@ bool PlaybackSearchTask::FetchDay(P2PSession& session, time_t start, time_t end)
     }
     constexpr std::string_view kTotal = "session_total=\"";
     const size_t at = page->find(kTotal);
-    total = at == page->npos ? 0 : std::atoi(&(*page)[at + kTotal.size()]);
+    announcedRecords = at == page->npos ? 0 : std::atoi(&(*page)[at + kTotal.size()]);
     if (at == page->npos) deviceLog(kLogResult, "search task occurs error:\"%s\"", page->c_str());
     std::vector<Record> records = ReadRecords(*page);
-    count = static_cast<int>(records.size());
-    deviceLog(kLogDetail, "Search Got :%zu files, total:%d", records.size(), total);
-    if (received == 0) total_ = std::max(total_, 0) + total;
-    received += count;
-    total_ -= static_cast<int>(std::erase_if(records, isListed));
+    recordsOnPage = static_cast<int>(records.size());
+    deviceLog(kLogDetail, "Search Got :%zu files, total:%d", records.size(), announcedRecords);
+    if (receivedRecords == 0) recordCount_ = std::max(recordCount_, 0) + announcedRecords;
+    receivedRecords += recordsOnPage;
+    recordCount_ -= static_cast<int>(std::erase_if(records, isAlreadyListed));
     records_.insert(records_.end(), records.begin(), records.end());
-  } while (count > 0 && received < total);
+  } while (recordsOnPage > 0 && receivedRecords < announcedRecords);
   return true;
 }
 
 // Sends a request over a new vcon and returns the device's answer. Returns nullopt if no vcon can
 // be opened, and an empty text if the device doesn't send a list.
-std::optional<std::string> PlaybackSearchTask::Ask(P2PSession& session,
-                                                   const std::string& request) {
+std::optional<std::string> PlaybackSearchTask::RequestPage(P2PSession& session,
+                                                           const std::string& request) {
   // Kept until the answer has arrived. While this pointer exists, many frames may be queued if the
   // answer may arrive after them.
-  const auto device = session.ConnectedForVcon();
+  const auto device = session.ProtocolForVcon();
   std::promise<std::string> answer;
-  auto text = answer.get_future();
+  auto futureAnswer = answer.get_future();
   std::string received;
   bool isDone = false;
   const VCON_HANDLE* vcon =
       session.CreateVcon(device_link::kRecordApplication, [&](std::span<const uint8_t> data) {
         if (isDone) return;
         received.append(data.begin(), data.end());
-        const auto document = ReadDocument(received);
-        isDone = document || data.empty() || received.size() > kLongestAnswer;
+        const auto document = ExtractDocument(received);
+        isDone = document || data.empty() || received.size() > kMaxAnswerSize;
         if (isDone) answer.set_value(document.value_or(""));
       });
   if (!vcon) {
@@ -190,31 +190,32 @@ std::optional<std::string> PlaybackSearchTask::Ask(P2PSession& session,
     return std::nullopt;
   }
   const bool isAnswered = session.SendVcon(vcon, base::AsBytes(request)) == 0 &&
-                          text.wait_for(kAnswerLimit) == std::future_status::ready;
+                          futureAnswer.wait_for(kAnswerTimeout) == std::future_status::ready;
   session.DestroyVcon(vcon);
-  isSilent_ = !isAnswered;
-  return isAnswered ? text.get() : "";
+  hasTimedOut_ = !isAnswered;
+  return isAnswered ? futureAnswer.get() : "";
 }
 
 // Fetches the complete list with the protocol's own search command. Returns false if the device
 // can't be reached.
-bool PlaybackSearchTask::FetchList(P2PSession& session) {
-  const std::lock_guard turn(session.recordListTurn);
+bool PlaybackSearchTask::FetchRecordList(P2PSession& session) {
+  const std::lock_guard requestLock(session.recordListRequestMutex);
   std::promise<bool> answer;
-  auto isThere = answer.get_future();
+  auto futureAnswer = answer.get_future();
   bool isDone = false;
   session.SetRecordListReceiver([&](std::string_view list, int total) {
     if (std::exchange(isDone, true)) return;
     records_ = ReadRecords(list);
     answer.set_value(total >= 0);
   });
-  const auto protocol = session.ConnectedWithLongQueue();
+  const auto protocol = session.ProtocolForRequest();
   const bool isAsked = protocol && protocol->FetchRecLists(range_) == 0;
-  const bool isAnswered = isAsked && isThere.wait_for(kAnswerLimit) == std::future_status::ready;
+  const bool isAnswered =
+      isAsked && futureAnswer.wait_for(kAnswerTimeout) == std::future_status::ready;
   session.SetRecordListReceiver(nullptr);
   if (!isAnswered) return isAsked;
-  total_ = static_cast<int>(records_.size());
-  return isThere.get();
+  recordCount_ = static_cast<int>(records_.size());
+  return futureAnswer.get();
 }
 
 namespace device_link {
@@ -241,15 +242,15 @@ PlaybackSearchTask* ke_p2p_rec_FindFileTaskStart(P2PHandle handle, char* channel
     return nullptr;
   }
   auto task = std::make_unique<PlaybackSearchTask>(session, *range);
-  return task->Start() ? task.release() : nullptr;
+  return task->FetchAllRecords() ? task.release() : nullptr;
 }
 
 int ke_p2p_rec_FindFileCount(unsigned long task) {
-  return task ? reinterpret_cast<PlaybackSearchTask*>(task)->total() : -1;
+  return task ? reinterpret_cast<PlaybackSearchTask*>(task)->recordCount() : -1;
 }
 
 FileRecords* ke_p2p_rec_FindFileNext(unsigned long task) {
-  return task ? reinterpret_cast<PlaybackSearchTask*>(task)->Next() : nullptr;
+  return task ? reinterpret_cast<PlaybackSearchTask*>(task)->NextPage() : nullptr;
 }
 
 int ke_p2p_rec_FindFileTaskClose(PlaybackSearchTask** task) {

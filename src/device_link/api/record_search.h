@@ -32,36 +32,36 @@ struct PlaybackSearchTask {
   PlaybackSearchTask(const std::shared_ptr<P2PSession>& session, device_link::RecordRange range);
 
   // Fetches the list of all recordings in the range. Returns false if the device can't be reached.
-  bool Start();
+  bool FetchAllRecords();
   // Fetches the recordings of the next day only. Over a WebSocket relay, fetches all recordings at
   // once.
-  bool FetchNext();
+  bool FetchNextDay();
   // Returns the time at which the next FetchNextDay begins, or the end of the range if nothing is
   // left.
-  int next() const { return next_; }
+  int nextStart() const { return nextStart_; }
   // Returns how many recordings were found, or -1 if the device sent no list.
-  int total() const { return total_; }
+  int recordCount() const { return recordCount_; }
   // Returns the next page of recordings, which is valid until the next call. After the last
   // recording, the page is empty.
-  FileRecords* Next();
+  FileRecords* NextPage();
 
  private:
   using Record = std::remove_extent_t<decltype(FileRecords::entry)>;
 
   static std::vector<Record> ReadRecords(std::string_view text);
   bool FetchDay(P2PSession& session, time_t start, time_t end);
-  bool FetchList(P2PSession& session);
-  std::string MakeRequest(time_t from, time_t to, int index) const;
-  std::optional<std::string> Ask(P2PSession& session, const std::string& request);
+  bool FetchRecordList(P2PSession& session);
+  std::string MakeRequest(time_t from, time_t to, int firstIndex) const;
+  std::optional<std::string> RequestPage(P2PSession& session, const std::string& request);
 
   const std::weak_ptr<P2PSession> session_;
   const base::Login login_;
   const device_link::RecordRange range_;
 
-  int next_;
-  int total_ = -1;  // how many recordings were found, or -1 if the device sent no list
-  bool isSilent_ = false;
+  int nextStart_;
+  int recordCount_ = -1;  // how many recordings were found, or -1 if the device sent no list
+  bool hasTimedOut_ = false;
   std::vector<Record> records_;
-  size_t handedOut_ = 0;  // how many of records_ were returned by NextPage
+  size_t returnedRecords_ = 0;  // how many of records_ were returned by NextPage
   FileRecords page_{};
 };

@@ -15,15 +15,15 @@ using base::AppendLittle32;
 using base::ReadBig32;
 using base::ReadLittle32;
 
-constexpr size_t kLengthEnd = 5;  // a packet's length field counts the bytes from here on
-constexpr size_t kHeadSize = 10;
+constexpr size_t kLengthFieldEnd = 5;  // a packet's length field counts the bytes from here on
+constexpr size_t kHeaderSize = 10;
 
 bool IsMagic(uint8_t byte) {
   return byte == kLive || byte == kReplay;
 }
 
 // Returns the text before the first NUL, or the whole field if there is no NUL.
-std::string Text(std::span<const uint8_t> field) {
+std::string ReadText(std::span<const uint8_t> field) {
   return {field.begin(), std::find(field.begin(), field.end(), 0)};
 }
 
@@ -31,14 +31,14 @@ std::string Text(std::span<const uint8_t> field) {
 
 std::string MakePacket(Magic magic, PacketType type, std::string_view payload) {
   std::string packet(1, static_cast<char>(magic));
-  AppendBig32(packet, kHeadSize - kLengthEnd + payload.size());
+  AppendBig32(packet, kHeaderSize - kLengthFieldEnd + payload.size());
   packet += static_cast<char>(type);
   AppendBig32(packet, static_cast<uint32_t>(base::WallClockMs()));
   packet += payload;
   return packet;
 }
 
-std::string MakeMessage(std::string_view message) {
+std::string MakeMessagePacket(std::string_view message) {
   std::string payload;
   AppendBig32(payload, message.size());
   payload += message;
@@ -63,57 +63,57 @@ std::string MakeReplayRequest(std::string_view version, const RecordRange& range
   for (const uint32_t word : mask) AppendLittle32(payload, word);
   for (const int number : {range.type, range.start, range.end}) AppendLittle32(payload, number);
   if (!isOld) AppendLittle32(payload, 0);
-  return MakePacket(kReplay, isOld ? kReplayRequest10 : kReplayRequest11, payload);
+  return MakePacket(kReplay, isOld ? kReplayRequestVersion10 : kReplayRequestVersion11, payload);
 }
 
-std::span<uint8_t> PacketReader::Room() {
-  Drop(std::exchange(finished_, 0));
-  const size_t packet = FirstPacketSize();
-  if (packet > kLengthEnd + kLongestIncoming) return {};
+std::span<uint8_t> PacketReader::GetReceiveBuffer() {
+  DropBytes(std::exchange(returnedSize_, 0));
+  const size_t packet = GetFirstPacketSize();
+  if (packet > kLengthFieldEnd + kMaxIncomingMessageSize) return {};
   // The buffer has space for the beginning of the next packet's header, but never for a second
   // complete packet.
-  const size_t end = packet + kHeadSize - 1;
+  const size_t end = packet + kHeaderSize - 1;
   if (buffer_.size() < end) buffer_.resize(std::bit_ceil(end));
-  return {buffer_.data() + held_, end - held_};
+  return {buffer_.data() + bufferedSize_, end - bufferedSize_};
 }
 
-std::optional<Packet> PacketReader::Received(size_t count) {
-  held_ += count;
-  Drop(0);
-  size_t size = FirstPacketSize();
+std::optional<Packet> PacketReader::AddReceivedBytes(size_t count) {
+  bufferedSize_ += count;
+  DropBytes(0);
+  size_t size = GetFirstPacketSize();
   // Skip packets that are too short to contain a type and a clock.
-  while (size > 0 && size < kHeadSize && size <= held_) {
-    Drop(size);
-    size = FirstPacketSize();
+  while (size > 0 && size < kHeaderSize && size <= bufferedSize_) {
+    DropBytes(size);
+    size = GetFirstPacketSize();
   }
-  if (size == 0 || size > held_) return std::nullopt;
-  finished_ = size;
-  return Packet{.type = buffer_[kLengthEnd],
-                .clock = ReadBig32(&buffer_[kLengthEnd + 1]),
-                .payload = std::span(buffer_).subspan(kHeadSize, size - kHeadSize)};
+  if (size == 0 || size > bufferedSize_) return std::nullopt;
+  returnedSize_ = size;
+  return Packet{.type = buffer_[kLengthFieldEnd],
+                .clock = ReadBig32(&buffer_[kLengthFieldEnd + 1]),
+                .payload = std::span(buffer_).subspan(kHeaderSize, size - kHeaderSize)};
 }
 
-std::optional<Packet> PacketReader::Take(std::span<const uint8_t>& bytes) {
-  std::span<uint8_t> room;
-  while ((room = Room()).empty()) Drop(kLengthEnd);
-  const size_t count = std::min(room.size(), bytes.size());
-  std::copy_n(bytes.begin(), count, room.begin());
+std::optional<Packet> PacketReader::ReadPacket(std::span<const uint8_t>& bytes) {
+  std::span<uint8_t> buffer;
+  while ((buffer = GetReceiveBuffer()).empty()) DropBytes(kLengthFieldEnd);
+  const size_t count = std::min(buffer.size(), bytes.size());
+  std::copy_n(bytes.begin(), count, buffer.begin());
   bytes = bytes.subspan(count);
-  return Received(count);
+  return AddReceivedBytes(count);
 }
 
 // Returns the size of the first packet in the buffer, or 0 until its length has been received.
-size_t PacketReader::FirstPacketSize() const {
-  return held_ < kLengthEnd ? 0 : kLengthEnd + ReadBig32(&buffer_[1]);
+size_t PacketReader::GetFirstPacketSize() const {
+  return bufferedSize_ < kLengthFieldEnd ? 0 : kLengthFieldEnd + ReadBig32(&buffer_[1]);
 }
 
 // Removes "count" bytes from the front of the buffer, and also the bytes after them that can't be
 // the beginning of a packet.
-void PacketReader::Drop(size_t count) {
-  while (count < held_ && !IsMagic(buffer_[count])) ++count;
+void PacketReader::DropBytes(size_t count) {
+  while (count < bufferedSize_ && !IsMagic(buffer_[count])) ++count;
   if (count == 0) return;
-  std::copy(buffer_.begin() + count, buffer_.begin() + held_, buffer_.begin());
-  held_ -= count;
+  std::copy(buffer_.begin() + count, buffer_.begin() + bufferedSize_, buffer_.begin());
+  bufferedSize_ -= count;
 }
 
 // The payload of a live packet:
@@ -131,19 +131,19 @@ void PacketReader::Drop(size_t count) {
 //  32  u32  bits per sample
 //  36       samples
 std::optional<DeviceFrame> ReadLiveFrame(const Packet& packet) {
-  constexpr size_t kFrameAt = 6;
-  constexpr size_t kSamplesAt = 36;
-  if (packet.payload.size() < kFrameAt) return std::nullopt;
-  std::span<const uint8_t> data = packet.payload.subspan(kFrameAt);
+  constexpr size_t kFrameOffset = 6;
+  constexpr size_t kSamplesOffset = 36;
+  if (packet.payload.size() < kFrameOffset) return std::nullopt;
+  std::span<const uint8_t> data = packet.payload.subspan(kFrameOffset);
   data = data.first(std::min<size_t>(data.size(), ReadBig32(packet.payload.data())));
 
   DeviceFrame frame{.data = data, .type = packet.payload[4], .timeMs = packet.clock};
   if (frame.type != kSound) return frame;
-  if (data.size() < kSamplesAt) return std::nullopt;
+  if (data.size() < kSamplesOffset) return std::nullopt;
   const uint64_t samples = uint64_t{ReadLittle32(&data[0])} * ReadLittle32(&data[4]);
-  frame.data = data.subspan(kSamplesAt);
+  frame.data = data.subspan(kSamplesOffset);
   frame.data = frame.data.first(std::min<uint64_t>(frame.data.size(), samples));
-  frame.codec = Text(data.subspan(20, 8));
+  frame.codec = ReadText(data.subspan(20, 8));
   frame.sampleRate = ReadLittle32(&data[28]);
   frame.sampleWidth = ReadLittle32(&data[32]);
   frame.channels = 1;
@@ -167,8 +167,8 @@ std::optional<DeviceFrame> ReadLiveFrame(const Packet& packet) {
 // 138       sound data, if it is a sound frame
 std::optional<ReplayFrame> ReadReplayFrame(const Packet& packet) {
   const std::span<const uint8_t> bytes = packet.payload;
-  constexpr size_t kHeadEnd = 134;
-  if (bytes.size() < kHeadEnd) return std::nullopt;
+  constexpr size_t kHeaderEnd = 134;
+  if (bytes.size() < kHeaderEnd) return std::nullopt;
 
   ReplayFrame frame;
   frame.codec = "H264";
@@ -176,27 +176,27 @@ std::optional<ReplayFrame> ReadReplayFrame(const Packet& packet) {
   frame.subKind = bytes[5];
   frame.timeMs = base::ReadLittle64(&bytes[70]) / 1000;
   frame.timeSec = ReadLittle32(&bytes[78]);
-  size_t headSize = 128;
-  size_t dataAt = kHeadEnd;
+  size_t headerSize = 128;
+  size_t dataOffset = kHeaderEnd;
   if (frame.type == kSound) {
-    headSize += 4;
-    dataAt += 4;
-    frame.codec = Text(bytes.subspan(30, 8));
+    headerSize += 4;
+    dataOffset += 4;
+    frame.codec = ReadText(bytes.subspan(30, 8));
     frame.sampleRate = ReadLittle32(&bytes[26]);
     frame.sampleWidth = ReadLittle32(&bytes[38]);
     frame.channels = 1;
   } else if (frame.type <= 3) {
     const std::string_view marker(reinterpret_cast<const char*>(&bytes[126]), 4);
-    if (marker == "BRS ") frame.codec = Text(bytes.subspan(82, 44));
+    if (marker == "BRS ") frame.codec = ReadText(bytes.subspan(82, 44));
     frame.width = ReadLittle32(&bytes[14]);
     frame.height = ReadLittle32(&bytes[18]);
   }
 
   const size_t size = ReadBig32(bytes.data());
-  if (size <= headSize || size - headSize > bytes.size() - std::min(dataAt, bytes.size())) {
+  if (size <= headerSize || size - headerSize > bytes.size() - std::min(dataOffset, bytes.size())) {
     return std::nullopt;
   }
-  frame.data = bytes.subspan(dataAt, size - headSize);
+  frame.data = bytes.subspan(dataOffset, size - headerSize);
   return frame;
 }
 

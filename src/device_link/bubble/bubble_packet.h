@@ -37,8 +37,8 @@ enum PacketType : uint8_t {
   kPauseReplay = 2,
   kContinueReplay = 3,
   kStopReplay = 4,
-  kReplayRequest10 = 5,
-  kReplayRequest11 = 8,
+  kReplayRequestVersion10 = 5,
+  kReplayRequestVersion11 = 8,
 };
 
 // --- Writing packets ---------------------------------------------------------------------------
@@ -46,7 +46,7 @@ enum PacketType : uint8_t {
 std::string MakePacket(Magic magic, PacketType type, std::string_view payload = {});
 
 // Returns a packet with a command message. The length of the message precedes the message.
-std::string MakeMessage(std::string_view message);
+std::string MakeMessagePacket(std::string_view message);
 
 // Returns a bit mask of the channels: channel c is bit c % 32 of word c / 32. The result has as
 // many words as the highest channel requires, but at least one.
@@ -75,23 +75,23 @@ class PacketReader {
   // Returns the buffer for the next bytes of the stream. The buffer is empty if the stream is
   // unusable, because a packet claims to be longer than kMaxIncomingMessageSize. The packet that
   // was returned last becomes invalid.
-  std::span<uint8_t> Room();
+  std::span<uint8_t> GetReceiveBuffer();
   // Must be called after "count" bytes have been written to the receive buffer. Returns the packet
   // that these bytes complete, if any.
-  std::optional<Packet> Received(size_t count);
+  std::optional<Packet> AddReceivedBytes(size_t count);
 
   // Reads data that the caller has received elsewhere: removes some bytes from the front of "bytes"
   // and returns the packet that they complete, if any. Must be called until "bytes" is empty. A
   // packet that is too long is skipped.
-  std::optional<Packet> Take(std::span<const uint8_t>& bytes);
+  std::optional<Packet> ReadPacket(std::span<const uint8_t>& bytes);
 
  private:
-  size_t FirstPacketSize() const;
-  void Drop(size_t count);
+  size_t GetFirstPacketSize() const;
+  void DropBytes(size_t count);
 
   std::vector<uint8_t> buffer_;
-  size_t held_ = 0;      // number of received bytes in buffer_
-  size_t finished_ = 0;  // size of the packet that was returned last
+  size_t bufferedSize_ = 0;  // number of received bytes in buffer_
+  size_t returnedSize_ = 0;  // size of the packet that was returned last
 };
 
 // Returns the frame in a live packet of type kData, or nullopt if the frame's header is incomplete.

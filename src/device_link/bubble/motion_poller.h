@@ -19,9 +19,10 @@ namespace device_link::bubble {
 class CIpcMotionDetection {
  public:
   // Called with each answer of the camera, on the polling thread.
-  using OnSignal = std::function<void(bool motion)>;
+  using OnMotionState = std::function<void(bool motion)>;
 
-  explicit CIpcMotionDetection(OnSignal onSignal) : onSignal_(std::move(onSignal)) {}
+  explicit CIpcMotionDetection(OnMotionState onMotionState)
+      : onMotionState_(std::move(onMotionState)) {}
   ~CIpcMotionDetection() { stopMotionDetection(); }
 
   // Polls the camera until stopMotionDetection is called, and connects again if the connection is
@@ -30,11 +31,11 @@ class CIpcMotionDetection {
   void stopMotionDetection();
 
  private:
-  void Replace(std::shared_ptr<base::TcpLink> link);
-  void Run(base::TcpLink& link, const sockaddr_in& camera, const std::string& request);
-  bool Ask(base::TcpLink& link, const std::string& request);
+  void ReplaceLink(std::shared_ptr<base::TcpLink> link);
+  void PollUntilClosed(base::TcpLink& link, const sockaddr_in& camera, const std::string& request);
+  bool PollOnce(base::TcpLink& link, const std::string& request);
 
-  const OnSignal onSignal_;
+  const OnMotionState onMotionState_;
 
   std::mutex mutex_;
   std::shared_ptr<base::TcpLink> link_;  // guarded by mutex_

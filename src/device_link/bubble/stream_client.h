@@ -25,10 +25,10 @@ class CNetClient {
  public:
   using OnPacket = std::function<void(const Packet&)>;
   // The last callback of a connection. "wasLost" is false if CloseAll has ended the connection.
-  using OnEnd = std::function<void(bool lost)>;
+  using OnConnectionEnd = std::function<void(bool lost)>;
 
-  CNetClient(OnPacket onPacket, OnEnd onEnd)
-      : onPacket_(std::move(onPacket)), onEnd_(std::move(onEnd)) {}
+  CNetClient(OnPacket onPacket, OnConnectionEnd onConnectionEnd)
+      : onPacket_(std::move(onPacket)), onConnectionEnd_(std::move(onConnectionEnd)) {}
   ~CNetClient() { CloseAll(); }
 
   // Connects, and waits for the device's list of streams. Devices that don't send a list are
@@ -49,20 +49,20 @@ class CNetClient {
 
  private:
   StreamReply ReqStream(base::TcpLink& link, int channel, int stream);
-  void ReadStream(int channel, int stream);
+  void UpdateStreamList(int channel, int stream);
   void SocketThread(const std::string& received);
   std::string ReadPackets(PacketReader& reader);
 
   const OnPacket onPacket_;
-  const OnEnd onEnd_;
+  const OnConnectionEnd onConnectionEnd_;
   sockaddr_in address_{};
   std::atomic<bool> connected_ = false;
-  std::atomic<bool> isLive_ = false;  // true while a live stream is open
+  std::atomic<bool> hasOpenStream_ = false;  // true while a live stream is open
   std::atomic<media::Codec> codec_ = media::Codec::kH264;
 
   std::mutex openMutex_;  // locked while a stream is opened or closed
   // Guarded by openMutex_. False if the device doesn't answer on a second connection.
-  bool probesAnswered_ = true;
+  bool answersProbes_ = true;
 
   std::mutex streamsMutex_;
   // Guarded by streamsMutex_:
@@ -70,9 +70,9 @@ class CNetClient {
 
   // A second connection, which is used to request stream lists. Used only while openMutex_ is
   // locked.
-  base::TcpLink probe_;
+  base::TcpLink probeLink_;
   // The main connection. This must be the last member, because its thread uses the other members.
-  base::TcpLink session_;
+  base::TcpLink sessionLink_;
 };
 
 }  // namespace device_link::bubble

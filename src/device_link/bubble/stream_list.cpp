@@ -2,7 +2,7 @@
 
 #include <cstdlib>
 
-#include "base/http_answer.h"
+#include "base/http_response.h"
 #include "base/text_format.h"
 #include "base/xml.h"
 #include "media/codec.h"
@@ -14,7 +14,7 @@ bool Contains(std::string_view text, std::string_view part) {
   return text.find(part) != text.npos;
 }
 
-bool HasBubbleContent(std::string_view head) {
+bool HasBubbleContentType(std::string_view head) {
   const std::string lower = base::LowerCase(head);
   const size_t start = lower.find("content-type");
   if (start == lower.npos) return false;
@@ -23,7 +23,7 @@ bool HasBubbleContent(std::string_view head) {
 }
 
 // Returns the position at which the first XML element ends, or npos if the element is incomplete.
-size_t RootEnd(std::string_view xml) {
+size_t FindRootEnd(std::string_view xml) {
   size_t start = xml.find('<');
   while (start != xml.npos && start + 1 < xml.size() &&
          (xml[start + 1] == '?' || xml[start + 1] == '!')) {
@@ -38,26 +38,27 @@ size_t RootEnd(std::string_view xml) {
   return endTag == xml.npos ? endTag : xml.find('>', endTag);
 }
 
-uint32_t Number(const std::string& text) {
+uint32_t ParseNumber(const std::string& text) {
   return static_cast<uint32_t>(std::strtoul(text.c_str(), nullptr, 10));
 }
 
 // Returns the codec of a stream by the stream's name, for example "H265" for "main.265". If the
 // name contains no known codec, the stream is H.264.
-std::string CodecOf(const std::string& stream) {
+std::string GetCodecName(const std::string& stream) {
   const size_t dot = stream.find('.');
   const std::string number = stream.substr(dot == stream.npos ? 0 : dot + 1, 3);
-  return media::TraitsOf(media::FindVideoCodec("H" + number).value_or(media::Codec::kH264)).name;
+  return media::GetCodecTraits(media::FindVideoCodec("H" + number).value_or(media::Codec::kH264))
+      .name;
 }
 
 // Reads an element such as <stream0 name="main.264" size="320x240"/>.
-_tagStreamDes::Stream ReadStream(const TiXmlElement* element) {
+_tagStreamDes::Stream ReadStreamElement(const TiXmlElement* element) {
   const std::string size = base::Attribute(element, "size");
   const size_t x = size.find('x');
   return {
-      .codec = CodecOf(base::Attribute(element, "name")),
-      .width = Number(size),
-      .height = Number(size.substr(x == size.npos ? 0 : x + 1)),
+      .codec = GetCodecName(base::Attribute(element, "name")),
+      .width = ParseNumber(size),
+      .height = ParseNumber(size.substr(x == size.npos ? 0 : x + 1)),
   };
 }
 
@@ -73,11 +74,11 @@ StreamReply ReadStreamList(std::string_view xml) {
                     .version = base::Attribute(bubble, "version")};
   const TiXmlElement* input = root->FirstChildElement();
   if (!input || !input->ValueStr().starts_with("vin")) return reply;
-  reply.streamCount = static_cast<int>(Number(base::Attribute(input, "stream")));
+  reply.streamCount = static_cast<int>(ParseNumber(base::Attribute(input, "stream")));
   auto& streams = reply.description.streams;
   for (const TiXmlElement* child = input->FirstChildElement();
        child && streams.size() < _tagStreamDes::kMaxStreams; child = child->NextSiblingElement()) {
-    if (child->ValueStr().starts_with("stream")) streams.push_back(ReadStream(child));
+    if (child->ValueStr().starts_with("stream")) streams.push_back(ReadStreamElement(child));
   }
   return reply;
 }
@@ -97,22 +98,22 @@ std::string MakeReplayStreamRequest(bool download) {
 // Also accepts the replies of devices that write "HTTP 1.1 200 OK", omit the HTTP version, or cut
 // off the end of the list.
 StreamReply ReadStreamReply(std::string_view received) {
-  constexpr size_t kRoomOfDevices = 1024;
-  const auto answer = base::ReadHttpHead(received);
+  constexpr size_t kDeviceBufferSize = 1024;
+  const auto answer = base::ParseHttpHead(received);
   if (!answer) return {};
   const std::string_view head = received.substr(0, answer->bodyStart);
   if (!Contains(head.substr(0, head.find('\n')), "200")) {
-    return {.kind = HasBubbleContent(head) ? StreamReply::kBareStream : StreamReply::kRefused};
+    return {.kind = HasBubbleContentType(head) ? StreamReply::kPacketsOnly : StreamReply::kRefused};
   }
   const std::string_view body = received.substr(answer->bodyStart);
-  const size_t rootEnd = RootEnd(body);
-  const bool isWhole = rootEnd != body.npos;
-  if (!isWhole && received.size() < kRoomOfDevices) return {};
-  const size_t end = isWhole ? rootEnd + 1 : body.size();
+  const size_t rootEnd = FindRootEnd(body);
+  const bool isComplete = rootEnd != body.npos;
+  if (!isComplete && received.size() < kDeviceBufferSize) return {};
+  const size_t end = isComplete ? rootEnd + 1 : body.size();
   StreamReply reply = ReadStreamList(body.substr(0, end));
-  if (!isWhole && reply.kind == StreamReply::kRefused) return {};  // the list may still follow
-  reply.isWhole = isWhole;
-  reply.rest = body.substr(end);
+  if (!isComplete && reply.kind == StreamReply::kRefused) return {};  // the list may still follow
+  reply.isComplete = isComplete;
+  reply.remainingData = body.substr(end);
   return reply;
 }
 

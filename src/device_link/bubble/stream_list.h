@@ -16,7 +16,7 @@ struct StreamReply {
   enum Kind {
     kIncomplete,  // more data has to be received
     kStreamList,
-    kBareStream,  // no list: the client must connect again and send packets from the start
+    kPacketsOnly,  // no list: the client must connect again and send packets from the start
     kRefused,
   };
   Kind kind = kIncomplete;
@@ -27,9 +27,9 @@ struct StreamReply {
   _tagStreamDes description;
   // False if the end of the list is missing. The end may still arrive, unless the device has cut it
   // off.
-  bool isWhole = true;
+  bool isComplete = true;
   // The received data after the list, which contains packets.
-  std::string rest;
+  std::string remainingData;
 };
 
 StreamReply ReadStreamReply(std::string_view received);

@@ -12,8 +12,8 @@ namespace {
 using std::chrono::seconds;
 
 constexpr size_t kMaxVcons = 100;
-constexpr seconds kConnectLimit{5};
-constexpr seconds kSendLimit{5};
+constexpr seconds kConnectTimeout{5};
+constexpr seconds kSendTimeout{5};
 
 }  // namespace
 
@@ -23,15 +23,16 @@ int VconOverBubble::VconCreate(int vcon, const std::string& app, const sockaddr_
   {
     const std::lock_guard lock(mutex_);
     if (closed_) return -1;
-    ended = TakeEnded();
+    ended = TakeEndedChannels();
     if (channels_.size() >= kMaxVcons) {
       base::deviceLog(base::kLogResult, "vcon session create failed, max:%zu", kMaxVcons);
       return -1;
     }
     channels_[vcon] = channel;
   }
-  if (channel->link.Connect(address, kConnectLimit) &&
-      channel->link.Start("bubble vcon", [this, vcon, &own = *channel] { Receive(vcon, own); })) {
+  if (channel->link.Connect(address, kConnectTimeout) &&
+      channel->link.StartReceiving("bubble vcon",
+                                   [this, vcon, &own = *channel] { ReceiveData(vcon, own); })) {
     base::deviceLog(base::kLogDetail, "create a bubble vcon succed with id[%d], app:%s", vcon,
                     app.c_str());
     return 0;
@@ -44,27 +45,27 @@ int VconOverBubble::VconCreate(int vcon, const std::string& app, const sockaddr_
 
 // Removes the channels that the device has closed, because applications don't have to close them.
 // Returns the removed channels, so that the caller can destroy them without the lock.
-std::vector<VconOverBubble::ChannelPointer> VconOverBubble::TakeEnded() {
+std::vector<VconOverBubble::ChannelPointer> VconOverBubble::TakeEndedChannels() {
   std::vector<ChannelPointer> ended;
   const auto take = [&](const ChannelPointer& channel) {
-    const bool hasEnded = channel->ended;
-    if (hasEnded) ended.push_back(channel);
-    return hasEnded;
+    const bool isEnded = channel->hasEnded;
+    if (isEnded) ended.push_back(channel);
+    return isEnded;
   };
   std::erase_if(channels_, [&](const auto& one) { return take(one.second); });
   std::erase_if(destroyed_, take);
   return ended;
 }
 
-void VconOverBubble::Receive(int vcon, Channel& channel) {
+void VconOverBubble::ReceiveData(int vcon, Channel& channel) {
   base::TcpLink& link = channel.link;
   std::array<uint8_t, 64 * 1024> buffer;
   while (const size_t count = link.closing() ? 0 : link.Receive(buffer)) {
-    channel.gate.Pass([&] { onVconRecv_(vcon, std::span(buffer).first(count)); });
+    channel.gate.RunIfOpen([&] { onVconRecv_(vcon, std::span(buffer).first(count)); });
   }
-  link.End();  // makes later calls of VconSend fail
-  if (!link.closing()) channel.gate.Pass([&] { onVconRecv_(vcon, {}); });
-  channel.ended = true;
+  link.Disconnect();  // makes later calls of VconSend fail
+  if (!link.closing()) channel.gate.RunIfOpen([&] { onVconRecv_(vcon, {}); });
+  channel.hasEnded = true;
 }
 
 int VconOverBubble::VconSend(int vcon, std::span<const uint8_t> data) {
@@ -76,7 +77,7 @@ int VconOverBubble::VconSend(int vcon, std::span<const uint8_t> data) {
     if (found == channels_.end()) return -1;
     channel = found->second;
   }
-  if (channel->link.Send(base::AsText(data), kSendLimit)) return 0;
+  if (channel->link.Send(base::AsText(data), kSendTimeout)) return 0;
   base::deviceLog(base::kLogResult, "bubble vcon send failed, id[%d]", vcon);
   return -1;
 }
@@ -89,13 +90,13 @@ int VconOverBubble::VconDestroy(int vcon) {
   channels_.erase(found);
   destroyed_.push_back(channel);
   lock.unlock();
-  channel->link.End();
+  channel->link.Disconnect();
   // Inside a callback of this channel, waiting for the channel's thread would never end.
-  if (!channel->gate.Close()) return 0;
+  if (!channel->gate.CloseAndWait()) return 0;
   lock.lock();
-  const bool isLeft = std::erase(destroyed_, channel) > 0;
+  const bool isStillListed = std::erase(destroyed_, channel) > 0;
   lock.unlock();
-  if (isLeft) channel->link.Close();
+  if (isStillListed) channel->link.Close();
   return 0;
 }
 

@@ -44,13 +44,13 @@ class VconOverBubble {
  private:
   struct Channel {
     base::TcpLink link;
-    base::Gate gate;                  // blocks further callbacks once the channel is closed
-    std::atomic<bool> ended = false;  // set by the receive thread just before it ends
+    base::Gate gate;                     // blocks further callbacks once the channel is closed
+    std::atomic<bool> hasEnded = false;  // set by the receive thread just before it ends
   };
   using ChannelPointer = std::shared_ptr<Channel>;
 
-  void Receive(int vcon, Channel& channel);
-  std::vector<ChannelPointer> TakeEnded();
+  void ReceiveData(int vcon, Channel& channel);
+  std::vector<ChannelPointer> TakeEndedChannels();
 
   const OnVconRecv onVconRecv_;
 

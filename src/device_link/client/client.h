@@ -23,7 +23,7 @@ class ClientSink : public ProtocolSink {
  public:
   // Reports that hole punching has failed. The client continues to try the other connection
   // methods.
-  virtual void OnHoleFailed(_enStatusEventCode) {}
+  virtual void OnHolePunchFailed(_enStatusEventCode) {}
 
  protected:
   ~ClientSink() = default;
@@ -42,14 +42,14 @@ class DeviceClient {
   virtual int Connect(const std::string& host, const std::string& devid, uint16_t port) = 0;
   // Starts to close the client for good and returns immediately. A running Connect on another
   // thread fails at once.
-  virtual void Stop() = 0;
+  virtual void BeginClose() = 0;
   // Closes the client for good and waits until its threads have ended. After this returns, the sink
   // isn't called any more.
   virtual void Close() = 0;
 
   // Returns the protocol over which the device is connected, or null if it isn't connected. If this
   // connection is lost, the client's sink is notified with OnClose.
-  virtual std::shared_ptr<Protocol> Current() = 0;
+  virtual std::shared_ptr<Protocol> ConnectedProtocol() = 0;
 
   // Sets the relay server for the WebSocket method. Without this call, the relay from the settings
   // is used.

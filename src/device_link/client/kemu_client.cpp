@@ -48,42 +48,43 @@ int KemuClient::Connect(const std::string& host, const std::string& devid, uint1
   const Target target{host, devid, port};
   {
     std::unique_lock lock(mutex_);
-    changed_.wait(lock, [&] { return !connecting_ || closed_; });
-    if (closed_) return -1;
-    if (current_) return 0;
-    connecting_ = true;
-    name_ = target.name();
+    changed_.wait(lock, [&] { return !isConnecting_ || isClosed_; });
+    if (isClosed_) return -1;
+    if (connectedProtocol_) return 0;
+    isConnecting_ = true;
+    deviceName_ = target.logName();
   }
-  report_.Connecting(devid);
-  const std::shared_ptr<Protocol> winner = StartRace(target) ? WaitForWinner() : nullptr;
+  report_.ReportConnecting(devid);
+  const std::shared_ptr<Protocol> winner =
+      StartAllConnectors(target) ? WaitForBestProtocol() : nullptr;
   base::deviceLog(base::kLogResult, "[MILESTONE][%s] client[%p]  [%s] Connect %s",
-                  target.name().c_str(), static_cast<void*>(this),
+                  target.logName().c_str(), static_cast<void*>(this),
                   winner ? winner->ProtoName() : "-", winner ? "success" : "failed");
 
   const std::lock_guard lock(mutex_);
-  connecting_ = false;
+  isConnecting_ = false;
   changed_.notify_all();
   if (winner) {
-    report_.Connected(winner->ProtoName());
+    report_.ReportConnected(winner->ProtoName());
     return 0;
   }
-  report_.Failed(isOffline_);
+  report_.ReportFailure(isDeviceOffline_);
   return holeFailure_ != 0 ? -holeFailure_ : -1;
 }
 
-bool KemuClient::StartRace(const Target& target) {
-  EndRace();  // closes the protocols of the previous Connect
+bool KemuClient::StartAllConnectors(const Target& target) {
+  CloseAllProtocols();  // closes the protocols of the previous Connect
   decltype(protocols_) protocols;
-  for (int type = 0; type < Protocol::kTypes; ++type) {
-    protocols[type] = newProtocol_(static_cast<Method>(type), *this);
+  for (int type = 0; type < Protocol::kTypeCount; ++type) {
+    protocols[type] = createProtocol_(static_cast<Method>(type), *this);
   }
   const bool isUidl = target.id.size() == kUidlIdLength;
   {
     const std::lock_guard lock(mutex_);
-    if (closed_) return false;
-    raceIsOver_ = false;
-    isOffline_ = false;
-    pictures_ = 0;
+    if (isClosed_) return false;
+    stopAttempts_ = false;
+    isDeviceOffline_ = false;
+    loggedFrames_ = 0;
     protocols_.swap(protocols);
     results_.fill(isUidl ? Result::kFailed : Result::kPending);
     results_[Protocol::kSoupOverTcp] = Result::kPending;
@@ -106,50 +107,51 @@ void KemuClient::StartConnector(const char* name, void (KemuClient::*connector)(
   std::thread thread;
   const auto run = [=, this, methods = std::vector(methods)] {
     (this->*connector)(target);
-    GiveUp(methods);
+    MarkAsFailed(methods);
   };
   if (base::StartThread(thread, name, run)) {
-    connectors_.push_back(std::move(thread));
+    connectorThreads_.push_back(std::move(thread));
   } else {
-    GiveUp(methods);
+    MarkAsFailed(methods);
   }
 }
 
 // Waits until a connection can be used, and returns its protocol. Returns null if all methods have
 // failed or the client is closed.
-std::shared_ptr<Protocol> KemuClient::WaitForWinner() {
-  const auto relaysFrom = Clock::now() + kRelayDelay;
+std::shared_ptr<Protocol> KemuClient::WaitForBestProtocol() {
+  const auto relaysAllowedFrom = Clock::now() + kRelayDelay;
   std::shared_ptr<Protocol> winner;
   std::unique_lock lock(mutex_);
-  while (!closed_ && std::ranges::count(results_, Result::kFailed) < Protocol::kTypes) {
-    const bool isLate = Clock::now() >= relaysFrom;
-    if (const auto method = Winner(isLate || results_[Protocol::kHole] == Result::kFailed)) {
-      winner = current_ = protocols_[*method];
+  while (!isClosed_ && std::ranges::count(results_, Result::kFailed) < Protocol::kTypeCount) {
+    const bool relayDelayIsOver = Clock::now() >= relaysAllowedFrom;
+    if (const auto method =
+            FindBestMethod(relayDelayIsOver || results_[Protocol::kHole] == Result::kFailed)) {
+      winner = connectedProtocol_ = protocols_[*method];
       connectedAt_ = Clock::now();
       break;
     }
-    if (isLate) {
+    if (relayDelayIsOver) {
       changed_.wait(lock);
     } else {
-      changed_.wait_until(lock, relaysFrom);
+      changed_.wait_until(lock, relaysAllowedFrom);
     }
   }
-  raceIsOver_ = true;
+  stopAttempts_ = true;
   return winner;
 }
 
-std::optional<KemuClient::Method> KemuClient::Winner(bool relaysMayWin) const {
+std::optional<KemuClient::Method> KemuClient::FindBestMethod(bool relaysAllowed) const {
   for (const Method direct : {Protocol::kBubble, Protocol::kHole, Protocol::kSoupOverTcp}) {
     if (results_[direct] == Result::kConnected) return direct;
   }
   for (const Method relay : {Protocol::kTurn, Protocol::kSoupOverWebSocket}) {
-    if (relaysMayWin && results_[relay] == Result::kConnected) return relay;
+    if (relaysAllowed && results_[relay] == Result::kConnected) return relay;
   }
   return std::nullopt;
 }
 
 // Closes all protocols of the previous Connect and waits until its connector threads have ended.
-void KemuClient::EndRace() {
+void KemuClient::CloseAllProtocols() {
   decltype(protocols_) protocols;
   {
     const std::lock_guard lock(mutex_);
@@ -158,92 +160,93 @@ void KemuClient::EndRace() {
   for (const auto& protocol : protocols) {
     if (protocol) protocol->Close();
   }
-  for (std::thread& connector : connectors_) connector.join();
-  connectors_.clear();
+  for (std::thread& connector : connectorThreads_) connector.join();
+  connectorThreads_.clear();
 }
 
-void KemuClient::Stop() {
+void KemuClient::BeginClose() {
   const std::lock_guard lock(mutex_);
-  closed_ = true;
-  raceIsOver_ = true;
-  current_ = nullptr;
+  isClosed_ = true;
+  stopAttempts_ = true;
+  connectedProtocol_ = nullptr;
   changed_.notify_all();
 }
 
 void KemuClient::Close() {
-  Stop();
+  BeginClose();
   {
     std::unique_lock lock(mutex_);
-    changed_.wait(lock, [&] { return !connecting_; });
+    changed_.wait(lock, [&] { return !isConnecting_; });
   }
-  report_.Closed();
-  const std::lock_guard ending(ending_);
-  EndRace();
+  report_.ReportClosed();
+  const std::lock_guard ending(closeMutex_);
+  CloseAllProtocols();
 }
 
 void KemuClient::LocalConnector(const Target& target) {
   if (target.id.size() == kUidlIdLength) {
-    Try(Protocol::kSoupOverTcp, "", 0, target);
+    TryMethod(Protocol::kSoupOverTcp, "", 0, target);
     return;
   }
   if (!target.host.empty() && target.port != 0) {
-    if (const auto address = base::ResolveIpv4(target.host, target.port, &raceIsOver_)) {
-      if (Try(Protocol::kBubble, *address, target) == 0) return;
-      if (Try(Protocol::kSoupOverTcp, *address, target) == 0) return;
-    } else if (!raceIsOver_) {
+    if (const auto address = base::ResolveIpv4(target.host, target.port, &stopAttempts_)) {
+      if (TryMethod(Protocol::kBubble, *address, target) == 0) return;
+      if (TryMethod(Protocol::kSoupOverTcp, *address, target) == 0) return;
+    } else if (!stopAttempts_) {
       base::deviceLog(base::kLogResult, "[MILESTONE][%s] client[%p] Resolve error [%s:%u]",
-                      target.name().c_str(), static_cast<void*>(this), target.host.c_str(),
+                      target.logName().c_str(), static_cast<void*>(this), target.host.c_str(),
                       target.port);
     }
   }
   if (target.id.empty()) return;
-  if (const auto soup = addresses_.GetLocalTcpAddr(target.id, raceIsOver_)) {
-    Try(Protocol::kSoupOverTcp, *soup, target);
-  } else if (const auto bubble = addresses_.GetBubbleAddr(target.id, raceIsOver_, isOffline_)) {
-    Try(Protocol::kBubble, *bubble, target);
+  if (const auto soup = addresses_.GetLocalTcpAddr(target.id, stopAttempts_)) {
+    TryMethod(Protocol::kSoupOverTcp, *soup, target);
+  } else if (const auto bubble =
+                 addresses_.GetBubbleAddr(target.id, stopAttempts_, isDeviceOffline_)) {
+    TryMethod(Protocol::kBubble, *bubble, target);
   }
 }
 
 // Returns false if hole punching can't succeed. A symmetric router uses a different port for each
 // peer. Its packets are dropped if the peer's router accepts only packets from known ports, as
 // port-restricted and symmetric routers do.
-bool KemuClient::holePunchNeeded(int ours, int theirs) {
-  return !(ours == base::kNatSymmetric && theirs >= base::kNatPortRestricted) &&
-         !(theirs == base::kNatSymmetric && ours >= base::kNatPortRestricted);
+bool KemuClient::holePunchNeeded(int clientNatType, int deviceNatType) {
+  return !(clientNatType == base::kNatSymmetric && deviceNatType >= base::kNatPortRestricted) &&
+         !(deviceNatType == base::kNatSymmetric && clientNatType >= base::kNatPortRestricted);
 }
 
 void KemuClient::YoraHoleConnector(const Target& target) {
-  if (target.id.empty()) return HoleFailed(STATUS_CLOUD_ADDR_FAILED);
-  int ours = base::kNatUnknown;
-  int theirs = base::kNatUnknown;
-  addresses_.GetNatType(target.id, &ours, &theirs);
-  if (!holePunchNeeded(ours, theirs)) {
+  if (target.id.empty()) return ReportHolePunchFailure(STATUS_CLOUD_ADDR_FAILED);
+  int clientNatType = base::kNatUnknown;
+  int deviceNatType = base::kNatUnknown;
+  addresses_.GetNatType(target.id, &clientNatType, &deviceNatType);
+  if (!holePunchNeeded(clientNatType, deviceNatType)) {
     base::deviceLog(base::kLogDetail, "Don't need HolePunch.....!");
     return;
   }
-  const auto server = addresses_.GetYoraAddr(target.id, raceIsOver_);
-  if (!server) return HoleFailed(STATUS_CLOUD_ADDR_FAILED);
+  const auto server = addresses_.GetYoraAddr(target.id, stopAttempts_);
+  if (!server) return ReportHolePunchFailure(STATUS_CLOUD_ADDR_FAILED);
   protocols_[Protocol::kHole]->setYoraServer(*server);
-  switch (Try(Protocol::kHole, "", 0, target)) {
+  switch (TryMethod(Protocol::kHole, "", 0, target)) {
     case cloud::kNoServerAnswer:
-      return HoleFailed(STATUS_HOLE_TIMEOUT);
+      return ReportHolePunchFailure(STATUS_HOLE_TIMEOUT);
     case cloud::kNoPunch:
-      return HoleFailed(STATUS_HOLE_NO_PUNCH);
+      return ReportHolePunchFailure(STATUS_HOLE_NO_PUNCH);
     case cloud::kDeviceOffline:
-      return HoleFailed(STATUS_DEVICE_OFFLINE);
+      return ReportHolePunchFailure(STATUS_DEVICE_OFFLINE);
     case cloud::kDeviceNotReady:
-      return HoleFailed(STATUS_HOLE_NOT_READY);
+      return ReportHolePunchFailure(STATUS_HOLE_NOT_READY);
   }
 }
 
-void KemuClient::HoleFailed(_enStatusEventCode why) {
-  if (raceIsOver_) return;  // connecting was stopped, so this isn't a real failure
-  isOffline_ = why == STATUS_DEVICE_OFFLINE;
+void KemuClient::ReportHolePunchFailure(_enStatusEventCode reason) {
+  if (stopAttempts_) return;  // connecting was stopped, so this isn't a real failure
+  isDeviceOffline_ = reason == STATUS_DEVICE_OFFLINE;
   {
     const std::lock_guard lock(mutex_);
-    holeFailure_ = why;
+    holeFailure_ = reason;
   }
-  sink_.OnHoleFailed(why);
+  sink_.OnHolePunchFailed(reason);
 }
 
 void KemuClient::YoraTurnConnector(const Target& target) {
@@ -258,10 +261,11 @@ int KemuClient::ConnectByWebSocket(const Target& target) {
     host = relayHost_;
     port = relayPort_;
   }
-  if (!host.empty() && port != 0) return Try(Protocol::kSoupOverWebSocket, host, port, target);
-  const auto proxy = addresses_.GetTcptProxy(target.id, raceIsOver_);
+  if (!host.empty() && port != 0)
+    return TryMethod(Protocol::kSoupOverWebSocket, host, port, target);
+  const auto proxy = addresses_.GetTcptProxy(target.id, stopAttempts_);
   if (proxy) {
-    return Try(Protocol::kSoupOverWebSocket, *proxy, base::settings().relayProxyPort, target);
+    return TryMethod(Protocol::kSoupOverWebSocket, *proxy, base::settings().relayProxyPort, target);
   }
   base::deviceLog(base::kLogResult,
                   "Resovle WebsocketTurnServer Err! No relay is set, or its name is unknown");
@@ -269,19 +273,20 @@ int KemuClient::ConnectByWebSocket(const Target& target) {
 }
 
 int KemuClient::ConnectByRelay(const Target& target) {
-  if (isOffline_) return -1;
-  const auto server = addresses_.GetYoraAddr(target.id, raceIsOver_);
+  if (isDeviceOffline_) return -1;
+  const auto server = addresses_.GetYoraAddr(target.id, stopAttempts_);
   if (!server) return -1;
   protocols_[Protocol::kTurn]->setYoraServer(*server);
-  return Try(Protocol::kTurn, target.host, target.port, target);
+  return TryMethod(Protocol::kTurn, target.host, target.port, target);
 }
 
-int KemuClient::Try(Method method, const std::string& ip, uint16_t port, const Target& target) {
-  if (raceIsOver_) return -1;
+int KemuClient::TryMethod(Method method, const std::string& ip, uint16_t port,
+                          const Target& target) {
+  if (stopAttempts_) return -1;
   Protocol& protocol = *protocols_[method];
   base::deviceLog(base::kLogDetail, "[MILESTONE][%s] client[%p] start %s Connect, svrInfo[%s:%u]",
-                  target.name().c_str(), static_cast<void*>(this), protocol.ProtoName(), ip.c_str(),
-                  port);
+                  target.logName().c_str(), static_cast<void*>(this), protocol.ProtoName(),
+                  ip.c_str(), port);
   const int result = protocol.ConnectToServer(ip, port, target.id);
   if (result != 0) return result;
   const std::lock_guard lock(mutex_);
@@ -291,12 +296,12 @@ int KemuClient::Try(Method method, const std::string& ip, uint16_t port, const T
   return 0;
 }
 
-int KemuClient::Try(Method method, const sockaddr_in& address, const Target& target) {
-  return Try(method, base::AddressText(address), ntohs(address.sin_port), target);
+int KemuClient::TryMethod(Method method, const sockaddr_in& address, const Target& target) {
+  return TryMethod(method, base::AddressText(address), ntohs(address.sin_port), target);
 }
 
 // Marks the given methods as failed if they aren't connected. Called after the last attempt.
-void KemuClient::GiveUp(const std::vector<Method>& methods) {
+void KemuClient::MarkAsFailed(const std::vector<Method>& methods) {
   const std::lock_guard lock(mutex_);
   for (const Method method : methods) {
     if (results_[method] == Result::kPending) results_[method] = Result::kFailed;
@@ -304,9 +309,9 @@ void KemuClient::GiveUp(const std::vector<Method>& methods) {
   changed_.notify_all();
 }
 
-std::shared_ptr<Protocol> KemuClient::Current() {
+std::shared_ptr<Protocol> KemuClient::ConnectedProtocol() {
   const std::lock_guard lock(mutex_);
-  return current_;
+  return connectedProtocol_;
 }
 
 void KemuClient::SetTcptServer(const std::string& host, uint16_t port) {
@@ -319,30 +324,31 @@ void KemuClient::SetTcptServer(const std::string& host, uint16_t port) {
 void KemuClient::OnClose(Protocol* protocol) {
   {
     const std::lock_guard lock(mutex_);
-    const auto isIt = [&](const auto& one) { return one.get() == protocol; };
-    const auto found = std::ranges::find_if(protocols_, isIt);
+    const auto matches = [&](const auto& one) { return one.get() == protocol; };
+    const auto found = std::ranges::find_if(protocols_, matches);
     if (found != protocols_.end()) results_[found - protocols_.begin()] = Result::kFailed;
     changed_.notify_all();
-    if (!isIt(current_)) return;
-    current_ = nullptr;
+    if (!matches(connectedProtocol_)) return;
+    connectedProtocol_ = nullptr;
   }
   base::deviceLog(base::kLogResult, "%p closed by peer", static_cast<void*>(this));
   sink_.OnClose(protocol);
 }
 
 void KemuClient::OnStream(const DeviceFrame& frame) {
-  constexpr int kAnnounced = 10;
-  if (frame.type != kSound && pictures_ < kAnnounced && pictures_++ < kAnnounced) {
-    LogPicture(frame);
+  constexpr int kMaxLoggedFrames = 10;
+  if (frame.type != kSound && loggedFrames_ < kMaxLoggedFrames &&
+      loggedFrames_++ < kMaxLoggedFrames) {
+    LogVideoFrame(frame);
   }
-  report_.AddReceived(frame.data.size());
+  report_.AddReceivedBytes(frame.data.size());
   ExchangeBandwidth("AvgRecvBW");
   sink_.OnStream(frame);
 }
 
-void KemuClient::LogPicture(const DeviceFrame& frame) {
+void KemuClient::LogVideoFrame(const DeviceFrame& frame) {
   std::unique_lock lock(mutex_);
-  const std::string name = name_;
+  const std::string name = deviceName_;
   const auto since = std::chrono::duration_cast<base::milliseconds>(Clock::now() - connectedAt_);
   lock.unlock();
   base::deviceLog(base::kLogDetail,
@@ -358,21 +364,21 @@ void KemuClient::OnVconRecv(int vcon, std::span<const uint8_t> data) {
 
 // Called when data has arrived. Once a second at most, reports the receive rate to the device and
 // writes it to the log.
-void KemuClient::ExchangeBandwidth(const char* what) {
+void KemuClient::ExchangeBandwidth(const char* logLabel) {
   const uint32_t now = base::clock_ms();
-  uint32_t last = lastExchange_;
-  if (now - last <= 1000 || !lastExchange_.compare_exchange_strong(last, now)) return;
-  const auto protocol = Current();
+  uint32_t last = lastBandwidthExchange_;
+  if (now - last <= 1000 || !lastBandwidthExchange_.compare_exchange_strong(last, now)) return;
+  const auto protocol = ConnectedProtocol();
   if (!protocol) return;
   protocol->ExchangeBandwidth();
-  base::deviceLog(base::kLogDetail, "%s: %.1f KB/s", what, report_.ReceiveRate());
+  base::deviceLog(base::kLogDetail, "%s: %.1f KB/s", logLabel, report_.GetReceiveRate());
 }
 
 void KemuClient::OnStreamReqOpen(int channel, int stream, const char* description) {
   sink_.OnStreamReqOpen(channel, stream, description);
 }
 void KemuClient::OnRecvAlarmMsgImg(const P2PAlarmMsgData& message) {
-  report_.AddReceived(message.cur_length);
+  report_.AddReceivedBytes(message.cur_length);
   sink_.OnRecvAlarmMsgImg(message);
 }
 void KemuClient::OnFetchRecLists(std::string_view list, int total) {

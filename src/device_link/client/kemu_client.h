@@ -29,20 +29,20 @@ namespace device_link {
 class KemuClient final : public DeviceClient, private ProtocolSink {
  public:
   using Method = Protocol::_enProtocolType;
-  using NewProtocol = std::function<std::unique_ptr<Protocol>(Method, ProtocolSink&)>;
+  using ProtocolFactory = std::function<std::unique_ptr<Protocol>(Method, ProtocolSink&)>;
 
-  KemuClient(ClientSink& sink, NewProtocol newProtocol, RetrieveAddrInfo& addresses,
+  KemuClient(ClientSink& sink, ProtocolFactory createProtocol, RetrieveAddrInfo& addresses,
              YoraStatistics& statistics)
       : sink_(sink),
-        newProtocol_(std::move(newProtocol)),
+        createProtocol_(std::move(createProtocol)),
         addresses_(addresses),
         report_(statistics) {}
   ~KemuClient() override { KemuClient::Close(); }
 
   int Connect(const std::string& host, const std::string& devid, uint16_t port) override;
-  void Stop() override;
+  void BeginClose() override;
   void Close() override;
-  std::shared_ptr<Protocol> Current() override;
+  std::shared_ptr<Protocol> ConnectedProtocol() override;
   void SetTcptServer(const std::string& host, uint16_t port) override;
 
  private:
@@ -51,30 +51,30 @@ class KemuClient final : public DeviceClient, private ProtocolSink {
     std::string id;
     uint16_t port;
 
-    std::string name() const { return id + "/" + host + ":" + std::to_string(port); }
+    std::string logName() const { return id + "/" + host + ":" + std::to_string(port); }
   };
   enum class Result { kPending, kConnected, kFailed };
 
   // These functions are called on the thread that runs Connect:
-  bool StartRace(const Target& target);
+  bool StartAllConnectors(const Target& target);
   void StartConnector(const char* name, void (KemuClient::*connector)(const Target&),
                       const Target& target, std::initializer_list<Method> methods);
-  std::shared_ptr<Protocol> WaitForWinner();
-  std::optional<Method> Winner(bool relaysMayWin) const;
-  void EndRace();
+  std::shared_ptr<Protocol> WaitForBestProtocol();
+  std::optional<Method> FindBestMethod(bool relaysAllowed) const;
+  void CloseAllProtocols();
 
   // Each of these connectors runs on its own thread:
   void LocalConnector(const Target& target);
   void YoraHoleConnector(const Target& target);
   void YoraTurnConnector(const Target& target);
-  static bool holePunchNeeded(int ours, int theirs);  // of type base::NatType
-  void HoleFailed(_enStatusEventCode why);
+  static bool holePunchNeeded(int clientNatType, int deviceNatType);  // of type base::NatType
+  void ReportHolePunchFailure(_enStatusEventCode reason);
   // The steps of the connectors. They return the same values as Protocol::ConnectToServer:
   int ConnectByWebSocket(const Target& target);
   int ConnectByRelay(const Target& target);
-  int Try(Method method, const std::string& ip, uint16_t port, const Target& target);
-  int Try(Method method, const sockaddr_in& address, const Target& target);
-  void GiveUp(const std::vector<Method>& methods);
+  int TryMethod(Method method, const std::string& ip, uint16_t port, const Target& target);
+  int TryMethod(Method method, const sockaddr_in& address, const Target& target);
+  void MarkAsFailed(const std::vector<Method>& methods);
 
   void OnClose(Protocol* protocol) override;
   void OnStream(const DeviceFrame& frame) override;
@@ -85,33 +85,33 @@ class KemuClient final : public DeviceClient, private ProtocolSink {
   void OnReplayData(const DeviceFrame& frame) override;
   void OnMotionDetectionSignal(bool motion) override;
   void OnConnectRefuse() override;
-  void LogPicture(const DeviceFrame& frame);
-  void ExchangeBandwidth(const char* what);
+  void LogVideoFrame(const DeviceFrame& frame);
+  void ExchangeBandwidth(const char* logLabel);
 
   ClientSink& sink_;
-  const NewProtocol newProtocol_;
+  const ProtocolFactory createProtocol_;
   RetrieveAddrInfo& addresses_;
-  ConnectionReport report_;
+  ConnectionReporter report_;
 
-  std::atomic<bool> raceIsOver_ = false;  // if true, no new connection attempt begins
-  std::atomic<bool> isOffline_ = false;   // whether the cloud reports it as offline
-  std::atomic<uint32_t> lastExchange_ = 0;
-  std::atomic<int> pictures_ = 0;  // number of video frames that were logged
+  std::atomic<bool> stopAttempts_ = false;     // if true, no new connection attempt begins
+  std::atomic<bool> isDeviceOffline_ = false;  // whether the cloud reports it as offline
+  std::atomic<uint32_t> lastBandwidthExchange_ = 0;
+  std::atomic<int> loggedFrames_ = 0;  // number of video frames that were logged
   // Used by the thread that runs Connect, and after that by the thread that runs Close.
-  std::vector<std::thread> connectors_;
-  std::mutex ending_;  // locked while the connector threads are joined
+  std::vector<std::thread> connectorThreads_;
+  std::mutex closeMutex_;  // locked while the connector threads are joined
 
   std::mutex mutex_;
   std::condition_variable changed_;
   // Guarded by mutex_:
-  bool connecting_ = false;
-  bool closed_ = false;
-  std::string name_;  // the device's name in the log
+  bool isConnecting_ = false;
+  bool isClosed_ = false;
+  std::string deviceName_;  // the device's name in the log
   base::Clock::time_point connectedAt_;
   // One protocol for each method. These objects aren't replaced while Connect is running.
-  std::array<std::shared_ptr<Protocol>, Protocol::kTypes> protocols_;
-  std::array<Result, Protocol::kTypes> results_{};
-  std::shared_ptr<Protocol> current_;
+  std::array<std::shared_ptr<Protocol>, Protocol::kTypeCount> protocols_;
+  std::array<Result, Protocol::kTypeCount> results_{};
+  std::shared_ptr<Protocol> connectedProtocol_;
   int holeFailure_ = 0;
   std::string relayHost_;
   uint16_t relayPort_ = 0;

@@ -12,11 +12,11 @@
 namespace device_link {
 
 using base::Clock;
-using discovery::Element;
+using discovery::MakeXmlElement;
 
 namespace {
 
-std::string AboutClient(const char* libraryVersion) {
+std::string DescribeClient(const char* libraryVersion) {
   const auto info = [](const char* name, ClientInfo::Index index) {
     return std::string("&") + name + "=" + base::EscapeXml(ClientInfo::GetClientInfo(index));
   };
@@ -25,7 +25,7 @@ std::string AboutClient(const char* libraryVersion) {
 }
 
 // Returns the rate in KB/s.
-double Rate(uint64_t bytes, Clock::duration time) {
+double CalculateRate(uint64_t bytes, Clock::duration time) {
   return bytes / (std::chrono::duration<double, std::milli>(time).count() + 1);
 }
 
@@ -34,102 +34,104 @@ double Rate(uint64_t bytes, Clock::duration time) {
 YoraStatistics::~YoraStatistics() {
   {
     const std::lock_guard lock(mutex_);
-    ending_ = true;
+    stopRequested_ = true;
   }
-  added_.notify_all();
+  reportAdded_.notify_all();
   if (thread_.joinable()) thread_.join();
 }
 
 void YoraStatistics::AddTask(Report report) {
-  constexpr size_t kMostWaiting = 1000;  // each report takes seconds if the server doesn't answer
+  constexpr size_t kMaxQueuedReports =
+      1000;  // each report takes seconds if the server doesn't answer
   const std::lock_guard lock(mutex_);
-  if (reports_.size() == kMostWaiting) reports_.pop_front();
+  if (reports_.size() == kMaxQueuedReports) reports_.pop_front();
   reports_.push_back(std::move(report));
-  if (!thread_.joinable()) base::StartThread(thread_, "statistics", [this] { Run(); });
-  added_.notify_all();
+  if (!thread_.joinable()) base::StartThread(thread_, "statistics", [this] { RunThread(); });
+  reportAdded_.notify_all();
 }
 
-void YoraStatistics::Run() {
+void YoraStatistics::RunThread() {
   std::unique_lock lock(mutex_);
   for (;;) {
-    added_.wait(lock, [&] { return ending_ || !reports_.empty(); });
-    if (ending_) return;
+    reportAdded_.wait(lock, [&] { return stopRequested_ || !reports_.empty(); });
+    if (stopRequested_) return;
     const Report report = std::move(reports_.front());
     reports_.pop_front();
     lock.unlock();
-    Send(report);
+    SendReport(report);
     lock.lock();
   }
 }
 
-void YoraStatistics::Send(const Report& report) {
-  constexpr int kTries = 3;
-  constexpr base::milliseconds kAnswerLimit{1500};
-  const auto server = addresses_.GetYoraAddr(report.id, ending_);
+void YoraStatistics::SendReport(const Report& report) {
+  constexpr int kMaxAttempts = 3;
+  constexpr base::milliseconds kAnswerTimeout{1500};
+  const auto server = addresses_.GetYoraAddr(report.id, stopRequested_);
   if (!server) return;
   const std::string tick = std::to_string(base::WallClockMs() / 1000);
-  std::string body = Element("id", report.id) + Element("session", report.session);
+  std::string body = MakeXmlElement("id", report.id) + MakeXmlElement("session", report.session);
   // The servers expect every "&" in the result as it is, without XML escaping.
   if (report.event != kConnecting) body += "<result>" + report.result + "</result>";
-  const std::string message = discovery::CloudMessage(report.event, tick, body);
+  const std::string message = discovery::MakeCloudMessage(report.event, tick, body);
   base::UdpSocket socket;
-  for (int i = 0; i < kTries && !ending_; ++i) {
+  for (int i = 0; i < kMaxAttempts && !stopRequested_; ++i) {
     if (!socket || !socket.Send(message, *server)) return;
-    const auto answer = socket.Receive(Clock::now() + kAnswerLimit, &ending_);
+    const auto answer = socket.Receive(Clock::now() + kAnswerTimeout, &stopRequested_);
     if (answer && answer->data.find(tick) != answer->data.npos) return;
   }
 }
 
-ConnectionReport::ConnectionReport(YoraStatistics& statistics)
+ConnectionReporter::ConnectionReporter(YoraStatistics& statistics)
     : statistics_(statistics),
-      session_(base::Md5Text(std::to_string(base::RandomNumber())).substr(0, 15)) {}
+      session_(base::Md5Hex(std::to_string(base::RandomNumber())).substr(0, 15)) {}
 
-void ConnectionReport::Add(YoraStatistics::Event event, const std::string& result) {
-  constexpr size_t kLongestResult = 127;  // servers don't accept longer results
+void ConnectionReporter::AddReport(YoraStatistics::Event event, const std::string& result) {
+  constexpr size_t kMaxResultSize = 127;  // servers don't accept longer results
   std::unique_lock lock(mutex_);
   const std::string id = id_;
   lock.unlock();
-  if (!id.empty()) statistics_.AddTask({event, id, session_, result.substr(0, kLongestResult)});
+  if (!id.empty()) statistics_.AddTask({event, id, session_, result.substr(0, kMaxResultSize)});
 }
 
-void ConnectionReport::Connecting(const std::string& id) {
+void ConnectionReporter::ReportConnecting(const std::string& id) {
   {
     const std::lock_guard lock(mutex_);
     id_ = id;
-    connected_.reset();
+    connectedSince_.reset();
   }
-  Add(YoraStatistics::kConnecting, "");
+  AddReport(YoraStatistics::kConnecting, "");
 }
 
-void ConnectionReport::Connected(const std::string& protocol) {
+void ConnectionReporter::ReportConnected(const std::string& protocol) {
   {
     const std::lock_guard lock(mutex_);
-    connected_ = Clock::now();
+    connectedSince_ = Clock::now();
   }
-  received_ = 0;
-  Add(YoraStatistics::kConnectResult, protocol + "2" + AboutClient("sver"));
+  receivedBytes_ = 0;
+  AddReport(YoraStatistics::kConnectResult, protocol + "2" + DescribeClient("sver"));
 }
 
-void ConnectionReport::Failed(bool isOffline) {
-  Add(YoraStatistics::kConnectResult, (isOffline ? "offline2" : "failed2") + AboutClient("sver"));
+void ConnectionReporter::ReportFailure(bool isOffline) {
+  AddReport(YoraStatistics::kConnectResult,
+            (isOffline ? "offline2" : "failed2") + DescribeClient("sver"));
 }
 
-double ConnectionReport::ReceiveRate() {
+double ConnectionReporter::GetReceiveRate() {
   const std::lock_guard lock(mutex_);
-  return connected_ ? Rate(received_, Clock::now() - *connected_) : 0;
+  return connectedSince_ ? CalculateRate(receivedBytes_, Clock::now() - *connectedSince_) : 0;
 }
 
-void ConnectionReport::Closed() {
+void ConnectionReporter::ReportClosed() {
   std::unique_lock lock(mutex_);
-  const auto connected = std::exchange(connected_, std::nullopt);
+  const auto connected = std::exchange(connectedSince_, std::nullopt);
   lock.unlock();
   if (!connected) return;
   const Clock::duration time = Clock::now() - *connected;
-  const uint64_t bytes = received_;
-  Add(YoraStatistics::kConnectionEnded,
-      base::Format("%.1fKB/s&t=%luB&d=%lds", Rate(bytes, time), bytes,
-                   std::chrono::duration_cast<std::chrono::seconds>(time).count()) +
-          AboutClient("sdkv"));
+  const uint64_t bytes = receivedBytes_;
+  AddReport(YoraStatistics::kConnectionEnded,
+            base::Format("%.1fKB/s&t=%luB&d=%lds", CalculateRate(bytes, time), bytes,
+                         std::chrono::duration_cast<std::chrono::seconds>(time).count()) +
+                DescribeClient("sdkv"));
 }
 
 }  // namespace device_link

@@ -34,44 +34,44 @@ class YoraStatistics {
   void AddTask(Report report);
 
  private:
-  void Run();
-  void Send(const Report& report);
+  void RunThread();
+  void SendReport(const Report& report);
 
   RetrieveAddrInfo& addresses_;
-  std::atomic<bool> ending_ = false;
+  std::atomic<bool> stopRequested_ = false;
 
   std::mutex mutex_;
-  std::condition_variable added_;
+  std::condition_variable reportAdded_;
   // Guarded by mutex_:
   std::deque<Report> reports_;
   std::thread thread_;  // started by the first report
 };
 
 // Reports the connections of one client. All functions may be called from any thread.
-class ConnectionReport {
+class ConnectionReporter {
  public:
-  explicit ConnectionReport(YoraStatistics& statistics);
+  explicit ConnectionReporter(YoraStatistics& statistics);
 
-  void Connecting(const std::string& id);
-  void Connected(const std::string& protocol);
-  void Failed(bool isOffline);
-  void AddReceived(size_t bytes) { received_ += bytes; }
+  void ReportConnecting(const std::string& id);
+  void ReportConnected(const std::string& protocol);
+  void ReportFailure(bool isOffline);
+  void AddReceivedBytes(size_t bytes) { receivedBytes_ += bytes; }
   // Returns the average rate since the connection was made, in KB/s.
-  double ReceiveRate();
+  double GetReceiveRate();
   // Reports how much data the connection has received. Does nothing if there was no connection.
-  void Closed();
+  void ReportClosed();
 
  private:
-  void Add(YoraStatistics::Event event, const std::string& result);
+  void AddReport(YoraStatistics::Event event, const std::string& result);
 
   YoraStatistics& statistics_;
   const std::string session_;
-  std::atomic<uint64_t> received_ = 0;
+  std::atomic<uint64_t> receivedBytes_ = 0;
 
   std::mutex mutex_;
   // Guarded by mutex_:
   std::string id_;
-  std::optional<base::Clock::time_point> connected_;
+  std::optional<base::Clock::time_point> connectedSince_;
 };
 
 }  // namespace device_link

@@ -21,12 +21,12 @@ enum MessageKind : uint8_t {
   kChannelCount = 4,   // the device's answer: number of channels at offset 4, 4 bytes
 };
 
-std::string NewMessage(MessageKind kind) {
+std::string MakeMessageHeader(MessageKind kind) {
   return {static_cast<char>(kind), 0, 0, 0};
 }
 
 // Returns a field of 20 bytes. Longer text is cut off, so that the field always ends with a NUL.
-std::string TextField(const std::string& text) {
+std::string MakeTextField(const std::string& text) {
   std::string field = text.substr(0, 19);
   field.resize(20);
   return field;
@@ -39,7 +39,7 @@ ProtocolBubble::ProtocolBubble(ProtocolSink& sink)
       vcons_([&sink](int vcon, std::span<const uint8_t> data) { sink.OnVconRecv(vcon, data); }),
       motion_([&sink](bool motion) { sink.OnMotionDetectionSignal(motion); }),
       client_([this](const bubble::Packet& packet) { OnPacket(packet); },
-              [this](bool lost) { OnEnd(lost); }) {}
+              [this](bool lost) { OnConnectionEnd(lost); }) {}
 
 int ProtocolBubble::ConnectToServer(const std::string& ip, uint16_t port, const std::string&) {
   sockaddr_in address{
@@ -57,8 +57,9 @@ void ProtocolBubble::Close() {
 }
 
 LoginResult ProtocolBubble::CheckUser(const std::string& user, const std::string& password) {
-  const std::string message = NewMessage(kCheckUser) + TextField(user) + TextField(password);
-  const std::optional<int> accepted = Ask(message, accepted_, seconds(10));
+  const std::string message =
+      MakeMessageHeader(kCheckUser) + MakeTextField(user) + MakeTextField(password);
+  const std::optional<int> accepted = SendAndAwaitAnswer(message, loginRequest_, seconds(10));
   if (!accepted) return client_.connected() ? LoginResult::kNoAnswer : LoginResult::kLost;
   if (!*accepted) return LoginResult::kRefused;
   const std::lock_guard lock(mutex_);
@@ -67,22 +68,24 @@ LoginResult ProtocolBubble::CheckUser(const std::string& user, const std::string
 }
 
 int ProtocolBubble::getChannelCount() {
-  return Ask(NewMessage(kCountChannels), channelCount_, seconds(5)).value_or(-1);
+  return SendAndAwaitAnswer(MakeMessageHeader(kCountChannels), channelCountRequest_, seconds(5))
+      .value_or(-1);
 }
 
 // Sends a message and waits for the answer. Returns nullopt if no answer arrives in time or if the
 // connection ends.
-std::optional<int> ProtocolBubble::Ask(const std::string& message, Question<int>& question,
-                                       seconds limit) {
-  const std::lock_guard turn(question.turn);
+std::optional<int> ProtocolBubble::SendAndAwaitAnswer(const std::string& message,
+                                                      PendingRequest<int>& request,
+                                                      seconds timeout) {
+  const std::lock_guard requestLock(request.requestMutex);
   {
     const std::lock_guard lock(mutex_);
-    question.answer.reset();
+    request.answer.reset();
   }
-  if (!client_.Send(bubble::MakeMessage(message))) return std::nullopt;
+  if (!client_.Send(bubble::MakeMessagePacket(message))) return std::nullopt;
   std::unique_lock lock(mutex_);
-  answered_.wait_for(lock, limit, [&] { return question.answer || !client_.connected(); });
-  return question.answer;
+  answered_.wait_for(lock, timeout, [&] { return request.answer || !client_.connected(); });
+  return request.answer;
 }
 
 std::optional<_tagStreamDes> ProtocolBubble::getStreamDes() {
@@ -95,11 +98,11 @@ int ProtocolBubble::OpenChannel(int channel, int stream, bool open) {
 
 int ProtocolBubble::PtzCtrl(int channel, REMOTE_PTZ_CMD command, bool start, int8_t param1,
                             int8_t) {
-  std::string message = NewMessage(kPtz);
+  std::string message = MakeMessageHeader(kPtz);
   for (const int byte : {channel, int{command}, int{start}, int{param1}}) {
     message += static_cast<char>(byte);
   }
-  return client_.Send(bubble::MakeMessage(message)) ? 0 : -1;
+  return client_.Send(bubble::MakeMessagePacket(message)) ? 0 : -1;
 }
 
 int ProtocolBubble::startMotionDetection() {
@@ -155,9 +158,9 @@ void ProtocolBubble::OnCommandMsg(std::span<const uint8_t> message) {
   if (message.size() < 5) return;
   const std::lock_guard lock(mutex_);
   if (message[0] == kUserChecked) {
-    accepted_.answer = message[4] != 0;
+    loginRequest_.answer = message[4] != 0;
   } else if (message[0] == kChannelCount && message.size() >= 8) {
-    channelCount_.answer = static_cast<int>(base::ReadLittle32(&message[4]));
+    channelCountRequest_.answer = static_cast<int>(base::ReadLittle32(&message[4]));
   }
   answered_.notify_all();
 }
@@ -167,26 +170,26 @@ void ProtocolBubble::OnCommandData(const bubble::Packet& packet) {
   if (!frame || frame->type > kVideo) return;
   if (frame->type != kSound) {
     const media::Codec codec = client_.codec();
-    frame->codec = media::TraitsOf(codec).name;
+    frame->codec = media::GetCodecTraits(codec).name;
     if (frame->type == kKeyFrame) {
       if (const auto size = media::GetWidthHeight(codec, frame->data)) {
-        width_ = size->width;
-        height_ = size->height;
+        lastWidth_ = size->width;
+        lastHeight_ = size->height;
       }
     }
-    frame->width = width_;
-    frame->height = height_;
+    frame->width = lastWidth_;
+    frame->height = lastHeight_;
   }
   sink_.OnStream(*frame);
 }
 
-void ProtocolBubble::OnEnd(bool lost) {
+void ProtocolBubble::OnConnectionEnd(bool wasLost) {
   {
     // Without this lock, a thread that is about to wait for an answer could miss the notification.
     const std::lock_guard lock(mutex_);
   }
   answered_.notify_all();
-  if (!lost) return;
+  if (!wasLost) return;
   vcons_.Close();
   motion_.stopMotionDetection();
   sink_.OnClose(this);

@@ -8,8 +8,8 @@
 #include "device_link/bubble/motion_poller.h"
 #include "device_link/bubble/stream_client.h"
 #include "device_link/bubble/vcon.h"
+#include "device_link/protocol/pending_request.h"
 #include "device_link/protocol/protocol.h"
-#include "device_link/protocol/question.h"
 
 namespace device_link {
 
@@ -43,25 +43,25 @@ class ProtocolBubble final : public Protocol {
   void OnPacket(const bubble::Packet& packet);
   void OnCommandMsg(std::span<const uint8_t> message);
   void OnCommandData(const bubble::Packet& packet);
-  void OnEnd(bool lost);
+  void OnConnectionEnd(bool wasLost);
 
-  std::optional<int> Ask(const std::string& message, Question<int>& question,
-                         std::chrono::seconds limit);
+  std::optional<int> SendAndAwaitAnswer(const std::string& message, PendingRequest<int>& request,
+                                        std::chrono::seconds timeout);
 
   ProtocolSink& sink_;
 
   // The picture size of the last key frame, for frames that don't contain a size. Used only by the
   // receive thread.
-  unsigned int width_ = 0;
-  unsigned int height_ = 0;
+  unsigned int lastWidth_ = 0;
+  unsigned int lastHeight_ = 0;
 
   std::mutex mutex_;
   std::condition_variable answered_;
   // Guarded by mutex_:
   base::Login login_{.user = "admin", .password = {}};  // the last login that the device accepted
 
-  Question<int> accepted_;
-  Question<int> channelCount_;
+  PendingRequest<int> loginRequest_;
+  PendingRequest<int> channelCountRequest_;
 
   VconOverBubble vcons_;
   bubble::CIpcMotionDetection motion_;

@@ -1,7 +1,7 @@
 #include "device_link/protocol/protocol.h"
 
 #include "device_link/protocol/bubble.h"
-#include "device_link/protocol/network_bound.h"
+#include "device_link/protocol/network_change_listener.h"
 #include "device_link/protocol/soup_tcp.h"
 #include "device_link/protocol/soup_udp.h"
 #include "device_link/protocol/soup_websocket.h"
@@ -27,9 +27,9 @@ std::unique_ptr<Protocol> Protocol::CreateProtocolIns(_enProtocolType type, Prot
 }
 
 int Protocol::ResetTransfer() {
-  NetworkBound::LoseAll();
-  TransferRdt::ResetNetwork();
-  RetrieveAddrInfo::singleton().Forget();
+  NetworkChangeListener::NotifyAll();
+  TransferRdt::ReopenSocket();
+  RetrieveAddrInfo::singleton().ClearCaches();
   return 0;
 }
 

@@ -55,7 +55,7 @@ enum class LoginResult {
 class Protocol : public RemotePtz {
  public:
   enum _enProtocolType { kBubble, kHole, kTurn, kSoupOverTcp, kSoupOverWebSocket };
-  static constexpr int kTypes = 5;
+  static constexpr int kTypeCount = 5;
 
   static std::unique_ptr<Protocol> CreateProtocolIns(_enProtocolType type, ProtocolSink& sink);
   // Must be called after the network has changed. Closes every connection that can't survive the

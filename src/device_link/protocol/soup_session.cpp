@@ -11,23 +11,23 @@ using std::chrono::seconds;
 
 int SoupSession::ConnectOver(std::shared_ptr<Transfer> transfer, const std::string& ip,
                              uint16_t port, const std::string& id) {
-  std::shared_ptr<Transfer> replaced = transfer;
+  std::shared_ptr<Transfer> previous = transfer;
   {
     const std::lock_guard lock(mutex_);
-    if (closed_) return -1;
-    transfer_.swap(replaced);
-    ended_ = false;
+    if (isClosed_) return -1;
+    transfer_.swap(previous);
+    isDisconnected_ = false;
   }
   return transfer->Connect(ip, port, id);
 }
 
-void SoupSession::EndWithNetwork() {
+void SoupSession::CloseOnNetworkChange() {
   const std::lock_guard lock(mutex_);
-  if (closed_ || networkBound_) return;
-  networkBound_ = NetworkBound::Create([this] { Lose(); });
+  if (isClosed_ || networkListener_) return;
+  networkListener_ = NetworkChangeListener::Create([this] { DropConnection(); });
 }
 
-void SoupSession::Lose() {
+void SoupSession::DropConnection() {
   if (const auto transfer = CurrentTransfer()) transfer->Close();
   OnDisconnect();
 }
@@ -38,14 +38,14 @@ void SoupSession::SetYoraId(const std::string& id) {
 }
 
 void SoupSession::Close() {
-  std::shared_ptr<NetworkBound> networkBound;
+  std::shared_ptr<NetworkChangeListener> networkListener;
   {
     const std::lock_guard lock(mutex_);
-    closed_ = true;
-    ended_ = true;
-    networkBound = networkBound_;
+    isClosed_ = true;
+    isDisconnected_ = true;
+    networkListener = networkListener_;
   }
-  if (networkBound) networkBound->Close();
+  if (networkListener) networkListener->Close();
   answered_.notify_all();
   if (const auto transfer = CurrentTransfer()) transfer->Close();
 }
@@ -53,7 +53,7 @@ void SoupSession::Close() {
 void SoupSession::OnDisconnect() {
   {
     const std::lock_guard lock(mutex_);
-    if (std::exchange(ended_, true)) return;
+    if (std::exchange(isDisconnected_, true)) return;
   }
   answered_.notify_all();
   sink_.OnClose(this);
@@ -76,25 +76,26 @@ int SoupSession::SendData(std::span<const uint8_t> data) {
 // Sends a message and waits for the answer. Returns nullopt if no answer arrives in time or if the
 // connection ends.
 template <class Answer>
-std::optional<Answer> SoupSession::Ask(const std::string& message, Question<Answer>& question,
-                                       seconds limit, long ticket) {
-  const std::lock_guard turn(question.turn);
+std::optional<Answer> SoupSession::SendAndAwaitAnswer(const std::string& message,
+                                                      PendingRequest<Answer>& request,
+                                                      seconds timeout, long ticket) {
+  const std::lock_guard requestLock(request.requestMutex);
   {
     const std::lock_guard lock(mutex_);
-    question.answer.reset();
-    question.ticket = ticket;
+    request.answer.reset();
+    request.ticket = ticket;
   }
   if (Send(message) != 0) return std::nullopt;
   std::unique_lock lock(mutex_);
-  answered_.wait_for(lock, limit, [&] { return question.answer || ended_; });
-  return question.answer;
+  answered_.wait_for(lock, timeout, [&] { return request.answer || isDisconnected_; });
+  return request.answer;
 }
 
 template <class Answer>
-void SoupSession::SetAnswer(Question<Answer>& question, const Answer& answer) {
+void SoupSession::SetAnswer(PendingRequest<Answer>& request, const Answer& answer) {
   {
     const std::lock_guard lock(mutex_);
-    question.answer = answer;
+    request.answer = answer;
   }
   answered_.notify_all();
 }
@@ -103,47 +104,48 @@ LoginResult SoupSession::CheckUser(const std::string& user, const std::string& p
   std::unique_lock lock(mutex_);
   const std::string message = SOUP::CheckUserMsg(user, password, yoraId_);
   lock.unlock();
-  const auto error = Ask(message, loginError_, seconds(10));
+  const auto error = SendAndAwaitAnswer(message, loginRequest_, seconds(10));
   if (error) return *error == 0 ? LoginResult::kAccepted : LoginResult::kRefused;
   lock.lock();
-  return ended_ ? LoginResult::kLost : LoginResult::kNoAnswer;
+  return isDisconnected_ ? LoginResult::kLost : LoginResult::kNoAnswer;
 }
 
-void SoupSession::OnAuth(int error) {
-  SetAnswer(loginError_, error);
+void SoupSession::OnLoginResult(int error) {
+  SetAnswer(loginRequest_, error);
 }
 
 int SoupSession::getChannelCount() {
-  return Ask(SOUP::GetChannelCountMsg(), channelCount_, seconds(5)).value_or(-1);
+  return SendAndAwaitAnswer(SOUP::GetChannelCountMsg(), channelCountRequest_, seconds(5))
+      .value_or(-1);
 }
 
 void SoupSession::OnChannelCount(int count) {
-  SetAnswer(channelCount_, count);
+  SetAnswer(channelCountRequest_, count);
 }
 
 std::optional<_tagStreamDes> SoupSession::getStreamDes() {
-  return Ask(SOUP::GetStreamDes(), streams_, seconds(5));
+  return SendAndAwaitAnswer(SOUP::GetStreamDes(), streamListRequest_, seconds(5));
 }
 
-void SoupSession::OnStreamDes(const _tagStreamDes& description) {
-  SetAnswer(streams_, description);
+void SoupSession::OnStreamDescription(const _tagStreamDes& description) {
+  SetAnswer(streamListRequest_, description);
 }
 
 int SoupSession::OpenChannel(int channel, int stream, bool open) {
   {
     const std::lock_guard lock(mutex_);
-    channel_ = channel;
-    stream_ = stream;
+    lastChannel_ = channel;
+    lastStream_ = stream;
   }
-  isLive_ = open;
+  hasOpenStream_ = open;
   return Send(SOUP::OpenChannel(channel, stream, open));
 }
 
 void SoupSession::OnStreamReqOpen(const char* description, int) {
   if (!description) return;
   std::unique_lock lock(mutex_);
-  const int channel = channel_;
-  const int stream = stream_;
+  const int channel = lastChannel_;
+  const int stream = lastStream_;
   lock.unlock();
   sink_.OnStreamReqOpen(channel, stream, description);
 }
@@ -162,10 +164,10 @@ int SoupSession::VconCreate(int vcon, const std::string& app) {
 // can acknowledge at most 664 KB of a message at once over reliable UDP. Messages of other threads
 // can be sent in between.
 int SoupSession::VconSend(int vcon, std::span<const uint8_t> data) {
-  constexpr size_t kLongestPiece = 500'000;
+  constexpr size_t kMaxChunkSize = 500'000;
   if (!data.data()) return -1;
-  for (; data.size() > kLongestPiece; data = data.subspan(kLongestPiece)) {
-    if (Send(SOUP::VconSend(vcon, data.first(kLongestPiece))) != 0) return -1;
+  for (; data.size() > kMaxChunkSize; data = data.subspan(kMaxChunkSize)) {
+    if (Send(SOUP::VconSend(vcon, data.first(kMaxChunkSize))) != 0) return -1;
   }
   return Send(SOUP::VconSend(vcon, data));
 }
@@ -181,24 +183,24 @@ void SoupSession::OnVconRecv(int vcon, std::span<const uint8_t> data) {
 int SoupSession::VoP2PCall(int talkChannel) {
   {
     const std::lock_guard lock(mutex_);
-    hasCall_ = false;
+    hasCallAnswer_ = false;
   }
-  return Ask(SOUP::VoP2PCall(talkChannel), call_, seconds(10)).value_or(-1);
+  return SendAndAwaitAnswer(SOUP::VoP2PCall(talkChannel), callRequest_, seconds(10)).value_or(-1);
 }
 
-void SoupSession::OnVoP2PAnswer(std::string_view status) {
+void SoupSession::OnCallAnswer(std::string_view status) {
   base::deviceLog(base::kLogDetail, "VoP2P Answered:%s....", std::string(status).c_str());
   {
     const std::lock_guard lock(mutex_);
-    hasCall_ = true;
+    hasCallAnswer_ = true;
   }
-  SetAnswer(call_, status == "failed" ? -1 : status == "busy" ? -2 : 0);
+  SetAnswer(callRequest_, status == "failed" ? -1 : status == "busy" ? -2 : 0);
 }
 
 int SoupSession::VoP2PHangup() {
   {
     const std::lock_guard lock(mutex_);
-    if (!std::exchange(hasCall_, false)) return -1;
+    if (!std::exchange(hasCallAnswer_, false)) return -1;
   }
   return Send(SOUP::VoP2PHangup());
 }
@@ -206,26 +208,26 @@ int SoupSession::VoP2PHangup() {
 int SoupSession::VoP2PTalkSend(const DeviceFrame& sound) {
   {
     const std::lock_guard lock(mutex_);
-    if (!hasCall_ || !sound.data.data()) return -1;
+    if (!hasCallAnswer_ || !sound.data.data()) return -1;
   }
   return Send(SOUP::VoP2PTalkSend(sound));
 }
 
-void SoupSession::OnVoP2PTalkRecv(const DeviceFrame& sound) {
+void SoupSession::OnTalkSound(const DeviceFrame& sound) {
   sink_.OnStream(sound);
 }
 
 int SoupSession::PullAlarmMsg(const char* type, int channel, long ticket) {
   const std::string message = SOUP::PullAlarmMsg(type, channel, ticket);
-  return Ask(message, pull_, seconds(10), ticket).value_or(-1);
+  return SendAndAwaitAnswer(message, alarmRequest_, seconds(10), ticket).value_or(-1);
 }
 
-void SoupSession::OnAlarmMsgPulled(long ticket, std::string_view status) {
+void SoupSession::OnAlarmRequestAnswer(long ticket, std::string_view status) {
   {
     const std::lock_guard lock(mutex_);
-    if (ticket != pull_.ticket) return;
+    if (ticket != alarmRequest_.ticket) return;
   }
-  SetAnswer(pull_, status == "success" ? 0 : status == "failed" ? -2 : -1);
+  SetAnswer(alarmRequest_, status == "success" ? 0 : status == "failed" ? -2 : -1);
 }
 
 void SoupSession::OnAlarmMsgData(const P2PAlarmMsgData& message) {
@@ -246,12 +248,12 @@ void SoupSession::OnPack(std::span<const uint8_t> message) {
   } else {
     SOUP::DataProc(message, *this);
   }
-  silence_.End();
+  hangDetector_.Reset();
 }
 
-bool SoupSession::OnSilence() {
-  if (!isLive_) silence_.End();
-  return silence_.IsBearable([this] {
+bool SoupSession::ShouldKeepWaiting() {
+  if (!hasOpenStream_) hangDetector_.Reset();
+  return hangDetector_.IsDeviceResponding([this] {
     if (const auto transfer = CurrentTransfer()) {
       transfer->TrySend(base::AsBytes(SOUP::GetChannelCountMsg()));
     }

@@ -7,10 +7,10 @@
 #include <mutex>
 
 #include "base/clock.h"
-#include "device_link/protocol/network_bound.h"
+#include "device_link/hang_detector.h"
+#include "device_link/protocol/network_change_listener.h"
+#include "device_link/protocol/pending_request.h"
 #include "device_link/protocol/protocol.h"
-#include "device_link/protocol/question.h"
-#include "device_link/silence.h"
 #include "device_link/soup/soup.h"
 #include "device_link/transfer/transfer.h"
 
@@ -48,7 +48,7 @@ class SoupSession : public Protocol, protected TransferSink, protected SoupEvent
                   const std::string& id);
   // Makes sure that the connection is closed when the network changes. Must be called before
   // ConnectOver.
-  void EndWithNetwork();
+  void CloseOnNetworkChange();
   // Sets the device id that CheckUser sends to the device with the login.
   void SetYoraId(const std::string& id);
 
@@ -59,49 +59,50 @@ class SoupSession : public Protocol, protected TransferSink, protected SoupEvent
   void OnPack(std::span<const uint8_t> message) override;
   // Reports the loss of the connection to the sink, but only once.
   void OnDisconnect() override;
-  void OnPart() override { silence_.End(); }
-  bool OnSilence() override;
+  void OnPartialMessage() override { hangDetector_.Reset(); }
+  bool ShouldKeepWaiting() override;
   void OnStreamReqOpen(const char* description, int error) override;
 
  private:
-  void OnAuth(int error) override;
+  void OnLoginResult(int error) override;
   void OnChannelCount(int count) override;
-  void OnStreamDes(const _tagStreamDes& description) override;
-  void OnVoP2PAnswer(std::string_view status) override;
-  void OnVoP2PTalkRecv(const DeviceFrame& sound) override;
-  void OnAlarmMsgPulled(long ticket, std::string_view status) override;
+  void OnStreamDescription(const _tagStreamDes& description) override;
+  void OnCallAnswer(std::string_view status) override;
+  void OnTalkSound(const DeviceFrame& sound) override;
+  void OnAlarmRequestAnswer(long ticket, std::string_view status) override;
   void OnAlarmMsgData(const P2PAlarmMsgData& message) override;
   void OnVconRecv(int vcon, std::span<const uint8_t> data) override;
 
-  void Lose();
+  void DropConnection();
   std::shared_ptr<Transfer> CurrentTransfer();
   template <class Answer>
-  std::optional<Answer> Ask(const std::string& message, Question<Answer>& question,
-                            std::chrono::seconds limit, long ticket = 0);
+  std::optional<Answer> SendAndAwaitAnswer(const std::string& message,
+                                           PendingRequest<Answer>& request,
+                                           std::chrono::seconds timeout, long ticket = 0);
   template <class Answer>
-  void SetAnswer(Question<Answer>& question, const Answer& answer);
+  void SetAnswer(PendingRequest<Answer>& request, const Answer& answer);
 
   ProtocolSink& sink_;
-  Silence silence_;                   // used only by the receive thread
-  std::atomic<bool> isLive_ = false;  // true while a live stream is open
+  HangDetector hangDetector_;                // used only by the receive thread
+  std::atomic<bool> hasOpenStream_ = false;  // true while a live stream is open
 
   std::mutex mutex_;
   std::condition_variable answered_;
   // Guarded by mutex_:
   std::shared_ptr<Transfer> transfer_;
-  std::shared_ptr<NetworkBound> networkBound_;
-  bool closed_ = false;
-  bool ended_ = false;  // true after the connection has ended: no more answers arrive
+  std::shared_ptr<NetworkChangeListener> networkListener_;
+  bool isClosed_ = false;
+  bool isDisconnected_ = false;  // true after the connection has ended: no more answers arrive
   std::string yoraId_;
-  int channel_ = -1;      // channel number of the last OpenChannel call
-  int stream_ = -1;       // stream number of the last OpenChannel call
-  bool hasCall_ = false;  // the device has answered the current voice call
+  int lastChannel_ = -1;        // channel number of the last OpenChannel call
+  int lastStream_ = -1;         // stream number of the last OpenChannel call
+  bool hasCallAnswer_ = false;  // the device has answered the current voice call
 
-  Question<int> loginError_;
-  Question<int> channelCount_;
-  Question<_tagStreamDes> streams_;
-  Question<int> call_;
-  Question<int> pull_;
+  PendingRequest<int> loginRequest_;
+  PendingRequest<int> channelCountRequest_;
+  PendingRequest<_tagStreamDes> streamListRequest_;
+  PendingRequest<int> callRequest_;
+  PendingRequest<int> alarmRequest_;
 };
 
 }  // namespace device_link

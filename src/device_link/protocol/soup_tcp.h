@@ -18,7 +18,7 @@ class ProtocolSoupOverTcp final : public SoupSession {
   int ConnectToServer(const std::string& ip, uint16_t port, const std::string& id) override {
     TransferSink& sink = *this;
     if (!ip.empty()) return ConnectOver(std::make_shared<TransferTcp>(sink), ip, port, id);
-    EndWithNetwork();
+    CloseOnNetworkChange();
     return ConnectOver(std::make_shared<TransferRdt>(sink), ip, port, id);
   }
 };

@@ -6,21 +6,21 @@
 
 namespace device_link {
 
-void CloudSession::Close() {
+void CloudAssistedSession::Close() {
   closing_ = true;
   SoupSession::Close();
 }
 
-int CloudSession::ConnectOverRudp(std::unique_ptr<RudpPath> path, const cloud::Peer& peer,
-                                  const std::string& id) {
+int CloudAssistedSession::ConnectOverRudp(std::unique_ptr<RudpPath> path, const cloud::Peer& peer,
+                                          const std::string& id) {
   TransferSink& sink = *this;
-  return ConnectOver(std::make_unique<TransferRudp>(sink, std::move(path), key_),
+  return ConnectOver(std::make_unique<TransferRudp>(sink, std::move(path), sessionKey_),
                      base::AddressText(peer.address), ntohs(peer.address.sin_port), id);
 }
 
-int CloudSession::ConnectOverRux(base::UdpSocket socket, const cloud::Peer& peer,
-                                 const std::string& id, const std::string& channelName) {
-  EndWithNetwork();
+int CloudAssistedSession::ConnectOverRux(base::UdpSocket socket, const cloud::Peer& peer,
+                                         const std::string& id, const std::string& channelName) {
+  CloseOnNetworkChange();
   TransferSink& sink = *this;
   const auto version = peer.method == cloud::kRux ? rux::Version::kOne : rux::Version::kTwo;
   return ConnectOver(std::make_unique<TransferRux>(sink, std::move(socket), version, channelName),
@@ -34,7 +34,7 @@ int ProtocolHole::ConnectToServer(const std::string& ip, uint16_t port, const st
   }
   base::UdpSocket socket;
   cloud::Peer device;
-  const int result = cloud::HoleReq(socket, server_, id, closing_, device);
+  const int result = cloud::HoleReq(socket, cloudServer_, id, closing_, device);
   if (result != 0) return result;
   if (device.method != cloud::kReliableUdp) return ConnectOverRux(std::move(socket), device, id);
   return ConnectOverRudp(std::make_unique<RudpPath>(std::move(socket)), device, id);
@@ -43,10 +43,11 @@ int ProtocolHole::ConnectToServer(const std::string& ip, uint16_t port, const st
 int ProtocolTurn::ConnectToServer(const std::string&, uint16_t, const std::string& id) {
   // Client and device find each other on the relay by the name of a channel, which is different for
   // each connection.
-  const std::string channelName = base::Md5Text(id + "_" + std::to_string(key_)).substr(0, 16);
+  const std::string channelName =
+      base::Md5Hex(id + "_" + std::to_string(sessionKey_)).substr(0, 16);
   base::UdpSocket socket;
   cloud::Peer relay;
-  const int result = cloud::TurnReq(socket, server_, id, channelName, closing_, relay);
+  const int result = cloud::TurnReq(socket, cloudServer_, id, channelName, closing_, relay);
   if (result != 0) return result;
   if (relay.method != cloud::kReliableUdp) {
     return ConnectOverRux(std::move(socket), relay, id, channelName);
@@ -55,7 +56,8 @@ int ProtocolTurn::ConnectToServer(const std::string&, uint16_t, const std::strin
   const auto start = base::Clock::now() + std::chrono::seconds(1);
   while (socket.Receive(start, &closing_)) {
   }
-  return ConnectOverRudp(std::make_unique<RudpRelayPath>(std::move(socket), key_, id), relay, id);
+  return ConnectOverRudp(std::make_unique<RudpRelayPath>(std::move(socket), sessionKey_, id), relay,
+                         id);
 }
 
 }  // namespace device_link

@@ -12,9 +12,9 @@
 namespace device_link {
 
 // The base class of the two protocols that need a cloud server to connect to a device.
-class CloudSession : public SoupSession {
+class CloudAssistedSession : public SoupSession {
  public:
-  void setYoraServer(const sockaddr_in& server) override { server_ = server; }
+  void setYoraServer(const sockaddr_in& server) override { cloudServer_ = server; }
   void Close() override;
 
  protected:
@@ -25,17 +25,17 @@ class CloudSession : public SoupSession {
   int ConnectOverRux(base::UdpSocket socket, const cloud::Peer& peer, const std::string& id,
                      const std::string& channelName = {});
 
-  sockaddr_in server_{};
+  sockaddr_in cloudServer_{};
   std::atomic<bool> closing_ = false;
   // Identifies this session to the device and the relay.
-  const uint32_t key_ = static_cast<uint32_t>(base::RandomNumber());
+  const uint32_t sessionKey_ = static_cast<uint32_t>(base::RandomNumber());
 };
 
 // Connects directly to a device behind a router, using hole punching. If the address of a device on
 // the local network is given, ConnectToServer connects over RUX without hole punching.
-class ProtocolHole final : public CloudSession {
+class ProtocolHole final : public CloudAssistedSession {
  public:
-  explicit ProtocolHole(ProtocolSink& sink) : CloudSession(sink) {}
+  explicit ProtocolHole(ProtocolSink& sink) : CloudAssistedSession(sink) {}
   ~ProtocolHole() override { Close(); }
 
   const char* ProtoName() const override { return "hole"; }
@@ -43,9 +43,9 @@ class ProtocolHole final : public CloudSession {
 };
 
 // Connects to a device through a relay.
-class ProtocolTurn final : public CloudSession {
+class ProtocolTurn final : public CloudAssistedSession {
  public:
-  explicit ProtocolTurn(ProtocolSink& sink) : CloudSession(sink) {}
+  explicit ProtocolTurn(ProtocolSink& sink) : CloudAssistedSession(sink) {}
   ~ProtocolTurn() override { Close(); }
 
   const char* ProtoName() const override { return "turn"; }

@@ -39,16 +39,16 @@ class ProtocolSoupOverWebSocket final : public SoupSession {
   // When the device refuses a stream, the connection is reported as lost, although the relay keeps
   // it open.
   void OnStreamReqOpen(const char* description, int error) override {
-    if (error == -1) refused_ = true;
+    if (error == -1) streamRefused_ = true;
     SoupSession::OnStreamReqOpen(description, error);
   }
   void OnPack(std::span<const uint8_t> message) override {
-    if (refused_) return;
+    if (streamRefused_) return;
     SoupSession::OnPack(message);
-    if (refused_) OnDisconnect();
+    if (streamRefused_) OnDisconnect();
   }
 
-  bool refused_ = false;  // used only by the receive thread
+  bool streamRefused_ = false;  // used only by the receive thread
 };
 
 }  // namespace device_link

@@ -25,8 +25,8 @@ using base::kLogResult;
 // --- Messages to the device ----------------------------------------------------------------------
 
 // Returns a complete message. The version is "1.0" for older requests and "1.1" for newer requests.
-std::string Message(const char* version, const std::string& request,
-                    std::span<const uint8_t> payload = {}) {
+std::string MakeMessage(const char* version, const std::string& request,
+                        std::span<const uint8_t> payload = {}) {
   std::string message = Format("<SOUP version=\"%s\">", version) + request + "</SOUP>";
   message += '\0';
   message.append(payload.begin(), payload.end());
@@ -35,20 +35,21 @@ std::string Message(const char* version, const std::string& request,
 
 // The current time, which requests contain as their ticket. Some requests use milliseconds, others
 // use seconds.
-unsigned long long Milliseconds() {
+unsigned long long NowInMilliseconds() {
   return base::WallClockMs();
 }
-unsigned long long Seconds() {
+unsigned long long NowInSeconds() {
   return base::WallClockMs() / 1000;
 }
 
-std::string PtzCtrl(int channel, const char* act, int param1, int param2) {
-  return Message("1.0", Format(R"(<ptz chl="%d" act="%s" param1="%d" param2="%d" ticket="%llu"/>)",
-                               channel, act, param1, param2, Milliseconds()));
+std::string MakePtzMessage(int channel, const char* act, int param1, int param2) {
+  return MakeMessage(
+      "1.0", Format(R"(<ptz chl="%d" act="%s" param1="%d" param2="%d" ticket="%llu"/>)", channel,
+                    act, param1, param2, NowInMilliseconds()));
 }
 
 // Returns the channels in the form "0|3|5".
-std::string ChannelList(const std::vector<uint8_t>& channels) {
+std::string JoinChannels(const std::vector<uint8_t>& channels) {
   std::string list;
   for (const uint8_t channel : channels) {
     if (!list.empty()) list += '|';
@@ -64,7 +65,7 @@ std::string CheckUserMsg(const std::string& user, const std::string& password,
   const auto info = [](ClientInfo::Index index) {
     return EscapeXml(ClientInfo::GetClientInfo(index));
   };
-  return Message(
+  return MakeMessage(
       "1.0",
       Format(R"(<auth usr="%s" psw="%s" yoraid="%s" nat="%s" client="%s" imei="%s" isp="%s" )"
              R"(buddleid="%s"/>)",
@@ -75,96 +76,97 @@ std::string CheckUserMsg(const std::string& user, const std::string& password,
 }
 
 std::string GetChannelCountMsg() {
-  return Message("1.0", R"(<devinfo camcnt=""/>)");
+  return MakeMessage("1.0", R"(<devinfo camcnt=""/>)");
 }
 
 std::string GetStreamDes() {
-  return Message(
-      "1.0", Format(R"(<settings method="read" ticket="%llu"><vin0/></settings>)", Milliseconds()));
+  return MakeMessage("1.0", Format(R"(<settings method="read" ticket="%llu"><vin0/></settings>)",
+                                   NowInMilliseconds()));
 }
 
 std::string OpenChannel(int channel, int stream, bool open) {
-  return Message("1.0", Format(R"(<streamreq ch="vin%d" stream="stream%d" opt="%s"/>)", channel,
-                               stream, open ? "start" : "stop"));
+  return MakeMessage("1.0", Format(R"(<streamreq ch="vin%d" stream="stream%d" opt="%s"/>)", channel,
+                                   stream, open ? "start" : "stop"));
 }
 
 std::string PtzCtlEx(int channel, RemotePtz::REMOTE_PTZ_CMD command, bool start, int8_t param1,
                      int8_t param2) {
   const int aux = command == RemotePtz::kAux1 ? 1 : command == RemotePtz::kAux2 ? 2 : 0;
   if (!start) {
-    if (command == RemotePtz::kAuto) return PtzCtrl(channel, "auto", 0, 0);
-    return PtzCtrl(channel, aux ? "aux" : "stop", aux, 0);
+    if (command == RemotePtz::kAuto) return MakePtzMessage(channel, "auto", 0, 0);
+    return MakePtzMessage(channel, aux ? "aux" : "stop", aux, 0);
   }
   constexpr const char* kActs[] = {
       "up",     "down",   "left",   "right", "auto", "focus_f",  "focus_n",  "zoom_i",
       "zoom_o", "iris_o", "iris_c", "aux1",  "aux2", "preset_s", "preset_c", "preset_g"};
   if (command >= RemotePtz::kNone) return {};
-  if (command == RemotePtz::kAuto) return PtzCtrl(channel, "auto", 1, 0);
-  if (aux) return PtzCtrl(channel, kActs[command], aux, 1);
-  return PtzCtrl(channel, kActs[command], param1, command >= RemotePtz::kPresetSet ? param2 : 0);
+  if (command == RemotePtz::kAuto) return MakePtzMessage(channel, "auto", 1, 0);
+  if (aux) return MakePtzMessage(channel, kActs[command], aux, 1);
+  return MakePtzMessage(channel, kActs[command], param1,
+                        command >= RemotePtz::kPresetSet ? param2 : 0);
 }
 
 std::string VconCreate(int vcon, const std::string& app) {
-  return Message("1.1",
-                 Format(R"(<vcon cmd="create" id="%d" app="%s" />)", vcon, EscapeXml(app).c_str()));
+  return MakeMessage(
+      "1.1", Format(R"(<vcon cmd="create" id="%d" app="%s" />)", vcon, EscapeXml(app).c_str()));
 }
 
 std::string VconSend(int vcon, std::span<const uint8_t> data) {
-  return Message("1.1", Format(R"(<vcon cmd="data" id="%d" length="%zu"/>)", vcon, data.size()),
-                 data);
+  return MakeMessage("1.1", Format(R"(<vcon cmd="data" id="%d" length="%zu"/>)", vcon, data.size()),
+                     data);
 }
 
 std::string VconDestroy(int vcon) {
-  return Message("1.1", Format(R"(<vcon cmd="destroy" id="%d" />)", vcon));
+  return MakeMessage("1.1", Format(R"(<vcon cmd="destroy" id="%d" />)", vcon));
 }
 
 std::string VoP2PCall(int talkChannel) {
-  return Message("1.1", Format(R"(<VoP2P cmd="call" talkChn="%d" ticket="%llu"/>)", talkChannel,
-                               Milliseconds()));
+  return MakeMessage("1.1", Format(R"(<VoP2P cmd="call" talkChn="%d" ticket="%llu"/>)", talkChannel,
+                                   NowInMilliseconds()));
 }
 
 std::string VoP2PHangup() {
-  return Message("1.1", Format(R"(<VoP2P cmd="hangup" ticket="%llu"/>)", Milliseconds()));
+  return MakeMessage("1.1", Format(R"(<VoP2P cmd="hangup" ticket="%llu"/>)", NowInMilliseconds()));
 }
 
 std::string VoP2PTalkSend(const DeviceFrame& sound) {
-  return Message(
+  return MakeMessage(
       "1.1",
       Format(R"(<VoP2P cmd="data"  length="%zu" source="client" timestamp_ms="%llu" enc="%s" )"
              R"(samplerate="%u" samplewidth="%u" channels="%u" compress="%.1f" ticket="%llu" />)",
              sound.data.size(), static_cast<unsigned long long>(sound.timeMs),
              EscapeXml(sound.codec).c_str(), sound.sampleRate, sound.sampleWidth, sound.channels,
-             sound.compressionRatio, Milliseconds()),
+             sound.compressionRatio, NowInMilliseconds()),
       sound.data);
 }
 
 std::string PullAlarmMsg(const std::string& type, int channel, long ticket) {
-  return Message("1.1", Format(R"(<AlarmMsg cmd="pull" chn="%d" ticket="%ld" type="%s" />)",
-                               channel, ticket, EscapeXml(type).c_str()));
+  return MakeMessage("1.1", Format(R"(<AlarmMsg cmd="pull" chn="%d" ticket="%ld" type="%s" />)",
+                                   channel, ticket, EscapeXml(type).c_str()));
 }
 
 std::string FetchRecLists(const RecordRange& range) {
-  return Message("1.1", Format(R"(<Replay ticket="%llu" cmd="fetch" chn="%s" starttime="%d" )"
-                               R"(endtime="%d" type="%d"/>)",
-                               Seconds(), ChannelList(range.channels).c_str(), range.start,
-                               range.end, range.type));
+  return MakeMessage("1.1", Format(R"(<Replay ticket="%llu" cmd="fetch" chn="%s" starttime="%d" )"
+                                   R"(endtime="%d" type="%d"/>)",
+                                   NowInSeconds(), JoinChannels(range.channels).c_str(),
+                                   range.start, range.end, range.type));
 }
 
 std::string Replay(const std::string& command, const RecordRange& range) {
   std::string details;
-  if (command == "play") details = "chn=\"" + ChannelList(range.channels) + "\"  ";
+  if (command == "play") details = "chn=\"" + JoinChannels(range.channels) + "\"  ";
   if (command == "play" || command == "seek") {
     details +=
         Format(R"(starttime="%d" endtime="%d" type="%d")", range.start, range.end, range.type);
   }
-  return Message("1.1", Format(R"(<Replay ticket="%llu" cmd="%s" %s/>)", Seconds(), command.c_str(),
-                               details.c_str()));
+  return MakeMessage("1.1", Format(R"(<Replay ticket="%llu" cmd="%s" %s/>)", NowInSeconds(),
+                                   command.c_str(), details.c_str()));
 }
 
 std::string ExchangeBandwidth(const FlowData& flow) {
-  return Message("1.0", Format(R"(<bandwidth send="%d" recv="%d" ticket="%llu" />)",
-                               static_cast<int>(flow.send * 100), static_cast<int>(flow.recv * 100),
-                               Seconds()));
+  return MakeMessage("1.0", Format(R"(<bandwidth send="%d" recv="%d" ticket="%llu" />)",
+                                   static_cast<int>(flow.send * 100),
+                                   static_cast<int>(flow.recv * 100), NowInSeconds()));
 }
 
 // --- Messages from the device --------------------------------------------------------------------
@@ -172,37 +174,38 @@ std::string ExchangeBandwidth(const FlowData& flow) {
 namespace {
 
 // A received message while it is being read.
-struct Received {
+struct ReceivedMessage {
   std::string_view text;
   std::span<const uint8_t> payload;
   SoupEvents& events;
   // The part of the text whose record lists haven't been read yet.
-  mutable std::string_view lists = text;
+  mutable std::string_view unreadRecordLists = text;
 };
 
-bool Has(const TiXmlElement& element, std::initializer_list<const char*> attributes) {
+bool HasAttributes(const TiXmlElement& element, std::initializer_list<const char*> attributes) {
   return std::ranges::all_of(attributes, [&](const char* name) { return element.Attribute(name); });
 }
 
 // Returns the beginning of a message for the log, because a message can be long and contain many
 // errors.
-std::string Beginning(const Received& message) {
+std::string GetBeginning(const ReceivedMessage& message) {
   return std::string(message.text.substr(0, 1000));
 }
 
 // These functions return an attribute's number, or 0 if the attribute is missing.
-long long Number(const TiXmlElement& element, const char* name) {
+long long GetNumber(const TiXmlElement& element, const char* name) {
   return std::strtoll(Attribute(&element, name).c_str(), nullptr, 10);
 }
-int Int(const TiXmlElement& element, const char* name) {
-  return static_cast<int>(Number(element, name));
+int GetInt(const TiXmlElement& element, const char* name) {
+  return static_cast<int>(GetNumber(element, name));
 }
 
 // Returns the payload, whose length is in the given attribute. Returns nullopt if the message has
 // fewer bytes.
-std::optional<std::span<const uint8_t>> Payload(const Received& message,
-                                                const TiXmlElement& element, const char* name) {
-  const long long length = Number(element, name);
+std::optional<std::span<const uint8_t>> GetPayload(const ReceivedMessage& message,
+                                                   const TiXmlElement& element,
+                                                   const char* lengthAttribute) {
+  const long long length = GetNumber(element, lengthAttribute);
   if (length >= 0 && static_cast<size_t>(length) <= message.payload.size()) {
     return message.payload.first(length);
   }
@@ -212,28 +215,28 @@ std::optional<std::span<const uint8_t>> Payload(const Received& message,
 }
 
 // Returns the codec's name, cut off after 7 characters, because applications store it in 8 bytes.
-std::string Codec(const TiXmlElement& element) {
+std::string GetCodec(const TiXmlElement& element) {
   return Attribute(&element, "enc").substr(0, 7);
 }
 
 void ReadSoundAttributes(const TiXmlElement& element, DeviceFrame& frame) {
-  frame.sampleRate = Int(element, "samplerate");
-  frame.sampleWidth = Int(element, "samplewidth");
-  frame.channels = Int(element, "channels");
+  frame.sampleRate = GetInt(element, "samplerate");
+  frame.sampleWidth = GetInt(element, "samplewidth");
+  frame.channels = GetInt(element, "channels");
 }
 
-void AuthProc(const Received& message, const TiXmlElement& auth) {
-  const int error = Int(auth, "error");
+void AuthProc(const ReceivedMessage& message, const TiXmlElement& auth) {
+  const int error = GetInt(auth, "error");
   deviceLog(base::kLogDetail, "Login Resp:error=\"%d\"", error);
-  message.events.OnAuth(error);
+  message.events.OnLoginResult(error);
 }
 
-void GetChannelCountProc(const Received& message, const TiXmlElement& info) {
-  message.events.OnChannelCount(Int(info, "camcnt"));
+void GetChannelCountProc(const ReceivedMessage& message, const TiXmlElement& info) {
+  message.events.OnChannelCount(GetInt(info, "camcnt"));
 }
 
 // Reads settings such as <vin0><stream0 name="main.264" size="1920x1080"/>...</vin0>.
-void GetSettings(const Received& message, const TiXmlElement& settings) {
+void GetSettings(const ReceivedMessage& message, const TiXmlElement& settings) {
   _tagStreamDes description;
   auto& streams = description.streams;
   base::CXmlTraversal inputs(&settings, "vin0");
@@ -249,34 +252,36 @@ void GetSettings(const Received& message, const TiXmlElement& settings) {
                          .width = static_cast<uint32_t>(std::atoi(size.c_str())),
                          .height = static_cast<uint32_t>(std::atoi(&size[size.find('x') + 1]))});
     }
-    message.events.OnStreamDes(description);
+    message.events.OnStreamDescription(description);
   }
 }
 
-void VconProc(const Received& message, const TiXmlElement& vcon) {
-  if (!Attribute(&vcon, "cmd").starts_with("data") || !Has(vcon, {"length", "id"})) return;
-  const auto data = Payload(message, vcon, "length");
-  if (data && !data->empty()) message.events.OnVconRecv(Int(vcon, "id"), *data);
+void VconProc(const ReceivedMessage& message, const TiXmlElement& vcon) {
+  if (!Attribute(&vcon, "cmd").starts_with("data") || !HasAttributes(vcon, {"length", "id"}))
+    return;
+  const auto data = GetPayload(message, vcon, "length");
+  if (data && !data->empty()) message.events.OnVconRecv(GetInt(vcon, "id"), *data);
 }
 
-void VoP2PProc(const Received& message, const TiXmlElement& call) {
+void VoP2PProc(const ReceivedMessage& message, const TiXmlElement& call) {
   const std::string command = Attribute(&call, "cmd");
-  if (command == "answer" && Has(call, {"status"})) {
-    message.events.OnVoP2PAnswer(Attribute(&call, "status"));
-  } else if (command == "data" && Has(call, {"length", "timestamp_ms", "enc", "samplerate",
-                                             "samplewidth", "channels", "compress"})) {
-    const auto data = Payload(message, call, "length");
+  if (command == "answer" && HasAttributes(call, {"status"})) {
+    message.events.OnCallAnswer(Attribute(&call, "status"));
+  } else if (command == "data" &&
+             HasAttributes(call, {"length", "timestamp_ms", "enc", "samplerate", "samplewidth",
+                                  "channels", "compress"})) {
+    const auto data = GetPayload(message, call, "length");
     if (!data) return;
     DeviceFrame sound{.data = *data,
-                      .timeMs = static_cast<uint64_t>(Number(call, "timestamp_ms")),
-                      .codec = Codec(call)};
+                      .timeMs = static_cast<uint64_t>(GetNumber(call, "timestamp_ms")),
+                      .codec = GetCodec(call)};
     ReadSoundAttributes(call, sound);
-    message.events.OnVoP2PTalkRecv(sound);
+    message.events.OnTalkSound(sound);
   }
 }
 
-void StreamReqProc(const Received& message, const TiXmlElement& answer) {
-  const int error = Int(answer, "error");
+void StreamReqProc(const ReceivedMessage& message, const TiXmlElement& answer) {
+  const int error = GetInt(answer, "error");
   deviceLog(base::kLogDetail, "OnStreamReq :%d", error);
   if (error == -1) message.events.OnStreamReqOpen(nullptr, error);
   if (const char* description = answer.Attribute("cam_des")) {
@@ -292,60 +297,63 @@ int AlarmMsgTypeStr2Type(const std::string& type) {
   return -1;
 }
 
-void AlarmMsgProc(const Received& message, const TiXmlElement& alarm) {
+void AlarmMsgProc(const ReceivedMessage& message, const TiXmlElement& alarm) {
   const std::string command = Attribute(&alarm, "cmd");
-  if (command == "pull" && Has(alarm, {"status", "ticket"})) {
-    message.events.OnAlarmMsgPulled(Number(alarm, "ticket"), Attribute(&alarm, "status"));
+  if (command == "pull" && HasAttributes(alarm, {"status", "ticket"})) {
+    message.events.OnAlarmRequestAnswer(GetNumber(alarm, "ticket"), Attribute(&alarm, "status"));
   }
   const TiXmlElement* image = alarm.FirstChildElement();
   if (command != "data" || !image ||
-      !Has(alarm, {"chn", "ticket", "type", "length", "cur_length"}) ||
+      !HasAttributes(alarm, {"chn", "ticket", "type", "length", "cur_length"}) ||
       (image->ValueStr() != "img" && image->ValueStr() != "video") ||
-      !Has(*image, {"src", "enc", "width", "height", "framerate"})) {
+      !HasAttributes(*image, {"src", "enc", "width", "height", "framerate"})) {
     return;
   }
-  const auto data = Payload(message, alarm, "cur_length");
-  if (!data || Number(alarm, "length") < 0) return;
+  const auto data = GetPayload(message, alarm, "cur_length");
+  if (!data || GetNumber(alarm, "length") < 0) return;
   P2PAlarmMsgData picture{};
   picture.type = AlarmMsgTypeStr2Type(Attribute(&alarm, "type"));
-  picture.chn = Int(alarm, "chn");
-  picture.ticket = Number(alarm, "ticket");
+  picture.chn = GetInt(alarm, "chn");
+  picture.ticket = GetNumber(alarm, "ticket");
   Attribute(image, "src").copy(picture.src, sizeof picture.src - 1);
   Attribute(image, "enc").copy(picture.enc, sizeof picture.enc - 1);
-  picture.framerate = Int(*image, "framerate");
-  picture.width = Int(*image, "width");
-  picture.height = Int(*image, "height");
-  picture.length = Int(alarm, "length");
-  picture.cur_length = Int(alarm, "cur_length");
+  picture.framerate = GetInt(*image, "framerate");
+  picture.width = GetInt(*image, "width");
+  picture.height = GetInt(*image, "height");
+  picture.length = GetInt(alarm, "length");
+  picture.cur_length = GetInt(alarm, "cur_length");
   picture.data = const_cast<uint8_t*>(data->data());
   message.events.OnAlarmMsgData(picture);
 }
 
 // Reads the frame of an element such as
 // <Live frametype="1" framesize="N" timestamp_ms="T" ...><video enc="H264" .../></Live>
-std::optional<DeviceFrame> ReadMediaData(const Received& message, const TiXmlElement& element) {
+std::optional<DeviceFrame> ReadMediaData(const ReceivedMessage& message,
+                                         const TiXmlElement& element) {
   const TiXmlElement* media = element.FirstChildElement();
-  if (!media || !Has(element, {"frametype", "framesize", "timestamp_ms"})) return std::nullopt;
-  const bool isVideo =
-      media->ValueStr() == "video" && Has(*media, {"enc", "width", "height", "framerate"});
+  if (!media || !HasAttributes(element, {"frametype", "framesize", "timestamp_ms"}))
+    return std::nullopt;
+  const bool isVideo = media->ValueStr() == "video" &&
+                       HasAttributes(*media, {"enc", "width", "height", "framerate"});
   const bool isAudio =
       media->ValueStr() == "audio" &&
-      Has(*media, {"enc", "samplerate", "samplewidth", "channels", "compress_ratio"});
+      HasAttributes(*media, {"enc", "samplerate", "samplewidth", "channels", "compress_ratio"});
   if (!isVideo && !isAudio) {
-    deviceLog(base::kLogTrace, "%s Data Error:\n%s", element.Value(), Beginning(message).c_str());
+    deviceLog(base::kLogTrace, "%s Data Error:\n%s", element.Value(),
+              GetBeginning(message).c_str());
     return std::nullopt;
   }
-  const auto data = Payload(message, element, "framesize");
+  const auto data = GetPayload(message, element, "framesize");
   if (!data) return std::nullopt;
 
   DeviceFrame frame{.data = *data,
-                    .type = static_cast<unsigned int>(Int(element, "frametype")),
-                    .timeMs = static_cast<uint64_t>(Number(element, "timestamp_ms")),
-                    .codec = Codec(*media)};
+                    .type = static_cast<unsigned int>(GetInt(element, "frametype")),
+                    .timeMs = static_cast<uint64_t>(GetNumber(element, "timestamp_ms")),
+                    .codec = GetCodec(*media)};
   if (isVideo) {
-    frame.width = Int(*media, "width");
-    frame.height = Int(*media, "height");
-    frame.frameRate = Int(*media, "framerate");
+    frame.width = GetInt(*media, "width");
+    frame.height = GetInt(*media, "height");
+    frame.frameRate = GetInt(*media, "framerate");
   } else {
     ReadSoundAttributes(*media, frame);
     const std::string ratio = Attribute(media, "compress_ratio");
@@ -354,32 +362,32 @@ std::optional<DeviceFrame> ReadMediaData(const Received& message, const TiXmlEle
   return frame;
 }
 
-void LiveProc(const Received& message, const TiXmlElement& live) {
-  if (!Has(live, {"ticket"})) return;
+void LiveProc(const ReceivedMessage& message, const TiXmlElement& live) {
+  if (!HasAttributes(live, {"ticket"})) return;
   if (const auto frame = ReadMediaData(message, live)) message.events.OnLiveData(*frame);
 }
 
-void ReplayProc(const Received& message, const TiXmlElement& replay) {
+void ReplayProc(const ReceivedMessage& message, const TiXmlElement& replay) {
   if (Attribute(&replay, "cmd") != "onfetch") {
     if (const auto frame = ReadMediaData(message, replay)) message.events.OnReplayData(*frame);
     return;
   }
-  const int total = Int(replay, "total");
-  if (!Has(replay, {"total"}) || total < 0) {
-    deviceLog(kLogResult, "OnFetch Result error:\n%s", Beginning(message).c_str());
+  const int total = GetInt(replay, "total");
+  if (!HasAttributes(replay, {"total"}) || total < 0) {
+    deviceLog(kLogResult, "OnFetch Result error:\n%s", GetBeginning(message).c_str());
     return;
   }
   // Applications receive the list exactly as the device has written it.
-  std::string_view& lists = message.lists;
-  lists.remove_prefix(std::min(lists.find("<s>"), lists.size()));
-  const std::string_view list = lists.substr(0, lists.find("</Replay>"));
-  lists.remove_prefix(list.size());
+  std::string_view& unreadLists = message.unreadRecordLists;
+  unreadLists.remove_prefix(std::min(unreadLists.find("<s>"), unreadLists.size()));
+  const std::string_view list = unreadLists.substr(0, unreadLists.find("</Replay>"));
+  unreadLists.remove_prefix(list.size());
   message.events.OnFetchRecLists(list, total);
 }
 
 constexpr struct {
   std::string_view element;
-  void (*read)(const Received&, const TiXmlElement&);
+  void (*read)(const ReceivedMessage&, const TiXmlElement&);
 } kReaders[] = {
     {"auth", AuthProc},         {"devinfo", GetChannelCountProc},
     {"settings", GetSettings},  {"vcon", VconProc},
@@ -404,10 +412,10 @@ constexpr struct {
 //  40       unused words, then the frame's data
 std::optional<DeviceFrame> ReadMediaFrame(std::span<const uint8_t> message) {
   constexpr uint32_t kMagic = 0x534F55FF;
-  constexpr size_t kHeadSize = 40;
+  constexpr size_t kHeaderSize = 40;
   const auto number = [&](size_t at) { return base::ReadLittle32(&message[at]); };
-  if (message.size() < kHeadSize || number(0) != kMagic) return std::nullopt;
-  const uint64_t dataStart = kHeadSize + uint64_t{4} * number(24);
+  if (message.size() < kHeaderSize || number(0) != kMagic) return std::nullopt;
+  const uint64_t dataStart = kHeaderSize + uint64_t{4} * number(24);
   const size_t length = number(12);
   if (dataStart + length != message.size()) {
     deviceLog(base::kLogTrace, "BadFrame FrameSize != RcvDataSize!! %llu != %zu",
@@ -448,7 +456,7 @@ void DataProc(std::span<const uint8_t> message, SoupEvents& events) {
   text = text.substr(0, end + kEnd.size());
   // The payload begins after the NUL that ends the text.
   const size_t payloadStart = std::min(text.size() + 1, message.size());
-  const Received received{text, message.subspan(payloadStart), events};
+  const ReceivedMessage received{text, message.subspan(payloadStart), events};
   base::CXmlTraversal elements(document->RootElement());
   while (const TiXmlElement* element = elements.FindNextElement()) {
     for (const auto& reader : kReaders) {

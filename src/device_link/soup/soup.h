@@ -17,14 +17,14 @@ namespace device_link {
 // valid only during the call.
 class SoupEvents {
  public:
-  virtual void OnAuth(int /*error*/) {}  // 0 if the login was accepted
+  virtual void OnLoginResult(int /*error*/) {}  // 0 if the login was accepted
   virtual void OnChannelCount(int) {}
-  virtual void OnStreamDes(const _tagStreamDes&) {}
-  virtual void OnVoP2PAnswer(std::string_view /*status*/) {}  // "ok", "failed" or "busy"
-  virtual void OnVoP2PTalkRecv(const DeviceFrame&) {}
+  virtual void OnStreamDescription(const _tagStreamDes&) {}
+  virtual void OnCallAnswer(std::string_view /*status*/) {}  // "ok", "failed" or "busy"
+  virtual void OnTalkSound(const DeviceFrame&) {}
   // If the device refuses to send the stream, the error is -1 and the description is null.
   virtual void OnStreamReqOpen(const char* /*description*/, int /*error*/) {}
-  virtual void OnAlarmMsgPulled(long /*ticket*/, std::string_view /*status*/) {}
+  virtual void OnAlarmRequestAnswer(long /*ticket*/, std::string_view /*status*/) {}
   virtual void OnAlarmMsgData(const P2PAlarmMsgData&) {}
   virtual void OnLiveData(const DeviceFrame&) {}
   virtual void OnFetchRecLists(std::string_view /*list*/, int /*total*/) {}

@@ -10,11 +10,11 @@ namespace device_link {
 namespace {
 
 constexpr uint32_t kMagic = 0x4C544350;  // "LTCP"
-constexpr size_t kHeadSize = 8;
+constexpr size_t kHeaderSize = 8;
 
 }  // namespace
 
-std::string LtcpFrame(std::span<const uint8_t> message) {
+std::string MakeLtcpFrame(std::span<const uint8_t> message) {
   std::string bytes;
   base::AppendBig32(bytes, kMagic);
   base::AppendBig32(bytes, message.size());
@@ -23,16 +23,16 @@ std::string LtcpFrame(std::span<const uint8_t> message) {
 }
 
 std::string ReadLtcpMessages(const ReceiveAll& receiveAll, const DeliverMessage& deliver) {
-  std::vector<uint8_t> buffer(kHeadSize);
+  std::vector<uint8_t> buffer(kHeaderSize);
   for (;;) {
-    if (!receiveAll(std::span(buffer).first(kHeadSize))) return "rcv Hdr error:size";
+    if (!receiveAll(std::span(buffer).first(kHeaderSize))) return "rcv Hdr error:size";
     const uint32_t magic = base::ReadBig32(&buffer[0]);
     const uint32_t length = base::ReadBig32(&buffer[4]);
     if (magic != kMagic) {
       return base::Format("rcv Hdr Magic not equal: %08x[%08x] != %08x", magic, length, kMagic);
     }
-    if (length > kLongestIncoming) {
-      return base::Format("rcv err: data size biger than %zu: %u", kLongestIncoming, length);
+    if (length > kMaxIncomingMessageSize) {
+      return base::Format("rcv err: data size biger than %zu: %u", kMaxIncomingMessageSize, length);
     }
     if (buffer.size() < length) buffer.resize(length);
     const auto message = std::span(buffer).first(length);

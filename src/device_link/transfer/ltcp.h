@@ -13,7 +13,7 @@
 
 namespace device_link {
 
-std::string LtcpFrame(std::span<const uint8_t> message);
+std::string MakeLtcpFrame(std::span<const uint8_t> message);
 
 // ReadLtcpMessages passes every received message to "deliver" until the stream ends. Returns the
 // reason why the stream has ended, for the log.

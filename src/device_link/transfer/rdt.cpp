@@ -11,24 +11,24 @@ namespace device_link {
 using base::deviceLog;
 using base::kLogDetail;
 
-void TransferRdt::ResetNetwork() {
+void TransferRdt::ReopenSocket() {
   UIDL_ReInitSocket(0);
 }
 
 int TransferRdt::Connect(const std::string&, uint16_t, const std::string& id) {
-  constexpr std::chrono::seconds kOpenLimit{10};
-  constexpr uidl::Limits kLimits{.lan = std::chrono::seconds(5),
-                                 .p2p = std::chrono::seconds(10),
-                                 .all = std::chrono::seconds(10),
-                                 .silence = std::chrono::seconds(15)};
-  const auto [result, session] = uidl::Connect(id, kLimits, closing_);
+  constexpr std::chrono::seconds kOpenTimeout{10};
+  constexpr uidl::ConnectTimeouts kTimeouts{.lan = std::chrono::seconds(5),
+                                            .p2p = std::chrono::seconds(10),
+                                            .total = std::chrono::seconds(10),
+                                            .session = std::chrono::seconds(15)};
+  const auto [result, session] = uidl::Connect(id, kTimeouts, closing_);
   if (!session) {
     deviceLog(kLogDetail, "TransferRDT:UIDL Connect failed(%d)", result);
     return -1;
   }
-  deviceLog(kLogDetail, "UIDL Session %s", session->mode());
+  deviceLog(kLogDetail, "UIDL Session %s", session->routeName());
   const auto channel = std::make_shared<uidl::RdtChannel>(session, 0);
-  if (const int error = channel->Open(kOpenLimit, closing_); error < 0) {
+  if (const int error = channel->Open(kOpenTimeout, closing_); error < 0) {
     deviceLog(kLogDetail, "TransferRDT:Connect: RDT Create failed(%d)", error);
     return -1;
   }
@@ -42,23 +42,23 @@ int TransferRdt::Connect(const std::string&, uint16_t, const std::string& id) {
 }
 
 int TransferRdt::SendData(std::span<const uint8_t> message) {
-  const auto channel = Channel();
+  const auto channel = GetChannel();
   if (!channel) return -1;
   flow_.AddSent(message.size());
   const std::lock_guard lock(sendMutex_);
-  return channel->Write(LtcpFrame(message)) ? 0 : -1;
+  return channel->Write(MakeLtcpFrame(message)) ? 0 : -1;
 }
 
 void TransferRdt::TrySend(std::span<const uint8_t> message) {
-  constexpr size_t kMostUnsent = 64 << 10;  // Write has to wait only at a much higher value
-  const auto channel = Channel();
+  constexpr size_t kMaxUnsentBytes = 64 << 10;  // Write has to wait only at a much higher value
+  const auto channel = GetChannel();
   const std::unique_lock lock(sendMutex_, std::try_to_lock);
-  if (!channel || !lock || channel->status().unsent > kMostUnsent) return;
+  if (!channel || !lock || channel->status().unacknowledgedBytes > kMaxUnsentBytes) return;
   flow_.AddSent(message.size());
-  channel->Write(LtcpFrame(message));
+  channel->Write(MakeLtcpFrame(message));
 }
 
-std::shared_ptr<uidl::RdtChannel> TransferRdt::Channel() {
+std::shared_ptr<uidl::RdtChannel> TransferRdt::GetChannel() {
   const std::lock_guard lock(mutex_);
   return channel_;
 }
@@ -80,7 +80,7 @@ void TransferRdt::Close() {
 void TransferRdt::RecvThread() {
   uidl::RdtChannel& channel = *channel_;
   const std::string end =
-      ReadLtcpMessages([&](std::span<uint8_t> room) { return channel.Read(room); },
+      ReadLtcpMessages([&](std::span<uint8_t> buffer) { return channel.ReadFully(buffer); },
                        [&](std::span<const uint8_t> message) {
                          flow_.AddReceived(message.size());
                          sink_.OnPack(message);

@@ -16,21 +16,21 @@ using base::kLogDetail;
 using base::milliseconds;
 using std::chrono::seconds;
 
-constexpr seconds kConnectLimit{5};  // no new request is sent after this time
-constexpr seconds kReplyLimit{3};
-constexpr milliseconds kRepeat{500};  // for fragments that haven't been acknowledged
+constexpr seconds kConnectTimeout{5};  // no new request is sent after this time
+constexpr seconds kReplyTimeout{3};
+constexpr milliseconds kRetransmitInterval{500};  // for fragments that haven't been acknowledged
 // How often the threads check whether a fragment must be retransmitted.
-constexpr milliseconds kLook{100};
-constexpr seconds kCloseLimit{5};
+constexpr milliseconds kCheckInterval{100};
+constexpr seconds kCloseTimeout{5};
 
 }  // namespace
 
 TransferRudp::TransferRudp(TransferSink& sink, std::unique_ptr<RudpPath> path, uint32_t key,
-                           const RudpLimits& limits)
+                           const RudpTimeouts& timeouts)
     : sink_(sink),
       path_(std::move(path)),
       key_(key),
-      limits_(limits),
+      timeouts_(timeouts),
       nextTicket_(base::RandomNumber()),
       nextPackId_(base::RandomNumber()) {}
 
@@ -50,22 +50,23 @@ int TransferRudp::Connect(const std::string& ip, uint16_t port, const std::strin
   deviceLog(kLogDetail, "%p session Connect success", id);
   const std::lock_guard lock(mutex_);
   if (closing_) return -1;
-  open_ = base::StartThread(thread_, "rudp", [this] { Run(); });
-  return open_ ? 0 : -1;
+  isOpen_ = base::StartThread(thread_, "rudp", [this] { RunReceiveThread(); });
+  return isOpen_ ? 0 : -1;
 }
 
 bool TransferRudp::CreateNewSession() {
-  const auto limit = Clock::now() + kConnectLimit;
-  while (!closing_ && Clock::now() < limit) {
+  const auto lastRequestTime = Clock::now() + kConnectTimeout;
+  while (!closing_ && Clock::now() < lastRequestTime) {
     if (!path_->Open(closing_)) return false;
     SendPacket(rudp::kNewSession, {key_});
-    for (const auto deadline = Clock::now() + kReplyLimit; !closing_ && Clock::now() < deadline;) {
-      const auto packet = Receive(deadline);
+    for (const auto deadline = Clock::now() + kReplyTimeout;
+         !closing_ && Clock::now() < deadline;) {
+      const auto packet = ReceivePacket(deadline);
       if (!packet) continue;
       if (packet->command == rudp::kError) return false;
-      if (packet->command != rudp::kSessionReply || packet->CountNumbers() < 1) continue;
-      if (packet->Number(0) != key_) return false;
-      session_ = packet->session;
+      if (packet->command != rudp::kSessionReply || packet->CountBodyNumbers() < 1) continue;
+      if (packet->GetBodyNumber(0) != key_) return false;
+      sessionId_ = packet->session;
       return true;
     }
   }
@@ -74,10 +75,11 @@ bool TransferRudp::CreateNewSession() {
 
 // Waits for the next packet of this session. Returns nullopt at the deadline, and also when a
 // datagram arrives that doesn't belong to the session.
-std::optional<rudp::Packet> TransferRudp::Receive(Time deadline) {
+std::optional<rudp::Packet> TransferRudp::ReceivePacket(Time deadline) {
   const auto datagram = path_->Receive(deadline, closing_);
   auto packet = datagram ? rudp::ReadPacket(datagram->data) : std::nullopt;
-  if (packet && session_ != rudp::kNoSession && packet->session != session_) return std::nullopt;
+  if (packet && sessionId_ != rudp::kNoSession && packet->session != sessionId_)
+    return std::nullopt;
   return packet;
 }
 
@@ -86,63 +88,69 @@ void TransferRudp::SendPacket(rudp::_enCommand command, std::initializer_list<ui
   std::unique_lock lock(mutex_);
   const uint32_t ticket = nextTicket_++;
   lock.unlock();
-  path_->Send(rudp::MakePacket(session_, ticket, command, numbers, data));
+  path_->Send(rudp::MakePacket(sessionId_, ticket, command, numbers, data));
 }
 
 int TransferRudp::SendData(std::span<const uint8_t> data) {
   std::unique_lock lock(mutex_);
-  if (!open_) return -1;
+  if (!isOpen_) return -1;
   if (data.empty()) return 0;
-  const auto message = Queue(base::AsText(data));
+  const auto message = QueueMessage(base::AsText(data));
   // The receive thread also sends the fragments that are due, but the sink can delay that thread.
-  while (!changed_.wait_for(lock, kLook, [&] { return message->state != Outgoing::kWaiting; })) {
-    SendParts(Clock::now());
+  while (!messageFinished_.wait_for(lock, kCheckInterval,
+                                    [&] { return message->state != OutgoingMessage::kPending; })) {
+    SendDueFragments(Clock::now());
   }
-  return message->state == Outgoing::kDelivered ? 0 : -1;
+  return message->state == OutgoingMessage::kDelivered ? 0 : -1;
 }
 
 void TransferRudp::TrySend(std::span<const uint8_t> data) {
   const std::lock_guard lock(mutex_);
-  if (open_ && outgoing_.empty() && !data.empty()) Queue(base::AsText(data));
+  if (isOpen_ && outgoing_.empty() && !data.empty()) QueueMessage(base::AsText(data));
 }
 
-std::shared_ptr<const TransferRudp::Outgoing> TransferRudp::Queue(std::string_view data) {
-  const auto message = std::make_shared<Outgoing>();
+std::shared_ptr<const TransferRudp::OutgoingMessage> TransferRudp::QueueMessage(
+    std::string_view data) {
+  const auto message = std::make_shared<OutgoingMessage>();
   message->packId = nextPackId_++;
-  const uint32_t count = (data.size() + rudp::kPieceSize - 1) / rudp::kPieceSize;
+  const uint32_t count = (data.size() + rudp::kMaxFragmentSize - 1) / rudp::kMaxFragmentSize;
   for (uint32_t index = 0; index < count; ++index) {
-    const std::string_view piece = data.substr(index * rudp::kPieceSize, rudp::kPieceSize);
-    const auto length = static_cast<uint32_t>(piece.size());
-    message->parts.push_back({rudp::MakePacket(session_, nextTicket_++, rudp::kSubPack,
-                                               {message->packId, index, count, length}, piece)});
+    const std::string_view fragmentData =
+        data.substr(index * rudp::kMaxFragmentSize, rudp::kMaxFragmentSize);
+    const auto length = static_cast<uint32_t>(fragmentData.size());
+    message->fragments.push_back(
+        {rudp::MakePacket(sessionId_, nextTicket_++, rudp::kFragment,
+                          {message->packId, index, count, length}, fragmentData)});
   }
   outgoing_.push_back(message);
-  SendParts(Clock::now());
+  SendDueFragments(Clock::now());
   return message;
 }
 
 // Sends the fragments of the first message that are due. If the device hasn't acknowledged the
 // message in time, the message has failed and the next one is sent.
-void TransferRudp::SendParts(Time now) {
+void TransferRudp::SendDueFragments(Time now) {
   while (!outgoing_.empty()) {
-    Outgoing& message = *outgoing_.front();
-    if (!message.start) message.start = now;
-    if (now - *message.start <= limits_.send) {
-      for (Outgoing::Part& part : message.parts) {
-        if (part.acknowledged || (part.sent && now - *part.sent < kRepeat)) continue;
-        path_->Send(part.packet);
-        part.sent = now;
+    OutgoingMessage& message = *outgoing_.front();
+    if (!message.startTime) message.startTime = now;
+    if (now - *message.startTime <= timeouts_.sendTimeout) {
+      for (OutgoingMessage::Fragment& fragment : message.fragments) {
+        if (fragment.acknowledged ||
+            (fragment.sentAt && now - *fragment.sentAt < kRetransmitInterval))
+          continue;
+        path_->Send(fragment.packet);
+        fragment.sentAt = now;
       }
       return;
     }
-    Finish(Outgoing::kFailed);
+    FinishFirstMessage(OutgoingMessage::kFailed);
   }
 }
 
-void TransferRudp::Finish(decltype(Outgoing::state) state) {
+void TransferRudp::FinishFirstMessage(decltype(OutgoingMessage::state) state) {
   outgoing_.front()->state = state;
   outgoing_.pop_front();
-  changed_.notify_all();
+  messageFinished_.notify_all();
 }
 
 void TransferRudp::Close() {
@@ -153,105 +161,107 @@ void TransferRudp::Close() {
   if (thread_.joinable()) thread_.join();
 }
 
-void TransferRudp::Run() {
-  const End end = Serve();
+void TransferRudp::RunReceiveThread() {
+  const EndReason end = HandlePackets();
   {
     const std::lock_guard lock(mutex_);
-    open_ = false;
-    while (!outgoing_.empty()) Finish(Outgoing::kFailed);
+    isOpen_ = false;
+    while (!outgoing_.empty()) FinishFirstMessage(OutgoingMessage::kFailed);
   }
   deviceLog(kLogDetail, "%p session proc closed (%d)", static_cast<void*>(this),
             static_cast<int>(end));
-  if (end == End::kClosedHere) SendPacket(rudp::kClose);
-  if (end == End::kClosedByPeer) AnswerClose();
+  if (end == EndReason::kClosedLocally) SendPacket(rudp::kClose);
+  if (end == EndReason::kClosedByPeer) ConfirmClose();
   if (!closing_) sink_.OnDisconnect();
 }
 
-TransferRudp::End TransferRudp::Serve() {
-  auto heartbeat = Clock::now() + limits_.heartbeat;
-  auto silence = Clock::now() + limits_.silence;
+TransferRudp::EndReason TransferRudp::HandlePackets() {
+  auto nextHeartbeat = Clock::now() + timeouts_.heartbeatInterval;
+  auto receiveDeadline = Clock::now() + timeouts_.receiveTimeout;
   while (!closing_) {
     const auto now = Clock::now();
-    if (now >= silence) return End::kLost;
-    if (now >= heartbeat) {
+    if (now >= receiveDeadline) return EndReason::kTimedOut;
+    if (now >= nextHeartbeat) {
       SendPacket(rudp::kHeartbeat);
-      heartbeat = now + limits_.heartbeat;
+      nextHeartbeat = now + timeouts_.heartbeatInterval;
     }
     {
       const std::lock_guard lock(mutex_);
-      SendParts(now);
+      SendDueFragments(now);
     }
-    const auto packet = Receive(now + kLook);
+    const auto packet = ReceivePacket(now + kCheckInterval);
     if (!packet) continue;
-    if (packet->command == rudp::kSubPack) OnSubPack(*packet);
-    if (packet->command == rudp::kPackAck) OnPackAck(*packet);
-    if (packet->command == rudp::kClose) return End::kClosedByPeer;
-    if (packet->command == rudp::kError && packet->CountNumbers() > 0 &&
-        packet->Number(0) == rudp::kSessionIsOver) {
-      return End::kOver;
+    if (packet->command == rudp::kFragment) OnFragment(*packet);
+    if (packet->command == rudp::kAcknowledgement) OnAcknowledgement(*packet);
+    if (packet->command == rudp::kClose) return EndReason::kClosedByPeer;
+    if (packet->command == rudp::kError && packet->CountBodyNumbers() > 0 &&
+        packet->GetBodyNumber(0) == rudp::kSessionIsOver) {
+      return EndReason::kSessionOver;
     }
     // Don't use "now" here: the sink may have needed a long time to handle the message.
-    silence = Clock::now() + limits_.silence;
+    receiveDeadline = Clock::now() + timeouts_.receiveTimeout;
   }
-  return End::kClosedHere;
+  return EndReason::kClosedLocally;
 }
 
-void TransferRudp::OnSubPack(const rudp::Packet& packet) {
-  constexpr int kAckEvery = 20;
-  const auto piece = rudp::ReadPiece(packet);
-  if (!piece) return;
-  if (!incoming_ || incoming_->packId() != piece->packId) {
+void TransferRudp::OnFragment(const rudp::Packet& packet) {
+  constexpr int kFragmentsPerAck = 20;
+  const auto fragment = rudp::ReadFragment(packet);
+  if (!fragment) return;
+  if (!incoming_ || incoming_->packId() != fragment->packId) {
     // Ignore delayed copies of older messages. The signed difference also gives the right order
     // after the tickets have wrapped around to 0.
     if (incoming_ && static_cast<int32_t>(packet.ticket - lastTicket_) <= 0) return;
-    incoming_.emplace(piece->packId, piece->count);
+    incoming_.emplace(fragment->packId, fragment->count);
   }
   lastTicket_ = packet.ticket;
-  incoming_->InsertSubPack(*piece);
-  ++unacknowledged_;
-  const auto message = incoming_->TakeFrame();
-  if (message || unacknowledged_ >= kAckEvery || Clock::now() - lastAck_ > kRepeat) {
+  incoming_->InsertSubPack(*fragment);
+  ++unacknowledgedCount_;
+  const auto message = incoming_->TakeCompleteMessage();
+  if (message || unacknowledgedCount_ >= kFragmentsPerAck ||
+      Clock::now() - lastAckTime_ > kRetransmitInterval) {
     SessionPackAck();
   }
   if (message) sink_.OnPack(base::AsBytes(*message));
 }
 
 void TransferRudp::SessionPackAck() {
-  constexpr size_t kMostIds = 503;  // more don't fit into the device's receive buffer
-  unacknowledged_ = 0;
-  lastAck_ = Clock::now();
+  constexpr size_t kMaxIdsPerPacket = 503;  // more don't fit into the device's receive buffer
+  unacknowledgedCount_ = 0;
+  lastAckTime_ = Clock::now();
   const std::vector<uint32_t> ids = incoming_->GetSubIds();
-  for (size_t at = 0; at < ids.size(); at += kMostIds) {
+  for (size_t at = 0; at < ids.size(); at += kMaxIdsPerPacket) {
     std::string list;
-    for (const uint32_t id : std::span(ids).subspan(at, std::min(kMostIds, ids.size() - at))) {
+    for (const uint32_t id :
+         std::span(ids).subspan(at, std::min(kMaxIdsPerPacket, ids.size() - at))) {
       base::AppendLittle32(list, id);
     }
-    SendPacket(rudp::kPackAck, {incoming_->packId()}, list);
+    SendPacket(rudp::kAcknowledgement, {incoming_->packId()}, list);
   }
 }
 
-void TransferRudp::OnPackAck(const rudp::Packet& packet) {
+void TransferRudp::OnAcknowledgement(const rudp::Packet& packet) {
   const std::lock_guard lock(mutex_);
-  if (outgoing_.empty() || packet.CountNumbers() < 1) return;
-  Outgoing& message = *outgoing_.front();
-  if (packet.Number(0) != message.packId) return;
-  for (size_t i = 1; i < packet.CountNumbers(); ++i) {
-    const uint32_t index = packet.Number(i);
-    if (index < message.parts.size()) message.parts[index].acknowledged = true;
+  if (outgoing_.empty() || packet.CountBodyNumbers() < 1) return;
+  OutgoingMessage& message = *outgoing_.front();
+  if (packet.GetBodyNumber(0) != message.packId) return;
+  for (size_t i = 1; i < packet.CountBodyNumbers(); ++i) {
+    const uint32_t index = packet.GetBodyNumber(i);
+    if (index < message.fragments.size()) message.fragments[index].acknowledged = true;
   }
-  if (std::ranges::all_of(message.parts, &Outgoing::Part::acknowledged)) {
-    Finish(Outgoing::kDelivered);
-    SendParts(Clock::now());
+  if (std::ranges::all_of(message.fragments, &OutgoingMessage::Fragment::acknowledged)) {
+    FinishFirstMessage(OutgoingMessage::kDelivered);
+    SendDueFragments(Clock::now());
   }
 }
 
 // Confirms that the device has closed the session. The device repeats kClose until the confirmation
 // has arrived. Then it sends kError.
-void TransferRudp::AnswerClose() {
-  const auto limit = Clock::now() + kCloseLimit;
+void TransferRudp::ConfirmClose() {
+  const auto deadline = Clock::now() + kCloseTimeout;
   SendPacket(rudp::kCloseAck);
-  while (!closing_ && Clock::now() < limit) {
-    const auto packet = Receive(Clock::now() + kRepeat);
+  while (!closing_ && Clock::now() < deadline) {
+    const auto packet = ReceivePacket(Clock::now() + kRetransmitInterval);
     if (!packet || packet->command == rudp::kClose) {
       SendPacket(rudp::kCloseAck);
     } else if (packet->command == rudp::kError) {

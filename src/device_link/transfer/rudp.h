@@ -16,17 +16,18 @@
 
 namespace device_link {
 
-struct RudpLimits {
-  base::milliseconds heartbeat{10'000};  // time between heartbeat packets
-  base::milliseconds silence{30'000};    // the connection is lost if nothing arrives for this long
-  base::milliseconds send{10'000};       // for one message, not counting its time in the queue
+struct RudpTimeouts {
+  base::milliseconds heartbeatInterval{10'000};  // time between heartbeat packets
+  base::milliseconds receiveTimeout{
+      30'000};  // the connection is lost if nothing arrives for this long
+  base::milliseconds sendTimeout{10'000};  // for one message, not counting its time in the queue
 };
 
 class TransferRudp final : public Transfer {
  public:
   // "key" identifies the session until the device has assigned a session id.
   TransferRudp(TransferSink& sink, std::unique_ptr<RudpPath> path, uint32_t key,
-               const RudpLimits& limits = {});
+               const RudpTimeouts& timeouts = {});
   ~TransferRudp() override { Close(); }
 
   int Connect(const std::string& ip, uint16_t port, const std::string& id) override;
@@ -37,57 +38,57 @@ class TransferRudp final : public Transfer {
 
  private:
   using Time = base::Clock::time_point;
-  enum class End { kClosedHere, kClosedByPeer, kOver, kLost };
-  struct Outgoing {
-    struct Part {
+  enum class EndReason { kClosedLocally, kClosedByPeer, kSessionOver, kTimedOut };
+  struct OutgoingMessage {
+    struct Fragment {
       std::string packet;
-      std::optional<Time> sent = {};
+      std::optional<Time> sentAt = {};
       bool acknowledged = false;
     };
     uint32_t packId;
-    std::vector<Part> parts;
-    std::optional<Time> start = {};
-    enum { kWaiting, kDelivered, kFailed } state = kWaiting;
+    std::vector<Fragment> fragments;
+    std::optional<Time> startTime = {};
+    enum { kPending, kDelivered, kFailed } state = kPending;
   };
 
   bool CreateNewSession();
-  std::optional<rudp::Packet> Receive(Time deadline);
+  std::optional<rudp::Packet> ReceivePacket(Time deadline);
   void SendPacket(rudp::_enCommand command, std::initializer_list<uint32_t> numbers = {},
                   std::string_view data = {});
 
   // Called on the receive thread:
-  void Run();
-  End Serve();
-  void OnSubPack(const rudp::Packet& packet);
-  void OnPackAck(const rudp::Packet& packet);
+  void RunReceiveThread();
+  EndReason HandlePackets();
+  void OnFragment(const rudp::Packet& packet);
+  void OnAcknowledgement(const rudp::Packet& packet);
   void SessionPackAck();
-  void AnswerClose();
+  void ConfirmClose();
 
   // Called while mutex_ is locked:
-  std::shared_ptr<const Outgoing> Queue(std::string_view message);
-  void SendParts(Time now);
-  void Finish(decltype(Outgoing::state) state);
+  std::shared_ptr<const OutgoingMessage> QueueMessage(std::string_view message);
+  void SendDueFragments(Time now);
+  void FinishFirstMessage(decltype(OutgoingMessage::state) state);
 
   TransferSink& sink_;
   const std::unique_ptr<RudpPath> path_;
   const uint32_t key_;
-  const RudpLimits limits_;
+  const RudpTimeouts timeouts_;
   std::atomic<bool> closing_ = false;
-  uint32_t session_ = rudp::kNoSession;  // set before the receive thread starts
+  uint32_t sessionId_ = rudp::kNoSession;  // set before the receive thread starts
 
   // Used only by the receive thread:
   std::optional<rudp::CFrameContainer> incoming_;
   uint32_t lastTicket_ = 0;
-  int unacknowledged_ = 0;
-  Time lastAck_;
+  int unacknowledgedCount_ = 0;
+  Time lastAckTime_;
 
   std::mutex mutex_;
-  std::condition_variable changed_;
+  std::condition_variable messageFinished_;
   // Guarded by mutex_:
-  bool open_ = false;
+  bool isOpen_ = false;
   uint32_t nextTicket_;
   uint32_t nextPackId_;
-  std::deque<std::shared_ptr<Outgoing>> outgoing_;  // the first message is being sent
+  std::deque<std::shared_ptr<OutgoingMessage>> outgoing_;  // the first message is being sent
   std::thread thread_;
 };
 

@@ -9,21 +9,23 @@ namespace {
 
 constexpr uint32_t kMagic = 0xFF9A1234;
 constexpr uint32_t kVersion = 0x01000000;
-constexpr size_t kHeadSize = 32;
-constexpr uint32_t kMostPieces = 4096;
+constexpr size_t kHeaderSize = 32;
+constexpr uint32_t kMaxFragments = 4096;
 
 }  // namespace
 
-uint32_t Packet::Number(size_t index) const {
+uint32_t Packet::GetBodyNumber(size_t index) const {
   return base::ReadLittle32(&base::AsBytes(body)[index * 4]);
 }
 
 std::optional<Packet> ReadPacket(std::string_view datagram) {
-  if (datagram.size() < kHeadSize) return std::nullopt;
-  const auto number = [&](size_t at) { return base::ReadLittle32(&base::AsBytes(datagram)[at]); };
-  if (number(0) != kMagic) return std::nullopt;
-  return Packet{number(8), number(24), static_cast<_enCommand>(number(28)),
-                std::string(datagram.substr(kHeadSize))};
+  if (datagram.size() < kHeaderSize) return std::nullopt;
+  const auto readNumber = [&](size_t at) {
+    return base::ReadLittle32(&base::AsBytes(datagram)[at]);
+  };
+  if (readNumber(0) != kMagic) return std::nullopt;
+  return Packet{readNumber(8), readNumber(24), static_cast<_enCommand>(readNumber(28)),
+                std::string(datagram.substr(kHeaderSize))};
 }
 
 std::string MakePacket(uint32_t session, uint32_t ticket, _enCommand command,
@@ -36,36 +38,37 @@ std::string MakePacket(uint32_t session, uint32_t ticket, _enCommand command,
   return packet.append(data);
 }
 
-std::optional<Piece> ReadPiece(const Packet& packet) {
+std::optional<Fragment> ReadFragment(const Packet& packet) {
   constexpr size_t kNumbers = 4;
-  if (packet.CountNumbers() < kNumbers) return std::nullopt;
+  if (packet.CountBodyNumbers() < kNumbers) return std::nullopt;
   const std::string_view data = std::string_view(packet.body).substr(kNumbers * 4);
-  const uint32_t length = packet.Number(3);
-  const Piece piece{packet.Number(0), packet.Number(1), packet.Number(2), data.substr(0, length)};
-  if (length > data.size() || piece.count > kMostPieces || piece.index >= piece.count) {
+  const uint32_t length = packet.GetBodyNumber(3);
+  const Fragment fragment{packet.GetBodyNumber(0), packet.GetBodyNumber(1), packet.GetBodyNumber(2),
+                          data.substr(0, length)};
+  if (length > data.size() || fragment.count > kMaxFragments || fragment.index >= fragment.count) {
     return std::nullopt;
   }
-  return piece;
+  return fragment;
 }
 
-void CFrameContainer::InsertSubPack(const Piece& piece) {
-  if (piece.index >= pieces_.size() || pieces_[piece.index]) return;
-  pieces_[piece.index] = piece.data;
-  ++present_;
+void CFrameContainer::InsertSubPack(const Fragment& fragment) {
+  if (fragment.index >= fragments_.size() || fragments_[fragment.index]) return;
+  fragments_[fragment.index] = fragment.data;
+  ++receivedCount_;
 }
 
 std::vector<uint32_t> CFrameContainer::GetSubIds() const {
   std::vector<uint32_t> ids;
-  for (uint32_t index = 0; index < pieces_.size(); ++index) {
-    if (pieces_[index]) ids.push_back(index);
+  for (uint32_t index = 0; index < fragments_.size(); ++index) {
+    if (fragments_[index]) ids.push_back(index);
   }
   return ids;
 }
 
-std::optional<std::string> CFrameContainer::TakeFrame() {
-  if (present_ < pieces_.size() || std::exchange(taken_, true)) return std::nullopt;
+std::optional<std::string> CFrameContainer::TakeCompleteMessage() {
+  if (receivedCount_ < fragments_.size() || std::exchange(isTaken_, true)) return std::nullopt;
   std::string frame;
-  for (const auto& piece : pieces_) frame += *piece;
+  for (const auto& fragment : fragments_) frame += *fragment;
   return frame;
 }
 

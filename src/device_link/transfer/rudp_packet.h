@@ -26,11 +26,11 @@ enum _enCommand : uint32_t {
   kNewSession = 1,  // its body contains the client's key
   kSessionReply,    // its body contains the same key, and its header the new session id
   kHeartbeat,
-  kSubPack,   // its body contains a fragment of a message
-  kPackAck,   // its body contains a pack id and the indexes of the received fragments
-  kError,     // its body contains an error code
-  kClose,     // the receiver answers with kCloseAck
-  kCloseAck,  // the receiver answers with kError
+  kFragment,         // its body contains a fragment of a message
+  kAcknowledgement,  // its body contains a pack id and the indexes of the received fragments
+  kError,            // its body contains an error code
+  kClose,            // the receiver answers with kCloseAck
+  kCloseAck,         // the receiver answers with kError
 };
 
 constexpr uint32_t kNoSession = 0xFFFFFFFF;
@@ -42,9 +42,9 @@ struct Packet {
   _enCommand command;
   std::string body;
 
-  size_t CountNumbers() const { return body.size() / 4; }
+  size_t CountBodyNumbers() const { return body.size() / 4; }
   // Returns the number at this index of the body, which is read as an array of 32-bit numbers.
-  uint32_t Number(size_t index) const;
+  uint32_t GetBodyNumber(size_t index) const;
 };
 
 // Returns nullopt if the datagram isn't a packet of this protocol.
@@ -52,36 +52,36 @@ std::optional<Packet> ReadPacket(std::string_view datagram);
 std::string MakePacket(uint32_t session, uint32_t ticket, _enCommand command,
                        std::initializer_list<uint32_t> numbers = {}, std::string_view data = {});
 
-constexpr size_t kPieceSize = 1320;
+constexpr size_t kMaxFragmentSize = 1320;
 
 // A fragment of a message. The body of a kFragment packet contains these numbers, the length of the
 // data, and the data. "packId" is the number of the message.
-struct Piece {
+struct Fragment {
   uint32_t packId;
   uint32_t index;
   uint32_t count;
   std::string_view data;
 };
-std::optional<Piece> ReadPiece(const Packet& packet);
+std::optional<Fragment> ReadFragment(const Packet& packet);
 
 // Collects the fragments of a message.
 class CFrameContainer {
  public:
-  CFrameContainer(uint32_t packId, uint32_t count) : packId_(packId), pieces_(count) {}
+  CFrameContainer(uint32_t packId, uint32_t count) : packId_(packId), fragments_(count) {}
 
   uint32_t packId() const { return packId_; }
   // Stores a fragment, unless an earlier copy has already been stored.
-  void InsertSubPack(const Piece& piece);
+  void InsertSubPack(const Fragment& fragment);
   // Returns the indexes of the fragments that have arrived.
   std::vector<uint32_t> GetSubIds() const;
   // Returns the message when all fragments have arrived, but only once. Otherwise returns nullopt.
-  std::optional<std::string> TakeFrame();
+  std::optional<std::string> TakeCompleteMessage();
 
  private:
   const uint32_t packId_;
-  std::vector<std::optional<std::string>> pieces_;
-  size_t present_ = 0;
-  bool taken_ = false;
+  std::vector<std::optional<std::string>> fragments_;
+  size_t receivedCount_ = 0;
+  bool isTaken_ = false;
 };
 
 }  // namespace device_link::rudp

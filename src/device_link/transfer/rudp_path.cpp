@@ -14,7 +14,7 @@ enum Kind : uint32_t { kRequest = 0x3001, kData = 0x3002, kReply = 0x4001 };
 
 // Encrypts the id so that only the relay can read it. The session's key makes the result different
 // for each session.
-std::string EncipheredId(const std::string& id, uint32_t key) {
+std::string EncryptDeviceId(const std::string& id, uint32_t key) {
   base::AesBlock block{};
   std::copy_n(id.begin(), std::min(id.size(), block.size()), block.begin());
   for (const int byte : {0, 1, 2, 3}) block[byte] ^= static_cast<uint8_t>(key >> 8 * byte);
@@ -34,44 +34,44 @@ std::optional<base::Datagram> RudpPath::Receive(base::Clock::time_point deadline
   return datagram;
 }
 
-std::string RudpRelayPath::Head(uint32_t kind, std::string_view details) const {
-  std::string head;
-  for (const uint32_t number : {kMagic, kind, key_}) base::AppendLittle32(head, number);
-  head += details;
-  head.resize(32);
-  return head;
+std::string RudpRelayPath::MakeHeader(uint32_t kind, std::string_view token) const {
+  std::string header;
+  for (const uint32_t number : {kMagic, kind, key_}) base::AppendLittle32(header, number);
+  header += token;
+  header.resize(32);
+  return header;
 }
 
 bool RudpRelayPath::Open(const std::atomic<bool>& stop) {
-  constexpr int kWaits = 3;
-  constexpr std::chrono::seconds kWait{3};
-  const std::string request = Head(kRequest, EncipheredId(id_, key_));
-  isOpen_ = false;
+  constexpr int kMaxWaits = 3;
+  constexpr std::chrono::seconds kAnswerTimeout{3};
+  const std::string request = MakeHeader(kRequest, EncryptDeviceId(id_, key_));
+  hasRelayAnswered_ = false;
   for (int waits = 0;; ++waits) {
     socket_.Send(request, peer_);
-    if (waits == kWaits) return false;
-    const auto deadline = base::Clock::now() + kWait;
-    while (!isOpen_ && !stop && base::Clock::now() < deadline) Receive(deadline, stop);
-    if (isOpen_ || stop) return isOpen_;
+    if (waits == kMaxWaits) return false;
+    const auto deadline = base::Clock::now() + kAnswerTimeout;
+    while (!hasRelayAnswered_ && !stop && base::Clock::now() < deadline) Receive(deadline, stop);
+    if (hasRelayAnswered_ || stop) return hasRelayAnswered_;
   }
 }
 
 void RudpRelayPath::Send(const std::string& packet) {
-  const Details details = details_;
-  socket_.Send(Head(kData, {details.data(), details.size()}) + packet, peer_);
+  const RelayToken token = token_;
+  socket_.Send(MakeHeader(kData, {token.data(), token.size()}) + packet, peer_);
 }
 
 std::optional<base::Datagram> RudpRelayPath::Receive(base::Clock::time_point deadline,
                                                      const std::atomic<bool>& stop) {
-  constexpr size_t kDetailsAt = 12;
+  constexpr size_t kTokenOffset = 12;
   auto datagram = RudpPath::Receive(deadline, stop);
   const auto bytes = base::AsBytes(datagram ? datagram->data : std::string_view());
   if (bytes.size() < 8 || base::ReadLittle32(&bytes[0]) != kMagic) return datagram;
-  Details details;
-  if (base::ReadLittle32(&bytes[4]) == kReply && bytes.size() >= kDetailsAt + details.size()) {
-    std::copy_n(&bytes[kDetailsAt], details.size(), details.begin());
-    details_ = details;
-    isOpen_ = true;
+  RelayToken token;
+  if (base::ReadLittle32(&bytes[4]) == kReply && bytes.size() >= kTokenOffset + token.size()) {
+    std::copy_n(&bytes[kTokenOffset], token.size(), token.begin());
+    token_ = token;
+    hasRelayAnswered_ = true;
   }
   return std::nullopt;
 }

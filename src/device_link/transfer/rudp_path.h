@@ -54,14 +54,14 @@ class RudpRelayPath final : public RudpPath {
  private:
   // The relay assigns a token to the session, and can replace it at any time. Every datagram to the
   // device must contain the latest token.
-  using Details = std::array<char, 8>;
+  using RelayToken = std::array<char, 8>;
 
-  std::string Head(uint32_t kind, std::string_view details) const;
+  std::string MakeHeader(uint32_t kind, std::string_view token) const;
 
   const uint32_t key_;
   const std::string id_;
-  std::atomic<Details> details_{};
-  bool isOpen_ = false;
+  std::atomic<RelayToken> token_{};
+  bool hasRelayAnswered_ = false;
 };
 
 }  // namespace device_link

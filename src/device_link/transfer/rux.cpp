@@ -11,10 +11,10 @@ using base::deviceLog;
 using base::kLogDetail;
 using base::kLogResult;
 
-constexpr int kAskedFor = 1;  // user data of the stream that Connect opens
-constexpr size_t kLongestMessage = 64 << 20;
+constexpr int kOwnStream = 1;  // user data of the stream that Connect opens
+constexpr size_t kMaxMessageSize = 64 << 20;
 
-std::span<const uint8_t> Bytes(const unsigned char* data, int length) {
+std::span<const uint8_t> ToBytes(const unsigned char* data, int length) {
   return {data, static_cast<size_t>(length)};
 }
 
@@ -26,28 +26,28 @@ int SendBuff(IRuxTcp& stream, std::span<const uint8_t> message) {
 }  // namespace
 
 TransferRux::TransferRux(TransferSink& sink, base::UdpSocket socket, rux::Version version,
-                         std::string channelName, std::chrono::seconds silence)
+                         std::string channelName, std::chrono::seconds timeout)
     : sink_(sink),
       channelName_(std::move(channelName)),
-      silence_(silence),
-      kit_(version == rux::Version::kOne ? "" : "2"),
+      timeout_(timeout),
+      versionSuffix_(version == rux::Version::kOne ? "" : "2"),
       socket_(std::move(socket)),
       endpoint_(version == rux::Version::kOne ? CreateRivaRoz() : RUX2::CreateRivaRoz()) {
-  constexpr int kLimitOfVersionOne = 5;  // seconds
-  deviceLog(kLogDetail, "TransferRux%s[%p]", kit_, static_cast<void*>(this));
-  deviceLog(kLogDetail, "CreateRivaRoz%s:%p", kit_, static_cast<void*>(endpoint_));
-  if (version == rux::Version::kOne) endpoint_->SetConnectTimeOut(kLimitOfVersionOne);
+  constexpr int kVersionOneTimeout = 5;  // seconds
+  deviceLog(kLogDetail, "TransferRux%s[%p]", versionSuffix_, static_cast<void*>(this));
+  deviceLog(kLogDetail, "CreateRivaRoz%s:%p", versionSuffix_, static_cast<void*>(endpoint_));
+  if (version == rux::Version::kOne) endpoint_->SetConnectTimeOut(kVersionOneTimeout);
   endpoint_->SetServerBlockSize(0);
   endpoint_->SetSink(this);
   endpoint_->Attach(socket_.fd());
-  deviceLog(kLogDetail, "RUX%s[%p] listen on port(%u)", kit_, static_cast<void*>(endpoint_),
-            socket_.port());
+  deviceLog(kLogDetail, "RUX%s[%p] listen on port(%u)", versionSuffix_,
+            static_cast<void*>(endpoint_), socket_.port());
 }
 
 TransferRux::~TransferRux() {
   Close();
   endpoint_->Destroy();
-  deviceLog(kLogDetail, "~TransferRux%s[%p]", kit_, static_cast<void*>(this));
+  deviceLog(kLogDetail, "~TransferRux%s[%p]", versionSuffix_, static_cast<void*>(this));
 }
 
 int TransferRux::Connect(const std::string& ip, uint16_t port, const std::string&) {
@@ -56,20 +56,21 @@ int TransferRux::Connect(const std::string& ip, uint16_t port, const std::string
   if (!device) return -1;
   std::string host = ip, channel = channelName_;
   if (!channel.empty()) {
-    deviceLog(kLogDetail, "RUX%s[%p] open TurnChn:%s on Svr(%s:%u)", kit_,
+    deviceLog(kLogDetail, "RUX%s[%p] open TurnChn:%s on Svr(%s:%u)", versionSuffix_,
               static_cast<void*>(endpoint_), channel.c_str(), ip.c_str(), port);
     endpoint_->GetRuxTrans()->OpenChannel(host.data(), port, channel.data());
   }
-  const std::string way = channel.empty() ? "" : " chnName:" + channel;
+  const std::string channelText = channel.empty() ? "" : " chnName:" + channel;
   std::unique_lock lock(mutex_);
-  device_ = *device;
-  hasOtherAnswered_ = true;
-  for (int i = 0; i < kAttempts && hasOtherAnswered_; ++i) {
-    hasOtherAnswered_ = false;
+  peerAddress_ = *device;
+  hasUnknownHostAnswered_ = true;
+  for (int i = 0; i < kAttempts && hasUnknownHostAnswered_; ++i) {
+    hasUnknownHostAnswered_ = false;
     lock.unlock();
-    deviceLog(kLogResult, "RUX%sTcp[%p]--->%s Connect <%s:%u>%s", kit_, static_cast<void*>(this),
-              way.empty() ? "hole" : "turn", ip.c_str(), port, way.c_str());
-    endpoint_->Connect(host.data(), port, 1, kAskedFor, 0, 50, channel.data(), nullptr, nullptr);
+    deviceLog(kLogResult, "RUX%sTcp[%p]--->%s Connect <%s:%u>%s", versionSuffix_,
+              static_cast<void*>(this), channelText.empty() ? "hole" : "turn", ip.c_str(), port,
+              channelText.c_str());
+    endpoint_->Connect(host.data(), port, 1, kOwnStream, 0, 50, channel.data(), nullptr, nullptr);
     lock.lock();
   }
   if (stream_ && !stream_->IsConnected()) std::exchange(stream_, nullptr)->Destroy();
@@ -83,24 +84,24 @@ void TransferRux::Close() {
   endpoint_->Dettach();
   const std::lock_guard lock(mutex_);
   if (IRuxTcp* const stream = std::exchange(stream_, nullptr)) {
-    deviceLog(kLogDetail, "RUX%sSession[%p] Close Tcp(%p)", kit_, static_cast<void*>(this),
-              static_cast<void*>(stream));
+    deviceLog(kLogDetail, "RUX%sSession[%p] Close Tcp(%p)", versionSuffix_,
+              static_cast<void*>(this), static_cast<void*>(stream));
     stream->Destroy();
   }
 }
 
 int TransferRux::SendData(std::span<const uint8_t> message) {
-  constexpr int kPause = 100;
+  constexpr int kRetryWaitMs = 100;
   if (message.empty()) return 0;
   std::unique_lock lock(mutex_);
   IRuxTcp* const stream = stream_;
-  if (!stream || message.size() > kLongestMessage) return -1;
+  if (!stream || message.size() > kMaxMessageSize) return -1;
   stream->AddLife();
   lock.unlock();
   bool isSent = false;
   while (!isSent && stream->IsConnected()) {
     isSent = SendBuff(*stream, message);
-    if (!isSent) stream->GetWaitEvent()->Wait(kPause);
+    if (!isSent) stream->GetWaitEvent()->Wait(kRetryWaitMs);
   }
   stream->ReleaseLife();
   if (!isSent) return -1;
@@ -116,43 +117,46 @@ void TransferRux::TrySend(std::span<const uint8_t> message) {
 // Accepts a stream only if Connect has requested it and if it comes from the peer's address.
 // AddLife keeps the stream alive, because it could otherwise be destroyed before Connect continues.
 void TransferRux::OnStreamConnect(IRuxTcp* stream, int result) {
-  constexpr int kMostOnItsWay = 2048;  // bytes; SendBuff fails while the buffer is full
-  if (stream->GetUserData() != kAskedFor) return stream->Close();
+  constexpr int kSendBufferSize = 2048;  // bytes; SendBuff fails while the buffer is full
+  if (stream->GetUserData() != kOwnStream) return stream->Close();
   const sockaddr_in from = *reinterpret_cast<const sockaddr_in*>(stream->GetRemoteAddr());
   const std::string ip = base::AddressText(from);
   void* const id = stream;
-  deviceLog(kLogDetail, "RUX%sTcp[%p] OnstreamConnect<%s:%u>, erro:%d", kit_, id, ip.c_str(),
-            ntohs(from.sin_port), result);
-  if (result != 0) return deviceLog(kLogDetail, "RUX%sTcp[%p] Timeout, ForceClose", kit_, id);
+  deviceLog(kLogDetail, "RUX%sTcp[%p] OnstreamConnect<%s:%u>, erro:%d", versionSuffix_, id,
+            ip.c_str(), ntohs(from.sin_port), result);
+  if (result != 0)
+    return deviceLog(kLogDetail, "RUX%sTcp[%p] Timeout, ForceClose", versionSuffix_, id);
   const std::lock_guard lock(mutex_);
-  if (from.sin_addr.s_addr != device_.sin_addr.s_addr || from.sin_port != device_.sin_port) {
-    deviceLog(kLogDetail, "RUX%sTcp[%p] OnStreamConnect: dummy <%s:%u> != <%s:%u>", kit_, id,
-              base::AddressText(device_).c_str(), ntohs(device_.sin_port), ip.c_str(),
+  if (from.sin_addr.s_addr != peerAddress_.sin_addr.s_addr ||
+      from.sin_port != peerAddress_.sin_port) {
+    deviceLog(kLogDetail, "RUX%sTcp[%p] OnStreamConnect: dummy <%s:%u> != <%s:%u>", versionSuffix_,
+              id, base::AddressText(peerAddress_).c_str(), ntohs(peerAddress_.sin_port), ip.c_str(),
               ntohs(from.sin_port));
-    hasOtherAnswered_ = true;
+    hasUnknownHostAnswered_ = true;
     return stream->Close();
   }
-  stream->SetFloatDataSize(kMostOnItsWay);
-  stream->SetTimeOut(10, 2, static_cast<int>(silence_.count()));
+  stream->SetFloatDataSize(kSendBufferSize);
+  stream->SetTimeOut(10, 2, static_cast<int>(timeout_.count()));
   stream->AddLife();
   stream_ = stream;
 }
 
-void TransferRux::Deliver(IRuxTcp* stream, std::span<const uint8_t> message) {
-  if (stream->GetUserData() == kAskedFor) sink_.OnPack(message);
+void TransferRux::PassToSink(IRuxTcp* stream, std::span<const uint8_t> message) {
+  if (stream->GetUserData() == kOwnStream) sink_.OnPack(message);
 }
 
 void TransferRux::OnStreamRead(IRuxTcp* stream, unsigned char* data, int length) {
   flow_.AddReceived(length);
-  Deliver(stream, Bytes(data, length));
+  PassToSink(stream, ToBytes(data, length));
 }
 
 void TransferRux::OnStreamMsgRead(IRuxTcp* stream, unsigned char* data, int length) {
-  Deliver(stream, Bytes(data, length));
+  PassToSink(stream, ToBytes(data, length));
 }
 
 void TransferRux::OnStreamBroken(IRuxTcp* stream) {
-  deviceLog(kLogDetail, "RUX%sTcp[%p] OnStreamBroken!!", kit_, static_cast<void*>(stream));
+  deviceLog(kLogDetail, "RUX%sTcp[%p] OnStreamBroken!!", versionSuffix_,
+            static_cast<void*>(stream));
   {
     const std::lock_guard lock(mutex_);
     if (stream != stream_ || !isConnected_) return;

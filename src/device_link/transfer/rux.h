@@ -19,7 +19,7 @@ class TransferRux final : public Transfer, private IRuxTcpSink {
   // timeout.
   TransferRux(TransferSink& sink, base::UdpSocket socket, rux::Version version,
               std::string channelName = {},
-              std::chrono::seconds silence = std::chrono::seconds(30));
+              std::chrono::seconds timeout = std::chrono::seconds(30));
   ~TransferRux() override;
 
   int Connect(const std::string& ip, uint16_t port, const std::string& id) override;
@@ -34,22 +34,22 @@ class TransferRux final : public Transfer, private IRuxTcpSink {
   void OnStreamMsgRead(IRuxTcp* stream, unsigned char* data, int length) override;
   void OnStreamBroken(IRuxTcp* stream) override;
 
-  void Deliver(IRuxTcp* stream, std::span<const uint8_t> message);
+  void PassToSink(IRuxTcp* stream, std::span<const uint8_t> message);
 
   TransferSink& sink_;
   const std::string channelName_;
-  const std::chrono::seconds silence_;
-  const char* const kit_;  // RUX version in log messages: "" or "2"
+  const std::chrono::seconds timeout_;
+  const char* const versionSuffix_;  // RUX version in log messages: "" or "2"
   FlowCounter flow_;
   base::UdpSocket socket_;
   IRivaRoz* const endpoint_;
 
   std::mutex mutex_;
   // Guarded by mutex_:
-  sockaddr_in device_{};           // address of the device or of its relay
-  bool hasOtherAnswered_ = false;  // another host has answered instead of the peer
-  IRuxTcp* stream_ = nullptr;      // kept alive with AddLife
-  bool isConnected_ = false;       // true after Connect has succeeded
+  sockaddr_in peerAddress_{};            // address of the device or of its relay
+  bool hasUnknownHostAnswered_ = false;  // another host has answered instead of the peer
+  IRuxTcp* stream_ = nullptr;            // kept alive with AddLife
+  bool isConnected_ = false;             // true after Connect has succeeded
 };
 
 }  // namespace device_link

@@ -1,15 +1,15 @@
 #include "device_link/transfer/stream_transfer.h"
 
 #include "base/log.h"
-#include "device_link/silence.h"
+#include "device_link/hang_detector.h"
 
 namespace device_link {
 
 int StreamTransfer::Connect(const std::string& ip, uint16_t port, const std::string& id) {
-  if (connected_ || !link_.Take(Open(ip, port, id, link_.closing()))) return -1;
+  if (connected_ || !link_.UseSocket(OpenSocket(ip, port, id, link_.closing()))) return -1;
   flow_.ResetFlowData();
   connected_ = true;
-  if (link_.Start("soup", [this] { RecvThread(); })) return 0;
+  if (link_.StartReceiving("soup", [this] { RecvThread(); })) return 0;
   connected_ = false;
   return -1;
 }
@@ -17,49 +17,49 @@ int StreamTransfer::Connect(const std::string& ip, uint16_t port, const std::str
 int StreamTransfer::SendData(std::span<const uint8_t> message) {
   if (!connected_) return -1;
   flow_.AddSent(message.size());
-  return link_.Send(Frame(message), sendLimit_) ? 0 : -1;
+  return link_.Send(MakeFrame(message), sendTimeout_) ? 0 : -1;
 }
 
 void StreamTransfer::TrySend(std::span<const uint8_t> message) {
   if (!connected_) return;
   flow_.AddSent(message.size());
-  link_.TrySend(Frame(message));
+  link_.TrySend(MakeFrame(message));
 }
 
 void StreamTransfer::RecvThread() {
   const std::string end = ReadMessages(link_.fd());
   base::deviceLog(base::kLogDetail, "transfer[%p] recv thread: exit! %s %s",
                   static_cast<void*>(this), end.c_str(),
-                  link_.closing() ? "closed here" : why_.c_str());
-  link_.End();
+                  link_.closing() ? "closed here" : endReason_.c_str());
+  link_.Disconnect();
   connected_ = false;
   if (!link_.closing()) sink_.OnDisconnect();
 }
 
-bool StreamTransfer::ReceiveAll(std::span<uint8_t> room) {
-  while (!room.empty()) {
-    if (!base::WaitReadable(link_.fd(), Silence::kLook)) {
-      if (!MayWait()) return false;
+bool StreamTransfer::ReceiveAll(std::span<uint8_t> buffer) {
+  while (!buffer.empty()) {
+    if (!base::WaitUntilReadable(link_.fd(), HangDetector::kCheckInterval)) {
+      if (!CanKeepWaiting()) return false;
       continue;
     }
-    const size_t count = link_.Receive(room);
+    const size_t count = link_.Receive(buffer);
     if (count == 0) {
-      why_ = link_.WhyEnded();
+      endReason_ = link_.GetDisconnectReason();
       return false;
     }
-    room = room.subspan(count);
-    if (!room.empty()) sink_.OnPart();
+    buffer = buffer.subspan(count);
+    if (!buffer.empty()) sink_.OnPartialMessage();
   }
   return true;
 }
 
-bool StreamTransfer::MayWait() {
-  if (sink_.OnSilence()) return true;
-  why_ = "the device hangs";
+bool StreamTransfer::CanKeepWaiting() {
+  if (sink_.ShouldKeepWaiting()) return true;
+  endReason_ = "the device hangs";
   return false;
 }
 
-void StreamTransfer::Deliver(std::span<const uint8_t> message) {
+void StreamTransfer::PassToSink(std::span<const uint8_t> message) {
   flow_.AddReceived(message.size());
   sink_.OnPack(message);
 }

@@ -20,37 +20,37 @@ class StreamTransfer : public Transfer {
   FlowData GetAvgFlowData() const override { return flow_.GetAvgFlowData(); }
 
  protected:
-  StreamTransfer(TransferSink& sink, std::chrono::seconds sendLimit)
-      : sink_(sink), sendLimit_(sendLimit) {}
+  StreamTransfer(TransferSink& sink, std::chrono::seconds sendTimeout)
+      : sink_(sink), sendTimeout_(sendTimeout) {}
 
   // Connects to the device. Returns an empty socket if the device can't be reached, and soon after
   // "stop" has become true.
-  virtual base::Socket Open(const std::string& ip, uint16_t port, const std::string& id,
-                            const std::atomic<bool>& stop) = 0;
+  virtual base::Socket OpenSocket(const std::string& ip, uint16_t port, const std::string& id,
+                                  const std::atomic<bool>& stop) = 0;
   // Returns the message with the header that the protocol requires.
-  virtual std::string Frame(std::span<const uint8_t> message) const = 0;
+  virtual std::string MakeFrame(std::span<const uint8_t> message) const = 0;
   // Called on the receive thread. Delivers messages until the connection ends, and returns the
   // reason why it has ended, for the log.
   virtual std::string ReadMessages(int fd) = 0;
 
   // Fills the buffer with received data. Returns false if the connection ends before that, or if
   // the device no longer responds. May be called only by ReadMessages.
-  bool ReceiveAll(std::span<uint8_t> room);
+  bool ReceiveAll(std::span<uint8_t> buffer);
   // Returns false if the device no longer responds. ReadMessages must call this function every
   // HangDetector::kCheckInterval while no data arrives.
-  bool MayWait();
-  void Deliver(std::span<const uint8_t> message);
+  bool CanKeepWaiting();
+  void PassToSink(std::span<const uint8_t> message);
   base::TcpLink& link() { return link_; }
 
  private:
   void RecvThread();
 
   TransferSink& sink_;
-  const std::chrono::seconds sendLimit_;
+  const std::chrono::seconds sendTimeout_;
   FlowCounter flow_;
   std::atomic<bool> connected_ = false;
   // Why the connection has ended. Used only by the receive thread.
-  std::string why_;
+  std::string endReason_;
   // This must be the last member, because its thread uses the other members.
   base::TcpLink link_;
 };

@@ -7,25 +7,25 @@ namespace {
 
 using std::chrono::seconds;
 
-constexpr seconds kConnectLimit{3};
-constexpr seconds kSendLimit{3};
+constexpr seconds kConnectTimeout{3};
+constexpr seconds kSendTimeout{3};
 
 }  // namespace
 
-TransferTcp::TransferTcp(TransferSink& sink) : StreamTransfer(sink, kSendLimit) {}
+TransferTcp::TransferTcp(TransferSink& sink) : StreamTransfer(sink, kSendTimeout) {}
 
-base::Socket TransferTcp::Open(const std::string& ip, uint16_t port, const std::string&,
-                               const std::atomic<bool>& stop) {
-  return base::ConnectTcp(ip, port, kConnectLimit, &stop);
+base::Socket TransferTcp::OpenSocket(const std::string& ip, uint16_t port, const std::string&,
+                                     const std::atomic<bool>& stop) {
+  return base::ConnectTcp(ip, port, kConnectTimeout, &stop);
 }
 
-std::string TransferTcp::Frame(std::span<const uint8_t> message) const {
-  return LtcpFrame(message);
+std::string TransferTcp::MakeFrame(std::span<const uint8_t> message) const {
+  return MakeLtcpFrame(message);
 }
 
 std::string TransferTcp::ReadMessages(int) {
-  return "Tcp " + ReadLtcpMessages([&](std::span<uint8_t> room) { return ReceiveAll(room); },
-                                   [&](std::span<const uint8_t> message) { Deliver(message); });
+  return "Tcp " + ReadLtcpMessages([&](std::span<uint8_t> buffer) { return ReceiveAll(buffer); },
+                                   [&](std::span<const uint8_t> message) { PassToSink(message); });
 }
 
 }  // namespace device_link

@@ -11,9 +11,9 @@ class TransferTcp final : public StreamTransfer {
   ~TransferTcp() override { Close(); }
 
  private:
-  base::Socket Open(const std::string& ip, uint16_t port, const std::string& id,
-                    const std::atomic<bool>& stop) override;
-  std::string Frame(std::span<const uint8_t> message) const override;
+  base::Socket OpenSocket(const std::string& ip, uint16_t port, const std::string& id,
+                          const std::atomic<bool>& stop) override;
+  std::string MakeFrame(std::span<const uint8_t> message) const override;
   std::string ReadMessages(int fd) override;
 };
 

@@ -21,10 +21,10 @@ class TransferSink {
   virtual void OnPack(std::span<const uint8_t> message) = 0;
   // Called when a part of a message has arrived, but only by transfers that also call
   // ShouldKeepWaiting.
-  virtual void OnPart() {}
+  virtual void OnPartialMessage() {}
   // Called again and again while no data arrives. Returning false closes the connection. Transfers
   // that detect by themselves that the device no longer responds don't call this function.
-  virtual bool OnSilence() { return true; }
+  virtual bool ShouldKeepWaiting() { return true; }
   // The last call. Reports that the connection has ended without a call of Close.
   virtual void OnDisconnect() = 0;
 

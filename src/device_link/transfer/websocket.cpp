@@ -6,11 +6,11 @@
 
 #include "base/clock.h"
 #include "base/log.h"
+#include "base/never_destroyed_singleton.h"
 #include "base/settings.h"
 #include "base/text_codec.h"
-#include "base/undying.h"
 #include "device_link/client_info.h"
-#include "device_link/silence.h"
+#include "device_link/hang_detector.h"
 
 namespace device_link {
 namespace {
@@ -20,9 +20,9 @@ using base::deviceLog;
 using base::kLogResult;
 using std::chrono::seconds;
 
-constexpr seconds kProxyLimit{5};
-constexpr seconds kRelayLimit{15};
-constexpr seconds kSendLimit{15};
+constexpr seconds kProxyTimeout{5};
+constexpr seconds kRelayTimeout{15};
+constexpr seconds kSendTimeout{15};
 
 // The result of a handshake with the relay proxy. Other connections to the same device use this
 // result, too.
@@ -44,7 +44,7 @@ struct TcptInfoMap {
 // the same device, waits for that answer instead.
 WebSocketHandshake GetTcptInfo(const RelayAddress& proxy, const std::string& resource,
                                const std::string& id, const std::atomic<bool>& stop) {
-  auto& map = base::Undying<TcptInfoMap>();
+  auto& map = base::NeverDestroyedSingleton<TcptInfoMap>();
   std::promise<TcptInfo> promise;
   std::shared_future<TcptInfo> shared;
   bool isFirst = false;
@@ -56,7 +56,7 @@ WebSocketHandshake GetTcptInfo(const RelayAddress& proxy, const std::string& res
     shared = entry;
   }
   if (isFirst) {
-    WebSocketHandshake own = WebSocketConnect(proxy, resource, kProxyLimit, stop);
+    WebSocketHandshake own = WebSocketConnect(proxy, resource, kProxyTimeout, stop);
     {
       const std::lock_guard lock(map.mutex);
       map.pending.erase(id);
@@ -66,34 +66,34 @@ WebSocketHandshake GetTcptInfo(const RelayAddress& proxy, const std::string& res
     return own;
   }
 
-  constexpr base::milliseconds kLook{50};
-  while (shared.wait_for(kLook) != std::future_status::ready) {
+  constexpr base::milliseconds kCheckInterval{50};
+  while (shared.wait_for(kCheckInterval) != std::future_status::ready) {
     if (stop) return {};
   }
   const TcptInfo& info = shared.get();
   if (info.failed || info.redirect) return {.socket = {}, .redirect = info.redirect};
-  return WebSocketConnect(proxy, resource, kProxyLimit, stop);
+  return WebSocketConnect(proxy, resource, kProxyTimeout, stop);
 }
 
 }  // namespace
 
 TransferWebSocket::TransferWebSocket(TransferSink& sink, std::chrono::milliseconds pingInterval)
-    : StreamTransfer(sink, kSendLimit), pingInterval_(pingInterval) {}
+    : StreamTransfer(sink, kSendTimeout), pingInterval_(pingInterval) {}
 
-base::Socket TransferWebSocket::Open(const std::string& ip, uint16_t port, const std::string& id,
-                                     const std::atomic<bool>& stop) {
+base::Socket TransferWebSocket::OpenSocket(const std::string& ip, uint16_t port,
+                                           const std::string& id, const std::atomic<bool>& stop) {
   RelayAddress relay{ip, port};
   const std::string resource = "index?yoraid=" + base::url_encode(id) + "&bundleid=" +
                                base::url_encode(ClientInfo::GetClientInfo(ClientInfo::kBundleId));
   const bool isProxy = port == base::settings().relayProxyPort;
   WebSocketHandshake handshake = isProxy ? GetTcptInfo(relay, resource, id, stop)
-                                         : WebSocketConnect(relay, resource, kRelayLimit, stop);
+                                         : WebSocketConnect(relay, resource, kRelayTimeout, stop);
   void* const log = this;
   if (handshake.redirect) {
     relay = *handshake.redirect;
     deviceLog(kLogResult, "TransferWebSocket[%p] redirect to >> [%s:%hu]", log, relay.host.c_str(),
               relay.port);
-    handshake = WebSocketConnect(relay, resource, kRelayLimit, stop);
+    handshake = WebSocketConnect(relay, resource, kRelayTimeout, stop);
   }
   if (handshake.socket) {
     deviceLog(kLogResult, "TransferWebSocket[%p] direct to >> %s:%hu", log, relay.host.c_str(),
@@ -104,7 +104,7 @@ base::Socket TransferWebSocket::Open(const std::string& ip, uint16_t port, const
   return std::move(handshake.socket);  // empty if the second relay redirects, too
 }
 
-std::string TransferWebSocket::Frame(std::span<const uint8_t> message) const {
+std::string TransferWebSocket::MakeFrame(std::span<const uint8_t> message) const {
   return wsMakeFrame2(kWsBinary, message);
 }
 
@@ -119,14 +119,14 @@ std::string TransferWebSocket::ReadMessages(int fd) {
       link().TrySend(wsMakeFrame2(kWsPing, {}));
       nextPing = now + pingInterval_;
     }
-    if (!base::WaitReadable(fd, Silence::kLook)) {
-      if (!MayWait()) return "WebSocket";
+    if (!base::WaitUntilReadable(fd, HangDetector::kCheckInterval)) {
+      if (!CanKeepWaiting()) return "WebSocket";
       continue;
     }
     const auto message =
-        WebSocketRecv([&](std::span<uint8_t> room) { return ReceiveAll(room); }, buffer);
+        WebSocketRecv([&](std::span<uint8_t> target) { return ReceiveAll(target); }, buffer);
     if (!message) return "WebSocket rcv failed";
-    if (!message->empty()) Deliver(*message);
+    if (!message->empty()) PassToSink(*message);
   }
 }
 

@@ -15,9 +15,9 @@ class TransferWebSocket final : public StreamTransfer {
   ~TransferWebSocket() override { Close(); }
 
  private:
-  base::Socket Open(const std::string& ip, uint16_t port, const std::string& id,
-                    const std::atomic<bool>& stop) override;
-  std::string Frame(std::span<const uint8_t> message) const override;
+  base::Socket OpenSocket(const std::string& ip, uint16_t port, const std::string& id,
+                          const std::atomic<bool>& stop) override;
+  std::string MakeFrame(std::span<const uint8_t> message) const override;
   std::string ReadMessages(int fd) override;
 
   const std::chrono::milliseconds pingInterval_;

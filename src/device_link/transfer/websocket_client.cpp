@@ -27,7 +27,7 @@ using base::kLogResult;
 // it.
 constexpr char kHandshakeKey[] = "dGhlIHNhbXBsZSBub25jZQ==";
 
-std::string MakeRequest(const RelayAddress& relay, const std::string& resource) {
+std::string MakeHandshakeRequest(const RelayAddress& relay, const std::string& resource) {
   const bool isIpv6 = relay.host.find(':') != relay.host.npos;
   return base::Format(
       "GET /%s HTTP/1.1\r\nHost: %s:%u\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n"
@@ -38,41 +38,42 @@ std::string MakeRequest(const RelayAddress& relay, const std::string& resource) 
 
 // Reads the response up to its empty line, but not further, because frames can follow immediately.
 // Returns an empty string if the response is too long or doesn't arrive in time.
-std::string ReadAnswer(int fd, Clock::time_point deadline, const std::atomic<bool>& stop) {
-  constexpr base::milliseconds kLook{50};
-  constexpr size_t kLongest = 4096;
-  std::string answer;
-  while (!answer.ends_with("\r\n\r\n")) {
-    if (stop || Clock::now() >= deadline || answer.size() == kLongest) return {};
-    if (!base::WaitReadable(fd, kLook)) continue;
+std::string ReadHandshakeResponse(int fd, Clock::time_point deadline,
+                                  const std::atomic<bool>& stop) {
+  constexpr base::milliseconds kCheckInterval{50};
+  constexpr size_t kMaxSize = 4096;
+  std::string response;
+  while (!response.ends_with("\r\n\r\n")) {
+    if (stop || Clock::now() >= deadline || response.size() == kMaxSize) return {};
+    if (!base::WaitUntilReadable(fd, kCheckInterval)) continue;
     char next = 0;
     if (recv(fd, &next, 1, 0) != 1) return {};
-    answer += next;
+    response += next;
   }
-  return answer;
+  return response;
 }
 
 // Returns the value that follows a name such as "type:".
-std::string_view Value(std::string_view answer, std::string_view name) {
-  const size_t at = answer.find(name);
-  if (at == answer.npos) return {};
-  answer.remove_prefix(at + name.size());
-  answer.remove_prefix(std::min(answer.find_first_not_of(" \t"), answer.size()));
-  return answer.substr(0, answer.find_first_of(" \t\r\n"));
+std::string_view GetValue(std::string_view response, std::string_view name) {
+  const size_t at = response.find(name);
+  if (at == response.npos) return {};
+  response.remove_prefix(at + name.size());
+  response.remove_prefix(std::min(response.find_first_not_of(" \t"), response.size()));
+  return response.substr(0, response.find_first_of(" \t\r\n"));
 }
 
-std::optional<RelayAddress> parseRedirectInfo(std::string_view answer) {
-  RelayAddress relay{.host = std::string(Value(answer, "turnserver-ip:"))};
-  const std::string_view port = Value(answer, "turnserver-port:");
+std::optional<RelayAddress> parseRedirectInfo(std::string_view response) {
+  RelayAddress relay{.host = std::string(GetValue(response, "turnserver-ip:"))};
+  const std::string_view port = GetValue(response, "turnserver-port:");
   std::from_chars(port.data(), port.data() + port.size(), relay.port);
   if (relay.host.empty() || relay.port == 0) return std::nullopt;
   return relay;
 }
 
-std::string FrameHead(wsFrameType type, uint64_t length, bool isMasked) {
-  constexpr int kWhole = 0x80;
+std::string MakeFrameHeader(wsFrameType type, uint64_t length, bool isMasked) {
+  constexpr int kFinalFragment = 0x80;
   const int mask = isMasked ? 0x80 : 0;
-  std::string head(1, static_cast<char>(kWhole | type));
+  std::string head(1, static_cast<char>(kFinalFragment | type));
   if (length <= 125) {
     head += static_cast<char>(mask | static_cast<int>(length));
   } else if (length <= 0xFFFF) {
@@ -89,22 +90,22 @@ std::string FrameHead(wsFrameType type, uint64_t length, bool isMasked) {
 }  // namespace
 
 WebSocketHandshake WebSocketConnect(const RelayAddress& relay, const std::string& resource,
-                                    std::chrono::seconds limit, const std::atomic<bool>& stop) {
-  base::Socket socket = base::ConnectTcp(relay.host, relay.port, limit, &stop);
-  const std::string request = MakeRequest(relay, resource);
-  std::string answer;
-  if (socket && base::SendAll(socket.fd(), request.data(), request.size(), limit)) {
-    answer = ReadAnswer(socket.fd(), Clock::now() + limit, stop);
+                                    std::chrono::seconds timeout, const std::atomic<bool>& stop) {
+  base::Socket socket = base::ConnectTcp(relay.host, relay.port, timeout, &stop);
+  const std::string request = MakeHandshakeRequest(relay, resource);
+  std::string response;
+  if (socket && base::SendAll(socket.fd(), request.data(), request.size(), timeout)) {
+    response = ReadHandshakeResponse(socket.fd(), Clock::now() + timeout, stop);
   }
   constexpr int kSwitchingProtocols = 101;
-  const int status = std::atoi(answer.c_str() + std::min(answer.find(' '), answer.size()));
+  const int status = std::atoi(response.c_str() + std::min(response.find(' '), response.size()));
   if (status != kSwitchingProtocols) {
     deviceLog(kLogResult, "websocket connect to [%s:%u] failed: %s, status %d", relay.host.c_str(),
               relay.port, socket ? "refused or no answer" : "can't be reached", status);
     return {};
   }
-  const auto redirect = parseRedirectInfo(answer);
-  const std::string_view type = Value(answer, "type:");
+  const auto redirect = parseRedirectInfo(response);
+  const std::string_view type = GetValue(response, "type:");
   if (redirect && type == "tcp") return {.socket = {}, .redirect = redirect};
   if (redirect && type == "rux") {
     deviceLog(kLogResult, "websocket connect: redirect to >> rux: not available");
@@ -114,12 +115,12 @@ WebSocketHandshake WebSocketConnect(const RelayAddress& relay, const std::string
 }
 
 std::string wsMakeFrame(wsFrameType type, std::span<const uint8_t> payload) {
-  return FrameHead(type, payload.size(), false).append(payload.begin(), payload.end());
+  return MakeFrameHeader(type, payload.size(), false).append(payload.begin(), payload.end());
 }
 
 std::string wsMakeFrame2(wsFrameType type, std::span<const uint8_t> payload) {
   constexpr size_t kMask = 4;  // size of the mask; masking with zeros changes nothing
-  return FrameHead(type, payload.size(), true)
+  return MakeFrameHeader(type, payload.size(), true)
       .append(kMask, '\0')
       .append(payload.begin(), payload.end());
 }
@@ -141,7 +142,7 @@ std::optional<std::span<const uint8_t>> WebSocketRecv(const ReceiveAll& receiveA
     length = 0;
     for (size_t i = 0; i < lengthSize; ++i) length = length << 8 | head[2 + i];
   }
-  if (length > kLongestIncoming) {
+  if (length > kMaxIncomingMessageSize) {
     deviceLog(kLogDetail, "TransferWebSocket: bufSz is smaller than %llu Bytes!",
               static_cast<unsigned long long>(length));
     return std::nullopt;

@@ -39,7 +39,7 @@ struct WebSocketHandshake {
 // Connects to a relay and requests a resource, such as "index?yoraid=ABC". The timeout applies to
 // each step of the handshake. Returns soon after "stop" has become true.
 WebSocketHandshake WebSocketConnect(const RelayAddress& relay, const std::string& resource,
-                                    std::chrono::seconds limit, const std::atomic<bool>& stop);
+                                    std::chrono::seconds timeout, const std::atomic<bool>& stop);
 
 // These functions return a complete frame. wsMakeFrame makes the frames of a server, and
 // wsMakeFrame2 the masked frames of a client.

@@ -1,7 +1,7 @@
 // The exported functions that control device connections, and the callbacks that report events of
 // the connections to applications.
 #include "base/log.h"
-#include "display/api/arguments.h"
+#include "display/api/window_lookup.h"
 #include "display/connector_manager.h"
 #include "media/audio_output.h"
 
@@ -10,51 +10,57 @@ namespace {
 // Reports all events to the callbacks of an application. Callbacks that are null aren't called.
 class CallbackDelivery : public Delivery {
  public:
-  explicit CallbackDelivery(const GLES_Callback& page) : page_(page) {}
+  explicit CallbackDelivery(const GLES_Callback& callbacks) : callbacks_(callbacks) {}
 
   void OnPicture(long conn, int window, const connection::Picture& picture) override {
     Delivery::OnPicture(conn, window, picture);
-    Tell(page_.onRawFrame, Handle(), picture.rgba.get(), 4 * picture.width * picture.height,
-         picture.width, picture.height, conn, page_.user);
+    CallIfSet(callbacks_.onRawFrame, ManagerHandle(), picture.rgba.get(),
+              4 * picture.width * picture.height, picture.width, picture.height, conn,
+              callbacks_.user);
   }
-  bool TakesUnseenPictures() const override { return page_.onRawFrame != nullptr; }
+  bool NeedsPicturesWithoutWindow() const override { return callbacks_.onRawFrame != nullptr; }
 
   void OnFirstFrame(long conn, const connection::Picture& picture) override {
-    Tell(page_.onFirstFrame, Handle(), picture.wallMode, picture.width, picture.height, conn,
-         page_.user);
+    CallIfSet(callbacks_.onFirstFrame, ManagerHandle(), picture.wallMode, picture.width,
+              picture.height, conn, callbacks_.user);
   }
-  void OnConnected(long conn) override { Tell(page_.onConnected, Handle(), conn, page_.user); }
+  void OnConnected(long conn) override {
+    CallIfSet(callbacks_.onConnected, ManagerHandle(), conn, callbacks_.user);
+  }
   void OnDisconnected(long conn, int error) override {
-    Tell(page_.onDisconnected, Handle(), conn, error, page_.user);
+    CallIfSet(callbacks_.onDisconnected, ManagerHandle(), conn, error, callbacks_.user);
   }
   void OnSearchRecData(long conn, const connection::Recording& found, bool last) override {
-    Tell(page_.onSearchRecData, Handle(), static_cast<int>(found.start),
-         static_cast<int>(found.end), static_cast<int>(found.type), conn, last, page_.user);
+    CallIfSet(callbacks_.onSearchRecData, ManagerHandle(), static_cast<int>(found.start),
+              static_cast<int>(found.end), static_cast<int>(found.type), conn, last,
+              callbacks_.user);
   }
   void OnPlaybackTimeUpdate(long conn, uint64_t ms, long seconds) override {
-    Tell(page_.onPlaybackUpdateTime, Handle(), ms, seconds, conn, page_.user);
+    CallIfSet(callbacks_.onPlaybackUpdateTime, ManagerHandle(), ms, seconds, conn, callbacks_.user);
   }
   void OnLoadDownProgressUpdate(long conn, uint64_t ms, long progress) override {
-    Tell(page_.onLoadDownProgressUpdate, Handle(), ms, progress, conn, page_.user);
+    CallIfSet(callbacks_.onLoadDownProgressUpdate, ManagerHandle(), ms, progress, conn,
+              callbacks_.user);
   }
   void OnVconData(long conn, std::string_view data) override {
-    Tell(page_.onVconData, Handle(), data.data(), static_cast<int>(data.size()), conn, page_.user);
+    CallIfSet(callbacks_.onVconData, ManagerHandle(), data.data(), static_cast<int>(data.size()),
+              conn, callbacks_.user);
   }
   void OnAudioData(long conn, std::span<const int16_t> pcm) override {
-    Tell(page_.onAudioData, conn, reinterpret_cast<const char*>(pcm.data()),
-         static_cast<int>(pcm.size_bytes()), page_.user);
+    CallIfSet(callbacks_.onAudioData, conn, reinterpret_cast<const char*>(pcm.data()),
+              static_cast<int>(pcm.size_bytes()), callbacks_.user);
   }
   void OnFisheyeNotify(long conn, int installMode) override {
-    Tell(page_.onFisheyeNotify, conn, installMode, page_.user);
+    CallIfSet(callbacks_.onFisheyeNotify, conn, installMode, callbacks_.user);
   }
 
  private:
   template <typename... Parameters, typename... Arguments>
-  static void Tell(void (*handler)(Parameters...), Arguments... arguments) {
+  static void CallIfSet(void (*handler)(Parameters...), Arguments... arguments) {
     if (handler) handler(arguments...);
   }
 
-  const GLES_Callback page_;
+  const GLES_Callback callbacks_;
 };
 
 }  // namespace
@@ -64,122 +70,123 @@ GLES_ConnectorManager* GLES_V2_CreateConnectorManager(void*, GLES_Callback* call
       std::make_unique<CallbackDelivery>(callbacks ? *callbacks : GLES_Callback{}));
 }
 
-void GLES_V2_DestroyConnectorManager(GLES_ConnectorManager* holder) {
-  delete holder;
+void GLES_V2_DestroyConnectorManager(GLES_ConnectorManager* manager) {
+  delete manager;
 }
 
-long GLES_V2_CreateConnector(GLES_ConnectorManager* holder) {
-  return holder ? holder->connections.CreateConnector() : 0;
+long GLES_V2_CreateConnector(GLES_ConnectorManager* manager) {
+  return manager ? manager->connections.CreateConnector() : 0;
 }
 
-void GLES_V2_DestroyConnector(GLES_ConnectorManager* holder, long conn) {
-  if (!holder) return;
-  if (holder->connections.IsShowing(conn)) holder->CloseVideo(conn);
-  holder->connections.DestroyConnector(conn);
+void GLES_V2_DestroyConnector(GLES_ConnectorManager* manager, long conn) {
+  if (!manager) return;
+  if (manager->connections.IsVideoRequested(conn)) manager->CloseVideo(conn);
+  manager->connections.DestroyConnector(conn);
 }
 
-void GLES_V2_ConnectDevice(GLES_ConnectorManager* holder, long conn, const char* connstr,
+void GLES_V2_ConnectDevice(GLES_ConnectorManager* manager, long conn, const char* connstr,
                            const char* verify) {
-  if (holder) holder->connections.Connect(Text(connstr), Text(verify), conn);
+  if (manager) manager->connections.Connect(TextOrEmpty(connstr), TextOrEmpty(verify), conn);
 }
 
-void GLES_V2_DisconnectDevice(GLES_ConnectorManager* holder, long conn) {
-  if (holder) holder->connections.Disconnect(conn);
+void GLES_V2_DisconnectDevice(GLES_ConnectorManager* manager, long conn) {
+  if (manager) manager->connections.Disconnect(conn);
 }
 
-long GLES_V2_ConnectVideo(GLES_ConnectorManager* holder, const char* connstr, const char* verify,
+long GLES_V2_ConnectVideo(GLES_ConnectorManager* manager, const char* connstr, const char* verify,
                           int channel, int stream, int window) {
-  if (!holder || !holder->TakesVideo(window)) return 0;
-  const long conn = holder->connections.CreateConnector();
-  holder->connections.Connect(Text(connstr), Text(verify), conn);
-  holder->OpenVideo({channel, stream, window}, conn);
+  if (!manager || !manager->CanOpenVideoIn(window)) return 0;
+  const long conn = manager->connections.CreateConnector();
+  manager->connections.Connect(TextOrEmpty(connstr), TextOrEmpty(verify), conn);
+  manager->OpenVideo({channel, stream, window}, conn);
   return conn;
 }
 
 // Ignores the window number that the caller passes, because another device may be shown there. The
 // connection's own window is used instead.
-void GLES_V2_DisconnectVideo(GLES_ConnectorManager* holder, int, int, int, long conn) {
-  if (holder) holder->DisconnectVideo(conn);
+void GLES_V2_DisconnectVideo(GLES_ConnectorManager* manager, int, int, int, long conn) {
+  if (manager) manager->DisconnectVideo(conn);
 }
 
-void GLES_V2_OpenVideo(GLES_ConnectorManager* holder, int channel, int stream, int window,
+void GLES_V2_OpenVideo(GLES_ConnectorManager* manager, int channel, int stream, int window,
                        long conn) {
-  if (holder) holder->OpenVideo({channel, stream, window}, conn);
+  if (manager) manager->OpenVideo({channel, stream, window}, conn);
 }
 
-void GLES_V2_CloseVideo(GLES_ConnectorManager* holder, int, int, long conn) {
-  if (holder) holder->CloseVideo(conn);
+void GLES_V2_CloseVideo(GLES_ConnectorManager* manager, int, int, long conn) {
+  if (manager) manager->CloseVideo(conn);
 }
 
-void GLES_V2_ChangeStreamVideo(GLES_ConnectorManager* holder, int channel, int, int newStream,
+void GLES_V2_ChangeStreamVideo(GLES_ConnectorManager* manager, int channel, int, int newStream,
                                int window, long conn) {
-  if (holder) holder->ChangeStreamVideo({channel, newStream, window}, conn);
+  if (manager) manager->ChangeStreamVideo({channel, newStream, window}, conn);
 }
 
-void GLES_V2_SearchRecrod(GLES_ConnectorManager* holder, int start, int end, int channel,
+void GLES_V2_SearchRecrod(GLES_ConnectorManager* manager, int start, int end, int channel,
                           long conn) {
-  if (holder) holder->connections.SearchRec(start, end, channel, conn);
+  if (manager) manager->connections.SearchRec(start, end, channel, conn);
 }
 
-void GLES_V2_StartPlayback(GLES_ConnectorManager* holder, int start, int end, int channel,
+void GLES_V2_StartPlayback(GLES_ConnectorManager* manager, int start, int end, int channel,
                            int window, long conn) {
-  if (holder) holder->StartPlayback({start, end, channel, window}, conn);
+  if (manager) manager->StartPlayback({start, end, channel, window}, conn);
 }
 
-void GLES_V2_StopPlayback(GLES_ConnectorManager* holder, int, int window, long conn) {
-  if (holder) holder->StopPlayback(window, conn);
+void GLES_V2_StopPlayback(GLES_ConnectorManager* manager, int, int window, long conn) {
+  if (manager) manager->StopPlayback(window, conn);
 }
 
-void GLES_V2_PausePlayback(GLES_ConnectorManager* holder, int, long conn) {
-  if (holder) holder->connections.PausePlayback(conn);
+void GLES_V2_PausePlayback(GLES_ConnectorManager* manager, int, long conn) {
+  if (manager) manager->connections.PausePlayback(conn);
 }
 
-void GLES_V2_ContinuePlayback(GLES_ConnectorManager* holder, int, long conn) {
-  if (holder) holder->connections.ResumePlayback(conn);
+void GLES_V2_ContinuePlayback(GLES_ConnectorManager* manager, int, long conn) {
+  if (manager) manager->connections.ResumePlayback(conn);
 }
 
-void GLES_V2_PausePlaybackEx(GLES_ConnectorManager* holder, int, int, long conn) {
-  if (holder) holder->connections.DecoderPause(conn);
+void GLES_V2_PausePlaybackEx(GLES_ConnectorManager* manager, int, int, long conn) {
+  if (manager) manager->connections.DecoderPause(conn);
 }
 
-void GLES_V2_ContinuePlaybackEx(GLES_ConnectorManager* holder, long conn) {
-  if (holder) holder->connections.DecoderResume(conn);
+void GLES_V2_ContinuePlaybackEx(GLES_ConnectorManager* manager, long conn) {
+  if (manager) manager->connections.DecoderResume(conn);
 }
 
-void GLES_V2_StartDownloadPlayback(GLES_ConnectorManager* holder, int channel, long conn,
+void GLES_V2_StartDownloadPlayback(GLES_ConnectorManager* manager, int channel, long conn,
                                    long start, long end) {
-  if (!holder) return;
-  holder->connections.DownloadStartPlayback(static_cast<int>(start), static_cast<int>(end), channel,
-                                            conn);
+  if (!manager) return;
+  manager->connections.DownloadStartPlayback(static_cast<int>(start), static_cast<int>(end),
+                                             channel, conn);
 }
 
-void GLES_V2_StopDownloadPlayback(GLES_ConnectorManager* holder, int, long conn) {
-  if (holder) holder->connections.DownloadStopPlayback(conn);
+void GLES_V2_StopDownloadPlayback(GLES_ConnectorManager* manager, int, long conn) {
+  if (manager) manager->connections.DownloadStopPlayback(conn);
 }
 
 // These two functions do nothing, because a download can't be paused.
 void GLES_V2_PauseDownloadPlayback(GLES_ConnectorManager*, int, long) {}
 void GLES_V2_ContinueDownloadPlayback(GLES_ConnectorManager*, int, long) {}
 
-void GLES_V2_CapturePicture(GLES_ConnectorManager* holder, long conn, const char* path) {
-  if (holder) holder->connections.CaptureImage(Text(path), true, conn);
+void GLES_V2_CapturePicture(GLES_ConnectorManager* manager, long conn, const char* path) {
+  if (manager) manager->connections.CaptureImage(TextOrEmpty(path), true, conn);
 }
 
-void GLES_V2_StartRecord(GLES_ConnectorManager* holder, long conn, const char* path) {
-  if (holder) holder->connections.StartRecord(Text(path), conn);
+void GLES_V2_StartRecord(GLES_ConnectorManager* manager, long conn, const char* path) {
+  if (manager) manager->connections.StartRecord(TextOrEmpty(path), conn);
 }
 
-void GLES_V2_StopRecord(GLES_ConnectorManager* holder, long conn) {
-  if (holder) holder->connections.StopRecord(conn);
+void GLES_V2_StopRecord(GLES_ConnectorManager* manager, long conn) {
+  if (manager) manager->connections.StopRecord(conn);
 }
 
-void GLES_V2_(GLES_ConnectorManager* holder, long conn) {
-  GLES_V2_StopRecord(holder, conn);
+void GLES_V2_(GLES_ConnectorManager* manager, long conn) {
+  GLES_V2_StopRecord(manager, conn);
 }
 
-void GLES_V2_SendData(GLES_ConnectorManager* holder, const char* data, int length, long conn, int) {
-  if (!holder || length < 0 || (!data && length > 0)) return;
-  holder->connections.SendData({data, static_cast<size_t>(length)}, conn);
+void GLES_V2_SendData(GLES_ConnectorManager* manager, const char* data, int length, long conn,
+                      int) {
+  if (!manager || length < 0 || (!data && length > 0)) return;
+  manager->connections.SendData({data, static_cast<size_t>(length)}, conn);
 }
 
 int GLES_V2_PtzCtrl(ConnectManager2** manager, int channel, int command, long conn) {

@@ -2,7 +2,7 @@
 #include <cstring>
 #include <memory>
 
-#include "display/api/arguments.h"
+#include "display/api/window_lookup.h"
 #include "media_player.h"
 #include "record_player.h"
 
@@ -12,8 +12,8 @@ constexpr int kPlayerWindow = 0;
 
 // Shows the pictures of a player that GLES_V2_TF_PlayFile has started. Exists until the player has
 // ended.
-struct Screen {
-  long Source() const { return reinterpret_cast<long>(this); }
+struct PlayerOutput {
+  long SourceId() const { return reinterpret_cast<long>(this); }
 
   GLES_STRUCT* const state;
   const GLES_PlayProgress onProgress;
@@ -22,35 +22,36 @@ struct Screen {
 
 void OnVideoBuf(void* rgba, int, int width, int height, int duration, int progress,
                 unsigned long long, void* user) {
-  auto& screen = *static_cast<Screen*>(user);
+  auto& screen = *static_cast<PlayerOutput*>(user);
   const size_t size = size_t(width) * height * 4;
-  const std::shared_ptr<uint8_t> copy = screen.pictures.Take(size);
+  const std::shared_ptr<uint8_t> copy = screen.pictures.AllocatePixels(size);
   std::memcpy(copy.get(), rgba, size);
-  UseIfLiving(screen.state, [&](GLES_STRUCT& state) {
-    state.queue.ShowPicture(kPlayerWindow, screen.Source(),
-                            {{.width = width, .height = height, .rgba = copy}});
+  RunIfAlive(screen.state, [&](GLES_STRUCT& state) {
+    state.queue.QueuePicture(kPlayerWindow, screen.SourceId(),
+                             {{.width = width, .height = height, .rgba = copy}});
   });
   if (screen.onProgress) screen.onProgress(progress, duration, 0);
 }
 
 void OnPlayerThreadDone(int videoDone, int audioDone, int readDone, void* user) {
   if (!videoDone || !audioDone || !readDone) return;
-  const std::unique_ptr<Screen> screen(static_cast<Screen*>(user));
-  UseIfLiving(screen->state,
-              [&](GLES_STRUCT& state) { state.queue.EndPlayer(kPlayerWindow, screen->Source()); });
+  const std::unique_ptr<PlayerOutput> screen(static_cast<PlayerOutput*>(user));
+  RunIfAlive(screen->state, [&](GLES_STRUCT& state) {
+    state.queue.ClearWindowPlayer(kPlayerWindow, screen->SourceId());
+  });
 }
 
 }  // namespace
 
 long GLES_V2_TF_PlayFile(GLES_STRUCT* state, const char* path, GLES_PlayProgress onProgress) {
   if (!state) return 0;
-  auto screen = std::make_unique<Screen>(state, onProgress);
+  auto screen = std::make_unique<PlayerOutput>(state, onProgress);
   const long player =
       Player_OpenFileWithPath(path, {OnPlayerThreadDone, OnVideoBuf, nullptr}, screen.get());
   if (player == 0) return 0;
-  state->queue.BeginPlayer(kPlayerWindow, screen->Source());
+  state->queue.SetWindowPlayer(kPlayerWindow, screen->SourceId());
   if (Player_StartPlaying(player) != 0) {
-    state->queue.EndPlayer(kPlayerWindow, screen->Source());
+    state->queue.ClearWindowPlayer(kPlayerWindow, screen->SourceId());
     Player_ClosePlayer(player);
     return 0;
   }
@@ -94,9 +95,9 @@ void GLES_V2_PF_EnabledAudio(KEPlayer*, bool) {}
 // Does nothing if the player has no valid window. Otherwise clears the window in the newest embed,
 // because the player doesn't know in which embed its window is.
 void GLES_V2_PF_CloseFile(KEPlayer* player) {
-  if (!player || !IsWindow(player->GetIndex())) return;
+  if (!player || !IsValidWindow(player->GetIndex())) return;
   player->StopPlay();
-  if (const WindowInUse window = FindWindow(NewestState(), player->GetIndex())) {
+  if (const EditableWindow window = FindWindow(NewestRenderState(), player->GetIndex())) {
     window->ClearAnimation();
     window->ClearPicture();
   }

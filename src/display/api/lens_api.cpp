@@ -1,7 +1,7 @@
 // The exported functions for lenses, their calibration, stitching and motion tracking.
 #include <algorithm>
 
-#include "display/api/arguments.h"
+#include "display/api/window_lookup.h"
 #include "display/connector_manager.h"
 
 namespace {
@@ -20,7 +20,8 @@ void GLES_V2_SetFishEyeParameter(GLES_STRUCT* state, int lens, int window, float
 void GLES_V2_SetDistortionParameter(GLES_STRUCT* state, const distortion_num* table, int count,
                                     int window, float key) {
   const auto view = FindWindow(state, window);
-  if (view && table && count > 0) view->SetDistortion(state->ShareDistortion(table, count, key));
+  if (view && table && count > 0)
+    view->SetDistortion(state->GetSharedDistortion(table, count, key));
 }
 
 void GLES_V2_FM_EnabledCircle(GLES_STRUCT* state, int mode, int window) {
@@ -29,9 +30,9 @@ void GLES_V2_FM_EnabledCircle(GLES_STRUCT* state, int mode, int window) {
 
 void GLES_V2_FM_GetCircleOptions(GLES_STRUCT* state, float* x, float* y, float* radius, int lens,
                                  int window) {
-  const auto* view = ReadWindow(state, window);
+  const auto* view = FindReadOnlyWindow(state, window);
   if (!view) return;
-  const auto circle = view->Get_FM_CircleOptions(lens).value_or(FactoryCircles::Circle{});
+  const auto circle = view->Get_FM_CircleOptions(lens).value_or(CalibrationCircles::Circle{});
   *x = circle.x;
   *y = circle.y;
   *radius = circle.radius;
@@ -56,10 +57,10 @@ void GLES_V2_SetStitchBlending(GLES_STRUCT*, float, int) {}
 void GLES_V2_SetStitchDebug(GLES_STRUCT*, int, int) {}
 
 void GLES_OnFishEyeParameter(long conn, const FisheyeCircle* circle, const distortion_num* table,
-                             int count, int window, int lensMode, GLES_ConnectorManager* holder) {
-  if (!holder || !circle || !IsWindow(window)) return;
-  holder->delivery->OnFisheyeNotify(conn, circle->installMode);
-  UseIfLiving(holder->delivery->RenderState(), [&](GLES_STRUCT& state) {
+                             int count, int window, int lensMode, GLES_ConnectorManager* manager) {
+  if (!manager || !circle || !IsValidWindow(window)) return;
+  manager->delivery->OnFisheyeNotify(conn, circle->installMode);
+  RunIfAlive(manager->delivery->CurrentRenderState(), [&](GLES_STRUCT& state) {
     GLES_V2_SetInstallMode(&state, circle->installMode, window);
     if (table && count > 0) {
       GLES_V2_SetDistortionParameter(&state, table, count, window, table[count - 1].y);
@@ -78,23 +79,23 @@ void GLES_OnFishEyeParameter(long conn, const FisheyeCircle* circle, const disto
   });
 }
 
-void OnFisheyeNotify(long conn, int installMode, int window, GLES_ConnectorManager* holder) {
-  if (!holder || !IsWindow(window)) return;
-  holder->delivery->OnFisheyeNotify(conn, installMode);
-  UseIfLiving(holder->delivery->RenderState(), [&](GLES_STRUCT& state) {
+void OnFisheyeNotify(long conn, int installMode, int window, GLES_ConnectorManager* manager) {
+  if (!manager || !IsValidWindow(window)) return;
+  manager->delivery->OnFisheyeNotify(conn, installMode);
+  RunIfAlive(manager->delivery->CurrentRenderState(), [&](GLES_STRUCT& state) {
     GLES_V2_SetInstallMode(&state, installMode, window);
     GLES_V2_SetDualMode(&state, 0, window);
   });
 }
 
 void GLES_V2_StartMotionTracking(GLES_STRUCT* state, int window) {
-  if (state) state->motion.Enable(window, true);
+  if (state) state->motionFollower.SetEnabled(window, true);
 }
 
 void GLES_V2_StopMotionTracking(GLES_STRUCT* state, int window) {
-  if (state) state->motion.Enable(window, false);
+  if (state) state->motionFollower.SetEnabled(window, false);
 }
 
 void GLES_V2_SetupMotionTrackingOptions(GLES_STRUCT* state, int areaThreshold, int missLimit) {
-  if (state) state->motion.SetOptions(areaThreshold, missLimit);
+  if (state) state->motionFollower.SetOptions(areaThreshold, missLimit);
 }

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <vector>
 
-#include "display/api/arguments.h"
+#include "display/api/window_lookup.h"
 #include "media/lens_circle.h"
 #include "media/picture_convert.h"
 
@@ -47,16 +47,17 @@ void GLES_V2_DetectCropRGBA(const unsigned char* rgba, int width, int height,
 int GLES_V2_YV12ToRGBA(const void* y, const void* u, const void* v, void* rgba, int yStride,
                        int uvStride, int width, int height) {
   if (width <= 0 || height <= 0) return 0;
-  media::Yv12ToRgba(static_cast<const uint8_t*>(y), static_cast<const uint8_t*>(u),
-                    static_cast<const uint8_t*>(v), yStride, uvStride, width, height,
-                    static_cast<uint8_t*>(rgba));
+  media::ConvertYv12ToRgba(static_cast<const uint8_t*>(y), static_cast<const uint8_t*>(u),
+                           static_cast<const uint8_t*>(v), yStride, uvStride, width, height,
+                           static_cast<uint8_t*>(rgba));
   return 0;
 }
 
 void GLES_V2_UpdateTextureRGBA(GLES_STRUCT* state, const void* rgba, int width, int height,
                                int window) {
   if (!FindWindow(state, window) || width <= 0 || height <= 0) return;
-  state->queue.RunAndWait([=] { state->Window(window).LoadTexture(width, height, rgba); });
+  state->queue.RunOnMainThreadAndWait(
+      [=] { state->GetWindow(window).LoadTexture(width, height, rgba); });
 }
 
 void GLES_V2_UpdateTextureYUV(GLES_STRUCT* state, const void* y, const void* u, const void* v,
@@ -74,7 +75,7 @@ void GLES_V2_SetTexture(GLES_STRUCT* state, unsigned texture, int width, int hei
 }
 
 unsigned GLES_V2_GetTexture(GLES_STRUCT* state, int* width, int* height, int window) {
-  const auto* view = ReadWindow(state, window);
+  const auto* view = FindReadOnlyWindow(state, window);
   int unwanted;
   return view ? view->GetTexture(width ? width : &unwanted, height ? height : &unwanted) : 0;
 }
@@ -92,9 +93,9 @@ void GLES_V2_GetScreenRawData(GLES_STRUCT* state, void* buffer, int size, int x,
     // The content of the surface is undefined after a buffer swap, so draw before reading pixels.
     state->Draw();
     glReadPixels(left, bottom, columns, rows, GL_RGBA, GL_UNSIGNED_BYTE, buffer);
-    if (state->param.onCaptureDone) {
-      state->param.onCaptureDone(buffer, left, bottom, columns, rows, state->param.user);
+    if (state->initParam.onCaptureDone) {
+      state->initParam.onCaptureDone(buffer, left, bottom, columns, rows, state->initParam.user);
     }
   };
-  state->queue.RunAndWait(read);
+  state->queue.RunOnMainThreadAndWait(read);
 }

@@ -5,26 +5,26 @@
 #include <utility>
 
 #include "base/log.h"
-#include "display/api/arguments.h"
+#include "display/api/window_lookup.h"
 #include "display/connector_manager.h"
 #include "display/shared_surfaces.h"
 
 namespace {
 
-bool IsKind(int kind) {
-  return kind >= 0 && kind <= static_cast<int>(Moved::kRotation);
+bool IsVectorKind(int kind) {
+  return kind >= 0 && kind <= static_cast<int>(VectorKind::kRotation);
 }
 
 }  // namespace
 
 // --- Creation, drawing and destruction ----------------------------------------------------------
 
-GLES_STRUCT* GLES_V2_Init(int width, int height, int, int, GLES_ConnectorManager* holder,
+GLES_STRUCT* GLES_V2_Init(int width, int height, int, int, GLES_ConnectorManager* manager,
                           GLES_InitParam* param) {
   if (!glGetString(GL_VERSION)) return nullptr;  // there is no current GL context
   auto* state = param ? new GLES_STRUCT(*param) : new GLES_STRUCT;
-  state->RestoreContext(width, height);
-  if (holder) holder->delivery->AddRenderState(state);
+  state->RecreateGlObjects(width, height);
+  if (manager) manager->delivery->AddRenderState(state);
   return state;
 }
 
@@ -33,7 +33,7 @@ void GLES_V2_Destroy(GLES_STRUCT* state) {
 }
 
 void GLES_V2_ContextRestored(GLES_STRUCT* state, int width, int height) {
-  if (state) state->RestoreContext(width, height);
+  if (state) state->RecreateGlObjects(width, height);
 }
 
 void GLES_V2_ResizeView(GLES_STRUCT* state, int width, int height) {
@@ -41,7 +41,7 @@ void GLES_V2_ResizeView(GLES_STRUCT* state, int width, int height) {
 }
 
 void GLES_V2_MessageHandle(GLES_STRUCT* state) {
-  if (state) state->HandleQueue();
+  if (state) state->ProcessGlQueue();
 }
 
 void GLES_V2_InternalDraw(GLES_STRUCT* state, int) {
@@ -57,7 +57,7 @@ bool GLES_V2_NeedsDraw(GLES_STRUCT* state) {
 }
 
 void GLES_V2_ForceDraw(GLES_STRUCT* state, int) {
-  if (state) state->queue.RunAndWait([state] { state->Draw(); });
+  if (state) state->queue.RunOnMainThreadAndWait([state] { state->Draw(); });
 }
 
 // --- Split layout, page and selection -----------------------------------------------------------
@@ -79,26 +79,26 @@ void GLES_V2_SetPage(GLES_STRUCT* state, int page, bool animate) {
 }
 
 int GLES_V2_GetPage(GLES_STRUCT* state) {
-  return state ? state->Page() : 0;
+  return state ? state->CurrentPage() : 0;
 }
 
 // Does nothing, because there are always 64 windows.
 void GLES_V2_SetScreenCount(GLES_STRUCT*, int, bool) {}
 
 void GLES_V2_SetSelected(GLES_STRUCT* state, int window) {
-  if (state) state->SetSelected(window);
+  if (state) state->SelectWindow(window);
 }
 
 int GLES_V2_GetSelected(GLES_STRUCT* state) {
-  return state ? state->Selected() : 0;
+  return state ? state->SelectedWindow() : 0;
 }
 
 int GLES_V2_GetSubIndexSelected(GLES_STRUCT* state) {
-  return state ? state->SelectedSubView() : 0;
+  return state ? state->PressedSubView() : 0;
 }
 
 int GLES_V2_GetCurrentModeSelected(GLES_STRUCT* state, int window) {
-  const auto* view = ReadWindow(state, window);
+  const auto* view = FindReadOnlyWindow(state, window);
   return view ? view->GetSelected() : 0;
 }
 
@@ -110,7 +110,7 @@ void GLES_V2_SwitchMode(GLES_STRUCT* state, int mode, int window, bool animate) 
 }
 
 int GLES_V2_GetScreenMode(GLES_STRUCT* state, int window) {
-  const auto* view = ReadWindow(state, window);
+  const auto* view = FindReadOnlyWindow(state, window);
   return view ? view->GetScreenMode() : 0;
 }
 
@@ -119,7 +119,7 @@ void GLES_V2_SetInstallMode(GLES_STRUCT* state, int mode, int window) {
 }
 
 int GLES_V2_GetInstallMode(GLES_STRUCT* state, int window) {
-  return ReadWindow(state, window) ? state->InstallMode(window) : 0;
+  return FindReadOnlyWindow(state, window) ? state->InstallMode(window) : 0;
 }
 
 void GLES_V2_UpdateViewAngle(GLES_STRUCT* state, int window, float degrees) {
@@ -135,7 +135,7 @@ void GLES_V2_SetDualMode(GLES_STRUCT* state, int dualMode, int window) {
 }
 
 int GLES_V2_LoadLogoPath(GLES_STRUCT* state, const char* path) {
-  if (state) state->LoadLogo(Text(path));
+  if (state) state->LoadLogo(TextOrEmpty(path));
   return 0;
 }
 
@@ -154,7 +154,7 @@ long GLES_V2_StartAnimation(GLES_STRUCT* state, int steps, int, int continuous, 
                             void* user, int window) {
   const auto view = FindWindow(state, window);
   if (!view) return 0;
-  KEAnimation animation{.kind = static_cast<Moved>(kind),
+  KEAnimation animation{.kind = static_cast<VectorKind>(kind),
                         .set = set != 0,
                         .subView = subView,
                         .end = {x, y, z},
@@ -180,23 +180,23 @@ void GLES_V2_StopMouseAnimation(GLES_STRUCT* state, int window) {
 void GLES_V2_TransformObject(GLES_STRUCT* state, int kind, int set, int subView, int window,
                              float x, float y, float z) {
   const auto view = FindWindow(state, window);
-  if (view && IsKind(kind)) {
-    view->SetVector(static_cast<Moved>(kind), {x, y, z}, set != 0, subView);
+  if (view && IsVectorKind(kind)) {
+    view->SetVector(static_cast<VectorKind>(kind), {x, y, z}, set != 0, subView);
   }
 }
 
 void GLES_V2_InvisibleTransformObject(GLES_STRUCT* state, int mode, int kind, int set, int subView,
                                       int window, float x, float y, float z) {
   if (!FindWindow(state, window)) return;
-  state->Surfaces().multiView.TransformVertex(mode, {x, y, z}, set != 0, static_cast<Moved>(kind),
-                                              subView);
+  state->GetSharedSurfaces().multiView.TransformVertex(mode, {x, y, z}, set != 0,
+                                                       static_cast<VectorKind>(kind), subView);
 }
 
 void GLES_V2_GetObjectPositionWeb(GLES_STRUCT* state, float* xyz, int kind, int set, int subView,
                                   int window) {
-  const auto* view = ReadWindow(state, window);
-  if (!view || !IsKind(kind)) return;
-  const Vector3<float> value = view->GetVector(static_cast<Moved>(kind), set != 0, subView);
+  const auto* view = FindReadOnlyWindow(state, window);
+  if (!view || !IsVectorKind(kind)) return;
+  const Vector3<float> value = view->GetVector(static_cast<VectorKind>(kind), set != 0, subView);
   xyz[0] = value.x;
   xyz[1] = value.y;
   xyz[2] = value.z;

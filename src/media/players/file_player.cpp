@@ -6,7 +6,7 @@
 
 #include "base/thread.h"
 #include "media/audio_output.h"
-#include "media/players/lens_cut.h"
+#include "media/players/picture_crop.h"
 
 using media::FfmpegHandle;
 using media::PixelBox;
@@ -15,16 +15,16 @@ namespace {
 
 // The part of the picture that the lens fills, or the whole picture if it has two lenses or none
 // that can be found.
-PixelBox FindLens(const AVFrame& picture) {
+PixelBox FindLensOrWholePicture(const AVFrame& picture) {
   constexpr int kThreshold = 130;
   const PixelBox whole{0, 0, picture.width, picture.height};
-  const media::GreyPicture luma = media::LumaOf(picture);
+  const media::GreyPicture luma = media::GetLumaPlane(picture);
   if (!luma.pixels || picture.width == 2 * picture.height) return whole;
-  return media::EvenPart(picture, media::FindLensBox(luma, kThreshold)).value_or(whole);
+  return media::RoundUpToEvenSize(picture, media::FindLensBox(luma, kThreshold)).value_or(whole);
 }
 
 // One for each processor. More than 16 only take memory, says FFmpeg.
-int DecoderThreads() {
+int GetDecoderThreadCount() {
   return static_cast<int>(std::clamp(std::thread::hardware_concurrency(), 1u, 16u));
 }
 
@@ -42,7 +42,7 @@ FilePlayer::FilePlayer(media::RecordFile file, const PLAYERCALLBACK& callbacks, 
       callbacks_(callbacks),
       user_(user),
       file_(std::move(file)),
-      video_(DecoderThreads()) {}
+      video_(GetDecoderThreadCount()) {}
 
 bool FilePlayer::Start() {
   if (started_.exchange(true)) return true;
@@ -65,78 +65,79 @@ void FilePlayer::Close() {
 
 void FilePlayer::Run() {
   while (!clock_.IsStopped()) {
-    if (const std::optional<int> second = clock_.TakeSeek()) Seek(*second);
+    if (const std::optional<int> second = clock_.TakeSeekRequest()) SeekInFile(*second);
     if (const std::optional<MediaFrame> frame = file_.Read()) {
-      Play(*frame);
+      PlayFrame(*frame);
     } else {
-      ShowHeldPictures();
-      clock_.WaitForOwner();
+      ShowRemainingPictures();
+      clock_.WaitForSeekOrStop();
     }
   }
-  video_.Reopen();
+  video_.ResetForNewStream();
   KE_OpenAL::SharedInstance().clearQueue();
   ReportEnd();
 }
 
-void FilePlayer::Seek(int second) {
+void FilePlayer::SeekInFile(int second) {
   if (!file_.Seek(second)) return;
-  video_.Reopen();
-  sounds_.clear();
+  video_.ResetForNewStream();
+  queuedSounds_.clear();
   KE_OpenAL::SharedInstance().clearQueue();
 }
 
-void FilePlayer::Play(const MediaFrame& frame) {
+void FilePlayer::PlayFrame(const MediaFrame& frame) {
   if (!frame.IsVideo()) {
     const std::span<const int16_t> samples = sound_.Decode(frame);
-    sounds_.push_back({frame.ms, {samples.begin(), samples.end()}});
+    queuedSounds_.push_back({frame.ms, {samples.begin(), samples.end()}});
     return;
   }
-  if (std::exchange(codec_, frame.codec) != frame.codec) ShowHeldPictures();
-  if (const AVFrame* const decoded = video_.Decode(frame)) Show(*decoded);
+  if (std::exchange(codec_, frame.codec) != frame.codec) ShowRemainingPictures();
+  if (const AVFrame* const decoded = video_.Decode(frame)) ShowPicture(*decoded);
 }
 
 // A decoder with several threads is some pictures behind.
-void FilePlayer::ShowHeldPictures() {
-  while (const AVFrame* const decoded = video_.TakeHeld()) Show(*decoded);
-  PlayLastSound();
+void FilePlayer::ShowRemainingPictures() {
+  while (const AVFrame* const decoded = video_.FlushNextPicture()) ShowPicture(*decoded);
+  PlayRemainingSound();
 }
 
 // No picture tells when: there may be none at all.
-void FilePlayer::PlayLastSound() {
-  while (!sounds_.empty()) {
-    const Sound sound = std::move(sounds_.front());
-    sounds_.pop_front();
+void FilePlayer::PlayRemainingSound() {
+  while (!queuedSounds_.empty()) {
+    const Sound sound = std::move(queuedSounds_.front());
+    queuedSounds_.pop_front();
     const base::milliseconds length(sound.samples.size() * 1000 / media::SoundDecoder::kSampleRate);
-    if (!clock_.WaitForFrame(static_cast<int64_t>(sound.ms), length)) return;
+    if (!clock_.WaitUntilFrameIsDue(static_cast<int64_t>(sound.ms), length)) return;
     KE_OpenAL::SharedInstance().openAudio(sound.samples);
   }
 }
 
-void FilePlayer::Show(const AVFrame& decoded) {
-  if (decoded.width != width_ || decoded.height != height_) {
-    lens_ = FindLens(decoded);
-    width_ = decoded.width;
-    height_ = decoded.height;
+void FilePlayer::ShowPicture(const AVFrame& picture) {
+  if (picture.width != width_ || picture.height != height_) {
+    lensBox_ = FindLensOrWholePicture(picture);
+    width_ = picture.width;
+    height_ = picture.height;
   }
-  const FfmpegHandle<AVFrame> lens = media::CutOut(decoded, lens_);
+  const FfmpegHandle<AVFrame> lens = media::CropPicture(picture, lensBox_);
   rgba_.resize(size_t(lens->width) * lens->height * 4);
-  const auto ms = static_cast<uint64_t>(decoded.best_effort_timestamp);
-  if (!converter_.ToRgba(*lens, rgba_.data())) return;
-  if (!clock_.WaitForFrame(decoded.best_effort_timestamp, file_.pictureTime())) return;
+  const auto ms = static_cast<uint64_t>(picture.best_effort_timestamp);
+  if (!converter_.ConvertToRgba(*lens, rgba_.data())) return;
+  if (!clock_.WaitUntilFrameIsDue(picture.best_effort_timestamp, file_.pictureDuration())) return;
   PlaySoundUntil(ms);
   // The recording's clock may have gone back.
   const auto progress = std::max<int64_t>(static_cast<int64_t>(ms - file_.startMs()) / 1000, 0);
   if (callbacks_.onVideoBuf) {
-    callbacks_.onVideoBuf(rgba_.data(), decoded.pkt_size, lens->width, lens->height, duration_,
+    callbacks_.onVideoBuf(rgba_.data(), picture.pkt_size, lens->width, lens->height, duration_,
                           static_cast<int>(progress), ms, user_);
   }
 }
 
 void FilePlayer::PlaySoundUntil(uint64_t ms) {
-  constexpr size_t kMostWaiting = 100;  // packets: its clock may be another one
-  while (!sounds_.empty() && (sounds_.front().ms <= ms || sounds_.size() > kMostWaiting)) {
-    KE_OpenAL::SharedInstance().openAudio(sounds_.front().samples);
-    sounds_.pop_front();
+  constexpr size_t kMaxQueuedSounds = 100;  // packets: its clock may be another one
+  while (!queuedSounds_.empty() &&
+         (queuedSounds_.front().ms <= ms || queuedSounds_.size() > kMaxQueuedSounds)) {
+    KE_OpenAL::SharedInstance().openAudio(queuedSounds_.front().samples);
+    queuedSounds_.pop_front();
   }
 }
 

@@ -37,12 +37,12 @@ class FilePlayer : public std::enable_shared_from_this<FilePlayer> {
   };
 
   void Run();
-  void Seek(int second);
-  void Play(const MediaFrame& frame);
-  void ShowHeldPictures();
-  void Show(const AVFrame& decoded);
+  void SeekInFile(int second);
+  void PlayFrame(const MediaFrame& frame);
+  void ShowRemainingPictures();
+  void ShowPicture(const AVFrame& picture);
   void PlaySoundUntil(uint64_t ms);
-  void PlayLastSound();
+  void PlayRemainingSound();
   void ReportEnd() const;
 
   const int duration_;
@@ -56,10 +56,10 @@ class FilePlayer : public std::enable_shared_from_this<FilePlayer> {
   media::VideoDecoder video_;
   media::Codec codec_ = media::Codec::kH264;
   media::SoundDecoder sound_;
-  std::deque<Sound> sounds_;  // whose pictures are still being decoded
+  std::deque<Sound> queuedSounds_;  // whose pictures are still being decoded
   media::PictureConverter converter_;
   std::vector<uint8_t> rgba_;
-  media::PixelBox lens_;  // in pictures of the following size
+  media::PixelBox lensBox_;  // in pictures of the following size
   int width_ = 0;
   int height_ = 0;
 };

@@ -17,7 +17,7 @@
 #include "base/thread.h"
 #include "media/ffmpeg_handles.h"
 #include "media/picture_convert.h"
-#include "media/players/lens_cut.h"
+#include "media/players/picture_crop.h"
 #include "media/players/player_clock.h"
 
 using base::Clock;
@@ -28,8 +28,8 @@ using namespace std::chrono_literals;
 // What the player's owner and its threads share: the pictures' size, and whether they are cut.
 struct KEPlayer::Shape {
   // Unless that is where it comes from.
-  void WaitForTheOwnersFunction() {
-    gate.Close();
+  void WaitForOwnersCallback() {
+    gate.CloseAndWait();
     gate.Open();  // whatever has been stopped calls it no more, but the next playback does
   }
 
@@ -60,9 +60,9 @@ bool FindStreamInfo(AVFormatContext& input) {
 }
 
 // The disc that a fisheye lens leaves in a picture; nothing if the picture is dark.
-std::optional<PixelBox> FindDisc(const AVFrame& picture) {
+std::optional<PixelBox> FindLensDisc(const AVFrame& picture) {
   constexpr int kThreshold = 80;
-  media::GreyPicture luma = media::LumaOf(picture);
+  media::GreyPicture luma = media::GetLumaPlane(picture);
   const FfmpegHandle<AVFrame> grey(av_frame_alloc());
   if (!luma.pixels) {
     grey->width = picture.width;
@@ -71,9 +71,10 @@ std::optional<PixelBox> FindDisc(const AVFrame& picture) {
     if (av_frame_get_buffer(grey.get(), 0) < 0 ||
         !media::PictureConverter().Convert(picture, *grey))
       return std::nullopt;
-    luma = media::LumaOf(*grey);
+    luma = media::GetLumaPlane(*grey);
   }
-  return media::EvenPart(picture, media::FindBrightBox(luma, kThreshold, picture.width / 2));
+  return media::RoundUpToEvenSize(picture,
+                                  media::FindBrightBox(luma, kThreshold, picture.width / 2));
 }
 
 }  // namespace
@@ -93,15 +94,15 @@ class KEPlayer::Playback : public std::enable_shared_from_this<Playback> {
 
  private:
   bool OpenInput(const std::string& url, bool overTcp, int bufferSeconds);
-  bool IsGivenUp() const { return clock_.IsStopped() || Clock::now() > openUntil_; }
+  bool MustGiveUpOpening() const { return clock_.IsStopped() || Clock::now() > openUntil_; }
   bool OpenDecoder();
   void Run();
-  bool HasTimes() const { return input_->start_time != AV_NOPTS_VALUE; }
-  int64_t StartTime() const { return HasTimes() ? input_->start_time : 0; }
-  void GoTo(int64_t time);
+  bool HasTimestamps() const { return input_->start_time != AV_NOPTS_VALUE; }
+  int64_t GetStartTime() const { return HasTimestamps() ? input_->start_time : 0; }
+  void SeekInput(int64_t position);
   bool IsBeforeKeyFrame(const AVPacket& packet);
-  void Decode(const AVPacket* packet);
-  void Show(const AVFrame& decoded);
+  void DecodeAndShow(const AVPacket* packet);
+  void ShowPicture(const AVFrame& decoded);
   FfmpegHandle<AVFrame> CutToDisc(const AVFrame& decoded);
 
   const OnFrame onFrame_;
@@ -116,12 +117,12 @@ class KEPlayer::Playback : public std::enable_shared_from_this<Playback> {
   FfmpegHandle<AVFormatContext> input_;
   AVStream* video_ = nullptr;
   base::milliseconds pictureTime_{40};
-  bool isWorthRepeating_ = false;  // it has pictures, or may have some before the last seek
+  bool mayHavePictures_ = false;  // it has pictures, or may have some before the last seek
   // From a seek until its key frame is read. That lies before "end", and the reading has begun by
   // "back" before it.
   struct KeyFrameSearch {
-    int64_t end;
-    int64_t back = 0;
+    int64_t searchEnd;
+    int64_t distanceBack = 0;
   };
   std::optional<KeyFrameSearch> search_;
   FfmpegHandle<AVCodecContext> decoder_;
@@ -140,14 +141,15 @@ bool KEPlayer::Playback::Start(const std::string& url, bool overTcp, int bufferS
 }
 
 bool KEPlayer::Playback::OpenInput(const std::string& url, bool overTcp, int bufferSeconds) {
-  constexpr auto kPatience = 10s;
+  constexpr auto kOpenTimeout = 10s;
   av_log_set_level(AV_LOG_PANIC);  // a damaged file would write a line for every frame
   isLive_ = strncasecmp(url.c_str(), "rtsp", 4) == 0;
-  openUntil_ = Clock::now() + kPatience;
+  openUntil_ = Clock::now() + kOpenTimeout;
   AVFormatContext* input = avformat_alloc_context();
   // Asked while a server is silent.
   input->interrupt_callback = {
-      [](void* playback) -> int { return static_cast<Playback*>(playback)->IsGivenUp(); }, this};
+      [](void* playback) -> int { return static_cast<Playback*>(playback)->MustGiveUpOpening(); },
+      this};
   AVDictionary* options = nullptr;
   if (isLive_) {
     av_dict_set(&options, "fpsprobesize", "0", 0);  // pictures are shown as they come
@@ -203,21 +205,22 @@ bool KEPlayer::Playback::OpenDecoder() {
 void KEPlayer::Playback::Run() {
   const FfmpegHandle<AVPacket> packet(av_packet_alloc());
   while (!clock_.IsStopped()) {
-    if (const std::optional<int> seconds = clock_.TakeSeek()) {
+    if (const std::optional<int> seconds = clock_.TakeSeekRequest()) {
       search_ = {std::max(*seconds, 0) * int64_t{AV_TIME_BASE}};
-      GoTo(search_->end);
-      isWorthRepeating_ = true;
+      SeekInput(search_->searchEnd);
+      mayHavePictures_ = true;
     }
     if (av_read_frame(input_.get(), packet.get()) >= 0) {
-      if (packet->stream_index == video_->index && !IsBeforeKeyFrame(*packet)) Decode(packet.get());
+      if (packet->stream_index == video_->index && !IsBeforeKeyFrame(*packet))
+        DecodeAndShow(packet.get());
       av_packet_unref(packet.get());
     } else {
-      Decode(nullptr);
-      if (!std::exchange(isWorthRepeating_, false)) {
+      DecodeAndShow(nullptr);
+      if (!std::exchange(mayHavePictures_, false)) {
         base::pluginLog(base::kLogResult, "[KEPlayer] there are no more pictures to play");
-        clock_.WaitForOwner();
+        clock_.WaitForSeekOrStop();
       }
-      GoTo(0);
+      SeekInput(0);
     }
   }
   decoder_.reset();
@@ -225,12 +228,13 @@ void KEPlayer::Playback::Run() {
 }
 
 // The time since the beginning, in FFmpeg's unit.
-void KEPlayer::Playback::GoTo(int64_t time) {
-  time += StartTime();
-  const int64_t latest = isLive_ ? time : INT64_MAX;  // of a file, any place is better than none
-  const int result = avformat_seek_file(input_.get(), -1, INT64_MIN, time, latest, 0);
+void KEPlayer::Playback::SeekInput(int64_t position) {
+  position += GetStartTime();
+  const int64_t latest =
+      isLive_ ? position : INT64_MAX;  // of a file, any place is better than none
+  const int result = avformat_seek_file(input_.get(), -1, INT64_MIN, position, latest, 0);
   // A file without times still has a beginning.
-  if (result < 0 && !HasTimes()) av_seek_frame(input_.get(), -1, 0, AVSEEK_FLAG_BYTE);
+  if (result < 0 && !HasTimestamps()) av_seek_frame(input_.get(), -1, 0, AVSEEK_FLAG_BYTE);
   avcodec_flush_buffers(decoder_.get());
 }
 
@@ -241,31 +245,31 @@ bool KEPlayer::Playback::IsBeforeKeyFrame(const AVPacket& packet) {
   if (isLive_ || isGood) search_.reset();
   if (!search_) return false;
   auto& [end, back] = *search_;
-  const int64_t time = av_rescale_q(packet.dts, video_->time_base, AV_TIME_BASE_Q) - StartTime();
+  const int64_t time = av_rescale_q(packet.dts, video_->time_base, AV_TIME_BASE_Q) - GetStartTime();
   if (back > 0 && time < end) return true;
   if (back == 0) end = std::min(end, time);  // what was sought may lie behind the file's end
   back = std::max(2 * back, int64_t{AV_TIME_BASE});
   const int64_t begin = end - back;
-  GoTo(begin);
+  SeekInput(begin);
   if (begin < 0) search_.reset();
   return true;
 }
 
 // Null: shows what the decoder still holds.
-void KEPlayer::Playback::Decode(const AVPacket* packet) {
+void KEPlayer::Playback::DecodeAndShow(const AVPacket* packet) {
   if (avcodec_send_packet(decoder_.get(), packet) < 0) return;
-  while (avcodec_receive_frame(decoder_.get(), frame_.get()) == 0) Show(*frame_);
+  while (avcodec_receive_frame(decoder_.get(), frame_.get()) == 0) ShowPicture(*frame_);
 }
 
-void KEPlayer::Playback::Show(const AVFrame& decoded) {
+void KEPlayer::Playback::ShowPicture(const AVFrame& decoded) {
   if (clock_.IsStopped()) return;  // the shape may be another playback's by now
   const FfmpegHandle<AVFrame> picture = CutToDisc(decoded);
   rgba_.resize(size_t(picture->width) * picture->height * 4);
-  if (!converter_.ToRgba(*picture, rgba_.data())) return;
+  if (!converter_.ConvertToRgba(*picture, rgba_.data())) return;
   const int64_t ms = av_rescale_q(decoded.best_effort_timestamp, video_->time_base, {1, 1000});
-  isWorthRepeating_ = true;
-  if (isLive_ ? clock_.IsStopped() : !clock_.WaitForFrame(ms, pictureTime_)) return;
-  shape_->gate.Pass([&] {
+  mayHavePictures_ = true;
+  if (isLive_ ? clock_.IsStopped() : !clock_.WaitUntilFrameIsDue(ms, pictureTime_)) return;
+  shape_->gate.RunIfOpen([&] {
     if (!onFrame_ || clock_.IsStopped()) return;
     onFrame_(picture->width, picture->height, rgba_.data(), static_cast<int>(rgba_.size()), false,
              0, window_, nullptr, user_);
@@ -277,12 +281,12 @@ FfmpegHandle<AVFrame> KEPlayer::Playback::CutToDisc(const AVFrame& decoded) {
   shape_->width = decoded.width;
   shape_->height = decoded.height;
   if (!shape_->crop || isOtherSize) disc_.reset();
-  if (shape_->crop && !disc_) disc_ = FindDisc(decoded);
+  if (shape_->crop && !disc_) disc_ = FindLensDisc(decoded);
 
   const PixelBox part = disc_.value_or(PixelBox{0, 0, decoded.width, decoded.height});
   shape_->discWidth = part.Width();
   shape_->discHeight = part.Height();
-  return media::CutOut(decoded, part);
+  return media::CropPicture(decoded, part);
 }
 
 // --- The player ----------------------------------------------------------------------------------
@@ -310,7 +314,7 @@ bool KEPlayer::Play(const char* path, bool overTcp, int bufferSeconds) {
   playback_ = playback;  // may be stopped while it opens
   lock.unlock();
   if (before) before->Stop();
-  shape_->WaitForTheOwnersFunction();
+  shape_->WaitForOwnersCallback();
   return playback && playback->Start(path, overTcp, bufferSeconds);
 }
 
@@ -319,7 +323,7 @@ void KEPlayer::StopPlay() {
   const std::shared_ptr<Playback> playback = playback_.lock();
   lock.unlock();
   if (playback) playback->Stop();
-  shape_->WaitForTheOwnersFunction();
+  shape_->WaitForOwnersCallback();
 }
 
 void KEPlayer::SeekFile(int seconds) {

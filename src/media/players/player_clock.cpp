@@ -11,7 +11,7 @@ namespace media {
 void PlayerClock::Seek(int seconds) {
   {
     const std::lock_guard lock(mutex_);
-    seek_ = seconds;
+    requestedPosition_ = seconds;
     paused_ = false;
   }
   changed_.notify_all();
@@ -38,46 +38,47 @@ bool PlayerClock::IsStopped() const {
   return stopped_;
 }
 
-std::optional<int> PlayerClock::TakeSeek() {
+std::optional<int> PlayerClock::TakeSeekRequest() {
   const std::lock_guard lock(mutex_);
-  if (seek_) due_ = {};
-  return std::exchange(seek_, std::nullopt);
+  if (requestedPosition_) due_ = {};
+  return std::exchange(requestedPosition_, std::nullopt);
 }
 
 // Files may give any times: some go back or jump, some stand still, for a second or for good.
-milliseconds PlayerClock::Step(int64_t ms, milliseconds usual) {
-  const bool goesOn = frameMs_ && *frameMs_ <= ms;
-  frameMs_ = ms;
-  const milliseconds step(static_cast<int64_t>(ms - positionMs_));
+milliseconds PlayerClock::AdvanceTo(int64_t frameMs, milliseconds defaultStep) {
+  const bool goesOn = frameMs_ && *frameMs_ <= frameMs;
+  frameMs_ = frameMs;
+  const milliseconds step(static_cast<int64_t>(frameMs - playbackMs_));
   if (!goesOn || step > 1s || step < -1s) {
-    positionMs_ = ms;
-    return usual;
+    playbackMs_ = frameMs;
+    return defaultStep;
   }
   if (step <= 0ms) {
-    positionMs_ += usual.count();
-    return usual;
+    playbackMs_ += defaultStep.count();
+    return defaultStep;
   }
-  positionMs_ = ms;
+  playbackMs_ = frameMs;
   return step;
 }
 
-bool PlayerClock::WaitForFrame(int64_t ms, milliseconds usualStep) {
-  const milliseconds step = Step(ms, usualStep);
+bool PlayerClock::WaitUntilFrameIsDue(int64_t frameMs, milliseconds defaultStep) {
+  const milliseconds step = AdvanceTo(frameMs, defaultStep);
   const Clock::time_point now = Clock::now();
   due_ = due_ < now - 500ms ? now : due_ + step;  // a delay on this side isn't made up for
 
   std::unique_lock lock(mutex_);
-  while (changed_.wait_until(lock, due_, [&] { return stopped_ || seek_ || paused_; })) {
-    changed_.wait(lock, [&] { return stopped_ || seek_ || !paused_; });
-    if (stopped_ || seek_) return false;
+  while (
+      changed_.wait_until(lock, due_, [&] { return stopped_ || requestedPosition_ || paused_; })) {
+    changed_.wait(lock, [&] { return stopped_ || requestedPosition_ || !paused_; });
+    if (stopped_ || requestedPosition_) return false;
     due_ = Clock::now();
   }
   return true;
 }
 
-void PlayerClock::WaitForOwner() {
+void PlayerClock::WaitForSeekOrStop() {
   std::unique_lock lock(mutex_);
-  changed_.wait(lock, [&] { return stopped_ || seek_; });
+  changed_.wait(lock, [&] { return stopped_ || requestedPosition_; });
 }
 
 }  // namespace media

@@ -15,27 +15,27 @@ namespace {
 //    0  i64  codec               24  u32  size of the data
 //    8  i64  codec's time        28  u32  not 0: key frame (video)
 //   16  u64  ms since 1970       32  u32  pictures a second (video)
-constexpr size_t kHeadSize = 48;
+constexpr size_t kHeaderSize = 48;
 
 // The index at the end of the file:
 //     0  text  kind of recording          40  i32  offsets of the key frames, at most 400
 //    32  i32   frames                   1640  i32  start, in seconds
 //    36  u32   key frames               1644  i32  end
 constexpr size_t kIndexSize = 2048;
-constexpr size_t kMostKeyFrames = 400;
+constexpr size_t kMaxKeyFrames = 400;
 
-std::optional<Codec> FindCodec(const uint8_t* head) {
+std::optional<Codec> FindCodec(const uint8_t* header) {
   constexpr struct {
     uint64_t number;
     Codec codec;
   } kNumbers[] = {{96, Codec::kH264}, {97, Codec::kHevc}, {8, Codec::kAlaw}, {0, Codec::kMulaw}};
   for (const auto& known : kNumbers)
-    if (known.number == base::ReadLittle64(head)) return known.codec;
+    if (known.number == base::ReadLittle64(header)) return known.codec;
   return std::nullopt;
 }
 
-Codec CodecOf(const uint8_t* head) {
-  return FindCodec(head).value_or(Codec::kMulaw);
+Codec GetCodecOrMulaw(const uint8_t* header) {
+  return FindCodec(header).value_or(Codec::kMulaw);
 }
 
 }  // namespace
@@ -50,36 +50,38 @@ std::optional<RecordFile> RecordFile::Open(const std::string& path) {
 
 bool RecordFile::ReadIndex() {
   const auto size = static_cast<int64_t>(file_.seekg(0, std::ios::end).tellg());
-  if (size < static_cast<int64_t>(kHeadSize + kIndexSize)) {
+  if (size < static_cast<int64_t>(kHeaderSize + kIndexSize)) {
     base::pluginLog(base::kLogResult, "Fail to located file tail");
     return false;
   }
-  end_ = size - kIndexSize;
+  framesEnd_ = size - kIndexSize;
   std::array<uint8_t, kIndexSize> index;
-  std::array<uint8_t, kHeadSize> head;
-  if (!ReadBytes(end_, index.data(), index.size()) || !ReadBytes(0, head.data(), head.size())) {
+  std::array<uint8_t, kHeaderSize> header;
+  if (!ReadBytes(framesEnd_, index.data(), index.size()) ||
+      !ReadBytes(0, header.data(), header.size())) {
     base::pluginLog(base::kLogResult, "Fail to read file tail");
     return false;
   }
 
-  const size_t count = std::min<size_t>(base::ReadLittle32(&index[36]), kMostKeyFrames);
+  const size_t count = std::min<size_t>(base::ReadLittle32(&index[36]), kMaxKeyFrames);
   for (size_t i = 0; i < count; ++i) {
     const uint64_t offset = base::ReadLittle32(&index[40 + 4 * i]);
-    const bool isInOrder = keyFrames_.empty() || offset > keyFrames_.back();
-    if (offset >= end_ || !isInOrder) break;
-    keyFrames_.push_back(offset);
+    const bool isInOrder = keyFramePositions_.empty() || offset > keyFramePositions_.back();
+    if (offset >= framesEnd_ || !isInOrder) break;
+    keyFramePositions_.push_back(offset);
   }
   const auto start = static_cast<int32_t>(base::ReadLittle32(&index[1640]));
   const auto end = static_cast<int32_t>(base::ReadLittle32(&index[1644]));
   duration_ = static_cast<int>(std::clamp<int64_t>(int64_t{end} - start, 0, INT32_MAX));
-  startMs_ = base::ReadLittle64(&head[16]);
-  const bool isFrame = FindCodec(&head[0]).has_value() && ReadRecord(end_);
+  startMs_ = base::ReadLittle64(&header[16]);
+  const bool isFrame = FindCodec(&header[0]).has_value() && ReadFrameBefore(framesEnd_);
   position_ = 0;
   // A file whose device lost its power has frames there. Other files have anything.
-  const bool hasIndex = !keyFrames_.empty() && ReadBytes(keyFrames_[0], head.data(), head.size()) &&
-                        TraitsOf(CodecOf(&head[0])).isVideo;
+  const bool hasIndex = !keyFramePositions_.empty() &&
+                        ReadBytes(keyFramePositions_[0], header.data(), header.size()) &&
+                        GetCodecTraits(GetCodecOrMulaw(&header[0])).isVideo;
   if (!hasIndex) {
-    keyFrames_.clear();
+    keyFramePositions_.clear();
     duration_ = 0;
   }
   if (!hasIndex && !isFrame) {
@@ -95,7 +97,7 @@ void RecordFile::LogIndex(const uint8_t* index) const {
   const std::string type(index, std::find_if_not(index, index + 32, isText));
   base::pluginLog(base::kLogDetail, "record type : %s", type.c_str());
   base::pluginLog(base::kLogDetail, "frame count : %d", base::ReadLittle32(index + 32));
-  base::pluginLog(base::kLogDetail, "i frame count : %zu", keyFrames_.size());
+  base::pluginLog(base::kLogDetail, "i frame count : %zu", keyFramePositions_.size());
   base::pluginLog(base::kLogDetail, "duration count : %d", duration_);
 }
 
@@ -107,11 +109,11 @@ bool RecordFile::ReadBytes(uint64_t position, uint8_t* bytes, size_t size) {
 
 std::optional<MediaFrame> RecordFile::Read() {
   // Nothing in the file says where the frames end, so the last one that is sure is a key frame.
-  while (!lastKeyFrameRead_ && position_ < end_) {
-    lastKeyFrameRead_ = !keyFrames_.empty() && position_ == keyFrames_.back();
-    const auto next = std::ranges::upper_bound(keyFrames_, position_);
-    const uint64_t limit = next == keyFrames_.end() ? end_ : *next;
-    if (const std::optional<MediaFrame> frame = ReadRecord(limit)) return frame;
+  while (!lastKeyFrameRead_ && position_ < framesEnd_) {
+    lastKeyFrameRead_ = !keyFramePositions_.empty() && position_ == keyFramePositions_.back();
+    const auto next = std::ranges::upper_bound(keyFramePositions_, position_);
+    const uint64_t limit = next == keyFramePositions_.end() ? framesEnd_ : *next;
+    if (const std::optional<MediaFrame> frame = ReadFrameBefore(limit)) return frame;
     base::pluginLog(base::kLogResult, "Invalid head. Try jumping to next I frame position. %llu",
                     static_cast<unsigned long long>(limit));
     position_ = limit;
@@ -120,35 +122,35 @@ std::optional<MediaFrame> RecordFile::Read() {
 }
 
 // A whole one: nothing if it reaches beyond the limit.
-std::optional<MediaFrame> RecordFile::ReadRecord(uint64_t limit) {
-  std::array<uint8_t, kHeadSize> head;
-  if (!ReadBytes(position_, head.data(), head.size())) return std::nullopt;
-  const size_t size = base::ReadLittle32(&head[24]);
-  const uint64_t dataPosition = position_ + kHeadSize;
+std::optional<MediaFrame> RecordFile::ReadFrameBefore(uint64_t limit) {
+  std::array<uint8_t, kHeaderSize> header;
+  if (!ReadBytes(position_, header.data(), header.size())) return std::nullopt;
+  const size_t size = base::ReadLittle32(&header[24]);
+  const uint64_t dataPosition = position_ + kHeaderSize;
   if (size == 0 || dataPosition + size > limit) return std::nullopt;
   data_.assign(size + MediaFrame::kPadding, 0);
   if (!ReadBytes(dataPosition, data_.data(), size)) return std::nullopt;
   position_ = dataPosition + size;
 
-  const Codec codec = CodecOf(&head[0]);
-  const bool isKeyFrame = base::ReadLittle32(&head[28]) != 0;
-  const uint32_t frameRate = base::ReadLittle32(&head[32]);
-  if (TraitsOf(codec).isVideo && frameRate >= 1 && frameRate <= 1000)
-    pictureTime_ = std::chrono::milliseconds(1000 / frameRate);
-  return MediaFrame{.type = !TraitsOf(codec).isVideo ? FrameType::kSound
-                            : isKeyFrame             ? FrameType::kKeyFrame
-                                                     : FrameType::kVideo,
+  const Codec codec = GetCodecOrMulaw(&header[0]);
+  const bool isKeyFrame = base::ReadLittle32(&header[28]) != 0;
+  const uint32_t frameRate = base::ReadLittle32(&header[32]);
+  if (GetCodecTraits(codec).isVideo && frameRate >= 1 && frameRate <= 1000)
+    pictureDuration_ = std::chrono::milliseconds(1000 / frameRate);
+  return MediaFrame{.type = !GetCodecTraits(codec).isVideo ? FrameType::kSound
+                            : isKeyFrame                   ? FrameType::kKeyFrame
+                                                           : FrameType::kVideo,
                     .codec = codec,
-                    .ms = base::ReadLittle64(&head[16]),
+                    .ms = base::ReadLittle64(&header[16]),
                     .data = {data_.data(), size}};
 }
 
 bool RecordFile::Seek(int seconds) {
-  if (seconds < 0 || seconds > duration_ || keyFrames_.empty()) return false;
-  const size_t count = keyFrames_.size();
+  if (seconds < 0 || seconds > duration_ || keyFramePositions_.empty()) return false;
+  const size_t count = keyFramePositions_.size();
   const size_t wanted = duration_ == 0 ? 0 : count * static_cast<size_t>(seconds) / duration_;
   const size_t index = std::min(wanted, count - 1);
-  position_ = keyFrames_[index];
+  position_ = keyFramePositions_[index];
   lastKeyFrameRead_ = false;
   base::pluginLog(base::kLogDetail, "Seek sec complete, iframe index : %zu.", index);
   return true;

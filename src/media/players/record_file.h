@@ -21,7 +21,7 @@ class RecordFile {
   int duration() const { return duration_; }  // seconds
   uint64_t startMs() const { return startMs_; }
   // How long a picture stands, by the frame rate that the newest one tells.
-  std::chrono::milliseconds pictureTime() const { return pictureTime_; }
+  std::chrono::milliseconds pictureDuration() const { return pictureDuration_; }
 
   // The next frame, good until the next call. Nothing behind the last key frame. Damaged places are
   // left out up to the next key frame.
@@ -35,14 +35,14 @@ class RecordFile {
   bool ReadIndex();
   void LogIndex(const uint8_t* index) const;
   bool ReadBytes(uint64_t position, uint8_t* bytes, size_t size);
-  std::optional<MediaFrame> ReadRecord(uint64_t limit);
+  std::optional<MediaFrame> ReadFrameBefore(uint64_t limit);
 
   std::ifstream file_;
-  uint64_t end_ = 0;                 // of the frames
-  std::vector<uint64_t> keyFrames_;  // where they stand
+  uint64_t framesEnd_ = 0;                   // of the frames
+  std::vector<uint64_t> keyFramePositions_;  // where they stand
   int duration_ = 0;
   uint64_t startMs_ = 0;
-  std::chrono::milliseconds pictureTime_{40};
+  std::chrono::milliseconds pictureDuration_{40};
 
   uint64_t position_ = 0;
   bool lastKeyFrameRead_ = false;

@@ -6,30 +6,30 @@
 #include <mutex>
 
 #include "base/log.h"
-#include "base/undying.h"
+#include "base/never_destroyed_singleton.h"
 #include "media/players/file_player.h"
 
 namespace {
 
 constexpr int kNoPlayer = -1;
 
-struct Opened {
+struct OpenedPlayer {
   int duration = 0;
   std::shared_ptr<FilePlayer> player;  // null: it has been closed
 };
 
-struct Table {
+struct PlayerTable {
   std::mutex mutex;
   // Guarded by mutex. A handle is its place here, beginning with 1.
-  std::deque<Opened> opened;
+  std::deque<OpenedPlayer> opened;
 };
 
-Table& Players() {
-  return base::Undying<Table>();
+PlayerTable& GetPlayerTable() {
+  return base::NeverDestroyedSingleton<PlayerTable>();
 }
 
 // Null when there is no player of this handle and never was.
-Opened* Find(Table& players, long handle) {
+OpenedPlayer* FindPlayer(PlayerTable& players, long handle) {
   if (handle > 0 && handle <= static_cast<long>(players.opened.size()))
     return &players.opened[handle - 1];
   base::pluginLog(base::kLogResult, "Invalid filePlayer handle.");
@@ -38,12 +38,12 @@ Opened* Find(Table& players, long handle) {
 
 // Has a player do something, unless it is closed.
 template <class Action>
-int Ask(long handle, const Action& action) {
+int RunWithPlayer(long handle, const Action& action) {
   std::shared_ptr<FilePlayer> player;
   {
-    Table& players = Players();
+    PlayerTable& players = GetPlayerTable();
     const std::lock_guard lock(players.mutex);
-    const Opened* const opened = Find(players, handle);
+    const OpenedPlayer* const opened = FindPlayer(players, handle);
     if (!opened) return kNoPlayer;
     player = opened->player;
   }
@@ -57,7 +57,7 @@ long Player_OpenFileWithPath(const char* path, PLAYERCALLBACK callbacks, void* u
   std::shared_ptr<FilePlayer> player = path ? FilePlayer::Open(path, callbacks, user) : nullptr;
   if (!player) return 0;
   const int duration = player->GetDuration();
-  Table& players = Players();
+  PlayerTable& players = GetPlayerTable();
   const std::lock_guard lock(players.mutex);
   players.opened.push_back({duration, std::move(player)});
   return static_cast<long>(players.opened.size());
@@ -65,16 +65,16 @@ long Player_OpenFileWithPath(const char* path, PLAYERCALLBACK callbacks, void* u
 
 int Player_StartPlaying(long handle) {
   bool started = false;
-  const int result = Ask(handle, [&](FilePlayer& player) { started = player.Start(); });
+  const int result = RunWithPlayer(handle, [&](FilePlayer& player) { started = player.Start(); });
   return started ? result : kNoPlayer;
 }
 
 int Player_ClosePlayer(long handle) {
   std::shared_ptr<FilePlayer> player;
   {
-    Table& players = Players();
+    PlayerTable& players = GetPlayerTable();
     const std::lock_guard lock(players.mutex);
-    Opened* const opened = Find(players, handle);
+    OpenedPlayer* const opened = FindPlayer(players, handle);
     if (!opened) return kNoPlayer;
     player.swap(opened->player);
   }
@@ -83,16 +83,16 @@ int Player_ClosePlayer(long handle) {
 }
 
 int Player_SeekToTime(long handle, int seconds) {
-  return Ask(handle, [&](FilePlayer& player) { player.SeekToTime(seconds); });
+  return RunWithPlayer(handle, [&](FilePlayer& player) { player.SeekToTime(seconds); });
 }
 
 int Player_GetDuration(long handle) {
-  Table& players = Players();
+  PlayerTable& players = GetPlayerTable();
   const std::lock_guard lock(players.mutex);
-  const Opened* const opened = Find(players, handle);
+  const OpenedPlayer* const opened = FindPlayer(players, handle);
   return opened ? opened->duration : kNoPlayer;
 }
 
 int Player_setPause(long handle, int paused) {
-  return Ask(handle, [&](FilePlayer& player) { player.SetPause(paused != 0); });
+  return RunWithPlayer(handle, [&](FilePlayer& player) { player.SetPause(paused != 0); });
 }

@@ -9,25 +9,25 @@
 #include "base/log.h"
 #include "media/output_file.h"
 #include "media/picture_size.h"
-#include "media/recording/ordinary_file.h"
+#include "media/recording/merge_fragments.h"
 #include "media/video_decoder.h"
 
 using media::AdtsHeader;
-using media::ErrorText;
 using media::FfmpegHandle;
+using media::GetFfmpegErrorText;
 
 namespace {
 
-constexpr int kAacFrame = 1024;  // samples
+constexpr int kSamplesPerAacFrame = 1024;  // samples
 
 // QuickTime files are written in fragments: all but the newest one can be played, whatever becomes of
 // this process. Each track's first one says when it begins.
-constexpr char kFragments[] = "empty_moov+frag_keyframe+frag_discont";
-constexpr int kLongestFragment = 5'000'000;  // microseconds: key frames may be far apart
+constexpr char kFragmentFlags[] = "empty_moov+frag_keyframe+frag_discont";
+constexpr int kMaxFragmentDuration = 5'000'000;  // microseconds: key frames may be far apart
 
-void Report(const char* what, const std::string& path, int error) {
-  base::pluginLog(base::kLogResult, "[VUDerev] %s %s: %s", what, path.c_str(),
-                  ErrorText(error).c_str());
+void LogError(const char* failure, const std::string& path, int error) {
+  base::pluginLog(base::kLogResult, "[VUDerev] %s %s: %s", failure, path.c_str(),
+                  GetFfmpegErrorText(error).c_str());
 }
 
 bool IsAvi(const std::string& path) {
@@ -44,18 +44,18 @@ bool SetExtradata(AVCodecParameters& parameters, std::span<const uint8_t> data) 
   return true;
 }
 
-void Point(AVPacket& packet, std::span<const uint8_t> data) {
+void SetPacketData(AVPacket& packet, std::span<const uint8_t> data) {
   packet.data = const_cast<uint8_t*>(data.data());
   packet.size = static_cast<int>(data.size());
 }
 
 // Copies the key frame's parameter sets into the track's description.
-bool TakeParameterSets(const MediaFrame& keyFrame, AVCodecParameters& parameters) {
+bool CopyParameterSets(const MediaFrame& keyFrame, AVCodecParameters& parameters) {
   AVBSFContext* context = nullptr;
   if (av_bsf_alloc(av_bsf_get_by_name("extract_extradata"), &context) < 0) return false;
   const FfmpegHandle<AVBSFContext> filter(context);
   const FfmpegHandle<AVPacket> packet(av_packet_alloc());
-  Point(*packet, keyFrame.data);
+  SetPacketData(*packet, keyFrame.data);
   if (avcodec_parameters_copy(filter->par_in, &parameters) < 0 || av_bsf_init(filter.get()) < 0 ||
       av_bsf_send_packet(filter.get(), packet.get()) < 0 ||
       av_bsf_receive_packet(filter.get(), packet.get()) < 0)
@@ -68,18 +68,18 @@ bool TakeParameterSets(const MediaFrame& keyFrame, AVCodecParameters& parameters
 
 }  // namespace
 
-bool MP4_FileWriter::Fits(const std::string& path, media::Codec codec) {
-  const media::CodecTraits& traits = media::TraitsOf(codec);
+bool MP4_FileWriter::CanStoreCodec(const std::string& path, media::Codec codec) {
+  const media::CodecTraits& traits = media::GetCodecTraits(codec);
   return IsAvi(path) ? traits.fitsAvi : traits.fitsQuickTime;
 }
 
 std::unique_ptr<MP4_FileWriter> MP4_FileWriter::Create(const std::string& path,
                                                        const MediaFrame& keyFrame,
                                                        const std::optional<AdtsHeader>& aac,
-                                                       std::string& whyNot) {
+                                                       std::string& error) {
   std::unique_ptr<MP4_FileWriter> writer(new MP4_FileWriter(path));
-  whyNot = writer->Open(keyFrame, aac);
-  if (!writer->begun_) return nullptr;
+  error = writer->Open(keyFrame, aac);
+  if (!writer->isOpen_) return nullptr;
   return writer;
 }
 
@@ -90,23 +90,23 @@ MP4_FileWriter::~MP4_FileWriter() {
 }
 
 void MP4_FileWriter::Finish() {
-  if (!std::exchange(begun_, false)) return;
+  if (!std::exchange(isOpen_, false)) return;
   if (encoder_) encoder_->Finish();
   const int result = av_write_trailer(file_.get());
-  if (result < 0) Report("can't finish the recording", path_, result);
-  room_.reset();
-  if (!isAvi_) media::MakeOrdinary(path_);
+  if (result < 0) LogError("can't finish the recording", path_, result);
+  diskReservation_.reset();
+  if (!isAvi_) media::MergeFragmentsInBackground(path_);
 }
 
 std::string MP4_FileWriter::Open(const MediaFrame& keyFrame, const std::optional<AdtsHeader>& aac) {
-  if (!Fits(path_, keyFrame.codec)) {
+  if (!CanStoreCodec(path_, keyFrame.codec)) {
     return std::string(isAvi_ ? "AVI" : "QuickTime") + " files can't hold " +
-           media::TraitsOf(keyFrame.codec).name + " video";
+           media::GetCodecTraits(keyFrame.codec).name + " video";
   }
-  if (!media::IsPlaceForFile(path_)) return "it is no file";
+  if (!media::IsRegularFileOrMissing(path_)) return "it is no file";
   AVFormatContext* file = nullptr;
   int result = avformat_alloc_output_context2(&file, nullptr, isAvi_ ? "avi" : "mov", nullptr);
-  if (!file) return ErrorText(result);
+  if (!file) return GetFfmpegErrorText(result);
   file_.reset(file);
   if (!AddVideoTrack(keyFrame)) return "the key frame doesn't describe its video";
   if (!isAvi_)
@@ -117,19 +117,19 @@ std::string MP4_FileWriter::Open(const MediaFrame& keyFrame, const std::optional
 
   // With its scheme, or a name such as "gate 12:30.mov" would be taken for an address.
   result = avio_open(&file->pb, ("file:" + path_).c_str(), AVIO_FLAG_WRITE);
-  if (result < 0) return ErrorText(result);
+  if (result < 0) return GetFfmpegErrorText(result);
   AVDictionary* options = nullptr;
-  av_dict_set(&options, "movflags", kFragments, 0);
+  av_dict_set(&options, "movflags", kFragmentFlags, 0);
   av_dict_set(&options, "use_editlist", "1", 0);  // or sound that begins late would begin at 0
-  av_dict_set_int(&options, "frag_duration", kLongestFragment, 0);
+  av_dict_set_int(&options, "frag_duration", kMaxFragmentDuration, 0);
   result = avformat_write_header(file, isAvi_ ? nullptr : &options);
   av_dict_free(&options);
   if (result < 0) {
     std::filesystem::remove(path_);
-    return ErrorText(result);
+    return GetFfmpegErrorText(result);
   }
-  begun_ = true;
-  room_.emplace(path_);
+  isOpen_ = true;
+  diskReservation_.emplace(path_);
   if (!hasSound)
     base::pluginLog(base::kLogResult, "[VUDerev] the recording %s has no sound", path_.c_str());
   return {};
@@ -146,107 +146,108 @@ bool MP4_FileWriter::AddVideoTrack(const MediaFrame& keyFrame) {
   parameters.codec_type = AVMEDIA_TYPE_VIDEO;
   parameters.width = size->width;
   parameters.height = size->height;
-  parameters.codec_id = static_cast<AVCodecID>(media::TraitsOf(keyFrame.codec).ffmpegId);
+  parameters.codec_id = static_cast<AVCodecID>(media::GetCodecTraits(keyFrame.codec).ffmpegId);
   if (keyFrame.codec == media::Codec::kHevc)
     parameters.codec_tag = MKTAG('h', 'v', 'c', '1');  // the only form that QuickTime plays
   media::VideoDecoder decoder;
   decoder.Decode(keyFrame);
-  pictures_ = media::PictureClock(decoder.PicturesAhead(), !isAvi_);
-  return TakeParameterSets(keyFrame, parameters);
+  pictureClock_ = media::PictureClock(decoder.GetReorderDepth(), !isAvi_);
+  return CopyParameterSets(keyFrame, parameters);
 }
 
 // There always is one: the sound may begin later.
 bool MP4_FileWriter::AddSoundTrack(const std::optional<AdtsHeader>& aac) {
-  if (aac && Fits(path_, media::Codec::kAac)) {
-    aac_ = aac;
+  if (aac && CanStoreCodec(path_, media::Codec::kAac)) {
+    copiedFormat_ = aac;
   } else if (!OpenEncoder(media::SoundDecoder::kSampleRate, 1)) {
     return false;
   }
   AVStream* const track = avformat_new_stream(file_.get(), nullptr);
   if (!track) return false;
   AVCodecParameters& parameters = *track->codecpar;
-  if (aac_) {
+  if (copiedFormat_) {
     parameters.codec_type = AVMEDIA_TYPE_AUDIO;
     parameters.codec_id = AV_CODEC_ID_AAC;
-    parameters.sample_rate = aac_->sampleRate;
-    parameters.frame_size = kAacFrame;
-    av_channel_layout_default(&parameters.ch_layout, aac_->channels);
-    const uint8_t config[] = {static_cast<uint8_t>(aac_->config >> 8),
-                              static_cast<uint8_t>(aac_->config)};
+    parameters.sample_rate = copiedFormat_->sampleRate;
+    parameters.frame_size = kSamplesPerAacFrame;
+    av_channel_layout_default(&parameters.ch_layout, copiedFormat_->channels);
+    const uint8_t config[] = {static_cast<uint8_t>(copiedFormat_->audioSpecificConfig >> 8),
+                              static_cast<uint8_t>(copiedFormat_->audioSpecificConfig)};
     SetExtradata(parameters, config);
   } else {
     avcodec_parameters_from_context(&parameters, &encoder_->context());
   }
   sampleRate_ = parameters.sample_rate;
-  sounds_ = media::SoundClock(sampleRate_);
+  soundClock_ = media::SoundClock(sampleRate_);
   track->time_base = {1, sampleRate_};
   sound_.stream = track;
   return true;
 }
 
 bool MP4_FileWriter::OpenEncoder(int sampleRate, int channels) {
-  encoder_ =
-      media::SoundEncoder::Open(isAvi_ ? AV_CODEC_ID_MP3 : AV_CODEC_ID_AAC, sampleRate, channels,
-                                sounds_.time(), [this](AVPacket& packet) { WriteEncoded(packet); });
-  encodedFrom_ = sounds_.time();
+  encoder_ = media::SoundEncoder::Open(isAvi_ ? AV_CODEC_ID_MP3 : AV_CODEC_ID_AAC, sampleRate,
+                                       channels, soundClock_.nextSoundTime(),
+                                       [this](AVPacket& packet) { WriteEncodedSound(packet); });
+  encoderStart_ = soundClock_.nextSoundTime();
   decoder_ = std::make_unique<media::SoundDecoder>(sampleRate);
   return encoder_ != nullptr;
 }
 
 void MP4_FileWriter::Write(const MediaFrame& frame) {
-  if (!begun_) return;
+  if (!isOpen_) return;
   if (frame.IsVideo()) {
     WriteVideo(frame);
   } else if (sound_.stream) {
     WriteSound(frame);
   }
-  if (HasRoom()) return;
+  if (EnsureDiskSpace()) return;
   base::pluginLog(base::kLogResult, "[VUDerev] the recording %s ends: its disk is nearly full",
                   path_.c_str());
   Finish();
 }
 
 // For what is still in memory, and for the index, without which nobody can play an AVI file.
-bool MP4_FileWriter::HasRoom() {
-  constexpr uint64_t kInterleaved = 4 << 20;  // packets that wait for the other track's
+bool MP4_FileWriter::EnsureDiskSpace() {
+  constexpr uint64_t kQueuedPackets = 4 << 20;  // packets that wait for the other track's
   constexpr uint64_t kIndexEntry = 32;
   // That of an AVI file has an entry for every tick.
   uint64_t entries = isAvi_ ? video_.lastTime : video_.stream->nb_frames;
   if (sound_.stream) entries += sound_.stream->nb_frames;
   const uint64_t written = avio_tell(file_->pb);
-  const uint64_t fragment = packetBytes_ - std::min(packetBytes_, written);
-  return room_->Keep(written, fragment + kInterleaved + entries * kIndexEntry);
+  const uint64_t fragment = totalPacketSize_ - std::min(totalPacketSize_, written);
+  return diskReservation_->EnsureSpace(written, fragment + kQueuedPackets + entries * kIndexEntry);
 }
 
 void MP4_FileWriter::WriteVideo(const MediaFrame& frame) {
-  const auto times = pictures_.Next(frame.ms, sounds_.MsSincePicture());
-  sounds_.OnPicture(times, frame.ms);
-  if (isAvi_) FillLongPause(times.shown - times.step, times.shown);
+  const auto times =
+      pictureClock_.GetNextPictureTimes(frame.ms, soundClock_.GetSoundMsSincePicture());
+  soundClock_.OnPicture(times, frame.ms);
+  if (isAvi_) FillVideoGap(times.showTime - times.step, times.showTime);
 
-  Point(*packet_, frame.data);
-  packet_->pts = times.shown;
-  packet_->dts = times.decoded;
+  SetPacketData(*packet_, frame.data);
+  packet_->pts = times.showTime;
+  packet_->dts = times.decodeTime;
   packet_->duration = std::abs(times.step);
   if (frame.type == media::FrameType::kKeyFrame) packet_->flags |= AV_PKT_FLAG_KEY;
   WritePacket(video_, *packet_, {1, 1000});
-  FillSilence();
+  FillSoundGap();
 }
 
 // AVI has a place for a picture at every tick, and FFmpeg leaves no more than 60,000 of them empty.
-void MP4_FileWriter::FillLongPause(int64_t from, int64_t to) {
-  constexpr int64_t kLongest = 500'000;  // milliseconds
-  while (to - from > kLongest) {
-    from += kLongest;
+void MP4_FileWriter::FillVideoGap(int64_t fromMs, int64_t toMs) {
+  constexpr int64_t kMaxGap = 500'000;  // milliseconds
+  while (toMs - fromMs > kMaxGap) {
+    fromMs += kMaxGap;
     av_packet_unref(packet_.get());
-    packet_->pts = from;
+    packet_->pts = fromMs;
     WritePacket(video_, *packet_, {1, 1000});
   }
 }
 
 void MP4_FileWriter::WriteSound(const MediaFrame& frame) {
-  const std::optional<int64_t> pause = sounds_.Pause(pictures_, frame.ms);
+  const std::optional<int64_t> pause = soundClock_.AddSilenceBeforeSound(pictureClock_, frame.ms);
   if (!pause) return;
-  if (CanCopy(frame)) {
+  if (CanCopySound(frame)) {
     CopyAac(frame);
   } else {
     EncodeSound(frame, *pause);
@@ -254,43 +255,44 @@ void MP4_FileWriter::WriteSound(const MediaFrame& frame) {
 }
 
 // Fills a long pause while it lasts: all of it at its end would hold up the live pictures.
-void MP4_FileWriter::FillSilence() {
-  if (!encoder_ || (!isAvi_ && sounds_.time() == 0)) return;
-  encoder_->EncodeSilence(sounds_.PauseSoFar(pictures_));
+void MP4_FileWriter::FillSoundGap() {
+  if (!encoder_ || (!isAvi_ && soundClock_.nextSoundTime() == 0)) return;
+  encoder_->EncodeSilence(soundClock_.AddSilenceDuringPause(pictureClock_));
 }
 
-bool MP4_FileWriter::CanCopy(const MediaFrame& frame) const {
+bool MP4_FileWriter::CanCopySound(const MediaFrame& frame) const {
   return !encoder_ && frame.codec == media::Codec::kAac &&
-         media::DescribeAac(frame.data).config == aac_->config;
+         media::ReadAdtsHeaderOrDefault(frame.data).audioSpecificConfig ==
+             copiedFormat_->audioSpecificConfig;
 }
 
 void MP4_FileWriter::CopyAac(const MediaFrame& frame) {
   std::span<const uint8_t> rest = frame.data;
   while (!rest.empty()) {
-    const AdtsHeader header = media::DescribeAac(rest);
-    Point(*packet_, rest.subspan(header.size, header.frameSize - header.size));
+    const AdtsHeader header = media::ReadAdtsHeaderOrDefault(rest);
+    SetPacketData(*packet_, rest.subspan(header.headerSize, header.frameSize - header.headerSize));
     rest = rest.subspan(header.frameSize);
-    packet_->pts = sounds_.time();
-    packet_->duration = kAacFrame;
+    packet_->pts = soundClock_.nextSoundTime();
+    packet_->duration = kSamplesPerAacFrame;
     packet_->flags |= AV_PKT_FLAG_KEY;
-    sounds_.Advance(kAacFrame);
+    soundClock_.Advance(kSamplesPerAacFrame);
     WritePacket(sound_, *packet_, {1, sampleRate_});
   }
 }
 
-void MP4_FileWriter::EncodeSound(const MediaFrame& frame, int64_t pause) {
+void MP4_FileWriter::EncodeSound(const MediaFrame& frame, int64_t silentSamples) {
   // The sound of a QuickTime file may begin at any time.
-  const bool beginsHere = !encoder_ || (!isAvi_ && sounds_.time() == pause);
-  if (beginsHere && !OpenEncoder(sampleRate_, aac_ ? aac_->channels : 1)) return;
-  if (!beginsHere) encoder_->EncodeSilence(pause);
+  const bool beginsHere = !encoder_ || (!isAvi_ && soundClock_.nextSoundTime() == silentSamples);
+  if (beginsHere && !OpenEncoder(sampleRate_, copiedFormat_ ? copiedFormat_->channels : 1)) return;
+  if (!beginsHere) encoder_->EncodeSilence(silentSamples);
   const std::span<const int16_t> samples = decoder_->Decode(frame);
   encoder_->Encode(samples);
-  sounds_.Advance(static_cast<int64_t>(samples.size()));
+  soundClock_.Advance(static_cast<int64_t>(samples.size()));
 }
 
 // An encoder's first packets hold the time before its first sample, which files have no place for.
-void MP4_FileWriter::WriteEncoded(AVPacket& packet) {
-  const bool isBefore = packet.pts + packet.duration / 2 < encodedFrom_;
+void MP4_FileWriter::WriteEncodedSound(AVPacket& packet) {
+  const bool isBefore = packet.pts + packet.duration / 2 < encoderStart_;
   if (!isBefore) WritePacket(sound_, packet, {1, sampleRate_});
 }
 
@@ -303,9 +305,9 @@ void MP4_FileWriter::WritePacket(Track& track, AVPacket& packet, AVRational time
   packet.stream_index = track.stream->index;
   track.lastTime = packet.dts;
   track.written = true;
-  packetBytes_ += packet.size;
+  totalPacketSize_ += packet.size;
 
   const int result = av_interleaved_write_frame(file_.get(), &packet);
-  if (result < 0 && !failed_) Report("can't write to the recording", path_, result);
-  failed_ = result < 0;
+  if (result < 0 && !lastWriteFailed_) LogError("can't write to the recording", path_, result);
+  lastWriteFailed_ = result < 0;
 }

@@ -4,43 +4,48 @@
 
 namespace media {
 
-PictureClock::Times PictureClock::Next(uint64_t deviceMs, int64_t soundMs) {
-  const int64_t deviceStep = hasBegun_ ? static_cast<int64_t>(deviceMs - newestByDevice_) : 0;
-  const int64_t step = Step(deviceStep, soundMs);
-  const int64_t shown = hasBegun_ ? newest_ + step : 0;
-  const int64_t decoded = DecodingTime(shown, step);
-  hasBegun_ = true;
+PictureClock::Times PictureClock::GetNextPictureTimes(uint64_t deviceMs,
+                                                      int64_t soundMsSincePicture) {
+  const int64_t deviceStep = hasPicture_ ? static_cast<int64_t>(deviceMs - newestDeviceMs_) : 0;
+  const int64_t step = ChooseStep(deviceStep, soundMsSincePicture);
+  const int64_t shown = hasPicture_ ? newestShowTime_ + step : 0;
+  const int64_t decoded = ChooseDecodeTime(shown, step);
+  hasPicture_ = true;
   if (step > 0) {
-    newest_ = shown;
-    newestByDevice_ = deviceMs;
-    deviceStep_ = deviceStep;
+    newestShowTime_ = shown;
+    newestDeviceMs_ = deviceMs;
+    previousDeviceStep_ = deviceStep;
   }
-  return {.shown = shown, .decoded = decoded, .step = step, .isByDevice = step == deviceStep};
+  return {.showTime = shown,
+          .decodeTime = decoded,
+          .step = step,
+          .followsDeviceClock = step == deviceStep};
 }
 
 // Where the device's clock makes no sense, there are 15 pictures a second.
-int64_t PictureClock::Step(int64_t deviceStep, int64_t soundMs) const {
+int64_t PictureClock::ChooseStep(int64_t deviceStep, int64_t soundMsSincePicture) const {
   constexpr int64_t kUsualStep = 66;
   constexpr int64_t kJump = 500;
   constexpr int64_t kSlowest = 10'000;
-  const bool hasBFrames = picturesAhead_ > 0;
+  const bool hasBFrames = reorderDepth_ > 0;
   const int64_t jump = hasBFrames ? 4 * kJump : kJump;  // the others lie further apart then
-  const bool isBetween = deviceStep < 0 && deviceStep > -std::clamp(deviceStep_, kJump, jump);
+  const bool isBetween =
+      deviceStep < 0 && deviceStep > -std::clamp(previousDeviceStep_, kJump, jump);
   if (hasBFrames && isBetween) return deviceStep;
   if (deviceStep <= 0) return kUsualStep;
-  const bool isSlowStream = deviceStep < kSlowest && deviceStep / 2 < deviceStep_;
-  const bool soundWentOn = deviceStep < 2 * soundMs;
+  const bool isSlowStream = deviceStep < kSlowest && deviceStep / 2 < previousDeviceStep_;
+  const bool soundWentOn = deviceStep < 2 * soundMsSincePicture;
   return deviceStep < jump || isSlowStream || soundWentOn ? deviceStep : kUsualStep;
 }
 
 // With B frames the pictures come in another order than they are shown in. They are decoded at each
 // other's times, so many pictures earlier.
-int64_t PictureClock::DecodingTime(int64_t shown, int64_t step) {
-  const int64_t before = hasTimeBefore_ ? step : 0;
-  if (!hasBegun_)
-    for (int i = 1; i <= picturesAhead_; ++i) decodingTimes_.insert(shown - i * before);
-  decodingTimes_.insert(shown);
-  return decodingTimes_.extract(decodingTimes_.begin()).value();
+int64_t PictureClock::ChooseDecodeTime(int64_t showTime, int64_t step) {
+  const int64_t stepBefore = allowsNegativeTimes_ ? step : 0;
+  if (!hasPicture_)
+    for (int i = 1; i <= reorderDepth_; ++i) freeDecodeTimes_.insert(showTime - i * stepBefore);
+  freeDecodeTimes_.insert(showTime);
+  return freeDecodeTimes_.extract(freeDecodeTimes_.begin()).value();
 }
 
 }  // namespace media

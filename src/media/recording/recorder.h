@@ -30,27 +30,27 @@ class Recorder {
   void Start(const std::string& path);
   // Finishes the recording and returns its size in bytes, that of all its files; nothing if it has
   // made none. One that is shorter than wanted is removed.
-  std::optional<uint64_t> Stop(uint64_t shortest = 0);
+  std::optional<uint64_t> Stop(uint64_t minSize = 0);
   // From Start to Stop.
   bool IsRecording() const { return !path_.empty(); }
   // False once its files lack something because it couldn't be written.
-  bool IsWhole() const;
+  bool IsComplete() const;
 
  private:
-  void Begin();
-  void Append(const MediaFrame& frame);
+  void TryToBegin();
+  void AppendToFile(const MediaFrame& frame);
   bool BeginFile(const MediaFrame& keyFrame);
-  std::string NextPath(Codec codec) const;
-  void Report(const std::string& path, const std::string& whyNot);
+  std::string FindNextPath(Codec codec) const;
+  void LogFailure(const std::string& path, const std::string& reason);
 
   MediaBuffer::Reader& frames_;
   std::string path_;                      // empty while there is no recording
-  int keyFrames_ = 0;                     // the recording begins so many key frames back
-  base::Clock::time_point nextTry_;       // to make the next file
-  bool reported_ = false;                 // the log says why that fails
-  bool isLate_ = false;                   // a file could only be made later, or not at all
-  std::optional<AdtsHeader> aac_;         // what the sound was at the beginning
-  std::vector<std::string> files_;        // that the recording has made
+  int keyFrameCount_ = 0;                 // the recording begins so many key frames back
+  base::Clock::time_point nextAttempt_;   // to make the next file
+  bool hasLoggedFailure_ = false;         // the log says why that fails
+  bool hasMissedFrames_ = false;          // a file could only be made later, or not at all
+  std::optional<AdtsHeader> aacFormat_;   // what the sound was at the beginning
+  std::vector<std::string> paths_;        // that the recording has made
   std::unique_ptr<MP4_FileWriter> file_;  // the last one of them
 };
 

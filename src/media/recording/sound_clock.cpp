@@ -12,44 +12,45 @@ bool IsWithin(int64_t limit, int64_t time) {
 void SoundClock::OnPicture(const PictureClock::Times& times, uint64_t deviceMs) {
   // Sound may still come with the old time, or its clock may run at another speed.
   constexpr int64_t kFarAway = 3000;
-  const bool isWithSound = IsWithin(kFarAway, static_cast<int64_t>(deviceMs - newestByDevice_));
-  if (!times.isByDevice || !isWithSound) hasPicturesClock_ = false;
-  if (times.step > 0) sincePicture_ = 0;
+  const bool isWithSound = IsWithin(kFarAway, static_cast<int64_t>(deviceMs - newestDeviceMs_));
+  if (!times.followsDeviceClock || !isWithSound) sharesPictureClock_ = false;
+  if (times.step > 0) samplesSincePicture_ = 0;
 }
 
-std::optional<int64_t> SoundClock::Pause(const PictureClock& pictures, uint64_t deviceMs) {
-  const int64_t gap = Gap(pictures, deviceMs);
-  const int64_t slack = time_ > 0 ? sampleRate_ / 4 : 0;
+std::optional<int64_t> SoundClock::AddSilenceBeforeSound(const PictureClock& pictures,
+                                                         uint64_t deviceMs) {
+  const int64_t gap = MeasureGap(pictures, deviceMs);
+  const int64_t slack = nextSoundTime_ > 0 ? sampleRate_ / 4 : 0;
   if (gap < -sampleRate_ / 4) return std::nullopt;
   const int64_t pause = gap > slack ? gap : 0;
-  time_ += pause;
+  nextSoundTime_ += pause;
   return pause;
 }
 
 // The samples that are missing between the file's sound and what the device sends now.
-int64_t SoundClock::Gap(const PictureClock& pictures, uint64_t deviceMs) {
+int64_t SoundClock::MeasureGap(const PictureClock& pictures, uint64_t deviceMs) {
   constexpr int64_t kJump = 2000;
-  const auto sincePicture = static_cast<int64_t>(deviceMs - pictures.newestByDevice());
-  const auto sinceSound = static_cast<int64_t>(deviceMs - newestByDevice_);
-  newestByDevice_ = deviceMs;
+  const auto sincePicture = static_cast<int64_t>(deviceMs - pictures.newestDeviceMs());
+  const auto sinceSound = static_cast<int64_t>(deviceMs - newestDeviceMs_);
+  newestDeviceMs_ = deviceMs;
   // Sound may run on for long while pictures are lost.
-  hasPicturesClock_ =
-      IsWithin(kJump, sincePicture) || (hasPicturesClock_ && IsWithin(kJump, sinceSound));
-  const int64_t due = pictures.newest() + (hasPicturesClock_ ? sincePicture : 0);
-  return due * sampleRate_ / 1000 - time_;
+  sharesPictureClock_ =
+      IsWithin(kJump, sincePicture) || (sharesPictureClock_ && IsWithin(kJump, sinceSound));
+  const int64_t due = pictures.newestShowTime() + (sharesPictureClock_ ? sincePicture : 0);
+  return due * sampleRate_ / 1000 - nextSoundTime_;
 }
 
-int64_t SoundClock::PauseSoFar(const PictureClock& pictures) {
-  const int64_t late = pictures.newest() * sampleRate_ / 1000 - time_;
+int64_t SoundClock::AddSilenceDuringPause(const PictureClock& pictures) {
+  const int64_t late = pictures.newestShowTime() * sampleRate_ / 1000 - nextSoundTime_;
   if (late < 5 * sampleRate_) return 0;
   const int64_t pause = late - 4 * sampleRate_;
-  time_ += pause;
+  nextSoundTime_ += pause;
   return pause;
 }
 
 void SoundClock::Advance(int64_t samples) {
-  time_ += samples;
-  sincePicture_ += samples;
+  nextSoundTime_ += samples;
+  samplesSincePicture_ += samples;
 }
 
 }  // namespace media

@@ -6,7 +6,7 @@
 namespace media {
 
 std::unique_ptr<SoundEncoder> SoundEncoder::Open(AVCodecID codec, int sampleRate, int channels,
-                                                 int64_t begin, Write write) {
+                                                 int64_t beginTime, PacketHandler handlePacket) {
   const AVCodec* const encoder = avcodec_find_encoder(codec);
   FfmpegHandle<AVCodecContext> context(avcodec_alloc_context3(encoder));
   if (!encoder || !context) return nullptr;
@@ -22,16 +22,16 @@ std::unique_ptr<SoundEncoder> SoundEncoder::Open(AVCodecID codec, int sampleRate
   av_dict_free(&options);
   if (result < 0) return nullptr;
   return std::unique_ptr<SoundEncoder>(
-      new SoundEncoder(std::move(context), begin, std::move(write)));
+      new SoundEncoder(std::move(context), beginTime, std::move(handlePacket)));
 }
 
 void SoundEncoder::Encode(std::span<const int16_t> samples) {
-  samples_.insert(samples_.end(), samples.begin(), samples.end());
+  waitingSamples_.insert(waitingSamples_.end(), samples.begin(), samples.end());
   const size_t frameSize = context_->frame_size;
   size_t done = 0;
-  for (; samples_.size() - done >= frameSize; done += frameSize)
-    EncodeFrame({samples_.data() + done, frameSize});
-  samples_.erase(samples_.begin(), samples_.begin() + done);
+  for (; waitingSamples_.size() - done >= frameSize; done += frameSize)
+    EncodeFrame({waitingSamples_.data() + done, frameSize});
+  waitingSamples_.erase(waitingSamples_.begin(), waitingSamples_.begin() + done);
 }
 
 void SoundEncoder::EncodeSilence(int64_t samples) {
@@ -41,7 +41,7 @@ void SoundEncoder::EncodeSilence(int64_t samples) {
 }
 
 void SoundEncoder::Finish() {
-  if (!samples_.empty()) EncodeFrame(samples_);
+  if (!waitingSamples_.empty()) EncodeFrame(waitingSamples_);
   avcodec_send_frame(context_.get(), nullptr);
   WritePackets();
 }
@@ -51,8 +51,8 @@ void SoundEncoder::EncodeFrame(std::span<const int16_t> samples) {
   frame->format = context_->sample_fmt;
   frame->sample_rate = context_->sample_rate;
   frame->nb_samples = static_cast<int>(samples.size());
-  frame->pts = time_;
-  time_ += samples.size();
+  frame->pts = nextFrameTime_;
+  nextFrameTime_ += samples.size();
   if (av_channel_layout_copy(&frame->ch_layout, &context_->ch_layout) < 0 ||
       av_frame_get_buffer(frame.get(), 0) < 0)
     return;
@@ -64,7 +64,7 @@ void SoundEncoder::EncodeFrame(std::span<const int16_t> samples) {
 }
 
 void SoundEncoder::WritePackets() {
-  while (avcodec_receive_packet(context_.get(), packet_.get()) == 0) write_(*packet_);
+  while (avcodec_receive_packet(context_.get(), packet_.get()) == 0) handlePacket_(*packet_);
 }
 
 }  // namespace media

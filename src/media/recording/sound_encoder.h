@@ -14,11 +14,11 @@ namespace media {
 class SoundEncoder {
  public:
   // Takes each packet, with its times in samples. The first ones may lie before the beginning.
-  using Write = std::function<void(AVPacket&)>;
+  using PacketHandler = std::function<void(AVPacket&)>;
 
   // Null when the encoder doesn't open. "begin" is the time of the first sample.
   static std::unique_ptr<SoundEncoder> Open(AVCodecID codec, int sampleRate, int channels,
-                                            int64_t begin, Write write);
+                                            int64_t beginTime, PacketHandler handlePacket);
 
   const AVCodecContext& context() const { return *context_; }
 
@@ -28,16 +28,18 @@ class SoundEncoder {
   void Finish();
 
  private:
-  SoundEncoder(FfmpegHandle<AVCodecContext> context, int64_t begin, Write write)
-      : context_(std::move(context)), write_(std::move(write)), time_(begin) {}
+  SoundEncoder(FfmpegHandle<AVCodecContext> context, int64_t beginTime, PacketHandler handlePacket)
+      : context_(std::move(context)),
+        handlePacket_(std::move(handlePacket)),
+        nextFrameTime_(beginTime) {}
   void EncodeFrame(std::span<const int16_t> samples);
   void WritePackets();
 
   const FfmpegHandle<AVCodecContext> context_;
   const FfmpegHandle<AVPacket> packet_{av_packet_alloc()};
-  const Write write_;
-  int64_t time_;                  // of the next frame
-  std::vector<int16_t> samples_;  // for the next frame
+  const PacketHandler handlePacket_;
+  int64_t nextFrameTime_;                // of the next frame
+  std::vector<int16_t> waitingSamples_;  // for the next frame
 };
 
 }  // namespace media

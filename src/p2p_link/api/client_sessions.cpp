@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/undying.h"
+#include "base/never_destroyed_singleton.h"
 
 using namespace p2p_link;
 
@@ -15,8 +15,8 @@ proc_context_s::proc_context_s(const vlnk_callbacks_t& callbacks, void* user,
       callbacks_(callbacks),
       user_(user) {}
 
-void proc_context_s::OnConnect(const std::string& how) {
-  callbacks_.on_connect(this, user_, how.c_str());
+void proc_context_s::OnConnect(const std::string& linkType) {
+  callbacks_.on_connect(this, user_, linkType.c_str());
 }
 
 void proc_context_s::OnDisconnect(int reason) {
@@ -27,11 +27,11 @@ void proc_context_s::OnFrame(const Frame& frame) {
   auto* const data = const_cast<uint8_t*>(frame.data.data());
   if (frame.kind == kLive) {
     callbacks_.on_live_frame(this, user_, frame.type, data, frame.data.size(), frame.channel,
-                             frame.ms, frame.width, frame.height, frame.sampleRate,
+                             frame.timeMs, frame.width, frame.height, frame.sampleRate,
                              frame.sampleWidth, frame.channels, frame.codec.c_str());
   } else {
     callbacks_.on_replay_frame(this, user_, frame.type, data, frame.data.size(), frame.channel,
-                               frame.ms, frame.width, frame.height, frame.sampleRate,
+                               frame.timeMs, frame.width, frame.height, frame.sampleRate,
                                frame.sampleWidth, frame.channels, 0, frame.codec.c_str());
   }
 }
@@ -53,7 +53,7 @@ void proc_context_s::OnStreamReply(StreamOperation operation, uint32_t channel, 
   }
 }
 
-void proc_context_s::OnResult(Request kind, int status) {
+void proc_context_s::OnRequestResult(Request kind, int status) {
   const auto callback = kind == kLogin ? callbacks_.on_login_result
                         : kind == kPtz ? callbacks_.on_ptz_result
                                        : callbacks_.on_vop2p_result;
@@ -66,7 +66,7 @@ void proc_context_s::OnError(std::string_view text) {
 
 // --- All sessions
 
-bool Sessions::Begin(const vlnk_callbacks_t& callbacks) {
+bool Sessions::Initialise(const vlnk_callbacks_t& callbacks) {
   const std::lock_guard lock(mutex_);
   if (callbacks_) return false;
   callbacks_ = callbacks;
@@ -74,26 +74,26 @@ bool Sessions::Begin(const vlnk_callbacks_t& callbacks) {
   return true;
 }
 
-bool Sessions::End() {
-  std::vector<std::shared_ptr<proc_context_t>> ending;
+bool Sessions::ShutDown() {
+  std::vector<std::shared_ptr<proc_context_t>> sessionsToClose;
   std::shared_ptr<LinkLibrary> library;  // must be destroyed after the sessions
-  bool hasBegun = false;
+  bool wasInitialised = false;
   {
     const std::lock_guard lock(mutex_);
-    hasBegun = callbacks_.has_value();
+    wasInitialised = callbacks_.has_value();
     callbacks_.reset();
     library.swap(library_);
-    closed_.insert(sessions_.begin(), sessions_.end());
-    for (const auto& [handle, closed] : closed_) {
-      if (auto session = closed.lock()) ending.push_back(std::move(session));
+    closedSessions_.insert(sessions_.begin(), sessions_.end());
+    for (const auto& [handle, closed] : closedSessions_) {
+      if (auto session = closed.lock()) sessionsToClose.push_back(std::move(session));
     }
     sessions_.clear();
   }
-  Close(ending);
-  return hasBegun;
+  CloseSessions(sessionsToClose);
+  return wasInitialised;
 }
 
-bool Sessions::IsOpen() {
+bool Sessions::IsInitialised() {
   const std::lock_guard lock(mutex_);
   return callbacks_.has_value();
 }
@@ -103,7 +103,7 @@ std::shared_ptr<LinkLibrary> Sessions::library() {
   return library_;
 }
 
-proc_context_t* Sessions::Create(void* user) {
+proc_context_t* Sessions::CreateSession(void* user) {
   const std::lock_guard lock(mutex_);
   if (!callbacks_) return nullptr;
   const auto session = std::make_shared<proc_context_t>(*callbacks_, user, library_);
@@ -111,32 +111,32 @@ proc_context_t* Sessions::Create(void* user) {
   return session.get();
 }
 
-std::shared_ptr<proc_context_t> Sessions::Find(proc_context_t* handle) {
+std::shared_ptr<proc_context_t> Sessions::FindSession(proc_context_t* handle) {
   const std::lock_guard lock(mutex_);
   const auto found = sessions_.find(handle);
   return found == sessions_.end() ? nullptr : found->second;
 }
 
-void Sessions::Close(proc_context_t* handle) {
+void Sessions::CloseSession(proc_context_t* handle) {
   std::shared_ptr<proc_context_t> session;
   {
     const std::lock_guard lock(mutex_);
-    std::erase_if(closed_, [](const auto& each) { return each.second.expired(); });
+    std::erase_if(closedSessions_, [](const auto& each) { return each.second.expired(); });
     // "open" keeps the session alive until "session" does.
     const auto open = sessions_.extract(handle);
-    if (open) closed_[handle] = open.mapped();
-    if (const auto found = closed_.find(handle); found != closed_.end()) {
+    if (open) closedSessions_[handle] = open.mapped();
+    if (const auto found = closedSessions_.find(handle); found != closedSessions_.end()) {
       session = found->second.lock();
     }
   }
-  if (session) Close({session});
+  if (session) CloseSessions({session});
 }
 
-void Sessions::Close(const std::vector<std::shared_ptr<proc_context_t>>& sessions) {
+void Sessions::CloseSessions(const std::vector<std::shared_ptr<proc_context_t>>& sessions) {
   for (const auto& session : sessions) session->BeginClose();
   for (const auto& session : sessions) session->Close();
 }
 
 Sessions& p2p_link::sessions() {
-  return base::Undying<Sessions>();
+  return base::NeverDestroyedSingleton<Sessions>();
 }

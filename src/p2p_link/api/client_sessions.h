@@ -18,14 +18,14 @@ struct proc_context_s final : p2p_link::ClientSession, private p2p_link::ClientE
                  std::shared_ptr<p2p_link::LinkLibrary> library);
 
  private:
-  void OnConnect(const std::string& how) override;
+  void OnConnect(const std::string& linkType) override;
   void OnDisconnect(int reason) override;
   void OnFrame(const p2p_link::Frame& frame) override;
   void OnVconData(uint32_t channel, const std::string& data) override;
   void OnSetupReply(const std::string& data) override;
   void OnStreamReply(p2p_link::StreamOperation operation, uint32_t channel, uint32_t stream,
                      int status, const std::string& text) override;
-  void OnResult(p2p_link::Request kind, int status) override;
+  void OnRequestResult(p2p_link::Request kind, int status) override;
   void OnError(std::string_view text) override;
 
   const vlnk_callbacks_t callbacks_;
@@ -39,19 +39,19 @@ namespace p2p_link {
 class Sessions {
  public:
   // Returns false if the library is already initialised.
-  bool Begin(const vlnk_callbacks_t& callbacks);
+  bool Initialise(const vlnk_callbacks_t& callbacks);
   // Closes all sessions. Returns false if the library isn't initialised.
-  bool End();
-  bool IsOpen();
+  bool ShutDown();
+  bool IsInitialised();
   // These functions return null if the library isn't initialised.
   std::shared_ptr<LinkLibrary> library();
-  proc_context_t* Create(void* user);
+  proc_context_t* CreateSession(void* user);
 
-  std::shared_ptr<proc_context_t> Find(proc_context_t* handle);
-  void Close(proc_context_t* handle);
+  std::shared_ptr<proc_context_t> FindSession(proc_context_t* handle);
+  void CloseSession(proc_context_t* handle);
 
  private:
-  static void Close(const std::vector<std::shared_ptr<proc_context_t>>& sessions);
+  static void CloseSessions(const std::vector<std::shared_ptr<proc_context_t>>& sessions);
 
   std::mutex mutex_;
   // Guarded by mutex_:
@@ -61,7 +61,7 @@ class Sessions {
   // Closed sessions that other threads may still use: another thread may be closing the session, or
   // may be inside the callback that has closed it. Closing the session again waits for these
   // threads.
-  std::map<proc_context_t*, std::weak_ptr<proc_context_t>> closed_;
+  std::map<proc_context_t*, std::weak_ptr<proc_context_t>> closedSessions_;
 };
 
 Sessions& sessions();

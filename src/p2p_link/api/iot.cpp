@@ -14,18 +14,18 @@ using namespace p2p_link;
 
 namespace {
 
-using base::Text;
+using base::TextOrEmpty;
 
-constexpr std::chrono::seconds kUsualTimeout{10};
+constexpr std::chrono::seconds kDefaultTimeout{10};
 
 // Set when the application calls IOT_GetLinkHdrSize. Messages can't be sent until then, because the
 // application must know how many bytes to leave free before each message.
-std::atomic<bool> headSizeIsKnown = false;
+std::atomic<bool> isHeaderSizeKnown = false;
 
 // Runs a task that waits for threads of the library. Inside a callback, the task runs in the
 // background instead, because the callback may be running on one of these threads.
-void Finish(std::function<void()> task) {
-  if (isCallingBack) {
+void RunOutsideCallback(std::function<void()> task) {
+  if (isInCallback) {
     base::RunInBackground(std::move(task));
   } else {
     task();
@@ -33,11 +33,11 @@ void Finish(std::function<void()> task) {
 }
 
 // Changes the options for the links that are connected afterwards.
-template <class Choice>
-int Choose(const iot_t* handle, Choice choice) {
+template <class Change>
+int ChangeOptions(const iot_t* handle, Change change) {
   const std::shared_ptr<iot_t> iot = instances().Find(handle);
   if (!iot) return kFailed;
-  iot->library->SetOptions(choice);
+  iot->library->ChangeOptions(change);
   return kOk;
 }
 
@@ -60,7 +60,7 @@ int IOT_SetLog(uint32_t level, const char* folder) {
     linkLog(base::kLogError, "invalid level :%u", level);
     return kFailed;
   }
-  ChooseLinkLog(static_cast<int>(level), Text(folder));
+  ConfigureLinkLog(static_cast<int>(level), TextOrEmpty(folder));
   return kOk;
 }
 
@@ -68,12 +68,12 @@ iot_t* IOT_Init(const char*, int32_t port, const iot_init_info_t* info, const io
   if (!info || !ops) return nullptr;
   StartLinkLog();
   base::IgnoreBrokenPipes();
-  base::KeepStandardStreams();
+  base::ReplaceClosedStandardStreams();
   const auto iot = std::make_shared<iot_t>(*info, *ops);
-  instances().AddPointer(iot);
+  instances().AddAndGetAddress(iot);
   if (!iot->device) return iot.get();
   if (iot->device->Listen(static_cast<uint16_t>(port))) {
-    iot->device->Register();
+    iot->device->RegisterWithGateway();
     return iot.get();
   }
   iot_t* failed = iot.get();
@@ -87,12 +87,12 @@ int IOT_Deinit(iot_t** handle) {
   if (!iot) return kOk;
   const std::vector<std::shared_ptr<iot_link_t>> links = iot->links.RemoveAll();
   for (const auto& link : links) link->BeginClose();
-  for (const auto& link : links) link->EndCallbacks();
-  iot->gate.Close();
-  iot->library->lanSearch().StopReports();
-  Finish([iot, links] {
+  for (const auto& link : links) link->StopCallbacks();
+  iot->callbackGate.CloseAndWait();
+  iot->library->lanSearch().StopReportingDevices();
+  RunOutsideCallback([iot, links] {
     for (const auto& link : links) link->Close();
-    iot->Stop();
+    iot->StopThreads();
   });
   return kOk;
 }
@@ -103,32 +103,32 @@ iot_link_t* IOT_LINK_Create(iot_t* handle, void* user) {
   const std::shared_ptr<iot_t> iot = instances().Find(handle);
   if (!iot) return nullptr;
   const auto link = std::make_shared<iot_link_t>(iot, user);
-  return iot->Add(link) ? link.get() : nullptr;
+  return iot->AddLink(link) ? link.get() : nullptr;
 }
 
 int IOT_LINK_Connect(iot_link_t* handle, const char* uid, const char* address, int32_t timeout) {
   const std::shared_ptr<iot_link_t> link = FindLink(handle);
   if (!link || (!uid && !address)) return kBadArguments;
   if (link->iot->device) return kFailed;  // a device can't connect, it only accepts links
-  const std::string to = Text(address);
+  const std::string to = TextOrEmpty(address);
   const size_t colon = to.find(':');
   int port = colon == to.npos ? 0 : std::atoi(to.c_str() + colon + 1);
   if (port < 0 || port > UINT16_MAX) port = 0;
-  if (Text(uid).empty() && port == 0) {
+  if (TextOrEmpty(uid).empty() && port == 0) {
     linkLog(base::kLogError, "invalid connect args: uid:%s svraddr:%s", "", to.c_str());
     return kFailed;
   }
-  const base::milliseconds limit = timeout > 0 ? base::milliseconds(timeout) : kUsualTimeout;
-  return link->Connect(Text(uid), to.substr(0, colon), static_cast<uint16_t>(port), limit);
+  const base::milliseconds limit = timeout > 0 ? base::milliseconds(timeout) : kDefaultTimeout;
+  return link->Connect(TextOrEmpty(uid), to.substr(0, colon), static_cast<uint16_t>(port), limit);
 }
 
 int IOT_GetLinkHdrSize() {
-  headSizeIsKnown = true;
-  return Packet::kHeadSize;
+  isHeaderSizeKnown = true;
+  return Packet::kHeaderSize;
 }
 
 int IOT_LINK_Send(iot_link_t* handle, void* payload, uint64_t size, uint64_t prior) {
-  if (!headSizeIsKnown) {
+  if (!isHeaderSizeKnown) {
     linkLog(base::kLogError, "IOT_LINK_GetHdrSize_should_called_first");
     return kFailed;
   }
@@ -137,9 +137,9 @@ int IOT_LINK_Send(iot_link_t* handle, void* payload, uint64_t size, uint64_t pri
   switch (link->Send({static_cast<uint8_t*>(payload), size}, prior == 1)) {
     case SendResult::kSent:
       return static_cast<int>(size);
-    case SendResult::kNoRoom:
+    case SendResult::kBufferFull:
       return 0;
-    case SendResult::kGone:
+    case SendResult::kNotConnected:
       break;
   }
   return kFailed;
@@ -151,8 +151,8 @@ int IOT_LINK_Close(iot_link_t** handle) {
   if (!link) return kFailed;
   link->iot->links.Remove(link.get());
   link->BeginClose();
-  link->EndCallbacks();
-  Finish([link] { link->Close(); });
+  link->StopCallbacks();
+  RunOutsideCallback([link] { link->Close(); });
   return kOk;
 }
 
@@ -166,7 +166,7 @@ int IOT_LINK_GetConnInfo(iot_link_t* handle, iot_conn_info_t* info) {
 int IOT_LINK_SetShellHooks(iot_t* handle, void** hooks) {
   const std::shared_ptr<iot_t> iot = instances().Find(handle);
   if (!iot || !hooks) return kFailed;
-  iot->dataHook = reinterpret_cast<DataHook>(hooks[0]);
+  iot->dataHook = reinterpret_cast<DataCallback>(hooks[0]);
   return kOk;
 }
 
@@ -175,15 +175,15 @@ int IOT_LINK_SetShellHooks(iot_t* handle, void** hooks) {
 int IOT_SearchDeviceStart(iot_t* handle, iot_found_device_t found, void* user) {
   const std::shared_ptr<iot_t> iot = instances().Find(handle);
   if (!iot || !found || iot->device) return kBadArguments;
-  const bool isStarted = iot->library->lanSearch().StartReports(
-      [=](const std::string& uid) { CallBack(found, uid.c_str(), user); });
+  const bool isStarted = iot->library->lanSearch().StartReportingDevices(
+      [=](const std::string& uid) { RunCallback(found, uid.c_str(), user); });
   return isStarted ? kOk : kFailed;
 }
 
 int IOT_SearchDeviceStop(iot_t* handle) {
   const std::shared_ptr<iot_t> iot = instances().Find(handle);
   if (!iot) return kBadArguments;
-  iot->library->lanSearch().StopReports();
+  iot->library->lanSearch().StopReportingDevices();
   return kOk;
 }
 
@@ -198,22 +198,22 @@ int IOT_SetLinkType(iot_t* handle, int32_t type) {
 
 int IOT_SetForceTcp(iot_t* handle, int32_t on) {
   linkLog(base::kLogResult, "forcetcp:%d", on);
-  return Choose(handle, [&](LinkOptions& options) { options.forceTcp = on != 0; });
+  return ChangeOptions(handle, [&](LinkOptions& options) { options.forceTcp = on != 0; });
 }
 
 int IOT_SetHole(iot_t* handle, int32_t) {
-  return Choose(handle, [](LinkOptions&) {});
+  return ChangeOptions(handle, [](LinkOptions&) {});
 }
 
 int IOT_SetClientInfo(iot_t* handle, const iot_client_info_t* info) {
   const std::shared_ptr<iot_t> iot = instances().Find(handle);
   if (!iot || !info) return kFailed;
-  iot->library->SetClient(*info);
+  iot->library->SetClientInfo(*info);
   return kOk;
 }
 
 int IOT_SetP2PSvr(iot_t* handle, const char* address) {
-  if (!instances().Find(handle) || Text(address).empty()) return kFailed;
+  if (!instances().Find(handle) || TextOrEmpty(address).empty()) return kFailed;
   linkLog(base::kLogResult, "can't set yet!set by ngw!!");
   return kOk;
 }
@@ -221,25 +221,25 @@ int IOT_SetP2PSvr(iot_t* handle, const char* address) {
 int IOT_SetTurnSvr(iot_t* handle, const char* address) {
   const std::shared_ptr<iot_t> iot = instances().Find(handle);
   // Only clients request a relay.
-  if (!iot || Text(address).empty() || iot->device) return kFailed;
-  iot->library->SetRelay(address);
+  if (!iot || TextOrEmpty(address).empty() || iot->device) return kFailed;
+  iot->library->SetRelayServer(address);
   return kOk;
 }
 
 int IOT_SetNgw(iot_t* handle, const char* address) {
   const std::shared_ptr<iot_t> iot = instances().Find(handle);
-  if (!iot || Text(address).empty()) return kFailed;
+  if (!iot || TextOrEmpty(address).empty()) return kFailed;
   iot->library->SetGateway(address);
-  if (iot->device) iot->device->Register();
+  if (iot->device) iot->device->RegisterWithGateway();
   return kOk;
 }
 
 int IOT_SetPingPong(iot_t* handle, int32_t on) {
-  return Choose(handle, [&](LinkOptions& options) { options.keepsAlive = on != 0; });
+  return ChangeOptions(handle, [&](LinkOptions& options) { options.usesKeepAlive = on != 0; });
 }
 
 int IOT_SetBandwithStatInterval(iot_t* handle, int32_t seconds) {
-  return Choose(handle, [&](LinkOptions& options) {
+  return ChangeOptions(handle, [&](LinkOptions& options) {
     if (seconds > 0) options.statisticsInterval = std::chrono::seconds(seconds);
   });
 }
@@ -248,8 +248,8 @@ int IOT_UpdatePeerInfo(iot_t* handle, const iot_init_info_t* info) {
   const std::shared_ptr<iot_t> iot = instances().Find(handle);
   if (!iot || !info) return kFailed;
   if (iot->device) {
-    iot->device->SetInfo(*info);
-    iot->device->Register();
+    iot->device->SetDeviceInfo(*info);
+    iot->device->RegisterWithGateway();
   }
   return kOk;
 }

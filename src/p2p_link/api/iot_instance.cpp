@@ -1,25 +1,25 @@
 #include "p2p_link/api/iot_instance.h"
 
-#include "base/undying.h"
+#include "base/never_destroyed_singleton.h"
 #include "p2p_link/api/iot_link.h"
 
 using namespace p2p_link;
 
 base::Handles<iot_t>& p2p_link::instances() {
-  return base::Undying<base::Handles<iot_t>>();
+  return base::NeverDestroyedSingleton<base::Handles<iot_t>>();
 }
 
 iot_t::iot_t(const iot_init_info_t& info, const iot_link_ops_t& callbacks) : ops(callbacks) {
   if (info.role == IOT_DEVICE) device.emplace(*this, library, info);
 }
 
-void iot_t::Stop() {
-  if (device) device->Stop();
-  library->lanSearch().Stop();
+void iot_t::StopThreads() {
+  if (device) device->StopThreads();
+  library->lanSearch().StopSearch();
 }
 
-bool iot_t::Add(const std::shared_ptr<iot_link_t>& link) {
-  if (!links.AddPointer(link)) return false;
+bool iot_t::AddLink(const std::shared_ptr<iot_link_t>& link) {
+  if (!links.AddAndGetAddress(link)) return false;
   // IOT_Deinit first removes the instance and then its links. If the instance is already removed,
   // the new link may have been added too late to be removed with the others.
   if (instances().Find(this)) return true;
@@ -27,16 +27,16 @@ bool iot_t::Add(const std::shared_ptr<iot_link_t>& link) {
   return false;
 }
 
-void iot_t::OnOpen(const std::shared_ptr<AcceptedLink>& link) {
+void iot_t::OnLinkOpen(const std::shared_ptr<AcceptedLink>& link) {
   auto opened = std::static_pointer_cast<iot_link_t>(link->sink);
   if (!opened) {
     opened = std::make_shared<iot_link_t>(instances().Find(this), link);
-    if (!opened->iot || !Add(opened)) return link->Close();
+    if (!opened->iot || !AddLink(opened)) return link->Close();
     link->sink = opened;
   }
   opened->ReportConnect();
 }
 
 void iot_t::OnError(int code, const std::string& text) {
-  gate.Pass([&] { CallBack(ops.on_error, nullptr, nullptr, code, text.c_str()); });
+  callbackGate.RunIfOpen([&] { RunCallback(ops.on_error, nullptr, nullptr, code, text.c_str()); });
 }

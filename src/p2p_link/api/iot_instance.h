@@ -17,17 +17,17 @@ namespace p2p_link {
 
 // Whether this thread is inside a callback of the application. Such a thread must not wait for the
 // threads of the library, because it can be one of them.
-inline thread_local bool isCallingBack = false;
+inline thread_local bool isInCallback = false;
 
 template <class Function, class... Arguments>
-void CallBack(Function function, Arguments... arguments) {
+void RunCallback(Function function, Arguments... arguments) {
   if (!function) return;
-  const bool before = std::exchange(isCallingBack, true);
+  const bool wasInCallback = std::exchange(isInCallback, true);
   function(arguments...);
-  isCallingBack = before;
+  isInCallback = wasInCallback;
 }
 
-using DataHook = void (*)(void* user, iot_link_t*, const void* data, unsigned long size);
+using DataCallback = void (*)(void* user, iot_link_t*, const void* data, unsigned long size);
 
 }  // namespace p2p_link
 
@@ -35,23 +35,23 @@ using DataHook = void (*)(void* user, iot_link_t*, const void* data, unsigned lo
 struct iot_t final : p2p_link::Acceptor::Owner {
  public:
   iot_t(const iot_init_info_t& info, const iot_link_ops_t& callbacks);
-  ~iot_t() { Stop(); }
+  ~iot_t() { StopThreads(); }
 
   // Stops the threads that call the application, except for the threads of clients' links.
-  void Stop();
+  void StopThreads();
 
   // Returns false if the instance has the maximum number of links or is being closed.
-  bool Add(const std::shared_ptr<iot_link_t>& link);
+  bool AddLink(const std::shared_ptr<iot_link_t>& link);
 
   const iot_link_ops_t ops;
-  base::Gate gate;  // guards all callbacks, even those of closed links
+  base::Gate callbackGate;  // guards all callbacks, even those of closed links
   const std::shared_ptr<p2p_link::LinkLibrary> library = std::make_shared<p2p_link::LinkLibrary>();
-  std::atomic<p2p_link::DataHook> dataHook = nullptr;
+  std::atomic<p2p_link::DataCallback> dataHook = nullptr;
   base::Handles<iot_link_t> links{100};
   std::optional<p2p_link::Device> device;  // empty if the instance is a client
 
  private:
-  void OnOpen(const std::shared_ptr<p2p_link::AcceptedLink>& link) override;
+  void OnLinkOpen(const std::shared_ptr<p2p_link::AcceptedLink>& link) override;
   void OnError(int code, const std::string& text) override;
 };
 

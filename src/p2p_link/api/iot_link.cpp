@@ -6,7 +6,7 @@ using namespace p2p_link;
 
 namespace {
 
-iot_addr_t MakeAddress(const sockaddr_in& address, bool isTcp) {
+iot_addr_t MakeIotAddress(const sockaddr_in& address, bool isTcp) {
   iot_addr_t made{.family = 2};
   const uint32_t ip = ntohl(address.sin_addr.s_addr);
   std::copy_n(reinterpret_cast<const uint8_t*>(&ip), sizeof ip, made.address);
@@ -14,79 +14,79 @@ iot_addr_t MakeAddress(const sockaddr_in& address, bool isTcp) {
   return made;
 }
 
-iot_conn_info_t MakeInfo(const ConnectReport& report) {
+iot_conn_info_t MakeConnectInfo(const ConnectReport& report) {
   const auto ms = [](base::milliseconds time) { return static_cast<uint32_t>(time.count()); };
-  return {.peer = MakeAddress(report.device, report.isTcp),
+  return {.peer = MakeIotAddress(report.device, report.isTcp),
           .sid = report.session,
           .link_type = static_cast<uint32_t>(report.type),
           .total = ms(report.total),
-          .total_ip = ms(report.direct.time),
-          .total_hole = ms(report.hole.time),
-          .total_turn = ms(report.relay.time),
-          .search_ip = ms(report.search),
+          .total_ip = ms(report.direct.duration),
+          .total_hole = ms(report.holePunching.duration),
+          .total_turn = ms(report.relay.duration),
+          .search_ip = ms(report.lanSearch),
           .connect_ip = ms(report.connectDevice),
-          .resolve = ms(report.askGateway),
+          .resolve = ms(report.queryGateway),
           .connect_p2p = ms(report.connectServer),
           .request_turn = ms(report.requestRelay),
           .connect_turn = ms(report.connectRelay),
           .login_turn = ms(report.logIntoRelay),
-          .open_link = ms(report.open)};
+          .open_link = ms(report.openLink)};
 }
 
 }  // namespace
 
 std::shared_ptr<iot_link_t> p2p_link::FindLink(const iot_link_t* link) {
-  for (const auto& iot : instances().All()) {
+  for (const auto& iot : instances().GetAll()) {
     if (auto found = iot ? iot->links.Find(link) : nullptr) return found;
   }
   return nullptr;
 }
 
 int iot_link_t::Connect(const std::string& uid, const std::string& host, uint16_t port,
-                        base::milliseconds relayLoginLimit) {
-  if (!Go(Phase::kReady, Phase::kConnecting)) return kFailed;
-  const int result = link_->Connect(uid, host, port, relayLoginLimit);
-  Go(Phase::kConnecting, Phase::kTelling);
+                        base::milliseconds relayLoginTimeout) {
+  if (!ChangePhase(Phase::kReady, Phase::kConnecting)) return kFailed;
+  const int result = link_->Connect(uid, host, port, relayLoginTimeout);
+  ChangePhase(Phase::kConnecting, Phase::kReporting);
   if (result == kOk) ReportConnect();
-  Go(Phase::kTelling, Phase::kReady);
-  link_->Resume();
+  ChangePhase(Phase::kReporting, Phase::kReady);
+  link_->ResumeReceiving();
   return result;
 }
 
 void iot_link_t::ReportConnect() {
   const ConnectReport report = link_->report();
-  const iot_conn_info_t info = MakeInfo({.type = report.type,
-                                         .session = report.session,
-                                         .device = report.device,
-                                         .isTcp = report.isTcp});
-  const int kind = KindCode(report.type);
-  Tell(iot->ops.on_connect, &info, kind, ResultText(kind));
+  const iot_conn_info_t info = MakeConnectInfo({.type = report.type,
+                                                .session = report.session,
+                                                .device = report.device,
+                                                .isTcp = report.isTcp});
+  const int kind = LinkTypeCode(report.type);
+  CallApplication(iot->ops.on_connect, &info, kind, ResultText(kind));
 }
 
 SendResult iot_link_t::Send(std::span<uint8_t> message, bool hasPriority) {
-  Go(Phase::kTelling, Phase::kReady);
-  return link_->SendInPlace(message, hasPriority);
+  ChangePhase(Phase::kReporting, Phase::kReady);
+  return link_->TrySend(message, hasPriority);
 }
 
 iot_conn_info_t iot_link_t::info() const {
-  return MakeInfo(link_->report());
+  return MakeConnectInfo(link_->report());
 }
 
 void iot_link_t::OnData(std::span<const uint8_t> message) {
-  const DataHook hook = iot->dataHook;
-  Tell(hook ? hook : iot->ops.on_data, message.data(), message.size());
+  const DataCallback hook = iot->dataHook;
+  CallApplication(hook ? hook : iot->ops.on_data, message.data(), message.size());
 }
 
 void iot_link_t::OnClose(int code) {
-  Tell(iot->ops.on_close, code, ResultText(code));
+  CallApplication(iot->ops.on_close, code, ResultText(code));
   // A device's link is freed here. A client has to close its link itself.
   if (iot->device) iot->links.Remove(this);
 }
 
 void iot_link_t::OnError(int code) {
-  Tell(iot->ops.on_error, code, ResultText(code));
+  CallApplication(iot->ops.on_error, code, ResultText(code));
 }
 
-void iot_link_t::OnBandwidth(const iot_bandwidth_stat_t& traffic) {
-  Tell(iot->ops.on_bandwidth_stat, &traffic, 0, ResultText(kOk));
+void iot_link_t::OnBandwidthStatistics(const iot_bandwidth_stat_t& traffic) {
+  CallApplication(iot->ops.on_bandwidth_stat, &traffic, 0, ResultText(kOk));
 }

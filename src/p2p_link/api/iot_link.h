@@ -17,7 +17,7 @@ struct iot_link_t final : p2p_link::LinkSink {
   // Connects the link (see p2p_link::Link) and then calls on_connect. Returns kFailed if another
   // thread is connecting the link.
   int Connect(const std::string& uid, const std::string& host, uint16_t port,
-              base::milliseconds relayLoginLimit);
+              base::milliseconds relayLoginTimeout);
   void ReportConnect();
   p2p_link::SendResult Send(std::span<uint8_t> message, bool hasPriority);
   iot_conn_info_t info() const;
@@ -25,7 +25,7 @@ struct iot_link_t final : p2p_link::LinkSink {
   // These three functions close a link, in this order. To close several links, call each function
   // for all links before calling the next function.
   void BeginClose() { link_->BeginClose(); }
-  void EndCallbacks() { gate_.Close(); }
+  void StopCallbacks() { callbackGate_.CloseAndWait(); }
   void Close() { link_->Close(); }
 
   const std::shared_ptr<iot_t> iot;
@@ -34,25 +34,26 @@ struct iot_link_t final : p2p_link::LinkSink {
   // Data from the device is held back until on_connect has returned. But if the application sends a
   // message inside on_connect, the data is passed on from then on, because the application may be
   // waiting there for the answer.
-  enum class Phase { kReady, kConnecting, kTelling };
+  enum class Phase { kReady, kConnecting, kReporting };
 
   // Changes the phase if it still is "from". Returns false if another thread was faster.
-  bool Go(Phase from, Phase to) { return phase_.compare_exchange_strong(from, to); }
+  bool ChangePhase(Phase from, Phase to) { return phase_.compare_exchange_strong(from, to); }
 
-  bool HasRoom() override { return phase_ == Phase::kReady; }
+  bool IsReadyForData() override { return phase_ == Phase::kReady; }
   void OnData(std::span<const uint8_t> message) override;
   void OnClose(int code) override;
   void OnError(int code) override;
-  void OnBandwidth(const iot_bandwidth_stat_t& traffic) override;
+  void OnBandwidthStatistics(const iot_bandwidth_stat_t& traffic) override;
 
   template <class Function, class... Arguments>
-  void Tell(Function function, Arguments... arguments) {
-    iot->gate.Pass(
-        [&] { gate_.Pass([&] { p2p_link::CallBack(function, user_, this, arguments...); }); });
+  void CallApplication(Function function, Arguments... arguments) {
+    iot->callbackGate.RunIfOpen([&] {
+      callbackGate_.RunIfOpen([&] { p2p_link::RunCallback(function, user_, this, arguments...); });
+    });
   }
 
   void* const user_;
-  base::Gate gate_;  // guards the callbacks of this link
+  base::Gate callbackGate_;  // guards the callbacks of this link
   std::atomic<Phase> phase_ = Phase::kReady;
   // Must be the last member, so that it is destroyed first. The link calls this object until then.
   const std::shared_ptr<p2p_link::Link> link_;

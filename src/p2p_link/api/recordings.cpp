@@ -23,9 +23,9 @@ struct replay_play_context_s {
 replay_search_context_t* vlnk_rec_find_file_start(proc_context_t* handle, uint32_t count,
                                                   const uint8_t* channels, uint64_t from,
                                                   uint64_t to, uint8_t type) {
-  const std::shared_ptr<proc_context_t> session = sessions().Find(handle);
-  const auto selection =
-      Select({channels, count}, static_cast<uint32_t>(from), static_cast<uint32_t>(to), type);
+  const std::shared_ptr<proc_context_t> session = sessions().FindSession(handle);
+  const auto selection = MakeRecordingSelection({channels, count}, static_cast<uint32_t>(from),
+                                                static_cast<uint32_t>(to), type);
   if (!session || !selection || !session->BeginSearch()) return nullptr;
   const auto search = new replay_search_context_t(session, *selection);
   vlnkLog(base::kLogResult,
@@ -37,11 +37,11 @@ replay_search_context_t* vlnk_rec_find_file_start(proc_context_t* handle, uint32
 }
 
 replay_page_t* vlnk_rec_find_file_next(replay_search_context_t* search) {
-  return search ? search->Next() : nullptr;
+  return search ? search->FetchNextPage() : nullptr;
 }
 
 uint32_t vlnk_rec_find_file_count(replay_search_context_t* search) {
-  return search ? search->total() : 0;
+  return search ? search->totalRecords() : 0;
 }
 
 int vlnk_rec_find_file_stop(replay_search_context_t* search) {
@@ -56,27 +56,27 @@ int vlnk_rec_find_file_stop(replay_search_context_t* search) {
 
 find_file_context_t* vlnk_find_file(proc_context_t* handle, const void* condition,
                                     int32_t timeout) {
-  const std::shared_ptr<proc_context_t> session = sessions().Find(handle);
+  const std::shared_ptr<proc_context_t> session = sessions().FindSession(handle);
   if (!session || !condition) return nullptr;
   const int result =
-      FindFile(*session, {static_cast<const char*>(condition), VLNK_FIND_RECORD_SIZE},
-               std::chrono::seconds(timeout));
+      StartFileSearch(*session, {static_cast<const char*>(condition), VLNK_FIND_RECORD_SIZE},
+                      std::chrono::seconds(timeout));
   return result >= 0 ? new find_file_context_t{session} : nullptr;
 }
 
 int vlnk_find_next_file(find_file_context_t* search, void* record, int32_t timeout) {
-  if (!search || !record) return kBadCall;
+  if (!search || !record) return kInvalidCall;
   const auto found = FindNextFile(*search->session, std::chrono::seconds(timeout));
-  if (!found) return kBadCall;
+  if (!found) return kInvalidCall;
   std::ranges::copy(*found, static_cast<char*>(record));
   return kSuccess;
 }
 
 int vlnk_find_stop(find_file_context_t* search, int32_t timeout) {
-  if (!search) return kBadCall;
-  const bool isAnswered = StopFinding(*search->session, std::chrono::seconds(timeout));
+  if (!search) return kInvalidCall;
+  const bool isAnswered = StopFileSearch(*search->session, std::chrono::seconds(timeout));
   delete search;
-  return isAnswered ? kSuccess : kBadCall;
+  return isAnswered ? kSuccess : kInvalidCall;
 }
 
 // --- Playback
@@ -90,9 +90,9 @@ replay_play_context_t* vlnk_rec_play_start(proc_context_t* handle, uint32_t coun
 replay_play_context_t* vlnk_rec_play_start2(proc_context_t* handle, uint32_t count,
                                             const uint8_t* channels, uint64_t from, uint64_t to,
                                             uint32_t type, uint32_t openType) {
-  const std::shared_ptr<proc_context_t> session = sessions().Find(handle);
-  const auto selection =
-      Select({channels, count}, static_cast<uint32_t>(from), static_cast<uint32_t>(to), type);
+  const std::shared_ptr<proc_context_t> session = sessions().FindSession(handle);
+  const auto selection = MakeRecordingSelection({channels, count}, static_cast<uint32_t>(from),
+                                                static_cast<uint32_t>(to), type);
   if (!session || !selection || count == 0) return nullptr;
   auto started = Playback::Start(session, *selection, openType);
   const auto playback = started ? new replay_play_context_t{std::move(started)} : nullptr;
@@ -106,11 +106,11 @@ replay_play_context_t* vlnk_rec_play_start2(proc_context_t* handle, uint32_t cou
 }
 
 int vlnk_rec_play_pause(replay_play_context_t* playback) {
-  return playback ? playback->playback->Pause() : kBadCall;
+  return playback ? playback->playback->Pause() : kInvalidCall;
 }
 
 int vlnk_rec_play_continue(replay_play_context_t* playback) {
-  return playback ? playback->playback->Continue() : kBadCall;
+  return playback ? playback->playback->Resume() : kInvalidCall;
 }
 
 int vlnk_rec_play_seek(replay_play_context_t*, uint64_t) {
@@ -118,7 +118,7 @@ int vlnk_rec_play_seek(replay_play_context_t*, uint64_t) {
 }
 
 int vlnk_rec_play_stop(replay_play_context_t* playback) {
-  if (!playback) return kBadCall;
+  if (!playback) return kInvalidCall;
   // This can fail only if the device is lost, which also ends the playback.
   playback->playback->Stop();
   delete playback;

@@ -7,8 +7,8 @@
 #include <mutex>
 
 #include "base/handles.h"
+#include "base/never_destroyed_singleton.h"
 #include "base/text_format.h"
-#include "base/undying.h"
 #include "p2p_link/cloud_log/cloud_log.h"
 #include "p2p_link/cloud_log/run_log.h"
 
@@ -30,50 +30,50 @@ struct vlnk_log_file_t {
 
 namespace {
 
-using base::Text;
+using base::TextOrEmpty;
 
 constexpr int kSuccess = 0;
-constexpr int kNotBegun = -1;
-constexpr int kBadPointer = -2;
+constexpr int kNotInitialised = -1;
+constexpr int kNoSuchFile = -2;
 constexpr size_t kLongestName = 31;
 
 // Everything that vlnk_log_init creates and vlnk_log_deinit destroys.
-struct Service {
-  explicit Service(const LogOrigin& itsOrigin)
+struct LogService {
+  explicit LogService(const LogOrigin& itsOrigin)
       : origin(itsOrigin), log(itsOrigin), uploads(itsOrigin) {}
 
   const LogOrigin origin;
   CloudLog log;
-  RunLogUploads uploads;
+  RunLogUploader uploads;
   base::Handles<vlnk_log_file_t> files;
 };
 
-struct Current {
+struct ServiceSlot {
   std::mutex mutex;
-  std::shared_ptr<Service> service;  // guarded by mutex
+  std::shared_ptr<LogService> service;  // guarded by mutex
 };
 
-Current& current() {
-  return base::Undying<Current>();
+ServiceSlot& serviceSlot() {
+  return base::NeverDestroyedSingleton<ServiceSlot>();
 }
 
-std::shared_ptr<Service> Get() {
-  const std::lock_guard lock(current().mutex);
-  return current().service;
+std::shared_ptr<LogService> GetService() {
+  const std::lock_guard lock(serviceSlot().mutex);
+  return serviceSlot().service;
 }
 
-int CodeOf(RunLog::Result result) {
+int ToResultCode(RunLog::Result result) {
   return result == RunLog::Result::kDone ? kSuccess : result == RunLog::Result::kBusy ? -3 : -4;
 }
 
 // Calls the function with the log file and returns its result as a code. Returns kNoSuchFile if the
 // log file doesn't exist.
 template <class Call>
-int Use(const vlnk_log_file_t* file, Call call) {
-  const std::shared_ptr<Service> service = Get();
-  if (!service) return kNotBegun;
+int RunWithLogFile(const vlnk_log_file_t* file, Call call) {
+  const std::shared_ptr<LogService> service = GetService();
+  if (!service) return kNotInitialised;
   const std::shared_ptr<vlnk_log_file_t> found = service->files.Find(file);
-  return found ? CodeOf(call(found->log, *service)) : kBadPointer;
+  return found ? ToResultCode(call(found->log, *service)) : kNoSuchFile;
 }
 
 }  // namespace
@@ -81,18 +81,18 @@ int Use(const vlnk_log_file_t* file, Call call) {
 int vlnk_log_init(uint32_t region, int8_t intranet, uint32_t topic, const char* source) {
   constexpr const char* kTopics[] = {"vlnk", "client", "devicemedia"};
   constexpr uint32_t kLastRegion = 1;
-  const std::lock_guard lock(current().mutex);
-  if (current().service) return kSuccess;
+  const std::lock_guard lock(serviceSlot().mutex);
+  if (serviceSlot().service) return kSuccess;
   if (region > kLastRegion || topic >= std::size(kTopics)) return -1;
-  if (Text(source).size() > kLongestName) return -2;
-  current().service = std::make_shared<Service>(
-      LogOrigin{.topic = kTopics[topic], .source = Text(source), .isInCloud = intranet != 0});
+  if (TextOrEmpty(source).size() > kLongestName) return -2;
+  serviceSlot().service = std::make_shared<LogService>(LogOrigin{
+      .topic = kTopics[topic], .source = TextOrEmpty(source), .isInCloudNetwork = intranet != 0});
   return kSuccess;
 }
 
 void vlnk_log_deinit() {
-  std::unique_lock lock(current().mutex);
-  const std::shared_ptr<Service> service = std::move(current().service);
+  std::unique_lock lock(serviceSlot().mutex);
+  const std::shared_ptr<LogService> service = std::move(serviceSlot().service);
   // The lock isn't held while the service is destroyed, because that waits for its threads.
   lock.unlock();
   if (!service) return;
@@ -107,13 +107,13 @@ vlnk_log_content_t* vlnk_log_content_create() {
 }
 
 vlnk_log_content_t* vlnk_log_content_create_from_json(const char* json) {
-  auto record = CloudLog::ReadRecord(Text(json));
+  auto record = CloudLog::ParseRecord(TextOrEmpty(json));
   return record ? new vlnk_log_content_t{std::move(*record)} : nullptr;
 }
 
 int vlnk_log_content_add_value(vlnk_log_content_t* content, const char* key, const char* value) {
   if (!content) return -1;
-  content->record.emplace_back(Text(key), Text(value));
+  content->record.emplace_back(TextOrEmpty(key), TextOrEmpty(value));
   return kSuccess;
 }
 
@@ -122,17 +122,17 @@ void vlnk_log_content_release(vlnk_log_content_t* content) {
 }
 
 int vlnk_log_upload(int32_t sid, const vlnk_log_content_t* content) {
-  const std::shared_ptr<Service> service = Get();
-  if (!service) return kNotBegun;
+  const std::shared_ptr<LogService> service = GetService();
+  if (!service) return kNotInitialised;
   if (!content) return -2;
   CloudLog::Record record = content->record;
   record.insert(record.begin(), {"sid", std::to_string(sid)});
-  switch (service->log.Send(record)) {
+  switch (service->log.SendRecord(record)) {
     case CloudLog::Result::kSent:
       return kSuccess;
-    case CloudLog::Result::kRefused:
+    case CloudLog::Result::kFailed:
       return -3;
-    case CloudLog::Result::kNoKeys:
+    case CloudLog::Result::kNoCredentials:
       break;
   }
   return -4;
@@ -142,55 +142,56 @@ int vlnk_log_upload(int32_t sid, const vlnk_log_content_t* content) {
 
 vlnk_log_file_t* vlnk_log_file_create(uint64_t size, vlnk_log_sink_t sink, void* user,
                                       const char* name) {
-  const std::shared_ptr<Service> service = Get();
+  const std::shared_ptr<LogService> service = GetService();
   if (!service) return nullptr;
-  return service->files.AddPointer(std::make_shared<vlnk_log_file_t>(
-      service->origin, Text(name).substr(0, kLongestName), size, sink, user));
+  return service->files.AddAndGetAddress(std::make_shared<vlnk_log_file_t>(
+      service->origin, TextOrEmpty(name).substr(0, kLongestName), size, sink, user));
 }
 
 int vlnk_log_file_log(vlnk_log_file_t* file, uint32_t sid, uint32_t level, const char* tag,
                       const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
-  const std::string message = base::FormatList(format, arguments);
+  const std::string message = base::FormatArguments(format, arguments);
   va_end(arguments);
   const auto known = static_cast<RunLog::Level>(std::min<uint32_t>(level, RunLog::kCritical));
-  return Use(file,
-             [&](RunLog& log, Service&) { return log.Write(sid, known, Text(tag), message); });
+  return RunWithLogFile(file, [&](RunLog& log, LogService&) {
+    return log.Write(sid, known, TextOrEmpty(tag), message);
+  });
 }
 
 int vlnk_log_file_post(vlnk_log_file_t* file) {
-  return Use(file, [](RunLog& log, Service& service) {
-    return service.uploads.Add(log.text()) ? RunLog::Result::kDone : RunLog::Result::kFull;
+  return RunWithLogFile(file, [](RunLog& log, LogService& service) {
+    return service.uploads.QueueFile(log.text()) ? RunLog::Result::kDone : RunLog::Result::kFull;
   });
 }
 
 int vlnk_log_file_clean_buffer(vlnk_log_file_t* file) {
-  return Use(file, [](RunLog& log, Service&) { return log.Clear(); });
+  return RunWithLogFile(file, [](RunLog& log, LogService&) { return log.Clear(); });
 }
 
 int vlnk_log_file_lock_buffer(vlnk_log_file_t* file, const char** text, uint64_t* length) {
   if (text) *text = nullptr;
   if (length) *length = 0;
-  return Use(file, [&](RunLog& log, Service&) {
-    const std::string* held = log.Lock();
-    if (!held) return RunLog::Result::kBusy;
-    if (text) *text = held->c_str();
-    if (length) *length = held->size();
+  return RunWithLogFile(file, [&](RunLog& log, LogService&) {
+    const std::string* lockedText = log.LockText();
+    if (!lockedText) return RunLog::Result::kBusy;
+    if (text) *text = lockedText->c_str();
+    if (length) *length = lockedText->size();
     return RunLog::Result::kDone;
   });
 }
 
 int vlnk_log_file_unlock_buffer(vlnk_log_file_t* file) {
-  return Use(file, [](RunLog& log, Service&) {
-    log.Unlock();
+  return RunWithLogFile(file, [](RunLog& log, LogService&) {
+    log.UnlockText();
     return RunLog::Result::kDone;
   });
 }
 
 int vlnk_log_file_close(vlnk_log_file_t* file) {
-  return Use(file, [&](RunLog& log, Service& service) {
-    if (!log.Lock()) return RunLog::Result::kBusy;
+  return RunWithLogFile(file, [&](RunLog& log, LogService& service) {
+    if (!log.LockText()) return RunLog::Result::kBusy;
     service.files.Remove(file);
     log.CloseSink();
     return RunLog::Result::kDone;

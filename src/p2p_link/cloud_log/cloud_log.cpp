@@ -17,27 +17,27 @@
 namespace p2p_link {
 namespace {
 
-constexpr size_t kMostWaiting = 100;
+constexpr size_t kMaxQueuedRecords = 100;
 
 std::string ServiceUrl(const LogOrigin& origin) {
   const base::Settings& settings = base::settings();
-  return "https://kemu-yora." + settings.cloudLogRegion + (origin.isInCloud ? "-intranet." : ".") +
-         settings.cloudLogDomain;
+  return "https://kemu-yora." + settings.cloudLogRegion +
+         (origin.isInCloudNetwork ? "-intranet." : ".") + settings.cloudLogDomain;
 }
 
-std::string MakeGroup(const LogOrigin& origin, const CloudLog::Record& record) {
-  std::string group = "{\"__source__\":" + base::JsonString(origin.source) +
-                      ",\"__topic__\":" + base::JsonString(origin.topic) +
-                      ",\"__logs__\":[{\"__time__\":" + std::to_string(base::WallClockMs() / 1000);
+std::string MakeRequestBody(const LogOrigin& origin, const CloudLog::Record& record) {
+  std::string body = "{\"__source__\":" + base::JsonString(origin.source) +
+                     ",\"__topic__\":" + base::JsonString(origin.topic) +
+                     ",\"__logs__\":[{\"__time__\":" + std::to_string(base::WallClockMs() / 1000);
   for (const auto& [name, value] : record) {
-    group += "," + base::JsonString(name) + ":" + base::JsonString(value);
+    body += "," + base::JsonString(name) + ":" + base::JsonString(value);
   }
-  return group + "}]}";
+  return body + "}]}";
 }
 
 }  // namespace
 
-std::optional<CloudLog::Record> CloudLog::ReadRecord(const std::string& json) {
+std::optional<CloudLog::Record> CloudLog::ParseRecord(const std::string& json) {
   const std::unique_ptr<cJSON, decltype(&cJSON_Delete)> root(
       cJSON_ParseWithLength(json.data(), json.size()), cJSON_Delete);
   if (!cJSON_IsObject(root.get())) return std::nullopt;
@@ -78,17 +78,19 @@ void CloudLog::Stop() {
   changed_.notify_all();
 }
 
-void CloudLog::Upload(Record record) {
+void CloudLog::QueueRecord(Record record) {
   {
     const std::lock_guard lock(mutex_);
-    if (base::settings().cloudLogDomain.empty() || records_.size() == kMostWaiting) return;
-    if (!thread_.joinable() && !base::StartThread(thread_, "cloud_log", [this] { Run(); })) return;
+    if (base::settings().cloudLogDomain.empty() || records_.size() == kMaxQueuedRecords) return;
+    if (!thread_.joinable() &&
+        !base::StartThread(thread_, "cloud_log", [this] { SendQueuedRecords(); }))
+      return;
     records_.push_back(std::move(record));
   }
   changed_.notify_all();
 }
 
-void CloudLog::Run() {
+void CloudLog::SendQueuedRecords() {
   std::unique_lock lock(mutex_);
   while (true) {
     changed_.wait(lock, [this] { return stop_ || !records_.empty(); });
@@ -96,31 +98,32 @@ void CloudLog::Run() {
     const Record record = std::move(records_.front());
     records_.pop_front();
     lock.unlock();
-    if (Send(record) != Result::kSent) vlnkLog(base::kLogResult, "cloud log: a record is lost");
+    if (SendRecord(record) != Result::kSent)
+      vlnkLog(base::kLogResult, "cloud log: a record is lost");
     lock.lock();
   }
 }
 
 // Tries for ten seconds to get credentials, so that no record is lost if the gateway fails for a
 // moment.
-std::optional<Credentials> CloudLog::AwaitCredentials() {
-  constexpr std::chrono::seconds kLimit{10};
-  constexpr std::chrono::seconds kPause{1};
-  const auto end = base::Clock::now() + kLimit;
+std::optional<Credentials> CloudLog::WaitForCredentials() {
+  constexpr std::chrono::seconds kTimeout{10};
+  constexpr std::chrono::seconds kRetryInterval{1};
+  const auto end = base::Clock::now() + kTimeout;
   while (true) {
-    if (const std::optional<Credentials> found = credentials_.Current()) return found;
+    if (const std::optional<Credentials> found = credentials_.GetCredentials()) return found;
     std::unique_lock lock(mutex_);
-    const bool isStopped = changed_.wait_for(lock, kPause, [this] { return stop_.load(); });
+    const bool isStopped = changed_.wait_for(lock, kRetryInterval, [this] { return stop_.load(); });
     if (isStopped || base::Clock::now() >= end) return std::nullopt;
   }
 }
 
 // Signs the record with the secret access key and sends it. The server checks the signature.
-CloudLog::Result CloudLog::Send(const Record& record) {
-  const std::optional<Credentials> credentials = AwaitCredentials();
-  if (!credentials) return Result::kNoKeys;
-  const std::string group = MakeGroup(origin_, record);
-  const auto signature = base::HmacSha256(credentials->accessKeySecret, group);
+CloudLog::Result CloudLog::SendRecord(const Record& record) {
+  const std::optional<Credentials> credentials = WaitForCredentials();
+  if (!credentials) return Result::kNoCredentials;
+  const std::string body = MakeRequestBody(origin_, record);
+  const auto signature = base::HmacSha256(credentials->accessKeySecret, body);
   const HttpRequest request{
       .url = ServiceUrl(origin_) + "/vlnk",
       .headers = {"Content-Type: application/json", "Access-Key: " + credentials->accessKeyId,
@@ -128,8 +131,8 @@ CloudLog::Result CloudLog::Send(const Record& record) {
                   "Signature: " +
                       base::BASE64_encode(
                           {reinterpret_cast<const char*>(signature.data()), signature.size()})},
-      .body = group};
-  return Fetch(request, stop_) ? Result::kSent : Result::kRefused;
+      .body = body};
+  return SendHttpRequest(request, stop_) ? Result::kSent : Result::kFailed;
 }
 
 }  // namespace p2p_link

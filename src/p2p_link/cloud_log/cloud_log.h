@@ -21,24 +21,24 @@ namespace p2p_link {
 class CloudLog {
  public:
   using Record = std::vector<std::pair<std::string, std::string>>;
-  enum class Result { kSent, kNoKeys, kRefused };
+  enum class Result { kSent, kNoCredentials, kFailed };
 
   // Converts a JSON object into a record. Returns nullopt if the text isn't an object, or if the
   // object contains other objects or arrays.
-  static std::optional<Record> ReadRecord(const std::string& json);
+  static std::optional<Record> ParseRecord(const std::string& json);
 
   explicit CloudLog(LogOrigin origin = {});
   ~CloudLog();  // discards the records that haven't been sent yet
 
   // Adds the record to a queue, whose records are sent in the background. Doesn't wait.
-  void Upload(Record record);
+  void QueueRecord(Record record);
   // Sends the record and waits for the server's response. Stop ends the wait.
-  Result Send(const Record& record);
+  Result SendRecord(const Record& record);
   void Stop();
 
  private:
-  void Run();
-  std::optional<Credentials> AwaitCredentials();
+  void SendQueuedRecords();
+  std::optional<Credentials> WaitForCredentials();
 
   const LogOrigin origin_;
   std::atomic<bool> stop_{false};

@@ -6,11 +6,11 @@
 namespace p2p_link {
 namespace {
 
-std::string Port(const sockaddr_in& address) {
+std::string PortText(const sockaddr_in& address) {
   return std::to_string(ntohs(address.sin_port));
 }
 
-std::string Ms(base::milliseconds time) {
+std::string MsText(base::milliseconds time) {
   return std::to_string(time.count());
 }
 
@@ -20,37 +20,37 @@ CloudLog::Record MakeConnectRecord(const std::string& uid, const ConnectReport& 
                                    const iot_client_info_t& client) {
   CloudLog::Record record = {
       {"sid", std::to_string(static_cast<int32_t>(report.session))},
-      {"cr", KindName(report.type)},
+      {"cr", LinkTypeName(report.type)},
       {"cer", std::to_string(report.result)},
       {"cir", std::to_string(report.direct.result)},
-      {"chr", std::to_string(report.hole.result)},
+      {"chr", std::to_string(report.holePunching.result)},
       {"ctr", std::to_string(report.relay.result)},
-      {"ct", Ms(report.total)},
-      {"ict", Ms(report.direct.time)},
-      {"rct", Ms(report.askGateway)},
-      {"hct", Ms(report.hole.time)},
-      {"tct", Ms(report.relay.time)},
+      {"ct", MsText(report.total)},
+      {"ict", MsText(report.direct.duration)},
+      {"rct", MsText(report.queryGateway)},
+      {"hct", MsText(report.holePunching.duration)},
+      {"tct", MsText(report.relay.duration)},
       {"id", uid},
-      {"ha", base::AddressText(report.server)},
-      {"hp", Port(report.server)},
+      {"ha", base::AddressText(report.p2pServer)},
+      {"hp", PortText(report.p2pServer)},
       {"ta", base::AddressText(report.relayServer)},
-      {"tp", Port(report.relayServer)},
-      {"pra", base::AddressText(report.otherDevice)},
-      {"prp", Port(report.otherDevice)},
+      {"tp", PortText(report.relayServer)},
+      {"pra", base::AddressText(report.secondDeviceAddress)},
+      {"prp", PortText(report.secondDeviceAddress)},
   };
   // The transfer rates. They are always 0, because nothing has been transferred yet.
   for (const char* name : {"rsp", "esp", "rsb", "esb", "rrp", "erp", "rrb", "erb"}) {
     record.emplace_back(name, "0");
   }
   record.emplace_back("ist", report.relay.result == 0 ? "1" : "0");
-  record.insert(record.end(), {{"user", TextOf(client.user_name)},
-                               {"pmod", TextOf(client.phone_model)},
-                               {"sysn", TextOf(client.system_name)},
-                               {"sysv", TextOf(client.system_version)},
-                               {"appn", TextOf(client.app_name)},
-                               {"appv", TextOf(client.app_version)},
-                               {"nett", TextOf(client.network_type)},
-                               {"netp", TextOf(client.network_provider)}});
+  record.insert(record.end(), {{"user", ReadTextField(client.user_name)},
+                               {"pmod", ReadTextField(client.phone_model)},
+                               {"sysn", ReadTextField(client.system_name)},
+                               {"sysv", ReadTextField(client.system_version)},
+                               {"appn", ReadTextField(client.app_name)},
+                               {"appv", ReadTextField(client.app_version)},
+                               {"nett", ReadTextField(client.network_type)},
+                               {"netp", ReadTextField(client.network_provider)}});
   return record;
 }
 

@@ -11,59 +11,61 @@
 namespace p2p_link {
 namespace {
 
-std::string RandomQuery() {
+std::string MakeRandomParameter() {
   return "r=" + std::to_string(base::RandomNumber());
 }
 
 // Requests a JSON object from the server. The object is empty if the request fails or if the server
 // reports an error.
-Json Ask(const std::string& url, const std::atomic<bool>& stop) {
-  const std::string answer = Fetch({.url = url}, stop).value_or("");
-  return Json(HasError(answer) ? "" : answer, Json::kAnyDepth);
+Json FetchJson(const std::string& url, const std::atomic<bool>& stop) {
+  const std::string answer = SendHttpRequest({.url = url}, stop).value_or("");
+  return Json(IsErrorResponse(answer) ? "" : answer, Json::kAnyDepth);
 }
 
 }  // namespace
 
-std::string Sign(std::string_view requestId, std::string_view nonce) {
-  return base::LowerCase(base::Md5Text(base::UpperCase(requestId) +
-                                       base::settings().cloudLogSecret + base::UpperCase(nonce)));
+std::string SignRequest(std::string_view requestId, std::string_view nonce) {
+  return base::LowerCase(base::Md5Hex(base::UpperCase(requestId) + base::settings().cloudLogSecret +
+                                      base::UpperCase(nonce)));
 }
 
-std::optional<Proof> GetProof(const std::string& server, const std::atomic<bool>& stop) {
-  const Json nonce = Ask(server + "/secure/nonce?" + RandomQuery(), stop);
-  const std::string requestId = nonce.Text("request_id");
-  if (requestId.empty() || nonce.Text("nonce").empty()) return std::nullopt;
-  return Proof{requestId, Sign(requestId, nonce.Text("nonce"))};
+std::optional<RequestSignature> GetRequestSignature(const std::string& server,
+                                                    const std::atomic<bool>& stop) {
+  const Json nonce = FetchJson(server + "/secure/nonce?" + MakeRandomParameter(), stop);
+  const std::string requestId = nonce.GetText("request_id");
+  if (requestId.empty() || nonce.GetText("nonce").empty()) return std::nullopt;
+  return RequestSignature{requestId, SignRequest(requestId, nonce.GetText("nonce"))};
 }
 
-bool HasError(const std::string& answer) {
-  return Json(answer, Json::kAnyDepth).Has("error");
+bool IsErrorResponse(const std::string& response) {
+  return Json(response, Json::kAnyDepth).HasMember("error");
 }
 
-std::optional<Credentials> CredentialStore::Current() {
-  constexpr int64_t kFetchAhead = 300;
-  constexpr int64_t kLeast = 30;
+std::optional<Credentials> CredentialStore::GetCredentials() {
+  constexpr int64_t kRenewalTime = 300;
+  constexpr int64_t kMinRemainingTime = 30;
   const auto now = static_cast<int64_t>(base::WallClockMs() / 1000);
   std::unique_lock lock(mutex_);
-  if (current_.expire < now + kFetchAhead) {
+  if (credentials_.expiryTime < now + kRenewalTime) {
     lock.unlock();
-    const std::optional<Credentials> fetched = FetchNew();
+    const std::optional<Credentials> fetched = FetchCredentials();
     lock.lock();
-    if (fetched) current_ = *fetched;
+    if (fetched) credentials_ = *fetched;
   }
-  if (current_.expire < now + kLeast) return std::nullopt;
-  return current_;
+  if (credentials_.expiryTime < now + kMinRemainingTime) return std::nullopt;
+  return credentials_;
 }
 
-std::optional<Credentials> CredentialStore::FetchNew() const {
+std::optional<Credentials> CredentialStore::FetchCredentials() const {
   const std::string gateway = base::settings().cloudLogGateway;
-  const std::optional<Proof> proof = GetProof(gateway, stop_);
+  const std::optional<RequestSignature> proof = GetRequestSignature(gateway, stop_);
   if (!proof) return std::nullopt;
-  const Json answer = Ask(gateway + "/secure/sts?sign=" + proof->sign + "&request_id=" +
-                              base::url_encode(proof->requestId) + "&" + RandomQuery(),
-                          stop_);
-  const Credentials fetched{answer.Text("accessKeyId"), answer.Text("accessKeySecret"),
-                            answer.Text("stsToken"), answer.Number("expire").value_or(0)};
+  const Json answer = FetchJson(gateway + "/secure/sts?sign=" + proof->signature +
+                                    "&request_id=" + base::url_encode(proof->requestId) + "&" +
+                                    MakeRandomParameter(),
+                                stop_);
+  const Credentials fetched{answer.GetText("accessKeyId"), answer.GetText("accessKeySecret"),
+                            answer.GetText("stsToken"), answer.GetNumber("expire").value_or(0)};
   if (fetched.accessKeyId.empty() || fetched.accessKeySecret.empty()) return std::nullopt;
   return fetched;
 }

@@ -15,23 +15,24 @@ struct Credentials {
   std::string accessKeyId;
   std::string accessKeySecret;
   std::string securityToken;
-  int64_t expire = 0;  // seconds since 1970
+  int64_t expiryTime = 0;  // seconds since 1970
 };
 
 // Returns a signature that proves to the maker's servers that a request comes from this client. The
 // server has issued the request id and the nonce.
-std::string Sign(std::string_view requestId, std::string_view nonce);
+std::string SignRequest(std::string_view requestId, std::string_view nonce);
 
-struct Proof {
+struct RequestSignature {
   std::string requestId;
-  std::string sign;
+  std::string signature;
 };
 // Gets a nonce from the server and makes the signature for one request with it. Returns nullopt if
 // the server sends no nonce.
-std::optional<Proof> GetProof(const std::string& server, const std::atomic<bool>& stop);
+std::optional<RequestSignature> GetRequestSignature(const std::string& server,
+                                                    const std::atomic<bool>& stop);
 
 // Returns whether a server's response is a JSON text that reports an error.
-bool HasError(const std::string& answer);
+bool IsErrorResponse(const std::string& response);
 
 // Stores the credentials until they expire. All functions may be called from any thread.
 class CredentialStore {
@@ -40,14 +41,14 @@ class CredentialStore {
 
   // Returns valid credentials. Fetches new credentials if the stored ones expire soon. Returns
   // nullopt if there are no valid credentials.
-  std::optional<Credentials> Current();
+  std::optional<Credentials> GetCredentials();
 
  private:
-  std::optional<Credentials> FetchNew() const;
+  std::optional<Credentials> FetchCredentials() const;
 
   const std::atomic<bool>& stop_;
   std::mutex mutex_;
-  Credentials current_;  // guarded by mutex_
+  Credentials credentials_;  // guarded by mutex_
 };
 
 }  // namespace p2p_link

@@ -17,12 +17,12 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr size_t kMostFiles = 100;
+constexpr size_t kMaxQueuedFiles = 100;
 constexpr const char* kMonths[] = {"Jan",  "Feb", "Mar",  "Apr", "May", "June",
                                    "July", "Aug", "Sept", "Oct", "Nov", "Dec"};
 constexpr const char* kLevels[] = {"trace", "info", "warning", "error", "crit"};
 
-tm UtcTime(uint64_t ms) {
+tm ToUtcTime(uint64_t ms) {
   const auto seconds = static_cast<time_t>(ms / 1000);
   tm utc;
   gmtime_r(&seconds, &utc);
@@ -33,7 +33,7 @@ tm UtcTime(uint64_t ms) {
 
 // --- Uploads
 
-RunLogUploads::~RunLogUploads() {
+RunLogUploader::~RunLogUploader() {
   {
     const std::lock_guard lock(mutex_);
     stop_ = true;
@@ -42,47 +42,47 @@ RunLogUploads::~RunLogUploads() {
   if (thread_.joinable()) thread_.join();
 }
 
-bool RunLogUploads::Add(std::string text) {
+bool RunLogUploader::QueueFile(std::string text) {
   {
     const std::lock_guard lock(mutex_);
-    if (base::settings().runLogServer.empty() || files_.size() == kMostFiles) return false;
-    const bool isServed =
-        thread_.joinable() || base::StartThread(thread_, "run_log", [this] { Run(); });
-    if (!isServed) return false;
+    if (base::settings().runLogServer.empty() || files_.size() == kMaxQueuedFiles) return false;
+    const bool isRunning =
+        thread_.joinable() || base::StartThread(thread_, "run_log", [this] { SendQueuedFiles(); });
+    if (!isRunning) return false;
     files_.push_back(std::move(text));
   }
   changed_.notify_all();
   return true;
 }
 
-void RunLogUploads::Run() {
-  constexpr auto kFirstPause = 1s;
-  constexpr auto kLongestPause = 5min;
-  base::Clock::duration pause = kFirstPause;
+void RunLogUploader::SendQueuedFiles() {
+  constexpr auto kFirstRetryDelay = 1s;
+  constexpr auto kMaxRetryDelay = 5min;
+  base::Clock::duration retryDelay = kFirstRetryDelay;
   std::unique_lock lock(mutex_);
   while (true) {
     changed_.wait(lock, [this] { return stop_ || !files_.empty(); });
     if (stop_) return;
     const std::string text = files_.front();
     lock.unlock();
-    const bool isSent = Send(text);
+    const bool isSent = SendFile(text);
     lock.lock();
     if (isSent) {
       files_.pop_front();
-      pause = kFirstPause;
+      retryDelay = kFirstRetryDelay;
     } else {
-      changed_.wait_for(lock, pause, [this] { return stop_.load(); });
-      pause = std::min<base::Clock::duration>(2 * pause, kLongestPause);
+      changed_.wait_for(lock, retryDelay, [this] { return stop_.load(); });
+      retryDelay = std::min<base::Clock::duration>(2 * retryDelay, kMaxRetryDelay);
     }
   }
 }
 
-bool RunLogUploads::Send(const std::string& text) {
+bool RunLogUploader::SendFile(const std::string& text) {
   const std::string server = base::settings().runLogServer;
-  const std::optional<Proof> proof = GetProof(server, stop_);
+  const std::optional<RequestSignature> proof = GetRequestSignature(server, stop_);
   if (!proof) return false;
   const uint64_t now = base::WallClockMs();
-  const tm utc = UtcTime(now);
+  const tm utc = ToUtcTime(now);
   const std::string name =
       base::Format("%s_%s_%04d%02d%02d_%02d%02d%02d_%d.txt", origin_.topic.c_str(),
                    origin_.source.c_str(), utc.tm_year + 1900, utc.tm_mon + 1, utc.tm_mday,
@@ -90,11 +90,11 @@ bool RunLogUploads::Send(const std::string& text) {
   const HttpRequest request{
       .url = server + "/runlog/post?r=" + std::to_string(base::RandomNumber()),
       .form = {{.name = "logfile", .value = text, .fileName = name},
-               {.name = "sign", .value = proof->sign},
+               {.name = "sign", .value = proof->signature},
                {.name = "request_id", .value = proof->requestId},
-               {.name = "md5", .value = base::Md5Text(text)}}};
-  const std::optional<std::string> answer = Fetch(request, stop_);
-  return answer && !HasError(*answer);
+               {.name = "md5", .value = base::Md5Hex(text)}}};
+  const std::optional<std::string> answer = SendHttpRequest(request, stop_);
+  return answer && !IsErrorResponse(*answer);
 }
 
 // --- The log
@@ -104,12 +104,12 @@ RunLog::RunLog(LogOrigin origin, std::string name, size_t size, Sink sink)
 
 RunLog::Result RunLog::Write(uint32_t session, Level level, const std::string& tag,
                              const std::string& message) {
-  const tm utc = UtcTime(base::WallClockMs());
+  const tm utc = ToUtcTime(base::WallClockMs());
   const std::string line = base::Format(
       "[%02d/%s/%d:%02d:%02d:%02d] [%u] [%s] [%s] [%s] \"%s\" \"%s\"\r\n", utc.tm_mday,
       kMonths[utc.tm_mon], utc.tm_year + 1900, utc.tm_hour, utc.tm_min, utc.tm_sec, session,
       origin_.topic.c_str(), name_.c_str(), kLevels[level], tag.c_str(), message.c_str());
-  if (sink_) sinkGate_.Pass([&] { sink_(level, line); });
+  if (sink_) sinkGate_.RunIfOpen([&] { sink_(level, line); });
   const std::lock_guard lock(mutex_);
   if (isLocked_) return Result::kBusy;
   if (size_ != 0 && text_.size() + line.size() >= size_) return Result::kFull;
@@ -129,12 +129,12 @@ std::string RunLog::text() {
   return text_;
 }
 
-const std::string* RunLog::Lock() {
+const std::string* RunLog::LockText() {
   const std::lock_guard lock(mutex_);
   return std::exchange(isLocked_, true) ? nullptr : &text_;
 }
 
-void RunLog::Unlock() {
+void RunLog::UnlockText() {
   const std::lock_guard lock(mutex_);
   isLocked_ = false;
 }

@@ -17,23 +17,23 @@ namespace p2p_link {
 struct LogOrigin {
   std::string topic = "client";
   std::string source = "127.0.0.1";
-  bool isInCloud = false;  // set on machines inside the cloud's own network
+  bool isInCloudNetwork = false;  // set on machines inside the cloud's own network
 };
 
 // Sends log files in the background, one after another. If a file can't be sent, this is tried
 // again, each time after a longer delay. Nothing is sent if the settings contain no log server.
-class RunLogUploads {
+class RunLogUploader {
  public:
-  explicit RunLogUploads(LogOrigin origin) : origin_(std::move(origin)) {}
-  ~RunLogUploads();  // discards the files that haven't been sent yet
+  explicit RunLogUploader(LogOrigin origin) : origin_(std::move(origin)) {}
+  ~RunLogUploader();  // discards the files that haven't been sent yet
 
   // Adds a file to the queue and doesn't wait until it is sent. Returns false if there is no server
   // or if the queue is full.
-  bool Add(std::string text);
+  bool QueueFile(std::string text);
 
  private:
-  void Run();
-  bool Send(const std::string& text);
+  void SendQueuedFiles();
+  bool SendFile(const std::string& text);
 
   const LogOrigin origin_;
   std::atomic<bool> stop_ = false;
@@ -61,11 +61,11 @@ class RunLog {
   std::string text();
   // Locks the log and returns its text, which doesn't change until UnlockText is called. Returns
   // null if the log is already locked.
-  const std::string* Lock();
-  void Unlock();
+  const std::string* LockText();
+  void UnlockText();
   // Stops the calls of the sink. Waits until a running call has returned, unless this function is
   // called inside the sink.
-  void CloseSink() { sinkGate_.Close(); }
+  void CloseSink() { sinkGate_.CloseAndWait(); }
 
  private:
   const LogOrigin origin_;

@@ -16,7 +16,7 @@ ConnectReport AcceptedLink::report() const {
   return report_;
 }
 
-bool AcceptedLink::IsOn(const Connection* connection) const {
+bool AcceptedLink::UsesConnection(const Connection* connection) const {
   const std::lock_guard lock(mutex_);
   return connection_.get() == connection;
 }
@@ -27,7 +27,7 @@ bool AcceptedLink::SendPacket(Packet packet) {
   const std::shared_ptr<Connection> on = connection();
   packet.session = session_;
   const bool isSent = on && sender_.Send(*on, packet);
-  wake_();
+  wakeThread_();
   return isSent;
 }
 
@@ -38,36 +38,37 @@ bool AcceptedLink::Send(std::span<const uint8_t> message, bool hasPriority) {
                      .payload = message});
 }
 
-SendResult AcceptedLink::SendInPlace(std::span<uint8_t> message, bool hasPriority) {
+SendResult AcceptedLink::TrySend(std::span<uint8_t> message, bool hasPriority) {
   const std::shared_ptr<Connection> on = connection();
-  if (!on || isClosed_) return SendResult::kGone;
-  if (!hasPriority && !on->HasRoom()) return SendResult::kNoRoom;
+  if (!on || isClosed_) return SendResult::kNotConnected;
+  if (!hasPriority && !on->HasSendQueueSpace()) return SendResult::kBufferFull;
   const Packet packet{.command = hasPriority ? Command::kUrgentData : Command::kData,
                       .value = base::clock_ms() / 1000,
                       .session = session_};
-  const bool isSent = sender_.SendInPlace(*on, packet, message);
-  wake_();
-  return isSent ? SendResult::kSent : SendResult::kGone;
+  const bool isSent = sender_.SendWithoutCopy(*on, packet, message);
+  wakeThread_();
+  return isSent ? SendResult::kSent : SendResult::kNotConnected;
 }
 
 void AcceptedLink::Close() {
   if (isClosed_.exchange(true)) return;
   SendPacket({.command = Command::kClose});
-  hasSaidGoodbye_ = true;
-  wake_();
+  isCloseSent_ = true;
+  wakeThread_();
 }
 
 // --- Functions for the acceptor's thread
 
-void AcceptedLink::Open(std::shared_ptr<Connection> connection, const sockaddr_in& client,
-                        LinkType type, const std::string& deviceId) {
+void AcceptedLink::OpenForClient(std::shared_ptr<Connection> connection,
+                                 const sockaddr_in& clientAddress, LinkType type,
+                                 const std::string& deviceId) {
   {
     const std::lock_guard lock(mutex_);
     connection_ = std::move(connection);
     report_ = {.result = kOk,
                .type = type,
                .session = session_,
-               .device = client,
+               .device = clientAddress,
                .isTcp = connection_->isTcp()};
   }
   std::string answer;
@@ -87,10 +88,10 @@ void AcceptedLink::OnPacket(const Packet& packet) {
   if (isData && sink) sink->OnData(packet.payload);
 }
 
-base::Clock::time_point AcceptedLink::Update(base::Clock::time_point now) {
+base::Clock::time_point AcceptedLink::RunDueTasks(base::Clock::time_point now) {
   if (!keepAlive_) return base::Clock::time_point::max();
-  const auto next = keepAlive_->Update(now);
-  if (isClientLost()) keepAlive_->LogLoss();
+  const auto next = keepAlive_->SendDueMessages(now);
+  if (isClientLost()) keepAlive_->LogPeerLoss();
   return next;
 }
 

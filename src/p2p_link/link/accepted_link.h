@@ -14,17 +14,17 @@ class AcceptedLink final : public Link {
  public:
   // The function wakeThread must wake the acceptor's thread. Applications that still send may cause
   // calls of this function even after the acceptor has been destroyed.
-  AcceptedLink(uint32_t session, std::function<void()> wake)
-      : session_(session), wake_(std::move(wake)) {}
+  AcceptedLink(uint32_t session, std::function<void()> wakeThread)
+      : session_(session), wakeThread_(std::move(wakeThread)) {}
 
   int Connect(const std::string&, const std::string&, uint16_t, base::milliseconds) override {
     return kFailed;  // only clients can connect
   }
-  std::string kind() const override { return KindName(report().type); }
+  std::string linkTypeName() const override { return LinkTypeName(report().type); }
   ConnectReport report() const override;
   bool Send(std::span<const uint8_t> message, bool hasPriority) override;
-  SendResult SendInPlace(std::span<uint8_t> message, bool hasPriority) override;
-  void Resume() override { wake_(); }
+  SendResult TrySend(std::span<uint8_t> message, bool hasPriority) override;
+  void ResumeReceiving() override { wakeThread_(); }
   void BeginClose() override { Close(); }
   // Returns immediately, without waiting for the acceptor's thread. That thread can still call the
   // sink once.
@@ -33,14 +33,14 @@ class AcceptedLink final : public Link {
   // Only the acceptor's thread may call the following functions.
 
   uint32_t session() const { return session_; }
-  bool isClosed() const { return hasSaidGoodbye_; }
-  bool IsOn(const Connection* connection) const;
+  bool isCloseSent() const { return isCloseSent_; }
+  bool UsesConnection(const Connection* connection) const;
   std::shared_ptr<Connection> connection() const;  // null if the connection isn't open
   // Answers a client that has sent an open request over this connection.
-  void Open(std::shared_ptr<Connection> connection, const sockaddr_in& client, LinkType type,
-            const std::string& deviceId);
+  void OpenForClient(std::shared_ptr<Connection> connection, const sockaddr_in& clientAddress,
+                     LinkType type, const std::string& deviceId);
   void OnPacket(const Packet& packet);
-  base::Clock::time_point Update(base::Clock::time_point now);
+  base::Clock::time_point RunDueTasks(base::Clock::time_point now);
   // Returns whether the client has stopped answering pings. A client that has never answered any
   // isn't lost, because its application may have switched keep-alive off.
   bool isClientLost() const { return answersPings_ && keepAlive_->isPeerLost(); }
@@ -51,10 +51,10 @@ class AcceptedLink final : public Link {
   bool SendPacket(Packet packet);
 
   const uint32_t session_;
-  const std::function<void()> wake_;
+  const std::function<void()> wakeThread_;
   PacketSender sender_;
   std::atomic<bool> isClosed_ = false;
-  std::atomic<bool> hasSaidGoodbye_ = false;
+  std::atomic<bool> isCloseSent_ = false;
   // Used only by the acceptor's thread:
   std::optional<KeepAlive> keepAlive_;
   bool answersPings_ = false;

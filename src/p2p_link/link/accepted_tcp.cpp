@@ -7,19 +7,19 @@
 namespace p2p_link {
 namespace {
 
-constexpr std::chrono::seconds kOpenLimit{5};
+constexpr std::chrono::seconds kOpenTimeout{5};
 constexpr size_t kOpenRequestSize = 20;
-constexpr size_t kMostHttpHead = 1024;
-constexpr std::string_view kEndOfHead = "\r\n\r\n";
+constexpr size_t kMaxHttpHeaderSize = 1024;
+constexpr std::string_view kEndOfHttpHeader = "\r\n\r\n";
 constexpr uint32_t kReservedKey = 0xFFFFFFFF;
 
 // Why a connection couldn't be opened.
-enum Code { kBadHead = -1, kNoUpgrade = -4, kNoOpenRequest = -6 };
+enum OpenError { kBadHeader = -1, kNoUpgrade = -4, kNoOpenRequest = -6 };
 
 // Returns the response to a WebSocket upgrade, or an empty string if the request isn't a valid
 // upgrade.
-std::string AnswerUpgrade(std::string_view head) {
-  const auto request = base::wsParseHandshake(head);
+std::string MakeUpgradeResponse(std::string_view requestHeader) {
+  const auto request = base::wsParseHandshake(requestHeader);
   const bool isKnown = request && (request->version.empty() || request->version.starts_with("13"));
   return isKnown ? base::wsGetHandshakeAnswer(*request) : "";
 }
@@ -27,60 +27,60 @@ std::string AnswerUpgrade(std::string_view head) {
 }  // namespace
 
 AcceptedTcpConnection::AcceptedTcpConnection(base::Socket socket, OnOpen onOpen)
-    : TcpConnection(kAccepts, std::move(socket), 0, {kMostForDevices, kMostForClients}),
+    : TcpConnection(kAccepts, std::move(socket), 0, {kMaxMessageToDevice, kMaxMessageToClient}),
       onOpen_(std::move(onOpen)),
-      limit_(base::Clock::now() + kOpenLimit) {}
+      openDeadline_(base::Clock::now() + kOpenTimeout) {}
 
-base::Clock::time_point AcceptedTcpConnection::Update(base::Clock::time_point now) {
-  if (isOpen() || hasEnded()) return base::Clock::time_point::max();
-  if (now >= limit_) Refuse(kBadHead);
-  return limit_;
+base::Clock::time_point AcceptedTcpConnection::RunDueTasks(base::Clock::time_point now) {
+  if (isOpen() || isClosed()) return base::Clock::time_point::max();
+  if (now >= openDeadline_) RejectClient(kBadHeader);
+  return openDeadline_;
 }
 
-void AcceptedTcpConnection::Refuse(int code) {
-  linkLog(base::kLogError, "a connection isn't opened: %d", code);
-  End();
+void AcceptedTcpConnection::RejectClient(int errorCode) {
+  linkLog(base::kLogError, "a connection isn't opened: %d", errorCode);
+  CloseNow();
 }
 
-size_t AcceptedTcpConnection::OnOpening(std::span<uint8_t> bytes) {
-  if (!isGreeted_) return OnGreeting(bytes);
+size_t AcceptedTcpConnection::ReadHandshake(std::span<uint8_t> bytes) {
+  if (!hasReadGreeting_) return ReadGreeting(bytes);
   std::span<uint8_t> request;
-  const size_t used = ReadUnit(bytes, kOpenRequestSize, request);
-  if (used == 0 || hasEnded()) return 0;
-  const std::optional<uint32_t> key = ReadOpenRequest(request);
+  const size_t used = ReadBlock(bytes, kOpenRequestSize, request);
+  if (used == 0 || isClosed()) return 0;
+  const std::optional<uint32_t> key = ReadOpenRequestKey(request);
   if (!key || *key == 0 || *key == kReservedKey) {
-    Refuse(key ? kBadHead : kNoOpenRequest);
+    RejectClient(key ? kBadHeader : kNoOpenRequest);
     return 0;
   }
   key_ = *key;
   onOpen_(*this);
   SetState(State::kOpen);
-  SendUnit(base::settings().linkOpenedText);
+  SendBlock(base::settings().linkOpenedText);
   return used;
 }
 
-size_t AcceptedTcpConnection::OnGreeting(std::span<uint8_t> bytes) {
+size_t AcceptedTcpConnection::ReadGreeting(std::span<uint8_t> bytes) {
   const std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
   if (text.size() <= 3) return 0;
   if (!text.starts_with("GET")) {
     // Clients that don't use WebSocket first send 20 filler bytes.
-    isGreeted_ = text.size() >= kOpenRequestSize;
-    return isGreeted_ ? kOpenRequestSize : 0;
+    hasReadGreeting_ = text.size() >= kOpenRequestSize;
+    return hasReadGreeting_ ? kOpenRequestSize : 0;
   }
-  const size_t end = text.find(kEndOfHead);
+  const size_t end = text.find(kEndOfHttpHeader);
   if (end == text.npos) {
-    if (text.size() > kMostHttpHead) Refuse(kBadHead);
+    if (text.size() > kMaxHttpHeaderSize) RejectClient(kBadHeader);
     return 0;
   }
-  const size_t size = end + kEndOfHead.size();
-  const std::string answer = AnswerUpgrade(text.substr(0, size));
+  const size_t size = end + kEndOfHttpHeader.size();
+  const std::string answer = MakeUpgradeResponse(text.substr(0, size));
   if (answer.empty()) {
-    Refuse(kNoUpgrade);
+    RejectClient(kNoUpgrade);
     return 0;
   }
-  SendUnit(answer);
-  UseFrames();
-  isGreeted_ = true;
+  SendBlock(answer);
+  EnableWebSocketFrames();
+  hasReadGreeting_ = true;
   return size;
 }
 

@@ -12,17 +12,17 @@ class AcceptedTcpConnection final : public TcpConnection {
 
   AcceptedTcpConnection(base::Socket socket, OnOpen onOpen);
 
-  base::Clock::time_point Update(base::Clock::time_point now) override;
+  base::Clock::time_point RunDueTasks(base::Clock::time_point now) override;
 
  private:
-  size_t OnOpening(std::span<uint8_t> bytes) override;
-  size_t OnGreeting(std::span<uint8_t> bytes);
-  void Refuse(int code);
+  size_t ReadHandshake(std::span<uint8_t> bytes) override;
+  size_t ReadGreeting(std::span<uint8_t> bytes);
+  void RejectClient(int errorCode);
 
   const OnOpen onOpen_;
   // When to close the connection if it still isn't open.
-  const base::Clock::time_point limit_;
-  bool isGreeted_ = false;
+  const base::Clock::time_point openDeadline_;
+  bool hasReadGreeting_ = false;
 };
 
 }  // namespace p2p_link

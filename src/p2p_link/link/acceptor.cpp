@@ -20,13 +20,13 @@ namespace {
 
 using base::Clock;
 
-constexpr size_t kMostConnections = 200;
-constexpr size_t kMostLinks = 100;
+constexpr size_t kMaxConnections = 200;
+constexpr size_t kMaxLinks = 100;
 // A client with 64 links sends a ping over each link only every 32 seconds.
-constexpr std::chrono::seconds kLongestSilence{35};
-constexpr std::chrono::seconds kGoodbyeLimit{1};
+constexpr std::chrono::seconds kIdleTimeout{35};
+constexpr std::chrono::seconds kCloseTimeout{1};
 
-base::Socket Listen(uint16_t port) {
+base::Socket ListenOnTcpPort(uint16_t port) {
   base::Socket listener(socket(AF_INET, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
   const int on = 1;
   setsockopt(listener.fd(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on);
@@ -41,49 +41,50 @@ base::Socket Listen(uint16_t port) {
   return {};
 }
 
-base::Socket OpenSpare() {
+base::Socket OpenSpareDescriptor() {
   return base::Socket(open("/dev/null", O_RDONLY | O_CLOEXEC));
 }
 
-uint16_t PortOf(int socket) {
+uint16_t LocalPort(int socket) {
   sockaddr_in local{};
   socklen_t size = sizeof local;
   getsockname(socket, reinterpret_cast<sockaddr*>(&local), &size);
   return ntohs(local.sin_port);
 }
 
-in_addr_t HostOf(const Connection& connection) {
+in_addr_t PeerHost(const Connection& connection) {
   return connection.peer().sin_addr.s_addr;
 }
 
 // Compares the hosts, too, because another client could use the same key.
 bool IsSameClient(const Connection& one, const Connection& other) {
-  return one.key() == other.key() && HostOf(one) == HostOf(other);
+  return one.key() == other.key() && PeerHost(one) == PeerHost(other);
 }
 
 }  // namespace
 
 Acceptor::Acceptor(Owner& owner, uint16_t tcpPort)
     : owner_(owner),
-      listener_(Listen(tcpPort)),
-      spare_(OpenSpare()),
-      tcpPort_(PortOf(listener_.fd())),
+      listener_(ListenOnTcpPort(tcpPort)),
+      spareDescriptor_(OpenSpareDescriptor()),
+      tcpPort_(LocalPort(listener_.fd())),
       transport_(stop_, tcpPort_) {
-  udpPort_ = PortOf(transport_.udpSocket());
+  udpPort_ = LocalPort(transport_.udpSocket());
   if (!listener_) return;
-  Watch(listener_.fd(), [this] { AcceptTcp(); });
+  WatchSocket(listener_.fd(), [this] { AcceptTcpClients(); });
 }
 
 Acceptor::~Acceptor() {
   stop_ = true;
-  transport_.Wake();
+  transport_.WakeThread();
   if (thread_.joinable()) thread_.join();
   for (const auto& [session, link] : links_)
     link->sink = nullptr;  // otherwise, link and sink would keep each other alive
 }
 
 bool Acceptor::Start() {
-  return transport_.isSound() && base::StartThread(thread_, "link_acceptor", [this] { Run(); });
+  return transport_.hasSockets() &&
+         base::StartThread(thread_, "link_acceptor", [this] { RunThread(); });
 }
 
 void Acceptor::SetDeviceId(std::string id) {
@@ -91,33 +92,35 @@ void Acceptor::SetDeviceId(std::string id) {
   deviceId_ = std::move(id);
 }
 
-void Acceptor::Run() {
+void Acceptor::RunThread() {
   while (!stop_) {
     {
       const std::lock_guard lock(mutex_);
-      for (auto& connection : opening_) transport_.Add(std::move(connection));
-      opening_.clear();
+      for (auto& connection : newConnections_) transport_.AddConnection(std::move(connection));
+      newConnections_.clear();
     }
-    served_.notify_all();
-    transport_.Serve(Update(Clock::now()), [this](auto message, auto& from, Connection* on) {
-      if (on) {
-        OnMessage(message, from, *on);
-      } else {
-        OnDatagram(message, from);
-      }
-    });
-    for (const auto& ended : transport_.TakeEnded()) {
-      RemoveLinks(kClosed, [&](const AcceptedLink& link) { return link.IsOn(ended.get()); });
+    connectionChanged_.notify_all();
+    transport_.ProcessEvents(RunDueTasks(Clock::now()),
+                             [this](auto message, auto& from, Connection* on) {
+                               if (on) {
+                                 OnMessage(message, from, *on);
+                               } else {
+                                 OnDatagram(message, from);
+                               }
+                             });
+    for (const auto& ended : transport_.RemoveClosedConnections()) {
+      RemoveLinks(kClosed,
+                  [&](const AcceptedLink& link) { return link.UsesConnection(ended.get()); });
     }
   }
-  transport_.Finish(kGoodbyeLimit);
+  transport_.FinishSending(kCloseTimeout);
 }
 
-Acceptor::Time Acceptor::Update(Time now) {
-  Time next = introducer_ ? introducer_->Update(now) : Time::max();
-  for (const auto& [session, link] : links_) next = std::min(next, link->Update(now));
+Acceptor::Time Acceptor::RunDueTasks(Time now) {
+  Time next = serverPacketHandler_ ? serverPacketHandler_->RunDueTasks(now) : Time::max();
+  for (const auto& [session, link] : links_) next = std::min(next, link->RunDueTasks(now));
   RemoveLinks(kClosed,
-              [](const AcceptedLink& link) { return link.isClosed() || link.isClientLost(); });
+              [](const AcceptedLink& link) { return link.isCloseSent() || link.isClientLost(); });
   return next;
 }
 
@@ -131,15 +134,15 @@ void Acceptor::RemoveLinks(int code, Condition condition) {
   });
   for (const auto& link : removed) {
     const std::shared_ptr<Connection> on = link->connection();
-    if (on && !IsShared(*on)) {
-      if (code == kClosedByPeer) on->SetReason(Connection::kClosedByPeer);
-      on->Leave(!link->isClosed());
-    } else if (on && !link->isClosed()) {
+    if (on && !IsServerConnection(*on)) {
+      if (code == kClosedByPeer) on->SetCloseReason(Connection::kClosedByPeer);
+      on->CloseGracefully(!link->isCloseSent());
+    } else if (on && !link->isCloseSent()) {
       // The shared connection stays open and logs nothing, so log here why the link was closed.
       linkLog(base::kLogResult, "sid:%d %s", link->session(), ResultText(code));
     }
     const std::shared_ptr<LinkSink> sink = std::exchange(link->sink, nullptr);
-    if (sink && !link->isClosed()) sink->OnClose(code);
+    if (sink && !link->isCloseSent()) sink->OnClose(code);
   }
 }
 
@@ -147,109 +150,112 @@ void Acceptor::RemoveLink(int code, const AcceptedLink& link) {
   RemoveLinks(code, [&](const AcceptedLink& each) { return &each == &link; });
 }
 
-void Acceptor::Wake() {
-  transport_.Wake();
+void Acceptor::WakeThreads() {
+  transport_.WakeThread();
   // Locked so that no thread misses the notification between checking its stop flag and waiting.
   const std::lock_guard lock(mutex_);
-  served_.notify_all();
+  connectionChanged_.notify_all();
 }
 
 // --- Connections
 
-std::shared_ptr<Connection> Acceptor::Connect(uint32_t key, const PeerAddress& server, bool tcpOnly,
-                                              const std::atomic<bool>& stop) {
+std::shared_ptr<Connection> Acceptor::ConnectToServer(uint32_t key, const PeerAddress& server,
+                                                      bool tcpOnly, const std::atomic<bool>& stop) {
   return transport_.Connect(key, server, tcpOnly, stop, [&](const auto& connection, auto limit) {
-    return Open(connection, limit, stop);
+    return OpenConnection(connection, limit, stop);
   });
 }
 
-bool Acceptor::Open(const std::shared_ptr<Connection>& connection, base::milliseconds limit,
-                    const std::atomic<bool>& stop) {
+bool Acceptor::OpenConnection(const std::shared_ptr<Connection>& connection,
+                              base::milliseconds timeout, const std::atomic<bool>& stop) {
   std::unique_lock lock(mutex_);
-  opening_.push_back(connection);
-  transport_.Wake();
-  served_.wait_for(lock, limit,
-                   [&] { return connection->isOpen() || connection->hasEnded() || stop; });
-  if (!connection->isOpen()) connection->End();
+  newConnections_.push_back(connection);
+  transport_.WakeThread();
+  connectionChanged_.wait_for(
+      lock, timeout, [&] { return connection->isOpen() || connection->isClosed() || stop; });
+  if (!connection->isOpen()) connection->CloseNow();
   return connection->isOpen();
 }
 
-void Acceptor::AcceptTcp() {
+void Acceptor::AcceptTcpClients() {
   // Accept only a few clients at a time, because the connections that are closed for them must be
   // destroyed in between.
-  constexpr int kMostAtOnce = 50;
-  for (int i = 0; i < kMostAtOnce; ++i) {
+  constexpr int kMaxClients = 50;
+  for (int i = 0; i < kMaxClients; ++i) {
     base::Socket client(accept4(listener_.fd(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC));
     if (!client) {
-      if (errno == EMFILE || errno == ENFILE) TurnAway();
+      if (errno == EMFILE || errno == ENFILE) RejectTcpClient();
       return;
     }
-    if (!MakeRoomForConnection()) continue;
+    if (!EnsureFreeConnectionSlot()) continue;
     // Send small messages without delay, and detect clients that have vanished.
     const int on = 1;
     setsockopt(client.fd(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
     setsockopt(client.fd(), SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on);
-    transport_.Add(std::make_shared<AcceptedTcpConnection>(
-        std::move(client), [this](const Connection& opened) { EndOlder(opened); }));
+    transport_.AddConnection(std::make_shared<AcceptedTcpConnection>(
+        std::move(client), [this](const Connection& opened) { CloseOlderConnection(opened); }));
   }
 }
 
 // Accepts one client and disconnects it, although the process has too many files open. Otherwise,
 // the waiting client would keep the acceptor's thread busy.
-void Acceptor::TurnAway() {
-  spare_.Close();
+void Acceptor::RejectTcpClient() {
+  spareDescriptor_.Close();
   base::Socket(accept(listener_.fd(), nullptr, nullptr)).Close();
-  spare_ = OpenSpare();
+  spareDescriptor_ = OpenSpareDescriptor();
 }
 
-bool Acceptor::IsShared(const Connection& connection) const {
-  return introducer_ && introducer_->Uses(connection);
+bool Acceptor::IsServerConnection(const Connection& connection) const {
+  return serverPacketHandler_ && serverPacketHandler_->IsServerConnection(connection);
 }
 
 // Closes the client's previous connection with the same key. A client that connects again no longer
 // uses its old connection.
-void Acceptor::EndOlder(const Connection& newer) {
-  const std::shared_ptr<Connection> older = transport_.Find([&](const Connection& each) {
-    return &each != &newer && IsSameClient(each, newer) && !IsShared(each);
+void Acceptor::CloseOlderConnection(const Connection& newConnection) {
+  const std::shared_ptr<Connection> older = transport_.FindConnection([&](const Connection& each) {
+    return &each != &newConnection && IsSameClient(each, newConnection) &&
+           !IsServerConnection(each);
   });
   if (!older) return;
-  older->SetReason(Connection::kClosedByPeer);
-  older->End();
+  older->SetCloseReason(Connection::kClosedByPeer);
+  older->CloseNow();
 }
 
 // If there are too many connections, closes one that has no link, because clients normally open a
 // link at once. The oldest connection of the host with the most such connections is closed, so that
 // one host can't block the others. UDP clients can forge their address. Until their addresses are
 // validated, they all count as one host.
-bool Acceptor::MakeRoomForConnection() {
-  if (transport_.CountConnections() < kMostConnections) return true;
-  static std::atomic<uint32_t> lastLine = 0;
-  if (base::IsFirstOfSecond(lastLine)) linkLog(base::kLogError, "no room for more connections");
-  std::set<const Connection*> needed;
-  for (const auto& [session, link] : links_) needed.insert(link->connection().get());
+bool Acceptor::EnsureFreeConnectionSlot() {
+  if (transport_.CountActiveConnections() < kMaxConnections) return true;
+  static std::atomic<uint32_t> lastLoggedSecond = 0;
+  if (base::IsFirstInThisSecond(lastLoggedSecond))
+    linkLog(base::kLogError, "no room for more connections");
+  std::set<const Connection*> connectionsWithLinks;
+  for (const auto& [session, link] : links_) connectionsWithLinks.insert(link->connection().get());
   using Host = std::pair<bool, in_addr_t>;
   const auto hostOf = [](const Connection* each) {
-    const bool isDoubtful = !each->isTcp() && !each->isOpen();
-    return Host(isDoubtful, HostOf(*each));
+    const bool isUnvalidated = !each->isTcp() && !each->isOpen();
+    return Host(isUnvalidated, PeerHost(*each));
   };
   std::vector<Connection*> idle;
   std::vector<Host> hosts;
   for (const auto& each : transport_.connections()) {
-    if (each->hasEnded() || needed.contains(each.get()) || IsShared(*each)) continue;
+    if (each->isClosed() || connectionsWithLinks.contains(each.get()) || IsServerConnection(*each))
+      continue;
     idle.push_back(each.get());
     hosts.push_back(hostOf(each.get()));
   }
   std::ranges::sort(hosts);
-  const size_t doubtful = std::ranges::count(hosts, true, &Host::first);
-  const auto first = std::ranges::max_element(idle, {}, [&](const Connection* each) {
+  const size_t unvalidatedCount = std::ranges::count(hosts, true, &Host::first);
+  const auto toEvict = std::ranges::max_element(idle, {}, [&](const Connection* each) {
     // Close connections to relays last, because their clients may be about to open a link.
     const bool isDirect = each->role() == Connection::kAccepts;
     const Host host = hostOf(each);
     const size_t count = std::ranges::equal_range(hosts, host).size();
-    return std::tuple(isDirect, host.first ? doubtful : count, count);
+    return std::tuple(isDirect, host.first ? unvalidatedCount : count, count);
   });
-  if (first == idle.end()) return false;
-  (*first)->End();
+  if (toEvict == idle.end()) return false;
+  (*toEvict)->CloseNow();
   return true;
 }
 
@@ -257,21 +263,22 @@ bool Acceptor::MakeRoomForConnection() {
 // received nothing for the longest time. This is allowed only if the new client's host has fewer
 // links, or if the old client must have vanished. Links over relays are never closed, because many
 // clients share the address of a relay.
-bool Acceptor::MakeRoomForLink(const Connection& newer) {
-  if (links_.size() < kMostLinks) return true;
-  static std::atomic<uint32_t> lastLine = 0;
-  if (base::IsFirstOfSecond(lastLine)) linkLog(base::kLogError, "no room for more links");
+bool Acceptor::EnsureFreeLinkSlot(const Connection& newConnection) {
+  if (links_.size() < kMaxLinks) return true;
+  static std::atomic<uint32_t> lastLoggedSecond = 0;
+  if (base::IsFirstInThisSecond(lastLoggedSecond))
+    linkLog(base::kLogError, "no room for more links");
   std::map<in_addr_t, int> counts;
   for (const auto& [session, link] : links_) ++counts[link->report().device.sin_addr.s_addr];
   const auto rank = [&](const auto& entry) {
     const std::shared_ptr<Connection> on = entry.second->connection();
     if (!on || on->role() == Connection::kOpens) return std::pair(0, Clock::duration());
-    return std::pair(counts[HostOf(*on)], Clock::now() - on->lastArrival());
+    return std::pair(counts[PeerHost(*on)], Clock::now() - on->lastReceiveTime());
   };
-  const auto first = std::ranges::max_element(links_, {}, rank);
-  const auto [count, silence] = rank(*first);
-  if (count <= counts[HostOf(newer)] + 1 && silence < kLongestSilence) return false;
-  const std::shared_ptr<AcceptedLink> link = first->second;
+  const auto toEvict = std::ranges::max_element(links_, {}, rank);
+  const auto [count, silence] = rank(*toEvict);
+  if (count <= counts[PeerHost(newConnection)] + 1 && silence < kIdleTimeout) return false;
+  const std::shared_ptr<AcceptedLink> link = toEvict->second;
   const std::shared_ptr<LinkSink> sink = std::exchange(link->sink, nullptr);
   link->Close();  // also notifies the client
   RemoveLink(kClosed, *link);
@@ -280,40 +287,40 @@ bool Acceptor::MakeRoomForLink(const Connection& newer) {
 }
 
 void Acceptor::OnDatagram(std::span<const uint8_t> datagram, const sockaddr_in& from) {
-  if (const Packet packet = ReadPacket(datagram, true); packet.command != Command::kUnreadable) {
+  if (const Packet packet = DecodePacket(datagram, true); packet.command != Command::kUnreadable) {
     LogPacket(packet, 0, packet.payload.size(), &from);
-    if (introducer_) introducer_->OnPacket(packet, from, nullptr);
+    if (serverPacketHandler_) serverPacketHandler_->OnPacket(packet, from, nullptr);
     return;
   }
-  const bool opens = datagram.size() > Arq::kHeadSize &&
-                     ReadOpenRequest(datagram.subspan(Arq::kHeadSize)).has_value();
+  const bool opens = datagram.size() > Arq::kHeaderSize &&
+                     ReadOpenRequestKey(datagram.subspan(Arq::kHeaderSize)).has_value();
   if (!opens) return;
   const uint32_t key = base::ReadLittle32(datagram.data());
   if (key == 0) return;
   const auto connection =
       std::make_shared<UdpConnection>(transport_.udpSocket(), key, from, UdpConnection::kAccepts);
-  EndOlder(*connection);
-  if (!MakeRoomForConnection()) return;
-  transport_.Add(connection);
-  connection->OnDatagram(datagram, from);
+  CloseOlderConnection(*connection);
+  if (!EnsureFreeConnectionSlot()) return;
+  transport_.AddConnection(connection);
+  connection->TryHandleDatagram(datagram, from);
 }
 
 // --- Links
 
 void Acceptor::OnMessage(std::span<const uint8_t> message, const sockaddr_in& from,
                          Connection& connection) {
-  const Packet packet = ReadPacket(message, false);
+  const Packet packet = DecodePacket(message, false);
   if (packet.command != Command::kUnreadable) {
     LogPacket(packet, connection.key(), packet.payload.size(), &from);
   }
   if (packet.command == Command::kOpen) return OnOpenRequest(packet, from, connection);
   const auto found = links_.find(packet.session);
   // Only the client that has opened the link may use it.
-  const bool isIts = found != links_.end() && found->second->IsOn(&connection);
-  const std::shared_ptr<AcceptedLink> link = isIts ? found->second : nullptr;
+  const bool isFromItsClient = found != links_.end() && found->second->UsesConnection(&connection);
+  const std::shared_ptr<AcceptedLink> link = isFromItsClient ? found->second : nullptr;
   switch (packet.command) {
     case Command::kUnreadable:
-      LogUnreadable(message);
+      LogUnreadableMessage(message);
       if (link && link->sink) return link->sink->OnError(kInvalidData);
       return owner_.OnError(kInvalidData, ResultText(kInvalidData));
     case Command::kClose:
@@ -324,14 +331,15 @@ void Acceptor::OnMessage(std::span<const uint8_t> message, const sockaddr_in& fr
     case Command::kData:
     case Command::kUrgentData:
       if (link) return link->OnPacket(packet);
-      if (!IsShared(connection)) return LogObsolete(packet, from, connection.isTcp());
+      if (!IsServerConnection(connection))
+        return LogPacketOfUnknownLink(packet, from, connection.isTcp());
       break;
     default:
       // Other packets are also passed on if their session has a link, because the client may be
       // connecting again.
       break;
   }
-  if (introducer_) introducer_->OnPacket(packet, from, &connection);
+  if (serverPacketHandler_) serverPacketHandler_->OnPacket(packet, from, &connection);
 }
 
 void Acceptor::OnOpenRequest(const Packet& packet, const sockaddr_in& from,
@@ -339,7 +347,7 @@ void Acceptor::OnOpenRequest(const Packet& packet, const sockaddr_in& from,
   if (packet.session == 0 || packet.payload.size() < 8) return;
   const auto found = links_.find(packet.session);
   std::shared_ptr<AcceptedLink> link = found == links_.end() ? nullptr : found->second;
-  if (link && link->isClosed()) {
+  if (link && link->isCloseSent()) {
     link->sink = nullptr;  // otherwise, link and sink would keep each other alive
     links_.erase(found);
     link = nullptr;
@@ -352,22 +360,22 @@ void Acceptor::OnOpenRequest(const Packet& packet, const sockaddr_in& from,
     link = nullptr;
   }
   if (!link) {
-    if (!MakeRoomForLink(connection)) return;
-    link = std::make_shared<AcceptedLink>(packet.session, transport_.waker());
+    if (!EnsureFreeLinkSlot(connection)) return;
+    link = std::make_shared<AcceptedLink>(packet.session, transport_.wakeFunction());
     links_[packet.session] = link;
-  } else if (!IsShared(connection)) {
+  } else if (!IsServerConnection(connection)) {
     // Another client could use the same session id. It must not take over a link that is logged in.
     if (!IsSameClient(*before, connection)) return;
     // Ignore repeated requests while the send queue is full. Otherwise, a client that never reads
     // the answers could fill the memory.
-    if (link->IsOn(&connection) && !connection.HasRoom()) return;
+    if (link->UsesConnection(&connection) && !connection.HasSendQueueSpace()) return;
   }
   std::unique_lock lock(mutex_);
   const std::string id = deviceId_;
   lock.unlock();
   const auto type = static_cast<LinkType>(base::ReadLittle32(&packet.payload[4]));
-  link->Open(connection.shared_from_this(), from, type, id);
-  owner_.OnOpen(link);
+  link->OpenForClient(connection.shared_from_this(), from, type, id);
+  owner_.OnLinkOpen(link);
 }
 
 }  // namespace p2p_link

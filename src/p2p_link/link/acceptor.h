@@ -21,7 +21,7 @@ class Acceptor {
    public:
     // A client has opened this link, or opened it again. The first time, the owner must set the
     // link's sink.
-    virtual void OnOpen(const std::shared_ptr<AcceptedLink>& link) = 0;
+    virtual void OnLinkOpen(const std::shared_ptr<AcceptedLink>& link) = 0;
     // Reports an error that a peer without a link has caused.
     virtual void OnError(int code, const std::string& text) = 0;
 
@@ -31,18 +31,19 @@ class Acceptor {
 
   // Handles the packets that belong to no link, for example from the P2P server. The acceptor's
   // thread calls these functions.
-  class Introducer {
+  class ServerPacketHandler {
    public:
     // Handles a packet from a server, or a punch message, for which the connection is null.
-    virtual void OnPacket(const Packet& packet, const sockaddr_in& from, Connection* on) = 0;
+    virtual void OnPacket(const Packet& packet, const sockaddr_in& from,
+                          Connection* connection) = 0;
     // Returns whether this is the connection to the P2P server.
-    virtual bool Uses(const Connection&) = 0;
+    virtual bool IsServerConnection(const Connection&) = 0;
     // Sends everything that is due and checks for timeouts. Returns when to call this function
     // again.
-    virtual base::Clock::time_point Update(base::Clock::time_point now) = 0;
+    virtual base::Clock::time_point RunDueTasks(base::Clock::time_point now) = 0;
 
    protected:
-    ~Introducer() = default;
+    ~ServerPacketHandler() = default;
   };
 
   // Listens on this TCP port and, if possible, on the UDP port with the same number. Clients that
@@ -54,11 +55,11 @@ class Acceptor {
   uint16_t tcpPort() const { return tcpPort_; }  // 0 if the port was taken
 
   // Must be called before Start().
-  void SetIntroducer(Introducer& introducer) { introducer_ = &introducer; }
+  void SetServerPacketHandler(ServerPacketHandler& handler) { serverPacketHandler_ = &handler; }
   // Calls onReadable on the acceptor's thread whenever the descriptor is readable. Must be called
   // before Start().
-  void Watch(int fd, std::function<void()> onReadable) {
-    transport_.Watch(fd, std::move(onReadable));
+  void WatchSocket(int fd, std::function<void()> onReadable) {
+    transport_.WatchSocket(fd, std::move(onReadable));
   }
   // Returns false if the system has no free thread or socket.
   bool Start();
@@ -69,32 +70,34 @@ class Acceptor {
   // Connects to a server over UDP or, if that fails, over TCP. Returns null if the server can't be
   // reached. To cancel, set the stop flag and call WakeThreads(). The acceptor's own thread must
   // not call this function.
-  std::shared_ptr<Connection> Connect(uint32_t key, const PeerAddress& server, bool tcpOnly,
-                                      const std::atomic<bool>& stop);
+  std::shared_ptr<Connection> ConnectToServer(uint32_t key, const PeerAddress& server, bool tcpOnly,
+                                              const std::atomic<bool>& stop);
   void SendDatagram(std::string_view datagram, const sockaddr_in& to) {
     transport_.SendDatagram(datagram, to);
   }
-  sockaddr_in LocalAddress(const sockaddr_in& to) const { return transport_.LocalAddress(to); }
+  sockaddr_in LocalAddressFor(const sockaddr_in& destination) const {
+    return transport_.LocalAddressFor(destination);
+  }
   // Wakes the acceptor's thread, which then sends queued packets, and the threads in
   // ConnectToServer(), which then check their stop flags.
-  void Wake();
+  void WakeThreads();
 
  private:
   using Time = base::Clock::time_point;
 
-  void Run();
+  void RunThread();
   // Returns false if the server doesn't answer the open request in time.
-  bool Open(const std::shared_ptr<Connection>& connection, base::milliseconds limit,
-            const std::atomic<bool>& stop);
-  void AcceptTcp();
-  void TurnAway();
+  bool OpenConnection(const std::shared_ptr<Connection>& connection, base::milliseconds timeout,
+                      const std::atomic<bool>& stop);
+  void AcceptTcpClients();
+  void RejectTcpClient();
   // Returns whether this is the connection to the P2P server, which all clients share.
-  bool IsShared(const Connection& connection) const;
-  void EndOlder(const Connection& newer);
+  bool IsServerConnection(const Connection& connection) const;
+  void CloseOlderConnection(const Connection& newConnection);
   // Make sure that there is a free slot for a new connection or link, if necessary by closing an
   // old one. Return false if no old one may be closed.
-  bool MakeRoomForConnection();
-  bool MakeRoomForLink(const Connection& newer);
+  bool EnsureFreeConnectionSlot();
+  bool EnsureFreeLinkSlot(const Connection& newConnection);
   void OnMessage(std::span<const uint8_t> message, const sockaddr_in& from, Connection& connection);
   void OnDatagram(std::span<const uint8_t> datagram, const sockaddr_in& from);
   void OnOpenRequest(const Packet& packet, const sockaddr_in& from, Connection& connection);
@@ -102,24 +105,24 @@ class Acceptor {
   template <class Condition>
   void RemoveLinks(int code, Condition condition);
   void RemoveLink(int code, const AcceptedLink& link);
-  Time Update(Time now);
+  Time RunDueTasks(Time now);
 
   Owner& owner_;
-  Introducer* introducer_ = nullptr;
+  ServerPacketHandler* serverPacketHandler_ = nullptr;
   std::atomic<bool> stop_ = false;
   const base::Socket listener_;
   // An unused descriptor. When the process has too many files open, closing this one makes it
   // possible to accept a client and reject it.
-  base::Socket spare_;
+  base::Socket spareDescriptor_;
   uint16_t udpPort_ = 0;
   uint16_t tcpPort_ = 0;
 
   std::mutex mutex_;
-  std::condition_variable served_;
+  std::condition_variable connectionChanged_;
   // Guarded by mutex_:
   std::string deviceId_;
   // New connections that the acceptor's thread doesn't handle yet.
-  std::vector<std::shared_ptr<Connection>> opening_;
+  std::vector<std::shared_ptr<Connection>> newConnections_;
 
   // Used only by the acceptor's thread:
   Transport transport_;

@@ -12,129 +12,136 @@ using base::Clock;
 using base::milliseconds;
 using base::ReadLittle32;
 
-enum Kind : uint8_t { kData = 81, kConfirmation = 82, kAskWindow = 83, kTellWindow = 84 };
+enum SegmentKind : uint8_t {
+  kData = 81,
+  kAcknowledgement = 82,
+  kWindowRequest = 83,
+  kWindowReport = 84
+};
 
-constexpr size_t kLargestDatagram = Arq::kHeadSize + Arq::kPieceSize;
-constexpr size_t kLargestArrival = 1024 * 1024;
-constexpr milliseconds kConfirmAfter{10};  // to collect many acknowledgements in one datagram
-constexpr milliseconds kLeastPatience{30};
-constexpr milliseconds kMostPatience{3000};
-constexpr milliseconds kAskInterval{500};
+constexpr size_t kMaxDatagramSize = Arq::kHeaderSize + Arq::kFragmentSize;
+constexpr size_t kMaxReceivedMessage = 1024 * 1024;
+constexpr milliseconds kAcknowledgeDelay{10};  // to collect many acknowledgements in one datagram
+constexpr milliseconds kMinTimeout{30};
+constexpr milliseconds kMaxTimeout{3000};
+constexpr milliseconds kWindowRequestInterval{500};
 
-size_t CountPieces(size_t size) {
-  return std::max<size_t>(1, (size + Arq::kPieceSize - 1) / Arq::kPieceSize);
+size_t CountFragments(size_t size) {
+  return std::max<size_t>(1, (size + Arq::kFragmentSize - 1) / Arq::kFragmentSize);
 }
 
 }  // namespace
 
-uint32_t Arq::TimeOf(Time time) const {
+uint32_t Arq::ToTimestamp(Time time) const {
   const auto ms = std::chrono::duration_cast<milliseconds>(time.time_since_epoch()).count();
   return clockStart_ + static_cast<uint32_t>(ms);
 }
 
 void Arq::Send(std::span<const uint8_t> message) {
-  const size_t count = CountPieces(message.size());
+  const size_t count = CountFragments(message.size());
   for (size_t i = 0; i < count; ++i) {
-    const auto data = message.subspan(i * kPieceSize);
-    const auto piece = data.first(std::min(data.size(), kPieceSize));
-    queue_.push_back(
-        {.data = {piece.begin(), piece.end()}, .following = static_cast<uint8_t>(count - 1 - i)});
+    const auto data = message.subspan(i * kFragmentSize);
+    const auto fragment = data.first(std::min(data.size(), kFragmentSize));
+    queue_.push_back({.data = {fragment.begin(), fragment.end()},
+                      .followingCount = static_cast<uint8_t>(count - 1 - i)});
   }
 }
 
-bool Arq::IsFirst(std::span<const uint8_t> datagram) {
+bool Arq::StartsConversation(std::span<const uint8_t> datagram) {
   const uint32_t number = ReadLittle32(&datagram[12]);
   const uint32_t arrived = ReadLittle32(&datagram[16]);
   return datagram[4] == kData && number == 0 && arrived == 0;
 }
 
-void Arq::Receive(std::span<const uint8_t> datagram, Clock::time_point now) {
-  while (datagram.size() >= kHeadSize && ReadLittle32(datagram.data()) == conversation_) {
-    const uint8_t* head = datagram.data();
-    const uint32_t time = ReadLittle32(head + 8);
-    const uint32_t number = ReadLittle32(head + 12);
-    const uint32_t length = ReadLittle32(head + 20);
-    if (length > datagram.size() - kHeadSize) break;
+void Arq::ReceiveDatagram(std::span<const uint8_t> datagram, Clock::time_point now) {
+  while (datagram.size() >= kHeaderSize && ReadLittle32(datagram.data()) == conversation_) {
+    const uint8_t* header = datagram.data();
+    const uint32_t timestamp = ReadLittle32(header + 8);
+    const uint32_t number = ReadLittle32(header + 12);
+    const uint32_t length = ReadLittle32(header + 20);
+    if (length > datagram.size() - kHeaderSize) break;
 
-    peerWindow_ = head[6] | head[7] << 8;
-    const uint32_t arrived = ReadLittle32(head + 16) - firstFlying_;
+    peerWindow_ = header[6] | header[7] << 8;
+    const uint32_t arrived = ReadLittle32(header + 16) - firstInFlight_;
     // Until the peer's address is validated, only acknowledgements with a correct timestamp count.
-    for (uint32_t i = 0; isPeerReal_ && arrived <= flying_.size() && i < arrived; ++i) {
-      OnConfirmed(firstFlying_ + i, now);
+    for (uint32_t i = 0; isPeerValidated_ && arrived <= inFlight_.size() && i < arrived; ++i) {
+      MarkAcknowledged(firstInFlight_ + i, now);
     }
-    switch (head[4]) {
+    switch (header[4]) {
       case kData:
-        if (untaken_ >= 2 * kWindow) break;  // the peer ignores the window
-        if (confirmations_.empty()) confirm_ = now + kConfirmAfter;
-        OnData(number, head[5], datagram.subspan(kHeadSize, length));
-        if (static_cast<int32_t>(number - nextArrival_) < static_cast<int32_t>(kWindow)) {
-          confirmations_.push_back({time, number});
+        if (undeliveredFragments_ >= 2 * kReceiveWindow) break;  // the peer ignores the window
+        if (acknowledgements_.empty()) acknowledgeAt_ = now + kAcknowledgeDelay;
+        StoreFragment(number, header[5], datagram.subspan(kHeaderSize, length));
+        if (static_cast<int32_t>(number - nextExpected_) < static_cast<int32_t>(kReceiveWindow)) {
+          acknowledgements_.push_back({timestamp, number});
         }
         break;
-      case kConfirmation:
+      case kAcknowledgement:
         // The acknowledgement that validates the peer's address isn't measured. The first
         // measurement makes the timeout so long that clients would give up before a lost answer is
         // sent again.
-        if (isPeerReal_) MeasureRoundTrip({time, number}, now);
-        isPeerReal_ |= number < flying_.size() && TimeOf(now) - time <= TimeOf(now) - firstSent_;
-        if (isPeerReal_) OnConfirmed(number, now);
+        if (isPeerValidated_) MeasureRoundTrip({timestamp, number}, now);
+        isPeerValidated_ |= number < inFlight_.size() &&
+                            ToTimestamp(now) - timestamp <= ToTimestamp(now) - firstTimestamp_;
+        if (isPeerValidated_) MarkAcknowledged(number, now);
         break;
-      case kAskWindow:
-        owesWindow_ = true;
+      case kWindowRequest:
+        mustReportWindow_ = true;
         break;
     }
-    datagram = datagram.subspan(kHeadSize + length);
-    while (!flying_.empty() && flying_.front().isConfirmed) {
-      flying_.pop_front();
-      ++firstFlying_;
+    datagram = datagram.subspan(kHeaderSize + length);
+    while (!inFlight_.empty() && inFlight_.front().isAcknowledged) {
+      inFlight_.pop_front();
+      ++firstInFlight_;
     }
   }
 }
 
-void Arq::OnConfirmed(uint32_t number, Clock::time_point now) {
-  const uint32_t index = number - firstFlying_;
-  if (index >= flying_.size() || flying_[index].isConfirmed) return;
-  flying_[index].isConfirmed = true;
-  lastConfirmation_ = now;
-  limit_.OnConfirmed();
+void Arq::MarkAcknowledged(uint32_t number, Clock::time_point now) {
+  const uint32_t index = number - firstInFlight_;
+  if (index >= inFlight_.size() || inFlight_[index].isAcknowledged) return;
+  inFlight_[index].isAcknowledged = true;
+  lastAcknowledgement_ = now;
+  congestionWindow_.OnFragmentAcknowledged();
 }
 
-void Arq::OnData(uint32_t number, uint8_t following, std::span<const uint8_t> data) {
+void Arq::StoreFragment(uint32_t number, uint8_t followingCount, std::span<const uint8_t> data) {
   // The fragment has been received before, or lies beyond the window.
-  if (number - nextArrival_ >= kWindow) return;
-  arrivals_.try_emplace(number, Arrived{{data.begin(), data.end()}, following});
-  while (const auto arrived = arrivals_.extract(nextArrival_)) {
-    ++nextArrival_;
-    const Arrived& next = arrived.mapped();
-    if (message_.size() + next.data.size() <= kLargestArrival) {
-      message_.insert(message_.end(), next.data.begin(), next.data.end());
+  if (number - nextExpected_ >= kReceiveWindow) return;
+  receivedFragments_.try_emplace(number,
+                                 ReceivedFragment{{data.begin(), data.end()}, followingCount});
+  while (const auto arrived = receivedFragments_.extract(nextExpected_)) {
+    ++nextExpected_;
+    const ReceivedFragment& next = arrived.mapped();
+    if (partialMessage_.size() + next.data.size() <= kMaxReceivedMessage) {
+      partialMessage_.insert(partialMessage_.end(), next.data.begin(), next.data.end());
     }
-    if (next.following != 0) continue;
-    untaken_ += CountPieces(message_.size());
-    messages_.push_back(std::move(message_));
-    message_.clear();
+    if (next.followingCount != 0) continue;
+    undeliveredFragments_ += CountFragments(partialMessage_.size());
+    completeMessages_.push_back(std::move(partialMessage_));
+    partialMessage_.clear();
   }
 }
 
-std::optional<std::vector<uint8_t>> Arq::NextMessage() {
-  if (messages_.empty()) return std::nullopt;
-  std::optional message = std::move(messages_.front());
-  messages_.pop_front();
+std::optional<std::vector<uint8_t>> Arq::TakeNextMessage() {
+  if (completeMessages_.empty()) return std::nullopt;
+  std::optional message = std::move(completeMessages_.front());
+  completeMessages_.pop_front();
   // A peer that has received a window of 0 waits for a window report before it sends more.
-  owesWindow_ |= window() == 0;
-  untaken_ -= CountPieces(message->size());
+  mustReportWindow_ |= freeReceiveWindow() == 0;
+  undeliveredFragments_ -= CountFragments(message->size());
   return message;
 }
 
-bool Arq::Sending::IsAfter(const Sending& other) const {
-  const auto later = static_cast<int32_t>(time - other.time);
+bool Arq::Transmission::WasSentAfter(const Transmission& other) const {
+  const auto later = static_cast<int32_t>(timestamp - other.timestamp);
   return later > 0 || (later == 0 && static_cast<int32_t>(number - other.number) > 0);
 }
 
-void Arq::MeasureRoundTrip(const Sending& confirmed, Clock::time_point now) {
-  const uint32_t ms = TimeOf(now) - confirmed.time;
+void Arq::MeasureRoundTrip(const Transmission& acknowledged, Clock::time_point now) {
+  const uint32_t ms = ToTimestamp(now) - acknowledged.timestamp;
   if (ms > 60'000) return;  // the timestamp isn't from this side's clock
-  shortestTrip_ = std::min(shortestTrip_, ms);
+  shortestRoundTrip_ = std::min(shortestRoundTrip_, ms);
   if (roundTrip_ == 0) {
     roundTrip_ = std::max(1u, ms);
     deviation_ = ms / 2.0;
@@ -142,125 +149,129 @@ void Arq::MeasureRoundTrip(const Sending& confirmed, Clock::time_point now) {
     deviation_ += (std::abs(ms - roundTrip_) - deviation_) / 16;
     roundTrip_ += (ms - roundTrip_) / 8;
   }
-  slack_ = milliseconds(std::lround(std::max(10.0, 4 * deviation_)));
-  if (newest_ && !confirmed.IsAfter(*newest_)) return;
-  newest_ = confirmed;
-  newestTook_ = milliseconds(ms);
+  timeoutMargin_ = milliseconds(std::lround(std::max(10.0, 4 * deviation_)));
+  if (newestAcknowledged_ && !acknowledged.WasSentAfter(*newestAcknowledged_)) return;
+  newestAcknowledged_ = acknowledged;
+  newestRoundTrip_ = milliseconds(ms);
 }
 
-milliseconds Arq::Patience() const {
-  return std::max(newestTook_, milliseconds(std::lround(roundTrip_))) + slack_;
+milliseconds Arq::RetransmitTimeout() const {
+  return std::max(newestRoundTrip_, milliseconds(std::lround(roundTrip_))) + timeoutMargin_;
 }
 
 // If the peer has acknowledged a later transmission, the fragment is late and counts as lost after
 // the current timeout. Otherwise, the fragment may just be delayed on a busy path, so every new
 // acknowledgement restarts its timeout.
-Clock::time_point Arq::LossOf(const Piece& piece, uint32_t number) const {
-  const bool isOvertaken = newest_ && newest_->IsAfter({TimeOf(piece.sent), number});
-  if (isOvertaken) return piece.sent + Patience();
-  return std::max(piece.sent, lastConfirmation_) + piece.patience;
+Clock::time_point Arq::TimeOfLoss(const Fragment& fragment, uint32_t number) const {
+  const bool isOvertaken = newestAcknowledged_ && newestAcknowledged_->WasSentAfter(
+                                                      {ToTimestamp(fragment.sentAt), number});
+  if (isOvertaken) return fragment.sentAt + RetransmitTimeout();
+  return std::max(fragment.sentAt, lastAcknowledgement_) + fragment.timeout;
 }
 
-Clock::time_point Arq::Update(Clock::time_point now) {
-  const uint32_t time = TimeOf(now);
+Clock::time_point Arq::SendDueDatagrams(Clock::time_point now) {
+  const uint32_t time = ToTimestamp(now);
   Time next = Time::max();
 
   // Don't acknowledge anything until the peer's address is validated. The peer then repeats its
   // data, and each received byte allows this side to send more.
-  if (isPeerReal_ && confirm_ <= now) AppendConfirmations();
-  if (isPeerReal_ && !confirmations_.empty()) next = confirm_;
-  if (owesWindow_) AppendSegment(kTellWindow, 0, time, 0);
-  owesWindow_ = false;
+  if (isPeerValidated_ && acknowledgeAt_ <= now) AppendAcknowledgements();
+  if (isPeerValidated_ && !acknowledgements_.empty()) next = acknowledgeAt_;
+  if (mustReportWindow_) AppendSegment(kWindowReport, 0, time, 0);
+  mustReportWindow_ = false;
 
-  next = std::min(next, SendPieces(now));
+  next = std::min(next, SendFragments(now));
   if (!queue_.empty() && peerWindow_ == 0) {
-    if (askForWindow_ <= now) {
-      AppendSegment(kAskWindow, 0, time, 0);
-      askForWindow_ = now + kAskInterval;
+    if (nextWindowRequest_ <= now) {
+      AppendSegment(kWindowRequest, 0, time, 0);
+      nextWindowRequest_ = now + kWindowRequestInterval;
     }
-    next = std::min(next, askForWindow_);
+    next = std::min(next, nextWindowRequest_);
   }
-  Flush();
+  FlushDatagram();
   return next;
 }
 
-Clock::time_point Arq::SendPieces(Clock::time_point now) {
+Clock::time_point Arq::SendFragments(Clock::time_point now) {
   constexpr double kMuchLonger = 50;
-  limit_.Update(now, Patience(), roundTrip_ > shortestTrip_ + kMuchLonger);
+  congestionWindow_.AdjustToLosses(now, RetransmitTimeout(),
+                                   roundTrip_ > shortestRoundTrip_ + kMuchLonger);
   Time next = Time::max();
-  size_t underWay = 0;
+  size_t inFlightCount = 0;
   std::vector<size_t> lost;
-  for (size_t i = 0; i < flying_.size(); ++i) {
-    if (flying_[i].isConfirmed) continue;
-    const Time loss = LossOf(flying_[i], firstFlying_ + i);
+  for (size_t i = 0; i < inFlight_.size(); ++i) {
+    if (inFlight_[i].isAcknowledged) continue;
+    const Time loss = TimeOfLoss(inFlight_[i], firstInFlight_ + i);
     if (loss <= now) {
       lost.push_back(i);
     } else {
-      ++underWay;
+      ++inFlightCount;
       next = std::min(next, loss);
     }
   }
   const auto send = [&](size_t index) {
-    SendPiece(index, now);
-    next = std::min(next, now + flying_[index].patience);
-    ++underWay;
+    SendFragment(index, now);
+    next = std::min(next, now + inFlight_[index].timeout);
+    ++inFlightCount;
   };
   for (const size_t index : lost) {
-    if (underWay >= limit_.pieces()) break;
-    limit_.OnLost(flying_[index].sent);
+    if (inFlightCount >= congestionWindow_.maxFragmentsInFlight()) break;
+    congestionWindow_.OnFragmentLost(inFlight_[index].sentAt);
     send(index);
   }
-  const size_t window = std::min<size_t>(mostFlying_, peerWindow_);
-  while (!queue_.empty() && underWay < limit_.pieces() && flying_.size() < window) {
-    flying_.push_back(std::move(queue_.front()));
+  const size_t window = std::min<size_t>(maxInFlight_, peerWindow_);
+  while (!queue_.empty() && inFlightCount < congestionWindow_.maxFragmentsInFlight() &&
+         inFlight_.size() < window) {
+    inFlight_.push_back(std::move(queue_.front()));
     queue_.pop_front();
-    send(flying_.size() - 1);
+    send(inFlight_.size() - 1);
   }
-  limit_.SetReached(underWay >= limit_.pieces());
+  congestionWindow_.SetFull(inFlightCount >= congestionWindow_.maxFragmentsInFlight());
   return next;
 }
 
-void Arq::SendPiece(size_t index, Clock::time_point now) {
-  Piece& piece = flying_[index];
-  const bool isFirst = piece.patience.count() == 0;
-  if (isFirst && firstFlying_ + index == 0) firstSent_ = TimeOf(now);
-  piece.patience =
-      std::clamp(isFirst ? Patience() : piece.patience * 3 / 2, kLeastPatience, kMostPatience);
-  piece.sent = now;
-  limit_.OnSent(now);
-  AppendSegment(kData, piece.following, TimeOf(now), firstFlying_ + index, piece.data);
+void Arq::SendFragment(size_t index, Clock::time_point now) {
+  Fragment& fragment = inFlight_[index];
+  const bool isFirst = fragment.timeout.count() == 0;
+  if (isFirst && firstInFlight_ + index == 0) firstTimestamp_ = ToTimestamp(now);
+  fragment.timeout = std::clamp(isFirst ? RetransmitTimeout() : fragment.timeout * 3 / 2,
+                                kMinTimeout, kMaxTimeout);
+  fragment.sentAt = now;
+  congestionWindow_.OnFragmentSent(now);
+  AppendSegment(kData, fragment.followingCount, ToTimestamp(now), firstInFlight_ + index,
+                fragment.data);
 }
 
-void Arq::Confirm() {
-  AppendConfirmations();
-  Flush();
+void Arq::SendAcknowledgements() {
+  AppendAcknowledgements();
+  FlushDatagram();
 }
 
-void Arq::AppendConfirmations() {
-  for (const Sending& each : confirmations_) {
-    AppendSegment(kConfirmation, 0, each.time, each.number);
+void Arq::AppendAcknowledgements() {
+  for (const Transmission& each : acknowledgements_) {
+    AppendSegment(kAcknowledgement, 0, each.timestamp, each.number);
   }
-  confirmations_.clear();
+  acknowledgements_.clear();
 }
 
-void Arq::AppendSegment(uint8_t kind, uint8_t following, uint32_t time, uint32_t number,
+void Arq::AppendSegment(uint8_t kind, uint8_t followingCount, uint32_t timestamp, uint32_t number,
                         std::span<const uint8_t> data) {
-  if (datagram_.size() + kHeadSize + data.size() > kLargestDatagram) Flush();
-  base::AppendLittle32(datagram_, conversation_);
-  datagram_ += static_cast<char>(kind);
-  datagram_ += static_cast<char>(following);
-  datagram_ += static_cast<char>(window() & 0xFF);
-  datagram_ += static_cast<char>(window() >> 8);
-  base::AppendLittle32(datagram_, time);
-  base::AppendLittle32(datagram_, number);
-  base::AppendLittle32(datagram_, nextArrival_);
-  base::AppendLittle32(datagram_, static_cast<uint32_t>(data.size()));
-  datagram_.append(data.begin(), data.end());
+  if (pendingDatagram_.size() + kHeaderSize + data.size() > kMaxDatagramSize) FlushDatagram();
+  base::AppendLittle32(pendingDatagram_, conversation_);
+  pendingDatagram_ += static_cast<char>(kind);
+  pendingDatagram_ += static_cast<char>(followingCount);
+  pendingDatagram_ += static_cast<char>(freeReceiveWindow() & 0xFF);
+  pendingDatagram_ += static_cast<char>(freeReceiveWindow() >> 8);
+  base::AppendLittle32(pendingDatagram_, timestamp);
+  base::AppendLittle32(pendingDatagram_, number);
+  base::AppendLittle32(pendingDatagram_, nextExpected_);
+  base::AppendLittle32(pendingDatagram_, static_cast<uint32_t>(data.size()));
+  pendingDatagram_.append(data.begin(), data.end());
 }
 
-void Arq::Flush() {
-  if (!datagram_.empty()) output_(datagram_);
-  datagram_.clear();
+void Arq::FlushDatagram() {
+  if (!pendingDatagram_.empty()) output_(pendingDatagram_);
+  pendingDatagram_.clear();
 }
 
 }  // namespace p2p_link

@@ -27,7 +27,7 @@
 #include <vector>
 
 #include "base/clock.h"
-#include "p2p_link/link/send_limit.h"
+#include "p2p_link/link/congestion_window.h"
 
 namespace p2p_link {
 
@@ -35,119 +35,121 @@ namespace p2p_link {
 // passes in the received datagrams and the current time.
 class Arq {
  public:
-  static constexpr size_t kHeadSize = 24;
-  static constexpr size_t kPieceSize = 446;
-  static constexpr size_t kWindow = 5120;
-  static constexpr size_t kLargestMessage = 255 * kPieceSize;
+  static constexpr size_t kHeaderSize = 24;
+  static constexpr size_t kFragmentSize = 446;
+  static constexpr size_t kReceiveWindow = 5120;
+  static constexpr size_t kMaxMessageSize = 255 * kFragmentSize;
 
   using Output = std::function<void(std::string_view datagram)>;
 
   // Allows at most maxInFlight fragments that the peer hasn't acknowledged yet.
-  Arq(uint32_t conversation, Output output, size_t mostFlying)
+  Arq(uint32_t conversation, Output output, size_t maxInFlight)
       : conversation_(conversation),
         output_(std::move(output)),
-        mostFlying_(mostFlying),
-        limit_(mostFlying) {}
+        maxInFlight_(maxInFlight),
+        congestionWindow_(maxInFlight) {}
 
   // Queues the message. The next call of SendDueDatagrams() sends it.
   void Send(std::span<const uint8_t> message);
   // Return how many fragments haven't been sent yet, and how many the peer hasn't acknowledged.
-  size_t queued() const { return queue_.size(); }
-  size_t unconfirmed() const { return queue_.size() + flying_.size(); }
+  size_t queuedFragments() const { return queue_.size(); }
+  size_t unacknowledgedFragments() const { return queue_.size() + inFlight_.size(); }
 
   // Treats the peer's address as possibly forged until the peer acknowledges a fragment and returns
   // its time of sending. That time can't be guessed, because each conversation's clock starts at a
   // random value.
-  void DoubtPeer() { isPeerReal_ = false; }
-  bool isPeerReal() const { return isPeerReal_; }
+  void RequirePeerValidation() { isPeerValidated_ = false; }
+  bool isPeerValidated() const { return isPeerValidated_; }
 
   // Returns whether the datagram begins a conversation. The datagram must contain at least a
   // header.
-  static bool IsFirst(std::span<const uint8_t> datagram);
-  void Receive(std::span<const uint8_t> datagram, base::Clock::time_point now);
+  static bool StartsConversation(std::span<const uint8_t> datagram);
+  void ReceiveDatagram(std::span<const uint8_t> datagram, base::Clock::time_point now);
   // Returns the next complete message, or nullopt. The window shrinks while messages aren't taken.
-  std::optional<std::vector<uint8_t>> NextMessage();
+  std::optional<std::vector<uint8_t>> TakeNextMessage();
 
   // Acknowledges everything that has been received, without the usual short delay.
-  void Confirm();
+  void SendAcknowledgements();
   // Sends everything that is due. Returns when to call this function again.
-  base::Clock::time_point Update(base::Clock::time_point now);
+  base::Clock::time_point SendDueDatagrams(base::Clock::time_point now);
 
  private:
   using Time = base::Clock::time_point;
 
-  struct Piece {
+  struct Fragment {
     std::vector<uint8_t> data;
-    uint8_t following = 0;
+    uint8_t followingCount = 0;
     // Set once the fragment has been sent:
-    Time sent{};
-    base::milliseconds patience{0};
-    bool isConfirmed = false;
+    Time sentAt{};
+    base::milliseconds timeout{0};
+    bool isAcknowledged = false;
   };
-  struct Arrived {
+  struct ReceivedFragment {
     std::vector<uint8_t> data;
-    uint8_t following = 0;
+    uint8_t followingCount = 0;
   };
   // One transmission of a fragment. A fragment that is sent again has a new timestamp.
-  struct Sending {
-    uint32_t time;
+  struct Transmission {
+    uint32_t timestamp;
     uint32_t number;
-    bool IsAfter(const Sending& other) const;
+    bool WasSentAfter(const Transmission& other) const;
   };
 
   // Returns the time in milliseconds, on this conversation's own clock.
-  uint32_t TimeOf(Time time) const;
-  size_t window() const { return kWindow - std::min(kWindow, untaken_); }
-  void OnConfirmed(uint32_t number, Time now);
-  void OnData(uint32_t number, uint8_t following, std::span<const uint8_t> data);
-  void MeasureRoundTrip(const Sending& confirmed, Time now);
+  uint32_t ToTimestamp(Time time) const;
+  size_t freeReceiveWindow() const {
+    return kReceiveWindow - std::min(kReceiveWindow, undeliveredFragments_);
+  }
+  void MarkAcknowledged(uint32_t number, Time now);
+  void StoreFragment(uint32_t number, uint8_t followingCount, std::span<const uint8_t> data);
+  void MeasureRoundTrip(const Transmission& acknowledged, Time now);
   // Returns how long to wait for the acknowledgement of a fragment that is sent now.
-  base::milliseconds Patience() const;
+  base::milliseconds RetransmitTimeout() const;
   // Returns when an unacknowledged fragment counts as lost.
-  Time LossOf(const Piece& piece, uint32_t number) const;
+  Time TimeOfLoss(const Fragment& fragment, uint32_t number) const;
   // Sends lost fragments again and then new ones. Returns when the next fragment will count as
   // lost.
-  Time SendPieces(Time now);
-  void SendPiece(size_t index, Time now);
-  void AppendSegment(uint8_t kind, uint8_t following, uint32_t time, uint32_t number,
+  Time SendFragments(Time now);
+  void SendFragment(size_t index, Time now);
+  void AppendSegment(uint8_t kind, uint8_t followingCount, uint32_t timestamp, uint32_t number,
                      std::span<const uint8_t> data = {});
-  void AppendConfirmations();
-  void Flush();
+  void AppendAcknowledgements();
+  void FlushDatagram();
 
   const uint32_t conversation_;
   const Output output_;
-  const size_t mostFlying_;
+  const size_t maxInFlight_;
   const uint32_t clockStart_ = std::random_device{}();
-  std::string datagram_;  // the datagram that is being filled
+  std::string pendingDatagram_;  // the datagram that is being filled
 
-  std::deque<Piece> queue_;
+  std::deque<Fragment> queue_;
   // Sent fragments. The first one has the number firstInFlight_ and isn't acknowledged.
-  std::deque<Piece> flying_;
-  uint32_t firstFlying_ = 0;
+  std::deque<Fragment> inFlight_;
+  uint32_t firstInFlight_ = 0;
   uint32_t peerWindow_ = 128;  // fragments that the peer can receive; 128 until the peer reports it
-  Time askForWindow_{};
+  Time nextWindowRequest_{};
   double roundTrip_ = 0;  // average in milliseconds
   double deviation_ = 0;
-  uint32_t shortestTrip_ = UINT32_MAX;
-  base::milliseconds slack_{10};  // added to the round trip time
-  Time lastConfirmation_{};
+  uint32_t shortestRoundTrip_ = UINT32_MAX;
+  base::milliseconds timeoutMargin_{10};  // added to the round trip time
+  Time lastAcknowledgement_{};
   // The latest transmission that the peer has acknowledged, and how long the acknowledgement took.
   // The initial time is an estimate.
-  std::optional<Sending> newest_;
-  base::milliseconds newestTook_{190};
-  SendLimit limit_;
-  uint32_t firstSent_ = 0;  // timestamp of the first fragment
-  bool isPeerReal_ = true;
+  std::optional<Transmission> newestAcknowledged_;
+  base::milliseconds newestRoundTrip_{190};
+  CongestionWindow congestionWindow_;
+  uint32_t firstTimestamp_ = 0;  // timestamp of the first fragment
+  bool isPeerValidated_ = true;
 
-  uint32_t nextArrival_ = 0;
+  uint32_t nextExpected_ = 0;
   // Fragments that arrived before an earlier one, by sequence number.
-  std::map<uint32_t, Arrived> arrivals_;
-  std::vector<uint8_t> message_;  // the received part of the next message
-  std::deque<std::vector<uint8_t>> messages_;
-  size_t untaken_ = 0;                  // number of fragments in completeMessages_
-  std::vector<Sending> confirmations_;  // acknowledgements that haven't been sent yet
-  Time confirm_{};                      // when to send acknowledgements_
-  bool owesWindow_ = false;
+  std::map<uint32_t, ReceivedFragment> receivedFragments_;
+  std::vector<uint8_t> partialMessage_;  // the received part of the next message
+  std::deque<std::vector<uint8_t>> completeMessages_;
+  size_t undeliveredFragments_ = 0;             // number of fragments in completeMessages_
+  std::vector<Transmission> acknowledgements_;  // acknowledgements that haven't been sent yet
+  Time acknowledgeAt_{};                        // when to send acknowledgements_
+  bool mustReportWindow_ = false;
 };
 
 }  // namespace p2p_link

@@ -16,25 +16,27 @@ using base::Clock;
 using base::kLogResult;
 using namespace std::chrono_literals;
 
-constexpr auto kOpenLimit = 3s;
-constexpr auto kGoodbyeLimit = 1s;
-constexpr auto kTellLimit = 10s;
+constexpr auto kOpenTimeout = 3s;
+constexpr auto kCloseTimeout = 1s;
+constexpr auto kLossReportTimeout = 10s;
 
 uint32_t ClockSeconds() {
   return base::clock_ms() / 1000;
 }
 
-void Log(const std::string& uid, const ConnectReport& report) {
+void LogConnectReport(const std::string& uid, const ConnectReport& report) {
   const std::string link = base::Format("sid:%d uid:%s", report.session, uid.c_str());
   const auto ms = [](base::milliseconds time) { return static_cast<int>(time.count()); };
   linkLog(kLogResult, "%s ecode:%d ip:%d hole:%d turn:%d type:%s", link.c_str(), report.result,
-          report.direct.result, report.hole.result, report.relay.result, KindName(report.type));
+          report.direct.result, report.holePunching.result, report.relay.result,
+          LinkTypeName(report.type));
   linkLog(kLogResult,
           "%s total:%d total_ip:%d total_hole:%d total_turn:%d resolve:%d connect_p2p:%d "
           "open_link:%d",
-          link.c_str(), ms(report.total), ms(report.direct.time), ms(report.hole.time),
-          ms(report.relay.time), ms(report.askGateway), ms(report.connectServer), ms(report.open));
-  linkLog(kLogResult, "%s search_ip:%d connect_ip:%d", link.c_str(), ms(report.search),
+          link.c_str(), ms(report.total), ms(report.direct.duration),
+          ms(report.holePunching.duration), ms(report.relay.duration), ms(report.queryGateway),
+          ms(report.connectServer), ms(report.openLink));
+  linkLog(kLogResult, "%s search_ip:%d connect_ip:%d", link.c_str(), ms(report.lanSearch),
           ms(report.connectDevice));
   linkLog(kLogResult, "%s request_turn:%d connect_turn:%d login_turn:%d", link.c_str(),
           ms(report.requestRelay), ms(report.connectRelay), ms(report.logIntoRelay));
@@ -49,42 +51,44 @@ std::unique_ptr<Link> CreateLink(LinkSink& sink, std::shared_ptr<LinkLibrary> li
 
 // --- Connecting
 
-bool ClientLink::BeginConnect() {
+bool ClientLink::TryBeginConnect() {
   std::unique_lock lock(mutex_);
   if (stop_ || isConnecting_) return false;
   if (thread_.joinable()) {
-    if (!isLost_ || std::this_thread::get_id() == threadId_) return false;
+    if (!isConnectionLost_ || std::this_thread::get_id() == threadId_) return false;
     // The previous thread may still be reporting the loss to the sink. The waiting time is limited,
     // because two callbacks that connect each other's links would otherwise wait forever.
-    changed_.wait_for(lock, kTellLimit, [this] { return isTold_ || !isLost_ || stop_; });
-    if (!isTold_ || stop_ || isConnecting_) return false;
+    stateChanged_.wait_for(lock, kLossReportTimeout,
+                           [this] { return isLossReported_ || !isConnectionLost_ || stop_; });
+    if (!isLossReported_ || stop_ || isConnecting_) return false;
   }
   isConnecting_ = true;
-  isLost_ = isTold_ = false;
-  changed_.notify_all();
-  std::thread before = std::move(thread_);
+  isConnectionLost_ = isLossReported_ = false;
+  stateChanged_.notify_all();
+  std::thread previousThread = std::move(thread_);
   lock.unlock();
-  if (before.joinable()) before.join();
-  early_.clear();
+  if (previousThread.joinable()) previousThread.join();
+  earlyPackets_.clear();
   keepAlive_.reset();
   isClosedByPeer_ = false;
-  channel_.HoldMessages(false);
+  channel_.SetReceivingPaused(false);
   return true;
 }
 
 int ClientLink::Connect(const std::string& uid, const std::string& host, uint16_t port,
-                        base::milliseconds relayLoginLimit) {
-  if (!BeginConnect()) return kFailed;
+                        base::milliseconds relayLoginTimeout) {
+  if (!TryBeginConnect()) return kFailed;
   const auto start = Clock::now();
   const LinkOptions options = library_->options();
-  ConnectReport report = Reach({uid, host, port, relayLoginLimit}, options);
-  report.total = Since(start);
+  ConnectReport report = ConnectAndOpen({uid, host, port, relayLoginTimeout}, options);
+  report.total = TimeSince(start);
   // If Close() has interrupted a step, the step's result code wrongly blames the device or a
   // server.
   if (stop_ && report.result != kOk) report.result = kFailed;
-  Log(uid, report);
-  if (!uid.empty()) library_->cloudLog().Upload(MakeConnectRecord(uid, report, options.client));
-  if (report.result == kOk && options.keepsAlive) {
+  LogConnectReport(uid, report);
+  if (!uid.empty())
+    library_->cloudLog().QueueRecord(MakeConnectRecord(uid, report, options.clientInfo));
+  if (report.result == kOk && options.usesKeepAlive) {
     keepAlive_.emplace(uid, 0, Clock::now(),
                        [this](const Packet& packet) { return channel_.Send(packet); });
   }
@@ -92,56 +96,58 @@ int ClientLink::Connect(const std::string& uid, const std::string& host, uint16_
   const std::lock_guard lock(mutex_);
   report_ = report;
   if (report.result == kOk) {
-    traffic_.Start(Clock::now());
-    const bool isServed = base::StartThread(thread_, "link", [this] { Run(); });
+    traffic_.RestartCounting(Clock::now());
+    const bool isServed = base::StartThread(thread_, "link", [this] { RunThread(); });
     threadId_ = thread_.get_id();
     // If the link has been closed meanwhile, the thread only sends the close message.
     isOpen_ = isServed && !stop_;
   }
   isConnecting_ = false;
-  changed_.notify_all();
-  const bool hasNoCode = report.result == kNotOpened || (report.result == kOk && !isOpen_);
+  stateChanged_.notify_all();
+  const bool hasNoCode = report.result == kLinkNotOpened || (report.result == kOk && !isOpen_);
   return hasNoCode ? kFailed : report.result;
 }
 
-ConnectReport ClientLink::Reach(const Destination& destination, const LinkOptions& options) {
+ConnectReport ClientLink::ConnectAndOpen(const Destination& destination,
+                                         const LinkOptions& options) {
   ConnectReport report;
-  const Route route = FindRoute(channel_, destination, options, library_->lanSearch(), report);
+  const RouteResult route =
+      ConnectByBestRoute(channel_, destination, options, library_->lanSearch(), report);
   report.result = route.result;
   report.type = route.type;
   report.session = channel_.session();
   if (route.result != kOk) {
     channel_.Disconnect();
-  } else if (Open(report)) {
-    channel_.KeepCurrent();
+  } else if (OpenLink(report)) {
+    channel_.CloseOtherConnections();
   } else {
-    report.result = kNotOpened;
-    SayGoodbye();  // in case the device has opened the link
+    report.result = kLinkNotOpened;
+    SendCloseMessage();  // in case the device has opened the link
   }
   return report;
 }
 
-bool ClientLink::Open(ConnectReport& report) {
+bool ClientLink::OpenLink(ConnectReport& report) {
   const auto start = Clock::now();
   std::string request;
   base::AppendLittle32(request, channel_.session());
   base::AppendLittle32(request, static_cast<uint32_t>(report.type));
   channel_.Send({.command = Command::kOpen, .payload = base::AsBytes(request)});
   bool isOpen = false;
-  channel_.Await(kOpenLimit, [&](const Packet& packet, const sockaddr_in& from) {
-    if (isOpen) early_.push_back({packet, {packet.payload.begin(), packet.payload.end()}});
-    isOpen |= packet.command == Command::kOpened && !packet.isBare;
+  channel_.WaitForAnswer(kOpenTimeout, [&](const Packet& packet, const sockaddr_in& from) {
+    if (isOpen) earlyPackets_.push_back({packet, {packet.payload.begin(), packet.payload.end()}});
+    isOpen |= packet.command == Command::kOpened && !packet.isConnectionless;
     report.device = from;
     return isOpen;
   });
   report.isTcp = channel_.isTcp();
-  report.open = Since(start);
+  report.openLink = TimeSince(start);
   return isOpen;
 }
 
-std::string ClientLink::kind() const {
+std::string ClientLink::linkTypeName() const {
   const std::lock_guard lock(mutex_);
-  return isOpen_ ? KindName(report_.type) : "";
+  return isOpen_ ? LinkTypeName(report_.type) : "";
 }
 
 ConnectReport ClientLink::report() const {
@@ -166,77 +172,77 @@ bool ClientLink::Send(std::span<const uint8_t> message, bool hasPriority) {
   return channel_.Send(packet, !hasPriority && !isOwnThread);
 }
 
-SendResult ClientLink::SendInPlace(std::span<uint8_t> message, bool hasPriority) {
+SendResult ClientLink::TrySend(std::span<uint8_t> message, bool hasPriority) {
   {
     const std::lock_guard lock(mutex_);
-    if (!isOpen_) return SendResult::kGone;
+    if (!isOpen_) return SendResult::kNotConnected;
   }
   const Packet packet{.command = hasPriority ? Command::kUrgentData : Command::kData,
                       .value = ClockSeconds()};
-  const SendResult result = channel_.SendInPlace(packet, message);
+  const SendResult result = channel_.TrySend(packet, message);
   if (result == SendResult::kSent) traffic_.AddSent(message.size());
   return result;
 }
 
 void ClientLink::BeginClose() {
   stop_ = true;
-  channel_.Wake();
+  channel_.WakeThread();
   // Locked so that no thread misses the notification between checking stop_ and waiting.
   const std::lock_guard lock(mutex_);
-  changed_.notify_all();
+  stateChanged_.notify_all();
 }
 
 void ClientLink::Close() {
   BeginClose();
   std::unique_lock lock(mutex_);
-  changed_.wait(lock, [this] { return !isConnecting_; });
+  stateChanged_.wait(lock, [this] { return !isConnecting_; });
   isOpen_ = false;
   std::thread thread = std::move(thread_);
   lock.unlock();
   if (thread.joinable()) thread.join();
 }
 
-void ClientLink::Run() {
+void ClientLink::RunThread() {
   auto now = Clock::now();
   auto nextReport = now + library_->options().statisticsInterval;
   while (!stop_ && !isClosedByPeer_ && channel_.isConnected() &&
          !(keepAlive_ && keepAlive_->isPeerLost())) {
-    const bool hasRoom = sink_.HasRoom();
-    channel_.HoldMessages(!hasRoom);
-    if (hasRoom) TakeEarlyPackets();
-    if (!hasRoom && keepAlive_) keepAlive_->Excuse();
-    const auto nextPing = keepAlive_ ? keepAlive_->Update(now) : Clock::time_point::max();
-    channel_.Serve(std::min(nextPing, nextReport),
-                   [this](const Packet& packet, auto&) { OnPacket(packet); });
+    const bool hasRoom = sink_.IsReadyForData();
+    channel_.SetReceivingPaused(!hasRoom);
+    if (hasRoom) HandleEarlyPackets();
+    if (!hasRoom && keepAlive_) keepAlive_->ResetUnansweredPings();
+    const auto nextPing = keepAlive_ ? keepAlive_->SendDueMessages(now) : Clock::time_point::max();
+    channel_.ReceivePackets(std::min(nextPing, nextReport),
+                            [this](const Packet& packet, auto&) { OnPacket(packet); });
     now = Clock::now();
     if (now < nextReport) continue;
-    sink_.OnBandwidth(traffic_.Report(now));
+    sink_.OnBandwidthStatistics(traffic_.ReportInterval(now));
     nextReport = now + library_->options().statisticsInterval;
   }
-  if (stop_) return SayGoodbye();
-  TakeEarlyPackets();
-  if (keepAlive_ && keepAlive_->isPeerLost()) keepAlive_->LogLoss();
+  if (stop_) return SendCloseMessage();
+  HandleEarlyPackets();
+  if (keepAlive_ && keepAlive_->isPeerLost()) keepAlive_->LogPeerLoss();
   channel_.Disconnect(isClosedByPeer_ ? Connection::kClosedByPeer : Connection::kClosed);
   {
     const std::lock_guard lock(mutex_);
     isOpen_ = false;
-    isLost_ = true;
+    isConnectionLost_ = true;
   }
   sink_.OnClose(isClosedByPeer_ ? kClosedByPeer : kClosed);
   const std::lock_guard lock(mutex_);
-  isTold_ = true;
-  changed_.notify_all();
+  isLossReported_ = true;
+  stateChanged_.notify_all();
 }
 
-void ClientLink::TakeEarlyPackets() {
-  for (Early& early : std::exchange(early_, {})) {
+void ClientLink::HandleEarlyPackets() {
+  for (EarlyPacket& early : std::exchange(earlyPackets_, {})) {
     early.packet.payload = early.payload;
     OnPacket(early.packet);
   }
 }
 
 void ClientLink::OnPacket(const Packet& packet) {
-  if (stop_ || packet.isBare) return;
+  if (stop_ || packet.isConnectionless) return;
   if (keepAlive_) keepAlive_->OnPacket(packet);
   switch (packet.command) {
     case Command::kData:
@@ -257,11 +263,11 @@ void ClientLink::OnPacket(const Packet& packet) {
 
 // Sends the close message and waits until the device has received it, at most one second.
 // Otherwise, the device might continue to send data.
-void ClientLink::SayGoodbye() {
+void ClientLink::SendCloseMessage() {
   channel_.Send({.command = Command::kClose, .value = ticket()});
-  const auto deadline = Clock::now() + kGoodbyeLimit;
-  while (!channel_.IsAllSent() && Clock::now() < deadline) {
-    channel_.Serve(deadline, [](auto&&...) {});
+  const auto deadline = Clock::now() + kCloseTimeout;
+  while (!channel_.HasSentEverything() && Clock::now() < deadline) {
+    channel_.ReceivePackets(deadline, [](auto&&...) {});
   }
   channel_.Disconnect();
 }

@@ -23,25 +23,25 @@ class ClientLink final : public Link {
   ~ClientLink() override { Close(); }
 
   int Connect(const std::string& uid, const std::string& host, uint16_t port,
-              base::milliseconds relayLoginLimit) override;
-  std::string kind() const override;
+              base::milliseconds relayLoginTimeout) override;
+  std::string linkTypeName() const override;
   ConnectReport report() const override;
   bool Send(std::span<const uint8_t> message, bool hasPriority) override;
-  SendResult SendInPlace(std::span<uint8_t> message, bool hasPriority) override;
-  void Resume() override { channel_.Wake(); }
+  SendResult TrySend(std::span<uint8_t> message, bool hasPriority) override;
+  void ResumeReceiving() override { channel_.WakeThread(); }
   void BeginClose() override;
   void Close() override;
 
  private:
   // Returns false if the link is already open, or if another thread is connecting it.
-  bool BeginConnect();
-  ConnectReport Reach(const Destination& destination, const LinkOptions& options);
-  bool Open(ConnectReport& report);
+  bool TryBeginConnect();
+  ConnectReport ConnectAndOpen(const Destination& destination, const LinkOptions& options);
+  bool OpenLink(ConnectReport& report);
 
-  void Run();
-  void TakeEarlyPackets();
+  void RunThread();
+  void HandleEarlyPackets();
   void OnPacket(const Packet& packet);
-  void SayGoodbye();
+  void SendCloseMessage();
   uint32_t ticket() const { return keepAlive_ ? keepAlive_->ticket() : 0; }
 
   LinkSink& sink_;
@@ -51,12 +51,12 @@ class ClientLink final : public Link {
   Traffic traffic_;
 
   // Used by the thread that connects, and later by the link's own thread:
-  struct Early {
+  struct EarlyPacket {
     Packet packet;
     std::vector<uint8_t> payload;
   };
   // Packets that arrived together with the answer to the open request.
-  std::vector<Early> early_;
+  std::vector<EarlyPacket> earlyPackets_;
   std::optional<KeepAlive> keepAlive_;
   bool isClosedByPeer_ = false;
 
@@ -65,9 +65,9 @@ class ClientLink final : public Link {
   bool isOpen_ = false;
   ConnectReport report_;
   bool isConnecting_ = false;
-  bool isLost_ = false;  // the application can connect the link again
-  bool isTold_ = false;  // the sink has been notified of the loss
-  std::condition_variable changed_;
+  bool isConnectionLost_ = false;  // the application can connect the link again
+  bool isLossReported_ = false;    // the sink has been notified of the loss
+  std::condition_variable stateChanged_;
   std::thread thread_;
   std::thread::id threadId_;
 };

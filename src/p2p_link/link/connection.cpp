@@ -12,20 +12,20 @@ namespace p2p_link {
 void Connection::SetState(State state) {
   State before = state_;
   do {
-    if (before == state || before == State::kEnded) return;
+    if (before == state || before == State::kClosed) return;
   } while (!state_.compare_exchange_weak(before, state));
   if (before != State::kOpen && state != State::kOpen) return;
-  const char* const event = state == State::kOpen ? "ArqConnSuccss" : reason_.load();
+  const char* const event = state == State::kOpen ? "ArqConnSuccss" : closeReason_.load();
   linkLog(base::kLogResult, "%s key:%u proto:%d", event, key(), isTcp() ? 2 : 1);
 }
 
-std::string OpenRequest(uint32_t key) {
+std::string MakeOpenRequest(uint32_t key) {
   std::string request = base::settings().linkOpenText;
   base::AppendLittle32(request, key);
   return request;
 }
 
-std::optional<uint32_t> ReadOpenRequest(std::span<const uint8_t> message) {
+std::optional<uint32_t> ReadOpenRequestKey(std::span<const uint8_t> message) {
   const std::string& text = base::settings().linkOpenText;
   if (message.size() != text.size() + 4 ||
       !std::ranges::equal(message.first(text.size()), base::AsBytes(text))) {

@@ -21,7 +21,7 @@ class Connection;
 // Receives the messages of connections and also datagrams outside any connection, for which the
 // last argument is null. Any host can send such datagrams. The message is valid only during the
 // call.
-using Receiver =
+using MessageHandler =
     std::function<void(std::span<const uint8_t> message, const sockaddr_in& from, Connection*)>;
 
 class Connection : public std::enable_shared_from_this<Connection> {
@@ -31,7 +31,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   // The reasons for closing a connection, as they are logged.
   static constexpr char kClosed[] = "ArqConnClose";
   static constexpr char kClosedByPeer[] = "ArqConnRemoteClose";
-  static constexpr char kSilent[] = "ArqConnTimeOut";
+  static constexpr char kTimedOut[] = "ArqConnTimeOut";
 
   virtual ~Connection() = default;
 
@@ -40,23 +40,23 @@ class Connection : public std::enable_shared_from_this<Connection> {
   const sockaddr_in& peer() const { return peer_; }
   uint32_t key() const { return key_; }
   bool isOpen() const { return state_ == State::kOpen; }
-  bool hasEnded() const { return state_ == State::kEnded; }
-  size_t largestMessage() const { return largestMessage_; }  // the peer accepts no longer messages
-  base::Clock::time_point lastArrival() const { return lastArrival_; }
+  bool isClosed() const { return state_ == State::kClosed; }
+  size_t maxMessageSize() const { return maxMessageSize_; }  // the peer accepts no longer messages
+  base::Clock::time_point lastReceiveTime() const { return lastReceiveTime_; }
   // Returns false while too much data waits to be sent, because the peer receives too slowly.
-  virtual bool HasRoom() = 0;
+  virtual bool HasSendQueueSpace() = 0;
   // Waits a few seconds until the send queue has space. Returns false on a timeout.
-  virtual bool WaitForRoom() = 0;
+  virtual bool WaitForSendQueueSpace() = 0;
   // Queues the message and never waits. Returns false if the connection is closed.
   virtual bool Send(std::span<const uint8_t> message) = 0;
   // Returns whether the peer has received everything, as far as this side can know.
-  virtual bool IsAllSent() = 0;
-  virtual void End() { SetState(State::kEnded); }
+  virtual bool HasSentEverything() = 0;
+  virtual void CloseNow() { SetState(State::kClosed); }
   // Sets the reason that is logged when the connection is closed.
-  void SetReason(const char* event) { reason_ = event; }
+  void SetCloseReason(const char* reason) { closeReason_ = reason; }
   // Closes the connection because its link is closed. Unless the peer has closed the link, the
   // connection stays open until the peer has received everything that was sent.
-  virtual void Leave(bool peerHasLeft) = 0;
+  virtual void CloseGracefully(bool hasPeerClosed) = 0;
 
   // Only the thread that runs the transport may call the following functions.
 
@@ -65,24 +65,26 @@ class Connection : public std::enable_shared_from_this<Connection> {
   bool isTcp() const { return fd() >= 0; }
   virtual bool WantsToWrite() { return false; }
   virtual void OnWritable() {}
-  virtual void OnReadable(const Receiver&) {}
+  virtual void OnReadable(const MessageHandler&) {}
   // Returns false if the datagram doesn't belong to this connection. Otherwise, DeliverMessages()
   // later passes on the messages that the datagram contained.
-  virtual bool OnDatagram(std::span<const uint8_t>, const sockaddr_in& /*from*/) { return false; }
-  virtual void Deliver(const Receiver&) {}
+  virtual bool TryHandleDatagram(std::span<const uint8_t>, const sockaddr_in& /*from*/) {
+    return false;
+  }
+  virtual void DeliverMessages(const MessageHandler&) {}
   // Sends everything that is due and checks for timeouts. Returns when to call this function again.
-  virtual base::Clock::time_point Update(base::Clock::time_point) {
+  virtual base::Clock::time_point RunDueTasks(base::Clock::time_point) {
     return base::Clock::time_point::max();
   }
 
  protected:
-  enum class State { kOpening, kOpen, kEnded };
+  enum class State { kOpening, kOpen, kClosed };
 
   // The longest message that devices accept. Clients accept longer ones.
-  static constexpr size_t kMostForDevices = 10'240;
+  static constexpr size_t kMaxMessageToDevice = 10'240;
 
-  Connection(Role role, const sockaddr_in& peer, uint32_t key, size_t largestMessage)
-      : role_(role), peer_(peer), key_(key), largestMessage_(largestMessage) {}
+  Connection(Role role, const sockaddr_in& peer, uint32_t key, size_t maxMessageSize)
+      : role_(role), peer_(peer), key_(key), maxMessageSize_(maxMessageSize) {}
 
   void SetState(State state);  // a closed connection can't be opened again
 
@@ -91,17 +93,17 @@ class Connection : public std::enable_shared_from_this<Connection> {
   std::atomic<uint32_t> key_;
   // The time when data last arrived. Over UDP, data counts only after the peer's address has been
   // validated.
-  std::atomic<base::Clock::time_point> lastArrival_ = base::Clock::now();
+  std::atomic<base::Clock::time_point> lastReceiveTime_ = base::Clock::now();
 
  private:
   std::atomic<State> state_ = State::kOpening;
-  std::atomic<const char*> reason_ = kClosed;
-  const size_t largestMessage_;
+  std::atomic<const char*> closeReason_ = kClosed;
+  const size_t maxMessageSize_;
 };
 
 // Returns the message that opens a connection with this key.
-std::string OpenRequest(uint32_t key);
+std::string MakeOpenRequest(uint32_t key);
 // Returns the key in an open request, or nullopt if the message isn't an open request.
-std::optional<uint32_t> ReadOpenRequest(std::span<const uint8_t> message);
+std::optional<uint32_t> ReadOpenRequestKey(std::span<const uint8_t> message);
 
 }  // namespace p2p_link

@@ -14,42 +14,42 @@ bool Device::Listen(uint16_t port) {
   registration_ = std::make_unique<Registration>(
       *acceptor_, library_,
       [this](int code, const std::string& text) { owner_.OnError(code, text); });
-  acceptor_->SetIntroducer(*registration_);
-  if (searches_.emplace(base::settings().linkSearchPort)) {
-    acceptor_->Watch(searches_->fd(), [this, &own = *acceptor_] { AnswerSearch(own); });
+  acceptor_->SetServerPacketHandler(*registration_);
+  if (searchSocket_.emplace(base::settings().linkSearchPort)) {
+    acceptor_->WatchSocket(searchSocket_->fd(), [this, &own = *acceptor_] { AnswerSearch(own); });
   }
   return acceptor_->Start();
 }
 
-void Device::Stop() {
+void Device::StopThreads() {
   std::unique_lock lock(mutex_);
   const std::unique_ptr<Acceptor> acceptor = std::move(acceptor_);
   lock.unlock();
-  if (acceptor) registration_->End();
+  if (acceptor) registration_->StopRegistration();
 }
 
-void Device::Register() {
+void Device::RegisterWithGateway() {
   const bool hasGateway = library_->options().gateway || !base::settings().linkGatewayHost.empty();
   const std::lock_guard lock(mutex_);
-  if (hasGateway && acceptor_) registration_->Begin(info_);
+  if (hasGateway && acceptor_) registration_->StartRegistration(info_);
 }
 
-void Device::SetInfo(const iot_init_info_t& info) {
+void Device::SetDeviceInfo(const iot_init_info_t& info) {
   const std::lock_guard lock(mutex_);
   info_ = info;
 }
 
 void Device::AnswerSearch(const Acceptor& acceptor) {
-  const auto question = searches_->Receive(base::Clock::now());
-  if (!question) return;
+  const auto query = searchSocket_->Receive(base::Clock::now());
+  if (!query) return;
   std::unique_lock lock(mutex_);
   const iot_init_info_t info = info_;
   lock.unlock();
-  const PeerAddress address{.ip = base::LocalAddress(question->from).sin_addr,
+  const PeerAddress address{.ip = base::FindLocalAddressFor(query->from).sin_addr,
                             .udpPort = acceptor.udpPort(),
                             .tcpPort = acceptor.tcpPort()};
-  const std::string answer = AnswerLanSearch(question->data, info, address);
-  if (!answer.empty()) searches_->Send(answer, question->from);
+  const std::string answer = MakeLanSearchAnswer(query->data, info, address);
+  if (!answer.empty()) searchSocket_->Send(answer, query->from);
 }
 
 }  // namespace p2p_link

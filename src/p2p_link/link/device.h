@@ -18,17 +18,17 @@ class Device {
  public:
   // The options of the library apply when the device is registered.
   Device(Acceptor::Owner& owner, std::shared_ptr<LinkLibrary> library, const iot_init_info_t& info);
-  ~Device() { Stop(); }
+  ~Device() { StopThreads(); }
 
   // Must be called only once. Returns false if the device can't accept links.
   bool Listen(uint16_t port);
   // Stops accepting clients, and joins the threads that call the owner.
-  void Stop();
+  void StopThreads();
   // Registers the device so that clients can find it by its id. Does nothing if no gateway is
   // configured.
-  void Register();
+  void RegisterWithGateway();
 
-  void SetInfo(const iot_init_info_t& info);
+  void SetDeviceInfo(const iot_init_info_t& info);
 
  private:
   void AnswerSearch(const Acceptor& acceptor);
@@ -40,7 +40,7 @@ class Device {
   iot_init_info_t info_;  // guarded by mutex_
 
   // Receives searches from clients on the local network.
-  std::optional<base::UdpSocket> searches_;
+  std::optional<base::UdpSocket> searchSocket_;
   // Must be destroyed after the acceptor, which calls it.
   std::unique_ptr<Registration> registration_;
   std::unique_ptr<Acceptor> acceptor_;

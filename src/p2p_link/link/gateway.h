@@ -10,11 +10,11 @@
 namespace p2p_link {
 
 // The gateway's response to a client that wants to connect to a device.
-struct Introduction {
+struct GatewayResponse {
   // The result of the request. Unless this is kOk, the other members are empty.
   int result = 0;
   PeerAddress server;
-  sockaddr_in echo{};  // a server that tells peers their public addresses
+  sockaddr_in echoServer{};  // a server that tells peers their public addresses
   bool tcpOnly = false;
   uint32_t session = 0;
   // Keys for the connections to the P2P server, the device and a relay:
@@ -23,11 +23,11 @@ struct Introduction {
   uint32_t relayKey = 0;
 };
 
-Introduction AskGateway(const std::string& uid, const LinkOptions& options,
-                        const std::atomic<bool>& stop);
+GatewayResponse QueryGateway(const std::string& uid, const LinkOptions& options,
+                             const std::atomic<bool>& stop);
 
 // The gateway's response to a device that registers.
-struct DeviceIntroduction {
+struct RegistrationResponse {
   int result = 0;  // unless this is kOk, the other members are empty
   std::string id;
   PeerAddress server;
@@ -36,7 +36,7 @@ struct DeviceIntroduction {
   std::string stunServer;
 };
 
-DeviceIntroduction RegisterDevice(const iot_init_info_t& device, const LinkOptions& options,
-                                  const std::atomic<bool>& stop);
+RegistrationResponse RegisterDevice(const iot_init_info_t& device, const LinkOptions& options,
+                                    const std::atomic<bool>& stop);
 
 }  // namespace p2p_link

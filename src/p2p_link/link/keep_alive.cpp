@@ -11,54 +11,58 @@ namespace {
 
 using namespace std::chrono_literals;
 
-constexpr auto kFirstPing = 1s;
-constexpr auto kInterval = 10s;
+constexpr auto kFirstPingDelay = 1s;
+constexpr auto kPingInterval = 10s;
 constexpr auto kPongInterval = 500ms;
-constexpr int kMostUnanswered = 6;
+constexpr int kMaxUnansweredPings = 6;
 
 }  // namespace
 
 KeepAlive::KeepAlive(std::string uid, uint32_t ticket, Time now, Send send)
-    : uid_(std::move(uid)), send_(std::move(send)), ticket_(ticket), next_(now + kFirstPing) {}
+    : uid_(std::move(uid)),
+      send_(std::move(send)),
+      ticket_(ticket),
+      nextPing_(now + kFirstPingDelay) {}
 
 bool KeepAlive::isPeerLost() const {
-  return unanswered_ >= kMostUnanswered;
+  return unansweredPings_ >= kMaxUnansweredPings;
 }
 
-void KeepAlive::LogLoss() const {
-  linkLog(base::kLogError, "pingpong lost cnt:%d rt:%d", unanswered_, isSent_ ? 0 : -1);
+void KeepAlive::LogPeerLoss() const {
+  linkLog(base::kLogError, "pingpong lost cnt:%d rt:%d", unansweredPings_,
+          isLastPingSent_ ? 0 : -1);
 }
 
 void KeepAlive::OnPacket(const Packet& packet) {
-  unanswered_ = 0;
+  unansweredPings_ = 0;
   if (packet.command == Command::kPing) {
     ticket_ = packet.value + 1;
-    owesPong_ = true;
+    isPongDue_ = true;
   } else if (packet.command == Command::kPong && packet.payload.size() >= 4) {
     ticket_ = base::ReadLittle32(packet.payload.data());
   }
 }
 
-KeepAlive::Time KeepAlive::Update(Time now) {
+KeepAlive::Time KeepAlive::SendDueMessages(Time now) {
   // Answer many pings at once. Otherwise, a peer that never reads the answers could fill the
   // memory.
-  if (owesPong_ && now >= nextPong_) {
-    owesPong_ = false;
+  if (isPongDue_ && now >= nextPong_) {
+    isPongDue_ = false;
     nextPong_ = now + kPongInterval;
     std::string answer;
     base::AppendLittle32(answer, ticket_);
     answer.resize(68);
     send_({.command = Command::kPong, .value = ticket_, .payload = base::AsBytes(answer)});
   }
-  if (now >= next_) {
-    next_ = now + kInterval;
-    std::string payload = TextField(uid_, 32);
+  if (now >= nextPing_) {
+    nextPing_ = now + kPingInterval;
+    std::string payload = MakeTextField(uid_, 32);
     payload.resize(96);
-    isSent_ =
+    isLastPingSent_ =
         send_({.command = Command::kPing, .value = ticket_, .payload = base::AsBytes(payload)});
-    ++unanswered_;
+    ++unansweredPings_;
   }
-  return owesPong_ ? std::min(next_, nextPong_) : next_;
+  return isPongDue_ ? std::min(nextPing_, nextPong_) : nextPing_;
 }
 
 }  // namespace p2p_link

@@ -21,23 +21,23 @@ class KeepAlive {
 
   uint32_t ticket() const { return ticket_; }
   bool isPeerLost() const;
-  void LogLoss() const;
+  void LogPeerLoss() const;
 
   void OnPacket(const Packet& packet);
   // Must be called while receiving is paused, so that the peer doesn't count as lost.
-  void Excuse() { unanswered_ = 0; }
+  void ResetUnansweredPings() { unansweredPings_ = 0; }
   // Sends pings and answers that are due. Returns when the next one will be due.
-  Time Update(Time now);
+  Time SendDueMessages(Time now);
 
  private:
   const std::string uid_;
   const Send send_;
   uint32_t ticket_;
-  Time next_;
-  bool owesPong_ = false;
+  Time nextPing_;
+  bool isPongDue_ = false;
   Time nextPong_{};
-  int unanswered_ = 0;   // pings sent since the last packet from the peer
-  bool isSent_ = false;  // whether the last ping could be sent
+  int unansweredPings_ = 0;      // pings sent since the last packet from the peer
+  bool isLastPingSent_ = false;  // whether the last ping could be sent
 };
 
 }  // namespace p2p_link

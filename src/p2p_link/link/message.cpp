@@ -15,11 +15,11 @@ using base::AppendLittle32;
 using base::ReadLittle32;
 
 constexpr uint32_t kMagic = 0xDECDBCAB;
-constexpr uint32_t kBareMagic = 0xFFFFFFFF;
+constexpr uint32_t kConnectionlessMagic = 0xFFFFFFFF;
 constexpr uint32_t kVersion = 0x01000000;
 
 // The names of all commands in the log, in the order of their numbers.
-constexpr const char* kNames[] = {
+constexpr const char* kCommandNames[] = {
     "DEV_NONCE_REQ",
     "DEV_NONCE_RES",
     "DEV_SESSION_REQ",
@@ -66,87 +66,89 @@ constexpr const char* kNames[] = {
     "DATA_PRIOR",
 };
 
-const char* NameOf(Command command) {
+const char* CommandName(Command command) {
   const auto number = static_cast<uint32_t>(command);
-  return number < std::size(kNames) ? kNames[number] : "INVALIDCMD";
+  return number < std::size(kCommandNames) ? kCommandNames[number] : "INVALIDCMD";
 }
 
 }  // namespace
 
-void WriteHead(const Packet& packet, size_t payloadSize, uint8_t* to) {
-  std::string head;
-  head.reserve(Packet::kHeadSize);
-  AppendLittle32(head, packet.isBare ? kBareMagic : kMagic);
-  AppendLittle32(head, static_cast<uint32_t>(packet.command));
-  AppendLittle32(head, kVersion);
-  AppendLittle32(head, packet.value);
-  AppendLittle32(head, packet.session);
-  AppendLittle32(head, 0);
-  AppendLittle32(head, static_cast<uint32_t>(packet.code));
-  AppendLittle32(head, static_cast<uint32_t>(payloadSize));
-  std::ranges::copy(head, to);
+void WritePacketHeader(const Packet& packet, size_t payloadSize, uint8_t* buffer) {
+  std::string header;
+  header.reserve(Packet::kHeaderSize);
+  AppendLittle32(header, packet.isConnectionless ? kConnectionlessMagic : kMagic);
+  AppendLittle32(header, static_cast<uint32_t>(packet.command));
+  AppendLittle32(header, kVersion);
+  AppendLittle32(header, packet.value);
+  AppendLittle32(header, packet.session);
+  AppendLittle32(header, 0);
+  AppendLittle32(header, static_cast<uint32_t>(packet.code));
+  AppendLittle32(header, static_cast<uint32_t>(payloadSize));
+  std::ranges::copy(header, buffer);
 }
 
-std::string MakePacket(const Packet& packet) {
-  std::string message(Packet::kHeadSize, '\0');
-  WriteHead(packet, packet.payload.size(), reinterpret_cast<uint8_t*>(message.data()));
+std::string EncodePacket(const Packet& packet) {
+  std::string message(Packet::kHeaderSize, '\0');
+  WritePacketHeader(packet, packet.payload.size(), reinterpret_cast<uint8_t*>(message.data()));
   message.append(packet.payload.begin(), packet.payload.end());
   return message;
 }
 
-Packet ReadPacket(std::span<const uint8_t> message, bool isBare) {
-  if (message.size() < Packet::kHeadSize) return {.command = Command::kUnreadable};
-  const uint8_t* head = message.data();
-  const uint32_t magic = ReadLittle32(head);
+Packet DecodePacket(std::span<const uint8_t> message, bool isConnectionless) {
+  if (message.size() < Packet::kHeaderSize) return {.command = Command::kUnreadable};
+  const uint8_t* header = message.data();
+  const uint32_t magic = ReadLittle32(header);
   // Packets on a connection may begin with either magic number.
-  if (magic != kBareMagic && (isBare || magic != kMagic)) {
-    return {.command = Command::kUnreadable, .session = ReadLittle32(head + 16)};
+  if (magic != kConnectionlessMagic && (isConnectionless || magic != kMagic)) {
+    return {.command = Command::kUnreadable, .session = ReadLittle32(header + 16)};
   }
-  return {.command = static_cast<Command>(ReadLittle32(head + 4)),
-          .value = ReadLittle32(head + 12),
-          .session = ReadLittle32(head + 16),
-          .code = static_cast<int32_t>(ReadLittle32(head + 24)),
-          .isBare = isBare,
-          .payload = message.subspan(Packet::kHeadSize)};
+  return {.command = static_cast<Command>(ReadLittle32(header + 4)),
+          .value = ReadLittle32(header + 12),
+          .session = ReadLittle32(header + 16),
+          .code = static_cast<int32_t>(ReadLittle32(header + 24)),
+          .isConnectionless = isConnectionless,
+          .payload = message.subspan(Packet::kHeaderSize)};
 }
 
-void LogUnreadable(std::span<const uint8_t> message) {
-  static std::atomic<uint32_t> last = 0;
-  if (!base::IsFirstOfSecond(last)) return;
-  const bool hasHead = message.size() >= Packet::kHeadSize;
+void LogUnreadableMessage(std::span<const uint8_t> message) {
+  static std::atomic<uint32_t> lastLoggedSecond = 0;
+  if (!base::IsFirstInThisSecond(lastLoggedSecond)) return;
+  const bool hasHeader = message.size() >= Packet::kHeaderSize;
   linkLog(base::kLogError, "sid:%d invalid_data len:%zu cal_len:%u",
-          hasHead ? ReadLittle32(&message[16]) : 0, message.size(),
-          hasHead ? ReadLittle32(&message[28]) + 32 : 0);
+          hasHeader ? ReadLittle32(&message[16]) : 0, message.size(),
+          hasHeader ? ReadLittle32(&message[28]) + 32 : 0);
 }
 
-void LogPacket(const Packet& packet, uint32_t key, size_t payloadSize, const sockaddr_in* from) {
+void LogPacket(const Packet& packet, uint32_t connectionKey, size_t payloadSize,
+               const sockaddr_in* from) {
   if (packet.command == Command::kClose && !from) {
-    linkLog(base::kLogResult, "sid:%d key:%u", packet.session, key);
+    linkLog(base::kLogResult, "sid:%d key:%u", packet.session, connectionKey);
   }
-  if (packet.command == Command::kData || !linkLog.Writes(base::kLogTrace)) return;
+  if (packet.command == Command::kData || !linkLog.IsEnabled(base::kLogTrace)) return;
   const std::string sender =
       from ? base::Format(" addr[%08x:%u]", ntohl(from->sin_addr.s_addr), ntohs(from->sin_port))
            : "";
-  linkLog(base::kLogTrace, "sid:%d cmd:%s key:%u len:%zu%s", packet.session, NameOf(packet.command),
-          key, Packet::kHeadSize + payloadSize, sender.c_str());
+  linkLog(base::kLogTrace, "sid:%d cmd:%s key:%u len:%zu%s", packet.session,
+          CommandName(packet.command), connectionKey, Packet::kHeaderSize + payloadSize,
+          sender.c_str());
 }
 
-void LogObsolete(const Packet& packet, const sockaddr_in& from, bool isTcp) {
-  static std::atomic<uint32_t> last = 0;
-  if (!base::IsFirstOfSecond(last)) return;
+void LogPacketOfUnknownLink(const Packet& packet, const sockaddr_in& from, bool isTcp) {
+  static std::atomic<uint32_t> lastLoggedSecond = 0;
+  if (!base::IsFirstInThisSecond(lastLoggedSecond)) return;
   const uint16_t port = ntohs(from.sin_port);
   linkLog(base::kLogError, "obsoleted data len:%zu cmd:%s from[%08x:%u/%u]",
-          Packet::kHeadSize + packet.payload.size(), NameOf(packet.command),
+          Packet::kHeaderSize + packet.payload.size(), CommandName(packet.command),
           ntohl(from.sin_addr.s_addr), isTcp ? 0 : port, isTcp ? port : 0);
 }
 
-std::string TextField(std::string_view text, size_t size) {
+std::string MakeTextField(std::string_view text, size_t size) {
   std::string field(text.substr(0, size - 1));
   field.resize(size);
   return field;
 }
 
-std::string AddressField(const sockaddr_in& address) {
+std::string MakeAddressField(const sockaddr_in& address) {
   std::string field;
   AppendLittle32(field, ntohl(address.sin_addr.s_addr));
   field.append(16, '\0');
@@ -154,7 +156,7 @@ std::string AddressField(const sockaddr_in& address) {
   return field;
 }
 
-sockaddr_in ReadAddress(const uint8_t* field) {
+sockaddr_in ReadAddressField(const uint8_t* field) {
   sockaddr_in address{};
   address.sin_family = AF_INET;
   address.sin_addr.s_addr = htonl(ReadLittle32(field));

@@ -33,14 +33,14 @@ enum class Command : uint32_t {
   kDeviceLoggedIn = 5,
 
   kHoleRequest = 6,    // client to P2P server: asks for hole punching
-  kHoleAsked = 7,      // P2P server to device: a client wants to punch a hole
+  kHoleOffer = 7,      // P2P server to device: a client wants to punch a hole
   kHoleAccepted = 8,   // device to P2P server: the device's addresses
   kHoleStart = 9,      // P2P server to device: start punching
   kHoleReady = 10,     // P2P server to client: start punching
   kHolePunch = 11,     // punch message between client and device
   kRelayRequest = 12,  // client to P2P server: asks for a relay
   kRelayOffer = 14,    // P2P server to device: a client wants to use a relay
-  kRelayTaken = 15,    // device to P2P server: whether the device has joined the relay
+  kRelayAnswer = 15,   // device to P2P server: whether the device has joined the relay
   kRelayReady = 16,    // P2P server to client: the relay to use
   kPing = 17,
   kPong = 18,
@@ -49,50 +49,50 @@ enum class Command : uint32_t {
   kOpened = 21,
   kClose = 22,
   kDeviceRelayLogin = 34,  // device to relay
-  kDeviceRelayAnswer = 35,
+  kDeviceRelayLoginAnswer = 35,
   kRelayLogin = 36,  // client to relay
   kRelayLoginAnswer = 37,
-  kKnownRelayRequest = 42,  // client to P2P server: asks for a certain relay
+  kChosenRelayRequest = 42,  // client to P2P server: asks for a certain relay
   kUrgentData = 43,
   kUnreadable = 0xFFFFFFFF,  // marks a message without a valid header
 };
 
 struct Packet {
-  static constexpr size_t kHeadSize = 32;
+  static constexpr size_t kHeaderSize = 32;
 
   Command command{};
   uint32_t value = 0;
   uint32_t session = 0;
   int32_t code = 0;
-  bool isBare = false;  // a datagram outside any connection, which any host can send
+  bool isConnectionless = false;  // a datagram outside any connection, which any host can send
   std::span<const uint8_t> payload;
 };
 
-std::string MakePacket(const Packet& packet);
+std::string EncodePacket(const Packet& packet);
 // Writes only the packet's header, which announces a payload of this size.
-void WriteHead(const Packet& packet, size_t payloadSize, uint8_t* to);
+void WritePacketHeader(const Packet& packet, size_t payloadSize, uint8_t* buffer);
 
 // Reads the header. The rest of the message becomes the payload, whatever size the header
 // announces. Returns the command kUnreadable if the header isn't valid.
-Packet ReadPacket(std::span<const uint8_t> message, bool isBare);
+Packet DecodePacket(std::span<const uint8_t> message, bool isConnectionless);
 
 // Logs a message without a valid header. Any host can send such messages, so at most one per second
 // is logged.
-void LogUnreadable(std::span<const uint8_t> message);
+void LogUnreadableMessage(std::span<const uint8_t> message);
 // Logs a packet for a link that doesn't exist, or no longer exists. At most one per second is
 // logged.
-void LogObsolete(const Packet& packet, const sockaddr_in& from, bool isTcp);
+void LogPacketOfUnknownLink(const Packet& packet, const sockaddr_in& from, bool isTcp);
 // Logs a packet that is sent or, if "from" is set, received. The key identifies the packet's
 // connection. It is 0 for a packet outside any connection.
-void LogPacket(const Packet& packet, uint32_t key, size_t payloadSize,
+void LogPacket(const Packet& packet, uint32_t connectionKey, size_t payloadSize,
                const sockaddr_in* from = nullptr);
 
 // Returns a field of this size with the text, padded with zeros. A text that is too long is cut.
-std::string TextField(std::string_view text, size_t size);
+std::string MakeTextField(std::string_view text, size_t size);
 
 // Address fields in payloads contain a u32 IPv4 address, 16 zero bytes and a u32 port.
 constexpr size_t kAddressSize = 24;
-std::string AddressField(const sockaddr_in& address);
-sockaddr_in ReadAddress(const uint8_t* field);
+std::string MakeAddressField(const sockaddr_in& address);
+sockaddr_in ReadAddressField(const uint8_t* field);
 
 }  // namespace p2p_link

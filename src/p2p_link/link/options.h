@@ -20,18 +20,18 @@ struct LinkOptions {
   bool forceTcp = false;               // connects to the P2P server over TCP only
   std::optional<sockaddr_in> relay;    // asks the P2P server to use this relay
   std::optional<sockaddr_in> gateway;  // replaces the gateway of the settings
-  bool keepsAlive = true;
+  bool usesKeepAlive = true;
   std::chrono::seconds statisticsInterval{1};
-  iot_client_info_t client{};
+  iot_client_info_t clientInfo{};
 
-  LinkType allowedType() const {
+  LinkType allowedLinkType() const {
     return linkType.value_or(static_cast<LinkType>(base::settings().linkType));
   }
 };
 
 // Returns the text in a fixed-size field, up to the first zero byte.
 template <size_t size>
-std::string TextOf(const char (&field)[size]) {
+std::string ReadTextField(const char (&field)[size]) {
   return {field, std::find(field, field + size, '\0')};
 }
 

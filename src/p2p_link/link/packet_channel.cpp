@@ -19,7 +19,7 @@ uint32_t PacketChannel::session() {
   return session_;
 }
 
-std::shared_ptr<Connection> PacketChannel::Current() {
+std::shared_ptr<Connection> PacketChannel::CurrentConnection() {
   const std::lock_guard lock(mutex_);
   return connection_ && connection_->isOpen() ? connection_ : nullptr;
 }
@@ -37,37 +37,37 @@ void PacketChannel::Disconnect(const char* reason) {
   const std::shared_ptr<Connection> connection = std::move(connection_);
   lock.unlock();
   if (connection) {
-    connection->SetReason(reason);
-    connection->Leave(true);
+    connection->SetCloseReason(reason);
+    connection->CloseGracefully(true);
   }
-  KeepCurrent();
+  CloseOtherConnections();
 }
 
-void PacketChannel::KeepCurrent() {
-  transport_.KeepOnly(Current());
+void PacketChannel::CloseOtherConnections() {
+  transport_.CloseAllExcept(CurrentConnection());
 }
 
 bool PacketChannel::Send(Packet packet, bool mayWait) {
-  const std::shared_ptr<Connection> connection = Current();
-  if (!connection || (mayWait && !connection->WaitForRoom())) return false;
+  const std::shared_ptr<Connection> connection = CurrentConnection();
+  if (!connection || (mayWait && !connection->WaitForSendQueueSpace())) return false;
   packet.session = session();
   const bool isSent = sender_.Send(*connection, packet);
-  transport_.Wake();  // the thread must also notice if the connection is closed now
+  transport_.WakeThread();  // the thread must also notice if the connection is closed now
   return isSent;
 }
 
-SendResult PacketChannel::SendInPlace(Packet packet, std::span<uint8_t> payload) {
-  const std::shared_ptr<Connection> connection = Current();
-  if (!connection) return SendResult::kGone;
+SendResult PacketChannel::TrySend(Packet packet, std::span<uint8_t> payload) {
+  const std::shared_ptr<Connection> connection = CurrentConnection();
+  if (!connection) return SendResult::kNotConnected;
   const bool hasPriority = packet.command == Command::kUrgentData;
-  if (!hasPriority && !connection->HasRoom()) return SendResult::kNoRoom;
+  if (!hasPriority && !connection->HasSendQueueSpace()) return SendResult::kBufferFull;
   packet.session = session();
-  const bool isSent = sender_.SendInPlace(*connection, packet, payload);
-  transport_.Wake();
-  return isSent ? SendResult::kSent : SendResult::kGone;
+  const bool isSent = sender_.SendWithoutCopy(*connection, packet, payload);
+  transport_.WakeThread();
+  return isSent ? SendResult::kSent : SendResult::kNotConnected;
 }
 
-void PacketChannel::Request(Command command, std::string_view payload) {
+void PacketChannel::SendServerRequest(Command command, std::string_view payload) {
   constexpr int kNoLinkYet = -1;
   Send({.command = command,
         .value = base::clock_ms() / 1000,
@@ -75,41 +75,43 @@ void PacketChannel::Request(Command command, std::string_view payload) {
         .payload = base::AsBytes(payload)});
 }
 
-void PacketChannel::SendBare(Packet packet, const sockaddr_in& to) {
+void PacketChannel::SendConnectionless(Packet packet, const sockaddr_in& to) {
   packet.session = session();
-  packet.isBare = true;
-  transport_.SendDatagram(MakePacket(packet), to);
+  packet.isConnectionless = true;
+  transport_.SendDatagram(EncodePacket(packet), to);
 }
 
-bool PacketChannel::IsAllSent() {
-  const std::shared_ptr<Connection> connection = Current();
-  return !connection || connection->IsAllSent();
+bool PacketChannel::HasSentEverything() {
+  const std::shared_ptr<Connection> connection = CurrentConnection();
+  return !connection || connection->HasSentEverything();
 }
 
-void PacketChannel::Serve(Clock::time_point deadline, const Handler& handler) {
-  transport_.Serve(deadline, [&](auto message, const sockaddr_in& from, const Connection* on) {
-    const Packet packet = ReadPacket(message, !on);
-    if (packet.command != Command::kUnreadable) {
-      LogPacket(packet, on ? on->key() : 0, packet.payload.size(), &from);
-      if (packet.session != session()) return LogObsolete(packet, from, on && on->isTcp());
-    } else if (on) {
-      LogUnreadable(message);
-    } else {
-      return;
-    }
-    handler(packet, from);
-  });
+void PacketChannel::ReceivePackets(Clock::time_point deadline, const PacketHandler& handler) {
+  transport_.ProcessEvents(deadline,
+                           [&](auto message, const sockaddr_in& from, const Connection* on) {
+                             const Packet packet = DecodePacket(message, !on);
+                             if (packet.command != Command::kUnreadable) {
+                               LogPacket(packet, on ? on->key() : 0, packet.payload.size(), &from);
+                               if (packet.session != session())
+                                 return LogPacketOfUnknownLink(packet, from, on && on->isTcp());
+                             } else if (on) {
+                               LogUnreadableMessage(message);
+                             } else {
+                               return;
+                             }
+                             handler(packet, from);
+                           });
 }
 
-bool PacketChannel::Await(base::milliseconds limit, const AnswerTest& isAnswer) {
-  const auto deadline = Clock::now() + limit;
-  bool isThere = false;
-  while (!isThere && !stop_ && isConnected() && Clock::now() < deadline) {
-    Serve(deadline, [&](const Packet& packet, const sockaddr_in& from) {
-      isThere |= isAnswer(packet, from);
+bool PacketChannel::WaitForAnswer(base::milliseconds timeout, const AnswerCheck& isAnswer) {
+  const auto deadline = Clock::now() + timeout;
+  bool isAnswered = false;
+  while (!isAnswered && !stop_ && isConnected() && Clock::now() < deadline) {
+    ReceivePackets(deadline, [&](const Packet& packet, const sockaddr_in& from) {
+      isAnswered |= isAnswer(packet, from);
     });
   }
-  return isThere;
+  return isAnswered;
 }
 
 }  // namespace p2p_link

@@ -14,8 +14,8 @@ namespace p2p_link {
 // One thread at a time may connect and receive. Any thread may send.
 class PacketChannel {
  public:
-  using Handler = std::function<void(const Packet&, const sockaddr_in& from)>;
-  using AnswerTest = std::function<bool(const Packet&, const sockaddr_in& from)>;
+  using PacketHandler = std::function<void(const Packet&, const sockaddr_in& from)>;
+  using AnswerCheck = std::function<bool(const Packet&, const sockaddr_in& from)>;
 
   // A caller that sets the stop flag must also call WakeThread().
   explicit PacketChannel(const std::atomic<bool>& stop) : stop_(stop), transport_(stop) {}
@@ -29,11 +29,11 @@ class PacketChannel {
   // until CloseOtherConnections() is called.
   bool Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly);
   // Closes all connections except the current one.
-  void KeepCurrent();
+  void CloseOtherConnections();
   void Disconnect(const char* reason = Connection::kClosed);
-  bool isConnected() { return Current() != nullptr; }
+  bool isConnected() { return CurrentConnection() != nullptr; }
   bool isTcp() {
-    const std::shared_ptr<Connection> connection = Current();
+    const std::shared_ptr<Connection> connection = CurrentConnection();
     return connection && connection->isTcp();
   }
 
@@ -42,26 +42,28 @@ class PacketChannel {
   bool Send(Packet packet, bool mayWait = false);
   // Sends a payload without copying it. The bytes in front of the payload must be writable, because
   // the packet's header is put there. Never waits.
-  SendResult SendInPlace(Packet packet, std::span<uint8_t> payload);
+  SendResult TrySend(Packet packet, std::span<uint8_t> payload);
   // Sends a request to a server while the link doesn't exist yet.
-  void Request(Command command, std::string_view payload);
+  void SendServerRequest(Command command, std::string_view payload);
   // Sends the packet in a datagram outside any connection.
-  void SendBare(Packet packet, const sockaddr_in& to);
-  bool IsAllSent();
-  sockaddr_in LocalAddress(const sockaddr_in& to) const { return transport_.LocalAddress(to); }
+  void SendConnectionless(Packet packet, const sockaddr_in& to);
+  bool HasSentEverything();
+  sockaddr_in LocalAddressFor(const sockaddr_in& destination) const {
+    return transport_.LocalAddressFor(destination);
+  }
 
   // While receiving is paused, messages stay in the peer's send queue.
-  void HoldMessages(bool on) { transport_.HoldMessages(on); }
+  void SetReceivingPaused(bool isPaused) { transport_.SetReceivingPaused(isPaused); }
   // Waits until packets arrive, at most until the deadline, and passes them to the handler.
-  void Serve(base::Clock::time_point deadline, const Handler& handler);
+  void ReceivePackets(base::Clock::time_point deadline, const PacketHandler& handler);
   // Passes received packets to isAnswer until isAnswer returns true. Returns false on a timeout,
   // when the stop flag is set, and when the connection is closed.
-  bool Await(base::milliseconds limit, const AnswerTest& isAnswer);
-  void Wake() { transport_.Wake(); }
-  const std::atomic<bool>& stop() const { return stop_; }
+  bool WaitForAnswer(base::milliseconds timeout, const AnswerCheck& isAnswer);
+  void WakeThread() { transport_.WakeThread(); }
+  const std::atomic<bool>& stopFlag() const { return stop_; }
 
  private:
-  std::shared_ptr<Connection> Current();
+  std::shared_ptr<Connection> CurrentConnection();
 
   const std::atomic<bool>& stop_;
   Transport transport_;

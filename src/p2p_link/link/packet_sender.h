@@ -16,7 +16,7 @@ class PacketSender {
   bool Send(Connection& connection, const Packet& packet);
   // Sends the packet with this payload, without copying the payload. The bytes in front of the
   // payload must be writable, because the packet's header is put there.
-  bool SendInPlace(Connection& connection, const Packet& packet, std::span<uint8_t> payload);
+  bool SendWithoutCopy(Connection& connection, const Packet& packet, std::span<uint8_t> payload);
 
  private:
   std::mutex mutex_;  // locked while all packets of a payload are sent

@@ -15,9 +15,9 @@ namespace {
 using base::Clock;
 using namespace std::chrono_literals;
 
-constexpr auto kLimit = 3s;
+constexpr auto kPunchTimeout = 3s;
 constexpr auto kPunchInterval = 500ms;
-constexpr int kNothingHeard = -1;
+constexpr int kNoPunchReceived = -1;
 
 // Client and device exchange their addresses through the P2P server. The payload of these messages
 // is:
@@ -28,25 +28,26 @@ constexpr int kNothingHeard = -1;
 //    40  u32  number that identifies the punch messages
 //    44       address fields: the sender's local address, its second address, its public address
 //             (not in the client's request), and the address of the echo server
-constexpr size_t kAddresses = 44;
+constexpr size_t kAddressesOffset = 44;
 
-std::string MakeRequest(const std::string& uid, const Introduction& introduction,
-                        const sockaddr_in& local) {
-  std::string request = TextField(uid, 32);
+std::string MakeHoleRequest(const std::string& uid, const GatewayResponse& gatewayResponse,
+                            const sockaddr_in& local) {
+  std::string request = MakeTextField(uid, 32);
   base::AppendLittle32(request, 0);
-  base::AppendLittle32(request, introduction.serverKey);
-  base::AppendLittle32(request, introduction.deviceKey);
-  return request + AddressField(local) + AddressField({}) + AddressField(introduction.echo);
+  base::AppendLittle32(request, gatewayResponse.serverKey);
+  base::AppendLittle32(request, gatewayResponse.deviceKey);
+  return request + MakeAddressField(local) + MakeAddressField({}) +
+         MakeAddressField(gatewayResponse.echoServer);
 }
 
 // Reads the addresses to which punch messages must be sent. For the public address, several ports
 // are tried, because routers often use the next port for each new peer.
-std::vector<sockaddr_in> ReadTargets(std::span<const uint8_t> payload) {
+std::vector<sockaddr_in> ReadPunchTargets(std::span<const uint8_t> payload) {
   constexpr int kPortsTried = 10;
-  if (payload.size() < kAddresses + 3 * kAddressSize) return {};
+  if (payload.size() < kAddressesOffset + 3 * kAddressSize) return {};
   std::vector<sockaddr_in> targets;
   for (int i = 0; i < 3; ++i) {
-    sockaddr_in address = ReadAddress(&payload[kAddresses + i * kAddressSize]);
+    sockaddr_in address = ReadAddressField(&payload[kAddressesOffset + i * kAddressSize]);
     const int port = ntohs(address.sin_port);
     if (address.sin_addr.s_addr == 0 || port == 0) continue;
     const int last = i == 2 ? std::min(port + kPortsTried - 1, 65535) : port;
@@ -58,7 +59,7 @@ std::vector<sockaddr_in> ReadTargets(std::span<const uint8_t> payload) {
   return targets;
 }
 
-void LogPunch(const Packet& punch, const sockaddr_in& from) {
+void LogReceivedPunch(const Packet& punch, const sockaddr_in& from) {
   linkLog(base::kLogResult, "sid:%d punch_ecode:%d random:%u raddr[%08x:%u]", punch.session,
           punch.code, base::ReadLittle32(punch.payload.data()), ntohl(from.sin_addr.s_addr),
           ntohs(from.sin_port));
@@ -66,34 +67,36 @@ void LogPunch(const Packet& punch, const sockaddr_in& from) {
 
 }  // namespace
 
-PunchedWay Punch(PacketChannel& channel, const std::string& uid, const Introduction& introduction) {
+PunchResult PunchHole(PacketChannel& channel, const std::string& uid,
+                      const GatewayResponse& gatewayResponse) {
   std::string number;
-  base::AppendLittle32(number, introduction.deviceKey);
-  const auto punch = [&](const sockaddr_in& to, int code) {
-    channel.SendBare({.command = Command::kHolePunch,
-                      .value = base::clock_ms() / 1000,
-                      .code = code,
-                      .payload = base::AsBytes(number)},
-                     to);
+  base::AppendLittle32(number, gatewayResponse.deviceKey);
+  const auto sendPunch = [&](const sockaddr_in& to, int code) {
+    channel.SendConnectionless({.command = Command::kHolePunch,
+                                .value = base::clock_ms() / 1000,
+                                .code = code,
+                                .payload = base::AsBytes(number)},
+                               to);
   };
 
-  const sockaddr_in local = channel.LocalAddress(introduction.server.udp());
-  channel.Request(Command::kHoleRequest, MakeRequest(uid, introduction, local));
+  const sockaddr_in local = channel.LocalAddressFor(gatewayResponse.server.udpAddress());
+  channel.SendServerRequest(Command::kHoleRequest, MakeHoleRequest(uid, gatewayResponse, local));
 
-  PunchedWay way{.result = kHoleFailed};
+  PunchResult punchResult{.result = kHolePunchingFailed};
   std::optional<int> answer;  // the status that the P2P server has sent
-  bool hasHeard = false;
+  bool hasReceivedPunch = false;
   std::vector<sockaddr_in> targets;
   const auto readReady = [&](const Packet& packet) {
-    targets = ReadTargets(packet.payload);
-    if (packet.payload.size() >= kAddresses + 2 * kAddressSize) {
-      way.otherDevice = ReadAddress(&packet.payload[kAddresses + kAddressSize]);
+    targets = ReadPunchTargets(packet.payload);
+    if (packet.payload.size() >= kAddressesOffset + 2 * kAddressSize) {
+      punchResult.secondDeviceAddress =
+          ReadAddressField(&packet.payload[kAddressesOffset + kAddressSize]);
     }
     answer = packet.code;
-    if (packet.code == kServerSaysOffline) way.result = kDeviceOffline;
+    if (packet.code == kServerReportsOffline) punchResult.result = kDeviceOffline;
   };
   const auto onPacket = [&](const Packet& packet, const sockaddr_in& from) {
-    if (packet.command == Command::kHoleReady && !packet.isBare) {
+    if (packet.command == Command::kHoleReady && !packet.isConnectionless) {
       readReady(packet);
       return true;
     }
@@ -101,100 +104,105 @@ PunchedWay Punch(PacketChannel& channel, const std::string& uid, const Introduct
         !std::ranges::equal(packet.payload, base::AsBytes(number))) {
       return false;
     }
-    LogPunch(packet, from);
-    hasHeard = true;
+    LogReceivedPunch(packet, from);
+    hasReceivedPunch = true;
     if (packet.code == 0) {  // the device has also received a punch message
-      way.result = kOk;
-      way.device = from;
+      punchResult.result = kOk;
+      punchResult.deviceAddress = from;
       return true;
     }
-    punch(from, 0);
+    sendPunch(from, 0);
     return false;
   };
   const auto start = Clock::now();
-  const auto deadline = start + kLimit;
+  const auto deadline = start + kPunchTimeout;
   const auto left = [&](auto most) {
     return std::min<base::milliseconds>(
         most, std::chrono::ceil<base::milliseconds>(deadline - Clock::now()));
   };
-  channel.Await(kLimit, onPacket);
-  while (way.result != kOk && answer == 0 && !targets.empty() && !channel.stop() &&
+  channel.WaitForAnswer(kPunchTimeout, onPacket);
+  while (punchResult.result != kOk && answer == 0 && !targets.empty() && !channel.stopFlag() &&
          channel.isConnected() && left(kPunchInterval).count() > 0) {
-    for (const sockaddr_in& target : targets) punch(target, hasHeard ? 0 : kNothingHeard);
-    channel.Await(left(kPunchInterval), onPacket);
+    for (const sockaddr_in& target : targets)
+      sendPunch(target, hasReceivedPunch ? 0 : kNoPunchReceived);
+    channel.WaitForAnswer(left(kPunchInterval), onPacket);
   }
-  linkLog(base::kLogResult, "sid:%d req:%s punch:%s ecode:%d time:%d", introduction.session,
-          answer ? "ok" : "timeout", way.result == kOk ? "ok" : "timeout", answer.value_or(0),
-          static_cast<int>(Since(start).count()));
-  return way;
+  linkLog(base::kLogResult, "sid:%d req:%s punch:%s ecode:%d time:%d", gatewayResponse.session,
+          answer ? "ok" : "timeout", punchResult.result == kOk ? "ok" : "timeout",
+          answer.value_or(0), static_cast<int>(TimeSince(start).count()));
+  return punchResult;
 }
 
 // --- Hole punching on the device
 
-void PunchAnswers::OnPacket(const Packet& packet, const sockaddr_in& from, Connection* on) {
+void DeviceHolePuncher::OnPacket(const Packet& packet, const sockaddr_in& from,
+                                 Connection* connection) {
   constexpr int kMostAnswers = 5;
-  if (packet.command == Command::kHoleAsked && on) return Accept(packet, from, *on);
+  if (packet.command == Command::kHoleOffer && connection)
+    return AcceptHoleOffer(packet, from, *connection);
   const auto found = clients_.find(packet.session);
   if (found == clients_.end()) return;
   Client& client = found->second;
-  if (packet.command == Command::kHoleStart && on) {
-    client.next = Clock::now();
-    client.end = client.next + kLimit;
+  if (packet.command == Command::kHoleStart && connection) {
+    client.nextPunchTime = Clock::now();
+    client.deadline = client.nextPunchTime + kPunchTimeout;
   } else if (packet.command == Command::kHolePunch && packet.payload.size() >= 4 &&
-             base::ReadLittle32(packet.payload.data()) == client.number) {
-    LogPunch(packet, from);
-    client.isHeard = true;
-    if (++client.answers <= kMostAnswers) Punch(packet.session, client, from);
+             base::ReadLittle32(packet.payload.data()) == client.punchNumber) {
+    LogReceivedPunch(packet, from);
+    client.hasReceivedPunch = true;
+    if (++client.answerCount <= kMostAnswers) SendPunch(packet.session, client, from);
   }
 }
 
-void PunchAnswers::Accept(const Packet& request, const sockaddr_in& from, Connection& server) {
+void DeviceHolePuncher::AcceptHoleOffer(const Packet& request, const sockaddr_in& from,
+                                        Connection& server) {
   constexpr size_t kMostClients = 100;
-  constexpr size_t kEcho = kAddresses + 3 * kAddressSize;
+  constexpr size_t kEchoServerOffset = kAddressesOffset + 3 * kAddressSize;
   const auto payload = request.payload;
-  if (payload.size() < kEcho + kAddressSize) return;
+  if (payload.size() < kEchoServerOffset + kAddressSize) return;
   if (clients_.size() >= kMostClients) {
-    static std::atomic<uint32_t> lastLine = 0;
-    if (base::IsFirstOfSecond(lastLine))
+    static std::atomic<uint32_t> lastLoggedSecond = 0;
+    if (base::IsFirstInThisSecond(lastLoggedSecond))
       linkLog(base::kLogError, "no room for more clients' punches");
     return;
   }
-  clients_[request.session] = {.number = base::ReadLittle32(&payload[40]),
-                               .targets = ReadTargets(payload),
-                               .end = Clock::now() + 2 * kLimit};
+  clients_[request.session] = {.punchNumber = base::ReadLittle32(&payload[40]),
+                               .targets = ReadPunchTargets(payload),
+                               .deadline = Clock::now() + 2 * kPunchTimeout};
 
-  const std::string local = AddressField(acceptor_.LocalAddress(from));
-  std::string answer(payload.begin(), payload.begin() + kAddresses);
+  const std::string local = MakeAddressField(acceptor_.LocalAddressFor(from));
+  std::string answer(payload.begin(), payload.begin() + kAddressesOffset);
   answer.replace(32, 4, std::string(4, '\0'));
-  answer += local + AddressField({}) + local;
-  answer.append(payload.begin() + kEcho, payload.begin() + kEcho + kAddressSize);
+  answer += local + MakeAddressField({}) + local;
+  answer.append(payload.begin() + kEchoServerOffset,
+                payload.begin() + kEchoServerOffset + kAddressSize);
   PacketSender().Send(server, {.command = Command::kHoleAccepted,
                                .value = request.value,
                                .session = request.session,
                                .payload = base::AsBytes(answer)});
 }
 
-void PunchAnswers::Punch(uint32_t session, const Client& client, const sockaddr_in& to) {
+void DeviceHolePuncher::SendPunch(uint32_t session, const Client& client, const sockaddr_in& to) {
   std::string number;
-  base::AppendLittle32(number, client.number);
-  acceptor_.SendDatagram(MakePacket({.command = Command::kHolePunch,
-                                     .value = base::clock_ms() / 1000,
-                                     .session = session,
-                                     .code = client.isHeard ? 0 : kNothingHeard,
-                                     .isBare = true,
-                                     .payload = base::AsBytes(number)}),
+  base::AppendLittle32(number, client.punchNumber);
+  acceptor_.SendDatagram(EncodePacket({.command = Command::kHolePunch,
+                                       .value = base::clock_ms() / 1000,
+                                       .session = session,
+                                       .code = client.hasReceivedPunch ? 0 : kNoPunchReceived,
+                                       .isConnectionless = true,
+                                       .payload = base::AsBytes(number)}),
                          to);
 }
 
-Clock::time_point PunchAnswers::Update(Clock::time_point now) {
-  std::erase_if(clients_, [&](const auto& entry) { return entry.second.end <= now; });
+Clock::time_point DeviceHolePuncher::SendDuePunches(Clock::time_point now) {
+  std::erase_if(clients_, [&](const auto& entry) { return entry.second.deadline <= now; });
   Clock::time_point next = Clock::time_point::max();
   for (auto& [session, client] : clients_) {
-    if (client.next <= now) {
-      for (const sockaddr_in& target : client.targets) Punch(session, client, target);
-      client.next = now + kPunchInterval;
+    if (client.nextPunchTime <= now) {
+      for (const sockaddr_in& target : client.targets) SendPunch(session, client, target);
+      client.nextPunchTime = now + kPunchInterval;
     }
-    next = std::min({next, client.next, client.end});
+    next = std::min({next, client.nextPunchTime, client.deadline});
   }
   return next;
 }

@@ -12,39 +12,40 @@
 
 namespace p2p_link {
 
-struct PunchedWay {
+struct PunchResult {
   int result = 0;
-  sockaddr_in device{};       // the address from which the device's punch message came
-  sockaddr_in otherDevice{};  // the second address that the device has announced
+  sockaddr_in deviceAddress{};        // the address from which the device's punch message came
+  sockaddr_in secondDeviceAddress{};  // the second address that the device has announced
 };
 
 // Punches a hole to the device, which must be registered with this uid. The channel must be
 // connected to the P2P server.
-PunchedWay Punch(PacketChannel& channel, const std::string& uid, const Introduction& introduction);
+PunchResult PunchHole(PacketChannel& channel, const std::string& uid,
+                      const GatewayResponse& gatewayResponse);
 
 // The device's side of hole punching. Used only by the acceptor's thread.
-class PunchAnswers {
+class DeviceHolePuncher {
  public:
-  explicit PunchAnswers(Acceptor& acceptor) : acceptor_(acceptor) {}
+  explicit DeviceHolePuncher(Acceptor& acceptor) : acceptor_(acceptor) {}
 
   // Handles a packet from the P2P server, or a punch message, for which the connection is null.
-  void OnPacket(const Packet& packet, const sockaddr_in& from, Connection* on);
+  void OnPacket(const Packet& packet, const sockaddr_in& from, Connection* connection);
   // Sends the punch messages that are due. Returns when the next ones will be due.
-  base::Clock::time_point Update(base::Clock::time_point now);
+  base::Clock::time_point SendDuePunches(base::Clock::time_point now);
 
  private:
   struct Client {
-    uint32_t number = 0;  // identifies the punch messages of this client
+    uint32_t punchNumber = 0;  // identifies the punch messages of this client
     std::vector<sockaddr_in> targets;
-    base::Clock::time_point end;
+    base::Clock::time_point deadline;
     // When to send the next punch messages.
-    base::Clock::time_point next = base::Clock::time_point::max();
-    bool isHeard = false;
-    int answers = 0;
+    base::Clock::time_point nextPunchTime = base::Clock::time_point::max();
+    bool hasReceivedPunch = false;
+    int answerCount = 0;
   };
 
-  void Accept(const Packet& request, const sockaddr_in& from, Connection& server);
-  void Punch(uint32_t session, const Client& client, const sockaddr_in& to);
+  void AcceptHoleOffer(const Packet& request, const sockaddr_in& from, Connection& server);
+  void SendPunch(uint32_t session, const Client& client, const sockaddr_in& to);
 
   Acceptor& acceptor_;
   std::map<uint32_t, Client> clients_;  // by session id of the client's link

@@ -17,8 +17,8 @@ namespace {
 using base::Clock;
 using namespace std::chrono_literals;
 
-constexpr auto kAnswerLimit = 10s;
-constexpr auto kRelayLimit = 20s;
+constexpr auto kAnswerTimeout = 10s;
+constexpr auto kRelayLoginWait = 20s;
 constexpr size_t kNonceSize = 64;
 constexpr size_t kUidSize = 32;
 
@@ -26,7 +26,7 @@ uint32_t ClockSeconds() {
   return base::clock_ms() / 1000;
 }
 
-uint32_t NumberAt(std::span<const uint8_t> payload, size_t offset) {
+uint32_t ReadNumberAt(std::span<const uint8_t> payload, size_t offset) {
   return payload.size() >= offset + 4 ? base::ReadLittle32(&payload[offset]) : 0;
 }
 
@@ -36,59 +36,61 @@ Registration::Registration(Acceptor& acceptor, std::shared_ptr<LinkLibrary> libr
                            OnEvent onEvent)
     : acceptor_(acceptor), library_(std::move(library)), onEvent_(std::move(onEvent)) {}
 
-void Registration::Begin(const iot_init_info_t& device) {
+void Registration::StartRegistration(const iot_init_info_t& device) {
   {
     const std::lock_guard lock(mutex_);
-    device_ = device;
+    deviceInfo_ = device;
     isInterrupted_ = true;
-    if (!thread_.joinable()) base::StartThread(thread_, "link_device", [this] { Run(); });
+    if (!thread_.joinable()) base::StartThread(thread_, "link_device", [this] { RunThread(); });
   }
-  changed_.notify_all();
-  acceptor_.Wake();
+  stateChanged_.notify_all();
+  acceptor_.WakeThreads();
 }
 
-void Registration::End() {
+void Registration::StopRegistration() {
   std::thread thread;
   {
     const std::lock_guard lock(mutex_);
     stop_ = isInterrupted_ = true;
     thread.swap(thread_);
   }
-  changed_.notify_all();
-  acceptor_.Wake();
+  stateChanged_.notify_all();
+  acceptor_.WakeThreads();
   if (thread.joinable()) thread.join();
   std::unique_lock lock(mutex_);
-  changed_.wait(lock, [this] { return relays_ == 0; });
+  stateChanged_.wait(lock, [this] { return relayThreads_ == 0; });
 }
 
 // --- The steps of a registration
 
-void Registration::Run() {
+void Registration::RunThread() {
   while (true) {
     std::unique_lock lock(mutex_);
     if (stop_) return;
     isInterrupted_ = false;
-    const iot_init_info_t device = *device_;
+    const iot_init_info_t device = *deviceInfo_;
     lock.unlock();
-    Register(device);
+    RegisterAndStayOnline(device);
   }
 }
 
-void Registration::Register(const iot_init_info_t& device) {
-  const base::milliseconds pause(base::settings().linkRegistrationPauseMs);
+void Registration::RegisterAndStayOnline(const iot_init_info_t& device) {
+  const base::milliseconds pause(base::settings().linkRegistrationRetryMs);
   const LinkOptions options = library_->options();
-  const DeviceIntroduction introduction = RegisterDevice(device, options, isInterrupted_);
-  if (introduction.result != kOk) {
-    Pause(3 * pause);
-    if (!isInterrupted_) onEvent_(introduction.result, ResultText(introduction.result));
+  const RegistrationResponse gatewayResponse = RegisterDevice(device, options, isInterrupted_);
+  if (gatewayResponse.result != kOk) {
+    PauseUnlessInterrupted(3 * pause);
+    if (!isInterrupted_) onEvent_(gatewayResponse.result, ResultText(gatewayResponse.result));
     return;
   }
-  acceptor_.SetDeviceId(introduction.id);
-  const auto server = acceptor_.Connect(introduction.serverKey, introduction.server,
-                                        options.forceTcp || introduction.tcpOnly, isInterrupted_);
+  acceptor_.SetDeviceId(gatewayResponse.id);
+  const auto server =
+      acceptor_.ConnectToServer(gatewayResponse.serverKey, gatewayResponse.server,
+                                options.forceTcp || gatewayResponse.tcpOnly, isInterrupted_);
   if (!server) {
-    Pause(pause);
-    if (!isInterrupted_) onEvent_(kDeviceLacksServer, ResultText(kDeviceLacksServer));
+    PauseUnlessInterrupted(pause);
+    if (!isInterrupted_)
+      onEvent_(kServerUnreachableForDevice, ResultText(kServerUnreachableForDevice));
     return;
   }
   {
@@ -96,20 +98,20 @@ void Registration::Register(const iot_init_info_t& device) {
     server_ = server;
   }
   const auto start = Clock::now();
-  if (LogIn(device, introduction, *server)) StayOnline(introduction.id, *server);
+  if (LogIn(device, gatewayResponse, *server)) WaitUntilOffline(gatewayResponse.id, *server);
   if (stop_) {
-    SayGoodbye(*server);
+    SendCloseMessage(*server);
   } else {
-    server->End();
+    server->CloseNow();
   }
-  acceptor_.Wake();
+  acceptor_.WakeThreads();
   {
     const std::lock_guard lock(mutex_);
     server_ = nullptr;
     keepAlive_.reset();
   }
   // Don't connect again immediately, because the server may be overloaded.
-  if (Clock::now() < start + pause) Pause(pause);
+  if (Clock::now() < start + pause) PauseUnlessInterrupted(pause);
 }
 
 // The device's log-in message:
@@ -122,10 +124,10 @@ void Registration::Register(const iot_init_info_t& device) {
 //   144  u32  0
 //   148  u32  number of channels
 //   152  i32  type of the device's router
-bool Registration::LogIn(const iot_init_info_t& device, const DeviceIntroduction& introduction,
+bool Registration::LogIn(const iot_init_info_t& device, const RegistrationResponse& gatewayResponse,
                          Connection& server) {
   const uint32_t session = server.key();
-  const auto nonce = Insist(
+  const auto nonce = RequestUntilValid(
       server, {.command = Command::kNonceRequest, .value = ClockSeconds(), .session = session},
       Command::kNonce, kNoNonce, [](const Answer& answer) {
         return answer.payload.size() >= kNonceSize && answer.payload[0] != 0;
@@ -135,33 +137,35 @@ bool Registration::LogIn(const iot_init_info_t& device, const DeviceIntroduction
   // The server expects the two halves of the nonce in reverse order.
   std::vector<uint8_t> swapped(nonce->payload.begin(), nonce->payload.begin() + kNonceSize);
   std::ranges::rotate(swapped, swapped.begin() + kNonceSize / 2);
-  const auto ticket = Insist(server,
-                             {.command = Command::kSessionRequest,
-                              .value = ClockSeconds(),
-                              .session = session,
-                              .payload = swapped},
-                             Command::kSession, kNoSession,
-                             [](const Answer& answer) { return NumberAt(answer.payload, 4) != 0; });
+  const auto ticket = RequestUntilValid(server,
+                                        {.command = Command::kSessionRequest,
+                                         .value = ClockSeconds(),
+                                         .session = session,
+                                         .payload = swapped},
+                                        Command::kSession, kNoSession, [](const Answer& answer) {
+                                          return ReadNumberAt(answer.payload, 4) != 0;
+                                        });
   if (!ticket) return false;
 
   std::string login(kUidSize, '\0');
-  login += TextField(introduction.id, kUidSize) + TextField(TextOf(device.fwversion), 32);
-  login += TextField(IOT_GetVersion(), 32) + TextField(TextOf(device.odm), 16);
-  for (const int number : {0, device.max_ch, FindNatType(introduction.stunServer)}) {
+  login += MakeTextField(gatewayResponse.id, kUidSize) +
+           MakeTextField(ReadTextField(device.fwversion), 32);
+  login += MakeTextField(IOT_GetVersion(), 32) + MakeTextField(ReadTextField(device.odm), 16);
+  for (const int number : {0, device.max_ch, FindNatType(gatewayResponse.stunServer)}) {
     base::AppendLittle32(login, static_cast<uint32_t>(number));
   }
   const auto accepted =
-      Insist(server,
-             {.command = Command::kDeviceLogin,
-              .value = NumberAt(ticket->payload, 4),
-              .session = session,
-              .payload = base::AsBytes(login)},
-             Command::kDeviceLoggedIn, kServerRefusesDevice,
-             [](const Answer& answer) { return NumberAt(answer.payload, 0) != 0; });
+      RequestUntilValid(server,
+                        {.command = Command::kDeviceLogin,
+                         .value = ReadNumberAt(ticket->payload, 4),
+                         .session = session,
+                         .payload = base::AsBytes(login)},
+                        Command::kDeviceLoggedIn, kServerRefusedDevice,
+                        [](const Answer& answer) { return ReadNumberAt(answer.payload, 0) != 0; });
   if (!accepted) return false;
-  if (!library_->options().keepsAlive) return true;
+  if (!library_->options().usesKeepAlive) return true;
   const std::lock_guard lock(mutex_);
-  keepAlive_.emplace(introduction.id, NumberAt(accepted->payload, 0), Clock::now(),
+  keepAlive_.emplace(gatewayResponse.id, ReadNumberAt(accepted->payload, 0), Clock::now(),
                      [this, &server, session](Packet packet) {
                        packet.session = session;
                        return sender_.Send(server, packet);
@@ -169,74 +173,79 @@ bool Registration::LogIn(const iot_init_info_t& device, const DeviceIntroduction
   return true;
 }
 
-void Registration::StayOnline(const std::string& id, Connection& server) {
+void Registration::WaitUntilOffline(const std::string& id, Connection& server) {
   onEvent_(kOnline, id);
   std::unique_lock lock(mutex_);
-  changed_.wait(lock, [&] { return isInterrupted_ || !server.isOpen(); });
+  stateChanged_.wait(lock, [&] { return isInterrupted_ || !server.isOpen(); });
   lock.unlock();
   if (!isInterrupted_) onEvent_(kOffline, id);
 }
 
 // Logs the device out. Otherwise, the server would continue to send clients to this device.
-void Registration::SayGoodbye(Connection& server) {
+void Registration::SendCloseMessage(Connection& server) {
   std::unique_lock lock(mutex_);
   const uint32_t ticket = keepAlive_ ? keepAlive_->ticket() : 0;
   lock.unlock();
   sender_.Send(server, {.command = Command::kClose, .value = ticket, .session = server.key()});
-  server.Leave(false);
+  server.CloseGracefully(false);
 }
 
-std::optional<Registration::Answer> Registration::Insist(Connection& server, const Packet& request,
-                                                         Command answeredBy, int failure,
-                                                         const Check& isGood) {
-  constexpr int kMostFailures = 6;
-  for (int i = 0; i < kMostFailures && !isInterrupted_ && server.isOpen(); ++i) {
-    std::optional<Answer> answer = Ask(server, request, answeredBy, kAnswerLimit);
-    if (answer && isGood(*answer)) return answer;
+std::optional<Registration::Answer> Registration::RequestUntilValid(Connection& server,
+                                                                    const Packet& request,
+                                                                    Command answerCommand,
+                                                                    int failureCode,
+                                                                    const AnswerCheck& isValid) {
+  constexpr int kMaxFailures = 6;
+  for (int i = 0; i < kMaxFailures && !isInterrupted_ && server.isOpen(); ++i) {
+    std::optional<Answer> answer = RequestAnswer(server, request, answerCommand, kAnswerTimeout);
+    if (answer && isValid(*answer)) return answer;
     if (isInterrupted_) break;
-    onEvent_(failure, ResultText(failure));
-    if (answer) Pause(base::milliseconds(base::settings().linkRegistrationPauseMs));
+    onEvent_(failureCode, ResultText(failureCode));
+    if (answer)
+      PauseUnlessInterrupted(base::milliseconds(base::settings().linkRegistrationRetryMs));
   }
   return std::nullopt;
 }
 
-std::optional<Registration::Answer> Registration::Ask(Connection& server, const Packet& request,
-                                                      Command answeredBy,
-                                                      base::milliseconds limit) {
+std::optional<Registration::Answer> Registration::RequestAnswer(Connection& server,
+                                                                const Packet& request,
+                                                                Command answerCommand,
+                                                                base::milliseconds timeout) {
   std::unique_lock lock(mutex_);
-  const auto question =
-      questions_.insert(questions_.end(), {&server, request.session, answeredBy, {}});
+  const auto pendingRequest = pendingRequests_.insert(
+      pendingRequests_.end(), {&server, request.session, answerCommand, {}});
   lock.unlock();
-  Send(server, request);
+  SendPacket(server, request);
   lock.lock();
-  changed_.wait_for(lock, limit,
-                    [&] { return question->answer || isInterrupted_ || !server.isOpen(); });
-  const std::optional<Answer> answer = std::move(question->answer);
-  questions_.erase(question);
+  stateChanged_.wait_for(
+      lock, timeout, [&] { return pendingRequest->answer || isInterrupted_ || !server.isOpen(); });
+  const std::optional<Answer> answer = std::move(pendingRequest->answer);
+  pendingRequests_.erase(pendingRequest);
   return answer;
 }
 
-void Registration::Send(Connection& to, const Packet& packet) {
+void Registration::SendPacket(Connection& to, const Packet& packet) {
   sender_.Send(to, packet);
-  acceptor_.Wake();
+  acceptor_.WakeThreads();
 }
 
-void Registration::Pause(base::milliseconds time) {
+void Registration::PauseUnlessInterrupted(base::milliseconds duration) {
   std::unique_lock lock(mutex_);
-  changed_.wait_for(lock, time, [this] { return isInterrupted_.load(); });
+  stateChanged_.wait_for(lock, duration, [this] { return isInterrupted_.load(); });
 }
 
 // Determines the type of the device's router. The test takes several seconds, so it runs in the
 // background, and StopRegistration() doesn't have to wait for it.
 int Registration::FindNatType(const std::string& stunServer) {
   const auto isSwitchedOn = [](const char* file) { return access(file, F_OK) == 0; };
-  const std::string& other = base::settings().linkTestStunHost;
-  const bool asksOther = !other.empty() && (isSwitchedOn("/tmp/VURUD.nat.test.on") ||
-                                            isSwitchedOn("./VURUD.nat.test.on"));
+  const std::string& testStunServer = base::settings().linkTestStunHost;
+  const bool usesTestServer = !testStunServer.empty() && (isSwitchedOn("/tmp/VURUD.nat.test.on") ||
+                                                          isSwitchedOn("./VURUD.nat.test.on"));
   const auto type = std::make_shared<std::promise<int>>();
   std::future<int> found = type->get_future();
-  base::RunInBackground(
-      [type, host = asksOther ? other : stunServer] { type->set_value(base::GetNatType(host)); });
+  base::RunInBackground([type, host = usesTestServer ? testStunServer : stunServer] {
+    type->set_value(base::GetNatType(host));
+  });
   while (!isInterrupted_) {
     if (found.wait_for(50ms) == std::future_status::ready) return found.get();
   }
@@ -245,47 +254,47 @@ int Registration::FindNatType(const std::string& stunServer) {
 
 // --- Packets from servers
 
-void Registration::OnPacket(const Packet& packet, const sockaddr_in& from, Connection* on) {
+void Registration::OnPacket(const Packet& packet, const sockaddr_in& from, Connection* connection) {
   std::unique_lock lock(mutex_);
-  for (Question& question : questions_) {
-    if (question.to != on || question.session != packet.session ||
-        question.answeredBy != packet.command) {
+  for (PendingRequest& pendingRequest : pendingRequests_) {
+    if (pendingRequest.server != connection || pendingRequest.session != packet.session ||
+        pendingRequest.answerCommand != packet.command) {
       continue;
     }
-    question.answer = Answer{packet.code, {packet.payload.begin(), packet.payload.end()}};
-    changed_.notify_all();
+    pendingRequest.answer = Answer{packet.code, {packet.payload.begin(), packet.payload.end()}};
+    stateChanged_.notify_all();
   }
   // Any host can connect to this device, but only the P2P server may tell the device where to send
   // something.
-  const bool isFromServer = on && on == server_.get();
-  if (isFromServer && packet.session == on->key()) {
+  const bool isFromServer = connection && connection == server_.get();
+  if (isFromServer && packet.session == connection->key()) {
     if (keepAlive_) keepAlive_->OnPacket(packet);
-    if (packet.command == Command::kClose) server_->Leave(true);
+    if (packet.command == Command::kClose) server_->CloseGracefully(true);
   }
   lock.unlock();
-  if (on && !isFromServer) return;
+  if (connection && !isFromServer) return;
   if (packet.command == Command::kRelayOffer) {
-    if (on) OnRelayOffer(packet, *on);
+    if (connection) OnRelayOffer(packet, *connection);
   } else {
-    punches_.OnPacket(packet, from, on);
+    holePuncher_.OnPacket(packet, from, connection);
   }
 }
 
-bool Registration::Uses(const Connection& connection) {
+bool Registration::IsServerConnection(const Connection& connection) {
   const std::lock_guard lock(mutex_);
   return &connection == server_.get();
 }
 
-Clock::time_point Registration::Update(Clock::time_point now) {
-  const auto next = punches_.Update(now);
+Clock::time_point Registration::RunDueTasks(Clock::time_point now) {
+  const auto next = holePuncher_.SendDuePunches(now);
   const std::lock_guard lock(mutex_);
   if (!server_) return next;
-  const auto nextPing = keepAlive_ ? keepAlive_->Update(now) : Clock::time_point::max();
+  const auto nextPing = keepAlive_ ? keepAlive_->SendDueMessages(now) : Clock::time_point::max();
   if (keepAlive_ && keepAlive_->isPeerLost() && server_->isOpen()) {
-    keepAlive_->LogLoss();
-    server_->End();
+    keepAlive_->LogPeerLoss();
+    server_->CloseNow();
   }
-  if (!server_->isOpen()) changed_.notify_all();
+  if (!server_->isOpen()) stateChanged_.notify_all();
   return std::min(next, nextPing);
 }
 
@@ -297,10 +306,10 @@ void Registration::OnRelayOffer(const Packet& packet, Connection& server) {
       "link_relay", [this, packet, record, on = server.shared_from_this()] {
         JoinRelay(packet, record, *on);
         const std::lock_guard end(mutex_);
-        --relays_;
-        changed_.notify_all();
+        --relayThreads_;
+        stateChanged_.notify_all();
       });
-  if (isStarted) ++relays_;
+  if (isStarted) ++relayThreads_;
 }
 
 // Connects to the relay that the P2P server offers, and reports the result to the server. The
@@ -312,32 +321,32 @@ void Registration::OnRelayOffer(const Packet& packet, Connection& server) {
 //    40       address field of the relay
 void Registration::JoinRelay(const Packet& request, const std::vector<uint8_t>& record,
                              Connection& server) {
-  constexpr uint32_t kByRelay = 1;  // for other kinds, the P2P server itself relays
+  constexpr uint32_t kSeparateRelay = 1;  // for other kinds, the P2P server itself relays
   if (record.size() < 40 + kAddressSize) return;
   std::shared_ptr<Connection> relay = server.shared_from_this();
-  if (NumberAt(record, 36) == kByRelay) {
-    const sockaddr_in address = ReadAddress(&record[40]);
+  if (ReadNumberAt(record, 36) == kSeparateRelay) {
+    const sockaddr_in address = ReadAddressField(&record[40]);
     const PeerAddress peer{.ip = address.sin_addr, .tcpPort = ntohs(address.sin_port)};
-    relay = acceptor_.Connect(request.session, peer, true, stop_);
+    relay = acceptor_.ConnectToServer(request.session, peer, true, stop_);
   }
   int result = relay ? kOk : kRelayRefused;
   if (relay) {
     std::string login(record.begin() + 4, record.begin() + 4 + kUidSize);
     login.resize(40);
-    const auto answer = Ask(*relay,
-                            {.command = Command::kDeviceRelayLogin,
-                             .value = ClockSeconds(),
-                             .session = request.session,
-                             .payload = base::AsBytes(login)},
-                            Command::kDeviceRelayAnswer, kRelayLimit);
+    const auto answer = RequestAnswer(*relay,
+                                      {.command = Command::kDeviceRelayLogin,
+                                       .value = ClockSeconds(),
+                                       .session = request.session,
+                                       .payload = base::AsBytes(login)},
+                                      Command::kDeviceRelayLoginAnswer, kRelayLoginWait);
     if (!answer || answer->code != 0) result = kDeviceRelayTimeout;
   }
   linkLog(base::kLogResult, "sid:%u relay:%d", request.session, result);
-  if (result != kOk && relay && relay.get() != &server) relay->End();
-  Send(server, {.command = Command::kRelayTaken,
-                .session = request.session,
-                .code = result,
-                .payload = record});
+  if (result != kOk && relay && relay.get() != &server) relay->CloseNow();
+  SendPacket(server, {.command = Command::kRelayAnswer,
+                      .session = request.session,
+                      .code = result,
+                      .payload = record});
 }
 
 }  // namespace p2p_link

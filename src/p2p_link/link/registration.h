@@ -18,7 +18,7 @@ namespace p2p_link {
 
 // Registers the device on a thread of its own. The acceptor's thread handles the packets from
 // servers.
-class Registration final : public Acceptor::Introducer {
+class Registration final : public Acceptor::ServerPacketHandler {
  public:
   // Reports kOnline or kOffline with the device's id, or an error with its text.
   using OnEvent = std::function<void(int code, const std::string& text)>;
@@ -27,47 +27,48 @@ class Registration final : public Acceptor::Introducer {
 
   // Registers the device. If the device is already registered, disconnects it and registers it
   // again.
-  void Begin(const iot_init_info_t& device);
+  void StartRegistration(const iot_init_info_t& device);
   // Must be called before the acceptor is destroyed, because the acceptor calls this object.
   // Doesn't wait for answers from servers.
-  void End();
+  void StopRegistration();
 
  private:
   struct Answer {
     int code = 0;
     std::vector<uint8_t> payload;
   };
-  struct Question {
-    const Connection* to;
+  struct PendingRequest {
+    const Connection* server;
     uint32_t session;
-    Command answeredBy;
+    Command answerCommand;
     std::optional<Answer> answer;
   };
-  using Check = std::function<bool(const Answer&)>;
+  using AnswerCheck = std::function<bool(const Answer&)>;
 
-  void Run();
-  void Register(const iot_init_info_t& device);
-  bool LogIn(const iot_init_info_t& device, const DeviceIntroduction& introduction,
+  void RunThread();
+  void RegisterAndStayOnline(const iot_init_info_t& device);
+  bool LogIn(const iot_init_info_t& device, const RegistrationResponse& gatewayResponse,
              Connection& server);
-  void StayOnline(const std::string& id, Connection& server);
-  void SayGoodbye(Connection& server);
+  void WaitUntilOffline(const std::string& id, Connection& server);
+  void SendCloseMessage(Connection& server);
   void OnRelayOffer(const Packet& packet, Connection& server);
   void JoinRelay(const Packet& request, const std::vector<uint8_t>& record, Connection& server);
 
   // Repeats the request until the answer is valid, and reports the failure code after each failed
   // attempt. Gives up after six attempts, because the server may have forgotten the earlier steps
   // of the log-in. Also returns nullopt if the connection to the server is lost.
-  std::optional<Answer> Insist(Connection& server, const Packet& request, Command answeredBy,
-                               int failure, const Check& isGood);
-  std::optional<Answer> Ask(Connection& server, const Packet& request, Command answeredBy,
-                            base::milliseconds limit);
-  void Send(Connection& to, const Packet& packet);
-  void Pause(base::milliseconds time);
+  std::optional<Answer> RequestUntilValid(Connection& server, const Packet& request,
+                                          Command answerCommand, int failureCode,
+                                          const AnswerCheck& isValid);
+  std::optional<Answer> RequestAnswer(Connection& server, const Packet& request,
+                                      Command answerCommand, base::milliseconds timeout);
+  void SendPacket(Connection& to, const Packet& packet);
+  void PauseUnlessInterrupted(base::milliseconds duration);
   int FindNatType(const std::string& stunServer);
 
-  void OnPacket(const Packet& packet, const sockaddr_in& from, Connection* on) override;
-  bool Uses(const Connection& connection) override;
-  base::Clock::time_point Update(base::Clock::time_point now) override;
+  void OnPacket(const Packet& packet, const sockaddr_in& from, Connection* connection) override;
+  bool IsServerConnection(const Connection& connection) override;
+  base::Clock::time_point RunDueTasks(base::Clock::time_point now) override;
 
   Acceptor& acceptor_;
   const std::shared_ptr<LinkLibrary> library_;
@@ -78,17 +79,17 @@ class Registration final : public Acceptor::Introducer {
   PacketSender sender_;
 
   // Used only by the acceptor's thread:
-  PunchAnswers punches_{acceptor_};
+  DeviceHolePuncher holePuncher_{acceptor_};
 
   std::mutex mutex_;
-  std::condition_variable changed_;
+  std::condition_variable stateChanged_;
   // Guarded by mutex_:
-  std::optional<iot_init_info_t> device_;
-  std::list<Question> questions_;
+  std::optional<iot_init_info_t> deviceInfo_;
+  std::list<PendingRequest> pendingRequests_;
   // The connection to the P2P server, and its keep-alive:
   std::shared_ptr<Connection> server_;
   std::optional<KeepAlive> keepAlive_;
-  int relays_ = 0;  // threads that are connecting to relays
+  int relayThreads_ = 0;  // threads that are connecting to relays
 
   std::thread thread_;
 };

@@ -11,56 +11,57 @@ namespace {
 using base::Clock;
 using namespace std::chrono_literals;
 
-constexpr auto kRequestLimit = 20s;
+constexpr auto kRequestTimeout = 20s;
 
 // The P2P server's answer to a relay request contains a u32 session id, the device id (32 bytes), a
 // u32 kind of relay, and the address field of the relay.
-constexpr size_t kKind = 36;
-constexpr size_t kRelay = 40;
-constexpr uint32_t kByRelay = 1;  // for other kinds, the P2P server itself relays
+constexpr size_t kKindOffset = 36;
+constexpr size_t kRelayOffset = 40;
+constexpr uint32_t kSeparateRelay = 1;  // for other kinds, the P2P server itself relays
 
-int Count(base::milliseconds time) {
+int ToMilliseconds(base::milliseconds time) {
   return static_cast<int>(time.count());
 }
 
-int ToResult(int code) {
-  if (code == kServerSaysUnknown) return kUidUnknown;
-  return code == kServerSaysOffline ? kDeviceOffline : kFailed;
+int ResultOfServerCode(int code) {
+  if (code == kServerReportsUnknownUid) return kUidUnknown;
+  return code == kServerReportsOffline ? kDeviceOffline : kFailed;
 }
 
-struct Offer {
+struct RelayOffer {
   int code = 0;
   std::optional<sockaddr_in> relay;
 };
 
 // Asks the P2P server for a relay. The request contains the device id (32 bytes), two u32 ones, and
 // the address field of the relay if the application has chosen one.
-std::optional<Offer> AskForRelay(PacketChannel& channel, const std::string& uid,
-                                 const std::optional<sockaddr_in>& known) {
-  std::string request = TextField(uid, 32);
+std::optional<RelayOffer> RequestRelay(PacketChannel& channel, const std::string& uid,
+                                       const std::optional<sockaddr_in>& chosenRelay) {
+  std::string request = MakeTextField(uid, 32);
   base::AppendLittle32(request, 1);
   base::AppendLittle32(request, 1);
-  if (known) request += AddressField(*known);
-  channel.Request(known ? Command::kKnownRelayRequest : Command::kRelayRequest, request);
-  std::optional<Offer> offer;
-  channel.Await(kRequestLimit, [&](const Packet& packet, auto&) {
-    if (packet.command != Command::kRelayReady || packet.isBare) return false;
-    offer = Offer{.code = packet.code, .relay = {}};
-    if (packet.payload.size() >= kRelay + kAddressSize &&
-        base::ReadLittle32(&packet.payload[kKind]) == kByRelay) {
-      offer->relay = ReadAddress(&packet.payload[kRelay]);
+  if (chosenRelay) request += MakeAddressField(*chosenRelay);
+  channel.SendServerRequest(chosenRelay ? Command::kChosenRelayRequest : Command::kRelayRequest,
+                            request);
+  std::optional<RelayOffer> offer;
+  channel.WaitForAnswer(kRequestTimeout, [&](const Packet& packet, auto&) {
+    if (packet.command != Command::kRelayReady || packet.isConnectionless) return false;
+    offer = RelayOffer{.code = packet.code, .relay = {}};
+    if (packet.payload.size() >= kRelayOffset + kAddressSize &&
+        base::ReadLittle32(&packet.payload[kKindOffset]) == kSeparateRelay) {
+      offer->relay = ReadAddressField(&packet.payload[kRelayOffset]);
     }
     return true;
   });
   return offer;
 }
 
-int LogIn(PacketChannel& channel, base::milliseconds limit) {
-  channel.Request(Command::kRelayLogin, {});
+int LogInToRelay(PacketChannel& channel, base::milliseconds timeout) {
+  channel.SendServerRequest(Command::kRelayLogin, {});
   int code = 0;
-  const bool isAnswered = channel.Await(limit, [&](const Packet& packet, auto&) {
+  const bool isAnswered = channel.WaitForAnswer(timeout, [&](const Packet& packet, auto&) {
     code = packet.code;
-    return packet.command == Command::kRelayLoginAnswer && !packet.isBare;
+    return packet.command == Command::kRelayLoginAnswer && !packet.isConnectionless;
   });
   if (!isAnswered) return kRelayLoginTimeout;
   return code == 0 ? kOk : kRelayRefused;
@@ -68,42 +69,42 @@ int LogIn(PacketChannel& channel, base::milliseconds limit) {
 
 }  // namespace
 
-Route JoinRelay(PacketChannel& channel, const Destination& destination,
-                const Introduction& introduction, const LinkOptions& options,
-                ConnectReport& report) {
+RouteResult ConnectThroughRelay(PacketChannel& channel, const Destination& destination,
+                                const GatewayResponse& gatewayResponse, const LinkOptions& options,
+                                ConnectReport& report) {
   const std::string& uid = destination.uid;
-  const uint32_t session = introduction.session;
+  const uint32_t session = gatewayResponse.session;
   auto start = Clock::now();
-  const std::optional<Offer> offer = AskForRelay(channel, uid, options.relay);
-  report.requestRelay = Since(start);
+  const std::optional<RelayOffer> offer = RequestRelay(channel, uid, options.relay);
+  report.requestRelay = TimeSince(start);
   if (!offer) {
     linkLog(base::kLogError, "sid:%d timeout:%d time:%d", session,
-            static_cast<int>(kRequestLimit.count()), Count(report.requestRelay));
+            static_cast<int>(kRequestTimeout.count()), ToMilliseconds(report.requestRelay));
     return {.result = kFailed};
   }
   if (offer->code != 0) {
     linkLog(base::kLogError, "sid:%d device ecode:%d", session, offer->code);
-    return {.result = ToResult(offer->code)};
+    return {.result = ResultOfServerCode(offer->code)};
   }
 
   LinkType type = LinkType::kServer;
   if (offer->relay) {
     start = Clock::now();
     report.relayServer = *offer->relay;
-    const bool tcpOnly = options.allowedType() != LinkType::kRelayUdp;
+    const bool tcpOnly = options.allowedLinkType() != LinkType::kRelayUdp;
     const uint16_t port = ntohs(offer->relay->sin_port);
     const bool isConnected =
-        channel.Connect(introduction.relayKey, {offer->relay->sin_addr, port, port}, tcpOnly);
-    report.connectRelay = Since(start);
+        channel.Connect(gatewayResponse.relayKey, {offer->relay->sin_addr, port, port}, tcpOnly);
+    report.connectRelay = TimeSince(start);
     if (!isConnected) return {.result = kRelayUnreachable};
     type = tcpOnly ? LinkType::kRelayTcp : LinkType::kRelayUdp;
   }
   start = Clock::now();
-  const int result = LogIn(channel, destination.relayLoginLimit);
-  report.logIntoRelay = Since(start);
+  const int result = LogInToRelay(channel, destination.relayLoginTimeout);
+  report.logIntoRelay = TimeSince(start);
   linkLog(base::kLogResult, "sid:%d %s uid:%s time:%d relay:%s login:%d", session,
-          result == kOk ? "ok" : "failed", uid.c_str(), Count(report.logIntoRelay), KindName(type),
-          result);
+          result == kOk ? "ok" : "failed", uid.c_str(), ToMilliseconds(report.logIntoRelay),
+          LinkTypeName(type), result);
   if (result != kOk) return {.result = result};
   return {.result = kOk, .type = type};
 }

@@ -12,8 +12,8 @@ namespace p2p_link {
 
 // Asks the P2P server for a relay, connects the channel to the relay and logs in there. Before the
 // call, the channel must be connected to the P2P server.
-Route JoinRelay(PacketChannel& channel, const Destination& destination,
-                const Introduction& introduction, const LinkOptions& options,
-                ConnectReport& report);
+RouteResult ConnectThroughRelay(PacketChannel& channel, const Destination& destination,
+                                const GatewayResponse& gatewayResponse, const LinkOptions& options,
+                                ConnectReport& report);
 
 }  // namespace p2p_link

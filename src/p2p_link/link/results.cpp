@@ -63,7 +63,7 @@ constexpr Text kTexts[] = {
 
 }  // namespace
 
-int KindCode(LinkType type) {
+int LinkTypeCode(LinkType type) {
   switch (static_cast<int>(type)) {
     case 1:
       return 100;
@@ -85,8 +85,8 @@ int KindCode(LinkType type) {
   return kFailed;
 }
 
-const char* KindName(LinkType type) {
-  return ResultText(KindCode(type));
+const char* LinkTypeName(LinkType type) {
+  return ResultText(LinkTypeCode(type));
 }
 
 const char* ResultText(int code) {

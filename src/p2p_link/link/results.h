@@ -14,8 +14,8 @@ enum class LinkType {
 };
 
 // Returns the code that applications receive for a kind of link: 100 to 106, or -1 for kNone.
-int KindCode(LinkType type);
-const char* KindName(LinkType type);
+int LinkTypeCode(LinkType type);
+const char* LinkTypeName(LinkType type);
 
 enum Result {
   kOk = 0,
@@ -30,28 +30,28 @@ enum Result {
   kRegistrationFailed = -210,
   kSerialNumberUnknown = -211,
   kSerialNumberInvalid = -212,
-  kGatewayHasNoAddress = -213,
-  kGatewayNotUnderstood = -214,
+  kGatewayNameUnresolved = -213,
+  kGatewayResponseInvalid = -214,
   kGatewayBusy = -215,
-  kDeviceLacksServer = -230,
+  kServerUnreachableForDevice = -230,
   // The relay refused the log-in. A device also reports this if it can't reach the relay.
   kRelayRefused = -231,
   kGatewayUnreachable = -232,
   kNoNonce = -242,
   kNoSession = -244,
-  kServerRefusesDevice = -245,
+  kServerRefusedDevice = -245,
   kDeviceRelayTimeout = -260,
   // Results for clients:
   kGatewayFailed = -310,
   kDeviceNotRegistered = -311,
   kNotOnLan = -320,
-  kOtherDevice = -321,  // the device speaks SOUP and needs another library
+  kSoupDevice = -321,  // the device speaks SOUP and needs another library
   kServerUnreachable = -330,
   kRelayUnreachable = -331,
   kDeviceUnreachable = -332,
-  kHoleFailed = -350,
+  kHolePunchingFailed = -350,
   kRelayLoginTimeout = -362,
-  kNotOpened = -370,
+  kLinkNotOpened = -370,
   kUidUnknown = -380,
   kDeviceOffline = -381,
 };
@@ -60,6 +60,6 @@ enum Result {
 const char* ResultText(int code);
 
 // Error codes in the P2P server's answers to clients.
-enum ServerCode { kServerSaysUnknown = -10002, kServerSaysOffline = -10003 };
+enum ServerCode { kServerReportsUnknownUid = -10002, kServerReportsOffline = -10003 };
 
 }  // namespace p2p_link

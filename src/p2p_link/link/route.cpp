@@ -13,21 +13,24 @@ namespace {
 using base::Clock;
 
 // Tries the individual routes to a device, and records their results and times in the report.
-class Search {
+class RouteFinder {
  public:
-  Search(PacketChannel& channel, const LinkOptions& options, ConnectReport& report)
-      : channel_(channel), options_(options), allowed_(options.allowedType()), report_(report) {}
+  RouteFinder(PacketChannel& channel, const LinkOptions& options, ConnectReport& report)
+      : channel_(channel),
+        options_(options),
+        allowed_(options.allowedLinkType()),
+        report_(report) {}
 
-  bool Allows(std::initializer_list<LinkType> types) const {
+  bool AllowsAnyOf(std::initializer_list<LinkType> types) const {
     return allowed_ == LinkType::kNone || std::ranges::count(types, allowed_) != 0;
   }
 
-  Route ConnectDirectly(const PeerAddress& device);
-  Route ConnectOnLan(const std::string& uid, LanSearch& lanSearch);
-  Route ConnectByServer(const Destination& destination);
+  RouteResult ConnectDirectly(const PeerAddress& device);
+  RouteResult ConnectOnLan(const std::string& uid, LanSearch& lanSearch);
+  RouteResult ConnectThroughServer(const Destination& destination);
 
  private:
-  Route ConnectPunched(const std::string& uid, const Introduction& introduction);
+  RouteResult ConnectThroughHole(const std::string& uid, const GatewayResponse& gatewayResponse);
 
   PacketChannel& channel_;
   const LinkOptions& options_;
@@ -35,91 +38,95 @@ class Search {
   ConnectReport& report_;
 };
 
-Route Search::ConnectDirectly(const PeerAddress& device) {
+RouteResult RouteFinder::ConnectDirectly(const PeerAddress& device) {
   const auto start = Clock::now();
   const auto session = static_cast<uint32_t>(std::max(1, base::RandomNumber()));
   const bool tcpOnly = allowed_ != LinkType::kUdp;
   channel_.SetSession(session);
   const bool isConnected = channel_.Connect(session, device, tcpOnly);
-  report_.connectDevice = Since(start);
+  report_.connectDevice = TimeSince(start);
   if (!isConnected) return {.result = kDeviceUnreachable};
   return {.result = kOk, .type = tcpOnly ? LinkType::kTcp : LinkType::kUdp};
 }
 
-Route Search::ConnectOnLan(const std::string& uid, LanSearch& lanSearch) {
+RouteResult RouteFinder::ConnectOnLan(const std::string& uid, LanSearch& lanSearch) {
   const auto start = Clock::now();
-  const LanAnswer answer = lanSearch.Find(uid, channel_.stop());
-  report_.search = Since(start);
-  if (answer.kind == LanAnswer::kOtherDevice) return {.result = kOtherDevice};
-  if (answer.kind == LanAnswer::kNone) return {.result = kNotOnLan};
+  const LanSearchResult answer = lanSearch.FindDevice(uid, channel_.stopFlag());
+  report_.lanSearch = TimeSince(start);
+  if (answer.kind == LanSearchResult::kSoupDevice) return {.result = kSoupDevice};
+  if (answer.kind == LanSearchResult::kNotFound) return {.result = kNotOnLan};
   return ConnectDirectly(answer.address);
 }
 
-Route Search::ConnectPunched(const std::string& uid, const Introduction& introduction) {
-  const PunchedWay way = Punch(channel_, uid, introduction);
-  report_.otherDevice = way.otherDevice;
-  if (way.result != kOk) return {.result = way.result};
-  const PeerAddress device{.ip = way.device.sin_addr, .udpPort = ntohs(way.device.sin_port)};
-  if (!channel_.Connect(introduction.deviceKey, device, false)) {
+RouteResult RouteFinder::ConnectThroughHole(const std::string& uid,
+                                            const GatewayResponse& gatewayResponse) {
+  const PunchResult punchResult = PunchHole(channel_, uid, gatewayResponse);
+  report_.secondDeviceAddress = punchResult.secondDeviceAddress;
+  if (punchResult.result != kOk) return {.result = punchResult.result};
+  const PeerAddress device{.ip = punchResult.deviceAddress.sin_addr,
+                           .udpPort = ntohs(punchResult.deviceAddress.sin_port)};
+  if (!channel_.Connect(gatewayResponse.deviceKey, device, false)) {
     return {.result = kDeviceUnreachable};
   }
   return {.result = kOk, .type = LinkType::kHole};
 }
 
-Route Search::ConnectByServer(const Destination& destination) {
+RouteResult RouteFinder::ConnectThroughServer(const Destination& destination) {
   const std::string& uid = destination.uid;
   auto start = Clock::now();
-  const Introduction introduction = AskGateway(uid, options_, channel_.stop());
-  report_.askGateway = Since(start);
-  if (introduction.result != kOk) return {.result = introduction.result};
+  const GatewayResponse gatewayResponse = QueryGateway(uid, options_, channel_.stopFlag());
+  report_.queryGateway = TimeSince(start);
+  if (gatewayResponse.result != kOk) return {.result = gatewayResponse.result};
 
   start = Clock::now();
-  const bool tcpOnly = options_.forceTcp || introduction.tcpOnly;
-  report_.server = introduction.server.udp();
-  channel_.SetSession(introduction.session);
-  const bool isConnected = channel_.Connect(introduction.serverKey, introduction.server, tcpOnly);
-  report_.connectServer = Since(start);
+  const bool tcpOnly = options_.forceTcp || gatewayResponse.tcpOnly;
+  report_.p2pServer = gatewayResponse.server.udpAddress();
+  channel_.SetSession(gatewayResponse.session);
+  const bool isConnected =
+      channel_.Connect(gatewayResponse.serverKey, gatewayResponse.server, tcpOnly);
+  report_.connectServer = TimeSince(start);
   if (!isConnected) {
-    linkLog(base::kLogError, "sid:%d connect p2p failed:%d key:%u", introduction.session,
-            kServerUnreachable, introduction.serverKey);
+    linkLog(base::kLogError, "sid:%d connect p2p failed:%d key:%u", gatewayResponse.session,
+            kServerUnreachable, gatewayResponse.serverKey);
     return {.result = kServerUnreachable};
   }
 
-  Route route{.result = report_.direct.result};
-  if (Allows({LinkType::kHole}) && !(tcpOnly && allowed_ == LinkType::kNone)) {
+  RouteResult route{.result = report_.direct.result};
+  if (AllowsAnyOf({LinkType::kHole}) && !(tcpOnly && allowed_ == LinkType::kNone)) {
     start = Clock::now();
-    route = ConnectPunched(uid, introduction);
-    report_.hole = {route.result, Since(start)};
+    route = ConnectThroughHole(uid, gatewayResponse);
+    report_.holePunching = {route.result, TimeSince(start)};
   }
-  if (route.result != kOk && Allows({LinkType::kRelayUdp, LinkType::kRelayTcp})) {
+  if (route.result != kOk && AllowsAnyOf({LinkType::kRelayUdp, LinkType::kRelayTcp})) {
     start = Clock::now();
-    route = JoinRelay(channel_, destination, introduction, options_, report_);
-    report_.relay = {route.result, Since(start)};
+    route = ConnectThroughRelay(channel_, destination, gatewayResponse, options_, report_);
+    report_.relay = {route.result, TimeSince(start)};
   }
   return route;
 }
 
 }  // namespace
 
-base::milliseconds Since(Clock::time_point start) {
+base::milliseconds TimeSince(Clock::time_point start) {
   return std::chrono::duration_cast<base::milliseconds>(Clock::now() - start);
 }
 
-Route FindRoute(PacketChannel& channel, const Destination& destination, const LinkOptions& options,
-                LanSearch& lanSearch, ConnectReport& report) {
-  Search search(channel, options, report);
-  const bool allowsDirect = search.Allows({LinkType::kUdp, LinkType::kTcp});
-  Route route;
+RouteResult ConnectByBestRoute(PacketChannel& channel, const Destination& destination,
+                               const LinkOptions& options, LanSearch& lanSearch,
+                               ConnectReport& report) {
+  RouteFinder finder(channel, options, report);
+  const bool allowsDirect = finder.AllowsAnyOf({LinkType::kUdp, LinkType::kTcp});
+  RouteResult route;
   if (!destination.host.empty() && destination.port != 0) {
     if (!allowsDirect) {
       linkLog(base::kLogError, "force linktype error,type:%d",
-              static_cast<int>(options.allowedType()));
+              static_cast<int>(options.allowedLinkType()));
       return route;
     }
-    if (const auto address = base::ResolveIpv4(destination.host, 0, &channel.stop())) {
+    if (const auto address = base::ResolveIpv4(destination.host, 0, &channel.stopFlag())) {
       const auto start = Clock::now();
-      route = search.ConnectDirectly({address->sin_addr, destination.port, destination.port});
-      report.direct = {route.result, Since(start)};
+      route = finder.ConnectDirectly({address->sin_addr, destination.port, destination.port});
+      report.direct = {route.result, TimeSince(start)};
     } else {
       linkLog(base::kLogError, "getaddrinfo:no address of %s", destination.host.c_str());
     }
@@ -129,12 +136,12 @@ Route FindRoute(PacketChannel& channel, const Destination& destination, const Li
   report.direct = {};
   if (allowsDirect) {
     const auto start = Clock::now();
-    route = search.ConnectOnLan(destination.uid, lanSearch);
-    report.direct = {route.result, Since(start)};
-    if (route.result == kOk || route.result == kOtherDevice) return route;
+    route = finder.ConnectOnLan(destination.uid, lanSearch);
+    report.direct = {route.result, TimeSince(start)};
+    if (route.result == kOk || route.result == kSoupDevice) return route;
   }
-  if (channel.stop()) return route;
-  return search.ConnectByServer(destination);
+  if (channel.stopFlag()) return route;
+  return finder.ConnectThroughServer(destination);
 }
 
 }  // namespace p2p_link

@@ -15,19 +15,20 @@ struct Destination {
   std::string uid;   // the device's id; may be empty if there is a host
   std::string host;  // the device's address; may be empty if there is an id
   uint16_t port = 0;
-  base::milliseconds relayLoginLimit{0};
+  base::milliseconds relayLoginTimeout{0};
 };
 
-struct Route {
+struct RouteResult {
   int result = kFailed;
   LinkType type = LinkType::kNone;
 };
 
-base::milliseconds Since(base::Clock::time_point start);
+base::milliseconds TimeSince(base::Clock::time_point start);
 
 // Tries the given address, the local network, hole punching and a relay, as far as the options
 // allow. On success, the channel is connected to the device, but the link isn't open yet.
-Route FindRoute(PacketChannel& channel, const Destination& destination, const LinkOptions& options,
-                LanSearch& lanSearch, ConnectReport& report);
+RouteResult ConnectByBestRoute(PacketChannel& channel, const Destination& destination,
+                               const LinkOptions& options, LanSearch& lanSearch,
+                               ConnectReport& report);
 
 }  // namespace p2p_link

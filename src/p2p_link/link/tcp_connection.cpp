@@ -18,15 +18,15 @@ namespace p2p_link {
 namespace {
 
 constexpr uint32_t kMessageMagic = 0xFEEFFACE;
-constexpr size_t kMessageHead = 8;
-constexpr size_t kMostHttpHead = 1024;
-constexpr size_t kMostWaiting = 1024 * 1024;
-constexpr std::chrono::seconds kWaitForRoom{5};
+constexpr size_t kMessageHeaderSize = 8;
+constexpr size_t kMaxHttpHeaderSize = 1024;
+constexpr size_t kMaxSendQueueSize = 1024 * 1024;
+constexpr std::chrono::seconds kSendQueueTimeout{5};
 
-constexpr uint8_t kBinary = 0x82;  // header byte of an unfragmented binary frame
+constexpr uint8_t kBinaryFrame = 0x82;  // header byte of an unfragmented binary frame
 enum Opcode { kCloseFrame = 8, kPingFrame = 9, kPongFrame = 10 };
 
-std::string UpgradeRequest(uint32_t key) {
+std::string MakeUpgradeRequest(uint32_t key) {
   const base::Settings& settings = base::settings();
   return base::Format(
       "GET /index.html HTTP/1.1\r\nConnection: Upgrade\r\nHost: %s\r\nOrigin: null\r\n"
@@ -35,8 +35,8 @@ std::string UpgradeRequest(uint32_t key) {
       settings.linkRelayHost.c_str(), settings.linkWebSocketKey.c_str(), key);
 }
 
-std::string FrameHead(uint64_t length) {
-  std::string head{static_cast<char>(kBinary)};
+std::string MakeFrameHeader(uint64_t length) {
+  std::string head{static_cast<char>(kBinaryFrame)};
   if (length <= 125) {
     head += static_cast<char>(length);
   } else if (length <= 0xFFFF) {
@@ -49,7 +49,7 @@ std::string FrameHead(uint64_t length) {
   return head;
 }
 
-sockaddr_in PeerOf(const base::Socket& socket) {
+sockaddr_in RemoteAddress(const base::Socket& socket) {
   sockaddr_in peer{};
   socklen_t size = sizeof peer;
   getpeername(socket.fd(), reinterpret_cast<sockaddr*>(&peer), &size);
@@ -58,8 +58,8 @@ sockaddr_in PeerOf(const base::Socket& socket) {
 
 struct Frame {
   int opcode = 0;
-  size_t size = 0;  // including the frame's header; 0 while the frame is incomplete
-  uint64_t length = 0;
+  size_t frameSize = 0;  // including the frame's header; 0 while the frame is incomplete
+  uint64_t payloadSize = 0;
   std::span<uint8_t> payload;
 };
 
@@ -74,7 +74,7 @@ Frame ReadFrame(std::span<uint8_t> bytes) {
     length = 0;
     for (size_t i = 0; i < lengthSize; ++i) length = length << 8 | bytes[2 + i];
   }
-  if (bytes.size() - headSize < length) return {.length = length};
+  if (bytes.size() - headSize < length) return {.payloadSize = length};
   const auto payload = bytes.subspan(headSize, length);
   if (isMasked) {
     for (size_t i = 0; i < length; ++i) payload[i] ^= bytes[headSize - 4 + i % 4];
@@ -84,42 +84,43 @@ Frame ReadFrame(std::span<uint8_t> bytes) {
 
 }  // namespace
 
-TcpConnection::TcpConnection(Role role, base::Socket socket, uint32_t key, const Limits& limits)
-    : Connection(role, PeerOf(socket), key, limits.message),
+TcpConnection::TcpConnection(Role role, base::Socket socket, uint32_t key, const SizeLimits& limits)
+    : Connection(role, RemoteAddress(socket), key, limits.sentMessage),
       socket_(std::move(socket)),
-      largestArrival_(limits.arrival) {}
+      maxReceivedMessage_(limits.receivedMessage) {}
 
 // --- Sending
 
-bool TcpConnection::HasRoom() {
+bool TcpConnection::HasSendQueueSpace() {
   const std::lock_guard lock(mutex_);
-  return waiting_.size() < kMostWaiting;
+  return sendQueue_.size() < kMaxSendQueueSize;
 }
 
-bool TcpConnection::WaitForRoom() {
+bool TcpConnection::WaitForSendQueueSpace() {
   std::unique_lock lock(mutex_);
-  return room_.wait_for(lock, kWaitForRoom,
-                        [this] { return hasEnded() || waiting_.size() < kMostWaiting; });
+  return sendQueueChanged_.wait_for(lock, kSendQueueTimeout, [this] {
+    return isClosed() || sendQueue_.size() < kMaxSendQueueSize;
+  });
 }
 
 bool TcpConnection::Send(std::span<const uint8_t> message) {
-  std::string head = hasFrames_ ? FrameHead(kMessageHead) : "";
+  std::string head = usesWebSocketFrames_ ? MakeFrameHeader(kMessageHeaderSize) : "";
   base::AppendLittle32(head, kMessageMagic);
   base::AppendLittle32(head, static_cast<uint32_t>(message.size()));
-  if (hasFrames_) head += FrameHead(message.size());
+  if (usesWebSocketFrames_) head += MakeFrameHeader(message.size());
   return Write({base::AsBytes(head), message});
 }
 
-void TcpConnection::SendUnit(std::string_view unit) {
-  const std::string head = hasFrames_ ? FrameHead(unit.size()) : "";
-  Write({base::AsBytes(head), base::AsBytes(unit)});
+void TcpConnection::SendBlock(std::string_view block) {
+  const std::string head = usesWebSocketFrames_ ? MakeFrameHeader(block.size()) : "";
+  Write({base::AsBytes(head), base::AsBytes(block)});
 }
 
 bool TcpConnection::Write(std::initializer_list<std::span<const uint8_t>> parts) {
   const std::lock_guard lock(mutex_);
-  if (hasEnded()) return false;
+  if (isClosed()) return false;
   size_t sent = 0;
-  if (waiting_.empty()) {
+  if (sendQueue_.empty()) {
     std::vector<iovec> pieces;
     for (const auto& part : parts) {
       pieces.push_back({const_cast<uint8_t*>(part.data()), part.size()});
@@ -127,8 +128,8 @@ bool TcpConnection::Write(std::initializer_list<std::span<const uint8_t>> parts)
     const msghdr message{.msg_iov = pieces.data(), .msg_iovlen = pieces.size()};
     const ssize_t result = sendmsg(fd(), &message, MSG_DONTWAIT | MSG_NOSIGNAL);
     if (result < 0 && errno != EAGAIN && errno != EINTR) {
-      SetState(State::kEnded);
-      room_.notify_all();
+      SetState(State::kClosed);
+      sendQueueChanged_.notify_all();
       return false;
     }
     sent = std::max<ssize_t>(result, 0);
@@ -136,107 +137,111 @@ bool TcpConnection::Write(std::initializer_list<std::span<const uint8_t>> parts)
   for (const auto& part : parts) {
     const auto rest = part.subspan(std::min(sent, part.size()));
     sent -= part.size() - rest.size();
-    waiting_.append(rest.begin(), rest.end());
+    sendQueue_.append(rest.begin(), rest.end());
   }
   return true;
 }
 
 void TcpConnection::OnWritable() {
   const std::lock_guard lock(mutex_);
-  const ssize_t sent = send(fd(), waiting_.data(), waiting_.size(), MSG_DONTWAIT | MSG_NOSIGNAL);
-  if (sent > 0) waiting_.erase(0, sent);
-  EndSending();
-  if (sent < 0 && errno != EAGAIN && errno != EINTR) SetState(State::kEnded);
-  room_.notify_all();
+  const ssize_t sent =
+      send(fd(), sendQueue_.data(), sendQueue_.size(), MSG_DONTWAIT | MSG_NOSIGNAL);
+  if (sent > 0) sendQueue_.erase(0, sent);
+  ShutDownIfAllSent();
+  if (sent < 0 && errno != EAGAIN && errno != EINTR) SetState(State::kClosed);
+  sendQueueChanged_.notify_all();
 }
 
-bool TcpConnection::IsAllSent() {
+bool TcpConnection::HasSentEverything() {
   const std::lock_guard lock(mutex_);
-  return waiting_.empty();  // the system sends the data that it has already accepted
+  return sendQueue_.empty();  // the system sends the data that it has already accepted
 }
 
-void TcpConnection::End() {
+void TcpConnection::CloseNow() {
   {
     const std::lock_guard lock(mutex_);
-    SetState(State::kEnded);
+    SetState(State::kClosed);
   }
-  room_.notify_all();
+  sendQueueChanged_.notify_all();
 }
 
 // Unless the peer has closed the link, shuts down only the sending direction. The peer then closes
 // the connection after it has received everything. Relays would otherwise keep the connection open.
-void TcpConnection::Leave(bool peerHasLeft) {
-  if (peerHasLeft) return End();
+void TcpConnection::CloseGracefully(bool peerHasLeft) {
+  if (peerHasLeft) return CloseNow();
   const std::lock_guard lock(mutex_);
-  isLast_ = true;
-  EndSending();
+  closesWhenSent_ = true;
+  ShutDownIfAllSent();
 }
 
-void TcpConnection::EndSending() {
-  if (isLast_ && waiting_.empty()) shutdown(fd(), SHUT_WR);
+void TcpConnection::ShutDownIfAllSent() {
+  if (closesWhenSent_ && sendQueue_.empty()) shutdown(fd(), SHUT_WR);
 }
 
 // --- Receiving
 
-void TcpConnection::OnReadable(const Receiver& receiver) {
-  constexpr size_t kRoom = 64 * 1024;
-  if (buffer_.size() < received_ + kRoom) buffer_.resize(received_ + kRoom);
-  const ssize_t size =
-      recv(fd(), buffer_.data() + received_, buffer_.size() - received_, MSG_DONTWAIT);
+void TcpConnection::OnReadable(const MessageHandler& handler) {
+  constexpr size_t kReadSize = 64 * 1024;
+  if (receiveBuffer_.size() < receivedSize_ + kReadSize)
+    receiveBuffer_.resize(receivedSize_ + kReadSize);
+  const ssize_t size = recv(fd(), receiveBuffer_.data() + receivedSize_,
+                            receiveBuffer_.size() - receivedSize_, MSG_DONTWAIT);
   if (size < 0 && (errno == EAGAIN || errno == EINTR)) return;
-  if (size <= 0) return End();
-  lastArrival_ = base::Clock::now();
-  received_ += size;
+  if (size <= 0) return CloseNow();
+  lastReceiveTime_ = base::Clock::now();
+  receivedSize_ += size;
   // Some devices send a message in several small parts, and wait for the acknowledgement of each
   // part before they send the next one. So acknowledge immediately.
   const int on = 1;
   setsockopt(fd(), IPPROTO_TCP, TCP_QUICKACK, &on, sizeof on);
   size_t used = 0;
-  while (!hasEnded()) {
-    const auto bytes = std::span(buffer_).subspan(used, received_ - used);
-    size_t step = MeasurePing(bytes);
-    if (step == 0) step = isOpen() ? OnMessage(bytes, receiver) : OnOpening(bytes);
+  while (!isClosed()) {
+    const auto bytes = std::span(receiveBuffer_).subspan(used, receivedSize_ - used);
+    size_t step = PingFrameSize(bytes);
+    if (step == 0) step = isOpen() ? ReadMessage(bytes, handler) : ReadHandshake(bytes);
     if (step == 0) break;
     used += step;
   }
-  if (used > 0) std::copy(buffer_.begin() + used, buffer_.begin() + received_, buffer_.begin());
-  received_ -= used;
+  if (used > 0)
+    std::copy(receiveBuffer_.begin() + used, receiveBuffer_.begin() + receivedSize_,
+              receiveBuffer_.begin());
+  receivedSize_ -= used;
 }
 
-size_t TcpConnection::MeasurePing(std::span<uint8_t> bytes) const {
-  if (!hasFrames_ || bytes.empty()) return 0;
+size_t TcpConnection::PingFrameSize(std::span<uint8_t> bytes) const {
+  if (!usesWebSocketFrames_ || bytes.empty()) return 0;
   const int opcode = bytes[0] & 0x0F;
-  return opcode == kPingFrame || opcode == kPongFrame ? ReadFrame(bytes).size : 0;
+  return opcode == kPingFrame || opcode == kPongFrame ? ReadFrame(bytes).frameSize : 0;
 }
 
-size_t TcpConnection::ReadUnit(std::span<uint8_t> bytes, size_t size, std::span<uint8_t>& unit) {
-  if (!hasFrames_) {
+size_t TcpConnection::ReadBlock(std::span<uint8_t> bytes, size_t size, std::span<uint8_t>& block) {
+  if (!usesWebSocketFrames_) {
     if (bytes.size() < size) return 0;
-    unit = bytes.first(size);
+    block = bytes.first(size);
     return size;
   }
   const Frame frame = ReadFrame(bytes);
-  if (frame.length > largestArrival_ || frame.opcode == kCloseFrame) End();
-  if (frame.size == 0 || hasEnded()) return 0;
-  unit = frame.payload;
-  if (unit.size() != size) End();
-  return frame.size;
+  if (frame.payloadSize > maxReceivedMessage_ || frame.opcode == kCloseFrame) CloseNow();
+  if (frame.frameSize == 0 || isClosed()) return 0;
+  block = frame.payload;
+  if (block.size() != size) CloseNow();
+  return frame.frameSize;
 }
 
-size_t TcpConnection::OnMessage(std::span<uint8_t> bytes, const Receiver& receiver) {
-  std::span<uint8_t> unit;
-  const size_t used = ReadUnit(bytes, announced_.value_or(kMessageHead), unit);
-  if (used == 0 || hasEnded()) return 0;
-  if (announced_) {
-    announced_.reset();
-    receiver(unit, peer_, this);
+size_t TcpConnection::ReadMessage(std::span<uint8_t> bytes, const MessageHandler& handler) {
+  std::span<uint8_t> block;
+  const size_t used = ReadBlock(bytes, nextMessageSize_.value_or(kMessageHeaderSize), block);
+  if (used == 0 || isClosed()) return 0;
+  if (nextMessageSize_) {
+    nextMessageSize_.reset();
+    handler(block, peer_, this);
     return used;
   }
-  announced_ = base::ReadLittle32(unit.data() + 4);
-  const bool isSound = base::ReadLittle32(unit.data()) == kMessageMagic && *announced_ > 0;
-  if (!isSound || *announced_ > largestArrival_) {
+  nextMessageSize_ = base::ReadLittle32(block.data() + 4);
+  const bool isValid = base::ReadLittle32(block.data()) == kMessageMagic && *nextMessageSize_ > 0;
+  if (!isValid || *nextMessageSize_ > maxReceivedMessage_) {
     linkLog(base::kLogError, "key:%u what came is no message", key());
-    End();
+    CloseNow();
   }
   return used;
 }
@@ -244,33 +249,33 @@ size_t TcpConnection::OnMessage(std::span<uint8_t> bytes, const Receiver& receiv
 // --- Connections that this side opens
 
 OpeningTcpConnection::OpeningTcpConnection(base::Socket socket, uint32_t key)
-    : TcpConnection(kOpens, std::move(socket), key, {kMostForClients, kMostForDevices}) {
-  Write({base::AsBytes(UpgradeRequest(key))});
+    : TcpConnection(kOpens, std::move(socket), key, {kMaxMessageToClient, kMaxMessageToDevice}) {
+  Write({base::AsBytes(MakeUpgradeRequest(key))});
 }
 
-size_t OpeningTcpConnection::OnOpening(std::span<uint8_t> bytes) {
+size_t OpeningTcpConnection::ReadHandshake(std::span<uint8_t> bytes) {
   if (!isUpgraded_) {
     // The content of the HTTP response doesn't matter. Only the answer to the open request shows
     // that the peer accepts the connection.
     constexpr std::string_view kEnd = "\r\n\r\n";
     const auto end = std::ranges::search(bytes, kEnd);
     if (end.empty()) {
-      if (bytes.size() > kMostHttpHead) End();
+      if (bytes.size() > kMaxHttpHeaderSize) CloseNow();
       return 0;
     }
     isUpgraded_ = true;
-    UseFrames();
-    SendUnit(OpenRequest(key()));
+    EnableWebSocketFrames();
+    SendBlock(MakeOpenRequest(key()));
     return end.end() - bytes.begin();
   }
   const std::string& opened = base::settings().linkOpenedText;
   std::span<uint8_t> answer;
-  const size_t used = ReadUnit(bytes, opened.size(), answer);
-  if (used == 0 || hasEnded()) return 0;
+  const size_t used = ReadBlock(bytes, opened.size(), answer);
+  if (used == 0 || isClosed()) return 0;
   if (std::ranges::equal(answer, base::AsBytes(opened))) {
     SetState(State::kOpen);
   } else {
-    End();
+    CloseNow();
   }
   return used;
 }

@@ -17,31 +17,31 @@ class Traffic {
   using Time = base::Clock::time_point;
 
   // Sets all counters to zero and starts the first interval.
-  void Start(Time now);
-  void AddReceived(size_t bytes) { received_.counted += bytes; }
-  void AddSent(size_t bytes) { sent_.counted += bytes; }
+  void RestartCounting(Time now);
+  void AddReceived(size_t bytes) { received_.intervalBytes += bytes; }
+  void AddSent(size_t bytes) { sent_.intervalBytes += bytes; }
 
   // Ends the current interval and returns the statistics.
-  iot_bandwidth_stat_t Report(Time now);
+  iot_bandwidth_stat_t ReportInterval(Time now);
 
  private:
-  struct Way {
-    std::atomic<uint64_t> counted = 0;  // bytes since the current interval began
-    uint64_t total = 0;
+  struct Direction {
+    std::atomic<uint64_t> intervalBytes = 0;  // bytes since the current interval began
+    uint64_t totalBytes = 0;
     std::array<int32_t, 10> rates{};  // bytes per second in the last intervals, newest first
-    int32_t most = 0;
+    int32_t maxRate = 0;
 
-    void Clear();
-    void EndInterval(base::milliseconds length);
-    int32_t Average(base::milliseconds age) const;
-    int32_t Least(int intervals) const;
+    void ResetCounters();
+    void EndInterval(base::milliseconds duration);
+    int32_t AverageRate(base::milliseconds duration) const;
+    int32_t MinRate(int intervalCount) const;
   };
 
   Time start_{};
-  Time last_{};
-  int intervals_ = 0;
-  Way received_;
-  Way sent_;
+  Time lastReport_{};
+  int intervalCount_ = 0;
+  Direction received_;
+  Direction sent_;
 };
 
 }  // namespace p2p_link

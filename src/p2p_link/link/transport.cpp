@@ -18,13 +18,13 @@ namespace {
 using base::Clock;
 using base::milliseconds;
 
-constexpr milliseconds kUdpOpenLimit{3000};
-constexpr milliseconds kTcpLimit{5000};
+constexpr milliseconds kUdpOpenTimeout{3000};
+constexpr milliseconds kTcpTimeout{5000};
 
-base::Socket OpenUdp(uint16_t port) {
+base::Socket OpenUdpSocket(uint16_t port) {
   base::Socket udp(socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
-  const int room = 1024 * 1024;  // for key frames, whose datagrams arrive all at once
-  setsockopt(udp.fd(), SOL_SOCKET, SO_RCVBUF, &room, sizeof room);
+  const int bufferSize = 1024 * 1024;  // for key frames, whose datagrams arrive all at once
+  setsockopt(udp.fd(), SOL_SOCKET, SO_RCVBUF, &bufferSize, sizeof bufferSize);
   sockaddr_in own{};
   own.sin_family = AF_INET;
   own.sin_port = htons(port);
@@ -39,23 +39,24 @@ base::Socket OpenUdp(uint16_t port) {
 
 Transport::Transport(const std::atomic<bool>& stop, uint16_t udpPort)
     : stop_(stop),
-      udp_(OpenUdp(udpPort)),
-      wake_(std::make_shared<base::Socket>(eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC))),
-      waker_([wake = wake_] { eventfd_write(wake->fd(), 1); }) {}
+      udp_(OpenUdpSocket(udpPort)),
+      wakeEvent_(std::make_shared<base::Socket>(eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC))),
+      wakeFunction_([wake = wakeEvent_] { eventfd_write(wake->fd(), 1); }) {}
 
 std::shared_ptr<Connection> Transport::Connect(uint32_t key, const PeerAddress& peer,
                                                bool tcpOnly) {
-  return Connect(key, peer, tcpOnly, stop_,
-                 [this](const auto& connection, auto limit) { return Open(connection, limit); });
+  return Connect(key, peer, tcpOnly, stop_, [this](const auto& connection, auto limit) {
+    return OpenConnection(connection, limit);
+  });
 }
 
 std::shared_ptr<Connection> Transport::Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly,
                                                const std::atomic<bool>& stop,
-                                               const Opener& open) const {
+                                               const ConnectionOpener& open) const {
   linkLog(base::kLogResult, "key:%u addr[%08x:%u/%u]", key, ntohl(peer.ip.s_addr), peer.udpPort,
           peer.tcpPort);
   std::shared_ptr<Connection> connection;
-  for (int i = peer.attempts(); i > 0 && !connection && !stop; --i) {
+  for (int i = peer.maxConnectAttempts(); i > 0 && !connection && !stop; --i) {
     connection = TryConnect(key, peer, tcpOnly, stop, open);
   }
   return connection;
@@ -63,55 +64,56 @@ std::shared_ptr<Connection> Transport::Connect(uint32_t key, const PeerAddress& 
 
 std::shared_ptr<Connection> Transport::TryConnect(uint32_t key, const PeerAddress& peer,
                                                   bool tcpOnly, const std::atomic<bool>& stop,
-                                                  const Opener& open) const {
+                                                  const ConnectionOpener& open) const {
   constexpr int kNotOpened = -1;
   constexpr int kNotReached = -2;
   if (!tcpOnly && peer.udpPort != 0) {
     const auto udp =
-        std::make_shared<UdpConnection>(udp_.fd(), key, peer.udp(), UdpConnection::kOpens);
-    if (open(udp, kUdpOpenLimit)) return udp;
+        std::make_shared<UdpConnection>(udp_.fd(), key, peer.udpAddress(), UdpConnection::kOpens);
+    if (open(udp, kUdpOpenTimeout)) return udp;
     linkLog(base::kLogError, "add_udp failed:%d key:%u", kNotReached, key);
   }
   if (peer.tcpPort == 0) return nullptr;
-  base::Socket socket = base::ConnectTcp(peer.tcp(), kTcpLimit, &stop);
+  base::Socket socket = base::ConnectTcp(peer.tcpAddress(), kTcpTimeout, &stop);
   const bool isReached = bool(socket);
   if (isReached) {
     const auto tcp = std::make_shared<OpeningTcpConnection>(std::move(socket), key);
-    if (open(tcp, kTcpLimit)) return tcp;
+    if (open(tcp, kTcpTimeout)) return tcp;
   }
   linkLog(base::kLogError, "add_tcp failed:%d  key:%u", isReached ? kNotOpened : kNotReached, key);
   return nullptr;
 }
 
-bool Transport::Open(const std::shared_ptr<Connection>& connection, milliseconds limit) {
-  const auto deadline = Clock::now() + limit;
+bool Transport::OpenConnection(const std::shared_ptr<Connection>& connection,
+                               milliseconds timeout) {
+  const auto deadline = Clock::now() + timeout;
   connections_.push_back(connection);
-  while (!stop_ && !connection->isOpen() && !connection->hasEnded() && Clock::now() < deadline) {
-    Serve(deadline, [](auto&&...) {});
+  while (!stop_ && !connection->isOpen() && !connection->isClosed() && Clock::now() < deadline) {
+    ProcessEvents(deadline, [](auto&&...) {});
   }
   if (connection->isOpen()) return true;
   std::erase(connections_, connection);
   return false;
 }
 
-void Transport::KeepOnly(const std::shared_ptr<Connection>& connection) {
+void Transport::CloseAllExcept(const std::shared_ptr<Connection>& connection) {
   std::erase_if(connections_, [&](const auto& each) { return each != connection; });
 }
 
-std::shared_ptr<Connection> Transport::Find(
-    const std::function<bool(const Connection&)>& fits) const {
+std::shared_ptr<Connection> Transport::FindConnection(
+    const std::function<bool(const Connection&)>& matches) const {
   const auto found = std::ranges::find_if(
-      connections_, [&](const auto& each) { return !each->hasEnded() && fits(*each); });
+      connections_, [&](const auto& each) { return !each->isClosed() && matches(*each); });
   return found == connections_.end() ? nullptr : *found;
 }
 
-size_t Transport::CountConnections() const {
-  return connections_.size() - std::ranges::count_if(connections_, &Connection::hasEnded);
+size_t Transport::CountActiveConnections() const {
+  return connections_.size() - std::ranges::count_if(connections_, &Connection::isClosed);
 }
 
-std::vector<std::shared_ptr<Connection>> Transport::TakeEnded() {
+std::vector<std::shared_ptr<Connection>> Transport::RemoveClosedConnections() {
   const auto ended =
-      std::ranges::stable_partition(connections_, std::not_fn(&Connection::hasEnded));
+      std::ranges::stable_partition(connections_, std::not_fn(&Connection::isClosed));
   std::vector<std::shared_ptr<Connection>> taken(ended.begin(), ended.end());
   connections_.erase(ended.begin(), ended.end());
   return taken;
@@ -122,8 +124,8 @@ void Transport::SendDatagram(std::string_view datagram, const sockaddr_in& to) {
          sizeof to);
 }
 
-sockaddr_in Transport::LocalAddress(const sockaddr_in& to) const {
-  sockaddr_in local = base::LocalAddress(to);
+sockaddr_in Transport::LocalAddressFor(const sockaddr_in& destination) const {
+  sockaddr_in local = base::FindLocalAddressFor(destination);
   sockaddr_in bound{};
   socklen_t size = sizeof bound;
   getsockname(udp_.fd(), reinterpret_cast<sockaddr*>(&bound), &size);
@@ -131,67 +133,67 @@ sockaddr_in Transport::LocalAddress(const sockaddr_in& to) const {
   return local;
 }
 
-void Transport::Serve(Clock::time_point deadline, const Receiver& receiver) {
+void Transport::ProcessEvents(Clock::time_point deadline, const MessageHandler& handler) {
   const auto now = Clock::now();
-  DeliverMessages(receiver);  // messages that arrived while receiving was paused
+  DeliverMessages(handler);  // messages that arrived while receiving was paused
   for (const auto& connection : connections_) {
-    deadline = std::min(deadline, connection->Update(now));
+    deadline = std::min(deadline, connection->RunDueTasks(now));
   }
   const auto left = std::chrono::ceil<milliseconds>(deadline - now).count();
 
-  std::vector<pollfd> entries{{wake_->fd(), POLLIN, 0}, {udp_.fd(), POLLIN, 0}};
-  for (const Watched& other : watched_) entries.push_back({other.fd, POLLIN, 0});
+  std::vector<pollfd> entries{{wakeEvent_->fd(), POLLIN, 0}, {udp_.fd(), POLLIN, 0}};
+  for (const WatchedSocket& other : watchedSockets_) entries.push_back({other.fd, POLLIN, 0});
   const size_t first = entries.size();  // index of the first connection's entry
   for (const auto& connection : connections_) {
-    short events = isHolding_ ? 0 : POLLIN;
+    short events = isReceivingPaused_ ? 0 : POLLIN;
     if (connection->WantsToWrite()) events |= POLLOUT;
-    const bool isWatched = events != 0 && !connection->hasEnded();
+    const bool isWatched = events != 0 && !connection->isClosed();
     entries.push_back({isWatched ? connection->fd() : -1, events, 0});
   }
   if (poll(entries.data(), entries.size(), static_cast<int>(std::clamp(left, 0L, 1L << 30))) <= 0) {
     return;
   }
   eventfd_t ignored;
-  if (entries[0].revents != 0) eventfd_read(wake_->fd(), &ignored);
-  if (entries[1].revents != 0) ReadDatagrams(receiver);
-  for (size_t i = 0; i < watched_.size(); ++i) {
-    if (entries[2 + i].revents != 0) watched_[i].onReadable();
+  if (entries[0].revents != 0) eventfd_read(wakeEvent_->fd(), &ignored);
+  if (entries[1].revents != 0) ReadDatagrams(handler);
+  for (size_t i = 0; i < watchedSockets_.size(); ++i) {
+    if (entries[2 + i].revents != 0) watchedSockets_[i].onReadable();
   }
   for (size_t i = first; i < entries.size(); ++i) {
     const std::shared_ptr<Connection> connection = connections_[i - first];
     if (entries[i].revents & POLLOUT) connection->OnWritable();
-    if (entries[i].revents & ~POLLOUT) connection->OnReadable(receiver);
+    if (entries[i].revents & ~POLLOUT) connection->OnReadable(handler);
   }
-  DeliverMessages(receiver);
+  DeliverMessages(handler);
 }
 
-void Transport::Finish(milliseconds limit) {
-  for (const auto deadline = Clock::now() + limit; Clock::now() < deadline;) {
-    TakeEnded();
-    if (std::ranges::all_of(connections_, &Connection::IsAllSent)) return;
-    Serve(deadline, [](auto&&...) {});
+void Transport::FinishSending(milliseconds timeout) {
+  for (const auto deadline = Clock::now() + timeout; Clock::now() < deadline;) {
+    RemoveClosedConnections();
+    if (std::ranges::all_of(connections_, &Connection::HasSentEverything)) return;
+    ProcessEvents(deadline, [](auto&&...) {});
   }
 }
 
-void Transport::DeliverMessages(const Receiver& receiver) {
-  for (size_t i = 0; i < connections_.size() && !isHolding_; ++i)
-    connections_[i]->Deliver(receiver);
+void Transport::DeliverMessages(const MessageHandler& handler) {
+  for (size_t i = 0; i < connections_.size() && !isReceivingPaused_; ++i)
+    connections_[i]->DeliverMessages(handler);
 }
 
-void Transport::ReadDatagrams(const Receiver& receiver) {
-  constexpr int kMostAtOnce = 256;  // acknowledgements must be sent in between
+void Transport::ReadDatagrams(const MessageHandler& handler) {
+  constexpr int kMaxDatagrams = 256;  // acknowledgements must be sent in between
   uint8_t datagram[2048];
-  for (int i = 0; i < kMostAtOnce; ++i) {
+  for (int i = 0; i < kMaxDatagrams; ++i) {
     sockaddr_in from{};
     socklen_t size = sizeof from;
     const ssize_t length = recvfrom(udp_.fd(), datagram, sizeof datagram, 0,
                                     reinterpret_cast<sockaddr*>(&from), &size);
     if (length < 0) return;
     const std::span<const uint8_t> received(datagram, length);
-    const auto takes = [&](const auto& connection) {
-      return connection->OnDatagram(received, from);
+    const auto isHandledBy = [&](const auto& connection) {
+      return connection->TryHandleDatagram(received, from);
     };
-    if (std::ranges::none_of(connections_, takes)) receiver(received, from, nullptr);
+    if (std::ranges::none_of(connections_, isHandledBy)) handler(received, from, nullptr);
   }
 }
 

@@ -18,10 +18,10 @@ struct PeerAddress {
   uint16_t tcpPort = 0;
 
   // Relays are tried several times, because they may be busy. They are known by their port numbers.
-  int attempts() const { return tcpPort == 19999 || tcpPort == 9000 ? 4 : 1; }
+  int maxConnectAttempts() const { return tcpPort == 19999 || tcpPort == 9000 ? 4 : 1; }
 
-  sockaddr_in udp() const { return {AF_INET, htons(udpPort), ip, {}}; }
-  sockaddr_in tcp() const { return {AF_INET, htons(tcpPort), ip, {}}; }
+  sockaddr_in udpAddress() const { return {AF_INET, htons(udpPort), ip, {}}; }
+  sockaddr_in tcpAddress() const { return {AF_INET, htons(tcpPort), ip, {}}; }
 };
 
 // One thread at a time runs the transport: first the thread that connects, later the link's own
@@ -34,72 +34,76 @@ class Transport {
 
   // Returns false if the system had no free sockets. The transport can't be used then, because its
   // thread couldn't be woken.
-  bool isSound() const { return udp_ && *wake_; }
+  bool hasSockets() const { return udp_ && *wakeEvent_; }
 
   // Opens a connection over UDP or, if that fails, over TCP. Returns null if the peer can't be
   // reached. Messages that arrive on other connections meanwhile are lost.
   std::shared_ptr<Connection> Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly);
   // Opens a connection for a thread that doesn't run the transport. That thread must provide a
   // function that waits until the connection is open, and that returns false after the time limit.
-  using Opener = std::function<bool(const std::shared_ptr<Connection>&, base::milliseconds limit)>;
+  using ConnectionOpener =
+      std::function<bool(const std::shared_ptr<Connection>&, base::milliseconds limit)>;
   std::shared_ptr<Connection> Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly,
-                                      const std::atomic<bool>& stop, const Opener& open) const;
+                                      const std::atomic<bool>& stop,
+                                      const ConnectionOpener& open) const;
   // Closes all connections except this one. Null closes all connections.
-  void KeepOnly(const std::shared_ptr<Connection>& connection);
+  void CloseAllExcept(const std::shared_ptr<Connection>& connection);
 
   // Adds a connection that a peer has opened.
-  void Add(std::shared_ptr<Connection> connection) {
+  void AddConnection(std::shared_ptr<Connection> connection) {
     connections_.push_back(std::move(connection));
   }
   // Returns the oldest open or opening connection for which the function returns true, or null.
-  std::shared_ptr<Connection> Find(const std::function<bool(const Connection&)>& fits) const;
+  std::shared_ptr<Connection> FindConnection(
+      const std::function<bool(const Connection&)>& matches) const;
   const std::vector<std::shared_ptr<Connection>>& connections() const { return connections_; }
-  size_t CountConnections() const;  // connections that aren't closed
+  size_t CountActiveConnections() const;  // connections that aren't closed
   // Removes and returns the closed connections.
-  std::vector<std::shared_ptr<Connection>> TakeEnded();
+  std::vector<std::shared_ptr<Connection>> RemoveClosedConnections();
   int udpSocket() const { return udp_.fd(); }
   // Calls onReadable whenever this socket has data to read.
-  void Watch(int fd, std::function<void()> onReadable) {
-    watched_.push_back({fd, std::move(onReadable)});
+  void WatchSocket(int fd, std::function<void()> onReadable) {
+    watchedSockets_.push_back({fd, std::move(onReadable)});
   }
 
   void SendDatagram(std::string_view datagram, const sockaddr_in& to);
   // Returns the local address from which datagrams to this destination are sent.
-  sockaddr_in LocalAddress(const sockaddr_in& to) const;
+  sockaddr_in LocalAddressFor(const sockaddr_in& destination) const;
 
   // While receiving is paused, messages stay in the peer's send queue.
-  void HoldMessages(bool on) { isHolding_ = on; }
+  void SetReceivingPaused(bool isPaused) { isReceivingPaused_ = isPaused; }
   // Waits until messages arrive, at most until the deadline, and passes them to the handler. Also
   // sends everything that is due.
-  void Serve(base::Clock::time_point deadline, const Receiver& receiver);
+  void ProcessEvents(base::Clock::time_point deadline, const MessageHandler& handler);
   // Keeps sending until the peers have received everything, at most for the given time.
-  void Finish(base::milliseconds limit);
+  void FinishSending(base::milliseconds timeout);
   // Wakes the thread that runs the transport, which then sends queued messages. Any thread may
   // call.
-  void Wake() { waker_(); }
+  void WakeThread() { wakeFunction_(); }
   // Returns a function that wakes the transport's thread. The function can still be called after
   // the transport has been destroyed.
-  const std::function<void()>& waker() const { return waker_; }
+  const std::function<void()>& wakeFunction() const { return wakeFunction_; }
 
  private:
   std::shared_ptr<Connection> TryConnect(uint32_t key, const PeerAddress& peer, bool tcpOnly,
-                                         const std::atomic<bool>& stop, const Opener& open) const;
+                                         const std::atomic<bool>& stop,
+                                         const ConnectionOpener& open) const;
   // Returns false if the peer doesn't answer the open request in time.
-  bool Open(const std::shared_ptr<Connection>& connection, base::milliseconds limit);
-  void ReadDatagrams(const Receiver& receiver);
-  void DeliverMessages(const Receiver& receiver);
+  bool OpenConnection(const std::shared_ptr<Connection>& connection, base::milliseconds timeout);
+  void ReadDatagrams(const MessageHandler& handler);
+  void DeliverMessages(const MessageHandler& handler);
 
   const std::atomic<bool>& stop_;
   const base::Socket udp_;
-  const std::shared_ptr<const base::Socket> wake_;
-  const std::function<void()> waker_;
+  const std::shared_ptr<const base::Socket> wakeEvent_;
+  const std::function<void()> wakeFunction_;
   std::vector<std::shared_ptr<Connection>> connections_;
-  bool isHolding_ = false;
-  struct Watched {
+  bool isReceivingPaused_ = false;
+  struct WatchedSocket {
     int fd;
     std::function<void()> onReadable;
   };
-  std::vector<Watched> watched_;
+  std::vector<WatchedSocket> watchedSockets_;
 };
 
 }  // namespace p2p_link

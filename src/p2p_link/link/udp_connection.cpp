@@ -12,21 +12,21 @@ namespace {
 
 using base::Clock;
 
-constexpr size_t kMostQueued = 5120;  // a sender waits while more fragments are queued
-constexpr std::chrono::seconds kWaitForRoom{5};
-constexpr std::chrono::seconds kOpenLimit{3};
+constexpr size_t kMaxQueuedFragments = 5120;  // a sender waits while more fragments are queued
+constexpr std::chrono::seconds kSendQueueTimeout{5};
+constexpr std::chrono::seconds kOpenTimeout{3};
 // Connections that a peer has opened are closed after this time without data.
-constexpr std::chrono::seconds kLongestSilence{21};
+constexpr std::chrono::seconds kIdleTimeout{21};
 
 // A peer can forge its address. Until the address is validated, the peer receives at most three
 // times as many bytes as it has sent, and the connection is closed if it sends too much.
-constexpr size_t kMostForEach = 3;
-constexpr size_t kMostOfUnreal = 16'384;
+constexpr size_t kMaxAmplification = 3;
+constexpr size_t kMaxUnvalidatedBytes = 16'384;
 
 // The largest number of fragments in flight. Devices have small receive buffers, clients have large
 // ones.
-constexpr size_t kMostTowardsDevices = 128;
-constexpr size_t kMostTowardsClients = 5120;
+constexpr size_t kMaxInFlightToDevice = 128;
+constexpr size_t kMaxInFlightToClient = 5120;
 
 bool IsEqual(std::span<const uint8_t> message, std::string_view text) {
   return std::ranges::equal(message, base::AsBytes(text));
@@ -35,133 +35,135 @@ bool IsEqual(std::span<const uint8_t> message, std::string_view text) {
 }  // namespace
 
 UdpConnection::UdpConnection(int socket, uint32_t key, const sockaddr_in& peer, Role role)
-    : Connection(role, peer, key, role == kOpens ? kMostForDevices : Arq::kLargestMessage),
+    : Connection(role, peer, key, role == kOpens ? kMaxMessageToDevice : Arq::kMaxMessageSize),
       arq_(
           key,
           [this, socket](std::string_view datagram) {
-            if (!arq_.isPeerReal()) {
-              if (sent_ + datagram.size() > kMostForEach * received_) return;
-              sent_ += datagram.size();
+            if (!arq_.isPeerValidated()) {
+              if (sentBytes_ + datagram.size() > kMaxAmplification * receivedBytes_) return;
+              sentBytes_ += datagram.size();
             }
             sendto(socket, datagram.data(), datagram.size(), MSG_DONTWAIT,
                    reinterpret_cast<const sockaddr*>(&peer_), sizeof peer_);
           },
-          role == kOpens ? kMostTowardsDevices : kMostTowardsClients) {
+          role == kOpens ? kMaxInFlightToDevice : kMaxInFlightToClient) {
   if (role == kOpens) {
-    arq_.Send(base::AsBytes(OpenRequest(key)));
+    arq_.Send(base::AsBytes(MakeOpenRequest(key)));
   } else {
-    arq_.DoubtPeer();
+    arq_.RequirePeerValidation();
   }
 }
 
-bool UdpConnection::HasRoom() {
+bool UdpConnection::HasSendQueueSpace() {
   const std::lock_guard lock(mutex_);
-  return arq_.queued() <= kMostQueued;
+  return arq_.queuedFragments() <= kMaxQueuedFragments;
 }
 
-bool UdpConnection::WaitForRoom() {
+bool UdpConnection::WaitForSendQueueSpace() {
   std::unique_lock lock(mutex_);
-  return room_.wait_for(lock, kWaitForRoom,
-                        [this] { return hasEnded() || arq_.queued() <= kMostQueued; });
+  return sendQueueChanged_.wait_for(lock, kSendQueueTimeout, [this] {
+    return isClosed() || arq_.queuedFragments() <= kMaxQueuedFragments;
+  });
 }
 
 bool UdpConnection::Send(std::span<const uint8_t> message) {
   const std::lock_guard lock(mutex_);
-  if (hasEnded()) return false;
+  if (isClosed()) return false;
   arq_.Send(message);
   return true;
 }
 
-bool UdpConnection::IsAllSent() {
+bool UdpConnection::HasSentEverything() {
   const std::lock_guard lock(mutex_);
-  return arq_.unconfirmed() == 0;
+  return arq_.unacknowledgedFragments() == 0;
 }
 
-void UdpConnection::Leave(bool peerHasLeft) {
+void UdpConnection::CloseGracefully(bool peerHasLeft) {
   const std::lock_guard lock(mutex_);
-  isLeaving_ = true;
+  closesWhenSent_ = true;
   if (!peerHasLeft) return;
-  arq_.Confirm();  // the peer waits for the acknowledgement of its close message
-  End();
-  room_.notify_all();
+  arq_.SendAcknowledgements();  // the peer waits for the acknowledgement of its close message
+  CloseNow();
+  sendQueueChanged_.notify_all();
 }
 
 // Returns whether the datagram opens the client's next connection, which can have the same address
 // and key as this one. During the open timeout, the datagram may be a late copy of the first open
 // request, so the function returns false.
-bool UdpConnection::BeginsAnew(std::span<const uint8_t> datagram) const {
-  return role_ == kAccepts && Clock::now() >= start_ + kOpenLimit && Arq::IsFirst(datagram) &&
-         ReadOpenRequest(datagram.subspan(Arq::kHeadSize));
+bool UdpConnection::StartsNextConversation(std::span<const uint8_t> datagram) const {
+  return role_ == kAccepts && Clock::now() >= start_ + kOpenTimeout &&
+         Arq::StartsConversation(datagram) &&
+         ReadOpenRequestKey(datagram.subspan(Arq::kHeaderSize));
 }
 
-bool UdpConnection::OnDatagram(std::span<const uint8_t> datagram, const sockaddr_in& from) {
-  if (datagram.size() < Arq::kHeadSize || base::ReadLittle32(datagram.data()) != key_ ||
+bool UdpConnection::TryHandleDatagram(std::span<const uint8_t> datagram, const sockaddr_in& from) {
+  if (datagram.size() < Arq::kHeaderSize || base::ReadLittle32(datagram.data()) != key_ ||
       from.sin_addr.s_addr != peer_.sin_addr.s_addr || from.sin_port != peer_.sin_port ||
-      hasEnded() || BeginsAnew(datagram)) {
+      isClosed() || StartsNextConversation(datagram)) {
     return false;
   }
   const std::lock_guard lock(mutex_);
   const auto now = Clock::now();
-  received_ += datagram.size();
-  arq_.Receive(datagram, now);
-  if (arq_.isPeerReal()) {
-    lastArrival_ = now;
+  receivedBytes_ += datagram.size();
+  arq_.ReceiveDatagram(datagram, now);
+  if (arq_.isPeerValidated()) {
+    lastReceiveTime_ = now;
     // The peer has received the answer to its open request, because its address is validated.
     if (role_ == kAccepts) SetState(State::kOpen);
-  } else if (received_ > kMostOfUnreal) {
-    End();
+  } else if (receivedBytes_ > kMaxUnvalidatedBytes) {
+    CloseNow();
   }
-  room_.notify_all();
+  sendQueueChanged_.notify_all();
   return true;
 }
 
-void UdpConnection::Deliver(const Receiver& receiver) {
+void UdpConnection::DeliverMessages(const MessageHandler& handler) {
   std::unique_lock lock(mutex_);
   // Until the peer's address is validated, handle only its open request.
-  while (arq_.isPeerReal() || !isAnswered_) {
-    const auto message = arq_.NextMessage();
+  while (arq_.isPeerValidated() || !isOpenRequestAnswered_) {
+    const auto message = arq_.TakeNextMessage();
     if (!message) return;
     lock.unlock();
-    OnMessage(*message, receiver);
+    HandleMessage(*message, handler);
     lock.lock();
   }
 }
 
-void UdpConnection::OnMessage(std::span<const uint8_t> message, const Receiver& receiver) {
+void UdpConnection::HandleMessage(std::span<const uint8_t> message, const MessageHandler& handler) {
   const base::Settings& settings = base::settings();
-  if (role_ == kAccepts && message.size() > kMostForDevices) {
-    End();
-  } else if (role_ == kAccepts && ReadOpenRequest(message)) {
-    isAnswered_ = true;
+  if (role_ == kAccepts && message.size() > kMaxMessageToDevice) {
+    CloseNow();
+  } else if (role_ == kAccepts && ReadOpenRequestKey(message)) {
+    isOpenRequestAnswered_ = true;
     // Also answer repeated open requests, unless the peer doesn't read the answers.
-    if (HasRoom()) Send(base::AsBytes(settings.linkOpenedText));
+    if (HasSendQueueSpace()) Send(base::AsBytes(settings.linkOpenedText));
   } else if (IsEqual(message, settings.linkOpenedText)) {
-    if (role_ == kAccepts || hasEnded()) return;
+    if (role_ == kAccepts || isClosed()) return;
     const std::lock_guard lock(mutex_);
-    arq_.Confirm();  // until they receive this, devices ignore all data
+    arq_.SendAcknowledgements();  // until they receive this, devices ignore all data
     SetState(State::kOpen);
   } else if (IsEqual(message, settings.linkCloseText)) {
-    SetReason(kClosedByPeer);
-    End();
-    room_.notify_all();
+    SetCloseReason(kClosedByPeer);
+    CloseNow();
+    sendQueueChanged_.notify_all();
   } else if (isOpen()) {
-    receiver(message, peer_, this);
+    handler(message, peer_, this);
   }
 }
 
-Clock::time_point UdpConnection::Update(Clock::time_point now) {
+Clock::time_point UdpConnection::RunDueTasks(Clock::time_point now) {
   const std::lock_guard lock(mutex_);
-  const auto next = arq_.Update(now);
-  if (isLeaving_ && arq_.unconfirmed() == 0) {
-    End();
+  const auto next = arq_.SendDueDatagrams(now);
+  if (closesWhenSent_ && arq_.unacknowledgedFragments() == 0) {
+    CloseNow();
     return now;
   }
   if (role_ == kOpens) return next;
-  if (now >= lastArrival() + kLongestSilence) {
-    SetReason(kSilent);
-    End();
+  if (now >= lastReceiveTime() + kIdleTimeout) {
+    SetCloseReason(kTimedOut);
+    CloseNow();
   }
-  return std::min(next, lastArrival() + kLongestSilence);
+  return std::min(next, lastReceiveTime() + kIdleTimeout);
 }
 
 }  // namespace p2p_link

@@ -9,6 +9,6 @@
 // type of lens: SphereStitch2 builds a mesh for each table object and keeps it.
 struct DistortionTable {
   std::vector<distortion_num> samples;  // sorted by increasing x
-  float key;                            // the value of y at the edge of the lens circle
+  float rimRadius;                      // the value of y at the edge of the lens circle
 };
 using SharedDistortion = std::shared_ptr<const DistortionTable>;

@@ -65,7 +65,7 @@ gl::Mesh HalfSphere(float radius, const DistortionTable& table) {
     const distortion_num& sample = table.samples[row * last / rings];
     const float u = column * kStep * kDegree;
     const float a = sample.x * kDegree;
-    const float distance = sample.y / table.key / 2;
+    const float distance = sample.y / table.rimRadius / 2;
     return {{radius * std::cos(u) * std::sin(a), radius * std::sin(u) * std::sin(a),
              -radius * std::cos(a)},
             {0.5f + std::cos(u) * distance, 0.5f - std::sin(u) * distance}};
@@ -78,51 +78,53 @@ SphereStitch2::SphereStitch2(float size, float aspect)
     : BaseScreen(-3, aspect, kVertexShader, kFragmentShader), size_(size) {}
 
 void SphereStitch2::SetDistortion(SharedDistortion table) {
-  const bool usable = table && table->samples.size() > 1 && table->key > 0;
+  const bool usable = table && table->samples.size() > 1 && table->rimRadius > 0;
   table_ = usable ? std::move(table) : nullptr;
 }
 
 float SphereStitch2::PictureAspect() const {
   constexpr float kTwoCircles = 2;
-  if (!owner_ || owner_->pictureHeight <= 0) return kTwoCircles;
-  return float(owner_->pictureWidth) / owner_->pictureHeight;
+  if (!window_ || window_->pictureHeight <= 0) return kTwoCircles;
+  return float(window_->pictureWidth) / window_->pictureHeight;
 }
 
 void SphereStitch2::DrawSelf(int pass) {
-  if (!table_ || (owner_ && owner_->pictureHeight <= 0)) return;
+  if (!table_ || (window_ && window_->pictureHeight <= 0)) return;
   if (factoryMode_ == (pass == 0 ? kOnlySecondPass : kOnlyFirstPass)) return;
-  pass_ = pass != 0 && !single_;
+  pass_ = pass != 0 && !hasSingleLens_;
   BaseScreen::DrawSelf(pass);
 }
 
-void SphereStitch2::LoadUniforms() {
+void SphereStitch2::UploadUniforms() {
   // Each half of the sphere shows the circle of the other lens. The rotation in UploadTransform
   // then brings the picture to the right place.
-  const MountedLens& lens = lenses_[single_ ? 0 : 1 - pass_];
+  const MountedLens& lens = lenses_[hasSingleLens_ ? 0 : 1 - pass_];
   vMode_.Set(pass_);
   vCenter_.Set(lens.centre);
   vRadius_.Set(lens.radius);
-  vTexAspect_.Set(single_ ? 1 : PictureAspect());
-  vBlending_.Set(Fades() ? -std::cos(table_->samples.back().x * kDegree) : 0.0f);
+  vTexAspect_.Set(hasSingleLens_ ? 1 : PictureAspect());
+  vBlending_.Set(FadesIntoOtherLens() ? -std::cos(table_->samples.back().x * kDegree) : 0.0f);
 }
 
-void SphereStitch2::LoadTransform() {
-  const auto& [position, scale, rotation] = place_;
+void SphereStitch2::UploadTransform() {
+  const auto& [position, scale, rotation] = transform_;
   const Vector3<float> mounting = lenses_[pass_].angles + Vector3<float>{0, 0, 180};
-  LoadMatrices(Perspective(ViewAngle() / scale.x, aspect_),
-               ModelView(position + Vector3<float>{0, 0, zoom_}, rotation + mounting, {1, 1, 1}));
+  UploadMatrices(
+      PerspectiveProjection(ViewAngle() / scale.x, aspect_),
+      ModelViewMatrix(position + Vector3<float>{0, 0, zOffset_}, rotation + mounting, {1, 1, 1}));
 }
 
 Vector2<float> SphereStitch2::FindFishPixel(int lens, float latitude, float longitude,
                                             float radiusScale) const {
   if (lens != 0 && lens != 1) return {};
   const auto& [centre, radius, angles] = lenses_[lens];
-  const Vector3<float> seen = Turned(
-      ToLens(lenses_[lens], lens), {std::cos(latitude) * std::sin(longitude),
-                                    std::cos(latitude) * std::cos(longitude), std::sin(latitude)});
+  const Vector3<float> seen =
+      Turned(SceneToLensRotation(lenses_[lens], lens),
+             {std::cos(latitude) * std::sin(longitude), std::cos(latitude) * std::cos(longitude),
+              std::sin(latitude)});
   const float side = std::hypot(seen.x, seen.z);
-  const float distance = radius * radiusScale * std::atan2(side, seen.y) / (kLensView * kDegree) /
-                         std::max(side, 1e-6f);
+  const float distance = radius * radiusScale * std::atan2(side, seen.y) /
+                         (kLensHalfAngle * kDegree) / std::max(side, 1e-6f);
   const float x = 0.5f + (centre.x + distance * seen.x) / PictureAspect() / 2;
   const float y = 0.5f - (centre.y + distance * seen.z) / 2;
   return {x > 0 && x <= 1 ? x : 0, y > 0 && y <= 1 ? y : 0};
@@ -135,7 +137,7 @@ void SphereStitch2::DrawShape() {
     std::erase_if(meshes_, [](const TableMesh& mesh) { return mesh.table.use_count() == 1; });
     found = meshes_.insert(meshes_.end(), {table_, HalfSphere(size_, *table_)});
   }
-  if (!Fades()) return found->mesh.Draw();
+  if (!FadesIntoOtherLens()) return found->mesh.Draw();
   glEnable(GL_BLEND);
   glBlendFuncSeparate(GL_SRC_ALPHA, GL_ONE_MINUS_SRC_ALPHA, GL_ZERO, GL_ONE);
   found->mesh.Draw();

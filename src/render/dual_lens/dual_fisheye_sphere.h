@@ -22,9 +22,9 @@ class SphereStitch2 : public BaseScreen {
   // Selects which passes are drawn; SphereStitchImp::SetFactoryMode lists the modes.
   void SetFactoryMode(int mode) { factoryMode_ = mode; }
   // Set this if the picture contains only the circle of lens 0. Then both passes draw this circle.
-  void SetSingleMode(bool on) { single_ = on; }
+  void SetSingleMode(bool on) { hasSingleLens_ = on; }
 
-  void setZoom(float zoom) { zoom_ = zoom - 4; }
+  void setZoom(float zoom) { zOffset_ = zoom - 4; }
 
   void DrawSelf(int pass) override;
 
@@ -40,11 +40,11 @@ class SphereStitch2 : public BaseScreen {
     gl::Mesh mesh;
   };
 
-  void LoadUniforms() override;
-  void LoadTransform() override;
+  void UploadUniforms() override;
+  void UploadTransform() override;
   void DrawShape() override;
   float PictureAspect() const;
-  bool Fades() const { return pass_ == 1 && factoryMode_ == 0; }
+  bool FadesIntoOtherLens() const { return pass_ == 1 && factoryMode_ == 0; }
 
   const float size_;
   SharedDistortion table_;
@@ -53,7 +53,7 @@ class SphereStitch2 : public BaseScreen {
   MountedLens lenses_[2] = {{{-0.87f, 0.01f}, 0.8f, {0, 0, -180}},
                             {{0.8f, 0.04f}, 0.8f, {0, 0, -180}}};
   int factoryMode_ = 0;
-  bool single_ = false;
+  bool hasSingleLens_ = false;
   int pass_ = 0;
 
   const gl::Uniform vMode_{program_, "vMode"};

@@ -16,13 +16,13 @@ struct MountedLens {
 };
 
 // The largest angle from its axis at which such a lens still sees something, in degrees.
-constexpr float kLensView = 97.5f;
+constexpr float kLensHalfAngle = 97.5f;
 
 // Returns the rotation that converts a direction of the scene to a direction relative to the lens.
 // In the scene, x points to the right, y ahead and z up. The lens looks along its own y axis. Lens
 // 0 looks ahead, lens 1 back.
-MXMatrix4 ToLens(const MountedLens& lens, int number);
+MXMatrix4 SceneToLensRotation(const MountedLens& lens, int lensIndex);
 
 // Returns the direction in the scene that the lens shows at a point of the picture. The point has
 // the same unit and origin as MountedLens::centre.
-Vector3<float> DirectionAt(Vector2<float> point, const MountedLens& lens, int number);
+Vector3<float> SceneDirectionAt(Vector2<float> point, const MountedLens& lens, int lensIndex);

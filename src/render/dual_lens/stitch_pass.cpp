@@ -58,46 +58,46 @@ void main() {
 }  // namespace
 
 SphereStitch::SphereStitch()
-    : ParametricSurface(0, 1, gl::kFillingVertexShader, gl::PictureShader(kFragmentShader),
-                        gl::Quad(2, 1)) {}
+    : ParametricSurface(0, 1, gl::kFullViewportVertexShader,
+                        gl::AddPictureSampling(kFragmentShader), gl::Quad(2, 1)) {}
 
-unsigned SphereStitch::Render(StitchedMap& map, uint64_t picture, int width, int height) {
-  if (!owner_) return 0;
-  width = std::min(width, owner_->pictureWidth);
-  height = std::min(height, owner_->pictureHeight);
+unsigned SphereStitch::UpdateMap(StitchedMap& map, uint64_t pictureNumber, int width, int height) {
+  if (!window_) return 0;
+  width = std::min(width, window_->pictureWidth);
+  height = std::min(height, window_->pictureHeight);
   if (width <= 0 || height <= 0) return 0;
   const bool fits = map.buffer && map.buffer->HasSize(width, height);
   if (!fits) map.buffer.emplace(width, height);
   if (!map.buffer->IsComplete()) return 0;
-  if (!fits || map.picture != picture || map.options != options_) {
+  if (!fits || map.pictureNumber != pictureNumber || map.options != options_) {
     mapWidth_ = width;
-    Draw(*map.buffer);
-    map.picture = picture;
+    DrawInto(*map.buffer);
+    map.pictureNumber = pictureNumber;
     map.options = options_;
   }
   return map.buffer->texture();
 }
 
-void SphereStitch::Draw(const gl::Framebuffer& buffer) {
+void SphereStitch::DrawInto(const gl::Framebuffer& buffer) {
   GLint viewport[4];
   glGetIntegerv(GL_VIEWPORT, viewport);
   const bool scissors = glIsEnabled(GL_SCISSOR_TEST);
   glDisable(GL_SCISSOR_TEST);
-  buffer.Begin();
+  buffer.BindAndClear();
   DrawSelf(0);
-  buffer.End();
+  buffer.Unbind();
   if (scissors) glEnable(GL_SCISSOR_TEST);
   glViewport(viewport[0], viewport[1], viewport[2], viewport[3]);
 }
 
-void SphereStitch::LoadUniforms() {
-  pictureAspect_.Set(float(owner_->pictureWidth) / owner_->pictureHeight);
+void SphereStitch::UploadUniforms() {
+  pictureAspect_.Set(float(window_->pictureWidth) / window_->pictureHeight);
   blending_.Set(options_.blending * kDegree);
   stitching_.Set(options_.stitching);
   mapWidthUniform_.Set(float(mapWidth_));
   for (int i = 0; i < 2; i++) {
     const MountedLens& lens = options_.lenses[i];
-    lensUniforms_[i].rotation.Set(ToLens(lens, i));
+    lensUniforms_[i].rotation.Set(SceneToLensRotation(lens, i));
     lensUniforms_[i].centre.Set(lens.centre);
     lensUniforms_[i].radius.Set(lens.radius);
   }

@@ -26,7 +26,7 @@ struct StitchOptions {
 struct StitchedMap {
   std::optional<gl::Framebuffer> buffer;
   // The picture's number and the options for which this map was stitched.
-  uint64_t picture = 0;
+  uint64_t pictureNumber = 0;
   StitchOptions options;
 };
 
@@ -43,11 +43,11 @@ class SphereStitch : public ParametricSurface {
   // be different for each picture. `width` and `height` are the map's size, which is limited to the
   // picture's size. Returns the map's texture. Returns 0 if there is no picture, or if the GPU
   // can't draw into a texture of this size.
-  unsigned Render(StitchedMap& map, uint64_t picture, int width, int height);
+  unsigned UpdateMap(StitchedMap& map, uint64_t pictureNumber, int width, int height);
 
  private:
-  void LoadUniforms() override;
-  void Draw(const gl::Framebuffer& buffer);
+  void UploadUniforms() override;
+  void DrawInto(const gl::Framebuffer& buffer);
 
   StitchOptions options_;
   int mapWidth_ = 0;

@@ -9,11 +9,11 @@ constexpr float kSize = 1.5f;
 SphereStitchImp::SphereStitchImp(float aspect)
     : lensCircles_(kSize, aspect), map_(kSize, aspect), worldMap_(kSize, aspect) {}
 
-void SphereStitchImp::SetOwner(const SurfaceOwner* owner) {
-  lensCircles_.SetOwner(owner);
-  stitchPass_.SetOwner(owner);
-  map_.SetOwner(owner);
-  worldMap_.SetOwner(owner);
+void SphereStitchImp::SetWindow(const WindowInfo* window) {
+  lensCircles_.SetWindow(window);
+  stitchPass_.SetWindow(window);
+  map_.SetWindow(window);
+  worldMap_.SetWindow(window);
 }
 
 void SphereStitchImp::UpdateAspect(float aspect) {

@@ -12,7 +12,7 @@ class SphereStitchImp : public ISurface {
  public:
   explicit SphereStitchImp(float aspect);
 
-  void SetOwner(const SurfaceOwner* owner);
+  void SetWindow(const WindowInfo* window);
   void UpdateAspect(float aspect);
 
   // All windows share this surface. Call the functions from here to RenderFBO for each window
@@ -25,8 +25,8 @@ class SphereStitchImp : public ISurface {
   // Set this if the picture contains the circle of only one lens. It affects only hemisphere views.
   void SetSingleMode(bool on) { lensCircles_.SetSingleMode(on); }
   // Updates the window's map; see SphereStitch::UpdateMap.
-  void RenderFBO(StitchedMap& map, uint64_t picture, int width, int height) {
-    mapTexture_ = stitchPass_.Render(map, picture, width, height);
+  void RenderFBO(StitchedMap& map, uint64_t pictureNumber, int width, int height) {
+    mapTexture_ = stitchPass_.UpdateMap(map, pictureNumber, width, height);
   }
 
   // Selects what the next sub-view shows. Mode 0: the lens circles. Modes 1 and 2: the stitched
@@ -42,8 +42,8 @@ class SphereStitchImp : public ISurface {
   void SetScale(Vector3<float> scale) override;
   void setRotate(Vector3<float> degrees) override;
   // These functions affect only the stitched map; see ProjectedView.
-  void SetPictureTurn(float turn) { map_.SetPictureTurn(turn); }
-  void SetDiameter(float diameter) { map_.SetDiameter(diameter); }
+  void SetPictureRotation(float rotation) { map_.SetPictureRotation(rotation); }
+  void SetCylinderDiameter(float diameter) { map_.SetCylinderDiameter(diameter); }
 
   void SetTexture(const gl::Picture& picture) override;
   void SetNoVideoTexture(const gl::Picture& picture) override;

@@ -31,16 +31,16 @@ CircleDetection::CircleDetection(float size, float aspect)
     : BaseScreen(-2.74f, aspect, kPlainVertexShader, kEdges, gl::Quad(size, aspect)) {}
 
 void CircleDetection::LoadTexture(int width, int height, GLenum format, const void* pixels) {
-  texel_ = {1.0f / width, 1.0f / height};
+  texelSize_ = {1.0f / width, 1.0f / height};
   BaseScreen::LoadTexture(width, height, format, pixels);
 }
 
 void CircleDetection::LoadTexture(const gl::PicturePlanes& planes) {
-  texel_ = {1.0f / planes.width, 1.0f / planes.height};
+  texelSize_ = {1.0f / planes.width, 1.0f / planes.height};
   BaseScreen::LoadTexture(planes);
 }
 
-void CircleDetection::LoadUniforms() {
-  texelWidth_.Set(texel_.x);
-  texelHeight_.Set(texel_.y);
+void CircleDetection::UploadUniforms() {
+  texelWidth_.Set(texelSize_.x);
+  texelHeight_.Set(texelSize_.y);
 }

@@ -12,9 +12,9 @@ class CircleDetection : public BaseScreen {
   void LoadTexture(const gl::PicturePlanes& planes) override;
 
  private:
-  void LoadUniforms() override;
+  void UploadUniforms() override;
 
   const gl::Uniform texelWidth_{program_, "texelWidth"};
   const gl::Uniform texelHeight_{program_, "texelHeight"};
-  Vector2<float> texel_;
+  Vector2<float> texelSize_;
 };

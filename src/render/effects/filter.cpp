@@ -16,7 +16,7 @@ void FilterBase::LoadTexture(const gl::PicturePlanes& planes) {
   ParametricSurface::LoadTexture(planes);
 }
 
-void FilterBase::LoadUniforms() {
+void FilterBase::UploadUniforms() {
   width_.Set(float(pictureWidth_));
   lightPosition_.Set(std::fmod(position_, 5.0f));
 }

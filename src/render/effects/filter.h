@@ -17,7 +17,7 @@ class FilterBase : public ParametricSurface {
   void SetLightPosition(float position) { position_ = position; }
 
  private:
-  void LoadUniforms() override;
+  void UploadUniforms() override;
 
   const gl::Uniform width_{program_, "texwidth"};
   const gl::Uniform lightPosition_{program_, "lightpos"};

@@ -38,7 +38,7 @@ void RotatePage::SetXYAngle(float x, float y) {
   yAngle_ = y;
 }
 
-void RotatePage::LoadUniforms() {
+void RotatePage::UploadUniforms() {
   xAngleUniform_.Set(xAngle_);
   yAngleUniform_.Set(yAngle_);
   directUniform_.Set(direction_);

@@ -15,7 +15,7 @@ class RotatePage : public QuadScreen {
   void SetDirect(int direction) { direction_ = direction; }
 
  private:
-  void LoadUniforms() override;
+  void UploadUniforms() override;
 
   const gl::Uniform xAngleUniform_{program_, "vXAngle"};
   const gl::Uniform yAngleUniform_{program_, "vYAngle"};

@@ -41,7 +41,7 @@ void NormalPlay::SetPicturePan(Vector2<float> pan) {
   pan_ = {std::clamp(pan.x, -room, room), std::clamp(pan.y, -room, room)};
 }
 
-void NormalPlay::LoadUniforms() {
+void NormalPlay::UploadUniforms() {
   zoom_.Set(1 / pictureZoom_);
   offset_.Set(pan_);
 }

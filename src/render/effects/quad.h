@@ -18,7 +18,7 @@ class NormalPlay : public QuadScreen {
   void SetPicturePan(Vector2<float> pan);
 
  private:
-  void LoadUniforms() override;
+  void UploadUniforms() override;
 
   float pictureZoom_ = 1;
   Vector2<float> pan_;

@@ -2,7 +2,7 @@
 
 #include <numbers>
 
-#include "render/phase.h"
+#include "render/seconds_into_period.h"
 
 namespace {
 
@@ -26,9 +26,9 @@ void main() {
 WaterDrop::WaterDrop(float size, float aspect)
     : QuadScreen(size, aspect, {}, kPlainVertexShader, kRipple) {}
 
-void WaterDrop::LoadUniforms() {
+void WaterDrop::UploadUniforms() {
   GLint viewport[4];
   glGetIntegerv(GL_VIEWPORT, viewport);
-  time_.Set(Phase(start_, kPeriod));
+  time_.Set(SecondsIntoPeriod(start_, kPeriod));
   resolution_.Set(Vector2<float>{float(viewport[2]), float(viewport[3])});
 }

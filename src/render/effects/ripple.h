@@ -11,7 +11,7 @@ class WaterDrop : public QuadScreen {
   WaterDrop(float size, float aspect);
 
  private:
-  void LoadUniforms() override;
+  void UploadUniforms() override;
 
   const gl::Uniform time_{program_, "u_time"};
   const gl::Uniform resolution_{program_, "resolution"};

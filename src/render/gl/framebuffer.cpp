@@ -18,7 +18,7 @@ Framebuffer::Framebuffer(int width, int height) : width_(width), height_(height)
   }
 }
 
-void Framebuffer::Begin() const {
+void Framebuffer::BindAndClear() const {
   glBindFramebuffer(GL_FRAMEBUFFER, framebuffer_.name());
   glViewport(0, 0, width_, height_);
   glClearColor(0, 0, 0, 1);

@@ -17,10 +17,10 @@ class Framebuffer {
 
   // Directs all further drawing into this texture, sets the viewport to its size and clears it to
   // black.
-  void Begin() const;
+  void BindAndClear() const;
   // Directs further drawing to framebuffer 0 again. The viewport and the clear colour stay as
   // BindAndClear has set them.
-  void End() const { glBindFramebuffer(GL_FRAMEBUFFER, 0); }
+  void Unbind() const { glBindFramebuffer(GL_FRAMEBUFFER, 0); }
 
  private:
   static void Delete(GLuint framebuffer) { glDeleteFramebuffers(1, &framebuffer); }

@@ -52,7 +52,7 @@ void Mesh::Draw(GLenum mode) const {
   glBindBuffer(GL_ARRAY_BUFFER, 0);
 }
 
-void Mesh::BeginChange() const {
+void Mesh::BindTargetPositions() const {
   glBindBuffer(GL_ARRAY_BUFFER, vertices_.name());
   glVertexAttribPointer(kChangePosition, 3, GL_FLOAT, GL_FALSE, sizeof(Vertex), nullptr);
   glEnableVertexAttribArray(kChangePosition);
@@ -66,7 +66,7 @@ Mesh Quad(float height, float aspect, Vector2<float> centre) {
   });
 }
 
-const char kFillingVertexShader[] = R"(
+const char kFullViewportVertexShader[] = R"(
 attribute vec4 vPosition;
 attribute vec2 aTexCoor;
 varying vec2 vTextureCoord;

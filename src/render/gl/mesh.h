@@ -43,8 +43,8 @@ class Mesh {
 
   // Makes the shader receive this mesh's positions as "vChangePosition" while another mesh is
   // drawn. Call UnbindTargetPositions after drawing.
-  void BeginChange() const;
-  static void EndChange() { glDisableVertexAttribArray(kChangePosition); }
+  void BindTargetPositions() const;
+  static void UnbindTargetPositions() { glDisableVertexAttribArray(kChangePosition); }
 
  private:
   void Draw(GLenum mode) const;
@@ -58,7 +58,7 @@ class Mesh {
 Mesh Quad(float height, float aspect, Vector2<float> centre = {});
 
 // A vertex shader that makes the mesh Quad(2, 1) fill the complete viewport.
-extern const char kFillingVertexShader[];
+extern const char kFullViewportVertexShader[];
 
 // Straight lines between points. In mode GL_LINES each pair of points is a separate line. In mode
 // GL_LINE_LOOP the lines connect all points and return to the first.

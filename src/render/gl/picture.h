@@ -11,34 +11,34 @@ namespace gl {
 
 // Defines how luma and chroma are converted to red, green and blue. A video stream states which
 // values it uses. The defaults are those of the BT.601 standard.
-struct YuvColours {
-  float red = 0.299f;      // weight of red in the luma
-  float blue = 0.114f;     // weight of blue in the luma
-  bool fullRange = false;  // if true, luma goes from 0 to 255, otherwise from 16 to 235
+struct YuvColourSpace {
+  float redWeight = 0.299f;   // weight of red in the luma
+  float blueWeight = 0.114f;  // weight of blue in the luma
+  bool fullRange = false;     // if true, luma goes from 0 to 255, otherwise from 16 to 235
 
-  friend bool operator==(const YuvColours&, const YuvColours&) = default;
+  friend bool operator==(const YuvColourSpace&, const YuvColourSpace&) = default;
 };
 
 struct Picture {
   Picture() = default;  // no picture
   Picture(GLuint texture) : textures{texture} {}
-  Picture(GLuint y, GLuint cbcr) : textures{y, cbcr}, count(2) {}
-  Picture(GLuint y, GLuint u, GLuint v) : textures{y, u, v}, count(3) {}
+  Picture(GLuint y, GLuint cbcr) : textures{y, cbcr}, textureCount(2) {}
+  Picture(GLuint y, GLuint u, GLuint v) : textures{y, u, v}, textureCount(3) {}
 
   explicit operator bool() const { return textures[0] != 0; }
 
   GLuint textures[3] = {};
-  int count = 1;
+  int textureCount = 1;
 
   // The members below are used only for pictures in separate planes.
-  YuvColours colours;
+  YuvColourSpace colourSpace;
   // Decoders add padding at the end of the rows, which is part of the textures but must not be
   // shown. These members say which part of the textures to show: the picture's size, and the
   // position of its last column, as fractions of the texture's size. They are 1 if there is no
   // padding.
-  float brightnessWidth = 1;
-  Vector2<float> colourSize{1, 1};
-  float lastBrightness = 1, lastColour = 1;
+  float lumaWidth = 1;
+  Vector2<float> chromaSize{1, 1};
+  float lastLumaColumn = 1, lastChromaColumn = 1;
 };
 
 }  // namespace gl

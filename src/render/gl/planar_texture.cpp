@@ -20,11 +20,11 @@ void PlanarTexture::Load(const PicturePlanes& planes) {
 
   picture_ = shared ? Picture(textures_[0].name(), textures_[1].name())
                     : Picture(textures_[0].name(), textures_[1].name(), textures_[2].name());
-  picture_.colours = planes.colours;
-  picture_.brightnessWidth = float(planes.width) / paddedWidth;
-  picture_.colourSize = {planes.width / 2.0f / paddedColumns, planes.height / 2.0f / rows};
-  if (paddedWidth > planes.width) picture_.lastBrightness = (planes.width - 0.5f) / paddedWidth;
-  if (paddedColumns > columns) picture_.lastColour = (columns - 0.5f) / paddedColumns;
+  picture_.colourSpace = planes.colourSpace;
+  picture_.lumaWidth = float(planes.width) / paddedWidth;
+  picture_.chromaSize = {planes.width / 2.0f / paddedColumns, planes.height / 2.0f / rows};
+  if (paddedWidth > planes.width) picture_.lastLumaColumn = (planes.width - 0.5f) / paddedWidth;
+  if (paddedColumns > columns) picture_.lastChromaColumn = (columns - 0.5f) / paddedColumns;
 }
 
 }  // namespace gl

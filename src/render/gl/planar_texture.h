@@ -15,7 +15,7 @@ struct PicturePlanes {
   // The number of bytes from one row to the next, first for the luma and then for the chroma
   // planes. 0 means that the rows have no padding. Padding is read too, even that of the last row.
   int strides[2] = {};
-  YuvColours colours = {};
+  YuvColourSpace colourSpace = {};
 };
 
 // Copies pictures with separate planes into textures.

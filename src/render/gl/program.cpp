@@ -71,7 +71,7 @@ vec4 colourAt(vec2 c) {
 )";
 
 // Returns the matrix that converts the vector (luma, U, V, 1) to red, green and blue.
-MXMatrix4 ToRgb(const YuvColours& colours) {
+MXMatrix4 ToRgb(const YuvColourSpace& colours) {
   const auto& [red, blue, fullRange] = colours;
   const float green = 1 - red - blue;
   const float y = fullRange ? 1 : 255 / 219.0f;
@@ -93,19 +93,20 @@ MXMatrix4 ToRgb(const YuvColours& colours) {
 
 }  // namespace
 
-std::string PictureShader(const std::string& rest) {
-  return kPictureFunction + rest;
+std::string AddPictureSampling(const std::string& fragmentShader) {
+  return kPictureFunction + fragmentShader;
 }
 
 Program::Program(std::string vertexSource, std::string fragmentSource)
     : vertexSource_(std::move(vertexSource)), fragmentSource_(std::move(fragmentSource)) {
-  Make(1);
+  BuildVariant(1);
 }
 
-void Program::Make(int planes) {
-  Build& build = builds_[planes - 1];
+void Program::BuildVariant(int textureCount) {
+  Variant& build = variants_[textureCount - 1];
   build.tried = true;
-  const std::string head = planes > 1 ? "#define PLANES " + std::to_string(planes) + "\n" : "";
+  const std::string head =
+      textureCount > 1 ? "#define PLANES " + std::to_string(textureCount) + "\n" : "";
   const Shader vertexShader = Compile(GL_VERTEX_SHADER, vertexSource_);
   const Shader fragmentShader = Compile(GL_FRAGMENT_SHADER, head + fragmentSource_);
   if (!vertexShader.name() || !fragmentShader.name()) return;
@@ -126,7 +127,7 @@ void Program::Make(int planes) {
     return;
   }
   build.program = std::move(program);
-  if (planes == 1) return;  // a single sampler reads texture unit 0 by default
+  if (textureCount == 1) return;  // a single sampler reads texture unit 0 by default
   glUseProgram(name);
   glUniform1i(glGetUniformLocation(name, "s_texture_cbcr"), 1);
   glUniform1i(glGetUniformLocation(name, "s_texture_u"), 1);
@@ -137,28 +138,28 @@ void Program::Make(int planes) {
 }
 
 bool Program::Use(const Picture& picture) {
-  build_ = picture.count - 1;
-  if (!builds_[build_].tried) Make(picture.count);
+  currentVariant_ = picture.textureCount - 1;
+  if (!variants_[currentVariant_].tried) BuildVariant(picture.textureCount);
   if (!name()) return false;
   glUseProgram(name());
-  for (int i = picture.count - 1; i >= 0; i--) {
+  for (int i = picture.textureCount - 1; i >= 0; i--) {
     glActiveTexture(GL_TEXTURE0 + i);
     glBindTexture(GL_TEXTURE_2D, picture.textures[i]);
   }
-  if (picture.count > 1) LoadPlanes(picture);
+  if (picture.textureCount > 1) UploadPlaneUniforms(picture);
   return true;
 }
 
-void Program::LoadPlanes(const Picture& picture) const {
-  const Build& build = builds_[build_];
-  glUniformMatrix4fv(build.toRgb, 1, GL_FALSE, ToRgb(picture.colours).m[0]);
-  glUniform3f(build.parts, picture.brightnessWidth, picture.colourSize.x, picture.colourSize.y);
-  glUniform2f(build.lastColumns, picture.lastBrightness, picture.lastColour);
+void Program::UploadPlaneUniforms(const Picture& picture) const {
+  const Variant& build = variants_[currentVariant_];
+  glUniformMatrix4fv(build.toRgb, 1, GL_FALSE, ToRgb(picture.colourSpace).m[0]);
+  glUniform3f(build.parts, picture.lumaWidth, picture.chromaSize.x, picture.chromaSize.y);
+  glUniform2f(build.lastColumns, picture.lastLumaColumn, picture.lastChromaColumn);
 }
 
 GLint Uniform::Location() const {
-  GLint& location = locations_[program_.build_];
-  if (location == kUnknown) location = glGetUniformLocation(program_.name(), name_);
+  GLint& location = locations_[program_.currentVariant_];
+  if (location == kNotLookedUp) location = glGetUniformLocation(program_.name(), name_);
   return location;
 }
 

@@ -29,7 +29,7 @@ enum Attribute : GLuint {
 // Returns the complete source of a fragment shader that shows a picture. The given source can call
 // the function "vec4 colourAt(vec2 c)", which this adds. It returns the picture's colour at a
 // coordinate from 0 to 1, no matter whether the picture is in one texture or in separate planes.
-std::string PictureShader(const std::string& rest);
+std::string AddPictureSampling(const std::string& fragmentShader);
 
 // A shader program. Pictures in one texture, in two planes and in three planes need different
 // variants of the program. A variant for planes is built when the first such picture is drawn.
@@ -41,7 +41,7 @@ class Program {
 
   // Returns the GL name of the variant that was used last. Returns 0 if its sources don't compile
   // or link; the errors are in the log.
-  GLuint name() const { return builds_[build_].program.name(); }
+  GLuint name() const { return variants_[currentVariant_].program.name(); }
 
   // Prepares OpenGL to draw this picture: selects the right variant of the program and binds the
   // picture's textures to texture units 0, 1 and 2. Unit 0 is active afterwards. Returns false if
@@ -52,18 +52,18 @@ class Program {
   friend class Uniform;
   static void Delete(GLuint program) { glDeleteProgram(program); }
 
-  struct Build {
+  struct Variant {
     bool tried = false;
     Object<Delete> program;
     GLint toRgb = -1, parts = -1, lastColumns = -1;
   };
-  void Make(int planes);
-  void LoadPlanes(const Picture& picture) const;
+  void BuildVariant(int textureCount);
+  void UploadPlaneUniforms(const Picture& picture) const;
 
   const std::string vertexSource_;
   const std::string fragmentSource_;
-  Build builds_[3];  // the variants for pictures with one, two and three textures
-  int build_ = 0;
+  Variant variants_[3];  // the variants for pictures with one, two and three textures
+  int currentVariant_ = 0;
 };
 
 // One uniform of a shader program. Call Set only while the program is in use.
@@ -81,11 +81,11 @@ class Uniform {
  private:
   GLint Location() const;
 
-  static constexpr GLint kUnknown = -2;
+  static constexpr GLint kNotLookedUp = -2;
   const Program& program_;
   const char* const name_;
   // The uniform's location in each variant of the program, looked up at the first use.
-  mutable std::array<GLint, 3> locations_ = {kUnknown, kUnknown, kUnknown};
+  mutable std::array<GLint, 3> locations_ = {kNotLookedUp, kNotLookedUp, kNotLookedUp};
 };
 
 }  // namespace gl

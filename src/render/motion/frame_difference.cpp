@@ -5,7 +5,7 @@
 namespace {
 
 // The texture unit for the samples of the previous picture. Units 0 to 2 are for the new picture.
-constexpr int kUnitBefore = 3;
+constexpr int kPreviousSamplesUnit = 3;
 
 // Draws one pixel for each block: its colour is the block's sample, and its alpha is 1 if the block
 // has changed, otherwise 0.
@@ -26,22 +26,23 @@ void main() {
 }  // namespace
 
 FrameDifference::FrameDifference()
-    : program_(gl::kFillingVertexShader, gl::PictureShader(kFragmentShader)) {}
+    : program_(gl::kFullViewportVertexShader, gl::AddPictureSampling(kFragmentShader)) {}
 
-ChangedBlocks FrameDifference::Compare(int width, int height, const void* rgba, int window) {
+ChangedBlocks FrameDifference::CompareWithPrevious(int width, int height, const void* rgba,
+                                                   int window) {
   picture_.Load(width, height, GL_RGBA, rgba);
-  return Compare(picture_.name(), window);
+  return CompareWithPrevious(picture_.name(), window);
 }
 
-ChangedBlocks FrameDifference::Compare(const gl::Picture& picture, int window) {
-  gl::Texture& before = before_[window];
+ChangedBlocks FrameDifference::CompareWithPrevious(const gl::Picture& picture, int window) {
+  gl::Texture& before = previousSamples_[window];
   const bool first = before.name() == 0;
-  if (first) before.Load(kMotionGrid, kMotionGrid, GL_RGBA, nullptr);
+  if (first) before.Load(kMotionGridSize, kMotionGridSize, GL_RGBA, nullptr);
 
-  blocks_.Begin();
+  blocks_.BindAndClear();
   program_.Use(picture);
-  sPrevTexture_.Set(kUnitBefore);
-  glActiveTexture(GL_TEXTURE0 + kUnitBefore);
+  sPrevTexture_.Set(kPreviousSamplesUnit);
+  glActiveTexture(GL_TEXTURE0 + kPreviousSamplesUnit);
   glBindTexture(GL_TEXTURE_2D, before.name());
   glActiveTexture(GL_TEXTURE0);
   quad_.Draw();
@@ -49,17 +50,17 @@ ChangedBlocks FrameDifference::Compare(const gl::Picture& picture, int window) {
   struct Sample {
     uint8_t red, green, blue, changed;
   };
-  std::array<std::array<Sample, kMotionGrid>, kMotionGrid> samples{};
-  glReadPixels(0, 0, kMotionGrid, kMotionGrid, GL_RGBA, GL_UNSIGNED_BYTE, &samples);
+  std::array<std::array<Sample, kMotionGridSize>, kMotionGridSize> samples{};
+  glReadPixels(0, 0, kMotionGridSize, kMotionGridSize, GL_RGBA, GL_UNSIGNED_BYTE, &samples);
   glBindTexture(GL_TEXTURE_2D, before.name());
-  glCopyTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 0, 0, kMotionGrid, kMotionGrid);
+  glCopyTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, 0, 0, kMotionGridSize, kMotionGridSize);
   glBindTexture(GL_TEXTURE_2D, 0);
-  blocks_.End();
+  blocks_.Unbind();
 
   ChangedBlocks changed{};
   if (first) return changed;
-  for (int row = 0; row < kMotionGrid; row++) {
-    for (int column = 0; column < kMotionGrid; column++) {
+  for (int row = 0; row < kMotionGridSize; row++) {
+    for (int column = 0; column < kMotionGridSize; column++) {
       changed[row][column] = samples[row][column].changed == 255;
     }
   }

@@ -5,16 +5,16 @@
 #include "base/thread.h"
 
 GlThread::GlThread(MakeGlContext makeContext) {
-  const auto work = [this, makeContext = std::move(makeContext)] { Work(makeContext); };
+  const auto work = [this, makeContext = std::move(makeContext)] { RunTasks(makeContext); };
   if (base::StartThread(thread_, "gl", work)) return;
   std::lock_guard lock(mutex_);
-  works_ = false;
+  canRunTasks_ = false;
 }
 
 GlThread::~GlThread() {
   {
     std::lock_guard lock(mutex_);
-    ending_ = true;
+    stopRequested_ = true;
   }
   changed_.notify_all();
   if (thread_.joinable()) thread_.join();
@@ -25,16 +25,16 @@ bool GlThread::Run(const std::function<void()>& run) {
   std::unique_lock lock(mutex_);
   tasks_.push_back(&task);
   changed_.notify_all();
-  changed_.wait(lock, [&] { return task.done || !works_; });
+  changed_.wait(lock, [&] { return task.done || !canRunTasks_; });
   if (!task.done) std::erase(tasks_, &task);
   return task.done;
 }
 
-void GlThread::Work(const MakeGlContext& makeContext) {
+void GlThread::RunTasks(const MakeGlContext& makeContext) {
   const std::shared_ptr<void> context = makeContext();
   std::unique_lock lock(mutex_);
   while (context) {
-    changed_.wait(lock, [this] { return ending_ || !tasks_.empty(); });
+    changed_.wait(lock, [this] { return stopRequested_ || !tasks_.empty(); });
     if (tasks_.empty()) return;
     Task& task = *tasks_.front();
     tasks_.pop_front();
@@ -44,6 +44,6 @@ void GlThread::Work(const MakeGlContext& makeContext) {
     task.done = true;
     changed_.notify_all();
   }
-  works_ = false;
+  canRunTasks_ = false;
   changed_.notify_all();
 }

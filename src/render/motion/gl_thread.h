@@ -27,14 +27,14 @@ class GlThread {
     const std::function<void()>& run;
     bool done = false;
   };
-  void Work(const MakeGlContext& makeContext);
+  void RunTasks(const MakeGlContext& makeContext);
 
   std::mutex mutex_;
   std::condition_variable changed_;
   // Guarded by mutex_:
   std::deque<Task*> tasks_;
-  bool works_ = true;
-  bool ending_ = false;
+  bool canRunTasks_ = true;
+  bool stopRequested_ = false;
 
   std::thread thread_;
 };

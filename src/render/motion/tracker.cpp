@@ -7,8 +7,8 @@
 
 namespace {
 
-constexpr int kLast = kMotionGrid - 1;
-constexpr int kReach = 5;  // number of blocks from a box's middle to each of its edges
+constexpr int kLast = kMotionGridSize - 1;
+constexpr int kHalfBoxSize = 5;  // number of blocks from a box's middle to each of its edges
 
 bool Contains(const MovingBox& box, int x, int y) {
   return box.left <= x && x <= box.right && box.top <= y && y <= box.bottom;
@@ -38,8 +38,8 @@ int Area(const MovingBox& box, const ChangedBlocks& changed) {
 // y). The box has at most 10 x 10 blocks.
 MovingBox BoxAt(int x, int y, const ChangedBlocks& changed) {
   MovingBox box = {x, y, x, y};
-  for (int row = y; row < std::min(y + 2 * kReach, kMotionGrid); row++) {
-    for (int column = x - kReach; column < x + kReach; column++) {
+  for (int row = y; row < std::min(y + 2 * kHalfBoxSize, kMotionGridSize); row++) {
+    for (int column = x - kHalfBoxSize; column < x + kHalfBoxSize; column++) {
       if (!changed[row][column]) continue;
       box.left = std::min(box.left, column);
       box.right = std::max(box.right, column);
@@ -52,7 +52,7 @@ MovingBox BoxAt(int x, int y, const ChangedBlocks& changed) {
 std::vector<MovingBox> FindMoving(const ChangedBlocks& changed) {
   std::vector<MovingBox> found;
   for (int y = 0; y <= kLast; y++) {
-    for (int x = kReach; x <= kLast - kReach; x++) {
+    for (int x = kHalfBoxSize; x <= kLast - kHalfBoxSize; x++) {
       const auto covers = [x, y](const MovingBox& box) { return Contains(box, x, y); };
       if (!changed[y][x] || std::ranges::any_of(found, covers)) continue;
       const MovingBox box = BoxAt(x, y, changed);
@@ -69,11 +69,11 @@ std::vector<MovingBox> FindMoving(const ChangedBlocks& changed) {
 
 // Returns a box with the same middle but the standard size, 11 x 11 blocks. The box is smaller at
 // the picture's edges.
-MovingBox Resized(const MovingBox& box) {
+MovingBox WithStandardSize(const MovingBox& box) {
   const int x = (box.left + box.right) / 2;
   const int y = (box.top + box.bottom) / 2;
-  return {std::max(x - kReach, 0), std::max(y - kReach, 0), std::min(x + kReach, kLast),
-          std::min(y + kReach, kLast)};
+  return {std::max(x - kHalfBoxSize, 0), std::max(y - kHalfBoxSize, 0),
+          std::min(x + kHalfBoxSize, kLast), std::min(y + kHalfBoxSize, kLast)};
 }
 
 }  // namespace
@@ -90,18 +90,19 @@ GPUMotionTracking::~GPUMotionTracking() {
 bool GPUMotionTracking::InitFBO() {
   difference_.reset();
   auto difference = std::make_unique<FrameDifference>();
-  if (!difference->IsComplete()) return false;
+  if (!difference->CanCompare()) return false;
   difference_ = std::move(difference);
   return true;
 }
 
 bool GPUMotionTracking::CanTrack(int window) const {
-  return difference_ && window >= 0 && window < kMotionWindows;
+  return difference_ && window >= 0 && window < kMaxMotionWindows;
 }
 
 void GPUMotionTracking::LoadTexture(int width, int height, const void* rgba, int window) {
   const auto compare = [&] {
-    if (CanTrack(window)) changed_[window] = difference_->Compare(width, height, rgba, window);
+    if (CanTrack(window))
+      changedBlocks_[window] = difference_->CompareWithPrevious(width, height, rgba, window);
   };
   if (!thread_) return compare();
   thread_->Run([&] {
@@ -111,18 +112,19 @@ void GPUMotionTracking::LoadTexture(int width, int height, const void* rgba, int
 }
 
 void GPUMotionTracking::LoadTexture(const gl::Picture& picture, int window) {
-  if (!thread_ && CanTrack(window)) changed_[window] = difference_->Compare(picture, window);
+  if (!thread_ && CanTrack(window))
+    changedBlocks_[window] = difference_->CompareWithPrevious(picture, window);
 }
 
 void GPUMotionTracking::RenderFBO(int window) {
   if (!thread_) ReportBoxes(window);
 }
 
-void GPUMotionTracking::Forget(int window) {
+void GPUMotionTracking::ResetWindow(int window) {
   const auto forget = [&] {
     if (!CanTrack(window)) return;
-    difference_->Forget(window);
-    changed_[window].reset();
+    difference_->ForgetPreviousPicture(window);
+    changedBlocks_[window].reset();
     boxes_[window].clear();
   };
   if (!thread_) return forget();
@@ -131,27 +133,28 @@ void GPUMotionTracking::Forget(int window) {
 
 void GPUMotionTracking::ReportBoxes(int window) {
   if (!CanTrack(window)) return;
-  const auto changed = std::exchange(changed_[window], std::nullopt);
+  const auto changed = std::exchange(changedBlocks_[window], std::nullopt);
   if (!changed) return;
   std::vector<MovingBox>& boxes = boxes_[window];
-  Follow(*changed, &boxes);
+  UpdateBoxes(*changed, &boxes);
   for (size_t i = boxes.size(); i-- > 0;) {
     MovingBox& box = boxes[i];
     const bool lost = box.misses > missLimit;
     if (lost) base::pluginLog(base::kLogDetail, "delete frame");
-    if (callback && (lost || box.misses == 0)) box.slot = Report(box, window, lost);
+    if (callback && (lost || box.misses == 0)) box.slot = ReportBox(box, window, lost);
     const bool refused = callback && box.misses == 0 && box.slot < 0;
     if (lost || refused) boxes.erase(boxes.begin() + i);
   }
 }
 
 // Moves each tracked box to the change that it overlaps, and adds a new box for every other change.
-void GPUMotionTracking::Follow(const ChangedBlocks& changed, std::vector<MovingBox>* boxes) const {
+void GPUMotionTracking::UpdateBoxes(const ChangedBlocks& changed,
+                                    std::vector<MovingBox>* boxes) const {
   for (MovingBox& box : *boxes) box.misses++;
   const std::vector<MovingBox> moving = FindMoving(changed);
   for (auto found = moving.rbegin(); found != moving.rend(); ++found) {
     if (Area(*found, changed) < areaThreshold) continue;
-    const MovingBox place = Resized(*found);
+    const MovingBox place = WithStandardSize(*found);
     if (MovingBox* box = FindOverlapping(boxes, place)) {
       const int slot = box->slot;
       *box = place;
@@ -163,7 +166,7 @@ void GPUMotionTracking::Follow(const ChangedBlocks& changed, std::vector<MovingB
   }
 }
 
-int GPUMotionTracking::Report(const MovingBox& box, int window, bool lost) const {
+int GPUMotionTracking::ReportBox(const MovingBox& box, int window, bool lost) const {
   return callback(box.slot, window, user, lost, box.left, box.top, box.right, box.bottom,
-                  kMotionGrid, kMotionGrid);
+                  kMotionGridSize, kMotionGridSize);
 }

@@ -54,7 +54,7 @@ class GPUMotionTracking {
 
   // Removes all boxes of a window without reporting them. Call this when the window is about to
   // show other video, which must not be compared with the old.
-  void Forget(int window);
+  void ResetWindow(int window);
 
   MotionTrackingCallback callback = nullptr;
   void* user = nullptr;
@@ -64,12 +64,12 @@ class GPUMotionTracking {
  private:
   bool CanTrack(int window) const;
   void ReportBoxes(int window);
-  void Follow(const ChangedBlocks& changed, std::vector<MovingBox>* boxes) const;
-  int Report(const MovingBox& box, int window, bool lost) const;
+  void UpdateBoxes(const ChangedBlocks& changed, std::vector<MovingBox>* boxes) const;
+  int ReportBox(const MovingBox& box, int window, bool lost) const;
 
   std::unique_ptr<FrameDifference> difference_;
   // Changes that LoadTexture has found and RenderFBO hasn't handled yet.
-  std::array<std::optional<ChangedBlocks>, kMotionWindows> changed_;
-  std::array<std::vector<MovingBox>, kMotionWindows> boxes_;
+  std::array<std::optional<ChangedBlocks>, kMaxMotionWindows> changedBlocks_;
+  std::array<std::vector<MovingBox>, kMaxMotionWindows> boxes_;
   std::unique_ptr<GlThread> thread_;
 };

@@ -18,10 +18,11 @@ gl::Lines UnitCircle() {
 
 }  // namespace
 
-CircleFrame::CircleFrame(float aspect) : LineFigure(-1.75, aspect, 2, kRed, UnitCircle()) {}
+CircleFrame::CircleFrame(float aspect)
+    : LineFigure(-1.75, aspect, 2, kRedFragmentShader, UnitCircle()) {}
 
-void CircleFrame::LoadTransform() {
-  LoadMatrices(Perspective(kViewAngle / place_.scale.x, aspect_),
-               ModelView(place_.position + Vector3<float>{0, 0, zoom_}, place_.rotation,
-                         {radius_, radius_, 1}));
+void CircleFrame::UploadTransform() {
+  UploadMatrices(PerspectiveProjection(kDefaultViewAngle / transform_.scale.x, aspect_),
+                 ModelViewMatrix(transform_.position + Vector3<float>{0, 0, zOffset_},
+                                 transform_.rotation, {radius_, radius_, 1}));
 }

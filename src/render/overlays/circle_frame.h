@@ -15,7 +15,7 @@ class CircleFrame : public LineFigure {
   void UpdateDiameter(float radius) { radius_ = radius; }
 
  private:
-  void LoadTransform() override;
+  void UploadTransform() override;
 
   float radius_ = 1;
 };

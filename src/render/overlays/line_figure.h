@@ -5,12 +5,12 @@
 
 class LineFigure : public ParametricSurface {
  protected:
-  LineFigure(float zoom, float aspect, float lineWidth, const char* fragmentShader,
+  LineFigure(float zOffset, float aspect, float lineWidth, const char* fragmentShader,
              gl::Lines lines = {});
 
   void DrawShape() override { lines_.Draw(lineWidth_); }
 
-  static const char kRed[];
+  static const char kRedFragmentShader[];
 
   gl::Lines lines_;
 

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <numbers>
 
-#include "render/phase.h"
+#include "render/seconds_into_period.h"
 
 namespace {
 
@@ -36,10 +36,10 @@ ToursLoading::ToursLoading(float outerRadius, float innerRadius, float aspect)
 
 void ToursLoading::StartAnimation() {
   started_ = base::Clock::now();
-  runs_ = true;
+  isRunning_ = true;
 }
 
-void ToursLoading::LoadUniforms() {
-  if (!runs_) return;
-  setRotate({0, 0, kDegreesPerSecond * Phase(started_, 360 / kDegreesPerSecond)});
+void ToursLoading::UploadUniforms() {
+  if (!isRunning_) return;
+  setRotate({0, 0, kDegreesPerSecond * SecondsIntoPeriod(started_, 360 / kDegreesPerSecond)});
 }

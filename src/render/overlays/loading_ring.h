@@ -11,13 +11,13 @@ class ToursLoading : public LoadingIndicator {
   ToursLoading(float outerRadius, float innerRadius, float aspect);
 
   void StartAnimation() override;
-  void StopAnimation() override { runs_ = false; }
+  void StopAnimation() override { isRunning_ = false; }
 
-  void setZoom(float zoom) { zoom_ = zoom - 4; }
+  void setZoom(float zoom) { zOffset_ = zoom - 4; }
 
  private:
-  void LoadUniforms() override;
+  void UploadUniforms() override;
 
-  bool runs_ = false;
+  bool isRunning_ = false;
   base::Clock::time_point started_;
 };

@@ -1,6 +1,6 @@
 #include "render/overlays/logo_sweep.h"
 
-#include "render/phase.h"
+#include "render/seconds_into_period.h"
 
 namespace {
 
@@ -24,7 +24,7 @@ void main() {
 }  // namespace
 
 ImageLoading::ImageLoading(float aspect)
-    : LoadingIndicator(-2.74f, aspect, kPlainVertexShader, gl::PictureShader(kSweep),
+    : LoadingIndicator(-2.74f, aspect, kPlainVertexShader, gl::AddPictureSampling(kSweep),
                        gl::Quad(0.2f, aspect)) {}
 
 void ImageLoading::SetTextureWH(int width, int left) {
@@ -33,16 +33,16 @@ void ImageLoading::SetTextureWH(int width, int left) {
 }
 
 void ImageLoading::StartAnimation() {
-  if (!runs_) started_ = base::Clock::now();
-  runs_ = true;
+  if (!isRunning_) started_ = base::Clock::now();
+  isRunning_ = true;
 }
 
 void ImageLoading::DrawSelf(int pass) {
-  if (runs_) ParametricSurface::DrawSelf(pass);
+  if (isRunning_) ParametricSurface::DrawSelf(pass);
 }
 
-void ImageLoading::LoadUniforms() {
+void ImageLoading::UploadUniforms() {
   width_.Set(float(bandWidth_));
   left_.Set(float(bandLeft_));
-  lightPosition_.Set(Phase(started_, 2 * kReach) - kReach);
+  lightPosition_.Set(SecondsIntoPeriod(started_, 2 * kReach) - kReach);
 }

@@ -15,16 +15,16 @@ class ImageLoading : public LoadingIndicator {
 
   void DrawSelf(int pass) override;
   void StartAnimation() override;
-  void StopAnimation() override { runs_ = false; }
+  void StopAnimation() override { isRunning_ = false; }
 
  private:
-  void LoadUniforms() override;
+  void UploadUniforms() override;
 
   const gl::Uniform width_{program_, "texwidth"};
   const gl::Uniform left_{program_, "texleft"};
   const gl::Uniform lightPosition_{program_, "lightpos"};
   int bandWidth_ = 1;
   int bandLeft_ = 0;
-  bool runs_ = false;
+  bool isRunning_ = false;
   base::Clock::time_point started_;
 };

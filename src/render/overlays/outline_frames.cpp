@@ -12,7 +12,7 @@ constexpr float kMaxSegments = 2 * 360 / kSegment;
 
 void OutlineFrame::DrawShape() {
   if (extent_ != drawnExtent_) {
-    lines_ = Outline(extent_);
+    lines_ = MakeOutline(extent_);
     drawnExtent_ = extent_;
   }
   LineFigure::DrawShape();
@@ -28,7 +28,7 @@ void SixFrameDraw::UpdatePosition(float lowElevation, float highElevation, float
   extent_ = {lowElevation, highElevation, startAzimuth, endAzimuth};
 }
 
-gl::Lines SixFrameDraw::Outline(const FrameExtent& extent) const {
+gl::Lines SixFrameDraw::MakeOutline(const FrameExtent& extent) const {
   const auto point = [this](float azimuth, float elevation) -> Vector3<float> {
     azimuth *= kDegree;
     elevation *= kDegree;
@@ -78,7 +78,7 @@ void ExpandFrameDraw::UpdatePosition(float lowPitch, float highPitch, float star
   extent_ = {70 - lowPitch, 70 - highPitch, std::max(start, 0.0f), end};
 }
 
-gl::Lines ExpandFrameDraw::Outline(const FrameExtent& extent) const {
+gl::Lines ExpandFrameDraw::MakeOutline(const FrameExtent& extent) const {
   // The panorama shows azimuths 0 to 360 and elevations 0 to 70.
   const float left = (extent.startAzimuth - 180) / 180;
   const float right = (extent.endAzimuth - 180) / 180;

@@ -29,13 +29,13 @@ class OutlineFrame : public LineFigure, public IFrameDraw {
   void UpdateAspect(float aspect) override { LineFigure::UpdateAspect(aspect); }
 
  protected:
-  OutlineFrame(float zoom, float aspect, const FrameExtent& extent)
-      : LineFigure(zoom, aspect, 2, kRed), extent_(extent) {}
+  OutlineFrame(float zOffset, float aspect, const FrameExtent& extent)
+      : LineFigure(zOffset, aspect, 2, kRedFragmentShader), extent_(extent) {}
 
   FrameExtent extent_;  // the part of the picture that the next draw will mark
 
  private:
-  virtual gl::Lines Outline(const FrameExtent&) const = 0;
+  virtual gl::Lines MakeOutline(const FrameExtent&) const = 0;
   void DrawShape() override;
 
   FrameExtent drawnExtent_{};
@@ -53,7 +53,7 @@ class SixFrameDraw : public OutlineFrame {
   int GetFrameType() override { return 1; }
 
  private:
-  gl::Lines Outline(const FrameExtent& extent) const override;
+  gl::Lines MakeOutline(const FrameExtent& extent) const override;
 
   const float radius_;
 };
@@ -72,5 +72,5 @@ class ExpandFrameDraw : public OutlineFrame {
   void UpdateAspect(float) override {}
 
  private:
-  gl::Lines Outline(const FrameExtent& extent) const override;
+  gl::Lines MakeOutline(const FrameExtent& extent) const override;
 };

@@ -21,7 +21,7 @@ void main() {
 }  // namespace
 
 PictureBorder::PictureBorder()
-    : program_(kVertexShader, gl::PictureShader(kFragmentShader)),
+    : program_(kVertexShader, gl::AddPictureSampling(kFragmentShader)),
       lines_(GL_LINE_LOOP,
              {{-0.5f, -0.5f, 1}, {0.5f, -0.5f, 1}, {0.5f, 0.5f, 1}, {-0.5f, 0.5f, 1}}) {}
 

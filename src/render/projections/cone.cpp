@@ -2,12 +2,13 @@
 // height so that it looks like the picture on a cone.
 #include "render/projections/shapes.h"
 
-const Projection fisheyeCone = {CylinderParameters, R"(
+const Projection fisheyeCone = {CylinderAngles, R"(
   float down = p.y > 250.0 ? 35.0 : (1.0 - abs(cos(radians(p.y)))) * 90.0 - 35.0;
   return onCylinder(p, diameter, -radians(down) * 1.1);)",
-                                Camera::kRound, LensCoordinate, "return throughLens(c, turn);"};
+                                Camera::kRound, LensCircleCoordinate,
+                                "return throughLens(c, turn);"};
 
-const Projection mapCone = {CylinderParameters, R"(
+const Projection mapCone = {CylinderAngles, R"(
   return onCylinder(p, diameter, mapHeight(p.y));)",
-                            Camera::kRound, LensCoordinate,
+                            Camera::kRound, LensCircleCoordinate,
                             "return stretched(c, turn, pictureAspect());"};

@@ -1,7 +1,7 @@
 // The cylinder view: the panorama, wrapped around a cylinder that is seen from outside.
 #include "render/projections/shapes.h"
 
-Vector3<float> CylinderParameters(float azimuth, float polar, float) {
+Vector3<float> CylinderAngles(float azimuth, float polar, float) {
   return {azimuth * kDegree, polar, 1};
 }
 
@@ -13,15 +13,16 @@ vec3 onCylinder(vec3 p, float diameter, float height) {
 }
 )";
 
-const Projection fisheyeCylinder = {CylinderParameters,
+const Projection fisheyeCylinder = {CylinderAngles,
                                     R"(
   float down = p.y > 250.0 ? 35.0 : p.y - 215.0;
   return onCylinder(p, diameter, -radians(down) * 1.1);)",
-                                    Camera::kRound, LensCoordinate, "return throughLens(c, turn);"};
+                                    Camera::kRound, LensCircleCoordinate,
+                                    "return throughLens(c, turn);"};
 
 // On this cylinder both angles grow in the opposite direction to those in a map. So both picture
 // coordinates are reversed.
-const Projection mapCylinder = {CylinderParameters, R"(
+const Projection mapCylinder = {CylinderAngles, R"(
   return onCylinder(p, diameter, mapHeight(p.y));)",
                                 Camera::kRound, MapCoordinate,
                                 "return stretched(1.0 - c, turn, 1.0);"};

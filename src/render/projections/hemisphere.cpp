@@ -17,8 +17,8 @@ const char kPlace[] = "return p;";
 
 }  // namespace
 
-const Projection fisheyeHemisphere = {OnHemisphere, kPlace, Camera::kPerspective, LensCoordinate,
-                                      "return throughLens(c, turn);"};
+const Projection fisheyeHemisphere = {OnHemisphere, kPlace, Camera::kPerspective,
+                                      LensCircleCoordinate, "return throughLens(c, turn);"};
 
-const Projection mapHemisphere = {OnHemisphere, kPlace, Camera::kPerspective, LensCoordinate,
+const Projection mapHemisphere = {OnHemisphere, kPlace, Camera::kPerspective, LensCircleCoordinate,
                                   "return stretched(c, turn, pictureAspect());"};

@@ -16,9 +16,9 @@ const char kPlace[] = "return vec3(p.x * aAspect, p.yz);";
 
 }  // namespace
 
-const Projection fisheyePanorama = {OnBand, kPlace, Camera::kFlat, LensCoordinate,
+const Projection fisheyePanorama = {OnBand, kPlace, Camera::kFlat, LensCircleCoordinate,
                                     "return throughLens(c, turn);"};
 
 // Shows only the middle 100 of the map's 180 degrees of height.
-const Projection mapPanorama = {FlatRectangle, kPlace, Camera::kFlat, MapCoordinate,
+const Projection mapPanorama = {FlatRectangleVertex, kPlace, Camera::kFlat, MapCoordinate,
                                 "return stretched(c, turn, 5.0 / 9.0);"};

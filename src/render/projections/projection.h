@@ -20,7 +20,7 @@ enum VertexType {
   VERTEX_TYPE_SPHERE,
   VERTEX_TYPE_CONE,
 };
-constexpr int kVertexTypes = 7;
+constexpr int kVertexTypeCount = 7;
 
 enum class Camera {
   kPerspective,  // perspective view; SetScale narrows the field of view
@@ -30,26 +30,26 @@ enum class Camera {
 
 struct Projection {
   // Returns the position of a direction in the mesh.
-  Vector3<float> (*vertex)(float azimuth, float polar, float radius);
+  Vector3<float> (*vertexAt)(float azimuth, float polar, float radius);
   // GLSL code: the body of the function "vec3 place(vec3 p, float diameter)". It adapts a position
   // p of the mesh to the view. It can use the view's aspect ratio "aAspect" and the picture's size,
   // "texwidth" and "texheight".
-  const char* place;
+  const char* placeFunction;
   Camera camera;
   // Returns where the picture shows a direction, as coordinates from 0 to 1.
-  Vector2<float> (*coordinate)(float azimuth, float polar);
+  Vector2<float> (*coordinateAt)(float azimuth, float polar);
   // GLSL code: the body of the function "vec2 picture(vec2 c, float turn)". It adapts a picture
   // coordinate c to the window's picture, for example to its lens circle, and rotates it by `turn`.
-  const char* picture;
+  const char* pictureFunction;
 };
 
 // All projections for one kind of picture: fisheye pictures or maps.
 struct ProjectionSet {
-  const Projection* projections[kVertexTypes];  // the index is a VertexType
-  const char* functions;  // GLSL functions that "place" and "picture" can call
+  const Projection* projections[kVertexTypeCount];  // the index is a VertexType
+  const char* sharedFunctions;  // GLSL functions that "place" and "picture" can call
   // Shows the picture's colour at "vTextureCoord". gl::AddPictureSampling completes this source.
   const char* fragmentShader;
-  int step;  // width and height of a mesh cell in degrees
+  int cellDegrees;  // width and height of a mesh cell in degrees
 };
 
 extern const ProjectionSet fisheyeProjections;

@@ -9,20 +9,20 @@ constexpr float kFlatDepth = 1.265f;
 
 // Returns a vertex of a flat rectangle. The azimuth grows from left to right, the polar angle from
 // bottom to top.
-Vector3<float> FlatRectangle(float azimuth, float polar, float radius);
+Vector3<float> FlatRectangleVertex(float azimuth, float polar, float radius);
 // Returns a vertex of the half sphere after it has been spread out flat. x is the direction's angle
 // about the vertical axis, y its vertical component, both from -1 to 1.
-Vector3<float> SpreadHemisphere(float azimuth, float polar, float radius);
+Vector3<float> FlattenedHemisphereVertex(float azimuth, float polar, float radius);
 // Returns the two angles instead of a position: x is the azimuth in radians, y the polar angle in
 // degrees. The GLSL function "onCylinder" calculates the position from them.
-Vector3<float> CylinderParameters(float azimuth, float polar, float radius);
+Vector3<float> CylinderAngles(float azimuth, float polar, float radius);
 // GLSL code of "vec3 onCylinder(vec3 p, float diameter, float height)". It returns the position on
 // a cylinder for the angles in p. With diameter 1 the picture goes all the way round the cylinder.
 // With a larger diameter it covers only a part of a wider cylinder, which looks flatter.
 extern const char kOnCylinder[];
 
 // Returns where a fisheye picture shows a direction, if the lens circle fills the picture.
-Vector2<float> LensCoordinate(float azimuth, float polar);
+Vector2<float> LensCircleCoordinate(float azimuth, float polar);
 // Returns where a map shows a direction. The azimuth grows from left to right, the polar angle from
 // bottom to top.
 Vector2<float> MapCoordinate(float azimuth, float polar);

@@ -1,8 +1,8 @@
 // The sphere view: the flat shape of the expanded view, seen in perspective.
 #include "render/projections/shapes.h"
 
-const Projection fisheyeSphere = {SpreadHemisphere, "return p;", Camera::kPerspective,
-                                  LensCoordinate, "return throughLens(c, turn);"};
+const Projection fisheyeSphere = {FlattenedHemisphereVertex, "return p;", Camera::kPerspective,
+                                  LensCircleCoordinate, "return throughLens(c, turn);"};
 
-const Projection mapSphere = {SpreadHemisphere, "return p;", Camera::kPerspective, LensCoordinate,
-                              "return stretched(c, turn, pictureAspect());"};
+const Projection mapSphere = {FlattenedHemisphereVertex, "return p;", Camera::kPerspective,
+                              LensCircleCoordinate, "return stretched(c, turn, pictureAspect());"};

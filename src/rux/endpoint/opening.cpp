@@ -55,7 +55,7 @@ bool Opening::AddSocket(const std::shared_ptr<UdpSocket>& socket) {
       socket->Read([&](const sockaddr_in& from, std::string_view datagrams, size_t each) {
         OnDatagrams(socket, from, datagrams, each);
       });
-      lastEvents_.Pass([this] {
+      lastEvents_.RunIfOpen([this] {
         if (foreignSink_) foreignSink_->OnThreadExit();
       });
     });
@@ -80,8 +80,8 @@ bool Opening::End() {
     for (const auto& [id, stream] : streams_) (*stream.*act)();
   };
   forStreams(&CRuxTcp::ExpectNoRoom);
-  if (!events_.Close() || lastEvents_.IsInside()) {
-    lastEvents_.Close();
+  if (!events_.CloseAndWait() || lastEvents_.IsCurrentThreadInside()) {
+    lastEvents_.CloseAndWait();
     forStreams(&CRuxTcp::Close);
     base::RunInBackground([self = shared_from_this()] { self->End(); });
     return false;
@@ -91,7 +91,7 @@ bool Opening::End() {
     EndThreads();
     end_.count_down();
   } else {
-    base::Gate::Await(other, [this] { end_.wait(); });
+    base::Gate::WaitForThread(other, [this] { end_.wait(); });
   }
   return true;
 }
@@ -148,7 +148,7 @@ void Opening::RunServices() {
       relayTable_->ForgetOld(now);
       broker_->ForgetOld(now);
     }
-    events_.Pass([&] { endpoint_.p2pClient().Run(now); });
+    events_.RunIfOpen([&] { endpoint_.p2pClient().Run(now); });
     needsServices_ = false;  // who brings work from now on says so
     if (endpoint_.HasServicesToRun() || relayTable_->HasWork() || broker_->HasWork()) {
       needsServices_ = true;
@@ -169,7 +169,7 @@ void Opening::StartWorkers() {
   for (int i = 0; i < endpoint_.CountWorkers(); ++i) {
     auto worker = std::make_shared<Worker>(events_);
     const auto onExit = [this] {
-      lastEvents_.Pass([this] {
+      lastEvents_.RunIfOpen([this] {
         if (IRuxTcpSink* const sink = *endpoint_.sink()) sink->OnInteranlThreadExit();
       });
     };
@@ -308,7 +308,7 @@ void Opening::Drop(CRuxTcp& stream) {
 }
 
 void Opening::ReportRelease(CRuxTcp& stream) {
-  lastEvents_.Pass([&] {
+  lastEvents_.RunIfOpen([&] {
     if (IRuxTcpSink* const sink = *endpoint_.sink()) sink->OnStreamFinalRelease(&stream);
   });
 }
@@ -350,7 +350,7 @@ Opening::StreamPtr Opening::Sort(const std::shared_ptr<UdpSocket>& socket, const
     if (!HasValidHead(datagram) && foreignSink_) {
       std::string copy(datagram);  // with a zero behind it
       sockaddr_in sender = from;
-      events_.Pass([&] {
+      events_.RunIfOpen([&] {
         foreignSink_->OnUnkownData(reinterpret_cast<sockaddr*>(&sender),
                                    reinterpret_cast<unsigned char*>(copy.data()),
                                    static_cast<long>(copy.size()));

@@ -42,7 +42,9 @@ class Opening final : public std::enable_shared_from_this<Opening> {
   // one, nothing more is told, the rest is left to the background, and the result is false.
   bool End();
   bool isOpen() const { return isOpen_; }
-  bool IsInEvent() const { return events_.IsInside() || lastEvents_.IsInside(); }
+  bool IsInEvent() const {
+    return events_.IsCurrentThreadInside() || lastEvents_.IsCurrentThreadInside();
+  }
   void StartServices();
   StreamPtr Dial(StreamPlan& plan);
   int CountStreams();

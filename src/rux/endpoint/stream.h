@@ -54,8 +54,8 @@ class CRuxTcp final : public IRuxTcp,
   float GetPercent(int isSend) override { return file_.GetPercent(isSend); }
   int SendFile(char* path) override;
   int IsDone(int isSend) override { return file_.IsDone(isSend); }
-  void SetSaveFileDir(char* folder) override { file_.SetSaveFileDir(base::Text(folder)); }
-  void SetSaveFileName(char* path) override { file_.SetSaveFileName(base::Text(path)); }
+  void SetSaveFileDir(char* folder) override { file_.SetSaveFileDir(base::TextOrEmpty(folder)); }
+  void SetSaveFileName(char* path) override { file_.SetSaveFileName(base::TextOrEmpty(path)); }
   void SetFSink(IRuxFSink* sink) override { file_.SetFSink(sink); }
   void Cancel(int isSend) override { file_.Cancel(isSend); }
   long long GetTotalSendfileLen() override { return file_.GetTotalLength(true); }

@@ -151,7 +151,7 @@ void Outbox::Add(const std::shared_ptr<UdpSocket>& socket, std::string_view data
   constexpr size_t kMostAtOnce = 60;
   constexpr size_t kMostBytes = 65'000;
   const bool fits = count_ > 0 && count_ < kMostAtOnce && socket == socket_ &&
-                    base::IsSame(to, to_) && datagram.size() <= each_ &&
+                    base::IsSameAddress(to, to_) && datagram.size() <= each_ &&
                     datagrams_.size() == count_ * each_ &&
                     datagrams_.size() + datagram.size() <= kMostBytes;
   if (!fits) {

@@ -61,7 +61,7 @@ void Worker::Run() {
     }
     lock.unlock();
     bool isClosing = true;
-    events_.Pass([&] {
+    events_.RunIfOpen([&] {
       isClosing = false;
       lock.lock();
       jobs.swap(jobs_);

@@ -388,7 +388,7 @@ void CMultCardTcp::Tell(const Report& report) {
     opening = opening_;
   }
   if (!opening) return;
-  opening->events().Pass([&] {
+  opening->events().RunIfOpen([&] {
     if (IRuxTcpSink* const sink = *opening->endpoint().sink()) report(*sink);
   });
 }

@@ -10,7 +10,7 @@
 
 namespace rux {
 
-using base::IsSame;
+using base::IsSameAddress;
 using base::milliseconds;
 
 namespace {
@@ -108,8 +108,8 @@ void CRuxP2pClient::OnMessage(const P2pMessage& message, const sockaddr_in& from
   // The broker repeats itself faster than all addresses can be tried.
   const auto saysTheSame = [&](const Received& other) {
     return other.message.command == message.command && other.message.key == message.key &&
-           other.message.step == message.step && IsSame(other.from, from) &&
-           IsSame(other.message.publicAddress, message.publicAddress);
+           other.message.step == message.step && IsSameAddress(other.from, from) &&
+           IsSameAddress(other.message.publicAddress, message.publicAddress);
   };
   {
     const std::lock_guard lock(mutex_);
@@ -236,7 +236,7 @@ void CRuxP2pClient::OnPeer(const std::string& key, Attempt& attempt, const Recei
     attempt.passesSinceAnswer = 0;
     attempt.state = State::kPunching;
   }
-  const bool isSecond = !IsSame(received.from, brokers_[0]);
+  const bool isSecond = !IsSameAddress(received.from, brokers_[0]);
   if (isSecond) {
     attempt.secondAnswer = received.message;
   } else if (attempt.secondAnswer && rules_.punching.usesSecondAnswer) {

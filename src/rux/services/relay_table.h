@@ -32,7 +32,7 @@ class RelayTable {
     std::shared_ptr<UdpSocket> socket;
     sockaddr_in address{};
 
-    bool Is(const sockaddr_in& other) const { return base::IsSame(address, other); }
+    bool Is(const sockaddr_in& other) const { return base::IsSameAddress(address, other); }
   };
   using Keys = std::list<uint32_t>;
   struct Pair {

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-#include "base/undying.h"
+#include "base/never_destroyed_singleton.h"
 
 namespace uidl {
 namespace {
@@ -13,7 +13,7 @@ struct Process {
 };
 
 Process& process() {
-  return base::Undying<Process>();
+  return base::NeverDestroyedSingleton<Process>();
 }
 
 // Returns whether a master has switched this process to lite mode, in which
@@ -24,14 +24,14 @@ bool IsLite() {
 
 }  // namespace
 
-void AvEntry::TellOfCanal(int code) const {
+void AvEntry::ReportCanalStatus(int code) const {
   const auto callback = onCanalStatus.load();
   UIDL_SessionInfo info;
   const bool isConnected = callback && UIDL_Session_Check(sid, &info) == 0;
   if (callback) callback(index, code, channel, isConnected ? &info : nullptr, user);
 }
 
-void AvEntry::Tell(int code, int value, const UIDL_SessionInfo* info) const {
+void AvEntry::ReportStatus(int code, int value, const UIDL_SessionInfo* info) const {
   if (const auto callback = onStatus.load()) callback(code, value, index, channel, info, user);
 }
 
@@ -40,13 +40,13 @@ std::shared_ptr<AvTable> AvTable::Get() {
   return process().table;
 }
 
-int AvTable::Open(int sid, uint8_t channel, const Prepare& make) {
+int AvTable::OpenChannel(int sid, uint8_t channel, const PrepareEntry& prepare) {
   const auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
-  if (channel >= Link::kChannels) return AV_ER_BAD_ARGUMENT;
+  if (channel >= Link::kChannelCount) return AV_ER_BAD_ARGUMENT;
   AvEntryPointer entry;  // destroyed after the lock is released
-  const std::lock_guard lock(opens_);
-  if (Find(sid, channel)) return AV_ER_CHANNEL_TAKEN;
+  const std::lock_guard lock(openMutex_);
+  if (FindEntry(sid, channel)) return AV_ER_CHANNEL_TAKEN;
   if (entries_.IsFull()) return AV_ER_NO_FREE_CHANNEL;
   const auto session = module->sessions.Get(sid);
   const std::shared_ptr<Link> link = session ? session->link() : nullptr;
@@ -54,36 +54,38 @@ int AvTable::Open(int sid, uint8_t channel, const Prepare& make) {
   if (status != kConnected) return status;
 
   entry = std::make_shared<AvEntry>(sid, channel, link);
-  session->SetReceive(channel, nullptr);
-  make(entry);
-  entry->av().Open();
+  session->SetReceiveCallback(channel, nullptr);
+  prepare(entry);
+  entry->avChannel().Open();
   const int index = entries_.Add(entry);
   entry->index = index;
-  if (entry->server) isDevice_ = true;
-  if (entry->isFirstOfClient) ++viewers_;
-  session->SetClose(channel, OnSessionClosed);
+  if (entry->server) hasOpenedServer_ = true;
+  if (entry->countsAsViewer) ++viewerCount_;
+  session->SetCloseCallback(channel, OnSessionClosed);
   return index;
 }
 
-void AvTable::Close(int index) {
+void AvTable::CloseChannel(int index) {
   const AvEntryPointer entry = entries_.Remove(index);
   if (!entry) return;
-  if (entry->isFirstOfClient) --viewers_;
+  if (entry->countsAsViewer) --viewerCount_;
   if (const auto canal = entry->canal()) canal->Stop();
   const auto module = GetModule();
   const auto session = module ? module->sessions.Get(entry->sid) : nullptr;
-  if (session && session->link() == entry->session) session->SetClose(entry->channel, nullptr);
-  entry->av().Close();
+  if (session && session->link() == entry->session)
+    session->SetCloseCallback(entry->channel, nullptr);
+  entry->avChannel().Close();
 }
 
 void AvTable::CloseAll() {
-  const size_t count = entries_.All().size();
-  for (size_t i = 0; i < count; ++i) Close(static_cast<int>(i));
+  const size_t count = entries_.GetAll().size();
+  for (size_t i = 0; i < count; ++i) CloseChannel(static_cast<int>(i));
 }
 
-AvEntryPointer AvTable::Find(int sid, uint8_t channel) const {
-  for (const auto& entry : entries_.All()) {
-    if (entry && entry->end == 0 && entry->sid == sid && entry->channel == channel) return entry;
+AvEntryPointer AvTable::FindEntry(int sid, uint8_t channel) const {
+  for (const auto& entry : entries_.GetAll()) {
+    if (entry && entry->endError == 0 && entry->sid == sid && entry->channel == channel)
+      return entry;
   }
   return nullptr;
 }
@@ -91,32 +93,32 @@ AvEntryPointer AvTable::Find(int sid, uint8_t channel) const {
 void AvTable::OnSessionClosed(int sid, uint8_t channel, int reason) {
   constexpr int kKitEnds = 1;
   const auto table = Get();
-  const auto entry = table ? table->Find(sid, channel) : nullptr;
+  const auto entry = table ? table->FindEntry(sid, channel) : nullptr;
   if (!entry) return;
-  entry->end = reason == kKitEnds ? AV_ER_UIDL_SHUT_DOWN : AV_ER_SESSION_GONE;
-  entry->av().Wake();
-  entry->TellOfCanal(AV_ER_SESSION_GONE);
+  entry->endError = reason == kKitEnds ? AV_ER_UIDL_SHUT_DOWN : AV_ER_SESSION_GONE;
+  entry->avChannel().WakeWaitingCalls();
+  entry->ReportCanalStatus(AV_ER_SESSION_GONE);
 }
 
-int OpenAvClient(int sid, uint8_t channel, const Prepare& prepare) {
+int OpenAvClient(int sid, uint8_t channel, const PrepareEntry& prepare) {
   const auto table = AvTable::Get();
   if (!table) return AV_ER_NOT_STARTED;
   if (IsLite()) return AV_ER_LITE_MODE;
   if (sid < 0) return AV_ER_BAD_ARGUMENT;
-  return table->Open(sid, channel, [&](const AvEntryPointer& entry) {
+  return table->OpenChannel(sid, channel, [&](const AvEntryPointer& entry) {
     entry->client = std::make_shared<AvClient>(entry->session, channel);
     if (prepare) prepare(entry);
   });
 }
 
-int OpenAvServer(int sid, uint8_t channel, AvServer::Options options, const Prepare& prepare) {
+int OpenAvServer(int sid, uint8_t channel, AvServer::Options options, const PrepareEntry& prepare) {
   const auto table = AvTable::Get();
   if (!table) return AV_ER_NOT_STARTED;
   if (IsLite()) return AV_ER_LITE_MODE;
   if (sid < 0) return AV_ER_BAD_ARGUMENT;
-  const int index = table->Open(sid, channel, [&](const AvEntryPointer& entry) {
+  const int index = table->OpenChannel(sid, channel, [&](const AvEntryPointer& entry) {
     options.onStatus = [weak = std::weak_ptr(entry)](int code, int value) {
-      if (const auto entry = weak.lock()) entry->Tell(code, value);
+      if (const auto entry = weak.lock()) entry->ReportStatus(code, value);
     };
     entry->server = std::make_shared<AvServer>(entry->session, channel, std::move(options));
     if (prepare) prepare(entry);
@@ -133,11 +135,13 @@ int OpenAvServer(int sid, uint8_t channel, AvServer::Options options, const Prep
   }
 }
 
-AvServer::Options AskPasswordCb(AV_PasswordCb check, uint32_t serviceType, bool resends) {
-  AvServer::Options options{.check = {}, .serviceType = serviceType, .resends = resends};
-  if (check) {
-    options.check = [check](const std::string& account, const std::string& password) {
-      return check(account.c_str(), password.c_str()) != 0;
+AvServer::Options MakeServerOptions(AV_PasswordCb checkPassword, uint32_t serviceType,
+                                    bool resends) {
+  AvServer::Options options{.checkPassword = {}, .serviceType = serviceType, .canResend = resends};
+  if (checkPassword) {
+    options.checkPassword = [checkPassword](const std::string& account,
+                                            const std::string& password) {
+      return checkPassword(account.c_str(), password.c_str()) != 0;
     };
   }
   return options;
@@ -146,16 +150,16 @@ AvServer::Options AskPasswordCb(AV_PasswordCb check, uint32_t serviceType, bool 
 int CheckAvIndex(const AvTable* table, int index) {
   if (!table) return AV_ER_NOT_STARTED;
   if (IsLite()) return AV_ER_LITE_MODE;
-  const bool isInTable = index >= 0 && static_cast<size_t>(index) < table->entries().size();
+  const bool isInTable = index >= 0 && static_cast<size_t>(index) < table->entries().capacity();
   return isInTable ? 0 : AV_ER_BAD_ARGUMENT;
 }
 
-FoundAv FindAv(int index, int ifFree) {
+AvEntryOrError FindAvEntry(int index, int errorIfFree) {
   const auto table = AvTable::Get();
   if (const int error = CheckAvIndex(table.get(), index); error != 0) return {nullptr, error};
   const auto entry = table->entries().Get(index);
-  if (!entry) return {nullptr, ifFree};
-  if (const int end = entry->end; end != 0) return {nullptr, end};
+  if (!entry) return {nullptr, errorIfFree};
+  if (const int end = entry->endError; end != 0) return {nullptr, end};
   return {entry, 0};
 }
 
@@ -167,7 +171,7 @@ int avInitialize(int count) {
   if (IsLite()) return AV_ER_LITE_MODE;
   const std::lock_guard lock(process().mutex);
   if (!process().table) process().table = std::make_shared<AvTable>(std::max(count, 1));
-  return static_cast<int>(process().table->entries().size());
+  return static_cast<int>(process().table->entries().capacity());
 }
 
 int avDeInitialize() {

@@ -8,7 +8,7 @@
 #include <utility>
 
 #include "base/bytes.h"
-#include "base/undying.h"
+#include "base/never_destroyed_singleton.h"
 #include "uidl/api/canal_listener.h"
 #include "uidl/api/canals.h"
 
@@ -17,19 +17,19 @@ namespace uidl {
 CanalThread::Events MakeCanalEvents(const AvEntryPointer& entry) {
   return {.onStatus =
               [weak = std::weak_ptr(entry)](int code, int value) {
-                if (const auto entry = weak.lock()) entry->Tell(code, value);
+                if (const auto entry = weak.lock()) entry->ReportStatus(code, value);
               },
           .onEnd =
               [weak = std::weak_ptr(entry)](int code) {
                 const auto entry = weak.lock();
-                if (entry && entry->end == 0) entry->TellOfCanal(code);
+                if (entry && entry->endError == 0) entry->ReportCanalStatus(code);
               }};
 }
 
 int StartCanal(int index) {
-  const auto entry = FindAv(index).entry;
+  const auto entry = FindAvEntry(index).entry;
   if (entry && CanalThread::Start(entry->canal())) return index;
-  if (const auto table = AvTable::Get()) table->Close(index);
+  if (const auto table = AvTable::Get()) table->CloseChannel(index);
   return AV_ER_TASK_FAILED;
 }
 
@@ -37,22 +37,22 @@ namespace {
 
 constexpr size_t kUsualLimit = 256 * 1024;
 
-size_t Limit(int kilobytes) {
+size_t BufferLimit(int kilobytes) {
   return kilobytes > 0 ? size_t(kilobytes) * 1024 : kUsualLimit;
 }
 
 uint8_t CountViewers() {
   const auto table = AvTable::Get();
-  return static_cast<uint8_t>(table ? table->viewers() : 0);
+  return static_cast<uint8_t>(table ? table->viewerCount() : 0);
 }
 
 // Returns the AV index of the first open media channel that matches, or -1.
 template <class IsIt>
-int FindCanal(IsIt isIt) {
+int FindCanal(IsIt matches) {
   const auto table = AvTable::Get();
   if (!table) return -1;
-  for (const auto& entry : table->entries().All()) {
-    if (entry && entry->end == 0 && isIt(*entry)) return entry->index;
+  for (const auto& entry : table->entries().GetAll()) {
+    if (entry && entry->endError == 0 && matches(*entry)) return entry->index;
   }
   return -1;
 }
@@ -70,7 +70,7 @@ struct Process {
 };
 
 Process& process() {
-  return base::Undying<Process>();
+  return base::NeverDestroyedSingleton<Process>();
 }
 
 std::shared_ptr<CanalListener> GetListener() {
@@ -140,18 +140,18 @@ int DIDIZ2_GetAVCanalByUIDChannel(const char* uid, int channel) {
 }
 
 int DIDIZ2_GetSessionIDByAVCanal(int canal) {
-  const auto [entry, error] = FindAv(canal, -1);
+  const auto [entry, error] = FindAvEntry(canal, -1);
   return entry ? entry->sid : error;
 }
 
 int DIDIZ2_GetChannelByAVCanal(int canal) {
-  const auto [entry, error] = FindAv(canal, -1);
+  const auto [entry, error] = FindAvEntry(canal, -1);
   return entry ? entry->channel : error;
 }
 
 int DIDIZ2_GetUIDByAVCanal(int canal, char* uid) {
   if (!uid) return AV_ER_BAD_ARGUMENT;
-  const auto [entry, error] = FindAv(canal);
+  const auto [entry, error] = FindAvEntry(canal);
   if (!entry) return error;
   uid[entry->session->uid().copy(uid, kUidLength)] = '\0';
   return 0;
@@ -166,8 +166,8 @@ int DIDIZ2_SendIOCtrl(int canal, uint32_t type, const void* data, int length) {
 int DIDIZ2_SendIOCtrlWithCallBack(int canal, uint32_t type, const void* data, int length,
                                   DIDIZ2_IoCtrlDoneCb done) {
   if (length < 0 || (length > 0 && !data)) return AV_ER_BAD_ARGUMENT;
-  return WithCanal(canal, [&](CanalThread& thread, AvEntry& entry) {
-    CanalThread::Done onDone;
+  return RunWithCanal(canal, [&](CanalThread& thread, AvEntry& entry) {
+    CanalThread::DeliveryHandler onDone;
     if (done) {
       onDone = [done, canal, type, user = entry.user.load()] { done(0, canal, type, user); };
     }
@@ -184,7 +184,7 @@ int DIDIZ2_ServerStart(const char* uid, int channel, int service_type, AV_Passwo
   constexpr int kUsualCanals = 16;
   if (UIDL_IsLiteMode(UIDL_GUARD)) return AV_ER_LITE_MODE;
   const bool isComplete = uid && *uid && check && status;
-  if (!isComplete || channel >= static_cast<int>(Link::kChannels)) return AV_ER_BAD_ARGUMENT;
+  if (!isComplete || channel >= static_cast<int>(Link::kChannelCount)) return AV_ER_BAD_ARGUMENT;
   std::shared_ptr<CanalListener> earlier;
   {
     const std::lock_guard lock(process().mutex);
@@ -217,7 +217,7 @@ int DIDIZ2_ServerStop() {
   }
   if (listener) listener->Stop();
   if (const auto table = AvTable::Get()) {
-    for (const auto& entry : table->entries().All()) {
+    for (const auto& entry : table->entries().GetAll()) {
       if (entry && entry->canal()) DIDIZ2_ServerStopCanal(entry->index);
     }
   }
@@ -230,8 +230,8 @@ int DIDIZ2_ServerStopCanal(int canal) {
   const auto table = AvTable::Get();
   const auto entry = table ? table->entries().Get(canal) : nullptr;
   if (!entry) return 0;
-  table->Close(canal);
-  if (entry->end == 0) UIDL_Session_Close(entry->sid);
+  table->CloseChannel(canal);
+  if (entry->endError == 0) UIDL_Session_Close(entry->sid);
   return 0;
 }
 
@@ -240,7 +240,7 @@ int DIDIZ2_ServerExitCanal(int sid, uint8_t channel) {
 }
 
 uint32_t DIDIZ2_GetListenTaskRunTime() {
-  return CanalListener::lastLook;
+  return CanalListener::lastListenTime;
 }
 
 int DIDIZ2_CreateChannelForSend(int sid, int timeout_s, int service_type, uint8_t channel,
@@ -248,9 +248,9 @@ int DIDIZ2_CreateChannelForSend(int sid, int timeout_s, int service_type, uint8_
   const auto listener = GetListener();
   if (!status && listener) status = listener->onStatus();
   const int index = OpenAvServer(
-      sid, channel, AskPasswordCb(nullptr, static_cast<uint32_t>(service_type), resend != 0),
+      sid, channel, MakeServerOptions(nullptr, static_cast<uint32_t>(service_type), resend != 0),
       [&](const AvEntryPointer& entry) {
-        if (listener) listener->PassMessages(entry);
+        if (listener) listener->ForwardMessagesToApplication(entry);
         entry->onStatus = status;
         entry->onCanalStatus = canal_status;
         entry->canalServer = std::make_shared<CanalServer>(
@@ -265,14 +265,14 @@ int DIDIZ2_ReleaseChannelForSend(int canal) {
 
 int DIDIZ2_SendFrameData(int canal, uint16_t codec, uint8_t flags, const void* data, int length) {
   if (!data || length <= 0) return AV_ER_BAD_ARGUMENT;
-  return WithCanalServer(canal, [&](CanalServer& server) {
+  return RunWithCanalServer(canal, [&](CanalServer& server) {
     return server.SendVideo(codec, flags, CountViewers(), base::AsBytes(data, length));
   });
 }
 
 int DIDIZ2_SendAudioData(int canal, uint16_t codec, uint8_t flags, const void* data, int length) {
   if (!data || length <= 0) return AV_ER_BAD_ARGUMENT;
-  return WithCanalServer(canal, [&](CanalServer& server) {
+  return RunWithCanalServer(canal, [&](CanalServer& server) {
     return server.SendSound(codec, flags, CountViewers(), base::AsBytes(data, length));
   });
 }
@@ -280,15 +280,15 @@ int DIDIZ2_SendAudioData(int canal, uint16_t codec, uint8_t flags, const void* d
 int DIDIZ2_SendMetaData(int canal, const void* data, int length, const void* info,
                         int info_length) {
   if (!data || length <= 0) return AV_ER_BAD_ARGUMENT;
-  return WithCanalServer(canal, [&](CanalServer& server) {
+  return RunWithCanalServer(canal, [&](CanalServer& server) {
     return server.SendMetaData(base::AsBytes(data, length), base::AsBytes(info, info_length));
   });
 }
 
 int DIDIZ2_ServerSetCongestionCtrlMode(int canal, uint32_t mode) {
   if (mode > DIDIZ2_AT_ONCE) return AV_ER_BAD_ARGUMENT;
-  return WithCanalServer(canal, [&](CanalServer& server) {
-    server.SetMode(mode);
+  return RunWithCanalServer(canal, [&](CanalServer& server) {
+    server.SetSendMode(mode);
     return 0;
   });
 }
@@ -305,45 +305,47 @@ int DIDIZ2_ServerSetDASAReset(int canal, int level) {
 }
 
 int DIDIZ2_ServerSetVideoPreBufSize(int canal, int kilobytes) {
-  return WithCanalServer(canal, [&](CanalServer& server) {
-    server.SetVideoLimit(Limit(kilobytes));
+  return RunWithCanalServer(canal, [&](CanalServer& server) {
+    server.SetVideoQueueLimit(BufferLimit(kilobytes));
     return 0;
   });
 }
 
 int DIDIZ2_ServerSetAudioPreBufSize(int canal, int kilobytes) {
-  return WithCanalServer(canal, [&](CanalServer& server) {
-    server.SetSoundLimit(Limit(kilobytes));
+  return RunWithCanalServer(canal, [&](CanalServer& server) {
+    server.SetSoundQueueLimit(BufferLimit(kilobytes));
     return 0;
   });
 }
 
 int DIDIZ2_ServerSetIoCtrlBufSize(int canal, int kilobytes) {
-  return WithCanal(canal, [&](CanalThread& thread, AvEntry&) {
-    thread.SetIOCtrlLimit(Limit(kilobytes));
+  return RunWithCanal(canal, [&](CanalThread& thread, AvEntry&) {
+    thread.SetIOCtrlQueueLimit(BufferLimit(kilobytes));
     return 0;
   });
 }
 
 int DIDIZ2_ServerCleanBuf(int canal, int timeout_s) {
-  return WithCanalServer(canal, [&](CanalServer& server) {
-    return server.Clean(kVideoAndAudio, CanalLimit(timeout_s));
+  return RunWithCanalServer(canal, [&](CanalServer& server) {
+    return server.ClearBuffers(kVideoAndAudio, CanalTimeout(timeout_s));
   });
 }
 
 int DIDIZ2_ServerCleanVideoBuf(int canal, int timeout_s) {
-  return WithCanalServer(
-      canal, [&](CanalServer& server) { return server.Clean(kVideo, CanalLimit(timeout_s)); });
+  return RunWithCanalServer(canal, [&](CanalServer& server) {
+    return server.ClearBuffers(kVideo, CanalTimeout(timeout_s));
+  });
 }
 
 int DIDIZ2_ServerCleanAudioBuf(int canal, int timeout_s) {
-  return WithCanalServer(
-      canal, [&](CanalServer& server) { return server.Clean(kAudio, CanalLimit(timeout_s)); });
+  return RunWithCanalServer(canal, [&](CanalServer& server) {
+    return server.ClearBuffers(kAudio, CanalTimeout(timeout_s));
+  });
 }
 
 int DIDIZ2_GetStatisticalData(int canal, AV_ServerStatistics* statistics) {
   if (!statistics) return AV_ER_BAD_ARGUMENT;
-  const auto [entry, error] = FindAv(canal);
-  if (entry) *statistics = entry->av().serverStatistics();
+  const auto [entry, error] = FindAvEntry(canal);
+  if (entry) *statistics = entry->avChannel().serverStatistics();
   return error;
 }

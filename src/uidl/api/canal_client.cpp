@@ -2,7 +2,7 @@
 #include <map>
 
 #include "base/bytes.h"
-#include "base/undying.h"
+#include "base/never_destroyed_singleton.h"
 #include "canal.h"
 #include "uidl/api/canals.h"
 
@@ -17,7 +17,7 @@ enum CameraIOCtrl : uint32_t {
   kStopSound = 769,
 };
 
-CanalClient::OnFrame PassVideoTo(DIDIZ2_VideoCb callback, const AvEntryPointer& entry) {
+CanalClient::FrameHandler MakeVideoHandler(DIDIZ2_VideoCb callback, const AvEntryPointer& entry) {
   if (!callback) return nullptr;
   return [callback, weak = std::weak_ptr(entry)](const CanalClient::Frame& frame) {
     const auto entry = weak.lock();
@@ -31,7 +31,7 @@ CanalClient::OnFrame PassVideoTo(DIDIZ2_VideoCb callback, const AvEntryPointer& 
   };
 }
 
-CanalClient::OnFrame PassSoundTo(DIDIZ2_AudioCb callback, const AvEntryPointer& entry) {
+CanalClient::FrameHandler MakeSoundHandler(DIDIZ2_AudioCb callback, const AvEntryPointer& entry) {
   if (!callback) return nullptr;
   return [callback, weak = std::weak_ptr(entry)](const CanalClient::Frame& frame) {
     const auto entry = weak.lock();
@@ -44,7 +44,7 @@ CanalClient::OnFrame PassSoundTo(DIDIZ2_AudioCb callback, const AvEntryPointer& 
   };
 }
 
-AvChannel::OnIOCtrl PassIOCtrlTo(DIDIZ2_IoCtrlCb callback, const AvEntryPointer& entry) {
+AvChannel::IOCtrlHandler MakeIOCtrlHandler(DIDIZ2_IoCtrlCb callback, const AvEntryPointer& entry) {
   if (!callback) return nullptr;
   return [callback, weak = std::weak_ptr(entry)](uint32_t type, std::span<const uint8_t> data) {
     const auto entry = weak.lock();
@@ -65,13 +65,13 @@ struct ClientOptions {
 };
 
 int OpenClient(int sid, uint8_t channel, const ClientOptions& options,
-               const Prepare& prepare = {}) {
+               const PrepareEntry& prepare = {}) {
   return OpenAvClient(sid, channel, [&](const AvEntryPointer& entry) {
     entry->onStatus = options.onStatus;
     entry->onCanalStatus = options.onCanalStatus;
     entry->user = options.user;
     entry->canalClient = std::make_shared<CanalClient>(entry->client, MakeCanalEvents(entry),
-                                                       CanalLimit(options.timeoutS));
+                                                       CanalTimeout(options.timeoutS));
     if (prepare) prepare(entry);
   });
 }
@@ -79,10 +79,10 @@ int OpenClient(int sid, uint8_t channel, const ClientOptions& options,
 // Opens a canal and starts to log in, without waiting for the device's answer. Returns the AV
 // index, or a negative error code.
 int StartClient(int sid, uint8_t channel, const ClientOptions& options,
-                const Prepare& prepare = {}) {
+                const PrepareEntry& prepare = {}) {
   const int index = OpenClient(sid, channel, options, prepare);
   if (index < 0) return index;
-  const auto entry = FindAv(index).entry;
+  const auto entry = FindAvEntry(index).entry;
   const int error =
       entry ? entry->client->BeginLogIn(options.account, options.password, options.wantsResending)
             : static_cast<int>(AV_ER_CLIENT_ABORTED);
@@ -99,7 +99,7 @@ struct CanalConnect {
   uint8_t channel;
   ClientOptions client;
 
-  void Tell(int code, int value, int index) const {
+  void ReportStatus(int code, int value, int index) const {
     if (!client.onStatus) return;
     UIDL_SessionInfo info{};
     info.mode = UIDL_MODE_NONE;
@@ -117,15 +117,15 @@ struct CanalConnects {
 };
 
 CanalConnects& connects() {
-  return base::Undying<CanalConnects>();
+  return base::NeverDestroyedSingleton<CanalConnects>();
 }
 
-std::optional<CanalConnect> FindConnect(void* number, bool isOver) {
+std::optional<CanalConnect> FindConnect(void* number, bool removes) {
   const std::lock_guard lock(connects().mutex);
   const auto found = connects().running.find(reinterpret_cast<uintptr_t>(number));
   if (found == connects().running.end()) return std::nullopt;
   CanalConnect connect = found->second;
-  if (isOver) connects().running.erase(found);
+  if (removes) connects().running.erase(found);
   return connect;
 }
 
@@ -133,24 +133,24 @@ void OnConnectState(int state, int error, void* number) {
   enum { kConnected = 2, kFailed = -1 };
   const auto connect = FindConnect(number, state == kConnected || state == kFailed);
   if (!connect) return;
-  if (state == kFailed) return connect->Tell(DIDIZ2_CLIENT_NO_CONNECTION, error, -1);
-  if (state != kConnected) return connect->Tell(state, error, -1);
+  if (state == kFailed) return connect->ReportStatus(DIDIZ2_CLIENT_NO_CONNECTION, error, -1);
+  if (state != kConnected) return connect->ReportStatus(state, error, -1);
   const int index = StartClient(connect->sid, connect->channel, connect->client);
-  if (index >= 0) return connect->Tell(DIDIZ2_CLIENT_CONNECTED, 0, index);
+  if (index >= 0) return connect->ReportStatus(DIDIZ2_CLIENT_CONNECTED, 0, index);
   UIDL_Session_Close(connect->sid);
-  connect->Tell(DIDIZ2_CLIENT_NO_CONNECTION, index, -1);
+  connect->ReportStatus(DIDIZ2_CLIENT_NO_CONNECTION, index, -1);
 }
 
 // Sends a message that starts or stops a camera's video or sound.
-int Order(CanalClient& client, CameraIOCtrl type, int camera) {
+int SendCameraRequest(CanalClient& client, CameraIOCtrl type, int camera) {
   const uint32_t request[] = {static_cast<uint32_t>(camera), 0};
   return client.SendIOCtrl(type, base::AsBytes(request, sizeof request));
 }
 
-int StartMedium(CanalClient& client, CameraIOCtrl type, int camera) {
+int StartCameraStream(CanalClient& client, CameraIOCtrl type, int camera) {
   constexpr uint16_t kNoPause = 0;
   const int error = client.SendIOCtrl(kSendDelay, base::AsBytes(&kNoPause, sizeof kNoPause));
-  return error != 0 ? error : Order(client, type, camera);
+  return error != 0 ? error : SendCameraRequest(client, type, camera);
 }
 
 bool HasText(const char* text) {
@@ -166,7 +166,7 @@ int DIDIZ2_ClientConnectByUID(const char* uid, const char* account, const char* 
                               int timeout_s, int channel, AV_CanalStatusCb canal_status,
                               AV_StatusCb status, void* user) {
   const bool isComplete = HasText(uid) && HasText(account) && HasText(password);
-  if (!isComplete || channel < 0 || channel >= static_cast<int>(Link::kChannels)) {
+  if (!isComplete || channel < 0 || channel >= static_cast<int>(Link::kChannelCount)) {
     return AV_ER_BAD_ARGUMENT;
   }
   const int sid = UIDL_Get_SessionID();
@@ -193,14 +193,14 @@ int DIDIZ2_ClientConnect(int sid, const char* account, const char* password, int
                          int* service_type, int channel, int* resend,
                          AV_CanalStatusCb canal_status) {
   const bool isComplete = HasText(account) && HasText(password);
-  if (!isComplete || channel < 0 || channel >= static_cast<int>(Link::kChannels)) {
+  if (!isComplete || channel < 0 || channel >= static_cast<int>(Link::kChannelCount)) {
     return AV_ER_BAD_ARGUMENT;
   }
-  if (!MayWait()) return UIDL_ER_STOPPED;
+  if (!IsBlockingAllowed()) return UIDL_ER_STOPPED;
   const int index = OpenClient(sid, static_cast<uint8_t>(channel),
                                {.timeoutS = timeout_s, .onCanalStatus = canal_status});
   if (index < 0) return index;
-  const auto entry = FindAv(index).entry;
+  const auto entry = FindAvEntry(index).entry;
   if (!entry) return AV_ER_CLIENT_ABORTED;
   const int error =
       entry->client->LogIn(account, password, Clock::now() + std::chrono::seconds(timeout_s));
@@ -208,7 +208,7 @@ int DIDIZ2_ClientConnect(int sid, const char* account, const char* password, int
     avClientStop(index);
     return error;
   }
-  const AvLoginAnswer answer = *entry->client->answer();
+  const AvLoginAnswer answer = *entry->client->loginAnswer();
   if (service_type) *service_type = static_cast<int>(answer.serviceType);
   if (resend) *resend = answer.resends;
   return StartCanal(index);
@@ -239,9 +239,9 @@ int DIDIZ2_CreateChannelForReceive(int sid, uint8_t channel, int resend, int tim
                               .onStatus = status,
                               .onCanalStatus = canal_status};
   return StartClient(sid, channel, options, [&](const AvEntryPointer& entry) {
-    entry->client->SetOnIOCtrl(PassIOCtrlTo(io_ctrl, entry));
-    entry->canalClient->SetOnVideo(PassVideoTo(video, entry));
-    entry->canalClient->SetOnSound(PassSoundTo(audio, entry));
+    entry->client->SetIOCtrlHandler(MakeIOCtrlHandler(io_ctrl, entry));
+    entry->canalClient->SetVideoHandler(MakeVideoHandler(video, entry));
+    entry->canalClient->SetSoundHandler(MakeSoundHandler(audio, entry));
   });
 }
 
@@ -254,56 +254,56 @@ int DIDIZ2_RegClientStatusCB(int canal, AV_StatusCb callback) {
 }
 
 int DIDIZ2_RegRecvIoCtrlCB(int canal, DIDIZ2_IoCtrlCb callback) {
-  const auto [entry, error] = FindAv(canal);
-  if (entry) entry->av().SetOnIOCtrl(PassIOCtrlTo(callback, entry));
+  const auto [entry, error] = FindAvEntry(canal);
+  if (entry) entry->avChannel().SetIOCtrlHandler(MakeIOCtrlHandler(callback, entry));
   return error;
 }
 
 int DIDIZ2_RegRecvMetaCB(int canal, DIDIZ2_VideoCb callback) {
-  return WithCanalClient(canal, [&](CanalClient& client, const AvEntryPointer& entry) {
-    client.SetOnMetaData(PassVideoTo(callback, entry));
+  return RunWithCanalClient(canal, [&](CanalClient& client, const AvEntryPointer& entry) {
+    client.SetMetaDataHandler(MakeVideoHandler(callback, entry));
     return 0;
   });
 }
 
 int DIDIZ2_RegUserData(int canal, void* user) {
-  const auto [entry, error] = FindAv(canal);
+  const auto [entry, error] = FindAvEntry(canal);
   if (entry) entry->user = user;
   return error;
 }
 
 int DIDIZ2_StartRecvFrame(int canal, int camera, DIDIZ2_VideoCb callback) {
-  return WithCanalClient(canal, [&](CanalClient& client, const AvEntryPointer& entry) {
-    client.SetOnVideo(PassVideoTo(callback, entry));
-    return StartMedium(client, kStartVideo, camera);
+  return RunWithCanalClient(canal, [&](CanalClient& client, const AvEntryPointer& entry) {
+    client.SetVideoHandler(MakeVideoHandler(callback, entry));
+    return StartCameraStream(client, kStartVideo, camera);
   });
 }
 
 int DIDIZ2_StopRecvFrame(int canal, int camera) {
-  return WithCanalClient(canal, [&](CanalClient& client, const AvEntryPointer&) {
-    client.SetOnVideo(nullptr);
-    return Order(client, kStopVideo, camera);
+  return RunWithCanalClient(canal, [&](CanalClient& client, const AvEntryPointer&) {
+    client.SetVideoHandler(nullptr);
+    return SendCameraRequest(client, kStopVideo, camera);
   });
 }
 
 int DIDIZ2_StartRecvAudio(int canal, int camera, DIDIZ2_AudioCb callback) {
-  return WithCanalClient(canal, [&](CanalClient& client, const AvEntryPointer& entry) {
-    client.SetOnSound(PassSoundTo(callback, entry));
-    return StartMedium(client, kStartSound, camera);
+  return RunWithCanalClient(canal, [&](CanalClient& client, const AvEntryPointer& entry) {
+    client.SetSoundHandler(MakeSoundHandler(callback, entry));
+    return StartCameraStream(client, kStartSound, camera);
   });
 }
 
 int DIDIZ2_StopRecvAudio(int canal, int camera) {
-  return WithCanalClient(canal, [&](CanalClient& client, const AvEntryPointer&) {
-    client.SetOnSound(nullptr);
-    return Order(client, kStopSound, camera);
+  return RunWithCanalClient(canal, [&](CanalClient& client, const AvEntryPointer&) {
+    client.SetSoundHandler(nullptr);
+    return SendCameraRequest(client, kStopSound, camera);
   });
 }
 
 int DIDIZ2_ClientSetAVTimeSync(int canal, uint32_t is_on) {
   if (is_on > 1) return AV_ER_BAD_ARGUMENT;
-  return WithCanalClient(canal, [&](CanalClient& client, const AvEntryPointer&) {
-    client.SetInStep(is_on != 0);
+  return RunWithCanalClient(canal, [&](CanalClient& client, const AvEntryPointer&) {
+    client.SetAudioVideoSync(is_on != 0);
     return 0;
   });
 }
@@ -314,8 +314,9 @@ int DIDIZ2_ClientCleanBuf(int canal, int timeout_s, int is_blocking) {
 }
 
 int DIDIZ2_ClientCleanVideoBuf(int canal, int timeout_s, int is_blocking) {
-  return WithCanalClient(canal, [&](CanalClient& client, const AvEntryPointer&) {
-    return is_blocking ? client.CleanVideo(CanalLimit(timeout_s)) : client.CleanLocalVideo();
+  return RunWithCanalClient(canal, [&](CanalClient& client, const AvEntryPointer&) {
+    return is_blocking ? client.ClearVideoBuffers(CanalTimeout(timeout_s))
+                       : client.ClearLocalVideoBuffer();
   });
 }
 
@@ -324,15 +325,15 @@ int DIDIZ2_ClientCleanAudioBuf(int canal) {
 }
 
 int DIDIZ2_ClientCheckAndCleanBuf(int canal, int frames) {
-  return WithCanalClient(canal, [&](CanalClient& client, const AvEntryPointer&) {
-    client.SetCleanThreshold(static_cast<uint32_t>(std::max(frames, 0)));
+  return RunWithCanalClient(canal, [&](CanalClient& client, const AvEntryPointer&) {
+    client.SetAutoClearThreshold(static_cast<uint32_t>(std::max(frames, 0)));
     return 0;
   });
 }
 
 int DIDIZ2_GetStatisticalClientData(int canal, AV_ClientStatistics* statistics) {
   if (!statistics) return AV_ER_BAD_ARGUMENT;
-  const auto [entry, error] = FindAv(canal);
-  if (entry) *statistics = entry->av().clientStatistics();
+  const auto [entry, error] = FindAvEntry(canal);
+  if (entry) *statistics = entry->avChannel().clientStatistics();
   return error;
 }

@@ -13,14 +13,14 @@ std::atomic<int> loginError = 0;
 }  // namespace
 
 bool CanalListener::Start(const std::shared_ptr<CanalListener>& listener) {
-  const auto run = [listener] { listener->gate_.Pass([&] { listener->Run(); }); };
+  const auto run = [listener] { listener->gate_.RunIfOpen([&] { listener->Run(); }); };
   return base::StartDetachedThread("uidl_listener", run);  // Stop waits until the thread has ended
 }
 
 void CanalListener::Stop() {
   mustStop_ = true;
   UIDL_Listen_Exit();
-  if (MayWait()) gate_.Close();
+  if (IsBlockingAllowed()) gate_.CloseAndWait();
 }
 
 void CanalListener::Run() {
@@ -28,17 +28,17 @@ void CanalListener::Run() {
   constexpr milliseconds kBackOff{1000};
   loginState = 0;
   loginError = 0;
-  Tell(DIDIZ2_SERVER_STARTED, 0);
+  ReportStatus(DIDIZ2_SERVER_STARTED, 0);
   while (!mustStop_) {
     if (!isLoggedIn_) LogIn();
-    lastLook = AvClock();
+    lastListenTime = AvClockMs();
     const int sid = UIDL_Listen(kTurnMs);
     if (mustStop_) {
       if (sid >= 0) UIDL_Session_Close(sid);
     } else if (sid >= 0) {
-      TakeIn(sid);
+      AcceptClient(sid);
     } else if (sid != UIDL_ER_TIMED_OUT) {
-      Tell(DIDIZ2_SERVER_NO_CLIENT, sid);
+      ReportStatus(DIDIZ2_SERVER_NO_CLIENT, sid);
       Pause(kBackOff);
     }
   }
@@ -49,12 +49,12 @@ void CanalListener::LogIn() {
   const bool isDoneElsewhere = loginError == UIDL_ER_LOGIN_RUNS;
   if (loginState >= UIDL_LOGIN_SERVER_REACHED || isDoneElsewhere) {
     isLoggedIn_ = true;
-    return Tell(DIDIZ2_SERVER_LOGGED_IN, 0);
+    return ReportStatus(DIDIZ2_SERVER_LOGGED_IN, 0);
   }
   if (loginState == UIDL_LOGIN_FAILED) {
     loginState = 0;
     nextLogin_ = Clock::now() + kAgainAfter;
-    Tell(DIDIZ2_SERVER_LOGIN_FAILED, loginError);
+    ReportStatus(DIDIZ2_SERVER_LOGIN_FAILED, loginError);
   }
   if (loginState != 0 || Clock::now() < nextLogin_) return;
   const auto onState = [](int state, int error, void*) {
@@ -64,36 +64,37 @@ void CanalListener::LogIn() {
   UIDL_Device_LoginNB(options_.uid.c_str(), nullptr, nullptr, onState, nullptr);
 }
 
-void CanalListener::TakeIn(int sid) {
-  const int index = OpenAvServer(sid, static_cast<uint8_t>(options_.channel),
-                                 AskPasswordCb(options_.check, options_.serviceType, true),
-                                 [this](const AvEntryPointer& entry) { FillIn(entry); });
+void CanalListener::AcceptClient(int sid) {
+  const int index =
+      OpenAvServer(sid, static_cast<uint8_t>(options_.channel),
+                   MakeServerOptions(options_.checkPassword, options_.serviceType, true),
+                   [this](const AvEntryPointer& entry) { SetUpEntry(entry); });
   if (index < 0) {
     UIDL_Session_Close(sid);
-    return Tell(DIDIZ2_SERVER_NO_CLIENT, index);
+    return ReportStatus(DIDIZ2_SERVER_NO_CLIENT, index);
   }
-  if (const AvEntryPointer entry = FindAv(index).entry) {
+  if (const AvEntryPointer entry = FindAvEntry(index).entry) {
     UIDL_SessionInfo info;
     const bool isConnected = UIDL_Session_Check(sid, &info) == 0;
-    entry->Tell(DIDIZ2_SERVER_HAS_SESSION, 0, isConnected ? &info : nullptr);
-    entry->Tell(DIDIZ2_SERVER_CANAL_READY, 0);
+    entry->ReportStatus(DIDIZ2_SERVER_HAS_SESSION, 0, isConnected ? &info : nullptr);
+    entry->ReportStatus(DIDIZ2_SERVER_CANAL_READY, 0);
   }
-  if (StartCanal(index) < 0) Tell(DIDIZ2_SERVER_CANNOT_SEND, AV_ER_TASK_FAILED);
+  if (StartCanal(index) < 0) ReportStatus(DIDIZ2_SERVER_CANNOT_SEND, AV_ER_TASK_FAILED);
 }
 
-void CanalListener::FillIn(const AvEntryPointer& entry) const {
+void CanalListener::SetUpEntry(const AvEntryPointer& entry) const {
   entry->onStatus = options_.onStatus;
   entry->onCanalStatus = options_.onCanalStatus;
   entry->canalServer =
       std::make_shared<CanalServer>(entry->server, MakeCanalEvents(entry), milliseconds(0));
-  entry->isFirstOfClient = true;
-  PassMessages(entry);
+  entry->countsAsViewer = true;
+  ForwardMessagesToApplication(entry);
 }
 
-void CanalListener::PassMessages(const AvEntryPointer& entry) const {
+void CanalListener::ForwardMessagesToApplication(const AvEntryPointer& entry) const {
   const auto callback = options_.onIOCtrl;
   if (!callback) return;
-  entry->server->SetOnIOCtrl(
+  entry->server->SetIOCtrlHandler(
       [weak = std::weak_ptr(entry), callback](uint32_t type, std::span<const uint8_t> data) {
         const auto entry = weak.lock();
         const auto* bytes = data.empty() ? nullptr : reinterpret_cast<const char*>(data.data());
@@ -109,7 +110,7 @@ void CanalListener::Pause(milliseconds time) const {
   }
 }
 
-void CanalListener::Tell(int code, int value) const {
+void CanalListener::ReportStatus(int code, int value) const {
   options_.onStatus(code, value, -1, options_.channel, nullptr, nullptr);
 }
 

@@ -13,7 +13,7 @@ class CanalListener {
     std::string uid;
     int channel = 0;
     int serviceType = 0;
-    AV_PasswordCb check = nullptr;
+    AV_PasswordCb checkPassword = nullptr;
     AV_StatusCb onStatus = nullptr;
     AV_CanalStatusCb onCanalStatus = nullptr;
     DIDIZ2_ServerIoCtrlCb onIOCtrl = nullptr;
@@ -29,19 +29,19 @@ class CanalListener {
 
   // Passes the messages that a client sends on this media channel to the
   // application's onIOCtrl callback.
-  void PassMessages(const AvEntryPointer& entry) const;
+  void ForwardMessagesToApplication(const AvEntryPointer& entry) const;
   AV_StatusCb onStatus() const { return options_.onStatus; }
 
   // When a listener began its latest wait for a client, as a value of AvClock().
-  inline static std::atomic<uint32_t> lastLook = 0;
+  inline static std::atomic<uint32_t> lastListenTime = 0;
 
  private:
   void Run();
   void LogIn();
-  void TakeIn(int sid);
-  void FillIn(const AvEntryPointer& entry) const;
+  void AcceptClient(int sid);
+  void SetUpEntry(const AvEntryPointer& entry) const;
   void Pause(milliseconds time) const;
-  void Tell(int code, int value) const;
+  void ReportStatus(int code, int value) const;
 
   const Options options_;
   std::atomic<bool> mustStop_ = false;

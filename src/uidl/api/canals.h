@@ -7,7 +7,7 @@
 namespace uidl {
 
 // Converts a timeout from the application. 0 stands for 10 seconds.
-inline milliseconds CanalLimit(int seconds) {
+inline milliseconds CanalTimeout(int seconds) {
   return std::chrono::seconds(seconds > 0 ? seconds : 10);
 }
 
@@ -20,21 +20,21 @@ int StartCanal(int index);
 // RunWithCanal and the next two functions call a function with the canal of an AV index, and return
 // its result. They return AV_ER_NOT_SUPPORTED if the media channel has no canal of that kind.
 template <class Call>
-int WithCanal(int index, Call call) {
-  const auto [entry, error] = FindAv(index);
+int RunWithCanal(int index, Call call) {
+  const auto [entry, error] = FindAvEntry(index);
   if (!entry) return error;
   const auto canal = entry->canal();
   return canal ? call(*canal, *entry) : static_cast<int>(AV_ER_NOT_SUPPORTED);
 }
 template <class Call>
-int WithCanalServer(int index, Call call) {
-  const auto [entry, error] = FindAv(index);
+int RunWithCanalServer(int index, Call call) {
+  const auto [entry, error] = FindAvEntry(index);
   if (!entry) return error;
   return entry->canalServer ? call(*entry->canalServer) : static_cast<int>(AV_ER_NOT_SUPPORTED);
 }
 template <class Call>
-int WithCanalClient(int index, Call call) {
-  const auto [entry, error] = FindAv(index);
+int RunWithCanalClient(int index, Call call) {
+  const auto [entry, error] = FindAvEntry(index);
   if (!entry) return error;
   return entry->canalClient ? call(*entry->canalClient, entry)
                             : static_cast<int>(AV_ER_NOT_SUPPORTED);

@@ -8,32 +8,34 @@
 namespace uidl {
 namespace {
 
-constexpr int kTakesSession = -64;  // stands for a new session in place of a session number
-constexpr std::chrono::seconds kLongestInBackground{65};
+constexpr int kReserveSession = -64;  // stands for a new session in place of a session number
+constexpr std::chrono::seconds kBackgroundTimeout{65};
 
 // The owner of a reserved session: the connect function itself, or the application that has
 // called UIDL_Get_SessionID.
 enum class Owner { kConnect, kCaller };
 
 // Reserves a free session. Returns its number, or a negative error code.
-int Reserve(Module& module, Owner owner) {
-  std::shared_ptr<void> slot = module.kit->TakeSlot();
+int ReserveSession(Module& module, Owner owner) {
+  std::shared_ptr<void> slot = module.endpoint->ReserveSessionSlot();
   if (!slot) return UIDL_ER_NO_FREE_SESSION;
   const auto entry = std::make_shared<SessionEntry>(std::move(slot), owner == Owner::kConnect);
   const int sid = module.sessions.Add(entry);
   if (sid < 0) return UIDL_ER_NO_FREE_SESSION;
-  entry->SetNumber(sid);
+  entry->SetSessionNumber(sid);
   return sid;
 }
 
-Connecting::Options MakeOptions(const std::string& uid) {
+ConnectAttempt::Options MakeOptions(const std::string& uid) {
   const Preferences& preferences = Preferences::Get();
-  return {.uid = uid, .limits = preferences.limits(), .manners = preferences.manners()};
+  return {.uid = uid,
+          .timeouts = preferences.timeouts(),
+          .connectOptions = preferences.connectOptions()};
 }
 
 // Returns 0 if the application has reserved this session and not used it for a connect yet.
 // Otherwise returns an error code.
-int CheckReserved(int sid) {
+int CheckReservedSession(int sid) {
   const auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
   const auto entry = module->sessions.Get(sid);
@@ -42,11 +44,11 @@ int CheckReserved(int sid) {
 
 // Connects and waits for the result: the session's number or a negative error code. If sid is
 // negative, this function reserves a session.
-int Connect(const char* text, int sid) {
+int ConnectAndWait(const char* text, int sid) {
   auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
-  const std::string uid = ReadUid(base::Text(text));
-  if (uid.empty() || !MayWait()) {
+  const std::string uid = NormalizeUid(base::TextOrEmpty(text));
+  if (uid.empty() || !IsBlockingAllowed()) {
     module = nullptr;
     if (sid >= 0) UIDL_Session_Close(sid);
     return uid.empty() ? UIDL_ER_INVALID_UID : UIDL_ER_STOPPED;
@@ -58,15 +60,16 @@ int Connect(const char* text, int sid) {
   std::unique_lock oneAtATime(ownConnects, std::defer_lock);
   if (sid < 0) {
     oneAtATime.lock();
-    sid = Reserve(*module, Owner::kConnect);
+    sid = ReserveSession(*module, Owner::kConnect);
     if (sid < 0) return sid;
   }
   const auto entry = module->sessions.Get(sid);
-  if (!entry || !entry->Connect(module->kit, MakeOptions(uid), nullptr)) {
+  if (!entry || !entry->StartConnecting(module->endpoint, MakeOptions(uid), nullptr)) {
     return UIDL_ER_INVALID_SESSION;
   }
-  const std::shared_ptr<Connecting> connecting = entry->connecting();
-  const int result = connecting ? connecting->Wait(module->isEnding) : UIDL_ER_INVALID_SESSION;
+  const std::shared_ptr<ConnectAttempt> connectAttempt = entry->connectAttempt();
+  const int result =
+      connectAttempt ? connectAttempt->WaitForResult(module->isEnding) : UIDL_ER_INVALID_SESSION;
   if (result == 0) return sid;
   const bool isEnding = module->isEnding;
   CloseSession(std::move(module), sid, entry);
@@ -77,24 +80,24 @@ int ConnectInBackground(const char* text, int sid, UIDL_ConnectCb callback, void
   enum { kStarted = 0, kConnectedNow = 2, kFailed = -1 };
   auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
-  const std::string uid = ReadUid(base::Text(text));
+  const std::string uid = NormalizeUid(base::TextOrEmpty(text));
   if (uid.empty()) return UIDL_ER_INVALID_UID;
-  if (sid < 0) sid = Reserve(*module, Owner::kConnect);
+  if (sid < 0) sid = ReserveSession(*module, Owner::kConnect);
   if (sid < 0) return sid;
   const auto entry = module->sessions.Get(sid);
   if (!entry || entry->link()) return UIDL_ER_INVALID_SESSION;
-  const std::shared_ptr<Kit> kit = module->kit;
+  const std::shared_ptr<Endpoint> endpoint = module->endpoint;
   // The callback may call UIDL_DeInitialize, which waits for the module. So release it first.
   const std::weak_ptr<Module> weak = std::exchange(module, nullptr);
   if (callback) callback(kStarted, 0, user);
-  Connecting::Options options = MakeOptions(uid);
-  options.limits.all = kLongestInBackground;
-  options.lateResult = UIDL_ER_TIMED_OUT;
+  ConnectAttempt::Options options = MakeOptions(uid);
+  options.timeouts.total = kBackgroundTimeout;
+  options.timeoutResult = UIDL_ER_TIMED_OUT;
   const auto done = [weak, weakEntry = std::weak_ptr(entry), sid, callback, user](int result) {
     if (callback) callback(result == 0 ? kConnectedNow : kFailed, result, user);
     if (result != 0) CloseSession(weak.lock(), sid, weakEntry.lock());
   };
-  return entry->Connect(kit, options, done) ? sid : UIDL_ER_INVALID_SESSION;
+  return entry->StartConnecting(endpoint, options, done) ? sid : UIDL_ER_INVALID_SESSION;
 }
 
 }  // namespace
@@ -104,21 +107,21 @@ using namespace uidl;
 
 int UIDL_Get_SessionID() {
   const auto module = GetModule();
-  return module ? Reserve(*module, Owner::kCaller) : UIDL_ER_NOT_INITIALIZED;
+  return module ? ReserveSession(*module, Owner::kCaller) : UIDL_ER_NOT_INITIALIZED;
 }
 
 int UIDL_Connect_ByUID(const char* uid) {
-  return Connect(uid, -1);
+  return ConnectAndWait(uid, -1);
 }
 
 int UIDL_Connect_ByUID_Parallel(const char* uid, int sid) {
-  if (sid == kTakesSession) return Connect(uid, -1);
-  const int error = CheckReserved(sid);
-  return error != 0 ? error : Connect(uid, sid);
+  if (sid == kReserveSession) return ConnectAndWait(uid, -1);
+  const int error = CheckReservedSession(sid);
+  return error != 0 ? error : ConnectAndWait(uid, sid);
 }
 
 int UIDL_Connect_UDP(const char* uid, int sid) {
-  return Connect(uid, sid);
+  return ConnectAndWait(uid, sid);
 }
 
 int UIDL_Connect_ByUIDNB(const char* uid, UIDL_ConnectCb callback, void* user) {
@@ -126,8 +129,8 @@ int UIDL_Connect_ByUIDNB(const char* uid, UIDL_ConnectCb callback, void* user) {
 }
 
 int UIDL_Connect_ByUID_ParallelNB(const char* uid, int sid, UIDL_ConnectCb callback, void* user) {
-  if (sid == kTakesSession) return ConnectInBackground(uid, -1, callback, user);
-  const int error = CheckReserved(sid);
+  if (sid == kReserveSession) return ConnectInBackground(uid, -1, callback, user);
+  const int error = CheckReservedSession(sid);
   return error != 0 ? error : ConnectInBackground(uid, sid, callback, user);
 }
 
@@ -138,15 +141,15 @@ int UIDL_Connect_UDPNB(const char* uid, int sid, UIDL_ConnectCb callback, void* 
 void UIDL_Connect_Stop() {
   const auto module = GetModule();
   if (!module) return;
-  for (const auto& entry : module->sessions.All()) {
-    if (entry && entry->belongsToConnect()) entry->StopConnecting();
+  for (const auto& entry : module->sessions.GetAll()) {
+    if (entry && entry->isReservedByConnect()) entry->StopConnecting();
   }
 }
 
 int UIDL_Connect_Stop_BySID(int sid) {
   const auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
-  if (sid < 0 || static_cast<size_t>(sid) >= module->sessions.size()) {
+  if (sid < 0 || static_cast<size_t>(sid) >= module->sessions.capacity()) {
     return UIDL_ER_INVALID_SESSION;
   }
   if (const auto entry = module->sessions.Get(sid)) entry->StopConnecting();
@@ -157,21 +160,21 @@ int UIDL_Check_Device_On_Line(const char* text, int timeoutMs,
                               void (*callback)(int result, void* user), void* user) {
   const auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
-  const std::string uid = ReadUid(base::Text(text));
+  const std::string uid = NormalizeUid(base::TextOrEmpty(text));
   if (uid.empty()) return UIDL_ER_INVALID_UID;
-  const int sid = Reserve(*module, Owner::kConnect);
+  const int sid = ReserveSession(*module, Owner::kConnect);
   if (sid < 0) return sid;
-  Connecting::Options options = MakeOptions(uid);
-  options.onlyLooks = true;
-  options.limits.all = milliseconds(std::max(timeoutMs, 0));
-  options.lateResult = UIDL_ER_TIMED_OUT;
+  ConnectAttempt::Options options = MakeOptions(uid);
+  options.onlyChecksPresence = true;
+  options.timeouts.total = milliseconds(std::max(timeoutMs, 0));
+  options.timeoutResult = UIDL_ER_TIMED_OUT;
   const auto entry = module->sessions.Get(sid);
   const auto done = [weak = std::weak_ptr(module), weakEntry = std::weak_ptr(entry), sid, callback,
                      user](int result) {
     if (callback) callback(result, user);
     CloseSession(weak.lock(), sid, weakEntry.lock());
   };
-  return entry && entry->Connect(module->kit, options, done) ? 0 : UIDL_ER_NO_MEMORY;
+  return entry && entry->StartConnecting(module->endpoint, options, done) ? 0 : UIDL_ER_NO_MEMORY;
 }
 
 void UIDL_SendErrorCode(int sid, int code, const char* name, const void* data, int length) {
@@ -181,7 +184,8 @@ void UIDL_SendErrorCode(int sid, int code, const char* name, const void* data, i
   if (!entry) return;
   const std::string_view text = name ? name : "";
   const std::string_view more(static_cast<const char*>(data), data ? std::max(length, 0) : 0);
-  if (const auto connecting = entry->connecting()) return connecting->ReportError(code, text, more);
+  if (const auto connectAttempt = entry->connectAttempt())
+    return connectAttempt->ReportError(code, text, more);
   const auto device = module->GetDevice();  // without a connect attempt, the session is a client's
   const auto login = device ? device->login() : nullptr;
   if (login) login->ReportError(code, text, more);

@@ -4,8 +4,8 @@
 #include <cstring>
 #include <thread>
 
+#include "base/never_destroyed_singleton.h"
 #include "base/text_format.h"
-#include "base/undying.h"
 #include "uidl/api/module.h"
 #include "uidl/api/wake_up.h"
 #include "uidl_device.h"
@@ -13,7 +13,7 @@
 namespace uidl {
 namespace {
 
-constexpr milliseconds kLook{10};
+constexpr milliseconds kPollInterval{10};
 
 struct Process {
   std::atomic<void (*)(uint32_t info)> onInfo = nullptr;
@@ -22,51 +22,52 @@ struct Process {
 };
 
 Process& process() {
-  return base::Undying<Process>();
+  return base::NeverDestroyedSingleton<Process>();
 }
 
 // Returns the device with this id, and creates it if necessary. A process has only one
 // device: a device with another id is replaced, or null is returned if that device
 // still has an active log-in.
-std::shared_ptr<Device> FindDevice(Module& module, const std::string& uid) {
+std::shared_ptr<Device> FindOrCreateDevice(Module& module, const std::string& uid) {
   const Preferences& preferences = Preferences::Get();
-  const Manners manners = preferences.manners();
+  const ConnectOptions manners = preferences.connectOptions();
   std::shared_ptr<Device> earlier;  // destroyed after the lock is released
   const std::lock_guard lock(module.mutex);
-  if (module.device && module.device->intake().uid() == uid) return module.device;
-  if (module.device && module.device->LogsIn()) return nullptr;
-  const Intake::Options options{.uid = uid,
-                                .name = preferences.deviceName(),
-                                .sessions = {.usesLan = preferences.limits().lan != milliseconds(0),
-                                             .callsAllP2p = manners.callsAllP2p,
-                                             .sendsProbes = manners.sendsProbes}};
-  earlier = std::exchange(module.device, std::make_shared<Device>(module.kit, options));
+  if (module.device && module.device->acceptor().uid() == uid) return module.device;
+  if (module.device && module.device->HasActiveLogin()) return nullptr;
+  const SessionAcceptor::Options options{
+      .uid = uid,
+      .name = preferences.deviceName(),
+      .sessions = {.usesLan = preferences.timeouts().lan != milliseconds(0),
+                   .countsPrivateAddressesAsP2p = manners.countsPrivateAddressesAsP2p,
+                   .sendsProbes = manners.sendsProbes}};
+  earlier = std::exchange(module.device, std::make_shared<Device>(module.endpoint, options));
   return module.device;
 }
 
 // Starts to log the device in. Returns 0 or an error code. onState is called by this function
 // first, and later on the endpoint's thread.
-int LogIn(std::shared_ptr<Module> module, const char* text,
-          std::function<void(int state, int error)> onState) {
+int StartLogin(std::shared_ptr<Module> module, const char* text,
+               std::function<void(int state, int error)> onState) {
   constexpr int kMostWrongIds = 3;
-  const std::string uid = ReadUid(base::Text(text));
-  if (module->wrongIds >= kMostWrongIds) return UIDL_ER_INVALID_UID;
+  const std::string uid = NormalizeUid(base::TextOrEmpty(text));
+  if (module->invalidUidCount >= kMostWrongIds) return UIDL_ER_INVALID_UID;
   if (uid.empty()) {
-    ++module->wrongIds;
+    ++module->invalidUidCount;
     return UIDL_ER_INVALID_UID;
   }
   const Preferences& preferences = Preferences::Get();
   Login::Options options{.uid = uid,
                          .usesOnlyTcp = preferences.usesOnlyTcpRelays,
-                         .needsAdvance = preferences.needsAdvance,
-                         .networkCheck = milliseconds(preferences.networkCheckMs)};
+                         .requiresAdvanceMode = preferences.requiresAdvanceMode,
+                         .networkCheckTimeout = milliseconds(preferences.networkCheckTimeoutMs)};
   {
     const std::lock_guard lock(process().mutex);
     options.mac = process().mac;
   }
-  if (!module->kit->ListenForSearches()) return UIDL_ER_NO_SOCKET;
-  const std::shared_ptr<Device> device = FindDevice(*module, uid);
-  if (!device || device->LogsIn()) return UIDL_ER_LOGIN_RUNS;
+  if (!module->endpoint->ListenForSearches()) return UIDL_ER_NO_SOCKET;
+  const std::shared_ptr<Device> device = FindOrCreateDevice(*module, uid);
+  if (!device || device->HasActiveLogin()) return UIDL_ER_LOGIN_RUNS;
   // The callback may call UIDL_DeInitialize, which waits for the module. So release it first.
   const std::weak_ptr<Module> running = std::exchange(module, nullptr);
   onState(UIDL_LOGIN_STARTED, 0);
@@ -74,49 +75,49 @@ int LogIn(std::shared_ptr<Module> module, const char* text,
   const auto onStateHere = [weak = std::weak_ptr(device), onState = std::move(onState)](int state,
                                                                                         int error) {
     const auto device = weak.lock();
-    if (device && state == UIDL_LOGIN_SERVER_REACHED) device->intake().SetKnown(true);
+    if (device && state == UIDL_LOGIN_SERVER_REACHED) device->acceptor().SetKnownToServers(true);
     onState(state, error);
   };
   const auto onInfo = [](uint32_t info) {
     if (const auto callback = process().onInfo.load()) callback(info);
   };
-  const bool begins = device->LogIn(options, {.onState = onStateHere,
-                                              .onInfo = onInfo,
-                                              .onLogin = OnLoginSent,
-                                              .onSleepHeard = OnSleepHeard});
+  const bool begins = device->StartLogin(options, {.onState = onStateHere,
+                                                   .onInfo = onInfo,
+                                                   .onLoginSent = OnLoginSent,
+                                                   .onSleepAcknowledged = OnSleepAcknowledged});
   return begins ? 0 : UIDL_ER_LOGIN_RUNS;
 }
 
 // An accepted session of a client. The function that returns the session's number to the
 // application must also call ReportRouteChanges.
-struct Client {
+struct AcceptedClient {
   int result;  // the session's number, or a negative error code
   std::shared_ptr<SessionEntry> entry;
 };
 
-Client TakeIn(Module& module, std::shared_ptr<Link> link) {
+AcceptedClient AddClientSession(Module& module, std::shared_ptr<Link> link) {
   const auto entry = std::make_shared<SessionEntry>(link);
   const int sid = module.sessions.Add(entry);
   if (sid < 0) return {UIDL_ER_NO_FREE_SESSION, nullptr};
-  entry->SetNumber(sid);
-  link->SetSilence(Preferences::Get().limits().silence);
+  entry->SetSessionNumber(sid);
+  link->SetTimeout(Preferences::Get().timeouts().session);
   return {sid, entry};
 }
 
-Client Listen(Module& module, int timeoutMs) {
+AcceptedClient WaitForClient(Module& module, int timeoutMs) {
   constexpr milliseconds kTurn{100};  // longest wait before looking up the device again
   const auto deadline =
       timeoutMs > 0 ? Clock::now() + milliseconds(timeoutMs) : Clock::time_point::max();
   while (!module.isEnding && Clock::now() < deadline) {
-    if (module.stopsListening) return {UIDL_ER_LISTEN_ENDED, nullptr};
+    if (module.mustStopListening) return {UIDL_ER_LISTEN_ENDED, nullptr};
     const auto device = module.GetDevice();
     const auto turn = std::min(deadline, Clock::now() + kTurn);
     // All numbers can be in use although a slot is free: an evicted session keeps its number until
     // the application closes it.
     if (!device || module.sessions.IsFull()) {
-      std::this_thread::sleep_for(kLook);
-    } else if (auto link = device->intake().Accept(turn, module.stopsListening)) {
-      return TakeIn(module, std::move(link));
+      std::this_thread::sleep_for(kPollInterval);
+    } else if (auto link = device->acceptor().Accept(turn, module.mustStopListening)) {
+      return AddClientSession(module, std::move(link));
     }
   }
   return {UIDL_ER_TIMED_OUT, nullptr};
@@ -134,9 +135,9 @@ int UIDL_Device_Login(const char* uid, const char*, const char*) {
   };
   const auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
-  if (!MayWait()) return UIDL_ER_STOPPED;
+  if (!IsBlockingAllowed()) return UIDL_ER_STOPPED;
   const auto outcome = std::make_shared<Outcome>();
-  const int result = LogIn(module, uid, [outcome](int state, int error) {
+  const int result = StartLogin(module, uid, [outcome](int state, int error) {
     outcome->error = error;
     outcome->state = state;
   });
@@ -145,7 +146,7 @@ int UIDL_Device_Login(const char* uid, const char*, const char*) {
     const int state = outcome->state;
     if (state == UIDL_LOGIN_FAILED) return outcome->error;
     if (state >= UIDL_LOGIN_SERVER_REACHED) return 0;
-    std::this_thread::sleep_for(kLook);
+    std::this_thread::sleep_for(kPollInterval);
   }
   return UIDL_ER_NOT_INITIALIZED;
 }
@@ -156,7 +157,7 @@ int UIDL_Device_LoginNB(const char* uid, const char*, const char*, UIDL_LoginCb 
   const auto report = [callback, user](int state, int error) {
     if (callback) callback(state, error, user);
   };
-  const int result = module ? LogIn(std::move(module), uid, report) : UIDL_ER_NOT_INITIALIZED;
+  const int result = module ? StartLogin(std::move(module), uid, report) : UIDL_ER_NOT_INITIALIZED;
   if (result != 0) report(UIDL_LOGIN_FAILED, result);
   return result;
 }
@@ -166,8 +167,8 @@ int UIDL_Get_Login_Info(uint32_t* info) {
   if (!module) return UIDL_ER_NOT_INITIALIZED;
   const auto device = module->GetDevice();
   const auto login = device ? device->login() : nullptr;
-  if (info) *info = login ? login->info() : 0;
-  return login ? login->unanswered() : 0;
+  if (info) *info = login ? login->infoBits() : 0;
+  return login ? login->unansweredCount() : 0;
 }
 
 void UIDL_Get_Login_Info_ByCallBackFn(void (*callback)(uint32_t info)) {
@@ -190,25 +191,26 @@ int UIDL_SetMACAddr(const char* address, uint32_t guard) {
 int UIDL_Listen(int timeoutMs) {
   auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
-  if (!MayWait()) return UIDL_ER_STOPPED;
-  if (module->listens.exchange(true)) return UIDL_ER_LISTEN_RUNS;
-  module->stopsListening = false;
+  if (!IsBlockingAllowed()) return UIDL_ER_STOPPED;
+  if (module->isListening.exchange(true)) return UIDL_ER_LISTEN_RUNS;
+  module->mustStopListening = false;
   auto device = module->GetDevice();
-  const bool mayCome = module->kit->HasFreeSlot() || (device && device->intake().waiting() > 0);
+  const bool canAccept =
+      module->endpoint->HasFreeSessionSlot() || (device && device->acceptor().waitingCount() > 0);
   device = nullptr;
-  const Client client =
-      mayCome ? Listen(*module, timeoutMs) : Client{UIDL_ER_NO_FREE_SESSION, nullptr};
-  module->listens = false;
+  const AcceptedClient client = canAccept ? WaitForClient(*module, timeoutMs)
+                                          : AcceptedClient{UIDL_ER_NO_FREE_SESSION, nullptr};
+  module->isListening = false;
   module = nullptr;  // the route callback may call UIDL_DeInitialize
-  if (client.entry) client.entry->TellOfRoads();
+  if (client.entry) client.entry->ReportRouteChanges();
   return client.result;
 }
 
 void UIDL_Listen_Exit() {
   const auto module = GetModule();
   if (!module) return;
-  module->stopsListening = true;
-  if (const auto device = module->GetDevice()) device->intake().Wake();
+  module->mustStopListening = true;
+  if (const auto device = module->GetDevice()) device->acceptor().WakeAccept();
 }
 
 int UIDL_Accept(int* sid) {
@@ -216,13 +218,14 @@ int UIDL_Accept(int* sid) {
   auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
   auto device = module->GetDevice();
-  auto link = device && !module->sessions.IsFull() ? device->intake().Accept() : nullptr;
+  auto link = device && !module->sessions.IsFull() ? device->acceptor().Accept() : nullptr;
   device = nullptr;
-  const Client client = link ? TakeIn(*module, std::move(link)) : Client{-1, nullptr};
+  const AcceptedClient client =
+      link ? AddClientSession(*module, std::move(link)) : AcceptedClient{-1, nullptr};
   *sid = client.result;
-  if (!client.entry) return module->kit->HasFreeSlot() ? 0 : UIDL_ER_NO_FREE_SESSION;
+  if (!client.entry) return module->endpoint->HasFreeSessionSlot() ? 0 : UIDL_ER_NO_FREE_SESSION;
   module = nullptr;  // the route callback may call UIDL_DeInitialize
-  client.entry->TellOfRoads();
+  client.entry->ReportRouteChanges();
   return 0;
 }
 
@@ -243,26 +246,26 @@ int UIDL_Get_Device_Status(UIDL_DeviceStatus* status) {
                                                        : kLoginRuns;
     status->error = login->error();
   }
-  status->waiting = static_cast<int>(device->intake().waiting());
+  status->waiting = static_cast<int>(device->acceptor().waitingCount());
   status->used = status->waiting;
-  for (const auto& entry : module->sessions.All()) {
+  for (const auto& entry : module->sessions.GetAll()) {
     const auto link = entry ? entry->link() : nullptr;
     if (link && link->role() == Role::kDevice) ++status->used;
   }
   if (status->used > 0) status->state = kHasClients;
-  if (device->intake().connecting() > 0) status->state = kClientConnects;
+  if (device->acceptor().halfOpenCount() > 0) status->state = kClientConnects;
   return 0;
 }
 
 void UIDL_ConnModeChange_CallBack(void (*callback)(int sid, int path, int value, void* reserved)) {
-  if (callback) SessionEntry::SetOnRoad(callback);
+  if (callback) SessionEntry::SetRouteCallback(callback);
 }
 
 void PrintRecentClosedRandomID() {
   const auto module = GetModule();
   const auto device = module ? module->GetDevice() : nullptr;
   if (!device) return;
-  for (const RandomId& id : device->intake().closedIds()) {
+  for (const RandomId& id : device->acceptor().recentlyClosedIds()) {
     std::printf("randomID[%d], mac[%d], ver[%d]\n", static_cast<int>(id.first),
                 static_cast<int>(id.second), 0);
   }

@@ -4,14 +4,14 @@
 #include <cstring>
 #include <future>
 
-#include "base/undying.h"
+#include "base/never_destroyed_singleton.h"
 #include "uidl/wire/scrambler.h"
 
 namespace uidl {
 namespace {
 
 struct Process {
-  std::mutex starts;  // locked while the library starts
+  std::mutex startMutex;  // locked while the library starts
 
   std::mutex mutex;
   // Guarded by mutex:
@@ -20,25 +20,25 @@ struct Process {
 };
 
 Process& process() {
-  return base::Undying<Process>();
+  return base::NeverDestroyedSingleton<Process>();
 }
 
-int Start(Kit::Options options) {
-  const std::lock_guard starts(process().starts);
+int StartModule(Endpoint::Options options) {
+  const std::lock_guard starts(process().startMutex);
   if (GetModule()) return UIDL_ER_ALREADY_INITIALIZED;
-  const int sessions = Preferences::Get().sessions;
-  options.sessions = sessions;
-  std::shared_ptr<Kit> kit = Kit::Get(options);
+  const int sessions = Preferences::Get().maxSessions;
+  options.maxSessions = sessions;
+  std::shared_ptr<Endpoint> endpoint = Endpoint::GetShared(options);
   // The plug-in's own connections may have started an endpoint with another port or other masters.
   // The application then gets a separate endpoint.
-  if (kit && kit->options() != options) kit = Kit::Start(options);
-  if (!kit) return UIDL_ER_NO_SOCKET;
-  if (const int port = Preferences::Get().searchPort; port >= 0) kit->SetSearchPort(port);
-  kit->SetCustomMasters(Preferences::Get().masters());
+  if (endpoint && endpoint->options() != options) endpoint = Endpoint::Start(options);
+  if (!endpoint) return UIDL_ER_NO_SOCKET;
+  if (const int port = Preferences::Get().searchPort; port >= 0) endpoint->SetSearchPort(port);
+  endpoint->SetCustomMasters(Preferences::Get().customMasters());
   const auto gone = std::make_shared<std::promise<void>>();
   const std::lock_guard lock(process().mutex);
   process().moduleIsGone = gone->get_future();
-  process().module = {new Module(kit, sessions), [gone](Module* ended) {
+  process().module = {new Module(endpoint, sessions), [gone](Module* ended) {
                         delete ended;
                         gone->set_value();
                       }};
@@ -46,11 +46,11 @@ int Start(Kit::Options options) {
 }
 
 // Copies length bytes from in to out. Transforms only the first bytes of the copy, up to limit.
-int Change(void (*change)(std::span<char>), const void* in, void* out, uint16_t length,
-           uint16_t limit) {
-  SetKey(base::settings().uidlKey);
+int CopyAndTransform(void (*transform)(std::span<char>), const void* in, void* out, uint16_t length,
+                     uint16_t limit) {
+  SetScramblerKey(base::settings().uidlKey);
   std::memmove(out, in, length);
-  change({static_cast<char*>(out), std::min(length, limit)});
+  transform({static_cast<char*>(out), std::min(length, limit)});
   return length;
 }
 
@@ -58,7 +58,7 @@ int Change(void (*change)(std::span<char>), const void* in, void* out, uint16_t 
 
 void Module::CloseSessions() {
   constexpr int kKitEnds = 1;
-  for (const auto& session : sessions.All()) {
+  for (const auto& session : sessions.GetAll()) {
     if (session) session->Close(kKitEnds);
   }
 }
@@ -69,30 +69,30 @@ std::shared_ptr<Module> GetModule() {
 }
 
 Preferences& Preferences::Get() {
-  return base::Undying<Preferences>();
+  return base::NeverDestroyedSingleton<Preferences>();
 }
 
-Limits Preferences::limits() const {
-  Limits limits{.silence = std::chrono::seconds(silentSeconds.load())};
-  if (const int ms = lanMs; ms >= 0) limits.lan = milliseconds(ms);
-  if (const int ms = p2pMs; ms >= 0) limits.p2p = limits.p2pInTurn = milliseconds(ms);
+ConnectTimeouts Preferences::timeouts() const {
+  ConnectTimeouts limits{.session = std::chrono::seconds(sessionTimeoutSeconds.load())};
+  if (const int ms = lanTimeoutMs; ms >= 0) limits.lan = milliseconds(ms);
+  if (const int ms = p2pTimeoutMs; ms >= 0) limits.p2p = limits.p2pBeforeRelay = milliseconds(ms);
   return limits;
 }
 
-Manners Preferences::manners() const {
-  return {.isParallel = options[0] != 0,
-          .sendsProbes = options[1] == 0,
-          .asksOneServerAtATime = options[2] != 0,
-          .callsAllP2p = options[3] != 0,
+ConnectOptions Preferences::connectOptions() const {
+  return {.requestsRelaysWhilePunching = connectionOptions[0] != 0,
+          .sendsProbes = connectionOptions[1] == 0,
+          .usesOneServerAtATime = connectionOptions[2] != 0,
+          .countsPrivateAddressesAsP2p = connectionOptions[3] != 0,
           .usesOnlyTcpRelays = usesOnlyTcpRelays,
           .wakesDevices = wakesDevices,
-          .needsAdvance = needsAdvance};
+          .requiresAdvanceMode = requiresAdvanceMode};
 }
 
-void Preferences::Reset() {
-  lanMs = -1;
-  p2pMs = -1;
-  networkCheckMs = 10000;
+void Preferences::ResetOnShutdown() {
+  lanTimeoutMs = -1;
+  p2pTimeoutMs = -1;
+  networkCheckTimeoutMs = 10000;
   usesOnlyTcpRelays = false;
   wakesDevices = false;
 }
@@ -107,14 +107,14 @@ void Preferences::SetDeviceName(std::string name) {
   deviceName_ = std::move(name);
 }
 
-std::vector<std::string> Preferences::masters() const {
+std::vector<std::string> Preferences::customMasters() const {
   const std::lock_guard lock(mutex_);
-  return masters_;
+  return customMasters_;
 }
 
-void Preferences::SetMasters(std::vector<std::string> masters) {
+void Preferences::SetCustomMasters(std::vector<std::string> masters) {
   const std::lock_guard lock(mutex_);
-  masters_ = std::move(masters);
+  customMasters_ = std::move(masters);
 }
 
 }  // namespace uidl
@@ -126,7 +126,7 @@ int UIDL_Initialize() {
 }
 
 int UIDL_Initialize2(uint16_t port) {
-  return Start({.port = port});
+  return StartModule({.port = port});
 }
 
 int UIDL_Initialize_Internal(uint16_t port, const char* master1, const char* master2,
@@ -135,11 +135,11 @@ int UIDL_Initialize_Internal(uint16_t port, const char* master1, const char* mas
   if (guard != UIDL_GUARD) return kWrongGuard;
   if (GetModule()) return UIDL_ER_ALREADY_INITIALIZED;
   if (!master1 && !master2) return UIDL_ER_NO_MASTER_NAMES;
-  Kit::Options options{.port = port, .masters = {}, .defaultMasters = {}};
+  Endpoint::Options options{.port = port, .masters = {}, .fallbackMasters = {}};
   for (const char* master : {master1, master2, master3, master4}) {
     if (master) options.masters.emplace_back(master);
   }
-  return Start(std::move(options));
+  return StartModule(std::move(options));
 }
 
 int UIDL_DeInitialize() {
@@ -153,46 +153,46 @@ int UIDL_DeInitialize() {
   if (!module) return UIDL_ER_NOT_INITIALIZED;
   module->isEnding = true;
   module->CloseSessions();
-  Preferences::Get().Reset();
+  Preferences::Get().ResetOnShutdown();
   module.reset();
-  if (MayWait()) moduleIsGone.wait();
+  if (IsBlockingAllowed()) moduleIsGone.wait();
   return 0;
 }
 
 void UIDL_Get_Version(uint32_t* version) {
-  if (version) *version = kKitVersion;
+  if (version) *version = kLibraryVersion;
 }
 
 void UIDL_Set_Log_Path(const char*, int) {}
 
 void UIDL_DebugMode() {
-  LookForNoTimeout();
+  CheckForNoTimeoutFile();
 }
 
 void UIDL_Set_Max_Session_Number(int count) {
-  if (count > 0) Preferences::Get().sessions = count;
+  if (count > 0) Preferences::Get().maxSessions = count;
 }
 
 void UIDL_Setup_LANConnection_Timeout(int ms) {
-  Preferences::Get().lanMs = ms;
+  Preferences::Get().lanTimeoutMs = ms;
 }
 
 void UIDL_Setup_P2PConnection_Timeout(int ms) {
-  Preferences::Get().p2pMs = ms;
+  Preferences::Get().p2pTimeoutMs = ms;
 }
 
 void UIDL_Setup_DetectNetwork_Timeout(int ms) {
-  Preferences::Get().networkCheckMs = ms;
+  Preferences::Get().networkCheckTimeoutMs = ms;
 }
 
 uint32_t UIDL_Setup_Session_Alive_Timeout(uint32_t seconds) {
   const uint32_t inForce = std::max<uint32_t>(seconds, 1);
-  Preferences::Get().silentSeconds = inForce;
+  Preferences::Get().sessionTimeoutSeconds = inForce;
   const auto module = GetModule();
   if (!module) return inForce;
-  for (const auto& entry : module->sessions.All()) {
+  for (const auto& entry : module->sessions.GetAll()) {
     const auto link = entry ? entry->link() : nullptr;
-    if (link) link->SetSilence(std::chrono::seconds(inForce));
+    if (link) link->SetTimeout(std::chrono::seconds(inForce));
   }
   return inForce;
 }
@@ -205,7 +205,7 @@ int UIDL_Set_Connection_Option(const uint8_t option[4]) {
   if (!option) return UIDL_ER_INVALID_ARGUMENT;
   for (size_t i = 0; i < 4; ++i) {
     if (option[i] > 1) return UIDL_ER_INVALID_ARGUMENT;
-    Preferences::Get().options[i] = option[i];
+    Preferences::Get().connectionOptions[i] = option[i];
   }
   return 0;
 }
@@ -216,16 +216,16 @@ void UIDL_Set_Device_Name(const char* name) {
   Preferences::Get().SetDeviceName({name, strnlen(name, kLongest)});
   const auto module = GetModule();
   const auto device = module ? module->GetDevice() : nullptr;
-  if (device) device->intake().SetName(Preferences::Get().deviceName());
+  if (device) device->acceptor().SetName(Preferences::Get().deviceName());
 }
 
 void UIDL_Set_Anvance_Mode(uint32_t guard, uint8_t mode) {
-  if (guard == UIDL_GUARD) Preferences::Get().needsAdvance = mode != 0;
+  if (guard == UIDL_GUARD) Preferences::Get().requiresAdvanceMode = mode != 0;
 }
 
 int UIDL_IsLiteMode(uint32_t guard) {
   const auto module = GetModule();
-  return guard != UIDL_GUARD || (module && module->kit->isLite());
+  return guard != UIDL_GUARD || (module && module->endpoint->isLiteMode());
 }
 
 int UIDL_Add_MasterServer(const char* name1, const char* name2, const char* name3,
@@ -233,13 +233,13 @@ int UIDL_Add_MasterServer(const char* name1, const char* name2, const char* name
   const auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
   if (!name1 || !*name1) return UIDL_ER_NO_NAME;
-  std::vector<std::string> masters = Preferences::Get().masters();
+  std::vector<std::string> masters = Preferences::Get().customMasters();
   const char* names[] = {name1, name2, name3, name4};
   for (size_t i = 0; i < masters.size(); ++i) {
     if (names[i]) masters[i] = names[i];
   }
-  Preferences::Get().SetMasters(masters);
-  module->kit->SetCustomMasters(std::move(masters));
+  Preferences::Get().SetCustomMasters(masters);
+  module->endpoint->SetCustomMasters(std::move(masters));
   return 0;
 }
 
@@ -247,7 +247,7 @@ int UIDL_Get_Nat_Type(uint32_t guard) {
   constexpr int kWrongGuard = 99999;
   if (guard != UIDL_GUARD) return kWrongGuard;
   const auto module = GetModule();
-  return module ? module->kit->outside().router() : kUnknownRouter;
+  return module ? module->endpoint->publicAddresses().routerType() : kUnknownRouter;
 }
 
 void UIDL_Setup_ErrorUpload(int isOn) {
@@ -258,13 +258,13 @@ int UIDL_ReInitSocket(int port) {
   const auto module = GetModule();
   if (!module) return UIDL_ER_NO_SOCKET;
   Preferences::Get().usesOnlyTcpRelays = false;
-  return module->kit->Reopen(port) ? 0 : UIDL_ER_NO_SOCKET;
+  return module->endpoint->ReopenSocket(port) ? 0 : UIDL_ER_NO_SOCKET;
 }
 
 int Luffy(const void* in, void* out, uint16_t length, uint16_t limit, uint32_t guard) {
-  return guard == UIDL_GUARD ? Change(Scramble, in, out, length, limit) : 0;
+  return guard == UIDL_GUARD ? CopyAndTransform(Scramble, in, out, length, limit) : 0;
 }
 
 int Zoro(const void* in, void* out, uint16_t length, uint16_t limit, uint32_t guard) {
-  return guard == UIDL_GUARD ? Change(Unscramble, in, out, length, limit) : 0;
+  return guard == UIDL_GUARD ? CopyAndTransform(Unscramble, in, out, length, limit) : 0;
 }

@@ -4,8 +4,8 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "base/never_destroyed_singleton.h"
 #include "base/thread.h"
-#include "base/undying.h"
 #include "uidl/api/module.h"
 #include "uidl/rdt/rdt_channel.h"
 
@@ -22,7 +22,7 @@ struct Stream {
 
 // A closed stream, with the number that the peer has used for it. Late messages may
 // still carry that number.
-struct PastStream {
+struct ClosedStream {
   std::weak_ptr<Link> session;
   uint8_t channel;
   uint8_t peerNumber;
@@ -33,19 +33,19 @@ struct Streams {
 
   base::Handles<Stream> open;
   std::mutex mutex;
-  std::vector<PastStream> past;  // guarded by mutex
+  std::vector<ClosedStream> closed;  // guarded by mutex
 };
 
 struct Process {
-  std::atomic<uint32_t> most = 128;
-  std::atomic<int> packetData = rdt::kMostData;
+  std::atomic<uint32_t> maxStreams = 128;
+  std::atomic<int> packetDataSize = rdt::kMaxDataSize;
 
   std::mutex mutex;
   std::shared_ptr<Streams> streams;  // guarded by mutex
 };
 
 Process& process() {
-  return base::Undying<Process>();
+  return base::NeverDestroyedSingleton<Process>();
 }
 
 std::shared_ptr<Streams> GetStreams() {
@@ -54,12 +54,12 @@ std::shared_ptr<Streams> GetStreams() {
 }
 
 // The result of looking up a stream: the stream, or null and an error code.
-struct Found {
+struct StreamOrError {
   std::shared_ptr<Stream> stream;
   int error;
 };
 
-Found Find(int id) {
+StreamOrError FindStream(int id) {
   const auto streams = GetStreams();
   if (!streams) return {nullptr, RDT_ER_NOT_INITIALIZED};
   const auto stream = streams->open.Get(id);
@@ -67,16 +67,17 @@ Found Find(int id) {
   return {stream, 0};
 }
 
-std::shared_ptr<Stream> Find(const Streams& streams, int sid, uint8_t channel) {
-  for (const auto& stream : streams.open.All()) {
+std::shared_ptr<Stream> FindStream(const Streams& streams, int sid, uint8_t channel) {
+  for (const auto& stream : streams.open.GetAll()) {
     if (stream && stream->sid == sid && stream->channel == channel) return stream;
   }
   return nullptr;
 }
 
-uint8_t TakeStaleNumber(Streams& streams, const std::shared_ptr<Link>& session, uint8_t channel) {
+uint8_t TakeClosedPeerNumber(Streams& streams, const std::shared_ptr<Link>& session,
+                             uint8_t channel) {
   uint8_t number = 0;
-  std::erase_if(streams.past, [&](const PastStream& past) {
+  std::erase_if(streams.closed, [&](const ClosedStream& past) {
     const bool isIt = past.channel == channel && past.session.lock() == session;
     if (isIt) number = past.peerNumber;
     return isIt || past.session.expired();
@@ -85,31 +86,33 @@ uint8_t TakeStaleNumber(Streams& streams, const std::shared_ptr<Link>& session, 
 }
 
 // Adds a stream that is still to be opened. Returns its id, or a negative error code.
-int Begin(Streams& streams, const std::shared_ptr<SessionEntry>& entry, int sid, uint8_t channel) {
+int AddStream(Streams& streams, const std::shared_ptr<SessionEntry>& entry, int sid,
+              uint8_t channel) {
   constexpr uint8_t kAnsweringProtocol = 6;
   const std::lock_guard lock(streams.mutex);
-  if (Find(streams, sid, channel)) return RDT_ER_CHANNEL_TAKEN;
+  if (FindStream(streams, sid, channel)) return RDT_ER_CHANNEL_TAKEN;
   // Without a free stream on this side, the peer must not be contacted.
   if (streams.open.IsFull()) return RDT_ER_NO_FREE_CHANNEL;
   const auto session = entry ? entry->link() : nullptr;
   if (!session) return UIDL_ER_INVALID_SESSION;
   if (const int status = session->status(); status != 0) return status;
-  entry->SetReceive(channel, nullptr);
-  const RdtChannel::Options options{.packetData = static_cast<size_t>(process().packetData.load()),
-                                    .isOldPeer = session->info().protocol < kAnsweringProtocol,
-                                    .stalePeerNumber = TakeStaleNumber(streams, session, channel)};
-  return streams.open.AddBehindLast(std::make_shared<Stream>(
+  entry->SetReceiveCallback(channel, nullptr);
+  const RdtChannel::Options options{
+      .packetDataSize = static_cast<size_t>(process().packetDataSize.load()),
+      .isOldPeer = session->info().peerProtocol < kAnsweringProtocol,
+      .previousPeerStreamNumber = TakeClosedPeerNumber(streams, session, channel)};
+  return streams.open.AddAvoidingReuse(std::make_shared<Stream>(
       session, sid, channel, std::make_shared<RdtChannel>(session, channel, options)));
 }
 
 // Frees the id of a closed stream. When several calls close the same stream,
 // only the first one frees it.
-void Forget(int id, const std::shared_ptr<Stream>& stream) {
+void RemoveStream(int id, const std::shared_ptr<Stream>& stream) {
   const auto streams = GetStreams();
   if (!streams || !stream->isCreated.exchange(false)) return;
   streams->open.Remove(id);
   const std::lock_guard lock(streams->mutex);
-  streams->past.push_back({stream->session, stream->channel, stream->rdt->peerNumber()});
+  streams->closed.push_back({stream->session, stream->channel, stream->rdt->peerStreamNumber()});
 }
 
 }  // namespace
@@ -118,22 +121,22 @@ void Forget(int id, const std::shared_ptr<Stream>& stream) {
 using namespace uidl;
 
 int RDT_GetRDTApiVer() {
-  return kKitVersion;
+  return kLibraryVersion;
 }
 
 int RDT_Initialize() {
   const std::lock_guard lock(process().mutex);
   if (process().streams) return RDT_ER_ALREADY_INITIALIZED;
-  LookForNoTimeout();
-  if (KeepsSilentDevices()) std::puts("RDT_DebugMode ON");
-  process().streams = std::make_shared<Streams>(process().most);
-  return static_cast<int>(process().most);
+  CheckForNoTimeoutFile();
+  if (AreTimeoutsDisabled()) std::puts("RDT_DebugMode ON");
+  process().streams = std::make_shared<Streams>(process().maxStreams);
+  return static_cast<int>(process().maxStreams);
 }
 
 int RDT_DeInitialize() {
   const std::lock_guard lock(process().mutex);
   if (!process().streams) return RDT_ER_NOT_INITIALIZED;
-  const auto open = process().streams->open.All();
+  const auto open = process().streams->open.GetAll();
   if (std::ranges::any_of(open, [](const auto& one) { return one != nullptr; })) {
     return RDT_ER_IN_USE;
   }
@@ -142,17 +145,17 @@ int RDT_DeInitialize() {
 }
 
 void RDT_Set_Max_Channel_Number(uint32_t count) {
-  if (count != 0) process().most = count;
+  if (count != 0) process().maxStreams = count;
 }
 
 void RDT_Set_Max_Session_Number(uint32_t count) {
-  process().most = count;
+  process().maxStreams = count;
 }
 
 int RDT_Set_MaxPacketDataSize(int size) {
   constexpr int kLeast = 100;
-  if (size < kLeast || size > static_cast<int>(rdt::kMostData)) return RDT_ER_INVALID_ARGUMENT;
-  process().packetData = size;
+  if (size < kLeast || size > static_cast<int>(rdt::kMaxDataSize)) return RDT_ER_INVALID_ARGUMENT;
+  process().packetDataSize = size;
   return 0;
 }
 
@@ -162,17 +165,17 @@ int RDT_Create(int sid, int timeoutMs, uint8_t channel) {
   const auto streams = GetStreams();
   if (!streams) return RDT_ER_NOT_INITIALIZED;
   if (sid < 0) return UIDL_ER_INVALID_SESSION;
-  if (channel >= Link::kChannels) return RDT_ER_INVALID_ARGUMENT;
+  if (channel >= Link::kChannelCount) return RDT_ER_INVALID_ARGUMENT;
   const auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
-  if (!MayWait()) return UIDL_ER_STOPPED;
-  const int id = Begin(*streams, module->sessions.Get(sid), sid, channel);
+  if (!IsBlockingAllowed()) return UIDL_ER_STOPPED;
+  const int id = AddStream(*streams, module->sessions.Get(sid), sid, channel);
   if (id < 0) return id;
   const auto stream = streams->open.Get(id);
   const int result = stream->rdt->Open(milliseconds(std::max(timeoutMs, 0)), module->isEnding);
   stream->isCreated = result == 0;
   if (result == 0) {
-    stream->session->Prove();
+    stream->session->SetPeerVerified();
     return id;
   }
   streams->open.Remove(id);
@@ -180,38 +183,38 @@ int RDT_Create(int sid, int timeoutMs, uint8_t channel) {
 }
 
 int RDT_Create_Exit(int sid, uint8_t channel) {
-  if (sid < 0 || channel >= Link::kChannels) return RDT_ER_INVALID_ARGUMENT;
+  if (sid < 0 || channel >= Link::kChannelCount) return RDT_ER_INVALID_ARGUMENT;
   const auto streams = GetStreams();
-  const auto stream = streams ? Find(*streams, sid, channel) : nullptr;
+  const auto stream = streams ? FindStream(*streams, sid, channel) : nullptr;
   if (!stream) return RDT_ER_INVALID_ID;
   stream->rdt->StopOpening();
   return 0;
 }
 
 int RDT_Destroy(int id) {
-  const auto [stream, error] = Find(id);
+  const auto [stream, error] = FindStream(id);
   if (!stream) return error;
   const auto close = [id, stream = stream] {
     const int result = stream->rdt->Close();
-    Forget(id, stream);
+    RemoveStream(id, stream);
     return result;
   };
-  if (MayWait() || stream->rdt->hasEnded()) return close();
-  if (!stream->rdt->hasDelivered()) return UIDL_ER_STOPPED;
+  if (IsBlockingAllowed() || stream->rdt->hasEnded()) return close();
+  if (!stream->rdt->hasDeliveredAll()) return UIDL_ER_STOPPED;
   base::RunInBackground(close);  // closing still has to notify the peer
   return 0;
 }
 
 int RDT_Abort(int id) {
-  const auto [stream, error] = Find(id);
+  const auto [stream, error] = FindStream(id);
   if (!stream) return error;
   const int result = stream->rdt->Abort();
-  Forget(id, stream);
+  RemoveStream(id, stream);
   return result;
 }
 
 int RDT_Write(int id, const char* data, int length) {
-  const auto [stream, error] = Find(id);
+  const auto [stream, error] = FindStream(id);
   if (!stream) return error;
   if (length < 0 || (length > 0 && !data)) return RDT_ER_INVALID_ARGUMENT;
   const int result = stream->rdt->Write({data, static_cast<size_t>(length)}, false);
@@ -221,35 +224,35 @@ int RDT_Write(int id, const char* data, int length) {
 }
 
 int RDT_Flush(int id) {
-  const auto [stream, error] = Find(id);
+  const auto [stream, error] = FindStream(id);
   return stream ? stream->rdt->Flush() : error;
 }
 
 void RDT_Write_UrgentData(uint32_t guard, int id, const char* data, int length) {
   if (guard != RDT_GUARD || length < 0 || !data) return;
-  if (const auto stream = Find(id).stream) {
+  if (const auto stream = FindStream(id).stream) {
     stream->rdt->WriteUrgent({data, static_cast<size_t>(length)});
   }
 }
 
 int RDT_Read(int id, char* buffer, int size, int timeoutMs) {
-  const auto [stream, error] = Find(id);
+  const auto [stream, error] = FindStream(id);
   if (!stream) return error;
   if (size < 0 || timeoutMs < 0 || (size > 0 && !buffer)) return RDT_ER_INVALID_ARGUMENT;
   const std::span room(reinterpret_cast<uint8_t*>(buffer), static_cast<size_t>(size));
-  return ReadWithin(
+  return ReadWithTimeout(
       milliseconds(timeoutMs),
       [&](milliseconds limit) { return stream->rdt->ReadSome(room, limit); }, RDT_ER_TIMED_OUT);
 }
 
 int RDT_Set_Max_SendBuffer_Size(int id, int size) {
-  const auto [stream, error] = Find(id);
-  return stream ? stream->rdt->SetSendBuffer(size) : error;
+  const auto [stream, error] = FindStream(id);
+  return stream ? stream->rdt->SetSendBufferSize(size) : error;
 }
 
 int RDT_Set_Max_Pending_ACK_Number(int id, uint32_t count) {
-  const auto [stream, error] = Find(id);
-  return stream ? stream->rdt->SetHeldAcknowledgements(count) : error;
+  const auto [stream, error] = FindStream(id);
+  return stream ? stream->rdt->SetMaxPendingAcknowledgements(count) : error;
 }
 
 int RDT_Status_Check(int id, RDTStatus* status) {
@@ -262,16 +265,16 @@ int RDT_Status_Check(int id, RDTStatus* status) {
 
 int RDT_Private_Status_Check(uint32_t guard, int id, RDTStatusEx* status) {
   if (guard != RDT_GUARD) return 0;
-  const auto [stream, error] = Find(id);
+  const auto [stream, error] = FindStream(id);
   if (!stream) return error;
   if (!status) return RDT_ER_INVALID_ARGUMENT;
   if (stream->rdt->hasEnded()) return RDT_ER_CLOSED;
   const RdtChannel::Status now = stream->rdt->status();
-  const auto open = GetStreams()->open.All();
-  *status = {.status = {.HeartbeatMisses = static_cast<uint16_t>(now.silence),
-                        .HeartbeatLimit = RdtChannel::kMostSilence,
-                        .SendQueueBytes = static_cast<uint32_t>(now.unsent),
-                        .RecvQueueBytes = static_cast<uint32_t>(now.unread)},
+  const auto open = GetStreams()->open.GetAll();
+  *status = {.status = {.HeartbeatMisses = static_cast<uint16_t>(now.missedHeartbeats),
+                        .HeartbeatLimit = RdtChannel::kMaxMissedHeartbeats,
+                        .SendQueueBytes = static_cast<uint32_t>(now.unacknowledgedBytes),
+                        .RecvQueueBytes = static_cast<uint32_t>(now.unreadBytes)},
              .SendLimit = now.window,
              .ChannelCount = static_cast<uint16_t>(
                  std::ranges::count_if(open, [](const auto& one) { return one != nullptr; }))};

@@ -11,24 +11,24 @@ namespace {
 
 template <class Result>
 void CopyDevice(Result& result, const DeviceSearch::Device& device) {
-  Copy(result.uid, device.uid);
-  Copy(result.ip, base::AddressText(device.address));
+  CopyText(result.uid, device.uid);
+  CopyText(result.ip, base::AddressText(device.address));
   result.port = ntohs(device.address.sin_port);
-  if constexpr (requires { result.device_name; }) Copy(result.device_name, device.name);
+  if constexpr (requires { result.device_name; }) CopyText(result.device_name, device.name);
 }
 
 template <class Result>
-int Search(Result* results, int max, int timeoutMs, int periodMs,
-           uint32_t numbers = DeviceSearch::kNumbers) {
+int SearchLan(Result* results, int max, int timeoutMs, int periodMs,
+              uint32_t numbers = DeviceSearch::kSearchGroups) {
   if (!results || max < 1 || timeoutMs < 1 || periodMs < 1) return UIDL_ER_INVALID_ARGUMENT;
   const auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
-  if (!MayWait()) return UIDL_ER_STOPPED;
-  const Joined<DeviceSearch> search(module->kit, milliseconds(timeoutMs), milliseconds(periodMs),
-                                    numbers);
+  if (!IsBlockingAllowed()) return UIDL_ER_STOPPED;
+  const RegisteredHandler<DeviceSearch> search(module->endpoint, milliseconds(timeoutMs),
+                                               milliseconds(periodMs), numbers);
   constexpr milliseconds kLook{10};
-  while (!search->isOver() && !module->isEnding) std::this_thread::sleep_for(kLook);
-  const auto devices = search->Take(max, true);
+  while (!search->isFinished() && !module->isEnding) std::this_thread::sleep_for(kLook);
+  const auto devices = search->TakeFoundDevices(max, true);
   for (size_t i = 0; i < devices.size(); ++i) CopyDevice(results[i] = {}, devices[i]);
   return static_cast<int>(devices.size());
 }
@@ -36,30 +36,30 @@ int Search(Result* results, int max, int timeoutMs, int periodMs,
 constexpr int kUsualPeriodMs = 50;
 
 // Asks a device on this machine what it can do, and waits for the answer.
-class CapabilityAnswer final : public Member {
+class CapabilityQuery final : public MessageHandler {
  public:
-  CapabilityAnswer(const std::shared_ptr<Kit>&, std::string uid) : uid_(std::move(uid)) {}
+  CapabilityQuery(const std::shared_ptr<Endpoint>&, std::string uid) : uid_(std::move(uid)) {}
 
   std::optional<Message> Wait(milliseconds limit) {
     std::unique_lock lock(mutex_);
-    heard_.wait_for(lock, limit, [&] { return answer_.has_value(); });
+    received_.wait_for(lock, limit, [&] { return answer_.has_value(); });
     return answer_;
   }
 
-  bool Takes(const Message& message) const override {
+  bool AcceptsMessage(const Message& message) const override {
     return message.command() == MSG_QUERY_CAPABILITY_R && message.Text(16, kUidLength) == uid_;
   }
   void OnMessage(const Message& message, const Peer&) override {
     const std::lock_guard lock(mutex_);
     answer_ = message;
-    heard_.notify_all();
+    received_.notify_all();
   }
-  Clock::time_point OnTime(Clock::time_point) override { return Clock::time_point::max(); }
+  Clock::time_point RunDueTasks(Clock::time_point) override { return Clock::time_point::max(); }
 
  private:
   const std::string uid_;
   std::mutex mutex_;
-  std::condition_variable heard_;
+  std::condition_variable received_;
   std::optional<Message> answer_;  // guarded by mutex_
 };
 
@@ -74,9 +74,9 @@ int UIDL_Search_Device_Start(int timeoutMs, int periodMs) {
   if (!module) return UIDL_ER_NOT_INITIALIZED;
   if (timeoutMs < 0 || periodMs < 0) return UIDL_ER_INVALID_ARGUMENT;
   const std::lock_guard lock(module->mutex);
-  if (module->search && !(*module->search)->isOver()) return UIDL_ER_SEARCH_RUNS;
+  if (module->search && !(*module->search)->isFinished()) return UIDL_ER_SEARCH_RUNS;
   const int period = periodMs == 0 ? kUsualPeriodMs : std::max(periodMs, kShortestPeriodMs);
-  module->search.emplace(module->kit, milliseconds(timeoutMs), milliseconds(period));
+  module->search.emplace(module->endpoint, milliseconds(timeoutMs), milliseconds(period));
   return 0;
 }
 
@@ -85,9 +85,9 @@ int UIDL_Search_Device_Result(UIDL_LanSearchResult* results, int max, int mode) 
   const auto module = GetModule();
   if (!module) return UIDL_ER_NO_SEARCH;
   const std::lock_guard lock(module->mutex);
-  if (module->search && (*module->search)->isOver()) module->search.reset();
+  if (module->search && (*module->search)->isFinished()) module->search.reset();
   if (!module->search) return UIDL_ER_NO_SEARCH;
-  const auto devices = (*module->search)->Take(max, mode == 1);
+  const auto devices = (*module->search)->TakeFoundDevices(max, mode == 1);
   for (size_t i = 0; i < devices.size(); ++i) {
     CopyDevice(results[i] = {}, devices[i]);
     results[i].is_new = devices[i].isNew;
@@ -99,7 +99,7 @@ int UIDL_Search_Device_Stop() {
   const auto module = GetModule();
   if (!module) return UIDL_ER_NO_SEARCH;
   const std::lock_guard lock(module->mutex);
-  const bool runs = module->search && !(*module->search)->isOver();
+  const bool runs = module->search && !(*module->search)->isFinished();
   module->search.reset();
   return runs ? 0 : UIDL_ER_NO_SEARCH;
 }
@@ -107,20 +107,20 @@ int UIDL_Search_Device_Stop() {
 int UIDL_Set_LanSearchPort(uint32_t port) {
   if (port > UINT16_MAX) return UIDL_ER_INVALID_ARGUMENT;
   Preferences::Get().searchPort = static_cast<int>(port);
-  if (const auto module = GetModule()) module->kit->SetSearchPort(port);
+  if (const auto module = GetModule()) module->endpoint->SetSearchPort(port);
   return 0;
 }
 
 int UIDL_Lan_Search(LanSearchInfo* results, int max, int timeoutMs) {
-  return Search(results, max, timeoutMs, kUsualPeriodMs);
+  return SearchLan(results, max, timeoutMs, kUsualPeriodMs);
 }
 
 int UIDL_Lan_Search2(LanSearchInfo2* results, int max, int timeoutMs) {
-  return Search(results, max, timeoutMs, kUsualPeriodMs);
+  return SearchLan(results, max, timeoutMs, kUsualPeriodMs);
 }
 
 int UIDL_Lan_Search2_Ex(LanSearchInfo2* results, int max, int timeoutMs, int intervalMs) {
-  return Search(results, max, timeoutMs, intervalMs, 1);
+  return SearchLan(results, max, timeoutMs, intervalMs, 1);
 }
 
 // The query has the uid at offset 16. The answer has an i32 result at offset 44, and seven
@@ -133,21 +133,21 @@ int UIDL_Get_Capability(const char* text, UIDL_Capability* capability, uint32_t 
   if (guard != UIDL_GUARD) return kWrongGuard;
   const auto module = GetModule();
   if (!module) return UIDL_ER_NO_SOCKET;
-  if (!MayWait()) return UIDL_ER_STOPPED;
-  const std::string uid = ReadUid(base::Text(text));
-  const Joined<CapabilityAnswer> answer(module->kit, uid);
+  if (!IsBlockingAllowed()) return UIDL_ER_STOPPED;
+  const std::string uid = NormalizeUid(base::TextOrEmpty(text));
+  const RegisteredHandler<CapabilityQuery> answer(module->endpoint, uid);
   Message query(MSG_QUERY_CAPABILITY, kToDevice, 44);
-  query.Set(16, uid);
-  module->kit->Send(query, *base::ParseIpv4("127.0.0.1", module->kit->searchPort()));
+  query.SetText(16, uid);
+  module->endpoint->Send(query, *base::ParseIpv4("127.0.0.1", module->endpoint->searchPort()));
   const auto heard = answer->Wait(kLimit);
   if (!heard || !capability) return 0;
-  const int result = static_cast<int>(heard->Number(44));
+  const int result = static_cast<int>(heard->Number32(44));
   if (result < 1) {
     capability->result = heard->Byte(2) <= kOldProtocol ? kOldDevice : result;
     return 0;
   }
   *capability = {};
-  Copy(capability->uid, heard->Text(16, sizeof capability->uid));
+  CopyText(capability->uid, heard->Text(16, sizeof capability->uid));
   capability->result = result;
   for (size_t i = 0; i < sizeof capability->capability; ++i) {
     capability->capability[i] = heard->Byte(48 + i);

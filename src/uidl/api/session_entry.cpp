@@ -15,7 +15,9 @@ class CallbackSink final : public ChannelSink {
     receive_(session_, channel_, reinterpret_cast<const char*>(message.data()),
              static_cast<int>(message.size()), 0);
   }
-  void OnEnd(SessionStatus status) override { receive_(session_, channel_, nullptr, 0, status); }
+  void OnSessionEnd(SessionStatus status) override {
+    receive_(session_, channel_, nullptr, 0, status);
+  }
   void OnIdle() override {
     if (idle_) idle_(session_, channel_);
   }
@@ -27,46 +29,49 @@ class CallbackSink final : public ChannelSink {
   const UIDL_IdleCb idle_;
 };
 
-std::atomic<SessionEntry::OnRoad> theOnRoad = nullptr;
+std::atomic<SessionEntry::RouteCallback> routeCallback = nullptr;
 
 }  // namespace
 
-void SessionEntry::SetOnRoad(OnRoad onRoad) {
-  OnRoad none = nullptr;
-  theOnRoad.compare_exchange_strong(none, onRoad);
+void SessionEntry::SetRouteCallback(RouteCallback callback) {
+  RouteCallback none = nullptr;
+  routeCallback.compare_exchange_strong(none, callback);
 }
 
-void SessionEntry::TellOfRoads() {
+void SessionEntry::ReportRouteChanges() {
   const std::shared_ptr<Link> link = this->link();
   if (!link) return;
-  link->SetOnRoad([number = number_](Road road) {
-    if (const OnRoad onRoad = theOnRoad) onRoad(number, static_cast<int>(road), 0, nullptr);
+  link->SetRouteCallback([number = number_](RouteKind route) {
+    if (const RouteCallback callback = routeCallback)
+      callback(number, static_cast<int>(route), 0, nullptr);
   });
 }
 
-bool SessionEntry::Connect(const std::shared_ptr<Kit>& kit, const Connecting::Options& options,
-                           Connecting::Done done) {
+bool SessionEntry::StartConnecting(const std::shared_ptr<Endpoint>& endpoint,
+                                   const ConnectAttempt::Options& options,
+                                   ConnectAttempt::ResultCallback done) {
   {
     const std::lock_guard lock(mutex_);
     if (link_ || !slot_) return false;
-    connecting_ = Connecting::Start(kit, options, std::exchange(slot_, nullptr), std::move(done));
-    link_ = connecting_->link();
-    if (isStopped_) connecting_->Stop();
-    for (uint8_t channel = 0; channel < callbacks_.size(); ++channel) Apply(channel);
+    connectAttempt_ =
+        ConnectAttempt::Start(endpoint, options, std::exchange(slot_, nullptr), std::move(done));
+    link_ = connectAttempt_->link();
+    if (isConnectStopped_) connectAttempt_->Stop();
+    for (uint8_t channel = 0; channel < callbacks_.size(); ++channel) ApplyCallbacks(channel);
   }
-  if (!options.onlyLooks) TellOfRoads();
+  if (!options.onlyChecksPresence) ReportRouteChanges();
   return true;
 }
 
-std::shared_ptr<Connecting> SessionEntry::connecting() const {
+std::shared_ptr<ConnectAttempt> SessionEntry::connectAttempt() const {
   const std::lock_guard lock(mutex_);
-  return connecting_;
+  return connectAttempt_;
 }
 
 void SessionEntry::StopConnecting() {
   const std::lock_guard lock(mutex_);
-  isStopped_ = true;
-  if (connecting_) connecting_->Stop();
+  isConnectStopped_ = true;
+  if (connectAttempt_) connectAttempt_->Stop();
 }
 
 std::shared_ptr<Link> SessionEntry::link() const {
@@ -75,19 +80,19 @@ std::shared_ptr<Link> SessionEntry::link() const {
 }
 
 bool SessionEntry::Close(int reason) {
-  std::shared_ptr<Connecting> connecting;
+  std::shared_ptr<ConnectAttempt> connectAttempt;
   std::shared_ptr<Link> link;
-  std::array<Callbacks, Link::kChannels> callbacks;
+  std::array<Callbacks, Link::kChannelCount> callbacks;
   {
     const std::lock_guard lock(mutex_);
     if (std::exchange(isClosed_, true)) return false;
-    connecting.swap(connecting_);
+    connectAttempt.swap(connectAttempt_);
     link.swap(link_);
     callbacks.swap(callbacks_);
     slot_.reset();
   }
-  if (connecting) {
-    connecting->End();
+  if (connectAttempt) {
+    connectAttempt->Close();
   } else if (link) {
     link->Close();
   }
@@ -97,7 +102,7 @@ bool SessionEntry::Close(int reason) {
   return true;
 }
 
-int SessionEntry::TurnOff(uint8_t channel) {
+int SessionEntry::TurnOffChannel(uint8_t channel) {
   const std::shared_ptr<Link> link = this->link();
   if (!link) return UIDL_ER_INVALID_SESSION;
   if (channel == 0) return 0;  // channel 0 is always on
@@ -106,28 +111,28 @@ int SessionEntry::TurnOff(uint8_t channel) {
     callbacks_[channel].receive = nullptr;
     callbacks_[channel].idle = nullptr;
   }
-  link->ChannelOff(channel);
+  link->TurnOffChannel(channel);
   return 0;
 }
 
-void SessionEntry::SetReceive(uint8_t channel, UIDL_ReceiveCb callback) {
+void SessionEntry::SetReceiveCallback(uint8_t channel, UIDL_ReceiveCb callback) {
   const std::lock_guard lock(mutex_);
   callbacks_[channel].receive = callback;
-  Apply(channel);
+  ApplyCallbacks(channel);
 }
 
-void SessionEntry::SetIdle(uint8_t channel, UIDL_IdleCb callback) {
+void SessionEntry::SetIdleCallback(uint8_t channel, UIDL_IdleCb callback) {
   const std::lock_guard lock(mutex_);
   callbacks_[channel].idle = callback;
-  Apply(channel);
+  ApplyCallbacks(channel);
 }
 
-void SessionEntry::SetClose(uint8_t channel, UIDL_CloseCb callback) {
+void SessionEntry::SetCloseCallback(uint8_t channel, UIDL_CloseCb callback) {
   const std::lock_guard lock(mutex_);
   callbacks_[channel].close = callback;
 }
 
-void SessionEntry::Apply(uint8_t channel) {
+void SessionEntry::ApplyCallbacks(uint8_t channel) {
   const auto& [receive, idle, close] = callbacks_[channel];
   if (!link_) return;
   link_->SetSink(

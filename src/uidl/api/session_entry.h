@@ -4,7 +4,7 @@
 #include <array>
 
 #include "uidl.h"
-#include "uidl/connect/connecting.h"
+#include "uidl/connect/connect_attempt.h"
 
 namespace uidl {
 
@@ -13,26 +13,26 @@ class SessionEntry {
  public:
   // Reserves the session for a connect attempt. The slot limits the number of sessions that exist
   // at a time. isReservedByConnect is false if the application has called UIDL_Get_SessionID.
-  SessionEntry(std::shared_ptr<void> slot, bool belongsToConnect)
-      : belongsToConnect_(belongsToConnect), slot_(std::move(slot)) {}
+  SessionEntry(std::shared_ptr<void> slot, bool isReservedByConnect)
+      : isReservedByConnect_(isReservedByConnect), slot_(std::move(slot)) {}
   // Creates the entry for a session that a client has opened to this device.
   explicit SessionEntry(std::shared_ptr<Link> link) : link_(std::move(link)) {}
 
   // Sets the session's number. Must be called before any other function.
-  void SetNumber(int number) { number_ = number; }
-  bool belongsToConnect() const { return belongsToConnect_; }
+  void SetSessionNumber(int number) { number_ = number; }
+  bool isReservedByConnect() const { return isReservedByConnect_; }
 
   // Called with a session's first route, and again whenever the route changes.
-  using OnRoad = void (*)(int session, int road, int value, void* reserved);
+  using RouteCallback = void (*)(int session, int road, int value, void* reserved);
   // Sets the callback for all sessions of the process. Only the first call has an effect.
-  static void SetOnRoad(OnRoad onRoad);
+  static void SetRouteCallback(RouteCallback callback);
   // Starts to report this session's routes to the callback.
-  void TellOfRoads();
+  void ReportRouteChanges();
 
   // Starts to connect. Returns false if this entry has already been used for a connect attempt.
-  bool Connect(const std::shared_ptr<Kit>& kit, const Connecting::Options& options,
-               Connecting::Done done);
-  std::shared_ptr<Connecting> connecting() const;
+  bool StartConnecting(const std::shared_ptr<Endpoint>& endpoint,
+                       const ConnectAttempt::Options& options, ConnectAttempt::ResultCallback done);
+  std::shared_ptr<ConnectAttempt> connectAttempt() const;
   void StopConnecting();
 
   // Returns the connection to the peer. Returns null before StartConnecting and after Close.
@@ -43,10 +43,10 @@ class SessionEntry {
   // other call frees the number.
   bool Close(int reason);
 
-  int TurnOff(uint8_t channel);
-  void SetReceive(uint8_t channel, UIDL_ReceiveCb callback);
-  void SetIdle(uint8_t channel, UIDL_IdleCb callback);
-  void SetClose(uint8_t channel, UIDL_CloseCb callback);
+  int TurnOffChannel(uint8_t channel);
+  void SetReceiveCallback(uint8_t channel, UIDL_ReceiveCb callback);
+  void SetIdleCallback(uint8_t channel, UIDL_IdleCb callback);
+  void SetCloseCallback(uint8_t channel, UIDL_CloseCb callback);
 
  private:
   struct Callbacks {
@@ -55,19 +55,19 @@ class SessionEntry {
     UIDL_CloseCb close = nullptr;
   };
 
-  void Apply(uint8_t channel);  // mutex_ must be locked
+  void ApplyCallbacks(uint8_t channel);  // mutex_ must be locked
 
   int number_ = -1;
-  const bool belongsToConnect_ = false;
+  const bool isReservedByConnect_ = false;
 
   mutable std::mutex mutex_;
   // Guarded by mutex_:
   std::shared_ptr<void> slot_;
-  std::shared_ptr<Connecting> connecting_;
+  std::shared_ptr<ConnectAttempt> connectAttempt_;
   std::shared_ptr<Link> link_;
-  bool isStopped_ = false;
+  bool isConnectStopped_ = false;
   bool isClosed_ = false;
-  std::array<Callbacks, Link::kChannels> callbacks_;
+  std::array<Callbacks, Link::kChannelCount> callbacks_;
 };
 
 }  // namespace uidl

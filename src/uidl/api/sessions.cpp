@@ -9,15 +9,15 @@ namespace uidl {
 namespace {
 
 // The result of looking up a session number. error says why the session can't be used.
-struct Found {
+struct SessionOrError {
   std::shared_ptr<Module> module;
   std::shared_ptr<SessionEntry> entry;
   std::shared_ptr<Link> link;
   int error;  // 0 if the session is connected
 };
 
-Found Find(int sid) {
-  Found found{GetModule(), nullptr, nullptr, UIDL_ER_NOT_INITIALIZED};
+SessionOrError FindSession(int sid) {
+  SessionOrError found{GetModule(), nullptr, nullptr, UIDL_ER_NOT_INITIALIZED};
   if (!found.module) return found;
   found.entry = found.module->sessions.Get(sid);
   if (found.entry) found.link = found.entry->link();
@@ -27,43 +27,45 @@ Found Find(int sid) {
 
 // Returns the session whose callback is to be set, connected or not. Returns null if the guard, the
 // channel or the session's number is wrong.
-std::shared_ptr<SessionEntry> FindEntry(int sid, uint8_t channel, uint32_t guard) {
+std::shared_ptr<SessionEntry> FindEntryForSettings(int sid, uint8_t channel, uint32_t guard) {
   const auto module = GetModule();
-  if (guard != UIDL_GUARD || !module || channel >= Link::kChannels) return nullptr;
+  if (guard != UIDL_GUARD || !module || channel >= Link::kChannelCount) return nullptr;
   return module->sessions.Get(sid);
 }
 
-UIDL_SessionInfoEx Describe(const Found& session) {
+UIDL_SessionInfoEx MakeSessionInfo(const SessionOrError& session) {
   constexpr struct {
     uint8_t mode;
     uint8_t relay;
-  } kRoads[] = {{UIDL_MODE_LAN, 0},
-                {UIDL_MODE_P2P, 0},
-                {UIDL_MODE_RELAY, 1},
-                {UIDL_MODE_RELAY, 2},
-                {UIDL_MODE_NONE, 0}};
+  } kRouteModes[] = {{UIDL_MODE_LAN, 0},
+                     {UIDL_MODE_P2P, 0},
+                     {UIDL_MODE_RELAY, 1},
+                     {UIDL_MODE_RELAY, 2},
+                     {UIDL_MODE_NONE, 0}};
   const Link::Info info = session.link->info();
-  const auto& road = kRoads[static_cast<int>(info.road)];
-  const DeviceIds ids = session.module->kit->knownDevices().Find(session.link->uid()).ids;
-  const uint8_t ownRouter = session.module->kit->outside().router();
+  const auto& route = kRouteModes[static_cast<int>(info.route)];
+  const DeviceIds ids =
+      session.module->endpoint->knownDevices().FindDevice(session.link->uid()).ids;
+  const uint8_t ownRouter = session.module->endpoint->publicAddresses().routerType();
   UIDL_SessionInfoEx to{};
-  to.mode = road.mode;
-  to.relay = road.relay;
+  to.mode = route.mode;
+  to.relay = route.relay;
   to.is_device = session.link->role() == Role::kDevice;
-  Copy(to.uid, session.link->uid());
-  Copy(to.ip, base::AddressText(info.address));
-  to.port = ntohs(info.address.sin_port);
-  to.sent = info.sent;
-  to.received = info.received;
-  to.version = info.version;
+  CopyText(to.uid, session.link->uid());
+  CopyText(to.ip, base::AddressText(info.destination));
+  to.port = ntohs(info.destination.sin_port);
+  to.sent = info.sentCount;
+  to.received = info.receivedCount;
+  to.version = info.peerVersion;
   to.vendor_id = ids.vendor;
   to.product_id = ids.product;
   to.group_id = ids.group;
   to.own_nat_type = ownRouter;
-  to.nat_type = info.router;
+  to.nat_type = info.peerRouter;
   to.has_udp = ownRouter != kBlocksDatagrams && ownRouter != kOnlyTcp;
-  if (info.outside.sin_port != 0) Copy(to.outside_ip, base::AddressText(info.outside));
-  to.outside_port = ntohs(info.outside.sin_port);
+  if (info.peerPublicAddress.sin_port != 0)
+    CopyText(to.outside_ip, base::AddressText(info.peerPublicAddress));
+  to.outside_port = ntohs(info.peerPublicAddress.sin_port);
   return to;
 }
 
@@ -83,12 +85,12 @@ void CloseSession(std::shared_ptr<Module> module, int sid,
 using namespace uidl;
 
 int UIDL_Check_Session_Status(int sid) {
-  return Find(sid).error;
+  return FindSession(sid).error;
 }
 
 int UIDL_Session_Check_Ex(int sid, UIDL_SessionInfoEx* info) {
   constexpr uint32_t kShortSize = offsetof(UIDL_SessionInfoEx, group_id);
-  const Found session = Find(sid);
+  const SessionOrError session = FindSession(sid);
   if (!session.module) return session.error;
   if (!info || (info->size != kShortSize && info->size != sizeof *info)) {
     return UIDL_ER_INVALID_ARGUMENT;
@@ -96,7 +98,7 @@ int UIDL_Session_Check_Ex(int sid, UIDL_SessionInfoEx* info) {
   const uint32_t size = info->size;
   UIDL_SessionInfoEx full{};
   full.mode = UIDL_MODE_NONE;
-  if (session.error == 0) full = Describe(session);
+  if (session.error == 0) full = MakeSessionInfo(session);
   full.size = size;
   std::memcpy(info, &full, size);
   return session.error;
@@ -104,11 +106,11 @@ int UIDL_Session_Check_Ex(int sid, UIDL_SessionInfoEx* info) {
 
 int UIDL_Session_Check(int sid, UIDL_SessionInfo* info) {
   if (!info) return UIDL_ER_INVALID_ARGUMENT;
-  const Found session = Find(sid);
+  const SessionOrError session = FindSession(sid);
   *info = {};
   info->mode = UIDL_MODE_NONE;
   if (session.error != 0) return session.error;
-  const UIDL_SessionInfoEx full = Describe(session);
+  const UIDL_SessionInfoEx full = MakeSessionInfo(session);
   info->mode = full.mode;
   info->is_device = full.is_device;
   std::memcpy(info->uid, full.uid, sizeof full.uid);
@@ -125,17 +127,17 @@ int UIDL_Session_Check(int sid, UIDL_SessionInfo* info) {
 }
 
 int UIDL_Session_Check_ByCallBackFn(int sid, void (*callback)(int sid, int status)) {
-  const Found session = Find(sid);
+  const SessionOrError session = FindSession(sid);
   if (session.error != 0) return session.error;
-  session.link->SetOnEnd([sid, callback](SessionStatus status) {
+  session.link->SetEndCallback([sid, callback](SessionStatus status) {
     if (callback) callback(sid, status);
   });
   return 0;
 }
 
 int UIDL_Get_Remote_ProtocolVersion(int sid) {
-  const Found session = Find(sid);
-  return session.error != 0 ? session.error : session.link->info().protocol;
+  const SessionOrError session = FindSession(sid);
+  return session.error != 0 ? session.error : session.link->info().peerProtocol;
 }
 
 void UIDL_Session_Close(int sid) {
@@ -145,33 +147,34 @@ void UIDL_Session_Close(int sid) {
 }
 
 int UIDL_Session_Channel_ON(int sid, uint8_t channel) {
-  const Found session = Find(sid);
-  return session.error != 0 ? session.error : session.link->TurnOn(channel);
+  const SessionOrError session = FindSession(sid);
+  return session.error != 0 ? session.error : session.link->TurnOnChannel(channel);
 }
 
 int UIDL_Session_Channel_OFF(int sid, uint8_t channel) {
-  const Found session = Find(sid);
+  const SessionOrError session = FindSession(sid);
   if (session.error != 0) return session.error;
-  return channel < Link::kChannels ? session.entry->TurnOff(channel) : UIDL_ER_CHANNEL_OFF;
+  return channel < Link::kChannelCount ? session.entry->TurnOffChannel(channel)
+                                       : UIDL_ER_CHANNEL_OFF;
 }
 
 int UIDL_Session_Channel_Check_ON_OFF(int sid, uint8_t channel) {
-  const Found session = Find(sid);
+  const SessionOrError session = FindSession(sid);
   if (session.error != 0) return session.error;
-  if (channel >= Link::kChannels) return UIDL_ER_INVALID_ARGUMENT;
-  return session.link->IsOn(channel);
+  if (channel >= Link::kChannelCount) return UIDL_ER_INVALID_ARGUMENT;
+  return session.link->IsChannelOn(channel);
 }
 
 int UIDL_Session_Get_Free_Channel(int sid) {
-  const Found session = Find(sid);
+  const SessionOrError session = FindSession(sid);
   return session.error != 0 ? session.error : session.link->TurnOnFreeChannel();
 }
 
 int UIDL_Session_Write(int sid, const char* data, int length, uint8_t channel) {
-  if (length < 0 || static_cast<size_t>(length) > Session::kLongestMessage) {
+  if (length < 0 || static_cast<size_t>(length) > Session::kMaxMessageSize) {
     return GetModule() ? UIDL_ER_INVALID_ARGUMENT : UIDL_ER_NOT_INITIALIZED;
   }
-  const Found session = Find(sid);
+  const SessionOrError session = FindSession(sid);
   return session.error != 0 ? session.error
                             : session.link->Write(channel, base::AsBytes(data, length));
 }
@@ -182,72 +185,75 @@ int UIDL_Session_Read(int sid, char* buffer, int size, int timeoutMs, uint8_t ch
 
 int UIDL_Session_Read_Check_Lost(int sid, char* buffer, int size, int timeoutMs, uint16_t* sequence,
                                  uint8_t* isLost, uint8_t channel) {
-  const Found session = Find(sid);
+  const SessionOrError session = FindSession(sid);
   if (session.error != 0) return session.error;
   const std::span room(reinterpret_cast<uint8_t*>(buffer), buffer ? std::max(size, 0) : 0);
-  Inbox::Letter letter{};
-  const int length = ReadWithin(
+  ChannelInbox::ReceivedMessage letter{};
+  const int length = ReadWithTimeout(
       milliseconds(timeoutMs),
       [&](milliseconds limit) { return session.link->Read(channel, room, limit, letter); }, 0);
   if (length == UIDL_ER_INVALID_SESSION && session.module->isEnding) return UIDL_ER_TIMED_OUT;
-  if (length > 0 && sequence) *sequence = letter.sequence;
-  if (length > 0 && isLost) *isLost = letter.isBehindGap;
+  if (length > 0 && sequence) *sequence = letter.sequenceNumber;
+  if (length > 0 && isLost) *isLost = letter.followsLoss;
   return length;
 }
 
 int UIDL_Set_Partial_Encryption(int sid, uint8_t isOn) {
-  const Found session = Find(sid);
+  const SessionOrError session = FindSession(sid);
   if (session.error != 0) return session.error;
-  return session.link->ScrambleOnlyStarts(isOn != 0) ? 0 : UIDL_ER_NO_PARTIAL_ENCRYPTION;
+  return session.link->SetPartialScrambling(isOn != 0) ? 0 : UIDL_ER_NO_PARTIAL_ENCRYPTION;
 }
 
 void UIDL_Session_Set_Channel_RcvCb(int sid, uint8_t channel, UIDL_ReceiveCb callback,
                                     uint32_t guard) {
-  if (const auto entry = FindEntry(sid, channel, guard)) entry->SetReceive(channel, callback);
+  if (const auto entry = FindEntryForSettings(sid, channel, guard))
+    entry->SetReceiveCallback(channel, callback);
 }
 
 void UIDL_Session_Set_Channel_RcvIdleCb(int sid, uint8_t channel, UIDL_IdleCb callback,
                                         uint32_t guard) {
-  if (const auto entry = FindEntry(sid, channel, guard)) entry->SetIdle(channel, callback);
+  if (const auto entry = FindEntryForSettings(sid, channel, guard))
+    entry->SetIdleCallback(channel, callback);
 }
 
 void UIDL_Session_Set_CloseCb(int sid, uint8_t channel, UIDL_CloseCb callback, uint32_t guard) {
-  if (const auto entry = FindEntry(sid, channel, guard)) entry->SetClose(channel, callback);
+  if (const auto entry = FindEntryForSettings(sid, channel, guard))
+    entry->SetCloseCallback(channel, callback);
 }
 
 int UIDL_Session_Write_Reliable_NB(int sid, const char* data, int length, uint8_t channel) {
-  if (length < 0 || static_cast<size_t>(length) > ReliableQueue::kLongestMessage) {
+  if (length < 0 || static_cast<size_t>(length) > ReliableQueue::kMaxMessageSize) {
     return UIDL_ER_RELIABLE_TOO_LONG;
   }
-  const Found session = Find(sid);
+  const SessionOrError session = FindSession(sid);
   return session.error != 0 ? session.error
                             : session.link->WriteReliable(channel, base::AsBytes(data, length));
 }
 
 int UIDL_Session_Write_Reliable_NB_Abort(int sid, uint8_t channel) {
-  const Found session = Find(sid);
-  return session.error != 0 ? session.error : session.link->DropReliable(channel);
+  const SessionOrError session = FindSession(sid);
+  return session.error != 0 ? session.error : session.link->DropReliableMessages(channel);
 }
 
 int UIDL_Reliable_All_MSG_Is_Sent(int sid, uint8_t channel) {
-  const Found session = Find(sid);
+  const SessionOrError session = FindSession(sid);
   if (session.error != 0) return session.error;
-  if (!session.link->IsOn(channel)) return UIDL_ER_CHANNEL_OFF;
-  return session.link->AreReliableSent(channel);
+  if (!session.link->IsChannelOn(channel)) return UIDL_ER_CHANNEL_OFF;
+  return session.link->AreReliableMessagesDelivered(channel);
 }
 
 int RT(int sid, uint32_t guard) {
   constexpr int kWrongGuard = 99999;
   if (guard != UIDL_GUARD) return kWrongGuard;
-  const Found session = Find(sid);
-  return session.link ? static_cast<int>(session.link->RetransmitTime().count()) : 0;
+  const SessionOrError session = FindSession(sid);
+  return session.link ? static_cast<int>(session.link->RetransmissionTimeout().count()) : 0;
 }
 
 int AT(int sid, uint32_t guard) {
   constexpr int kWrongGuard = 255;
   if (guard != UIDL_GUARD) return kWrongGuard;
-  const Found session = Find(sid);
-  return session.link ? session.link->silentSeconds() : 0;
+  const SessionOrError session = FindSession(sid);
+  return session.link ? session.link->secondsWithoutData() : 0;
 }
 
 int XD() {

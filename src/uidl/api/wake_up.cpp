@@ -5,10 +5,10 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "base/never_destroyed_singleton.h"
 #include "base/text_format.h"
-#include "base/undying.h"
 #include "uidl/api/module.h"
-#include "uidl/device/sleep.h"
+#include "uidl/device/sleep_messages.h"
 #include "uidl_device.h"
 
 namespace uidl {
@@ -18,7 +18,7 @@ constexpr int kWrongGuard = 9999;
 
 // The packet that a sleeping device's network card sends to one server, and the
 // pattern that wakes the device.
-struct Record {
+struct SleepRecord {
   sockaddr_in server;
   std::string packet;
   std::string pattern;
@@ -26,18 +26,18 @@ struct Record {
 
 struct WakeUp {
   std::atomic<UIDL_LoginPacketCb> onLogin = nullptr;
-  std::atomic<UIDL_SleepAnswerCb> onSleepHeard = nullptr;
-  std::atomic<int> serversThatHeard = 0;
+  std::atomic<UIDL_SleepAnswerCb> onSleepAcknowledged = nullptr;
+  std::atomic<int> acknowledgedServers = 0;
 
   std::mutex mutex;
   // Guarded by mutex:
   bool isInitialized = false;
   bool isOverTcp = false;
-  std::vector<Record> records;  // one record for each server
+  std::vector<SleepRecord> records;  // one record for each server
 };
 
 WakeUp& wakeUp() {
-  return base::Undying<WakeUp>();
+  return base::NeverDestroyedSingleton<WakeUp>();
 }
 
 char* CopyBytes(const std::string& bytes) {
@@ -48,13 +48,13 @@ char* CopyBytes(const std::string& bytes) {
 
 // Copies the records for the application, which frees them with UIDL_WakeUp_DeInit. An
 // empty record marks the end.
-UIDL_WakeUpRecord* CopyRecords(const std::vector<Record>& records) {
+UIDL_WakeUpRecord* CopyRecords(const std::vector<SleepRecord>& records) {
   constexpr uint32_t kPeriodSeconds = 25;
   auto* copies =
       static_cast<UIDL_WakeUpRecord*>(std::calloc(records.size() + 1, sizeof(UIDL_WakeUpRecord)));
   if (!copies) return nullptr;
   for (size_t i = 0; i < records.size(); ++i) {
-    const Record& record = records[i];
+    const SleepRecord& record = records[i];
     copies[i] = {.server = record.server.sin_addr.s_addr,
                  .port = ntohs(record.server.sin_port),
                  .packet_length = record.packet.size(),
@@ -72,7 +72,7 @@ std::shared_ptr<Login> GetLogin() {
   return device ? device->login() : nullptr;
 }
 
-uint32_t DrawSerial() {
+uint32_t MakeRandomSerial() {
   return static_cast<uint32_t>(base::RandomNumber()) << 1 | 1;
 }
 
@@ -80,22 +80,22 @@ uint32_t DrawSerial() {
 
 void OnLoginSent(const Message& login, const sockaddr_in& server, bool isOverTcp) {
   if (const auto callback = wakeUp().onLogin.load()) {
-    const auto bytes = login.From(0);
+    const auto bytes = login.DataFrom(0);
     callback(reinterpret_cast<const char*>(bytes.data()), static_cast<int>(bytes.size()),
              server.sin_addr.s_addr, ntohs(server.sin_port), isOverTcp);
   }
   const std::lock_guard lock(wakeUp().mutex);
   wakeUp().isOverTcp = isOverTcp;
   if (!wakeUp().isInitialized || isOverTcp) return;
-  const auto isIt = [&](const Record& record) { return IsSame(record.server, server); };
+  const auto isIt = [&](const SleepRecord& record) { return IsSameAddress(record.server, server); };
   if (std::ranges::any_of(wakeUp().records, isIt)) return;
   const std::string uid = login.Text(16, kUidLength);
-  wakeUp().records.push_back({server, MakeSleepingLogin(login), MakeWakeUpPattern(uid)});
+  wakeUp().records.push_back({server, MakeSleepingLoginPacket(login), MakeWakeUpPattern(uid)});
 }
 
-void OnSleepHeard(const sockaddr_in& server) {
-  ++wakeUp().serversThatHeard;
-  if (const auto callback = wakeUp().onSleepHeard.load()) {
+void OnSleepAcknowledged(const sockaddr_in& server) {
+  ++wakeUp().acknowledgedServers;
+  if (const auto callback = wakeUp().onSleepAcknowledged.load()) {
     callback(server.sin_addr.s_addr, ntohs(server.sin_port));
   }
 }
@@ -107,7 +107,7 @@ using namespace uidl;
 void UIDL_WakeUp_Init() {
   const std::lock_guard lock(wakeUp().mutex);
   wakeUp().records.clear();
-  wakeUp().serversThatHeard = 0;
+  wakeUp().acknowledgedServers = 0;
   wakeUp().isInitialized = true;
 }
 
@@ -128,19 +128,20 @@ int UIDL_WakeUp_Get_SleepPacket(void (*callback)(UIDL_WakeUpRecord* records, int
   if (!callback || timeoutMs < 0) return UIDL_ER_INVALID_ARGUMENT;
   const auto login = GetLogin();
   if (!login) return UIDL_ER_NO_TASK;
-  wakeUp().serversThatHeard = 0;
-  const uint32_t serial = DrawSerial();
+  wakeUp().acknowledgedServers = 0;
+  const uint32_t serial = MakeRandomSerial();
   const std::string& uid = login->uid();
-  login->GoToSleep(serial, timeoutMs == 0 ? kUsualLimit : milliseconds(timeoutMs),
-                   [callback, serial, uid](const std::vector<sockaddr_in>& servers) {
-                     if (servers.empty()) return callback(nullptr, 0, UIDL_ER_TIMED_OUT);
-                     std::vector<Record> records;
-                     for (const sockaddr_in& server : servers) {
-                       records.push_back({server, MakeSleepingDevice(uid, serial).Scrambled(),
-                                          MakeWakeUpPattern(uid)});
-                     }
-                     callback(CopyRecords(records), static_cast<int>(records.size()), 0);
-                   });
+  login->GoToSleep(
+      serial, timeoutMs == 0 ? kUsualLimit : milliseconds(timeoutMs),
+      [callback, serial, uid](const std::vector<sockaddr_in>& servers) {
+        if (servers.empty()) return callback(nullptr, 0, UIDL_ER_TIMED_OUT);
+        std::vector<SleepRecord> records;
+        for (const sockaddr_in& server : servers) {
+          records.push_back(
+              {server, MakeSleepingDeviceMessage(uid, serial).Scrambled(), MakeWakeUpPattern(uid)});
+        }
+        callback(CopyRecords(records), static_cast<int>(records.size()), 0);
+      });
   return 0;
 }
 
@@ -155,7 +156,7 @@ int UIDL_WakeUp_Get_KeepAlivePacket(UIDL_WakeUpRecord** records, int* count) {
 }
 
 int UIDL_WakeUp_ResponsedServerNum() {
-  return wakeUp().serversThatHeard;
+  return wakeUp().acknowledgedServers;
 }
 
 int UIDL_WakeUp_WakeDevice(const char* uid, void*, void*) {
@@ -169,12 +170,12 @@ void UIDL_WakeUp_Setup_Auto_WakeUp(int isOn) {
 int UIDL_Send_WakeUp_Internal(const char* text, uint32_t guard) {
   constexpr int kNotSent = -1;
   const auto module = GetModule();
-  const std::string uid = ReadUid(base::Text(text));
+  const std::string uid = NormalizeUid(base::TextOrEmpty(text));
   if (guard != UIDL_GUARD || !module || uid.empty()) return kNotSent;
-  const Message message = MakeWakeUp(uid);
+  const Message message = MakeWakeUpMessage(uid);
   int result = kNotSent;
-  for (const sockaddr_in& server : module->kit->knownDevices().Find(uid).servers) {
-    result = module->kit->Send(message, server) ? static_cast<int>(message.size()) : 0;
+  for (const sockaddr_in& server : module->endpoint->knownDevices().FindDevice(uid).servers) {
+    result = module->endpoint->Send(message, server) ? static_cast<int>(message.size()) : 0;
   }
   return result;
 }
@@ -186,15 +187,15 @@ int UIDL_Setup_Auto_WakeUp_Internal(int isOn, uint32_t guard) {
 }
 
 uint32_t UIDL_Get_RandomID32(uint32_t guard) {
-  return guard == UIDL_GUARD ? DrawSerial() : kWrongGuard;
+  return guard == UIDL_GUARD ? MakeRandomSerial() : kWrongGuard;
 }
 
 int UIDL_Get_SleepingDevicePacket(char** packet, int* length, uint32_t value, uint32_t guard) {
   if (guard != UIDL_GUARD) return kWrongGuard;
   const auto login = GetLogin();
   if (!packet || !length || !login) return UIDL_ER_INVALID_ARGUMENT;
-  const Message message = MakeSleepingDevice(login->uid(), value);
-  const auto bytes = message.From(0);
+  const Message message = MakeSleepingDeviceMessage(login->uid(), value);
+  const auto bytes = message.DataFrom(0);
   *packet = CopyBytes({bytes.begin(), bytes.end()});
   *length = *packet ? static_cast<int>(bytes.size()) : 0;
   return *packet ? 0 : UIDL_ER_NO_MEMORY;
@@ -211,9 +212,9 @@ void UIDL_UnRegister_LoginPacketCallback(uint32_t guard) {
 
 void UIDL_Register_LoginR_SleepCallback(UIDL_SleepAnswerCb callback, uint32_t guard) {
   UIDL_SleepAnswerCb none = nullptr;
-  if (guard == UIDL_GUARD) wakeUp().onSleepHeard.compare_exchange_strong(none, callback);
+  if (guard == UIDL_GUARD) wakeUp().onSleepAcknowledged.compare_exchange_strong(none, callback);
 }
 
 void UIDL_UnRegister_LoginR_SleepCallback(uint32_t guard) {
-  if (guard == UIDL_GUARD) wakeUp().onSleepHeard = nullptr;
+  if (guard == UIDL_GUARD) wakeUp().onSleepAcknowledged = nullptr;
 }

@@ -6,6 +6,6 @@
 namespace uidl {
 
 void OnLoginSent(const Message& login, const sockaddr_in& server, bool isOverTcp);
-void OnSleepHeard(const sockaddr_in& server);
+void OnSleepAcknowledged(const sockaddr_in& server);
 
 }  // namespace uidl

@@ -5,25 +5,26 @@
 
 namespace uidl {
 
-DeviceSearch::DeviceSearch(std::shared_ptr<Kit> kit, milliseconds limit, milliseconds period,
-                           uint32_t numbers)
-    : kit_(std::move(kit)),
-      period_(period),
-      numbers_(numbers),
-      end_(limit == milliseconds(0) ? Clock::time_point::max() : Clock::now() + limit) {}
+DeviceSearch::DeviceSearch(std::shared_ptr<Endpoint> endpoint, milliseconds timeout,
+                           milliseconds interval, uint32_t searchGroups)
+    : endpoint_(std::move(endpoint)),
+      interval_(interval),
+      searchGroups_(searchGroups),
+      endTime_(timeout == milliseconds(0) ? Clock::time_point::max() : Clock::now() + timeout) {}
 
-std::vector<DeviceSearch::Device> DeviceSearch::Take(size_t most, bool all) {
+std::vector<DeviceSearch::Device> DeviceSearch::TakeFoundDevices(size_t maxCount,
+                                                                 bool includesTaken) {
   std::vector<Device> taken;
   const std::lock_guard lock(mutex_);
-  for (Device& device : found_) {
-    if (taken.size() == most) break;
-    if (all || device.isNew) taken.push_back(device);
+  for (Device& device : foundDevices_) {
+    if (taken.size() == maxCount) break;
+    if (includesTaken || device.isNew) taken.push_back(device);
     device.isNew = false;
   }
   return taken;
 }
 
-bool DeviceSearch::Takes(const Message& message) const {
+bool DeviceSearch::AcceptsMessage(const Message& message) const {
   return message.command() == MSG_LAN_SEARCH_R;
 }
 
@@ -34,32 +35,32 @@ bool DeviceSearch::Takes(const Message& message) const {
 void DeviceSearch::OnMessage(const Message& message, const Peer& from) {
   constexpr size_t kSizeWithoutName = 52;
   constexpr size_t kNameLength = 129;
-  constexpr size_t kMostDevices = 10'000;  // so that forged answers can't use up the memory
-  if (message.size() < kSizeWithoutName || message.Number(196) != 0) return;
+  constexpr size_t kMaxDevices = 10'000;  // so that forged answers can't use up the memory
+  if (message.size() < kSizeWithoutName || message.Number32(196) != 0) return;
   Device device{message.Text(16, kUidLength), from.address,
                 message.size() == kSizeWithoutName ? " " : message.Text(52, kNameLength)};
   const auto isIt = [&](const Device& other) {
-    return other.uid == device.uid && IsSame(other.address, device.address);
+    return other.uid == device.uid && IsSameAddress(other.address, device.address);
   };
   const std::lock_guard lock(mutex_);
-  if (found_.size() >= kMostDevices || std::ranges::any_of(found_, isIt)) return;
-  found_.push_back(std::move(device));
+  if (foundDevices_.size() >= kMaxDevices || std::ranges::any_of(foundDevices_, isIt)) return;
+  foundDevices_.push_back(std::move(device));
 }
 
 // Sends the next search. Fields of the message, by byte offset:
 //   15  u8 1
 //   52  u32 library version
 //   68  u32 number of the search; missing in a search for all devices
-Clock::time_point DeviceSearch::OnTime(Clock::time_point now) {
-  if (now >= end_) return Clock::time_point::max();
-  if (now < next_) return next_;
-  const uint32_t number = count_++ % numbers_;
-  Message message(number == 0 ? MSG_LAN_SEARCH : MSG_LAN_SEARCH2, kToDevice, number == 0 ? 68 : 88);
+Clock::time_point DeviceSearch::RunDueTasks(Clock::time_point now) {
+  if (now >= endTime_) return Clock::time_point::max();
+  if (now < nextSearchTime_) return nextSearchTime_;
+  const uint32_t group = searchCount_++ % searchGroups_;
+  Message message(group == 0 ? MSG_LAN_SEARCH : MSG_LAN_SEARCH2, kToDevice, group == 0 ? 68 : 88);
   message.SetByte(15, 1);
-  message.Set(52, kKitVersion);
-  if (number != 0) message.Set(68, number);
-  kit_->Broadcast(message);
-  return next_ = now + period_;
+  message.SetNumber32(52, kLibraryVersion);
+  if (group != 0) message.SetNumber32(68, group);
+  endpoint_->Broadcast(message);
+  return nextSearchTime_ = now + interval_;
 }
 
 }  // namespace uidl

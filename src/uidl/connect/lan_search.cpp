@@ -10,33 +10,36 @@ namespace uidl {
 //   52  u32 library version of the client
 //   56  random id of the session
 //   64  u32 SearchType
-Message MakeSearch(const std::string& uid, const RandomId& id, SearchKey key) {
+Message MakeSearchMessage(const std::string& uid, const RandomId& sessionId, SearchType type) {
   Message message(MSG_LAN_SEARCH, kToDevice, 68);
-  message.Set(16, uid);
-  message.Set(52, kKitVersion);
-  message.Set(56, id);
-  message.Set(64, static_cast<uint32_t>(key));
+  message.SetText(16, uid);
+  message.SetNumber32(52, kLibraryVersion);
+  message.SetId(56, sessionId);
+  message.SetNumber32(64, static_cast<uint32_t>(type));
   return message;
 }
 
-LanSearch::LanSearch(std::shared_ptr<Kit> kit, std::shared_ptr<Link> link, bool onlyLooks)
-    : kit_(std::move(kit)), link_(std::move(link)), onlyLooks_(onlyLooks) {}
+LanSearch::LanSearch(std::shared_ptr<Endpoint> endpoint, std::shared_ptr<Link> link,
+                     bool onlyChecksPresence)
+    : endpoint_(std::move(endpoint)),
+      link_(std::move(link)),
+      onlyChecksPresence_(onlyChecksPresence) {}
 
-void LanSearch::Search() {
-  const Message search = MakeSearch(link_->uid(), link_->id(), SearchKey::kSession);
-  link_->ExpectAnswer(Road::kLan);
-  kit_->Broadcast(search);
+void LanSearch::SendSearch() {
+  const Message search = MakeSearchMessage(link_->uid(), link_->id(), SearchType::kRequestSession);
+  link_->StartRoundTripMeasurement(RouteKind::kLan);
+  endpoint_->Broadcast(search);
   const std::lock_guard lock(mutex_);
-  for (const sockaddr_in& home : homes_) kit_->Send(search, home);
+  for (const sockaddr_in& home : deviceAddresses_) endpoint_->Send(search, home);
 }
 
-void LanSearch::AddHomes(std::vector<sockaddr_in> homes) {
-  for (sockaddr_in& home : homes) home.sin_port = htons(kit_->searchPort());
+void LanSearch::SetDeviceAddresses(std::vector<sockaddr_in> addresses) {
+  for (sockaddr_in& home : addresses) home.sin_port = htons(endpoint_->searchPort());
   const std::lock_guard lock(mutex_);
-  homes_ = std::move(homes);
+  deviceAddresses_ = std::move(addresses);
 }
 
-bool LanSearch::Takes(const Message& message) const {
+bool LanSearch::AcceptsMessage(const Message& message) const {
   if (message.command() != MSG_LAN_SEARCH_R || message.Text(16, kUidLength) != link_->uid()) {
     return false;
   }
@@ -50,39 +53,40 @@ bool LanSearch::Takes(const Message& message) const {
 //   188  random id of the session
 //   196  u32 SearchType
 void LanSearch::OnMessage(const Message& message, const Peer& from) {
-  constexpr uint8_t kRefuses = 2;
-  constexpr uint8_t kNewerProtocol = 7;
+  constexpr uint8_t kRefusesSession = 2;
+  constexpr uint8_t kFirstNewProtocol = 7;
   hasFoundDevice_ = true;
-  if (onlyLooks_) return link_->WakeOpener();
-  if (!message.SessionId()) return OnOldDevice(message, from);
-  const auto key = static_cast<SearchKey>(message.Number(196));
-  const bool isRefusal = key == SearchKey::kHasNoFreeSession ||
-                         (key == SearchKey::kSession && message.Byte(11) & kRefuses);
+  if (onlyChecksPresence_) return link_->WakeConnectHandler();
+  if (!message.SessionId()) return OnOldDeviceAnswer(message, from);
+  const auto type = static_cast<SearchType>(message.Number32(196));
+  const bool isRefusal =
+      type == SearchType::kNoFreeSession ||
+      (type == SearchType::kRequestSession && message.Byte(11) & kRefusesSession);
   if (isRefusal) {
-    const bool isOld = key == SearchKey::kSession && message.Byte(2) < kNewerProtocol;
-    return link_->Refuse(isOld ? UIDL_ER_OLD_DEVICE_FULL : UIDL_ER_DEVICE_FULL);
+    const bool isOld = type == SearchType::kRequestSession && message.Byte(2) < kFirstNewProtocol;
+    return link_->SetRefusalReason(isOld ? UIDL_ER_OLD_DEVICE_FULL : UIDL_ER_DEVICE_FULL);
   }
-  if (key != SearchKey::kSession) return;
+  if (type != SearchType::kRequestSession) return;
   // Confirm every answer, since an earlier confirmation may have been lost.
-  kit_->Send(MakeSearch(link_->uid(), link_->id(), SearchKey::kConfirmSession), from);
-  if (link_->info().version == 0) link_->SetPeer(message.Number(184), message.Byte(2), 0);
-  link_->OpenRoad(Road::kLan, message, from);
+  endpoint_->Send(MakeSearchMessage(link_->uid(), link_->id(), SearchType::kConfirmSession), from);
+  if (link_->info().peerVersion == 0) link_->SetPeerInfo(message.Number32(184), message.Byte(2), 0);
+  link_->OpenRoute(RouteKind::kLan, message, from);
 }
 
 // Opens a session with an older device by hole punching. The client sends the punch request itself,
 // since no server is involved. The request has the uid at offset 16 and the client's address at
 // offset 36.
-void LanSearch::OnOldDevice(const Message& message, const Peer& from) {
+void LanSearch::OnOldDeviceAnswer(const Message& message, const Peer& from) {
   if (link_->status() != kInvalidSession) return;
-  link_->SetOldPeer();
-  Message punch(MSG_P2P_PUNCH_TO, kToDevice, 52);
-  punch.Set(16, link_->uid());
-  punch.Set(36, message.Address(36));
-  kit_->Send(punch, from);
-  link_->ExpectAnswer(Road::kP2p);
-  Message knock = MakeKnock(*link_, MSG_KNOCK);
-  knock.SetByte(15, 1);
-  kit_->Send(knock, from);
+  link_->UseShortId();
+  Message punchRequest(MSG_P2P_PUNCH_TO, kToDevice, 52);
+  punchRequest.SetText(16, link_->uid());
+  punchRequest.SetAddress(36, message.Address(36));
+  endpoint_->Send(punchRequest, from);
+  link_->StartRoundTripMeasurement(RouteKind::kP2p);
+  Message punchMessage = MakePunchMessage(*link_, MSG_KNOCK);
+  punchMessage.SetByte(15, 1);
+  endpoint_->Send(punchMessage, from);
 }
 
 }  // namespace uidl

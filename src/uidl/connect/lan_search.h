@@ -6,35 +6,36 @@
 namespace uidl {
 
 // The purpose of a search message, and the result in the device's answer.
-enum class SearchKey : uint32_t { kWhoIsThere, kSession, kConfirmSession, kHasNoFreeSession };
+enum class SearchType : uint32_t { kFindDevice, kRequestSession, kConfirmSession, kNoFreeSession };
 
-Message MakeSearch(const std::string& uid, const RandomId& id, SearchKey key);
+Message MakeSearchMessage(const std::string& uid, const RandomId& sessionId, SearchType type);
 
-class LanSearch final : public Member {
+class LanSearch final : public MessageHandler {
  public:
   // With onlyChecksPresence, the device is only searched for, and no session is opened.
-  LanSearch(std::shared_ptr<Kit> kit, std::shared_ptr<Link> link, bool onlyLooks);
+  LanSearch(std::shared_ptr<Endpoint> endpoint, std::shared_ptr<Link> link,
+            bool onlyChecksPresence);
 
   // Sends a search to all hosts on the local networks, and to the device's known local addresses.
   // Thread-safe.
-  void Search();
+  void SendSearch();
   // Sets the device's local addresses, which a server has sent. Thread-safe.
-  void AddHomes(std::vector<sockaddr_in> homes);
+  void SetDeviceAddresses(std::vector<sockaddr_in> addresses);
   bool hasFoundDevice() const { return hasFoundDevice_; }
 
-  bool Takes(const Message& message) const override;
+  bool AcceptsMessage(const Message& message) const override;
   void OnMessage(const Message& message, const Peer& from) override;
-  Clock::time_point OnTime(Clock::time_point) override { return Clock::time_point::max(); }
+  Clock::time_point RunDueTasks(Clock::time_point) override { return Clock::time_point::max(); }
 
  private:
-  void OnOldDevice(const Message& message, const Peer& from);
+  void OnOldDeviceAnswer(const Message& message, const Peer& from);
 
-  const std::shared_ptr<Kit> kit_;
+  const std::shared_ptr<Endpoint> endpoint_;
   const std::shared_ptr<Link> link_;
-  const bool onlyLooks_;
+  const bool onlyChecksPresence_;
   std::atomic<bool> hasFoundDevice_ = false;
   std::mutex mutex_;
-  std::vector<sockaddr_in> homes_;  // guarded by mutex_
+  std::vector<sockaddr_in> deviceAddresses_;  // guarded by mutex_
 };
 
 }  // namespace uidl

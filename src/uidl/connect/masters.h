@@ -13,40 +13,40 @@ namespace uidl {
 
 // The addresses of the masters. Their host names are resolved at the same time, since each can take
 // long. All functions are thread-safe.
-class Masters {
+class MasterAddresses {
  public:
   // The default addresses are used if no host name can be resolved.
-  Masters(size_t names, std::vector<sockaddr_in> defaults)
-      : defaults_(std::move(defaults)), found_(names), left_(names) {}
+  MasterAddresses(size_t nameCount, std::vector<sockaddr_in> fallback)
+      : fallback_(std::move(fallback)), resolved_(nameCount), pendingCount_(nameCount) {}
 
-  void Add(size_t name, std::vector<sockaddr_in> addresses);
+  void AddResolvedAddresses(size_t nameIndex, std::vector<sockaddr_in> addresses);
   // Returns whether all names are resolved, or the first one was resolved more than half a second
   // ago.
-  bool areKnown() const;
+  bool areResolved() const;
   // Returns the addresses that are known so far, in the order of the host names.
   std::vector<sockaddr_in> addresses() const;
 
  private:
-  const std::vector<sockaddr_in> defaults_;
+  const std::vector<sockaddr_in> fallback_;
 
   mutable std::mutex mutex_;
   // Guarded by mutex_:
-  std::vector<std::vector<sockaddr_in>> found_;  // the addresses of each host name
-  size_t left_;                                  // number of names that aren't resolved yet
-  Clock::time_point firstFound_;
+  std::vector<std::vector<sockaddr_in>> resolved_;  // the addresses of each host name
+  size_t pendingCount_;                             // number of names that aren't resolved yet
+  Clock::time_point firstResolvedAt_;
 };
 // Starts to resolve the masters' host names in the background.
-std::shared_ptr<const Masters> FindMasters(const std::shared_ptr<Kit>& kit);
+std::shared_ptr<const MasterAddresses> ResolveMasters(const std::shared_ptr<Endpoint>& endpoint);
 
 // Makes a message that asks a master for a device's servers.
 Message MakeDeviceQuery(const std::string& uid, bool isDevice = false);
 // A master's answer to this query.
 struct MasterAnswer {
   std::vector<sockaddr_in> servers;  // the servers that the device is registered with
-  sockaddr_in seen{};                // the address of this machine as the master sees it
+  sockaddr_in publicAddress{};       // the address of this machine as the master sees it
   std::optional<DeviceIds> ids;
-  std::optional<bool> isLite;  // whether this application runs in lite mode
-  bool lacksAdvance = false;   // the master doesn't offer the advance mode
+  std::optional<bool> isLite;     // whether this application runs in lite mode
+  bool lacksAdvanceMode = false;  // the master doesn't offer the advance mode
 };
 MasterAnswer ReadMasterAnswer(const Message& answer);
 inline bool IsMasterAnswer(const Message& message) {
@@ -55,30 +55,30 @@ inline bool IsMasterAnswer(const Message& message) {
 }
 
 // The servers that a master has named, or the reason why it has named none.
-struct NamedServers {
+struct ServerListResult {
   std::vector<sockaddr_in> addresses;
-  int failure = 0;     // the error if there are no addresses; other masters may still name some
-  sockaddr_in seen{};  // the address of this machine as the master sees it
+  int error = 0;  // the error if there are no addresses; other masters may still name some
+  sockaddr_in publicAddress{};  // the address of this machine as the master sees it
 };
 // Reads a master's answer, or its message that it denies the device. Stores what the master says
 // about the device and about this application in the endpoint.
-NamedServers HearMaster(Kit& kit, const std::string& uid, const Message& message,
-                        bool needsAdvance);
+ServerListResult HandleMasterAnswer(Endpoint& endpoint, const std::string& uid,
+                                    const Message& message, bool requiresAdvanceMode);
 
 // Returns a random number, by which servers distinguish this process from others behind the same
 // router.
-uint16_t ProcessId();
+uint16_t RandomProcessId();
 
 // Makes a message that a server answers with the public address of this machine.
-Message MakeHello();
+Message MakeHelloMessage();
 
 // Returns the server's address with one of its additional ports. A message to such a port shows the
 // server whether this side's router uses a new public port for each destination. The additional
 // ports follow basePort, or port 10001 if basePort is 0.
-sockaddr_in ExtraPort(const sockaddr_in& server, uint16_t otherPort, uint32_t count);
+sockaddr_in PickExtraPort(const sockaddr_in& server, uint16_t basePort, uint32_t attempt);
 
 // Makes a message that reports an error to a server.
-Message MakeErrorReport(Route route, const std::string& uid, int code, std::string_view name,
-                        std::string_view data);
+Message MakeErrorReport(Direction direction, const std::string& uid, int code,
+                        std::string_view name, std::string_view data);
 
 }  // namespace uidl

@@ -6,23 +6,23 @@
 namespace uidl {
 
 NetworkCheck::NetworkCheck(const std::vector<std::string>& hosts, uint16_t port,
-                           base::milliseconds limit)
+                           base::milliseconds timeout)
     : hasHosts_(!hosts.empty()) {
-  result_->running = hosts.size();
+  result_->runningCount = hosts.size();
   for (const std::string& host : hosts) {
-    base::RunInBackground([result = result_, host, port, limit] {
-      if (base::ConnectTcp(host, port, limit, &result->stop)) {
+    base::RunInBackground([result = result_, host, port, timeout] {
+      if (base::ConnectTcp(host, port, timeout, &result->stop)) {
         result->isReachable = true;
         result->stop = true;
       }
-      --result->running;
+      --result->runningCount;
     });
   }
 }
 
-NetworkCheck::State NetworkCheck::state() const {
+NetworkCheck::NetworkState NetworkCheck::state() const {
   if (result_->isReachable) return kReachable;
-  return hasHosts_ && result_->running == 0 ? kUnreachable : kUndecided;
+  return hasHosts_ && result_->runningCount == 0 ? kUnreachable : kUndecided;
 }
 
 }  // namespace uidl

@@ -14,20 +14,20 @@ namespace uidl {
 // when one of them accepts the connection.
 class NetworkCheck {
  public:
-  enum State { kUndecided, kReachable, kUnreachable };
+  enum NetworkState { kUndecided, kReachable, kUnreachable };
 
-  NetworkCheck(const std::vector<std::string>& hosts, uint16_t port, base::milliseconds limit);
+  NetworkCheck(const std::vector<std::string>& hosts, uint16_t port, base::milliseconds timeout);
   ~NetworkCheck() { result_->stop = true; }
 
-  State state() const;
+  NetworkState state() const;
   // Returns whether connection attempts are still going on and none has succeeded yet.
-  bool isRunning() const { return state() == kUndecided && result_->running > 0; }
+  bool isRunning() const { return state() == kUndecided && result_->runningCount > 0; }
 
  private:
   struct Result {
     std::atomic<bool> stop = false;
     std::atomic<bool> isReachable = false;
-    std::atomic<size_t> running = 0;
+    std::atomic<size_t> runningCount = 0;
   };
   const std::shared_ptr<Result> result_ = std::make_shared<Result>();
   const bool hasHosts_;

@@ -6,8 +6,8 @@
 #include <map>
 #include <utility>
 
+#include "base/never_destroyed_singleton.h"
 #include "base/thread.h"
-#include "base/undying.h"
 
 namespace uidl {
 
@@ -21,21 +21,22 @@ bool OfferedPort::Send(const Message& message, const sockaddr_in& to) {
                 sizeof to) == static_cast<ssize_t>(data.size());
 }
 
-void OfferedPort::KnockNearby(const std::vector<sockaddr_in>& addresses, const Message& knock) {
-  constexpr int kNearby = 12;
-  constexpr int kUsual = 128;
-  const std::string data = knock.Scrambled();
+void OfferedPort::PunchWithLowTtl(const std::vector<sockaddr_in>& addresses,
+                                  const Message& punchMessage) {
+  constexpr int kLowTtl = 12;
+  constexpr int kDefaultTtl = 128;
+  const std::string data = punchMessage.Scrambled();
   const std::lock_guard lock(mutex_);
-  setsockopt(fd(), IPPROTO_IP, IP_TTL, &kNearby, sizeof kNearby);
+  setsockopt(fd(), IPPROTO_IP, IP_TTL, &kLowTtl, sizeof kLowTtl);
   for (const sockaddr_in& to : addresses) {
     sendto(fd(), data.data(), data.size(), 0, reinterpret_cast<const sockaddr*>(&to), sizeof to);
   }
-  setsockopt(fd(), IPPROTO_IP, IP_TTL, &kUsual, sizeof kUsual);
+  setsockopt(fd(), IPPROTO_IP, IP_TTL, &kDefaultTtl, sizeof kDefaultTtl);
 }
 
-void OfferedPort::Receive(Kit& kit) {
-  constexpr size_t kLongest = 2048;
-  std::string data(kLongest, '\0');
+void OfferedPort::ReceiveMessage(Endpoint& endpoint) {
+  constexpr size_t kMaxDatagramSize = 2048;
+  std::string data(kMaxDatagramSize, '\0');
   sockaddr_in from{};
   socklen_t size = sizeof from;
   const ssize_t length =
@@ -44,23 +45,24 @@ void OfferedPort::Receive(Kit& kit) {
   data.resize(length);
   auto message = Message::Read(std::move(data));
   if (!message) return;
-  isFound_ = true;
-  kit.Post(std::move(*message), {shared_from_this(), from});
+  isFoundByDevice_ = true;
+  endpoint.QueueReceivedMessage(std::move(*message), {shared_from_this(), from});
 }
 
-std::shared_ptr<OfferedPorts> OfferedPorts::Of(const std::shared_ptr<Kit>& kit) {
+std::shared_ptr<OfferedPorts> OfferedPorts::GetForEndpoint(
+    const std::shared_ptr<Endpoint>& endpoint) {
   static std::mutex mutex;
-  using All = std::map<std::weak_ptr<Kit>, std::weak_ptr<OfferedPorts>, std::owner_less<>>;
-  auto& all = base::Undying<All>();
+  using All = std::map<std::weak_ptr<Endpoint>, std::weak_ptr<OfferedPorts>, std::owner_less<>>;
+  auto& all = base::NeverDestroyedSingleton<All>();
   const std::lock_guard lock(mutex);
   std::erase_if(all, [](const auto& one) { return one.second.expired(); });
-  std::shared_ptr<OfferedPorts> ports = all[kit].lock();
-  if (!ports) all[kit] = ports = std::make_shared<OfferedPorts>(kit);
+  std::shared_ptr<OfferedPorts> ports = all[endpoint].lock();
+  if (!ports) all[endpoint] = ports = std::make_shared<OfferedPorts>(endpoint);
   return ports;
 }
 
-OfferedPorts::OfferedPorts(std::shared_ptr<Kit> kit) : kit_(std::move(kit)) {
-  base::StartThread(thread_, "uidl_ports", [this] { Run(); });
+OfferedPorts::OfferedPorts(std::shared_ptr<Endpoint> endpoint) : endpoint_(std::move(endpoint)) {
+  base::StartThread(thread_, "uidl_ports", [this] { RunThread(); });
 }
 
 OfferedPorts::~OfferedPorts() {
@@ -72,16 +74,17 @@ OfferedPorts::~OfferedPorts() {
   if (thread_.joinable()) thread_.join();
 }
 
-OfferedPorts::Ports OfferedPorts::Take() {
-  constexpr size_t kCount = 230;
+OfferedPorts::Ports OfferedPorts::GetPorts() {
+  constexpr size_t kPortCount = 230;
   const std::lock_guard lock(mutex_);
-  while (ports_.size() < kCount) ports_.push_back(std::make_shared<OfferedPort>());
+  while (ports_.size() < kPortCount) ports_.push_back(std::make_shared<OfferedPort>());
   changed_.notify_all();
   return ports_;
 }
 
-void OfferedPorts::Run() {
-  constexpr int kLookMs = 50;  // how often to check for a stop, and for unused ports to close
+void OfferedPorts::RunThread() {
+  constexpr int kCheckIntervalMs =
+      50;  // how often to check for a stop, and for unused ports to close
   std::vector<pollfd> entries;
   for (;;) {
     Ports ports;
@@ -94,9 +97,9 @@ void OfferedPorts::Run() {
     }
     entries.clear();
     for (const auto& port : ports) entries.push_back({port->fd(), POLLIN, 0});
-    if (poll(entries.data(), entries.size(), kLookMs) <= 0) continue;
+    if (poll(entries.data(), entries.size(), kCheckIntervalMs) <= 0) continue;
     for (size_t i = 0; i < ports.size(); ++i) {
-      if (entries[i].revents != 0) ports[i]->Receive(*kit_);
+      if (entries[i].revents != 0) ports[i]->ReceiveMessage(*endpoint_);
     }
   }
 }

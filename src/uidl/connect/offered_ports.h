@@ -7,26 +7,27 @@
 #include <thread>
 #include <vector>
 
-#include "uidl/kit.h"
+#include "uidl/endpoint.h"
 
 namespace uidl {
 
-class OfferedPort final : public Carrier, public std::enable_shared_from_this<OfferedPort> {
+class OfferedPort final : public MessageTransport,
+                          public std::enable_shared_from_this<OfferedPort> {
  public:
   OfferedPort();
 
   int fd() const { return socket_.fd(); }
-  bool isFound() const { return isFound_; }
+  bool isFoundByDevice() const { return isFoundByDevice_; }
   bool Send(const Message& message, const sockaddr_in& to) override;
   // Sends punch messages that open this side's router, but expire on their way. They must not
   // arrive at the peer's router, which could block this machine because of so many packets.
-  void KnockNearby(const std::vector<sockaddr_in>& addresses, const Message& knock);
+  void PunchWithLowTtl(const std::vector<sockaddr_in>& addresses, const Message& punchMessage);
   // Receives a message and passes it to the endpoint.
-  void Receive(Kit& kit);
+  void ReceiveMessage(Endpoint& endpoint);
 
  private:
   const base::Socket socket_;
-  std::atomic<bool> isFound_ = false;
+  std::atomic<bool> isFoundByDevice_ = false;
   std::mutex mutex_;  // locked while sending, since the TTL (time to live) of packets is changed
 };
 
@@ -36,16 +37,16 @@ class OfferedPorts {
  public:
   using Ports = std::vector<std::shared_ptr<OfferedPort>>;
 
-  static std::shared_ptr<OfferedPorts> Of(const std::shared_ptr<Kit>& kit);
-  explicit OfferedPorts(std::shared_ptr<Kit> kit);
+  static std::shared_ptr<OfferedPorts> GetForEndpoint(const std::shared_ptr<Endpoint>& endpoint);
+  explicit OfferedPorts(std::shared_ptr<Endpoint> endpoint);
   ~OfferedPorts();
 
-  Ports Take();
+  Ports GetPorts();
 
  private:
-  void Run();
+  void RunThread();
 
-  const std::shared_ptr<Kit> kit_;
+  const std::shared_ptr<Endpoint> endpoint_;
   std::mutex mutex_;
   std::condition_variable changed_;
   // Guarded by mutex_:

@@ -8,8 +8,8 @@
 namespace uidl {
 namespace {
 
-constexpr milliseconds kStep{1};
-constexpr milliseconds kLook{50};  // how often to check for a stop
+constexpr milliseconds kOfferInterval{1};
+constexpr milliseconds kStopCheckInterval{50};  // how often to check for a stop
 
 uint16_t RandomPort() {
   constexpr int kFirst = 1025;
@@ -18,33 +18,35 @@ uint16_t RandomPort() {
 
 }  // namespace
 
-PortSearch::PortSearch(std::shared_ptr<Kit> kit) : kit_(std::move(kit)) {}
+PortSearch::PortSearch(std::shared_ptr<Endpoint> endpoint) : endpoint_(std::move(endpoint)) {}
 
 PortSearch::~PortSearch() {
   stop_ = true;
   if (thread_.joinable()) thread_.join();
 }
 
-void PortSearch::GuessPorts(const std::vector<sockaddr_in>& addresses, const Message& knock,
-                            milliseconds step) {
+void PortSearch::GuessPorts(const std::vector<sockaddr_in>& addresses, const Message& punchMessage,
+                            milliseconds interval) {
   AddAddresses(addresses);
-  base::StartThread(thread_, "uidl_ports", [this, knock, step] { Guess(knock, step); });
+  base::StartThread(thread_, "uidl_ports",
+                    [this, punchMessage, interval] { RunGuesses(punchMessage, interval); });
 }
 
-void PortSearch::OfferPorts(const std::vector<sockaddr_in>& addresses, const Message& knock) {
+void PortSearch::OfferPorts(const std::vector<sockaddr_in>& addresses,
+                            const Message& punchMessage) {
   AddAddresses(addresses);
-  offered_ = OfferedPorts::Of(kit_);
-  base::StartThread(thread_, "uidl_ports", [this, knock] { Offer(knock); });
+  offeredPorts_ = OfferedPorts::GetForEndpoint(endpoint_);
+  base::StartThread(thread_, "uidl_ports", [this, punchMessage] { RunOffers(punchMessage); });
 }
 
 void PortSearch::AddAddresses(const std::vector<sockaddr_in>& addresses) {
-  constexpr size_t kMost = 8;
+  constexpr size_t kMaxAddresses = 8;
   const std::lock_guard lock(mutex_);
   for (const sockaddr_in& address : addresses) {
-    const auto isIt = [&](const sockaddr_in& other) { return IsSame(address, other); };
+    const auto isIt = [&](const sockaddr_in& other) { return IsSameAddress(address, other); };
     if (std::ranges::none_of(addresses_, isIt)) addresses_.insert(addresses_.begin(), address);
   }
-  if (addresses_.size() > kMost) addresses_.resize(kMost);
+  if (addresses_.size() > kMaxAddresses) addresses_.resize(kMaxAddresses);
 }
 
 std::vector<sockaddr_in> PortSearch::addresses() const {
@@ -54,40 +56,41 @@ std::vector<sockaddr_in> PortSearch::addresses() const {
 
 // Each round tries ports above and below a base port, and random ports. The base ports are the
 // peer's known ports, and in the last round a random port.
-void PortSearch::Guess(const Message& knock, milliseconds pause) {
+void PortSearch::RunGuesses(const Message& punchMessage, milliseconds interval) {
   constexpr int kRounds = 3;
   constexpr int kSteps = 1024;
   auto next = Clock::now();
   for (int round = 0; round < kRounds; ++round) {
-    const uint16_t random = RandomPort();
+    const uint16_t randomPort = RandomPort();
     for (int step = 0; step < kSteps; ++step) {
       for (sockaddr_in address : addresses()) {
-        const int middle = round < kRounds - 1 ? ntohs(address.sin_port) : random;
+        const int basePort = round < kRounds - 1 ? ntohs(address.sin_port) : randomPort;
         const int distance = step / 3;
-        address.sin_port = htons(step % 3 == 0   ? middle + distance
-                                 : step % 3 == 1 ? middle - distance
+        address.sin_port = htons(step % 3 == 0   ? basePort + distance
+                                 : step % 3 == 1 ? basePort - distance
                                                  : RandomPort());
-        kit_->Send(knock, address);
+        endpoint_->Send(punchMessage, address);
       }
-      std::this_thread::sleep_until(next += pause);
-      if (stop_ || isOver_) return;
+      std::this_thread::sleep_until(next += interval);
+      if (stop_ || isPunchingOver_) return;
     }
   }
 }
 
-void PortSearch::Offer(const Message& knock) {
-  constexpr std::chrono::seconds kRepeat{5};
-  const OfferedPorts::Ports ports = offered_->Take();
-  while (!stop_ && !isOver_) {
+void PortSearch::RunOffers(const Message& punchMessage) {
+  constexpr std::chrono::seconds kRepeatInterval{5};
+  const OfferedPorts::Ports ports = offeredPorts_->GetPorts();
+  while (!stop_ && !isPunchingOver_) {
     for (const auto& port : ports) {
-      port->KnockNearby(addresses(), knock);
-      std::this_thread::sleep_for(kStep);
-      if (stop_ || isOver_) break;
+      port->PunchWithLowTtl(addresses(), punchMessage);
+      std::this_thread::sleep_for(kOfferInterval);
+      if (stop_ || isPunchingOver_) break;
     }
-    const auto repeat = Clock::now() + kRepeat;
-    while (!stop_ && !isOver_ && Clock::now() < repeat) std::this_thread::sleep_for(kLook);
+    const auto repeat = Clock::now() + kRepeatInterval;
+    while (!stop_ && !isPunchingOver_ && Clock::now() < repeat)
+      std::this_thread::sleep_for(kStopCheckInterval);
   }
-  std::ranges::copy_if(ports, std::back_inserter(found_), &OfferedPort::isFound);
+  std::ranges::copy_if(ports, std::back_inserter(foundPorts_), &OfferedPort::isFoundByDevice);
 }
 
 }  // namespace uidl

@@ -10,36 +10,36 @@ namespace uidl {
 
 class PortSearch {
  public:
-  explicit PortSearch(std::shared_ptr<Kit> kit);
+  explicit PortSearch(std::shared_ptr<Endpoint> endpoint);
   ~PortSearch();
 
   // Call either GuessPorts or OfferPorts, and only once. Both take the peer's known public
   // addresses.
 
   // Sends punch messages to many ports of the peer, most of them close to the known ones.
-  void GuessPorts(const std::vector<sockaddr_in>& addresses, const Message& knock,
-                  milliseconds step = milliseconds(1));
+  void GuessPorts(const std::vector<sockaddr_in>& addresses, const Message& punchMessage,
+                  milliseconds interval = milliseconds(1));
   // Sends punch messages from many ports, so that the peer can guess one of them. Messages that
   // arrive there are passed to the endpoint.
-  void OfferPorts(const std::vector<sockaddr_in>& addresses, const Message& knock);
+  void OfferPorts(const std::vector<sockaddr_in>& addresses, const Message& punchMessage);
   // Adds public addresses of the peer while the search is running.
   void AddAddresses(const std::vector<sockaddr_in>& addresses);
   // Stops sending punch messages, after success or failure. Ports that the peer has found stay
   // open.
-  void StopKnocking() { isOver_ = true; }
+  void StopPunching() { isPunchingOver_ = true; }
 
  private:
-  void Guess(const Message& knock, milliseconds pause);
-  void Offer(const Message& knock);
+  void RunGuesses(const Message& punchMessage, milliseconds interval);
+  void RunOffers(const Message& punchMessage);
   std::vector<sockaddr_in> addresses() const;
 
-  const std::shared_ptr<Kit> kit_;
+  const std::shared_ptr<Endpoint> endpoint_;
   mutable std::mutex mutex_;
   std::vector<sockaddr_in> addresses_;  // guarded by mutex_
-  std::atomic<bool> isOver_ = false;
+  std::atomic<bool> isPunchingOver_ = false;
   std::atomic<bool> stop_ = false;
-  std::shared_ptr<OfferedPorts> offered_;
-  OfferedPorts::Ports found_;  // used only by the thread
+  std::shared_ptr<OfferedPorts> offeredPorts_;
+  OfferedPorts::Ports foundPorts_;  // used only by the thread
   std::thread thread_;
 };
 

@@ -12,74 +12,77 @@ namespace {
 using std::chrono::seconds;
 
 // The first protocol version of servers that accept a list of this side's public addresses.
-constexpr uint8_t kAddressServer = 11;
+constexpr uint8_t kFirstAddressProtocol = 11;
 
-constexpr seconds kStepLimit{60};
-constexpr seconds kDenialTime{1};  // after a denial, how long another master may still name servers
-constexpr milliseconds kQuestionPeriod{500};
+constexpr seconds kStepTimeout{60};
+constexpr seconds kDenialGracePeriod{
+    1};  // after a denial, how long another master may still name servers
+constexpr milliseconds kQueryInterval{500};
 
 }  // namespace
 
-Rendezvous::Rendezvous(std::shared_ptr<Kit> kit, std::shared_ptr<Link> link,
-                       std::shared_ptr<const Masters> masters, const Options& options,
-                       PortSearch& ports, LanSearch& lan)
-    : kit_(std::move(kit)),
+Rendezvous::Rendezvous(std::shared_ptr<Endpoint> endpoint, std::shared_ptr<Link> link,
+                       std::shared_ptr<const MasterAddresses> masters, const Options& options,
+                       PortSearch& portSearch, LanSearch& lanSearch)
+    : endpoint_(std::move(endpoint)),
       link_(std::move(link)),
       masters_(std::move(masters)),
       options_(options),
-      ports_(ports),
-      lan_(lan),
-      servers_(link_->uid(), link_->id(), options_.manners.wakesDevices && !options_.onlyLooks) {}
+      portSearch_(portSearch),
+      lanSearch_(lanSearch),
+      servers_(link_->uid(), link_->id(),
+               options_.connectOptions.wakesDevices && !options_.onlyChecksPresence) {}
 
-Message Rendezvous::SetResult(int result) {
+Message Rendezvous::ReportResult(int result) {
   const std::lock_guard lock(mutex_);
-  outside_.reset();
-  const Message report = MakeReport(result);
-  if (!options_.onlyLooks) {
-    for (const Server& server : servers_.all()) {
-      if (server.version >= kReportServer) kit_->Send(report, server.address);
+  publicAddressUse_.reset();
+  const Message report = MakeResultReport(result);
+  if (!options_.onlyChecksPresence) {
+    for (const Server& server : servers_.servers()) {
+      if (server.protocolVersion >= kFirstReportProtocol) endpoint_->Send(report, server.address);
     }
     if (result == 0) ReportToOldServer();
   }
-  if (result != 0 || options_.onlyLooks || step_ != Step::kOpenRoads) step_ = Step::kOver;
+  if (result != 0 || options_.onlyChecksPresence || step_ != Step::kOpenRoutes)
+    step_ = Step::kEnded;
   return report;
 }
 
-void Rendezvous::Tell(const Message& message) const {
+void Rendezvous::SendToServers(const Message& message) const {
   const std::lock_guard lock(mutex_);
-  for (const Server& server : servers_.all()) kit_->Send(message, server.address);
+  for (const Server& server : servers_.servers()) endpoint_->Send(message, server.address);
 }
 
 bool Rendezvous::HasServers() const {
   const std::lock_guard lock(mutex_);
-  return !servers_.all().empty();
+  return !servers_.servers().empty();
 }
 
-bool Rendezvous::HasAskedRelaysFor(milliseconds time) const {
+bool Rendezvous::HasRequestedRelaysFor(milliseconds duration) const {
   const std::lock_guard lock(mutex_);
-  return firstRelay_ <= Clock::now() - time;
+  return firstRelayRequestTime_ <= Clock::now() - duration;
 }
 
-int Rendezvous::WhatIsMissing() const {
+int Rendezvous::NoRouteError() const {
   const std::lock_guard lock(mutex_);
   switch (step_) {
     case Step::kFindMasters:
       return UIDL_ER_NO_MASTERS;
-    case Step::kAskMasters:
+    case Step::kQueryMasters:
       return UIDL_ER_SERVERS_SILENT;
     case Step::kGreetServers:
       return UIDL_ER_NO_HELLO;
-    case Step::kAskForDevice:
-      return servers_.IsAsleep(Clock::now()) ? UIDL_ER_DEVICE_ASLEEP : UIDL_ER_DEVICE_OFFLINE;
-    case Step::kOpenRoads:
-    case Step::kOver:
+    case Step::kQueryDevice:
+      return servers_.IsDeviceAsleep(Clock::now()) ? UIDL_ER_DEVICE_ASLEEP : UIDL_ER_DEVICE_OFFLINE;
+    case Step::kOpenRoutes:
+    case Step::kEnded:
       break;
   }
   return UIDL_ER_NO_ROAD;
 }
 
-bool Rendezvous::Takes(const Message& message) const {
-  const auto isNamed = [&] { return message.Text(16, kUidLength) == link_->uid(); };
+bool Rendezvous::AcceptsMessage(const Message& message) const {
+  const auto isForThisDevice = [&] { return message.Text(16, kUidLength) == link_->uid(); };
   switch (message.command()) {
     case MSG_HELLO_R:
     case MSG_HELLO_R_BLOCKED:
@@ -88,7 +91,7 @@ bool Rendezvous::Takes(const Message& message) const {
       return true;
     case MSG_P2P_PUNCH_TO:
     case MSG_RLY_REQUEST_R:
-      if (!message.SessionId()) return link_->hasOldPeer() && isNamed();
+      if (!message.SessionId()) return link_->usesShortId() && isForThisDevice();
       [[fallthrough]];
     case MSG_RLY_REQUEST_R2:
       return message.SessionId() == link_->id();
@@ -104,7 +107,7 @@ bool Rendezvous::Takes(const Message& message) const {
     case MSG_PRECHECK_ERR:
     case MSG_PRECHECK_UNKNOWN:
     case MSG_PRECHECK_SLEEPING:
-      return isNamed();
+      return isForThisDevice();
     default:
       return false;
   }
@@ -112,14 +115,14 @@ bool Rendezvous::Takes(const Message& message) const {
 
 void Rendezvous::OnMessage(const Message& message, const Peer& from) {
   const std::lock_guard lock(mutex_);
-  if (step_ == Step::kOver) return;
-  if (message.command() == MSG_P2P_PUNCH_TO) return OnPunch(message);
+  if (step_ == Step::kEnded) return;
+  if (message.command() == MSG_P2P_PUNCH_TO) return OnPunchRequest(message);
   // Accept messages only from the device's servers, and from masters that were queried. A host can
   // be both.
-  const auto isIt = [&](const sockaddr_in& master) { return IsSame(master, from.address); };
+  const auto isIt = [&](const sockaddr_in& master) { return IsSameAddress(master, from.address); };
   const bool isFromMaster =
       step_ != Step::kFindMasters && std::ranges::any_of(masters_->addresses(), isIt);
-  Server* server = servers_.Find(from.address);
+  Server* server = servers_.FindServer(from.address);
   if (!server && !isFromMaster) return;
   switch (message.command()) {
     case MSG_DEVICE_DENIED:
@@ -128,13 +131,13 @@ void Rendezvous::OnMessage(const Message& message, const Peer& from) {
     case MSG_QUERY_DEVICE2_BLOCKED:
     case MSG_QUERY_DEVICE4_BLOCKED:
     case MSG_QUERY_DEVICE5_BLOCKED:
-      return kit_->outside().SetBlocked();
+      return endpoint_->publicAddresses().SetDatagramsBlocked();
     case MSG_QUERY_DEVICE2_R:
     case MSG_QUERY_DEVICE4_R:
     case MSG_QUERY_DEVICE5_R:
       return OnServerList(message);
     default:
-      if (server) OnServer(message, *server);
+      if (server) OnServerAnswer(message, *server);
       return;
   }
 }
@@ -142,32 +145,33 @@ void Rendezvous::OnMessage(const Message& message, const Peer& from) {
 // Adds the servers that a master has named. Masters can name different servers, and a late answer
 // can arrive when the other servers are already in use.
 void Rendezvous::OnServerList(const Message& message) {
-  const NamedServers named =
-      HearMaster(*kit_, link_->uid(), message, options_.manners.needsAdvance);
-  kit_->outside().Add(named.seen);
-  if (named.failure == UIDL_ER_DEVICE_DENIED) failure_ = named.failure;
+  const ServerListResult named = HandleMasterAnswer(*endpoint_, link_->uid(), message,
+                                                    options_.connectOptions.requiresAdvanceMode);
+  endpoint_->publicAddresses().AddAddress(named.publicAddress);
+  if (named.error == UIDL_ER_DEVICE_DENIED) failureCode_ = named.error;
   if (named.addresses.empty()) return;
-  const size_t known = servers_.all().size();
-  for (const sockaddr_in& address : named.addresses) servers_.Add(address, Clock::now());
+  const size_t knownCount = servers_.servers().size();
+  for (const sockaddr_in& address : named.addresses) servers_.AddServer(address, Clock::now());
   std::vector<sockaddr_in> addresses;  // the servers that all masters have named
-  for (const Server& server : servers_.all()) addresses.push_back(server.address);
-  kit_->knownDevices().Add(link_->uid(), {}, std::move(addresses));
-  if (servers_.all().size() == known) return;
-  if (step_ == Step::kAskMasters) return Enter(Step::kGreetServers);
+  for (const Server& server : servers_.servers()) addresses.push_back(server.address);
+  endpoint_->knownDevices().AddDevice(link_->uid(), {}, std::move(addresses));
+  if (servers_.servers().size() == knownCount) return;
+  if (step_ == Step::kQueryMasters) return EnterStep(Step::kGreetServers);
   if (step_ == Step::kGreetServers) return;
-  for (size_t i = known; i < servers_.all().size(); ++i) Ask(servers_.all()[i]);
-  nextQuestion_ = Clock::now() + kQuestionPeriod;
+  for (size_t i = knownCount; i < servers_.servers().size(); ++i)
+    QueryDevice(servers_.servers()[i]);
+  nextQueryTime_ = Clock::now() + kQueryInterval;
 }
 
-void Rendezvous::OnServer(const Message& message, Server& server) {
+void Rendezvous::OnServerAnswer(const Message& message, Server& server) {
   switch (message.command()) {
     case MSG_HELLO_R_BLOCKED:
     case MSG_DIAG_HELLO_R_BLOCKED:
-      kit_->outside().SetBlocked();
+      endpoint_->publicAddresses().SetDatagramsBlocked();
       break;
     case MSG_HELLO_R:
     case MSG_DIAG_HELLO_R:
-      kit_->outside().Add(message.Address(16));
+      endpoint_->publicAddresses().AddAddress(message.Address(16));
       break;
     case MSG_RLY_REQUEST_R:
     case MSG_RLY_REQUEST_R2:
@@ -175,213 +179,217 @@ void Rendezvous::OnServer(const Message& message, Server& server) {
     default:
       return OnDeviceAnswer(message, server);
   }
-  server.version = message.Byte(2);
-  if (step_ == Step::kGreetServers) Enter(Step::kAskForDevice);
+  server.protocolVersion = message.Byte(2);
+  if (step_ == Step::kGreetServers) EnterStep(Step::kQueryDevice);
 }
 
 void Rendezvous::OnDeviceAnswer(const Message& message, Server& server) {
   const auto now = Clock::now();
-  if (const int refusal = servers_.OnDeviceAnswer(message, server, now)) failure_ = refusal;
+  if (const int refusal = servers_.OnDeviceAnswer(message, server, now)) failureCode_ = refusal;
   if (message.command() == MSG_PRECHECK_ERR) return;
-  if (server.answer == Server::kKnowsDevice && step_ == Step::kAskForDevice) {
-    firstToKnow_ = server.address;
-    OnDeviceKnown(message);
+  if (server.answer == Server::kDeviceOnline && step_ == Step::kQueryDevice) {
+    firstServerWithDevice_ = server.address;
+    OnDeviceOnline(message);
   }
-  CheckAnswers(now);
+  CheckForFailure(now);
 }
 
 // Called with the first answer that says that the device is online. The answer has the type of the
 // device's router (u8) at offset 52, and its library version (u32) at offset 56.
-void Rendezvous::OnDeviceKnown(const Message& message) {
-  knowsDevice_ = true;
+void Rendezvous::OnDeviceOnline(const Message& message) {
+  isDeviceOnline_ = true;
   isOldDevice_ = IsOldDevice(message);
   deviceRouter_ = message.Byte(52);
-  if (options_.onlyLooks) return link_->WakeOpener();
-  link_->SetPeer(message.Number(56), 0, deviceRouter_);
-  if (isOldDevice_) link_->SetOldPeer();
-  Enter(Step::kOpenRoads);
+  if (options_.onlyChecksPresence) return link_->WakeConnectHandler();
+  link_->SetPeerInfo(message.Number32(56), 0, deviceRouter_);
+  if (isOldDevice_) link_->UseShortId();
+  EnterStep(Step::kOpenRoutes);
 }
 
 // Ends the attempt early if the servers' answers show that the device can't be reached.
-void Rendezvous::CheckAnswers(Clock::time_point now) {
-  const int failure = servers_.failure(now);
-  if (failure == UIDL_ER_DEVICE_ASLEEP && link_->info().road != Road::kNone) return;
-  if (failure != 0) failure_ = failure;
+void Rendezvous::CheckForFailure(Clock::time_point now) {
+  const int failure = servers_.failureCode(now);
+  if (failure == UIDL_ER_DEVICE_ASLEEP && link_->info().route != RouteKind::kNone) return;
+  if (failure != 0) failureCode_ = failure;
 }
 
 void Rendezvous::OnRelayAnswer(const Message& message, Server& server) {
-  const bool hadRelay = servers_.HasRelay();
+  const bool hadRelay = servers_.HasChosenRelay();
   const int refusal = servers_.OnRelayAnswer(message, server);
   if (refusal == UIDL_ER_RELAY_LIMIT && !hadRelay) return;  // another server may still accept
-  if (refusal != 0) failure_ = refusal;
-  if (!hadRelay && servers_.HasRelay()) RequestRelay();
+  if (refusal != 0) failureCode_ = refusal;
+  if (!hadRelay && servers_.HasChosenRelay()) RequestRelay();
 }
 
 // Handles a punch request, in which a server sends the device's addresses. The device gets this
 // side's addresses at the same time, and both sides send punch messages. Longer forms also have the
 // current type of the device's router (u32) at offset 128.
-void Rendezvous::OnPunch(const Message& message) {
-  if (link_->info().road < Road::kRelay) return;
+void Rendezvous::OnPunchRequest(const Message& message) {
+  if (link_->info().route < RouteKind::kRelay) return;
   if (const uint8_t router = message.Byte(128)) deviceRouter_ = router;
-  const bool isFirst = !punch_;
-  punch_ = message;
-  if (searchesPorts_) ports_.AddAddresses(OutsideAddresses(message));
-  KnockWhereToldTo(*link_, message);
+  const bool isFirst = !punchRequest_;
+  punchRequest_ = message;
+  if (searchesPorts_) portSearch_.AddAddresses(ReadPublicAddresses(message));
+  PunchToListedAddresses(*link_, message);
   if (!isFirst || !link_->options().usesLan) return;
-  lan_.AddHomes(HomeAddresses(message));
-  lan_.Search();
+  lanSearch_.SetDeviceAddresses(ReadLocalAddresses(message));
+  lanSearch_.SendSearch();
 }
 
-Clock::time_point Rendezvous::OnTime(Clock::time_point now) {
+Clock::time_point Rendezvous::RunDueTasks(Clock::time_point now) {
   const std::lock_guard lock(mutex_);
-  if (failure_ != 0) step_ = Step::kOver;
-  if (step_ == Step::kOver) return Clock::time_point::max();
-  if (step_ != Step::kOpenRoads && now - stepStart_ >= kStepLimit) isStuck_ = true;
-  if (now >= next_) next_ = now + Work(now);
-  return isStuck_ || step_ == Step::kOpenRoads ? next_ : std::min(next_, stepStart_ + kStepLimit);
+  if (failureCode_ != 0) step_ = Step::kEnded;
+  if (step_ == Step::kEnded) return Clock::time_point::max();
+  if (step_ != Step::kOpenRoutes && now - stepStart_ >= kStepTimeout) hasTimedOut_ = true;
+  if (now >= nextStepTime_) nextStepTime_ = now + RunStep(now);
+  return hasTimedOut_ || step_ == Step::kOpenRoutes
+             ? nextStepTime_
+             : std::min(nextStepTime_, stepStart_ + kStepTimeout);
 }
 
-void Rendezvous::Enter(Step step) {
+void Rendezvous::EnterStep(Step step) {
   step_ = step;
   stepStart_ = Clock::now();
-  next_ = stepStart_ + Work(stepStart_);
-  kit_->WakeAt(*this, next_);
+  nextStepTime_ = stepStart_ + RunStep(stepStart_);
+  endpoint_->ScheduleHandler(*this, nextStepTime_);
 }
 
-milliseconds Rendezvous::Work(Clock::time_point now) {
+milliseconds Rendezvous::RunStep(Clock::time_point now) {
   switch (step_) {
     case Step::kFindMasters:
-      if (!masters_->areKnown()) return milliseconds(50);
-      if (options_.manners.usesOnlyTcpRelays) {
-        step_ = Step::kOver;
-        return kStepLimit;
+      if (!masters_->areResolved()) return milliseconds(50);
+      if (options_.connectOptions.usesOnlyTcpRelays) {
+        step_ = Step::kEnded;
+        return kStepTimeout;
       }
       if (masters_->addresses().empty()) {
-        isStuck_ = true;
-        return kStepLimit;
+        hasTimedOut_ = true;
+        return kStepTimeout;
       }
-      step_ = Step::kAskMasters;
+      step_ = Step::kQueryMasters;
       stepStart_ = now;
       [[fallthrough]];
-    case Step::kAskMasters:
-      if (isDenied_ && now - stepStart_ >= kDenialTime) {
-        failure_ = UIDL_ER_DEVICE_DENIED;
-        step_ = Step::kOver;
-        return kStepLimit;
+    case Step::kQueryMasters:
+      if (isDenied_ && now - stepStart_ >= kDenialGracePeriod) {
+        failureCode_ = UIDL_ER_DEVICE_DENIED;
+        step_ = Step::kEnded;
+        return kStepTimeout;
       }
       for (const sockaddr_in& master : masters_->addresses()) {
-        kit_->Send(MakeDeviceQuery(link_->uid()), master);
+        endpoint_->Send(MakeDeviceQuery(link_->uid()), master);
       }
       return milliseconds(500);
     case Step::kGreetServers:
-      for (const Server& server : servers_.all()) kit_->Send(MakeHello(), server.address);
+      for (const Server& server : servers_.servers())
+        endpoint_->Send(MakeHelloMessage(), server.address);
       return seconds(1);
-    case Step::kAskForDevice:
-      for (const Server& server : servers_.all()) Ask(server);
-      CheckAnswers(now);
-      return kQuestionPeriod;
-    case Step::kOpenRoads:
-      return OpenRoads(now);
-    case Step::kOver:
+    case Step::kQueryDevice:
+      for (const Server& server : servers_.servers()) QueryDevice(server);
+      CheckForFailure(now);
+      return kQueryInterval;
+    case Step::kOpenRoutes:
+      return OpenRoutes(now);
+    case Step::kEnded:
       break;
   }
-  return kStepLimit;
+  return kStepTimeout;
 }
 
 // Asks a server whether the device is online.
-void Rendezvous::Ask(const Server& server) {
-  kit_->Send(servers_.Question(server), server.address);
+void Rendezvous::QueryDevice(const Server& server) {
+  endpoint_->Send(servers_.MakePresenceQuery(server), server.address);
 }
 
 // Returns how long to try hole punching. If both routers change ports, it hardly ever succeeds and
 // gets only 400 ms. If relays are requested only after hole punching, it is skipped when even one
 // router changes ports.
-milliseconds Rendezvous::PunchingTime() const {
-  const Limits& limits = options_.limits;
-  const int routers = kit_->outside().router() + deviceRouter_;
-  if (deviceRouter_ == kOnlyTcp || (IsSequential() && routers > 2 * kKeepsPort)) {
+milliseconds Rendezvous::PunchingDuration() const {
+  const ConnectTimeouts& limits = options_.timeouts;
+  const int routerSum = endpoint_->publicAddresses().routerType() + deviceRouter_;
+  if (deviceRouter_ == kOnlyTcp || (RequestsRelaysAfterPunching() && routerSum > 2 * kKeepsPort)) {
     return milliseconds(0);
   }
-  if (routers == 2 * kChangesPort) return std::min(limits.p2p, milliseconds(400));
-  return IsSequential() ? std::min(limits.p2p, limits.p2pInTurn) : limits.p2p;
+  if (routerSum == 2 * kChangesPort) return std::min(limits.p2p, milliseconds(400));
+  return RequestsRelaysAfterPunching() ? std::min(limits.p2p, limits.p2pBeforeRelay) : limits.p2p;
 }
 
 bool Rendezvous::OneRouterChangesPorts() const {
-  return kit_->outside().router() + deviceRouter_ == kKeepsPort + kChangesPort;
+  return endpoint_->publicAddresses().routerType() + deviceRouter_ == kKeepsPort + kChangesPort;
 }
 
 // Returns the time between two requests for hole punching. It is shorter if each request goes to
 // only one server, so that all servers get one soon.
-milliseconds Rendezvous::PunchPeriod() const {
+milliseconds Rendezvous::PunchRequestInterval() const {
   constexpr size_t kManyServers = 4;
-  const bool takeTurns = options_.manners.asksOneServerAtATime && !OneRouterChangesPorts();
-  if (punch_) return milliseconds(takeTurns ? 200 : 1000);
-  return milliseconds(takeTurns && servers_.all().size() >= kManyServers ? 50 : 200);
+  const bool usesOneServer =
+      options_.connectOptions.usesOneServerAtATime && !OneRouterChangesPorts();
+  if (punchRequest_) return milliseconds(usesOneServer ? 200 : 1000);
+  return milliseconds(usesOneServer && servers_.servers().size() >= kManyServers ? 50 : 200);
 }
 
-milliseconds Rendezvous::OpenRoads(Clock::time_point now) {
-  constexpr milliseconds kLook{50};
-  constexpr milliseconds kRelayPeriod{500};
+milliseconds Rendezvous::OpenRoutes(Clock::time_point now) {
+  constexpr milliseconds kCheckInterval{50};
+  constexpr milliseconds kRelayRequestInterval{500};
 
-  if (now >= nextQuestion_ && servers_.MayAnswer(now)) {
-    nextQuestion_ = now + kQuestionPeriod;
-    for (const Server& server : servers_.all()) {
-      if (server.answer == Server::kSilent) Ask(server);
+  if (now >= nextQueryTime_ && servers_.IsWaitingForAnswers(now)) {
+    nextQueryTime_ = now + kQueryInterval;
+    for (const Server& server : servers_.servers()) {
+      if (server.answer == Server::kNoAnswer) QueryDevice(server);
     }
   }
-  const Road road = link_->info().road;
+  const RouteKind route = link_->info().route;
   const auto elapsed = now - stepStart_;
-  const milliseconds punchingTime = PunchingTime();
-  const milliseconds relayStart = IsSequential() ? punchingTime : milliseconds(0);
+  const milliseconds punchingTime = PunchingDuration();
+  const milliseconds relayStart = RequestsRelaysAfterPunching() ? punchingTime : milliseconds(0);
   const bool mayPunch = elapsed < punchingTime;
   const bool mayRelay =
-      road == Road::kNone && elapsed >= relayStart && elapsed < relayStart + kStepLimit;
-  if (road < Road::kRelay || (!mayPunch && !mayRelay)) {
-    if (road == Road::kNone) failure_ = UIDL_ER_NO_ROAD;
-    ports_.StopKnocking();
-    step_ = Step::kOver;
-    return kStepLimit;
+      route == RouteKind::kNone && elapsed >= relayStart && elapsed < relayStart + kStepTimeout;
+  if (route < RouteKind::kRelay || (!mayPunch && !mayRelay)) {
+    if (route == RouteKind::kNone) failureCode_ = UIDL_ER_NO_ROAD;
+    portSearch_.StopPunching();
+    step_ = Step::kEnded;
+    return kStepTimeout;
   }
-  if (road == Road::kNone) CheckAnswers(now);
-  if (punch_ && !searchesPorts_) SearchPorts();
-  if (mayPunch && now >= nextPunch_) {
-    nextPunch_ = now + PunchPeriod();
+  if (route == RouteKind::kNone) CheckForFailure(now);
+  if (punchRequest_ && !searchesPorts_) StartPortSearch();
+  if (mayPunch && now >= nextPunchRequestTime_) {
+    nextPunchRequestTime_ = now + PunchRequestInterval();
     RequestPunches();
   }
-  if (mayRelay && now >= nextRelay_) {
-    nextRelay_ = now + kRelayPeriod;
-    firstRelay_ = std::min(firstRelay_, now);
+  if (mayRelay && now >= nextRelayRequestTime_) {
+    nextRelayRequestTime_ = now + kRelayRequestInterval;
+    firstRelayRequestTime_ = std::min(firstRelayRequestTime_, now);
     RequestRelay();
   }
-  return kLook;
+  return kCheckInterval;
 }
 
 // Starts to guess or offer ports if exactly one of the two routers changes ports. This is checked
 // again until it starts, because this side's router type may become known only later.
-void Rendezvous::SearchPorts() {
-  if (!options_.manners.sendsProbes || !OneRouterChangesPorts()) return;
+void Rendezvous::StartPortSearch() {
+  if (!options_.connectOptions.sendsProbes || !OneRouterChangesPorts()) return;
   searchesPorts_ = true;
-  const Message knock = MakeKnock(*link_, MSG_KNOCK);
+  const Message punchMessage = MakePunchMessage(*link_, MSG_KNOCK);
   if (deviceRouter_ == kChangesPort) {
-    ports_.GuessPorts(OutsideAddresses(*punch_), knock);
+    portSearch_.GuessPorts(ReadPublicAddresses(*punchRequest_), punchMessage);
   } else {
-    ports_.OfferPorts(OutsideAddresses(*punch_), knock);
+    portSearch_.OfferPorts(ReadPublicAddresses(*punchRequest_), punchMessage);
   }
 }
 
 void Rendezvous::RequestPunches() {
-  std::vector<const Server*> able;
-  for (const Server& server : servers_.all()) {
-    if (isOldDevice_ || server.version >= kNewServer) able.push_back(&server);
+  std::vector<const Server*> usable;
+  for (const Server& server : servers_.servers()) {
+    if (isOldDevice_ || server.protocolVersion >= kFirstRandomIdProtocol) usable.push_back(&server);
   }
-  if (able.empty()) return;
-  const Server* const first = servers_.Find(firstToKnow_);
-  if (OneRouterChangesPorts() && std::ranges::count(able, first) != 0) {
-    able = {first};  // ports will be guessed close to the one that this server has seen
-  } else if (options_.manners.asksOneServerAtATime) {
-    able = {able[nextServer_++ % able.size()]};
+  if (usable.empty()) return;
+  const Server* const first = servers_.FindServer(firstServerWithDevice_);
+  if (OneRouterChangesPorts() && std::ranges::count(usable, first) != 0) {
+    usable = {first};  // ports will be guessed close to the one that this server has seen
+  } else if (options_.connectOptions.usesOneServerAtATime) {
+    usable = {usable[nextServerIndex_++ % usable.size()]};
   }
-  for (const Server* server : able) RequestPunch(*server);
+  for (const Server* server : usable) RequestPunch(*server);
 }
 
 // Asks a server to arrange hole punching. Fields of the message, by byte offset:
@@ -392,38 +400,42 @@ void Rendezvous::RequestPunches() {
 //   112  eight public addresses of this side; left out for older servers
 //   240  a u32 flag for each public address; left out for older servers
 void Rendezvous::RequestPunch(const Server& server) {
-  const bool isLong = server.version >= kAddressServer;
+  const bool isLong = server.protocolVersion >= kFirstAddressProtocol;
   Message request(MSG_P2P_REQUEST, kToPunchingServer, isOldDevice_ ? 52 : isLong ? 288 : 112);
-  request.Set(16, link_->uid());
+  request.SetText(16, link_->uid());
   if (!isOldDevice_) {
-    if (link_->options().usesLan) request.Set(36, kit_->LocalAddresses());
-    request.Set(100, link_->id());
-    request.Set(108, kit_->outside().router());
-    if (isLong) kit_->outside().Write(request, 112, 240);
+    if (link_->options().usesLan) request.SetAddresses(36, endpoint_->LocalAddresses());
+    request.SetId(100, link_->id());
+    request.SetNumber32(108, endpoint_->publicAddresses().routerType());
+    if (isLong) endpoint_->publicAddresses().WriteTo(request, 112, 240);
   }
-  kit_->Send(request, server.address);
-  if (options_.manners.sendsProbes && kit_->outside().router() != kChangesPort) {
-    const auto isOther = [&](const Server& one) { return !IsSame(one.address, server.address); };
-    const auto other = std::ranges::find_if(servers_.all(), isOther);
-    const uint16_t port = other == servers_.all().end() ? 0 : ntohs(other->address.sin_port);
-    kit_->Send(request, ExtraPort(server.address, port, extraPorts_++));
+  endpoint_->Send(request, server.address);
+  if (options_.connectOptions.sendsProbes &&
+      endpoint_->publicAddresses().routerType() != kChangesPort) {
+    const auto isOther = [&](const Server& one) {
+      return !IsSameAddress(one.address, server.address);
+    };
+    const auto other = std::ranges::find_if(servers_.servers(), isOther);
+    const uint16_t port = other == servers_.servers().end() ? 0 : ntohs(other->address.sin_port);
+    endpoint_->Send(request, PickExtraPort(server.address, port, extraPortCount_++));
   }
 }
 
 void Rendezvous::RequestRelay() {
   // An older device can't distinguish two sessions of this client behind a relay. Don't request a
   // relay if a session with this device is already open.
-  if (isOldDevice_ && kit_->Reaches(link_->uid())) return;
-  link_->ExpectAnswer(Road::kRelay);
-  for (const Server& server : servers_.all()) {
-    if (server.relays) {
+  if (isOldDevice_ && endpoint_->IsConnectedTo(link_->uid())) return;
+  link_->StartRoundTripMeasurement(RouteKind::kRelay);
+  for (const Server& server : servers_.servers()) {
+    if (server.canRelay) {
       // Each request makes an older device reserve a session for a while. Send it to one server
       // only.
-      if (isOldDevice_ && !server.isChosen) continue;
-      kit_->Send(servers_.RelayStart(server, isOldDevice_, kit_->outside().router()),
-                 server.address);
-    } else if (isOldDevice_ || server.version >= kNewServer) {
-      kit_->Send(servers_.RelayRequest(server, isOldDevice_), server.address);
+      if (isOldDevice_ && !server.isChosenRelay) continue;
+      endpoint_->Send(servers_.MakeRelayStartMessage(server, isOldDevice_,
+                                                     endpoint_->publicAddresses().routerType()),
+                      server.address);
+    } else if (isOldDevice_ || server.protocolVersion >= kFirstRandomIdProtocol) {
+      endpoint_->Send(servers_.MakeRelayRequest(server, isOldDevice_), server.address);
     }
   }
 }
@@ -444,32 +456,32 @@ void Rendezvous::RequestRelay() {
 //   492  32 bytes from the punch request, returned unchanged
 //   524  address of the relay
 //   540  u32 duration of the connect in milliseconds
-Message Rendezvous::MakeReport(int result) const {
-  constexpr uint8_t kKinds[] = {2, 0, 1, 1, 0xFF};
+Message Rendezvous::MakeResultReport(int result) const {
+  constexpr uint8_t kRouteCodes[] = {2, 0, 1, 1, 0xFF};
   const Link::Info info = link_->info();
   Message report(MSG_CONNECT_RESULT, kToServer, 544);
-  report.Set(16, link_->uid());
-  if (info.road != Road::kNone) {
-    report.Set(36, info.address);
+  report.SetText(16, link_->uid());
+  if (info.route != RouteKind::kNone) {
+    report.SetAddress(36, info.destination);
     report.SetByte(37, 0);  // this address is sent without its family
-    if (info.road >= Road::kRelay) report.Set(524, info.address);
+    if (info.route >= RouteKind::kRelay) report.SetAddress(524, info.destination);
   }
-  report.SetByte(52, info.router);
-  report.SetByte(53, kit_->outside().router());
-  report.SetByte(54, kKinds[static_cast<int>(info.road)]);
-  report.Set(56, result);
-  report.Set(60, info.version);
-  report.Set(64, kKitVersion);
-  report.Set(68, link_->id());
-  report.Set(76, kit_->LocalAddresses());
-  kit_->outside().Write(report, 140, 460);
-  if (punch_) {
-    report.Set(268, HomeAddresses(*punch_));
-    report.Set(332, OutsideAddresses(*punch_));
-    for (size_t i = 0; i < 32; ++i) report.SetByte(492 + i, punch_->Byte(260 + i));
+  report.SetByte(52, info.peerRouter);
+  report.SetByte(53, endpoint_->publicAddresses().routerType());
+  report.SetByte(54, kRouteCodes[static_cast<int>(info.route)]);
+  report.SetNumber32(56, result);
+  report.SetNumber32(60, info.peerVersion);
+  report.SetNumber32(64, kLibraryVersion);
+  report.SetId(68, link_->id());
+  report.SetAddresses(76, endpoint_->LocalAddresses());
+  endpoint_->publicAddresses().WriteTo(report, 140, 460);
+  if (punchRequest_) {
+    report.SetAddresses(268, ReadLocalAddresses(*punchRequest_));
+    report.SetAddresses(332, ReadPublicAddresses(*punchRequest_));
+    for (size_t i = 0; i < 32; ++i) report.SetByte(492 + i, punchRequest_->Byte(260 + i));
   }
   const auto time = std::chrono::duration_cast<milliseconds>(Clock::now() - start_);
-  report.Set(540, time.count());
+  report.SetNumber32(540, time.count());
   return report;
 }
 
@@ -482,21 +494,24 @@ Message Rendezvous::MakeReport(int result) const {
 //   54  u8 type of the route: 0 P2P, 1 relay, 2 LAN
 void Rendezvous::ReportToOldServer() {
   const Link::Info info = link_->info();
-  const bool hasOldTcpRelay = info.road == Road::kTcpRelay && info.relayProtocol < kReportServer;
-  const auto hasAnswered = [](const Server& one) { return one.version != 0; };
-  const auto first = std::ranges::find_if(servers_.all(), hasAnswered);
-  if (!hasOldTcpRelay && (first == servers_.all().end() || first->version >= kReportServer)) return;
+  const bool hasOldTcpRelay =
+      info.route == RouteKind::kTcpRelay && info.relayProtocol < kFirstReportProtocol;
+  const auto hasAnswered = [](const Server& one) { return one.protocolVersion != 0; };
+  const auto first = std::ranges::find_if(servers_.servers(), hasAnswered);
+  if (!hasOldTcpRelay &&
+      (first == servers_.servers().end() || first->protocolVersion >= kFirstReportProtocol))
+    return;
   Message report(MSG_CONNECT_SUCCESS, kToServer, 56);
-  report.Set(16, link_->uid());
-  report.Set(36, info.address);
+  report.SetText(16, link_->uid());
+  report.SetAddress(36, info.destination);
   report.SetByte(37, 0);
-  report.SetByte(52, info.router);
-  report.SetByte(53, kit_->outside().router());
-  report.SetByte(54, info.road == Road::kLan ? 2 : info.road == Road::kP2p ? 0 : 1);
+  report.SetByte(52, info.peerRouter);
+  report.SetByte(53, endpoint_->publicAddresses().routerType());
+  report.SetByte(54, info.route == RouteKind::kLan ? 2 : info.route == RouteKind::kP2p ? 0 : 1);
   if (hasOldTcpRelay) {
     link_->SendToTcpRelay(report);
   } else {
-    kit_->Send(report, info.road == Road::kRelay ? info.address : first->address);
+    endpoint_->Send(report, info.route == RouteKind::kRelay ? info.destination : first->address);
   }
 }
 

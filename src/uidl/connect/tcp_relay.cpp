@@ -11,28 +11,30 @@ namespace {
 
 using std::chrono::seconds;
 
-constexpr seconds kConnectLimit{5};
-constexpr seconds kAnswerLimit{60};
-constexpr seconds kPeriod{2};
+constexpr seconds kConnectTimeout{5};
+constexpr seconds kAnswerTimeout{60};
+constexpr seconds kRequestInterval{2};
 
-constexpr seconds kDenialTime{2};  // after a denial, how long another master may still name servers
+constexpr seconds kDenialGracePeriod{
+    2};  // after a denial, how long another master may still name servers
 
 }  // namespace
 
-TcpRelay::TcpRelay(std::shared_ptr<Kit> kit, std::shared_ptr<const Masters> masters,
-                   std::shared_ptr<Link> link, const TcpRelayOptions& options)
-    : kit_(std::move(kit)),
+TcpRelay::TcpRelay(std::shared_ptr<Endpoint> endpoint,
+                   std::shared_ptr<const MasterAddresses> masters, std::shared_ptr<Link> link,
+                   const TcpRelayOptions& options)
+    : endpoint_(std::move(endpoint)),
       masters_(std::move(masters)),
       link_(std::move(link)),
       options_(options),
       servers_(link_->uid(), link_->id(), options.wakesDevices) {
   // Query each master on another port, since the network may block some ports.
-  const std::vector<uint16_t>& ports = kit_->options().masterTcpPorts;
+  const std::vector<uint16_t>& ports = endpoint_->options().masterTcpPorts;
   const std::vector<sockaddr_in> addresses = masters_->addresses();
   for (size_t i = 0; i < std::min(addresses.size(), ports.size()); ++i) {
     sockaddr_in master = addresses[i];
     master.sin_port = htons(ports[i]);
-    Start(&TcpRelay::AskMaster, master);
+    StartThread(&TcpRelay::QueryMaster, master);
   }
 }
 
@@ -49,171 +51,177 @@ TcpRelay::~TcpRelay() {
 void TcpRelay::Stop() {
   const std::lock_guard lock(mutex_);
   stop_ = true;
-  for (const auto& stream : streams_) stream->End();
+  for (const auto& stream : streams_) stream->Close();
 }
 
-bool TcpRelay::Carries(const Link& link) const {
+bool TcpRelay::IsUsedBy(const Link& link) const {
   const std::lock_guard lock(mutex_);
-  return std::ranges::any_of(streams_, [&](const auto& stream) { return link.Uses(*stream); });
+  return std::ranges::any_of(streams_,
+                             [&](const auto& stream) { return link.UsesTransport(*stream); });
 }
 
-void TcpRelay::Report(const Message& report) {
+void TcpRelay::SendReport(const Message& report) {
   const std::lock_guard lock(mutex_);
-  for (const auto& server : std::exchange(wantReport_, {})) {
+  for (const auto& server : std::exchange(reportStreams_, {})) {
     server->Send(report);
-    if (!link_->Uses(*server)) server->End();
+    if (!link_->UsesTransport(*server)) server->Close();
   }
 }
 
-bool TcpRelay::isDenied() const {
+bool TcpRelay::isDeviceDenied() const {
   const std::lock_guard lock(mutex_);
-  return servers_.all().empty() && denied_ != Clock::time_point() &&
-         Clock::now() - denied_ >= kDenialTime;
+  return servers_.servers().empty() && firstDenialTime_ != Clock::time_point() &&
+         Clock::now() - firstDenialTime_ >= kDenialGracePeriod;
 }
 
 // Once a server has the device online, the others' answers no longer count: they may not know yet
 // that the device is awake.
-int TcpRelay::failure() const {
+int TcpRelay::failureCode() const {
   const std::lock_guard lock(mutex_);
-  return knowsDevice_ ? 0 : servers_.failure(Clock::now());
+  return isDeviceOnline_ ? 0 : servers_.failureCode(Clock::now());
 }
 
-int TcpRelay::WhatIsMissing() const {
-  if (!hasMaster_) return UIDL_ER_TCP_MASTERS_SILENT;
-  if (knowsDevice_) return hasReachedLimit_ ? UIDL_ER_RELAY_LIMIT : UIDL_ER_NO_ROAD;
+int TcpRelay::NoRouteError() const {
+  if (!hasMasterAnswered_) return UIDL_ER_TCP_MASTERS_SILENT;
+  if (isDeviceOnline_) return isRelayLimitReached_ ? UIDL_ER_RELAY_LIMIT : UIDL_ER_NO_ROAD;
   const std::lock_guard lock(mutex_);
-  if (servers_.all().empty() && denied_ != Clock::time_point()) return UIDL_ER_DEVICE_DENIED;
-  if (!hasServers_) return UIDL_ER_SERVERS_SILENT;
-  const int failure = servers_.failure(Clock::now());
+  if (servers_.servers().empty() && firstDenialTime_ != Clock::time_point())
+    return UIDL_ER_DEVICE_DENIED;
+  if (!hasReachedServer_) return UIDL_ER_SERVERS_SILENT;
+  const int failure = servers_.failureCode(Clock::now());
   return failure != 0 ? failure : UIDL_ER_DEVICE_OFFLINE;
 }
 
-void TcpRelay::Start(Conversation talk, const sockaddr_in& address) {
+void TcpRelay::StartThread(StreamHandler handler, const sockaddr_in& address) {
   const std::lock_guard lock(mutex_);
   if (stop_) return;
-  ++running_;
+  ++runningThreads_;
   std::thread thread;
-  const bool runs = base::StartThread(thread, "uidl_tcp", [this, talk, address] {
-    if (const auto stream = TcpStream::Connect(address, kConnectLimit, stop_)) {
+  const bool runs = base::StartThread(thread, "uidl_tcp", [this, handler, address] {
+    if (const auto stream = TcpStream::Connect(address, kConnectTimeout, stop_)) {
       {
         const std::lock_guard lock(mutex_);
         streams_.push_back(stream);
-        if (stop_) stream->End();
+        if (stop_) stream->Close();
       }
-      (this->*talk)(*stream);
+      (this->*handler)(*stream);
       const std::lock_guard lock(mutex_);
-      if (!wantReport_.contains(stream) && !link_->Uses(*stream)) stream->End();
+      if (!reportStreams_.contains(stream) && !link_->UsesTransport(*stream)) stream->Close();
     }
-    --running_;
+    --runningThreads_;
   });
   if (runs) {
     threads_.push_back(std::move(thread));
   } else {
-    --running_;
+    --runningThreads_;
   }
 }
 
 // Masters and servers listen on the same TCP ports. The servers are contacted on the port on which
 // this master has answered, since the network doesn't block this port.
-void TcpRelay::AskMaster(TcpStream& master) {
-  const auto answer =
-      Ask(master, MakeDeviceQuery(link_->uid()),
-          {MSG_QUERY_DEVICE5_R, MSG_QUERY_DEVICE4_R, MSG_QUERY_DEVICE2_R, MSG_DEVICE_DENIED},
-          seconds(1));
+void TcpRelay::QueryMaster(TcpStream& master) {
+  const auto answer = SendUntilAnswered(
+      master, MakeDeviceQuery(link_->uid()),
+      {MSG_QUERY_DEVICE5_R, MSG_QUERY_DEVICE4_R, MSG_QUERY_DEVICE2_R, MSG_DEVICE_DENIED},
+      seconds(1));
   if (!answer) return;
-  const NamedServers named = HearMaster(*kit_, link_->uid(), *answer, options_.needsAdvance);
-  hasMaster_ = true;
+  const ServerListResult named =
+      HandleMasterAnswer(*endpoint_, link_->uid(), *answer, options_.requiresAdvanceMode);
+  hasMasterAnswered_ = true;
   if (answer->command() == MSG_DEVICE_DENIED) {
     const std::lock_guard lock(mutex_);
-    if (denied_ == Clock::time_point()) denied_ = Clock::now();
+    if (firstDenialTime_ == Clock::time_point()) firstDenialTime_ = Clock::now();
     return;
   }
-  if (named.failure == UIDL_ER_DEVICE_DENIED) return link_->Refuse(named.failure);
+  if (named.error == UIDL_ER_DEVICE_DENIED) return link_->SetRefusalReason(named.error);
   for (sockaddr_in server : named.addresses) {
     server.sin_port = master.address().sin_port;
     std::unique_lock lock(mutex_);
-    const bool isNew = servers_.Add(server, Clock::now());
+    const bool isNew = servers_.AddServer(server, Clock::now());
     lock.unlock();
-    if (isNew) Start(&TcpRelay::AskServer, server);
+    if (isNew) StartThread(&TcpRelay::RequestRelay, server);
   }
 }
 
-void TcpRelay::AskServer(TcpStream& server) {
-  hasServers_ = true;
-  const auto device = AskForDevice(server);
+void TcpRelay::RequestRelay(TcpStream& server) {
+  hasReachedServer_ = true;
+  const auto device = WaitForDevice(server);
   if (!device) return;
-  knowsDevice_ = true;
-  if (options_.onlyLooks) return link_->WakeOpener();
-  link_->SetPeer(device->Number(56), 0, device->Byte(52));
+  isDeviceOnline_ = true;
+  if (options_.onlyChecksPresence) return link_->WakeConnectHandler();
+  link_->SetPeerInfo(device->Number32(56), 0, device->Byte(52));
   const bool isOld = IsOldDevice(*device);
-  const auto end = Clock::now() + kAnswerLimit;
-  while (IsWanted(server) && Clock::now() < end) {
-    if (HasRelay() || (isOld && kit_->Reaches(link_->uid()))) {
-      server.Read(Clock::now() + kPeriod);
+  const auto end = Clock::now() + kAnswerTimeout;
+  while (IsStillNeeded(server) && Clock::now() < end) {
+    if (HasChosenRelay() || (isOld && endpoint_->IsConnectedTo(link_->uid()))) {
+      server.Read(Clock::now() + kRequestInterval);
       continue;
     }
-    const Message request =
-        WithEntry(server, [&](const auto& entry) { return servers_.RelayRequest(entry, isOld); });
-    const auto answer = Ask(server, request, {MSG_RLY_REQUEST_R, MSG_RLY_REQUEST_R2}, kPeriod);
+    const Message request = WithServerEntry(
+        server, [&](const auto& entry) { return servers_.MakeRelayRequest(entry, isOld); });
+    const auto answer = SendUntilAnswered(server, request, {MSG_RLY_REQUEST_R, MSG_RLY_REQUEST_R2},
+                                          kRequestInterval);
     if (!answer) return;
-    const int refusal =
-        WithEntry(server, [&](auto& entry) { return servers_.OnRelayAnswer(*answer, entry); });
+    const int refusal = WithServerEntry(
+        server, [&](auto& entry) { return servers_.OnRelayAnswer(*answer, entry); });
     if (refusal == UIDL_ER_RELAY_LIMIT) {
-      hasReachedLimit_ = true;
+      isRelayLimitReached_ = true;
     } else if (refusal != 0) {
-      return link_->Refuse(refusal);
+      return link_->SetRefusalReason(refusal);
     }
-    if (!WithEntry(server, [](const auto& entry) { return entry.isChosen; })) {
-      server.Read(Clock::now() + kPeriod);
+    if (!WithServerEntry(server, [](const auto& entry) { return entry.isChosenRelay; })) {
+      server.Read(Clock::now() + kRequestInterval);
       continue;
     }
-    if (isOld) link_->SetOldPeer();
-    link_->ExpectAnswer(Road::kTcpRelay);
-    const uint8_t router = kit_->outside().router();
-    const Message begin = WithEntry(
-        server, [&](const auto& entry) { return servers_.RelayStart(entry, isOld, router); });
-    auto start = Ask(server, begin, {MSG_RLY_SESSION_START}, kPeriod);
+    if (isOld) link_->UseShortId();
+    link_->StartRoundTripMeasurement(RouteKind::kTcpRelay);
+    const uint8_t router = endpoint_->publicAddresses().routerType();
+    const Message begin = WithServerEntry(server, [&](const auto& entry) {
+      return servers_.MakeRelayStartMessage(entry, isOld, router);
+    });
+    auto start = SendUntilAnswered(server, begin, {MSG_RLY_SESSION_START}, kRequestInterval);
     if (!start) {
-      WithEntry(server, [](auto& entry) { entry.relays = entry.isChosen = false; });
+      WithServerEntry(server, [](auto& entry) { entry.canRelay = entry.isChosenRelay = false; });
       return;
     }
-    return PassOn(std::move(start), server, end);
+    return ForwardMessages(std::move(start), server, end);
   }
 }
 
 // Passes the relay's messages to the endpoint while the session uses this relay. Until the given
 // time, messages are passed on even if the session doesn't use the relay yet.
-void TcpRelay::PassOn(std::optional<Message> message, TcpStream& relay, Clock::time_point end) {
-  const std::shared_ptr<TcpStream> carrier = Find(relay);
-  while (message || (!relay.hasEnded() && (link_->Uses(relay) || Clock::now() < end))) {
-    if (message) kit_->Post(std::move(*message), {carrier, relay.address()});
-    message = relay.Read(Clock::now() + kPeriod);
+void TcpRelay::ForwardMessages(std::optional<Message> message, TcpStream& relay,
+                               Clock::time_point end) {
+  const std::shared_ptr<TcpStream> carrier = FindStream(relay);
+  while (message || (!relay.hasEnded() && (link_->UsesTransport(relay) || Clock::now() < end))) {
+    if (message) endpoint_->QueueReceivedMessage(std::move(*message), {carrier, relay.address()});
+    message = relay.Read(Clock::now() + kRequestInterval);
   }
 }
 
 // Keeps asking a server until it has the device online, and returns that answer. A server that
 // doesn't know the device is asked again as well, since the device may still log in there.
-std::optional<Message> TcpRelay::AskForDevice(TcpStream& server) {
-  const std::shared_ptr<TcpStream> stream = Find(server);
-  const auto end = Clock::now() + kAnswerLimit;
-  while (IsWanted(server) && Clock::now() < end) {
-    const Message question =
-        WithEntry(server, [&](const auto& entry) { return servers_.Question(entry); });
-    const auto answer = Ask(server, question,
-                            {MSG_PRECHECK_R, MSG_PRECHECK2_R, MSG_PRECHECK_ERR,
-                             MSG_PRECHECK_SLEEPING, MSG_PRECHECK_UNKNOWN},
-                            seconds(1));
+std::optional<Message> TcpRelay::WaitForDevice(TcpStream& server) {
+  const std::shared_ptr<TcpStream> stream = FindStream(server);
+  const auto end = Clock::now() + kAnswerTimeout;
+  while (IsStillNeeded(server) && Clock::now() < end) {
+    const Message query = WithServerEntry(
+        server, [&](const auto& entry) { return servers_.MakePresenceQuery(entry); });
+    const auto answer = SendUntilAnswered(server, query,
+                                          {MSG_PRECHECK_R, MSG_PRECHECK2_R, MSG_PRECHECK_ERR,
+                                           MSG_PRECHECK_SLEEPING, MSG_PRECHECK_UNKNOWN},
+                                          seconds(1));
     if (!answer) break;
     bool isOnLine = false;
-    const int refusal = WithEntry(server, [&](auto& entry) {
+    const int refusal = WithServerEntry(server, [&](auto& entry) {
       const int refusal = servers_.OnDeviceAnswer(*answer, entry, Clock::now());
-      const bool wantsReport = refusal == 0 && entry.version >= kReportServer;
-      if (wantsReport && !options_.onlyLooks) wantReport_.insert(stream);
-      isOnLine = entry.answer == DeviceServers::Server::kKnowsDevice;
+      const bool wantsReport = refusal == 0 && entry.protocolVersion >= kFirstReportProtocol;
+      if (wantsReport && !options_.onlyChecksPresence) reportStreams_.insert(stream);
+      isOnLine = entry.answer == DeviceServers::Server::kDeviceOnline;
       return refusal;
     });
     if (refusal != 0) {
-      link_->Refuse(refusal);
+      link_->SetRefusalReason(refusal);
       break;
     }
     if (isOnLine) return answer;
@@ -222,29 +230,31 @@ std::optional<Message> TcpRelay::AskForDevice(TcpStream& server) {
   return std::nullopt;
 }
 
-bool TcpRelay::HasRelay() const {
+bool TcpRelay::HasChosenRelay() const {
   const std::lock_guard lock(mutex_);
-  return servers_.HasRelay();
+  return servers_.HasChosenRelay();
 }
 
-bool TcpRelay::IsWanted(const TcpStream& stream) const {
+bool TcpRelay::IsStillNeeded(const TcpStream& stream) const {
   return !stop_ && !stream.hasEnded() && link_->status() == kInvalidSession;
 }
 
-std::shared_ptr<TcpStream> TcpRelay::Find(const TcpStream& stream) const {
+std::shared_ptr<TcpStream> TcpRelay::FindStream(const TcpStream& stream) const {
   const std::lock_guard lock(mutex_);
   return *std::ranges::find(streams_, &stream, &std::shared_ptr<TcpStream>::get);
 }
 
-std::optional<Message> TcpRelay::Ask(TcpStream& stream, const Message& question,
-                                     std::initializer_list<Command> answers, milliseconds period) {
-  const auto end = Clock::now() + kAnswerLimit;
+std::optional<Message> TcpRelay::SendUntilAnswered(TcpStream& stream, const Message& request,
+                                                   std::initializer_list<Command> answerCommands,
+                                                   milliseconds interval) {
+  const auto end = Clock::now() + kAnswerTimeout;
   while (!stop_ && Clock::now() < end) {
-    if (!stream.Send(question)) break;
-    const auto next = Clock::now() + period;
+    if (!stream.Send(request)) break;
+    const auto next = Clock::now() + interval;
     while (auto message = stream.Read(next)) {
       if (message->command() == MSG_PRECHECK_ERR && ReadRefusal(*message) == 0) continue;
-      if (std::ranges::find(answers, message->command()) != answers.end()) return message;
+      if (std::ranges::find(answerCommands, message->command()) != answerCommands.end())
+        return message;
     }
   }
   return std::nullopt;

@@ -14,9 +14,9 @@
 namespace uidl {
 
 struct TcpRelayOptions {
-  bool onlyLooks = false;  // only find out whether the device is online
+  bool onlyChecksPresence = false;  // only find out whether the device is online
   bool wakesDevices = false;
-  bool needsAdvance = false;  // use only masters that offer the advance mode
+  bool requiresAdvanceMode = false;  // use only masters that offer the advance mode
 };
 
 // Connects to all masters and servers at the same time, each on its own thread, until a server
@@ -24,72 +24,73 @@ struct TcpRelayOptions {
 // session.
 class TcpRelay {
  public:
-  TcpRelay(std::shared_ptr<Kit> kit, std::shared_ptr<const Masters> masters,
+  TcpRelay(std::shared_ptr<Endpoint> endpoint, std::shared_ptr<const MasterAddresses> masters,
            std::shared_ptr<Link> link, const TcpRelayOptions& options);
   ~TcpRelay();
 
   // Closes all connections, including that of the relay.
   void Stop();
   // Returns whether the session's messages are sent over one of these connections.
-  bool Carries(const Link& link) const;
+  bool IsUsedBy(const Link& link) const;
   // Sends the report about the result of the connect to the servers that expect it.
-  void Report(const Message& report);
+  void SendReport(const Message& report);
   // Returns whether a server has reported that the device is online.
-  bool knowsDevice() const { return knowsDevice_; }
+  bool isDeviceOnline() const { return isDeviceOnline_; }
   // Returns whether a master has denied the device, and no other master has named its servers.
-  bool isDenied() const;
+  bool isDeviceDenied() const;
   // Returns the error if the device can't be reached according to its servers, or 0 while it still
   // may.
-  int failure() const;
+  int failureCode() const;
   // Returns whether all masters and servers have been tried in vain.
-  bool hasFailed() const { return running_ == 0; }
+  bool hasFailed() const { return runningThreads_ == 0; }
   // Returns the error that explains why there is no route yet.
-  int WhatIsMissing() const;
+  int NoRouteError() const;
 
  private:
-  using Conversation = void (TcpRelay::*)(TcpStream& stream);
+  using StreamHandler = void (TcpRelay::*)(TcpStream& stream);
 
   // Connects to the address on a new thread, and calls the handler with the connection.
-  void Start(Conversation talk, const sockaddr_in& address);
+  void StartThread(StreamHandler handler, const sockaddr_in& address);
   // Gets the device's servers from a master, and starts RequestRelay for each of them.
-  void AskMaster(TcpStream& master);
+  void QueryMaster(TcpStream& master);
   // Waits until a server has the device online, then tries to use the server as the relay.
-  void AskServer(TcpStream& server);
+  void RequestRelay(TcpStream& server);
   // Returns whether the connection is open and the session still has no route.
-  bool IsWanted(const TcpStream& stream) const;
+  bool IsStillNeeded(const TcpStream& stream) const;
   // Repeats a request until an answer with one of these commands arrives. Returns nullopt if none
   // does.
-  std::optional<Message> Ask(TcpStream& stream, const Message& question,
-                             std::initializer_list<Command> answers, milliseconds period);
-  void PassOn(std::optional<Message> message, TcpStream& relay, Clock::time_point end);
-  std::optional<Message> AskForDevice(TcpStream& server);
-  bool HasRelay() const;
+  std::optional<Message> SendUntilAnswered(TcpStream& stream, const Message& request,
+                                           std::initializer_list<Command> answerCommands,
+                                           milliseconds interval);
+  void ForwardMessages(std::optional<Message> message, TcpStream& relay, Clock::time_point end);
+  std::optional<Message> WaitForDevice(TcpStream& server);
+  bool HasChosenRelay() const;
   // Calls a function with the server's entry in the list of servers, while the list is locked.
   template <class Call>
-  auto WithEntry(const TcpStream& server, Call call) {
+  auto WithServerEntry(const TcpStream& server, Call call) {
     const std::lock_guard lock(mutex_);
-    return call(*servers_.Find(server.address()));
+    return call(*servers_.FindServer(server.address()));
   }
-  std::shared_ptr<TcpStream> Find(const TcpStream& stream) const;
+  std::shared_ptr<TcpStream> FindStream(const TcpStream& stream) const;
 
-  const std::shared_ptr<Kit> kit_;
-  const std::shared_ptr<const Masters> masters_;
+  const std::shared_ptr<Endpoint> endpoint_;
+  const std::shared_ptr<const MasterAddresses> masters_;
   const std::shared_ptr<Link> link_;
   const TcpRelayOptions options_;
   std::atomic<bool> stop_ = false;
-  std::atomic<bool> hasMaster_ = false;
-  std::atomic<bool> hasServers_ = false;
-  std::atomic<bool> knowsDevice_ = false;
-  std::atomic<int> running_ = 0;  // number of running threads
-  std::atomic<bool> hasReachedLimit_ = false;
+  std::atomic<bool> hasMasterAnswered_ = false;
+  std::atomic<bool> hasReachedServer_ = false;
+  std::atomic<bool> isDeviceOnline_ = false;
+  std::atomic<int> runningThreads_ = 0;  // number of running threads
+  std::atomic<bool> isRelayLimitReached_ = false;
 
   mutable std::mutex mutex_;
   // Guarded by mutex_:
   DeviceServers servers_;
-  Clock::time_point denied_;  // when a master first denied the device
+  Clock::time_point firstDenialTime_;  // when a master first denied the device
   std::vector<std::shared_ptr<TcpStream>> streams_;
   // The connections to servers that expect a report. They stay open until it is sent.
-  std::set<std::shared_ptr<TcpStream>> wantReport_;
+  std::set<std::shared_ptr<TcpStream>> reportStreams_;
   std::vector<std::thread> threads_;
 };
 

@@ -4,38 +4,40 @@
 
 namespace uidl {
 
-Device::Device(const std::shared_ptr<Kit>& kit, const Intake::Options& options)
-    : kit_(kit),
-      intake_(std::make_shared<Intake>(kit, options)),
-      callers_(std::make_shared<Callers>(kit, intake_, [this](const sockaddr_in& server) {
-        if (const auto login = this->login()) login->ShowExtraPort(server);
-      })) {
-  kit_->Join(intake_);
-  kit_->Join(callers_);
+Device::Device(const std::shared_ptr<Endpoint>& endpoint, const SessionAcceptor::Options& options)
+    : endpoint_(endpoint),
+      acceptor_(std::make_shared<SessionAcceptor>(endpoint, options)),
+      announcedClients_(std::make_shared<AnnouncedClients>(endpoint, acceptor_,
+                                                           [this](const sockaddr_in& server) {
+                                                             if (const auto login = this->login())
+                                                               login->SendLoginToExtraPort(server);
+                                                           })) {
+  endpoint_->AddHandler(acceptor_);
+  endpoint_->AddHandler(announcedClients_);
 }
 
 Device::~Device() {
-  kit_->Leave(*callers_);
-  if (const auto login = this->login()) kit_->Leave(*login);
-  kit_->Leave(*intake_);
-  intake_->End();
+  endpoint_->RemoveHandler(*announcedClients_);
+  if (const auto login = this->login()) endpoint_->RemoveHandler(*login);
+  endpoint_->RemoveHandler(*acceptor_);
+  acceptor_->Stop();
 }
 
-bool Device::LogIn(const Login::Options& options, Login::Reports reports) {
-  const auto login = std::make_shared<Login>(kit_, options, std::move(reports));
+bool Device::StartLogin(const Login::Options& options, Login::Callbacks callbacks) {
+  const auto login = std::make_shared<Login>(endpoint_, options, std::move(callbacks));
   std::shared_ptr<Login> earlier;
   {
     const std::lock_guard lock(mutex_);
     if (login_ && !login_->hasEnded()) return false;
     earlier = std::exchange(login_, login);
   }
-  intake_->SetLogin(login);
-  if (earlier) kit_->Leave(*earlier);
-  kit_->Join(login);
+  acceptor_->SetLogin(login);
+  if (earlier) endpoint_->RemoveHandler(*earlier);
+  endpoint_->AddHandler(login);
   return true;
 }
 
-bool Device::LogsIn() const {
+bool Device::HasActiveLogin() const {
   const auto login = this->login();
   return login && !login->hasEnded();
 }

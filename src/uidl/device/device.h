@@ -1,7 +1,7 @@
 // The device that runs in this process: it accepts clients and logs in to the servers.
 #pragma once
 
-#include "uidl/device/callers.h"
+#include "uidl/device/announced_clients.h"
 #include "uidl/device/login.h"
 
 namespace uidl {
@@ -10,20 +10,20 @@ namespace uidl {
 // find it once it has logged in. All functions are thread-safe.
 class Device {
  public:
-  Device(const std::shared_ptr<Kit>& kit, const Intake::Options& options);
+  Device(const std::shared_ptr<Endpoint>& endpoint, const SessionAcceptor::Options& options);
   ~Device();
 
   // Starts to log in to the servers. Returns false if an earlier log-in is still active.
-  bool LogIn(const Login::Options& options, Login::Reports reports);
-  bool LogsIn() const;
+  bool StartLogin(const Login::Options& options, Login::Callbacks callbacks);
+  bool HasActiveLogin() const;
   // Returns the latest log-in, or null if there was none.
   std::shared_ptr<Login> login() const;
-  Intake& intake() const { return *intake_; }
+  SessionAcceptor& acceptor() const { return *acceptor_; }
 
  private:
-  const std::shared_ptr<Kit> kit_;
-  const std::shared_ptr<Intake> intake_;
-  const std::shared_ptr<Callers> callers_;
+  const std::shared_ptr<Endpoint> endpoint_;
+  const std::shared_ptr<SessionAcceptor> acceptor_;
+  const std::shared_ptr<AnnouncedClients> announcedClients_;
 
   mutable std::mutex mutex_;
   std::shared_ptr<Login> login_;  // guarded by mutex_

@@ -10,22 +10,23 @@ namespace {
 
 using std::chrono::seconds;
 
-constexpr seconds kConnectLimit{5};
-constexpr seconds kAnswerLimit{5};
-constexpr seconds kPause{300};  // before the next attempt when no server can be reached
-constexpr seconds kShortLife{1};
+constexpr seconds kConnectTimeout{5};
+constexpr seconds kAnswerTimeout{5};
+constexpr seconds kRetryPause{300};  // before the next attempt when no server can be reached
+constexpr seconds kMinLinkDuration{1};
 constexpr std::chrono::hours kRefreshPeriod{24};
 
 }  // namespace
 
-ServerLink::ServerLink(std::shared_ptr<Kit> kit, const Member& login,
-                       std::shared_ptr<const Masters> masters, std::string uid, bool needsAdvance)
-    : kit_(std::move(kit)),
+ServerLink::ServerLink(std::shared_ptr<Endpoint> endpoint, const MessageHandler& login,
+                       std::shared_ptr<const MasterAddresses> masters, std::string uid,
+                       bool requiresAdvanceMode)
+    : endpoint_(std::move(endpoint)),
       login_(login),
       masters_(std::move(masters)),
       uid_(std::move(uid)),
-      needsAdvance_(needsAdvance) {
-  if (!base::StartThread(thread_, "uidl_tcp", [this] { Run(); })) failure_ = UIDL_ER_NO_TASK;
+      requiresAdvanceMode_(requiresAdvanceMode) {
+  if (!base::StartThread(thread_, "uidl_tcp", [this] { Run(); })) failureCode_ = UIDL_ER_NO_TASK;
 }
 
 ServerLink::~ServerLink() {
@@ -33,7 +34,7 @@ ServerLink::~ServerLink() {
     const std::lock_guard lock(mutex_);
     stop_ = true;
     for (const auto& one : streams_) {
-      if (const auto stream = one.lock()) stream->End();
+      if (const auto stream = one.lock()) stream->Close();
     }
   }
   stopped_.notify_all();
@@ -49,56 +50,58 @@ bool ServerLink::Send(const Message& message) {
   return link && link->Send(message);
 }
 
-bool ServerLink::Is(const Carrier& carrier) const {
+bool ServerLink::IsCurrentLink(const MessageTransport& carrier) const {
   const std::lock_guard lock(mutex_);
   return link_.get() == &carrier;
 }
 
 void ServerLink::Run() {
   if (!FindServers()) {
-    if (!stop_ && failure_ == 0) failure_ = UIDL_ER_TCP_MASTERS_SILENT;
+    if (!stop_ && failureCode_ == 0) failureCode_ = UIDL_ER_TCP_MASTERS_SILENT;
     return WakeLogin();
   }
   while (!stop_) {
-    if (Clock::now() - asked_ >= kRefreshPeriod) FindServers();
-    const std::shared_ptr<TcpStream> link = ConnectToAny();
-    if (!link && !hasHadLink_ && !stop_) failure_ = UIDL_ER_SERVERS_SILENT;
-    if (failure_ != 0) return WakeLogin();
+    if (Clock::now() - lastQuery_ >= kRefreshPeriod) FindServers();
+    const std::shared_ptr<TcpStream> link = ConnectToFastestServer();
+    if (!link && !hasHadLink_ && !stop_) failureCode_ = UIDL_ER_SERVERS_SILENT;
+    if (failureCode_ != 0) return WakeLogin();
     if (!link) {
-      Wait(kPause);
+      Wait(kRetryPause);
       FindServers();  // the masters may name other servers by now
       continue;
     }
     hasHadLink_ = true;
-    isNew_ = true;
+    hasNewLink_ = true;
     WakeLogin();
     const auto start = Clock::now();
-    while (auto message = link->Read()) kit_->Post(std::move(*message), {link, link->address()});
+    while (auto message = link->Read())
+      endpoint_->QueueReceivedMessage(std::move(*message), {link, link->address()});
     // If the server has closed the connection at once, wait a little before connecting again.
-    if (Clock::now() - start < kShortLife) Wait(kShortLife);
+    if (Clock::now() - start < kMinLinkDuration) Wait(kMinLinkDuration);
   }
 }
 
 // Asks the masters which servers know the device. Each master has a TCP port of its own, and the
 // servers that it names listen on the same port.
 bool ServerLink::FindServers() {
-  asked_ = Clock::now();
-  const std::vector<uint16_t>& ports = kit_->options().masterTcpPorts;
+  lastQuery_ = Clock::now();
+  const std::vector<uint16_t>& ports = endpoint_->options().masterTcpPorts;
   std::vector<sockaddr_in> addresses = masters_->addresses();
   addresses.resize(std::min(addresses.size(), ports.size()));
   for (size_t i = 0; i < addresses.size(); ++i) addresses[i].sin_port = htons(ports[i]);
-  const auto masters = Connect(addresses);
+  const auto masters = ConnectToEach(addresses);
   for (const auto& master : masters) master->Send(MakeDeviceQuery(uid_, true));
   constexpr milliseconds kTurn{50};
-  const auto end = Clock::now() + kAnswerLimit;
+  const auto end = Clock::now() + kAnswerTimeout;
   while (!masters.empty() && !stop_ && Clock::now() < end) {
     for (const auto& master : masters) {
       const auto answer = master->hasEnded() ? std::nullopt : master->Read(Clock::now() + kTurn);
       if (!answer) continue;
       if (answer->command() != MSG_DEVICE_DENIED && !IsMasterAnswer(*answer)) continue;
-      const NamedServers named = HearMaster(*kit_, uid_, *answer, needsAdvance_);
-      if (!hasHadLink_ && named.failure == UIDL_ER_DEVICE_DENIED) {
-        failure_ = named.failure;
+      const ServerListResult named =
+          HandleMasterAnswer(*endpoint_, uid_, *answer, requiresAdvanceMode_);
+      if (!hasHadLink_ && named.error == UIDL_ER_DEVICE_DENIED) {
+        failureCode_ = named.error;
         return false;
       }
       if (named.addresses.empty()) continue;
@@ -111,21 +114,21 @@ bool ServerLink::FindServers() {
   return false;
 }
 
-std::shared_ptr<TcpStream> ServerLink::ConnectToAny() {
-  const auto links = Connect(servers_);
+std::shared_ptr<TcpStream> ServerLink::ConnectToFastestServer() {
+  const auto links = ConnectToEach(servers_);
   const std::lock_guard lock(mutex_);
   link_ = links.empty() ? nullptr : links.front();
   return link_;
 }
 
-std::vector<std::shared_ptr<TcpStream>> ServerLink::Connect(
+std::vector<std::shared_ptr<TcpStream>> ServerLink::ConnectToEach(
     const std::vector<sockaddr_in>& addresses) {
   std::mutex mutex;
   std::vector<std::shared_ptr<TcpStream>> connected;  // the fastest first
   std::vector<std::thread> attempts(addresses.size());
   for (size_t i = 0; i < addresses.size(); ++i) {
     base::StartThread(attempts[i], "uidl_tcp", [&, i] {
-      auto stream = TcpStream::Connect(addresses[i], kConnectLimit, stop_);
+      auto stream = TcpStream::Connect(addresses[i], kConnectTimeout, stop_);
       if (!stream) return;
       const std::lock_guard lock(mutex);
       connected.push_back(std::move(stream));

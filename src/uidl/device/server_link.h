@@ -13,39 +13,40 @@ namespace uidl {
 class ServerLink {
  public:
   // Wakes the log-in when there is a new connection, or when connecting has failed for good.
-  ServerLink(std::shared_ptr<Kit> kit, const Member& login, std::shared_ptr<const Masters> masters,
-             std::string uid, bool needsAdvance);
+  ServerLink(std::shared_ptr<Endpoint> endpoint, const MessageHandler& login,
+             std::shared_ptr<const MasterAddresses> masters, std::string uid,
+             bool requiresAdvanceMode);
   ~ServerLink();
 
   bool Send(const Message& message);
   // Returns whether this carrier is the current connection to the server.
-  bool Is(const Carrier& carrier) const;
+  bool IsCurrentLink(const MessageTransport& carrier) const;
   // Returns true once for each new connection: the device has to log in over it.
-  bool TakeNewLink() { return isNew_.exchange(false); }
+  bool TakeNewLinkFlag() { return hasNewLink_.exchange(false); }
   // Returns why connecting has failed for good, or 0.
-  int failure() const { return failure_; }
+  int failureCode() const { return failureCode_; }
 
  private:
   void Run();
-  void WakeLogin() { kit_->WakeAt(login_, Clock::now()); }
+  void WakeLogin() { endpoint_->ScheduleHandler(login_, Clock::now()); }
   bool FindServers();
-  std::shared_ptr<TcpStream> ConnectToAny();
+  std::shared_ptr<TcpStream> ConnectToFastestServer();
   // Connects to all addresses at once. Returns the connections that succeeded, the fastest first.
-  std::vector<std::shared_ptr<TcpStream>> Connect(const std::vector<sockaddr_in>& addresses);
+  std::vector<std::shared_ptr<TcpStream>> ConnectToEach(const std::vector<sockaddr_in>& addresses);
   void Wait(std::chrono::seconds time);
 
-  const std::shared_ptr<Kit> kit_;
-  const Member& login_;
-  const std::shared_ptr<const Masters> masters_;
+  const std::shared_ptr<Endpoint> endpoint_;
+  const MessageHandler& login_;
+  const std::shared_ptr<const MasterAddresses> masters_;
   const std::string uid_;
-  const bool needsAdvance_;
+  const bool requiresAdvanceMode_;
   // Used only on thread_:
   std::vector<sockaddr_in> servers_;
-  Clock::time_point asked_;  // when the masters were asked last
+  Clock::time_point lastQuery_;  // when the masters were asked last
   bool hasHadLink_ = false;
 
-  std::atomic<bool> isNew_ = false;
-  std::atomic<int> failure_ = 0;
+  std::atomic<bool> hasNewLink_ = false;
+  std::atomic<int> failureCode_ = 0;
   std::atomic<bool> stop_ = false;
 
   mutable std::mutex mutex_;

@@ -3,40 +3,40 @@
 namespace uidl {
 namespace {
 
-constexpr size_t kMostBytes = 1 << 20;
+constexpr size_t kMaxBytes = 1 << 20;
 // Reliable messages have some space of their own, so that unread datagrams don't block them.
-constexpr size_t kMostWithReliable = kMostBytes + (64 << 10);
+constexpr size_t kMaxBytesWithReliable = kMaxBytes + (64 << 10);
 
 // Returns how much memory a message counts for: its data and the overhead of storing it.
-size_t SizeOf(std::span<const uint8_t> data) {
-  constexpr size_t kOwn = 64;
-  return kOwn + data.size();
+size_t StoredSize(std::span<const uint8_t> data) {
+  constexpr size_t kOverhead = 64;
+  return kOverhead + data.size();
 }
 
 }  // namespace
 
-void Inbox::Add(std::span<const uint8_t> data, uint16_t sequence) {
-  if (bytes_ + SizeOf(data) <= kMostBytes) AddReliable(data, sequence);
+void ChannelInbox::AddMessage(std::span<const uint8_t> data, uint16_t sequenceNumber) {
+  if (bytes_ + StoredSize(data) <= kMaxBytes) AddReliableMessage(data, sequenceNumber);
 }
 
-bool Inbox::HasRoomForReliable() const {
-  return bytes_ < kMostWithReliable;
+bool ChannelInbox::HasSpaceForReliable() const {
+  return bytes_ < kMaxBytesWithReliable;
 }
 
-void Inbox::AddReliable(std::span<const uint8_t> data, uint16_t sequence) {
+void ChannelInbox::AddReliableMessage(std::span<const uint8_t> data, uint16_t sequenceNumber) {
   if (data.empty()) return;
-  bytes_ += SizeOf(data);
-  letters_.push({{data.begin(), data.end()}, sequence, false});
+  bytes_ += StoredSize(data);
+  messages_.push({{data.begin(), data.end()}, sequenceNumber, false});
 }
 
-std::optional<Inbox::Letter> Inbox::Take() {
-  if (letters_.empty()) return std::nullopt;
-  Letter letter = std::move(letters_.front());
-  letters_.pop();
-  bytes_ -= SizeOf(letter.data);
-  letter.isBehindGap = letter.sequence != expected_;
-  expected_ = letter.sequence + 1;
-  return letter;
+std::optional<ChannelInbox::ReceivedMessage> ChannelInbox::TakeNextMessage() {
+  if (messages_.empty()) return std::nullopt;
+  ReceivedMessage message = std::move(messages_.front());
+  messages_.pop();
+  bytes_ -= StoredSize(message.data);
+  message.followsLoss = message.sequenceNumber != expectedSequence_;
+  expectedSequence_ = message.sequenceNumber + 1;
+  return message;
 }
 
 }  // namespace uidl

@@ -9,26 +9,26 @@
 
 namespace uidl {
 
-class Inbox {
+class ChannelInbox {
  public:
-  struct Letter {
+  struct ReceivedMessage {
     std::vector<uint8_t> data;
-    uint16_t sequence;
-    bool isBehindGap;  // messages before this one were lost
+    uint16_t sequenceNumber;
+    bool followsLoss;  // messages before this one were lost
   };
 
   // Adds a message, or drops it if the inbox is full.
-  void Add(std::span<const uint8_t> data, uint16_t sequence);
+  void AddMessage(std::span<const uint8_t> data, uint16_t sequenceNumber);
   // Reliable messages must not be dropped. Check HasSpaceForReliable before each
   // AddReliableMessage.
-  bool HasRoomForReliable() const;
-  void AddReliable(std::span<const uint8_t> data, uint16_t sequence);
-  std::optional<Letter> Take();
+  bool HasSpaceForReliable() const;
+  void AddReliableMessage(std::span<const uint8_t> data, uint16_t sequenceNumber);
+  std::optional<ReceivedMessage> TakeNextMessage();
 
  private:
-  std::queue<Letter> letters_;
+  std::queue<ReceivedMessage> messages_;
   size_t bytes_ = 0;
-  uint16_t expected_ = 0;
+  uint16_t expectedSequence_ = 0;
 };
 
 }  // namespace uidl

@@ -10,17 +10,17 @@
 namespace uidl {
 
 // Return the peer's local and public addresses from a server's punch request (MSG_P2P_PUNCH_TO).
-std::vector<sockaddr_in> HomeAddresses(const Message& punch);
-std::vector<sockaddr_in> OutsideAddresses(const Message& punch);
+std::vector<sockaddr_in> ReadLocalAddresses(const Message& punchRequest);
+std::vector<sockaddr_in> ReadPublicAddresses(const Message& punchRequest);
 
 // Punch messages have three commands: MSG_KNOCK, its answer MSG_KNOCK_R, and the answer to that,
 // MSG_KNOCK_RR.
-Message MakeKnock(Link& link, Command command);
-void Knock(Link& link, Command command, const Peer& to, uint16_t sequence = 0);
+Message MakePunchMessage(Link& link, Command command);
+void SendPunchMessage(Link& link, Command command, const Peer& to, uint16_t sequenceNumber = 0);
 // Sends punch messages to all addresses of the peer that the server's punch request lists.
-void KnockWhereToldTo(Link& link, const Message& punch);
+void PunchToListedAddresses(Link& link, const Message& punchRequest);
 // Answers a punch message of the peer. Opens the route if the message is itself an answer, because
 // messages then arrive in both directions.
-void OnKnock(Link& link, const Message& message, const Peer& from);
+void OnPunchMessage(Link& link, const Message& message, const Peer& from);
 
 }  // namespace uidl

@@ -17,171 +17,172 @@ bool IsPrivate(const sockaddr_in& address) {
 
 }  // namespace
 
-RandomId Link::NewId() {
+RandomId Link::MakeRandomId() {
   const auto word = [] { return uint32_t(base::RandomNumber()) << 1 | 1; };
   return {word(), word()};
 }
 
-std::shared_ptr<Link> Link::Begin(const std::shared_ptr<Kit>& kit, Role role, std::string uid,
-                                  const RandomId& id, const Options& options,
-                                  std::shared_ptr<void> slot, std::shared_ptr<LinkOwner> owner) {
+std::shared_ptr<Link> Link::Create(const std::shared_ptr<Endpoint>& endpoint, Role role,
+                                   std::string uid, const RandomId& id, const Options& options,
+                                   std::shared_ptr<void> slot, std::shared_ptr<LinkOwner> owner) {
   const std::shared_ptr<Link> link(
-      new Link(kit, role, std::move(uid), id, options, std::move(slot), std::move(owner)));
-  kit->Join(link, role, id);
-  kit->Join(link);
+      new Link(endpoint, role, std::move(uid), id, options, std::move(slot), std::move(owner)));
+  endpoint->AddSessionHandler(link, role, id);
+  endpoint->AddHandler(link);
   return link;
 }
 
-Link::Link(std::shared_ptr<Kit> kit, Role role, std::string uid, const RandomId& id,
+Link::Link(std::shared_ptr<Endpoint> endpoint, Role role, std::string uid, const RandomId& id,
            const Options& options, std::shared_ptr<void> slot, std::shared_ptr<LinkOwner> owner)
-    : kit_(std::move(kit)),
-      name_(role, std::move(uid), id),
+    : endpoint_(std::move(endpoint)),
+      identity_(role, std::move(uid), id),
       options_(options),
       owner_(std::move(owner)),
       slot_(std::move(slot)),
-      pulse_(role, options.silence) {}
+      keepAlive_(role, options.timeout) {}
 
 void Link::Close() {
   SessionStatus status;
   {
     const std::lock_guard lock(mutex_);
     if (std::exchange(isClosed_, true)) return;
-    opener_ = nullptr;
+    connectHandler_ = nullptr;
     status = std::exchange(status_, kInvalidSession);
   }
   changed_.notify_all();
-  kit_->Leave(*this);
-  if (MayWait()) news_.Close();
+  endpoint_->RemoveHandler(*this);
+  if (IsBlockingAllowed()) callbackGate_.CloseAndWait();
   if (owner_) owner_->OnClose(*this);
-  Channels::All channels;  // destroyed after the lock is released
+  Channels::ChannelArray channels;  // destroyed after the lock is released
   const std::lock_guard lock(mutex_);
   channels = channels_.TurnAllOff();
   slot_.reset();
-  if (status == kConnected) TellOfEnd();
+  if (status == kConnected) SendCloseMessages();
 }
 
-void Link::GiveWay() {
+void Link::Evict() {
   {
     const std::lock_guard lock(mutex_);
     slot_.reset();
-    if (status_ == kConnected) TellOfEnd();
+    if (status_ == kConnected) SendCloseMessages();
   }
-  End(kRemoteTimeout);
+  EndSession(kRemoteTimeout);
 }
 
-void Link::TellOfEnd() {
-  if (way_.road() == Road::kNone) return;
-  const int copies = way_.road() < Road::kRelay ? 3 : 5;
-  for (int i = 0; i < copies; ++i) Send(way_.MakeClose());
+void Link::SendCloseMessages() {
+  if (path_.route() == RouteKind::kNone) return;
+  const int copies = path_.route() < RouteKind::kRelay ? 3 : 5;
+  for (int i = 0; i < copies; ++i) Send(path_.MakeCloseMessage());
 }
 
 Link::Info Link::info() const {
   const std::lock_guard lock(mutex_);
-  Info info{.road = way_.road(),
-            .address = way_.peer().address,
-            .outside = way_.outside(),
-            .sent = channels_.CountSent(),
-            .received = channels_.CountReceived(),
-            .version = way_.abilities().version,
-            .protocol = way_.abilities().protocol,
-            .router = way_.router(),
-            .relayProtocol = way_.relay().protocol};
+  Info info{.route = path_.route(),
+            .destination = path_.destination().address,
+            .peerPublicAddress = path_.peerPublicAddress(),
+            .sentCount = channels_.CountSentMessages(),
+            .receivedCount = channels_.CountReceivedMessages(),
+            .peerVersion = path_.abilities().libraryVersion,
+            .peerProtocol = path_.abilities().protocolVersion,
+            .peerRouter = path_.peerRouter(),
+            .relayProtocol = path_.relay().protocolVersion};
   // On the local network, both sides are behind the same router.
-  if (info.road == Road::kLan) info.router = kit_->outside().router();
+  if (info.route == RouteKind::kLan) info.peerRouter = endpoint_->publicAddresses().routerType();
   return info;
 }
 
-void Link::SetOpener(const Member& opener) {
+void Link::SetConnectHandler(const MessageHandler& handler) {
   const std::lock_guard lock(mutex_);
-  opener_ = &opener;
+  connectHandler_ = &handler;
 }
 
-void Link::WakeOpener() const {
+void Link::WakeConnectHandler() const {
   const std::lock_guard lock(mutex_);
-  if (opener_) kit_->WakeAt(*opener_, Clock::now());
+  if (connectHandler_) endpoint_->ScheduleHandler(*connectHandler_, Clock::now());
 }
 
-void Link::SetOldPeer() {
-  if (name_.isShort.exchange(true)) return;
-  kit_->Join(shared_from_this(), role(), id().Short());
-  if (isClosed()) kit_->Leave(*this);  // in case Close has run before AddSessionHandler
+void Link::UseShortId() {
+  if (identity_.usesShortId.exchange(true)) return;
+  endpoint_->AddSessionHandler(shared_from_this(), role(), id().ToShortId());
+  if (isClosed())
+    endpoint_->RemoveHandler(*this);  // in case Close has run before AddSessionHandler
 }
 
-void Link::SetPeer(uint32_t version, uint8_t protocol, uint8_t router) {
+void Link::SetPeerInfo(uint32_t version, uint8_t protocol, uint8_t router) {
   const std::lock_guard lock(mutex_);
-  way_.SetPeer(version, protocol, router);
+  path_.SetPeerInfo(version, protocol, router);
 }
 
-void Link::ExpectAnswer(Road road) {
+void Link::StartRoundTripMeasurement(RouteKind route) {
   const std::lock_guard lock(mutex_);
-  way_.ExpectAnswer(road, Clock::now());
+  path_.StartRoundTripMeasurement(route, Clock::now());
 }
 
-bool Link::MakeRoom() {
-  return !owner_ || status() != kInvalidSession || owner_->MakeRoom();
+bool Link::EnsureFreeSlot() {
+  return !owner_ || status() != kInvalidSession || owner_->EnsureFreeSlot();
 }
 
-void Link::OpenDirectRoad(const Message& message, const Peer& from) {
+void Link::OpenDirectRoute(const Message& message, const Peer& from) {
   // A peer whose messages come from a private address is on the local network.
-  const bool isNear = IsPrivate(from.address) && !options_.callsAllP2p;
-  OpenRoad(isNear ? Road::kLan : Road::kP2p, message, from);
+  const bool isLocal = IsPrivate(from.address) && !options_.countsPrivateAddressesAsP2p;
+  OpenRoute(isLocal ? RouteKind::kLan : RouteKind::kP2p, message, from);
 }
 
-void Link::OpenRoad(Road road, const Message& message, const Peer& from) {
-  if (!MakeRoom()) return;
+void Link::OpenRoute(RouteKind route, const Message& message, const Peer& from) {
+  if (!EnsureFreeSlot()) return;
   bool isOpening;
-  std::function<void(Road)> onRoad;
+  std::function<void(RouteKind)> callback;
   {
     const std::lock_guard lock(mutex_);
-    if (isClosed_ || way_.road() <= road) return;
+    if (isClosed_ || path_.route() <= route) return;
     isOpening = status_ == kInvalidSession;
     if (!isOpening && status_ != kConnected) return;
     if (isOpening) {
-      if (!slot_) slot_ = kit_->TakeSlot();
+      if (!slot_) slot_ = endpoint_->ReserveSessionSlot();
       if (!slot_) return;
       status_ = kConnected;
       const auto now = Clock::now();
-      pulse_.Start(now);
-      way_.Begin(road, message, now);
+      keepAlive_.OnSessionOpened(now);
+      path_.OnSessionOpened(route, message, now);
     }
-    way_.Take(road, from);
-    onRoad = onRoad_;
+    path_.SetRoute(route, from);
+    callback = routeCallback_;
   }
   changed_.notify_all();
-  if (onRoad) news_.Pass([&] { onRoad(road); });
+  if (callback) callbackGate_.RunIfOpen([&] { callback(route); });
   if (!isOpening) return;
-  kit_->WakeAt(*this, Clock::now());
-  WakeOpener();
+  endpoint_->ScheduleHandler(*this, Clock::now());
+  WakeConnectHandler();
   if (owner_) owner_->OnOpen(*this);
 }
 
-void Link::Refuse(int reason) {
+void Link::SetRefusalReason(int reason) {
   {
     const std::lock_guard lock(mutex_);
-    if (status_ != kInvalidSession || refusal_ != 0) return;
-    refusal_ = reason;
+    if (status_ != kInvalidSession || refusalReason_ != 0) return;
+    refusalReason_ = reason;
   }
-  WakeOpener();
+  WakeConnectHandler();
 }
 
-int Link::refusal() const {
+int Link::refusalReason() const {
   const std::lock_guard lock(mutex_);
-  return refusal_;
+  return refusalReason_;
 }
 
-bool Link::Uses(const Carrier& carrier) const {
+bool Link::UsesTransport(const MessageTransport& transport) const {
   const std::lock_guard lock(mutex_);
-  return way_.peer().carrier.get() == &carrier;
+  return path_.destination().transport.get() == &transport;
 }
 
-bool Link::usesCarrier() const {
+bool Link::usesOwnTransport() const {
   const std::lock_guard lock(mutex_);
-  return way_.peer().carrier != nullptr;
+  return path_.destination().transport != nullptr;
 }
 
-bool Link::UsesRelay(const sockaddr_in& relay, uint16_t id) const {
+bool Link::UsesRelay(const sockaddr_in& relay, uint16_t relaySessionId) const {
   const std::lock_guard lock(mutex_);
-  return name_.relayId == id && IsSame(way_.relay().address, relay);
+  return identity_.relaySessionId == relaySessionId && IsSameAddress(path_.relay().address, relay);
 }
 
 bool Link::isClosed() const {
@@ -191,7 +192,7 @@ bool Link::isClosed() const {
 
 bool Link::SendToTcpRelay(const Message& message) const {
   const std::lock_guard lock(mutex_);
-  return way_.road() == Road::kTcpRelay && Send(message);
+  return path_.route() == RouteKind::kTcpRelay && Send(message);
 }
 
 SessionStatus Link::status() const {
@@ -199,162 +200,169 @@ SessionStatus Link::status() const {
   return status_;
 }
 
-const char* Link::mode() const {
+const char* Link::routeName() const {
   const std::lock_guard lock(mutex_);
-  return way_.road() == Road::kLan ? "LAN" : way_.road() == Road::kP2p ? "P2P" : "RLY";
+  return path_.route() == RouteKind::kLan   ? "LAN"
+         : path_.route() == RouteKind::kP2p ? "P2P"
+                                            : "RLY";
 }
 
 bool Link::HasOldDevice() const {
   const std::lock_guard lock(mutex_);
-  return way_.abilities().IsOldDevice(way_.road());
+  return path_.abilities().IsOldDevice(path_.route());
 }
 
-milliseconds Link::RetransmitTime() const {
+milliseconds Link::RetransmissionTimeout() const {
   const std::lock_guard lock(mutex_);
-  return way_.RetransmitTime();
+  return path_.RetransmissionTimeout();
 }
 
 bool Link::MayTryPassword(const std::string& login) const {
   const std::lock_guard lock(mutex_);
-  if (!owner_ || owner_->wrongPasswords().MayTry(way_.host(), login, Clock::now())) return true;
-  LogLimit(way_.host(), "has tried too many passwords");
+  if (!owner_ ||
+      owner_->wrongPasswords().MayTryLogin(path_.AddressForPasswordLimit(), login, Clock::now()))
+    return true;
+  LogLimitReached(path_.AddressForPasswordLimit(), "has tried too many passwords");
   return false;
 }
 
 bool Link::CheckPassword(const std::string& login, uint8_t channel,
-                         const std::function<bool()>& ask) {
+                         const std::function<bool()>& checkPassword) {
   std::unique_lock lock(mutex_);
   WrongPasswords* const wrong = owner_ ? &owner_->wrongPasswords() : nullptr;
-  if (wrong && wrong->IsWrong(way_.host(), login, channel, Clock::now())) return false;
+  if (wrong && wrong->WasJustRefused(path_.AddressForPasswordLimit(), login, channel, Clock::now()))
+    return false;
   lock.unlock();
-  const bool isRight = ask();
-  if (isRight) Prove();
+  const bool isRight = checkPassword();
+  if (isRight) SetPeerVerified();
   lock.lock();
-  if (wrong && !isRight) wrong->Add(way_.host(), login, channel, Clock::now());
+  if (wrong && !isRight)
+    wrong->AddWrongLogin(path_.AddressForPasswordLimit(), login, channel, Clock::now());
   return isRight;
 }
 
-int Link::silentSeconds() const {
+int Link::secondsWithoutData() const {
   const std::lock_guard lock(mutex_);
-  return pulse_.silentSeconds();
+  return keepAlive_.secondsWithoutData();
 }
 
-void Link::SetSilence(std::chrono::seconds silence) {
+void Link::SetTimeout(std::chrono::seconds timeout) {
   const std::lock_guard lock(mutex_);
-  pulse_.SetSilence(silence);
+  keepAlive_.SetTimeout(timeout);
 }
 
-bool Link::ScrambleOnlyStarts(bool isOn) {
+bool Link::SetPartialScrambling(bool isOn) {
   const std::lock_guard lock(mutex_);
-  return way_.ScrambleOnlyStarts(isOn);
+  return path_.SetPartialScrambling(isOn);
 }
 
-int Link::ChannelOn(uint8_t channel, ChannelSink& sink) {
-  if (channel < kChannels) {
+int Link::TurnOnChannel(uint8_t channel, ChannelSink& sink) {
+  if (channel < kChannelCount) {
     const std::lock_guard lock(mutex_);
     if (channels_.HasSink(channel)) return UIDL_ER_NO_FREE_CHANNEL;
     channels_.inbox(channel) = {};
   }
-  if (const int error = TurnOn(channel); error != 0) return error;
+  if (const int error = TurnOnChannel(channel); error != 0) return error;
   // The pointer doesn't own the sink. The sink's owner turns the channel off before destroying it.
   SetSink(channel, {std::shared_ptr<void>(), &sink});
   return 0;
 }
 
-int Link::TurnOn(uint8_t channel) {
+int Link::TurnOnChannel(uint8_t channel) {
   const std::lock_guard lock(mutex_);
   if (status_ != kConnected) return status_;
-  return channels_.TurnOn(channel);
+  return channels_.TurnOnChannel(channel);
 }
 
 int Link::TurnOnFreeChannel() {
   const std::lock_guard lock(mutex_);
   if (status_ != kConnected) return status_;
-  const int free = channels_.GetFree();
-  if (free >= 0) channels_.TurnOn(static_cast<uint8_t>(free));
+  const int free = channels_.FindFreeChannel();
+  if (free >= 0) channels_.TurnOnChannel(static_cast<uint8_t>(free));
   return free;
 }
 
-bool Link::IsOn(uint8_t channel) const {
+bool Link::IsChannelOn(uint8_t channel) const {
   const std::lock_guard lock(mutex_);
-  return channels_.IsOn(channel);
+  return channels_.IsChannelOn(channel);
 }
 
-void Link::SetSink(uint8_t channel, std::shared_ptr<ChannelSink> sink, bool wantsIdle) {
+void Link::SetSink(uint8_t channel, std::shared_ptr<ChannelSink> sink, bool wantsIdleCalls) {
   const std::lock_guard lock(mutex_);  // released before the former sink is destroyed
-  if (channel < kChannels) channels_.SwapSink(channel, sink, wantsIdle);
+  if (channel < kChannelCount) channels_.SwapSink(channel, sink, wantsIdleCalls);
 }
 
-void Link::SetOnRoad(std::function<void(Road)> onRoad) {
-  Road road;
+void Link::SetRouteCallback(std::function<void(RouteKind)> callback) {
+  RouteKind route;
   {
     const std::lock_guard lock(mutex_);
-    onRoad_ = onRoad;
-    road = way_.road();
+    routeCallback_ = callback;
+    route = path_.route();
   }
-  if (onRoad && road != Road::kNone) news_.Pass([&] { onRoad(road); });
+  if (callback && route != RouteKind::kNone) callbackGate_.RunIfOpen([&] { callback(route); });
 }
 
-void Link::SetOnEnd(std::function<void(SessionStatus)> onEnd) {
+void Link::SetEndCallback(std::function<void(SessionStatus)> callback) {
   const std::lock_guard lock(mutex_);
-  onEnd_.swap(onEnd);
+  endCallback_.swap(callback);
 }
 
-void Link::ChannelOff(uint8_t channel) {
-  if (channel >= kChannels) return;
+void Link::TurnOffChannel(uint8_t channel) {
+  if (channel >= kChannelCount) return;
   Channels::Channel off;  // destroyed after the lock is released
   std::unique_lock lock(mutex_);
-  off = channels_.TurnOff(channel);
+  off = channels_.TurnOffChannel(channel);
   changed_.notify_all();
-  const ChannelSink* called = channels_.called(channel);
-  if (!called || kit_->IsOwnThread()) return;
-  changed_.wait(lock, [&] { return channels_.called(channel) != called; });
+  const ChannelSink* called = channels_.calledSink(channel);
+  if (!called || endpoint_->IsOnEndpointThread()) return;
+  changed_.wait(lock, [&] { return channels_.calledSink(channel) != called; });
 }
 
-int Link::CheckWrite(uint8_t channel) const {
+int Link::CheckCanWrite(uint8_t channel) const {
   if (status_ != kConnected) return status_;
-  if (!channels_.IsOn(channel)) return UIDL_ER_CHANNEL_OFF;
-  return way_.road() == Road::kNone ? static_cast<int>(UIDL_ER_NO_PATH) : 0;
+  if (!channels_.IsChannelOn(channel)) return UIDL_ER_CHANNEL_OFF;
+  return path_.route() == RouteKind::kNone ? static_cast<int>(UIDL_ER_NO_PATH) : 0;
 }
 
 int Link::Write(uint8_t channel, std::span<const uint8_t> data) {
-  if (data.size() > kLongestMessage) return UIDL_ER_INVALID_ARGUMENT;
+  if (data.size() > kMaxMessageSize) return UIDL_ER_INVALID_ARGUMENT;
   std::unique_lock lock(mutex_);
-  if (const int error = CheckWrite(channel); error != 0) return error;
-  const Message message = way_.MakeData(channel, channels_.NextSequence(channel), data);
-  const Peer to = way_.peer();
+  if (const int error = CheckCanWrite(channel); error != 0) return error;
+  const Message message =
+      path_.MakeDataMessage(channel, channels_.NextSequenceNumber(channel), data);
+  const Peer to = path_.destination();
   lock.unlock();
-  return kit_->Send(message, to) ? static_cast<int>(data.size()) : 0;
+  return endpoint_->Send(message, to) ? static_cast<int>(data.size()) : 0;
 }
 
 int Link::WriteAll(uint8_t channel, std::span<const std::span<const uint8_t>> messages) {
   std::unique_lock lock(mutex_);
-  if (const int error = CheckWrite(channel); error != 0) return error;
-  std::vector<Message> made;
-  made.reserve(messages.size());
+  if (const int error = CheckCanWrite(channel); error != 0) return error;
+  std::vector<Message> prepared;
+  prepared.reserve(messages.size());
   for (const auto& data : messages) {
-    if (data.size() > kLongestMessage) return UIDL_ER_INVALID_ARGUMENT;
-    made.push_back(way_.MakeData(channel, channels_.NextSequence(channel), data));
+    if (data.size() > kMaxMessageSize) return UIDL_ER_INVALID_ARGUMENT;
+    prepared.push_back(path_.MakeDataMessage(channel, channels_.NextSequenceNumber(channel), data));
   }
-  const Peer to = way_.peer();
+  const Peer to = path_.destination();
   lock.unlock();
-  kit_->Send(made, to);
+  endpoint_->Send(prepared, to);
   return 0;
 }
 
-int Link::Read(uint8_t channel, std::span<uint8_t> room, milliseconds timeout,
-               Inbox::Letter& letter) {
+int Link::Read(uint8_t channel, std::span<uint8_t> buffer, milliseconds timeout,
+               ChannelInbox::ReceivedMessage& message) {
   const auto deadline = Clock::now() + timeout;
   std::unique_lock lock(mutex_);
   if (status_ != kConnected) return status_;
   for (;;) {
-    if (!channels_.IsOn(channel)) {
+    if (!channels_.IsChannelOn(channel)) {
       return isClosed_ ? UIDL_ER_INVALID_SESSION : UIDL_ER_CHANNEL_OFF;
     }
-    if (auto next = channels_.inbox(channel).Take()) {
-      letter = std::move(*next);
-      const size_t length = std::min(room.size(), letter.data.size());
-      std::copy_n(letter.data.begin(), length, room.begin());
+    if (auto next = channels_.inbox(channel).TakeNextMessage()) {
+      message = std::move(*next);
+      const size_t length = std::min(buffer.size(), message.data.size());
+      std::copy_n(message.data.begin(), length, buffer.begin());
       if (length > 0) return static_cast<int>(length);
       continue;
     }
@@ -365,45 +373,46 @@ int Link::Read(uint8_t channel, std::span<uint8_t> room, milliseconds timeout,
   }
 }
 
-int Link::CheckReliable() const {
-  return status_ != kConnected ? status_ : way_.ReliableError();
+int Link::CheckCanWriteReliable() const {
+  return status_ != kConnected ? status_ : path_.ReliableError();
 }
 
 int Link::WriteReliable(uint8_t channel, std::span<const uint8_t> message) {
-  if (message.size() > ReliableQueue::kLongestMessage) return UIDL_ER_RELIABLE_TOO_LONG;
+  if (message.size() > ReliableQueue::kMaxMessageSize) return UIDL_ER_RELIABLE_TOO_LONG;
   {
     const std::lock_guard lock(mutex_);
-    if (const int error = CheckReliable(); error != 0) return error;
+    if (const int error = CheckCanWriteReliable(); error != 0) return error;
     const int error = channels_.WriteReliable(channel, message, Clock::now());
     if (error != 0) return error;
   }
-  kit_->WakeAt(*this, Clock::now());
+  endpoint_->ScheduleHandler(*this, Clock::now());
   return 0;
 }
 
-int Link::DropReliable(uint8_t channel) {
+int Link::DropReliableMessages(uint8_t channel) {
   Clock::time_point due;
   {
     const std::lock_guard lock(mutex_);
-    if (const int error = CheckReliable(); error != 0) {
+    if (const int error = CheckCanWriteReliable(); error != 0) {
       return error == UIDL_ER_RELAY_NOT_RELIABLE ? UIDL_ER_NOT_RELIABLE : error;
     }
-    if (const int error = channels_.DropReliable(channel, Clock::now()); error != 0) return error;
-    due = channels_.due();
+    if (const int error = channels_.DropReliableMessages(channel, Clock::now()); error != 0)
+      return error;
+    due = channels_.nextDueTime();
   }
-  kit_->WakeAt(*this, due);
+  endpoint_->ScheduleHandler(*this, due);
   return 0;
 }
 
-bool Link::AreReliableSent(uint8_t channel) const {
+bool Link::AreReliableMessagesDelivered(uint8_t channel) const {
   const std::lock_guard lock(mutex_);
-  return channels_.AreReliableSent(channel);
+  return channels_.AreReliableMessagesDelivered(channel);
 }
 
 void Link::OnMessage(const Message& message, const Peer& from) {
   {
     const std::lock_guard lock(mutex_);
-    if (isClosed_ || status_ < kInvalidSession || !way_.IsFromOtherEnd(message, from)) return;
+    if (isClosed_ || status_ < kInvalidSession || !path_.IsFromPeer(message, from)) return;
   }
   switch (message.command()) {
     case MSG_RLY_SESSION_START:
@@ -411,23 +420,23 @@ void Link::OnMessage(const Message& message, const Peer& from) {
     case MSG_KNOCK:
     case MSG_KNOCK_R:
     case MSG_KNOCK_RR:
-      OnKnock(*this, message, from);
-      if (message.command() == MSG_KNOCK_RR) OnAlive(message, from);
+      OnPunchMessage(*this, message, from);
+      if (message.command() == MSG_KNOCK_RR) OnMessageFromPeer(message, from);
       return;
     case MSG_DATA_FROM_CLIENT:
     case MSG_DATA_FROM_DEVICE:
     case MSG_RLY_DATA_IN1:
     case MSG_RLY_DATA_IN2:
-      hasSentData_ = true;
-      OnAlive(message, from);
-      return message.flags() & Message::kIsReliable ? OnReliable(message) : OnData(message);
+      hasReceivedData_ = true;
+      OnMessageFromPeer(message, from);
+      return message.flags() & Message::kIsReliable ? OnReliableData(message) : OnData(message);
     case MSG_CLOSE_FROM_CLIENT:
     case MSG_CLOSE_FROM_DEVICE:
     case MSG_RLY_CLOSE_IN1:
     case MSG_RLY_CLOSE_IN2:
-      return End(kClosedByRemote);
+      return EndSession(kClosedByRemote);
     default:
-      return OnAlive(message, from);
+      return OnMessageFromPeer(message, from);
   }
 }
 
@@ -436,101 +445,102 @@ void Link::OnRelayStart(const Message& message, const Peer& from) {
   const bool isRepeated = status() == kConnected;
   if (message.SessionId() && (isClient || isRepeated)) {
     Message answer(MSG_RLY_SESSION_START_R, isClient ? kToServer : kFromDeviceToServer, 44);
-    answer.Set16(12, message.Number16(36));
-    answer.Set(16, uid());
-    answer.Set(36, id());
-    kit_->Send(answer, from);
+    answer.SetNumber16(12, message.Number16(36));
+    answer.SetText(16, uid());
+    answer.SetId(36, id());
+    endpoint_->Send(answer, from);
   }
   if (isRepeated) return;
   const bool isKnown = owner_ && owner_->IsServer(from);
   {
     const std::lock_guard lock(mutex_);
-    way_.OnRelayStart(message, from, isKnown);
+    path_.OnRelayStart(message, from, isKnown);
   }
-  OpenRoad(from.carrier ? Road::kTcpRelay : Road::kRelay, message, from);
+  OpenRoute(from.transport ? RouteKind::kTcpRelay : RouteKind::kRelay, message, from);
 }
 
-void Link::OnAlive(const Message& message, const Peer& from) {
-  if (!Way::IsRelayed(message)) OpenDirectRoad(message, from);
+void Link::OnMessageFromPeer(const Message& message, const Peer& from) {
+  if (!PeerPath::IsRelayed(message)) OpenDirectRoute(message, from);
   const std::lock_guard lock(mutex_);
-  pulse_.OnHeard();
-  way_.Follow(message, from);
+  keepAlive_.OnMessageReceived();
+  path_.UpdatePeerAddress(message, from);
 }
 
 void Link::OnData(const Message& message) {
-  const auto data = Way::ReadData(message);
+  const auto data = PeerPath::ReadData(message);
   const uint8_t channel = message.channel();
-  if (!data || channel >= kChannels) return;
+  if (!data || channel >= kChannelCount) return;
   {
     const std::lock_guard lock(mutex_);
     if (status_ != kConnected) return;
-    const auto to = channels_.Receive(channel, *data, message.Number16(6), Clock::now());
-    if (to == Channels::Receiver::kReader) changed_.notify_all();
-    if (to != Channels::Receiver::kSink) return;
+    const auto to = channels_.ReceiveMessage(channel, *data, message.Number16(6), Clock::now());
+    if (to == Channels::Recipient::kReader) changed_.notify_all();
+    if (to != Channels::Recipient::kSink) return;
   }
   CallSink(channel, [&](ChannelSink& sink) { sink.OnMessage(*data); });
   const std::lock_guard lock(mutex_);
-  if (channels_.nextIdle() != Clock::time_point::max()) {
-    kit_->WakeAt(*this, channels_.nextIdle());
+  if (channels_.nextIdleCheck() != Clock::time_point::max()) {
+    endpoint_->ScheduleHandler(*this, channels_.nextIdleCheck());
   }
 }
 
-void Link::OnReliable(const Message& message) {
-  const auto reliable = Way::ReadReliable(message);
+void Link::OnReliableData(const Message& message) {
+  const auto reliable = PeerPath::ReadReliable(message);
   const std::lock_guard lock(mutex_);
   if (!reliable || status_ != kConnected) return;
-  const auto answer = channels_.ReceiveReliable(*reliable);
+  const auto answer = channels_.ReceiveReliableMessage(*reliable);
   if (!answer) return;
-  Send(way_.MakeReliable(*answer));
+  Send(path_.MakeReliableMessage(*answer));
   changed_.notify_all();
 }
 
-Clock::time_point Link::OnTime(Clock::time_point now) {
-  auto beat = Pulse::Beat::kNone;
+Clock::time_point Link::RunDueTasks(Clock::time_point now) {
+  auto action = KeepAlive::Action::kNone;
   std::vector<uint8_t> idle;
   Peer peer;
   {
     const std::lock_guard lock(mutex_);
     if (status_ != kConnected) return Clock::time_point::max();
-    const bool hasRoad = way_.road() != Road::kNone;
-    if (now >= pulse_.due()) beat = pulse_.Work(way_.road(), now);
-    if (beat == Pulse::Beat::kAlive && hasRoad) Send(way_.MakeAlive());
-    for (const auto& one : channels_.RepeatReliable(hasRoad, now)) Send(way_.MakeReliable(one));
-    idle = channels_.TakeIdle(now);
-    peer = way_.peer();
+    const bool hasRoute = path_.route() != RouteKind::kNone;
+    if (now >= keepAlive_.nextDueTime()) action = keepAlive_.NextAction(path_.route(), now);
+    if (action == KeepAlive::Action::kSendAlive && hasRoute) Send(path_.MakeAliveMessage());
+    for (const auto& one : channels_.GetReliableMessagesToSend(hasRoute, now))
+      Send(path_.MakeReliableMessage(one));
+    idle = channels_.TakeIdleChannels(now);
+    peer = path_.destination();
   }
   for (const uint8_t channel : idle) CallSink(channel, [](ChannelSink& sink) { sink.OnIdle(); });
-  if (beat == Pulse::Beat::kKnock) Knock(*this, MSG_KNOCK_R, peer);
-  if (beat == Pulse::Beat::kOver) End(kRemoteTimeout);
+  if (action == KeepAlive::Action::kSendPunch) SendPunchMessage(*this, MSG_KNOCK_R, peer);
+  if (action == KeepAlive::Action::kEndSession) EndSession(kRemoteTimeout);
   const std::lock_guard lock(mutex_);
   if (status_ != kConnected) return Clock::time_point::max();
-  return std::min(pulse_.due(), channels_.due());
+  return std::min(keepAlive_.nextDueTime(), channels_.nextDueTime());
 }
 
-bool Link::Reaches(const std::string& uid) const {
-  return role() == Role::kClient && name_.uid == uid && status() == kConnected;
+bool Link::IsConnectedTo(const std::string& uid) const {
+  return role() == Role::kClient && identity_.uid == uid && status() == kConnected;
 }
 
 // The peer's address may not be valid in a new network. The session has no route until the next
 // message from the peer arrives.
 void Link::OnNewSocket() {
   const std::lock_guard lock(mutex_);
-  way_.Leave();
+  path_.ClearRoute();
 }
 
-void Link::End(SessionStatus status) {
-  std::function<void(SessionStatus)> onEnd;
+void Link::EndSession(SessionStatus status) {
+  std::function<void(SessionStatus)> callback;
   {
     const std::lock_guard lock(mutex_);
     if (status_ != kConnected) return;
     status_ = status;
-    onEnd.swap(onEnd_);
+    callback.swap(endCallback_);
   }
   changed_.notify_all();
-  news_.Pass([&] {
-    if (onEnd) onEnd(status);
-    for (uint8_t channel = 0; channel < kChannels; ++channel) {
-      CallSink(channel, [&](ChannelSink& sink) { sink.OnEnd(status); });
+  callbackGate_.RunIfOpen([&] {
+    if (callback) callback(status);
+    for (uint8_t channel = 0; channel < kChannelCount; ++channel) {
+      CallSink(channel, [&](ChannelSink& sink) { sink.OnSessionEnd(status); });
     }
   });
 }
@@ -540,13 +550,13 @@ void Link::CallSink(uint8_t channel, Function function) {
   std::shared_ptr<ChannelSink> sink;
   {
     const std::lock_guard lock(mutex_);
-    sink = channels_.BeginCall(channel);
+    sink = channels_.BeginSinkCall(channel);
     if (!sink) return;
   }
   function(*sink);
   {
     const std::lock_guard lock(mutex_);
-    channels_.EndCall();
+    channels_.EndSinkCall();
   }
   changed_.notify_all();
 }

@@ -21,39 +21,41 @@ class WrongPasswords {
   using Time = base::Clock::time_point;
 
   // Returns whether a log-in from this host may be checked now.
-  bool MayTry(const sockaddr_in& host, const std::string& login, Time now) const {
-    constexpr int kFree = 5;
+  bool MayTryLogin(const sockaddr_in& host, const std::string& login, Time now) const {
+    constexpr int kFreeAttempts = 5;
     const std::lock_guard lock(mutex_);
     const auto found = hosts_.find(host.sin_addr.s_addr);
-    return found == hosts_.end() || found->second.refused.size() < kFree ||
-           now - found->second.last >= kPause || found->second.refused.contains(Digest(login));
+    return found == hosts_.end() || found->second.refusedLogins.size() < kFreeAttempts ||
+           now - found->second.last >= kRetryPause ||
+           found->second.refusedLogins.contains(HashOf(login));
   }
 
   // Returns whether the same log-in was refused on this channel within the last second. Older
   // refusals don't count, because the password may have been changed since.
-  bool IsWrong(const sockaddr_in& host, const std::string& login, uint8_t channel, Time now) const {
+  bool WasJustRefused(const sockaddr_in& host, const std::string& login, uint8_t channel,
+                      Time now) const {
     const std::lock_guard lock(mutex_);
     const auto found = hosts_.find(host.sin_addr.s_addr);
     if (found == hosts_.end()) return false;
-    const auto refused = found->second.refused.find(Digest(login));
-    return refused != found->second.refused.end() && refused->second.channel == channel &&
-           now - refused->second.time < kPause;
+    const auto refused = found->second.refusedLogins.find(HashOf(login));
+    return refused != found->second.refusedLogins.end() && refused->second.channel == channel &&
+           now - refused->second.time < kRetryPause;
   }
 
-  void Add(const sockaddr_in& host, const std::string& login, uint8_t channel, Time now) {
-    constexpr std::chrono::minutes kMemory{1};
-    constexpr size_t kMostHosts = 1000;
-    constexpr size_t kMostLogins = 64;
+  void AddWrongLogin(const sockaddr_in& host, const std::string& login, uint8_t channel, Time now) {
+    constexpr std::chrono::minutes kForgetAfter{1};
+    constexpr size_t kMaxHosts = 1000;
+    constexpr size_t kMaxLogins = 64;
     const std::lock_guard lock(mutex_);
     Host& wrong = hosts_[host.sin_addr.s_addr];
-    if (now - wrong.last >= kMemory) wrong.refused.clear();
+    if (now - wrong.last >= kForgetAfter) wrong.refusedLogins.clear();
     const Refusal refusal{now, channel};
-    if (wrong.refused.insert_or_assign(Digest(login), refusal).second) wrong.last = now;
-    if (wrong.refused.size() > kMostLogins) {
-      wrong.refused.erase(std::ranges::min_element(
-          wrong.refused, {}, [](const auto& one) { return one.second.time; }));
+    if (wrong.refusedLogins.insert_or_assign(HashOf(login), refusal).second) wrong.last = now;
+    if (wrong.refusedLogins.size() > kMaxLogins) {
+      wrong.refusedLogins.erase(std::ranges::min_element(
+          wrong.refusedLogins, {}, [](const auto& one) { return one.second.time; }));
     }
-    if (hosts_.size() <= kMostHosts) return;
+    if (hosts_.size() <= kMaxHosts) return;
     hosts_.erase(
         std::ranges::min_element(hosts_, {}, [](const auto& one) { return one.second.last; }));
   }
@@ -64,13 +66,14 @@ class WrongPasswords {
     uint8_t channel;
   };
   struct Host {
-    std::map<size_t, Refusal> refused;  // the last refusal of each log-in, by the log-in's hash
-    Time last;                          // when a new log-in was last refused
+    std::map<size_t, Refusal>
+        refusedLogins;  // the last refusal of each log-in, by the log-in's hash
+    Time last;          // when a new log-in was last refused
   };
 
-  static constexpr std::chrono::seconds kPause{1};
+  static constexpr std::chrono::seconds kRetryPause{1};
 
-  static size_t Digest(const std::string& login) { return std::hash<std::string>()(login); }
+  static size_t HashOf(const std::string& login) { return std::hash<std::string>()(login); }
 
   mutable std::mutex mutex_;
   std::map<in_addr_t, Host> hosts_;  // guarded by mutex_

@@ -4,8 +4,8 @@
 #include <map>
 #include <vector>
 
-#include "uidl/media/confirmations.h"
-#include "uidl/media/frame_order.h"
+#include "uidl/media/frame_acknowledgements.h"
+#include "uidl/media/frame_types.h"
 #include "uidl/media/statistics.h"
 
 namespace uidl {
@@ -17,31 +17,31 @@ namespace uidl {
 class AudioReceiver {
  public:
   // Requests are repeated when the device hasn't answered them in this time.
-  AudioReceiver(ClientStatistics& statistics, milliseconds patience)
-      : statistics_(statistics), patience_(patience) {}
+  AudioReceiver(ClientStatistics& statistics, milliseconds responseTimeout)
+      : statistics_(statistics), responseTimeout_(responseTimeout) {}
 
-  void OnFrame(const AvMessage& message, Clock::time_point now, Outbox& out);
+  void OnSoundFrame(const AvMessage& message, Clock::time_point now, Outbox& out);
   // Handles the device's confirmation that it has received the acknowledgement of a frame.
-  void OnDoneConfirmed(const AvMessage& message);
+  void OnAcknowledgementConfirmed(const AvMessage& message);
   // Handles the device's answer that it can't resend a requested frame.
-  void OnLost(const AvMessage& message);
+  void OnFrameLost(const AvMessage& message);
   // Adds a sound frame that arrived inside the video stream.
-  void Add(std::vector<uint8_t> info, std::vector<uint8_t> data);
+  void AddFrameFromVideo(std::vector<uint8_t> info, std::vector<uint8_t> data);
 
   // Copies the next frame into the buffers and returns its length. Returns 0 if the frame is
   // missing but will be resent, or an AV_ER_ code. A frame that is larger than the data buffer is
   // dropped.
-  int Read(FrameRoom& room, Clock::time_point now, Outbox& out);
-  size_t ready() const { return frames_.size(); }
+  int ReadFrame(FrameBuffers& buffers, Clock::time_point now, Outbox& out);
+  size_t frameCount() const { return frames_.size(); }
 
-  void Clean();
+  void DropFrames();
   // Drops all frames, because the device has reset its sound and counts a new epoch (av_message.h).
-  void Reset(uint32_t epoch);
-  uint32_t epoch() const { return epoch_; }
-  uint32_t next() const { return next_; }
+  void StartEpoch(uint32_t epoch);
+  uint32_t streamEpoch() const { return epoch_; }
+  uint32_t nextFrameNumber() const { return nextNumber_; }
 
-  SoundSlots& slots() { return slots_; }
-  void SetLostCondition(uint32_t frames) { lostCondition_ = frames; }
+  SoundBufferLimit& bufferLimit() { return bufferLimit_; }
+  void SetLossThreshold(uint32_t laterFrames) { lossThreshold_ = laterFrames; }
 
  private:
   struct Frame {
@@ -49,27 +49,27 @@ class AudioReceiver {
     std::vector<uint8_t> data;
   };
 
-  bool MakeRoom(uint32_t number);
-  void AskForMissing(Outbox& out);
-  void Ask(const std::vector<uint32_t>& numbers, Outbox& out);
-  int Wait(FrameRoom& room, Clock::time_point now, Outbox& out);
+  bool FreeSlotFor(uint32_t frameNumber);
+  void RequestMissingFrames(Outbox& out);
+  void RequestFrames(const std::vector<uint32_t>& frameNumbers, Outbox& out);
+  int HandleMissingFrame(FrameBuffers& buffers, Clock::time_point now, Outbox& out);
 
   ClientStatistics& statistics_;
-  const milliseconds patience_;
-  std::map<uint32_t, Frame, Earlier> frames_;
-  SoundSlots slots_;
+  const milliseconds responseTimeout_;
+  std::map<uint32_t, Frame, WrappingLess> frames_;
+  SoundBufferLimit bufferLimit_;
   // A missing frame is given up once frames have arrived that are this much later.
-  uint32_t lostCondition_ = 25;
+  uint32_t lossThreshold_ = 25;
   uint32_t epoch_ = 0;
-  uint32_t next_ = 0;
-  uint32_t newest_ = 0;
-  uint32_t received_ = 0;
+  uint32_t nextNumber_ = 0;
+  uint32_t newestNumber_ = 0;
+  uint32_t receivedCount_ = 0;
   bool isReliable_ = false;
-  bool isAmongPictures_ = false;
+  bool isInsideVideo_ = false;
 
-  Confirmations done_{AV_PKT_AUDIO_DONE};
+  FrameAcknowledgements acknowledgements_{AV_PKT_AUDIO_DONE};
   // When the next frame was found missing or was last requested. 0 if the frame isn't missing.
-  Clock::time_point missed_;
+  Clock::time_point missingSince_;
 };
 
 }  // namespace uidl

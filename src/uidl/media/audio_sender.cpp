@@ -2,54 +2,55 @@
 
 namespace uidl {
 
-int AudioSender::Add(std::span<const uint8_t> data, std::span<const uint8_t> info, Outbox& out) {
-  if (frames_.size() >= slots_.count()) {
+int AudioSender::AddFrame(std::span<const uint8_t> data, std::span<const uint8_t> info,
+                          Outbox& out) {
+  if (sentFrames_.size() >= bufferLimit_.maxFrames()) {
     if (isReliable_) return AV_ER_BUFFER_TOO_SMALL;
-    frames_.erase(frames_.begin());
+    sentFrames_.erase(sentFrames_.begin());
   }
   std::string frame(info.begin(), info.end());
   frame.append(data.begin(), data.end());
-  const AvHead head{.group = kMedia,
-                    .type = isReliable_ ? AV_PKT_AUDIO2 : AV_PKT_AUDIO,
-                    .number = next_++,
-                    .frameSize = static_cast<uint32_t>(frame.size()),
-                    .infoSize = static_cast<uint16_t>(info.size()),
-                    .length = static_cast<uint16_t>(data.size()),
-                    .tag = epoch_};
+  const AvHeader head{.group = kMedia,
+                      .type = isReliable_ ? AV_PKT_AUDIO2 : AV_PKT_AUDIO,
+                      .number = nextNumber_++,
+                      .frameSize = static_cast<uint32_t>(frame.size()),
+                      .infoSize = static_cast<uint16_t>(info.size()),
+                      .length = static_cast<uint16_t>(data.size()),
+                      .tag = epoch_};
   out.push_back(WriteAvMessage(head, frame));
-  frames_[head.number] = out.back();
-  statistics_.now().audio_bytes_sent += frame.size();
+  sentFrames_[head.number] = out.back();
+  statistics_.currentSecond().audio_bytes_sent += frame.size();
   return 0;
 }
 
-void AudioSender::OnRequest(const AvMessage& message, Outbox& out) {
+void AudioSender::OnResendRequest(const AvMessage& message, Outbox& out) {
   if (message.tag != epoch_) return;
   for (size_t at = 0; at + sizeof(uint32_t) <= message.length; at += sizeof(uint32_t)) {
-    const uint32_t number = message.Word(at);
-    const auto frame = frames_.find(number);
-    if (frame != frames_.end()) {
-      SetType(frame->second, isReliable_ ? AV_PKT_AUDIO2_RESENT : AV_PKT_AUDIO_RESENT);
+    const uint32_t number = message.ReadPayloadWord(at);
+    const auto frame = sentFrames_.find(number);
+    if (frame != sentFrames_.end()) {
+      SetTypeField(frame->second, isReliable_ ? AV_PKT_AUDIO2_RESENT : AV_PKT_AUDIO_RESENT);
       out.push_back(frame->second);
-      statistics_.now().audio_bytes_resent += frame->second.size() - kAvHeadSize;
-    } else if (isReliable_ && Earlier()(number, next_)) {
+      statistics_.currentSecond().audio_bytes_resent += frame->second.size() - kAvHeaderSize;
+    } else if (isReliable_ && WrappingLess()(number, nextNumber_)) {
       out.push_back(
           WriteAvMessage({.group = kMedia, .type = AV_PKT_AUDIO_LOST, .tag = epoch_}, {number}));
     }
   }
 }
 
-void AudioSender::OnDone(const AvMessage& message, Outbox& out) {
+void AudioSender::OnFrameAcknowledged(const AvMessage& message, Outbox& out) {
   if (message.tag != epoch_) return;
-  const AvHead head{.group = kMedia, .type = AV_PKT_AUDIO_DONE_ACK, .tag = epoch_};
-  out.push_back(WriteAvMessage(head, {message.Word(0), message.Word(4)}));
-  frames_.erase(message.Word(0));
-  ++statistics_.now().audio_frames_done;
+  const AvHeader head{.group = kMedia, .type = AV_PKT_AUDIO_DONE_ACK, .tag = epoch_};
+  out.push_back(WriteAvMessage(head, {message.ReadPayloadWord(0), message.ReadPayloadWord(4)}));
+  sentFrames_.erase(message.ReadPayloadWord(0));
+  ++statistics_.currentSecond().audio_frames_done;
 }
 
-void AudioSender::Reset(uint32_t epoch, uint32_t next) {
+void AudioSender::StartEpoch(uint32_t epoch, uint32_t nextNumber) {
   epoch_ = epoch;
-  next_ = next;
-  frames_.clear();
+  nextNumber_ = nextNumber;
+  sentFrames_.clear();
 }
 
 }  // namespace uidl

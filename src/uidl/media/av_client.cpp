@@ -20,54 +20,56 @@ int AvClient::LogIn(const std::string& account, const std::string& password,
                     Clock::time_point deadline, bool wantsResending) {
   if (const int error = BeginLogIn(account, password, wantsResending); error != 0) return error;
   Lock lock(mutex_);
-  const int error = Await(lock, login_, std::max(deadline, Clock::now() + sendInterval()));
-  login_ = {};
+  const int error =
+      SendUntilAnswered(lock, loginRequest_, std::max(deadline, Clock::now() + responseTimeout()));
+  loginRequest_ = {};
   if (error != 0) return error;
-  return answer_ ? ReadResult(*answer_) : AV_ER_CLIENT_ABORTED;
+  return loginAnswer_ ? LoginError(*loginAnswer_) : AV_ER_CLIENT_ABORTED;
 }
 
 int AvClient::BeginLogIn(const std::string& account, const std::string& password,
                          bool wantsResending) {
-  const size_t fieldSize = session_->HasOldDevice() ? kOldLoginField : kLoginField;
+  const size_t fieldSize = session_->HasOldDevice() ? kOldLoginFieldSize : kLoginFieldSize;
   if (std::max(account.size(), password.size()) >= fieldSize) return AV_ER_ACCOUNT_TOO_LONG;
   if (const int error = status(); error != 0) return error;
   if (const int error = Open(); error != 0) return error;
   // The device recognises a repeated log-in request by its serial number, which is never 0.
   const std::lock_guard lock(mutex_);
-  serial_ = base::RandomNumber() + 1u;
-  answer_.reset();
-  login_ = {.message = WriteLogin({serial_, account, password, wantsResending}, fieldSize),
-            .period = sendInterval(),
-            .abortedWith = login_.abortedWith};
-  return SendIfDue(login_, Clock::now());
+  loginSerial_ = base::RandomNumber() + 1u;
+  loginAnswer_.reset();
+  loginRequest_ = {
+      .message = WriteLoginRequest({loginSerial_, account, password, wantsResending}, fieldSize),
+      .repeatInterval = responseTimeout(),
+      .abortError = loginRequest_.abortError};
+  return SendIfDue(loginRequest_, Clock::now());
 }
 
 void AvClient::AbortLogIn() {
   {
     const std::lock_guard lock(mutex_);
-    login_.abortedWith = AV_ER_CLIENT_ABORTED;
+    loginRequest_.abortError = AV_ER_CLIENT_ABORTED;
   }
   changed_.notify_all();
 }
 
-int AvClient::abortedWith() const {
+int AvClient::abortError() const {
   const std::lock_guard lock(mutex_);
-  return login_.abortedWith;
+  return loginRequest_.abortError;
 }
 
-std::optional<AvLoginAnswer> AvClient::answer() const {
+std::optional<AvLoginAnswer> AvClient::loginAnswer() const {
   const std::lock_guard lock(mutex_);
-  return answer_;
+  return loginAnswer_;
 }
 
-int AvClient::ReadResult(const AvLoginAnswer& answer) {
+int AvClient::LoginError(const AvLoginAnswer& answer) {
   if (answer.result == kAccepted) return 0;
   return answer.result == kBadAccount ? AV_ER_BAD_ACCOUNT : AV_ER_LOGIN_REFUSED;
 }
 
-AvChannel::News AvClient::Handle(const AvMessage& message, std::span<const uint8_t> datagram,
-                                 Outbox& out) {
-  KeepTime();
+AvChannel::Notification AvClient::HandleMessage(const AvMessage& message,
+                                                std::span<const uint8_t> datagram, Outbox& out) {
+  AdvanceStatistics();
   if (message.group == kMedia) {
     HandleMedia(message, out);
     return nullptr;
@@ -84,7 +86,7 @@ AvChannel::News AvClient::Handle(const AvMessage& message, std::span<const uint8
       HandleIOCtrlAnswer(message);
       return nullptr;
     case AV_PKT_INNER_IOCTRL_ACK:
-      if (message.number == lastClean_) clean_.End();
+      if (message.number == lastClearNumber_) clearRequest_.Clear();
       return nullptr;
     case AV_PKT_RESET:
       HandleReset(message, out);
@@ -96,14 +98,15 @@ AvChannel::News AvClient::Handle(const AvMessage& message, std::span<const uint8
 
 void AvClient::HandleLoginAnswer(const AvMessage& message, Outbox& out) {
   const auto answer = ReadLoginAnswer(message);
-  if (!answer || !login_.isOpen()) return;
+  if (!answer || !loginRequest_.isPending()) return;
   // Ignore a late answer to an earlier client of this channel.
-  if (answer->serial != 0 && answer->serial != serial_) return;
-  answer_ = answer;
-  login_.End();
+  if (answer->serial != 0 && answer->serial != loginSerial_) return;
+  loginAnswer_ = answer;
+  loginRequest_.Clear();
   deviceVersion_ = message.version;
-  video_.SetDevice(answer->resends, answer->resends && message.version >= kSoundInVideoVersion,
-                   Clock::now(), out);
+  video_.SetDeviceAbilities(answer->resends,
+                            answer->resends && message.version >= kSoundInVideoVersion,
+                            Clock::now(), out);
 }
 
 void AvClient::HandleMedia(const AvMessage& message, Outbox& out) {
@@ -111,20 +114,20 @@ void AvClient::HandleMedia(const AvMessage& message, Outbox& out) {
   switch (message.type) {
     case AV_PKT_VIDEO:
     case AV_PKT_VIDEO_RESENT:
-      return video_.OnBlock(message, unreadLimit, now, out);
+      return video_.OnBlock(message, maxUnreadBytes, now, out);
     case AV_PKT_VIDEO_DONE_ACK:
-      return video_.OnDoneConfirmed(message);
+      return video_.OnAcknowledgementConfirmed(message);
     case AV_PKT_VIDEO_LOST:
-      return video_.OnLost(message);
+      return video_.OnFrameLost(message);
     case AV_PKT_AUDIO:
     case AV_PKT_AUDIO_RESENT:
     case AV_PKT_AUDIO2:
     case AV_PKT_AUDIO2_RESENT:
-      return sound_.OnFrame(message, now, out);
+      return sound_.OnSoundFrame(message, now, out);
     case AV_PKT_AUDIO_DONE_ACK:
-      return sound_.OnDoneConfirmed(message);
+      return sound_.OnAcknowledgementConfirmed(message);
     case AV_PKT_AUDIO_LOST:
-      return sound_.OnLost(message);
+      return sound_.OnFrameLost(message);
     default:
       return;
   }
@@ -133,135 +136,139 @@ void AvClient::HandleMedia(const AvMessage& message, Outbox& out) {
 // Handles the device's request to reset video or sound. The answer contains the numbers of the
 // frames with which the device must continue.
 void AvClient::HandleReset(const AvMessage& message, Outbox& out) {
-  const uint32_t kind = message.Word(0);
-  const uint32_t videoEpoch = message.Word(4);
-  const uint32_t soundEpoch = message.Word(8);
+  const uint32_t kind = message.ReadPayloadWord(0);
+  const uint32_t videoEpoch = message.ReadPayloadWord(4);
+  const uint32_t soundEpoch = message.ReadPayloadWord(8);
   if (message.length < 12 || kind > kVideoAndAudio) return;
-  if (kind != kAudio && videoEpoch > video_.epoch()) video_.Reset(videoEpoch, true);
-  if (kind != kVideo && soundEpoch > sound_.epoch()) sound_.Reset(soundEpoch);
-  out.push_back(WriteAvMessage({.type = AV_PKT_RESET_ACK}, {kind, video_.epoch(), sound_.epoch(),
-                                                            video_.next(), sound_.next()}));
+  if (kind != kAudio && videoEpoch > video_.streamEpoch()) video_.StartEpoch(videoEpoch, true);
+  if (kind != kVideo && soundEpoch > sound_.streamEpoch()) sound_.StartEpoch(soundEpoch);
+  out.push_back(WriteAvMessage({.type = AV_PKT_RESET_ACK},
+                               {kind, video_.streamEpoch(), sound_.streamEpoch(),
+                                video_.nextFrameNumber(), sound_.nextFrameNumber()}));
 }
 
-AvChannel::News AvClient::HandleInnerIOCtrl(uint32_t type, const AvMessage& message) {
+AvChannel::Notification AvClient::HandleInternalIOCtrl(uint32_t type, const AvMessage& message) {
   if (type == kServerStatistics) {
-    server_.Take(message.payload.first(message.length).subspan(sizeof type));
+    serverStatistics_.ReadReport(message.payload.first(message.length).subspan(sizeof type));
   }
   return nullptr;
 }
 
-void AvClient::RepeatRequests(Clock::time_point now) {
-  AvChannel::RepeatRequests(now);
-  SendIfDue(login_, now);
-  SendIfDue(clean_, now);
+void AvClient::SendDueRequests(Clock::time_point now) {
+  AvChannel::SendDueRequests(now);
+  SendIfDue(loginRequest_, now);
+  SendIfDue(clearRequest_, now);
 }
 
-void AvClient::KeepTime() {
-  const uint32_t clock = AvClock();
-  if (client_.IsOver(clock)) client_.BeginNext(clock);
+void AvClient::AdvanceStatistics() {
+  const uint32_t clock = AvClockMs();
+  if (clientStatistics_.IsSecondOver(clock)) clientStatistics_.BeginNextSecond(clock);
 }
 
 template <class Function>
-int AvClient::Read(Function function) {
+int AvClient::CallWithLock(Function function) {
   if (const int error = status(); error != 0) return error;
   Outbox out;
   int result;
   {
     const std::lock_guard lock(mutex_);
-    KeepTime();
+    AdvanceStatistics();
     const Clock::time_point now = Clock::now();
-    SendIfDue(clean_, now);
+    SendIfDue(clearRequest_, now);
     result = function(now, out);
   }
   Send(out);
   return result;
 }
 
-int AvClient::ReadVideo(FrameRoom& room) {
-  return Read([&](Clock::time_point now, Outbox& out) { return video_.Read(room, now, out); });
+int AvClient::ReadVideo(FrameBuffers& buffers) {
+  return CallWithLock(
+      [&](Clock::time_point now, Outbox& out) { return video_.ReadFrame(buffers, now, out); });
 }
 
-int AvClient::DropVideo() {
-  return Read([&](Clock::time_point now, Outbox& out) { return video_.Drop(now, out); });
+int AvClient::DropVideoFrame() {
+  return CallWithLock(
+      [&](Clock::time_point now, Outbox& out) { return video_.DropFrame(now, out); });
 }
 
-int AvClient::ReadSound(FrameRoom& room) {
-  return Read([&](Clock::time_point now, Outbox& out) {
-    video_.LetSoundPass(now, out);
-    return sound_.Read(room, now, out);
+int AvClient::ReadSound(FrameBuffers& buffers) {
+  return CallWithLock([&](Clock::time_point now, Outbox& out) {
+    video_.FreeSpaceForSound(now, out);
+    return sound_.ReadFrame(buffers, now, out);
   });
 }
 
-int AvClient::CountSounds() {
-  return Read([&](Clock::time_point now, Outbox& out) {
-    video_.LetSoundPass(now, out);
-    return static_cast<int>(sound_.ready());
+int AvClient::CountSoundFrames() {
+  return CallWithLock([&](Clock::time_point now, Outbox& out) {
+    video_.FreeSpaceForSound(now, out);
+    return static_cast<int>(sound_.frameCount());
   });
 }
 
-size_t AvClient::unreadVideo() const {
+size_t AvClient::unreadVideoBytes() const {
   const std::lock_guard lock(mutex_);
-  return video_.bytes();
+  return video_.unreadBytes();
 }
 
-uint32_t AvClient::framesAhead() const {
+uint32_t AvClient::unreadVideoFrames() const {
   const std::lock_guard lock(mutex_);
-  return video_.ahead();
+  return video_.unreadFrames();
 }
 
-void AvClient::CleanLocalVideo() {
+void AvClient::ClearLocalVideoBuffer() {
   int result;
   do {
-    result = DropVideo();
+    result = DropVideoFrame();
   } while (result == 0 || result == AV_ER_FRAME_INCOMPLETE || result == AV_ER_LOSED_THIS_FRAME);
 }
 
-void AvClient::CleanSound() {
+void AvClient::ClearSoundBuffer() {
   const std::lock_guard lock(mutex_);
-  sound_.Clean();
+  sound_.DropFrames();
 }
 
-int AvClient::CleanVideo(Clock::time_point deadline) {
-  if (const int error = BeginCleanVideo(); error != 0) return error;
+int AvClient::ClearVideoBuffers(Clock::time_point deadline) {
+  if (const int error = BeginClearingVideoBuffers(); error != 0) return error;
   Lock lock(mutex_);
-  return Await(lock, clean_, deadline);
+  return SendUntilAnswered(lock, clearRequest_, deadline);
 }
 
-int AvClient::BeginCleanVideo() {
-  constexpr uint32_t kLastWithoutEpochs = 0x02010002;
+int AvClient::BeginClearingVideoBuffers() {
+  constexpr uint32_t kLastVersionWithoutEpochs = 0x02010002;
   // Newer devices continue with the frame number in the request. Older ones may continue with any.
   constexpr uint16_t kLastUncertainVersion = 5;
   if (const int error = status(); error != 0) return error;
   const std::lock_guard lock(mutex_);
-  if (clean_.isOpen()) return AV_ER_CLEAN_PENDING;
-  if (!answer_ || !answer_->resends) {
-    video_.Reset(video_.epoch(), false);
+  if (clearRequest_.isPending()) return AV_ER_CLEAN_PENDING;
+  if (!loginAnswer_ || !loginAnswer_->resends) {
+    video_.StartEpoch(video_.streamEpoch(), false);
     return 0;
   }
-  const uint32_t epoch = video_.epoch() + (session_->peerVersion() > kLastWithoutEpochs ? 1 : 0);
-  video_.Reset(epoch, deviceVersion_ > kLastUncertainVersion);
+  const uint32_t epoch =
+      video_.streamEpoch() + (session_->peerVersion() > kLastVersionWithoutEpochs ? 1 : 0);
+  video_.StartEpoch(epoch, deviceVersion_ > kLastUncertainVersion);
   std::string data;
   base::AppendLittle32(data, epoch);
-  base::AppendLittle32(data, video_.next());
-  clean_ = {
-      .message = WriteIOCtrl(AV_PKT_INNER_IOCTRL, ++lastClean_, kCleanVideo, base::AsBytes(data)),
-      .period = sendInterval() / 2,
-      .hasClock = true};
-  SendIfDue(clean_, Clock::now());
+  base::AppendLittle32(data, video_.nextFrameNumber());
+  clearRequest_ = {.message = WriteIOCtrl(AV_PKT_INNER_IOCTRL, ++lastClearNumber_, kCleanVideo,
+                                          base::AsBytes(data)),
+                   .repeatInterval = responseTimeout() / 2,
+                   .hasClockTag = true};
+  SendIfDue(clearRequest_, Clock::now());
   return 0;
 }
 
-bool AvClient::IsCleaningVideo() const {
+bool AvClient::IsClearingVideoBuffers() const {
   const std::lock_guard lock(mutex_);
-  return clean_.isOpen();
+  return clearRequest_.isPending();
 }
 
-void AvClient::SetSoundLostCondition(uint32_t frames) {
+void AvClient::SetSoundLossThreshold(uint32_t laterFrames) {
   const std::lock_guard lock(mutex_);
-  sound_.SetLostCondition(frames);
+  sound_.SetLossThreshold(laterFrames);
 }
 
-bool AvClient::hasNewDevice() const {
+bool AvClient::deviceAcceptsStatistics() const {
   const std::lock_guard lock(mutex_);
   return deviceVersion_ >= kReliableSoundVersion;
 }

@@ -19,69 +19,70 @@ class AvClient final : public AvChannel {
   int LogIn(const std::string& account, const std::string& password, Clock::time_point deadline,
             bool wantsResending = true);
   void AbortLogIn();
-  int abortedWith() const override;
+  int abortError() const override;
   // Sends the log-in request without waiting. The caller must call RepeatUnansweredRequests
   // regularly until loginAnswer() returns the device's answer.
   int BeginLogIn(const std::string& account, const std::string& password, bool wantsResending);
-  std::optional<AvLoginAnswer> answer() const;
+  std::optional<AvLoginAnswer> loginAnswer() const;
   // Returns 0 if the device has accepted the log-in, or an AV_ER_ code for the reason of its
   // refusal.
-  static int ReadResult(const AvLoginAnswer& answer);
+  static int LoginError(const AvLoginAnswer& answer);
 
   // The following functions don't wait. They return what the function of the same purpose in
   // VideoReceiver or AudioReceiver returns, or an error from status().
-  int ReadVideo(FrameRoom& room);
-  int DropVideo();
-  int ReadSound(FrameRoom& room);
-  int CountSounds();
-  size_t unreadVideo() const;
+  int ReadVideo(FrameBuffers& buffers);
+  int DropVideoFrame();
+  int ReadSound(FrameBuffers& buffers);
+  int CountSoundFrames();
+  size_t unreadVideoBytes() const;
   // Returns how many video frames the device has sent that weren't read yet, including frames that
   // are incomplete or missing.
-  uint32_t framesAhead() const;
+  uint32_t unreadVideoFrames() const;
 
   // These two functions drop the unread video or sound, without notifying the device.
-  void CleanLocalVideo();
-  void CleanSound();
+  void ClearLocalVideoBuffer();
+  void ClearSoundBuffer();
   // Drops the unread video. A device that resends lost video is asked to drop its own buffer, too,
   // and to continue with new frames. Waits until the device has received this request.
-  int CleanVideo(Clock::time_point deadline);
+  int ClearVideoBuffers(Clock::time_point deadline);
   // Does the same as ClearVideoBuffers, but without waiting for the device.
-  int BeginCleanVideo();
+  int BeginClearingVideoBuffers();
   // Returns whether the device hasn't confirmed the request yet.
-  bool IsCleaningVideo() const;
+  bool IsClearingVideoBuffers() const;
 
-  void SetSoundLostCondition(uint32_t frames);
+  void SetSoundLossThreshold(uint32_t laterFrames);
 
   // Returns whether the device accepts the client's statistics and can send reliable sound.
-  bool hasNewDevice() const;
+  bool deviceAcceptsStatistics() const;
 
  private:
-  News Handle(const AvMessage& message, std::span<const uint8_t> datagram, Outbox& out) override;
-  News HandleInnerIOCtrl(uint32_t type, const AvMessage& message) override;
-  void RepeatRequests(Clock::time_point now) override;
-  SoundSlots& soundSlots() override { return sound_.slots(); }
+  Notification HandleMessage(const AvMessage& message, std::span<const uint8_t> datagram,
+                             Outbox& out) override;
+  Notification HandleInternalIOCtrl(uint32_t type, const AvMessage& message) override;
+  void SendDueRequests(Clock::time_point now) override;
+  SoundBufferLimit& soundBufferLimit() override { return sound_.bufferLimit(); }
 
   // The following functions must be called with mutex_ locked:
   void HandleMedia(const AvMessage& message, Outbox& out);
   void HandleLoginAnswer(const AvMessage& message, Outbox& out);
   void HandleReset(const AvMessage& message, Outbox& out);
   // Begins the next second of the statistics if the current one is over.
-  void KeepTime();
+  void AdvanceStatistics();
 
   // Locks mutex_, calls function(now, out), and then sends the messages that it has added to `out`.
   // Returns the function's result.
   template <class Function>
-  int Read(Function function);
+  int CallWithLock(Function function);
 
   // Guarded by mutex_:
-  Request login_;
-  uint32_t serial_ = 0;
-  std::optional<AvLoginAnswer> answer_;
+  Request loginRequest_;
+  uint32_t loginSerial_ = 0;
+  std::optional<AvLoginAnswer> loginAnswer_;
   uint16_t deviceVersion_ = 0;
-  Request clean_;
-  uint8_t lastClean_ = 0;
-  AudioReceiver sound_{client_, sendInterval()};
-  VideoReceiver video_{client_, sound_, sendInterval()};
+  Request clearRequest_;
+  uint8_t lastClearNumber_ = 0;
+  AudioReceiver sound_{clientStatistics_, responseTimeout()};
+  VideoReceiver video_{clientStatistics_, sound_, responseTimeout()};
 };
 
 }  // namespace uidl

@@ -18,13 +18,13 @@ constexpr size_t kLengthAt = 16;
 constexpr size_t kTimeLowAt = 18;
 constexpr size_t kTagAt = 20;
 
-bool IsSound(const AvHead& head) {
-  switch (head.type) {
+bool IsSound(const AvHeader& header) {
+  switch (header.type) {
     case AV_PKT_AUDIO:
     case AV_PKT_AUDIO_RESENT:
     case AV_PKT_AUDIO2:
     case AV_PKT_AUDIO2_RESENT:
-      return head.group == kMedia;
+      return header.group == kMedia;
     default:
       return false;
   }
@@ -32,7 +32,7 @@ bool IsSound(const AvHead& head) {
 
 // The message types that this library understands: the number of 32-bit words that follow, then one
 // bit for each type.
-constexpr uint32_t kUnderstood[] = {4, 0x001F07FB, 0, 0, 0x00030000};
+constexpr uint32_t kSupportedTypes[] = {4, 0x001F07FB, 0, 0, 0x00030000};
 
 std::string ReadText(std::span<const uint8_t> field) {
   const auto end = std::find(field.begin(), field.end() - 1, 0);
@@ -41,69 +41,70 @@ std::string ReadText(std::span<const uint8_t> field) {
 
 }  // namespace
 
-uint32_t AvMessage::Word(size_t at) const {
-  return at + 4 <= payload.size() ? ReadLittle32(&payload[at]) : 0;
+uint32_t AvMessage::ReadPayloadWord(size_t offset) const {
+  return offset + 4 <= payload.size() ? ReadLittle32(&payload[offset]) : 0;
 }
 
 std::optional<AvMessage> ReadAvMessage(std::span<const uint8_t> datagram) {
-  if (datagram.size() < kAvHeadSize) return std::nullopt;
+  if (datagram.size() < kAvHeaderSize) return std::nullopt;
   AvMessage message;
   message.group = datagram[0];
   message.type = datagram[kTypeAt];
   message.version = ReadLittle16(&datagram[2]);
   message.number = ReadLittle32(&datagram[4]);
   message.frameSize = ReadLittle32(&datagram[8]);
-  message.position = ReadLittle16(&datagram[12]);
+  message.blockPosition = ReadLittle16(&datagram[12]);
   message.infoSize = ReadLittle16(&datagram[14]);
   message.length = ReadLittle16(&datagram[kLengthAt]);
   message.timeLow = ReadLittle16(&datagram[kTimeLowAt]);
   message.tag = ReadLittle32(&datagram[kTagAt]);
-  message.payload = datagram.subspan(kAvHeadSize);
+  message.payload = datagram.subspan(kAvHeaderSize);
   const size_t size = size_t{message.length} + (IsSound(message) ? message.infoSize : 0);
   if (size > message.payload.size()) return std::nullopt;
   return message;
 }
 
-std::string WriteAvMessage(const AvHead& head, std::string_view payload) {
+std::string WriteAvMessage(const AvHeader& header, std::string_view payload) {
   std::string message;
-  message.reserve(kAvHeadSize + payload.size());
-  message += static_cast<char>(head.group);
-  message += static_cast<char>(head.type);
-  AppendLittle16(message, head.version);
-  AppendLittle32(message, head.number);
-  AppendLittle32(message, head.frameSize);
-  for (const uint16_t field : {head.position, head.infoSize, head.length, head.timeLow}) {
+  message.reserve(kAvHeaderSize + payload.size());
+  message += static_cast<char>(header.group);
+  message += static_cast<char>(header.type);
+  AppendLittle16(message, header.version);
+  AppendLittle32(message, header.number);
+  AppendLittle32(message, header.frameSize);
+  for (const uint16_t field :
+       {header.blockPosition, header.infoSize, header.length, header.timeLow}) {
     AppendLittle16(message, field);
   }
-  AppendLittle32(message, head.tag);
+  AppendLittle32(message, header.tag);
   message += payload;
   return message;
 }
 
-std::string WriteAvMessage(AvHead head, std::initializer_list<uint32_t> payload) {
+std::string WriteAvMessage(AvHeader header, std::initializer_list<uint32_t> payload) {
   std::string bytes;
   for (const uint32_t word : payload) AppendLittle32(bytes, word);
-  head.length = static_cast<uint16_t>(bytes.size());
-  return WriteAvMessage(head, bytes);
+  header.length = static_cast<uint16_t>(bytes.size());
+  return WriteAvMessage(header, bytes);
 }
 
-void SetTag(std::string& message, uint32_t tag) {
+void SetTagField(std::string& message, uint32_t tag) {
   std::string bytes;
   AppendLittle32(bytes, tag);
   message.replace(kTagAt, bytes.size(), bytes);
 }
 
-void SetTimeLow(std::string& message, uint16_t time) {
+void SetTimeField(std::string& message, uint16_t time) {
   std::string bytes;
   AppendLittle16(bytes, time);
   message.replace(kTimeLowAt, bytes.size(), bytes);
 }
 
-void SetType(std::string& message, AvType type) {
+void SetTypeField(std::string& message, AvType type) {
   message[kTypeAt] = static_cast<char>(type);
 }
 
-uint32_t AvClock() {
+uint32_t AvClockMs() {
   static const auto start = static_cast<uint32_t>(base::WallClockMs()) - base::clock_ms();
   return start + base::clock_ms();
 }
@@ -113,31 +114,35 @@ uint32_t AvClock() {
 //   u8   1 if lost video is to be resent
 //        3 zero bytes
 //        kSupportedTypes, the message types that the client understands
-std::string WriteLogin(const AvLogin& login, size_t fieldSize) {
+std::string WriteLoginRequest(const AvLoginRequest& login, size_t fieldSize) {
   std::string payload(login.account);
   payload.resize(fieldSize);
   payload += login.password;
   payload.resize(2 * fieldSize);
   payload += static_cast<char>(login.wantsResending);
   payload.resize(2 * fieldSize | 4);
-  for (const uint32_t word : kUnderstood) AppendLittle32(payload, word);
+  for (const uint32_t word : kSupportedTypes) AppendLittle32(payload, word);
   const auto length = static_cast<uint16_t>(payload.size());
   return WriteAvMessage({.type = AV_PKT_LOGIN, .length = length, .tag = login.serial}, payload);
 }
 
-std::optional<AvLogin> ReadLogin(const AvMessage& message) {
+std::optional<AvLoginRequest> ReadLoginRequest(const AvMessage& message) {
   constexpr uint16_t kLastOldVersion = 2;
-  const size_t fieldSize = message.version <= kLastOldVersion ? kOldLoginField : kLoginField;
+  const size_t fieldSize =
+      message.version <= kLastOldVersion ? kOldLoginFieldSize : kLoginFieldSize;
   const auto payload = message.payload.first(message.length);
   if (payload.size() < 2 * fieldSize) return std::nullopt;
-  const size_t wordsAt = 2 * fieldSize | 4;
-  const bool hasWords = message.version >= kLastOldVersion && message.Word(wordsAt) != 0;
-  return AvLogin{.serial = message.tag,
-                 .account = ReadText(payload.first(fieldSize)),
-                 .password = ReadText(payload.subspan(fieldSize, fieldSize)),
-                 .wantsResending = payload.size() > 2 * fieldSize && payload[2 * fieldSize] != 0,
-                 .version = message.version,
-                 .knowsResets = hasWords && (message.Word(wordsAt + 4) >> AV_PKT_RESET & 1) != 0};
+  const size_t supportedTypesAt = 2 * fieldSize | 4;
+  const bool hasSupportedTypes =
+      message.version >= kLastOldVersion && message.ReadPayloadWord(supportedTypesAt) != 0;
+  return AvLoginRequest{
+      .serial = message.tag,
+      .account = ReadText(payload.first(fieldSize)),
+      .password = ReadText(payload.subspan(fieldSize, fieldSize)),
+      .wantsResending = payload.size() > 2 * fieldSize && payload[2 * fieldSize] != 0,
+      .version = message.version,
+      .supportsReset = hasSupportedTypes &&
+                       (message.ReadPayloadWord(supportedTypesAt + 4) >> AV_PKT_RESET & 1) != 0};
 }
 
 // Writes the answer to a log-in. Its payload:
@@ -152,7 +157,7 @@ std::string WriteLoginAnswer(const AvLoginAnswer& answer, uint16_t clientVersion
   }
   const bool isNewer = clientVersion >= kNewerVersion;
   if (isNewer) {
-    for (const uint32_t word : kUnderstood) AppendLittle32(payload, word);
+    for (const uint32_t word : kSupportedTypes) AppendLittle32(payload, word);
   }
   const AvType type = isNewer ? AV_PKT_LOGIN_RESP2 : AV_PKT_LOGIN_RESP;
   const auto length = static_cast<uint16_t>(payload.size());
@@ -175,13 +180,13 @@ std::string WriteIOCtrl(AvType type, uint32_t number, uint32_t ioType,
   AppendLittle32(payload, ioType);
   payload.append(data.begin(), data.end());
   const auto length = static_cast<uint16_t>(payload.size());
-  return WriteAvMessage({.type = type, .number = number, .length = length, .tag = AvClock()},
+  return WriteAvMessage({.type = type, .number = number, .length = length, .tag = AvClockMs()},
                         payload);
 }
 
 std::string WriteIOCtrlAnswer(std::span<const uint8_t> request, AvType type) {
-  std::string answer(request.begin(), request.begin() + kAvHeadSize);
-  SetType(answer, type);
+  std::string answer(request.begin(), request.begin() + kAvHeaderSize);
+  SetTypeField(answer, type);
   answer[kLengthAt] = answer[kLengthAt + 1] = 0;
   return answer;
 }

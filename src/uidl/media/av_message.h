@@ -72,48 +72,48 @@ enum AvType : uint8_t {
   AV_PKT_AUDIO_LOST = 25,      // payload: u32 number of a frame that can't be resent any more
 };
 
-enum AvKind : uint32_t { kVideo = 0, kAudio = 1, kVideoAndAudio = 2 };
+enum MediaKind : uint32_t { kVideo = 0, kAudio = 1, kVideoAndAudio = 2 };
 
 // The types of messages that the library itself exchanges over a media channel. Applications use
 // the types from kFirstApplicationType on.
-enum InnerIOCtrl : uint32_t {
+enum InternalIOCtrl : uint32_t {
   kServerStatistics = 1,
   kClientStatistics = 2,
   kCleanVideo = 187,  // u32 new video epoch, u32 number of the next frame to be sent
   kSendDelay = 255,   // u16 pause between datagrams in ms
-  kFirstOfApplications = 256,
+  kFirstApplicationType = 256,
 };
 
 constexpr uint16_t kAvVersion = 8;
-constexpr size_t kAvHeadSize = 24;
-constexpr size_t kLongestIOCtrl = 1020;
+constexpr size_t kAvHeaderSize = 24;
+constexpr size_t kMaxIOCtrlData = 1020;
 // Video frames are sent in blocks of this size. The last block of a frame may be shorter.
-constexpr size_t kBlockSize = 1024;
+constexpr size_t kVideoBlockSize = 1024;
 // The largest frames, in bytes, including their info.
-constexpr size_t kLargestVideo = kBlockSize * 0x10000;
-constexpr size_t kLargestSound = 1280;
+constexpr size_t kMaxVideoFrameSize = kVideoBlockSize * 0x10000;
+constexpr size_t kMaxSoundFrameSize = 1280;
 // The first word in the info of a sound frame that is sent inside the video stream.
-constexpr uint32_t kSoundTag = 0x4155444F;
+constexpr uint32_t kSoundInVideoTag = 0x4155444F;
 
 // The header's fields, as in the table above.
-struct AvHead {
+struct AvHeader {
   uint8_t group = kControl;
   uint8_t type = 0;
   uint16_t version = kAvVersion;
   uint32_t number = 0;
   uint32_t frameSize = 0;
-  uint16_t position = 0;
+  uint16_t blockPosition = 0;
   uint16_t infoSize = 0;
   uint16_t length = 0;
   uint16_t timeLow = 0;
   uint32_t tag = 0;
 };
 
-struct AvMessage : AvHead {
+struct AvMessage : AvHeader {
   std::span<const uint8_t> payload;  // all bytes after the header
 
   // Returns the 32-bit number at this offset in the payload, or 0 if the payload is too short.
-  uint32_t Word(size_t at) const;
+  uint32_t ReadPayloadWord(size_t offset) const;
 };
 
 // Messages that are to be sent, in this order.
@@ -122,32 +122,32 @@ using Outbox = std::vector<std::string>;
 // Returns nullopt if the datagram is shorter than its header says.
 std::optional<AvMessage> ReadAvMessage(std::span<const uint8_t> datagram);
 
-std::string WriteAvMessage(const AvHead& head, std::string_view payload);
+std::string WriteAvMessage(const AvHeader& header, std::string_view payload);
 // Writes a payload of 32-bit numbers, and sets the header's length field to its size.
-std::string WriteAvMessage(AvHead head, std::initializer_list<uint32_t> payload);
+std::string WriteAvMessage(AvHeader header, std::initializer_list<uint32_t> payload);
 // These functions change one header field of a message that was already written, to resend it.
-void SetTag(std::string& message, uint32_t tag);
-void SetTimeLow(std::string& message, uint16_t time);
-void SetType(std::string& message, AvType type);
+void SetTagField(std::string& message, uint32_t tag);
+void SetTimeField(std::string& message, uint16_t time);
+void SetTypeField(std::string& message, AvType type);
 
 // Returns the time for the clock fields of messages, in ms. It starts with the time of the wall
 // clock, but doesn't jump when the wall clock is changed.
-uint32_t AvClock();
+uint32_t AvClockMs();
 
-struct AvLogin {
+struct AvLoginRequest {
   uint32_t serial = 0;  // stays the same when the request is repeated
   std::string account;
   std::string password;
   bool wantsResending = false;  // asks the device to resend lost video
   // Set only by ReadLoginRequest:
   uint16_t version = 0;
-  bool knowsResets = false;  // whether the client understands AV_PKT_RESET
+  bool supportsReset = false;  // whether the client understands AV_PKT_RESET
 };
 // The sizes in bytes of the fields for account and password. The smaller size is for old devices.
-constexpr size_t kLoginField = 257;
-constexpr size_t kOldLoginField = 16;
-std::string WriteLogin(const AvLogin& login, size_t fieldSize);
-std::optional<AvLogin> ReadLogin(const AvMessage& message);
+constexpr size_t kLoginFieldSize = 257;
+constexpr size_t kOldLoginFieldSize = 16;
+std::string WriteLoginRequest(const AvLoginRequest& login, size_t fieldSize);
+std::optional<AvLoginRequest> ReadLoginRequest(const AvMessage& message);
 
 // The device's answer to a log-in. All other values mean that it is refused, too.
 enum AvLoginResult : uint8_t { kAccepted = 0, kBadAccount = 3 };

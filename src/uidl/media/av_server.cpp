@@ -5,7 +5,7 @@
 
 #include "base/bytes.h"
 #include "canal.h"
-#include "uidl/kit.h"
+#include "uidl/endpoint.h"
 
 namespace uidl {
 namespace {
@@ -19,26 +19,27 @@ constexpr uint16_t kSoundInVideoVersion = 8;
 AvServer::AvServer(std::shared_ptr<Session> session, uint8_t channel, Options options)
     : AvChannel(std::move(session), channel, {}),
       options_(std::move(options)),
-      resends_(options_.resends) {
-  if (options_.check) session_->AwaitPassword();
+      resendsLostFrames_(options_.canResend) {
+  if (options_.checkPassword) session_->RequirePassword();
 }
 
 // ---- log-in
 
 int AvServer::WaitForClient(Clock::time_point deadline) {
   // If this side closes the session, there may be no notification. So check the status regularly.
-  constexpr milliseconds kLook{100};
+  constexpr milliseconds kSessionCheckInterval{100};
   const auto isOver = [this] { return isLoggedIn_ || isAborted_ || status() != 0; };
   Lock lock(mutex_);
   while (!isOver() && Clock::now() < deadline) {
-    changed_.wait_until(lock, std::min<Clock::time_point>(deadline, Clock::now() + kLook), isOver);
+    changed_.wait_until(
+        lock, std::min<Clock::time_point>(deadline, Clock::now() + kSessionCheckInterval), isOver);
   }
   if (isLoggedIn_) return 0;
   if (const int error = status(); error != 0) return error;
   return isAborted_ ? AV_ER_SERVER_ABORTED : AV_ER_TIMED_OUT;
 }
 
-void AvServer::AbortWait() {
+void AvServer::AbortWaitForClient() {
   {
     const std::lock_guard lock(mutex_);
     isAborted_ = true;
@@ -46,33 +47,33 @@ void AvServer::AbortWait() {
   changed_.notify_all();
 }
 
-int AvServer::abortedWith() const {
+int AvServer::abortError() const {
   const std::lock_guard lock(mutex_);
   return isAborted_ ? AV_ER_SERVER_ABORTED : 0;
 }
 
-bool AvServer::hasClient() const {
+bool AvServer::hasLoggedInClient() const {
   const std::lock_guard lock(mutex_);
   return isLoggedIn_;
 }
 
-bool AvServer::resends() const {
+bool AvServer::resendsLostFrames() const {
   const std::lock_guard lock(mutex_);
-  return resends_;
+  return resendsLostFrames_;
 }
 
-bool AvServer::hasNewClient() const {
+bool AvServer::clientAcceptsStatistics() const {
   const std::lock_guard lock(mutex_);
   return clientVersion_ >= kReliableSoundVersion;
 }
 
-int AvServer::CheckClient() const {
+int AvServer::CheckLoggedIn() const {
   if (const int error = status(); error != 0) return error;
   return isLoggedIn_ ? 0 : AV_ER_PEER_NOT_LOGGED_IN;
 }
 
-AvChannel::News AvServer::Handle(const AvMessage& message, std::span<const uint8_t> datagram,
-                                 Outbox& out) {
+AvChannel::Notification AvServer::HandleMessage(const AvMessage& message,
+                                                std::span<const uint8_t> datagram, Outbox& out) {
   if (message.group != kControl) return nullptr;
   if (message.type == AV_PKT_LOGIN) return HandleLogin(message);
   if (!isLoggedIn_) return nullptr;
@@ -86,22 +87,22 @@ AvChannel::News AvServer::Handle(const AvMessage& message, std::span<const uint8
       if (message.length < sizeof(uint32_t)) return nullptr;
       out.push_back(WriteIOCtrlAnswer(datagram, AV_PKT_INNER_IOCTRL_ACK));
       const auto number = static_cast<uint8_t>(message.number);
-      if (static_cast<int8_t>(number - lastInner_) <= 0) return nullptr;
-      lastInner_ = number;
-      return HandleInnerIOCtrl(message.Word(0), message);
+      if (static_cast<int8_t>(number - lastInternalIOCtrl_) <= 0) return nullptr;
+      lastInternalIOCtrl_ = number;
+      return HandleInternalIOCtrl(message.ReadPayloadWord(0), message);
     }
     case AV_PKT_VIDEO_RESEND_REQ:
-      video_.OnRequest(message, Clock::now(), out);
+      video_.OnResendRequest(message, Clock::now(), out);
       return nullptr;
     case AV_PKT_VIDEO_DONE:
-      video_.OnDone(message, out);
+      video_.OnFrameAcknowledged(message, out);
       return nullptr;
     case AV_PKT_AUDIO_RESEND_REQ:
     case AV_PKT_AUDIO_RESEND_REQ2:
-      sound_.OnRequest(message, out);
+      sound_.OnResendRequest(message, out);
       return nullptr;
     case AV_PKT_AUDIO_DONE:
-      sound_.OnDone(message, out);
+      sound_.OnFrameAcknowledged(message, out);
       return nullptr;
     case AV_PKT_RESET_ACK:
       HandleResetAnswer(message);
@@ -113,90 +114,95 @@ AvChannel::News AvServer::Handle(const AvMessage& message, std::span<const uint8
 
 // Clients repeat the log-in request until they get an answer. The requests of newer clients have a
 // serial number, so that a repeated request is answered without checking the password again.
-AvChannel::News AvServer::HandleLogin(const AvMessage& message) {
+AvChannel::Notification AvServer::HandleLogin(const AvMessage& message) {
   constexpr size_t kMostSerials = 16;
-  const auto login = ReadLogin(message);
+  const auto login = ReadLoginRequest(message);
   if (!login) return nullptr;
   const bool hasSerial = login->version >= kSerialVersion;
   if (hasSerial) {
-    const auto known = std::ranges::find(serials_, login->serial);
-    if (known != serials_.end()) {
-      if (login->serial != serials_.back()) return nullptr;  // a late request of an earlier client
-      return [this, login] { Answer(*login, hasClient()); };
+    const auto known = std::ranges::find(recentLoginSerials_, login->serial);
+    if (known != recentLoginSerials_.end()) {
+      if (login->serial != recentLoginSerials_.back())
+        return nullptr;  // a late request of an earlier client
+      return [this, login] { AnswerLogin(*login, hasLoggedInClient()); };
     }
   }
-  const std::string names = login->account + '\0' + login->password;
+  const std::string credentials = login->account + '\0' + login->password;
   // If the password can't be checked now, wait for the client to repeat its request.
-  if (options_.check && !session_->MayTryPassword(names)) return nullptr;
+  if (options_.checkPassword && !session_->MayTryPassword(credentials)) return nullptr;
   if (hasSerial) {
-    serials_.push_back(login->serial);
-    if (serials_.size() > kMostSerials) serials_.pop_front();
+    recentLoginSerials_.push_back(login->serial);
+    if (recentLoginSerials_.size() > kMostSerials) recentLoginSerials_.pop_front();
   }
-  return [this, login, names] {
-    const auto ask = [&] { return options_.check(login->account, login->password); };
-    const bool isRight = !options_.check || session_->CheckPassword(names, channel_, ask);
-    LetIn(*login, isRight);
-    Answer(*login, isRight);
+  return [this, login, credentials] {
+    const auto ask = [&] { return options_.checkPassword(login->account, login->password); };
+    const bool isAccepted =
+        !options_.checkPassword || session_->CheckPassword(credentials, channel_, ask);
+    ApplyLogin(*login, isAccepted);
+    AnswerLogin(*login, isAccepted);
     changed_.notify_all();
   };
 }
 
-void AvServer::LetIn(const AvLogin& login, bool isRight) {
+void AvServer::ApplyLogin(const AvLoginRequest& login, bool isAccepted) {
   const std::lock_guard lock(mutex_);
-  isLoggedIn_ = isRight;
+  isLoggedIn_ = isAccepted;
   clientVersion_ = login.version;
-  knowsResets_ = login.knowsResets;
-  resends_ = options_.resends && login.wantsResending;
-  video_.SetResending(resends_);
+  clientSupportsReset_ = login.supportsReset;
+  resendsLostFrames_ = options_.canResend && login.wantsResending;
+  video_.SetResending(resendsLostFrames_);
   if (login.version < kSerialVersion) return;
   // A new client starts with frame number 0 and message number 1, whatever was sent to an earlier
   // client.
-  video_.Reset(0, 0);
-  sound_.Reset(0, 0);
-  reset_.End();
-  lastInner_ = 0;
-  ForgetReceived();
+  video_.StartEpoch(0, 0);
+  sound_.StartEpoch(0, 0);
+  resetRequest_.Clear();
+  lastInternalIOCtrl_ = 0;
+  ResetReceivedMessageNumber();
 }
 
-void AvServer::Answer(const AvLogin& login, bool isAccepted) {
+void AvServer::AnswerLogin(const AvLoginRequest& login, bool isAccepted) {
   const AvLoginAnswer answer{.serial = login.serial,
                              .serviceType = options_.serviceType,
                              .result = isAccepted ? kAccepted : kBadAccount,
-                             .resends = options_.resends && login.wantsResending};
+                             .resends = options_.canResend && login.wantsResending};
   Send({WriteLoginAnswer(answer, login.version)});
 }
 
-AvChannel::News AvServer::HandleInnerIOCtrl(uint32_t type, const AvMessage& message) {
+AvChannel::Notification AvServer::HandleInternalIOCtrl(uint32_t type, const AvMessage& message) {
   constexpr uint16_t kLongestPause = 500;
   const auto data = message.payload.first(message.length).subspan(sizeof type);
   switch (type) {
     case kClientStatistics:
-      client_.Take(data);
+      clientStatistics_.ReadReport(data);
       return nullptr;
     case kSendDelay:
       if (data.size() < sizeof(uint16_t)) return nullptr;
       pause_ = milliseconds(std::min(base::ReadLittle16(data.data()), kLongestPause));
       return nullptr;
     case kCleanVideo:
-      return CleanVideo(message);
+      return HandleClearVideoRequest(message);
     default:
       return nullptr;
   }
 }
 
-AvChannel::News AvServer::CleanVideo(const AvMessage& message) {
+AvChannel::Notification AvServer::HandleClearVideoRequest(const AvMessage& message) {
   constexpr uint16_t kEpochVersion = 4;
-  constexpr uint16_t kLastUncertainVersion = 5;
-  if (!resends_) return nullptr;
+  constexpr uint16_t kLastVersionIgnoringNextFrame = 5;
+  if (!resendsLostFrames_) return nullptr;
   const bool knowsEpochs = message.version >= kEpochVersion;
-  const uint32_t epoch = knowsEpochs ? std::max(video_.epoch(), message.Word(4)) : video_.epoch();
-  const bool isCertain = message.version > kLastUncertainVersion;
-  video_.Reset(epoch, isCertain ? message.Word(8) : knowsEpochs ? video_.next() : 0);
-  ++cleans_;
-  return Tell(DIDIZ2_SERVER_RESET_DONE, 0);
+  const uint32_t epoch = knowsEpochs ? std::max(video_.streamEpoch(), message.ReadPayloadWord(4))
+                                     : video_.streamEpoch();
+  const bool knowsNextFrame = message.version > kLastVersionIgnoringNextFrame;
+  video_.StartEpoch(epoch, knowsNextFrame ? message.ReadPayloadWord(8)
+                           : knowsEpochs  ? video_.nextFrameNumber()
+                                          : 0);
+  ++videoClearCount_;
+  return MakeStatusNotification(DIDIZ2_SERVER_RESET_DONE, 0);
 }
 
-AvChannel::News AvServer::Tell(int code, int value) const {
+AvChannel::Notification AvServer::MakeStatusNotification(int code, int value) const {
   if (!options_.onStatus) return nullptr;
   return [this, code, value] { options_.onStatus(code, value); };
 }
@@ -205,50 +211,52 @@ AvChannel::News AvServer::Tell(int code, int value) const {
 
 int AvServer::SendVideo(std::span<const uint8_t> data, std::span<const uint8_t> info) {
   Outbox out;
-  News news;
+  Notification notification;
   int result;
   {
     const std::lock_guard lock(mutex_);
-    result = AddVideo(data, info, out, news);
+    result = AddVideoFrame(data, info, out, notification);
   }
   const int error = SendWithPauses(std::move(out));
-  if (news) news();
+  if (notification) notification();
   return error != 0 ? error : result;
 }
 
-int AvServer::AddVideo(std::span<const uint8_t> data, std::span<const uint8_t> info, Outbox& out,
-                       News& news) {
-  if (const int error = CheckClient(); error != 0) return error;
-  if (MustWait(kVideo)) return AV_ER_CLEAN_PENDING;
-  if (const int error = video_.Add(data, info, Clock::now(), out); error != 0) return error;
+int AvServer::AddVideoFrame(std::span<const uint8_t> data, std::span<const uint8_t> info,
+                            Outbox& out, Notification& notification) {
+  if (const int error = CheckLoggedIn(); error != 0) return error;
+  if (IsResetPending(kVideo)) return AV_ER_CLEAN_PENDING;
+  if (const int error = video_.AddFrame(data, info, Clock::now(), out); error != 0) return error;
   // End a second of the statistics only after a frame was accepted. The quality is adapted at the
   // end of each second, which refused frames would skip.
-  const uint32_t clock = AvClock();
-  const bool isNextSecond = server_.IsOver(clock);
+  const uint32_t clock = AvClockMs();
+  const bool isNextSecond = serverStatistics_.IsSecondOver(clock);
   if (isNextSecond) {
-    server_.now().end = clock;
-    server_.now().resend_buffer_bytes = static_cast<uint32_t>(video_.bytes());
-    server_.BeginNext(clock);
+    serverStatistics_.currentSecond().end = clock;
+    serverStatistics_.currentSecond().resend_buffer_bytes =
+        static_cast<uint32_t>(video_.bufferedBytes());
+    serverStatistics_.BeginNextSecond(clock);
   }
-  server_.now().video_bytes += data.size();
-  ++server_.now().video_frames;
-  return isNextSecond && resends_ && adaptation_.isOn() ? Adapt(news) : 0;
+  serverStatistics_.currentSecond().video_bytes += data.size();
+  ++serverStatistics_.currentSecond().video_frames;
+  return isNextSecond && resendsLostFrames_ && adaptation_.isOn() ? AdaptQuality(notification) : 0;
 }
 
-int AvServer::Adapt(News& news) {
-  const int before = adaptation_.level();
-  const bool mustClean =
-      adaptation_.OnSecond(server_.records(), video_.bytes(), video_.limit(), AvClock());
-  const int level = adaptation_.level();
-  if (mustClean || level != before) news = Tell(DIDIZ2_SERVER_QUALITY, level);
+int AvServer::AdaptQuality(Notification& notification) {
+  const int before = adaptation_.qualityLevel();
+  const bool mustClean = adaptation_.UpdateLevel(
+      serverStatistics_.records(), video_.bufferedBytes(), video_.bufferLimit(), AvClockMs());
+  const int level = adaptation_.qualityLevel();
+  if (mustClean || level != before)
+    notification = MakeStatusNotification(DIDIZ2_SERVER_QUALITY, level);
   return mustClean ? AV_ER_DASA_CLEAN : level;
 }
 
 int AvServer::SendSound(std::span<const uint8_t> data, std::span<const uint8_t> info) {
-  if (data.size() + info.size() > kLargestSound) return AV_ER_TOO_BIG;
-  if (HasSoundInVideo()) {
+  if (data.size() + info.size() > kMaxSoundFrameSize) return AV_ER_TOO_BIG;
+  if (SendsSoundInVideo()) {
     std::string tagged;
-    base::AppendLittle32(tagged, kSoundTag);
+    base::AppendLittle32(tagged, kSoundInVideoTag);
     base::AppendLittle32(tagged, static_cast<uint32_t>(info.size()));
     tagged.append(info.begin(), info.end());
     return SendVideo(data, base::AsBytes(tagged));
@@ -256,16 +264,16 @@ int AvServer::SendSound(std::span<const uint8_t> data, std::span<const uint8_t> 
   Outbox out;
   {
     const std::lock_guard lock(mutex_);
-    if (const int error = CheckClient(); error != 0) return error;
-    if (MustWait(kAudio)) return AV_ER_CLEAN_PENDING;
-    if (const int error = sound_.Add(data, info, out); error != 0) return error;
+    if (const int error = CheckLoggedIn(); error != 0) return error;
+    if (IsResetPending(kAudio)) return AV_ER_CLEAN_PENDING;
+    if (const int error = sound_.AddFrame(data, info, out); error != 0) return error;
   }
   return Send(out);
 }
 
-bool AvServer::HasSoundInVideo() const {
+bool AvServer::SendsSoundInVideo() const {
   const std::lock_guard lock(mutex_);
-  return resends_ && clientVersion_ >= kSoundInVideoVersion;
+  return resendsLostFrames_ && clientVersion_ >= kSoundInVideoVersion;
 }
 
 int AvServer::MakeSoundReliable() {
@@ -276,149 +284,152 @@ int AvServer::MakeSoundReliable() {
   return 0;
 }
 
-int AvServer::SendWithPauses(Outbox out) {
+int AvServer::SendWithPauses(Outbox outbox) {
   Lock lock(mutex_);
-  while (MayWait() && resends_ && pause_ != milliseconds(0)) {
-    const size_t most = std::max<size_t>(pauseEvery_, 1);
-    if (out.size() < most) break;
-    const auto rest = out.begin() + static_cast<ptrdiff_t>(most);
+  while (IsBlockingAllowed() && resendsLostFrames_ && pause_ != milliseconds(0)) {
+    const size_t most = std::max<size_t>(pauseAfterDatagrams_, 1);
+    if (outbox.size() < most) break;
+    const auto rest = outbox.begin() + static_cast<ptrdiff_t>(most);
     lock.unlock();
-    const int error = Send({std::make_move_iterator(out.begin()), std::make_move_iterator(rest)});
+    const int error =
+        Send({std::make_move_iterator(outbox.begin()), std::make_move_iterator(rest)});
     if (error != 0) return error;
-    out.erase(out.begin(), rest);
+    outbox.erase(outbox.begin(), rest);
     lock.lock();
     changed_.wait_for(lock, pause_, [this] { return status() != 0; });
   }
   lock.unlock();
-  return Send(out);
+  return Send(outbox);
 }
 
-void AvServer::SetPause(uint16_t datagrams, milliseconds pause) {
+void AvServer::SetSendPause(uint16_t afterDatagrams, milliseconds pause) {
   const std::lock_guard lock(mutex_);
-  pauseEvery_ = datagrams;
+  pauseAfterDatagrams_ = afterDatagrams;
   pause_ = pause;
 }
 
-void AvServer::SetResendLimit(size_t bytes) {
+void AvServer::SetResendBufferLimit(size_t bytes) {
   const std::lock_guard lock(mutex_);
-  video_.SetLimit(bytes);
+  video_.SetBufferLimit(bytes);
 }
 
-size_t AvServer::resendLimit() const {
+size_t AvServer::resendBufferLimit() const {
   const std::lock_guard lock(mutex_);
-  return video_.limit();
+  return video_.bufferLimit();
 }
 
-size_t AvServer::resendBytes() const {
+size_t AvServer::resendBufferBytes() const {
   const std::lock_guard lock(mutex_);
-  return video_.bytes();
+  return video_.bufferedBytes();
 }
 
-size_t AvServer::resendFrames() const {
+size_t AvServer::resendBufferFrames() const {
   const std::lock_guard lock(mutex_);
-  return video_.frames();
+  return video_.bufferedFrames();
 }
 
-void AvServer::CountSound(size_t bytes) {
+void AvServer::CountSoundFrame(size_t bytes) {
   const std::lock_guard lock(mutex_);
-  server_.now().audio_bytes += bytes;
-  ++server_.now().audio_frames;
+  serverStatistics_.currentSecond().audio_bytes += bytes;
+  ++serverStatistics_.currentSecond().audio_frames;
 }
 
-void AvServer::CountDropped(AvKind kind, size_t bytes) {
+void AvServer::CountDroppedFrame(MediaKind kind, size_t bytes) {
   const std::lock_guard lock(mutex_);
-  (kind == kVideo ? server_.now().video_bytes_dropped : server_.now().audio_bytes_dropped) += bytes;
+  (kind == kVideo ? serverStatistics_.currentSecond().video_bytes_dropped
+                  : serverStatistics_.currentSecond().audio_bytes_dropped) += bytes;
 }
 
 // ---- resets
 
-int AvServer::Reset(AvKind kind, Clock::time_point deadline) {
-  if (const int error = BeginReset(kind); error != 0) return error;
+int AvServer::ResetClientBuffers(MediaKind kind, Clock::time_point deadline) {
+  if (const int error = BeginClientBufferReset(kind); error != 0) return error;
   Lock lock(mutex_);
-  const int result = Await(lock, reset_, deadline);
-  isResetLate_ = reset_.isOpen();
+  const int result = SendUntilAnswered(lock, resetRequest_, deadline);
+  isResetAbandoned_ = resetRequest_.isPending();
   return result;
 }
 
-int AvServer::BeginReset(AvKind kind) {
+int AvServer::BeginClientBufferReset(MediaKind kind) {
   const std::lock_guard lock(mutex_);
-  if (!knowsResets_) return AV_ER_NOT_SUPPORTED;
-  if (const int error = CheckClient(); error != 0) return error;
-  if (reset_.isOpen() && !isResetLate_) return AV_ER_CLEAN_PENDING;
-  if (reset_.isOpen() && kind != resetKind_) kind = kVideoAndAudio;
+  if (!clientSupportsReset_) return AV_ER_NOT_SUPPORTED;
+  if (const int error = CheckLoggedIn(); error != 0) return error;
+  if (resetRequest_.isPending() && !isResetAbandoned_) return AV_ER_CLEAN_PENDING;
+  if (resetRequest_.isPending() && kind != resetKind_) kind = kVideoAndAudio;
   const bool hasVideo = kind != kAudio;
   const bool hasSound = kind != kVideo;
-  if (hasVideo) video_.Reset(video_.epoch() + 1, video_.next());
-  if (hasSound) sound_.Reset(sound_.epoch() + 1, sound_.next());
+  if (hasVideo) video_.StartEpoch(video_.streamEpoch() + 1, video_.nextFrameNumber());
+  if (hasSound) sound_.StartEpoch(sound_.streamEpoch() + 1, sound_.nextFrameNumber());
   resetKind_ = kind;
-  isResetLate_ = false;
-  reset_ = {.message = WriteAvMessage({.type = AV_PKT_RESET}, {kind, hasVideo ? video_.epoch() : 0,
-                                                               hasSound ? sound_.epoch() : 0}),
-            .period = sendInterval()};
-  SendIfDue(reset_, Clock::now());
+  isResetAbandoned_ = false;
+  resetRequest_ = {
+      .message = WriteAvMessage({.type = AV_PKT_RESET}, {kind, hasVideo ? video_.streamEpoch() : 0,
+                                                         hasSound ? sound_.streamEpoch() : 0}),
+      .repeatInterval = responseTimeout()};
+  SendIfDue(resetRequest_, Clock::now());
   return 0;
 }
 
 void AvServer::HandleResetAnswer(const AvMessage& message) {
-  const uint32_t kind = message.Word(0);
+  const uint32_t kind = message.ReadPayloadWord(0);
   const bool hasVideo = kind != kAudio;
   const bool hasSound = kind != kVideo;
-  if (!reset_.isOpen() || kind != resetKind_ || message.length < 20) return;
-  if (hasVideo && message.Word(4) != video_.epoch()) return;
-  if (hasSound && message.Word(8) != sound_.epoch()) return;
-  if (hasVideo) video_.Reset(video_.epoch(), message.Word(12));
-  if (hasSound) sound_.Reset(sound_.epoch(), message.Word(16));
-  reset_.End();
+  if (!resetRequest_.isPending() || kind != resetKind_ || message.length < 20) return;
+  if (hasVideo && message.ReadPayloadWord(4) != video_.streamEpoch()) return;
+  if (hasSound && message.ReadPayloadWord(8) != sound_.streamEpoch()) return;
+  if (hasVideo) video_.StartEpoch(video_.streamEpoch(), message.ReadPayloadWord(12));
+  if (hasSound) sound_.StartEpoch(sound_.streamEpoch(), message.ReadPayloadWord(16));
+  resetRequest_.Clear();
 }
 
-bool AvServer::IsResetting() const {
+bool AvServer::IsResettingClientBuffers() const {
   const std::lock_guard lock(mutex_);
-  return reset_.isOpen();
+  return resetRequest_.isPending();
 }
 
-void AvServer::GiveUpReset() {
+void AvServer::AbandonClientBufferReset() {
   const std::lock_guard lock(mutex_);
-  isResetLate_ = true;
+  isResetAbandoned_ = true;
 }
 
-bool AvServer::MustWait(AvKind kind) {
+bool AvServer::IsResetPending(MediaKind kind) {
   const bool concerns = resetKind_ == kind || resetKind_ == kVideoAndAudio;
-  if (!reset_.isOpen() || !concerns) return false;
-  SendIfDue(reset_, Clock::now());
+  if (!resetRequest_.isPending() || !concerns) return false;
+  SendIfDue(resetRequest_, Clock::now());
   return true;
 }
 
-void AvServer::RepeatRequests(Clock::time_point now) {
-  AvChannel::RepeatRequests(now);
-  SendIfDue(reset_, now);
+void AvServer::SendDueRequests(Clock::time_point now) {
+  AvChannel::SendDueRequests(now);
+  SendIfDue(resetRequest_, now);
 }
 
 // ---- adaptation
 
-int AvServer::StartAdaptation(const Adaptation::Settings& settings) {
+int AvServer::StartQualityAdaptation(const QualityAdaptation::Settings& settings) {
   const std::lock_guard lock(mutex_);
-  if (!resends_ || !settings.AreValid()) return AV_ER_BAD_ARGUMENT;
+  if (!resendsLostFrames_ || !settings.AreValid()) return AV_ER_BAD_ARGUMENT;
   adaptation_.Start(settings);
   return 0;
 }
 
-int AvServer::StopAdaptation() {
+int AvServer::StopQualityAdaptation() {
   const std::lock_guard lock(mutex_);
   adaptation_ = {};
   return 0;
 }
 
-int AvServer::quality() const {
+int AvServer::qualityLevel() const {
   const std::lock_guard lock(mutex_);
-  return resends_ && adaptation_.isOn() ? adaptation_.level() : AV_ER_BAD_ARGUMENT;
+  return resendsLostFrames_ && adaptation_.isOn() ? adaptation_.qualityLevel() : AV_ER_BAD_ARGUMENT;
 }
 
-int AvServer::SetQuality(int level) {
+int AvServer::SetQualityLevel(int level) {
   const std::lock_guard lock(mutex_);
-  const bool isRight =
-      resends_ && adaptation_.isOn() && level >= 0 && level <= Adaptation::kLeastQuality;
+  const bool isRight = resendsLostFrames_ && adaptation_.isOn() && level >= 0 &&
+                       level <= QualityAdaptation::kLowestQuality;
   if (!isRight) return AV_ER_BAD_ARGUMENT;
-  adaptation_.SetLevel(level);
+  adaptation_.SetQualityLevel(level);
   return 0;
 }
 

@@ -16,206 +16,211 @@ int Milliseconds(Clock::duration time) {
 
 }  // namespace
 
-void CanalClient::SetOnVideo(OnFrame handler) {
+void CanalClient::SetVideoHandler(FrameHandler handler) {
   {
     const std::lock_guard lock(mutex_);
-    onVideo_ = std::move(handler);
+    videoHandler_ = std::move(handler);
   }
-  Wake();
+  WakeThread();
 }
 
-void CanalClient::SetOnMetaData(OnFrame handler) {
+void CanalClient::SetMetaDataHandler(FrameHandler handler) {
   {
     const std::lock_guard lock(mutex_);
-    onMetaData_ = std::move(handler);
+    metaDataHandler_ = std::move(handler);
   }
-  Wake();
+  WakeThread();
 }
 
-void CanalClient::SetOnSound(OnFrame handler) {
+void CanalClient::SetSoundHandler(FrameHandler handler) {
   {
     const std::lock_guard lock(mutex_);
-    onSound_ = std::move(handler);
+    soundHandler_ = std::move(handler);
   }
-  Wake();
+  WakeThread();
 }
 
-CanalClient::OnFrame CanalClient::handler(AvKind kind) const {
+CanalClient::FrameHandler CanalClient::handler(MediaKind kind) const {
   const std::lock_guard lock(mutex_);
-  if (kind == kAudio) return onSound_;
-  return onMetaData_ ? onMetaData_ : onVideo_;
+  if (kind == kAudio) return soundHandler_;
+  return metaDataHandler_ ? metaDataHandler_ : videoHandler_;
 }
 
-int CanalClient::CleanVideo(milliseconds limit) {
+int CanalClient::ClearVideoBuffers(milliseconds timeout) {
   {
     const std::lock_guard lock(mutex_);
-    if (cleanDeadline_) return AV_ER_CLEAN_PENDING;
+    if (clearDeadline_) return AV_ER_CLEAN_PENDING;
     // If an earlier request wasn't confirmed in time, it is still being repeated. It serves this
     // call, too.
-    const int error = client_->BeginCleanVideo();
+    const int error = client_->BeginClearingVideoBuffers();
     if (error != 0 && error != AV_ER_CLEAN_PENDING) return error;
-    cleanDeadline_ = Clock::now() + limit;
+    clearDeadline_ = Clock::now() + timeout;
   }
-  Wake();
+  WakeThread();
   return 0;
 }
 
-int CanalClient::CleanLocalVideo() {
+int CanalClient::ClearLocalVideoBuffer() {
   {
     const std::lock_guard lock(mutex_);
-    if (cleanDeadline_) return AV_ER_CLEAN_PENDING;
+    if (clearDeadline_) return AV_ER_CLEAN_PENDING;
   }
-  client_->CleanLocalVideo();
+  client_->ClearLocalVideoBuffer();
   return 0;
 }
 
-Clock::time_point CanalClient::Work(Clock::time_point now) {
+Clock::time_point CanalClient::RunDueTasks(Clock::time_point now) {
   // Frames are read for at most this long before the thread sends queued messages.
-  constexpr milliseconds kMostTime{60};
-  if (isRefused_) return Clock::time_point::max();
-  if (!isLoggedIn_ && !LogIn(now)) return now + kSoon;
-  WatchClean(now);
-  ReportStatistics(now);
+  constexpr milliseconds kMaxReadTime{60};
+  if (isLoginRefused_) return Clock::time_point::max();
+  if (!isClientLoggedIn_ && !CheckLogIn(now)) return now + kPollInterval;
+  CheckVideoClear(now);
+  SendStatisticsIfDue(now);
   const bool hasVideo = handler(kVideo) != nullptr;
   const bool hasSound = handler(kAudio) != nullptr;
-  if (!hasVideo && !hasSound) return client_->IsCleaningVideo() ? now + kSoon : now + seconds(1);
-  while (!mustStop() && Clock::now() < now + kMostTime && ReadNext(hasVideo, hasSound)) {
+  if (!hasVideo && !hasSound)
+    return client_->IsClearingVideoBuffers() ? now + kPollInterval : now + seconds(1);
+  while (!mustStop() && Clock::now() < now + kMaxReadTime && ReadNextFrames(hasVideo, hasSound)) {
   }
-  return Clock::now() + kSoon;
+  return Clock::now() + kPollInterval;
 }
 
-bool CanalClient::LogIn(Clock::time_point now) {
-  if (const auto answer = client_->answer()) {
-    const int error = AvClient::ReadResult(*answer);
-    isLoggedIn_ = error == 0;
-    isRefused_ = error != 0;
-    if (isLoggedIn_) {
+bool CanalClient::CheckLogIn(Clock::time_point now) {
+  if (const auto answer = client_->loginAnswer()) {
+    const int error = AvClient::LoginError(*answer);
+    isClientLoggedIn_ = error == 0;
+    isLoginRefused_ = error != 0;
+    if (isClientLoggedIn_) {
       events_.onStatus(DIDIZ2_CLIENT_LOGGED_IN, static_cast<int>(answer->serviceType));
     } else {
       events_.onStatus(DIDIZ2_CLIENT_REFUSED, AV_ER_BAD_ACCOUNT);
     }
-  } else if (now >= loginDeadline_ && !std::exchange(isLate_, true)) {
+  } else if (now >= loginDeadline_ && !std::exchange(isLoginLate_, true)) {
     events_.onStatus(DIDIZ2_CLIENT_LOGIN_LATE, AV_ER_TIMED_OUT);
   }
-  return isLoggedIn_;
+  return isClientLoggedIn_;
 }
 
-void CanalClient::WatchClean(Clock::time_point now) {
+void CanalClient::CheckVideoClear(Clock::time_point now) {
   bool isLate;
   {
     const std::lock_guard lock(mutex_);
-    if (!cleanDeadline_) return;
-    isLate = client_->IsCleaningVideo();
-    if (isLate && now < *cleanDeadline_) return;
-    cleanDeadline_.reset();
+    if (!clearDeadline_) return;
+    isLate = client_->IsClearingVideoBuffers();
+    if (isLate && now < *clearDeadline_) return;
+    clearDeadline_.reset();
   }
   // The request is still repeated: until the device has received it, all frames from the device are
   // dropped.
   if (isLate) events_.onStatus(DIDIZ2_CLIENT_CLEAN_LATE, AV_ER_TIMED_OUT);
 }
 
-void CanalClient::ReportStatistics(Clock::time_point now) {
+void CanalClient::SendStatisticsIfDue(Clock::time_point now) {
   constexpr seconds kPeriod{10};
-  if (now < nextReport_ || !client_->hasNewDevice()) return;
-  if (nextReport_ != Clock::time_point()) {
+  if (now < nextStatistics_ || !client_->deviceAcceptsStatistics()) return;
+  if (nextStatistics_ != Clock::time_point()) {
     const AV_ClientStatistics statistics = client_->clientStatistics();
     SendIOCtrl(kClientStatistics, BytesOf(statistics));
   }
-  nextReport_ = now + kPeriod;
+  nextStatistics_ = now + kPeriod;
 }
 
 // Reads the frames that are available and due, and passes them on. Returns false if there were
 // none.
-bool CanalClient::ReadNext(bool hasVideo, bool hasSound) {
+bool CanalClient::ReadNextFrames(bool hasVideoHandler, bool hasSoundHandler) {
   // Sound is read for at most this long before the next video frame.
-  constexpr milliseconds kMostTime{30};
+  constexpr milliseconds kMaxSoundTime{30};
   const Clock::time_point now = Clock::now();
-  if (isInStep_ && hasVideo && hasSound) return ReadInStep(now);
+  if (isSyncOn_ && hasVideoHandler && hasSoundHandler) return ReadFramesInSync(now);
   // Read several sound frames for each video frame, because the application may need a long time to
   // show a video frame.
   bool hasReadSound = false;
-  while (hasSound && Clock::now() < now + kMostTime && Read(sound_)) hasReadSound = true;
-  const bool hasReadVideo = hasVideo && Read(video_);
+  while (hasSoundHandler && Clock::now() < now + kMaxSoundTime && ReadFrame(sound_))
+    hasReadSound = true;
+  const bool hasReadVideo = hasVideoHandler && ReadFrame(video_);
   return hasReadSound || hasReadVideo;
 }
 
 // Keeps video and sound synchronised. A frame is read when as much time has passed since the first
 // frame as the times in the frames say. If video or sound has fallen behind, it is read first.
-bool CanalClient::ReadInStep(Clock::time_point now) {
-  constexpr int kStep = 30;
-  constexpr int kTooFar = 10000;
-  if (!start_) return Read(sound_) || Read(video_);
-  const int elapsed = Milliseconds(now - *start_);
-  const int video = static_cast<int>(video_.time - startTime_);
-  const int sound = static_cast<int>(sound_.time - startTime_);
-  if (std::abs(video - sound) > kTooFar || elapsed - std::min(video, sound) > kTooFar) {
-    isInStep_ = false;  // the times in these frames are unusable
+bool CanalClient::ReadFramesInSync(Clock::time_point now) {
+  constexpr int kMaxSkew = 30;
+  constexpr int kMaxPlausibleSkew = 10000;
+  if (!syncStart_) return ReadFrame(sound_) || ReadFrame(video_);
+  const int elapsed = Milliseconds(now - *syncStart_);
+  const int video = static_cast<int>(video_.lastFrameTime - syncStartFrameTime_);
+  const int sound = static_cast<int>(sound_.lastFrameTime - syncStartFrameTime_);
+  if (std::abs(video - sound) > kMaxPlausibleSkew ||
+      elapsed - std::min(video, sound) > kMaxPlausibleSkew) {
+    isSyncOn_ = false;  // the times in these frames are unusable
     return true;
   }
-  const bool videoIsBehind = video + kStep < sound;
-  const bool soundIsBehind = sound + kStep < video;
+  const bool videoIsBehind = video + kMaxSkew < sound;
+  const bool soundIsBehind = sound + kMaxSkew < video;
   const bool videoIsDue = elapsed >= video;
   const bool soundIsDue = elapsed >= sound;
   const bool readsSound = !videoIsBehind && (soundIsDue || (soundIsBehind && videoIsDue));
   const bool readsVideo = !soundIsBehind && (videoIsDue || (videoIsBehind && soundIsDue));
-  const bool hasReadSound = readsSound && Read(sound_);
-  const bool hasReadVideo = readsVideo && Read(video_);
+  const bool hasReadSound = readsSound && ReadFrame(sound_);
+  const bool hasReadVideo = readsVideo && ReadFrame(video_);
   return hasReadSound || hasReadVideo;
 }
 
-bool CanalClient::Read(Medium& medium) {
-  FrameRoom room{.data = medium.room, .info = info_};
-  const bool isVideo = medium.kind == kVideo;
-  const int result = isVideo ? client_->ReadVideo(room) : client_->ReadSound(room);
+bool CanalClient::ReadFrame(MediaStream& stream) {
+  FrameBuffers buffers{.data = stream.buffer, .info = infoBuffer_};
+  const bool isVideo = stream.kind == kVideo;
+  const int result = isVideo ? client_->ReadVideo(buffers) : client_->ReadSound(buffers);
   if (client_->status() != 0 || (result == 0 && !isVideo)) return false;
   if (result == AV_ER_FRAME_NOT_READY) {
-    const uint32_t most = cleanThreshold_;
-    if (isVideo && most != 0 && client_->framesAhead() > most) CleanVideo(seconds(60));
+    const uint32_t threshold = autoClearThreshold_;
+    if (isVideo && threshold != 0 && client_->unreadVideoFrames() > threshold)
+      ClearVideoBuffers(seconds(60));
     return false;
   }
   if (result == AV_ER_BUFFER_TOO_SMALL) {
-    MakeRoom(medium, room);
+    GrowBuffer(stream, buffers);
     return true;
   }
   if (result < 0) {
-    HandOut(medium, {.result = result, .size = room.size, .number = room.number});
+    CallFrameHandler(stream,
+                     {.result = result, .size = buffers.frameSize, .number = buffers.number});
     return true;
   }
-  const auto info = std::span(info_).first(room.infoLength);
+  const auto info = std::span(infoBuffer_).first(buffers.infoLength);
   if (info.size() >= sizeof(AV_FrameInfo)) {
-    medium.time = base::ReadLittle32(&info[offsetof(AV_FrameInfo, time)]);
-    medium.hasCome = true;
-    Medium& other = isVideo ? sound_ : video_;
+    stream.lastFrameTime = base::ReadLittle32(&info[offsetof(AV_FrameInfo, time)]);
+    stream.hasReceivedFrame = true;
+    MediaStream& other = isVideo ? sound_ : video_;
     // Until the first frame of the other stream arrives, don't wait for it: some cameras have no
     // sound.
-    if (!other.hasCome) other.time = medium.time;
-    if (!start_) {
-      start_ = Clock::now();
-      startTime_ = medium.time;
+    if (!other.hasReceivedFrame) other.lastFrameTime = stream.lastFrameTime;
+    if (!syncStart_) {
+      syncStart_ = Clock::now();
+      syncStartFrameTime_ = stream.lastFrameTime;
     }
   }
-  HandOut(medium,
-          {result, std::span(medium.room).first(room.received), room.size, info, room.number});
+  CallFrameHandler(stream, {result, std::span(stream.buffer).first(buffers.receivedBytes),
+                            buffers.frameSize, info, buffers.number});
   return true;
 }
 
-void CanalClient::MakeRoom(Medium& medium, const FrameRoom& wanted) {
-  if (wanted.size > medium.room.size()) {
-    medium.room.resize((wanted.size / kRoomStep + 1) * kRoomStep);
+void CanalClient::GrowBuffer(MediaStream& stream, const FrameBuffers& needed) {
+  if (needed.frameSize > stream.buffer.size()) {
+    stream.buffer.resize((needed.frameSize / kBufferStep + 1) * kBufferStep);
   } else {
-    info_.resize(UINT16_MAX);
+    infoBuffer_.resize(UINT16_MAX);
   }
 }
 
-void CanalClient::HandOut(const Medium& medium, const Frame& frame) {
-  constexpr int kSlow = 30;
-  const OnFrame handler = this->handler(medium.kind);
+void CanalClient::CallFrameHandler(const MediaStream& stream, const Frame& frame) {
+  constexpr int kSlowHandlerMs = 30;
+  const FrameHandler handler = this->handler(stream.kind);
   if (!handler) return;
   const Clock::time_point start = Clock::now();
   handler(frame);
   const int time = Milliseconds(Clock::now() - start);
-  if (time < kSlow) return;
-  events_.onStatus(medium.kind == kVideo ? DIDIZ2_CLIENT_SLOW_VIDEO : DIDIZ2_CLIENT_SLOW_AUDIO,
+  if (time < kSlowHandlerMs) return;
+  events_.onStatus(stream.kind == kVideo ? DIDIZ2_CLIENT_SLOW_VIDEO : DIDIZ2_CLIENT_SLOW_AUDIO,
                    time);
 }
 

@@ -5,15 +5,15 @@
 namespace uidl {
 namespace {
 
-constexpr milliseconds kLate{200};  // frames that have been queued for longer are dropped
+constexpr milliseconds kMaxQueueTime{200};  // frames that have been queued for longer are dropped
 
-bool Covers(AvKind reset, AvKind kind) {
+bool Covers(MediaKind reset, MediaKind kind) {
   return reset == kVideoAndAudio || reset == kind;
 }
 
 }  // namespace
 
-void CanalServer::Queue::DropFirst() {
+void CanalServer::Queue::DropFirstFrame() {
   bytes -= frames.front()->data.size();
   frames.pop_front();
 }
@@ -23,25 +23,25 @@ void CanalServer::Queue::Clear() {
   bytes = 0;
 }
 
-void CanalServer::SetVideoLimit(size_t bytes) {
+void CanalServer::SetVideoQueueLimit(size_t bytes) {
   const std::lock_guard lock(mutex_);
   video_.limit = bytes;
 }
 
-void CanalServer::SetSoundLimit(size_t bytes) {
+void CanalServer::SetSoundQueueLimit(size_t bytes) {
   const std::lock_guard lock(mutex_);
   sound_.limit = bytes;
 }
 
 int CanalServer::SendVideo(uint16_t codec, uint8_t flags, uint8_t viewers,
                            std::span<const uint8_t> data) {
-  return Send(kVideo, {.codec = codec, .flags = flags, .viewers = viewers}, data);
+  return SendOrQueue(kVideo, {.codec = codec, .flags = flags, .viewers = viewers}, data);
 }
 
 int CanalServer::SendSound(uint16_t codec, uint8_t flags, uint8_t viewers,
                            std::span<const uint8_t> data) {
-  if (data.size() + sizeof(AV_FrameInfo) > kLargestSound) return AV_ER_TOO_BIG;
-  return Send(kAudio, {.codec = codec, .flags = flags, .viewers = viewers}, data);
+  if (data.size() + sizeof(AV_FrameInfo) > kMaxSoundFrameSize) return AV_ER_TOO_BIG;
+  return SendOrQueue(kAudio, {.codec = codec, .flags = flags, .viewers = viewers}, data);
 }
 
 int CanalServer::SendMetaData(std::span<const uint8_t> data, std::span<const uint8_t> info) {
@@ -49,31 +49,33 @@ int CanalServer::SendMetaData(std::span<const uint8_t> data, std::span<const uin
                                         : static_cast<int>(AV_ER_NOT_SUPPORTED);
 }
 
-int CanalServer::Send(AvKind kind, AV_FrameInfo info, std::span<const uint8_t> data) {
+int CanalServer::SendOrQueue(MediaKind kind, AV_FrameInfo info, std::span<const uint8_t> data) {
   if (const int error = server_->status(); error != 0) return error;
-  if (!server_->hasClient()) return AV_ER_PEER_NOT_LOGGED_IN;
+  if (!server_->hasLoggedInClient()) return AV_ER_PEER_NOT_LOGGED_IN;
   const uint32_t mode = mode_;
   {
     const std::lock_guard lock(mutex_);
-    if (reset_ && Covers(*reset_, kind)) return AV_ER_CLEAN_PENDING;
+    if (pendingReset_ && Covers(*pendingReset_, kind)) return AV_ER_CLEAN_PENDING;
   }
   if (mode == DIDIZ2_META_DATA_ONLY) return AV_ER_NOT_SUPPORTED;
-  if (kind == kAudio) server_->CountSound(data.size());
-  info.time = AvClock();
+  if (kind == kAudio) server_->CountSoundFrame(data.size());
+  info.time = AvClockMs();
   if (mode == DIDIZ2_RELIABLE_AUDIO_FIRST) server_->MakeSoundReliable();
   const bool canWait =
-      server_->resends() && mode != DIDIZ2_RELIABLE_AUDIO_FIRST && mode != DIDIZ2_AT_ONCE;
-  const int result = canWait ? Add(kind, info, data) : SendAtOnce(kind, info, data);
-  if (result < 0) server_->CountDropped(kind, data.size());
+      server_->resendsLostFrames() && mode != DIDIZ2_RELIABLE_AUDIO_FIRST && mode != DIDIZ2_AT_ONCE;
+  const int result = canWait ? QueueFrame(kind, info, data) : SendFrameNow(kind, info, data);
+  if (result < 0) server_->CountDroppedFrame(kind, data.size());
   return result;
 }
 
-int CanalServer::SendAtOnce(AvKind kind, const AV_FrameInfo& info, std::span<const uint8_t> data) {
+int CanalServer::SendFrameNow(MediaKind kind, const AV_FrameInfo& info,
+                              std::span<const uint8_t> data) {
   return kind == kVideo ? server_->SendVideo(data, BytesOf(info))
                         : server_->SendSound(data, BytesOf(info));
 }
 
-int CanalServer::Add(AvKind kind, const AV_FrameInfo& info, std::span<const uint8_t> data) {
+int CanalServer::QueueFrame(MediaKind kind, const AV_FrameInfo& info,
+                            std::span<const uint8_t> data) {
   {
     const std::lock_guard lock(mutex_);
     Queue& queue = this->queue(kind);
@@ -86,38 +88,38 @@ int CanalServer::Add(AvKind kind, const AV_FrameInfo& info, std::span<const uint
         std::make_shared<Frame>(Frame{info, {data.begin(), data.end()}, Clock::now()}));
     queue.bytes += data.size();
   }
-  Wake();
+  WakeThread();
   return 0;
 }
 
-Clock::time_point CanalServer::Work(Clock::time_point now) {
-  if (!isLoggedIn_ && !WaitForClient(now)) return now + kSoon;
-  if (server_->cleans() != cleans_) {
-    cleans_ = server_->cleans();
-    DropQueues(kVideoAndAudio);
+Clock::time_point CanalServer::RunDueTasks(Clock::time_point now) {
+  if (!isClientLoggedIn_ && !CheckForClient(now)) return now + kPollInterval;
+  if (server_->videoClearCount() != handledClears_) {
+    handledClears_ = server_->videoClearCount();
+    ClearQueues(kVideoAndAudio);
   }
-  WatchReset(now);
-  ReportStatistics(now);
-  const AvKind first = mode_ == DIDIZ2_VIDEO_FIRST ? kVideo : kAudio;
-  const AvKind second = first == kVideo ? kAudio : kVideo;
+  CheckBufferReset(now);
+  SendStatisticsIfDue(now);
+  const MediaKind first = mode_ == DIDIZ2_VIDEO_FIRST ? kVideo : kAudio;
+  const MediaKind second = first == kVideo ? kAudio : kVideo;
   bool hasSent = true;
   while (hasSent && !mustStop()) {
     hasSent = false;
-    while (!mustStop() && SendNext(first)) hasSent = true;
-    if (SendNext(second)) hasSent = true;
+    while (!mustStop() && SendNextFrame(first)) hasSent = true;
+    if (SendNextFrame(second)) hasSent = true;
   }
   const std::lock_guard lock(mutex_);
-  const bool waits = reset_ || !video_.frames.empty() || !sound_.frames.empty();
-  return waits ? now + kSoon : Clock::time_point::max();
+  const bool waits = pendingReset_ || !video_.frames.empty() || !sound_.frames.empty();
+  return waits ? now + kPollInterval : Clock::time_point::max();
 }
 
-bool CanalServer::WaitForClient(Clock::time_point now) {
-  if (server_->hasClient()) {
-    isLoggedIn_ = true;
+bool CanalServer::CheckForClient(Clock::time_point now) {
+  if (server_->hasLoggedInClient()) {
+    isClientLoggedIn_ = true;
     events_.onStatus(DIDIZ2_SERVER_CLIENT_LOGGED_IN, 0);
     return true;
   }
-  if (now >= loginDeadline_ && !std::exchange(isLate_, true)) {
+  if (now >= loginDeadline_ && !std::exchange(isClientLate_, true)) {
     events_.onStatus(DIDIZ2_SERVER_NO_CLIENT, AV_ER_TIMED_OUT);
   }
   return false;
@@ -125,51 +127,51 @@ bool CanalServer::WaitForClient(Clock::time_point now) {
 
 // Sends or drops the oldest queued frame. Returns false if the queue is empty or if the frame can't
 // be sent yet.
-bool CanalServer::SendNext(AvKind kind) {
+bool CanalServer::SendNextFrame(MediaKind kind) {
   std::shared_ptr<const Frame> frame;
   {
     const std::lock_guard lock(mutex_);
-    if (reset_ || queue(kind).frames.empty()) return false;
+    if (pendingReset_ || queue(kind).frames.empty()) return false;
     frame = queue(kind).frames.front();
   }
-  const bool isLate = Clock::now() - frame->queued > kLate;
-  const int result = isLate ? 0 : SendAtOnce(kind, frame->info, frame->data);
+  const bool isLate = Clock::now() - frame->queued > kMaxQueueTime;
+  const int result = isLate ? 0 : SendFrameNow(kind, frame->info, frame->data);
   // The frame stays in the queue and may be sent a little later.
   if (result == AV_ER_TOO_BIG || result == AV_ER_CLEAN_PENDING) return false;
   {
     const std::lock_guard lock(mutex_);
     Queue& queue = this->queue(kind);
-    if (!queue.frames.empty() && queue.frames.front() == frame) queue.DropFirst();
-    if (isLate && kind == kVideo) DropUpToKeyFrame();
+    if (!queue.frames.empty() && queue.frames.front() == frame) queue.DropFirstFrame();
+    if (isLate && kind == kVideo) DropFramesBeforeKeyFrame();
   }
-  if (isLate) server_->CountDropped(kind, frame->data.size());
+  if (isLate) server_->CountDroppedFrame(kind, frame->data.size());
   if (result == AV_ER_DASA_CLEAN) {
     events_.onStatus(DIDIZ2_SERVER_WANTS_CLEAN, 0);
-    Clean(kVideoAndAudio, std::chrono::seconds(60));
+    ClearBuffers(kVideoAndAudio, std::chrono::seconds(60));
   }
   return true;
 }
 
-void CanalServer::DropUpToKeyFrame() {
-  while (!video_.frames.empty() && video_.frames.front()->info.flags == 0) video_.DropFirst();
+void CanalServer::DropFramesBeforeKeyFrame() {
+  while (!video_.frames.empty() && video_.frames.front()->info.flags == 0) video_.DropFirstFrame();
   needsKeyFrame_ = video_.frames.empty();
 }
 
-int CanalServer::Clean(AvKind kind, milliseconds limit) {
-  if (!server_->hasClient()) return AV_ER_PEER_NOT_LOGGED_IN;
+int CanalServer::ClearBuffers(MediaKind kind, milliseconds timeout) {
+  if (!server_->hasLoggedInClient()) return AV_ER_PEER_NOT_LOGGED_IN;
   {
     const std::lock_guard lock(mutex_);
-    if (reset_) return AV_ER_CLEAN_PENDING;
-    if (const int error = server_->BeginReset(kind); error != 0) return error;
-    reset_ = kind;
-    resetDeadline_ = Clock::now() + limit;
+    if (pendingReset_) return AV_ER_CLEAN_PENDING;
+    if (const int error = server_->BeginClientBufferReset(kind); error != 0) return error;
+    pendingReset_ = kind;
+    resetDeadline_ = Clock::now() + timeout;
   }
-  DropQueues(kind);
-  Wake();
+  ClearQueues(kind);
+  WakeThread();
   return 0;
 }
 
-void CanalServer::DropQueues(AvKind kind) {
+void CanalServer::ClearQueues(MediaKind kind) {
   {
     const std::lock_guard lock(mutex_);
     if (Covers(kind, kVideo)) {
@@ -182,31 +184,31 @@ void CanalServer::DropQueues(AvKind kind) {
   if (Covers(kind, kAudio)) events_.onStatus(DIDIZ2_SERVER_AUDIO_CLEANED, 0);
 }
 
-void CanalServer::WatchReset(Clock::time_point now) {
+void CanalServer::CheckBufferReset(Clock::time_point now) {
   bool isLate;
   {
     const std::lock_guard lock(mutex_);
-    if (!reset_) return;
-    isLate = server_->IsResetting();
+    if (!pendingReset_) return;
+    isLate = server_->IsResettingClientBuffers();
     if (isLate && now < resetDeadline_) return;
-    reset_.reset();
+    pendingReset_.reset();
   }
   if (isLate) {
-    server_->GiveUpReset();
+    server_->AbandonClientBufferReset();
     events_.onStatus(DIDIZ2_SERVER_RESET_LATE, AV_ER_TIMED_OUT);
   } else {
     events_.onStatus(DIDIZ2_SERVER_RESET_DONE, 0);
   }
 }
 
-void CanalServer::ReportStatistics(Clock::time_point now) {
+void CanalServer::SendStatisticsIfDue(Clock::time_point now) {
   constexpr std::chrono::seconds kPeriod{10};
-  if (now < nextReport_ || !server_->hasNewClient()) return;
-  if (nextReport_ != Clock::time_point()) {
+  if (now < nextStatistics_ || !server_->clientAcceptsStatistics()) return;
+  if (nextStatistics_ != Clock::time_point()) {
     const AV_ServerStatistics statistics = server_->serverStatistics();
     SendIOCtrl(kServerStatistics, BytesOf(statistics));
   }
-  nextReport_ = now + kPeriod;
+  nextStatistics_ = now + kPeriod;
 }
 
 }  // namespace uidl

@@ -12,11 +12,11 @@ class CanalServer final : public CanalThread {
  public:
   // If no client has logged in within this time, DIDIZ2_SERVER_NO_CLIENT is reported. 0 means no
   // limit.
-  CanalServer(std::shared_ptr<AvServer> av, Events events, milliseconds loginLimit)
+  CanalServer(std::shared_ptr<AvServer> av, Events events, milliseconds loginTimeout)
       : CanalThread(*av, std::move(events)),
         server_(std::move(av)),
-        loginDeadline_(loginLimit == milliseconds(0) ? Clock::time_point::max()
-                                                     : Clock::now() + loginLimit) {}
+        loginDeadline_(loginTimeout == milliseconds(0) ? Clock::time_point::max()
+                                                       : Clock::now() + loginTimeout) {}
 
   // These functions send a frame or queue it. They return an AV_ER_ code if the frame is refused.
   // `flags` and `viewers`, the number of open canals, are sent in the frame's info.
@@ -25,13 +25,13 @@ class CanalServer final : public CanalThread {
   int SendMetaData(std::span<const uint8_t> data, std::span<const uint8_t> info);
 
   // The mode is one of the constants of canal.h, such as DIDIZ2_AUDIO_FIRST.
-  void SetMode(uint32_t mode) { mode_ = mode; }
-  void SetVideoLimit(size_t bytes);
-  void SetSoundLimit(size_t bytes);
+  void SetSendMode(uint32_t mode) { mode_ = mode; }
+  void SetVideoQueueLimit(size_t bytes);
+  void SetSoundQueueLimit(size_t bytes);
 
   // Drops the queued frames and makes the client drop its unread ones. This doesn't wait: the
   // result is reported as DIDIZ2_SERVER_RESET_DONE or DIDIZ2_SERVER_RESET_LATE.
-  int Clean(AvKind kind, milliseconds limit);
+  int ClearBuffers(MediaKind kind, milliseconds timeout);
 
  private:
   struct Frame {
@@ -42,42 +42,42 @@ class CanalServer final : public CanalThread {
   struct Queue {
     std::deque<std::shared_ptr<const Frame>> frames;
     size_t bytes = 0;
-    size_t limit = kUsualLimit;
+    size_t limit = kDefaultQueueLimit;
 
-    void DropFirst();
+    void DropFirstFrame();
     void Clear();
   };
 
-  Clock::time_point Work(Clock::time_point now) override;
-  bool WaitForClient(Clock::time_point now);
-  void WatchReset(Clock::time_point now);
-  void ReportStatistics(Clock::time_point now);
-  int Send(AvKind kind, AV_FrameInfo info, std::span<const uint8_t> data);
-  int SendAtOnce(AvKind kind, const AV_FrameInfo& info, std::span<const uint8_t> data);
-  int Add(AvKind kind, const AV_FrameInfo& info, std::span<const uint8_t> data);
-  bool SendNext(AvKind kind);
-  void DropQueues(AvKind kind);
+  Clock::time_point RunDueTasks(Clock::time_point now) override;
+  bool CheckForClient(Clock::time_point now);
+  void CheckBufferReset(Clock::time_point now);
+  void SendStatisticsIfDue(Clock::time_point now);
+  int SendOrQueue(MediaKind kind, AV_FrameInfo info, std::span<const uint8_t> data);
+  int SendFrameNow(MediaKind kind, const AV_FrameInfo& info, std::span<const uint8_t> data);
+  int QueueFrame(MediaKind kind, const AV_FrameInfo& info, std::span<const uint8_t> data);
+  bool SendNextFrame(MediaKind kind);
+  void ClearQueues(MediaKind kind);
 
   // The following functions must be called with mutex_ locked:
-  Queue& queue(AvKind kind) { return kind == kVideo ? video_ : sound_; }
-  void DropUpToKeyFrame();
+  Queue& queue(MediaKind kind) { return kind == kVideo ? video_ : sound_; }
+  void DropFramesBeforeKeyFrame();
 
   const std::shared_ptr<AvServer> server_;
   std::atomic<uint32_t> mode_ = DIDIZ2_AUDIO_FIRST;
 
   // Used only by the canal's thread:
   const Clock::time_point loginDeadline_;
-  bool isLate_ = false;  // whether a late log-in was reported
+  bool isClientLate_ = false;  // whether a late log-in was reported
   // How many of the client's requests to clear the buffers were already handled.
-  uint32_t cleans_ = 0;
-  Clock::time_point nextReport_;
+  uint32_t handledClears_ = 0;
+  Clock::time_point nextStatistics_;
 
   std::mutex mutex_;
   // Guarded by mutex_:
   Queue video_;
   Queue sound_;
   bool needsKeyFrame_ = false;
-  std::optional<AvKind> reset_;  // set until the client confirms the reset
+  std::optional<MediaKind> pendingReset_;  // set until the client confirms the reset
   Clock::time_point resetDeadline_;
 };
 

@@ -4,23 +4,24 @@
 #include <utility>
 
 #include "base/thread.h"
-#include "uidl/kit.h"
+#include "uidl/endpoint.h"
 
 namespace uidl {
 
 bool CanalThread::Start(const std::shared_ptr<CanalThread>& canal) {
-  const auto run = [canal] { canal->gate_.Pass([&] { canal->Run(); }); };
-  return base::StartDetachedThread("uidl_canal", run);  // Stop waits for the thread by closing gate_
+  const auto run = [canal] { canal->gate_.RunIfOpen([&] { canal->RunThread(); }); };
+  return base::StartDetachedThread("uidl_canal",
+                                   run);  // Stop waits for the thread by closing gate_
 }
 
 void CanalThread::Stop() {
   mustStop_ = true;
-  av_.Close();  // ends any call of the channel in which the thread is waiting
-  Wake();
-  if (MayWait()) gate_.Close();
+  avChannel_.Close();  // ends any call of the channel in which the thread is waiting
+  WakeThread();
+  if (IsBlockingAllowed()) gate_.CloseAndWait();
 }
 
-void CanalThread::Wake() {
+void CanalThread::WakeThread() {
   {
     const std::lock_guard lock(mutex_);
     isWoken_ = true;
@@ -28,15 +29,15 @@ void CanalThread::Wake() {
   changed_.notify_all();
 }
 
-void CanalThread::Run() {
-  constexpr milliseconds kLookForEnd{250};
+void CanalThread::RunThread() {
+  constexpr milliseconds kEndCheckInterval{250};
   while (!mustStop_) {
     const Clock::time_point now = Clock::now();
-    Clock::time_point next = now + kLookForEnd;
-    if (IsAlive()) {
-      av_.Repeat();
-      next = std::min(next, Work(now));
-      if (isLoggedIn_ && SendMessages()) next = std::min(next, now + kSoon);
+    Clock::time_point next = now + kEndCheckInterval;
+    if (IsChannelAlive()) {
+      avChannel_.RepeatUnansweredRequests();
+      next = std::min(next, RunDueTasks(now));
+      if (isClientLoggedIn_ && SendQueuedMessages()) next = std::min(next, now + kPollInterval);
     }
     std::unique_lock lock(mutex_);
     changed_.wait_until(lock, next, [this] { return isWoken_; });
@@ -44,38 +45,39 @@ void CanalThread::Run() {
   }
 }
 
-bool CanalThread::IsAlive() {
-  const int end = av_.status() != 0 ? av_.status() : av_.abortedWith();
+bool CanalThread::IsChannelAlive() {
+  const int end = avChannel_.status() != 0 ? avChannel_.status() : avChannel_.abortError();
   if (end == 0) return true;
-  if (!mustStop_ && !std::exchange(hasToldEnd_, true)) events_.onEnd(end);
+  if (!mustStop_ && !std::exchange(hasReportedEnd_, true)) events_.onEnd(end);
   return false;
 }
 
-int CanalThread::SendIOCtrl(uint32_t type, std::span<const uint8_t> data, Done done) {
-  if (data.size() > kLongestIOCtrl) return AV_ER_TOO_BIG;
+int CanalThread::SendIOCtrl(uint32_t type, std::span<const uint8_t> data,
+                            DeliveryHandler onDelivered) {
+  if (data.size() > kMaxIOCtrlData) return AV_ER_TOO_BIG;
   {
     const std::lock_guard lock(mutex_);
     if (messageBytes_ >= messageLimit_ || data.size() >= messageLimit_) return AV_ER_TOO_BIG;
     messageBytes_ += data.size() + sizeof type;
-    messages_.push_back({type, {data.begin(), data.end()}, std::move(done)});
+    messages_.push_back({type, {data.begin(), data.end()}, std::move(onDelivered)});
   }
-  Wake();
+  WakeThread();
   return 0;
 }
 
-void CanalThread::SetIOCtrlLimit(size_t bytes) {
+void CanalThread::SetIOCtrlQueueLimit(size_t bytes) {
   const std::lock_guard lock(mutex_);
   messageLimit_ = bytes;
 }
 
 // Sends one message at a time, and the next one only after the peer has received it.
-bool CanalThread::SendMessages() {
+bool CanalThread::SendQueuedMessages() {
   std::unique_lock lock(mutex_);
   while (!messages_.empty()) {
-    if (isSending_ && av_.IsSendingIOCtrl()) return true;
+    if (isSending_ && avChannel_.IsSendingIOCtrl()) return true;
     if (!isSending_) {
       const Message& message = messages_.front();
-      const int error = av_.BeginIOCtrl(message.type, message.data);
+      const int error = avChannel_.StartSendingIOCtrl(message.type, message.data);
       if (error == AV_ER_IOCTRL_BUSY) return true;  // the application is sending its own message
       isSending_ = error == 0;
       if (isSending_) continue;
@@ -83,9 +85,9 @@ bool CanalThread::SendMessages() {
     const Message sent = std::move(messages_.front());
     messages_.pop_front();
     messageBytes_ -= sent.data.size() + sizeof sent.type;
-    if (!std::exchange(isSending_, false) || !sent.done) continue;
+    if (!std::exchange(isSending_, false) || !sent.onDelivered) continue;
     lock.unlock();
-    sent.done();
+    sent.onDelivered();
     lock.lock();
   }
   return false;

@@ -23,7 +23,7 @@ class CanalThread {
     // Called once, when the session has ended or the application has aborted the log-in.
     std::function<void(int code)> onEnd;
   };
-  using Done = std::function<void()>;
+  using DeliveryHandler = std::function<void()>;
 
   virtual ~CanalThread() = default;
   CanalThread(const CanalThread&) = delete;
@@ -40,47 +40,49 @@ class CanalThread {
   void Stop();
 
   // Queues a message to the peer's application. Calls the handler once the peer has received it.
-  int SendIOCtrl(uint32_t type, std::span<const uint8_t> data, Done done = nullptr);
-  void SetIOCtrlLimit(size_t bytes);
+  int SendIOCtrl(uint32_t type, std::span<const uint8_t> data,
+                 DeliveryHandler onDelivered = nullptr);
+  void SetIOCtrlQueueLimit(size_t bytes);
 
  protected:
-  static constexpr size_t kUsualLimit = 256 * 1024;
-  static constexpr milliseconds kSoon{10};  // how often the thread looks for answers and frames
+  static constexpr size_t kDefaultQueueLimit = 256 * 1024;
+  static constexpr milliseconds kPollInterval{
+      10};  // how often the thread looks for answers and frames
 
   template <class Record>
   static std::span<const uint8_t> BytesOf(const Record& record) {
     return {reinterpret_cast<const uint8_t*>(&record), sizeof record};
   }
 
-  CanalThread(AvChannel& av, Events events) : av_(av), events_(std::move(events)) {}
+  CanalThread(AvChannel& av, Events events) : avChannel_(av), events_(std::move(events)) {}
 
   // Does the work that is due, and returns the time at which it must be called again.
-  virtual Clock::time_point Work(Clock::time_point now) = 0;
+  virtual Clock::time_point RunDueTasks(Clock::time_point now) = 0;
   // Makes the thread call RunDueTasks now.
-  void Wake();
+  void WakeThread();
   bool mustStop() const { return mustStop_; }
 
-  AvChannel& av_;
+  AvChannel& avChannel_;
   const Events events_;
   // Set by RunDueTasks once the client is logged in. Messages are sent only after that.
-  bool isLoggedIn_ = false;
+  bool isClientLoggedIn_ = false;
 
  private:
   struct Message {
     uint32_t type;
     std::vector<uint8_t> data;
-    Done done;
+    DeliveryHandler onDelivered;
   };
 
-  void Run();
+  void RunThread();
   // Returns false once the channel has ended. Reports the end to the application the first time.
-  bool IsAlive();
+  bool IsChannelAlive();
   // Returns true while some of the queued messages aren't delivered yet.
-  bool SendMessages();
+  bool SendQueuedMessages();
 
   std::atomic<bool> mustStop_ = false;
-  base::Gate gate_;          // the thread runs inside this gate, so that Stop can wait for it
-  bool hasToldEnd_ = false;  // used only by the canal's thread
+  base::Gate gate_;              // the thread runs inside this gate, so that Stop can wait for it
+  bool hasReportedEnd_ = false;  // used only by the canal's thread
 
   std::mutex mutex_;
   std::condition_variable changed_;
@@ -89,7 +91,7 @@ class CanalThread {
   std::deque<Message> messages_;
   bool isSending_ = false;  // whether the first message was sent but isn't delivered yet
   size_t messageBytes_ = 0;
-  size_t messageLimit_ = kUsualLimit;
+  size_t messageLimit_ = kDefaultQueueLimit;
 };
 
 }  // namespace uidl

@@ -20,28 +20,28 @@ class Statistics {
   using Second = std::remove_extent_t<decltype(Records::seconds)>;
 
   const Records& records() const { return records_; }
-  Second& now() { return records_.seconds[records_.current]; }
+  Second& currentSecond() { return records_.seconds[records_.current]; }
 
   // Returns whether the current second is over. The clock is in ms.
-  bool IsOver(uint32_t clock) {
-    if (now().start == 0) now().start = clock;
-    return clock - now().start >= 1000;
+  bool IsSecondOver(uint32_t clock) {
+    if (currentSecond().start == 0) currentSecond().start = clock;
+    return clock - currentSecond().start >= 1000;
   }
-  void BeginNext(uint32_t clock) {
+  void BeginNextSecond(uint32_t clock) {
     records_.current = (records_.current + 1) % kSeconds;
-    now() = {};
-    now().start = clock;
+    currentSecond() = {};
+    currentSecond().start = clock;
   }
 
   void AddRoundTrip(int ms) {
     const auto time = static_cast<uint16_t>(std::clamp(ms, 0, 0xffff));
-    uint16_t& least = now().least_round_trip;
+    uint16_t& least = currentSecond().least_round_trip;
     least = least == 0 ? time : std::min(least, time);
-    now().most_round_trip = std::max(now().most_round_trip, time);
+    currentSecond().most_round_trip = std::max(currentSecond().most_round_trip, time);
   }
 
   // Replaces all records with those in the peer's report. Fields after the report's end become 0.
-  void Take(std::span<const uint8_t> report) {
+  void ReadReport(std::span<const uint8_t> report) {
     constexpr size_t kHeadSize = offsetof(Records, seconds);
     Records& records = records_;
     records = {};
@@ -67,17 +67,17 @@ using ClientStatistics = Statistics<AV_ClientStatistics>;
 
 // How long to wait for an answer before a message is resent. This time adapts to the measured round
 // trips.
-class Patience {
+class ResponseTimeout {
  public:
-  explicit Patience(base::milliseconds start) : ms_(static_cast<int>(start.count())) {}
+  explicit ResponseTimeout(base::milliseconds start) : ms_(static_cast<int>(start.count())) {}
 
-  base::milliseconds time() const { return base::milliseconds(ms_); }
-  void OnRoundTrip(int ms) {
-    if (ms > 0) ms_ = std::clamp((3 * std::min(ms, kMost) + 17 * ms_ - 340) / 20 + 20, 10, kMost);
+  base::milliseconds timeout() const { return base::milliseconds(ms_); }
+  void AddRoundTrip(int ms) {
+    if (ms > 0) ms_ = std::clamp((3 * std::min(ms, kMaxMs) + 17 * ms_ - 340) / 20 + 20, 10, kMaxMs);
   }
 
  private:
-  static constexpr int kMost = 6000;
+  static constexpr int kMaxMs = 6000;
 
   int ms_;
 };

@@ -7,15 +7,15 @@
 
 namespace uidl {
 
-size_t VideoReceiver::Frame::FullCount() const {
-  return (size_t{size} + infoSize + kBlockSize - 1) / kBlockSize;
+size_t VideoReceiver::Frame::ExpectedBlockCount() const {
+  return (size_t{size} + infoSize + kVideoBlockSize - 1) / kVideoBlockSize;
 }
 
-size_t VideoReceiver::Frame::Copy(size_t offset, std::span<uint8_t> to) const {
+size_t VideoReceiver::Frame::CopyBytes(size_t offset, std::span<uint8_t> to) const {
   size_t done = 0;
   size_t copied = 0;
   for (const auto& [position, block] : blocks) {
-    const size_t start = position * kBlockSize;
+    const size_t start = position * kVideoBlockSize;
     const size_t begin = std::max(start, offset);
     const size_t end = std::min(start + block.size(), offset + to.size());
     if (begin >= end) continue;
@@ -29,136 +29,144 @@ size_t VideoReceiver::Frame::Copy(size_t offset, std::span<uint8_t> to) const {
   return copied;
 }
 
-void VideoReceiver::SetDevice(bool resends, bool sendsSound, Clock::time_point now, Outbox& out) {
-  resends_ = resends;
-  sendsSound_ = sendsSound;
+void VideoReceiver::SetDeviceAbilities(bool resendsVideo, bool sendsSoundInVideo,
+                                       Clock::time_point now, Outbox& out) {
+  resends_ = resendsVideo;
+  sendsSoundInVideo_ = sendsSoundInVideo;
   if (!resends_) return;
   for (const auto& [number, frame] : frames_) {
-    if (frame.IsWhole()) done_.Add(number, AvMessage{{.tag = epoch_}, {}}, now, out);
+    if (frame.IsComplete())
+      acknowledgements_.Acknowledge(number, AvMessage{{.tag = epoch_}, {}}, now, out);
   }
-  PassSoundOn();
+  ForwardSound();
 }
 
-void VideoReceiver::OnBlock(const AvMessage& message, size_t most, Clock::time_point now,
+void VideoReceiver::OnBlock(const AvMessage& message, size_t maxUnreadBytes, Clock::time_point now,
                             Outbox& out) {
   if (message.tag != epoch_) return;
   const uint32_t number = message.number;
-  if (std::exchange(takesAny_, false)) next_ = newest_ = nextSound_ = number;
+  if (std::exchange(acceptsAnyNumber_, false))
+    nextNumber_ = endNumber_ = soundCheckedUpTo_ = number;
   const bool isResent = message.type == AV_PKT_VIDEO_RESENT;
-  auto& bytes =
-      isResent ? statistics_.now().video_bytes_resent : statistics_.now().video_bytes_received;
+  auto& bytes = isResent ? statistics_.currentSecond().video_bytes_resent
+                         : statistics_.currentSecond().video_bytes_received;
   bytes += message.length;
-  lastBlock_ = now;
-  most_ = most;
-  if (number - next_ > kFarthest) {
-    isLeftBehind_ |= !resends_ && next_ - number > kFarthest;
+  lastBlockTime_ = now;
+  maxUnreadBytes_ = maxUnreadBytes;
+  if (number - nextNumber_ > kMaxFramesAhead) {
+    isTooFarBehind_ |= !resends_ && nextNumber_ - number > kMaxFramesAhead;
     return;
   }
-  const bool isNew = !Earlier()(number, newest_);
-  if (isNew) newest_ = number + 1;
+  const bool isNew = !WrappingLess()(number, endNumber_);
+  if (isNew) endNumber_ = number + 1;
   // Always accept resent blocks of the next frame. Without them, nothing can be read and the buffer
   // would stay full.
-  const bool hasRoom = bytes_ < most_ || (isResent && number == next_);
-  const bool isStored = hasRoom && Store(message);
+  const bool hasRoom = unreadBytes_ < maxUnreadBytes_ || (isResent && number == nextNumber_);
+  const bool isStored = hasRoom && StoreBlock(message);
   if (!resends_) return;
 
   Frame& frame = frames_[number];
-  if (isNew) frame.asked = now;  // the frame's other blocks may still arrive without a request
-  if (isStored && frame.IsWhole()) {
-    done_.Add(number, message, now, out);
-    PassSoundOn();
+  if (isNew)
+    frame.requestedAt = now;  // the frame's other blocks may still arrive without a request
+  if (isStored && frame.IsComplete()) {
+    acknowledgements_.Acknowledge(number, message, now, out);
+    ForwardSound();
   }
-  if (isNew) AskForMissing(now, out);
+  if (isNew) RequestMissingBlocks(now, out);
 }
 
-bool VideoReceiver::Store(const AvMessage& message) {
-  Frame told{.size = message.frameSize, .infoSize = message.infoSize, .blocks = {}, .asked = {}};
-  const size_t size = size_t{told.size} + told.infoSize;
-  const size_t start = message.position * kBlockSize;
-  if (size > kLargestVideo || start >= size) return false;
-  if (message.length != std::min(kBlockSize, size - start)) return false;
+bool VideoReceiver::StoreBlock(const AvMessage& message) {
+  Frame announced{
+      .size = message.frameSize, .infoSize = message.infoSize, .blocks = {}, .requestedAt = {}};
+  const size_t size = size_t{announced.size} + announced.infoSize;
+  const size_t start = message.blockPosition * kVideoBlockSize;
+  if (size > kMaxVideoFrameSize || start >= size) return false;
+  if (message.length != std::min(kVideoBlockSize, size - start)) return false;
 
   Frame& frame = frames_[message.number];
-  if (frame.isSound) return false;
+  if (frame.isForwardedSound) return false;
   if (frame.blocks.empty()) {
-    frame.size = told.size;
-    frame.infoSize = told.infoSize;
+    frame.size = announced.size;
+    frame.infoSize = announced.infoSize;
     frame.isLost = false;
   }
-  if (frame.size != told.size || frame.infoSize != told.infoSize) return false;
+  if (frame.size != announced.size || frame.infoSize != announced.infoSize) return false;
   const auto data = message.payload.first(message.length);
-  const bool isNew = frame.blocks.try_emplace(message.position, data.begin(), data.end()).second;
+  const bool isNew =
+      frame.blocks.try_emplace(message.blockPosition, data.begin(), data.end()).second;
   if (isNew) {
-    bytes_ += data.size();
-    ++blocks_;
+    unreadBytes_ += data.size();
+    ++blockCount_;
   } else {
-    statistics_.now().video_bytes_double += data.size();
+    statistics_.currentSecond().video_bytes_double += data.size();
   }
   return isNew;
 }
 
 // Passes sound frames in the video stream to sound_ as soon as they are complete, even if the
 // application hasn't read the video before them yet.
-void VideoReceiver::PassSoundOn() {
+void VideoReceiver::ForwardSound() {
   // The info of a sound frame in the video stream begins with kSoundInVideoTag and the u32 size of
   // the sound's own info, which follows.
   constexpr size_t kTagSize = 8;
-  if (!sendsSound_) return;
-  for (auto next = frames_.find(nextSound_); next != frames_.end() && next->first == nextSound_;
-       ++next, ++nextSound_) {
+  if (!sendsSoundInVideo_) return;
+  for (auto next = frames_.find(soundCheckedUpTo_);
+       next != frames_.end() && next->first == soundCheckedUpTo_; ++next, ++soundCheckedUpTo_) {
     Frame& frame = next->second;
-    if (!frame.IsWhole() && !frame.isLost && !frame.isSound) return;
-    if (frame.infoSize < kTagSize || frame.size > kLargestSound || !frame.IsWhole()) continue;
+    if (!frame.IsComplete() && !frame.isLost && !frame.isForwardedSound) return;
+    if (frame.infoSize < kTagSize || frame.size > kMaxSoundFrameSize || !frame.IsComplete())
+      continue;
     std::vector<uint8_t> info(frame.infoSize);
-    frame.Copy(frame.size, info);
+    frame.CopyBytes(frame.size, info);
     const size_t infoSize = base::ReadLittle32(&info[4]);
-    if (base::ReadLittle32(info.data()) != kSoundTag || infoSize > info.size() - kTagSize) continue;
+    if (base::ReadLittle32(info.data()) != kSoundInVideoTag || infoSize > info.size() - kTagSize)
+      continue;
     std::vector<uint8_t> data(frame.size);
-    frame.Copy(0, data);
+    frame.CopyBytes(0, data);
     info.erase(info.begin(), info.begin() + kTagSize);
     info.resize(infoSize);
-    sound_.Add(std::move(info), std::move(data));
-    frame.isSound = true;
-    Release(frame);
+    sound_.AddFrameFromVideo(std::move(info), std::move(data));
+    frame.isForwardedSound = true;
+    FreeBlocks(frame);
   }
 }
 
-void VideoReceiver::Repeat(Clock::time_point now, Outbox& out) {
+void VideoReceiver::RepeatRequestsIfDue(Clock::time_point now, Outbox& out) {
   constexpr milliseconds kPeriod{31};
-  constexpr milliseconds kQuiet{250};
-  if (!resends_ || now < nextRepeat_) return;
-  nextRepeat_ = now + kPeriod;
-  AskForMissing(now, out);
-  done_.Repeat(epoch_, patience_.time(), now, out);
+  constexpr milliseconds kIdleTimeout{250};
+  if (!resends_ || now < nextRepeatTime_) return;
+  nextRepeatTime_ = now + kPeriod;
+  RequestMissingBlocks(now, out);
+  acknowledgements_.RepeatUnconfirmed(epoch_, responseTimeout_.timeout(), now, out);
   // If the device's latest frame got lost completely, no later frame reveals that. So after a
   // pause, request the frame that follows the newest one known.
-  if (now - lastBlock_ < kQuiet) return;
-  Ask(newest_, {}, out);
-  lastBlock_ = now;
+  if (now - lastBlockTime_ < kIdleTimeout) return;
+  RequestBlocks(endNumber_, {}, out);
+  lastBlockTime_ = now;
 }
 
-void VideoReceiver::AskForMissing(Clock::time_point now, Outbox& out) {
+void VideoReceiver::RequestMissingBlocks(Clock::time_point now, Outbox& out) {
   constexpr size_t kFewFrames = 5;
   constexpr size_t kManyBlocks = 29;
   size_t frames = 0;
   size_t blocks = 0;
-  for (uint32_t number = next_; number != newest_; ++number) {
+  for (uint32_t number = nextNumber_; number != endNumber_; ++number) {
     Frame& frame = frames_[number];
-    if (frame.IsWhole() || frame.isSound || frame.isLost) continue;
-    if (now - frame.asked < patience_.time()) continue;
-    if (bytes_ >= most_ && number != next_) return;
-    frame.asked = now;
-    blocks += Ask(number, frame, out);
+    if (frame.IsComplete() || frame.isForwardedSound || frame.isLost) continue;
+    if (now - frame.requestedAt < responseTimeout_.timeout()) continue;
+    if (unreadBytes_ >= maxUnreadBytes_ && number != nextNumber_) return;
+    frame.requestedAt = now;
+    blocks += RequestBlocks(number, frame, out);
     if (++frames > kFewFrames && blocks > kManyBlocks) return;
   }
 }
 
-size_t VideoReceiver::Ask(uint32_t number, const Frame& frame, Outbox& out) {
-  constexpr size_t kMost = 650;
+size_t VideoReceiver::RequestBlocks(uint32_t frameNumber, const Frame& frame, Outbox& out) {
+  constexpr size_t kMaxPositions = 650;
   std::vector<uint16_t> missing;  // stays empty to request the complete frame
   auto block = frame.blocks.begin();
-  const size_t count = frame.blocks.empty() ? 0 : frame.FullCount();
-  for (size_t position = 0; position < count && missing.size() < kMost; ++position) {
+  const size_t count = frame.blocks.empty() ? 0 : frame.ExpectedBlockCount();
+  for (size_t position = 0; position < count && missing.size() < kMaxPositions; ++position) {
     if (block != frame.blocks.end() && block->first == position) {
       ++block;
     } else {
@@ -166,8 +174,8 @@ size_t VideoReceiver::Ask(uint32_t number, const Frame& frame, Outbox& out) {
     }
   }
   std::string payload;
-  base::AppendLittle32(payload, number);
-  base::AppendLittle32(payload, AvClock());
+  base::AppendLittle32(payload, frameNumber);
+  base::AppendLittle32(payload, AvClockMs());
   base::AppendLittle16(payload, static_cast<uint16_t>(missing.size()));
   for (const uint16_t position : missing) base::AppendLittle16(payload, position);
   constexpr size_t kShortest = 12;
@@ -175,126 +183,132 @@ size_t VideoReceiver::Ask(uint32_t number, const Frame& frame, Outbox& out) {
   payload.resize(payload.size() + 2);
   out.push_back(
       WriteAvMessage({.type = AV_PKT_VIDEO_RESEND_REQ, .length = length, .tag = epoch_}, payload));
-  ++statistics_.now().video_requests;
+  ++statistics_.currentSecond().video_requests;
   return std::max<size_t>(missing.size(), 1);
 }
 
-void VideoReceiver::OnDoneConfirmed(const AvMessage& message) {
+void VideoReceiver::OnAcknowledgementConfirmed(const AvMessage& message) {
   constexpr uint16_t kMeasuringVersion = 7;
   if (message.tag != epoch_) return;
-  done_.OnConfirmed(message.Word(0));
-  const uint32_t sent = message.Word(4);
+  acknowledgements_.OnConfirmed(message.ReadPayloadWord(0));
+  const uint32_t sent = message.ReadPayloadWord(4);
   if (message.version < kMeasuringVersion || sent == 0) return;
-  const int roundTrip = static_cast<int>(AvClock() - sent);
+  const int roundTrip = static_cast<int>(AvClockMs() - sent);
   statistics_.AddRoundTrip(roundTrip);
-  patience_.OnRoundTrip(roundTrip);
+  responseTimeout_.AddRoundTrip(roundTrip);
 }
 
 // Marks a frame as lost, since the device can't resend it. The device gives the same answer for a
 // frame that it hasn't sent yet, so only frames before the newest one known are marked.
-void VideoReceiver::OnLost(const AvMessage& message) {
-  const uint32_t number = message.Word(0);
-  if (message.tag != epoch_ || newest_ - next_ < 2 || number - next_ >= newest_ - next_ - 1) return;
+void VideoReceiver::OnFrameLost(const AvMessage& message) {
+  const uint32_t number = message.ReadPayloadWord(0);
+  if (message.tag != epoch_ || endNumber_ - nextNumber_ < 2 ||
+      number - nextNumber_ >= endNumber_ - nextNumber_ - 1)
+    return;
   Frame& frame = frames_[number];
-  if (frame.IsWhole() || frame.isSound) return;
+  if (frame.IsComplete() || frame.isForwardedSound) return;
   frame.isLost = true;
-  Release(frame);
-  PassSoundOn();
+  FreeBlocks(frame);
+  ForwardSound();
 }
 
-int VideoReceiver::Read(FrameRoom& room, Clock::time_point now, Outbox& out) {
-  lastRead_ = now;
-  Repeat(now, out);
-  const int state = CheckNext();
-  room.number = next_ - soundsRead_;
+int VideoReceiver::ReadFrame(FrameBuffers& buffers, Clock::time_point now, Outbox& out) {
+  lastReadTime_ = now;
+  RepeatRequestsIfDue(now, out);
+  const int state = CheckNextFrame();
+  buffers.number = nextNumber_ - soundFrameCount_;
   if (state == AV_ER_FRAME_NOT_READY) return state;
   if (state == AV_ER_LOSED_THIS_FRAME) {
-    GoOn();
+    AdvanceToNextFrame();
     return state;
   }
-  const Frame& frame = frames_.at(next_);
-  room.size = frame.size;
-  if (frame.size > room.data.size() || frame.infoSize > room.info.size() + room.cuttableInfo) {
+  const Frame& frame = frames_.at(nextNumber_);
+  buffers.frameSize = frame.size;
+  if (frame.size > buffers.data.size() ||
+      frame.infoSize > buffers.info.size() + buffers.cuttableInfoBytes) {
     return AV_ER_BUFFER_TOO_SMALL;
   }
-  room.received = frame.Copy(0, room.data.first(frame.size));
-  const size_t infoSize = std::min<size_t>(frame.infoSize, room.info.size());
-  const size_t info = frame.Copy(frame.size, room.info.first(infoSize));
-  room.infoLength = info == infoSize ? info : 0;
-  statistics_.now().video_bytes_read += room.received + info;
-  ++statistics_.now().video_frames_read;
-  GoOn();
-  return state == 0 ? static_cast<int>(room.received) : state;
+  buffers.receivedBytes = frame.CopyBytes(0, buffers.data.first(frame.size));
+  const size_t infoSize = std::min<size_t>(frame.infoSize, buffers.info.size());
+  const size_t info = frame.CopyBytes(frame.size, buffers.info.first(infoSize));
+  buffers.infoLength = info == infoSize ? info : 0;
+  statistics_.currentSecond().video_bytes_read += buffers.receivedBytes + info;
+  ++statistics_.currentSecond().video_frames_read;
+  AdvanceToNextFrame();
+  return state == 0 ? static_cast<int>(buffers.receivedBytes) : state;
 }
 
-int VideoReceiver::Drop(Clock::time_point now, Outbox& out) {
-  Repeat(now, out);
-  const int state = CheckNext();
+int VideoReceiver::DropFrame(Clock::time_point now, Outbox& out) {
+  RepeatRequestsIfDue(now, out);
+  const int state = CheckNextFrame();
   if (state == AV_ER_FRAME_NOT_READY) return state;
-  const size_t before = bytes_;
-  GoOn();
-  statistics_.now().video_bytes_dropped += before - bytes_;
+  const size_t before = unreadBytes_;
+  AdvanceToNextFrame();
+  statistics_.currentSecond().video_bytes_dropped += before - unreadBytes_;
   return state;
 }
 
-void VideoReceiver::LetSoundPass(Clock::time_point now, Outbox& out) {
+void VideoReceiver::FreeSpaceForSound(Clock::time_point now, Outbox& out) {
   constexpr std::chrono::seconds kPause{5};
-  Repeat(now, out);
-  if (!sendsSound_ || now - lastRead_ < kPause) return;
-  while ((bytes_ > most_ / 2 || ahead() > kFarthest / 2) && next_ != nextSound_) GoOn();
+  RepeatRequestsIfDue(now, out);
+  if (!sendsSoundInVideo_ || now - lastReadTime_ < kPause) return;
+  while ((unreadBytes_ > maxUnreadBytes_ / 2 || unreadFrames() > kMaxFramesAhead / 2) &&
+         nextNumber_ != soundCheckedUpTo_)
+    AdvanceToNextFrame();
 }
 
 // Returns 0 if the next frame is complete, otherwise the AV_ER_ code that describes its state.
-int VideoReceiver::CheckNext() {
+int VideoReceiver::CheckNextFrame() {
   constexpr size_t kManyBlocks = 4;
-  auto next = frames_.find(next_);
-  for (; next != frames_.end() && next->second.isSound; next = frames_.find(next_)) GoOn();
-  if (next != frames_.end() && next->second.IsWhole()) return 0;
+  auto next = frames_.find(nextNumber_);
+  for (; next != frames_.end() && next->second.isForwardedSound; next = frames_.find(nextNumber_))
+    AdvanceToNextFrame();
+  if (next != frames_.end() && next->second.IsComplete()) return 0;
   if (resends_) {
     const bool isLost = next != frames_.end() && next->second.isLost;
     return isLost ? AV_ER_LOSED_THIS_FRAME : AV_ER_FRAME_NOT_READY;
   }
-  const size_t blocks = CountBlocks(next_);
-  const size_t later = blocks_ - blocks - CountBlocks(next_ + 1);
-  if (blocks == 0 && blocks_ > kManyBlocks) return AV_ER_LOSED_THIS_FRAME;
-  if (blocks > 0 && (later >= kManyBlocks || CountBlocks(next_ + 2) > 0)) {
+  const size_t blocks = CountBlocks(nextNumber_);
+  const size_t later = blockCount_ - blocks - CountBlocks(nextNumber_ + 1);
+  if (blocks == 0 && blockCount_ > kManyBlocks) return AV_ER_LOSED_THIS_FRAME;
+  if (blocks > 0 && (later >= kManyBlocks || CountBlocks(nextNumber_ + 2) > 0)) {
     return AV_ER_FRAME_INCOMPLETE;
   }
-  if (isLeftBehind_) Reset(epoch_, false);
+  if (isTooFarBehind_) StartEpoch(epoch_, false);
   return AV_ER_FRAME_NOT_READY;
 }
 
-size_t VideoReceiver::CountBlocks(uint32_t number) const {
-  const auto frame = frames_.find(number);
+size_t VideoReceiver::CountBlocks(uint32_t frameNumber) const {
+  const auto frame = frames_.find(frameNumber);
   return frame == frames_.end() ? 0 : frame->second.blocks.size();
 }
 
-void VideoReceiver::Release(Frame& frame) {
-  for (const auto& [position, block] : frame.blocks) bytes_ -= block.size();
-  blocks_ -= frame.blocks.size();
+void VideoReceiver::FreeBlocks(Frame& frame) {
+  for (const auto& [position, block] : frame.blocks) unreadBytes_ -= block.size();
+  blockCount_ -= frame.blocks.size();
   frame.blocks.clear();
 }
 
-void VideoReceiver::GoOn() {
-  const auto frame = frames_.find(next_);
+void VideoReceiver::AdvanceToNextFrame() {
+  const auto frame = frames_.find(nextNumber_);
   if (frame != frames_.end()) {
-    soundsRead_ += frame->second.isSound;
-    Release(frame->second);
+    soundFrameCount_ += frame->second.isForwardedSound;
+    FreeBlocks(frame->second);
     frames_.erase(frame);
   }
-  ++next_;
-  if (Earlier()(newest_, next_)) newest_ = next_;
-  if (Earlier()(nextSound_, next_)) nextSound_ = next_;
+  ++nextNumber_;
+  if (WrappingLess()(endNumber_, nextNumber_)) endNumber_ = nextNumber_;
+  if (WrappingLess()(soundCheckedUpTo_, nextNumber_)) soundCheckedUpTo_ = nextNumber_;
 }
 
-void VideoReceiver::Reset(uint32_t epoch, bool isCertain) {
+void VideoReceiver::StartEpoch(uint32_t epoch, bool isNextNumberKnown) {
   epoch_ = epoch;
-  takesAny_ = !isCertain;
-  isLeftBehind_ = false;
+  acceptsAnyNumber_ = !isNextNumberKnown;
+  isTooFarBehind_ = false;
   frames_.clear();
-  bytes_ = blocks_ = 0;
-  newest_ = nextSound_ = next_;
-  done_.Clear();
+  unreadBytes_ = blockCount_ = 0;
+  endNumber_ = soundCheckedUpTo_ = nextNumber_;
+  acknowledgements_.Clear();
 }
 
 }  // namespace uidl

@@ -18,10 +18,12 @@ struct Outbox {
   void Add(Packet packet) { packets.push_back(std::move(packet)); }
   void Add(std::string message) { Add(std::make_shared<const std::string>(std::move(message))); }
   // Adds a message without data, addressed to the peer's stream.
-  void Add(MsgType type, Sequence sequence = 0) { Add(Make(type, peerNumber, sequence)); }
+  void Add(MsgType type, Sequence sequence = 0) {
+    Add(MakeMessage(type, peerStreamNumber, sequence));
+  }
 
   std::vector<Packet> packets;
-  uint8_t peerNumber = 0;  // 0 while the peer's number isn't known yet
+  uint8_t peerStreamNumber = 0;  // 0 while the peer's number isn't known yet
 };
 
 }  // namespace uidl::rdt

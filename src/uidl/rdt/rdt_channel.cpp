@@ -7,94 +7,100 @@
 #include "base/thread.h"
 #include "rdt.h"
 #include "uidl.h"
-#include "uidl/kit.h"
+#include "uidl/endpoint.h"
 
 namespace uidl {
 namespace {
 
-constexpr milliseconds kLook{10};        // how often Open checks whether it must stop
-constexpr size_t kMostUnsent = 1 << 20;  // above this, writes wait
+constexpr milliseconds kStopCheckInterval{10};       // how often Open checks whether it must stop
+constexpr size_t kMaxUnacknowledgedBytes = 1 << 20;  // above this, writes wait
 
 }  // namespace
 
 RdtChannel::RdtChannel(std::shared_ptr<Session> session, uint8_t channel, const Options& options)
     : session_(std::move(session)),
       channel_(channel),
-      packetData_(options.packetData),
-      end_(options, Clock::now()) {
-  onError_ = session_->ChannelOn(channel, *this);
-  if (onError_ == 0 && !base::StartThread(thread_, "rdt_send", [this] { Run(); })) {
-    session_->ChannelOff(channel_);
-    onError_ = RDT_ER_NO_THREAD;
+      packetDataSize_(options.packetDataSize),
+      stream_(options, Clock::now()) {
+  startError_ = session_->TurnOnChannel(channel, *this);
+  if (startError_ == 0 && !base::StartThread(thread_, "rdt_send", [this] { RunSendThread(); })) {
+    session_->TurnOffChannel(channel_);
+    startError_ = RDT_ER_NO_THREAD;
   }
 }
 
 RdtChannel::~RdtChannel() {
-  if (onError_ != 0) return;
+  if (startError_ != 0) return;
   Abort();
   thread_.join();
 }
 
-int RdtChannel::Open(milliseconds limit, const std::atomic<bool>& stop) {
-  if (onError_ != 0) return onError_;
-  const auto deadline = limit > milliseconds(0) ? Clock::now() + limit : Clock::time_point::max();
+int RdtChannel::Open(milliseconds timeout, const std::atomic<bool>& stop) {
+  if (startError_ != 0) return startError_;
+  const auto deadline =
+      timeout > milliseconds(0) ? Clock::now() + timeout : Clock::time_point::max();
   std::unique_lock lock(mutex_);
-  while (!end_.isOpen() && end_.reason() == 0) {
+  while (!stream_.isOpen() && stream_.endReason() == 0) {
     if (stop || Clock::now() >= deadline) return RDT_ER_TIMED_OUT;
-    changed_.wait_until(lock, std::min<Clock::time_point>(deadline, Clock::now() + kLook));
+    changed_.wait_until(lock,
+                        std::min<Clock::time_point>(deadline, Clock::now() + kStopCheckInterval));
   }
   // Return 0 even if the open stream has already ended, because there may still be data to read.
-  return end_.isOpen() ? 0 : end_.reason();
+  return stream_.isOpen() ? 0 : stream_.endReason();
 }
 
 void RdtChannel::StopOpening() {
   std::unique_lock lock(mutex_);
-  end_.StopOpening();
+  stream_.StopOpening();
   SendPackets(lock);
 }
 
-bool RdtChannel::Read(std::span<uint8_t> room) {
-  while (!room.empty()) {
+bool RdtChannel::ReadFully(std::span<uint8_t> buffer) {
+  while (!buffer.empty()) {
     constexpr std::chrono::hours kLongest{1};
-    const int length = ReadSome(room, kLongest);
+    const int length = ReadSome(buffer, kLongest);
     if (length == RDT_ER_TIMED_OUT) continue;
     if (length < 0) return false;
-    room = room.subspan(length);
+    buffer = buffer.subspan(length);
   }
   return true;
 }
 
-int RdtChannel::ReadSome(std::span<uint8_t> room, milliseconds limit) {
+int RdtChannel::ReadSome(std::span<uint8_t> buffer, milliseconds timeout) {
   std::unique_lock lock(mutex_);
-  readable_.wait_for(lock, limit, [&] { return end_.receiver().canRead() || end_.reason() != 0; });
-  const int reason = end_.reason();
+  readable_.wait_for(lock, timeout,
+                     [&] { return stream_.receiver().canRead() || stream_.endReason() != 0; });
+  const int reason = stream_.endReason();
   if (reason == RDT_ER_ABORTED || reason == RDT_ER_ABORTED_BY_REMOTE) return reason;
-  if (!end_.receiver().canRead()) return reason != 0 ? reason : RDT_ER_TIMED_OUT;
-  const size_t length = end_.Read(room);
+  if (!stream_.receiver().canRead()) return reason != 0 ? reason : RDT_ER_TIMED_OUT;
+  const size_t length = stream_.Read(buffer);
   SendPackets(lock);
   return static_cast<int>(length);
 }
 
-int RdtChannel::Write(std::string_view bytes, bool isSentNow) {
+int RdtChannel::Write(std::string_view bytes, bool flush) {
   const int length = static_cast<int>(bytes.size());
-  const bool mayWait = MayWait();
+  const bool mayWait = IsBlockingAllowed();
   std::unique_lock lock(mutex_);
-  rdt::Sender& sender = end_.sender();
-  const auto isFull = [&] { return sendBuffer_ == -1 && sender.unsent() > kMostUnsent; };
-  if (const int error = end_.WriteError(); error != 0) return error;
-  if (sendBuffer_ > 0 && sender.unsent() + bytes.size() > static_cast<size_t>(sendBuffer_)) {
+  rdt::Sender& sender = stream_.sender();
+  const auto isFull = [&] {
+    return sendBufferSize_ == -1 && sender.unacknowledgedBytes() > kMaxUnacknowledgedBytes;
+  };
+  if (const int error = stream_.WriteError(); error != 0) return error;
+  if (sendBufferSize_ > 0 &&
+      sender.unacknowledgedBytes() + bytes.size() > static_cast<size_t>(sendBufferSize_)) {
     return RDT_ER_SEND_BUFFER_FULL;
   }
   if (!mayWait && isFull()) return UIDL_ER_STOPPED;
   while (!bytes.empty()) {
-    writable_.wait(lock, [&] { return !mayWait || !isFull() || end_.WriteError() != 0; });
-    if (const int error = end_.WriteError(); error != 0) return error;
+    writable_.wait(lock, [&] { return !mayWait || !isFull() || stream_.WriteError() != 0; });
+    if (const int error = stream_.WriteError(); error != 0) return error;
     // Write the data in parts, so that the first packets are sent before all of the data is copied.
     constexpr size_t kAtOnce = 32;
-    const size_t taken = std::min(bytes.size(), kAtOnce * packetData_);
+    const size_t taken = std::min(bytes.size(), kAtOnce * packetDataSize_);
     sender.Write(bytes.substr(0, taken), Clock::now());
     bytes.remove_prefix(taken);
-    if (isSentNow && bytes.empty()) sender.Flush(Clock::now());
+    if (flush && bytes.empty()) sender.Flush(Clock::now());
     SendPackets(lock);
     lock.lock();
   }
@@ -103,144 +109,147 @@ int RdtChannel::Write(std::string_view bytes, bool isSentNow) {
 
 int RdtChannel::Flush() {
   std::unique_lock lock(mutex_);
-  if (const int error = end_.WriteError(); error != 0) return error;
-  end_.sender().Flush(Clock::now());
+  if (const int error = stream_.WriteError(); error != 0) return error;
+  stream_.sender().Flush(Clock::now());
   SendPackets(lock);
   return 0;
 }
 
 int RdtChannel::WriteUrgent(std::string_view bytes) {
-  if (bytes.size() > packetData_) return RDT_ER_INVALID_ARGUMENT;
+  if (bytes.size() > packetDataSize_) return RDT_ER_INVALID_ARGUMENT;
   std::unique_lock lock(mutex_);
-  if (const int error = end_.WriteError(); error != 0) return error;
-  end_.sender().WriteUrgent(bytes, Clock::now());
+  if (const int error = stream_.WriteError(); error != 0) return error;
+  stream_.sender().WriteUrgent(bytes, Clock::now());
   SendPackets(lock);
   return 0;
 }
 
 int RdtChannel::Close() {
   std::unique_lock lock(mutex_);
-  if (end_.isOpen() && end_.reason() == 0) {
-    end_.Close(Clock::now());
+  if (stream_.isOpen() && stream_.endReason() == 0) {
+    stream_.Close(Clock::now());
     SendPackets(lock);
     lock.lock();
-    changed_.wait(lock, [&] { return end_.reason() != 0; });
+    changed_.wait(lock, [&] { return stream_.endReason() != 0; });
   }
-  end_.End(RDT_ER_CLOSED);
-  const int result = end_.CloseResult();
+  stream_.End(RDT_ER_CLOSED);
+  const int result = stream_.CloseResult();
   SendPackets(lock);
-  LeaveChannel();
+  ReleaseChannel();
   return result;
 }
 
 int RdtChannel::Abort() {
   std::unique_lock lock(mutex_);
-  end_.Abort();
-  const int reason = end_.reason();
+  stream_.Abort();
+  const int reason = stream_.endReason();
   SendPackets(lock);
-  LeaveChannel();
+  ReleaseChannel();
   return reason == RDT_ER_ABORTED_BY_REMOTE ? reason : 0;
 }
 
-void RdtChannel::LeaveChannel() {
-  if (hasLeft_.exchange(true)) return;
-  { const std::lock_guard inOrder(sending_); }  // wait for a thread that sends the last packets
-  session_->ChannelOff(channel_);
+void RdtChannel::ReleaseChannel() {
+  if (hasReleasedChannel_.exchange(true)) return;
+  { const std::lock_guard inOrder(sendMutex_); }  // wait for a thread that sends the last packets
+  session_->TurnOffChannel(channel_);
 }
 
-int RdtChannel::SetSendBuffer(int bytes) {
+int RdtChannel::SetSendBufferSize(int bytes) {
   const std::lock_guard lock(mutex_);
-  if (end_.reason() != 0) return end_.reason();
-  sendBuffer_ = bytes;
+  if (stream_.endReason() != 0) return stream_.endReason();
+  sendBufferSize_ = bytes;
   return 0;
 }
 
-int RdtChannel::SetHeldAcknowledgements(uint32_t packets) {
+int RdtChannel::SetMaxPendingAcknowledgements(uint32_t packets) {
   const std::lock_guard lock(mutex_);
-  if (end_.reason() != 0) return RDT_ER_CLOSED;
-  end_.receiver().HoldAcknowledgements(packets);
+  if (stream_.endReason() != 0) return RDT_ER_CLOSED;
+  stream_.receiver().SetMaxPendingAcknowledgements(packets);
   return 0;
 }
 
 RdtChannel::Status RdtChannel::status() {
   const std::lock_guard lock(mutex_);
-  return {end_.silence(), end_.sender().unsent(), end_.receiver().unread(),
-          static_cast<uint16_t>(end_.sender().window())};
+  return {stream_.missedHeartbeats(), stream_.sender().unacknowledgedBytes(),
+          stream_.receiver().unreadBytes(),
+          static_cast<uint16_t>(stream_.sender().congestionWindow())};
 }
 
 bool RdtChannel::hasEnded() {
   const std::lock_guard lock(mutex_);
-  return end_.reason() != 0;
+  return stream_.endReason() != 0;
 }
 
-bool RdtChannel::hasDelivered() {
+bool RdtChannel::hasDeliveredAll() {
   const std::lock_guard lock(mutex_);
-  return end_.sender().hasDelivered();
+  return stream_.sender().hasDeliveredAll();
 }
 
-uint8_t RdtChannel::peerNumber() {
+uint8_t RdtChannel::peerStreamNumber() {
   const std::lock_guard lock(mutex_);
-  return end_.outbox().peerNumber;
+  return stream_.outbox().peerStreamNumber;
 }
 
-void RdtChannel::WakeOthers() {
-  const bool isOver = end_.reason() != 0;
-  if (isOver || end_.receiver().canRead()) readable_.notify_all();
-  if (end_.WriteError() != 0 || end_.sender().unsent() <= kMostUnsent / 2) writable_.notify_all();
-  if (isOver || end_.due() < wakeUp_) changed_.notify_all();
+void RdtChannel::WakeWaitingThreads() {
+  const bool isOver = stream_.endReason() != 0;
+  if (isOver || stream_.receiver().canRead()) readable_.notify_all();
+  if (stream_.WriteError() != 0 ||
+      stream_.sender().unacknowledgedBytes() <= kMaxUnacknowledgedBytes / 2)
+    writable_.notify_all();
+  if (isOver || stream_.nextDueTime() < wakeUpTime_) changed_.notify_all();
 }
 
 void RdtChannel::SendPackets(std::unique_lock<std::mutex>& lock) {
-  WakeOthers();
-  const bool isNothing = end_.outbox().packets.empty();
+  WakeWaitingThreads();
+  const bool isNothing = stream_.outbox().packets.empty();
   lock.unlock();
   if (isNothing) return;
-  const std::lock_guard inOrder(sending_);
+  const std::lock_guard inOrder(sendMutex_);
   lock.lock();
-  const std::vector<rdt::Packet> packets = std::exchange(end_.outbox().packets, {});
+  const std::vector<rdt::Packet> packets = std::exchange(stream_.outbox().packets, {});
   lock.unlock();
   if (packets.empty()) return;
   std::vector<std::span<const uint8_t>> messages;
   for (const rdt::Packet& packet : packets) messages.push_back(base::AsBytes(*packet));
   const int result = session_->WriteAll(channel_, messages);
-  if (result < 0) OnEnd(static_cast<SessionStatus>(result));
+  if (result < 0) OnSessionEnd(static_cast<SessionStatus>(result));
 }
 
-void RdtChannel::Run() {
+void RdtChannel::RunSendThread() {
   std::unique_lock lock(mutex_);
-  while (end_.reason() == 0) {
-    end_.Work(Clock::now());
-    if (!end_.outbox().packets.empty()) {
+  while (stream_.endReason() == 0) {
+    stream_.SendDuePackets(Clock::now());
+    if (!stream_.outbox().packets.empty()) {
       SendPackets(lock);
       lock.lock();
       continue;
     }
-    wakeUp_ = end_.due();
-    changed_.wait_until(lock, wakeUp_);
-    wakeUp_ = {};
+    wakeUpTime_ = stream_.nextDueTime();
+    changed_.wait_until(lock, wakeUpTime_);
+    wakeUpTime_ = {};
   }
   SendPackets(lock);
 }
 
-void RdtChannel::OnEnd(SessionStatus status) {
+void RdtChannel::OnSessionEnd(SessionStatus status) {
   const std::lock_guard lock(mutex_);
-  end_.End(status);
-  end_.outbox().packets.clear();
-  WakeOthers();
+  stream_.End(status);
+  stream_.outbox().packets.clear();
+  WakeWaitingThreads();
 }
 
 void RdtChannel::OnMessage(std::span<const uint8_t> bytes) {
-  const auto message = rdt::Read(bytes);
+  const auto message = rdt::ReadMessage(bytes);
   if (!message) return;
   std::unique_lock lock(mutex_);
-  const bool wasOpen = end_.isOpen();
-  end_.OnMessage(*message, Clock::now());
-  if (!wasOpen && end_.isOpen()) changed_.notify_all();
+  const bool wasOpen = stream_.isOpen();
+  stream_.OnMessage(*message, Clock::now());
+  if (!wasOpen && stream_.isOpen()) changed_.notify_all();
   // Data packets arrive many at a time. The channel's thread sends their acknowledgements together.
-  const bool canWait = message->type == rdt::RDT_MSG_DATA && end_.reason() == 0;
+  const bool canWait = message->type == rdt::RDT_MSG_DATA && stream_.endReason() == 0;
   if (!canWait) return SendPackets(lock);
-  WakeOthers();
-  if (!end_.outbox().packets.empty()) changed_.notify_all();
+  WakeWaitingThreads();
+  if (!stream_.outbox().packets.empty()) changed_.notify_all();
 }
 
 }  // namespace uidl

@@ -8,7 +8,7 @@ namespace uidl::rdt {
 namespace {
 
 constexpr uint32_t kMagic = 0xF1C2975A;
-constexpr size_t kHeadSize = 20;
+constexpr size_t kHeaderSize = 20;
 constexpr char kVersion = 5;
 
 // The data of RDT_MSG_DATA_SACK2:
@@ -18,7 +18,7 @@ constexpr char kVersion = 5;
 //    8       4 ranges: u64 first and u64 last sequence number of each; unused ranges are zero
 constexpr size_t kRangesAt = 8;
 constexpr size_t kRangeSize = 16;
-constexpr size_t kMostRanges = 4;
+constexpr size_t kMaxRanges = 4;
 
 void AppendSequence(std::string& to, Sequence sequence) {
   base::AppendLittle32(to, sequence);
@@ -27,19 +27,19 @@ void AppendSequence(std::string& to, Sequence sequence) {
 
 }  // namespace
 
-std::optional<Message> Read(std::span<const uint8_t> bytes) {
-  if (bytes.size() < kHeadSize || base::ReadLittle32(bytes.data()) != kMagic) return std::nullopt;
+std::optional<Message> ReadMessage(std::span<const uint8_t> bytes) {
+  if (bytes.size() < kHeaderSize || base::ReadLittle32(bytes.data()) != kMagic) return std::nullopt;
   const size_t length = bytes[6] | bytes[7] << 8;
-  if (length > std::min(bytes.size() - kHeadSize, kMostData)) return std::nullopt;
+  if (length > std::min(bytes.size() - kHeaderSize, kMaxDataSize)) return std::nullopt;
   return Message{static_cast<MsgType>(bytes[4]), bytes[5], bytes[17], base::ReadLittle64(&bytes[8]),
-                 bytes.subspan(kHeadSize, length)};
+                 bytes.subspan(kHeaderSize, length)};
 }
 
-std::vector<Range> ReadRanges(const Message& message) {
+std::vector<Range> ReadAcknowledgedRanges(const Message& message) {
   const auto data = message.data;
   if (data.size() < kRangesAt) return {};
   const size_t count = std::min<size_t>(
-      {base::ReadLittle32(&data[4]), kMostRanges, (data.size() - kRangesAt) / kRangeSize});
+      {base::ReadLittle32(&data[4]), kMaxRanges, (data.size() - kRangesAt) / kRangeSize});
   std::vector<Range> ranges;
   for (size_t at = kRangesAt; ranges.size() < count; at += kRangeSize) {
     ranges.push_back({base::ReadLittle64(&data[at]), base::ReadLittle64(&data[at + 8])});
@@ -47,25 +47,27 @@ std::vector<Range> ReadRanges(const Message& message) {
   return ranges;
 }
 
-std::string Make(MsgType type, uint8_t channelNumber, Sequence sequence, std::string_view data) {
+std::string MakeMessage(MsgType type, uint8_t streamNumber, Sequence sequence,
+                        std::string_view data) {
   std::string message;
-  message.reserve(kHeadSize + data.size());
+  message.reserve(kHeaderSize + data.size());
   base::AppendLittle32(message, kMagic);
   message += {static_cast<char>(type), kVersion, static_cast<char>(data.size()),
               static_cast<char>(data.size() >> 8)};
   AppendSequence(message, sequence);
-  message += {0, static_cast<char>(channelNumber), 0, 0};
+  message += {0, static_cast<char>(streamNumber), 0, 0};
   return message.append(data);
 }
 
-std::string MakeRange(uint8_t channelNumber, Sequence last, const Range& range) {
+std::string MakeRangeAcknowledgement(uint8_t streamNumber, Sequence lastInOrder,
+                                     const Range& range) {
   std::string data;
   base::AppendLittle32(data, 0);
   base::AppendLittle32(data, 1);
   AppendSequence(data, range.first);
   AppendSequence(data, range.last);
-  data.resize(kRangesAt + kMostRanges * kRangeSize);
-  return Make(RDT_MSG_DATA_SACK2, channelNumber, last, data);
+  data.resize(kRangesAt + kMaxRanges * kRangeSize);
+  return MakeMessage(RDT_MSG_DATA_SACK2, streamNumber, lastInOrder, data);
 }
 
 }  // namespace uidl::rdt

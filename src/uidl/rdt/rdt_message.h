@@ -40,19 +40,19 @@ enum MsgType : uint8_t {
   RDT_MSG_CREATE_EXIT = 0x70,
 };
 
-constexpr size_t kMostData = 1280;
+constexpr size_t kMaxDataSize = 1280;
 
 // A sequence number as it is sent in messages. The first packet has number 0. After 0xF0000000, the
 // low 32 bits start at 0 again and the high 32 bits are increased by 1.
 using Sequence = uint64_t;
-constexpr uint64_t kLowWords = 0xF0000001;
+constexpr uint64_t kLowWordCount = 0xF0000001;
 // These functions convert between packet numbers, which are counted without a gap, and sequence
 // numbers.
-constexpr Sequence ToSequence(uint64_t number) {
-  return number / kLowWords << 32 | number % kLowWords;
+constexpr Sequence ToSequenceNumber(uint64_t packetNumber) {
+  return packetNumber / kLowWordCount << 32 | packetNumber % kLowWordCount;
 }
-constexpr uint64_t ToNumber(Sequence sequence) {
-  return (sequence >> 32) * kLowWords + static_cast<uint32_t>(sequence);
+constexpr uint64_t ToPacketNumber(Sequence sequence) {
+  return (sequence >> 32) * kLowWordCount + static_cast<uint32_t>(sequence);
 }
 
 struct Range {
@@ -63,17 +63,18 @@ struct Range {
 struct Message {
   MsgType type;
   uint8_t version;
-  uint8_t channelNumber;
+  uint8_t streamNumber;
   Sequence sequence;
   std::span<const uint8_t> data;
 };
 
 // Returns nullopt if the bytes aren't a complete message of a reliable stream.
-std::optional<Message> Read(std::span<const uint8_t> bytes);
-std::vector<Range> ReadRanges(const Message& message);
+std::optional<Message> ReadMessage(std::span<const uint8_t> bytes);
+std::vector<Range> ReadAcknowledgedRanges(const Message& message);
 
-std::string Make(MsgType type, uint8_t channelNumber, Sequence sequence = 0,
-                 std::string_view data = {});
-std::string MakeRange(uint8_t channelNumber, Sequence last, const Range& range);
+std::string MakeMessage(MsgType type, uint8_t streamNumber, Sequence sequence = 0,
+                        std::string_view data = {});
+std::string MakeRangeAcknowledgement(uint8_t streamNumber, Sequence lastInOrder,
+                                     const Range& range);
 
 }  // namespace uidl::rdt

@@ -10,101 +10,101 @@ using base::milliseconds;
 using std::chrono::microseconds;
 
 // How long written data waits for more data to fill a packet.
-constexpr milliseconds kGather{20};
+constexpr milliseconds kPackDelay{20};
 
 constexpr double kFirstWindow = 16;
 constexpr double kLargestWindow = 65000;
 // Unless the network is congested, all streams together may always have this many packets in
 // flight.
-constexpr double kSharedWindow = 80;
+constexpr double kMinTotalWindow = 80;
 // The weight of the latest packet in the average loss rate.
 constexpr double kLossWeight = 1.0 / 128;
 
 }  // namespace
 
-Sender::Sender(Outbox& out, size_t packetData, Time now)
+Sender::Sender(Outbox& out, size_t packetDataSize, Time now)
     : out_(out),
-      packetData_(packetData),
+      packetDataSize_(packetDataSize),
       window_(kFirstWindow),
-      fullWindow_(kFirstWindow),
-      windowStart_(now) {
-  ++count_;
+      windowBeforeLoss_(kFirstWindow),
+      lossTime_(now) {
+  ++senderCount_;
 }
 
 void Sender::Write(std::string_view bytes, Time now) {
-  if (written_.empty()) lastWrite_ = now;
-  written_ += bytes;
-  Pack(packetData_, now);
+  if (unpackedData_.empty()) lastWrite_ = now;
+  unpackedData_ += bytes;
+  PackWrittenData(packetDataSize_, now);
 }
 
 void Sender::WriteUrgent(std::string_view bytes, Time now) {
-  Pack(1, now);
-  Queue(RDT_MSG_URGENT_DATA, bytes);
-  Send(firstNumber_ + outgoing_.size() - 1, now);
+  PackWrittenData(1, now);
+  QueuePacket(RDT_MSG_URGENT_DATA, bytes);
+  SendPacket(firstNumber_ + outgoing_.size() - 1, now);
 }
 
 // Packs the written data into packets, as long as at least this many bytes are left, and sends
 // them.
-void Sender::Pack(size_t least, Time now) {
+void Sender::PackWrittenData(size_t minBytes, Time now) {
   size_t at = 0;
-  for (; written_.size() - at >= least && at < written_.size();) {
-    const auto data = std::string_view(written_).substr(at, packetData_);
-    Queue(RDT_MSG_DATA, data);
+  for (; unpackedData_.size() - at >= minBytes && at < unpackedData_.size();) {
+    const auto data = std::string_view(unpackedData_).substr(at, packetDataSize_);
+    QueuePacket(RDT_MSG_DATA, data);
     at += data.size();
   }
-  written_.erase(0, at);
-  SendNew(now);
+  unpackedData_.erase(0, at);
+  SendNewPackets(now);
 }
 
-void Sender::Queue(MsgType type, std::string_view data) {
-  const Sequence sequence = ToSequence(firstNumber_ + outgoing_.size());
-  outgoing_.push_back(
-      {std::make_shared<const std::string>(Make(type, out_.peerNumber, sequence, data)),
-       data.size()});
-  unsentBytes_ += data.size();
+void Sender::QueuePacket(MsgType type, std::string_view data) {
+  const Sequence sequence = ToSequenceNumber(firstNumber_ + outgoing_.size());
+  outgoing_.push_back({std::make_shared<const std::string>(
+                           MakeMessage(type, out_.peerStreamNumber, sequence, data)),
+                       data.size()});
+  unacknowledgedBytes_ += data.size();
 }
 
 void Sender::OnAcknowledged(uint64_t first, uint64_t last, bool showsLoss, Time now) {
   // Packets may overtake each other by this much without being counted as lost.
-  constexpr milliseconds kDisorder{2};
+  constexpr milliseconds kReorderingMargin{2};
   if (last < firstNumber_ || outgoing_.empty()) return;
   const uint64_t end = firstNumber_ + outgoing_.size();
   first = std::clamp(first, firstNumber_, end);
   last = std::min(last, end - 1);
-  const bool mayGrow = isBeginning_ && onTheirWay_ >= window_;
-  const size_t before = onTheirWay_;
+  const bool mayGrow = isInSlowStart_ && inFlight_ >= window_;
+  const size_t before = inFlight_;
   // An acknowledgement that arrives sooner than this after a retransmission is for an earlier copy
   // of the packet. After a timeout, every acknowledgement counts for the latest copy.
-  const Duration soon = quietTries_ > 0 ? Duration::zero() : roundTrip_ / 2;
+  const Duration soon = timeoutCount_ > 0 ? Duration::zero() : roundTrip_ / 2;
   Time sent;
   for (uint64_t number = first; number <= last; ++number) {
-    Outgoing& one = outgoing_[number - firstNumber_];
-    if (one.hasArrived || one.sent == Time()) continue;
-    if (number == last && !one.isOutOfTurn) MeasureRoundTrip(now - one.sent);
-    const bool isEarlierCopy = one.isOutOfTurn && now - one.sent < soon;
-    if (!isEarlierCopy) sent = std::max(sent, one.sent);
-    hasDisorder_ |= isEarlierCopy;
+    OutgoingPacket& one = outgoing_[number - firstNumber_];
+    if (one.hasArrived || one.sentAt == Time()) continue;
+    if (number == last && !one.isSentOutOfOrder) AddRoundTrip(now - one.sentAt);
+    const bool isEarlierCopy = one.isSentOutOfOrder && now - one.sentAt < soon;
+    if (!isEarlierCopy) sent = std::max(sent, one.sentAt);
+    hasReordering_ |= isEarlierCopy;
     one.hasArrived = true;
     lossRate_ -= lossRate_ * kLossWeight;
     one.packet.reset();
-    --onTheirWay_;
-    unsentBytes_ -= one.size;
-    quietSince_ = now;
-    quietTries_ = 0;
+    --inFlight_;
+    unacknowledgedBytes_ -= one.size;
+    lastProgress_ = now;
+    timeoutCount_ = 0;
   }
-  if (mayGrow) window_ = std::min(window_ + (before - onTheirWay_), kLargestWindow);
-  SendLost(showsLoss && !hasDisorder_ ? first : firstNumber_, sent - roundTrip_ / 4 - kDisorder,
-           now);
+  if (mayGrow) window_ = std::min(window_ + (before - inFlight_), kLargestWindow);
+  ResendLostPackets(showsLoss && !hasReordering_ ? first : firstNumber_,
+                    sent - roundTrip_ / 4 - kReorderingMargin, now);
   while (!outgoing_.empty() && outgoing_.front().hasArrived) {
     outgoing_.pop_front();
     ++firstNumber_;
   }
-  SendNew(now);
+  SendNewPackets(now);
 }
 
 // Updates the average round trip and its variance in the same way as TCP.
-void Sender::MeasureRoundTrip(Duration time) {
-  const auto measured = std::chrono::duration_cast<microseconds>(time);
+void Sender::AddRoundTrip(Duration roundTrip) {
+  const auto measured = std::chrono::duration_cast<microseconds>(roundTrip);
   shortestRoundTrip_ = std::min(shortestRoundTrip_, measured);
   if (roundTrip_ == microseconds(0)) {
     roundTrip_ = measured;
@@ -115,85 +115,86 @@ void Sender::MeasureRoundTrip(Duration time) {
   }
 }
 
-microseconds Sender::Patience(int tries) const {
+microseconds Sender::RetransmissionTimeout(int tries) const {
   constexpr microseconds kLeastMargin{50000};
   constexpr microseconds kUnmeasured{500000};
   constexpr microseconds kLongest{1000000};
   constexpr int kMostDoubled = 5;
   const bool isMeasured = roundTrip_ != microseconds(0);
-  const auto patience =
+  const auto timeout =
       isMeasured ? roundTrip_ + std::max(4 * variance_, kLeastMargin) : kUnmeasured;
-  const auto doubled = patience * (1 << std::min(tries, kMostDoubled));
-  return std::min(doubled, std::max(patience, kLongest));
+  const auto doubled = timeout * (1 << std::min(tries, kMostDoubled));
+  return std::min(doubled, std::max(timeout, kLongest));
 }
 
-void Sender::Send(uint64_t number, Time now) {
-  Outgoing& outgoing = outgoing_[number - firstNumber_];
-  if (number != nextNumber_) {
-    outgoing.isOutOfTurn = true;
-    outOfTurn_.push_back({number, now});
+void Sender::SendPacket(uint64_t packetNumber, Time now) {
+  OutgoingPacket& outgoing = outgoing_[packetNumber - firstNumber_];
+  if (packetNumber != nextNumber_) {
+    outgoing.isSentOutOfOrder = true;
+    sentOutOfOrder_.push_back({packetNumber, now});
   }
-  if (outgoing.sent == Time() && ++onTheirWay_ == 1) quietSince_ = now;
-  outgoing.sent = now;
+  if (outgoing.sentAt == Time() && ++inFlight_ == 1) lastProgress_ = now;
+  outgoing.sentAt = now;
   outgoing.window = window_;
   out_.Add(outgoing.packet);
 }
 
 // Sends packets for the first time, as many as the congestion window allows.
-void Sender::SendNew(Time now) {
-  UpdateWindow(now, false);
+void Sender::SendNewPackets(Time now) {
+  UpdateCongestionWindow(now, false);
   nextNumber_ = std::max(nextNumber_, firstNumber_);
-  for (; nextNumber_ < firstNumber_ + outgoing_.size() && onTheirWay_ < window_; ++nextNumber_) {
-    if (outgoing_[nextNumber_ - firstNumber_].sent == Time()) Send(nextNumber_, now);
+  for (; nextNumber_ < firstNumber_ + outgoing_.size() && inFlight_ < window_; ++nextNumber_) {
+    if (outgoing_[nextNumber_ - firstNumber_].sentAt == Time()) SendPacket(nextNumber_, now);
   }
 }
 
 // Retransmits the unacknowledged packets whose number is below `beforeNumber` or that were sent
 // before `sentBefore`. They are lost, because packets that were sent after them have arrived.
-void Sender::SendLost(uint64_t before, Time sentBefore, Time now) {
+void Sender::ResendLostPackets(uint64_t beforeNumber, Time sentBefore, Time now) {
   const auto sendAgain = [&](uint64_t number) {
     lossRate_ += (1 - lossRate_) * kLossWeight;
-    isBeginning_ &= !IsCrowded();
-    fullWindow_ = outgoing_[number - firstNumber_].window;
-    windowStart_ = now;
-    UpdateWindow(now, true);
-    Send(number, now);
+    isInSlowStart_ &= !IsCongested();
+    windowBeforeLoss_ = outgoing_[number - firstNumber_].window;
+    lossTime_ = now;
+    UpdateCongestionWindow(now, true);
+    SendPacket(number, now);
   };
-  lossSeenUpTo_ = std::max(lossSeenUpTo_, firstNumber_);
-  for (; lossSeenUpTo_ < nextNumber_; ++lossSeenUpTo_) {
-    const Outgoing& one = outgoing_[lossSeenUpTo_ - firstNumber_];
-    if (one.hasArrived || one.isOutOfTurn) continue;
-    if (lossSeenUpTo_ >= before && one.sent >= sentBefore) break;
-    sendAgain(lossSeenUpTo_);
+  lossCheckedUpTo_ = std::max(lossCheckedUpTo_, firstNumber_);
+  for (; lossCheckedUpTo_ < nextNumber_; ++lossCheckedUpTo_) {
+    const OutgoingPacket& one = outgoing_[lossCheckedUpTo_ - firstNumber_];
+    if (one.hasArrived || one.isSentOutOfOrder) continue;
+    if (lossCheckedUpTo_ >= beforeNumber && one.sentAt >= sentBefore) break;
+    sendAgain(lossCheckedUpTo_);
   }
-  while (!outOfTurn_.empty() && outOfTurn_.front().time < sentBefore) {
-    const auto [number, time] = outOfTurn_.front();
-    outOfTurn_.pop_front();
+  while (!sentOutOfOrder_.empty() && sentOutOfOrder_.front().time < sentBefore) {
+    const auto [number, time] = sentOutOfOrder_.front();
+    sentOutOfOrder_.pop_front();
     if (number < firstNumber_) continue;
-    const Outgoing& one = outgoing_[number - firstNumber_];
-    if (!one.hasArrived && one.sent == time) sendAgain(number);
+    const OutgoingPacket& one = outgoing_[number - firstNumber_];
+    if (!one.hasArrived && one.sentAt == time) sendAgain(number);
   }
 }
 
 // If no acknowledgement arrives in time, only the first packet is retransmitted. Its
 // acknowledgement then shows which other packets are lost.
-void Sender::Work(Time now) {
-  if (onTheirWay_ > 0 && now >= quietSince_ + Patience(quietTries_)) {
-    Send(firstNumber_, now);
-    quietSince_ = now;
-    ++quietTries_;
+void Sender::SendDuePackets(Time now) {
+  if (inFlight_ > 0 && now >= lastProgress_ + RetransmissionTimeout(timeoutCount_)) {
+    SendPacket(firstNumber_, now);
+    lastProgress_ = now;
+    ++timeoutCount_;
   }
-  if (!written_.empty() && now >= lastWrite_ + kGather) Pack(1, now);
+  if (!unpackedData_.empty() && now >= lastWrite_ + kPackDelay) PackWrittenData(1, now);
 }
 
-Time Sender::due() const {
-  const Time late = onTheirWay_ > 0 ? quietSince_ + Patience(quietTries_) : Time::max();
-  return written_.empty() ? late : std::min<Time>(late, lastWrite_ + kGather);
+Time Sender::nextDueTime() const {
+  const Time late =
+      inFlight_ > 0 ? lastProgress_ + RetransmissionTimeout(timeoutCount_) : Time::max();
+  return unpackedData_.empty() ? late : std::min<Time>(late, lastWrite_ + kPackDelay);
 }
 
 // Returns whether more packets are in flight than the network can carry. A few lost packets don't
 // show that, because some networks always lose packets.
-bool Sender::IsCrowded() const {
+bool Sender::IsCongested() const {
   constexpr milliseconds kQueue{50};
   constexpr double kMostLost = 0.2;
   return roundTrip_ > 2 * shortestRoundTrip_ + kQueue || lossRate_ > kMostLost;
@@ -203,16 +204,16 @@ bool Sender::IsCrowded() const {
 // packet (in OnAcknowledged), until packets get lost because of congestion. From then on, each loss
 // shrinks the window by a fifth. After that it grows along a cubic curve, back to its old size and
 // then beyond.
-void Sender::UpdateWindow(Time now, bool isNew) {
+void Sender::UpdateCongestionWindow(Time now, bool isForced) {
   constexpr double kGrowth = 0.4;
   constexpr milliseconds kPeriod{10};
-  if (isBeginning_) return;
-  if (!isNew && now - windowUpdated_ < kPeriod) return;
+  if (isInSlowStart_) return;
+  if (!isForced && now - windowUpdated_ < kPeriod) return;
   windowUpdated_ = now;
-  const double elapsed = std::chrono::duration<double>(now - windowStart_).count();
-  const double curve = kGrowth * std::pow(elapsed - std::cbrt(fullWindow_ / 2), 3);
-  const double least = IsCrowded() ? 1.0 : std::max(1.0, kSharedWindow / count_);
-  window_ = std::clamp(fullWindow_ + curve, least, kLargestWindow);
+  const double elapsed = std::chrono::duration<double>(now - lossTime_).count();
+  const double curve = kGrowth * std::pow(elapsed - std::cbrt(windowBeforeLoss_ / 2), 3);
+  const double least = IsCongested() ? 1.0 : std::max(1.0, kMinTotalWindow / senderCount_);
+  window_ = std::clamp(windowBeforeLoss_ + curve, least, kLargestWindow);
 }
 
 }  // namespace uidl::rdt

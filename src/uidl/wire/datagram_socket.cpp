@@ -15,18 +15,18 @@ namespace {
 // The first 12 bytes of an IPv6 address that contains an IPv4 address, ::ffff:0:0/96.
 constexpr uint8_t kMappedPrefix[12] = {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xFF, 0xFF};
 // The first 12 bytes of an IPv6 address that reaches an IPv4 host through NAT64, 64:ff9b::/96.
-constexpr uint8_t kNetworkPrefix[12] = {0, 0x64, 0xFF, 0x9B};
+constexpr uint8_t kNat64Prefix[12] = {0, 0x64, 0xFF, 0x9B};
 
 }  // namespace
 
-std::optional<Mapped> ReadMapped(const in6_addr& address) {
+std::optional<MappedIpv4> ReadMappedIpv4(const in6_addr& address) {
   in_addr ip;
   std::memcpy(&ip, address.s6_addr + 12, sizeof ip);
   if (std::ranges::equal(kMappedPrefix, std::span(address.s6_addr).first(12))) {
-    return Mapped{ip, false};
+    return MappedIpv4{ip, false};
   }
-  if (std::ranges::equal(kNetworkPrefix, std::span(address.s6_addr).first(12))) {
-    return Mapped{ip, true};
+  if (std::ranges::equal(kNat64Prefix, std::span(address.s6_addr).first(12))) {
+    return MappedIpv4{ip, true};
   }
   return std::nullopt;
 }
@@ -47,13 +47,13 @@ uint16_t DatagramSocket::port() const {
 // The new socket takes over the descriptor of the old one. A thread that is sending at this moment
 // uses either of them, but never an invalid descriptor.
 bool DatagramSocket::Reopen(uint16_t port) {
-  const base::Socket fresh = base::OpenUdp(isV6_ ? AF_INET6 : AF_INET, port);
-  if (!fresh || dup3(fresh.fd(), socket_.fd(), O_CLOEXEC) < 0) return false;
-  usesPrefix_ = false;
+  const base::Socket newSocket = base::OpenUdp(isV6_ ? AF_INET6 : AF_INET, port);
+  if (!newSocket || dup3(newSocket.fd(), socket_.fd(), O_CLOEXEC) < 0) return false;
+  usesNat64_ = false;
   return true;
 }
 
-DatagramSocket::Address DatagramSocket::Map(const sockaddr_in& address) const {
+DatagramSocket::Address DatagramSocket::ToSocketAddress(const sockaddr_in& address) const {
   Address mapped{};
   if (!isV6_) {
     reinterpret_cast<sockaddr_in&>(mapped.storage) = address;
@@ -63,52 +63,53 @@ DatagramSocket::Address DatagramSocket::Map(const sockaddr_in& address) const {
   auto& six = reinterpret_cast<sockaddr_in6&>(mapped.storage);
   six.sin6_family = AF_INET6;
   six.sin6_port = address.sin_port;
-  std::memcpy(six.sin6_addr.s6_addr, usesPrefix_ ? kNetworkPrefix : kMappedPrefix, 12);
+  std::memcpy(six.sin6_addr.s6_addr, usesNat64_ ? kNat64Prefix : kMappedPrefix, 12);
   std::memcpy(six.sin6_addr.s6_addr + 12, &address.sin_addr, sizeof address.sin_addr);
   mapped.size = sizeof six;
   return mapped;
 }
 
 bool DatagramSocket::Send(std::string_view data, const sockaddr_in& to) {
-  const Address address = Map(to);
+  const Address address = ToSocketAddress(to);
   return sendto(socket_.fd(), data.data(), data.size(), 0,
                 reinterpret_cast<const sockaddr*>(&address.storage),
                 address.size) == static_cast<ssize_t>(data.size());
 }
 
 size_t DatagramSocket::Send(std::span<const std::string> datagrams, const sockaddr_in& to) {
-  Address address = Map(to);
+  Address address = ToSocketAddress(to);
   std::vector<iovec> parts(datagrams.size());
-  std::vector<mmsghdr> heads(datagrams.size());
+  std::vector<mmsghdr> headers(datagrams.size());
   for (size_t i = 0; i < datagrams.size(); ++i) {
     parts[i] = {const_cast<char*>(datagrams[i].data()), datagrams[i].size()};
-    heads[i].msg_hdr = {&address.storage, address.size, &parts[i], 1, nullptr, 0, 0};
+    headers[i].msg_hdr = {&address.storage, address.size, &parts[i], 1, nullptr, 0, 0};
   }
   size_t sent = 0;
-  while (sent < heads.size()) {
-    const int more = sendmmsg(socket_.fd(), &heads[sent], heads.size() - sent, 0);
+  while (sent < headers.size()) {
+    const int more = sendmmsg(socket_.fd(), &headers[sent], headers.size() - sent, 0);
     if (more <= 0) break;
     sent += more;
   }
   return sent;
 }
 
-DatagramSocket::Reader::Reader() : rooms_(kAtOnce) {}
+DatagramSocket::Reader::Reader() : buffers_(kMaxDatagrams) {}
 
-size_t DatagramSocket::Reader::Receive(DatagramSocket& socket) {
-  for (size_t i = 0; i < kAtOnce; ++i) {
-    parts_[i] = {rooms_[i].data(), rooms_[i].size()};
-    heads_[i].msg_hdr = {&senders_[i], sizeof senders_[i], &parts_[i], 1, nullptr, 0, 0};
+size_t DatagramSocket::Reader::ReceiveDatagrams(DatagramSocket& socket) {
+  for (size_t i = 0; i < kMaxDatagrams; ++i) {
+    bufferRanges_[i] = {buffers_[i].data(), buffers_[i].size()};
+    headers_[i].msg_hdr = {&senders_[i], sizeof senders_[i], &bufferRanges_[i], 1, nullptr, 0, 0};
   }
-  const int count = recvmmsg(socket.fd(), heads_.data(), kAtOnce, MSG_DONTWAIT, nullptr);
+  const int count = recvmmsg(socket.fd(), headers_.data(), kMaxDatagrams, MSG_DONTWAIT, nullptr);
   return std::max(count, 0);
 }
 
 // Returns the sender of a received datagram, or nullopt if it has no IPv4 address.
-std::optional<sockaddr_in> DatagramSocket::Reader::Sender(size_t i) const {
-  if (senders_[i].ss_family == AF_INET) return reinterpret_cast<const sockaddr_in&>(senders_[i]);
-  const auto& six = reinterpret_cast<const sockaddr_in6&>(senders_[i]);
-  const auto mapped = ReadMapped(six.sin6_addr);
+std::optional<sockaddr_in> DatagramSocket::Reader::SenderOf(size_t index) const {
+  if (senders_[index].ss_family == AF_INET)
+    return reinterpret_cast<const sockaddr_in&>(senders_[index]);
+  const auto& six = reinterpret_cast<const sockaddr_in6&>(senders_[index]);
+  const auto mapped = ReadMappedIpv4(six.sin6_addr);
   if (!mapped) return std::nullopt;
   return sockaddr_in{AF_INET, six.sin6_port, mapped->address, {}};
 }

@@ -42,29 +42,30 @@ class DatagramSocket {
     // Calls a function for each datagram that has arrived, with its data and its sender. Doesn't
     // wait.
     template <class Call>
-    void Read(DatagramSocket& socket, Call call) {
-      const size_t count = Receive(socket);
+    void Read(DatagramSocket& socket, Call callback) {
+      const size_t count = ReceiveDatagrams(socket);
       for (size_t i = 0; i < count; ++i) {
-        if (const auto from = Sender(i)) call(std::string_view(rooms_[i].data(), Length(i)), *from);
+        if (const auto from = SenderOf(i))
+          callback(std::string_view(buffers_[i].data(), DatagramSize(i)), *from);
       }
     }
 
    private:
-    static constexpr size_t kAtOnce = 32;
-    static constexpr size_t kLongest = 2048;
+    static constexpr size_t kMaxDatagrams = 32;
+    static constexpr size_t kMaxDatagramSize = 2048;
 
-    size_t Receive(DatagramSocket& socket);
-    size_t Length(size_t i) const { return heads_[i].msg_len; }
-    std::optional<sockaddr_in> Sender(size_t i) const;
+    size_t ReceiveDatagrams(DatagramSocket& socket);
+    size_t DatagramSize(size_t index) const { return headers_[index].msg_len; }
+    std::optional<sockaddr_in> SenderOf(size_t index) const;
 
-    std::vector<std::array<char, kLongest>> rooms_;
-    std::array<sockaddr_storage, kAtOnce> senders_;
-    std::array<iovec, kAtOnce> parts_;
-    std::array<mmsghdr, kAtOnce> heads_;
+    std::vector<std::array<char, kMaxDatagramSize>> buffers_;
+    std::array<sockaddr_storage, kMaxDatagrams> senders_;
+    std::array<iovec, kMaxDatagrams> bufferRanges_;
+    std::array<mmsghdr, kMaxDatagrams> headers_;
   };
 
   // Sets whether IPv4 hosts are reached through NAT64, because the network has only IPv6.
-  void UsePrefix(bool uses) { usesPrefix_ = uses; }
+  void SetUsesNat64(bool usesNat64) { usesNat64_ = usesNat64; }
 
  private:
   // An IPv4 address in the form that the socket needs, which may be an IPv6 address.
@@ -72,19 +73,19 @@ class DatagramSocket {
     sockaddr_storage storage;
     socklen_t size;
   };
-  Address Map(const sockaddr_in& address) const;
+  Address ToSocketAddress(const sockaddr_in& address) const;
 
   base::Socket socket_;
   std::atomic<bool> isV6_ = false;
-  std::atomic<bool> usesPrefix_ = false;
+  std::atomic<bool> usesNat64_ = false;
 };
 
 // An IPv4 address that was contained in an IPv6 address.
-struct Mapped {
+struct MappedIpv4 {
   in_addr address;
-  bool hasPrefix;  // the IPv6 address has the prefix of NAT64
+  bool isNat64;  // the IPv6 address has the prefix of NAT64
 };
 // Returns nullopt if the IPv6 address contains no IPv4 address.
-std::optional<Mapped> ReadMapped(const in6_addr& address);
+std::optional<MappedIpv4> ReadMappedIpv4(const in6_addr& address);
 
 }  // namespace uidl

@@ -12,78 +12,79 @@ constexpr uint8_t kProtocolVersion = 20;
 
 }  // namespace
 
-Message::Message(Command command, Route route, size_t size) : bytes_(size, '\0') {
-  Set16(0, kMagic);
+Message::Message(Command command, Direction direction, size_t size) : bytes_(size, '\0') {
+  SetNumber16(0, kMagic);
   SetByte(2, kProtocolVersion);
-  SetByte(3, kKnowsThat);
-  Set16(4, size - kHeadSize);
-  Set16(8, command);
-  SetByte(10, route);
+  SetByte(3, kAcceptsPartialScrambling);
+  SetNumber16(4, size - kHeaderSize);
+  SetNumber16(8, command);
+  SetByte(10, direction);
 }
 
 std::optional<Message> Message::Read(std::string datagram) {
-  if (datagram.size() < kHeadSize) return std::nullopt;
+  if (datagram.size() < kHeaderSize) return std::nullopt;
   Message message(std::move(datagram));
   const std::span<char> bytes(message.bytes_);
-  Unscramble(bytes.first(kHeadSize));
-  const size_t size = kHeadSize + message.Number16(4);
+  Unscramble(bytes.first(kHeaderSize));
+  const size_t size = kHeaderSize + message.Number16(4);
   if (message.Number16(0) != kMagic || message.size() < size) return std::nullopt;
 
-  const std::span rest = bytes.subspan(kHeadSize);
-  const bool isPartly = message.flags() & kStartIsScrambled;
-  Unscramble(isPartly ? rest.first(std::min(rest.size(), kScrambledStart - kHeadSize)) : rest);
+  const std::span rest = bytes.subspan(kHeaderSize);
+  const bool isPartly = message.flags() & kIsPartlyScrambled;
+  Unscramble(isPartly ? rest.first(std::min(rest.size(), kScrambledStartSize - kHeaderSize))
+                      : rest);
   message.bytes_.resize(size);
   return message;
 }
 
-sockaddr_in Message::Address(size_t at) const {
+sockaddr_in Message::Address(size_t offset) const {
   sockaddr_in address{};
   address.sin_family = AF_INET;
-  address.sin_port = htons(Byte(at + 2) << 8 | Byte(at + 3));
-  address.sin_addr.s_addr = Number(at + 4);
+  address.sin_port = htons(Byte(offset + 2) << 8 | Byte(offset + 3));
+  address.sin_addr.s_addr = Number32(offset + 4);
   return address;
 }
 
-void Message::Set(size_t at, const sockaddr_in& address) {
-  SetByte(at + 1, AF_INET);
-  Set16(at + 2, address.sin_port);
-  Set(at + 4, address.sin_addr.s_addr);
+void Message::SetAddress(size_t offset, const sockaddr_in& address) {
+  SetByte(offset + 1, AF_INET);
+  SetNumber16(offset + 2, address.sin_port);
+  SetNumber32(offset + 4, address.sin_addr.s_addr);
 }
 
-void Message::Set(size_t at, std::span<const sockaddr_in> addresses) {
+void Message::SetAddresses(size_t offset, std::span<const sockaddr_in> addresses) {
   for (const sockaddr_in& address : addresses) {
-    Set(at, address);
-    at += kAddressSize;
+    SetAddress(offset, address);
+    offset += kAddressSize;
   }
 }
 
-std::string Message::Text(size_t at, size_t length) const {
-  if (at >= bytes_.size()) return {};
-  const std::string text = bytes_.substr(at, length);
+std::string Message::Text(size_t offset, size_t length) const {
+  if (offset >= bytes_.size()) return {};
+  const std::string text = bytes_.substr(offset, length);
   return text.substr(0, text.find('\0'));
 }
 
-std::span<const uint8_t> Message::From(size_t at) const {
+std::span<const uint8_t> Message::DataFrom(size_t offset) const {
   const auto* begin = reinterpret_cast<const uint8_t*>(bytes_.data());
-  at = std::min(at, bytes_.size());
-  return {begin + at, bytes_.size() - at};
+  offset = std::min(offset, bytes_.size());
+  return {begin + offset, bytes_.size() - offset};
 }
 
-std::optional<size_t> Message::ReadSize(std::string head) {
-  Message message(std::move(head));
+std::optional<size_t> Message::ReadSize(std::string header) {
+  Message message(std::move(header));
   Unscramble(message.bytes_);
   if (message.Number16(0) != kMagic) return std::nullopt;
-  return kHeadSize + message.Number16(4);
+  return kHeaderSize + message.Number16(4);
 }
 
 std::optional<RandomId> Message::SessionId() const {
   constexpr struct {
     Command command;
-    size_t shortest;
-    size_t idAt;
-    bool hasFlag;
-    size_t shortIdAt;  // 0 if this command has no short id
-  } kPlaces[] = {
+    size_t minSize;
+    size_t idOffset;
+    bool requiresFlag;
+    size_t shortIdOffset;  // 0 if this command has no short id
+  } kIdPositions[] = {
       {MSG_DATA_FROM_CLIENT, 28, 20, true, 12},  {MSG_DATA_FROM_DEVICE, 28, 20, true, 12},
       {MSG_RLY_DATA_IN1, 28, 20, true, 0},       {MSG_RLY_DATA_IN2, 28, 20, true, 0},
       {MSG_CLOSE_FROM_CLIENT, 24, 16, true, 12}, {MSG_CLOSE_FROM_DEVICE, 24, 16, true, 12},
@@ -99,39 +100,41 @@ std::optional<RandomId> Message::SessionId() const {
   const bool isData = command() == MSG_DATA_FROM_CLIENT || command() == MSG_DATA_FROM_DEVICE ||
                       command() == MSG_RLY_DATA_IN1 || command() == MSG_RLY_DATA_IN2;
   if (isData && flags() & kIsReliable) {
-    if (flags() & kHasRandomId) return RandomId{Number(20), Number(28)};
+    if (flags() & kHasRandomId) return RandomId{Number32(20), Number32(28)};
     // A relayed message without a random id is identified by the relay's own id for the session.
     if (command() >= MSG_RLY_DATA_IN1) return std::nullopt;
-    return RandomId{Number(20), 0}.Short();
+    return RandomId{Number32(20), 0}.ToShortId();
   }
-  for (const auto& place : kPlaces) {
-    if (place.command != command()) continue;
-    const bool isLong = size() >= place.shortest && (!place.hasFlag || flags() & kHasRandomId);
-    if (isLong) return Id(place.idAt);
-    if (place.shortIdAt != 0) return RandomId{Number16(place.shortIdAt), 0};
+  for (const auto& position : kIdPositions) {
+    if (position.command != command()) continue;
+    const bool isLong =
+        size() >= position.minSize && (!position.requiresFlag || flags() & kHasRandomId);
+    if (isLong) return Id(position.idOffset);
+    if (position.shortIdOffset != 0) return RandomId{Number16(position.shortIdOffset), 0};
   }
   return std::nullopt;
 }
 
-void Message::Set16(size_t at, uint16_t number) {
-  SetByte(at, number);
-  SetByte(at + 1, number >> 8);
+void Message::SetNumber16(size_t offset, uint16_t number) {
+  SetByte(offset, number);
+  SetByte(offset + 1, number >> 8);
 }
 
-void Message::Set(size_t at, uint32_t number) {
-  Set16(at, number);
-  Set16(at + 2, number >> 16);
+void Message::SetNumber32(size_t offset, uint32_t number) {
+  SetNumber16(offset, number);
+  SetNumber16(offset + 2, number >> 16);
 }
 
-void Message::Set(size_t at, const RandomId& id) {
-  Set(at, id.first);
-  Set(at + 4, id.second);
+void Message::SetId(size_t offset, const RandomId& id) {
+  SetNumber32(offset, id.first);
+  SetNumber32(offset + 4, id.second);
 }
 
 std::string Message::Scrambled() const {
   std::string bytes = bytes_;
   const std::span<char> all(bytes);
-  Scramble(flags() & kStartIsScrambled ? all.first(std::min(all.size(), kScrambledStart)) : all);
+  Scramble(flags() & kIsPartlyScrambled ? all.first(std::min(all.size(), kScrambledStartSize))
+                                        : all);
   return bytes;
 }
 

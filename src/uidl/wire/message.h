@@ -105,7 +105,7 @@ enum Command : uint16_t {
   MSG_PROBE = 0xFFFF,  // ignored by the receiver; it only opens routers on its way
 };
 
-enum Route : uint8_t {
+enum Direction : uint8_t {
   kToClient = 0x12,
   kFromDeviceToServer = 0x14,
   kToMaster = 0x18,
@@ -116,9 +116,9 @@ enum Route : uint8_t {
   kHello = 0x3F,
 };
 
-constexpr size_t kHeadSize = 16;
+constexpr size_t kHeaderSize = 16;
 constexpr size_t kUidLength = 20;
-constexpr uint32_t kKitVersion = 0x03010521;  // 3.1.5.33
+constexpr uint32_t kLibraryVersion = 0x03010521;  // 3.1.5.33
 
 // Whether this side of a session is the client or the device.
 enum class Role { kClient, kDevice };
@@ -128,12 +128,12 @@ struct RandomId {
   uint32_t first;
   uint32_t second;
 
-  RandomId Short() const { return {first & 0xFFFF, 0}; }
+  RandomId ToShortId() const { return {first & 0xFFFF, 0}; }
   bool operator==(const RandomId&) const = default;
   auto operator<=>(const RandomId&) const = default;
 };
 
-using base::IsSame;
+using base::IsSameAddress;
 
 constexpr size_t kAddressSize = 16;  // size of an address in a message
 
@@ -141,19 +141,19 @@ constexpr size_t kAddressSize = 16;  // size of an address in a message
 class Message {
  public:
   enum Flag : uint8_t {
-    kStartIsScrambled = 1,  // only the first 64 bytes of the message are scrambled
-    kKnowsThat = 2,         // the sender can read messages that have the flag above
+    kIsPartlyScrambled = 1,         // only the first 64 bytes of the message are scrambled
+    kAcceptsPartialScrambling = 2,  // the sender can read messages that have the flag above
     kIsReliable = 4,
     kHasRandomId = 8,
   };
 
   // Makes a message with a complete header. All bytes after the header are zero.
-  Message(Command command, Route route, size_t size);
+  Message(Command command, Direction direction, size_t size);
   // Unscrambles a received datagram. Returns nullopt if it isn't a message.
   static std::optional<Message> Read(std::string datagram);
   // Returns the size of the complete message that starts with this scrambled header, for messages
   // that arrive in a TCP stream. Returns nullopt if it isn't the header of a message.
-  static std::optional<size_t> ReadSize(std::string head);
+  static std::optional<size_t> ReadSize(std::string header);
 
   Command command() const { return static_cast<Command>(Number16(8)); }
   uint8_t flags() const { return Byte(3); }
@@ -161,35 +161,37 @@ class Message {
   size_t size() const { return bytes_.size(); }
 
   // Return the number at an offset. Bytes after the end of the message count as 0.
-  uint8_t Byte(size_t at) const { return at < bytes_.size() ? bytes_[at] : 0; }
-  uint16_t Number16(size_t at) const { return Byte(at) | Byte(at + 1) << 8; }
-  uint32_t Number(size_t at) const { return Number16(at) | uint32_t{Number16(at + 2)} << 16; }
-  RandomId Id(size_t at) const { return {Number(at), Number(at + 4)}; }
+  uint8_t Byte(size_t offset) const { return offset < bytes_.size() ? bytes_[offset] : 0; }
+  uint16_t Number16(size_t offset) const { return Byte(offset) | Byte(offset + 1) << 8; }
+  uint32_t Number32(size_t offset) const {
+    return Number16(offset) | uint32_t{Number16(offset + 2)} << 16;
+  }
+  RandomId Id(size_t offset) const { return {Number32(offset), Number32(offset + 4)}; }
   // Returns the address at an offset. It has 16 bytes, with the port (u16) at 2 and the IPv4
   // address at 4, both big-endian. Port 0 means that there is no address.
-  sockaddr_in Address(size_t at) const;
+  sockaddr_in Address(size_t offset) const;
   // Returns the text at an offset. It ends at the first NUL, or has the full length.
-  std::string Text(size_t at, size_t length) const;
-  std::span<const uint8_t> From(size_t at) const;
+  std::string Text(size_t offset, size_t length) const;
+  std::span<const uint8_t> DataFrom(size_t offset) const;
 
   // Returns the id of the session that the message belongs to, or nullopt if it has none. Messages
   // of older peers have only the short form of the id.
   std::optional<RandomId> SessionId() const;
 
   // These functions write a field. It must lie inside the message.
-  void SetByte(size_t at, uint8_t number) { bytes_.at(at) = static_cast<char>(number); }
-  void Set16(size_t at, uint16_t number);
-  void Set(size_t at, uint32_t number);
-  void Set(size_t at, const RandomId& id);
-  void Set(size_t at, const sockaddr_in& address);
-  void Set(size_t at, std::span<const sockaddr_in> addresses);
-  void Set(size_t at, std::string_view text) { bytes_.replace(at, text.size(), text); }
+  void SetByte(size_t offset, uint8_t number) { bytes_.at(offset) = static_cast<char>(number); }
+  void SetNumber16(size_t offset, uint16_t number);
+  void SetNumber32(size_t offset, uint32_t number);
+  void SetId(size_t offset, const RandomId& id);
+  void SetAddress(size_t offset, const sockaddr_in& address);
+  void SetAddresses(size_t offset, std::span<const sockaddr_in> addresses);
+  void SetText(size_t offset, std::string_view text) { bytes_.replace(offset, text.size(), text); }
 
   // Returns the message in the form in which it is sent.
   std::string Scrambled() const;
 
   // The number of scrambled bytes in a message that is only partly scrambled.
-  static constexpr size_t kScrambledStart = 64;
+  static constexpr size_t kScrambledStartSize = 64;
 
  private:
   explicit Message(std::string bytes) : bytes_(std::move(bytes)) {}

@@ -13,27 +13,27 @@ using Block = std::array<uint32_t, 4>;
 using Bytes = std::array<uint8_t, kBlockSize>;
 static_assert(std::endian::native == std::endian::little);
 
-constexpr int kFirstTurns[] = {3, 14, 7, 11};
-constexpr int kSecondTurns[] = {5, 1, 13, 9};
+constexpr int kFirstRotations[] = {3, 14, 7, 11};
+constexpr int kSecondRotations[] = {5, 1, 13, 9};
 // Byte i of a reordered block comes from position kByteOrder[i] of the original block.
-constexpr Bytes kOrder{11, 6, 0, 13, 9, 2, 15, 4, 1, 12, 14, 7, 8, 3, 10, 5};
-constexpr Bytes kOldOrder = [] {
+constexpr Bytes kByteOrder{11, 6, 0, 13, 9, 2, 15, 4, 1, 12, 14, 7, 8, 3, 10, 5};
+constexpr Bytes kInverseByteOrder = [] {
   Bytes order{};
-  for (size_t i = 0; i < kBlockSize; ++i) order[kOrder[i]] = i;
+  for (size_t i = 0; i < kBlockSize; ++i) order[kByteOrder[i]] = i;
   return order;
 }();
 // The byte orders for the last block of a message if it has only 2, 4 or 8 bytes. Each of them
 // swaps pairs of bytes, and is therefore its own inverse.
-constexpr uint8_t kOrderOf2[] = {1, 0};
-constexpr uint8_t kOrderOf4[] = {2, 3, 0, 1};
-constexpr uint8_t kOrderOf8[] = {5, 7, 4, 6, 2, 0, 3, 1};
+constexpr uint8_t kByteOrderOf2[] = {1, 0};
+constexpr uint8_t kByteOrderOf4[] = {2, 3, 0, 1};
+constexpr uint8_t kByteOrderOf8[] = {5, 7, 4, 6, 2, 0, 3, 1};
 
-Block Turn(Block block, const int (&turns)[4], int direction) {
-  for (int i = 0; i < 4; ++i) block[i] = std::rotr(block[i], direction * turns[i]);
+Block RotateWords(Block block, const int (&rotations)[4], int direction) {
+  for (int i = 0; i < 4; ++i) block[i] = std::rotr(block[i], direction * rotations[i]);
   return block;
 }
 
-Block WithKey(Block block, const Block& key) {
+Block XorWithKey(Block block, const Block& key) {
   for (int i = 0; i < 4; ++i) block[i] ^= key[i];
   return block;
 }
@@ -41,7 +41,7 @@ Block WithKey(Block block, const Block& key) {
 // Reorders the bytes of a block. It uses only shifts, so that the block stays in registers, which
 // is several times as fast as copying single bytes in memory.
 template <const Bytes& order>
-Block Mix(const Block& block) {
+Block ReorderBytes(const Block& block) {
   Block mixed{};
 #pragma GCC unroll 16
   for (size_t i = 0; i < kBlockSize; ++i) {
@@ -53,15 +53,18 @@ Block Mix(const Block& block) {
 
 std::array<std::atomic<uint32_t>, 4> theKey;
 
-Block Key() {
+Block LoadKey() {
   Block key;
   for (int i = 0; i < 4; ++i) key[i] = theKey[i].load(std::memory_order_relaxed);
   return key;
 }
 
-void SwapBytes(std::span<char> bytes) {
+void ReorderRemainder(std::span<char> bytes) {
   const size_t size = bytes.size();
-  const uint8_t* order = size == 2 ? kOrderOf2 : size == 4 ? kOrderOf4 : size == 8 ? kOrderOf8 : 0;
+  const uint8_t* order = size == 2   ? kByteOrderOf2
+                         : size == 4 ? kByteOrderOf4
+                         : size == 8 ? kByteOrderOf8
+                                     : 0;
   if (!order) return;
   for (size_t i = 0; i < size; ++i) {
     if (order[i] > i) std::swap(bytes[i], bytes[order[i]]);
@@ -70,11 +73,11 @@ void SwapBytes(std::span<char> bytes) {
 
 // Applies a function to each complete block, and returns the remaining bytes.
 template <class Change>
-std::span<char> ChangeBlocks(std::span<char> bytes, Change change) {
+std::span<char> TransformBlocks(std::span<char> bytes, Change transform) {
   for (; bytes.size() >= kBlockSize; bytes = bytes.subspan(kBlockSize)) {
     Block block;
     std::memcpy(&block, bytes.data(), kBlockSize);
-    block = change(block);
+    block = transform(block);
     std::memcpy(bytes.data(), &block, kBlockSize);
   }
   return bytes;
@@ -82,28 +85,32 @@ std::span<char> ChangeBlocks(std::span<char> bytes, Change change) {
 
 }  // namespace
 
-void SetKey(const std::array<uint8_t, 16>& bytes) {
+void SetScramblerKey(const std::array<uint8_t, 16>& bytes) {
   const auto key = std::bit_cast<Block>(bytes);
   for (int i = 0; i < 4; ++i) theKey[i] = key[i];
 }
 
 void Scramble(std::span<char> bytes) {
-  const Block key = Key();
+  const Block key = LoadKey();
   const auto keyBytes = std::bit_cast<Bytes>(key);
-  const auto rest = ChangeBlocks(bytes, [&](const Block& block) {
-    return Turn(Mix<kOrder>(WithKey(Turn(block, kFirstTurns, 1), key)), kSecondTurns, 1);
+  const auto rest = TransformBlocks(bytes, [&](const Block& block) {
+    return RotateWords(
+        ReorderBytes<kByteOrder>(XorWithKey(RotateWords(block, kFirstRotations, 1), key)),
+        kSecondRotations, 1);
   });
   for (size_t i = 0; i < rest.size(); ++i) rest[i] ^= keyBytes[i];
-  SwapBytes(rest);
+  ReorderRemainder(rest);
 }
 
 void Unscramble(std::span<char> bytes) {
-  const Block key = Key();
+  const Block key = LoadKey();
   const auto keyBytes = std::bit_cast<Bytes>(key);
-  const auto rest = ChangeBlocks(bytes, [&](const Block& block) {
-    return Turn(WithKey(Mix<kOldOrder>(Turn(block, kSecondTurns, -1)), key), kFirstTurns, -1);
+  const auto rest = TransformBlocks(bytes, [&](const Block& block) {
+    return RotateWords(
+        XorWithKey(ReorderBytes<kInverseByteOrder>(RotateWords(block, kSecondRotations, -1)), key),
+        kFirstRotations, -1);
   });
-  SwapBytes(rest);
+  ReorderRemainder(rest);
   for (size_t i = 0; i < rest.size(); ++i) rest[i] ^= keyBytes[i];
 }
 

@@ -9,7 +9,7 @@
 namespace uidl {
 
 // Sets the key for the whole process.
-void SetKey(const std::array<uint8_t, 16>& key);
+void SetScramblerKey(const std::array<uint8_t, 16>& key);
 
 void Scramble(std::span<char> bytes);
 void Unscramble(std::span<char> bytes);

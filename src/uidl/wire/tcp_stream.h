@@ -4,16 +4,16 @@
 #include <mutex>
 #include <optional>
 
-#include "uidl/kit.h"
+#include "uidl/endpoint.h"
 
 namespace uidl {
 
 // Only one thread may call Read. All other functions are thread-safe.
-class TcpStream final : public Carrier {
+class TcpStream final : public MessageTransport {
  public:
   // Connects to an address. Returns null if that fails, takes longer than the time-out, or if stop
   // becomes true.
-  static std::shared_ptr<TcpStream> Connect(const sockaddr_in& address, milliseconds limit,
+  static std::shared_ptr<TcpStream> Connect(const sockaddr_in& address, milliseconds timeout,
                                             const std::atomic<bool>& stop);
 
   const sockaddr_in& address() const { return address_; }
@@ -21,7 +21,7 @@ class TcpStream final : public Carrier {
   // can happen with UDP.
   bool Send(const Message& message, const sockaddr_in& to) override;
   bool Send(const Message& message) { return Send(message, address_); }
-  void End();
+  void Close();
 
   // Waits for the next message. Returns nullopt when the connection is closed. A connection that
   // stops in the middle of a message for 30 seconds is closed as well.
@@ -38,7 +38,7 @@ class TcpStream final : public Carrier {
   base::Socket socket_;
   const sockaddr_in address_;
   std::atomic<bool> hasEnded_ = false;
-  std::mutex mutex_;  // locked while a message is sent
+  std::mutex sendMutex_;  // locked while a message is sent
 };
 
 }  // namespace uidl

@@ -76,7 +76,7 @@ class Cloud : public testing::Test {
   }
 
   bool WaitFor(const char* request, int count) {
-    return requests_.WaitFor(request, count, std::chrono::seconds(20));
+    return requests_.WaitForRequest(request, count, std::chrono::seconds(20));
   }
 
   std::atomic<int> refusedKeys_ = 0;
@@ -84,7 +84,7 @@ class Cloud : public testing::Test {
   std::atomic<bool> refusesRecords_ = false;
   int lifetime_ = 3600;
   std::string sign_ = [] {
-    std::string text = base::Md5Text("ID/70123456789AB1");
+    std::string text = base::Md5Hex("ID/70123456789AB1");
     for (char& c : text) c = static_cast<char>(std::tolower(c));
     return text;
   }();
@@ -95,10 +95,10 @@ class Cloud : public testing::Test {
 
 TEST_F(Cloud, ReceivesSignedRecords) {
   CloudLog log;
-  log.Upload({{"sid", "7"}, {"id", "12\"34"}});
-  log.Upload({{"sid", "8"}});
+  log.QueueRecord({{"sid", "7"}, {"id", "12\"34"}});
+  log.QueueRecord({{"sid", "8"}});
   ASSERT_TRUE(WaitFor("POST", 2));
-  const std::vector<std::string> requests = requests_.All();
+  const std::vector<std::string> requests = requests_.GetAll();
   ASSERT_EQ(requests.size(), 4) << "the keys are good for both";
 
   const std::string body = requests[2].substr(requests[2].find("\r\n\r\n") + 4);
@@ -112,8 +112,8 @@ TEST_F(Cloud, ReceivesSignedRecords) {
 TEST_F(Cloud, IssuesNewKeysBeforeTheOldOnesExpire) {
   lifetime_ = 200;
   CloudLog log;
-  log.Upload({});
-  log.Upload({});
+  log.QueueRecord({});
+  log.QueueRecord({});
   ASSERT_TRUE(WaitFor("POST", 2));
   EXPECT_TRUE(WaitFor("keys", 2));
 }
@@ -139,8 +139,8 @@ TEST_F(Cloud, ReceivesNothingIfItsCertificateIsNotTrusted) {
   base::SetSettings(settings);
   const std::atomic<bool> stop{false};
   p2p_link::CredentialStore store(stop);
-  EXPECT_FALSE(store.Current());
-  EXPECT_TRUE(requests_.All().empty());
+  EXPECT_FALSE(store.GetCredentials());
+  EXPECT_TRUE(requests_.GetAll().empty());
 }
 
 TEST_F(Cloud, ReceivesRecordsOfApplications) {
@@ -161,10 +161,10 @@ TEST_F(Cloud, ReceivesRecordsOfApplications) {
     EXPECT_EQ(vlnk_log_init(region, intranet, 2, "me"), 0);
     EXPECT_EQ(vlnk_log_upload(7, nullptr), -2);
     EXPECT_EQ(vlnk_log_upload(-7, content), 0);
-    EXPECT_THAT(requests_.All().back(), HasSubstr(host));
+    EXPECT_THAT(requests_.GetAll().back(), HasSubstr(host));
     vlnk_log_deinit();
   }
-  EXPECT_THAT(requests_.All().back(),
+  EXPECT_THAT(requests_.GetAll().back(),
               testing::ContainsRegex("\\{\"__source__\":\"me\",\"__topic__\":\"devicemedia\","
                                      "\"__logs__\":\\[\\{\"__time__\":[0-9]+,\"sid\":\"-7\","
                                      "\"a\":\"b\",\"c\":\"3\",\"d\":\"\\\\\"\"\\}\\]\\}"));
@@ -198,13 +198,13 @@ TEST_F(Cloud, ReceivesLogFiles) {
   ASSERT_TRUE(WaitFor("POST", 2)) << "it is sent again";
   vlnk_log_deinit();
   EXPECT_EQ(vlnk_log_file_post(log), -1);
-  const std::string request = requests_.All().back();
+  const std::string request = requests_.GetAll().back();
   const std::string text = lines[0] + lines[1];
   EXPECT_THAT(request, HasSubstr("name=\"logfile\"; filename=\"vlnk_here_20"));
   EXPECT_THAT(request, HasSubstr("\r\n\r\n" + text));
   EXPECT_THAT(request, HasSubstr("name=\"sign\"\r\n\r\n" + sign_));
   EXPECT_THAT(request, HasSubstr("name=\"request_id\"\r\n\r\nid/7"));
-  EXPECT_THAT(request, HasSubstr("name=\"md5\"\r\n\r\n" + base::Md5Text(text)));
+  EXPECT_THAT(request, HasSubstr("name=\"md5\"\r\n\r\n" + base::Md5Hex(text)));
 }
 
 TEST(LogFile, RejectsLinesWhileItIsFullOrLocked) {
@@ -238,9 +238,9 @@ TEST(LogFile, CloseWaitsForTheSink) {
     vlnk_log_file_t* log = vlnk_log_file_create(0, sink, &callback, "slow");
     const auto write =
         std::async(std::launch::async, [&] { vlnk_log_file_log(log, 1, 1, "tag", "text"); });
-    callback.WaitUntilItRuns();
+    callback.WaitUntilRunning();
     endsAll ? vlnk_log_deinit() : void(vlnk_log_file_close(log));
-    callback.ExpectThatItIsOver();
+    callback.ExpectFinished();
     write.wait();
     vlnk_log_deinit();
   }
@@ -248,9 +248,9 @@ TEST(LogFile, CloseWaitsForTheSink) {
 
 TEST(CloudLogRecord, IsReadFromJson) {
   using Record = CloudLog::Record;
-  EXPECT_EQ(CloudLog::ReadRecord("{\"a\":\"b\",\"c\":3,\"d\":2.5,\"e\":true,\"f\":null}"),
+  EXPECT_EQ(CloudLog::ParseRecord("{\"a\":\"b\",\"c\":3,\"d\":2.5,\"e\":true,\"f\":null}"),
             (Record{{"a", "b"}, {"c", "3"}, {"d", "2.500000"}, {"e", "true"}, {"f", "null"}}));
-  for (const char* wrong : {"", "[]", "{\"a\":{}}"}) EXPECT_FALSE(CloudLog::ReadRecord(wrong));
+  for (const char* wrong : {"", "[]", "{\"a\":{}}"}) EXPECT_FALSE(CloudLog::ParseRecord(wrong));
 }
 
 // The connect fails, because no server knows the device.
@@ -263,7 +263,7 @@ TEST_F(Cloud, ReceivesARecordOfEveryConnect) {
     ASSERT_TRUE(WaitFor("POST", 1));
   }
   vlnk_exit();
-  const std::string request = requests_.All().back();
+  const std::string request = requests_.GetAll().back();
   EXPECT_THAT(request, HasSubstr("\"cr\":\"Failed\",\"cer\":\"-310\",\"cir\":\"-320\","
                                  "\"chr\":\"-1\",\"ctr\":\"-1\","));
   EXPECT_THAT(request, HasSubstr("\"id\":\"12345678\",\"ha\":\"0.0.0.0\",\"hp\":\"0\","));
@@ -285,7 +285,7 @@ TEST_F(Cloud, ReceivesDetailsIfALinkCannotBeOpened) {
   }
   vlnk_exit();
   EXPECT_EQ(vlnk_set_client_info(&info), -1);
-  const std::string request = requests_.All().back();
+  const std::string request = requests_.GetAll().back();
   EXPECT_THAT(request, HasSubstr("\"cr\":\"IpTcp\",\"cer\":\"-370\",\"cir\":\"0\","));
   EXPECT_THAT(request, HasSubstr("\"user\":\"Ann\","));
   EXPECT_THAT(request, HasSubstr("\"nett\":\"wifi\","));

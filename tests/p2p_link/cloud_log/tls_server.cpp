@@ -24,7 +24,7 @@ void Check(int result) {
 
 // Encodes the host names in the format of certificates. Every name must be shorter than 128 bytes,
 // and so must the complete list.
-std::string HostNames(const std::vector<std::string>& names) {
+std::string EncodeHostNames(const std::vector<std::string>& names) {
   const auto element = [](char tag, const std::string& text) {
     return std::string{tag, static_cast<char>(text.size())} + text;
   };
@@ -80,7 +80,7 @@ struct TlsServer::Identity {
     Check(mbedtls_x509write_crt_set_issuer_name(&writer, "CN=localhost"));
     Check(mbedtls_x509write_crt_set_validity(&writer, "20200101000000", "20991231235959"));
     Check(mbedtls_x509write_crt_set_basic_constraints(&writer, 1, -1));
-    const std::string list = HostNames(names);
+    const std::string list = EncodeHostNames(names);
     Check(mbedtls_x509write_crt_set_extension(
         &writer, MBEDTLS_OID_SUBJECT_ALT_NAME, MBEDTLS_OID_SIZE(MBEDTLS_OID_SUBJECT_ALT_NAME), 0,
         reinterpret_cast<const uint8_t*>(list.data()), list.size()));
@@ -105,7 +105,7 @@ namespace {
 // Returns the complete request, or "" if the peer disconnects before it has sent everything.
 std::string ReadRequest(mbedtls_ssl_context& tls) {
   std::string request;
-  char piece[4096];
+  char chunk[4096];
   while (true) {
     const size_t head = request.find("\r\n\r\n");
     if (head != request.npos) {
@@ -113,27 +113,28 @@ std::string ReadRequest(mbedtls_ssl_context& tls) {
       const size_t body = field < head ? std::stoul(request.substr(field + 16)) : 0;
       if (request.size() >= head + 4 + body) return request;
     }
-    const int size = mbedtls_ssl_read(&tls, reinterpret_cast<uint8_t*>(piece), sizeof piece);
+    const int size = mbedtls_ssl_read(&tls, reinterpret_cast<uint8_t*>(chunk), sizeof chunk);
     if (size <= 0) return "";
-    request.append(piece, size);
+    request.append(chunk, size);
   }
 }
 
 // Sends data. If the peer has disconnected, this fails without the signal SIGPIPE.
-int SendQuietly(void* net, const uint8_t* data, size_t size) {
+int SendWithoutSignal(void* net, const uint8_t* data, size_t size) {
   const ssize_t sent = send(static_cast<mbedtls_net_context*>(net)->fd, data, size, MSG_NOSIGNAL);
   return sent < 0 ? MBEDTLS_ERR_NET_SEND_FAILED : static_cast<int>(sent);
 }
 
-void Answer(int socket, const mbedtls_ssl_config& config, const TlsServer::Answer& answer) {
+void HandleConnection(int socket, const mbedtls_ssl_config& config,
+                      const TlsServer::RequestHandler& handler) {
   mbedtls_ssl_context tls;
   mbedtls_ssl_init(&tls);
   mbedtls_net_context net{socket};
   if (mbedtls_ssl_setup(&tls, &config) == 0) {
-    mbedtls_ssl_set_bio(&tls, &net, SendQuietly, mbedtls_net_recv, nullptr);
+    mbedtls_ssl_set_bio(&tls, &net, SendWithoutSignal, mbedtls_net_recv, nullptr);
     const std::string request = mbedtls_ssl_handshake(&tls) == 0 ? ReadRequest(tls) : "";
     if (!request.empty()) {
-      const std::string text = answer(request);
+      const std::string text = handler(request);
       mbedtls_ssl_write(&tls, reinterpret_cast<const uint8_t*>(text.data()), text.size());
       mbedtls_ssl_close_notify(&tls);
     }
@@ -143,9 +144,9 @@ void Answer(int socket, const mbedtls_ssl_config& config, const TlsServer::Answe
 
 }  // namespace
 
-TlsServer::TlsServer(Answer answer, const std::vector<std::string>& names)
+TlsServer::TlsServer(RequestHandler handler, const std::vector<std::string>& names)
     : identity_(std::make_unique<Identity>(names)),
-      answer_(std::move(answer)),
+      handler_(std::move(handler)),
       listener_(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) {
   sockaddr_in address{};
   address.sin_family = AF_INET;
@@ -160,7 +161,7 @@ TlsServer::TlsServer(Answer answer, const std::vector<std::string>& names)
   certificateFile_ = std::filesystem::temp_directory_path() /
                      ("tls_server_" + std::to_string(getpid()) + "_" + std::to_string(port_));
   std::ofstream(certificateFile_) << identity_->pem;
-  thread_ = std::thread([this] { Serve(); });
+  thread_ = std::thread([this] { RunServer(); });
 }
 
 TlsServer::~TlsServer() {
@@ -169,13 +170,13 @@ TlsServer::~TlsServer() {
   std::filesystem::remove(certificateFile_);
 }
 
-void TlsServer::Serve() {
+void TlsServer::RunServer() {
   while (!stop_) {
-    if (!base::WaitReadable(listener_.fd(), std::chrono::milliseconds(20))) continue;
+    if (!base::WaitUntilReadable(listener_.fd(), std::chrono::milliseconds(20))) continue;
     const base::Socket peer(accept4(listener_.fd(), nullptr, nullptr, SOCK_CLOEXEC));
     const timeval limit{.tv_sec = 20};
     setsockopt(peer.fd(), SOL_SOCKET, SO_RCVTIMEO, &limit, sizeof limit);
-    if (peer) test_devices::Answer(peer.fd(), identity_->config, answer_);
+    if (peer) test_devices::HandleConnection(peer.fd(), identity_->config, handler_);
   }
 }
 

@@ -16,9 +16,9 @@ namespace test_devices {
 class TlsServer {
  public:
   // Receives a complete request and returns the complete response, both with their headers.
-  using Answer = std::function<std::string(const std::string& request)>;
+  using RequestHandler = std::function<std::string(const std::string& request)>;
 
-  explicit TlsServer(Answer answer, const std::vector<std::string>& names = {});
+  explicit TlsServer(RequestHandler handler, const std::vector<std::string>& names = {});
   ~TlsServer();
 
   std::string host() const { return "localhost:" + std::to_string(port_); }
@@ -27,11 +27,11 @@ class TlsServer {
   const std::string& certificateFile() const { return certificateFile_; }
 
  private:
-  void Serve();
+  void RunServer();
 
   struct Identity;
   const std::unique_ptr<Identity> identity_;
-  const Answer answer_;
+  const RequestHandler handler_;
   std::string certificateFile_;
   base::Socket listener_;
   uint16_t port_ = 0;

@@ -20,13 +20,13 @@ namespace {
 
 using namespace std::chrono_literals;
 using namespace std::string_literals;
-using test_devices::Little;
+using test_devices::LittleEndian;
 using test_devices::PlainClient;
 using testing::StartsWith;
 
 constexpr uint32_t kSession = 0x01020304;
 constexpr uint32_t kKey = 0xFFFFFF00;
-const std::string kOpenRequest = OpenRequest(kKey);
+const std::string kOpenRequest = MakeOpenRequest(kKey);
 
 void Send(iot_link_t* link, std::string_view payload) {
   std::string message = std::string(32, '\0') + std::string(payload);
@@ -44,7 +44,7 @@ class Device {
             [](void*, iot_link_t* link, const void* data, unsigned long size) {
               Send(link, {static_cast<const char*>(data), size});
             }};
-    port = test_devices::FreePort();
+    port = test_devices::FindFreePort();
     iot_ = IOT_Init(nullptr, port, &info, &callbacks);
     IOT_GetLinkHdrSize();
   }
@@ -58,29 +58,29 @@ class Device {
   iot_t* iot_;
 };
 
-const std::string kOpenLink = OpenLink(kSession);
-const std::string kLinkOpened = LinkOpened(kSession);
+const std::string kOpenLink = MakeLinkRequest(kSession);
+const std::string kLinkOpened = MakeLinkAnswer(kSession);
 
 TEST(DeviceSide, AcceptsTcpWithoutWebSocket) {
   const Device device;
   PlainClient client(device.port);
-  client.Send(std::string(20, 'x') + kOpenRequest + Message(kOpenLink));
-  EXPECT_EQ(client.Read(16 + 48), kOpened + Message(kLinkOpened));
-  client.Send(Message(Packet(19, 5, "hello", kSession)));
-  const std::string echo = client.Read(8 + 32 + 5);
-  EXPECT_THAT(echo,
-              StartsWith("\xCE\xFA\xEF\xFE"s + Little(37) + "\xAB\xBC\xCD\xDE"s + Little(19)));
-  EXPECT_THAT(echo, testing::EndsWith(Little(5) + "hello"));
-  client.Send(Message("what" + kOpenLink.substr(4)));
-  EXPECT_THAT(client.Read(8 + 32 + 11), testing::EndsWith("InvalidData"));
+  client.Send(std::string(20, 'x') + kOpenRequest + MakeTcpMessage(kOpenLink));
+  EXPECT_EQ(client.ReadBytes(16 + 48), kOpenAnswer + MakeTcpMessage(kLinkOpened));
+  client.Send(MakeTcpMessage(MakePacket(19, 5, "hello", kSession)));
+  const std::string echo = client.ReadBytes(8 + 32 + 5);
+  EXPECT_THAT(echo, StartsWith("\xCE\xFA\xEF\xFE"s + LittleEndian(37) + "\xAB\xBC\xCD\xDE"s +
+                               LittleEndian(19)));
+  EXPECT_THAT(echo, testing::EndsWith(LittleEndian(5) + "hello"));
+  client.Send(MakeTcpMessage("what" + kOpenLink.substr(4)));
+  EXPECT_THAT(client.ReadBytes(8 + 32 + 11), testing::EndsWith("InvalidData"));
 
   // A client that connects again with the same key replaces its old connection.
   PlainClient again(device.port);
   again.Send(std::string(20, 'x') + kOpenRequest);
-  EXPECT_EQ(again.Read(16), kOpened);
-  EXPECT_EQ(client.Read(1), "");
-  again.Send(Message(std::string(10'241, 'x')));
-  EXPECT_EQ(again.Read(1), "") << "too long for a device";
+  EXPECT_EQ(again.ReadBytes(16), kOpenAnswer);
+  EXPECT_EQ(client.ReadBytes(1), "");
+  again.Send(MakeTcpMessage(std::string(10'241, 'x')));
+  EXPECT_EQ(again.ReadBytes(1), "") << "too long for a device";
 }
 
 // The device must not answer every ping, because a client that never reads the answers could fill
@@ -88,19 +88,19 @@ TEST(DeviceSide, AcceptsTcpWithoutWebSocket) {
 TEST(DeviceSide, AnswersManyPingsWithFewMessages) {
   const Device device;
   PlainClient client(device.port);
-  client.Send(std::string(20, 'x') + kOpenRequest + Message(kOpenLink));
-  EXPECT_EQ(client.Read(16 + 48), kOpened + Message(kLinkOpened));
+  client.Send(std::string(20, 'x') + kOpenRequest + MakeTcpMessage(kOpenLink));
+  EXPECT_EQ(client.ReadBytes(16 + 48), kOpenAnswer + MakeTcpMessage(kLinkOpened));
   constexpr uint32_t kAll = 1000;
   std::string pings;
-  for (uint32_t i = 1; i <= kAll; ++i) pings += Message(Packet(17, i, "", kSession));
+  for (uint32_t i = 1; i <= kAll; ++i) pings += MakeTcpMessage(MakePacket(17, i, "", kSession));
   client.Send(pings);
 
   uint32_t answers = 0;
   uint32_t last = 0;
   while (last != kAll + 1) {
-    const std::string head = client.Read(8);
+    const std::string head = client.ReadBytes(8);
     ASSERT_EQ(head.size(), 8) << "the last ping isn't answered";
-    const std::string packet = client.Read(test_devices::ReadLittle32(head, 4));
+    const std::string packet = client.ReadBytes(test_devices::ReadLittle32(head, 4));
     if (test_devices::ReadLittle32(packet, 4) != 18) continue;
     last = test_devices::ReadLittle32(packet, 12);
     ++answers;
@@ -116,12 +116,13 @@ TEST(DeviceSide, ReportsWhetherAClientUsesTcp) {
   const iot_link_ops_t notes{.on_connect = [](void*, iot_link_t*, const iot_conn_info_t* link,
                                               int32_t,
                                               const char*) { heard.set_value(link->peer); }};
-  const uint16_t port = test_devices::FreePort();
+  const uint16_t port = test_devices::FindFreePort();
   iot_t* device = IOT_Init(nullptr, port, &info, &notes);
   PlainClient client(port);
   constexpr uint32_t kRelayedByServer = 32;
   client.Send(std::string(20, 'x') + kOpenRequest +
-              Message(Packet(20, 0, Little(kSession) + Little(kRelayedByServer), kSession)));
+              MakeTcpMessage(MakePacket(
+                  20, 0, LittleEndian(kSession) + LittleEndian(kRelayedByServer), kSession)));
   const iot_addr_t peer = heard.get_future().get();
   EXPECT_NE(peer.tcp_port, 0);
   EXPECT_EQ(peer.udp_port, 0);
@@ -131,28 +132,29 @@ TEST(DeviceSide, ReportsWhetherAClientUsesTcp) {
 // Only the device's own P2P server may offer a relay, and only the client that has opened a link
 // may use the link.
 TEST(DeviceSide, IgnoresRelayOffersAndDataOfOtherClients) {
-  struct Mute final : test_devices::Session {
-    explicit Mute(test_devices::Link& link) : Session(link) {}
-    size_t OnMessage(std::string_view received) override { return received.size(); }
+  struct SilentSession final : test_devices::Session {
+    explicit SilentSession(test_devices::Link& link) : Session(link) {}
+    size_t ConsumeMessage(std::string_view received) override { return received.size(); }
   };
   test_devices::TcpServer victim(
-      0, [](test_devices::Link& link) { return std::make_unique<Mute>(link); });
+      0, [](test_devices::Link& link) { return std::make_unique<SilentSession>(link); });
   const Device device;
   PlainClient client(device.port);
-  const std::string relayOffer =
-      Packet(14, 0,
-             Little(kSession) + std::string(32, 'x') + Little(1) + Little(0x7F000001) +
-                 std::string(16, '\0') + Little(uint32_t{victim.port()}),
-             kSession);
-  client.Send(std::string(20, 'x') + kOpenRequest + Message(relayOffer) + Message(kOpenLink));
-  EXPECT_EQ(client.Read(16 + 48), kOpened + Message(kLinkOpened));
+  const std::string relayOffer = MakePacket(
+      14, 0,
+      LittleEndian(kSession) + std::string(32, 'x') + LittleEndian(1) + LittleEndian(0x7F000001) +
+          std::string(16, '\0') + LittleEndian(uint32_t{victim.port()}),
+      kSession);
+  client.Send(std::string(20, 'x') + kOpenRequest + MakeTcpMessage(relayOffer) +
+              MakeTcpMessage(kOpenLink));
+  EXPECT_EQ(client.ReadBytes(16 + 48), kOpenAnswer + MakeTcpMessage(kLinkOpened));
   EXPECT_FALSE(victim.WaitForLinks(1, 200ms));
 
   PlainClient other(device.port);
-  other.Send(std::string(20, 'x') + OpenRequest(7) +
-             Message(Packet(19, 0, "not from the client", kSession)));
-  EXPECT_EQ(other.Read(16), kOpened);
-  EXPECT_TRUE(client.StaysSilent());
+  other.Send(std::string(20, 'x') + MakeOpenRequest(7) +
+             MakeTcpMessage(MakePacket(19, 0, "not from the client", kSession)));
+  EXPECT_EQ(other.ReadBytes(16), kOpenAnswer);
+  EXPECT_TRUE(client.ReceivesNothing());
 }
 
 TEST(DeviceSide, CannotConnectToDevices) {
@@ -167,7 +169,7 @@ TEST(DeviceSide, MaySendDataInItsConnectCallback) {
   const iot_init_info_t deviceInfo{.role = IOT_DEVICE};
   const iot_link_ops_t greets{.on_connect = [](void*, iot_link_t* link, const iot_conn_info_t*,
                                                int32_t, const char*) { Send(link, "hello"); }};
-  const uint16_t port = test_devices::FreePort();
+  const uint16_t port = test_devices::FindFreePort();
   IOT_GetLinkHdrSize();
   iot_t* device = IOT_Init(nullptr, port, &deviceInfo, &greets);
 
@@ -187,8 +189,8 @@ TEST(DeviceSide, MaySendDataInItsConnectCallback) {
   test_devices::RequestLog log;
   iot_link_t* link = IOT_LINK_Create(client, &log);
   EXPECT_EQ(IOT_LINK_Connect(link, "", ("127.0.0.1:" + std::to_string(port)).c_str(), 0), 0);
-  EXPECT_TRUE(log.WaitFor("hello", 1, 10s));
-  EXPECT_THAT(log.All(), testing::ElementsAre("IpTcp", "hello"));
+  EXPECT_TRUE(log.WaitForRequest("hello", 1, 10s));
+  EXPECT_THAT(log.GetAll(), testing::ElementsAre("IpTcp", "hello"));
   IOT_Deinit(&client);
   IOT_Deinit(&device);
 }
@@ -202,7 +204,8 @@ TEST(DeviceSide, AnswersDuringTheClientsConnectCallback) {
       .on_connect =
           [](void* log, iot_link_t* link, const iot_conn_info_t*, int32_t, const char*) {
             Send(link, "question");
-            EXPECT_TRUE(static_cast<test_devices::RequestLog*>(log)->WaitFor("question", 1, 10s));
+            EXPECT_TRUE(
+                static_cast<test_devices::RequestLog*>(log)->WaitForRequest("question", 1, 10s));
           },
       .on_data =
           [](void* log, iot_link_t*, const void* data, unsigned long size) {
@@ -221,7 +224,7 @@ TEST(DeviceSide, AnswersDuringTheClientsConnectCallback) {
 TEST(DeviceSide, FreesTheSlotsOfDisconnectedClients) {
   base::Settings settings;
   settings.lanBroadcast = "127.0.0.1";
-  settings.linkSearchPort = test_devices::FreePort();
+  settings.linkSearchPort = test_devices::FindFreePort();
   settings.linkType = 1;
   base::SetSettings(settings);
   const iot_init_info_t deviceInfo{.role = IOT_DEVICE, .sn = "MODEL_77"};
@@ -238,8 +241,8 @@ TEST(DeviceSide, FreesTheSlotsOfDisconnectedClients) {
   constexpr int kAll = 250;
   for (int i = 0; i < kAll && connects == i; ++i) {
     iot_link_t* link = IOT_LINK_Create(client, &log);
-    connects +=
-        IOT_LINK_Connect(link, "77", nullptr, 0) == 0 && log.WaitFor("CloseByPeer", i + 1, 10s);
+    connects += IOT_LINK_Connect(link, "77", nullptr, 0) == 0 &&
+                log.WaitForRequest("CloseByPeer", i + 1, 10s);
     IOT_LINK_Close(&link);
   }
   EXPECT_EQ(connects, kAll);
@@ -252,7 +255,7 @@ TEST(DeviceSide, RejectsClientsWhileTooManyFilesAreOpen) {
   const Device device;
   PlainClient before(device.port);
   before.Send(std::string(20, 'x') + kOpenRequest);
-  EXPECT_EQ(before.Read(16), kOpened);
+  EXPECT_EQ(before.ReadBytes(16), kOpenAnswer);
 
   const base::Socket client(socket(AF_INET, SOCK_STREAM, 0));
   const timeval limit{.tv_sec = 10};
@@ -299,30 +302,30 @@ TEST(DeviceSide, AcceptsWebSockets) {
     };
     PlainClient client(device.port);
     client.Send(upgrade);
-    EXPECT_EQ(client.Read(answer.size()), answer);
+    EXPECT_EQ(client.ReadBytes(answer.size()), answer);
     client.Send(frame(kOpenRequest));
-    EXPECT_EQ(client.Read(18), "\x82\x10" + kOpened);
-    client.Send(frame(Message(kOpenLink).substr(0, 8)) + frame(kOpenLink));
-    EXPECT_EQ(client.Read(10 + 42),
-              "\x82\x08" + Message(kLinkOpened).substr(0, 8) + "\x82\x28" + kLinkOpened);
+    EXPECT_EQ(client.ReadBytes(18), "\x82\x10" + kOpenAnswer);
+    client.Send(frame(MakeTcpMessage(kOpenLink).substr(0, 8)) + frame(kOpenLink));
+    EXPECT_EQ(client.ReadBytes(10 + 42),
+              "\x82\x08" + MakeTcpMessage(kLinkOpened).substr(0, 8) + "\x82\x28" + kLinkOpened);
   }
   for (const std::string& wrong : {upgrade.substr(0, upgrade.find("13\r\n")) + "8\r\n\r\n",
                                    "GET / HTTP/1.1\r\nHost: here\r\n\r\n"s}) {
     PlainClient client(device.port);
     client.Send(wrong);
-    EXPECT_EQ(client.Read(1), "");
+    EXPECT_EQ(client.ReadBytes(1), "");
   }
 }
 
 TEST(DeviceSide, AcceptsUdpClientsAndAnswersSearches) {
   base::Settings settings;
-  settings.linkSearchPort = test_devices::FreePort();
+  settings.linkSearchPort = test_devices::FindFreePort();
   base::SetSettings(settings);
   auto device = std::make_unique<Device>();
   base::UdpSocket client;
   const auto here = *base::ParseIpv4("127.0.0.1", settings.linkSearchPort);
   client.Send("{\"version\": \"1.0\",\"method\": \"search\",\"uid\": \"\",\"ticket\": 0}", here);
-  EXPECT_FALSE(base::WaitReadable(client.fd(), 100ms)) << "not even an empty answer";
+  EXPECT_FALSE(base::WaitUntilReadable(client.fd(), 100ms)) << "not even an empty answer";
   client.Send("{\"version\": \"1.0\",\"method\": \"search\",\"uid\": \"\",\"ticket\": 9}", here);
   const auto found = client.Receive(base::Clock::now() + 10s);
   ASSERT_TRUE(found);
@@ -336,65 +339,66 @@ TEST(DeviceSide, AcceptsUdpClientsAndAnswersSearches) {
   const int port = std::atoi(found->data.c_str() + text.size());
   const auto address = *base::ParseIpv4("127.0.0.1", static_cast<uint16_t>(port));
 
-  const auto hears = [&](const std::string& text) {
+  const auto receives = [&](const std::string& text) {
     const auto end = base::Clock::now() + 10s;
     while (const auto datagram = client.Receive(end)) {
       if (datagram->data.find(text) == std::string::npos) continue;
-      if (text == kOpened) client.Send(Confirmation(datagram->data), address);
+      if (text == kOpenAnswer) client.Send(MakeAcknowledgement(datagram->data), address);
       return true;
     }
     return false;
   };
   // The device ignores this segment, because the connection isn't open yet.
-  client.Send(Segment(kKey, 1, "too early"), address);
-  client.Send(Segment(kKey, 0, kOpenRequest), address);
-  EXPECT_TRUE(hears(kOpened));
-  client.Send(Segment(kKey, 1, kOpenLink), address);
-  EXPECT_TRUE(hears(kLinkOpened));
+  client.Send(MakeSegment(kKey, 1, "too early"), address);
+  client.Send(MakeSegment(kKey, 0, kOpenRequest), address);
+  EXPECT_TRUE(receives(kOpenAnswer));
+  client.Send(MakeSegment(kKey, 1, kOpenLink), address);
+  EXPECT_TRUE(receives(kLinkOpened));
 
   // The client opens its next connection. Before the 3 seconds are over, the request would count as
   // a copy of the first one.
   constexpr uint32_t kNext = kSession + 1;
   std::this_thread::sleep_for(3s);
-  client.Send(Segment(kKey, 0, kOpenRequest), address);
-  EXPECT_TRUE(hears(kOpened));
-  client.Send(Segment(kKey, 1, Packet(20, 0, Little(kNext) + Little(1), kNext)), address);
-  EXPECT_TRUE(hears(Packet(21, 0, Little(kNext) + Little(0), kNext)));
+  client.Send(MakeSegment(kKey, 0, kOpenRequest), address);
+  EXPECT_TRUE(receives(kOpenAnswer));
+  client.Send(MakeSegment(kKey, 1, MakePacket(20, 0, LittleEndian(kNext) + LittleEndian(1), kNext)),
+              address);
+  EXPECT_TRUE(receives(MakePacket(21, 0, LittleEndian(kNext) + LittleEndian(0), kNext)));
 
   // Once the client has sent a close message, the device stops repeating data to it.
-  client.Send(Segment(kKey, 2, Packet(19, 0, "not confirmed", kNext)), address);
-  EXPECT_TRUE(hears("not confirmed"));
-  client.Send(Segment(kKey, 3, Packet(22, 0, "", kNext)), address);
-  EXPECT_TRUE(hears(Little(kKey) + "\x52"));
+  client.Send(MakeSegment(kKey, 2, MakePacket(19, 0, "not confirmed", kNext)), address);
+  EXPECT_TRUE(receives("not confirmed"));
+  client.Send(MakeSegment(kKey, 3, MakePacket(22, 0, "", kNext)), address);
+  EXPECT_TRUE(receives(LittleEndian(kKey) + "\x52"));
   while (client.Receive(base::Clock::now() + 5ms)) {
   }
   EXPECT_FALSE(client.Receive(base::Clock::now() + 300ms));
-  client.Send(Segment(kKey, 0, kOpenRequest), address);
-  client.Send(Segment(kKey, 1, kOpenLink), address);
-  EXPECT_TRUE(hears(kOpened)) << "it comes back at once";
-  EXPECT_TRUE(hears(kLinkOpened));
+  client.Send(MakeSegment(kKey, 0, kOpenRequest), address);
+  client.Send(MakeSegment(kKey, 1, kOpenLink), address);
+  EXPECT_TRUE(receives(kOpenAnswer)) << "it comes back at once";
+  EXPECT_TRUE(receives(kLinkOpened));
 
   device.reset();
-  for (int i = 0; i < 2; ++i) EXPECT_TRUE(hears("\xAB\xBC\xCD\xDE\x16")) << "and not only once";
+  for (int i = 0; i < 2; ++i) EXPECT_TRUE(receives("\xAB\xBC\xCD\xDE\x16")) << "and not only once";
   base::SetSettings({});
 }
 
 // The test runs in virtual time.
 TEST(DeviceSide, KeepsClientsThatNeverAnswerPings) {
   struct Wire final : p2p_link::Connection {
-    Wire() : Connection(kAccepts, {}, kKey, kMostForDevices) { SetState(State::kOpen); }
-    bool HasRoom() override { return true; }
-    bool WaitForRoom() override { return true; }
+    Wire() : Connection(kAccepts, {}, kKey, kMaxMessageToDevice) { SetState(State::kOpen); }
+    bool HasSendQueueSpace() override { return true; }
+    bool WaitForSendQueueSpace() override { return true; }
     bool Send(std::span<const uint8_t>) override { return true; }
-    bool IsAllSent() override { return true; }
-    void Leave(bool) override {}
+    bool HasSentEverything() override { return true; }
+    void CloseGracefully(bool) override {}
   };
   for (const bool answers : {false, true}) {
     p2p_link::AcceptedLink link(kSession, [] {});
-    link.Open(std::make_shared<Wire>(), {}, p2p_link::LinkType::kTcp, "77");
+    link.OpenForClient(std::make_shared<Wire>(), {}, p2p_link::LinkType::kTcp, "77");
     if (answers) link.OnPacket({.command = p2p_link::Command::kPong});
     const auto start = base::Clock::now();
-    for (auto time = 0s; time < 90s; time += 1s) link.Update(start + time);
+    for (auto time = 0s; time < 90s; time += 1s) link.RunDueTasks(start + time);
     EXPECT_EQ(link.isClientLost(), answers);
   }
 }

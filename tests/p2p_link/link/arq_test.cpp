@@ -44,16 +44,16 @@ std::vector<Entry> ReadExchange() {
 
 // Adds the data segments of a datagram to the map, by sequence number. The stored text consists of
 // the conversation id, the number of fragments that follow, and the data.
-void AddPieces(std::string_view datagram, std::map<uint32_t, std::string>& pieces) {
+void AddFragments(std::string_view datagram, std::map<uint32_t, std::string>& fragments) {
   constexpr char kData = 81;
   const auto number = [&](size_t at) {
     return base::ReadLittle32(reinterpret_cast<const uint8_t*>(&datagram[at]));
   };
-  while (datagram.size() >= Arq::kHeadSize) {
-    const size_t end = Arq::kHeadSize + number(20);
+  while (datagram.size() >= Arq::kHeaderSize) {
+    const size_t end = Arq::kHeaderSize + number(20);
     if (datagram[4] == kData) {
-      pieces[number(12)] = std::string(datagram.substr(0, 4)) + datagram[5] +
-                           std::string(datagram.substr(Arq::kHeadSize, number(20)));
+      fragments[number(12)] = std::string(datagram.substr(0, 4)) + datagram[5] +
+                              std::string(datagram.substr(Arq::kHeaderSize, number(20)));
     }
     datagram.remove_prefix(end);
   }
@@ -68,20 +68,20 @@ std::string Pattern(size_t size) {
 TEST(Arq, ExchangesMessagesWithAnotherKcpImplementation) {
   const std::vector<Entry> exchange = ReadExchange();
   ASSERT_FALSE(exchange.empty());
-  std::map<uint32_t, std::string> taken;  // the data segments in the recorded datagrams
+  std::map<uint32_t, std::string> expected;  // the data segments in the recorded datagrams
   std::map<uint32_t, std::string> sent;
   std::vector<size_t> sizes;
   constexpr uint32_t kConversation = 77;
   Arq arq(
-      kConversation, [&](std::string_view datagram) { AddPieces(datagram, sent); }, 5120);
+      kConversation, [&](std::string_view datagram) { AddFragments(datagram, sent); }, 5120);
   const Time start = base::Clock::now();
   for (const Entry& entry : exchange) {
     const Time now = start + entry.time;
-    if (entry.kind == Entry::kToPeer) AddPieces(entry.bytes, taken);
+    if (entry.kind == Entry::kToPeer) AddFragments(entry.bytes, expected);
     if (entry.kind == Entry::kMessage) arq.Send(base::AsBytes(entry.bytes));
-    if (entry.kind == Entry::kFromPeer) arq.Receive(base::AsBytes(entry.bytes), now);
-    arq.Update(now);
-    while (const auto message = arq.NextMessage()) {
+    if (entry.kind == Entry::kFromPeer) arq.ReceiveDatagram(base::AsBytes(entry.bytes), now);
+    arq.SendDueDatagrams(now);
+    while (const auto message = arq.TakeNextMessage()) {
       sizes.push_back(message->size());
       constexpr size_t kHead = 32;
       if (message->size() < kHead) continue;  // the answer to the open request
@@ -90,13 +90,13 @@ TEST(Arq, ExchangesMessagesWithAnotherKcpImplementation) {
     }
   }
   EXPECT_THAT(sizes, ElementsAre(16, 33, 446, 447, 5'032, 10'240, 113'730));
-  EXPECT_EQ(arq.unconfirmed(), 0u);
-  EXPECT_EQ(sent, taken);
+  EXPECT_EQ(arq.unacknowledgedFragments(), 0u);
+  EXPECT_EQ(sent, expected);
 }
 
 // A peer that ignores the window can't fill the memory, and still no message is lost.
 TEST(Arq, LimitsMemoryWhenThePeerIgnoresTheWindow) {
-  constexpr uint32_t kMessages = 4 * Arq::kWindow;
+  constexpr uint32_t kMessages = 4 * Arq::kReceiveWindow;
   Arq arq(
       5, [](std::string_view) {}, 1);
   const Time now = base::Clock::now();
@@ -109,22 +109,23 @@ TEST(Arq, LimitsMemoryWhenThePeerIgnoresTheWindow) {
       for (const uint32_t field : {0u, number, 0u, 4u, number}) {
         base::AppendLittle32(segment, field);
       }
-      arq.Receive(base::AsBytes(segment), now);
+      arq.ReceiveDatagram(base::AsBytes(segment), now);
     }
     const uint32_t before = taken;
-    while (const auto message = arq.NextMessage()) {
+    while (const auto message = arq.TakeNextMessage()) {
       EXPECT_EQ(base::ReadLittle32(message->data()), taken++);
     }
-    EXPECT_LE(taken - before, 2 * Arq::kWindow);
+    EXPECT_LE(taken - before, 2 * Arq::kReceiveWindow);
   }
   EXPECT_EQ(taken, kMessages);
 }
 
 // A network path with a delay of 25 ms and a limited bandwidth. Datagrams that exceed the bandwidth
 // wait up to 100 ms in a queue. If the queue is full, they are lost.
-class Way {
+class NetworkPath {
  public:
-  explicit Way(double bytesPerMs, double loss = 0) : bytesPerMs_(bytesPerMs), isLost_(loss) {}
+  explicit NetworkPath(double bytesPerMs, double loss = 0)
+      : bytesPerMs_(bytesPerMs), isLost_(loss) {}
 
   void Send(std::string_view bytes, Time now) {
     constexpr auto kRoom = 100ms;
@@ -137,7 +138,7 @@ class Way {
   }
   void Deliver(Arq& to, Time now) {
     for (; !datagrams_.empty() && datagrams_.front().arrival <= now; datagrams_.pop_front()) {
-      to.Receive(base::AsBytes(datagrams_.front().bytes), now);
+      to.ReceiveDatagram(base::AsBytes(datagrams_.front().bytes), now);
     }
   }
 
@@ -159,31 +160,31 @@ class Way {
 // their address. The test runs in virtual time.
 TEST(Arq, ValidatesPeersInTimeDespitePacketLoss) {
   Time now = Time() + 1h;
-  Way toClient(1'000, 0.2);
-  Way toDevice(1'000, 0.2);
+  NetworkPath pathToClient(1'000, 0.2);
+  NetworkPath pathToDevice(1'000, 0.2);
   int late = 0;
   for (uint32_t key = 1; key <= 200; ++key) {
     Arq device(
-        key, [&](std::string_view bytes) { toClient.Send(bytes, now); }, 5120);
+        key, [&](std::string_view bytes) { pathToClient.Send(bytes, now); }, 5120);
     Arq client(
-        key, [&](std::string_view bytes) { toDevice.Send(bytes, now); }, 128);
-    device.DoubtPeer();
+        key, [&](std::string_view bytes) { pathToDevice.Send(bytes, now); }, 128);
+    device.RequirePeerValidation();
     client.Send(base::AsBytes(std::string_view("open")));
     bool isOpen = false;
-    bool isHeard = false;
-    for (const Time end = now + 3s; now < end && !isHeard; now += 1ms) {
-      toClient.Deliver(client, now);
-      toDevice.Deliver(device, now);
-      if (client.NextMessage()) client.Send(base::AsBytes(std::string_view("link")));
-      if (!isOpen && device.NextMessage()) {
+    bool hasReceivedLink = false;
+    for (const Time end = now + 3s; now < end && !hasReceivedLink; now += 1ms) {
+      pathToClient.Deliver(client, now);
+      pathToDevice.Deliver(device, now);
+      if (client.TakeNextMessage()) client.Send(base::AsBytes(std::string_view("link")));
+      if (!isOpen && device.TakeNextMessage()) {
         isOpen = true;
         device.Send(base::AsBytes(std::string_view("opened")));
       }
-      isHeard = isOpen && device.isPeerReal() && device.NextMessage();
-      device.Update(now);
-      client.Update(now);
+      hasReceivedLink = isOpen && device.isPeerValidated() && device.TakeNextMessage();
+      device.SendDueDatagrams(now);
+      client.SendDueDatagrams(now);
     }
-    late += !isHeard;
+    late += !hasReceivedLink;
   }
   EXPECT_LE(late, 2);
 }
@@ -195,46 +196,46 @@ TEST(Arq, UsesTheAvailableBandwidth) {
   for (const double bytesPerMs : {200.0, 1'000.0, 30'000.0}) {
     SCOPED_TRACE(bytesPerMs);
     Time now = Time() + 2'147'480s;  // the time in milliseconds exceeds 2^31 during the test
-    Way toClient(bytesPerMs);
-    Way toDevice(bytesPerMs);
+    NetworkPath pathToClient(bytesPerMs);
+    NetworkPath pathToDevice(bytesPerMs);
     Arq device(
-        5, [&](std::string_view bytes) { toClient.Send(bytes, now); }, kMostFlying);
+        5, [&](std::string_view bytes) { pathToClient.Send(bytes, now); }, kMostFlying);
     Arq client(
-        5, [&](std::string_view bytes) { toDevice.Send(bytes, now); }, kMostFlying);
+        5, [&](std::string_view bytes) { pathToDevice.Send(bytes, now); }, kMostFlying);
     const std::string picture(113'000, 'p');
     double received = 0;
     for (const Time end = now + 10s; now < end; now += 1ms) {
-      if (device.queued() < kMostFlying) device.Send(base::AsBytes(picture));
-      toClient.Deliver(client, now);
-      toDevice.Deliver(device, now);
-      while (const auto message = client.NextMessage()) received += message->size();
-      device.Update(now);
-      client.Update(now);
+      if (device.queuedFragments() < kMostFlying) device.Send(base::AsBytes(picture));
+      pathToClient.Deliver(client, now);
+      pathToDevice.Deliver(device, now);
+      while (const auto message = client.TakeNextMessage()) received += message->size();
+      device.SendDueDatagrams(now);
+      client.SendDueDatagrams(now);
     }
     EXPECT_GT(received, 0.8 * 10'000 * bytesPerMs);
-    EXPECT_LT(toClient.sent, 1.6 * received);
+    EXPECT_LT(pathToClient.sent, 1.6 * received);
   }
 }
 
 // Live video isn't delayed when many datagrams are lost. The test runs in virtual time.
 TEST(Arq, DeliversLiveVideoInTimeDespitePacketLoss) {
   Time now = Time() + 1h;
-  Way toClient(12'000, 0.2);
-  Way toDevice(12'000, 0.2);
+  NetworkPath pathToClient(12'000, 0.2);
+  NetworkPath pathToDevice(12'000, 0.2);
   Arq device(
-      5, [&](std::string_view bytes) { toClient.Send(bytes, now); }, 5120);
+      5, [&](std::string_view bytes) { pathToClient.Send(bytes, now); }, 5120);
   Arq client(
-      5, [&](std::string_view bytes) { toDevice.Send(bytes, now); }, 5120);
+      5, [&](std::string_view bytes) { pathToDevice.Send(bytes, now); }, 5120);
   const std::string picture(40'000, 'p');
   constexpr int kPictures = 500;
   int received = 0;
   for (int ms = 0; ms < 40 * kPictures + 2000; ++ms, now += 1ms) {
     if (ms % 40 == 0 && ms / 40 < kPictures) device.Send(base::AsBytes(picture));
-    toClient.Deliver(client, now);
-    toDevice.Deliver(device, now);
-    while (client.NextMessage()) ++received;
-    device.Update(now);
-    client.Update(now);
+    pathToClient.Deliver(client, now);
+    pathToDevice.Deliver(device, now);
+    while (client.TakeNextMessage()) ++received;
+    device.SendDueDatagrams(now);
+    client.SendDueDatagrams(now);
   }
   EXPECT_EQ(received, kPictures);
 }

@@ -18,9 +18,9 @@ namespace {
 using namespace std::chrono_literals;
 using test_devices::LinkClient;
 using test_devices::LinkDevice;
-using test_devices::Little;
+using test_devices::LittleEndian;
 
-struct Deaf final : p2p_link::LinkSink {
+struct IgnoringSink final : p2p_link::LinkSink {
   void OnData(std::span<const uint8_t>) override {}
   void OnClose(int) override {}
 };
@@ -43,7 +43,7 @@ class Gateway {
  private:
   struct Http final : test_devices::Session {
     Http(test_devices::Link& link, const std::string& body) : Session(link), body(body) {}
-    size_t OnMessage(std::string_view received) override {
+    size_t ConsumeMessage(std::string_view received) override {
       if (!received.ends_with("\r\n\r\n")) return 0;
       link_.Send("HTTP/1.1 200 OK\r\nContent-Length: " + std::to_string(body.size()) + "\r\n\r\n",
                  body);
@@ -59,15 +59,15 @@ class Gateway {
 
 TEST(LinkChannel, DoesNotMixLongMessagesOfTwoThreads) {
   constexpr size_t kMessages = 40;
-  constexpr size_t kPieces = 20;  // parts of each message
+  constexpr size_t kParts = 20;  // parts of each message
   base::SetSettings({});
   std::string received;  // the first byte of each part
   std::promise<void> all;
   LinkDevice device([&](LinkClient&, std::string_view piece) {
     received += piece[0];
-    if (received.size() == kMessages * kPieces) all.set_value();
+    if (received.size() == kMessages * kParts) all.set_value();
   });
-  Deaf sink;
+  IgnoringSink sink;
   const auto link = p2p_link::CreateLink(sink);
   ASSERT_EQ(link->Connect("", "127.0.0.1", device.port(), 5s), 0);
   const auto send = [&](char letter) {
@@ -79,7 +79,7 @@ TEST(LinkChannel, DoesNotMixLongMessagesOfTwoThreads) {
   ASSERT_EQ(all.get_future().wait_for(20s), std::future_status::ready);
   int mixed = 0;
   for (size_t i = 0; i < kMessages; ++i) {
-    const std::string pieces = received.substr(i * kPieces, kPieces);
+    const std::string pieces = received.substr(i * kParts, kParts);
     mixed += pieces.find_first_not_of(pieces[0]) != pieces.npos;
   }
   EXPECT_EQ(mixed, 0);
@@ -89,7 +89,7 @@ TEST(LinkChannel, ReturnsAsSoonAsTheGatewayHasResponded) {
   constexpr int kDeviceNotRegistered = -311;
   const Gateway gateway("{\"error\":1008}");
   base::SetSettings(gateway.Settings());
-  Deaf sink;
+  IgnoringSink sink;
   const auto start = base::Clock::now();
   EXPECT_EQ(p2p_link::CreateLink(sink)->Connect("12345678", "", 0, 5s), kDeviceNotRegistered);
   EXPECT_LT(base::Clock::now() - start, 2s);
@@ -107,7 +107,7 @@ TEST(LinkChannel, IgnoresHostNamesInLanSearchAnswers) {
   settings.linkSearchPort = anybody.port();
   settings.linkType = 2;
   base::SetSettings(settings);
-  Deaf sink;
+  IgnoringSink sink;
   EXPECT_NE(p2p_link::CreateLink(sink)->Connect("77", "", 0, 5s), 0);
   base::SetSettings({});
 }
@@ -119,7 +119,7 @@ TEST(LinkChannel, CloseInterruptsAHostNameLookup) {
   settings.linkGatewayHost = "gateway.example";
   settings.linkType = 4;  // without a search on the local network
   base::SetSettings(settings);
-  Deaf sink;
+  IgnoringSink sink;
   const auto link = p2p_link::CreateLink(sink);
   auto result =
       std::async(std::launch::async, [&] { return link->Connect("12345678", "", 0, 5s); });
@@ -142,20 +142,21 @@ double CpuSeconds() {
 TEST(LinkChannel, UsesNoCpuTimeWhileARelayDoesNotAnswer) {
   constexpr uint32_t kRelayRequest = 12;
   constexpr uint32_t kRelayReady = 16;
-  struct Mute final : test_devices::Session {
-    explicit Mute(test_devices::Link& link) : Session(link) {}
-    size_t OnMessage(std::string_view received) override { return received.size(); }
+  struct SilentSession final : test_devices::Session {
+    explicit SilentSession(test_devices::Link& link) : Session(link) {}
+    size_t ConsumeMessage(std::string_view received) override { return received.size(); }
   };
   test_devices::TcpServer relay(
-      0, [](test_devices::Link& link) { return std::make_unique<Mute>(link); });
+      0, [](test_devices::Link& link) { return std::make_unique<SilentSession>(link); });
   LinkDevice* self = nullptr;
   LinkDevice server({}, [&](LinkClient& client, uint32_t command, std::string_view) {
     if (command != kRelayRequest) return;
     std::string id = "12345678";
     id.resize(32);
     client.SendPacket(kRelayReady, 0,
-                      Little(client.session) + id + Little(1) + Little(0x7F000001) +
-                          std::string(16, '\0') + Little(uint32_t{relay.port()}));
+                      LittleEndian(client.session) + id + LittleEndian(1) +
+                          LittleEndian(0x7F000001) + std::string(16, '\0') +
+                          LittleEndian(uint32_t{relay.port()}));
     self->DropConnections();
   });
   self = &server;
@@ -166,7 +167,7 @@ TEST(LinkChannel, UsesNoCpuTimeWhileARelayDoesNotAnswer) {
   base::Settings settings = gateway.Settings();
   settings.linkType = 16;
   base::SetSettings(settings);
-  Deaf sink;
+  IgnoringSink sink;
   const auto link = p2p_link::CreateLink(sink);
   auto result =
       std::async(std::launch::async, [&] { return link->Connect("12345678", "", 0, 5s); });

@@ -6,23 +6,23 @@ namespace {
 
 class Conversation final : public p2p_link::Connection {
  public:
-  Conversation() : Connection(kOpens, {}, 1, kMostForDevices) {}
+  Conversation() : Connection(kOpens, {}, 1, kMaxMessageToDevice) {}
 
   void OnOpened() { SetState(State::kOpen); }
 
-  bool HasRoom() override { return true; }
-  bool WaitForRoom() override { return true; }
+  bool HasSendQueueSpace() override { return true; }
+  bool WaitForSendQueueSpace() override { return true; }
   bool Send(std::span<const uint8_t>) override { return true; }
-  bool IsAllSent() override { return true; }
-  void Leave(bool) override {}
+  bool HasSentEverything() override { return true; }
+  void CloseGracefully(bool) override {}
 };
 
 // One thread closes the connection while another thread reads the answer to the open request.
 TEST(Connection, StaysClosedWhenTheOpenAnswerArrivesLate) {
   Conversation conversation;
-  conversation.End();
+  conversation.CloseNow();
   conversation.OnOpened();
-  EXPECT_TRUE(conversation.hasEnded());
+  EXPECT_TRUE(conversation.isClosed());
 }
 
 }  // namespace

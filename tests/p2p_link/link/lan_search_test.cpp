@@ -14,11 +14,11 @@
 namespace {
 
 using namespace std::chrono_literals;
-using p2p_link::LanAnswer;
 using p2p_link::LanSearch;
+using p2p_link::LanSearchResult;
 using test_devices::UdpPeer;
 
-void LookHere(const UdpPeer& links, const UdpPeer& soup) {
+void SearchOnThisMachine(const UdpPeer& links, const UdpPeer& soup) {
   base::Settings settings;
   settings.lanBroadcast = "127.0.0.1";
   settings.linkSearchPort = links.port();
@@ -26,7 +26,7 @@ void LookHere(const UdpPeer& links, const UdpPeer& soup) {
   base::SetSettings(settings);
 }
 
-std::string Device(const char* serialNumber, const char* port) {
+std::string DeviceAnswer(const char* serialNumber, const char* port) {
   return std::string("{\"sn\":\"") + serialNumber + "\",\"ip\":\"127.0.0.5\",\"udpport\":" + port +
          ",\"tcpport\":\"80\"}";
 }
@@ -34,17 +34,18 @@ std::string Device(const char* serialNumber, const char* port) {
 TEST(LanSearch, FindsSlowDevices) {
   const UdpPeer links([](const std::string&) {
     std::this_thread::sleep_for(700ms);
-    return Device("MODEL_077", "81");
+    return DeviceAnswer("MODEL_077", "81");
   });
   const UdpPeer soup([](const std::string&) { return ""; });
-  LookHere(links, soup);
+  SearchOnThisMachine(links, soup);
   const std::atomic<bool> stop = false;
   LanSearch search;
-  EXPECT_EQ(search.Find("77", stop).kind, LanAnswer::kNone);
-  LanAnswer found = search.Find("77", stop);
-  for (int i = 0; i < 20 && found.kind == LanAnswer::kNone; ++i) found = search.Find("77", stop);
-  EXPECT_EQ(found.kind, LanAnswer::kDevice);
-  EXPECT_EQ(base::AddressText(found.address.udp()), "127.0.0.5");
+  EXPECT_EQ(search.FindDevice("77", stop).kind, LanSearchResult::kNotFound);
+  LanSearchResult found = search.FindDevice("77", stop);
+  for (int i = 0; i < 20 && found.kind == LanSearchResult::kNotFound; ++i)
+    found = search.FindDevice("77", stop);
+  EXPECT_EQ(found.kind, LanSearchResult::kDevice);
+  EXPECT_EQ(base::AddressText(found.address.udpAddress()), "127.0.0.5");
   EXPECT_EQ(found.address.udpPort, 81);
   EXPECT_EQ(found.address.tcpPort, 80);
 }
@@ -58,28 +59,28 @@ TEST(LanSearch, FindsADeviceAfterManyForgedAnswers) {
   base::SetSettings(settings);
   const std::atomic<bool> stop = false;
   LanSearch search;
-  EXPECT_EQ(search.Find("1", stop).kind, LanAnswer::kNone);
+  EXPECT_EQ(search.FindDevice("1", stop).kind, LanSearchResult::kNotFound);
   const auto question = links.Receive(base::Clock::now() + 10s);
   ASSERT_TRUE(question);
   for (int id = 1000; id < 2000; ++id) {
-    links.Send(Device(("MODEL_" + std::to_string(id)).c_str(), "81"), question->from);
+    links.Send(DeviceAnswer(("MODEL_" + std::to_string(id)).c_str(), "81"), question->from);
     if (id % 50 == 0) std::this_thread::sleep_for(2ms);
   }
-  LanAnswer found;
-  for (int i = 0; i < 20 && found.kind == LanAnswer::kNone; ++i) {
-    links.Send(Device("MODEL_77", "81"), question->from);
-    found = search.Find("77", stop);
+  LanSearchResult found;
+  for (int i = 0; i < 20 && found.kind == LanSearchResult::kNotFound; ++i) {
+    links.Send(DeviceAnswer("MODEL_77", "81"), question->from);
+    found = search.FindDevice("77", stop);
   }
-  EXPECT_EQ(found.kind, LanAnswer::kDevice);
+  EXPECT_EQ(found.kind, LanSearchResult::kDevice);
 }
 
 TEST(LanSearch, LogsTimeoutsButNotCancelledSearches) {
   const UdpPeer nobody([](const std::string&) { return ""; });
-  LookHere(nobody, nobody);
+  SearchOnThisMachine(nobody, nobody);
   const auto logOf = [&](const char* uid, const std::atomic<bool>& stop) {
     const LogFile log;
-    EXPECT_EQ(LanSearch().Find(uid, stop).kind, LanAnswer::kNone);
-    return log.Read();
+    EXPECT_EQ(LanSearch().FindDevice(uid, stop).kind, LanSearchResult::kNotFound);
+    return log.ReadText();
   };
   EXPECT_THAT(logOf("77", false), testing::ContainsRegex("INFO .* uid:77 timeout:[0-9]+\n"));
   EXPECT_THAT(logOf("MODEL", false), testing::HasSubstr("uid=MODEL&timeout&time=500\n"));
@@ -87,31 +88,32 @@ TEST(LanSearch, LogsTimeoutsButNotCancelledSearches) {
 }
 
 TEST(LanSearch, ReportsEveryDevice) {
-  const UdpPeer links([](const std::string&) { return Device("MODEL_12", "81"); });
+  const UdpPeer links([](const std::string&) { return DeviceAnswer("MODEL_12", "81"); });
   const UdpPeer soup([](const std::string& question) {
     return question.find("yoraid=\"34\"") == question.npos
                ? ""
                : "<SOUP><Discover yoraid=\"34\"/></SOUP>";
   });
-  LookHere(links, soup);
+  SearchOnThisMachine(links, soup);
   const std::atomic<bool> stop = false;
   test_devices::RequestLog reports;
   LanSearch search;
-  EXPECT_EQ(search.Find("34", stop).kind, LanAnswer::kOtherDevice);
-  EXPECT_TRUE(search.StartReports([&](const std::string& uid) { reports.Add(uid); }));
-  EXPECT_FALSE(search.StartReports([](const std::string&) {}));
-  EXPECT_TRUE(reports.WaitFor("12", 2, 20s));
-  EXPECT_TRUE(reports.WaitFor("34", 2, 20s));
-  search.StopReports();
-  EXPECT_TRUE(search.StartReports([&](const std::string&) { search.StopReports(); }));
+  EXPECT_EQ(search.FindDevice("34", stop).kind, LanSearchResult::kSoupDevice);
+  EXPECT_TRUE(search.StartReportingDevices([&](const std::string& uid) { reports.Add(uid); }));
+  EXPECT_FALSE(search.StartReportingDevices([](const std::string&) {}));
+  EXPECT_TRUE(reports.WaitForRequest("12", 2, 20s));
+  EXPECT_TRUE(reports.WaitForRequest("34", 2, 20s));
+  search.StopReportingDevices();
+  EXPECT_TRUE(
+      search.StartReportingDevices([&](const std::string&) { search.StopReportingDevices(); }));
 }
 
 TEST(LanSearch, ApplicationsMayCallDeinitInTheSearchCallback) {
   const UdpPeer links([count = 0](const std::string&) mutable {
-    return Device(++count % 2 == 0 ? "MODEL_12" : "MODEL_34", "81");
+    return DeviceAnswer(++count % 2 == 0 ? "MODEL_12" : "MODEL_34", "81");
   });
   const UdpPeer soup([](const std::string&) { return ""; });
-  LookHere(links, soup);
+  SearchOnThisMachine(links, soup);
   const iot_init_info_t client{.role = IOT_CLIENT};
   const iot_link_ops_t callbacks{};
   struct Search {

@@ -25,9 +25,9 @@ int LinkListener::WaitForClose() {
   return closes_[0];
 }
 
-iot_bandwidth_stat_t LinkListener::WaitForTraffic(int32_t received) {
+iot_bandwidth_stat_t LinkListener::WaitForTraffic(int32_t minReceived) {
   std::unique_lock lock(mutex_);
-  EXPECT_TRUE(changed_.wait_for(lock, kLimit, [&] { return traffic_.rx_total >= received; }));
+  EXPECT_TRUE(changed_.wait_for(lock, kLimit, [&] { return traffic_.rx_total >= minReceived; }));
   return traffic_;
 }
 
@@ -43,7 +43,7 @@ void LinkListener::OnClose(int code) {
   changed_.notify_all();
 }
 
-void LinkListener::OnBandwidth(const iot_bandwidth_stat_t& traffic) {
+void LinkListener::OnBandwidthStatistics(const iot_bandwidth_stat_t& traffic) {
   const std::lock_guard lock(mutex_);
   traffic_ = traffic;
   changed_.notify_all();

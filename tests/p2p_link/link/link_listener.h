@@ -13,12 +13,12 @@ class LinkListener final : public p2p_link::LinkSink {
   // These functions wait for the link's next report, and fail the test if that takes too long.
   std::string WaitForMessage();
   int WaitForClose();
-  iot_bandwidth_stat_t WaitForTraffic(int32_t received);
+  iot_bandwidth_stat_t WaitForTraffic(int32_t minReceived);
 
  private:
   void OnData(std::span<const uint8_t> message) override;
   void OnClose(int code) override;
-  void OnBandwidth(const iot_bandwidth_stat_t& traffic) override;
+  void OnBandwidthStatistics(const iot_bandwidth_stat_t& traffic) override;
 
   std::mutex mutex_;
   std::condition_variable changed_;

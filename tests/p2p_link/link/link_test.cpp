@@ -20,7 +20,7 @@ constexpr uint32_t kPing = 17;
 constexpr uint32_t kPong = 18;
 constexpr uint32_t kOpen = 20;
 constexpr uint32_t kClose = 22;
-constexpr char kHere[] = "127.0.0.1";
+constexpr char kLocalhost[] = "127.0.0.1";
 
 void Echo(LinkClient& client, std::string_view message) {
   client.Send(message);
@@ -33,22 +33,22 @@ std::string Pattern(size_t size) {
 }
 
 // Sets the kind of link that is allowed. Must be created before any thread reads the settings.
-struct AllowedWays {
-  explicit AllowedWays(int linkType) {
+struct LinkTypeSetting {
+  explicit LinkTypeSetting(int linkType) {
     base::Settings settings;
     settings.linkType = linkType;
     base::SetSettings(settings);
   }
-  ~AllowedWays() { base::SetSettings({}); }
+  ~LinkTypeSetting() { base::SetSettings({}); }
 };
 
 // The parameter is the setting linkType: 0 connects over TCP, and 1 over UDP.
 class DirectLink : public testing::TestWithParam<int> {
  protected:
-  int Connect() { return link->Connect("", kHere, device.port(), 5s); }
+  int Connect() { return link->Connect("", kLocalhost, device.port(), 5s); }
   bool Send(std::string_view message) { return link->Send(base::AsBytes(message), false); }
 
-  const AllowedWays ways{GetParam()};
+  const LinkTypeSetting ways{GetParam()};
   std::promise<std::string> pongs;
   LinkDevice device{Echo, [this](LinkClient&, uint32_t command, std::string_view payload) {
                       if (command == kPong) pongs.set_value(std::string(payload));
@@ -62,7 +62,7 @@ INSTANTIATE_TEST_SUITE_P(Ways, DirectLink, testing::Values(0, 1),
 
 TEST_P(DirectLink, TransmitsMessagesOfAnySizeInBothDirections) {
   ASSERT_EQ(Connect(), 0);
-  EXPECT_EQ(link->kind(), GetParam() == 0 ? "IpTcp" : "IpUdp");
+  EXPECT_EQ(link->linkTypeName(), GetParam() == 0 ? "IpTcp" : "IpUdp");
   for (const size_t size : {1u, 93u, 94u, 446u, 10'208u}) {
     ASSERT_TRUE(Send(Pattern(size)));
     EXPECT_EQ(listener.WaitForMessage(), Pattern(size)) << size;
@@ -73,7 +73,7 @@ TEST_P(DirectLink, TransmitsMessagesOfAnySizeInBothDirections) {
   std::string back;
   while (back.size() < 600'000) back += listener.WaitForMessage();
   EXPECT_TRUE(back == Pattern(600'000));
-  device.ForEach([](LinkClient& client) { client.Send(Pattern(113'698)); });
+  device.ForEachLink([](LinkClient& client) { client.Send(Pattern(113'698)); });
   EXPECT_TRUE(listener.WaitForMessage() == Pattern(113'698));
 }
 
@@ -96,13 +96,14 @@ TEST_P(DirectLink, ReportsBandwidthStatistics) {
 
 TEST_P(DirectLink, AnswersPings) {
   ASSERT_EQ(Connect(), 0);
-  device.ForEach([](LinkClient& client) { client.SendPacket(kPing, 41, std::string(96, '\0')); });
-  EXPECT_EQ(pongs.get_future().get(), test_devices::Little(42) + std::string(64, '\0'));
+  device.ForEachLink(
+      [](LinkClient& client) { client.SendPacket(kPing, 41, std::string(96, '\0')); });
+  EXPECT_EQ(pongs.get_future().get(), test_devices::LittleEndian(42) + std::string(64, '\0'));
 }
 
 TEST_P(DirectLink, ReportsWhenTheDeviceClosesOrLosesTheLink) {
   ASSERT_EQ(Connect(), 0);
-  device.ForEach([](LinkClient& client) { client.SendPacket(22, 0, {}); });
+  device.ForEachLink([](LinkClient& client) { client.SendPacket(22, 0, {}); });
   EXPECT_EQ(listener.WaitForClose(), -101);
   EXPECT_FALSE(Send("too late"));
   EXPECT_EQ(Connect(), 0) << "the same link again";
@@ -127,7 +128,7 @@ TEST_P(DirectLink, NotifiesTheDeviceWhenClosed) {
 TEST_P(DirectLink, FailsWithoutADevice) {
   uint16_t port = 0;
   { port = LinkDevice(Echo).port(); }
-  EXPECT_EQ(link->Connect("", kHere, port, 5s), -332);
+  EXPECT_EQ(link->Connect("", kLocalhost, port, 5s), -332);
   EXPECT_EQ(link->Connect("", "", 0, 5s), -1);
 }
 
@@ -141,8 +142,8 @@ TEST_P(DirectLink, NotifiesTheDeviceWhenClosedBeforeTheLinkIsOpen) {
     if (command == kClose) left.set_value();
     return true;
   });
-  const auto result =
-      std::async(std::launch::async, [&] { return link->Connect("", kHere, slow.port(), 5s); });
+  const auto result = std::async(std::launch::async,
+                                 [&] { return link->Connect("", kLocalhost, slow.port(), 5s); });
   asked.get_future().wait();
   link->Close();
   EXPECT_EQ(left.get_future().wait_for(10s), std::future_status::ready);
@@ -150,8 +151,8 @@ TEST_P(DirectLink, NotifiesTheDeviceWhenClosedBeforeTheLinkIsOpen) {
 
 TEST_P(DirectLink, StopsConnectingWhenClosed) {
   base::UdpSocket silent;
-  const auto result =
-      std::async(std::launch::async, [&] { return link->Connect("", kHere, silent.port(), 5s); });
+  const auto result = std::async(std::launch::async,
+                                 [&] { return link->Connect("", kLocalhost, silent.port(), 5s); });
   const auto start = base::Clock::now();
   link->Close();
   EXPECT_LT(base::Clock::now() - start, 2s);
@@ -161,12 +162,12 @@ TEST_P(DirectLink, StopsConnectingWhenClosed) {
 // The senders wait for free space in the send queue, but a device that has vanished never
 // acknowledges any data.
 TEST(UdpLink, CloseReleasesWaitingSenders) {
-  const AllowedWays ways(1);
+  const LinkTypeSetting ways(1);
   LinkListener listener;
   LinkDevice device(Echo);
   const auto link = p2p_link::CreateLink(listener);
-  ASSERT_EQ(link->Connect("", kHere, device.port(), 5s), 0);
-  device.LoseEvery(1);
+  ASSERT_EQ(link->Connect("", kLocalhost, device.port(), 5s), 0);
+  device.LoseEveryNthDatagram(1);
   const auto sender = std::async(std::launch::async, [&] {
     while (link->Send(base::AsBytes(Pattern(100'000)), false)) {
     }
@@ -177,12 +178,12 @@ TEST(UdpLink, CloseReleasesWaitingSenders) {
 }
 
 TEST(UdpLink, DeliversAllMessagesDespitePacketLoss) {
-  const AllowedWays ways(1);
+  const LinkTypeSetting ways(1);
   LinkListener listener;
   LinkDevice device(Echo);
   const auto link = p2p_link::CreateLink(listener);
-  device.LoseEvery(5);
-  ASSERT_EQ(link->Connect("", kHere, device.port(), 5s), 0);
+  device.LoseEveryNthDatagram(5);
+  ASSERT_EQ(link->Connect("", kLocalhost, device.port(), 5s), 0);
   for (int i = 0; i < 20; ++i) {
     ASSERT_TRUE(link->Send(base::AsBytes(Pattern(10'000 + i)), false));
   }

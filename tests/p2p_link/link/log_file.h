@@ -17,7 +17,7 @@ class LogFile {
     std::filesystem::remove(path_);
   }
 
-  std::string Read() const {
+  std::string ReadText() const {
     std::ifstream file(path_);
     return {std::istreambuf_iterator<char>(file), {}};
   }

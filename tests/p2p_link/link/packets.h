@@ -7,30 +7,34 @@
 
 // Returns the request that opens a connection with this key. The constant is the answer to the
 // request.
-inline std::string OpenRequest(uint32_t key) {
-  return "vlnk-open-------" + test_devices::Little(key);
+inline std::string MakeOpenRequest(uint32_t key) {
+  return "vlnk-open-------" + test_devices::LittleEndian(key);
 }
-inline const std::string kOpened = "vlnk-opened-----";
+inline const std::string kOpenAnswer = "vlnk-opened-----";
 
-inline std::string Packet(uint32_t command, uint32_t value, const std::string& payload,
-                          uint32_t session) {
+inline std::string MakePacket(uint32_t command, uint32_t value, const std::string& payload,
+                              uint32_t session) {
   using namespace std::string_literals;
-  using test_devices::Little;
-  return "\xAB\xBC\xCD\xDE"s + Little(command) + "\0\0\0\1"s + Little(value) + Little(session) +
-         Little(0) + Little(0) + Little(static_cast<uint32_t>(payload.size())) + payload;
+  using test_devices::LittleEndian;
+  return "\xAB\xBC\xCD\xDE"s + LittleEndian(command) + "\0\0\0\1"s + LittleEndian(value) +
+         LittleEndian(session) + LittleEndian(0) + LittleEndian(0) +
+         LittleEndian(static_cast<uint32_t>(payload.size())) + payload;
 }
 
 // Return the request that opens a link over TCP, and the answer to the request.
-inline std::string OpenLink(uint32_t session) {
-  return Packet(20, 0, test_devices::Little(session) + test_devices::Little(2), session);
+inline std::string MakeLinkRequest(uint32_t session) {
+  return MakePacket(20, 0, test_devices::LittleEndian(session) + test_devices::LittleEndian(2),
+                    session);
 }
-inline std::string LinkOpened(uint32_t session) {
-  return Packet(21, 0, test_devices::Little(session) + test_devices::Little(0), session);
+inline std::string MakeLinkAnswer(uint32_t session) {
+  return MakePacket(21, 0, test_devices::LittleEndian(session) + test_devices::LittleEndian(0),
+                    session);
 }
 
 // Returns the packet with the header that every message over TCP needs.
-inline std::string Message(const std::string& packet) {
-  return "\xCE\xFA\xEF\xFE" + test_devices::Little(static_cast<uint32_t>(packet.size())) + packet;
+inline std::string MakeTcpMessage(const std::string& packet) {
+  return "\xCE\xFA\xEF\xFE" + test_devices::LittleEndian(static_cast<uint32_t>(packet.size())) +
+         packet;
 }
 
 // Returns a data segment. Datagrams contain one or more segments with these fields:
@@ -43,23 +47,23 @@ inline std::string Message(const std::string& packet) {
 //    12  u32  sequence number
 //    16  u32  next expected number
 //    20  u32  size of the data, which follows
-inline std::string Segment(uint32_t key, uint32_t number, const std::string& data) {
+inline std::string MakeSegment(uint32_t key, uint32_t number, const std::string& data) {
   using namespace std::string_literals;
-  using test_devices::Little;
-  return Little(key) + "\x51\0\0\x14"s + Little(1) + Little(number) + Little(0) +
-         Little(static_cast<uint32_t>(data.size())) + data;
+  using test_devices::LittleEndian;
+  return LittleEndian(key) + "\x51\0\0\x14"s + LittleEndian(1) + LittleEndian(number) +
+         LittleEndian(0) + LittleEndian(static_cast<uint32_t>(data.size())) + data;
 }
 
 // Returns acknowledgements for all data segments in the datagram. Each acknowledgement repeats the
 // time and the number of its segment.
-inline std::string Confirmation(std::string_view datagram) {
+inline std::string MakeAcknowledgement(std::string_view datagram) {
   using namespace std::string_literals;
-  using test_devices::Little;
+  using test_devices::LittleEndian;
   std::string confirmation;
   while (datagram.size() >= 24) {
     if (datagram[4] == '\x51') {
       confirmation += std::string(datagram.substr(0, 4)) + "\x52\0\0\x14"s +
-                      std::string(datagram.substr(8, 8)) + Little(0) + Little(0);
+                      std::string(datagram.substr(8, 8)) + LittleEndian(0) + LittleEndian(0);
     }
     datagram.remove_prefix(24 + test_devices::ReadLittle32(datagram, 20));
   }

@@ -25,7 +25,7 @@ using p2p_link::LinkLibrary;
 using p2p_link::LinkOptions;
 using test_devices::LinkClient;
 using test_devices::LinkDevice;
-using test_devices::Little;
+using test_devices::LittleEndian;
 using test_devices::UdpPeer;
 
 constexpr uint32_t kHoleRequest = 6;
@@ -34,7 +34,7 @@ constexpr uint32_t kRelayRequest = 12;
 constexpr uint32_t kRelayReady = 16;
 constexpr uint32_t kRelayLogin = 36;
 constexpr uint32_t kRelayLoginAnswer = 37;
-constexpr uint32_t kKnownRelayRequest = 42;
+constexpr uint32_t kChosenRelayRequest = 42;
 
 std::string Text32(std::string text) {
   text.resize(32);
@@ -42,7 +42,7 @@ std::string Text32(std::string text) {
 }
 
 std::string LocalAddress(uint16_t port) {
-  return Little(0x7F000001) + std::string(16, '\0') + Little(uint32_t{port});
+  return LittleEndian(0x7F000001) + std::string(16, '\0') + LittleEndian(uint32_t{port});
 }
 
 // A connection to the gateway. Answers every request for the device with the same text.
@@ -51,7 +51,7 @@ class HttpSession final : public test_devices::Session {
   HttpSession(test_devices::Link& link, const std::string& body) : Session(link), body_(body) {}
 
  private:
-  size_t OnMessage(std::string_view received) override {
+  size_t ConsumeMessage(std::string_view received) override {
     if (!received.ends_with("\r\n\r\n")) return 0;
     const bool isKnown =
         received.starts_with("GET /address/client?id=12345678&ch_count=4&extconv=3&r=");
@@ -74,7 +74,7 @@ struct Options {
   uint32_t refused = 0;  // the server answers this command with "offline"
   int linkType = 0;
   // If set, the server doesn't answer the relay request, but completes this promise.
-  std::promise<void>* ignored = nullptr;
+  std::promise<void>* relayRequested = nullptr;
   base::milliseconds relayDelay{0};  // how long the server takes to answer the relay request
   void (*choose)(LinkLibrary&) = [](LinkLibrary&) {};
 };
@@ -116,22 +116,23 @@ class Network {
   }
   void OnServerCommand(LinkClient& client, uint32_t command, std::string_view payload) const {
     const int32_t code = command == options_.refused ? -10003 : 0;
-    const std::string punch = Text32("12345678") + Little(0) + Little(11) + Little(4000000012u);
+    const std::string punch =
+        Text32("12345678") + LittleEndian(0) + LittleEndian(11) + LittleEndian(4000000012u);
     if (command == kHoleRequest) {
       EXPECT_TRUE(payload.size() == 116 && payload.starts_with(punch));
       // The device's router has assigned a higher port than the server has seen.
       client.SendPacket(
           kHoleReady, 0,
           punch + std::string(48, '\0') + LocalAddress(device_.port() - 3) + LocalAddress(7), code);
-    } else if (command == kRelayRequest && options_.ignored) {
-      options_.ignored->set_value();
-    } else if (command == kRelayRequest || command == kKnownRelayRequest) {
+    } else if (command == kRelayRequest && options_.relayRequested) {
+      options_.relayRequested->set_value();
+    } else if (command == kRelayRequest || command == kChosenRelayRequest) {
       std::this_thread::sleep_for(options_.relayDelay);
       const std::string known = command == kRelayRequest ? "" : LocalAddress(19999);
-      EXPECT_EQ(payload, Text32("12345678") + Little(1) + Little(1) + known);
+      EXPECT_EQ(payload, Text32("12345678") + LittleEndian(1) + LittleEndian(1) + known);
       client.SendPacket(kRelayReady, 0,
-                        Little(client.session) + Text32("12345678") + Little(options_.relayKind) +
-                            LocalAddress(device_.port()),
+                        LittleEndian(client.session) + Text32("12345678") +
+                            LittleEndian(options_.relayKind) + LocalAddress(device_.port()),
                         code);
     } else if (command == kRelayLogin) {
       client.SendPacket(kRelayLoginAnswer, 0, {}, code);
@@ -171,11 +172,12 @@ TEST(Route, UsesTheBestAvailableRoute) {
       {"relay", {.refused = kHoleRequest}, 0, "TurnTcp"},
       {"relay by datagrams", {.linkType = 8}, 0, "TurnUdp"},
       {"relay of the application's choice",
-       {.refused = kHoleRequest, .choose = [](LinkLibrary& l) { l.SetRelay("127.0.0.1"); }},
+       {.refused = kHoleRequest, .choose = [](LinkLibrary& l) { l.SetRelayServer("127.0.0.1"); }},
        0,
        "TurnTcp"},
       {"without datagrams",
-       {.choose = [](LinkLibrary& l) { l.SetOptions([](LinkOptions& o) { o.forceTcp = true; }); }},
+       {.choose =
+            [](LinkLibrary& l) { l.ChangeOptions([](LinkOptions& o) { o.forceTcp = true; }); }},
        0,
        "TurnTcp"},
       {"server", {.relayKind = 0, .refused = kHoleRequest}, 0, "P2PTurnUdp"},
@@ -193,7 +195,7 @@ TEST(Route, UsesTheBestAvailableRoute) {
     each.options.choose(*library);
     const auto link = p2p_link::CreateLink(listener, library);
     EXPECT_EQ(network.Connect(*link), each.result);
-    EXPECT_EQ(link->kind(), each.kind);
+    EXPECT_EQ(link->linkTypeName(), each.kind);
     if (each.result != 0) {
       EXPECT_EQ(link->report().type, p2p_link::LinkType::kNone);
       continue;
@@ -225,7 +227,7 @@ TEST(Route, RetriesABusyRelay) {
   const auto serve = std::async(std::launch::async, [&] {
     base::Socket(accept(relay.fd(), nullptr, nullptr)).Close();
     test_devices::PlainClient client(base::Socket(accept(relay.fd(), nullptr, nullptr)));
-    client.Send("HTTP/1.1 101 Switching Protocols\r\n\r\n\x82\x10" + kOpened);
+    client.Send("HTTP/1.1 101 Switching Protocols\r\n\r\n\x82\x10" + kOpenAnswer);
     client.ReadToEnd();
   });
   const std::atomic<bool> stop = false;
@@ -236,7 +238,7 @@ TEST(Route, RetriesABusyRelay) {
 
 TEST(Route, CloseInterruptsTheRelayRequest) {
   std::promise<void> ignored;
-  Network network({.linkType = 16, .ignored = &ignored});
+  Network network({.linkType = 16, .relayRequested = &ignored});
   LinkListener listener;
   const auto link = p2p_link::CreateLink(listener);
   auto result = std::async(std::launch::async, [&] { return network.Connect(*link); });
@@ -251,7 +253,7 @@ TEST(Route, CloseInterruptsTheRelayRequest) {
 // as a gateway error.
 TEST(Route, ReportsNoGatewayErrorWhenClosed) {
   test_devices::BubbleCamera gateway;
-  gateway.SetFaults({.silent = true});
+  gateway.SetFaults({.sendsNothing = true});
   base::Settings settings;
   settings.linkGatewayHost = "127.0.0.1";
   settings.linkGatewayPort = gateway.port();

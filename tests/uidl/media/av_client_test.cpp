@@ -112,17 +112,17 @@ TEST(AvClient, WaitingCallsReturnWhenTheSessionEndsOrAStopIsRequested) {
   uidl::IOCtrl none;
 
   std::thread stopper([&] { stop.request_stop(); });
-  EXPECT_EQ(client.RecvIOCtrl(none, AvClient::kForEver), AV_ER_CLIENT_ABORTED);
-  EXPECT_EQ(client.LogIn("admin", "secret", AvClient::kForEver), AV_ER_CLIENT_ABORTED);
+  EXPECT_EQ(client.RecvIOCtrl(none, AvClient::kNoDeadline), AV_ER_CLIENT_ABORTED);
+  EXPECT_EQ(client.LogIn("admin", "secret", AvClient::kNoDeadline), AV_ER_CLIENT_ABORTED);
   stopper.join();
 
   AvClient other(device.Connect(), 1, {});
   other.Open();
   std::thread ender([&] { device.End(uidl::kRemoteTimeout); });
-  EXPECT_EQ(other.LogIn("admin", "secret", AvClient::kForEver), AV_ER_REMOTE_TIMEOUT_DISCONNECT);
+  EXPECT_EQ(other.LogIn("admin", "secret", AvClient::kNoDeadline), AV_ER_REMOTE_TIMEOUT_DISCONNECT);
   ender.join();
-  EXPECT_EQ(other.RecvIOCtrl(none, AvClient::kForEver), AV_ER_REMOTE_TIMEOUT_DISCONNECT);
-  EXPECT_EQ(other.SendIOCtrl(0x1000, {}, AvClient::kForEver), AV_ER_REMOTE_TIMEOUT_DISCONNECT);
+  EXPECT_EQ(other.RecvIOCtrl(none, AvClient::kNoDeadline), AV_ER_REMOTE_TIMEOUT_DISCONNECT);
+  EXPECT_EQ(other.SendIOCtrl(0x1000, {}, AvClient::kNoDeadline), AV_ER_REMOTE_TIMEOUT_DISCONNECT);
 }
 
 }  // namespace

@@ -7,11 +7,11 @@
 #include <map>
 #include <thread>
 
-#include "../bad_link.h"
+#include "../lossy_network.h"
 #include "canal.h"
 #include "test_devices/clip.h"
-#include "uidl/connect/connecting.h"
-#include "uidl/device/intake.h"
+#include "uidl/connect/connect_attempt.h"
+#include "uidl/device/session_acceptor.h"
 #include "uidl/media/av_client.h"
 #include "uidl/media/av_server.h"
 
@@ -22,18 +22,18 @@ using std::chrono::seconds;
 using Bytes = std::vector<uint8_t>;
 
 constexpr char kUid[] = "MEDIADEVICE000000001";
-constexpr BadLink::Faults kBad{.lost = 20, .doubled = 50, .late = 20};
-constexpr BadLink::Faults kGood{0, 0, 0};
-constexpr BadLink::Faults kDead{.lost = 1, .doubled = 0, .late = 0};
+constexpr LossyNetwork::Faults kBad{.lost = 20, .doubled = 50, .late = 20};
+constexpr LossyNetwork::Faults kGood{0, 0, 0};
+constexpr LossyNetwork::Faults kDead{.lost = 1, .doubled = 0, .late = 0};
 const std::atomic<bool> kNoStop = false;
 
 Clock::time_point Soon() {
   return Clock::now() + seconds(60);
 }
 
-Kit::Options LocalOptions(uint16_t searchPort) {
-  Kit::Options options;
-  options.broadcast = "127.0.0.1";
+Endpoint::Options LocalOptions(uint16_t searchPort) {
+  Endpoint::Options options;
+  options.broadcastAddress = "127.0.0.1";
   options.searchPort = searchPort;
   options.masters = {};
   return options;
@@ -45,13 +45,14 @@ class AvEnds : public testing::Test {
   ~AvEnds() override {
     client_.reset();
     server_.reset();
-    connecting_->End();
+    connecting_->Close();
   }
 
   int Connect() {
-    if (connecting_) connecting_->End();
-    connecting_ = Connecting::Start(clientKit_, {kUid, {}, {}}, clientKit_->TakeSlot());
-    if (const int error = connecting_->Wait(kNoStop); error != 0) return error;
+    if (connecting_) connecting_->Close();
+    connecting_ = ConnectAttempt::Start(clientEndpoint_, {kUid, {}, {}},
+                                        clientEndpoint_->ReserveSessionSlot());
+    if (const int error = connecting_->WaitForResult(kNoStop); error != 0) return error;
     session_ = (*intake_)->Accept(Soon(), kNoStop);
     return session_ ? 0 : -1;
   }
@@ -60,20 +61,22 @@ class AvEnds : public testing::Test {
   void Begin(bool resends) {
     server_.emplace(
         session_, 1,
-        AvServer::Options{.check = {}, .serviceType = 7, .resends = true, .onStatus = onStatus_});
+        AvServer::Options{
+            .checkPassword = {}, .serviceType = 7, .canResend = true, .onStatus = onStatus_});
     server_->Open();
     client_.emplace(connecting_->link(), 1);
     ASSERT_EQ(client_->LogIn("admin", "secret", Soon(), resends), 0);
-    ASSERT_EQ(client_->answer()->resends, resends);
-    ASSERT_EQ(client_->answer()->serviceType, 7u);
+    ASSERT_EQ(client_->loginAnswer()->resends, resends);
+    ASSERT_EQ(client_->loginAnswer()->serviceType, 7u);
     ASSERT_EQ(server_->WaitForClient(Soon()), 0);
   }
 
-  std::shared_ptr<Kit> deviceKit_ = Kit::Start(LocalOptions(0));
-  std::optional<Joined<Intake>> intake_{std::in_place, deviceKit_, Intake::Options{kUid, "", {}}};
-  BadLink line_{deviceKit_->port(), kGood};
-  std::shared_ptr<Kit> clientKit_ = Kit::Start(LocalOptions(line_.port()));
-  std::shared_ptr<Connecting> connecting_;
+  std::shared_ptr<Endpoint> deviceEndpoint_ = Endpoint::Start(LocalOptions(0));
+  std::optional<RegisteredHandler<SessionAcceptor>> intake_{std::in_place, deviceEndpoint_,
+                                                            SessionAcceptor::Options{kUid, "", {}}};
+  LossyNetwork line_{deviceEndpoint_->port(), kGood};
+  std::shared_ptr<Endpoint> clientEndpoint_ = Endpoint::Start(LocalOptions(line_.port()));
+  std::shared_ptr<ConnectAttempt> connecting_;
   std::shared_ptr<Link> session_;  // the device's end
   std::function<void(int code, int value)> onStatus_;
   std::optional<AvServer> server_;
@@ -110,13 +113,13 @@ template <class Read>
 Received ReadNext(Read read) {
   Bytes data(1 << 16), info(64);
   for (const auto end = Soon(); Clock::now() < end;) {
-    FrameRoom room{.data = data, .info = info};
+    FrameBuffers room{.data = data, .info = info};
     const int result = read(room);
     if (result == AV_ER_FRAME_NOT_READY || result == 0) {
       std::this_thread::sleep_for(milliseconds(1));
       continue;
     }
-    data.resize(room.received);
+    data.resize(room.receivedBytes);
     return {result, data, room.number};
   }
   return {AV_ER_TIMED_OUT, {}, 0};
@@ -145,7 +148,7 @@ TEST_F(AvEnds, ASecondClientOnTheSameChannelIsRefused) {
 
 TEST_F(AvEnds, EveryFrameOfAClipArrivesWhenTheDeviceResends) {
   const test_devices::ClipPointer clip = test_devices::MakeClip();
-  line_.Set(kBad);
+  line_.SetFaults(kBad);
   Begin(true);
   auto device = std::async(std::launch::async, [&] {
     size_t sounds = 0;
@@ -163,13 +166,13 @@ TEST_F(AvEnds, EveryFrameOfAClipArrivesWhenTheDeviceResends) {
   });
   auto listener = std::async(std::launch::async, [&] {
     for (uint32_t i = 0; i < clip->sound.size(); ++i) {
-      const auto sound = ReadNext([&](FrameRoom& room) { return client_->ReadSound(room); });
+      const auto sound = ReadNext([&](FrameBuffers& room) { return client_->ReadSound(room); });
       if (sound.data != clip->sound[i].data || sound.number != i) return i;
     }
     return uint32_t(clip->sound.size());
   });
   for (uint32_t i = 0; i < clip->frames.size(); ++i) {
-    const auto frame = ReadNext([&](FrameRoom& room) { return client_->ReadVideo(room); });
+    const auto frame = ReadNext([&](FrameBuffers& room) { return client_->ReadVideo(room); });
     ASSERT_EQ(frame.number, i);
     ASSERT_EQ(frame.data, clip->frames[i].data) << frame.result;
   }
@@ -180,7 +183,7 @@ TEST_F(AvEnds, EveryFrameOfAClipArrivesWhenTheDeviceResends) {
 TEST_F(AvEnds, WithoutResendingIncompleteFramesAreReportedAsSuch) {
   constexpr uint32_t kFrames = 400;
   Begin(false);
-  line_.Set(kBad);
+  line_.SetFaults(kBad);
   std::map<int, int> results;
   std::atomic<bool> hasAll = false;
   auto device = std::async(std::launch::async, [&] {
@@ -191,7 +194,7 @@ TEST_F(AvEnds, WithoutResendingIncompleteFramesAreReportedAsSuch) {
   });
   uint32_t next = 0;
   while (next < kFrames) {
-    const auto frame = ReadNext([&](FrameRoom& room) { return client_->ReadVideo(room); });
+    const auto frame = ReadNext([&](FrameBuffers& room) { return client_->ReadVideo(room); });
     EXPECT_NE(frame.result, AV_ER_TIMED_OUT);
     EXPECT_GE(frame.number, next);
     if (HasFailure()) break;
@@ -210,7 +213,7 @@ TEST_F(AvEnds, WithoutResendingIncompleteFramesAreReportedAsSuch) {
 TEST_F(AvEnds, AllReliableSoundArrivesOnAPoorNetwork) {
   constexpr uint32_t kFrames = 400;
   Begin(false);
-  line_.Set(kBad);
+  line_.SetFaults(kBad);
   ASSERT_EQ(server_->MakeSoundReliable(), 0);
   auto device = std::async(std::launch::async, [&] {
     for (uint32_t i = 0; i < kFrames;) {
@@ -222,7 +225,7 @@ TEST_F(AvEnds, AllReliableSoundArrivesOnAPoorNetwork) {
     return 0;
   });
   for (uint32_t i = 0; i < kFrames; ++i) {
-    const auto sound = ReadNext([&](FrameRoom& room) { return client_->ReadSound(room); });
+    const auto sound = ReadNext([&](FrameBuffers& room) { return client_->ReadSound(room); });
     EXPECT_EQ(sound.number, i);
     EXPECT_EQ(sound.data, MakeFrame(i, 200)) << sound.result;
     if (!HasFailure()) continue;
@@ -237,11 +240,11 @@ TEST_F(AvEnds, AllReliableSoundArrivesOnAPoorNetwork) {
 TEST_F(AvEnds, NewFramesArriveAfterBuffersWereClearedOrReset) {
   constexpr size_t kSize = 20000;
   Begin(true);
-  line_.Set(kBad);
+  line_.SetFaults(kBad);
   const auto readNew = [&](uint8_t first) {
     Received frame;
     do {
-      frame = ReadNext([&](FrameRoom& room) { return client_->ReadVideo(room); });
+      frame = ReadNext([&](FrameBuffers& room) { return client_->ReadVideo(room); });
     } while (frame.result > 0 && frame.data[0] != first);
     return frame.data;
   };
@@ -251,13 +254,13 @@ TEST_F(AvEnds, NewFramesArriveAfterBuffersWereClearedOrReset) {
     }
   };
   send(0);
-  ASSERT_EQ(client_->CleanVideo(Soon()), 0);
+  ASSERT_EQ(client_->ClearVideoBuffers(Soon()), 0);
   send(10);
   EXPECT_EQ(readNew(10), Bytes(kSize, 10));
-  ASSERT_EQ(server_->Reset(kVideoAndAudio, Soon()), 0);
+  ASSERT_EQ(server_->ResetClientBuffers(kVideoAndAudio, Soon()), 0);
   send(20);
   for (uint8_t i = 20; i < 25; ++i) {
-    EXPECT_EQ(ReadNext([&](FrameRoom& room) { return client_->ReadVideo(room); }).data,
+    EXPECT_EQ(ReadNext([&](FrameBuffers& room) { return client_->ReadVideo(room); }).data,
               Bytes(kSize, i));
   }
 }
@@ -274,18 +277,18 @@ TEST_F(AvEnds, QualityLevelFollowsTheConnection) {
       server_->SendVideo(MakeFrame(number++, 4000), kInfo);
       std::this_thread::sleep_for(milliseconds(40));
       Bytes data(4000), info(64);
-      FrameRoom room{.data = data, .info = info};
+      FrameBuffers room{.data = data, .info = info};
       while (client_->ReadVideo(room) > 0) continue;
     }
     return level;
   };
   Begin(true);
-  ASSERT_EQ(server_->StartAdaptation({.level = level}), 0);
+  ASSERT_EQ(server_->StartQualityAdaptation({.level = level}), 0);
   EXPECT_EQ(watchUntil(1), 1);
-  line_.Set(kDead);
+  line_.SetFaults(kDead);
   EXPECT_EQ(watchUntil(4), 4);
-  line_.Set(kGood);
-  EXPECT_EQ(server_->Reset(kVideo, Soon()), 0);
+  line_.SetFaults(kGood);
+  EXPECT_EQ(server_->ResetClientBuffers(kVideo, Soon()), 0);
   EXPECT_EQ(watchUntil(3), 3);
 }
 
@@ -293,15 +296,15 @@ TEST_F(AvEnds, QualityLevelFollowsTheConnection) {
 // that must return AV_ER_DASA_CLEAN, however much time has passed.
 TEST_F(AvEnds, AFullResendBufferIsReported) {
   Begin(true);
-  ASSERT_EQ(server_->StartAdaptation({}), 0);
-  line_.Set(kDead);
+  ASSERT_EQ(server_->StartQualityAdaptation({}), 0);
+  line_.SetFaults(kDead);
   const Bytes frame = MakeFrame(0, 20000);
   for (const auto end = Clock::now() + milliseconds(1500); Clock::now() < end;) {
     server_->SendVideo(frame, kInfo);
     std::this_thread::sleep_for(milliseconds(1));
   }
   ASSERT_EQ(server_->SendVideo(frame, kInfo), AV_ER_TOO_BIG);
-  server_->SetResendLimit(server_->resendLimit() + frame.size());
+  server_->SetResendBufferLimit(server_->resendBufferLimit() + frame.size());
   EXPECT_EQ(server_->SendVideo(frame, kInfo), AV_ER_DASA_CLEAN);
 }
 
@@ -314,7 +317,7 @@ ptrdiff_t CountUsed() {
 }
 
 TEST_F(AvEnds, ReopeningLeaksNoThreadsOrFiles) {
-  line_.Set(kBad);
+  line_.SetFaults(kBad);
   ptrdiff_t used = 0;
   for (int i = 0; i < 200; ++i) {
     ASSERT_EQ(Connect(), 0);

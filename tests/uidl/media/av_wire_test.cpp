@@ -15,7 +15,7 @@ namespace uidl {
 namespace {
 
 using std::string_literals::operator""s;
-using test_devices::Little;
+using test_devices::LittleEndian;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
@@ -24,15 +24,15 @@ using testing::IsEmpty;
 class OneEnd final : public Session {
  public:
   SessionStatus status() const override { return kConnected; }
-  const char* mode() const override { return "LAN"; }
+  const char* routeName() const override { return "LAN"; }
   bool HasOldDevice() const override { return false; }
   uint32_t peerVersion() const override { return 0x03010521; }
-  void SetOnEnd(std::function<void(SessionStatus)>) override {}
-  int ChannelOn(uint8_t, ChannelSink& sink) override {
+  void SetEndCallback(std::function<void(SessionStatus)>) override {}
+  int TurnOnChannel(uint8_t, ChannelSink& sink) override {
     sink_ = &sink;
     return 0;
   }
-  void ChannelOff(uint8_t) override {}
+  void TurnOffChannel(uint8_t) override {}
   int Write(uint8_t, std::span<const uint8_t> message) override {
     const std::lock_guard lock(mutex_);
     sent_.emplace_back(message.begin(), message.end());
@@ -71,9 +71,10 @@ struct Head {
 
 std::string Make(const Head& head, const std::string& payload) {
   const auto length = uint16_t(head.length < 0 ? payload.size() : head.length);
-  return ""s + char(head.group) + char(head.type) + Little(head.version) + Little(head.number) +
-         Little(head.frameSize) + Little(head.position) + Little(head.infoSize) + Little(length) +
-         Little(head.time) + Little(head.tag) + payload;
+  return ""s + char(head.group) + char(head.type) + LittleEndian(head.version) +
+         LittleEndian(head.number) + LittleEndian(head.frameSize) + LittleEndian(head.position) +
+         LittleEndian(head.infoSize) + LittleEndian(length) + LittleEndian(head.time) +
+         LittleEndian(head.tag) + payload;
 }
 
 // Returns a log-in request, which contains the account, the password, the wish for resent video and
@@ -86,7 +87,8 @@ std::string MakeLogin(size_t field, uint32_t serial, const std::string& password
   payload.resize(2 * field);
   payload += '\1';
   payload.resize(field == 16 ? 36 : 518);
-  payload += Little(4u) + Little(0x001F07FBu) + Little(0u) + Little(0u) + Little(0x00030000u);
+  payload += LittleEndian(4u) + LittleEndian(0x001F07FBu) + LittleEndian(0u) + LittleEndian(0u) +
+             LittleEndian(0x00030000u);
   return Make({.group = 0, .type = 0, .tag = serial, .version = version}, payload);
 }
 
@@ -106,23 +108,24 @@ class DeviceEnd : public testing::Test {
   int checks_ = 0;
   AvServer server_{session_,
                    0,
-                   {.check =
+                   {.checkPassword =
                         [this](const std::string& account, const std::string& password) {
                           ++checks_;
                           return account == "admin" && password == "secret";
                         },
                     .serviceType = 7,
-                    .resends = true}};
+                    .canResend = true}};
 };
 
 TEST_F(DeviceEnd, AcceptsOnlyTheRightPassword) {
-  const std::string understood =
-      Little(4u) + Little(0x001F07FBu) + Little(0u) + Little(0u) + Little(0x00030000u);
+  const std::string understood = LittleEndian(4u) + LittleEndian(0x001F07FBu) + LittleEndian(0u) +
+                                 LittleEndian(0u) + LittleEndian(0x00030000u);
   const auto answer = [&](uint32_t serial, uint32_t result, bool isNew) {
-    return Make({.group = 0, .type = uint8_t(isNew ? 20 : 1), .number = 7, .tag = serial},
-                Little(result) + Little(0u) + Little(1u) + (isNew ? understood : ""));
+    return Make(
+        {.group = 0, .type = uint8_t(isNew ? 20 : 1), .number = 7, .tag = serial},
+        LittleEndian(result) + LittleEndian(0u) + LittleEndian(1u) + (isNew ? understood : ""));
   };
-  const std::string message = Make({.group = 0, .type = 112, .number = 1}, Little(0x1000u));
+  const std::string message = Make({.group = 0, .type = 112, .number = 1}, LittleEndian(0x1000u));
   EXPECT_THAT(session_->Tell(message), IsEmpty());
   EXPECT_THAT(session_->Tell(MakeLogin(257, 5, "wrong")), ElementsAre(answer(5, 3, true)));
   EXPECT_THAT(session_->Tell(MakeLogin(257, 5, "wrong")), ElementsAre(answer(5, 3, true)));
@@ -152,19 +155,20 @@ TEST_F(DeviceEnd, ResendsBlocksUntilTheFrameIsAcknowledged) {
 
   const auto ask = [&](uint32_t number, const std::string& positions) {
     const auto count = uint16_t(positions.size() / 2);
-    return Make({0, 7}, Little(number) + Little(0u) + Little(count) + positions);
+    return Make({0, 7}, LittleEndian(number) + LittleEndian(0u) + LittleEndian(count) + positions);
   };
   // A block that was sent just now may still arrive, and isn't resent yet.
-  EXPECT_THAT(session_->Tell(ask(0, Little(uint16_t(1)))), IsEmpty());
+  EXPECT_THAT(session_->Tell(ask(0, LittleEndian(uint16_t(1)))), IsEmpty());
   std::this_thread::sleep_for(milliseconds(60));
-  EXPECT_THAT(withoutTime(session_->Tell(ask(0, Little(uint16_t(1)) + Little(uint16_t(9))))),
-              ElementsAre(block(6, 1)));
+  EXPECT_THAT(
+      withoutTime(session_->Tell(ask(0, LittleEndian(uint16_t(1)) + LittleEndian(uint16_t(9))))),
+      ElementsAre(block(6, 1)));
   EXPECT_THAT(withoutTime(session_->Tell(ask(0, ""))), ElementsAre(block(6, 0), block(6, 2)));
-  EXPECT_THAT(session_->Tell(ask(3, "")), ElementsAre(Make({1, 10}, Little(3u))));
-  EXPECT_EQ(server_.resendBytes(), 2516u);
-  EXPECT_THAT(session_->Tell(Make({0, 8}, Little(0u) + Little(99u))),
-              ElementsAre(Make({1, 9}, Little(0u) + Little(99u))));
-  EXPECT_EQ(server_.resendBytes(), 0u);
+  EXPECT_THAT(session_->Tell(ask(3, "")), ElementsAre(Make({1, 10}, LittleEndian(3u))));
+  EXPECT_EQ(server_.resendBufferBytes(), 2516u);
+  EXPECT_THAT(session_->Tell(Make({0, 8}, LittleEndian(0u) + LittleEndian(99u))),
+              ElementsAre(Make({1, 9}, LittleEndian(0u) + LittleEndian(99u))));
+  EXPECT_EQ(server_.resendBufferBytes(), 0u);
 }
 
 TEST_F(DeviceEnd, SendsSoundInsideTheVideoStream) {
@@ -172,9 +176,9 @@ TEST_F(DeviceEnd, SendsSoundInsideTheVideoStream) {
   ASSERT_EQ(server_.SendSound(base::AsBytes("sound"), base::AsBytes("info")), 0);
   EXPECT_EQ(WithoutClock(session_->Sent().at(0), 18, 2),
             Make({.group = 1, .type = 3, .frameSize = 5, .infoSize = 12},
-                 "sound" + Little(0x4155444Fu) + Little(4u) + "info"));
+                 "sound" + LittleEndian(0x4155444Fu) + LittleEndian(4u) + "info"));
   // A reset of the video also drops the sound inside the video stream.
-  ASSERT_EQ(server_.BeginReset(kVideo), 0);
+  ASSERT_EQ(server_.BeginClientBufferReset(kVideo), 0);
   EXPECT_EQ(server_.SendSound(base::AsBytes("sound"), {}), AV_ER_CLEAN_PENDING);
 }
 
@@ -182,37 +186,40 @@ TEST_F(DeviceEnd, SendsSoundInsideTheVideoStream) {
 // reset.
 TEST_F(DeviceEnd, RefusesFramesUntilTheClientConfirmsAReset) {
   LogIn();
-  EXPECT_EQ(server_.Reset(kVideo, Clock::now()), AV_ER_TIMED_OUT);
+  EXPECT_EQ(server_.ResetClientBuffers(kVideo, Clock::now()), AV_ER_TIMED_OUT);
   std::this_thread::sleep_for(milliseconds(60));
   session_->Sent();
   EXPECT_EQ(server_.SendVideo(base::AsBytes("x"), {}), AV_ER_CLEAN_PENDING);
-  EXPECT_THAT(session_->Sent(), ElementsAre(Make({0, 18}, Little(0u) + Little(1u) + Little(0u))));
-  EXPECT_EQ(server_.Reset(kVideo, Clock::now()), AV_ER_TIMED_OUT);  // another reset may begin
-  session_->Tell(Make({0, 19}, Little(0u) + Little(2u) + Little(0u) + Little(5u) + Little(0u)));
+  EXPECT_THAT(session_->Sent(),
+              ElementsAre(Make({0, 18}, LittleEndian(0u) + LittleEndian(1u) + LittleEndian(0u))));
+  EXPECT_EQ(server_.ResetClientBuffers(kVideo, Clock::now()),
+            AV_ER_TIMED_OUT);  // another reset may begin
+  session_->Tell(Make({0, 19}, LittleEndian(0u) + LittleEndian(2u) + LittleEndian(0u) +
+                                   LittleEndian(5u) + LittleEndian(0u)));
   EXPECT_EQ(server_.SendVideo(base::AsBytes("x"), {}), 0);
-  EXPECT_EQ(session_->Sent().at(0).substr(4, 4), Little(5u));
+  EXPECT_EQ(session_->Sent().at(0).substr(4, 4), LittleEndian(5u));
 }
 
 TEST_F(DeviceEnd, SendsOneMessageAtATimeUntilItIsAnswered) {
   LogIn();
-  EXPECT_EQ(server_.BeginIOCtrl(0x1000, base::AsBytes("data")), 0);
+  EXPECT_EQ(server_.StartSendingIOCtrl(0x1000, base::AsBytes("data")), 0);
   const std::string message = session_->Sent().at(0);
   EXPECT_EQ(WithoutClock(message, 20),
-            Make({.group = 0, .type = 112, .number = 1}, Little(0x1000u) + "data"));
-  EXPECT_EQ(server_.BeginIOCtrl(0x1001, {}), AV_ER_IOCTRL_BUSY);
+            Make({.group = 0, .type = 112, .number = 1}, LittleEndian(0x1000u) + "data"));
+  EXPECT_EQ(server_.StartSendingIOCtrl(0x1001, {}), AV_ER_IOCTRL_BUSY);
   std::string answer = message.substr(0, 24);
   answer[1] = 113;
   answer[16] = 0;
   session_->Tell(answer);
   EXPECT_FALSE(server_.IsSendingIOCtrl());
-  EXPECT_EQ(server_.BeginIOCtrl(0x1001, {}), 0);
+  EXPECT_EQ(server_.StartSendingIOCtrl(0x1001, {}), 0);
 }
 
 // Frames with fewer datagrams than the limit are sent without a pause, however many there are.
 TEST_F(DeviceEnd, PausesOnlyWithinLargeFrames) {
   constexpr milliseconds kPause{300};
   LogIn();
-  server_.SetPause(2, kPause);
+  server_.SetSendPause(2, kPause);
   const auto start = Clock::now();
   for (int i = 0; i < 20; ++i) ASSERT_EQ(server_.SendVideo(base::AsBytes("x"), {}), 0);
   const auto large = Clock::now();
@@ -230,8 +237,8 @@ TEST_F(DeviceEnd, KeepsAsManySoundFramesAsTheLimitAllows) {
     return count;
   };
   EXPECT_EQ(sendAll(), 128);
-  server_.GrowSoundSlots(100);
-  server_.GrowSoundSlots(1000);
+  server_.RaiseSoundBufferLimit(100);
+  server_.RaiseSoundBufferLimit(1000);
   EXPECT_EQ(sendAll(), 128);
 }
 
@@ -239,11 +246,11 @@ TEST_F(DeviceEnd, KeepsAsManySoundFramesAsTheLimitAllows) {
 // it.
 TEST(CanalServer, DropsLateFramesUpToAKeyFrame) {
   const auto session = std::make_shared<OneEnd>();
-  const auto server =
-      std::make_shared<AvServer>(session, 0, AvServer::Options{.check = {}, .resends = true});
+  const auto server = std::make_shared<AvServer>(
+      session, 0, AvServer::Options{.checkPassword = {}, .canResend = true});
   server->Open();
   session->Tell(MakeLogin(257, 1, ""));
-  server->SetResendLimit(1000);
+  server->SetResendBufferLimit(1000);
   const auto canal = std::make_shared<CanalServer>(
       server, CanalThread::Events{[](int, int) {}, [](int) {}}, milliseconds(0));
   ASSERT_TRUE(CanalThread::Start(canal));
@@ -268,7 +275,7 @@ TEST(CanalServer, DropsLateFramesUpToAKeyFrame) {
     result = send('c', 0);
   }
   EXPECT_EQ(result, AV_ER_WAIT_KEY_FRAME);
-  session->Tell(Make({0, 8}, Little(0u) + Little(0u)));
+  session->Tell(Make({0, 8}, LittleEndian(0u) + LittleEndian(0u)));
   EXPECT_EQ(send('d', 1), 0);
   EXPECT_TRUE(waitFor('d'));
   canal->Stop();
@@ -288,17 +295,18 @@ class ClientEnd : public testing::Test {
     EXPECT_EQ(WithoutClock(login, 20), WithoutClock(MakeLogin(257, 0, "secret"), 20));
   }
   std::vector<std::string> LetIn(bool resends) {
-    const auto sent = session_->Tell(
-        Make({.group = 0, .type = 20, .number = 7},
-             Little(0u) + Little(0u) + Little(uint32_t(resends)) + std::string(20, 0)));
-    EXPECT_TRUE(client_.answer());
+    const auto sent =
+        session_->Tell(Make({.group = 0, .type = 20, .number = 7},
+                            LittleEndian(0u) + LittleEndian(0u) + LittleEndian(uint32_t(resends)) +
+                                std::string(20, 0)));
+    EXPECT_TRUE(client_.loginAnswer());
     return sent;
   }
 
   // Reads the next frame. Returns the result of the call and the frame's number.
-  std::pair<int, uint32_t> Read(int (AvClient::*read)(FrameRoom&), size_t size = 8000) {
+  std::pair<int, uint32_t> Read(int (AvClient::*read)(FrameBuffers&), size_t size = 8000) {
     std::vector<uint8_t> data(size), info(64);
-    FrameRoom room{.data = data, .info = info};
+    FrameBuffers room{.data = data, .info = info};
     const int result = (client_.*read)(room);
     return {result, room.number};
   }
@@ -337,18 +345,18 @@ TEST_F(ClientEnd, RequestsMissingBlocksAndAcknowledgesCompleteFrames) {
   const auto done = session_->Tell(Block(0, 1));
   ASSERT_EQ(done.size(), 1u);
   EXPECT_EQ(WithoutClock(done[0], 28),
-            Make({.group = 0, .type = 8, .time = 77}, Little(0u) + Little(0u)));
+            Make({.group = 0, .type = 8, .time = 77}, LittleEndian(0u) + LittleEndian(0u)));
   EXPECT_EQ(ReadVideo(), std::pair(3000, 0u));
 
   // No block of the second frame has arrived.
   const auto request = session_->Tell(Block(2, 0));
   ASSERT_EQ(request.size(), 1u);
-  EXPECT_EQ(WithoutClock(request[0], 28), Make({0, 7}, Little(1u) + std::string(8, '\0')));
+  EXPECT_EQ(WithoutClock(request[0], 28), Make({0, 7}, LittleEndian(1u) + std::string(8, '\0')));
   EXPECT_THAT(session_->Tell(Block(2002, 0)), IsEmpty());  // too far ahead, so it is ignored
   EXPECT_EQ(ReadVideo().first, AV_ER_FRAME_NOT_READY);
 
   // The device answers that it can't resend the second frame.
-  session_->Tell(Make({1, 10}, Little(1u)));
+  session_->Tell(Make({1, 10}, LittleEndian(1u)));
   EXPECT_EQ(ReadVideo(), std::pair(int(AV_ER_LOSED_THIS_FRAME), 1u));
 }
 
@@ -362,11 +370,11 @@ TEST_F(ClientEnd, CutsFrameInfoThatIsALittleTooLong) {
              "x" + std::string(infoSize, 'i')));
   }
   std::vector<uint8_t> data(1), info(16);
-  FrameRoom room{.data = data, .info = info};
+  FrameBuffers room{.data = data, .info = info};
   EXPECT_EQ(client_.ReadVideo(room), 1);
   EXPECT_EQ(room.infoLength, 16u);
   EXPECT_EQ(client_.ReadVideo(room), AV_ER_BUFFER_TOO_SMALL);
-  room = {.data = data, .info = {}, .cuttableInfo = 25};
+  room = {.data = data, .info = {}, .cuttableInfoBytes = 25};
   EXPECT_EQ(client_.ReadVideo(room), 1);
 }
 
@@ -375,7 +383,7 @@ TEST_F(ClientEnd, CutsFrameInfoThatIsALittleTooLong) {
 TEST_F(ClientEnd, KeepsFramesThatArriveBeforeTheLoginAnswer) {
   AskToLogIn();
   EXPECT_THAT(session_->Tell(Block(0, 0, 1000)), IsEmpty());
-  const std::string info = Little(0x4155444Fu) + Little(4u) + "info";
+  const std::string info = LittleEndian(0x4155444Fu) + LittleEndian(4u) + "info";
   EXPECT_THAT(
       session_->Tell(Make(
           {.group = 1, .type = 3, .number = 1, .frameSize = 2, .infoSize = uint16_t(info.size())},
@@ -384,7 +392,8 @@ TEST_F(ClientEnd, KeepsFramesThatArriveBeforeTheLoginAnswer) {
   const auto done = LetIn(true);
   ASSERT_EQ(done.size(), 2u);
   for (uint32_t number : {0, 1}) {
-    EXPECT_EQ(WithoutClock(done[number], 28), Make({0, 8}, Little(number) + Little(0u)));
+    EXPECT_EQ(WithoutClock(done[number], 28),
+              Make({0, 8}, LittleEndian(number) + LittleEndian(0u)));
   }
   EXPECT_EQ(ReadSound(), std::pair(2, 0u));
 }
@@ -403,8 +412,8 @@ TEST_F(ClientEnd, WithoutResendingWaitsALittleForLateBlocks) {
   EXPECT_EQ(ReadVideo(), std::pair(int(AV_ER_LOSED_THIS_FRAME), 3u));
   EXPECT_EQ(ReadVideo(), std::pair(5000, 4u));
   for (uint32_t number : {5, 6, 7, 8}) session_->Tell(Block(number, 0, number == 5 ? 5000 : 500));
-  client_.CleanLocalVideo();
-  EXPECT_EQ(client_.unreadVideo(), 0u);
+  client_.ClearLocalVideoBuffer();
+  EXPECT_EQ(client_.unreadVideoBytes(), 0u);
 }
 
 // During the pause, the device has sent more frames than the client keeps.
@@ -430,9 +439,11 @@ TEST_F(ClientEnd, ContinuesAfterTheDeviceHasResetTheVideo) {
   LogIn(true);
   for (uint32_t number : {0, 1, 2}) session_->Tell(Block(number, 0, 100));
   EXPECT_EQ(ReadVideo(), std::pair(100, 0u));
-  const auto answer = session_->Tell(Make({0, 18}, Little(0u) + Little(5u) + Little(0u)));
-  EXPECT_THAT(answer, ElementsAre(Make({0, 19}, Little(0u) + Little(5u) + Little(0u) + Little(1u) +
-                                                    Little(0u))));
+  const auto answer =
+      session_->Tell(Make({0, 18}, LittleEndian(0u) + LittleEndian(5u) + LittleEndian(0u)));
+  EXPECT_THAT(answer,
+              ElementsAre(Make({0, 19}, LittleEndian(0u) + LittleEndian(5u) + LittleEndian(0u) +
+                                            LittleEndian(1u) + LittleEndian(0u))));
   session_->Tell(Block(1, 0, 100));  // belongs to the old epoch
   EXPECT_EQ(ReadVideo().first, AV_ER_FRAME_NOT_READY);
   session_->Tell(Block(1, 0, 200, 5));
@@ -443,7 +454,7 @@ TEST_F(ClientEnd, ContinuesAfterTheDeviceHasResetTheVideo) {
 TEST_F(ClientEnd, SoundInsideVideoArrivesEvenIfNobodyReadsTheVideo) {
   LogIn(true);
   session_->Tell(Block(0, 0, 100));
-  const std::string info = Little(0x4155444Fu) + Little(4u) + "info";
+  const std::string info = LittleEndian(0x4155444Fu) + LittleEndian(4u) + "info";
   for (uint32_t i = 0; i < 3000; ++i) {
     const Head head{.group = 1, .type = 3, .number = i + 1, .frameSize = 2, .infoSize = 12};
     ASSERT_EQ(session_->Tell(Make(head, "ab" + info)).size(), 1u) << i;
@@ -456,8 +467,8 @@ TEST_F(ClientEnd, SoundContinuesAfterItsBufferWasCleared) {
   uint32_t number = 0;
   for (const uint8_t type : {4, 21}) {  // 4 is unreliable and 21 reliable sound
     for (int i = 0; i < 3; ++i) session_->Tell(Sound(type, number++));
-    client_.CleanSound();
-    EXPECT_EQ(client_.CountSounds(), 0);
+    client_.ClearSoundBuffer();
+    EXPECT_EQ(client_.CountSoundFrames(), 0);
     session_->Tell(Sound(type, number));
     EXPECT_EQ(ReadSound(), std::pair(2, number++));
   }
@@ -466,15 +477,15 @@ TEST_F(ClientEnd, SoundContinuesAfterItsBufferWasCleared) {
 TEST_F(ClientEnd, SkipsLostSoundFrames) {
   LogIn(false);
   for (uint32_t number : {0, 1, 3, 1}) session_->Tell(Sound(4, number));
-  EXPECT_EQ(client_.CountSounds(), 3);
+  EXPECT_EQ(client_.CountSoundFrames(), 3);
   EXPECT_EQ(ReadSound(), std::pair(2, 0u));
   EXPECT_EQ(ReadSound(1), std::pair(int(AV_ER_BUFFER_TOO_SMALL), 1u));
   EXPECT_EQ(ReadSound(), std::pair(int(AV_ER_FRAME_NOT_READY), 2u));
   EXPECT_THAT(session_->Tell(Sound(4, 4)), IsEmpty());
   // Every fifth new frame makes the client look for missing frames.
   const auto request = session_->Tell(Sound(4, 5));
-  EXPECT_THAT(request, ElementsAre(Make({0, 5}, Little(2u))));
-  client_.SetSoundLostCondition(0);
+  EXPECT_THAT(request, ElementsAre(Make({0, 5}, LittleEndian(2u))));
+  client_.SetSoundLossThreshold(0);
   EXPECT_EQ(ReadSound(), std::pair(int(AV_ER_LOSED_THIS_FRAME), 2u));
   EXPECT_EQ(ReadSound(), std::pair(2, 3u));
 }
@@ -483,13 +494,13 @@ TEST_F(ClientEnd, AcknowledgesReliableSoundAndRequestsMissingFrames) {
   LogIn(false);
   const auto done = session_->Tell(Sound(21, 1));
   ASSERT_EQ(done.size(), 1u);
-  EXPECT_EQ(WithoutClock(done[0], 28), Make({0, 23}, Little(1u) + Little(0u)));
+  EXPECT_EQ(WithoutClock(done[0], 28), Make({0, 23}, LittleEndian(1u) + LittleEndian(0u)));
   EXPECT_EQ(ReadSound(), std::pair(0, 0u));  // frame 0 is missing but will be resent
-  session_->Tell(Make({1, 24}, Little(1u)));
+  session_->Tell(Make({1, 24}, LittleEndian(1u)));
   std::this_thread::sleep_for(milliseconds(60));
   session_->Sent();
   EXPECT_EQ(ReadSound(), std::pair(0, 0u));
-  EXPECT_THAT(session_->Sent(), ElementsAre(Make({0, 22}, Little(0u))));
+  EXPECT_THAT(session_->Sent(), ElementsAre(Make({0, 22}, LittleEndian(0u))));
   session_->Tell(Sound(22, 0));
   EXPECT_EQ(ReadSound(), std::pair(2, 0u));
   EXPECT_EQ(ReadSound(), std::pair(2, 1u));
@@ -505,7 +516,8 @@ class CanalClientEnd : public testing::Test {
   ~CanalClientEnd() override { canal_->Stop(); }
 
   void Answer(uint32_t result) {
-    session_->Tell(Make({.group = 0, .type = 20}, Little(result) + Little(0u) + Little(1u)));
+    session_->Tell(
+        Make({.group = 0, .type = 20}, LittleEndian(result) + LittleEndian(0u) + LittleEndian(1u)));
   }
   void WaitFor(int status) {
     while (status_.exchange(0) != status) ASSERT_LT(Clock::now(), end_);
@@ -525,16 +537,16 @@ class CanalClientEnd : public testing::Test {
 TEST_F(CanalClientEnd, RepeatsALateRequestToClearTheVideoBuffers) {
   Answer(0);
   for (int i = 0; i < 2; ++i) {
-    ASSERT_EQ(canal_->CleanVideo(milliseconds(1)), 0);
+    ASSERT_EQ(canal_->ClearVideoBuffers(milliseconds(1)), 0);
     WaitFor(DIDIZ2_CLIENT_CLEAN_LATE);
   }
   session_->Sent();
   for (auto sent = session_->Sent(); sent.empty() || sent[0][1] != 16; sent = session_->Sent()) {
     ASSERT_LT(Clock::now(), end_);
   }
-  EXPECT_EQ(canal_->CleanLocalVideo(), 0);
-  EXPECT_EQ(canal_->CleanVideo(std::chrono::seconds(60)), 0);
-  EXPECT_EQ(canal_->CleanLocalVideo(), AV_ER_CLEAN_PENDING);
+  EXPECT_EQ(canal_->ClearLocalVideoBuffer(), 0);
+  EXPECT_EQ(canal_->ClearVideoBuffers(std::chrono::seconds(60)), 0);
+  EXPECT_EQ(canal_->ClearLocalVideoBuffer(), AV_ER_CLEAN_PENDING);
 }
 
 TEST_F(CanalClientEnd, SendsNoMessagesAfterARefusedLogin) {
@@ -558,11 +570,11 @@ TEST_F(CanalClientEnd, SoundDoesNotWaitForASlowVideoHandler) {
   for (uint32_t i = 0; i < kFrames; ++i) {
     session_->Tell(Make({.group = 1, .type = 3, .number = i, .frameSize = 1, .infoSize = 0}, "x"));
   }
-  canal_->SetOnVideo([&](const CanalClient::Frame&) {
+  canal_->SetVideoHandler([&](const CanalClient::Frame&) {
     ++frames;
     std::this_thread::sleep_for(milliseconds(50));
   });
-  canal_->SetOnSound([&](const CanalClient::Frame&) {
+  canal_->SetSoundHandler([&](const CanalClient::Frame&) {
     if (++sounds == kSounds) framesBeforeLastSound = frames.load();
   });
   Answer(0);
@@ -573,14 +585,14 @@ TEST_F(CanalClientEnd, SoundDoesNotWaitForASlowVideoHandler) {
 TEST_F(CanalClientEnd, SynchronizedVideoDoesNotWaitForMissingSound) {
   constexpr int kFrames = 4;
   std::atomic<int> frames = 0;
-  canal_->SetInStep(true);
-  canal_->SetOnVideo([&](const CanalClient::Frame&) { ++frames; });
-  canal_->SetOnSound([](const CanalClient::Frame&) {});
+  canal_->SetAudioVideoSync(true);
+  canal_->SetVideoHandler([&](const CanalClient::Frame&) { ++frames; });
+  canal_->SetSoundHandler([](const CanalClient::Frame&) {});
   Answer(0);
   const auto start = Clock::now();
   for (uint32_t i = 0; i < kFrames; ++i) {
     session_->Tell(Make({.group = 1, .type = 3, .number = i, .frameSize = 1, .infoSize = 16},
-                        "x" + std::string(12, '\0') + Little(i * 100)));
+                        "x" + std::string(12, '\0') + LittleEndian(i * 100)));
   }
   while (frames < kFrames) ASSERT_LT(Clock::now(), end_);
   EXPECT_LT(Clock::now() - start, std::chrono::seconds(5));
@@ -616,9 +628,9 @@ TEST_F(ClientEnd, SurvivesDamagedMessages) {
     if (i % 10 != 0) continue;
     ReadVideo();
     ReadSound();
-    client_.Repeat();
+    client_.RepeatUnansweredRequests();
   }
-  EXPECT_LT(client_.unreadVideo(), 4 * AvChannel::unreadLimit);
+  EXPECT_LT(client_.unreadVideoBytes(), 4 * AvChannel::maxUnreadBytes);
   EXPECT_EQ(client_.status(), 0);
 }
 
@@ -631,7 +643,7 @@ TEST_F(DeviceEnd, SurvivesDamagedMessages) {
     if (i % 1000 == 0) session_->Tell(MakeLogin(257, i + 10, "secret"));
   }
   session_->Tell(MakeLogin(257, 0x12345678, "secret"));
-  EXPECT_TRUE(server_.hasClient());
+  EXPECT_TRUE(server_.hasLoggedInClient());
 }
 
 }  // namespace

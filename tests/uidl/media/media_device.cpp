@@ -39,19 +39,19 @@ class MediaDevice::ClientSession : public uidl::Session {
     const std::lock_guard lock(device_.mutex_);
     return device_.status_;
   }
-  const char* mode() const override { return "LAN"; }
+  const char* routeName() const override { return "LAN"; }
   bool HasOldDevice() const override { return device_.setup_.old; }
   uint32_t peerVersion() const override { return 0x03010521; }
-  void SetOnEnd(std::function<void(uidl::SessionStatus)> onEnd) override {
+  void SetEndCallback(std::function<void(uidl::SessionStatus)> onEnd) override {
     const std::lock_guard lock(device_.mutex_);
     device_.onEnd_ = std::move(onEnd);
   }
-  int ChannelOn(uint8_t channel, uidl::ChannelSink& sink) override {
+  int TurnOnChannel(uint8_t channel, uidl::ChannelSink& sink) override {
     const std::lock_guard lock(device_.sinksMutex_);
     device_.sinks_[channel] = &sink;
     return 0;
   }
-  void ChannelOff(uint8_t channel) override {
+  void TurnOffChannel(uint8_t channel) override {
     const std::lock_guard lock(device_.sinksMutex_);
     device_.sinks_.erase(channel);
   }
@@ -104,7 +104,7 @@ void MediaDevice::End(uidl::SessionStatus status) {
   if (onEnd) onEnd(status);
   const std::lock_guard lock(sinksMutex_);
   for (const auto& [channel, sink] : std::map(sinks_)) {
-    if (sinks_.contains(channel)) sink->OnEnd(status);
+    if (sinks_.contains(channel)) sink->OnSessionEnd(status);
   }
 }
 

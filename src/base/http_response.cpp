@@ -1,0 +1,51 @@
+#include "base/http_response.h"
+
+#include <sys/socket.h>
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <cstdlib>
+
+#include "base/socket.h"
+#include "base/text_format.h"
+
+namespace base {
+
+std::optional<HttpResponse> ParseHttpHead(std::string_view received) {
+  // The first empty line ends the headers. Its kind ("\r\n" or "\n") must be found first, because
+  // the body can contain empty lines of the other kind.
+  const bool hasCr = received.find("\r\n\r\n") < received.find("\n\n");
+  const std::string_view emptyLine = hasCr ? "\r\n\r\n" : "\n\n";
+  const size_t end = received.find(emptyLine);
+  if (end == received.npos) return std::nullopt;
+  const std::string head = LowerCase(received.substr(0, end));
+
+  HttpResponse response{.bodyStart = end + emptyLine.size()};
+  response.status = std::atoi(head.c_str() + std::min(head.find(' '), head.size()));
+  constexpr std::string_view kLength = "\ncontent-length:";
+  if (const size_t field = head.find(kLength); field != head.npos) {
+    response.contentLength = std::strtoul(&head[field + kLength.size()], nullptr, 10);
+  }
+  return response;
+}
+
+std::string ReceiveHttpResponse(int fd, size_t maxSize, Clock::time_point deadline,
+                                const std::atomic<bool>* stop) {
+  constexpr milliseconds kPollInterval{50};
+  std::string received;
+  while (received.size() < maxSize && Clock::now() < deadline && !(stop && *stop)) {
+    if (!WaitUntilReadable(fd, kPollInterval)) continue;
+    std::array<char, 4096> chunk;
+    const size_t freeSpace = std::min(chunk.size(), maxSize - received.size());
+    const ssize_t count = recv(fd, chunk.data(), freeSpace, 0);
+    if (count < 0 && errno == EINTR) continue;
+    if (count <= 0) break;
+    received.append(chunk.data(), count);
+    const auto response = ParseHttpHead(received);
+    if (response && response->IsComplete(received)) break;
+  }
+  return received;
+}
+
+}  // namespace base

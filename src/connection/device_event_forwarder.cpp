@@ -1,0 +1,155 @@
+#include "connection/device_event_forwarder.h"
+
+#include <algorithm>
+#include <array>
+#include <utility>
+
+#include "base/bytes.h"
+#include "base/log.h"
+
+namespace connection {
+namespace {
+
+constexpr uint32_t kUnusedFrameType = 3;
+
+int32_t ReadInt(std::span<const uint8_t> data, size_t offset) {
+  return static_cast<int32_t>(base::ReadLittle32(&data[offset]));
+}
+
+// Removes the marker that some recorders put before each picture. In a recorded file, the marker
+// would be an error.
+std::span<const uint8_t> RemoveRecorderMarker(std::span<const uint8_t> picture) {
+  constexpr std::array<uint8_t, 8> kMarker = {0, 0, 0, 1, 9, 0x10, 0, 0};
+  if (picture.size() < kMarker.size() + 2 || !std::ranges::equal(picture.first(8), kMarker)) {
+    return picture;
+  }
+  // An access unit delimiter can look like the marker. It can be removed too, but then the last two
+  // zeros belong to the next unit and must stay.
+  const bool isDelimiter = picture[8] == 1 || (picture[8] == 0 && picture[9] == 1);
+  return picture.subspan(isDelimiter ? kMarker.size() - 2 : kMarker.size());
+}
+
+}  // namespace
+
+DeviceEventForwarder::DeviceEventForwarder(FrameIntake& frames, DecodeThread& decodeThread,
+                                           std::function<void(void* vcon)> onAnswer)
+    : frames_(frames), decodeThread_(decodeThread), onAnswer_(std::move(onAnswer)) {}
+
+void DeviceEventForwarder::Stop() {
+  const std::lock_guard lock(mutex_);
+  isStopped_ = true;
+}
+
+void DeviceEventForwarder::StopAndCancelReports() {
+  *reportsCancelled_ = true;
+  Stop();
+}
+
+void DeviceEventForwarder::PostReport(DecodeThread::Task report) {
+  const std::shared_lock lock(mutex_);
+  if (!isStopped_) PostReportUnderLock(std::move(report));
+}
+
+void DeviceEventForwarder::PostReportUnderLock(DecodeThread::Task report) {
+  decodeThread_.PostReport(std::move(report), reportsCancelled_);
+}
+
+void DeviceEventForwarder::OnDisconnect(int reason) {
+  base::pluginLog(base::kLogResult, "RECONNECT: OnDisconnect status ret=%d", reason);
+  PostReport([reason](Player& player) { player.ReportConnectionLoss(reason); });
+}
+
+void DeviceEventForwarder::OnRecvFrame(const DeviceFrame& frame) {
+  const std::shared_lock lock(mutex_);
+  if (isStopped_ || frame.type == kUnusedFrameType) return;
+  if (frame.type == kDeviceInformation) {
+    HandleDeviceInformation(frame.data);
+  } else {
+    frames_.WriteLiveFrame(frame);
+  }
+}
+
+void DeviceEventForwarder::OnRecvRecFrame(const DeviceFrame& frame) {
+  DeviceFrame frameWithoutMarker = frame;
+  frameWithoutMarker.data = RemoveRecorderMarker(frame.data);
+  const std::shared_lock lock(mutex_);
+  if (isStopped_) return;
+  if (frame.type == kDeviceInformation) {
+    HandleDeviceInformation(frame.data);
+  } else {
+    frames_.WriteRecordedFrame(frameWithoutMarker);
+  }
+}
+
+void DeviceEventForwarder::OnVconRecv(void* vcon, std::string_view data) {
+  const std::shared_lock lock(mutex_);
+  if (isStopped_) return;
+  if (vcon && vcon == fileVcon_) {
+    PostReportUnderLock([data = std::string(data)](Player& player) {
+      player.SendEvent(&Events::OnVconFileData, std::string_view(data));
+    });
+  } else if (!vcon) {
+    ReportAnswer(vcon, std::string(data));
+  } else if (auto answer = answers_.AddFragment(vcon, data, base::Clock::now())) {
+    ReportAnswer(vcon, std::move(*answer));
+  }
+}
+
+void DeviceEventForwarder::OnVconClosed(void* vcon) {
+  const std::shared_lock lock(mutex_);
+  if (isStopped_) return;
+  if (auto answer = answers_.RemoveAnswer(vcon)) ReportAnswer(vcon, std::move(*answer));
+}
+
+void DeviceEventForwarder::ReportTimedOutAnswers() {
+  const std::shared_lock lock(mutex_);
+  if (isStopped_) return;
+  for (auto& [vcon, text] : answers_.TakeTimedOutAnswers(base::Clock::now())) {
+    ReportAnswer(vcon, std::move(text));
+  }
+}
+
+void DeviceEventForwarder::ReportAnswer(void* vcon, std::string answer) {
+  PostReportUnderLock([answer = std::move(answer)](Player& player) {
+    player.SendEvent(&Events::OnVconData, std::string_view(answer));
+  });
+  onAnswer_(vcon);
+}
+
+void DeviceEventForwarder::OnRecvAlarmMsg(const AlarmPicture& fragment, size_t totalSize) {
+  constexpr size_t kMaxSize = 10'000'000;
+  const std::shared_lock lock(mutex_);
+  if (isStopped_ || totalSize > kMaxSize) return;
+  const std::lock_guard alarmLock(alarmMutex_);
+  if (alarmTotalSize_ != totalSize || partialAlarm_.ticket != fragment.ticket) {
+    partialAlarm_ = fragment;
+    alarmTotalSize_ = totalSize;
+  } else {
+    partialAlarm_.data.insert(partialAlarm_.data.end(), fragment.data.begin(), fragment.data.end());
+  }
+  if (partialAlarm_.data.size() < totalSize) return;
+  partialAlarm_.data.resize(totalSize);
+  alarmTotalSize_ = 0;
+  PostReportUnderLock([alarm = std::move(partialAlarm_)](Player& player) {
+    player.SendEvent(&Events::OnPullAlarmmsg, alarm);
+  });
+}
+
+// Passes the lens circle of a camera on to the player. The device information of a camera with one
+// fisheye lens contains, in little-endian order:
+//    0  u32  0                       12  i32  y of the circle
+//    8  i32  x of the circle         16  i32  radius of the circle; 0: the device doesn't know it
+//                                    56  i32  mount; 0: on a wall
+// Cameras with two lenses send different information, which isn't used.
+void DeviceEventForwarder::HandleDeviceInformation(std::span<const uint8_t> record) {
+  constexpr size_t kRecordSize = 64;
+  constexpr int kSingleFisheye = 0;
+  if (record.size() < kRecordSize || ReadInt(record, 0) != kSingleFisheye) return;
+  const media::LensCircle circle{
+      .x = ReadInt(record, 8), .y = ReadInt(record, 12), .radius = ReadInt(record, 16)};
+  const bool onWall = ReadInt(record, 56) == 0;
+  decodeThread_.PostTask(
+      [circle, onWall](Player& player) { player.SetDeviceLensCircle(circle, onWall); });
+}
+
+}  // namespace connection

@@ -1,0 +1,21 @@
+// Finds the window that an application has passed to an exported function. The application may have
+// passed a null pointer or the number of a window that doesn't exist. The result is then null.
+#pragma once
+
+#include <string>
+
+#include "base/text_format.h"
+#include "display/render_state.h"
+
+using base::TextOrEmpty;
+
+// Returns a window that the caller only reads, or null if it doesn't exist.
+inline const ParametricManagerV2* FindReadOnlyWindow(GLES_STRUCT* state, int window) {
+  return state && IsValidWindow(window) ? &state->GetWindow(window) : nullptr;
+}
+
+// Returns a window that the caller may change, or null if it doesn't exist. A draw is requested
+// when the caller has finished with the window.
+inline EditableWindow FindWindow(GLES_STRUCT* state, int window) {
+  return state ? state->FindWindow(window) : nullptr;
+}

@@ -1,0 +1,60 @@
+#include "media/decoder_slot.h"
+
+#include <algorithm>
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <thread>
+
+#include "base/never_destroyed_singleton.h"
+
+namespace media {
+namespace {
+
+// With a single one, drawing without a graphics card would take too much from the decoders.
+constexpr unsigned kSlotsPerProcessor = 2;
+
+struct Waiter {
+  std::condition_variable changed;
+  bool hasSlot = false;
+};
+
+struct SlotPool {
+  std::mutex mutex;
+  // Guarded by mutex:
+  unsigned freeSlots = kSlotsPerProcessor * std::max(1u, std::thread::hardware_concurrency());
+  std::deque<Waiter*> waiters;
+};
+
+SlotPool& GetSlotPool() {
+  return base::NeverDestroyedSingleton<SlotPool>();
+}
+
+}  // namespace
+
+DecoderSlot::DecoderSlot() {
+  SlotPool& turns = GetSlotPool();
+  std::unique_lock lock(turns.mutex);
+  if (turns.freeSlots > 0) {
+    --turns.freeSlots;
+    return;
+  }
+  Waiter waiter;
+  turns.waiters.push_back(&waiter);
+  waiter.changed.wait(lock, [&] { return waiter.hasSlot; });
+}
+
+DecoderSlot::~DecoderSlot() {
+  SlotPool& turns = GetSlotPool();
+  const std::lock_guard lock(turns.mutex);
+  if (turns.waiters.empty()) {
+    ++turns.freeSlots;
+    return;
+  }
+  Waiter& next = *turns.waiters.front();
+  turns.waiters.pop_front();
+  next.hasSlot = true;
+  next.changed.notify_one();
+}
+
+}  // namespace media

@@ -1,0 +1,49 @@
+#include "p2p_link/link/congestion_window.h"
+
+#include <algorithm>
+
+namespace p2p_link {
+namespace {
+
+constexpr double kInitialFragments = 128;
+constexpr double kMinFragments = 64;
+
+}  // namespace
+
+CongestionWindow::CongestionWindow(size_t upperLimit)
+    : upperLimit_(static_cast<double>(upperLimit)),
+      maxInFlight_(std::min(kInitialFragments, upperLimit_)) {}
+
+void CongestionWindow::OnFragmentSent(Time now) {
+  if (now < sample_.end) ++sample_.sentCount;
+}
+
+void CongestionWindow::OnFragmentLost(Time sentAt) {
+  if (sentAt >= sample_.start && sentAt < sample_.end) ++sample_.lostCount;
+}
+
+// Doubles the limit in each round trip. Once the path has been overloaded, the limit grows more
+// slowly.
+void CongestionWindow::OnFragmentAcknowledged() {
+  if (isFull_)
+    maxInFlight_ = std::min(upperLimit_, maxInFlight_ + (hasLostTooMuch_ ? 1.0 / 16 : 1));
+}
+
+void CongestionWindow::AdjustToLosses(Time now, base::milliseconds lossTimeout, bool isDelayed) {
+  if (now < sample_.end + lossTimeout) return;
+  // If a datagram with acknowledgements is lost, many fragments count as lost, although they have
+  // arrived. So a few losses are always tolerated.
+  constexpr size_t kChanceLosses = 16;
+  const size_t toleratedLosses = kChanceLosses + sample_.sentCount / (isDelayed ? 5 : 2);
+  // If everything was lost, the path was interrupted and not overloaded.
+  const bool isInterrupted = sample_.lostCount >= sample_.sentCount;
+  if (!isInterrupted && sample_.lostCount > toleratedLosses) {
+    const auto arrivedCount = static_cast<double>(sample_.sentCount - sample_.lostCount);
+    maxInFlight_ =
+        std::clamp(arrivedCount * 3 / 4, std::min(kMinFragments, upperLimit_), upperLimit_);
+    hasLostTooMuch_ = true;
+  }
+  sample_ = {.start = now, .end = now + lossTimeout};
+}
+
+}  // namespace p2p_link

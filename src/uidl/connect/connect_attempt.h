@@ -1,0 +1,89 @@
+// An attempt to connect to a device. It searches the local network, uses servers for hole punching
+// and relays, and keeps the best route.
+#pragma once
+
+#include <functional>
+#include <optional>
+
+#include "uidl/connect.h"
+#include "uidl/connect/connect_decision.h"
+#include "uidl/connect/lan_search.h"
+#include "uidl/connect/network_check.h"
+#include "uidl/connect/port_search.h"
+#include "uidl/connect/rendezvous.h"
+#include "uidl/connect/tcp_relay.h"
+
+namespace uidl {
+
+// Returns the first 20 characters in upper case, or "" if they aren't all letters and digits.
+std::string NormalizeUid(const std::string& text);
+
+// Continues after the session has opened, since a better route may be found later. The public
+// functions are thread-safe, apart from those of the base class.
+class ConnectAttempt final : public MessageHandler {
+ public:
+  struct Options {
+    std::string uid;
+    ConnectTimeouts timeouts;
+    ConnectOptions connectOptions;
+    bool onlyChecksPresence = false;  // find out whether the device is online, but open no session
+    int timeoutResult = 0;  // the error after a time-out; 0 to report what has failed so far
+  };
+  // Called once, on the endpoint's thread, with 0 when there is a route, or with an error.
+  using ResultCallback = std::function<void(int result)>;
+
+  static std::shared_ptr<ConnectAttempt> Start(const std::shared_ptr<Endpoint>& endpoint,
+                                               const Options& options, std::shared_ptr<void> slot,
+                                               ResultCallback callback = nullptr);
+  // Closes the session and ends the attempt. The callback isn't called any more after this returns.
+  void Close();
+
+  // Gives up with the result UIDL_ER_STOPPED.
+  void Stop();
+  // Waits for the result and returns it. Set stop to true to give up early.
+  int WaitForResult(const std::atomic<bool>& stop);
+  const std::shared_ptr<Link>& link() const { return link_; }
+  // Reports an error to the device's servers.
+  void ReportError(int code, std::string_view name, std::string_view data);
+
+  bool AcceptsMessage(const Message&) const override { return false; }
+  void OnMessage(const Message&, const Peer&) override {}
+  Clock::time_point RunDueTasks(Clock::time_point now) override;
+
+ private:
+  ConnectAttempt(const std::shared_ptr<Endpoint>& endpoint, const Options& options,
+                 std::shared_ptr<void> slot, ResultCallback callback);
+
+  ConnectFindings GatherFindings(Clock::time_point now) const;
+  bool CanQueryMasters() const;
+  // Starts the TCP relay and the check of the network when the usual routes haven't worked for a
+  // while.
+  void StartFallbackRoutes(Clock::time_point now);
+  // Returns the error that explains best why there is no route yet.
+  int NoRouteError() const;
+  void Finish(int result);
+
+  const std::shared_ptr<Endpoint> endpoint_;
+  const Options options_;
+  const Clock::time_point start_ = Clock::now();
+  const std::shared_ptr<const MasterAddresses> masters_;
+  const std::shared_ptr<Link> link_;
+  std::atomic<bool> isStopped_ = false;
+
+  // Used only by the endpoint's thread:
+  ResultCallback callback_;
+  Clock::time_point nextSearchTime_;
+  Clock::time_point searchRepeatTime_;  // when to repeat the last search, in case it was lost
+
+  std::optional<NetworkCheck> networkCheck_;
+  std::optional<TcpRelay> tcpRelay_;
+  PortSearch portSearch_;
+  RegisteredHandler<LanSearch> lanSearch_;
+  RegisteredHandler<Rendezvous> rendezvous_;
+
+  std::mutex mutex_;
+  std::condition_variable finished_;
+  int result_ = kUndecided;  // guarded by mutex_
+};
+
+}  // namespace uidl

@@ -1,0 +1,139 @@
+#include "uidl/device/announced_clients.h"
+
+#include "base/thread.h"
+#include "uidl/link/hole_punching.h"
+
+namespace uidl {
+namespace {
+
+constexpr std::chrono::seconds kCheckInterval{
+    1};  // how often to look for port searches that can end
+constexpr std::chrono::seconds kSearchTimeout{60};  // after the latest punch request
+constexpr milliseconds kGuessStep{20};
+
+}  // namespace
+
+AnnouncedClients::AnnouncedClients(std::shared_ptr<Endpoint> endpoint,
+                                   std::shared_ptr<SessionAcceptor> intake,
+                                   std::function<void(const sockaddr_in& server)> onPunchRequest)
+    : endpoint_(std::move(endpoint)),
+      intake_(std::move(intake)),
+      onPunchRequest_(std::move(onPunchRequest)) {}
+
+bool AnnouncedClients::AcceptsMessage(const Message& message) const {
+  return message.command() == MSG_RLY_KNOCK ||
+         (message.command() == MSG_P2P_PUNCH_TO && message.Text(16, kUidLength) == intake_->uid());
+}
+
+void AnnouncedClients::OnMessage(const Message& message, const Peer& from) {
+  return message.command() == MSG_RLY_KNOCK ? OnRelayRequest(message, from)
+                                            : OnPunchRequest(message, from);
+}
+
+// Handles a server's request to punch a hole to a client. Fields of the request, by byte offset:
+//    16  uid of the device
+//    36  address of the client
+//   116  random id of the session; in longer requests only
+//   124  u32 kind of the client's router; in longer requests only
+// Only servers may send longer requests, since they make the device send punch
+// messages for a long time.
+void AnnouncedClients::OnPunchRequest(const Message& message, const Peer& from) {
+  const bool isFromServer = intake_->IsServer(from);
+  if (!message.SessionId()) {
+    // Older clients tell the id of their session later. On the local network they send
+    // this request themselves.
+    if (!isFromServer && !endpoint_->IsWithinAnswerLimit(message.Address(36))) return;
+    Message knock(MSG_KNOCK, kToPeer, 40);
+    knock.SetText(16, intake_->uid());
+    endpoint_->Send(knock, message.Address(36));
+    if (isFromServer) onPunchRequest_(from.address);
+    return;
+  }
+  if (!isFromServer) return;
+  const std::shared_ptr<Link> link = intake_->FindOrCreateSession(*message.SessionId());
+  if (!link || link->status() < kInvalidSession) return;
+  if (link->status() == kInvalidSession) link->SetPeerInfo(0, 0, message.Byte(124));
+  PunchToListedAddresses(*link, message);
+  if (!intake_->sendsProbes()) return;
+  SearchPorts(link, message);
+  onPunchRequest_(from.address);
+}
+
+void AnnouncedClients::SearchPorts(const std::shared_ptr<Link>& link, const Message& punch) {
+  const uint8_t ownRouter = endpoint_->publicAddresses().routerType();
+  const uint8_t clientRouter = punch.Byte(124);
+  const bool mustGuessPorts = ownRouter == kKeepsPort && clientRouter == kChangesPort;
+  const bool mustOfferPorts = ownRouter == kChangesPort && clientRouter == kKeepsPort;
+  if (!mustGuessPorts && !mustOfferPorts) return;
+  const auto end = Clock::now() + kSearchTimeout;
+  if (const auto search = portSearches_.find(link->id()); search != portSearches_.end()) {
+    search->second.giveUpTime = end;
+    return search->second.ports->AddAddresses(ReadPublicAddresses(punch));
+  }
+  const auto ports = std::make_shared<PortSearch>(endpoint_);
+  const Message knock = MakePunchMessage(*link, MSG_KNOCK);
+  if (mustGuessPorts) {
+    ports->GuessPorts(ReadPublicAddresses(punch), knock, kGuessStep);
+  } else {
+    ports->OfferPorts(ReadPublicAddresses(punch), knock);
+  }
+  portSearches_[link->id()] = {link, ports, end};
+  endpoint_->ScheduleHandler(*this, Clock::now() + kCheckInterval);
+}
+
+// Handles a relay's request to serve a client. Fields of the request, by byte offset:
+//   16  uid of the device
+//   36  random id of the session; missing from older relays
+// Fields of the answer:
+//   36  i32: 0 if the device accepts the client, -1 if it refuses
+//   40  random id of the session
+// Requests for another uid are refused: they are meant for a device that has
+// used this address before.
+void AnnouncedClients::OnRelayRequest(const Message& message, const Peer& from) {
+  constexpr size_t kSizeWithId = 44;
+  constexpr int kRefused = -1;
+  const bool hasId = message.size() >= kSizeWithId;
+  const bool isFromServer = intake_->IsServer(from);  // false if the relay is on another host
+  if (!isFromServer && !endpoint_->IsWithinAnswerLimit(from.address, true)) return;
+  if (hasId && intake_->WasClosedRecently(message.Id(36))) return;
+  const std::string uid = message.Text(16, kUidLength);
+  bool isTakenIn = uid == intake_->uid();
+  if (isTakenIn && hasId) {
+    const std::shared_ptr<Link> link = intake_->FindOrCreateSession(message.Id(36), isFromServer);
+    if (link && link->status() == kConnected) return;  // the session uses another route
+    isTakenIn = link && link->EnsureFreeSlot();
+    if (isTakenIn) link->StartRoundTripMeasurement(RouteKind::kRelay);
+  } else if (isTakenIn) {
+    isTakenIn = intake_->EnsureFreeSlot();
+    if (isTakenIn) intake_->AllowClientsWithoutSessionId();
+  }
+  Message answer(MSG_RLY_KNOCK, kFromDeviceToServer, hasId ? 48 : 40);
+  answer.SetText(16, uid);
+  answer.SetNumber32(36, isTakenIn ? 0 : kRefused);
+  if (hasId) answer.SetId(40, message.Id(36));
+  endpoint_->Send(answer, from);
+}
+
+// Ends port searches that are no longer needed. While the session uses a relay, the search goes on,
+// because the session can move to a port that is found later. A port that was found stays open as
+// long as the session uses it.
+Clock::time_point AnnouncedClients::RunDueTasks(Clock::time_point now) {
+  for (auto search = portSearches_.begin(); search != portSearches_.end();) {
+    const std::shared_ptr<Link> link = search->second.link.lock();
+    const bool lives = link && !link->isClosed() && link->status() >= kInvalidSession;
+    const bool isDirect = lives && link->info().route < RouteKind::kRelay;
+    const bool isNeeded =
+        isDirect ? link->usesOwnTransport() : lives && now < search->second.giveUpTime;
+    if (isNeeded) {
+      if (isDirect) search->second.ports->StopPunching();
+      ++search;
+      continue;
+    }
+    // Destroying a port search takes a while.
+    base::RunInBackground([ports = std::move(search->second.ports)] {});
+    search = portSearches_.erase(search);
+  }
+  return portSearches_.empty() ? Clock::time_point::max() : now + kCheckInterval;
+}
+
+}  // namespace uidl

@@ -1,0 +1,40 @@
+// Connects the device to clients that have found it through a server: by hole
+// punching, or over a relay.
+#pragma once
+
+#include <functional>
+
+#include "uidl/connect/port_search.h"
+#include "uidl/device/session_acceptor.h"
+
+namespace uidl {
+
+class AnnouncedClients final : public MessageHandler {
+ public:
+  // onPunchRequest is called with the address of each server that has asked the device to punch a
+  // hole.
+  AnnouncedClients(std::shared_ptr<Endpoint> endpoint, std::shared_ptr<SessionAcceptor> intake,
+                   std::function<void(const sockaddr_in& server)> onPunchRequest);
+
+  bool AcceptsMessage(const Message& message) const override;
+  void OnMessage(const Message& message, const Peer& from) override;
+  Clock::time_point RunDueTasks(Clock::time_point now) override;
+
+ private:
+  struct ActivePortSearch {
+    std::weak_ptr<Link> link;
+    std::shared_ptr<PortSearch> ports;
+    Clock::time_point giveUpTime;  // when to give up if no port has been found
+  };
+
+  void OnPunchRequest(const Message& message, const Peer& from);
+  void OnRelayRequest(const Message& message, const Peer& from);
+  void SearchPorts(const std::shared_ptr<Link>& link, const Message& punch);
+
+  const std::shared_ptr<Endpoint> endpoint_;
+  const std::shared_ptr<SessionAcceptor> intake_;
+  const std::function<void(const sockaddr_in&)> onPunchRequest_;
+  std::map<RandomId, ActivePortSearch> portSearches_;  // used only on the endpoint's thread
+};
+
+}  // namespace uidl

@@ -1,0 +1,124 @@
+// Lets clients find a device, and accepts their sessions.
+#pragma once
+
+#include "uidl/connect/lan_search.h"
+#include "uidl/link/link.h"
+#include "uidl/link/wrong_passwords.h"
+
+namespace uidl {
+
+class Login;
+
+// Answers searches for the device, and keeps new sessions until the application accepts them. All
+// functions are thread-safe.
+class SessionAcceptor final : public MessageHandler,
+                              public LinkOwner,
+                              public std::enable_shared_from_this<SessionAcceptor> {
+ public:
+  struct Options {
+    std::string uid;
+    std::string name;
+    Link::Options sessions;
+  };
+
+  SessionAcceptor(std::shared_ptr<Endpoint> endpoint, Options options);
+  // Stops accepting clients, and closes the sessions that the application hasn't accepted yet.
+  void Stop();
+
+  const std::string& uid() const { return options_.uid; }
+  bool sendsProbes() const { return options_.sessions.sendsProbes; }
+  void SetName(std::string name);
+  // Accepts clients without a session id for the next minute, since an older
+  // relay has announced one.
+  void AllowClientsWithoutSessionId();
+  // Sets the log-in, which knows the addresses of the device's servers.
+  void SetLogin(const std::shared_ptr<const Login>& login);
+  // Sets whether the servers know the device. Capability queries on this machine
+  // are answered accordingly.
+  void SetKnownToServers(bool isKnownToServers) { isKnownToServers_ = isKnownToServers; }
+  // Returns whether the session was closed within the last 20 seconds. Late
+  // messages must not open it again.
+  bool WasClosedRecently(const RandomId& id);
+  std::vector<RandomId> recentlyClosedIds() const;
+  // Returns the next open session that the application hasn't accepted yet, or null if there is
+  // none. The session is closed when the last reference to it is released.
+  std::shared_ptr<Link> Accept();
+  // Waits for the next session. Returns null at the deadline. To end the wait earlier, set stop to
+  // true and call WakeAccept.
+  std::shared_ptr<Link> Accept(Clock::time_point deadline, const std::atomic<bool>& stop);
+  void WakeAccept();
+  size_t waitingCount() const;   // open sessions to accept
+  size_t halfOpenCount() const;  // sessions that clients are still opening
+
+  // Returns the session with this id, and creates a half-open one if the id is new. Returns null if
+  // the session was closed recently. When there are too many half-open sessions, those that no
+  // server has announced are evicted first.
+  std::shared_ptr<Link> FindOrCreateSession(const RandomId& id, bool isAnnouncedByServer = true);
+
+  bool AcceptsMessage(const Message& message) const override;
+  void OnMessage(const Message& message, const Peer& from) override;
+  Clock::time_point RunDueTasks(Clock::time_point now) override;
+  // Frees a slot if all are in use, by evicting the oldest session whose client hasn't logged in or
+  // otherwise shown that it is a real client. Returns false if there is no such session.
+  bool EnsureFreeSlot() override;
+  bool IsServer(const Peer& peer) const override;
+  WrongPasswords& wrongPasswords() override { return wrongPasswords_; }
+  void OnOpen(Link& link) override;
+  void OnClose(Link& link) override;
+
+ private:
+  struct Entry {
+    std::shared_ptr<Link> link;
+    Clock::time_point start;
+    // The client on the local network that searches. It is told several times that it can have a
+    // session.
+    std::optional<Peer> searcher;
+    Clock::time_point nextAnswer;
+    bool isAnnouncedByServer = false;
+    bool isHandedOut = false;
+  };
+  struct DelayedMessage {
+    Clock::time_point time;
+    Message message;
+    Peer to;
+  };
+
+  std::string name() const;
+  void OnSearch(const Message& message, const Peer& from);
+  void OnSessionConfirmed(const Message& message, const Peer& from);
+  void OnOldClientSearch(const Message& message, const Peer& from);
+  void OnCapabilityQuery(const Message& message, const Peer& from);
+  void OnOldClientPunch(const Message& message, const Peer& from);
+  void OnOldRelayStart(const Message& message, const Peer& from);
+  void OfferSession(const Message& search, const Peer& from);
+  Message MakeSearchAnswer(const RandomId& id, SearchType key) const;
+  void SendTwice(Message message, const Peer& to);
+
+  // Call these with mutex_ locked:
+  Entry* FindEntry(const RandomId& id);
+  bool IsInRecentlyClosed(const RandomId& id);
+  std::shared_ptr<Link> RemoveOldestHalfOpen();
+  std::shared_ptr<Link> TakeNextSession();
+
+  const std::shared_ptr<Endpoint> endpoint_;
+  const Options options_;
+  // A random number from 1 to 15. Some searches carry such a number, and only devices with the same
+  // number answer them. This avoids too many answers at once.
+  const uint32_t searchGroup_;
+  std::atomic<bool> isKnownToServers_ = false;
+  WrongPasswords wrongPasswords_;
+
+  mutable std::mutex mutex_;
+  std::condition_variable sessionOpened_;
+  // Guarded by mutex_:
+  bool isStopped_ = false;
+  std::string name_;
+  std::weak_ptr<const Login> login_;
+  std::vector<Entry> entries_;
+  // Recently closed sessions, with the time of the close. Late messages must not open them again.
+  std::map<RandomId, Clock::time_point> recentlyClosed_;
+  std::vector<DelayedMessage> delayedMessages_;
+  Clock::time_point allowsClientsWithoutIdUntil_;
+};
+
+}  // namespace uidl

@@ -1,0 +1,39 @@
+#include "uidl/device/sleep_messages.h"
+
+namespace uidl {
+namespace {
+
+constexpr std::string_view kWakeUpWord = "WakeUpMsg!!!";
+
+}  // namespace
+
+// The message has the uid at offset 16 and the serial number at offset 36.
+Message MakeSleepingDeviceMessage(const std::string& uid, uint32_t serial) {
+  Message message(MSG_SLEEPING_DEVICE, kFromDeviceToServer, 40);
+  message.SetText(16, uid);
+  message.SetNumber32(36, serial);
+  return message;
+}
+
+std::string MakeSleepingLoginPacket(Message login) {
+  constexpr size_t kSleepFlagAt = 220;
+  login.SetByte(kSleepFlagAt, login.Byte(kSleepFlagAt) | 1);
+  return login.Scrambled();
+}
+
+// Only the last 16 bytes of the scrambled message are compared, since the earlier ones may differ.
+std::string MakeWakeUpPattern(const std::string& uid) {
+  constexpr size_t kCompared = 16;
+  std::string message = MakeWakeUpMessage(uid).Scrambled();
+  return std::string(message.size() - kCompared, '\0') + message.substr(message.size() - kCompared);
+}
+
+// The message has the uid at offset 16 and a fixed text at offset 36.
+Message MakeWakeUpMessage(const std::string& uid) {
+  Message message(MSG_WAKEUP, kToServer, 48);
+  message.SetText(16, uid);
+  message.SetText(36, kWakeUpWord);
+  return message;
+}
+
+}  // namespace uidl

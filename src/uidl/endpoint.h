@@ -1,0 +1,256 @@
+// An endpoint: the UDP socket that all sessions, connects and searches share, and the thread that
+// receives its messages and runs timers.
+#pragma once
+
+#include <array>
+#include <condition_variable>
+#include <map>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "base/clock.h"
+#include "base/settings.h"
+#include "uidl/known_devices.h"
+#include "uidl/public_addresses.h"
+#include "uidl/wire/datagram_socket.h"
+#include "uidl/wire/message.h"
+
+namespace uidl {
+
+using base::Clock;
+using base::milliseconds;
+
+// Returns whether sessions and reliable streams stay open although no data is received. This is for
+// debugging.
+bool AreTimeoutsDisabled();
+// Disables the time-outs of sessions if the working directory contains a file "notimeout", and
+// enables them otherwise.
+void CheckForNoTimeoutFile();
+
+// Returns false on the thread of an endpoint. A callback on that thread must not wait for messages,
+// because none is received until the callback returns. All blocking functions check this first.
+bool IsBlockingAllowed();
+
+// Logs that a limit has affected a client, for example because its request was refused. Writes at
+// most one entry a second.
+void LogLimitReached(const sockaddr_in& peer, const char* message);
+
+// Sends messages over something other than the endpoint's own socket, for example over a TCP
+// connection to a relay.
+class MessageTransport {
+ public:
+  virtual ~MessageTransport() = default;
+  // Sends a message and returns whether that succeeded. Thread-safe.
+  virtual bool Send(const Message& message, const sockaddr_in& to) = 0;
+};
+
+// The sender of a received message, or the receiver of a message to send.
+struct Peer {
+  std::shared_ptr<MessageTransport> transport;  // null for the endpoint's own socket
+  sockaddr_in address;
+};
+
+// Handles messages that an endpoint receives, and does timed work. The endpoint's thread calls
+// these functions. They must not block, since all sessions share this thread.
+class MessageHandler {
+ public:
+  virtual ~MessageHandler() = default;
+  // Returns whether OnMessage is to be called with this message. This function must be fast and
+  // must not call the endpoint, whose lock may be locked.
+  virtual bool AcceptsMessage(const Message& message) const = 0;
+  virtual void OnMessage(const Message& message, const Peer& from) = 0;
+  // Does the work that is due, and returns when to call this function again. The function can also
+  // be called earlier, when somebody requests that with ScheduleHandler.
+  virtual Clock::time_point RunDueTasks(Clock::time_point now) = 0;
+  // Returns whether this is a client's open session with the device. Any thread can call this.
+  virtual bool IsConnectedTo(const std::string&) const { return false; }
+  // Called after the endpoint has replaced its socket, on the thread that called ReopenSocket.
+  virtual void OnNewSocket() {}
+};
+
+struct EndpointOptions {
+  uint16_t port = 0;  // 0 for any free port
+  int maxSessions = 128;
+  // The address that searches are sent to. "255.255.255.255" stands for the broadcast addresses of
+  // all local networks.
+  std::string broadcastAddress = base::settings().lanBroadcast;
+  uint16_t searchPort = base::settings().uidlSearchPort;
+  // The host names of the masters, which know the servers of each device. Over TCP, the first
+  // master is queried on the first port of masterTcpPorts, the second one on the second port, and
+  // so on.
+  std::vector<std::string> masters = base::settings().uidlMasters;
+  uint16_t masterPort = base::settings().uidlMasterPort;
+  std::vector<uint16_t> masterTcpPorts = base::settings().uidlTcpPorts;
+  // IPv4 addresses that are used when a master's name can't be resolved.
+  std::vector<std::string> fallbackMasters = base::settings().uidlFallbackMasters;
+  // Well-known hosts. If one of them accepts a TCP connection, this machine has a network.
+  std::vector<std::string> networkCheckHosts = base::settings().uidlNetworkCheckHosts;
+  uint16_t networkCheckPort = 80;
+
+  bool operator==(const EndpointOptions&) const = default;
+};
+
+// All functions are thread-safe, unless their comment says otherwise.
+class Endpoint {
+ public:
+  using Options = EndpointOptions;
+
+  // Starts an endpoint, which runs until its last reference is released. Returns null if no socket
+  // or thread can be created.
+  static std::shared_ptr<Endpoint> Start(Options options);
+  // Returns the endpoint that the whole process shares. Starts it with these options if it isn't
+  // running.
+  static std::shared_ptr<Endpoint> GetShared(const Options& options = {});
+
+  const Options& options() const { return options_; }
+  // Sets additional masters. Later connects and log-ins query them along with the usual masters.
+  void SetCustomMasters(std::vector<std::string> hosts);
+  std::vector<std::string> customMasters() const;
+  uint16_t port() const { return socket_.port(); }
+  PublicAddresses& publicAddresses() { return publicAddresses_; }
+  KnownDevices& knownDevices() { return knownDevices_; }
+  // Stores whether a master has put this application into lite mode, which offers fewer functions.
+  void SetLiteMode(bool isLiteMode) { isLiteMode_ = isLiteMode; }
+  bool isLiteMode() const { return isLiteMode_; }
+  // Returns up to four addresses of this machine on its local networks, with the endpoint's port.
+  std::vector<sockaddr_in> LocalAddresses() const;
+
+  // Replaces the socket with one on another port, for example after the network has changed.
+  // Returns false and keeps the old socket if that fails.
+  bool ReopenSocket(uint16_t port);
+
+  // Adds a handler. It gets all messages that it accepts, except those for the handler of a
+  // session.
+  void AddHandler(const std::shared_ptr<MessageHandler>& handler);
+  // Adds a handler for a session. Messages that name this session go only to this handler, provided
+  // that it accepts them.
+  void AddSessionHandler(const std::shared_ptr<MessageHandler>& handler, Role role,
+                         const RandomId& session);
+  // Removes a handler. The endpoint's thread doesn't call the handler any more after this returns.
+  // Only a call that removes its own handler continues.
+  void RemoveHandler(const MessageHandler& handler);
+  // Returns whether a client's session with this device is open.
+  bool IsConnectedTo(const std::string& uid) const;
+  // Makes the endpoint's thread call the handler's RunDueTasks at this time, or earlier.
+  void ScheduleHandler(const MessageHandler& handler, Clock::time_point time);
+
+  bool Send(const Message& message, const sockaddr_in& to) {
+    return socket_.Send(message.Scrambled(), to);
+  }
+  // Sends several messages and returns how many of them were sent.
+  size_t Send(std::span<const Message> messages, const Peer& to);
+  bool Send(const Message& message, const Peer& to) {
+    return to.transport ? to.transport->Send(message, to.address) : Send(message, to.address);
+  }
+  // Opens the search port as well, so that this device receives the broadcasts of searching
+  // clients. Returns false if the port isn't available.
+  bool ListenForSearches();
+  // Returns whether to answer a request that belongs to no session, and counts the answer. Each
+  // host gets at most 50 answers a second, because the sender's address can be forged. Requests for
+  // a session are counted separately, up to 250, because a whole office may connect at once. Only
+  // handlers may call this function, on the endpoint's thread.
+  bool IsWithinAnswerLimit(const sockaddr_in& sender, bool wantsSession = false);
+  // Returns the port on which devices receive searches.
+  uint16_t searchPort() const { return searchPort_; }
+  void SetSearchPort(uint16_t port) { searchPort_ = port; }
+
+  // Sets whether IPv4 hosts are reached through NAT64, because the network has only IPv6.
+  void SetUsesNat64(bool usesNat64) { socket_.SetUsesNat64(usesNat64); }
+  // Sends data that isn't one of this library's messages.
+  bool SendRaw(std::string_view data, const sockaddr_in& to) { return socket_.Send(data, to); }
+  // Sends a message to all hosts on the local networks.
+  void Broadcast(const Message& message);
+  // Queues a message that another socket has received, so that the endpoint's thread handles it.
+  // Drops the message if the queue is full.
+  void QueueReceivedMessage(Message message, Peer from);
+
+  // Reserves one of the slots that limit the number of sessions, until the last returned reference
+  // is released. Returns null if all slots are in use.
+  std::shared_ptr<void> ReserveSessionSlot();
+  bool HasFreeSessionSlot() const { return *usedSlots_ < options_.maxSessions; }
+  bool HasSessions() const { return *usedSlots_ > 0; }
+
+  // Returns whether the caller runs on this endpoint's thread.
+  bool IsOnEndpointThread() const;
+
+ private:
+  using SessionKey = std::pair<Role, RandomId>;
+  using HandlerList = std::vector<std::weak_ptr<MessageHandler>>;
+  struct HandlerEntry {
+    std::shared_ptr<MessageHandler> handler;
+    Clock::time_point nextTime = Clock::time_point::max();  // when to call RunDueTasks
+  };
+
+  explicit Endpoint(Options options);
+  ~Endpoint();
+  static void Destroy(Endpoint* endpoint);
+
+  void RunThread();
+  void ReceiveMessages(DatagramSocket& socket, DatagramSocket::Reader& reader);
+  void HandleQueuedMessages();
+  void RunDueHandlers(Clock::time_point now);
+  void DispatchMessage(const Message& message, const Peer& from);
+  void AnswerRoundTripProbe(const Message& probe, const Peer& from);
+  std::shared_ptr<MessageHandler> BeginSessionCall(const Message& message);
+  template <class Call>
+  void CallHandlers(const HandlerList& handlers, Call call);
+  std::vector<std::shared_ptr<MessageHandler>> handlers() const;
+  void EndHandlerCall();
+  void WakeThread();
+
+  const Options options_;
+  DatagramSocket socket_;
+  std::atomic<uint16_t> searchPort_;
+  const base::Socket wakeUpEvent_;  // an event that wakes the thread
+  PublicAddresses publicAddresses_;
+  KnownDevices knownDevices_;
+  std::atomic<bool> isLiteMode_ = false;
+  const std::shared_ptr<std::atomic<int>> usedSlots_ = std::make_shared<std::atomic<int>>(0);
+
+  // Used only by the endpoint's thread:
+  // The number of answers in the current second. The index is made of the last 12 bits of the
+  // receiver's address, and one bit for requests for a session.
+  std::array<uint8_t, 8192> answerCounts_{};
+  Clock::time_point answerCountStart_;
+
+  mutable std::mutex mutex_;
+  std::condition_variable callEnded_;
+  // Guarded by mutex_:
+  std::vector<HandlerEntry> handlers_;
+  std::map<SessionKey, std::shared_ptr<MessageHandler>> sessionHandlers_;
+  const MessageHandler* calledHandler_ = nullptr;  // the handler that is being called
+  Clock::time_point nextHandlerTime_ = Clock::time_point::max();  // when the next handler is due
+  std::vector<std::pair<Message, Peer>> queuedMessages_;
+  std::shared_ptr<DatagramSocket> searchSocket_;
+  std::vector<std::string> customMasters_;
+
+  std::atomic<bool> stop_ = false;
+  std::thread thread_;
+};
+
+// Creates a handler, adds it to an endpoint, and removes it again in the destructor.
+template <class T>
+class RegisteredHandler {
+ public:
+  template <class... Arguments>
+  explicit RegisteredHandler(std::shared_ptr<Endpoint> endpoint, Arguments&&... arguments)
+      : endpoint_(std::move(endpoint)),
+        handler_(std::make_shared<T>(endpoint_, std::forward<Arguments>(arguments)...)) {
+    endpoint_->AddHandler(handler_);
+  }
+  ~RegisteredHandler() { endpoint_->RemoveHandler(*handler_); }
+  RegisteredHandler(const RegisteredHandler&) = delete;
+  RegisteredHandler& operator=(const RegisteredHandler&) = delete;
+
+  T* operator->() const { return handler_.get(); }
+  T& operator*() const { return *handler_; }
+
+ private:
+  const std::shared_ptr<Endpoint> endpoint_;
+  const std::shared_ptr<T> handler_;
+};
+
+}  // namespace uidl

@@ -1,0 +1,37 @@
+#include "uidl/link/keep_alive.h"
+
+#include "uidl/endpoint.h"
+
+namespace uidl {
+
+void KeepAlive::OnMessageReceived() {
+  secondsWithoutData_ = 0;
+  hasReceivedMessage_ = true;
+}
+
+// The next time is rounded up to a multiple of the interval. All sessions are then due at the same
+// time, so that the endpoint's thread wakes up only once for them.
+KeepAlive::Action KeepAlive::NextAction(RouteKind route, Time now) {
+  using std::chrono::seconds;
+  constexpr seconds kPunchDuration{
+      5};  // how long to repeat punch messages while the device is silent
+  constexpr milliseconds kPunchInterval{500};
+  constexpr seconds kCheckInterval{1};
+  // Keep-alive messages are sent every other second. When no data has been received for longer than
+  // this, they are sent every second.
+  constexpr int kFewSilentSeconds = 4;
+  const auto nextMultipleOf = [&](Clock::duration interval) {
+    return Time((now.time_since_epoch() / interval + 1) * interval);
+  };
+  const bool isPunching = role_ == Role::kClient && !hasReceivedMessage_ &&
+                          route < RouteKind::kRelay && now - startTime_ < kPunchDuration;
+  nextDueTime_ = nextMultipleOf(isPunching ? Clock::duration(kPunchInterval)
+                                           : Clock::duration(kCheckInterval));
+  if (isPunching) return Action::kSendPunch;
+  if (secondsWithoutData_ > timeout_.count()) return Action::kEndSession;
+  if (!AreTimeoutsDisabled()) ++secondsWithoutData_;
+  hasSkippedAlive_ = !hasSkippedAlive_ && secondsWithoutData_ <= kFewSilentSeconds;
+  return hasSkippedAlive_ ? Action::kNone : Action::kSendAlive;
+}
+
+}  // namespace uidl

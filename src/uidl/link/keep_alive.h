@@ -1,0 +1,39 @@
+// Decides when a session sends keep-alive messages, and when it ends because no data was received.
+#pragma once
+
+#include "base/clock.h"
+#include "uidl/link/peer_abilities.h"
+
+namespace uidl {
+
+class KeepAlive {
+ public:
+  using Time = base::Clock::time_point;
+  // What the session has to do: nothing, send a keep-alive or a punch message, or end.
+  enum class Action { kNone, kSendAlive, kSendPunch, kEndSession };
+
+  KeepAlive(Role role, std::chrono::seconds timeout) : role_(role), timeout_(timeout) {}
+
+  // Called when the session has its first route.
+  void OnSessionOpened(Time now) { startTime_ = nextDueTime_ = now; }
+  // Called for every message from the peer.
+  void OnMessageReceived();
+  // Returns what the session has to do now. Call this function whenever nextDueTime is reached.
+  Action NextAction(RouteKind route, Time now);
+  Time nextDueTime() const { return nextDueTime_; }
+
+  // Sets after how many seconds without data the session ends.
+  void SetTimeout(std::chrono::seconds timeout) { timeout_ = timeout; }
+  int secondsWithoutData() const { return secondsWithoutData_; }
+
+ private:
+  const Role role_;
+  std::chrono::seconds timeout_;
+  Time startTime_;
+  Time nextDueTime_;
+  bool hasReceivedMessage_ = false;
+  int secondsWithoutData_ = 0;
+  bool hasSkippedAlive_ = false;
+};
+
+}  // namespace uidl

@@ -1,0 +1,40 @@
+// The abilities of a session's peer. They follow from the versions of its library and its protocol.
+#pragma once
+
+#include <cstdint>
+
+#include "uidl/wire/message.h"
+
+namespace uidl {
+
+// The types of routes to a peer, the best one first.
+enum class RouteKind : uint8_t { kLan, kP2p, kRelay, kTcpRelay, kNone };
+
+struct PeerAbilities {
+  uint32_t libraryVersion = 0;            // version of the peer's library
+  uint8_t protocolVersion = 0;            // version of the peer's protocol
+  bool acceptsPartialScrambling = false;  // can read messages of which only the start is scrambled
+
+  bool IsOldDevice(RouteKind route) const {
+    constexpr uint32_t kFirstNewVersion = 0x010D0500;
+    constexpr uint8_t kFirstNewProtocol = 9;
+    return route < RouteKind::kRelay ? protocolVersion < kFirstNewProtocol
+                                     : libraryVersion < kFirstNewVersion;
+  }
+
+  // Returns whether the peer accepts reliable messages on a direct route. On a relayed route, this
+  // depends on the relay instead.
+  bool AcceptsReliableMessages(RouteKind route, Role ownRole) const {
+    constexpr uint32_t kLastOldVersion = 0x010D09FF;
+    constexpr uint8_t kFirstReliableProtocol = 10;
+    const bool isOldDevice =
+        ownRole == Role::kClient && route != RouteKind::kLan && libraryVersion <= kLastOldVersion;
+    return protocolVersion >= kFirstReliableProtocol && !isOldDevice;
+  }
+  bool AcceptsReliableMessagesWithLongIds() const {
+    constexpr uint8_t kFirstLongIdProtocol = 11;
+    return protocolVersion >= kFirstLongIdProtocol;
+  }
+};
+
+}  // namespace uidl

@@ -1,0 +1,27 @@
+// The ids of a session, by which messages refer to it.
+#pragma once
+
+#include <atomic>
+#include <string>
+#include <utility>
+
+#include "uidl/wire/message.h"
+
+namespace uidl {
+
+// All functions are thread-safe.
+struct SessionIdentity {
+  SessionIdentity(Role role, std::string uid, const RandomId& id)
+      : role(role), uid(std::move(uid)), id(id) {}
+
+  // Returns whether a message belongs to this session.
+  bool Matches(const Message& message) const;
+
+  const Role role;
+  const std::string uid;
+  const RandomId id;
+  std::atomic<bool> usesShortId = false;     // the peer knows only the lowest 16 bits of the id
+  std::atomic<uint16_t> relaySessionId = 0;  // the id that the relay uses for this session
+};
+
+}  // namespace uidl

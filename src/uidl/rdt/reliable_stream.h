@@ -1,0 +1,93 @@
+// One end of a reliable stream, without threads or sockets: opens the stream together with the
+// peer, sends heartbeats and notices when the stream ends.
+#pragma once
+
+#include "uidl/rdt/receiver.h"
+#include "uidl/rdt/sender.h"
+
+namespace uidl::rdt {
+
+// The caller passes in the received messages and the time, and sends the packets in the outbox.
+// Results are RDT_ER_ codes of rdt.h, or the SessionStatus with which the session has ended.
+class ReliableStream {
+ public:
+  struct Options {
+    size_t packetDataSize = kMaxDataSize;  // the most bytes of data in a packet
+    bool isOldPeer = false;                // whether the peer doesn't answer heartbeats
+    // The peer's stream number in the previous stream on this channel. Messages with this number
+    // may still arrive.
+    uint8_t previousPeerStreamNumber = 0;
+  };
+  // After this many heartbeats, one each second, without a message from the peer, the stream ends.
+  static constexpr int kMaxMissedHeartbeats = 120;
+
+  ReliableStream(const Options& options, Time now);
+  ReliableStream(const ReliableStream&) = delete;
+  ReliableStream& operator=(const ReliableStream&) = delete;
+
+  void OnMessage(const Message& message, Time now);
+  // Adds all packets to the outbox that must be sent by now. Must be called again at nextDueTime().
+  void SendDuePackets(Time now);
+  Time nextDueTime() const;
+
+  // Returns 0, or an error code if nothing can be written to the stream.
+  int WriteError() const;
+  size_t Read(std::span<uint8_t> buffer);
+  // Begins to close the stream, which ends after the peer has received everything that was written.
+  void Close(Time now);
+  // Returns the result of Close after the stream has ended: 0 if the peer has received everything.
+  int CloseResult() const;
+  // Ends the stream at once. If it has already ended, the earlier reason is kept.
+  void End(int reason);
+  // Aborts the stream, here and at the peer. Later calls then fail with RDT_ER_ABORTED, even if the
+  // stream had already ended.
+  void Abort();
+  // Stops opening the stream, here and at the peer. If it is already open, this ends it.
+  void StopOpening();
+
+  // Returns whether the stream has been opened. This stays true after its end.
+  bool isOpen() const { return isOpen_; }
+  // Returns why the stream has ended, or 0 if it hasn't.
+  int endReason() const { return endReason_; }
+  int missedHeartbeats() const { return missedHeartbeats_; }
+
+  Outbox& outbox() { return out_; }
+  Sender& sender() { return sender_; }
+  Receiver& receiver() { return receiver_; }
+
+ private:
+  void HandleMessage(const Message& message, Time now);
+  void OnHeartbeat(const Message& message, Time now);
+  void AnswerRepeatedFin(const Message& message, bool isForThisStream);
+  bool IsFromEarlierStream(uint8_t streamNumber) const;
+  void ForgetPeer();
+  void OpenIfPeerIsReady();
+  void SendHeartbeat(Time now);
+  void SendFinIfDue(Time now);
+  base::milliseconds heartbeatInterval() const;
+
+  const Options options_;
+  const uint8_t streamNumber_;
+  const Time startTime_;
+  Outbox out_;
+  Sender sender_;
+  Receiver receiver_{out_};
+
+  bool isOpen_ = false;
+  int endReason_ = 0;
+  bool hasHeardPeer_ = false;     // whether a heartbeat or data of the peer has arrived
+  bool hasPeerAnswered_ = false;  // whether the peer has answered a heartbeat or sent data
+  // The peer's stream number in the previous stream. Messages with this number, or with the numbers
+  // before it, may still arrive.
+  uint8_t previousPeerStreamNumber_;
+  uint8_t peerVersion_ = 0;
+  int missedHeartbeats_ = 0;  // heartbeats sent since the last message from the peer
+  Time lastHeartbeat_;
+  Time measuredHeartbeat_;  // when the last heartbeat was sent that can measure the round trip
+
+  bool isClosing_ = false;
+  Time finSentAt_;
+  int finTries_ = 0;
+};
+
+}  // namespace uidl::rdt

@@ -1,0 +1,408 @@
+// Tests that connections, playbacks and the library can be closed at any time and from any
+// callback.
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <barrier>
+#include <future>
+#include <latch>
+#include <memory>
+#include <set>
+#include <thread>
+#include <vector>
+
+#include "application.h"
+#include "base/settings.h"
+#include "routes.h"
+#include "test_devices/camera.h"
+#include "test_devices/udp_peer.h"
+#include "test_support/names.h"
+
+namespace device_link {
+namespace {
+
+// The limit for calls that must return immediately. It is generous for a busy machine, but shorter
+// than any timeout.
+constexpr base::milliseconds kAtOnce{1000};
+
+// Returns how long ke_p2p_close takes while another thread tries to connect to an unreachable
+// device.
+base::milliseconds TimeToClose(const char* id, const char* host, uint16_t port) {
+  Application application;
+  const P2PHandle device = ke_p2p_create_p2phandle(nullptr, nullptr);
+  std::thread connecting([&] { EXPECT_NE(ke_p2p_connect3(device, id, host, port), 0); });
+  std::this_thread::sleep_for(std::chrono::milliseconds(500));
+  const auto start = base::Clock::now();
+  ke_p2p_close(device);
+  const auto time = std::chrono::ceil<base::milliseconds>(base::Clock::now() - start);
+  connecting.join();
+  return time;
+}
+
+}  // namespace
+
+TEST(Closing, CloseReturnsImmediatelyDuringConnect) {
+  const test_devices::UdpPeer silence([](const std::string&) { return std::string(); });
+  base::Settings settings;
+  settings.lanBroadcast = settings.gatewayHost = "127.0.0.1";
+  settings.bubbleSearchPort = settings.soupDiscoverPort = settings.gatewayPort = silence.port();
+  base::SetSettings(settings);
+  EXPECT_LT(TimeToClose("", kSlowName, 80), kAtOnce) << "the device's name";
+  EXPECT_LT(TimeToClose("SIMDEV01", "", 0), kAtOnce) << "a silent cloud";
+  EXPECT_LT(TimeToClose("12345678901234567890", "", 0), kAtOnce) << "a long id";
+  settings.relayProxyHost = kSlowName;
+  base::SetSettings(settings);
+  EXPECT_LT(TimeToClose("SIMDEV02", "", 0), kAtOnce) << "the relay's name";
+  base::SetSettings({});
+}
+
+TEST(Closing, ExitClosesAllConnectionsImmediately) {
+  const test_devices::UdpPeer silence([](const std::string&) { return std::string(); });
+  base::Settings settings;
+  settings.gatewayHost = "127.0.0.1";
+  settings.bubbleSearchPort = settings.soupDiscoverPort = settings.gatewayPort = silence.port();
+  base::SetSettings(settings);
+  const Application application;
+  std::vector<std::thread> connecting;
+  for (int i = 0; i < 64; ++i) {
+    connecting.emplace_back([i] {
+      const P2PHandle device = ke_p2p_create_p2phandle(nullptr, nullptr);
+      EXPECT_NE(ke_p2p_connect3(device, ("DEV" + std::to_string(i)).c_str(), "", 0), 0);
+    });
+  }
+  std::this_thread::sleep_for(std::chrono::milliseconds(500));
+  const auto start = base::Clock::now();
+  ke_p2p_exit();
+  EXPECT_LT(base::Clock::now() - start, kAtOnce);
+  for (std::thread& thread : connecting) thread.join();
+  base::SetSettings({});
+}
+
+// When the network fails, all connections may notify the application at the same time.
+TEST(Closing, SeveralCallbacksMayCallExitAtTheSameTime) {
+  static std::barrier bothAreLost(2);
+  static std::atomic<int> ended;
+  ended = 0;
+  P2PCallBack callbacks{};
+  callbacks.OnDisconnect = [](P2PHandle, int reason) {
+    if (reason != kP2PClosedByPeer) return;
+    bothAreLost.arrive_and_wait();
+    ke_p2p_exit();
+    ++ended;
+  };
+  ASSERT_EQ(ke_p2p_init(&callbacks), 0);
+  {
+    const test_devices::BubbleCamera camera;
+    for (int i = 0; i < 2; ++i) {
+      const P2PHandle device = ke_p2p_create_p2phandle(nullptr, nullptr);
+      ASSERT_EQ(ke_p2p_connect3(device, "", "127.0.0.1", camera.port()), 0);
+    }
+  }
+  for (int i = 0; i < 1000 && ended < 2; ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  ASSERT_EQ(ended, 2);
+  EXPECT_EQ(ke_p2p_init(&callbacks), 0) << "it can start again";
+  ke_p2p_exit();
+}
+
+// Some applications connect again whenever they lose a connection.
+TEST(Closing, CallbacksCannotConnectDuringExit) {
+  static std::atomic<int> port;
+  static std::promise<void> isLost;
+  isLost = {};
+  P2PCallBack callbacks{};
+  callbacks.OnDisconnect = [](P2PHandle, int reason) {
+    if (reason != kP2PClosedByPeer) return;
+    isLost.set_value();
+    // Meanwhile, ke_p2p_exit waits for this callback.
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    const P2PHandle next = ke_p2p_create_p2phandle(nullptr, nullptr);
+    EXPECT_NE(ke_p2p_connect3(next, "", "127.0.0.1", static_cast<uint16_t>(port)), 0);
+  };
+  ASSERT_EQ(ke_p2p_init(&callbacks), 0);
+  test_devices::BubbleCamera camera;
+  port = camera.port();
+  const P2PHandle device = ke_p2p_create_p2phandle(nullptr, nullptr);
+  ASSERT_EQ(ke_p2p_connect3(device, "", "127.0.0.1", camera.port()), 0);
+  camera.DropLinks();
+  isLost.get_future().wait();
+  ke_p2p_exit();
+  EXPECT_TRUE(camera.WaitForLinks(0));
+}
+
+// After a connection or playback is closed, the application may delete the data that its callback
+// uses. The function must therefore wait for the running callback, even if this callback has closed
+// the connection itself.
+TEST(Closing, CloseStopAndExitWaitForTheRunningCallback) {
+  constexpr int kStart = 1'700'000'000;
+  static std::atomic<bool> isEnded, hasReturned;
+  static std::atomic<unsigned long> playback;
+  static const auto goOn = [] {
+    isEnded = true;
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    hasReturned = true;
+  };
+  P2PCallBack callbacks{};
+  callbacks.OnRecvFrameEx = [](P2PHandle device, unsigned short, void*, int, unsigned long long,
+                               unsigned int, unsigned int, unsigned int, unsigned int, unsigned int,
+                               char*) {
+    ke_p2p_close(device);
+    goOn();
+  };
+  const auto stop = [](void*, int, int, int, int, const char*, int, int, int, int,
+                       unsigned long long, unsigned int, void*) {
+    while (!playback) std::this_thread::yield();
+    ke_p2p_rec_PlaybackStop(playback);
+    goOn();
+  };
+  const test_devices::BubbleCamera camera({.recordings = {{.start = kStart, .end = kStart + 60}}});
+  enum End { kClose, kStop, kExit };
+  for (const End end : {kClose, kStop, kExit}) {
+    isEnded = hasReturned = false;
+    playback = 0;
+    ASSERT_EQ(ke_p2p_init(&callbacks), 0);
+    const P2PHandle device = ke_p2p_create_p2phandle(nullptr, nullptr);
+    ASSERT_EQ(ke_p2p_connect3(device, "", "127.0.0.1", camera.port()), 0);
+    ASSERT_EQ(ke_p2p_login(device, "admin", "pw"), 0);
+    char channel = 0;
+    if (end == kStop) {
+      playback = reinterpret_cast<unsigned long>(
+          ke_p2p_rec_PlaybackStart(device, &channel, 1, kStart, kStart + 60, 15, stop, nullptr));
+    } else {
+      ke_p2p_open_channel(device, 0, 0, 1);
+    }
+    while (!isEnded) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    if (end == kClose) ke_p2p_close(device);
+    if (end == kStop) ke_p2p_rec_PlaybackStop(playback);
+    if (end == kExit) ke_p2p_exit();
+    EXPECT_TRUE(hasReturned) << end;
+    ke_p2p_exit();
+  }
+}
+
+TEST(Closing, FrameCallbacksMayCloseEachOthersStreams) {
+  static std::barrier bothHaveFrames(2);
+  static std::atomic<P2PHandle> devices[2];
+  static std::atomic<int> frames, ended;
+  frames = ended = 0;
+  P2PCallBack callbacks{};
+  callbacks.OnRecvFrameEx = [](P2PHandle device, unsigned short, void*, int, unsigned long long,
+                               unsigned int, unsigned int, unsigned int, unsigned int, unsigned int,
+                               char*) {
+    if (++frames > 2) return;
+    bothHaveFrames.arrive_and_wait();
+    ke_p2p_open_channel(devices[device == devices[0]], 0, 0, 0);
+    ++ended;
+  };
+  ASSERT_EQ(ke_p2p_init(&callbacks), 0);
+  const test_devices::BubbleCamera camera;
+  for (auto& device : devices) {
+    device = ke_p2p_create_p2phandle(nullptr, nullptr);
+    ASSERT_EQ(ke_p2p_connect3(device, "", "127.0.0.1", camera.port()), 0);
+    ASSERT_EQ(ke_p2p_login(device, "admin", "pw"), 0);
+    ASSERT_EQ(ke_p2p_open_channel(device, 0, 0, 1), 0);
+  }
+  for (int i = 0; i < 1000 && ended < 2; ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  ASSERT_EQ(ended, 2);
+  ke_p2p_exit();
+}
+
+// Such a call would wait for its own callback.
+TEST(Closing, CallbacksCannotConnectTheirOwnConnection) {
+  static std::atomic<int> port, refused;
+  refused = 0;
+  P2PCallBack callbacks{};
+  static const auto connect = [](P2PHandle device) {
+    refused += ke_p2p_connect3(device, "", "127.0.0.1", static_cast<uint16_t>(port)) == -1;
+  };
+  callbacks.OnConnect = [](P2PHandle device, const char*) { connect(device); };
+  callbacks.OnDisconnect = [](P2PHandle device, int) { connect(device); };
+  ASSERT_EQ(ke_p2p_init(&callbacks), 0);
+  const Connection connection;
+  test_devices::BubbleCamera camera;
+  port = camera.port();
+  EXPECT_EQ(ke_p2p_connect3(connection, "", "127.0.0.1", camera.port()), 0);
+  EXPECT_EQ(refused, 1);
+  camera.DropLinks();
+  for (int i = 0; i < 1000 && refused < 2; ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  EXPECT_EQ(refused, 2);
+  ke_p2p_exit();
+}
+
+// A callback and another thread may close the same object, one after the other. This must not close
+// a newer object.
+TEST(Closing, HandlesAreNeverReused) {
+  constexpr int kStart = 1'700'000'000;
+  Application application;
+  const test_devices::SoupCamera camera({.recordings = {{.start = kStart, .end = kStart + 60}}});
+  Connection connection;
+  ASSERT_EQ(connection.Connect(camera.port()), 0);
+  ASSERT_EQ(ke_p2p_login(connection, "admin", "pw"), 0);
+  const auto play = [&] {
+    char channel = 0;
+    const auto ignore = [](void*, int, int, int, int, const char*, int, int, int, int,
+                           unsigned long long, unsigned int, void*) {};
+    return reinterpret_cast<unsigned long>(ke_p2p_rec_PlaybackStart(
+        connection, &channel, 1, kStart, kStart + 60, 15, ignore, nullptr));
+  };
+  std::set<unsigned long> handles;
+  constexpr size_t kTimes = 200;
+  while (handles.size() < kTimes) {
+    const P2PHandle device = ke_p2p_create_p2phandle(nullptr, nullptr);
+    ASSERT_TRUE(handles.insert(device).second) << "after " << handles.size();
+    ke_p2p_close(device);
+    const unsigned long playback = play();
+    ASSERT_TRUE(handles.insert(playback).second) << "after " << handles.size();
+    EXPECT_EQ(ke_p2p_rec_PlaybackStop(playback), 0);
+    VCON_HANDLE* const vcon = ke_p2p_vcon_create(connection, "clock");
+    ASSERT_TRUE(handles.insert(reinterpret_cast<unsigned long>(vcon)).second)
+        << "after " << handles.size();
+    EXPECT_EQ(ke_p2p_vcon_destroy(vcon), 0);
+  }
+}
+
+// The user stops a recording at its end, while the callback starts the next recording.
+TEST(Closing, StoppingAPlaybackTwiceDoesNotStopTheNextOne) {
+  constexpr int kStart = 1'700'000'000;
+  struct Viewer {
+    unsigned long Play(PlaybackData* callback) {
+      char channel = 0;
+      return reinterpret_cast<unsigned long>(ke_p2p_rec_PlaybackStart(
+          connection, &channel, 1, kStart, kStart + 60, 15, callback, this));
+    }
+    Connection connection;
+    std::promise<unsigned long> first;
+    std::future<int> user;
+    std::atomic<int> frames = 0;
+    std::promise<void> isNextStarted;
+  };
+  const Application application;
+  const test_devices::RelayCamera camera({.recordings = {{.start = kStart, .end = kStart + 60}}});
+  Viewer viewer;
+  ASSERT_EQ(viewer.connection.ConnectThroughRelay(camera.port()), 0);
+  ASSERT_EQ(ke_p2p_login(viewer.connection, "admin", "pw"), 0);
+  const auto playNext = [](void*, int, int, int, int, const char*, int, int, int, int,
+                           unsigned long long, unsigned int, void* user) {
+    Viewer& viewer = *static_cast<Viewer*>(user);
+    const unsigned long first = viewer.first.get_future().get();
+    viewer.user = std::async(std::launch::async, ke_p2p_rec_PlaybackStop, first);
+    // The other thread now waits for this callback.
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    ke_p2p_rec_PlaybackStop(first);
+    const auto count = [](void*, int, int, int, int, const char*, int, int, int, int,
+                          unsigned long long, unsigned int,
+                          void* user) { ++static_cast<Viewer*>(user)->frames; };
+    EXPECT_NE(viewer.Play(count), 0);
+    viewer.isNextStarted.set_value();
+  };
+  viewer.first.set_value(viewer.Play(playNext));
+  viewer.isNextStarted.get_future().get();
+  viewer.user.wait();
+  const int before = viewer.frames;
+  for (int i = 0; i < 1000 && viewer.frames < before + 10; ++i) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+  }
+  EXPECT_GE(viewer.frames, before + 10);
+}
+
+// An application may close a stream, vcon or playback in the callback that receives the first data.
+template <class Route>
+class EndsInCallbacks : public testing::Test {};
+TYPED_TEST_SUITE(EndsInCallbacks, AllRoutes);
+
+TYPED_TEST(EndsInCallbacks, StreamsVconsAndPlaybacksCanBeClosed) {
+  constexpr int kStart = 1'700'000'000;
+  static std::atomic<int> frames, answers, replayed;
+  frames = answers = replayed = 0;
+  P2PCallBack callbacks{};
+  callbacks.OnRecvFrameEx = [](P2PHandle device, unsigned short, void*, int, unsigned long long,
+                               unsigned int, unsigned int, unsigned int, unsigned int, unsigned int,
+                               char*) {
+    EXPECT_EQ(ke_p2p_open_channel(device, 0, 0, 0), 0);
+    ++frames;
+  };
+  callbacks.OnVconRecv2 = [](VCON_HANDLE* vcon, void*, int) {
+    EXPECT_EQ(ke_p2p_vcon_destroy(vcon), 0);
+    ++answers;
+  };
+  ASSERT_EQ(ke_p2p_init(&callbacks), 0);
+  TypeParam route({.recordings = {{.start = kStart, .end = kStart + 60}}, .dataAnswer = "answer"});
+  {
+    Connection connection;
+    ASSERT_EQ(LogIn(route, connection), 0);
+    EXPECT_EQ(ke_p2p_open_channel(connection, 0, 0, 1), 0);
+    VCON_HANDLE* vcon = ke_p2p_vcon_create(connection, "clock");
+    char question[] = "question";
+    EXPECT_EQ(ke_p2p_vcon_send(vcon, sizeof question, question), 0);
+
+    static std::promise<unsigned long> playback;
+    playback = {};
+    char channel = 0;
+    const auto stop = [](void*, int, int, int, int, const char*, int, int, int, int,
+                         unsigned long long, unsigned int, void*) {
+      EXPECT_EQ(ke_p2p_rec_PlaybackStop(playback.get_future().get()), 0);
+      ++replayed;
+    };
+    playback.set_value(reinterpret_cast<unsigned long>(
+        ke_p2p_rec_PlaybackStart(connection, &channel, 1, kStart, kStart + 60, 15, stop, nullptr)));
+    for (int i = 0; i < 1000 && (frames == 0 || answers == 0 || replayed == 0); ++i) {
+      std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    // No callback may be called after closing.
+    std::this_thread::sleep_for(std::chrono::milliseconds(200));
+    EXPECT_EQ(frames, 1);
+    EXPECT_EQ(answers, 1);
+    EXPECT_EQ(replayed, 1);
+  }
+  ke_p2p_exit();
+}
+
+// The recordings of several cameras may end at the same time.
+TYPED_TEST(EndsInCallbacks, PlaybacksCanStopEachOther) {
+  constexpr int kStart = 1'700'000'000;
+  struct Viewer {
+    explicit Viewer(const test_devices::CameraOptions& options) : route(options) {}
+    TypeParam route;
+    Connection connection;
+    std::promise<unsigned long> playback;
+    Viewer* other = nullptr;
+    std::latch* bothPlay = nullptr;
+    std::atomic<int> frames = 0;
+    std::promise<int> stopped;
+  };
+  const Application application;
+  const test_devices::CameraOptions options{.recordings = {{.start = kStart, .end = kStart + 60}}};
+  std::latch bothPlay(2);
+  std::unique_ptr<Viewer> viewers[2];
+  for (auto& viewer : viewers) {
+    viewer = std::make_unique<Viewer>(options);
+    viewer->bothPlay = &bothPlay;
+    ASSERT_EQ(LogIn(viewer->route, viewer->connection), 0);
+  }
+  viewers[0]->other = viewers[1].get();
+  viewers[1]->other = viewers[0].get();
+  const auto stopOther = [](void*, int, int, int, int, const char*, int, int, int, int,
+                            unsigned long long, unsigned int, void* user) {
+    Viewer& viewer = *static_cast<Viewer*>(user);
+    if (++viewer.frames > 1) return;
+    viewer.bothPlay->arrive_and_wait();
+    viewer.stopped.set_value(ke_p2p_rec_PlaybackStop(viewer.other->playback.get_future().get()));
+  };
+  for (const auto& viewer : viewers) {
+    char channel = 0;
+    viewer->playback.set_value(reinterpret_cast<unsigned long>(ke_p2p_rec_PlaybackStart(
+        viewer->connection, &channel, 1, kStart, kStart + 60, 15, stopOther, viewer.get())));
+  }
+  for (const auto& viewer : viewers) {
+    auto stopped = viewer->stopped.get_future();
+    ASSERT_EQ(stopped.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+    EXPECT_EQ(stopped.get(), 0);
+  }
+}
+
+}  // namespace device_link

@@ -1,0 +1,46 @@
+#include "uidl/media/quality_adaptation.h"
+
+#include <gtest/gtest.h>
+
+#include <vector>
+
+namespace uidl {
+namespace {
+
+// The resend buffer has space for 10000 bytes, and 100 bytes are sent each second. Level 4 is the
+// lowest quality.
+TEST(QualityAdaptation, LevelFollowsTheFillOfTheResendBuffer) {
+  constexpr int kMustClean = -1;
+  const struct {
+    std::vector<uint32_t> waiting;  // bytes in the buffer at the end of each second
+    std::vector<int> levels;
+  } cases[] = {
+      // The level improves after three good seconds, but at most once in five seconds.
+      {{0, 0, 0, 0, 0, 0, 0, 0, 0, 0}, {4, 4, 4, 3, 3, 3, 3, 3, 3, 2}},
+      {{0, 0, 0, 0, 150, 100}, {4, 4, 4, 3, 4, 4}},
+      // The buffer must be cleared if it has more bytes than were sent in three seconds.
+      {{0, 0, 0, 0, 500}, {4, 4, 4, 3, kMustClean}},
+      // The buffer must also be cleared if half of its space is used.
+      {{0, 5000}, {4, kMustClean}},
+  };
+  for (const auto& [waiting, levels] : cases) {
+    QualityAdaptation adaptation;
+    adaptation.Start({});
+    ServerStatistics statistics;
+    uint32_t clock = 1000000;
+    statistics.IsSecondOver(clock);
+    for (size_t i = 0; i < waiting.size(); ++i) {
+      clock += 1000;
+      statistics.currentSecond().video_bytes = 100;
+      statistics.currentSecond().end = clock;
+      statistics.currentSecond().resend_buffer_bytes = waiting[i];
+      statistics.BeginNextSecond(clock);
+      const bool mustClean = adaptation.UpdateLevel(statistics.records(), waiting[i], 10000, clock);
+      EXPECT_EQ(mustClean ? kMustClean : adaptation.qualityLevel(), levels[i]) << i;
+      EXPECT_TRUE(!mustClean || adaptation.qualityLevel() == QualityAdaptation::kLowestQuality);
+    }
+  }
+}
+
+}  // namespace
+}  // namespace uidl

@@ -1,0 +1,258 @@
+#include "simulated_master.h"
+
+#include "test_devices/udp_peer.h"
+#include "test_devices/uidl_wire.h"
+#include "test_devices/wire.h"
+
+using namespace std::string_literals;
+using namespace test_devices;
+
+namespace {
+
+constexpr char kVersion[] = "\x21\x05\x01\x03";
+
+std::string Zeros(size_t count) {
+  return std::string(count, '\0');
+}
+
+}  // namespace
+
+class SimulatedMaster::Stream final : public test_devices::Session {
+ public:
+  Stream(SimulatedMaster& server, Link& link) : Session(link), server_(server) {}
+
+ private:
+  size_t ConsumeMessage(std::string_view received) override {
+    constexpr size_t kHead = 16;
+    if (received.size() < kHead) return 0;
+    const std::string head = UnscrambleMessage(std::string(received.substr(0, kHead)));
+    const size_t size = kHead + (ReadLittle32(head, 4) & 0xFFFF);
+    if (received.size() < size) return 0;
+    server_.OnMessage(UnscrambleMessage(std::string(received.substr(0, size))),
+                      {*base::ResolveIpv4("127.0.0.1", 1),
+                       [link = std::weak_ptr(openLink_)](const std::string& message) {
+                         if (const auto open = link.lock()) (*open)->Send(ScrambleMessage(message));
+                       }});
+    return size;
+  }
+
+  SimulatedMaster& server_;
+  // The server remembers clients and devices after their connections have ended. So it keeps only
+  // weak pointers to this connection.
+  const std::shared_ptr<Link*> openLink_ = std::make_shared<Link*>(&link_);
+};
+
+SimulatedMaster::SimulatedMaster(const Options& options, uint16_t port, uint16_t tcpPort)
+    : socket_(port),
+      options_(options),
+      tcp_(
+          tcpPort, [this](Link& link) { return std::make_unique<Stream>(*this, link); },
+          options.host.c_str()),
+      thread_([this] { Run(); }) {
+  base::Settings settings = base::settings();
+  std::copy_n(kUidlKey, settings.uidlKey.size(), settings.uidlKey.begin());
+  base::SetSettings(settings);
+}
+
+SimulatedMaster::~SimulatedMaster() {
+  stop_ = true;
+  test_devices::WakeReader(socket_);
+  thread_.join();
+}
+
+uidl::Endpoint::Options SimulatedMaster::EndpointOptions() const {
+  uidl::Endpoint::Options options;
+  options.broadcastAddress = "127.0.0.1";
+  options.searchPort = 0;
+  options.masters = {"127.0.0.1"};
+  options.masterPort = socket_.port();
+  options.masterTcpPorts = {tcp_.port()};
+  return options;
+}
+
+void SimulatedMaster::SetOptions(const Options& options) {
+  const std::lock_guard lock(mutex_);
+  options_ = options;
+  if (options.deviceSleeps) device_ = {};
+}
+
+bool SimulatedMaster::WaitForCommand(int command, int count) {
+  std::unique_lock lock(mutex_);
+  const auto isIt = [&](const std::string& one) { return ReadUidlCommand(one) == command; };
+  return received_.wait_for(lock, std::chrono::seconds(20),
+                            [&] { return std::ranges::count_if(messages_, isIt) >= count; });
+}
+
+std::vector<std::string> SimulatedMaster::Messages(int command) {
+  const std::lock_guard lock(mutex_);
+  std::vector<std::string> found;
+  for (const std::string& one : messages_) {
+    if (ReadUidlCommand(one) == command) found.push_back(one);
+  }
+  return found;
+}
+
+void SimulatedMaster::Run() {
+  constexpr base::milliseconds kPeriod{200};
+  auto next = base::Clock::now() + kPeriod;
+  while (!stop_) {
+    const auto datagram = socket_.Receive(next, &stop_);
+    if (base::Clock::now() >= next) {
+      next = base::Clock::now() + kPeriod;
+      tcp_.RunOnServerThread([this] { RepeatRelayStarts(); });
+    }
+    if (!datagram || datagram->data.size() < 16) continue;
+    {
+      const std::lock_guard lock(mutex_);
+      if (options_.onlyTcp) continue;
+    }
+    const sockaddr_in from = datagram->from;
+    // All messages are handled on one thread.
+    tcp_.RunOnServerThread([&] {
+      OnMessage(UnscrambleMessage(datagram->data), {from, [this, from](const std::string& message) {
+                                                      socket_.Send(ScrambleMessage(message), from);
+                                                    }});
+    });
+  }
+}
+
+void SimulatedMaster::OnMessage(const std::string& message, const SessionSide& from) {
+  const std::lock_guard lock(mutex_);
+  const int command = ReadUidlCommand(message);
+  if (command != 0x0504 && command != 0x0502) messages_.push_back(message);
+  received_.notify_all();
+  const std::string uid = message.size() >= 36 ? message.substr(16, 20) : "";
+  const std::string seen = MakeAddressRecord(from.address);
+  const auto id = [&](size_t at) { return message.size() >= at + 8 ? message.substr(at, 8) : ""; };
+  switch (command) {
+    case 0x1007: {
+      if (options_.deniesDevice) return from.send(MakeUidlMessage(0x000A, 0x81, uid));
+      std::string servers = MakeAddressRecord(*base::ParseIpv4(options_.host, socket_.port()));
+      for (const uint16_t port : options_.otherServerPorts) {
+        servers += MakeAddressRecord(*base::ParseIpv4(options_.host, port));
+      }
+      return from.send(MakeUidlMessage(0x1008, 0x81,
+                                       uid + Zeros(16) + seen + "\0\0\2\0"s + "\1\0\6\0VVPPGG"s +
+                                           "\2\0"s + LittleEndian(uint16_t(servers.size())) +
+                                           servers));
+    }
+    case 0x8003:
+      return from.send(MakeUidlMessage(0x8004, 0xF3, seen));
+    case 0x0105:
+      device_ = from;
+      device_.router = ReadLittle32(message, 52);
+      device_.localAddresses = message.substr(36, 16);
+      device_.publicAddresses = message.substr(60, 160);
+      if (message.size() == 288 && message[220] & 1) {  // it goes to sleep
+        return from.send(MakeUidlMessage(0x0106, 0x41, uid + Zeros(184) + "\1"s + Zeros(67)));
+      }
+      return from.send(MakeUidlMessage(0x0106, 0x41, uid + seen));
+    case 0x0211:
+    case 0x0214: {
+      const int real = device_.send ? command + 1 : options_.deviceSleeps ? 0x0229 : 0x0227;
+      const int answer = options_.answer != 0 ? options_.answer : real;
+      if (answer != command + 1) {
+        return from.send(MakeUidlMessage(
+            answer, 0x42, uid + LittleEndian(int32_t{-6}) + LittleEndian(uint32_t{1})));
+      }
+      return from.send(MakeUidlMessage(
+          answer, 0x42,
+          uid + LittleEndian(uint32_t{1}) + Zeros(12) + LittleEndian(device_.router) + kVersion));
+    }
+    case 0x0203: {
+      SessionSide client = from;
+      client.router = options_.hidesClient ? 3 : ReadLittle32(message, 108);
+      client.localAddresses = message.substr(36, 64);
+      client.publicAddresses = message.substr(112, 160);
+      return SendPunchRequests(uid, id(100), client);
+    }
+    case 0x0205:
+    case 0x0207:
+      if (!device_.send) return;
+      clients_[id(36)] = from;
+      return device_.send(MakeUidlMessage(0x0103, 0x41, uid + id(36)));
+    case 0x0103:
+      if (const auto client = clients_.find(id(40)); client != clients_.end()) {
+        client->second.send(MakeUidlMessage(0x0208, 0x42, uid + message.substr(36, 4) + id(40)));
+      }
+      return;
+    case 0x0209:
+      // The client may have chosen another relay: then the field at offset 44 is 0.
+      if (ReadLittle32(message, 44) == 0) return;
+      clients_[id(36)] = from;
+      clients_[id(36)].router = ReadLittle32(message, 56);
+      return StartRelay(uid, id(36));
+    case 0x030C: {
+      const bool isFromDevice = message[10] == 0x14;
+      std::erase_if(relayStarts_, [&](const RelayStart& start) {
+        return start.id == id(36) && start.isForDevice == isFromDevice;
+      });
+      return;
+    }
+    case 0x0504:
+    case 0x0514:
+    case 0x0524:
+      return RelayMessage(device_, message, command - 3);
+    case 0x0502:
+    case 0x0512:
+    case 0x0522: {
+      // In data messages, the session's id follows the size of their own header. Reliable ones
+      // have the id in two parts.
+      const bool isReliable = message[3] & 4 && message.size() >= 32;
+      const auto client = clients_.find(isReliable ? message.substr(20, 4) + message.substr(28, 4)
+                                                   : id(command == 0x0502 ? 20 : 16));
+      if (client != clients_.end()) RelayMessage(client->second, message, command + 1);
+    }
+  }
+}
+
+void SimulatedMaster::RelayMessage(const SessionSide& to, std::string message, int command) {
+  if (to.send) to.send(message.replace(8, 2, LittleEndian(uint16_t(command))));
+}
+
+void SimulatedMaster::SendPunchRequests(const std::string& uid, const std::string& id,
+                                        SessionSide client) {
+  if (!device_.send || id.empty()) return;
+  // Behind a router that changes ports, the client's port is close to the known one.
+  if (options_.hidesClient) {
+    client.address.sin_port = htons(ntohs(client.address.sin_port) - 3);
+    client.publicAddresses = Zeros(client.publicAddresses.size());
+  }
+  const auto punch = [&](const SessionSide& to, const SessionSide& other) {
+    to.send(MakeUidlMessage(0x0301, 0x42,
+                            uid + MakeAddressRecord(other.address) + other.localAddresses +
+                                Zeros(64 - other.localAddresses.size()) + id +
+                                LittleEndian(client.router) + LittleEndian(device_.router) +
+                                other.publicAddresses + Zeros(16)));
+  };
+  punch(client, device_);
+  punch(device_, client);
+}
+
+void SimulatedMaster::StartRelay(const std::string& uid, const std::string& id) {
+  const auto client = clients_.find(id);
+  if (client == clients_.end() || !device_.send) return;
+  const uint32_t relayId = relayIds_.try_emplace(id, 0x1000 + relayIds_.size()).first->second;
+  const std::string start =
+      MakeUidlMessage(0x0303, 0x42,
+                      uid + LittleEndian(relayId) + MakeAddressRecord(client->second.address) +
+                          MakeAddressRecord(device_.address) + id + kVersion + kVersion +
+                          LittleEndian(uint32_t{20}) + LittleEndian(uint32_t{20}) +
+                          LittleEndian(client->second.router) + LittleEndian(device_.router));
+  device_.send(start);
+  client->second.send(start);
+  const auto isIt = [&](const RelayStart& known) { return known.id == id; };
+  if (std::ranges::any_of(relayStarts_, isIt)) return;
+  relayStarts_.push_back({id, true, device_, start});
+  relayStarts_.push_back({id, false, client->second, start});
+}
+
+void SimulatedMaster::RepeatRelayStarts() {
+  constexpr int kMost = 50;
+  const std::lock_guard lock(mutex_);
+  std::erase_if(relayStarts_, [](const RelayStart& start) { return start.repeats == kMost; });
+  for (RelayStart& start : relayStarts_) {
+    start.to.send(start.message);
+    ++start.repeats;
+  }
+}
