@@ -9,16 +9,16 @@
 namespace {
 
 constexpr int kSampleRate = 8000;
-// A new packet is dropped if both limits are reached, since a long queue would delay the sound. One
-// limit isn't enough: many short packets can arrive at once, when a picture that they had to wait
-// for is shown.
+// A new packet is dropped only if both limits are reached. A long queue would delay the sound, but
+// many short packets can arrive at the same time and must not be lost.
 constexpr int kMostWaiting = 5;                           // packets
 constexpr int kMostWaitingSamples = kSampleRate * 2 / 5;  // 0.4 seconds
 
 // Playing starts only when this many packets are queued, so that a late packet causes no gap.
 constexpr int kLead = 2;
 
-// How long to wait before another attempt to open a device that has failed. Most devices return.
+// How long to wait before trying to open a failed device again. Most devices work again after a
+// while.
 constexpr base::milliseconds kRetry{2000};
 
 // Closes the sound device when the process ends. Calls to OpenAL would fail after that, because

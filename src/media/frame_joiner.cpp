@@ -6,8 +6,8 @@
 namespace media {
 namespace {
 
-// Returns whether a unit of the stream only precedes a picture: parameter sets, delimiters and
-// other descriptions of the next picture. The first byte of the unit contains its type.
+// Returns whether a NAL unit contains no picture but describes the next one, such as a parameter
+// set or a delimiter. The first byte of the unit contains its type.
 bool StandsBeforePictures(Codec codec, uint8_t head) {
   if (codec == Codec::kH264) {
     const int kind = head & 0x1f;

@@ -150,8 +150,8 @@ void FilePlayer::PlaySoundUntil(uint64_t ms) {
   }
 }
 
-// Reports in three separate calls that reading, the video and the sound have ended, as applications
-// expect it.
+// Reports that reading has ended, then the video, then the sound. Applications expect a separate
+// call for each of them.
 void FilePlayer::ReportEnd() const {
   if (!callbacks_.onThreadDone) return;
   callbacks_.onThreadDone(0, 0, 1, user_);

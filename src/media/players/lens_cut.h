@@ -1,4 +1,5 @@
-// Crops the pictures of fisheye cameras to the part that the lens fills. The players use this.
+// Players use these functions to crop the pictures of fisheye cameras to the part that the lens
+// fills.
 #pragma once
 
 #include <optional>

@@ -112,8 +112,8 @@ class KEPlayer::Playback : public std::enable_shared_from_this<Playback> {
   // Whether to play the input again at its end. True if pictures were found, or if a seek may have
   // skipped them.
   bool isWorthRepeating_ = false;
-  // Exists after a seek until a key frame has been read. The search is for a key frame before
-  // "searchEnd". The latest attempt has started to read "distanceBack" before that time.
+  // Set after a seek, until a key frame has been found that lies before the time "searchEnd". The
+  // latest attempt began to read "distanceBack" before that time.
   struct KeyFrameSearch {
     int64_t end;
     int64_t back = 0;
@@ -141,7 +141,7 @@ bool KEPlayer::Playback::Start(const std::string& url, bool overTcp, int bufferS
 
 bool KEPlayer::Playback::OpenInput(const std::string& url, bool overTcp, int bufferSeconds) {
   constexpr auto kPatience = 10s;
-  av_log_set_level(AV_LOG_PANIC);  // a damaged file would write a line for every frame
+  av_log_set_level(AV_LOG_PANIC);  // FFmpeg would log a line for every damaged frame
   isLive_ = strncasecmp(url.c_str(), "rtsp", 4) == 0;
   openUntil_ = Clock::now() + kPatience;
   AVFormatContext* input = avformat_alloc_context();
@@ -313,7 +313,7 @@ bool KEPlayer::Play(const char* path, bool overTcp, int bufferSeconds) {
   const auto playback = path ? std::make_shared<Playback>(*this) : nullptr;
   std::unique_lock lock(mutex_);
   const std::shared_ptr<Playback> before = playback_.lock();
-  playback_ = playback;  // already now, so that StopPlay can cancel the attempt to open the input
+  playback_ = playback;  // before it opens the input, so that StopPlay can cancel that
   lock.unlock();
   if (before) before->Stop();
   shape_->WaitForTheOwnersFunction();

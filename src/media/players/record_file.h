@@ -23,8 +23,8 @@ class RecordFile {
   // Returns how long to show a picture, according to the frame rate in the newest picture's header.
   std::chrono::milliseconds pictureTime() const { return pictureTime_; }
 
-  // Returns the next frame, which is valid until the next call. The last key frame is the last
-  // frame that is returned, then nullopt. If a frame is damaged, continues at the next key frame.
+  // Returns the next frame, which is valid until the next call. Returns nullopt after the last key
+  // frame of the recording. If a frame is damaged, continues at the next key frame.
   std::optional<MediaFrame> Read();
 
   // Continues at the key frame for the given second of the recording. Returns false if the

@@ -37,8 +37,8 @@ Opened* Find(Table& players, long handle) {
   return nullptr;
 }
 
-// Calls "action" with the player, unless the player has been closed. Returns kNoPlayer if the
-// handle is invalid, otherwise 0.
+// Calls "action" with the player that has this handle, unless the player has been closed. Returns
+// kNoPlayer if the handle is invalid, otherwise 0.
 template <class Action>
 int Ask(long handle, const Action& action) {
   std::shared_ptr<FilePlayer> player;

@@ -57,7 +57,7 @@ bool DiskRoom::Reserve(uint64_t size) {
 // Returns whether the disk has free space for the ends of all files. Network disks may respond
 // slowly, so the disk is checked again only when other programs could have filled it meanwhile.
 bool DiskRoom::IsFree(uint64_t end) {
-  constexpr uint64_t kFastestDisk = 4 << 20;  // bytes a millisecond
+  constexpr uint64_t kFastestDisk = 4 << 20;  // bytes per millisecond
   constexpr uint64_t kLongest = 1000;         // milliseconds
   allEnds += end - std::exchange(end_, end);
   const auto now = base::Clock::now();
