@@ -12,8 +12,8 @@
 
 namespace {
 
-// Returns the value of a key in the message, such as "name" for "Client-ID:" in the line
-// "Client-ID:name".
+// Returns the value that follows a key in the message. For example, "name" is the value of
+// "Client-ID:" in the line "Client-ID:name".
 std::string Line(const std::string& message, const std::string& key) {
   const size_t at = message.find(key);
   if (at == message.npos) return {};
