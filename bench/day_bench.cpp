@@ -338,7 +338,7 @@ class Day {
                     std::FILE* figures) {
     std::fprintf(figures, "connects  threads  descriptors  MB  camera\n");
     for (size_t camera = 0; camera < cameras_.size(); ++camera) {
-      // The first two cameras are of the same kinds as these.
+      // Skip the other direct cameras, which are of the same kinds as the first two.
       if (camera > 1 && camera < kDirectCameras) continue;
       if (!cameras_[camera]->Address().starts_with(name)) continue;
       // The first connections create objects that exist until the process ends. Don't count these.

@@ -110,7 +110,8 @@ void Pipeline(benchmark::State& state) {
 }
 BENCHMARK(Pipeline)->Unit(benchmark::kMillisecond)->UseRealTime()->Threads(1)->Threads(8);
 
-// Measures the time that a frame takes without decoding it, while no recording is running.
+// Measures how long it takes to buffer a frame and pass it to the recorder, without decoding or
+// recording it.
 void FrameBuffer(benchmark::State& state) {
   const std::vector<AccessUnit>& units = Stream();
   MediaBuffer buffer(10'240'000);

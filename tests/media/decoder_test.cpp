@@ -328,7 +328,7 @@ std::vector<uint8_t> GreyKeyFrame(int width, int height) {
   put(0, 1);
   number(width / 16 - 1);
   number(height / 16 - 1);
-  put(0b1000, 4);  // whole frames
+  put(0b1000, 4);  // no interlaced video
   end();
 
   begin(0x68);  // picture parameter set

@@ -65,8 +65,8 @@ static void Pause(int ms) {
   nanosleep(&(struct timespec){.tv_nsec = ms * 1000000L}, NULL);
 }
 
-/* Moves this process to a home network, if that exists. Also sets a fixed port, so that device and
-   client both use the same one. Applications that choose a fixed port cause this situation. */
+/* Moves this process to a home network, if that exists. Also sets a fixed port, because some
+   applications do so. Device and client then use the same port. */
 static void GoHome(const char* home) {
   const int network = open(home, O_RDONLY | O_CLOEXEC);
   if (network < 0) return;
