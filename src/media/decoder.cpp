@@ -50,7 +50,7 @@ std::optional<Picture> VUDerev::Decode(const MediaFrame& frame) {
 void VUDerev::ReopenAtKeyFrame() {
   reopen_ = true;
   const std::lock_guard lock(mutex_);
-  olderPictures_ = 0;  // none of them comes any more
+  olderPictures_ = 0;  // pictures of the previous stream won't be decoded any more
 }
 
 void VUDerev::GiveBackMemory() {
@@ -85,8 +85,10 @@ void VUDerev::SearchCircle() {
   if (circle_.radius == 0) searchesCircle_ = true;
 }
 
-// A device may tell its circle once, for the stream that it sends then. Where it is searched, a larger
-// one is better: in a dark scene only a part of the lens is bright.
+// Updates circle_ for a new picture. An announced circle is scaled to the size of the picture,
+// because devices may announce their circle only once, for the stream that they send at that time.
+// A detected circle is replaced only by a larger one, because in a dark scene only a part of the
+// lens is bright.
 void VUDerev::UpdateCircle(const AVFrame& frame) {
   const bool sizeChanged = frame.width != width_ || frame.height != height_;
   width_ = frame.width;

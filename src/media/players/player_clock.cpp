@@ -44,7 +44,8 @@ std::optional<int> PlayerClock::TakeSeek() {
   return std::exchange(seek_, std::nullopt);
 }
 
-// Files may give any times: some go back or jump, some stand still, for a second or for good.
+// Returns how long after the previous frame to show this frame. Timestamps in files aren't
+// reliable: they can go back, jump, or stay the same for a second or for the complete file.
 milliseconds PlayerClock::Step(int64_t ms, milliseconds usual) {
   const bool goesOn = frameMs_ && *frameMs_ <= ms;
   frameMs_ = ms;
@@ -64,7 +65,8 @@ milliseconds PlayerClock::Step(int64_t ms, milliseconds usual) {
 bool PlayerClock::WaitForFrame(int64_t ms, milliseconds usualStep) {
   const milliseconds step = Step(ms, usualStep);
   const Clock::time_point now = Clock::now();
-  due_ = due_ < now - 500ms ? now : due_ + step;  // a delay on this side isn't made up for
+  // After a long delay, continue at normal speed instead of catching up.
+  due_ = due_ < now - 500ms ? now : due_ + step;
 
   std::unique_lock lock(mutex_);
   while (changed_.wait_until(lock, due_, [&] { return stopped_ || seek_ || paused_; })) {

@@ -11,16 +11,16 @@
 namespace media {
 namespace {
 
-// A frame's head (little-endian), with the frame's data behind it:
+// Each frame consists of a 48-byte header, in which all numbers are little-endian, and its data:
 //    0  i64  codec               24  u32  size of the data
-//    8  i64  codec's time        28  u32  not 0: key frame (video)
-//   16  u64  ms since 1970       32  u32  pictures a second (video)
+//    8  i64  codec's timestamp   28  u32  not 0 for a key frame (video)
+//   16  u64  ms since 1970       32  u32  pictures per second (video)
 constexpr size_t kHeadSize = 48;
 
-// The index at the end of the file:
-//     0  text  kind of recording          40  i32  offsets of the key frames, at most 400
-//    32  i32   frames                   1640  i32  start, in seconds
-//    36  u32   key frames               1644  i32  end
+// The file ends with an index of 2048 bytes:
+//     0  text  type of recording          40  i32  positions of the key frames, at most 400
+//    32  i32   number of frames         1640  i32  start time in seconds
+//    36  u32   number of key frames     1644  i32  end time in seconds
 constexpr size_t kIndexSize = 2048;
 constexpr size_t kMostKeyFrames = 400;
 
@@ -42,7 +42,8 @@ Codec CodecOf(const uint8_t* head) {
 
 std::optional<RecordFile> RecordFile::Open(const std::string& path) {
   std::error_code error;
-  if (!std::filesystem::is_regular_file(path, error)) return std::nullopt;  // a pipe would wait
+  // Opening a pipe would block until another program writes to it.
+  if (!std::filesystem::is_regular_file(path, error)) return std::nullopt;
   RecordFile file{std::ifstream(path, std::ios::binary)};
   if (!file.ReadIndex()) return std::nullopt;
   return file;
@@ -75,7 +76,9 @@ bool RecordFile::ReadIndex() {
   startMs_ = base::ReadLittle64(&head[16]);
   const bool isFrame = FindCodec(&head[0]).has_value() && ReadRecord(end_);
   position_ = 0;
-  // A file whose device lost its power has frames there. Other files have anything.
+  // If the device lost its power while it was recording, the file has no index. It can be played,
+  // but has no known duration. Other kinds of files have neither an index nor a frame at the
+  // beginning.
   const bool hasIndex = !keyFrames_.empty() && ReadBytes(keyFrames_[0], head.data(), head.size()) &&
                         TraitsOf(CodecOf(&head[0])).isVideo;
   if (!hasIndex) {
@@ -106,7 +109,8 @@ bool RecordFile::ReadBytes(uint64_t position, uint8_t* bytes, size_t size) {
 }
 
 std::optional<MediaFrame> RecordFile::Read() {
-  // Nothing in the file says where the frames end, so the last one that is sure is a key frame.
+  // The file doesn't say where its last frame ends. Therefore the last key frame is the last frame
+  // that is certainly valid, and reading stops after it.
   while (!lastKeyFrameRead_ && position_ < end_) {
     lastKeyFrameRead_ = !keyFrames_.empty() && position_ == keyFrames_.back();
     const auto next = std::ranges::upper_bound(keyFrames_, position_);
@@ -119,7 +123,7 @@ std::optional<MediaFrame> RecordFile::Read() {
   return std::nullopt;
 }
 
-// A whole one: nothing if it reaches beyond the limit.
+// Reads the frame at position_. Returns nullopt if the frame doesn't end before the limit.
 std::optional<MediaFrame> RecordFile::ReadRecord(uint64_t limit) {
   std::array<uint8_t, kHeadSize> head;
   if (!ReadBytes(position_, head.data(), head.size())) return std::nullopt;

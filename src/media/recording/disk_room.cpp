@@ -13,7 +13,8 @@
 namespace media {
 namespace {
 
-// Bytes that the ends of all files may take that have none reserved: most share a disk.
+// The sum of endSize_ of all files without reserved space. They usually share a disk, so its free
+// space must be large enough for all of them.
 std::atomic<uint64_t> allEnds = 0;
 
 }  // namespace
@@ -23,22 +24,23 @@ DiskRoom::DiskRoom(const std::string& path) : file_(open(path.c_str(), O_WRONLY 
 DiskRoom::~DiskRoom() {
   allEnds -= end_;
   if (reserved_ > 0) {
-    // Should that fail, the blocks stay the file's.
+    // If this fails, the file only occupies more disk space than it needs.
     [[maybe_unused]] const int result = ftruncate(file_, lseek(file_, 0, SEEK_END));
   }
   if (file_ >= 0) close(file_);
 }
 
 bool DiskRoom::Keep(uint64_t size, uint64_t end) {
-  constexpr uint64_t kAhead = 4 << 20;  // else the disk would be asked after every frame
+  constexpr uint64_t kAhead = 4 << 20;  // avoids a new reservation for every frame
   const uint64_t needed = size + end;
   if (needed <= reserved_) return true;
   if (canReserve_ && (Reserve(needed + kAhead) || Reserve(needed))) return true;
   return !canReserve_ && IsFree(end);
 }
 
-// False when the disk is full, or the file as large as it may get there. Some disks, such as ZFS and
-// those of Windows servers, agree and reserve nothing.
+// Reserves space for a file of this size. Returns false if the disk is full, the file would be too
+// large, or the disk doesn't support reservations. Some disks, such as ZFS and those of Windows
+// servers, report success without reserving anything. The file's number of blocks reveals that.
 bool DiskRoom::Reserve(uint64_t size) {
   constexpr uint64_t kBlock = 512;
   const int result = fallocate(file_, FALLOC_FL_KEEP_SIZE, static_cast<off_t>(reserved_),
@@ -52,15 +54,16 @@ bool DiskRoom::Reserve(uint64_t size) {
   return false;
 }
 
-// Network disks may answer slowly, so each answer counts until somebody could have filled the disk.
+// Returns whether the disk has free space for the ends of all files. Network disks may respond
+// slowly, so the disk is checked again only when other programs could have filled it meanwhile.
 bool DiskRoom::IsFree(uint64_t end) {
-  constexpr uint64_t kFastestDisk = 4 << 20;  // bytes a millisecond
+  constexpr uint64_t kFastestDisk = 4 << 20;  // bytes per millisecond
   constexpr uint64_t kLongest = 1000;         // milliseconds
   allEnds += end - std::exchange(end_, end);
   const auto now = base::Clock::now();
   if (now < nextLook_) return true;
   struct statvfs disk {};
-  const bool isKnown = fstatvfs(file_, &disk) == 0 && disk.f_blocks > 0;  // some don't tell it
+  const bool isKnown = fstatvfs(file_, &disk) == 0 && disk.f_blocks > 0;  // 0 on some disks
   const uint64_t available = isKnown ? disk.f_bavail * disk.f_frsize : UINT64_MAX;
   const uint64_t room = available - std::min<uint64_t>(available, allEnds);
   nextLook_ = now + base::milliseconds(std::min(room / kFastestDisk, kLongest));

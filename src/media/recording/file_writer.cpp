@@ -20,10 +20,11 @@ namespace {
 
 constexpr int kAacFrame = 1024;  // samples
 
-// QuickTime files are written in fragments: all but the newest one can be played, whatever becomes of
-// this process. Each track's first one says when it begins.
+// QuickTime files are written in fragments. If this process crashes, everything except the newest
+// fragment can still be played. Each track's first fragment states when the track begins.
 constexpr char kFragments[] = "empty_moov+frag_keyframe+frag_discont";
-constexpr int kLongestFragment = 5'000'000;  // microseconds: key frames may be far apart
+// In microseconds. A fragment usually ends at the next key frame, but key frames may be far apart.
+constexpr int kLongestFragment = 5'000'000;
 
 void Report(const char* what, const std::string& path, int error) {
   base::pluginLog(base::kLogResult, "[VUDerev] %s %s: %s", what, path.c_str(),
@@ -110,17 +111,18 @@ std::string MP4_FileWriter::Open(const MediaFrame& keyFrame, const std::optional
   file_.reset(file);
   if (!AddVideoTrack(keyFrame)) return "the key frame doesn't describe its video";
   if (!isAvi_)
-    file->flags |= AVFMT_FLAG_FLUSH_PACKETS;  // fragments are in the file once they are whole
-  // Packets wait here for those of the other track. A stream may have no sound.
+    file->flags |= AVFMT_FLAG_FLUSH_PACKETS;  // write each fragment as soon as it is complete
+  // FFmpeg holds packets back until the other track has reached the same time. Limit this to one
+  // second, because the device may send no sound.
   file->max_interleave_delta = AV_TIME_BASE;
   const bool hasSound = AddSoundTrack(aac);
 
-  // With its scheme, or a name such as "gate 12:30.mov" would be taken for an address.
+  // Without "file:", FFmpeg would treat a name such as "gate 12:30.mov" as an address.
   result = avio_open(&file->pb, ("file:" + path_).c_str(), AVIO_FLAG_WRITE);
   if (result < 0) return ErrorText(result);
   AVDictionary* options = nullptr;
   av_dict_set(&options, "movflags", kFragments, 0);
-  av_dict_set(&options, "use_editlist", "1", 0);  // or sound that begins late would begin at 0
+  av_dict_set(&options, "use_editlist", "1", 0);  // lets the sound begin later than the video
   av_dict_set_int(&options, "frag_duration", kLongestFragment, 0);
   result = avformat_write_header(file, isAvi_ ? nullptr : &options);
   av_dict_free(&options);
@@ -139,7 +141,8 @@ bool MP4_FileWriter::AddVideoTrack(const MediaFrame& keyFrame) {
   const std::optional<media::PictureSize> size = media::GetShownSize(keyFrame.codec, keyFrame.data);
   video_.stream = avformat_new_stream(file_.get(), nullptr);
   if (!size || !video_.stream) return false;
-  // An AVI file has a place for a picture at every tick, so its ticks are longer.
+  // An AVI file needs an index entry for every tick, even without a picture, so its ticks are
+  // longer.
   video_.stream->time_base = {1, isAvi_ ? 100 : 1000};
   videoCodec_ = keyFrame.codec;
   AVCodecParameters& parameters = *video_.stream->codecpar;
@@ -148,14 +151,14 @@ bool MP4_FileWriter::AddVideoTrack(const MediaFrame& keyFrame) {
   parameters.height = size->height;
   parameters.codec_id = static_cast<AVCodecID>(media::TraitsOf(keyFrame.codec).ffmpegId);
   if (keyFrame.codec == media::Codec::kHevc)
-    parameters.codec_tag = MKTAG('h', 'v', 'c', '1');  // the only form that QuickTime plays
+    parameters.codec_tag = MKTAG('h', 'v', 'c', '1');  // the only HEVC tag that QuickTime plays
   media::VideoDecoder decoder;
   decoder.Decode(keyFrame);
   pictures_ = media::PictureClock(decoder.PicturesAhead(), !isAvi_);
   return TakeParameterSets(keyFrame, parameters);
 }
 
-// There always is one: the sound may begin later.
+// Adds a track for the sound. Every file gets a sound track, because the sound may begin later.
 bool MP4_FileWriter::AddSoundTrack(const std::optional<AdtsHeader>& aac) {
   if (aac && Fits(path_, media::Codec::kAac)) {
     aac_ = aac;
@@ -206,11 +209,14 @@ void MP4_FileWriter::Write(const MediaFrame& frame) {
   Finish();
 }
 
-// For what is still in memory, and for the index, without which nobody can play an AVI file.
+// Reserves disk space for the packets that are still in memory and for the index, without which an
+// AVI file can't be played. Returns false if the disk is nearly full.
 bool MP4_FileWriter::HasRoom() {
-  constexpr uint64_t kInterleaved = 4 << 20;  // packets that wait for the other track's
+  // The size of the packets that FFmpeg may hold back until the other track has reached the same
+  // time.
+  constexpr uint64_t kInterleaved = 4 << 20;
   constexpr uint64_t kIndexEntry = 32;
-  // That of an AVI file has an entry for every tick.
+  // The index of an AVI file has an entry for every tick of the video.
   uint64_t entries = isAvi_ ? video_.lastTime : video_.stream->nb_frames;
   if (sound_.stream) entries += sound_.stream->nb_frames;
   const uint64_t written = avio_tell(file_->pb);
@@ -232,7 +238,8 @@ void MP4_FileWriter::WriteVideo(const MediaFrame& frame) {
   FillSilence();
 }
 
-// AVI has a place for a picture at every tick, and FFmpeg leaves no more than 60,000 of them empty.
+// Writes empty pictures into a long gap between two pictures of an AVI file. FFmpeg can't write
+// gaps of more than 60,000 ticks.
 void MP4_FileWriter::FillLongPause(int64_t from, int64_t to) {
   constexpr int64_t kLongest = 500'000;  // milliseconds
   while (to - from > kLongest) {
@@ -253,7 +260,8 @@ void MP4_FileWriter::WriteSound(const MediaFrame& frame) {
   }
 }
 
-// Fills a long pause while it lasts: all of it at its end would hold up the live pictures.
+// Writes silence during a long pause in the sound. Encoding all of the silence at the end of the
+// pause would delay the live pictures.
 void MP4_FileWriter::FillSilence() {
   if (!encoder_ || (!isAvi_ && sounds_.time() == 0)) return;
   encoder_->EncodeSilence(sounds_.PauseSoFar(pictures_));
@@ -279,7 +287,8 @@ void MP4_FileWriter::CopyAac(const MediaFrame& frame) {
 }
 
 void MP4_FileWriter::EncodeSound(const MediaFrame& frame, int64_t pause) {
-  // The sound of a QuickTime file may begin at any time.
+  // In a QuickTime file, an encoder can begin at any time. Its first sound needs no silence before
+  // it.
   const bool beginsHere = !encoder_ || (!isAvi_ && sounds_.time() == pause);
   if (beginsHere && !OpenEncoder(sampleRate_, aac_ ? aac_->channels : 1)) return;
   if (!beginsHere) encoder_->EncodeSilence(pause);
@@ -288,13 +297,15 @@ void MP4_FileWriter::EncodeSound(const MediaFrame& frame, int64_t pause) {
   sounds_.Advance(static_cast<int64_t>(samples.size()));
 }
 
-// An encoder's first packets hold the time before its first sample, which files have no place for.
+// Writes a packet of encoded sound. Skips the encoder's first packets if they only contain the time
+// before the first sample.
 void MP4_FileWriter::WriteEncoded(AVPacket& packet) {
   const bool isBefore = packet.pts + packet.duration / 2 < encodedFrom_;
   if (!isBefore) WritePacket(sound_, packet, {1, sampleRate_});
 }
 
-// Its times are in timeBase.
+// Writes a packet, whose times are in units of timeBase. Corrects the times where they don't
+// increase.
 void MP4_FileWriter::WritePacket(Track& track, AVPacket& packet, AVRational timeBase) {
   av_packet_rescale_ts(&packet, timeBase, track.stream->time_base);
   if (packet.dts == AV_NOPTS_VALUE) packet.dts = packet.pts;

@@ -20,33 +20,36 @@
 namespace media {
 namespace {
 
-using base::Socket;  // it closes any descriptor
+using base::Socket;  // used for files here, because it closes any kind of descriptor
 
 struct Finished {
   std::string path;
-  struct stat file;  // a recording may have begun there since
+  struct stat file;  // the finished file's state, to notice if another file has replaced it
 };
 
-// One file at a time, or recordings that go on would find the disk busy.
+// The recordings to convert. Only one is converted at a time, because the disk must stay fast
+// enough for recordings that are still running.
 struct Waiting {
   std::mutex mutex;
   // Guarded by mutex:
-  std::deque<Finished> recordings;  // the first one is being worked on
+  std::deque<Finished> recordings;  // the first recording is being converted now
 };
 
 Waiting& TheWaiting() {
   return base::Undying<Waiting>();
 }
 
-// Names this very file, whatever happens to its own name.
+// Returns a path that refers to the open file, even if the file has been renamed or has no name.
 std::string PathOf(const Socket& file) {
   return "/proc/self/fd/" + std::to_string(file.fd());
 }
 
-// Video comes first, and begins at 0. In fragments it lies a little later where pictures are decoded
-// in another order than they are shown in.
+// Copies all packets. The first track is the video, and its times are changed so that it begins at
+// 0. In a file with fragments, video with B frames begins a little later.
 bool CopyPackets(AVFormatContext& from, AVFormatContext& to, const Socket& file) {
-  constexpr int64_t kStep = 4 << 20;  // the process can't end while more is on its way to the disk
+  // Write to the disk after this many bytes. The process can't end while the system is writing, so
+  // each step must be short.
+  constexpr int64_t kStep = 4 << 20;
   int64_t synced = 0;
   std::optional<int64_t> videoBegin;
   const FfmpegHandle<AVPacket> packet(av_packet_alloc());
@@ -90,7 +93,7 @@ bool Copy(const Socket& from, const Socket& to) {
          avformat_write_header(output.get(), nullptr) >= 0 && CopyPackets(*input, *output, to);
 }
 
-// Whether the path leads to that file, and nobody has written to it since.
+// Returns whether the path still refers to the same file, and the file hasn't been changed.
 bool LeadsTo(const std::string& path, const struct stat& file) {
   struct stat there {};
   return stat(path.c_str(), &there) == 0 && there.st_dev == file.st_dev &&
@@ -99,7 +102,8 @@ bool LeadsTo(const std::string& path, const struct stat& file) {
          there.st_mtim.tv_nsec == file.st_mtim.tv_nsec;
 }
 
-// The copy has no name until it is whole, so the end of the process leaves nothing behind.
+// Replaces the recording by its converted copy. The copy has no name until it is complete, so
+// nothing remains of it if the process ends earlier.
 bool Replace(const std::filesystem::path& path, const struct stat& before) {
   if (!LeadsTo(path, before)) return false;
   const Socket recording(open(path.c_str(), O_RDONLY | O_CLOEXEC));
@@ -121,8 +125,8 @@ bool Replace(const std::filesystem::path& path, const struct stat& before) {
     return renameat2(AT_FDCWD, name.c_str(), AT_FDCWD, path.c_str(), RENAME_EXCHANGE) == 0;
   };
   bool isReplaced = exchange();
-  if (isReplaced && !LeadsTo(name, before))
-    isReplaced = !exchange();  // changed at this very moment
+  // Undo the exchange if another program has changed the recording at the last moment.
+  if (isReplaced && !LeadsTo(name, before)) isReplaced = !exchange();
   unlink(name.c_str());
   return isReplaced;
 }
