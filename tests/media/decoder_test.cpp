@@ -366,7 +366,6 @@ TEST(Decoder, RefusesPicturesThatWouldTakeGigabytes) {
   }
 }
 
-
 TEST(MediaPlayer, TakesNoGigabytesForASmallFile) {
   const std::vector<uint8_t> video = GreyKeyFrame(16000, 16000);
   const std::string path = testing::TempDir() + std::to_string(getpid()) + ".h264";
