@@ -223,8 +223,9 @@ class IRuxTcp : public IRuxFileTransmitor {
   virtual void SetBuffWindow(int, unsigned long) = 0;
   virtual void SetMaxDataWindowSize(int, unsigned long) = 0;
   // Of 64 MB at most. While messages aren't whole, those from one address may take 256 MB of the endpoint
-  // that accepts them, and all a quarter of its machine's memory. Where it is more, the largest one's
-  // stream breaks: many long ones at once had better be sent in pieces.
+  // that accepts them, and all a quarter of its machine's memory. If they need more, it closes the stream that
+  // has received least of its message, of those with more than 256 KB. An application that sends many long
+  // messages at once should send them in pieces.
   virtual int SendBuff(unsigned char*, int) = 0;  // 0: no room now, too long, or there was a file
   virtual int SendMsg(unsigned char*, int) = 0;
   virtual IRuxInfo* GetRuxInfo() = 0;
