@@ -246,8 +246,8 @@ class IRuxTcp : public IRuxFileTransmitor {
   virtual void SetFloatDataSize(int) = 0;
   virtual int GetFloatDataSize() = 0;
   // Doesn't wait for an event that runs. For sure the other end has what OnStreamWrite and
-  // OnStreamMsgWrite have told of. What still waits goes out, but only once, and not where it is more
-  // than 64 KB.
+  // OnStreamMsgWrite have told of. What still waits goes out, but only once, and not if it is more than
+  // 64 KB or if the line is congested.
   virtual void Close() = 0;
   virtual void ReleaseLife() = 0;
   virtual void DetectReadedBuffSize(long& read, long& written) = 0;
