@@ -126,6 +126,16 @@ TEST_P(Strangers, FillNoMemoryWhileAnEndpointCloses) {
   closer.join();
 }
 
+// Each of their requests is answered at once, and so is the client's. Both versions count alike.
+TEST(StrangersOfVersionTwo, DelayNobodyWithThousandsOfRequests) {
+  End server(Version::kTwo), client(Version::kTwo);
+  RawPeer stranger(Version::kTwo, server.address(), kStranger);
+  for (uint32_t key = 1; key < 5000 && !testing::Test::HasFailure(); ++key) {
+    stranger.Ask(1, 0, {.stream = 5, .key = key});
+  }
+  EXPECT_TRUE(client.Connect(server.address())->IsConnected());
+}
+
 // The host whose messages never end loses a stream; another one's message gets its end. Both versions
 // count alike.
 TEST(StrangersOfVersionTwo, FillNoMemory) {

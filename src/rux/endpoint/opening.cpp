@@ -216,7 +216,7 @@ Opening::StreamPtr Opening::Find(uint16_t id) {
 // A peer repeats its first hello, less often once it has an answer. Strangers who never say more can't
 // keep others out: the oldest such stream goes, but not before an honest peer would have gone on.
 Opening::StreamPtr Opening::Accept(const Packet& packet, const sockaddr_in& from) {
-  constexpr size_t kMostHalfOpen = 1000;
+  constexpr size_t kMostHalfOpen = 5000;
   constexpr milliseconds kTurn{2000};  // a long round trip to a busy endpoint
   const auto hello = ReadHello(packet);
   if (!hello) return nullptr;
