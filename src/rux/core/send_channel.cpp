@@ -15,9 +15,10 @@ void SendChannel::Queue(std::string frame) {
 }
 
 bool SendChannel::IsCongested() const {
-  constexpr milliseconds kUsualDelay{50};  // at most, on a line that isn't congested
+  constexpr milliseconds kLongestQueueing{50};  // on a line that isn't congested
+  const milliseconds limit = traffic_.roundTrip.shortest + kLongestQueueing;
   return std::ranges::any_of(window_, [&](const Sent& packet) {
-    return !packet.hasArrived && route_.now - packet.time > kUsualDelay;
+    return !packet.hasArrived && route_.now - packet.time > limit;
   });
 }
 

@@ -191,19 +191,22 @@ TEST_P(ConnectionTest, TheOtherEndHearsOfACloseOnACongestedLine) {
   EXPECT_TRUE(link.RunUntil([&] { return link.server.broken == 1; }, seconds(1)));
 }
 
-// Only the first part of the reply has been sent when the stream closes.
+// Only the first part of the reply has been sent when the stream closes. On the long line, packets have waited
+// for their acknowledgements for a while by then.
 TEST_P(ConnectionTest, AReplyArrivesWholeIfTheStreamClosesRightAfterIt) {
-  VirtualLink link(GetParam(), {.shortest = milliseconds(10), .longest = milliseconds(10)});
-  ASSERT_TRUE(link.Connect());
-  link.client.connection.options.config.fixedRate = 500'000;
-  link.Run(seconds(1));
-  const std::string reply = MakeMessage(1, 60'000);
-  link.client.Send(reply);
-  link.Run(milliseconds(10));
-  ASSERT_GT(link.client.connection.sending(kData).queued(), 0u);
-  link.client.connection.Close(link.now);
-  EXPECT_TRUE(link.RunUntil([&] { return link.server.broken == 1; }, seconds(1)));
-  EXPECT_TRUE(link.server.read[kData] == std::vector{reply});
+  for (const milliseconds trip : {milliseconds(10), milliseconds(150)}) {
+    VirtualLink link(GetParam(), {.shortest = trip, .longest = trip});
+    ASSERT_TRUE(link.Connect());
+    link.client.connection.options.config.fixedRate = 500'000;
+    link.Run(seconds(1));
+    const std::string reply = MakeMessage(1, 60'000);
+    link.client.Send(reply);
+    link.Run(std::min(trip, milliseconds(70)));
+    ASSERT_GT(link.client.connection.sending(kData).queued(), 0u);
+    link.client.connection.Close(link.now);
+    EXPECT_TRUE(link.RunUntil([&] { return link.server.broken == 1; }, seconds(1)));
+    EXPECT_TRUE(link.server.read[kData] == std::vector{reply});
+  }
 }
 
 TEST_P(ConnectionTest, ADoubleIsCountedAsOne) {
