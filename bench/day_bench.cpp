@@ -1,14 +1,15 @@
-// day_bench [MINUTES [SEED]]: a day on a guard's desk in minutes. A page with 64 windows shows
-// simulated cameras over all kinds of device links at once, while cameras vanish, fall silent and come
-// back with another codec, windows are switched, searched, played back and recorded, and embeds come
-// and go.
+// day_bench [MINUTES [SEED]]: a long-term test that does within minutes what a guard does in a day.
+// A page with 64 windows shows simulated cameras over all kinds of device links at the same time.
+// Meanwhile the test randomly disconnects and changes cameras, records, searches and plays back
+// video, and creates and destroys embeds.
 //
-// Once a minute it prints what must not grow (threads, descriptors, memory), the processor time, the
-// slowest answer to the page, how many of the windows whose camera is there show moving video, and
-// how many of the recorded files don't play from end to end.
+// Prints a line every minute. It contains the numbers that must not grow over time (threads, file
+// descriptors and memory), the processor time, the slowest response to the page, the number of
+// windows that show moving video, and the number of recorded files that can't be played completely.
 //
-// day_bench connects [COUNT [SECONDS [NAME]]]: connects so often to a camera of each kind, or to the
-// one whose address begins so, but no longer than that, and prints what is left behind.
+// day_bench connects [COUNT [SECONDS [NAME]]]: connects to a camera of each kind up to COUNT times,
+// for at most SECONDS. Prints how many threads and descriptors and how much memory remain in use
+// afterwards. With NAME, tests only the cameras whose address begins with NAME.
 #include <malloc.h>
 #include <sys/resource.h>
 #include <unistd.h>
@@ -46,12 +47,12 @@ using namespace std::chrono_literals;
 constexpr int kColumns = 8;
 constexpr int kWindows = kColumns * kColumns;
 constexpr size_t kDirectCameras = 16;
-constexpr int kSixtyFourWindows = 12;  // the layout
+constexpr int kSixtyFourWindows = 12;  // the number of the split layout with 64 windows
 constexpr int kStart = 1'700'000'000;
 constexpr test_devices::Recording kRecording{.start = kStart, .end = kStart + 600};
 const pp::Size kView(1280, 720);
 
-// --- The cameras, each on a link of its kind
+// --- The cameras, one class for each kind of device link
 
 class Camera {
  public:
@@ -62,7 +63,7 @@ class Camera {
   virtual bool AcceptsManyClients() const { return true; }
 };
 
-// Each has its second stream in another codec than the first.
+// The options of all cameras. The second stream of a camera has another codec than the first.
 test_devices::CameraOptions MakeCameraOptions() {
   static const test_devices::ClipPointer hevc = test_devices::MakeClip(
       test_support::PaintTestPicture, {.codec = test_support::VideoCodec::kHevc});
@@ -125,7 +126,7 @@ class P2pLinkCamera : public Camera {
   }};
 };
 
-constexpr int kLoseEvery = 20;  // datagrams, on some links
+constexpr int kLoseEvery = 20;  // some links lose every 20th datagram
 
 class UidlCamera : public Camera {
  public:
@@ -149,7 +150,8 @@ std::string FindBetween(const std::string& text, const std::string& before,
   return text.substr(begin, text.find(after, begin) - begin);
 }
 
-// Behind a router: the cloud brings it together with each client, through a hole or at a relay.
+// A camera behind a router. The cloud connects it with its clients, either by hole punching or
+// through a relay.
 class CloudCamera : public Camera {
  public:
   CloudCamera(std::string id, device_link::cloud::TransferMethod method, bool isRelayed)
@@ -161,7 +163,9 @@ class CloudCamera : public Camera {
   void DropLinks() override { device_.DropLinks(); }
   bool AcceptsManyClients() const override { return false; }
 
-  // What the cloud says to a client; nothing when it isn't asked for this way. Questions repeat.
+  // Returns the cloud's response to a client's request. Returns an empty string if the client
+  // requests the other method of connecting. Clients repeat their requests: a repeated request has
+  // the same tick.
   std::string AnswerClient(const std::string& request) {
     const std::string tick = FindBetween(request, "<tick>", "</tick>");
     if (FindBetween(request, "<cmd>", "</cmd>") != (isRelayed_ ? "20011" : "20101")) return {};
@@ -178,7 +182,8 @@ class CloudCamera : public Camera {
   }
 
  private:
-  // Returns the port where the client finds it.
+  // Opens the camera's side of the connection and returns the port to which the client must
+  // connect.
   uint16_t ConnectToClient(const std::string& channelName) {
     if (method_ == device_link::cloud::kReliableUdp) {
       const auto end =
@@ -200,10 +205,10 @@ class CloudCamera : public Camera {
   const device_link::cloud::TransferMethod method_;
   const bool isRelayed_;
   test_devices::SoupCamera device_{MakeCameraOptions()};
-  // Of the cloud's thread:
-  std::string lastTick_;  // of the last client
+  // Used only by the cloud's thread:
+  std::string lastTick_;  // the tick in the last client's request
   std::unique_ptr<rux::Relay> relay_;
-  std::shared_ptr<void> clientLink_;  // speaks to that client
+  std::shared_ptr<void> clientLink_;  // the camera's side of the connection to the last client
   uint16_t port_ = 0;
 };
 
@@ -220,7 +225,8 @@ class Cloud {
 
  private:
   std::string Answer(const std::string& request) const {
-    if (request.find("<session>") != request.npos) return request;  // a report
+    // Send reports back unchanged, which acknowledges them.
+    if (request.find("<session>") != request.npos) return request;
     for (const auto& camera : cameras_) {
       if (FindBetween(request, "<id>", "</id>") == camera->Address()) {
         return camera->AnswerClient(request);
@@ -249,7 +255,7 @@ class Cloud {
       [this](const std::string& question) { return Answer(question); }};
 };
 
-// Those that take many clients come first.
+// Creates the cameras. Those that accept many clients come first.
 std::vector<std::shared_ptr<Camera>> MakeCameras(const Cloud& cloud) {
   base::Settings settings = base::settings();
   settings.lanBroadcast = "127.0.0.1";
@@ -266,15 +272,16 @@ std::vector<std::shared_ptr<Camera>> MakeCameras(const Cloud& cloud) {
   return cameras;
 }
 
-// --- What the process uses
+// --- Measuring the resources that the process uses
 
 int CountEntries(const char* folder) {
   const std::filesystem::directory_iterator entries(folder), end;
   return static_cast<int>(std::distance(entries, end));
 }
 
-// Without free memory, which the browser gives back once a minute, and without the pages of files,
-// programs among them, which come and go as the system likes.
+// Returns how much memory the process uses. Excludes free memory, which the browser returns to the
+// system once a minute, and the pages of mapped files, which the system loads and discards as it
+// likes.
 double GetUsedMegabytes() {
   malloc_trim(0);
   long all = 0, resident = 0, ofFiles = 0;
@@ -311,7 +318,8 @@ class Day {
         DoSomethingRandom();
         host_.RunUntil([] { return false; }, 400ms);
         MeasureResponseTime();
-        host_.TakeConsoleLines();  // which it would keep
+        host_
+            .TakeConsoleLines();  // discards the console's lines, which would use more and more memory
       }
       const double cores = (GetProcessorSeconds() - before) /
                            std::chrono::duration<double>(Clock::now() - start).count();
@@ -332,9 +340,11 @@ class Day {
                     std::FILE* figures) {
     std::fprintf(figures, "connects  threads  descriptors  MB  camera\n");
     for (size_t camera = 0; camera < cameras_.size(); ++camera) {
-      if (camera > 1 && camera < kDirectCameras) continue;  // more of the same
+      // Skip the other direct cameras, which are of the same kinds as the first two.
+      if (camera > 1 && camera < kDirectCameras) continue;
       if (!cameras_[camera]->Address().starts_with(name)) continue;
-      ConnectAll(camera, 2s);  // makes what stays for the process, once it is drawn
+      // The first connections create objects that exist until the process ends. Don't count these.
+      ConnectAll(camera, 2s);
       const Usage before = MeasureUsageAtRest();
       const auto end = Clock::now() + limit;
       int connects = 0;
@@ -354,13 +364,15 @@ class Day {
     double megabytes = GetUsedMegabytes();
   };
 
-  // Once what closes in the background has ended.
+  // Waits until closed connections have released their resources in the background, then measures
+  // the usage.
   Usage MeasureUsageAtRest() {
     host_.RunUntil([] { return false; }, 8s);
     return {};
   }
 
-  // Returns how many connections have shown a picture.
+  // Connects windows to the camera and disconnects them again. Returns how many have shown a
+  // picture.
   int ConnectAll(size_t camera, base::milliseconds stay = 0s) {
     const int windows = cameras_[camera]->AcceptsManyClients() ? 16 : 1;
     firstFrames_ = 0;
@@ -383,7 +395,8 @@ class Day {
     bool isRecording = false;
   };
 
-  // One that takes a single client has a window of its own.
+  // Returns the camera that a window normally shows. A camera that accepts only one client is shown
+  // in only one window.
   size_t GetUsualCamera(int window) const {
     const size_t number = window;
     return number < cameras_.size() ? number : number % sharedCameraCount_;
@@ -404,7 +417,7 @@ class Day {
     Window& to = windows_[window];
     to.camera = camera;
     to.isRecording = false;
-    host_.RunDueTasks();  // "OnBeforeConnect" tells the handle
+    host_.RunDueTasks();  // the event "OnBeforeConnect" contains the connection's handle
   }
 
   void HandleEvent(const browser::Event& event) {
@@ -419,7 +432,8 @@ class Day {
     }
   }
 
-  // A page's message waits for its turn like everything else.
+  // Sends a request as a page would. The response time includes the time that the message waits in
+  // the main thread's queue.
   void MeasureResponseTime() {
     browser::mainLoop().Post([this, now = Clock::now()] {
       requestTime_ = now;
@@ -496,7 +510,7 @@ class Day {
     faulty_.erase(&camera);
   }
 
-  // Every camera is there again, and the page connects anew, as its user would.
+  // Ends all simulated faults and connects every window to its usual camera again.
   void RestoreNormalView() {
     while (!faulty_.empty()) Repair(**faulty_.begin());
     for (int window = 0; window < kWindows; ++window) {
@@ -511,7 +525,7 @@ class Day {
     int broken = 0;
   };
 
-  // All that was recorded is finished: every window has connected anew since.
+  // Plays all recorded files. They are finished, because every window has connected again since.
   PlaybackResult PlayRecordings() {
     auto played = std::async(std::launch::async, [this] {
       PlaybackResult result;
@@ -525,7 +539,7 @@ class Day {
           std::filesystem::remove(path);
         } else {
           ++result.broken;
-          std::filesystem::rename(path, path + ".broken");  // stays for whoever looks into it
+          std::filesystem::rename(path, path + ".broken");  // keep the file for a closer look
         }
       }
       return result;
@@ -534,7 +548,8 @@ class Day {
     return played.get();
   }
 
-  // Windows that show something else after a while.
+  // Returns how many windows show moving video, which means that their picture changes within a
+  // second.
   int CountMovingWindows() {
     const browser::Picture first = host_.NextPicture();
     host_.RunUntil([] { return false; }, 1s);
@@ -584,7 +599,8 @@ class Day {
 }  // namespace
 
 int main(int argc, char* argv[]) {
-  // The logs go to standard error.
+  // Parts of the plug-in log to standard output. Redirect this to standard error, and keep the
+  // original standard output for the results.
   std::FILE* const figures = fdopen(dup(STDOUT_FILENO), "w");
   dup2(STDERR_FILENO, STDOUT_FILENO);
   const auto number = [&](int at, int otherwise) {

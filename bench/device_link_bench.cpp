@@ -1,5 +1,6 @@
-// Live frames of 64 KB from a loopback socket to the API's callback, next to a bare receive loop on
-// the same stream. The first should reach at least half of the second's bytes per second.
+// Measures how fast live frames of 64 KB reach an application's callback, compared with a simple
+// loop that only receives the same data from the socket. The application should get at least half
+// as many bytes per second as the loop.
 #include <benchmark/benchmark.h>
 #include <sys/socket.h>
 
@@ -27,7 +28,7 @@ void Send(int fd, const std::string& bytes) {
   base::SendAll(fd, bytes.data(), bytes.size(), kLimit);
 }
 
-// A camera that sends one frame again and again, as fast as it is taken.
+// A simulated camera that sends the same frame repeatedly, as fast as the client receives it.
 class FloodingCamera {
  public:
   FloodingCamera() : listener_(socket(AF_INET, SOCK_STREAM, 0)) {

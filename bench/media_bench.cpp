@@ -1,4 +1,4 @@
-// How fast pictures come out of the media pipeline, beside FFmpeg on its own.
+// Measures how fast the media library decodes pictures, compared with FFmpeg alone.
 #include <benchmark/benchmark.h>
 
 extern "C" {
@@ -37,7 +37,8 @@ using media::Codec;
 using media::FrameType;
 using test_support::AccessUnit;
 
-// Two seconds of 1920 x 1080 with as much detail and noise as a street scene.
+// Returns a video of two seconds with 1920 x 1080 pixels. It has as much detail and noise as a
+// street scene.
 const std::vector<AccessUnit>& GetTestStream() {
   static const std::vector<AccessUnit> units = [] {
     std::mt19937 random(1);
@@ -90,7 +91,8 @@ void FfmpegAlone(benchmark::State& state) {
 }
 BENCHMARK(FfmpegAlone)->Unit(benchmark::kMillisecond)->UseRealTime()->Threads(1)->Threads(8);
 
-// The same from the device's thread to the picture that the display gets.
+// Measures the complete path of a frame: from the device's thread through the buffer and the
+// decoder to the picture for the display.
 void Pipeline(benchmark::State& state) {
   const std::vector<AccessUnit>& units = GetTestStream();
   MediaBuffer buffer(10'240'000);
@@ -108,7 +110,8 @@ void Pipeline(benchmark::State& state) {
 }
 BENCHMARK(Pipeline)->Unit(benchmark::kMillisecond)->UseRealTime()->Threads(1)->Threads(8);
 
-// What a frame costs beside its decoding, while nobody records.
+// Measures how long it takes to buffer a frame and pass it to the recorder, without decoding or
+// recording it.
 void FrameBuffer(benchmark::State& state) {
   const std::vector<AccessUnit>& units = GetTestStream();
   MediaBuffer buffer(10'240'000);

@@ -1,6 +1,6 @@
-// plugin_bench: 16 simulated cameras in one embed on the software renderer. Prints how many
-// pictures each window shows, how soon they are there, and how long a page waits for an answer
-// meanwhile.
+// plugin_bench: shows 16 simulated cameras in one embed, drawn without a graphics card. Prints how
+// many pictures each window shows, how late the pictures are, and how long a page has to wait for a
+// response.
 #include <unistd.h>
 
 #include <algorithm>
@@ -25,7 +25,7 @@ using Milliseconds = std::chrono::duration<double, std::milli>;
 
 constexpr int kColumns = 4;
 constexpr int kCameras = kColumns * kColumns;
-constexpr int kSixteenWindows = 6;  // the layout
+constexpr int kSixteenWindows = 6;  // the number of the split layout with 16 windows
 constexpr int kPicturesPerSecond = 25;
 constexpr std::chrono::seconds kDuration{10};
 const pp::Size kView(1280, 720);
@@ -43,13 +43,15 @@ struct Camera {
   explicit Camera(const test_devices::ClipPointer& clip) : device({.channels = {{clip}}}) {}
 
   test_devices::BubbleCamera device;
-  std::future<Clock::time_point> firstFrame;  // when it is sent; the others follow at their pace
+  // When the camera sends its first frame. The other frames follow at the video's frame rate.
+  std::future<Clock::time_point> firstFrame;
   int shownFrame = -1;
   int shownPictures = 0;
 };
 
-// Of the test picture in a window, whose lowest rows hold the number. A window is a quarter of the
-// view, and its picture fills it, as far as both can be cut into twelve columns.
+// Reads the frame number from the test picture in a window. The picture contains the number in its
+// lowest rows. Its width is rounded down to a multiple of 12 pixels twice, because both the split
+// layout and the window divide their space into 12 columns.
 int FrameNumber(const browser::Picture& view, int window) {
   const int cellWidth = view.width / 12 * 12 / kColumns;
   const int cellHeight = view.height / kColumns;
@@ -80,7 +82,8 @@ double MeasureIdleCorePercent(browser::Host& host) {
 }  // namespace
 
 int main() {
-  // The logs go to standard error.
+  // Parts of the plug-in log to standard output. Redirect this to standard error, and keep the
+  // original standard output for the results.
   std::FILE* const figures = fdopen(dup(STDOUT_FILENO), "w");
   dup2(STDERR_FILENO, STDOUT_FILENO);
 
@@ -112,7 +115,8 @@ int main() {
   for (const auto& camera : cameras) firstFrames.push_back(camera->firstFrame.get());
   host.WaitForPictures(60);
 
-  // A page's message waits for its turn like everything else.
+  // Send requests as a page would. The response time includes the time that a message waits in the
+  // main thread's queue.
   std::jthread page([&](const std::stop_token& stop) {
     while (!stop.stop_requested()) {
       std::this_thread::sleep_for(base::milliseconds(50));
@@ -135,7 +139,7 @@ int main() {
       const int frame = FrameNumber(view, i);
       if (frame < 0 || frame == std::exchange(cameras[i]->shownFrame, frame)) continue;
       ++cameras[i]->shownPictures;
-      // The clip is played again and again.
+      // The camera repeats its clip, so the age of a picture is known only within one repetition.
       const double loop = 1000.0 * video.frames / kPicturesPerSecond;
       const double age =
           Milliseconds(now - firstFrames[i]).count() - 1000.0 * frame / kPicturesPerSecond;

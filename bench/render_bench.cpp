@@ -1,5 +1,5 @@
-// What views cost to draw: dewarped ones at 1920 x 1080 next to one textured quad of that size, those of
-// a camera with two lenses, and the two ways of a decoded picture.
+// Measures how long it takes to draw the different views, compared with a plain picture of the same
+// size. Also compares two ways to upload a decoded picture.
 #include <GLES2/gl2.h>
 #include <benchmark/benchmark.h>
 
@@ -11,7 +11,7 @@
 
 namespace {
 
-// The picture and the view in front of it.
+// The OpenGL context, the window and the picture that the benchmarks use.
 struct Scene {
   test_support::GlContext context{1920, 1080};
   const WindowInfo window{1920, 1080, 60};
@@ -49,7 +49,8 @@ BENCHMARK_CAPTURE(Dewarped, cylinder, VERTEX_TYPE_CYLINDER, -6)->Unit(benchmark:
 BENCHMARK_CAPTURE(Dewarped, expanded, VERTEX_TYPE_EXPAND, 0)->Unit(benchmark::kMicrosecond);
 BENCHMARK_CAPTURE(Dewarped, plain, VERTEX_TYPE_NORMAL, 0)->Unit(benchmark::kMicrosecond);
 
-// The map of a camera with two lenses, seen again or stitched for a new picture.
+// Measures the view of a camera with two lenses. Draws the same stitched picture again, or stitches
+// a new picture each time.
 void TwoLenses(benchmark::State& state, bool newPictures) {
   Scene scene;
   const WindowInfo window{3840, 1920, 60};
@@ -74,7 +75,8 @@ void TwoLenses(benchmark::State& state, bool newPictures) {
 BENCHMARK_CAPTURE(TwoLenses, unchanged, false)->Unit(benchmark::kMicrosecond);
 BENCHMARK_CAPTURE(TwoLenses, new_picture, true)->Unit(benchmark::kMicrosecond);
 
-// A decoded picture on its two ways into a small window: converted to RGBA first, or in its planes.
+// Measures two ways to draw a decoded picture in a small window: the picture is converted to RGBA
+// before it is uploaded, or its YUV planes are uploaded and the shader converts them.
 void VideoPicture(benchmark::State& state, bool planes, bool newPictures) {
   constexpr int kWidth = 1920, kHeight = 1080;
   const test_support::GlContext context(320, 180);
@@ -102,7 +104,7 @@ BENCHMARK_CAPTURE(VideoPicture, planes, true, true)->Unit(benchmark::kMicrosecon
 BENCHMARK_CAPTURE(VideoPicture, rgba_again, false, false)->Unit(benchmark::kMicrosecond);
 BENCHMARK_CAPTURE(VideoPicture, planes_again, true, false)->Unit(benchmark::kMicrosecond);
 
-// A page of 64 windows, each in two passes as the windows do it.
+// Measures a page with 64 windows. Each window is drawn in two passes, as in the plug-in.
 template <class Surface>
 void DrawWindows(benchmark::State& state, Surface& surface, unsigned texture) {
   surface.SetTexture(texture);

@@ -1,6 +1,9 @@
-// What streams carry on this machine, beside bare sockets that send datagrams of the same size: one
-// by one, and many with one call (UDP_SEGMENT). All in one run and by turns, since other programs
-// get in the way of all of them. By its rules a stream sends 839 MB/s at most. rux_bench [ROUNDS [NAME]]; NAME: only the lines that begin so.
+// rux_bench [ROUNDS [NAME]]: measures how fast RUX streams are on this computer, compared with
+// plain sockets that send datagrams of the same size, either one by one or many with one call
+// (UDP_SEGMENT). With NAME, runs only the measurements whose names begin with it.
+//
+// The measurements take turns in several rounds, so that other programs affect all of them equally.
+// The protocol limits a stream to 839 MB/s.
 #include <netinet/udp.h>
 #include <sys/socket.h>
 
@@ -34,7 +37,7 @@ double MeasureSpeedForOneSecond(const std::atomic<uint64_t>& bytes) {
   return (bytes - before) / std::chrono::duration<double>(Clock::now() - start).count();
 }
 
-// Bytes a second, once they don't grow any more: streams feel their way.
+// Returns the number of bytes per second when it doesn't increase any more. Streams begin slowly.
 double MeasureSteadySpeed(const std::atomic<uint64_t>& bytes) {
   constexpr int kMostSeconds = 15;
   double best = MeasureSpeedForOneSecond(bytes);
@@ -125,7 +128,7 @@ double MeasureStreams(IRivaRoz* (*create)(), int count) {
 }  // namespace
 
 int main(int count, char** arguments) {
-  // The settings last as long as there is an endpoint.
+  // Keep one endpoint of each version open, because the settings are lost with the last endpoint.
   IRivaRoz* const keepers[] = {CreateRivaRoz(), RUX2::CreateRivaRoz()};
   GetRuxGlobalCfg()->logSilent = RUX2::GetRuxGlobalCfg()->logSilent = 1;
   const int rounds = count > 1 ? atoi(arguments[1]) : 3;

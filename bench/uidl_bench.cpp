@@ -1,5 +1,6 @@
-// What the kit costs, beside bare sockets in the same run: datagrams with few and many sessions, a
-// reliable stream, and how often the kit wakes up while nothing happens.
+// Measures the speed of UIDL sessions compared with plain sockets: datagrams with few and with many
+// sessions, and a reliable stream. Also measures how often the library's threads wake up while a
+// session is idle.
 #include <cstdio>
 #include <filesystem>
 #include <fstream>
@@ -22,7 +23,8 @@ double SecondsSince(Clock::time_point start) {
   return std::chrono::duration<double>(Clock::now() - start).count();
 }
 
-// Sends for a second, with few datagrams on their way, and returns how many have come in it.
+// Sends datagrams for a second and returns how many have arrived per second. Waits while more than
+// 100 datagrams haven't arrived yet.
 template <class Send>
 double DatagramsPerSecond(const std::atomic<int>& arrived, Send send) {
   const auto start = Clock::now();
@@ -60,7 +62,8 @@ double MeasureSession(const PlainDevice::Client& client) {
   return result;
 }
 
-// Bytes a second that a client writes. The other end acknowledges each packet.
+// Returns how many bytes per second a client can write to a reliable stream. The simulated device
+// only acknowledges each packet.
 double MeasureReliableStream(PlainDevice& device) {
   const PlainDevice::Client client = device.ConnectClient();
   std::atomic<bool> stop = false;
@@ -97,7 +100,7 @@ double MeasureReliableStream(PlainDevice& device) {
   return result;
 }
 
-// How often the kit's threads have gone to sleep.
+// Returns how often the library's threads have gone to sleep since they were started.
 long CountThreadSleeps() {
   long sum = 0;
   for (const auto& task : std::filesystem::directory_iterator("/proc/self/task")) {

@@ -1,5 +1,5 @@
-// 64 windows whose pictures don't change, against as many bare textured quads of the same size, and
-// the processor time that they take while nothing happens.
+// Measures how long it takes to draw 64 windows, compared with 64 plain pictures of the same size.
+// Also measures how much processor time the windows use while nothing happens.
 #include <GLES2/gl2.h>
 #include <benchmark/benchmark.h>
 

@@ -272,12 +272,17 @@ struct IRuxGlobalCfg {
 // An event that wakes threads which wait until a stream is connected or has free space for data.
 class IWaitEvent {
  public:
-  // Whether there is room within that time. An endpoint's streams share a few threads, which make the room
-  // and bring the events. In a stream's event Wait waits, but for streams of the same thread it only looks:
-  // who hands on in OnStreamRead what comes has its receivers at a second endpoint, with other threads.
-  // It only looks, too, in events of IRuxUnkownPackSink and IRuxP2pSink, and for an IMultCardTcp in any.
-  // While an event waits, its thread's other streams stand still. Events that wait for each other's
-  // streams do so until their time is up: give them a short one, and go on without room after some.
+  // Waits until there is free space to send data, for at most "ms" milliseconds. Returns whether
+  // there is free space.
+  //
+  // An endpoint runs its streams and their events on a few threads. Inside an event, Wait returns at
+  // once if the stream runs on the same thread. The same holds for an IMultCardTcp of which one stream
+  // does. An application that forwards data in OnStreamRead therefore needs a second endpoint for the
+  // receivers. Inside events of IRuxUnkownPackSink and IRuxP2pSink, Wait always returns at once.
+  //
+  // While an event waits, the other streams of its thread stand still. An application that forwards
+  // large amounts in both directions must do so on its own thread: inside events, both directions can
+  // block each other for ever.
   virtual int Wait(unsigned long ms) = 0;
   virtual void SetEvent() = 0;
 };

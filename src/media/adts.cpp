@@ -7,6 +7,7 @@ namespace media {
 constexpr int kSampleRates[] = {96000, 88200, 64000, 48000, 44100, 32000, 24000,
                                 22050, 16000, 12000, 11025, 8000,  7350};
 
+// An ADTS header consists of these fields. Read the table column by column:
 //  12 bits  ones            4 bits  sample rate      4 bits  flags
 //   1 bit   version         1 bit   private         13 bits  frame size
 //   2 bits  zero            3 bits  channels        11 bits  buffer fullness

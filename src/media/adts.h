@@ -1,4 +1,4 @@
-// The header in front of each AAC frame.
+// Reads the ADTS header, which precedes each frame of AAC sound.
 #pragma once
 
 #include <cstddef>
@@ -11,15 +11,16 @@ namespace media {
 struct AdtsHeader {
   int sampleRate = 0;
   int channels = 0;
-  uint16_t audioSpecificConfig = 0;  // what players of a file need to know: the AudioSpecificConfig
-  size_t headerSize = 0;             // of the header
-  size_t frameSize = 0;              // with the header
+  uint16_t audioSpecificConfig = 0;  // the AudioSpecificConfig, which video files store for players
+  size_t headerSize = 0;             // bytes of the header alone
+  size_t frameSize = 0;              // bytes of the frame, including the header
 };
 
-// Nothing if the data doesn't begin with a header and its whole frame.
+// Returns nullopt unless the data begins with a header and contains the complete frame.
 std::optional<AdtsHeader> ReadAdtsHeader(std::span<const uint8_t> data);
 
-// What the first frame of the data is. Without a header it is one channel at 8000 samples a second.
+// Returns the header of the first frame in the data. If there is no header, returns values for one
+// frame with one channel and 8000 samples per second.
 AdtsHeader ReadAdtsHeaderOrDefault(std::span<const uint8_t> data);
 
 }  // namespace media

@@ -9,18 +9,20 @@
 namespace {
 
 constexpr int kSampleRate = 8000;
-// What is heard mustn't be late. Sound comes in bursts, though, behind each picture that was waited
-// for, and short packets then need more room.
+// A new packet is dropped only if both limits are reached. A long queue would delay the sound, but
+// many short packets can arrive at the same time and must not be lost.
 constexpr int kMaxQueuedPackets = 5;                    // packets
-constexpr int kMaxQueuedSamples = kSampleRate * 2 / 5;  // of more packets than that
+constexpr int kMaxQueuedSamples = kSampleRate * 2 / 5;  // 0.4 seconds
 
-constexpr int kPacketsBeforeStart =
-    2;  // packets before it starts: one that comes late leaves no gap
+// Playing starts only when this many packets are queued, so that a late packet causes no gap.
+constexpr int kPacketsBeforeStart = 2;
 
-constexpr base::milliseconds kReopenInterval{
-    2000};  // for a device that is gone: it mostly comes back
+// How long to wait before trying to open a failed device again. Most devices work again after a
+// while.
+constexpr base::milliseconds kReopenInterval{2000};
 
-// OpenAL doesn't bear calls after its own end, not even a first one.
+// Closes the sound device when the process ends. Calls to OpenAL would fail after that, because
+// OpenAL destroys its own static objects.
 const struct AtExit {
   ~AtExit() { KE_OpenAL::SharedInstance().ShutDown(); }
 } atExit;
@@ -34,7 +36,8 @@ int GetSourceValue(ALuint source, ALenum property) {
 }  // namespace
 
 KE_OpenAL& KE_OpenAL::SharedInstance() {
-  static KE_OpenAL& output = *new KE_OpenAL;  // players may run until the process has ended
+  // This object is never deleted, because players may use it until the process has ended.
+  static KE_OpenAL& output = *new KE_OpenAL;
   return output;
 }
 
@@ -77,7 +80,8 @@ bool KE_OpenAL::OpenDevice() {
 void KE_OpenAL::openAudio(std::span<const int16_t> pcm) {
   const std::lock_guard lock(mutex_);
   if (pcm.empty() || !OpenDevice()) return;
-  // First of all: a source that has run dry would play its old packets again.
+  // Remove the played packets first. A source that has run out of data would play them again
+  // otherwise.
   RemovePlayedBuffers();
   const int queuedPackets = GetSourceValue(source_, AL_BUFFERS_QUEUED);
   if (queuedPackets >= kMaxQueuedPackets && queuedSamples_ >= kMaxQueuedSamples) return;
@@ -107,7 +111,8 @@ void KE_OpenAL::RemovePlayedBuffers() {
     queuedSamples_ -= bytes / 2;
     alDeleteBuffers(1, &buffer);
   }
-  // What a stopped source is given counts as played.
+  // OpenAL treats everything that is queued on a stopped source as played already. Rewinding the
+  // source makes it accept new packets.
   if (GetSourceValue(source_, AL_SOURCE_STATE) == AL_STOPPED) alSourceRewind(source_);
 }
 

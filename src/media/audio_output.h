@@ -1,4 +1,4 @@
-// The loudspeaker.
+// Plays sound on the computer's sound device.
 #pragma once
 
 #include <cstdint>
@@ -10,22 +10,23 @@
 struct ALCdevice_struct;
 struct ALCcontext_struct;
 
-// One for the process. Any thread may call it, and no call waits for sound to be played.
+// The process has one object of this class. Any thread may call it, and no function waits until
+// sound has been played.
 class KE_OpenAL {
  public:
   static KE_OpenAL& SharedInstance();
 
-  // Plays a packet after those before it: one channel, 8000 samples a second. It is dropped while
-  // too much waits, and on a machine without sound.
+  // Plays a packet after the packets that are queued already. It must have one channel and 8000
+  // samples per second. Drops the packet if the queue is full or the computer has no sound device.
   void openAudio(std::span<const int16_t> pcm);
 
-  // Silence: what still waits isn't played.
+  // Stops playing immediately and discards all queued packets.
   void clearQueue();
 
-  // Gives the device back; the next packet opens it again.
+  // Closes the sound device. The next packet opens it again.
   void clearOpenAL();
 
-  // Gives the device back for good: the process ends.
+  // Closes the sound device for good. Called when the process ends.
   void ShutDown();
 
  private:
@@ -43,7 +44,7 @@ class KE_OpenAL {
   unsigned source_ = 0;
   int queuedSamples_ = 0;
   bool hasBeenOpened_ = false;
-  bool isShutDown_ = false;  // with the process
-  base::Clock::time_point
-      nextOpenAttempt_;  // to open the device; at once when the queue is cleared
+  bool isShutDown_ = false;  // the process is ending, so the device must stay closed
+  // When to try to open the device again. clearQueue() allows the next attempt at once.
+  base::Clock::time_point nextOpenAttempt_;
 };

@@ -12,9 +12,9 @@ extern "C" {
 namespace media {
 namespace {
 
-// The first line of a codec has its usual name.
+// A codec can have several names. GetCodecTraits returns its first entry, which has the usual name.
 constexpr CodecTraits kCodecs[] = {
-    // codec, name, FFmpeg's id, whether it is video and fits into QuickTime and AVI files
+    // codec, name, FFmpeg's id, isVideo, fitsQuickTime, fitsAvi
     {Codec::kH264, "H264", AV_CODEC_ID_H264, true, true, true},
     {Codec::kHevc, "H265", AV_CODEC_ID_HEVC, true, true, false},
     {Codec::kAac, "AAC", AV_CODEC_ID_AAC, false, true, false},

@@ -1,4 +1,4 @@
-// The codecs that the system knows.
+// The video and sound codecs that devices use.
 #pragma once
 
 #include <optional>
@@ -10,16 +10,17 @@ enum class Codec { kH264, kHevc, kAac, kAlaw, kMulaw };
 
 struct CodecTraits {
   Codec codec;
-  const char* name;  // what devices call it
-  int ffmpegId;      // an AVCodecID
+  const char* name;  // the name that devices use for the codec
+  int ffmpegId;      // FFmpeg's AVCodecID
   bool isVideo;
-  bool fitsQuickTime;  // recordings take it as it comes
+  bool fitsQuickTime;  // QuickTime files can store this codec, so it needn't be re-encoded
   bool fitsAvi;
 };
 
 const CodecTraits& GetCodecTraits(Codec codec);
 
-// By the devices' name for it, in capitals or not. Devices also name codecs that nobody knows here.
+// These find a codec by the name that a device uses for it, ignoring case. They return nullopt if
+// the name is unknown.
 std::optional<Codec> FindVideoCodec(std::string_view name);
 std::optional<Codec> FindSoundCodec(std::string_view name);
 

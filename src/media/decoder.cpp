@@ -50,7 +50,7 @@ std::optional<Picture> VUDerev::DecodeToRgba(const MediaFrame& frame) {
 void VUDerev::RestartAtNextKeyFrame() {
   mustRestart_ = true;
   const std::lock_guard lock(mutex_);
-  queuedPictures_ = 0;  // none of them comes any more
+  queuedPictures_ = 0;  // pictures of the previous stream won't be decoded any more
 }
 
 void VUDerev::ReleaseMemory() {
@@ -85,8 +85,10 @@ void VUDerev::DetectCircle() {
   if (circle_.radius == 0) detectsCircle_ = true;
 }
 
-// A device may tell its circle once, for the stream that it sends then. Where it is searched, a larger
-// one is better: in a dark scene only a part of the lens is bright.
+// Updates circle_ for a new picture. An announced circle is scaled to the size of the picture,
+// because devices may announce their circle only once, for the stream that they send at that time.
+// A detected circle is replaced only by a larger one, because in a dark scene only a part of the
+// lens is bright.
 void VUDerev::UpdateCircleForPicture(const AVFrame& picture) {
   const bool sizeChanged = picture.width != width_ || picture.height != height_;
   width_ = picture.width;

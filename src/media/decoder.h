@@ -1,4 +1,5 @@
-// The pictures of one connection: decodes its video, finds the lens in it and writes snapshots.
+// Decodes the video of one connection, finds the lens circle in fisheye pictures and writes
+// snapshots.
 #pragma once
 
 #include <atomic>
@@ -26,29 +27,36 @@ class VUDerev {
   VUDerev();
   ~VUDerev();
 
-  // The frame's picture, if it completes one. Nothing comes before the first key frame. For the
-  // thread that reads the device's frames; the other operations may come from any.
+  // Decodes a frame. Returns the picture that the frame completes, or nullopt if it completes none.
+  // Frames before the first key frame are skipped. DecodeVideo and ReleaseMemory may be called only
+  // on the thread that reads the device's frames, all other functions on any thread.
   std::optional<media::Picture> DecodeVideo(const MediaFrame& frame);
-  // Between two streams, on the same thread. The next one begins a little later for it.
+  // Frees the decoder's memory while no stream is open. The next stream takes a little longer to
+  // start then.
   void ReleaseMemory();
 
-  // The next frames belong to another stream: DecodeVideo waits for a key frame and starts afresh.
+  // Must be called when another stream begins. DecodeVideo then skips all frames up to the next key
+  // frame and starts a new decoder there.
   void RestartAtNextKeyFrame();
-  // The next frames belong to another device: forgets its lens, and snapshots that still wait are
-  // reported as not written.
+  // Must be called when the connection changes to another device. Forgets the lens circle, and
+  // reports that requested snapshots weren't written if no picture has arrived for them.
   void ResetData();
 
-  // The lens circle that the device announced or the user set, for pictures of the next one's size. In
-  // others it is scaled. It stays until ResetData. So many older pictures may come first.
+  // Sets the lens circle that the device has announced or the user has chosen. It applies until
+  // ResetData is called, and is scaled when the picture size changes. The circle refers to the size
+  // of the pictures that the device sends now. "queuedPictures" is the number of older pictures,
+  // perhaps of another size, that may still be decoded before them.
   void UpdateCircleParameter(const media::LensCircle& circle, int queuedPictures = 0);
-  // The device has a fisheye lens but doesn't say where: pictures that are bright enough show it.
+  // Must be called when the device has a fisheye lens but doesn't announce its circle. The circle
+  // is then detected in pictures that are bright enough.
   void DetectCircle();
   media::LensCircle GetFisheyeParameter() const;
-  void SetWallMode(bool on);  // a 360-degree camera on a wall
+  // Wall mode is on if the camera is a 360-degree camera that is mounted on a wall.
+  void SetWallMode(bool on);
   bool WallMode() const;
 
-  // Writes the next picture to a PNG file, in full size or with 100 x 100 pixels, and reports
-  // whether that worked.
+  // Writes the next picture to a PNG file, in full size or scaled to 100 x 100 pixels. Then calls
+  // "done" and reports whether the file was written.
   void CaptureImage(const std::string& path, bool fullSize,
                     std::function<void(bool written)> done = nullptr);
 
@@ -63,11 +71,11 @@ class VUDerev {
   void UpdateCircleForPicture(const AVFrame& picture);
   void WriteRequestedSnapshots(const media::Picture& picture);
 
-  // The decoding thread's own:
+  // Used only by the thread that decodes:
   const std::unique_ptr<media::VideoDecoder> video_;
   std::unique_ptr<media::PictureConverter> converter_;
   media::PicturePool picturePool_;
-  int width_ = 0;  // of the newest picture
+  int width_ = 0;  // size of the newest picture
   int height_ = 0;
 
   std::atomic<bool> mustRestart_ = false;
@@ -75,11 +83,13 @@ class VUDerev {
 
   mutable std::mutex mutex_;
   // Guarded by mutex_:
-  media::LensCircle circle_;           // in the newest picture
-  media::LensCircle announcedCircle_;  // by the device or the user
-  int announcedWidth_ = 0;             // of the pictures that it was told for; 0: none has come yet
+  media::LensCircle circle_;           // the lens circle in the newest picture
+  media::LensCircle announcedCircle_;  // the circle that the device announced or the user chose
+  // The size of the pictures that announcedCircle_ refers to. 0 until the first of them is decoded.
+  int announcedWidth_ = 0;
   int announcedHeight_ = 0;
-  int queuedPictures_ = 0;  // may come before those
+  // How many pictures may still be decoded that the device sent before it announced the circle.
+  int queuedPictures_ = 0;
   bool detectsCircle_ = false;
   std::vector<Capture> captures_;
 };

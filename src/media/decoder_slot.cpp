@@ -11,7 +11,8 @@
 namespace media {
 namespace {
 
-// With a single one, drawing without a graphics card would take too much from the decoders.
+// One slot per processor isn't enough: without a graphics card, drawing would take too much
+// processor time from the decoders.
 constexpr unsigned kSlotsPerProcessor = 2;
 
 struct Waiter {

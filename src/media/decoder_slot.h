@@ -1,12 +1,15 @@
-// Keeps decoders from crowding out the rest of the process.
+// Limits how many threads decode video at the same time.
 #pragma once
 
 namespace media {
 
-// While one lives, its thread may decode. There are a few for each processor, and whoever has
-// waited longest is next. So when cameras send more than the machine can decode, the page, the
-// drawing and the network needn't wait behind dozens of decoders, and all cameras are shown alike.
-// Not to be held while waiting for anything else.
+// A thread must own a DecoderSlot while it decodes video. The constructor waits until a slot is
+// free. There are a few slots for each processor, and the thread that has waited longest gets the
+// next one.
+//
+// Cameras can send more video than the computer can decode. The slots then leave enough processor
+// time for the page, the drawing and the network, and all cameras get an equal share of the
+// decoding. Don't wait for anything else while you own a slot.
 class DecoderSlot {
  public:
   DecoderSlot();

@@ -1,4 +1,4 @@
-// Owners of FFmpeg's objects, and its errors as texts.
+// Smart pointers for FFmpeg's objects, and the texts of its error codes.
 #pragma once
 
 extern "C" {
@@ -33,7 +33,8 @@ struct OutputFileDeleter {
 };
 using OutputFileHandle = std::unique_ptr<AVFormatContext, OutputFileDeleter>;
 
-// A decoder's limit: a few bytes can announce pictures that take gigabytes.
+// Decoders refuse pictures with more pixels. Without this limit, a few bytes from a device could
+// announce a picture that takes gigabytes of memory.
 constexpr int64_t kMostPixels = 8192 * 8192;
 
 inline std::string GetFfmpegErrorText(int error) {

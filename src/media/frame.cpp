@@ -6,12 +6,15 @@
 namespace media {
 namespace {
 
-// The head in front of sound, 36 bytes. Most know their frame's length: some tell that of the whole,
-// others the number of pieces and their length. With any other head the sound itself shows where it
-// begins: AAC has a header of its own, and G.711 comes in whole hundredths of a second.
-//    0  u32  pieces     16  u32  seconds       28  u32  sample rate
-//    4  u32  length     20  text codec         32  u32  sample width
-//    8  u64  time       (all in little-endian order)
+// Removes the 36-byte header that some devices put before the sound. Its numbers are little-endian:
+//    0  u32  chunk count      16  u32  seconds       28  u32  sample rate
+//    4  u32  chunk length     20  text codec         32  u32  sample width
+//    8  u64  time
+//
+// Devices don't announce whether they send this header, so it has to be recognised. Usually its
+// length fits the data that follows: some devices state the total length there, others the length
+// of each chunk. In other cases the data after the header must look like sound: AAC begins with an
+// ADTS header, and G.711 data is a multiple of 10 ms long.
 std::span<const uint8_t> RemoveSoundHeader(std::span<const uint8_t> data, std::string_view codec) {
   constexpr size_t kHeaderSize = 36;
   constexpr size_t kSamplesPer10Ms = 80;
@@ -26,7 +29,8 @@ std::span<const uint8_t> RemoveSoundHeader(std::span<const uint8_t> data, std::s
   return hasRightLength || isG711OfUsualLength || ReadAdtsHeader(sound) ? sound : data;
 }
 
-// Some recorders send AAC of 8000 or 16,000 samples a second under another name.
+// Recognises AAC by its header, because some recorders send AAC under the name of another codec.
+// They use 8000 or 16,000 samples per second.
 bool LooksLikeAac(std::span<const uint8_t> data) {
   const std::optional<AdtsHeader> header = ReadAdtsHeader(data);
   return header && (header->sampleRate == 8000 || header->sampleRate == 16000);

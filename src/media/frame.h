@@ -1,4 +1,4 @@
-// One frame of a device on its way through the media pipeline.
+// A frame of video or sound from a device, in the form that the decoders and the recorder use.
 #pragma once
 
 #include <cstddef>
@@ -18,12 +18,13 @@ using base::FrameType;
 struct MediaFrame {
   media::FrameType type = media::FrameType::kVideo;
   media::Codec codec = media::Codec::kH264;
-  uint64_t ms = 0;  // the device's time stamp
-  uint32_t unixSeconds =
-      0;  // since 1970, in a recording that the device plays back; 0 in live video
+  uint64_t ms = 0;  // the device's timestamp in milliseconds
+  // When the device recorded the frame, in seconds since 1970. 0 for live video.
+  uint32_t unixSeconds = 0;
 
-  // An access unit in Annex B, an AAC frame with its ADTS header, or G.711 samples. Decoders read a
-  // little further: kPadding zero bytes follow.
+  // An H.264 or HEVC access unit in Annex B format, an AAC frame with its ADTS header, or G.711
+  // samples. Decoders read a little beyond the end of the data, so kPadding zero bytes must follow
+  // it.
   std::span<const uint8_t> data;
   static constexpr size_t kPadding = 64;
 
@@ -32,9 +33,10 @@ struct MediaFrame {
 
 namespace media {
 
-// A frame as a device link delivers it, with the link's text for the codec ("H264", "h265", "AAC",
-// "G711A" ...). Video of another name counts as H.264, sound as mu-law. Some links put a head in
-// front of the sound: it isn't part of the frame's data.
+// Makes a MediaFrame from a frame that a device link has received. "codecName" is the codec's name
+// as the link reports it, such as "H264", "h265", "AAC" or "G711A". If the name is unknown, video
+// is treated as H.264, and sound as G.711 mu-law. Some devices put an extra header before the
+// sound: it is left out.
 MediaFrame MakeMediaFrame(std::span<const uint8_t> data, FrameType type, uint64_t ms,
                           uint32_t unixSeconds, std::string_view codecName);
 

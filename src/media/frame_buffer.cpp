@@ -11,7 +11,7 @@ using base::Clock;
 
 namespace {
 
-// The system has them until they are written to again.
+// Returns complete memory pages to the system. They get new memory when they are written to again.
 void ReleasePages(std::span<uint8_t> memory) {
   constexpr size_t kLargestPage = 64 * 1024;
   void* begin = memory.data();
@@ -68,10 +68,13 @@ bool MediaBuffer::Write(const MediaFrame& frame) {
   return true;
 }
 
-// While the readers keep up, a stream takes turns with two places, each for the frames from one key
-// frame to the next, so that 64 windows don't come to use 64 whole arenas.
+// Returns whether to store a new key frame at the beginning of the arena. As long as the readers
+// keep up, a stream then uses only two areas in turn, each for the frames from one key frame to the
+// next. This saves memory, because 64 windows would otherwise fill 64 complete arenas.
 bool MediaBuffer::CanRestartAtArenaBegin(size_t frameSize) const {
-  constexpr uint64_t kFewFrames = 10;  // a recording may wait for more before it begins
+  // When key frames are this close together, older frames must stay in the buffer: a recording
+  // needs several frames before it can begin.
+  constexpr uint64_t kFewFrames = 10;
   if (newestKeyFrame_ < oldestFrame_ || nextFrame_ - newestKeyFrame_ < kFewFrames) return false;
   const size_t keyFrame = GetEntry(newestKeyFrame_).begin;
   return frameSize <= keyFrame && keyFrame < writePosition_ &&
@@ -80,7 +83,9 @@ bool MediaBuffer::CanRestartAtArenaBegin(size_t frameSize) const {
          });
 }
 
-// At that place or behind it, else at the start of the arena, and not where a reader's frame lies.
+// Returns the first position with enough space that doesn't overlap a frame in use. Searches from
+// "begin" to the end of the arena, then from the start of the arena. Returns nullopt if there is
+// none.
 std::optional<size_t> MediaBuffer::FindFreePosition(size_t begin, size_t size) const {
   if (size > capacity_) return std::nullopt;
   bool fromStart = false;
@@ -98,7 +103,8 @@ std::optional<size_t> MediaBuffer::FindFreePosition(size_t begin, size_t size) c
   }
 }
 
-// Gives up the oldest frames, which lie between the newest one and the end of the new one.
+// Evicts the oldest frames, as far as a new frame from "begin" to "end" would overwrite them. Also
+// enlarges entries_ if it is full.
 void MediaBuffer::EvictFrames(size_t begin, size_t end) {
   const bool fromStart = begin < writePosition_;
   const auto isOverwritten = [&](const Entry& entry) {
@@ -117,7 +123,7 @@ void MediaBuffer::EvictFrames(size_t begin, size_t end) {
 void MediaBuffer::Reset() {
   const std::lock_guard lock(mutex_);
   oldestFrame_ = nextFrame_;
-  writePosition_ = 0;  // so that short streams don't come to use the whole arena
+  writePosition_ = 0;  // so that a series of short streams doesn't fill the complete arena
   ReleaseUnusedMemory();
   for (Reader* reader : readers_) reader->nextFrame_ = nextFrame_;
   needsKeyFrame_ = false;
@@ -126,7 +132,8 @@ void MediaBuffer::Reset() {
   firstWriteTime_.reset();
 }
 
-// A recording may have filled the whole arena. All of it but what readers use can go.
+// Returns the arena's memory to the system, except for the range that contains the frames in use. A
+// recording may have filled the complete arena.
 void MediaBuffer::ReleaseUnusedMemory() {
   size_t usedBegin = capacity_;
   size_t usedEnd = 0;
@@ -154,7 +161,7 @@ int MediaBuffer::GetCurrentBitrate() const {
   return time.count() > 1 ? static_cast<int>(byteCount_ / time.count()) : 0;
 }
 
-// The number of the frame that the reader gets next: next_ while there is none.
+// Returns the number of the frame that the reader gets next, or nextFrame_ if it has to wait.
 uint64_t MediaBuffer::GetNextFrameNumber(const Reader& reader) const {
   if (reader.nextFrame_ >= oldestFrame_) return reader.nextFrame_;
   return newestKeyFrame_ >= oldestFrame_ ? newestKeyFrame_ : nextFrame_;

@@ -1,4 +1,5 @@
-// The newest frames of a connection, between the device's thread and those that use them.
+// Buffers the newest frames of a connection. The device's thread writes them, and the threads that
+// decode or record them read them.
 #pragma once
 
 #include <condition_variable>
@@ -13,37 +14,42 @@
 #include "base/clock.h"
 #include "media/frame.h"
 
-// One thread writes, and each reader belongs to one thread. A full buffer gives up its oldest
-// frames, never one that a reader is using. A reader that is so late that it has lost frames goes
-// on at the newest key frame. All other operations may come from any thread.
+// Only one thread may write, and each reader may be used by only one thread. All other functions
+// may be called on any thread.
+//
+// A full buffer evicts its oldest frames, but never a frame that a reader is using. A reader that
+// is too slow and has lost frames continues at the newest key frame.
 class MediaBuffer {
  public:
   class Reader;
 
-  explicit MediaBuffer(size_t capacity);  // bytes of frames that it holds
+  // "capacity" is the total size of the frames that the buffer can store, in bytes.
+  explicit MediaBuffer(size_t capacity);
 
-  // Copies a frame, which needn't be padded. False: it is empty or too large. After a lost video
-  // frame the video goes on at the next key frame.
+  // Copies a frame into the buffer. The frame's data doesn't need any padding. Returns false if the
+  // frame isn't stored because it is empty or too large. After a video frame has been lost in this
+  // way, all video up to the next key frame is refused as well.
   bool Write(const MediaFrame& frame);
 
-  // Forgets all frames and restarts the meters. What is written next is what every reader reads
-  // next.
+  // Discards all frames and restarts the measurement of the bit rate. Every reader continues with
+  // the next frame that is written.
   void Reset();
 
-  // Ends the waiting of every reader: of one that doesn't wait now, its next.
+  // Ends the current wait of every reader. For readers that aren't waiting now, ends the next wait.
   void WakeReaders();
 
-  // Bytes a second since the first frame; 0 during the first second.
+  // Returns the average number of bytes per second since the first frame, or 0 during the first
+  // second.
   int GetCurrentBitrate() const;
 
  private:
   struct Entry {
     MediaFrame frame;
-    size_t begin = 0;  // in arena_
-    size_t end = 0;
+    size_t begin = 0;  // where the frame's data begins in arena_
+    size_t end = 0;    // where its padding ends
     base::Clock::time_point writeTime;
-    // Written before it:
-    uint64_t videoFramesBefore = 0;  // frames
+    // Number of video frames, and total size of all frames, that were written before this frame:
+    uint64_t videoFramesBefore = 0;
     uint64_t bytesBefore = 0;
   };
 
@@ -62,13 +68,14 @@ class MediaBuffer {
 
   mutable std::mutex mutex_;
   std::condition_variable changed_;
-  // Guarded by mutex_. Frames have running numbers; those from oldest_ up to next_ are here.
+  // Guarded by mutex_. Frames are numbered in the order in which they are written. The buffer
+  // contains the frames from oldestFrame_ up to nextFrame_ - 1.
   std::vector<Entry> entries_;
   uint64_t oldestFrame_ = 1;
   uint64_t nextFrame_ = 1;
   uint64_t newestKeyFrame_ = 0;
   size_t writePosition_ = 0;
-  bool needsKeyFrame_ = false;  // until the next key frame
+  bool needsKeyFrame_ = false;  // video is refused until the next key frame, since a frame was lost
   uint64_t videoFrameCount_ = 0;
   uint64_t byteCount_ = 0;
   std::optional<base::Clock::time_point> firstWriteTime_;
@@ -76,7 +83,8 @@ class MediaBuffer {
   std::vector<Reader*> readers_;
 };
 
-// Begins at the newest key frame. Ends before its buffer does.
+// Reads the buffer's frames in their order, beginning at the newest key frame. Must be destroyed
+// before its buffer.
 class MediaBuffer::Reader {
  public:
   explicit Reader(MediaBuffer& buffer);
@@ -86,19 +94,21 @@ class MediaBuffer::Reader {
 
   MediaBuffer& buffer() const { return buffer_; }
 
-  // The next frame, for which it waits until the deadline. The frame's data stays in the buffer and
-  // is good until this reader's next call or end.
+  // Returns the next frame. Waits for it until the deadline, and returns nullopt if none has
+  // arrived by then. The frame's data stays in the buffer, and is valid until the next call of Read
+  // or until the reader is destroyed.
   std::optional<MediaFrame> Read(base::Clock::time_point deadline);
 
-  // Whether the frame that it has read last had waited so long, and a newer key frame is there.
+  // Returns whether the reader is late and can catch up: the frame that it read last was written
+  // more than "minDelay" ago, and the buffer contains a newer key frame.
   bool CanSkipToNewerKeyFrame(base::milliseconds minDelay) const;
 
-  // Hands out what it has read since one of the last key frames once more: from that key frame up to
-  // the newest frame that it has read. It goes back over so many key frames, or as many as are still
-  // in the buffer.
+  // Calls "handleFrame" for frames that the reader has read already, up to the last one. Begins at
+  // an earlier key frame: "keyFrameCount" says how many key frames to go back. If the buffer has
+  // fewer than that, begins at its oldest key frame.
   void ReplayFrames(int keyFrameCount, const std::function<void(const MediaFrame&)>& handleFrame);
 
-  // What it could read at once.
+  // The frames that the reader can read without waiting.
   struct UnreadFrames {
     int videoFrames = 0;
     size_t bytes = 0;
@@ -110,10 +120,11 @@ class MediaBuffer::Reader {
   MediaFrame AcquireFrame(uint64_t frameNumber);
 
   MediaBuffer& buffer_;
-  // Guarded by the buffer's mutex_:
-  uint64_t nextFrame_ = 0;  // number of the next frame; below the buffer's oldest_: frames are lost
-  size_t usedBegin_ = 0;    // the frame in use, in the arena
+  // Guarded by the buffer's mutex_. nextFrame_ is the number of the frame to read next. If it is
+  // less than the buffer's oldestFrame_, the reader has lost frames.
+  uint64_t nextFrame_ = 0;
+  size_t usedBegin_ = 0;  // where the frame that the reader is using begins in the arena
   size_t usedEnd_ = 0;
-  base::Clock::time_point usedFrameWriteTime_;  // when that frame was written
+  base::Clock::time_point usedFrameWriteTime_;  // when the frame in use was written
   bool woken_ = false;
 };

@@ -6,7 +6,8 @@
 namespace media {
 namespace {
 
-// By the number of its kind: parameter sets, delimiters and what else describes the next picture.
+// Returns whether a NAL unit contains no picture but describes the next one, such as a parameter
+// set or a delimiter. The first byte of the unit contains its type.
 bool IsUnitBeforePicture(Codec codec, uint8_t unitHeader) {
   if (codec == Codec::kH264) {
     const int kind = unitHeader & 0x1f;

@@ -7,9 +7,9 @@
 
 namespace {
 
-// A code word is a sign, three bits for the segment and four for the step in it. Each segment
-// covers twice the range of the one before. A-law words are kept with every other bit inverted,
-// mu-law words with all bits inverted.
+// A code consists of a sign bit, three bits for the segment and four bits for the step within the
+// segment. Each segment covers twice the range of the previous one. In A-law codes every other bit
+// is inverted, in mu-law codes every bit except the sign.
 constexpr int kSign = 0x80;
 constexpr int kAlawMask = 0x55;
 constexpr int kMulawMask = 0x7f;
@@ -20,8 +20,8 @@ int GetSegment(int magnitude) {
   return std::bit_width(unsigned(magnitude) >> 8);
 }
 
-// Tables 3 and 4 of the Recommendation, from the number of one law's value to the other's. Numbers
-// of the A-law begin with 1.
+// Tables 3 and 4 of Recommendation G.711, which convert codes between the two laws. The
+// Recommendation numbers the values of each law. A-law numbers begin with 1, mu-law numbers with 0.
 constexpr uint8_t kAlawOfMulaw[128] = {
     1,   1,   2,   2,   3,   3,   4,   4,   5,   5,   6,   6,   7,   7,   8,   8,    //
     9,   10,  11,  12,  13,  14,  15,  16,  17,  18,  19,  20,  21,  22,  23,  24,   //

@@ -5,7 +5,8 @@
 namespace media {
 namespace {
 
-// A lens fills most of the picture's height.
+// Returns whether the bright part of a picture can be a complete lens, which fills most of the
+// height.
 bool CanBeLens(const PixelBox& box, int pictureHeight) {
   return std::min(box.Width(), box.Height()) >= 0.7f * pictureHeight;
 }
@@ -21,7 +22,7 @@ PixelBox FindBrightBox(const GreyPicture& picture, int threshold, int endColumn)
 
   PixelBox box{.left = width - 1, .top = height, .right = 0, .bottom = 0};
   for (int y = height / 3; y < 2 * height / 3; ++y) {
-    // Only what lies outside the box so far can widen it.
+    // Check only the pixels outside the current box, since only they can enlarge it.
     for (int x = 10; x < box.left; ++x)
       if (isBright(x, y)) box.left = x;
     for (int x = width - 1; x > box.right; --x)

@@ -1,11 +1,12 @@
-// The round picture of a fisheye lens inside a video picture.
+// Finds the circle that a fisheye lens leaves in a video picture.
 #pragma once
 
 #include <cstdint>
 
 namespace media {
 
-struct LensCircle {  // in pixels; radius 0: none is known
+// Position and size in pixels. The radius is 0 while the circle isn't known.
+struct LensCircle {
   int x = 0;
   int y = 0;
   int radius = 0;
@@ -21,7 +22,7 @@ struct PixelBox {
   int Height() const { return bottom - top; }
 };
 
-// One byte a pixel: the luma plane of a decoded picture, or a grey picture.
+// A picture with one byte per pixel, such as the brightness (luma) of a decoded picture.
 struct GreyPicture {
   const uint8_t* pixels = nullptr;
   int stride = 0;
@@ -29,16 +30,19 @@ struct GreyPicture {
   int height = 0;
 };
 
-// The outermost pixels brighter than the threshold. Left and right are sought in the middle third
-// of the rows, top and bottom in the columns from a third of the width up to endColumn. Without any
-// bright pixel the box is inside out: left > right and top > bottom.
+// Returns the smallest box around the pixels that are brighter than the threshold. Looks for the
+// left and right edge in the middle third of the rows, and for the top and bottom edge in the
+// columns from a third of the width up to endColumn. If no pixel is bright enough, left > right and
+// top > bottom.
 PixelBox FindBrightBox(const GreyPicture& picture, int threshold, int endColumn);
 
-// The box to cut out of a fisheye picture: the bright one, or a guess from the picture's size where
-// the lens can't have that shape.
+// Returns the part of a fisheye picture that the lens fills, which players crop the picture to.
+// This is the bright part of the picture. If that can't be a lens, guesses the part from the
+// picture's size.
 PixelBox FindLensBox(const GreyPicture& luma, int threshold);
 
-// Radius 0 when what is bright can't be a whole lens.
+// Returns the lens circle. Its radius is 0 if the bright part of the picture can't be a complete
+// lens.
 LensCircle FindLensCircle(const GreyPicture& luma);
 
 }  // namespace media

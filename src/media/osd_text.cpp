@@ -18,7 +18,8 @@ std::string ReadFont(const std::string& path) {
   return {std::istreambuf_iterator<char>(file), {}};
 }
 
-// A glyph's pixels are bits, row after row; nothing if the font ends before it.
+// Returns the bitmap of a character: one bit per pixel, row after row. Returns an empty string if
+// the font doesn't contain the character.
 std::string_view FindGlyph(const std::string& font, int number, int width) {
   const size_t size = width * kGlyphHeight / 8;
   const size_t offset = number * size;

@@ -1,4 +1,5 @@
-// Text for video pictures, ASCII and GB2312 mixed, in 24-line bitmap fonts.
+// Draws text for video pictures with bitmap fonts that are 24 pixels high. A text can contain both
+// ASCII and Chinese (GB2312) characters.
 #pragma once
 
 #include <cstdint>
@@ -8,11 +9,13 @@
 
 class KEText {
  public:
-  // Reads "asc24.font" and "hzk24.font" from a folder. False when one is missing.
+  // Reads the fonts "asc24.font" and "hzk24.font" from a folder. Returns false if a font is
+  // missing.
   bool LoadFont(const std::string& folder);
 
-  // The text's first 40 bytes as 32-bit RGBA pixels (0xAABBGGRR), rows without gaps: the letters in
-  // the colour on grey, transparent beside them and where the fonts have no glyph.
+  // Draws the first 40 bytes of the text in the given colour, on a grey background. Returns a
+  // picture with 32 bits per pixel (0xAABBGGRR) and no gaps between the rows. It is transparent
+  // beside the text, and where the fonts don't contain a character.
   std::vector<uint32_t> GenTextbuffer(std::string_view text, uint32_t colour, int width,
                                       int height) const;
 

@@ -11,8 +11,8 @@ using Memory = std::unique_ptr<uint8_t[]>;
 struct PicturePool::Store {
   std::mutex mutex;
   // Guarded by mutex:
-  size_t size = 0;             // of the newest pictures
-  std::vector<Memory> unused;  // all of this size
+  size_t size = 0;             // the size of the newest picture in bytes
+  std::vector<Memory> unused;  // memory of this size that can be reused
 
   Memory Allocate(size_t wantedSize) {
     {

@@ -1,4 +1,4 @@
-// Decoded pictures, handed on without a copy.
+// Decoded pictures. They are passed on without copying their pixels.
 #pragma once
 
 #include <cstddef>
@@ -10,14 +10,15 @@ namespace media {
 struct Picture {
   int width = 0;
   int height = 0;
-  // 8-bit RGBA, rows from top to bottom without gaps. Keep the pointer to keep the picture: its
-  // pixels don't change while somebody holds it, and the memory is used again afterwards.
+  // The pixels in 8-bit RGBA format, from top to bottom, without gaps between the rows. They don't
+  // change as long as a copy of this pointer exists. After that, the memory is reused for another
+  // picture.
   std::shared_ptr<const uint8_t> rgba;
-  uint64_t ms = 0;  // when it is shown, by the device's clock
+  uint64_t ms = 0;  // when to show the picture, in milliseconds of the device's clock
 };
 
-// Memory for the pictures of one stream. Pictures may be given back on any thread, also after the
-// pool's end.
+// Allocates the memory for one stream's pictures, and reuses the memory of pictures that are no
+// longer needed. Pictures may be released on any thread, even after the pool has been destroyed.
 class PicturePool {
  public:
   PicturePool();

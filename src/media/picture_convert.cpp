@@ -13,7 +13,7 @@ extern "C" {
 namespace media {
 namespace {
 
-// Streams may name the colour matrix that their encoder used.
+// Selects the colour matrix that the stream's encoder has used, if the stream names it.
 void SetColourMatrix(SwsContext* scaler, int colourMatrix) {
   int *from, *to;
   int fromRange, toRange, brightness, contrast, saturation;
@@ -24,8 +24,9 @@ void SetColourMatrix(SwsContext* scaler, int colourMatrix) {
                            brightness, contrast, saturation);
 }
 
-// Unlike FFmpeg's, it bears rows that overlap: where the width is odd, applications may round the
-// colours' stride down.
+// Copies a plane row by row. Unlike FFmpeg's function, this also works if the rows overlap by a
+// pixel. They do when an application rounds half of an odd width down to get the stride of the U
+// and V planes.
 void CopyPlane(const uint8_t* from, int stride, int width, int height, AVFrame& to, int plane) {
   for (int y = 0; y < height; ++y) {
     std::memcpy(to.data[plane] + ptrdiff_t{y} * to.linesize[plane], from + ptrdiff_t{y} * stride,
@@ -62,8 +63,8 @@ bool PictureConverter::ConvertToRgba(const AVFrame& from, uint8_t* rgba) {
   to.data[0] = rgba;
   to.linesize[0] = from.width * 4;
 
-  // The fast conversion works in groups of 16 pixels. It would leave out the last columns of other
-  // widths, or write behind the picture.
+  // FFmpeg's fast conversion handles groups of 16 pixels. With other widths, it would leave out the
+  // last columns or write beyond the end of the picture.
   if (from.width % 16 == 0) return Convert(from, to);
 
   to.linesize[0] = (from.width + 31) / 16 * 16 * 4;
@@ -86,7 +87,8 @@ GreyPicture GetLumaPlane(const AVFrame& picture) {
           .height = picture.height};
 }
 
-// In a copy: where rows are no multiple of 16 pixels, the conversion reads on behind the planes.
+// Converts a copy of the planes, because FFmpeg may read beyond the end of a plane if the width
+// isn't a multiple of 16 pixels.
 bool ConvertYv12ToRgba(const uint8_t* y, const uint8_t* u, const uint8_t* v, int yStride,
                        int uvStride, int width, int height, uint8_t* rgba) {
   if (!y || !u || !v || !rgba) return false;

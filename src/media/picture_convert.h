@@ -1,4 +1,4 @@
-// Pictures in other pixel formats and sizes.
+// Converts pictures to other pixel formats and sizes.
 #pragma once
 
 #include <cstdint>
@@ -11,8 +11,8 @@ struct SwsContext;
 
 namespace media {
 
-// Keeps its tables from picture to picture, so a stream has a converter of its own. Not for several
-// threads at once.
+// Each stream should have its own converter, because a converter prepares tables for the size and
+// format of the pictures and reuses them. Only one thread at a time may use a converter.
 class PictureConverter {
  public:
   PictureConverter() = default;
@@ -20,10 +20,11 @@ class PictureConverter {
   PictureConverter(const PictureConverter&) = delete;
   PictureConverter& operator=(const PictureConverter&) = delete;
 
-  // Fills `to`, whose size, format and planes are set. False if FFmpeg can't convert the format.
+  // Converts a picture to the size and format of "to", whose memory must have been allocated.
+  // Returns false if FFmpeg can't convert between the two formats.
   bool Convert(const AVFrame& from, AVFrame& to);
 
-  // 8-bit RGBA in the picture's own size, rows without gaps.
+  // Converts a picture to 8-bit RGBA without changing its size. The rows have no gaps between them.
   bool ConvertToRgba(const AVFrame& from, uint8_t* rgba);
 
  private:
@@ -34,14 +35,15 @@ class PictureConverter {
   };
 
   Conversion conversion_;
-  SwsContext* scaler_ = nullptr;  // for task_
+  SwsContext* scaler_ = nullptr;  // prepared for the formats and sizes in conversion_
   std::vector<uint8_t> paddedRows_;
 };
 
-// The brightness of a decoded picture, in place; empty for one with more than 8 bits a sample.
+// Returns the brightness (luma) of a decoded picture without copying it. Returns an empty picture
+// if the format doesn't store the brightness as a plane with 8 bits per pixel.
 GreyPicture GetLumaPlane(const AVFrame& picture);
 
-// Planar YUV 4:2:0 to RGBA; the U and V planes share a stride.
+// Converts planar YUV 4:2:0 to RGBA. "uvStride" is the stride of both the U and the V plane.
 bool ConvertYv12ToRgba(const uint8_t* y, const uint8_t* u, const uint8_t* v, int yStride,
                        int uvStride, int width, int height, uint8_t* rgba);
 

@@ -11,7 +11,7 @@ FfmpegHandle<AVCodecParserContext> ParseKeyFrame(Codec codec, std::span<const ui
   FfmpegHandle<AVCodecParserContext> parser(av_parser_init(GetCodecTraits(codec).ffmpegId));
   const FfmpegHandle<AVCodecContext> context(avcodec_alloc_context3(nullptr));
   parser->flags |= PARSER_FLAG_COMPLETE_FRAMES;
-  context->log_level_offset = AV_LOG_TRACE;  // silent about frames without parameter sets
+  context->log_level_offset = AV_LOG_TRACE;  // don't log errors about missing parameter sets
 
   std::vector<uint8_t> padded(keyFrame.begin(), keyFrame.end());
   padded.resize(keyFrame.size() + AV_INPUT_BUFFER_PADDING_SIZE);

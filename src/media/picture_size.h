@@ -1,4 +1,4 @@
-// The picture size that a key frame announces.
+// Reads the size of a video's pictures from a key frame.
 #pragma once
 
 #include <cstdint>
@@ -14,11 +14,13 @@ struct PictureSize {
   int height = 0;
 };
 
-// The coded size, in whole blocks: 1920 x 1088 for a 1080-line H.264 stream. Nothing when the key
-// frame (an access unit in Annex B) has no usable parameter sets.
+// Returns the size in which the pictures are coded. It is a multiple of the codec's block size, for
+// example 1920 x 1088 for H.264 video with 1080 lines. "keyFrame" is an access unit in Annex B
+// format. Returns nullopt if it has no usable parameter sets.
 std::optional<PictureSize> GetWidthHeight(Codec codec, std::span<const uint8_t> keyFrame);
 
-// The size of the picture that is shown.
+// Returns the size in which the pictures are shown, for example 1920 x 1080. Returns nullopt in the
+// same case as GetWidthHeight.
 std::optional<PictureSize> GetShownSize(Codec codec, std::span<const uint8_t> keyFrame);
 
 }  // namespace media

@@ -38,7 +38,7 @@ FfmpegHandle<AVPacket> EncodePng(const AVFrame& rgb) {
   context->height = rgb.height;
   context->pix_fmt = AV_PIX_FMT_RGB24;
   context->time_base = {1, 1};
-  context->compression_level = 0;  // it runs between two pictures of live video
+  context->compression_level = 0;  // fast, because live video waits while a snapshot is written
   context->thread_count = 1;
   if (avcodec_open2(context.get(), encoder, nullptr) < 0 ||
       avcodec_send_frame(context.get(), &rgb) < 0 ||
@@ -57,14 +57,17 @@ bool WritePNG(const Picture& picture, int width, int height, const std::string& 
   const FfmpegHandle<AVPacket> png = rgb ? EncodePng(*rgb) : nullptr;
   if (!png) return false;
 
-  if (access(path.c_str(), W_OK) != 0 && errno != ENOENT) return false;  // somebody protects it
+  // Don't replace a file that is write-protected.
+  if (access(path.c_str(), W_OK) != 0 && errno != ENOENT) return false;
 
-  // Where a link leads, and beside it: a picture of that name stays until the new one is whole.
+  // Write to a temporary file first, so that an older picture isn't lost if writing fails. If the
+  // path is a symbolic link, replace the file that it refers to, not the link.
   std::error_code error;
   const std::string place = std::filesystem::weakly_canonical(path, error);
   std::string name = GetTemporaryPath(place);
   std::FILE* file = std::fopen(name.c_str(), "wb");
-  if (!file && errno == EACCES) {  // the folder takes no new files, but that picture may be written
+  // If the user may not create files in the folder, overwrite the existing picture.
+  if (!file && errno == EACCES) {
     name = place;
     file = std::fopen(name.c_str(), "wb");
   }

@@ -1,4 +1,4 @@
-// Pictures as files.
+// Writes pictures to PNG files.
 #pragma once
 
 #include <string>
@@ -7,7 +7,8 @@
 
 namespace media {
 
-// Writes an RGB picture of the given size, uncompressed. False when the file can't be written.
+// Scales the picture to the given size and writes it to a PNG file without compression. Returns
+// false if the file can't be written.
 bool WritePNG(const Picture& picture, int width, int height, const std::string& path);
 
 }  // namespace media

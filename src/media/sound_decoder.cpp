@@ -45,11 +45,11 @@ void SoundDecoder::DecodeG711(const MediaFrame& frame) {
 }
 
 bool SoundDecoder::OpenAacDecoder() {
-  av_log_set_level(AV_LOG_PANIC);  // damaged sound would write a line for every frame
+  av_log_set_level(AV_LOG_PANIC);  // FFmpeg would log a line for every damaged frame
   const AVCodec* const decoder = avcodec_find_decoder(AV_CODEC_ID_AAC);
   aacDecoder_.reset(avcodec_alloc_context3(decoder));
   if (!aacDecoder_) return false;
-  // For frames without a header; others say it themselves.
+  // The format of frames without a header. Other frames state their own format.
   aacDecoder_->sample_rate = 8000;
   av_channel_layout_default(&aacDecoder_->ch_layout, 1);
   const int result = avcodec_open2(aacDecoder_.get(), decoder, nullptr);
@@ -59,7 +59,7 @@ bool SoundDecoder::OpenAacDecoder() {
   return false;
 }
 
-// A stream that fails once mostly fails with every frame.
+// Logs only the first error of a stream, since the other frames usually fail for the same reason.
 void SoundDecoder::LogFirstError(const char* failure, int error) {
   if (std::exchange(hasLoggedError_, true)) return;
   base::pluginLog(base::kLogResult, "[VUDerev Audio] %s: %s", failure,
@@ -81,7 +81,8 @@ void SoundDecoder::DecodeAac(const MediaFrame& frame) {
   while (avcodec_receive_frame(aacDecoder_.get(), decoded_.get()) == 0) Resample(*decoded_);
 }
 
-// Keeps its state from frame to frame: each would lose its last samples otherwise.
+// Converts decoded sound to the output's sample rate and appends it to samples_. The resampler
+// keeps its state between frames, because otherwise the last samples of each frame would be lost.
 void SoundDecoder::Resample(const AVFrame& sound) {
   av_frame_unref(resampled_.get());
   resampled_->format = AV_SAMPLE_FMT_S16;

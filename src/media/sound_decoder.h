@@ -1,4 +1,4 @@
-// Turns the sound of devices into samples.
+// Decodes the sound that devices send.
 #pragma once
 
 #include <cstdint>
@@ -10,18 +10,18 @@
 
 namespace media {
 
-// One stream, one thread.
+// Decodes one stream. Only one thread may use a SoundDecoder.
 class SoundDecoder {
  public:
-  static constexpr int kSampleRate = 8000;  // of the loudspeaker, and of most devices
+  static constexpr int kSampleRate = 8000;  // the rate of the sound output and of most devices
 
   explicit SoundDecoder(int sampleRate = kSampleRate);
 
-  // The frame's sound: one channel at that sample rate, good until the next call. Empty when the
-  // frame can't be decoded.
+  // Returns the frame's sound as one channel at the constructor's sample rate. The samples are
+  // valid until the next call. Returns no samples if the frame can't be decoded.
   std::span<const int16_t> Decode(const MediaFrame& frame);
 
-  // The next frame belongs to another stream.
+  // Must be called when the next frame belongs to another stream.
   void ResetForNewStream();
 
  private:
@@ -34,7 +34,7 @@ class SoundDecoder {
   const int sampleRate_;
   std::vector<int16_t> samples_;
   FfmpegHandle<AVCodecContext> aacDecoder_;
-  bool hasLoggedError_ = false;  // the log says that this stream has failed
+  bool hasLoggedError_ = false;  // an error of the current stream has been logged
   const FfmpegHandle<SwrContext> resampler_;
   const FfmpegHandle<AVPacket> packet_;
   const FfmpegHandle<AVFrame> decoded_;

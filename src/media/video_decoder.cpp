@@ -9,8 +9,10 @@ namespace {
 
 constexpr char kCantDecode[] = "a frame of the video can't be decoded";
 
-// Coded pictures have whole blocks of 16 lines, and not all devices say which lines only fill them up.
-// The usual sizes have round heights.
+// Removes the lines at the bottom of a picture that are only padding. Coded pictures consist of
+// blocks of 16 lines, and not all devices state how many lines of the last block belong to the
+// picture. Therefore this function compares the height with the usual picture heights, which are
+// multiples of 10.
 const AVFrame* RemovePaddingLines(AVFrame& picture) {
   for (const int height : {picture.width * 9 / 16, picture.width * 3 / 4, 1080}) {
     const int coded = (height + 15) / 16 * 16;
@@ -28,7 +30,7 @@ VideoDecoder::VideoDecoder(int threads)
       packet_(av_packet_alloc()),
       picture_(av_frame_alloc()),
       newestPicture_(av_frame_alloc()) {
-  av_log_set_level(AV_LOG_PANIC);  // a damaged stream would write a line for every frame
+  av_log_set_level(AV_LOG_PANIC);  // FFmpeg would log a line for every damaged frame
 }
 
 bool VideoDecoder::Open(Codec codec) {
@@ -46,7 +48,7 @@ bool VideoDecoder::Open(Codec codec) {
   return false;
 }
 
-// A stream that fails once mostly fails with every frame.
+// Logs only the first error of a stream, since the other frames usually fail for the same reason.
 void VideoDecoder::LogFirstError(const char* failure, int error) {
   if (std::exchange(hasLoggedError_, true)) return;
   base::pluginLog(base::kLogResult, "[VUDerev] %s (%s): %s", failure, GetCodecTraits(codec_).name,
@@ -57,8 +59,9 @@ const AVFrame* VideoDecoder::Decode(const MediaFrame& frame) {
   const bool isOpen = context_ && codec_ == frame.codec;
   if (!isOpen && (frame.type != FrameType::kKeyFrame || !Open(frame.codec))) return nullptr;
 
-  // With one thread the decoder reads the frame in place: it is done with it when it returns.
-  // Otherwise it makes a copy of what is in no buffer.
+  // A decoder with one thread can read the frame's data in place, because it has finished with the
+  // data when avcodec_send_packet returns. With several threads the packet gets no buffer, and
+  // FFmpeg copies the data.
   if (threads_ == 1) {
     packet_->buf = av_buffer_create(
         const_cast<uint8_t*>(frame.data.data()), frame.data.size() + MediaFrame::kPadding,

@@ -1,4 +1,4 @@
-// Turns H.264 and HEVC frames into pictures.
+// Decodes H.264 and HEVC video.
 #pragma once
 
 #include <optional>
@@ -8,25 +8,30 @@
 
 namespace media {
 
-// One stream, one thread.
+// Decodes one stream. Only one thread may use a VideoDecoder.
 class VideoDecoder {
  public:
-  // With several threads, pictures come as many frames late.
+  // Additional threads make decoding faster, but each of them delays the pictures by one frame.
   explicit VideoDecoder(int threads = 1);
 
-  // The picture that the frame completes, good until the next call; null if it completes none. It is
-  // due at its "best_effort_timestamp", whether the frames tell when they are shown or when they were
-  // sent. A key frame of another codec starts afresh, a picture of another size needs nothing.
+  // Decodes a frame. Returns the picture that the frame completes, or null if it completes none.
+  // The picture is valid until the next call.
+  //
+  // The picture should be shown at the time in its "best_effort_timestamp". That is correct whether
+  // the frames' timestamps say when to show a picture or when it was sent. A stream may change its
+  // codec and its picture size at any key frame.
   const AVFrame* Decode(const MediaFrame& frame);
 
-  // After the last frame: the next picture that it still holds. Null when there is none left; it
-  // goes on at a key frame then.
+  // Returns the next picture that the decoder still holds after the last frame. Call this until it
+  // returns null. After that, the decoder continues only at a key frame.
   const AVFrame* FlushNextPicture();
 
-  // How many pictures may come before one that is shown earlier; known from the first key frame on.
+  // Returns how many pictures, at most, precede a picture in the stream although they are shown
+  // after it. This is 0 for streams without B frames, and before the first key frame.
   int GetReorderDepth() const { return context_ ? context_->has_b_frames : 0; }
 
-  // The next frame belongs to another stream: its decoding begins at a key frame.
+  // Must be called when the next frame belongs to another stream. Decoding begins at its next key
+  // frame.
   void ResetForNewStream();
 
  private:
@@ -35,8 +40,8 @@ class VideoDecoder {
 
   const int threads_;
   FfmpegHandle<AVCodecContext> context_;
-  Codec codec_ = Codec::kH264;   // of context_
-  bool hasLoggedError_ = false;  // the log says that this stream has failed
+  Codec codec_ = Codec::kH264;   // the codec that context_ decodes
+  bool hasLoggedError_ = false;  // an error of the current stream has been logged
   const FfmpegHandle<AVPacket> packet_;
   FfmpegHandle<AVFrame> picture_;
   FfmpegHandle<AVFrame> newestPicture_;

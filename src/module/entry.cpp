@@ -1,4 +1,4 @@
-// The entry points by which a browser uses a plug-in.
+// The functions that a browser calls to start, use and end a plug-in.
 #include "browser/module.h"
 
 int32_t PPP_InitializeModule(PP_Module, PPB_GetInterface getBrowserInterface) {

@@ -1,4 +1,4 @@
-// ffmpeg and ffprobe, asked by the tests.
+// Runs a command, such as ffmpeg or ffprobe, and returns its output.
 #pragma once
 
 #include <cstdio>

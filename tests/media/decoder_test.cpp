@@ -47,7 +47,7 @@ AccessUnit KeyFrame(const Painter& painter, int width = 640, int height = 480) {
   return test_support::EncodeVideo(painter, {.width = width, .height = height, .frames = 1}).at(0);
 }
 
-TEST(Decoder, ShowsEveryPictureOfAStreamThatChanges) {
+TEST(Decoder, DecodesEveryPictureWhenCodecAndSizeChange) {
   const struct {
     VideoCodec codec;
     int width, height;
@@ -71,21 +71,21 @@ TEST(Decoder, ShowsEveryPictureOfAStreamThatChanges) {
     const std::vector<Picture> expected = test_support::DecodeVideo(units, codec);
     std::vector<Picture> pictures;
     for (AccessUnit unit : units) {
-      if (codec == VideoCodec::kH264) {  // a delimiter stands in front of the parameter sets
+      if (codec == VideoCodec::kH264) {  // put a delimiter before the parameter sets
         const uint8_t delimiter[] = {0, 0, 0, 1, 9, 0xf0};
         unit.data.insert(unit.data.begin(), std::begin(delimiter), std::end(delimiter));
       }
       if (const auto picture = decoder.DecodeVideo(device.SendFrame(unit, GetCodecName(codec))))
         pictures.push_back(Copy(*picture));
     }
-    // Without B frames each frame gives its own picture at once.
+    // Without B frames, each frame immediately returns its own picture.
     ASSERT_GE(pictures.size(), expected.size() - bFrames);
     for (size_t i = 0; i < pictures.size(); ++i)
       EXPECT_EQ(pictures[i].rgba, expected[i].rgba) << "picture " << i;
   }
 }
 
-TEST(Decoder, TimesGoOnWithWhatIsShown) {
+TEST(Decoder, PictureTimesIncreaseWithBFrames) {
   std::vector<AccessUnit> units =
       test_support::EncodeVideo(test_support::PaintTestPicture, {.bFrames = 2});
   for (const bool hasSendTimes : {false, true}) {
@@ -102,7 +102,7 @@ TEST(Decoder, TimesGoOnWithWhatIsShown) {
   }
 }
 
-TEST(Decoder, LeavesOutTheLinesThatOnlyFillUpBlocks) {
+TEST(Decoder, RemovesPaddingLinesAtTheBottom) {
   const struct {
     int width, coded, shown;
   } kSizes[] = {{1920, 1088, 1080},
@@ -111,7 +111,7 @@ TEST(Decoder, LeavesOutTheLinesThatOnlyFillUpBlocks) {
                 {320, 192, 180},
                 {800, 608, 600},
                 {1920, 1080, 1080},
-                // All lines are the picture's:
+                // These pictures have no padding lines:
                 {704, 576, 576},
                 {848, 480, 480},
                 {832, 480, 480},
@@ -127,7 +127,7 @@ TEST(Decoder, LeavesOutTheLinesThatOnlyFillUpBlocks) {
   }
 }
 
-TEST(Decoder, FillsPicturesOfAnyWidth) {
+TEST(Decoder, DecodesPicturesOfAnyWidthCompletely) {
   for (const int width : {328, 350, 1366}) {
     Device device;
     VUDerev decoder;
@@ -141,7 +141,7 @@ TEST(Decoder, FillsPicturesOfAnyWidth) {
   }
 }
 
-TEST(Decoder, ShowsTheColoursOfAnyPixelFormatAndMatrix) {
+TEST(Decoder, KeepsColoursWithAnyPixelFormatAndMatrix) {
   for (const std::string options :
        {"-pix_fmt yuvj420p", "-pix_fmt yuv422p", "-pix_fmt yuv444p", "-pix_fmt yuv420p10",
         "-pix_fmt yuv422p10",
@@ -163,7 +163,7 @@ TEST(Decoder, ShowsTheColoursOfAnyPixelFormatAndMatrix) {
   }
 }
 
-TEST(Decoder, KeepsAPictureAsLongAsSomebodyHoldsIt) {
+TEST(Decoder, DoesNotReuseThePixelsOfAPictureInUse) {
   Device device;
   VUDerev decoder;
   const auto first =
@@ -175,7 +175,7 @@ TEST(Decoder, KeepsAPictureAsLongAsSomebodyHoldsIt) {
   EXPECT_GT(Copy(*second).At(5, 5).green, 200);
 }
 
-TEST(Decoder, AnotherStreamBeginsAtItsKeyFrame) {
+TEST(Decoder, BeginsANewStreamAtItsKeyFrame) {
   const std::vector<AccessUnit> units =
       test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 3});
   Device device;
@@ -187,7 +187,7 @@ TEST(Decoder, AnotherStreamBeginsAtItsKeyFrame) {
   EXPECT_TRUE(decoder.DecodeVideo(device.SendFrame(units[0], "H264")));
 }
 
-TEST(Decoder, TellsOnceAStreamThatItCantBeDecoded) {
+TEST(Decoder, LogsAnUndecodableStreamOnlyOnce) {
   const std::string photo =
       GetCommandOutput("ffmpeg -v error -f lavfi -i testsrc=s=320x240 -frames:v 1 -f mjpeg -");
   const AccessUnit unknown{{photo.begin(), photo.end()}, true};
@@ -204,10 +204,11 @@ TEST(Decoder, TellsOnceAStreamThatItCantBeDecoded) {
     EXPECT_THAT(lines, testing::HasSubstr("can't be decoded"));
     EXPECT_EQ(std::ranges::count(lines, '\n'), 1) << lines;
   }
-  EXPECT_EQ(log(KeyFrame(SolidColourPainter({}))), "");  // only its name is unknown
+  EXPECT_EQ(log(KeyFrame(SolidColourPainter({}))),
+            "");  // H.264 under an unknown name can be decoded
 }
 
-TEST(Decoder, SnapshotsAreTheNextPicture) {
+TEST(Decoder, SnapshotContainsTheNextPicture) {
   const std::filesystem::path folder = testing::TempDir();
   const std::string full = folder / ("full" + std::to_string(getpid()) + ".png");
   const std::string small = folder / ("small" + std::to_string(getpid()) + ".png");
@@ -218,14 +219,14 @@ TEST(Decoder, SnapshotsAreTheNextPicture) {
   decoder.CaptureImage(full, true, done);
   decoder.CaptureImage(small, false, done);
   decoder.CaptureImage(folder / "no such folder" / "x.png", true, done);
-  decoder.CaptureImage("/dev/null", true, done);  // no file, as a pipe that nobody reads
+  decoder.CaptureImage("/dev/null", true, done);  // not a regular file
   const Painter painter =
       test_support::QuadrantsPainter({255, 0, 0}, {0, 200, 0}, {0, 0, 255}, {90, 90, 90});
   const auto picture = decoder.DecodeVideo(device.SendFrame(KeyFrame(painter), "H264"));
   ASSERT_TRUE(picture);
   EXPECT_EQ(written, (std::vector{true, true, false, false}));
 
-  // ffmpeg reads them back.
+  // Read the snapshots back with ffmpeg.
   const auto read = [](const std::string& path, int width, int height) {
     Picture image(width, height);
     const std::string pixels = path + ".rgba";
@@ -245,8 +246,9 @@ TEST(Decoder, SnapshotsAreTheNextPicture) {
   EXPECT_LT(test_support::MeanColourDifference(read(small, 100, 100), thumbnail), 10);
 }
 
-// An older one stays until the new one is whole. A limit of the files' size stands for a full disk.
-TEST(Decoder, SnapshotsTakeThePlaceOfOlderOnes) {
+// An older snapshot must remain until the new one is complete. The test limits the size of files to
+// simulate a full disk.
+TEST(Decoder, SnapshotReplacesAnOlderFileOnlyOnceComplete) {
   const std::filesystem::path folder = testing::TempDir() + "snapshots" + std::to_string(getpid());
   std::filesystem::create_directory(folder);
   const std::string path = folder / (std::string(NAME_MAX - 4, 'x') + ".png");
@@ -271,12 +273,13 @@ TEST(Decoder, SnapshotsTakeThePlaceOfOlderOnes) {
   EXPECT_GT(std::filesystem::file_size(path), 640 * 480 * 3);
   EXPECT_EQ(written, (std::vector{false, true}));
 
-  // Its user may write the file, but make none in the folder.
+  // A user who may write to the file but not create files in the folder can still replace the
+  // snapshot.
   std::ofstream(path) << "older";
   std::filesystem::permissions(path, std::filesystem::perms{0666});
   std::filesystem::permissions(folder, std::filesystem::perms{0555});
   constexpr uid_t kNobody = 65534;
-  const int user = setfsuid(kNobody);  // this thread's, for files
+  const int user = setfsuid(kNobody);  // the user with whose rights this thread accesses files
   capture();
   setfsuid(user);
   std::filesystem::permissions(folder, std::filesystem::perms{0755});
@@ -286,7 +289,7 @@ TEST(Decoder, SnapshotsTakeThePlaceOfOlderOnes) {
   std::filesystem::remove_all(folder);
 }
 
-TEST(Decoder, SnapshotsThatWaitEndWithTheirDevice) {
+TEST(Decoder, WaitingSnapshotsFailWhenTheDeviceChanges) {
   const std::string path = testing::TempDir() + std::to_string(getpid()) + ".png";
   Device device;
   VUDerev decoder;
@@ -298,8 +301,8 @@ TEST(Decoder, SnapshotsThatWaitEndWithTheirDevice) {
   EXPECT_FALSE(std::filesystem::exists(path));
 }
 
-// A grey picture of any size, which an encoder would need gigabytes for: each of its blocks of 16 x 16
-// pixels takes a byte.
+// Returns an H.264 key frame with a grey picture of any size. Each block of 16 x 16 pixels takes
+// only one byte. An encoder isn't used because it would need gigabytes of memory.
 std::vector<uint8_t> GreyKeyFrame(int width, int height) {
   std::vector<uint8_t> data;
   int bits = 0;
@@ -309,7 +312,7 @@ std::vector<uint8_t> GreyKeyFrame(int width, int height) {
       data.back() |= (value >> count & 1) << (7 - (bits - 1) % 8);
     }
   };
-  const auto number = [&](unsigned value) {  // Exp-Golomb
+  const auto number = [&](unsigned value) {  // in Exp-Golomb code
     put(value + 1, 2 * std::bit_width(value + 1) - 1);
   };
   const auto begin = [&](unsigned type) {
@@ -321,7 +324,7 @@ std::vector<uint8_t> GreyKeyFrame(int width, int height) {
     bits = 0;
   };
 
-  begin(0x67);  // the sequence
+  begin(0x67);  // sequence parameter set
   put(66, 8);   // baseline profile
   put(0, 8);
   put(62, 8);  // level 6.2
@@ -329,10 +332,10 @@ std::vector<uint8_t> GreyKeyFrame(int width, int height) {
   put(0, 1);
   number(width / 16 - 1);
   number(height / 16 - 1);
-  put(0b1000, 4);  // whole frames
+  put(0b1000, 4);  // no interlaced video
   end();
 
-  begin(0x68);  // its pictures
+  begin(0x68);  // picture parameter set
   for (const int value : {0, 0}) number(value);
   put(0, 2);
   for (const int value : {0, 0, 0}) number(value);
@@ -341,7 +344,7 @@ std::vector<uint8_t> GreyKeyFrame(int width, int height) {
   put(0, 3);
   end();
 
-  begin(0x65);  // the first one
+  begin(0x65);  // slice of a key frame
   for (const int value : {0, 7, 0}) number(value);
   put(0, 4);
   number(0);
@@ -352,7 +355,7 @@ std::vector<uint8_t> GreyKeyFrame(int width, int height) {
   return data;
 }
 
-TEST(Decoder, TakesNoPicturesThatTakeGigabytes) {
+TEST(Decoder, RefusesPicturesThatWouldTakeGigabytes) {
   for (const auto& [width, height, isShown] :
        {std::tuple(7680, 4320, true), {16000, 16000, false}}) {
     Device device;
@@ -382,7 +385,7 @@ TEST(MediaPlayer, TakesNoGigabytesForASmallFile) {
   std::filesystem::remove(path);
 }
 
-// A scene that a lens shows, bright up to a radius around its middle.
+// Paints a picture of a fisheye lens: a bright circle on a dark background.
 Painter PaintLensCircle(int radius) {
   return [=](Picture& picture, int, int64_t) {
     const int middle = picture.height / 2;
@@ -393,7 +396,7 @@ Painter PaintLensCircle(int radius) {
   };
 }
 
-TEST(Decoder, FindsTheLensCircleThatADeviceDoesNotTell) {
+TEST(Decoder, DetectsALensCircleThatTheDeviceDoesNotAnnounce) {
   const auto lamp = [](Picture& picture, int, int64_t) {
     picture.Fill(280, 220, 60, 40, {255, 255, 255});
   };
@@ -414,26 +417,26 @@ TEST(Decoder, FindsTheLensCircleThatADeviceDoesNotTell) {
     EXPECT_NEAR(found.x, radius ? 300 : 0, 3) << what;
     EXPECT_NEAR(found.y, radius ? 240 : 0, 3) << what;
   }
-  // A stream of another size has its circle elsewhere.
+  // When the picture size changes, the circle is detected again.
   ASSERT_TRUE(
       decoder.DecodeVideo(device.SendFrame(KeyFrame(PaintLensCircle(160), 640, 360), "H264")));
   EXPECT_NEAR(decoder.GetFisheyeParameter().radius, 160, 3);
 }
 
-TEST(Decoder, KeepsTheLensCircleThatItWasTold) {
+TEST(Decoder, KeepsTheAnnouncedLensCircle) {
   Device device;
   VUDerev decoder;
   decoder.DetectCircle();
   decoder.UpdateCircleParameter({.x = 320, .y = 200, .radius = 150});
-  decoder.DetectCircle();  // the device says once more that it doesn't know
+  decoder.DetectCircle();  // a later request to detect the circle must not replace it
   ASSERT_TRUE(decoder.DecodeVideo(device.SendFrame(KeyFrame(PaintLensCircle(200)), "H264")));
   EXPECT_EQ(decoder.GetFisheyeParameter().radius, 150);
   decoder.ResetData();
   EXPECT_EQ(decoder.GetFisheyeParameter().radius, 0);
 }
 
-// The camera doesn't say it again when the page asks for a smaller stream.
-TEST(Decoder, ScalesTheLensCircleWithTheStream) {
+// A camera doesn't announce its lens circle again when the page requests a smaller stream.
+TEST(Decoder, ScalesTheLensCircleToThePictureSize) {
   Device device;
   VUDerev decoder;
   decoder.UpdateCircleParameter({.x = 900, .y = 540, .radius = 530});
@@ -446,14 +449,15 @@ TEST(Decoder, ScalesTheLensCircleWithTheStream) {
     EXPECT_EQ(circle.y, height / 2);
     EXPECT_EQ(circle.radius, 530 * height / 1080);
   }
-  decoder.UpdateCircleParameter({.x = 320, .y = 180, .radius = 170});  // that of the next picture
+  // A new circle refers to the size of the next picture.
+  decoder.UpdateCircleParameter({.x = 320, .y = 180, .radius = 170});
   ASSERT_TRUE(
       decoder.DecodeVideo(device.SendFrame(KeyFrame(SolidColourPainter({}), 640, 360), "H264")));
   EXPECT_EQ(decoder.GetFisheyeParameter().radius, 170);
 }
 
-// What lies there may be no memory.
-TEST(PictureConvert, ReadsNothingBehindThePlanes) {
+// The memory after the planes may not be accessible. In this test it isn't.
+TEST(PictureConvert, DoesNotReadBeyondThePlanes) {
   constexpr int kWidth = 100, kHeight = 40;
   constexpr size_t kPage = 4096;
   void* const pages =
@@ -474,7 +478,7 @@ TEST(PictureConvert, ReadsNothingBehindThePlanes) {
   munmap(pages, 3 * kPage);
 }
 
-TEST(PictureSize, IsTheCodedSizeWithAndWithoutADelimiter) {
+TEST(PictureSize, ReadsTheCodedSizeWithAndWithoutADelimiter) {
   for (const VideoCodec codec : {VideoCodec::kH264, VideoCodec::kHevc}) {
     const auto units = test_support::EncodeVideo(
         SolidColourPainter({}), {.codec = codec, .width = 1920, .height = 1080, .frames = 2});

@@ -1,4 +1,5 @@
-// Frames on their way from a device to those who use them.
+// A simulated device: passes frames through a MediaBuffer, as a connection does, and returns them
+// in the form that decoders and recorders get.
 #pragma once
 
 #include <span>
@@ -9,9 +10,11 @@
 
 class Device {
  public:
-  Device() { buffer_.Reset(); }  // reading begins with the first frame, whatever its type
+  // After a reset, the reader begins with the first frame, even if that isn't a key frame.
+  Device() { buffer_.Reset(); }
 
-  // The frame as a reader of the connection's buffer gets it, good until the next call.
+  // Writes a frame to the buffer and returns what the buffer's reader gets. The frame is valid
+  // until the next call.
   MediaFrame SendFrame(std::span<const uint8_t> data, media::FrameType type, uint64_t ms,
                        const char* codec) {
     buffer_.Write(media::MakeMediaFrame(data, type, ms, 0, codec));
@@ -22,7 +25,7 @@ class Device {
     return SendFrame(unit.data, unit.key ? FrameType::kKeyFrame : FrameType::kVideo, unit.ms,
                      codec);
   }
-  // Another stream begins.
+  // Must be called before the first frame of another stream.
   void StartNewStream() { buffer_.Reset(); }
   MediaBuffer::Reader& reader() { return reader_; }
 

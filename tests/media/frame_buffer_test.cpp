@@ -23,7 +23,8 @@ using test_support::AccessUnit;
 using test_support::VideoCodec;
 using namespace std::chrono_literals;
 
-// A frame whose bytes all follow from its number.
+// Returns the data of a test frame. All of its bytes are derived from the frame's number, so that a
+// test can recognise a frame and check that it is intact.
 std::vector<uint8_t> MakePayload(uint32_t number, size_t size) {
   std::vector<uint8_t> data(size, static_cast<uint8_t>(number * 31));
   std::memcpy(data.data(), &number, sizeof number);
@@ -54,7 +55,8 @@ std::optional<uint32_t> ReadNow(MediaBuffer::Reader& reader) {
   return ReadNumber(*frame);
 }
 
-// From a key frame on, up to the newest frame that has been read. A writer may overtake it.
+// Expects that the reader repeats all frames from a key frame up to the newest frame that it has
+// read. Frames may be missing at the end if the writer evicts them meanwhile.
 void ExpectReplayFromKeyFrame(MediaBuffer::Reader& reader, uint32_t newest) {
   uint32_t last = 0;
   reader.ReplayFrames(1, [&](const MediaFrame& frame) {
@@ -68,9 +70,9 @@ void ExpectReplayFromKeyFrame(MediaBuffer::Reader& reader, uint32_t newest) {
   });
 }
 
-TEST(FrameBuffer, ReadersGetWholeFramesAndGoOnAtKeyFramesWhenTheyAreLate) {
+TEST(FrameBuffer, SlowReadersGetIntactFramesAndContinueAtAKeyFrame) {
   constexpr uint32_t kFrames = 20'000;
-  MediaBuffer buffer(60'000);  // about 20 frames
+  MediaBuffer buffer(60'000);  // has space for about 20 frames
   std::atomic<bool> written = false;
 
   const auto read = [&](int everyFrames, std::chrono::microseconds pause) {
@@ -111,8 +113,8 @@ TEST(FrameBuffer, ReadersGetWholeFramesAndGoOnAtKeyFramesWhenTheyAreLate) {
   slow.join();
 }
 
-TEST(FrameBuffer, UnreadIsWhatTheReaderStillGets) {
-  MediaBuffer buffer(10'000);  // 9 frames
+TEST(FrameBuffer, DoesNotCountEvictedFramesAsUnread) {
+  MediaBuffer buffer(10'000);  // has space for 9 frames
   MediaBuffer::Reader reader(buffer);
   Write(buffer, FrameType::kKeyFrame, 1);
   Write(buffer, FrameType::kSound, 2);
@@ -121,8 +123,8 @@ TEST(FrameBuffer, UnreadIsWhatTheReaderStillGets) {
   EXPECT_EQ(ReadNow(reader), 1);
   EXPECT_EQ(reader.CountUnreadFrames().videoFrames, 1);
 
-  // A device that was paused because of unread frames must be resumed some day, so frames that
-  // nobody can read any more don't count.
+  // A device is paused while there are too many unread frames. Evicted frames can't be read any
+  // more. If they were counted, the device would stay paused forever.
   for (uint32_t number = 4; number < 20; ++number) Write(buffer, FrameType::kVideo, number);
   EXPECT_EQ(reader.CountUnreadFrames().videoFrames, 0);
   EXPECT_EQ(reader.CountUnreadFrames().bytes, 0);
@@ -136,7 +138,7 @@ TEST(FrameBuffer, UnreadIsWhatTheReaderStillGets) {
   EXPECT_EQ(reader.CountUnreadFrames().videoFrames, 0);
 }
 
-TEST(FrameBuffer, ReadingBeginsAtTheNewestKeyFrameOrBehindAReset) {
+TEST(FrameBuffer, ReadingBeginsAtTheNewestKeyFrameOrAfterAReset) {
   MediaBuffer buffer(100'000);
   for (uint32_t number = 1; number <= 12; ++number)
     Write(buffer, number % 5 == 0 ? FrameType::kKeyFrame : FrameType::kVideo, number);
@@ -149,8 +151,9 @@ TEST(FrameBuffer, ReadingBeginsAtTheNewestKeyFrameOrBehindAReset) {
   EXPECT_EQ(ReadNow(reader), 13);
 }
 
-// 64 windows would come to use 64 whole buffers. A recording still goes back over two key frames.
-TEST(FrameBuffer, AStreamThatIsReadInTimeUsesLittleOfTheMemory) {
+// Otherwise 64 windows would use the memory of 64 complete buffers. The frames since the last two
+// key frames must remain available for recordings.
+TEST(FrameBuffer, UsesLittleMemoryWhileTheReaderKeepsUp) {
   MediaBuffer buffer(100'000);
   MediaBuffer::Reader reader(buffer);
   std::set<const uint8_t*> places;
@@ -170,7 +173,7 @@ TEST(FrameBuffer, AStreamThatIsReadInTimeUsesLittleOfTheMemory) {
   EXPECT_LE(places.size(), 22);
 }
 
-TEST(FrameBuffer, AResetGivesBackAllMemoryButThatOfTheFrameInUse) {
+TEST(FrameBuffer, ResetReleasesAllMemoryExceptTheFrameInUse) {
   constexpr size_t kSize = 100'000;
   MediaBuffer buffer(20 * kSize);
   MediaBuffer::Reader reader(buffer);
@@ -191,10 +194,11 @@ TEST(FrameBuffer, AResetGivesBackAllMemoryButThatOfTheFrameInUse) {
   EXPECT_EQ(std::ranges::count_if(places, isInMemory), 16);
   buffer.Reset();
   EXPECT_TRUE(IsIntact(*frame));
-  EXPECT_LE(std::ranges::count_if(places, isInMemory), 3);  // the edges stay, too
+  // The frame in use stays in memory, and so do incomplete pages at both ends of the buffer.
+  EXPECT_LE(std::ranges::count_if(places, isInMemory), 3);
 }
 
-TEST(FrameBuffer, VideoGoesOnAtAKeyFrameAfterAFrameThatDoesNotFit) {
+TEST(FrameBuffer, VideoContinuesAtAKeyFrameAfterAFrameThatDoesNotFit) {
   MediaBuffer buffer(10'000);
   MediaBuffer::Reader reader(buffer);
   Write(buffer, FrameType::kKeyFrame, 1);
@@ -207,7 +211,7 @@ TEST(FrameBuffer, VideoGoesOnAtAKeyFrameAfterAFrameThatDoesNotFit) {
   EXPECT_EQ(ReadNow(reader), 5);
 }
 
-TEST(FrameBuffer, WakeEndsAWait) {
+TEST(FrameBuffer, WakeReadersEndsAWait) {
   MediaBuffer buffer(10'000);
   MediaBuffer::Reader reader(buffer);
   const Clock::time_point start = Clock::now();
@@ -217,7 +221,7 @@ TEST(FrameBuffer, WakeEndsAWait) {
   waker.join();
 }
 
-TEST(Frame, KnowsWhatADeviceSends) {
+TEST(Frame, RecognisesCodecsAndRemovesSoundHeaders) {
   const std::vector<uint8_t> samples(320, 0xd5);
   std::vector<uint8_t> withHeader(36 + samples.size(), 0);
   withHeader[4] = 320 & 0xff;
@@ -229,7 +233,7 @@ TEST(Frame, KnowsWhatADeviceSends) {
   inChunks[4] = 160;
   inChunks[5] = 0;
 
-  std::vector<uint8_t> aac(200, 0x11);  // its header: 8000 samples a second, 200 bytes
+  std::vector<uint8_t> aac(200, 0x11);  // an AAC frame of 200 bytes with 8000 samples per second
   const uint8_t adts[] = {0xff, 0xf1, 0x6c, 0x40, 200 >> 3, (200 & 7) << 5 | 0x1f, 0xfc};
   std::ranges::copy(adts, aac.begin());
 
@@ -264,8 +268,8 @@ TEST(Frame, KnowsWhatADeviceSends) {
   }
 }
 
-// Parameter sets may come by themselves, in one frame or several, marked as key frames or not.
-TEST(Frame, HasItsParameterSets) {
+// Devices may send parameter sets as separate frames. These can be marked as key frames or not.
+TEST(Frame, IsJoinedWithItsParameterSets) {
   for (const Codec codec : {Codec::kH264, Codec::kHevc}) {
     const bool isHevc = codec == Codec::kHevc;
     const std::vector<AccessUnit> units = test_support::EncodeVideo(

@@ -45,7 +45,7 @@ void WriteFile(const std::string& path, const std::string& bytes) {
   std::ofstream(path, std::ios::binary) << bytes;
 }
 
-// What a player has handed out.
+// Stores the pictures that a player passes to its callback.
 class Screen {
  public:
   void Show(const void* rgba, int width, int height) {
@@ -61,7 +61,7 @@ class Screen {
     std::unique_lock lock(mutex_);
     return changed_.wait_for(lock, 60s, [&] { return std::ranges::count(numbers_, number) > 0; });
   }
-  // The first picture that is like that.
+  // Waits until the newest picture fulfils the condition.
   bool WaitForPicture(const std::function<bool(const Picture&)>& isLikeThat) {
     std::unique_lock lock(mutex_);
     return changed_.wait_for(lock, 60s, [&] { return newest_ && isLikeThat(*newest_); });
@@ -76,7 +76,7 @@ class Screen {
   std::mutex mutex_;
   std::condition_variable changed_;
   // Guarded by mutex_:
-  std::vector<int> numbers_;  // of the test pictures
+  std::vector<int> numbers_;  // the frame numbers that the test pictures contain
   std::shared_ptr<const Picture> newest_;
 };
 
@@ -86,7 +86,7 @@ std::vector<int> NumbersFromTo(int first, int last) {
   return numbers;
 }
 
-// A disc as fisheye lenses leave it.
+// Paints a bright disc on a dark background, like the picture of a fisheye lens.
 test_support::Painter PaintDisc(int x, int y, int radius) {
   return [=](Picture& picture, int, int64_t) {
     for (int row = y - radius; row < y + radius; ++row) {
@@ -103,7 +103,7 @@ bool IsDisc(const Picture& picture, int radius) {
 
 // --- Devices' recordings -----------------------------------------------------------------------
 
-// Plays a recording with the public functions.
+// Plays a device's recording with the functions of record_player.h.
 class RecordPlayer {
  public:
   explicit RecordPlayer(
@@ -113,7 +113,7 @@ class RecordPlayer {
     handle_ = Player_OpenFileWithPath(path_.c_str(), {OnThreadDone, OnVideoBuf, nullptr}, this);
     std::filesystem::remove(path_);
   }
-  // Ends the player and waits for its last word.
+  // Closes the player and waits for its last callback.
   ~RecordPlayer() {
     Player_ClosePlayer(handle_);
     EXPECT_TRUE(WaitForEnd());
@@ -156,26 +156,26 @@ class RecordPlayer {
   std::vector<int> done_;  // guarded by mutex_
 };
 
-TEST(RecordPlayer, PlaysADevicesRecordingAndSeeksInIt) {
+TEST(RecordPlayer, PlaysADeviceRecordingAndSeeksInIt) {
   RecordPlayer player{Recording()};
   ASSERT_NE(player.handle(), 0);
   EXPECT_EQ(Player_GetDuration(player.handle()), 60);
   EXPECT_EQ(Player_StartPlaying(player.handle()), 0);
-  EXPECT_TRUE(player.screen().WaitFor(40));  // the last key frame ends it
+  EXPECT_TRUE(player.screen().WaitFor(40));  // the player stops at the last key frame
   EXPECT_EQ(player.screen().TakeNumbers(), NumbersFromTo(0, 40));
 
   EXPECT_EQ(Player_SeekToTime(player.handle(), 61), 0);
-  EXPECT_EQ(Player_SeekToTime(player.handle(), 30), 0);  // the third of five key frames
+  EXPECT_EQ(Player_SeekToTime(player.handle(), 30), 0);  // goes to the third of five key frames
   EXPECT_TRUE(player.screen().WaitFor(40));
   EXPECT_EQ(player.screen().TakeNumbers(), NumbersFromTo(20, 40));
 }
 
-TEST(RecordPlayer, PausesUntilItIsToldToGoOn) {
+TEST(RecordPlayer, PausesUntilItIsResumedOrSeeks) {
   RecordPlayer player{Recording()};
   Player_StartPlaying(player.handle());
   ASSERT_TRUE(player.screen().WaitFor(5));
   EXPECT_EQ(Player_setPause(player.handle(), 1), 0);
-  std::this_thread::sleep_for(50ms);  // for the picture that was on its way
+  std::this_thread::sleep_for(50ms);  // one more picture may be shown after the call
   const std::vector<int> before = player.screen().TakeNumbers();
   std::this_thread::sleep_for(300ms);
   EXPECT_TRUE(player.screen().TakeNumbers().empty());
@@ -188,7 +188,7 @@ TEST(RecordPlayer, PausesUntilItIsToldToGoOn) {
   EXPECT_TRUE(player.screen().WaitFor(40)) << "a seek ends the pause";
 }
 
-TEST(RecordPlayer, MayBeClosedInItsCallbackAndStillAnswers) {
+TEST(RecordPlayer, KeepsItsHandleValidWhenClosedInItsCallback) {
   std::atomic<long> handle = 0;
   std::atomic<int> events = 0;
   RecordPlayer player(Recording(), [&] {
@@ -205,7 +205,7 @@ TEST(RecordPlayer, MayBeClosedInItsCallbackAndStillAnswers) {
   EXPECT_EQ(Player_StartPlaying(handle), -1);
 }
 
-TEST(RecordPlayer, RefusesWhatIsNoPlayer) {
+TEST(RecordPlayer, RefusesInvalidHandles) {
   EXPECT_EQ(Player_OpenFileWithPath("/no such file", {}, nullptr), 0);
   for (const long handle : {0L, -1L, 1L << 40}) {
     EXPECT_EQ(Player_StartPlaying(handle), -1);
@@ -216,7 +216,7 @@ TEST(RecordPlayer, RefusesWhatIsNoPlayer) {
   }
 }
 
-TEST(RecordPlayer, TakesOnlyDevicesRecordings) {
+TEST(RecordPlayer, OpensOnlyDeviceRecordings) {
   const std::string path = TemporaryPath(".rec");
   const auto durationOf = [&](const std::string& bytes) {
     WriteFile(path, bytes);
@@ -244,7 +244,7 @@ TEST(RecordPlayer, TakesOnlyDevicesRecordings) {
   std::filesystem::remove(path);
 }
 
-TEST(RecordPlayer, CutsOutTheLens) {
+TEST(RecordPlayer, CropsPicturesToTheLens) {
   Recording recording;
   recording.bytes.clear();
   recording.keyFrameOffsets.clear();
@@ -262,7 +262,7 @@ TEST(RecordPlayer, CutsOutTheLens) {
   EXPECT_EQ(player.progress(), 0) << "its clock goes back";
 }
 
-TEST(PlayerClock, KeepsThePaceWhateverTimesAFileGives) {
+TEST(PlayerClock, KeepsThePaceDespiteWrongTimestamps) {
   const struct {
     const char* what;
     std::function<int64_t(int)> timeOf;
@@ -273,7 +273,8 @@ TEST(PlayerClock, KeepsThePaceWhateverTimesAFileGives) {
                {"jumping", [](int frame) { return frame % 2 ? INT64_MAX : INT64_MIN; }}};
   for (const auto& [what, timeOf] : files) {
     auto shortest = base::Clock::duration::max();
-    for (int tries = 0; tries < 50 && shortest > 220ms; ++tries) {  // a busy machine is late
+    // Repeat the measurement if it takes too long, because the machine may be busy.
+    for (int tries = 0; tries < 50 && shortest > 220ms; ++tries) {
       media::PlayerClock clock;
       const auto begin = base::Clock::now();
       for (int frame = 0; frame < 20; ++frame) clock.WaitUntilFrameIsDue(timeOf(frame), 10ms);
@@ -284,7 +285,7 @@ TEST(PlayerClock, KeepsThePaceWhateverTimesAFileGives) {
   }
 }
 
-TEST(PlayerClock, ShowsWhatIsSoughtAtOnce) {
+TEST(PlayerClock, FirstFrameAfterASeekIsDueAtOnce) {
   media::PlayerClock clock;
   const auto begin = base::Clock::now();
   EXPECT_TRUE(clock.WaitUntilFrameIsDue(0, 10s));
@@ -294,7 +295,7 @@ TEST(PlayerClock, ShowsWhatIsSoughtAtOnce) {
   EXPECT_LT(base::Clock::now() - begin, 9s);
 }
 
-TEST(RecordFile, LeavesOutWhatIsDamaged) {
+TEST(RecordFile, SkipsDamagedFrames) {
   const Recording whole;
   const auto framesIn = [](const std::string& bytes) {
     const std::string path = TemporaryPath(".rec");
@@ -311,7 +312,7 @@ TEST(RecordFile, LeavesOutWhatIsDamaged) {
   };
   EXPECT_EQ(framesOf(whole), 81);
 
-  Recording damaged;  // a frame's length in the second group of pictures
+  Recording damaged;  // the second key frame's header states a wrong length
   const uint32_t second = damaged.keyFrameOffsets[1];
   for (const int byte : {25, 27}) {
     damaged = whole;
@@ -323,16 +324,16 @@ TEST(RecordFile, LeavesOutWhatIsDamaged) {
   damaged.keyFrameCount = 0;
   EXPECT_EQ(framesOf(damaged), 100);
 
-  damaged = whole;  // an index that claims too much
+  damaged = whole;  // an index with too many key frames and no duration
   damaged.keyFrameCount = 0xffffffff;
   damaged.seconds = 0;
   EXPECT_EQ(framesOf(damaged), 81);
 
-  damaged = whole;  // an index that is none
+  damaged = whole;  // an index with wrong positions
   damaged.keyFrameOffsets = {50, 5000, 9000, 9001, 9002};
   EXPECT_EQ(framesOf(damaged), 100);
 
-  // The power failed before the index was written: frames stand where it should be.
+  // The device lost its power before it wrote the index, so the file ends with frames.
   for (const int lost : {0, 500, 3000, 10'000}) {
     const std::string rest = whole.bytes.substr(0, whole.bytes.size() - lost);
     EXPECT_GE(framesIn(rest), 70) << lost;
@@ -367,7 +368,7 @@ class MediaFile {
   const std::string path_ = TemporaryPath(".mov");
 };
 
-TEST(MediaPlayer, PlaysAFileAgainAndAgain) {
+TEST(MediaPlayer, RepeatsAFile) {
   const MediaFile file(test_support::EncodeVideo(test_support::PaintTestPicture,
                                                  {.framesPerSecond = 50, .frames = 20}));
   Screen screen;
@@ -378,7 +379,7 @@ TEST(MediaPlayer, PlaysAFileAgainAndAgain) {
   EXPECT_EQ(player.VideoHeight(), 240);
   EXPECT_TRUE(screen.WaitFor(19));
   std::vector<int> numbers = screen.TakeNumbers();
-  numbers.resize(20);  // it may have begun again
+  numbers.resize(20);  // the player may have started to repeat the file
   EXPECT_EQ(numbers, NumbersFromTo(0, 19));
   EXPECT_TRUE(screen.WaitFor(19));
 
@@ -389,7 +390,7 @@ TEST(MediaPlayer, PlaysAFileAgainAndAgain) {
   EXPECT_TRUE(screen.WaitFor(0));
 }
 
-TEST(MediaPlayer, TakesNoFilesNameForAnAddress) {
+TEST(MediaPlayer, PlaysAFileWhoseNameLooksLikeAnAddress) {
   const MediaFile file(test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 10}));
   const std::filesystem::path folder = std::filesystem::current_path();
   std::filesystem::current_path(testing::TempDir());
@@ -401,7 +402,7 @@ TEST(MediaPlayer, TakesNoFilesNameForAnAddress) {
   std::filesystem::current_path(folder);
 }
 
-TEST(MediaPlayer, RepeatsStreamsWithoutTimesAndSinglePictures) {
+TEST(MediaPlayer, RepeatsSinglePicturesAndFilesWithoutTimestamps) {
   for (const int frames : {10, 1}) {
     const std::string path = TemporaryPath(".h264");
     std::string stream;
@@ -426,7 +427,8 @@ TEST(MediaPlayer, RepeatsStreamsWithoutTimesAndSinglePictures) {
   }
 }
 
-// 100 pictures in a transport stream whose times begin at 100 seconds, and sound a moment earlier.
+// Writes a transport stream with 100 pictures and returns its path. The video begins at 100
+// seconds, and the sound slightly earlier.
 std::string MakeTransportStream(int keyFrameDistance) {
   const std::string video = TemporaryPath(".h264");
   std::string stream;
@@ -441,7 +443,7 @@ std::string MakeTransportStream(int keyFrameDistance) {
   return file;
 }
 
-TEST(MediaPlayer, SeeksToAKeyFrameBeforeWhateverAFilesFirstTimeIs) {
+TEST(MediaPlayer, SeeksToAnEarlierKeyFrameInAFileThatDoesNotBeginAtZero) {
   for (const auto& [keyFrameDistance, keyFrame] :
        {std::pair(10, 50), std::pair(25, 50), std::pair(100, 0)}) {
     const std::string file = MakeTransportStream(keyFrameDistance);
@@ -458,7 +460,7 @@ TEST(MediaPlayer, SeeksToAKeyFrameBeforeWhateverAFilesFirstTimeIs) {
   }
 }
 
-TEST(MediaPlayer, CutsPicturesToTheDiscWhileItIsAsked) {
+TEST(MediaPlayer, CropsPicturesToTheLensWhileThisIsEnabled) {
   const MediaFile file(test_support::EncodeVideo(PaintDisc(500, 360, 300),
                                                  {.width = 1280, .height = 720, .frames = 10}));
   Screen screen;
@@ -477,7 +479,7 @@ TEST(MediaPlayer, CutsPicturesToTheDiscWhileItIsAsked) {
   EXPECT_EQ(player.VideoWidth(), 1280);
 }
 
-TEST(MediaPlayer, PlaysAVideoAndNotItsCover) {
+TEST(MediaPlayer, PlaysTheVideoInsteadOfItsCoverPicture) {
   const MediaFile video(test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 10}));
   const std::string file = TemporaryPath("cover.mp4");
   GetCommandOutput("ffmpeg -v error -y -i " + std::string(video.path()) +
@@ -492,7 +494,7 @@ TEST(MediaPlayer, PlaysAVideoAndNotItsCover) {
   std::filesystem::remove(file);
 }
 
-TEST(MediaPlayer, PlaysOneFileWhoeverAsks) {
+TEST(MediaPlayer, PlaysOneFileAtATimeWhenTwoThreadsStartFiles) {
   const MediaFile file(test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 10}));
   std::atomic<int> pictures = 0;
   KEPlayer player(&pictures, nullptr, 0);
@@ -511,7 +513,7 @@ TEST(MediaPlayer, PlaysOneFileWhoeverAsks) {
   EXPECT_EQ(pictures, shown);
 }
 
-TEST(MediaPlayer, MayBeDeletedInItsCallback) {
+TEST(MediaPlayer, CanBeDeletedInItsCallback) {
   const MediaFile file(test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 10}));
   struct Owner {
     std::unique_ptr<KEPlayer> player;
@@ -529,7 +531,7 @@ TEST(MediaPlayer, MayBeDeletedInItsCallback) {
   EXPECT_EQ(owner.deleted.get_future().wait_for(60s), std::future_status::ready);
 }
 
-TEST(MediaPlayer, MayStopEachOtherInTheirCallbacks) {
+TEST(MediaPlayer, TwoPlayersCanStopEachOtherInTheirCallbacks) {
   const MediaFile file(test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 10}));
   struct Owner {
     std::unique_ptr<KEPlayer> players[2];
@@ -537,7 +539,7 @@ TEST(MediaPlayer, MayStopEachOtherInTheirCallbacks) {
     std::promise<void> stopped[2];
     std::atomic<int> ended = 0;
   };
-  auto* const owner = new Owner;  // players that hang can't be deleted
+  auto* const owner = new Owner;  // not deleted if the test fails, since the players then hang
   for (int i = 0; i < 2; ++i) {
     owner->players[i] = std::make_unique<KEPlayer>(owner, nullptr, i);
     owner->players[i]->onFrame = [](int, int, unsigned char*, int, bool, int, int window, void*,
@@ -558,7 +560,7 @@ TEST(MediaPlayer, MayStopEachOtherInTheirCallbacks) {
   delete owner;
 }
 
-TEST(MediaPlayer, IsGoneOnceTheCallbackThatHasPlayedAnotherFileIsOver) {
+TEST(MediaPlayer, DestructorWaitsForACallbackThatHasStartedAnotherFile) {
   const MediaFile file(test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 10}));
   struct Owner {
     const char* path;
@@ -604,7 +606,7 @@ TEST(MediaPlayer, ShowsRtspStreamsOverTcpAndUdp) {
   std::filesystem::remove(video);
 }
 
-TEST(MediaPlayer, GivesUpASilentServer) {
+TEST(MediaPlayer, GivesUpIfTheServerDoesNotRespond) {
   const int server = socket(AF_INET, SOCK_STREAM, 0);
   sockaddr_in address{.sin_family = AF_INET, .sin_addr = {htonl(INADDR_LOOPBACK)}};
   socklen_t size = sizeof address;
@@ -625,7 +627,7 @@ TEST(MediaPlayer, GivesUpASilentServer) {
 }
 
 TEST(OsdText, DrawsAsciiAndChinese) {
-  // Each font has one glyph: all pixels set.
+  // Each font contains only one character, in which all pixels are set.
   const std::string folder = TemporaryPath("fonts");
   std::filesystem::create_directory(folder);
   KEText text;
@@ -637,7 +639,8 @@ TEST(OsdText, DrawsAsciiAndChinese) {
 
   constexpr uint32_t kBlack = 0xff000000;
   constexpr uint32_t kGrey = 0xbb666666;
-  // A letter, a space, a Chinese character, one that the font doesn't have, and half a character.
+  // The text consists of a letter, a space, a Chinese character, another one that the font doesn't
+  // contain, and the first half of a character.
   const std::vector<uint32_t> pixels =
       text.GenTextbuffer("A \xb0\xa1\xf7\xfe\xb0", kBlack, 100, 24);
   ASSERT_EQ(pixels.size(), 2400);

@@ -27,7 +27,7 @@
 #include "media/recording/recorder.h"
 #include "test_support/remove_folder.h"
 
-// Disks that agree to reserve room but don't.
+// If true, fallocate reports success without reserving any disk space, as on some disks.
 static std::atomic<bool> pretendsToReserve = false;
 
 extern "C" int fallocate(int file, int mode, off_t begin, off_t size) {
@@ -46,7 +46,7 @@ using test_support::VideoCodec;
 
 constexpr int kHertz = 440;
 
-// A file's name that no other test uses; the file is removed at the end.
+// Provides a path that no other test uses, and deletes the file at the end.
 class TemporaryFile {
  public:
   explicit TemporaryFile(const std::string& extension)
@@ -58,10 +58,10 @@ class TemporaryFile {
   const std::string path_;
 };
 
-// Whether a file has one index for all of it; AVI files always have.
+// Returns whether a file has a single index instead of fragments. AVI files always do.
 bool HasSingleIndex(const std::string& path) {
   std::ifstream file(path, std::ios::binary);
-  std::array<uint8_t, 8> head;  // size and type of what comes next
+  std::array<uint8_t, 8> head;  // the size and type of the next part of the file
   while (file.read(reinterpret_cast<char*>(head.data()), head.size())) {
     if (std::equal(head.begin() + 4, head.end(), "moof")) return false;
     file.seekg(base::ReadBig32(head.data()) - head.size(), std::ios::cur);
@@ -69,7 +69,8 @@ bool HasSingleIndex(const std::string& path) {
   return true;
 }
 
-// The file's name for programs, once it is what its recording leaves in the end.
+// Waits until a finished recording has been converted to a file with a single index. Returns its
+// path.
 std::string WaitUntilMerged(const std::string& path) {
   const auto limit = base::Clock::now() + std::chrono::minutes(1);
   while (!HasSingleIndex(path) && base::Clock::now() < limit)
@@ -82,18 +83,19 @@ struct Track {
   double seconds = 0;
 };
 
-// What ffprobe decodes: "v" for the pictures, "a" for the sound. Nothing if it finds an error.
+// Decodes a file's video ("v") or sound ("a") with ffprobe. Returns an empty Track if ffprobe
+// reports an error.
 Track Probe(const std::string& path, const std::string& kind) {
   const std::string answer = GetCommandOutput(
       "ffprobe -v error -count_frames -select_streams " + kind +
       " -show_entries stream=duration,nb_read_frames -of csv=p=0 'file:" + path + "' 2>&1");
   Track track;
   if (std::sscanf(answer.c_str(), "%lf,%d", &track.seconds, &track.frames) != 2)
-    std::sscanf(answer.c_str(), "N/A,%d", &track.frames);  // nobody has written how long it is
+    std::sscanf(answer.c_str(), "N/A,%d", &track.frames);  // the file doesn't state its duration
   return track;
 }
 
-// The times of the pictures in milliseconds.
+// Returns the times of a file's pictures in milliseconds.
 std::vector<int> PictureTimes(const std::string& path) {
   std::istringstream answer(GetCommandOutput(
       "ffprobe -v error -select_streams v -show_entries packet=dts_time -of csv=p=0 'file:" +
@@ -112,7 +114,7 @@ std::vector<int16_t> DecodeSound(const std::string& path, const std::string& fil
   return samples;
 }
 
-// Links put a head in front of the sound that tells its length.
+// Adds a header that states the length of the sound, as some devices do.
 std::vector<uint8_t> AddSoundHeader(const std::vector<uint8_t>& sound) {
   std::vector<uint8_t> packet(36);
   packet[4] = sound.size() & 0xff;
@@ -136,7 +138,7 @@ void PrintTo(const Stream& stream, std::ostream* out) {
 
 class Recorded : public testing::TestWithParam<Stream> {};
 
-TEST_P(Recorded, FileHasTheStreamsOwnTimePicturesAndSound) {
+TEST_P(Recorded, FileHasThePicturesSoundAndLengthOfTheStream) {
   const Stream& stream = GetParam();
   const char* const videoText = stream.video == VideoCodec::kHevc ? "h265" : "H264";
   const std::vector<AccessUnit> units = test_support::EncodeVideo(
@@ -154,7 +156,7 @@ TEST_P(Recorded, FileHasTheStreamsOwnTimePicturesAndSound) {
   Recorder recorder(device.reader());
   auto sound = tone.begin();
   for (const AccessUnit& unit : units) {
-    // It begins in mid-stream, with the key frame before.
+    // The recording is started in the middle of the stream, but begins with the key frame before.
     if (unit.ms == 400) recorder.Start(file.path());
     recorder.Write(device.SendFrame(unit, videoText));
     for (; sound != tone.end() && sound->ms <= unit.ms; ++sound)
@@ -170,7 +172,7 @@ TEST_P(Recorded, FileHasTheStreamsOwnTimePicturesAndSound) {
   EXPECT_EQ(pictures.frames, 250);
   EXPECT_NEAR(pictures.seconds, 10, 0.2);
   EXPECT_NEAR(Probe(file.path(), "a").seconds, 10, 0.3);
-  if (stream.video == VideoCodec::kHevc) {  // QuickTime plays it under this name only
+  if (stream.video == VideoCodec::kHevc) {  // QuickTime plays HEVC only with this tag
     EXPECT_EQ(
         GetCommandOutput("ffprobe -v error -select_streams v -show_entries stream=codec_tag_string "
                          "-of csv=p=0 'file:" +
@@ -189,7 +191,7 @@ INSTANTIATE_TEST_SUITE_P(
                     Stream{".mp4", VideoCodec::kHevc, SoundCodec::kAac, 16000, "AAC"},
                     Stream{".AVI", VideoCodec::kH264, SoundCodec::kAac, 8000, "AAC"}));
 
-TEST(Recorder, TimeGoesOnWhereTheDevicesClockDoesNot) {
+TEST(Recorder, PictureTimesIncreaseEvenIfTheDeviceClockDoesNot) {
   const std::vector<AccessUnit> units =
       test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 9});
   const struct {
@@ -229,7 +231,7 @@ TEST(Recorder, TimeGoesOnWhereTheDevicesClockDoesNot) {
   }
 }
 
-TEST(Recorder, BFramesKeepTheirTime) {
+TEST(Recorder, VideoWithBFramesKeepsItsTimes) {
   for (const auto& [codec, framesPerSecond] :
        {std::pair(VideoCodec::kH264, 25), {VideoCodec::kHevc, 25}, {VideoCodec::kH264, 5}}) {
     TemporaryFile file(".mov");
@@ -252,7 +254,7 @@ TEST(Recorder, BFramesKeepTheirTime) {
   }
 }
 
-TEST(Recorder, BeginsWithTheStreamThatIsOpen) {
+TEST(Recorder, ContainsOnlyTheStreamThatFollowsAReset) {
   const std::vector<AccessUnit> units =
       test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 12});
   TemporaryFile file(".mov");
@@ -266,7 +268,7 @@ TEST(Recorder, BeginsWithTheStreamThatIsOpen) {
   EXPECT_EQ(PictureTimes(file.path()).size(), 12);
 }
 
-TEST(Recorder, FilesAreWholeWheneverTheyAreStopped) {
+TEST(Recorder, FilesAreCompleteAfterAnyNumberOfFrames) {
   const std::vector<AccessUnit> units = test_support::EncodeVideo(
       test_support::PaintTestPicture, {.frames = 50, .keyFrameDistance = 10});
   const std::vector<SoundPacket> tone = test_support::EncodeTone({.packets = 50});
@@ -287,17 +289,18 @@ TEST(Recorder, FilesAreWholeWheneverTheyAreStopped) {
   }
 }
 
-// As by force or with the machine.
-TEST(Recorder, AllButTheLastSecondsAreThereWhenTheProcessIsKilled) {
+// The process can be killed by the user, or by a crash of the computer.
+TEST(Recorder, OnlyTheLastSecondsAreLostWhenTheProcessIsKilled) {
   constexpr int kFrames = 500;
   const struct {
     const char* name;
     int keyFrameDistance;
     bool hasSound;
-    int mostLost;  // frames
+    int mostLost;  // how many frames may be lost
   } kStreams[] = {
       {"usual.mov", 25, true, 50}, {"mute.mov", 25, false, 75}, {"few.mov", 1000, true, 150}};
-  // The process that is killed is another one, which comes by here as well.
+  // EXPECT_EXIT runs this test again in a child process, which is killed. Both processes must use
+  // the same folder, so the child inherits its path.
   setenv("RECORDINGS", (testing::TempDir() + "killed" + std::to_string(getpid())).c_str(), 0);
   const std::filesystem::path folder = std::getenv("RECORDINGS");
   std::filesystem::create_directory(folder);
@@ -333,8 +336,8 @@ TEST(Recorder, AllButTheLastSecondsAreThereWhenTheProcessIsKilled) {
   unsetenv("RECORDINGS");
 }
 
-// A page may do so as soon as it has stopped the recording.
-TEST(Recorder, LeavesFilesAloneThatOthersHaveMovedOrChanged) {
+// Users may move or overwrite a file as soon as the recording has stopped.
+TEST(Recorder, KeepsFilesThatOtherProgramsHaveMovedOrChanged) {
   const std::vector<AccessUnit> units = test_support::EncodeVideo(
       test_support::PaintTestPicture, {.width = 1280, .height = 720, .frames = 100});
   const TemporaryFile file(".mov");
@@ -348,7 +351,7 @@ TEST(Recorder, LeavesFilesAloneThatOthersHaveMovedOrChanged) {
     for (size_t i = 0; i < frames; ++i) recorder.Write(device.SendFrame(units[i], "H264"));
     recorder.Stop();
   };
-  const auto waitForAll = [&] {  // one file is finished after another
+  const auto waitForAll = [&] {  // files are converted in their order, so wait for another file
     record(next.path(), 10);
     WaitUntilMerged(next.path());
   };
@@ -369,13 +372,14 @@ TEST(Recorder, LeavesFilesAloneThatOthersHaveMovedOrChanged) {
   EXPECT_EQ(Probe(file.path(), "v").frames, 20);
 }
 
-// While others are made ordinary, a page may begin a recording that has the name of the one before.
-TEST(Recorder, KeepsWhatFollowsUnderTheSameName) {
+// A finished recording may have to wait until it is converted. Meanwhile, a page can start a new
+// recording with the same path, which must not be replaced.
+TEST(Recorder, KeepsANewerRecordingWithTheSameName) {
   const std::vector<AccessUnit> units =
       test_support::EncodeVideo(test_support::PaintTestPicture, {.keyFrameDistance = 10});
   const TemporaryFile file(".mov");
   const TemporaryFile next(".mp4");
-  const TemporaryFile pipe(".pipe");  // is waited for
+  const TemporaryFile pipe(".pipe");  // blocks the conversion until the test writes to the pipe
   ASSERT_EQ(mkfifo(pipe.path().c_str(), 0600), 0);
   media::MergeFragmentsInBackground(pipe.path());
 
@@ -391,15 +395,15 @@ TEST(Recorder, KeepsWhatFollowsUnderTheSameName) {
   record(file.path(), 0, 20);
   record(next.path(), 0, 20);
   record(file.path(), 0, 25);
-  // More than the pipe has room for.
+  // Write more than fits into the pipe.
   std::ofstream(pipe.path()) << std::string(100'000, ' ');
-  WaitUntilMerged(next.path());  // by then it has been the first one's turn
+  WaitUntilMerged(next.path());  // the first recording comes before this one in the queue
   record(file.path(), 25, 50);
   recorder.Stop();
   EXPECT_EQ(Probe(WaitUntilMerged(file.path()), "v").frames, 50);
 }
 
-TEST(Recorder, FilesAreWholeWhenTheirDiskIsFull) {
+TEST(Recorder, FilesArePlayableWhenTheDiskIsFull) {
   const std::vector<AccessUnit> units = test_support::EncodeVideo(
       test_support::PaintTestPicture, {.width = 1280, .height = 720, .frames = 300});
   const std::string disk = testing::TempDir() + "disk" + std::to_string(getpid());
@@ -408,7 +412,7 @@ TEST(Recorder, FilesAreWholeWhenTheirDiskIsFull) {
   int frames = 0;
   bool areWhole = true;
   std::vector<int> slowFrames;
-  std::thread recording([&] {  // the disk is there for this thread and its programs only
+  std::thread recording([&] {  // only this thread and its child processes can see the disk
     hasDisk = unshare(CLONE_NEWNS) == 0 &&
               mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0 &&
               mount("disk", disk.c_str(), "tmpfs", 0, "size=64m") == 0;
@@ -423,8 +427,8 @@ TEST(Recorder, FilesAreWholeWhenTheirDiskIsFull) {
     recorder.Stop();
     frames = Probe(disk + "/a.mov", "v").frames;
 
-    // Others share the disk. The index of an AVI file has many entries for each picture of a slow
-    // stream.
+    // Eight recordings share the disk. They are AVI files of a slow stream, so their indexes have
+    // many entries for each picture.
     std::filesystem::remove(disk + "/other");
     std::deque<Recorder> others;
     const auto path = [&](size_t number) { return disk + "/" + std::to_string(number) + ".avi"; };
@@ -447,8 +451,9 @@ TEST(Recorder, FilesAreWholeWhenTheirDiskIsFull) {
   EXPECT_THAT(slowFrames, testing::Each(testing::Gt(30)));
 }
 
-// As some network disks. Devices stand for them here.
-TEST(DiskRoom, IsThereForAllFilesWhereTheDiskReservesNone) {
+// Some network disks can't reserve space. The test uses /dev/null, for which reservations fail as
+// well.
+TEST(DiskReservation, ChecksTheSpaceForAllFilesIfTheDiskCannotReserveAny) {
   const uint64_t available = std::filesystem::space("/dev/null").available;
   for (const bool isPretended : {false, true}) {
     pretendsToReserve = isPretended;
@@ -460,7 +465,7 @@ TEST(DiskRoom, IsThereForAllFilesWhereTheDiskReservesNone) {
   pretendsToReserve = false;
 }
 
-TEST(Recorder, LeavesOtherFilesAloneWhenItMakesNone) {
+TEST(Recorder, KeepsOtherFilesWhenItCannotCreateOne) {
   const std::vector<AccessUnit> units = test_support::EncodeVideo(
       test_support::PaintTestPicture, {.codec = VideoCodec::kHevc, .frames = 10});
   TemporaryFile older(".avi");
@@ -470,7 +475,7 @@ TEST(Recorder, LeavesOtherFilesAloneWhenItMakesNone) {
   Recorder recorder(device.reader());
   recorder.Start(older.path());
   EXPECT_TRUE(recorder.IsRecording());
-  EXPECT_EQ(recorder.Stop(), std::nullopt);  // before any frame
+  EXPECT_EQ(recorder.Stop(), std::nullopt);  // stopped before the first frame
 
   recorder.Start(older.path());  // AVI can't hold HEVC
   for (const AccessUnit& unit : units) recorder.Write(device.SendFrame(unit, "H265"));
@@ -489,7 +494,7 @@ TEST(Recorder, LeavesOtherFilesAloneWhenItMakesNone) {
   EXPECT_TRUE(std::filesystem::is_symlink(link.path()));
 }
 
-TEST(Recorder, BeginsOnceItsFolderIsThere) {
+TEST(Recorder, BeginsOnceItsFolderExists) {
   const std::vector<AccessUnit> units =
       test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 20});
   const std::filesystem::path folder = testing::TempDir() + "late" + std::to_string(getpid());
@@ -510,8 +515,9 @@ TEST(Recorder, BeginsOnceItsFolderIsThere) {
   test_support::RemoveFolder(folder);
 }
 
-// Sound may still come while it waits, but key frames may be closer together than that.
-TEST(Recorder, TakesSilentVideoFromItsFirstKeyFrameOn) {
+// The recorder waits for sound during the first few frames. The file must still begin with the
+// first key frame, even if more key frames arrive meanwhile.
+TEST(Recorder, RecordsVideoWithoutSoundFromItsFirstKeyFrame) {
   for (const int distance : {1, 5, 30}) {
     const std::vector<AccessUnit> units = test_support::EncodeVideo(
         test_support::PaintTestPicture, {.frames = 20, .keyFrameDistance = distance});
@@ -525,7 +531,7 @@ TEST(Recorder, TakesSilentVideoFromItsFirstKeyFrameOn) {
   }
 }
 
-TEST(Recorder, TellsOnceWhyItDoesntBegin) {
+TEST(Recorder, LogsOnceWhyItCannotBegin) {
   const std::vector<AccessUnit> units =
       test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 8});
   const std::vector<uint8_t> unreadable(500, 0x55);
@@ -545,16 +551,17 @@ TEST(Recorder, TellsOnceWhyItDoesntBegin) {
   EXPECT_GT(recorder.Stop(), 0);
 }
 
-// --- Sound lies under the pictures that it came with -------------------------------------------
+// --- Sound stays in sync with the pictures -----------------------------------------------------
 
-// What a player makes of a file's sound, from the file's beginning on; silence where it has none.
+// The sound of a file as a player would play it, with silence where the file has no sound.
 class PlayedSound {
  public:
   explicit PlayedSound(const std::string& path)
       : samples_(DecodeSound(path, "-af aresample=8000:async=1:first_pts=0")) {}
 
   double Seconds() const { return samples_.size() / 8000.; }
-  // How much of what is heard is a tone.
+  // Returns how much of the sound between two times, in seconds, is a tone of this frequency: 0 to
+  // 1.
   double ToneShare(int hertz, double from, double to) const {
     const std::span<const int16_t> part = Part(from, to);
     return test_support::ToneShare(part.data(), part.size(), 8000, hertz);
@@ -575,7 +582,8 @@ class PlayedSound {
 
 class RecordedSound : public testing::TestWithParam<Stream> {
  protected:
-  // Records so many seconds of pictures, and the tone wherever "sounds" says so.
+  // Records video of the given length, with a tone at all times for which "hasSoundAt" returns
+  // true.
   PlayedSound Record(int seconds, const std::function<bool(int64_t ms)>& hasSoundAt) {
     const auto& [extension, video, codec, sampleRate, codecText] = GetParam();
     const int samples = codec == SoundCodec::kAac ? 1024 : 320;
@@ -607,7 +615,7 @@ class RecordedSound : public testing::TestWithParam<Stream> {
   }
 };
 
-TEST_P(RecordedSound, MayBeginLaterThanThePictures) {
+TEST_P(RecordedSound, CanBeginLaterThanThePictures) {
   const PlayedSound heard = Record(5, [](int64_t ms) { return ms >= 1000; });
   EXPECT_NEAR(heard.Seconds(), 5, 0.3);
   EXPECT_TRUE(heard.IsSilent(0, 0.9));
@@ -627,7 +635,7 @@ TEST_P(RecordedSound, KeepsItsPauses) {
   EXPECT_GT(heard.ToneShare(kHertz, 13.2, 14.8), 0.95);
 }
 
-TEST_P(RecordedSound, StaysInTimeWhenPacketsAreLost) {
+TEST_P(RecordedSound, StaysInSyncWhenPacketsAreLost) {
   int packet = 0;
   EXPECT_NEAR(Record(20, [&](int64_t) { return packet++ % 10 != 0; }).Seconds(), 20, 0.5);
 }
@@ -639,8 +647,9 @@ INSTANTIATE_TEST_SUITE_P(
                     Stream{".mov", VideoCodec::kH264, SoundCodec::kAac, 16000, "AAC"},
                     Stream{".avi", VideoCodec::kH264, SoundCodec::kAac, 16000, "AAC"}));
 
-// As when somebody enlarges a window while it records.
-TEST(Recorder, GoesOnInAnotherFileWhenTheCodecChanges) {
+// This happens when a user enlarges a window during a recording and gets a stream with another
+// codec.
+TEST(Recorder, ContinuesInAnotherFileWhenTheCodecChanges) {
   constexpr size_t kFrames = 50;
   const auto encode = [](VideoCodec codec) {
     return test_support::EncodeVideo(test_support::PaintTestPicture,
@@ -689,8 +698,8 @@ TEST(Recorder, GoesOnInAnotherFileWhenTheCodecChanges) {
   }
 }
 
-// The tone is another one when the pictures come back.
-TEST(Recorder, PicturesHaveTheirOwnSoundAfterALoss) {
+// The sound changes to another tone when the pictures continue after the loss.
+TEST(Recorder, SoundMatchesThePicturesAfterVideoWasLost) {
   const std::vector<AccessUnit> units = test_support::EncodeVideo(
       test_support::PaintTestPicture, {.frames = 200, .keyFrameDistance = 50});
   const std::vector<SoundPacket> before = test_support::EncodeTone({.hertz = 440, .packets = 1100});
@@ -722,12 +731,12 @@ TEST(Recorder, PicturesHaveTheirOwnSoundAfterALoss) {
   }
 }
 
-TEST(Recorder, SoundIsWholeWhenTheDevicesClockIsSet) {
+TEST(Recorder, SoundIsCompleteWhenTheDeviceClockIsSet) {
   const std::vector<AccessUnit> units = test_support::EncodeVideo(
       test_support::PaintTestPicture, {.frames = 200, .keyFrameDistance = 50});
   const std::vector<SoundPacket> tone = test_support::EncodeTone({.hertz = kHertz, .packets = 200});
   for (const int64_t change : {5'000, -5'000, 3'600'000, -3'600'000}) {
-    // Sound comes before its picture, after it, or even after the next one.
+    // The sound arrives before its picture, after it, or even after the next picture.
     for (const size_t late : {0, 1, 2}) {
       TemporaryFile file(".mov");
       Device device;
@@ -754,8 +763,8 @@ TEST(Recorder, SoundIsWholeWhenTheDevicesClockIsSet) {
   }
 }
 
-// Devices may count its time by another crystal than that of the pictures.
-TEST(Recorder, SoundStaysWithThePicturesWhenItsClockRunsAway) {
+// Devices may use different clocks for sound and pictures, which then drift apart.
+TEST(Recorder, SoundStaysInSyncWhenItsClockHasAnotherSpeed) {
   const std::vector<AccessUnit> units =
       test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 50});
   const std::vector<SoundPacket> before = test_support::EncodeTone({.hertz = 440, .packets = 1250});
@@ -778,8 +787,8 @@ TEST(Recorder, SoundStaysWithThePicturesWhenItsClockRunsAway) {
   }
 }
 
-// So long that the file format has no room for it in one piece.
-TEST(Recorder, AviFilesGoOnAfterElevenMinutesWithoutPictures) {
+// FFmpeg can't write such a long gap to an AVI file unless it is divided into shorter gaps.
+TEST(Recorder, AviFilesContinueAfterElevenMinutesWithoutPictures) {
   const std::vector<AccessUnit> units =
       test_support::EncodeVideo(test_support::PaintTestPicture, {.frames = 20});
   const SoundPacket second = test_support::EncodeTone({.packets = 1, .samplesPerPacket = 8000})[0];
@@ -801,7 +810,7 @@ TEST(Recorder, AviFilesGoOnAfterElevenMinutesWithoutPictures) {
   EXPECT_EQ(times.back(), 660'760);
 }
 
-TEST(Recorder, SoundMayChangeItsCodec) {
+TEST(Recorder, SoundCanChangeItsCodec) {
   const std::vector<AccessUnit> units = test_support::EncodeVideo(
       test_support::PaintTestPicture, {.frames = 150, .keyFrameDistance = 50});
   const std::vector<SoundPacket> alaw = test_support::EncodeTone({.hertz = kHertz, .packets = 150});
@@ -833,7 +842,7 @@ TEST(Recorder, SoundMayChangeItsCodec) {
   }
 }
 
-TEST(Recorder, AMuteStreamMakesAMuteFile) {
+TEST(Recorder, RecordsAStreamWithoutSound) {
   const std::vector<AccessUnit> units = test_support::EncodeVideo(
       test_support::PaintTestPicture, {.frames = 100, .keyFrameDistance = 50});
   for (const char* const extension : {".mov", ".avi"}) {

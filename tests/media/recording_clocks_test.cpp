@@ -1,4 +1,4 @@
-// The times of a recording, from tables of what devices' clocks say.
+// Checks which times a recording gets when a device's clock behaves in different ways.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -12,7 +12,7 @@ namespace {
 using media::PictureClock;
 using media::SoundClock;
 
-TEST(PictureClock, FollowsTheDeviceWhereItsClockMakesSense) {
+TEST(PictureClock, FollowsTheDeviceClockWhereItIsPlausible) {
   using Times = std::vector<int64_t>;
   const struct {
     const char* what;
@@ -54,20 +54,21 @@ TEST(PictureClock, FollowsTheDeviceWhereItsClockMakesSense) {
   }
 }
 
-// A picture every 40 ms and 320 samples with it, or what the table says.
-TEST(SoundClock, KeepsTheSoundWithThePictures) {
+// The device sends a picture and 320 samples of sound every 40 ms, or only one of them where the
+// table says so.
+TEST(SoundClock, KeepsSoundInSyncWithThePictures) {
   enum What { kBoth, kPictures, kSound };
   struct Part {
-    int64_t deviceMs;  // when it begins
+    int64_t deviceMs;  // the device's time when this part begins
     int steps;
     What what;
   };
   const struct {
     const char* what;
     std::vector<Part> parts;
-    int64_t silence;  // milliseconds in all
-    int64_t end;      // of the sound
-    int leftOut;      // packets
+    int64_t silence;  // total milliseconds of silence that are added
+    int64_t end;      // when the sound ends in the file
+    int leftOut;      // number of sound packets that are left out
   } kStreams[] = {
       {"usual", {{5000, 100, kBoth}}, 0, 4000, 0},
       {"begins late", {{5000, 50, kPictures}, {7000, 50, kBoth}}, 2000, 4000, 0},
@@ -111,8 +112,8 @@ TEST(SoundClock, KeepsTheSoundWithThePictures) {
   }
 }
 
-// Its end comes when somebody may wait for the pictures.
-TEST(SoundClock, TellsALongPauseWhileItLasts) {
+// Adding all of the silence at the end of the pause would delay the pictures.
+TEST(SoundClock, FillsALongPauseWithSilenceWhileItLasts) {
   PictureClock pictures(0, true);
   SoundClock sound(8000);
   sound.Advance(8000);

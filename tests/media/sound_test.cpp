@@ -35,8 +35,8 @@ std::vector<int16_t> ToSamples(const std::string& bytes) {
   return samples;
 }
 
-// The Recommendation's decision values for the loudness of a sample: value number n stands for all
-// from the n-th up to the next, and comes back as their middle.
+// Returns the decision values of Recommendation G.711. All samples from the n-th decision value up
+// to the next one get the same code, and are decoded as the value in the middle between the two.
 std::vector<int> DecisionValues(bool isAlaw) {
   std::vector<int> values{0};
   for (int number = 0; number < 128; ++number) {
@@ -47,13 +47,14 @@ std::vector<int> DecisionValues(bool isAlaw) {
   return values;
 }
 
-TEST(Sound, G711KeepsTheDecisionValues) {
+TEST(Sound, G711UsesTheRecommendedDecisionValues) {
   for (const bool isAlaw : {true, false}) {
     const std::vector<int> limits = DecisionValues(isAlaw);
     const auto compress = isAlaw ? linear2alaw : linear2ulaw;
     const auto expand = isAlaw ? alaw2linear : ulaw2linear;
     const int inverted = isAlaw ? 0x55 : 0x7f;
-    const int shift = isAlaw ? 8 : 0;  // of the limits below zero: half the smallest step
+    // Negative limits of the A-law are shifted by half the smallest step.
+    const int shift = isAlaw ? 8 : 0;
     for (int number = 0; number < 128; ++number) {
       const int positive = (0x80 | number) ^ inverted;
       const int negative = number ^ inverted;
@@ -70,7 +71,7 @@ TEST(Sound, G711KeepsTheDecisionValues) {
   }
 }
 
-TEST(Sound, G711IsWhatFfmpegUnderstands) {
+TEST(Sound, G711DecodesAsFfmpegDoes) {
   const std::string path = testing::TempDir() + "g711" + std::to_string(getpid());
   std::vector<uint8_t> codes(256);
   for (int code = 0; code < 256; ++code) codes[code] = code;
@@ -98,7 +99,7 @@ TEST(Sound, G711IsWhatFfmpegUnderstands) {
   std::filesystem::remove(path + ".pcm");
 }
 
-TEST(Sound, G711KeepsToItsRange) {
+TEST(Sound, G711LimitsSamplesToItsRange) {
   EXPECT_EQ(linear2alaw(-1), 0x55);
   EXPECT_EQ(linear2alaw(1'000'000), linear2alaw(32767));
   EXPECT_EQ(linear2ulaw(-1'000'000), linear2ulaw(-32768));
@@ -117,9 +118,9 @@ TEST(Sound, G711KeepsToItsRange) {
   EXPECT_EQ(back, (std::vector<int16_t>{0, 32124, -32124, 0, 0}));
 }
 
-// What the Recommendation says of its tables: values by their numbers, which begin with 0 in the
-// mu-law and with 1 in the A-law.
-TEST(Sound, G711ChangesItsLawAsTheRecommendationSays) {
+// The Recommendation lists the values that change when a code is converted to the other law and
+// back. It numbers the mu-law values from 0 and the A-law values from 1.
+TEST(Sound, G711ConvertsBetweenItsLawsAsRecommended) {
   EXPECT_EQ(ulaw2alaw(0xff), 0xd5);
   EXPECT_EQ(alaw2ulaw(0xd5), 0xfe);
   std::set<int> changedMulaw, changedAlaw;
@@ -134,7 +135,7 @@ TEST(Sound, G711ChangesItsLawAsTheRecommendationSays) {
     if (alawAgain != code) changedAlaw.insert(alaw);
     EXPECT_LE(alawAgain ^ code, 1) << alaw;
 
-    // The sound stays the same but for a step.
+    // The conversion changes a sample by one step at most.
     const int loudness = ulaw2linear(code);
     EXPECT_NEAR(alaw2linear(ulaw2alaw(code)), loudness, 16 + std::abs(loudness) / 16) << mulaw;
   }
@@ -142,7 +143,7 @@ TEST(Sound, G711ChangesItsLawAsTheRecommendationSays) {
   EXPECT_EQ(changedAlaw, (std::set{26, 28, 30, 32, 45, 47, 63, 80}));
 }
 
-TEST(Sound, DevicesSoundBecomes8000SamplesASecond) {
+TEST(Sound, DecodesAllCodecsTo8000SamplesPerSecond) {
   const struct {
     SoundCodec codec;
     int sampleRate;
@@ -152,7 +153,7 @@ TEST(Sound, DevicesSoundBecomes8000SamplesASecond) {
                {SoundCodec::kAac, 8000, "AAC"},
                {SoundCodec::kAac, 16000, "AAC1"}};
   Device device;
-  media::SoundDecoder decoder;  // one for all: the device may change its mind
+  media::SoundDecoder decoder;  // used for all cases, because a device can change its codec
   for (const auto& [codec, sampleRate, text] : cases) {
     std::vector<int16_t> heard;
     for (const auto& packet :
@@ -174,8 +175,8 @@ TEST(Sound, DevicesSoundBecomes8000SamplesASecond) {
   EXPECT_EQ(std::ranges::count(log, '\n'), 1) << log;
 }
 
-// OpenAL writes what would be heard to a file. It reads its settings only once, so they are there
-// before the first test.
+// Makes OpenAL write the sound to a file instead of playing it. OpenAL reads its settings only
+// once, so this must happen before the first test.
 class Loudspeaker : public testing::Environment {
  public:
   void SetUp() override {
@@ -198,9 +199,9 @@ class Loudspeaker : public testing::Environment {
 auto* const loudspeaker =
     static_cast<Loudspeaker*>(testing::AddGlobalTestEnvironment(new Loudspeaker));
 
-TEST(Sound, EveryPacketIsHeardOnceAlsoAfterAGap) {
-  KE_OpenAL::SharedInstance().clearOpenAL();  // what is heard from now on is in a new file
-  // Each packet has a level of its own, except a burst of short ones.
+TEST(Sound, EveryPacketIsPlayedOnceEvenAfterAGap) {
+  KE_OpenAL::SharedInstance().clearOpenAL();  // the following sound is written to a new file
+  // Each packet has its own sound level, except for the short packets at the end.
   const auto play = [](int level, size_t samples) {
     KE_OpenAL::SharedInstance().openAudio(std::vector<int16_t>(samples, level * 1000));
   };
@@ -231,18 +232,19 @@ TEST(Sound, EveryPacketIsHeardOnceAlsoAfterAGap) {
     }
   }
   EXPECT_EQ(levels, (std::vector{1, 2, 3, 4, 5, 6, 7, 8, 9, 10}));
-  EXPECT_GT(burst, 13'000);  // of 14,400
+  EXPECT_GT(burst, 13'000);  // 14,400 samples were played
 }
 
-// A device's recording while it is played, in which kLow and kHigh are heard.
+// Plays a device's recording. Its sound consists of two constant levels, kLow and kHigh, which can
+// be recognised in the output.
 class PlayedRecording {
  public:
   static constexpr char kLow = '\x2a';
   static constexpr char kHigh = '\xaa';
 
-  // Appends the frames.
+  // Starts to play. "fill" appends the frames to the recording.
   explicit PlayedRecording(const std::function<void(test_support::DeviceRecording&)>& fill) {
-    KE_OpenAL::SharedInstance().clearOpenAL();  // what is heard from now on is in a new file
+    KE_OpenAL::SharedInstance().clearOpenAL();  // the following sound is written to a new file
     std::filesystem::remove(loudspeaker->heard());
     test_support::DeviceRecording recording;
     recording.bytes.clear();
@@ -264,7 +266,8 @@ class PlayedRecording {
   }
 
   long player() const { return player_; }
-  // Samples, 48,000 a second.
+  // Returns how many samples of this level have been played. The output has 48,000 samples per
+  // second.
   static int CountHeardSamples(char sound) {
     const std::vector<int16_t> samples = ToSamples(ReadFile(loudspeaker->heard()));
     return static_cast<int>(std::ranges::count_if(samples, [&](int16_t sample) {
@@ -282,17 +285,17 @@ class PlayedRecording {
   long player_ = 0;
 };
 
-TEST(Sound, RecordingsWithoutPicturesAreHeard) {
+TEST(Sound, PlaysRecordingsWithoutPictures) {
   const PlayedRecording recording([](test_support::DeviceRecording& file) {
     for (int i = 0; i < 200; ++i)
       file.AppendFrame(8, i, false, std::string(80, PlayedRecording::kLow));
   });
-  EXPECT_TRUE(recording.WaitUntilHeard(PlayedRecording::kLow, 80'000));  // of 96,000
+  EXPECT_TRUE(recording.WaitUntilHeard(PlayedRecording::kLow, 80'000));  // the file has 96,000
 }
 
-TEST(Sound, APausedRecordingIsSilentAtOnce) {
+TEST(Sound, PausingARecordingStopsItsSoundAtOnce) {
   const PlayedRecording recording([](test_support::DeviceRecording& file) {
-    for (int i = 0; i < 5; ++i)  // they wait for the loudspeaker together
+    for (int i = 0; i < 5; ++i)  // all packets are queued at the same time
       file.AppendFrame(8, i, false, std::string(16'000, PlayedRecording::kLow));
   });
   EXPECT_TRUE(recording.WaitUntilHeard(PlayedRecording::kLow, 10'000));
@@ -302,8 +305,9 @@ TEST(Sound, APausedRecordingIsSilentAtOnce) {
   EXPECT_LT(recording.CountHeardSamples(PlayedRecording::kLow), before + 10'000);
 }
 
-// What the player has read ahead belongs to pictures that aren't shown any more.
-TEST(Sound, ARecordingIsHeardWhereItIsSought) {
+// The player has already read the sound of later pictures. After a seek it must not play this
+// sound.
+TEST(Sound, PlaysTheSoundOfTheNewPositionAfterASeek) {
   const PlayedRecording recording([](test_support::DeviceRecording& file) {
     constexpr int kStep = 4;  // 40 ms
     int number = 0;
@@ -322,12 +326,12 @@ TEST(Sound, ARecordingIsHeardWhereItIsSought) {
   EXPECT_TRUE(recording.WaitUntilHeard(PlayedRecording::kLow, before + 30'000));
 }
 
-TEST(Sound, ComesBackWithItsDevice) {
+TEST(Sound, PlaysAgainOnceTheSoundDeviceIsBack) {
   KE_OpenAL::SharedInstance().clearOpenAL();
   const std::string& heard = loudspeaker->heard();
   const auto play = [] { KE_OpenAL::SharedInstance().openAudio(std::vector<int16_t>(320, 1000)); };
   std::filesystem::remove(heard);
-  std::filesystem::create_symlink("/dev/full", heard);  // the device fails while it plays
+  std::filesystem::create_symlink("/dev/full", heard);  // the sound device fails while it plays
   play();
   std::filesystem::remove(heard);
 
@@ -341,7 +345,7 @@ TEST(Sound, ComesBackWithItsDevice) {
   EXPECT_TRUE(isHeard());
 }
 
-// Players may still run then.
+// Players may still be running while the process ends.
 TEST(Sound, OpensNoDeviceWhileTheProcessEnds) {
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   const auto endAndPlay = [] {

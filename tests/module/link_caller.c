@@ -1,5 +1,5 @@
-// An application in C that knows vlnk.h and nothing else: connects to the camera at the port that it gets,
-// shows its frames, steers it, and finds and plays its recordings.
+// Tests the module with an application in C that uses only vlnk.h. It connects to the camera at the
+// given port, receives live frames, moves the camera, and finds and plays recordings.
 #include <stdatomic.h>
 #include <stdio.h>
 #include <stdlib.h>

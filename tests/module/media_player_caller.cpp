@@ -1,4 +1,5 @@
-// An application in C++ that plays an RTSP stream, cut to what the camera's lens shows.
+// Tests the module with an application in C++ that plays an RTSP stream. The pictures must be
+// cropped to the circle of the camera's fisheye lens.
 #include <atomic>
 #include <chrono>
 #include <cstdio>
@@ -10,7 +11,7 @@
 
 namespace {
 
-constexpr int kDiameter = 600;  // of the lens in the pictures, which have 1280 x 720
+constexpr int kDiameter = 600;  // the diameter of the lens circle, in pictures of 1280 x 720 pixels
 
 std::atomic<bool> cut = false;
 
@@ -22,7 +23,7 @@ void OnFrame(int width, int height, unsigned char* rgba, int, bool, int, int, vo
 
 }  // namespace
 
-// Arguments: the server's program, and the video that it serves.
+// The arguments are the path of the RTSP server's script and the path of the video that it streams.
 int main(int argc, char** argv) {
   if (argc != 3) return 2;
   const std::string command = std::string("python3 ") + argv[1] + " " + argv[2];

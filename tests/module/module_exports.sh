@@ -1,6 +1,7 @@
 #!/usr/bin/env bash
-# module_exports.sh MODULE INCLUDE EXPORTS: the module exports every name of that list and nothing
-# else. The list has every function that a C header declares, and each C header compiles alone.
+# module_exports.sh MODULE INCLUDE EXPORTS: checks that the module exports exactly the names in the
+# list EXPORTS, that the list contains every function that the C headers in INCLUDE declare, and
+# that each C header can be compiled without including another header first.
 set -euo pipefail
 module=$1
 include=$2

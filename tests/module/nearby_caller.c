@@ -1,6 +1,7 @@
-/* nearby_caller SEARCH-PORT TIME: an application in C that knows the module's headers and nothing else.
-   It checks whether a recorder is online, shows its live video, lists its recordings and plays the one
-   of that time, and sends a camera into a Wi-Fi network. It ends in a callback. */
+/* nearby_caller SEARCH-PORT TIME: tests the module with an application in C that uses only the
+   public headers. It checks whether a recorder is online, receives live video, finds and plays the
+   recording that begins at TIME, and connects a camera to a Wi-Fi network. In the end it calls
+   exit() inside a callback, which must be possible. */
 #include <stdatomic.h>
 #include <stdio.h>
 #include <stdlib.h>

@@ -1,5 +1,7 @@
-// nearby_devices PROGRAM: runs it beside a recorder with a 20-character id, whose search port and
-// recording's time it gets, and a camera that waits to be sent into the network "home".
+// nearby_devices PROGRAM: simulates two devices on the local network while it runs the program. One
+// is a recorder with a 20-character id. The program gets its search port and the start time of its
+// recording as arguments. The other device is a camera, which the program must connect to the Wi-Fi
+// network "home".
 #include <cstdio>
 #include <string>
 
@@ -10,7 +12,8 @@
 
 namespace {
 
-// The value of a line such as "Client-ID:name".
+// Returns the value that follows a key in the message. For example, "name" is the value of
+// "Client-ID:" in the line "Client-ID:name".
 std::string FindValue(const std::string& message, const std::string& key) {
   const size_t at = message.find(key);
   if (at == message.npos) return {};

@@ -1,6 +1,7 @@
 #!/bin/sh
-# own_network.sh COMMAND...: runs it in a network with nobody else in it, where what is sent to
-# everybody comes back. 77 where the system doesn't allow that.
+# own_network.sh COMMAND...: runs the command in its own network namespace. The only host in this
+# network is the computer itself, and it receives its own broadcasts. Exits with 77 if the system
+# doesn't allow this.
 user=
 unshare --net true 2>/dev/null || user=--map-root-user
 unshare $user --net true || exit 77

@@ -1,5 +1,5 @@
-// player_files RECORDING VIDEO: writes a device's recording, and H.264 video of a fisheye lens with a
-// radius of 300 pixels.
+// player_files RECORDING VIDEO: creates two files for other tests. RECORDING is a device's
+// recording. VIDEO is H.264 video from a fisheye lens, whose circle has a radius of 300 pixels.
 #include <cmath>
 #include <fstream>
 

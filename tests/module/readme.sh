@@ -1,5 +1,6 @@
 #!/usr/bin/env bash
-# readme.sh README BUILD: the README's scripts do what the README says. Handles differ from run to run.
+# readme.sh README BUILD: runs the scripts in the README and compares their output with the output
+# that the README shows. Handles are ignored, because they differ from run to run.
 set -euo pipefail
 readme=$(realpath "$1")
 build=$(realpath "$2")
@@ -9,7 +10,8 @@ cd "$folder"
 mkdir build
 ln -s "$build" build/release
 
-# The block of that language and number below a heading.
+# block LANGUAGE NUMBER [HEADING]: prints the code block with this number and language below the
+# heading.
 block() { awk -v language="$1" -v number="$2" -v heading="${3:-Controlling the plug-in}" '
   /^## / { on = index($0, heading) }
   /^```/ && inside { exit }
@@ -29,7 +31,8 @@ block bash 2 | bash
 file picture.png | grep -F "PNG image data, 640 x 360"
 file video.mp4 | grep -F "Apple QuickTime"
 
-# The program has no sanitizer in it, which a sanitized module would need.
+# Skip the rest if the module was built with a sanitizer. The README's program is built without one,
+# so it couldn't load such a module.
 grep -q '^SANITIZE:.*=$' "$build/CMakeCache.txt" || exit 0
 export HOME=$folder
 block c 1 "Writing an application" > application.c

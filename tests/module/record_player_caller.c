@@ -1,5 +1,5 @@
-// An application in C that plays a device's recording: pauses it, seeks in it, and closes it in its own
-// callback.
+// Tests the module with an application in C that plays a device's recording. It pauses, seeks, and
+// closes the player inside the player's own callback.
 #include <stdatomic.h>
 #include <stdio.h>
 #include <threads.h>

@@ -4,7 +4,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
-// Runs a command and returns its result.
+// Runs a command, waits until it ends and returns its exit code.
 inline int RunProgram(char** command) {
   pid_t child = 0;
   int status = 0;

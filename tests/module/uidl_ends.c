@@ -1,6 +1,7 @@
-/* uidl_ends MASTER ROAD...: a device and its client, each a process that knows only the module and its
-   headers. They meet once on each road, and the client gets every picture and sound of a clip as it
-   was sent. Behind routers (behind_routers.sh) each is in a home of its own. */
+/* uidl_ends MASTER ROUTE...: tests connections between a device and a client. Each is a process
+   that uses only the module and its headers. They connect once over each of the given routes, and
+   the client must receive all pictures and all sound without changes. If behind_routers.sh runs
+   this program, the two processes are in different home networks. */
 #define _GNU_SOURCE
 #include <fcntl.h>
 #include <sched.h>
@@ -26,31 +27,32 @@ enum {
 
 static const char kUid[] = "ENDTOENDDEVICE000001";
 
-/* How the client looks for the device, and what its session then says. */
+/* A route: the timeouts and options with which the client connects, and the mode and relay that its
+   session must report afterwards. */
 typedef struct Route {
   const char* name;
   int lan_ms;
   int p2p_ms;
   int only_tcp;
   int mode;
-  int relay; /* -1: any */
+  int relay; /* -1: any relay is right */
 } Road;
 
 static const Road kRoutes[] = {
     {"lan", -1, 0, 0, UIDL_MODE_LAN, 0},
     {"hole", 0, -1, 0, UIDL_MODE_P2P, 0},
-    /* Between homes. Each may have a machine with the other's address. */
+    /* Without a relay, between two home networks. These may use the same private addresses. */
     {"direct", -1, -1, 0, UIDL_MODE_P2P, 0},
     {"relay", 0, 0, 0, UIDL_MODE_RELAY, 1},
     {"tcp_relay", 0, 0, 1, UIDL_MODE_RELAY, 2},
-    /* Where datagrams get lost, the one over TCP may be faster. */
+    /* In a network that loses datagrams, either the UDP or the TCP relay may be faster. */
     {"any_relay", 0, 0, 0, UIDL_MODE_RELAY, -1},
 };
 
 static int failures;
 static const char* master;
-static uint16_t port; /* 0: any */
-static int logged_in; /* a pipe, which tells the client */
+static uint16_t port; /* 0: any free port */
+static int logged_in; /* a pipe that the device closes to tell the client that it has logged in */
 
 static int Check(int is_right, const char* what, int result) {
   printf("%s: %s (%d)\n", is_right ? "ok" : "FAILED", what, result);
@@ -63,7 +65,8 @@ static void Pause(int ms) {
   nanosleep(&(struct timespec){.tv_nsec = ms * 1000000L}, NULL);
 }
 
-/* The ends also have the same port there, as applications do that set one. */
+/* Moves this process to a home network, if that exists. Also sets a fixed port, because some
+   applications do so. Device and client then use the same port. */
 static void EnterHomeNetwork(const char* home) {
   const int network = open(home, O_RDONLY | O_CLOEXEC);
   if (network < 0) return;
@@ -82,7 +85,7 @@ static void End(void) {
   UIDL_DeInitialize();
 }
 
-/* Every picture has a size and bytes of its own. */
+/* Makes a picture whose size and content depend on its number. */
 static int MakePicture(int number, unsigned char* picture) {
   const int size = 1 + number * 7919 % kLargest;
   for (int i = 0; i < size; ++i) picture[i] = (unsigned char)(number + i * 31);
@@ -106,7 +109,7 @@ static void OnLogin(int state, int error, void* user) {
 
 typedef int (*Send)(int av, const void* data, int length, const void* info, int info_length);
 
-/* Waits for room. */
+/* Sends a frame. Waits as long as the send buffer is full. */
 static int SendWhenBufferHasSpace(Send send, int av, const void* data, int length,
                                   const AV_FrameInfo* info) {
   int result;
@@ -141,7 +144,7 @@ static void ServeClient(void) {
     const int length = avRecvIOCtrl(av, &type, text, sizeof text, 20000);
     Check(length == 4 && type == kClipReceived && memcmp(text, "done", 4) == 0,
           "the client has it all", length);
-    /* On a bad line the client may have to say it again. */
+    /* Stay connected until the client disconnects, since it may have to repeat its message. */
     while (UIDL_Check_Session_Status(sid) == 0) Pause(5);
     avServStop(av);
   }
@@ -155,7 +158,8 @@ static void RunDevice(int clients) {
   End();
 }
 
-/* 1: the next picture is as it was sent, 0: it isn't, -1: there is none yet. */
+/* Returns 1 if the next picture has arrived unchanged, 0 if it is wrong, and -1 if none has arrived
+   yet. */
 static int ReceivePicture(int av, int next) {
   static unsigned char wanted[kLargest], picture[kLargest + sizeof(AV_FrameInfo)];
   AV_FrameInfo info;
@@ -195,7 +199,8 @@ static void ReceiveClip(int av) {
   Check(sounds == kFrames && wrong == 0, "every sound arrives as it was sent", sounds);
 }
 
-/* A relay may come first and give way to a better road. */
+/* Returns whether the session uses this route. Waits for it, because a session may begin with a
+   relay and change to a better route later. */
 static int UsesRoute(int sid, const Road* route) {
   UIDL_SessionInfoEx info = {.size = sizeof info};
   for (int waits = 0; waits < 1000; ++waits) {
@@ -213,7 +218,8 @@ static void RunClient(const Road* route) {
   Start();
   const int is_far = route->mode != UIDL_MODE_LAN;
   if (is_far) UIDL_Set_LanSearchPort(kUnusedPort);
-  /* Otherwise what is reached at a private address counts as local. */
+  /* The last option makes the session report UIDL_MODE_P2P even if the device has a private
+     address. */
   const uint8_t options[4] = {1, 0, 0, is_far};
   UIDL_Set_Connection_Option(options);
   UIDL_Setup_LANConnection_Timeout(route->lan_ms);

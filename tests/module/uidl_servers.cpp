@@ -1,5 +1,5 @@
-// uidl_servers ADDRESS COMMAND...: runs it beside three servers that bring devices and clients together
-// and relay. The first is at the address's usual ports.
+// uidl_servers ADDRESS COMMAND...: runs the command together with three master servers, which
+// connect devices with clients and also act as relays. The first server uses the usual ports.
 #include <cstdio>
 
 #include "../uidl/simulated_master.h"

@@ -1,5 +1,6 @@
 #!/usr/bin/env bash
-# with_camera.sh CAMERA [--OPTION] PROGRAM: runs the program beside a simulated camera, whose port it gets.
+# with_camera.sh CAMERA [--OPTION] PROGRAM: starts the simulated camera CAMERA, then runs the
+# program with the camera's port as its argument.
 set -euo pipefail
 program=${*: -1}
 coproc camera { exec "${@:1:$#-1}"; }

@@ -65,6 +65,40 @@ TEST(Crowds, MaySendLongMessagesAtOnce) {
   EXPECT_TRUE(server.WaitForRecordings(streams.size()));
 }
 
+// Five messages of 48 MB stop before their last part. They leave the server no room for another long message.
+TEST(Crowds, CompleteTheirLongMessagesBeforeOthersBegin) {
+  constexpr int kRate = 20'000'000;
+  constexpr size_t kLastPart = 14'000'000;
+  End server(kVersion), office(kVersion);
+  const auto send = [&](size_t length, int bytesPerSecond) {
+    IRuxTcp* const stream = office.Connect(server.address());
+    stream->AddLife();
+    Set(stream->GetRuxCfg()->maxDatagramSize, 8000);
+    Set(stream->GetRuxCfg()->dataWindowSize, 100);  // so that little arrives once the rate is 1
+    Set(stream->GetRuxCfg()->fixedRate, bytesPerSecond);
+    EXPECT_TRUE(Send(stream, std::string(length, 'r')));
+    return stream;
+  };
+  std::vector<IRuxTcp*> early;
+  for (int i = 0; i < 5; ++i) early.push_back(send(48'000'000, 1));
+  for (IRuxTcp* const stream : early) Set(stream->GetRuxCfg()->fixedRate, kRate);
+  const auto stopsBeforeLastPart = [](IRuxTcp* stream) {
+    const bool stops = stream->GetAppBuffAndRuxWndBuffSize() < kLastPart;
+    if (stops) Set(stream->GetRuxCfg()->fixedRate, 1);
+    return stops;
+  };
+  while (std::ranges::count_if(early, stopsBeforeLastPart) < std::ssize(early)) {
+    std::this_thread::sleep_for(milliseconds(1));
+  }
+  IRuxTcp* const late = send(40'000'000, kRate);
+  office.WaitForBroken();
+  EXPECT_FALSE(late->IsConnected());
+  for (IRuxTcp* const stream : early) Set(stream->GetRuxCfg()->fixedRate, kRate);
+  server.WaitForData(early.size());
+  late->ReleaseLife();
+  for (IRuxTcp* const stream : early) stream->ReleaseLife();
+}
+
 // More than can wait for the thread that an event holds up.
 TEST(Crowds, MaySendToASlowApplication) {
   constexpr size_t kStreams = 16;

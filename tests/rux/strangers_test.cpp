@@ -42,6 +42,8 @@ TEST_P(Strangers, DontAimEndpointsAtOthers) {
   EXPECT_LE(forged.CountBytes(milliseconds(300)), 3 * kHello * std::size(guesses));
 }
 
+constexpr uint32_t kSlots = 5000;  // unanswered connection requests that an endpoint keeps
+
 // Its peer has heard the answer, but can't go on before others take its place.
 TEST_P(Strangers, KeepNobodyOutWhoseStreamMadeRoom) {
   End server(GetParam()), client(GetParam());
@@ -59,24 +61,23 @@ TEST_P(Strangers, KeepNobodyOutWhoseStreamMadeRoom) {
   client.Connect(path.address(), {}, false);
   while (thirdSteps == 0) std::this_thread::sleep_for(milliseconds(1));
   RawPeer stranger(GetParam(), server.address(), kStranger);
-  for (uint32_t key = 1; key < 1000; ++key) stranger.Ask(1, 0, {.stream = 5, .key = key});
+  for (uint32_t key = 1; key < kSlots; ++key) stranger.Ask(1, 0, {.stream = 5, .key = key});
   do {
-    stranger.Say(1, 0, {.stream = 5, .key = 1000});
+    stranger.Say(1, 0, {.stream = 5, .key = kSlots});
   } while (stranger.CountBytes(milliseconds(50)) == 0);
   isCut = false;
   EXPECT_NE(client.WaitForStream(), nullptr);
 }
 
 TEST_P(Strangers, WhoOnlySayHelloMakeRoomForOthers) {
-  constexpr uint32_t kMost = 1000;
   End server(GetParam()), client(GetParam());
   IRuxTcp* const before = client.Connect(server.address());
   RawPeer stranger(GetParam(), server.address(), kStranger), honest(GetParam(), server.address());
-  for (uint32_t key = 1; key < kMost; ++key) stranger.Ask(1, 0, {.stream = 5, .key = key});
+  for (uint32_t key = 1; key < kSlots; ++key) stranger.Ask(1, 0, {.stream = 5, .key = key});
   const Hello own{.stream = 1, .state = 1};
   const auto start = base::Clock::now();
   const uint16_t stream = honest.Ask(1, 0, own).stream;
-  for (uint32_t key = kMost; key <= 2 * kMost + 100; ++key) {
+  for (uint32_t key = kSlots; key <= 2 * kSlots + 100; ++key) {
     stranger.Say(1, 0, {.stream = 5, .key = key});
     if (key % 20 == 0) std::this_thread::sleep_for(milliseconds(1));
   }
@@ -84,13 +85,13 @@ TEST_P(Strangers, WhoOnlySayHelloMakeRoomForOthers) {
   EXPECT_THAT(server.WaitForData(1), testing::ElementsAre("still there"));
   // All have been heard by now. Its place is kept for that long.
   if (base::Clock::now() - start < milliseconds(400)) honest.Ask(3, stream, own);
-  stranger.Say(1, 0, {.stream = 5, .key = 3 * kMost});
+  stranger.Say(1, 0, {.stream = 5, .key = 3 * kSlots});
   EXPECT_TRUE(client.Connect(server.address())->IsConnected());
   const auto end = base::Clock::now() + std::chrono::seconds(30);
-  while (server->GetClientsCount() > static_cast<int>(kMost) + 3 && base::Clock::now() < end) {
+  while (server->GetClientsCount() > static_cast<int>(kSlots) + 3 && base::Clock::now() < end) {
     std::this_thread::sleep_for(milliseconds(5));
   }
-  EXPECT_LE(server->GetClientsCount(), static_cast<int>(kMost) + 3);
+  EXPECT_LE(server->GetClientsCount(), static_cast<int>(kSlots) + 3);
 }
 
 // An event keeps it from closing, and all of its other streams from reading on.
@@ -124,6 +125,16 @@ TEST_P(Strangers, FillNoMemoryWhileAnEndpointCloses) {
   EXPECT_LT(used(), before + 100'000'000);
   server.wakesUp.set_value();
   closer.join();
+}
+
+// Each of their requests is answered at once, and so is the client's. Both versions count alike.
+TEST(StrangersOfVersionTwo, DelayNobodyWithThousandsOfRequests) {
+  End server(Version::kTwo), client(Version::kTwo);
+  RawPeer stranger(Version::kTwo, server.address(), kStranger);
+  for (uint32_t key = 1; key < kSlots && !testing::Test::HasFailure(); ++key) {
+    stranger.Ask(1, 0, {.stream = 5, .key = key});
+  }
+  EXPECT_TRUE(client.Connect(server.address())->IsConnected());
 }
 
 // The host whose messages never end loses a stream; another one's message gets its end. Both versions

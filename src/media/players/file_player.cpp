@@ -13,8 +13,8 @@ using media::PixelBox;
 
 namespace {
 
-// The part of the picture that the lens fills, or the whole picture if it has two lenses or none
-// that can be found.
+// Returns the part of the picture that the fisheye lens fills. Returns the complete picture if no
+// lens is found, or if the camera has two lenses.
 PixelBox FindLensOrWholePicture(const AVFrame& picture) {
   constexpr int kThreshold = 130;
   const PixelBox whole{0, 0, picture.width, picture.height};
@@ -23,7 +23,8 @@ PixelBox FindLensOrWholePicture(const AVFrame& picture) {
   return media::RoundUpToEvenSize(picture, media::FindLensBox(luma, kThreshold)).value_or(whole);
 }
 
-// One for each processor. More than 16 only take memory, says FFmpeg.
+// Returns one thread for each processor, but at most 16. According to FFmpeg, more threads don't
+// make decoding faster.
 int GetDecoderThreadCount() {
   return static_cast<int>(std::clamp(std::thread::hardware_concurrency(), 1u, 16u));
 }
@@ -95,13 +96,15 @@ void FilePlayer::PlayFrame(const MediaFrame& frame) {
   if (const AVFrame* const decoded = video_.Decode(frame)) ShowPicture(*decoded);
 }
 
-// A decoder with several threads is some pictures behind.
+// Shows the last pictures, which a decoder with several threads still holds at the end of the
+// video.
 void FilePlayer::ShowRemainingPictures() {
   while (const AVFrame* const decoded = video_.FlushNextPicture()) ShowPicture(*decoded);
   PlayRemainingSound();
 }
 
-// No picture tells when: there may be none at all.
+// Plays the sound that is left at the end of the file, or all of it if the file has no pictures. No
+// more pictures follow to keep the pace, so the sound is played by its own timestamps.
 void FilePlayer::PlayRemainingSound() {
   while (!queuedSounds_.empty()) {
     const Sound sound = std::move(queuedSounds_.front());
@@ -124,7 +127,7 @@ void FilePlayer::ShowPicture(const AVFrame& picture) {
   if (!converter_.ConvertToRgba(*lens, rgba_.data())) return;
   if (!clock_.WaitUntilFrameIsDue(picture.best_effort_timestamp, file_.pictureDuration())) return;
   PlaySoundUntil(ms);
-  // The recording's clock may have gone back.
+  // The difference is negative if the device's clock was set back during the recording.
   const auto progress = std::max<int64_t>(static_cast<int64_t>(ms - file_.startMs()) / 1000, 0);
   if (callbacks_.onVideoBuf) {
     callbacks_.onVideoBuf(rgba_.data(), picture.pkt_size, lens->width, lens->height, duration_,
@@ -133,7 +136,9 @@ void FilePlayer::ShowPicture(const AVFrame& picture) {
 }
 
 void FilePlayer::PlaySoundUntil(uint64_t ms) {
-  constexpr size_t kMaxQueuedSounds = 100;  // packets: its clock may be another one
+  // If more packets than this are waiting, play them anyway: the timestamps of sound and pictures
+  // may come from different clocks.
+  constexpr size_t kMaxQueuedSounds = 100;
   while (!queuedSounds_.empty() &&
          (queuedSounds_.front().ms <= ms || queuedSounds_.size() > kMaxQueuedSounds)) {
     KE_OpenAL::SharedInstance().openAudio(queuedSounds_.front().samples);
@@ -141,7 +146,8 @@ void FilePlayer::PlaySoundUntil(uint64_t ms) {
   }
 }
 
-// Applications hear of the end of reading, pictures and sound one by one.
+// Reports that reading has ended, then the video, then the sound. Applications expect a separate
+// call for each of them.
 void FilePlayer::ReportEnd() const {
   if (!callbacks_.onThreadDone) return;
   callbacks_.onThreadDone(0, 0, 1, user_);

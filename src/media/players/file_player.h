@@ -1,4 +1,4 @@
-// One device's recording that is being played.
+// Plays a recording file of a device.
 #pragma once
 
 #include <atomic>
@@ -15,17 +15,18 @@
 #include "media/video_decoder.h"
 #include "record_player.h"
 
-// Any thread may call it, also its own, on which the callbacks come. That thread keeps it alive until
-// the last callback has returned.
+// Any thread may call these functions, even from inside a callback. A FilePlayer calls its
+// callbacks on its own thread, which keeps the object alive until the last callback has returned.
 class FilePlayer : public std::enable_shared_from_this<FilePlayer> {
  public:
-  // Null when the file can't be read.
+  // Returns null if the file can't be read.
   static std::shared_ptr<FilePlayer> Open(const std::string& path, const PLAYERCALLBACK& callbacks,
                                           void* user);
   FilePlayer(media::RecordFile file, const PLAYERCALLBACK& callbacks, void* user);
 
   int GetDuration() const { return duration_; }
-  bool Start();  // false when the system has no thread left
+  // Starts the player's thread. Returns false if the system can't create another thread.
+  bool Start();
   void SeekToTime(int seconds);
   void SetPause(bool paused);
   void Close();
@@ -51,15 +52,15 @@ class FilePlayer : public std::enable_shared_from_this<FilePlayer> {
   media::PlayerClock clock_;
   std::atomic<bool> started_ = false;
 
-  // Its thread's own:
+  // Used only by the player's thread:
   media::RecordFile file_;
   media::VideoDecoder video_;
   media::Codec codec_ = media::Codec::kH264;
   media::SoundDecoder sound_;
-  std::deque<Sound> queuedSounds_;  // whose pictures are still being decoded
+  std::deque<Sound> queuedSounds_;  // sound that waits until its pictures are decoded
   media::PictureConverter converter_;
   std::vector<uint8_t> rgba_;
-  media::PixelBox lensBox_;  // in pictures of the following size
+  media::PixelBox lensBox_;  // the part to show of pictures with the following size
   int width_ = 0;
   int height_ = 0;
 };

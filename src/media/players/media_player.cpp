@@ -25,15 +25,17 @@ using media::FfmpegHandle;
 using media::PixelBox;
 using namespace std::chrono_literals;
 
-// What the player's owner and its threads share: the pictures' size, and whether they are cut.
+// The player shares this data with its playback threads: the size of the pictures, and whether to
+// crop them.
 struct KEPlayer::Shape {
-  // Unless that is where it comes from.
+  // Waits until no playback thread is inside the owner's onFrame function any more. Doesn't wait
+  // for onFrame if called from inside it.
   void WaitForOwnersCallback() {
     gate.CloseAndWait();
-    gate.Open();  // whatever has been stopped calls it no more, but the next playback does
+    gate.Open();  // for the next playback. A stopped playback doesn't call onFrame again
   }
 
-  base::Gate gate;  // in front of that function
+  base::Gate gate;  // all calls of onFrame pass through this gate
   std::atomic<bool> crop = false;
   std::atomic<int> width = 0;
   std::atomic<int> height = 0;
@@ -79,7 +81,8 @@ std::optional<PixelBox> FindLensDisc(const AVFrame& picture) {
 
 }  // namespace
 
-// What is played from one PlayFile to its end. Its thread keeps it alive, also when the player is gone.
+// Plays one file or stream, from PlayFile until it is stopped. The playback thread keeps this
+// object alive, even after the player has been destroyed.
 class KEPlayer::Playback : public std::enable_shared_from_this<Playback> {
  public:
   explicit Playback(const KEPlayer& player)
@@ -111,15 +114,17 @@ class KEPlayer::Playback : public std::enable_shared_from_this<Playback> {
   const std::shared_ptr<Shape> shape_;
   media::PlayerClock clock_;
 
-  // The thread's own, once it runs:
+  // Used only by the playback thread once it is running:
   Clock::time_point openUntil_;
   bool isLive_ = false;
   FfmpegHandle<AVFormatContext> input_;
   AVStream* video_ = nullptr;
   base::milliseconds pictureTime_{40};
-  bool mayHavePictures_ = false;  // it has pictures, or may have some before the last seek
-  // From a seek until its key frame is read. That lies before "end", and the reading has begun by
-  // "back" before it.
+  // Whether to play the input again at its end. True if pictures were found, or if a seek may have
+  // skipped them.
+  bool mayHavePictures_ = false;
+  // Set after a seek, until a key frame has been found that lies before the time "searchEnd". The
+  // latest attempt began to read "distanceBack" before that time.
   struct KeyFrameSearch {
     int64_t searchEnd;
     int64_t distanceBack = 0;
@@ -127,7 +132,8 @@ class KEPlayer::Playback : public std::enable_shared_from_this<Playback> {
   std::optional<KeyFrameSearch> search_;
   FfmpegHandle<AVCodecContext> decoder_;
   const FfmpegHandle<AVFrame> frame_{av_frame_alloc()};
-  std::optional<PixelBox> disc_;  // in pictures of the shape's size
+  // The part of the picture that the lens fills, for pictures of the size in shape_.
+  std::optional<PixelBox> disc_;
   media::PictureConverter converter_;
   std::vector<uint8_t> rgba_;
 };
@@ -142,22 +148,23 @@ bool KEPlayer::Playback::Start(const std::string& url, bool overTcp, int bufferS
 
 bool KEPlayer::Playback::OpenInput(const std::string& url, bool overTcp, int bufferSeconds) {
   constexpr auto kOpenTimeout = 10s;
-  av_log_set_level(AV_LOG_PANIC);  // a damaged file would write a line for every frame
+  av_log_set_level(AV_LOG_PANIC);  // FFmpeg would log a line for every damaged frame
   isLive_ = strncasecmp(url.c_str(), "rtsp", 4) == 0;
   openUntil_ = Clock::now() + kOpenTimeout;
   AVFormatContext* input = avformat_alloc_context();
-  // Asked while a server is silent.
+  // FFmpeg calls this function while it waits for a server, and gives up when the result is true.
   input->interrupt_callback = {
       [](void* playback) -> int { return static_cast<Playback*>(playback)->MustGiveUpOpening(); },
       this};
   AVDictionary* options = nullptr;
   if (isLive_) {
-    av_dict_set(&options, "fpsprobesize", "0", 0);  // pictures are shown as they come
+    // Don't measure the frame rate, because live pictures are shown as soon as they arrive.
+    av_dict_set(&options, "fpsprobesize", "0", 0);
     if (overTcp) av_dict_set(&options, "rtsp_transport", "tcp", 0);
     if (bufferSeconds > 0)
       av_dict_set_int(&options, "buffer_size", std::min(bufferSeconds, 2000) * 1'000'000, 0);
   }
-  // A file's name gets its scheme, or one such as "12:30.mov" would be taken for an address.
+  // Put "file:" before the name of a file. Otherwise FFmpeg would treat "12:30.mov" as an address.
   std::error_code error;
   const char* const scheme = std::filesystem::exists(url, error) ? "file:" : "";
   const int result = avformat_open_input(&input, (scheme + url).c_str(), nullptr, &options);
@@ -181,7 +188,7 @@ bool KEPlayer::Playback::OpenInput(const std::string& url, bool overTcp, int buf
   return true;
 }
 
-// On the graphics card where there is one for it.
+// Opens a decoder on the graphics card if possible, otherwise one on the processor.
 bool KEPlayer::Playback::OpenDecoder() {
   const AVCodecParameters& parameters = *video_->codecpar;
   const char* const onCard = parameters.codec_id == AV_CODEC_ID_H264   ? "h264_cuvid"
@@ -193,8 +200,9 @@ bool KEPlayer::Playback::OpenDecoder() {
     decoder_.reset(avcodec_alloc_context3(codec));
     decoder_->thread_count = 8;
     decoder_->max_pixels = media::kMostPixels;
-    if (isLive_) decoder_->thread_type = FF_THREAD_SLICE;  // else pictures come as many frames late
-    decoder_->log_level_offset = AV_LOG_TRACE;             // silent when there is no such card
+    // Other kinds of threads would delay live pictures by several frames.
+    if (isLive_) decoder_->thread_type = FF_THREAD_SLICE;
+    decoder_->log_level_offset = AV_LOG_TRACE;  // don't log an error if there is no such card
     if (avcodec_parameters_to_context(decoder_.get(), &parameters) == 0 &&
         avcodec_open2(decoder_.get(), codec, nullptr) == 0)
       return true;
@@ -227,19 +235,20 @@ void KEPlayer::Playback::Run() {
   input_.reset();
 }
 
-// The time since the beginning, in FFmpeg's unit.
+// Continues at a time since the beginning of the input, given in units of AV_TIME_BASE.
 void KEPlayer::Playback::SeekInput(int64_t position) {
   position += GetStartTime();
-  const int64_t latest =
-      isLive_ ? position : INT64_MAX;  // of a file, any place is better than none
+  // In a file, a later position than the requested one is better than none.
+  const int64_t latest = isLive_ ? position : INT64_MAX;
   const int result = avformat_seek_file(input_.get(), -1, INT64_MIN, position, latest, 0);
-  // A file without times still has a beginning.
+  // FFmpeg can't seek by time in a file without timestamps. Go to its beginning instead.
   if (result < 0 && !HasTimestamps()) av_seek_frame(input_.get(), -1, 0, AVSEEK_FLAG_BYTE);
   avcodec_flush_buffers(decoder_.get());
 }
 
-// Transport streams find any picture by its time, also one that needs those before it. Then the reading
-// begins further and further back, until there is a key frame.
+// Returns whether to skip this packet after a seek, because no key frame has been found yet. In
+// transport streams, FFmpeg can seek to a picture that can't be decoded without earlier pictures.
+// In this case, reading starts again further and further back until it finds a key frame.
 bool KEPlayer::Playback::IsBeforeKeyFrame(const AVPacket& packet) {
   const bool isGood = packet.flags & AV_PKT_FLAG_KEY || packet.dts == AV_NOPTS_VALUE;
   if (isLive_ || isGood) search_.reset();
@@ -247,7 +256,7 @@ bool KEPlayer::Playback::IsBeforeKeyFrame(const AVPacket& packet) {
   auto& [end, back] = *search_;
   const int64_t time = av_rescale_q(packet.dts, video_->time_base, AV_TIME_BASE_Q) - GetStartTime();
   if (back > 0 && time < end) return true;
-  if (back == 0) end = std::min(end, time);  // what was sought may lie behind the file's end
+  if (back == 0) end = std::min(end, time);  // the requested time may be after the end of the file
   back = std::max(2 * back, int64_t{AV_TIME_BASE});
   const int64_t begin = end - back;
   SeekInput(begin);
@@ -255,14 +264,15 @@ bool KEPlayer::Playback::IsBeforeKeyFrame(const AVPacket& packet) {
   return true;
 }
 
-// Null: shows what the decoder still holds.
+// Decodes a packet and shows the pictures that it completes. If the packet is null, shows the
+// pictures that the decoder still holds.
 void KEPlayer::Playback::DecodeAndShow(const AVPacket* packet) {
   if (avcodec_send_packet(decoder_.get(), packet) < 0) return;
   while (avcodec_receive_frame(decoder_.get(), frame_.get()) == 0) ShowPicture(*frame_);
 }
 
 void KEPlayer::Playback::ShowPicture(const AVFrame& decoded) {
-  if (clock_.IsStopped()) return;  // the shape may be another playback's by now
+  if (clock_.IsStopped()) return;  // another playback may be using shape_ by now
   const FfmpegHandle<AVFrame> picture = CutToDisc(decoded);
   rgba_.resize(size_t(picture->width) * picture->height * 4);
   if (!converter_.ConvertToRgba(*picture, rgba_.data())) return;
@@ -311,7 +321,7 @@ bool KEPlayer::Play(const char* path, bool overTcp, int bufferSeconds) {
   const auto playback = path ? std::make_shared<Playback>(*this) : nullptr;
   std::unique_lock lock(mutex_);
   const std::shared_ptr<Playback> before = playback_.lock();
-  playback_ = playback;  // may be stopped while it opens
+  playback_ = playback;  // before it opens the input, so that StopPlay can cancel that
   lock.unlock();
   if (before) before->Stop();
   shape_->WaitForOwnersCallback();

@@ -1,4 +1,5 @@
-// Players cut the pictures of fisheye cameras to the part that the lens fills.
+// Players use these functions to crop the pictures of fisheye cameras to the part that the lens
+// fills.
 #pragma once
 
 #include <optional>
@@ -8,10 +9,11 @@
 
 namespace media {
 
-// The box with an even width and height; nothing if it isn't a part of the picture.
+// Enlarges the box to an even width and height. Returns nullopt if the box is empty or extends
+// beyond the picture.
 std::optional<PixelBox> RoundUpToEvenSize(const AVFrame& picture, PixelBox box);
 
-// The picture's part, in place.
+// Returns the given part of the picture without copying any pixels.
 FfmpegHandle<AVFrame> CropPicture(const AVFrame& picture, const PixelBox& part);
 
 }  // namespace media

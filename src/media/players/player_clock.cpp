@@ -44,7 +44,8 @@ std::optional<int> PlayerClock::TakeSeekRequest() {
   return std::exchange(requestedPosition_, std::nullopt);
 }
 
-// Files may give any times: some go back or jump, some stand still, for a second or for good.
+// Returns how long after the previous frame to show this frame. Timestamps in files aren't
+// reliable: they can go back, jump, or stay the same for a second or for the complete file.
 milliseconds PlayerClock::AdvanceTo(int64_t frameMs, milliseconds defaultStep) {
   const bool goesOn = frameMs_ && *frameMs_ <= frameMs;
   frameMs_ = frameMs;
@@ -64,7 +65,8 @@ milliseconds PlayerClock::AdvanceTo(int64_t frameMs, milliseconds defaultStep) {
 bool PlayerClock::WaitUntilFrameIsDue(int64_t frameMs, milliseconds defaultStep) {
   const milliseconds step = AdvanceTo(frameMs, defaultStep);
   const Clock::time_point now = Clock::now();
-  due_ = due_ < now - 500ms ? now : due_ + step;  // a delay on this side isn't made up for
+  // After a long delay, continue at normal speed instead of catching up.
+  due_ = due_ < now - 500ms ? now : due_ + step;
 
   std::unique_lock lock(mutex_);
   while (

@@ -1,4 +1,5 @@
-// What the thread of a player waits for: the time of the next picture, or a wish of its owner.
+// Lets a player's thread wait until the next picture is due, or until the player's owner wants to
+// seek, pause or stop.
 #pragma once
 
 #include <condition_variable>
@@ -12,27 +13,30 @@ namespace media {
 
 class PlayerClock {
  public:
-  // --- For the owner, on any thread.
-  void Seek(int seconds);  // ends a pause
+  // --- Called by the player's owner, on any thread.
+  void Seek(int seconds);  // also ends a pause
   void SetPause(bool paused);
   void Stop();
 
-  // --- For the player's thread.
+  // --- Called by the player's thread.
   bool IsStopped() const;
-  // The position that the owner has asked for since the last call. The next frame is shown at once
-  // then.
+  // Returns the position in seconds that the owner wants to seek to, or nullopt if there was no new
+  // request since the last call. After a request, the next frame is due at once.
   std::optional<int> TakeSeekRequest();
-  // Lets the time between the frame before and this one pass, and any pause. Where the frames' own
-  // times don't tell it, it is the usual one. False: the owner wants something else.
+  // Waits until a frame is due and the player isn't paused. "frameMs" is the frame's timestamp. If
+  // the timestamps don't give a plausible distance to the previous frame, "defaultStep" is used
+  // instead. Returns false if the owner wants to seek or stop: the frame must not be shown then.
   bool WaitUntilFrameIsDue(int64_t frameMs, base::milliseconds defaultStep);
   void WaitForSeekOrStop();
 
  private:
   base::milliseconds AdvanceTo(int64_t frameMs, base::milliseconds defaultStep);
 
-  std::optional<int64_t> frameMs_;  // the newest frame's own time
-  uint64_t playbackMs_ = 0;         // where it is shown
-  base::Clock::time_point due_;
+  std::optional<int64_t> frameMs_;  // the timestamp of the newest frame
+  // The same timestamp, but increased by the default step for each frame that repeats the previous
+  // frame's timestamp.
+  uint64_t playbackMs_ = 0;
+  base::Clock::time_point due_;  // when to show the newest frame
 
   mutable std::mutex mutex_;
   std::condition_variable changed_;

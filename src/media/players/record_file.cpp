@@ -11,16 +11,16 @@
 namespace media {
 namespace {
 
-// A frame's head (little-endian), with the frame's data behind it:
+// Each frame consists of a 48-byte header, in which all numbers are little-endian, and its data:
 //    0  i64  codec               24  u32  size of the data
-//    8  i64  codec's time        28  u32  not 0: key frame (video)
-//   16  u64  ms since 1970       32  u32  pictures a second (video)
+//    8  i64  codec's timestamp   28  u32  not 0 for a key frame (video)
+//   16  u64  ms since 1970       32  u32  pictures per second (video)
 constexpr size_t kHeaderSize = 48;
 
-// The index at the end of the file:
-//     0  text  kind of recording          40  i32  offsets of the key frames, at most 400
-//    32  i32   frames                   1640  i32  start, in seconds
-//    36  u32   key frames               1644  i32  end
+// The file ends with an index of 2048 bytes:
+//     0  text  type of recording          40  i32  positions of the key frames, at most 400
+//    32  i32   number of frames         1640  i32  start time in seconds
+//    36  u32   number of key frames     1644  i32  end time in seconds
 constexpr size_t kIndexSize = 2048;
 constexpr size_t kMaxKeyFrames = 400;
 
@@ -42,7 +42,8 @@ Codec GetCodecOrMulaw(const uint8_t* header) {
 
 std::optional<RecordFile> RecordFile::Open(const std::string& path) {
   std::error_code error;
-  if (!std::filesystem::is_regular_file(path, error)) return std::nullopt;  // a pipe would wait
+  // Opening a pipe would block until another program writes to it.
+  if (!std::filesystem::is_regular_file(path, error)) return std::nullopt;
   RecordFile file{std::ifstream(path, std::ios::binary)};
   if (!file.ReadIndex()) return std::nullopt;
   return file;
@@ -76,7 +77,9 @@ bool RecordFile::ReadIndex() {
   startMs_ = base::ReadLittle64(&header[16]);
   const bool isFrame = FindCodec(&header[0]).has_value() && ReadFrameBefore(framesEnd_);
   position_ = 0;
-  // A file whose device lost its power has frames there. Other files have anything.
+  // If the device lost its power while it was recording, the file has no index. It can be played,
+  // but has no known duration. Other kinds of files have neither an index nor a frame at the
+  // beginning.
   const bool hasIndex = !keyFramePositions_.empty() &&
                         ReadBytes(keyFramePositions_[0], header.data(), header.size()) &&
                         GetCodecTraits(GetCodecOrMulaw(&header[0])).isVideo;
@@ -108,7 +111,8 @@ bool RecordFile::ReadBytes(uint64_t position, uint8_t* bytes, size_t size) {
 }
 
 std::optional<MediaFrame> RecordFile::Read() {
-  // Nothing in the file says where the frames end, so the last one that is sure is a key frame.
+  // The file doesn't say where its last frame ends. Therefore the last key frame is the last frame
+  // that is certainly valid, and reading stops after it.
   while (!lastKeyFrameRead_ && position_ < framesEnd_) {
     lastKeyFrameRead_ = !keyFramePositions_.empty() && position_ == keyFramePositions_.back();
     const auto next = std::ranges::upper_bound(keyFramePositions_, position_);
@@ -121,7 +125,7 @@ std::optional<MediaFrame> RecordFile::Read() {
   return std::nullopt;
 }
 
-// A whole one: nothing if it reaches beyond the limit.
+// Reads the frame at position_. Returns nullopt if the frame doesn't end before the limit.
 std::optional<MediaFrame> RecordFile::ReadFrameBefore(uint64_t limit) {
   std::array<uint8_t, kHeaderSize> header;
   if (!ReadBytes(position_, header.data(), header.size())) return std::nullopt;

@@ -1,4 +1,4 @@
-// The files in which devices keep their own recordings.
+// Reads the files in which devices store their recordings.
 #pragma once
 
 #include <chrono>
@@ -15,19 +15,20 @@ namespace media {
 
 class RecordFile {
  public:
-  // Nothing when the file can't be read or is none of this kind.
+  // Returns nullopt if the file can't be read or isn't a device's recording.
   static std::optional<RecordFile> Open(const std::string& path);
 
   int duration() const { return duration_; }  // seconds
   uint64_t startMs() const { return startMs_; }
-  // How long a picture stands, by the frame rate that the newest one tells.
+  // Returns how long to show a picture, according to the frame rate in the newest picture's header.
   std::chrono::milliseconds pictureDuration() const { return pictureDuration_; }
 
-  // The next frame, good until the next call. Nothing behind the last key frame. Damaged places are
-  // left out up to the next key frame.
+  // Returns the next frame, which is valid until the next call. Returns nullopt after the last key
+  // frame of the recording. If a frame is damaged, continues at the next key frame.
   std::optional<MediaFrame> Read();
 
-  // Goes on at the key frame for a second of the recording. False if there is none.
+  // Continues at the key frame for the given second of the recording. Returns false if the
+  // recording has no such second, or no key frames.
   bool Seek(int seconds);
 
  private:
@@ -38,8 +39,8 @@ class RecordFile {
   std::optional<MediaFrame> ReadFrameBefore(uint64_t limit);
 
   std::ifstream file_;
-  uint64_t framesEnd_ = 0;                   // of the frames
-  std::vector<uint64_t> keyFramePositions_;  // where they stand
+  uint64_t framesEnd_ = 0;  // the position where the frames end and the index begins
+  std::vector<uint64_t> keyFramePositions_;  // the positions of the key frames in the file
   int duration_ = 0;
   uint64_t startMs_ = 0;
   std::chrono::milliseconds pictureDuration_{40};

@@ -1,4 +1,4 @@
-// The players of devices' recordings, as applications know them.
+// The functions with which applications play recording files of devices.
 #include "record_player.h"
 
 #include <deque>
@@ -15,12 +15,12 @@ constexpr int kNoPlayer = -1;
 
 struct OpenedPlayer {
   int duration = 0;
-  std::shared_ptr<FilePlayer> player;  // null: it has been closed
+  std::shared_ptr<FilePlayer> player;  // null once the player has been closed
 };
 
 struct PlayerTable {
   std::mutex mutex;
-  // Guarded by mutex. A handle is its place here, beginning with 1.
+  // Guarded by mutex. The first player has the handle 1, the second player the handle 2, and so on.
   std::deque<OpenedPlayer> opened;
 };
 
@@ -28,7 +28,8 @@ PlayerTable& GetPlayerTable() {
   return base::NeverDestroyedSingleton<PlayerTable>();
 }
 
-// Null when there is no player of this handle and never was.
+// Returns the player with this handle, even if it has been closed. Returns null if the handle is
+// invalid.
 OpenedPlayer* FindPlayer(PlayerTable& players, long handle) {
   if (handle > 0 && handle <= static_cast<long>(players.opened.size()))
     return &players.opened[handle - 1];
@@ -36,7 +37,8 @@ OpenedPlayer* FindPlayer(PlayerTable& players, long handle) {
   return nullptr;
 }
 
-// Has a player do something, unless it is closed.
+// Calls "action" with the player that has this handle, unless the player has been closed. Returns
+// kNoPlayer if the handle is invalid, otherwise 0.
 template <class Action>
 int RunWithPlayer(long handle, const Action& action) {
   std::shared_ptr<FilePlayer> player;

@@ -1,4 +1,4 @@
-// Room on the disk for the end of a file that is still being written.
+// Reserves disk space for the end of a file that is still being written.
 #pragma once
 
 #include <cstdint>
@@ -8,16 +8,18 @@
 
 namespace media {
 
-// The disk keeps it for this file, whoever else writes there. Disks that can't do that are asked for
-// their free space now and then. Not for several threads at once.
+// Other programs can't use the reserved space. Some disks don't support reservations. For these,
+// the free space is checked from time to time instead. Only one thread at a time may use a
+// DiskReservation.
 class DiskReservation {
  public:
   explicit DiskReservation(const std::string& path);
-  ~DiskReservation();  // gives back what the file hasn't used
+  ~DiskReservation();  // releases the space that the file hasn't used
   DiskReservation(const DiskReservation&) = delete;
   DiskReservation& operator=(const DiskReservation&) = delete;
 
-  // False when a file of so many bytes can't have an end of so many any more: write it now.
+  // Ensures that "endSize" bytes can still be appended to the file, which has "fileSize" bytes now.
+  // Returns false if the disk is nearly full. The end of the file must be written at once then.
   bool EnsureSpace(uint64_t fileSize, uint64_t endSize);
 
  private:
@@ -26,8 +28,8 @@ class DiskReservation {
 
   const int file_;
   bool canReserve_ = true;
-  uint64_t reservedSize_ = 0;  // bytes from the file's beginning on
-  // Where the disk can't reserve any:
+  uint64_t reservedSize_ = 0;  // the file can grow to this size in the reserved space
+  // Used only if the disk doesn't support reservations:
   uint64_t endSize_ = 0;
   base::Clock::time_point nextCheck_;
 };

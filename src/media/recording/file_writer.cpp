@@ -20,10 +20,11 @@ namespace {
 
 constexpr int kSamplesPerAacFrame = 1024;  // samples
 
-// QuickTime files are written in fragments: all but the newest one can be played, whatever becomes of
-// this process. Each track's first one says when it begins.
+// QuickTime files are written in fragments. If this process crashes, everything except the newest
+// fragment can still be played. Each track's first fragment states when the track begins.
 constexpr char kFragmentFlags[] = "empty_moov+frag_keyframe+frag_discont";
-constexpr int kMaxFragmentDuration = 5'000'000;  // microseconds: key frames may be far apart
+// In microseconds. A fragment usually ends at the next key frame, but key frames may be far apart.
+constexpr int kMaxFragmentDuration = 5'000'000;
 
 void LogError(const char* failure, const std::string& path, int error) {
   base::pluginLog(base::kLogResult, "[VUDerev] %s %s: %s", failure, path.c_str(),
@@ -110,17 +111,18 @@ std::string MP4_FileWriter::Open(const MediaFrame& keyFrame, const std::optional
   file_.reset(file);
   if (!AddVideoTrack(keyFrame)) return "the key frame doesn't describe its video";
   if (!isAvi_)
-    file->flags |= AVFMT_FLAG_FLUSH_PACKETS;  // fragments are in the file once they are whole
-  // Packets wait here for those of the other track. A stream may have no sound.
+    file->flags |= AVFMT_FLAG_FLUSH_PACKETS;  // write each fragment as soon as it is complete
+  // FFmpeg holds packets back until the other track has reached the same time. Limit this to one
+  // second, because the device may send no sound.
   file->max_interleave_delta = AV_TIME_BASE;
   const bool hasSound = AddSoundTrack(aac);
 
-  // With its scheme, or a name such as "gate 12:30.mov" would be taken for an address.
+  // Without "file:", FFmpeg would treat a name such as "gate 12:30.mov" as an address.
   result = avio_open(&file->pb, ("file:" + path_).c_str(), AVIO_FLAG_WRITE);
   if (result < 0) return GetFfmpegErrorText(result);
   AVDictionary* options = nullptr;
   av_dict_set(&options, "movflags", kFragmentFlags, 0);
-  av_dict_set(&options, "use_editlist", "1", 0);  // or sound that begins late would begin at 0
+  av_dict_set(&options, "use_editlist", "1", 0);  // lets the sound begin later than the video
   av_dict_set_int(&options, "frag_duration", kMaxFragmentDuration, 0);
   result = avformat_write_header(file, isAvi_ ? nullptr : &options);
   av_dict_free(&options);
@@ -139,7 +141,8 @@ bool MP4_FileWriter::AddVideoTrack(const MediaFrame& keyFrame) {
   const std::optional<media::PictureSize> size = media::GetShownSize(keyFrame.codec, keyFrame.data);
   video_.stream = avformat_new_stream(file_.get(), nullptr);
   if (!size || !video_.stream) return false;
-  // An AVI file has a place for a picture at every tick, so its ticks are longer.
+  // An AVI file needs an index entry for every tick, even without a picture, so its ticks are
+  // longer.
   video_.stream->time_base = {1, isAvi_ ? 100 : 1000};
   videoCodec_ = keyFrame.codec;
   AVCodecParameters& parameters = *video_.stream->codecpar;
@@ -148,14 +151,14 @@ bool MP4_FileWriter::AddVideoTrack(const MediaFrame& keyFrame) {
   parameters.height = size->height;
   parameters.codec_id = static_cast<AVCodecID>(media::GetCodecTraits(keyFrame.codec).ffmpegId);
   if (keyFrame.codec == media::Codec::kHevc)
-    parameters.codec_tag = MKTAG('h', 'v', 'c', '1');  // the only form that QuickTime plays
+    parameters.codec_tag = MKTAG('h', 'v', 'c', '1');  // the only HEVC tag that QuickTime plays
   media::VideoDecoder decoder;
   decoder.Decode(keyFrame);
   pictureClock_ = media::PictureClock(decoder.GetReorderDepth(), !isAvi_);
   return CopyParameterSets(keyFrame, parameters);
 }
 
-// There always is one: the sound may begin later.
+// Adds a track for the sound. Every file gets a sound track, because the sound may begin later.
 bool MP4_FileWriter::AddSoundTrack(const std::optional<AdtsHeader>& aac) {
   if (aac && CanStoreCodec(path_, media::Codec::kAac)) {
     copiedFormat_ = aac;
@@ -206,11 +209,14 @@ void MP4_FileWriter::Write(const MediaFrame& frame) {
   Finish();
 }
 
-// For what is still in memory, and for the index, without which nobody can play an AVI file.
+// Reserves disk space for the packets that are still in memory and for the index, without which an
+// AVI file can't be played. Returns false if the disk is nearly full.
 bool MP4_FileWriter::EnsureDiskSpace() {
-  constexpr uint64_t kQueuedPackets = 4 << 20;  // packets that wait for the other track's
+  // The size of the packets that FFmpeg may hold back until the other track has reached the same
+  // time.
+  constexpr uint64_t kQueuedPackets = 4 << 20;
   constexpr uint64_t kIndexEntry = 32;
-  // That of an AVI file has an entry for every tick.
+  // The index of an AVI file has an entry for every tick of the video.
   uint64_t entries = isAvi_ ? video_.lastTime : video_.stream->nb_frames;
   if (sound_.stream) entries += sound_.stream->nb_frames;
   const uint64_t written = avio_tell(file_->pb);
@@ -233,7 +239,8 @@ void MP4_FileWriter::WriteVideo(const MediaFrame& frame) {
   FillSoundGap();
 }
 
-// AVI has a place for a picture at every tick, and FFmpeg leaves no more than 60,000 of them empty.
+// Writes empty pictures into a long gap between two pictures of an AVI file. FFmpeg can't write
+// gaps of more than 60,000 ticks.
 void MP4_FileWriter::FillVideoGap(int64_t fromMs, int64_t toMs) {
   constexpr int64_t kMaxGap = 500'000;  // milliseconds
   while (toMs - fromMs > kMaxGap) {
@@ -254,7 +261,8 @@ void MP4_FileWriter::WriteSound(const MediaFrame& frame) {
   }
 }
 
-// Fills a long pause while it lasts: all of it at its end would hold up the live pictures.
+// Writes silence during a long pause in the sound. Encoding all of the silence at the end of the
+// pause would delay the live pictures.
 void MP4_FileWriter::FillSoundGap() {
   if (!encoder_ || (!isAvi_ && soundClock_.nextSoundTime() == 0)) return;
   encoder_->EncodeSilence(soundClock_.AddSilenceDuringPause(pictureClock_));
@@ -281,7 +289,8 @@ void MP4_FileWriter::CopyAac(const MediaFrame& frame) {
 }
 
 void MP4_FileWriter::EncodeSound(const MediaFrame& frame, int64_t silentSamples) {
-  // The sound of a QuickTime file may begin at any time.
+  // In a QuickTime file, an encoder can begin at any time. Its first sound needs no silence before
+  // it.
   const bool beginsHere = !encoder_ || (!isAvi_ && soundClock_.nextSoundTime() == silentSamples);
   if (beginsHere && !OpenEncoder(sampleRate_, copiedFormat_ ? copiedFormat_->channels : 1)) return;
   if (!beginsHere) encoder_->EncodeSilence(silentSamples);
@@ -290,13 +299,15 @@ void MP4_FileWriter::EncodeSound(const MediaFrame& frame, int64_t silentSamples)
   soundClock_.Advance(static_cast<int64_t>(samples.size()));
 }
 
-// An encoder's first packets hold the time before its first sample, which files have no place for.
+// Writes a packet of encoded sound. Skips the encoder's first packets if they only contain the time
+// before the first sample.
 void MP4_FileWriter::WriteEncodedSound(AVPacket& packet) {
   const bool isBefore = packet.pts + packet.duration / 2 < encoderStart_;
   if (!isBefore) WritePacket(sound_, packet, {1, sampleRate_});
 }
 
-// Its times are in timeBase.
+// Writes a packet, whose times are in units of timeBase. Corrects the times where they don't
+// increase.
 void MP4_FileWriter::WritePacket(Track& track, AVPacket& packet, AVRational timeBase) {
   av_packet_rescale_ts(&packet, timeBase, track.stream->time_base);
   if (packet.dts == AV_NOPTS_VALUE) packet.dts = packet.pts;

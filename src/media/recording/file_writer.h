@@ -1,5 +1,5 @@
-// Writes a device's frames to a video file. Pictures stay as they are, and so does AAC where it can;
-// other sound is encoded.
+// Writes a device's frames to a video file. Video is copied without re-encoding, and so is AAC
+// sound if possible. All other sound is encoded again.
 #pragma once
 
 #include <cstdint>
@@ -18,19 +18,19 @@
 
 class MP4_FileWriter {
  public:
-  // Whether the file can hold such video or sound. It is AVI if the path ends in ".avi" or ".AVI",
-  // QuickTime otherwise.
+  // Returns whether the file format can store this codec. The format is AVI if the path ends in
+  // ".avi" or ".AVI", otherwise QuickTime.
   static bool CanStoreCodec(const std::string& path, media::Codec codec);
 
-  // "aac" is the format of the sound if it is known to be AAC. Null when the file can't be made:
-  // "whyNot" tells the reason then.
+  // Creates a file. "aac" is the format of the sound, if the device sends AAC. Returns null if the
+  // file can't be created, and puts the reason into "error".
   static std::unique_ptr<MP4_FileWriter> Create(const std::string& path, const MediaFrame& keyFrame,
                                                 const std::optional<media::AdtsHeader>& aac,
                                                 std::string& error);
   ~MP4_FileWriter();  // finishes the file
 
-  // The first frame is a key frame, and all pictures have its codec. The file is finished before its
-  // disk is full, and takes no more frames then.
+  // Writes a frame. The first frame must be a key frame, and all video must have the same codec.
+  // When the disk is nearly full, finishes the file and ignores all further frames.
   void Write(const MediaFrame& frame);
   bool AcceptsFrames() const { return isOpen_ && file_->pb->error == 0; }
   media::Codec videoCodec() const { return videoCodec_; }
@@ -39,11 +39,11 @@ class MP4_FileWriter {
   struct Track {
     AVStream* stream = nullptr;
     bool written = false;
-    int64_t lastTime = 0;  // of a packet, in the stream's time base
+    int64_t lastTime = 0;  // the decoding time of the newest packet, in the stream's time base
   };
 
   explicit MP4_FileWriter(const std::string& path);
-  // The reason when that fails.
+  // Creates the file with its tracks. Returns an empty string, or the reason if that fails.
   std::string Open(const MediaFrame& keyFrame, const std::optional<media::AdtsHeader>& aac);
   void Finish();
   bool EnsureDiskSpace();
@@ -65,10 +65,10 @@ class MP4_FileWriter {
   const bool isAvi_;
   media::OutputFileHandle file_;
   const media::FfmpegHandle<AVPacket> packet_{av_packet_alloc()};
-  bool isOpen_ = false;           // its header is written, and it isn't finished
-  bool lastWriteFailed_ = false;  // the newest packet wasn't written
-  uint64_t totalPacketSize_ = 0;  // that it was given
-  std::optional<media::DiskReservation> diskReservation_;  // while it is written
+  bool isOpen_ = false;           // the header has been written, and the file isn't finished yet
+  bool lastWriteFailed_ = false;  // the newest packet couldn't be written
+  uint64_t totalPacketSize_ = 0;  // the total size of all packets that FFmpeg was given to write
+  std::optional<media::DiskReservation> diskReservation_;
 
   Track video_;
   media::Codec videoCodec_ = media::Codec::kH264;
@@ -77,9 +77,9 @@ class MP4_FileWriter {
   Track sound_;
   int sampleRate_ = 0;
   media::SoundClock soundClock_;
-  // Until there is an encoder, AAC of this format is copied.
+  // AAC sound in this format is copied without re-encoding, as long as there is no encoder.
   std::optional<media::AdtsHeader> copiedFormat_;
   std::unique_ptr<media::SoundEncoder> encoder_;
-  int64_t encoderStart_ = 0;  // samples
+  int64_t encoderStart_ = 0;  // the time of the encoder's first sample, in samples
   std::unique_ptr<media::SoundDecoder> decoder_;
 };

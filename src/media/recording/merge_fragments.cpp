@@ -20,33 +20,36 @@
 namespace media {
 namespace {
 
-using base::Socket;  // it closes any descriptor
+using base::Socket;  // used for files here, because it closes any kind of descriptor
 
 struct FinishedRecording {
   std::string path;
-  struct stat file;  // a recording may have begun there since
+  struct stat file;  // the finished file's state, to notice if another file has replaced it
 };
 
-// One file at a time, or recordings that go on would find the disk busy.
+// The recordings to convert. Only one is converted at a time, because the disk must stay fast
+// enough for recordings that are still running.
 struct RecordingQueue {
   std::mutex mutex;
   // Guarded by mutex:
-  std::deque<FinishedRecording> recordings;  // the first one is being worked on
+  std::deque<FinishedRecording> recordings;  // the first recording is being converted now
 };
 
 RecordingQueue& GetRecordingQueue() {
   return base::NeverDestroyedSingleton<RecordingQueue>();
 }
 
-// Names this very file, whatever happens to its own name.
+// Returns a path that refers to the open file, even if the file has been renamed or has no name.
 std::string GetDescriptorPath(const Socket& file) {
   return "/proc/self/fd/" + std::to_string(file.fd());
 }
 
-// Video comes first, and begins at 0. In fragments it lies a little later where pictures are decoded
-// in another order than they are shown in.
+// Copies all packets. The first track is the video, and its times are changed so that it begins at
+// 0. In a file with fragments, video with B frames begins a little later.
 bool CopyPackets(AVFormatContext& from, AVFormatContext& to, const Socket& file) {
-  constexpr int64_t kStep = 4 << 20;  // the process can't end while more is on its way to the disk
+  // Write to the disk after this many bytes. The process can't end while the system is writing, so
+  // each step must be short.
+  constexpr int64_t kStep = 4 << 20;
   int64_t synced = 0;
   std::optional<int64_t> videoBegin;
   const FfmpegHandle<AVPacket> packet(av_packet_alloc());
@@ -91,7 +94,7 @@ bool CopyRecording(const Socket& from, const Socket& to) {
          avformat_write_header(output.get(), nullptr) >= 0 && CopyPackets(*input, *output, to);
 }
 
-// Whether the path leads to that file, and nobody has written to it since.
+// Returns whether the path still refers to the same file, and the file hasn't been changed.
 bool IsUnchangedFile(const std::string& path, const struct stat& file) {
   struct stat current {};
   return stat(path.c_str(), &current) == 0 && current.st_dev == file.st_dev &&
@@ -100,7 +103,8 @@ bool IsUnchangedFile(const std::string& path, const struct stat& file) {
          current.st_mtim.tv_nsec == file.st_mtim.tv_nsec;
 }
 
-// The copy has no name until it is whole, so the end of the process leaves nothing behind.
+// Replaces the recording by its converted copy. The copy has no name until it is complete, so
+// nothing remains of it if the process ends earlier.
 bool ReplaceWithMergedCopy(const std::filesystem::path& path, const struct stat& before) {
   if (!IsUnchangedFile(path, before)) return false;
   const Socket recording(open(path.c_str(), O_RDONLY | O_CLOEXEC));
@@ -122,8 +126,8 @@ bool ReplaceWithMergedCopy(const std::filesystem::path& path, const struct stat&
     return renameat2(AT_FDCWD, name.c_str(), AT_FDCWD, path.c_str(), RENAME_EXCHANGE) == 0;
   };
   bool isReplaced = exchange();
-  if (isReplaced && !IsUnchangedFile(name, before))
-    isReplaced = !exchange();  // changed at this very moment
+  // Undo the exchange if another program has changed the recording at the last moment.
+  if (isReplaced && !IsUnchangedFile(name, before)) isReplaced = !exchange();
   unlink(name.c_str());
   return isReplaced;
 }

@@ -1,14 +1,17 @@
-// QuickTime files with one index for all that is in them: some programs want no others.
+// Converts recordings to ordinary QuickTime files. Recordings are written in fragments, each with
+// its own index, but some programs can only play files with a single index.
 #pragma once
 
 #include <string>
 
 namespace media {
 
-// Has a finished recording, which was written in fragments, replaced by an ordinary file with the same
-// content. That happens in the background, and nobody has to wait for it: a recording that somebody
-// moves, removes or writes anew meanwhile is left alone. It also stays as it is when the process ends
-// before, and on disks that have no room for two or no unnamed files, such as FAT.
+// Replaces a finished recording by a file with the same content and a single index. This happens in
+// the background, so the function returns immediately.
+//
+// The recording stays in fragments if the process ends too early, or if the disk has no space for a
+// second copy or doesn't support unnamed files, as FAT. If another program moves, deletes or
+// overwrites the recording meanwhile, the other program's change remains.
 void MergeFragmentsInBackground(const std::string& path);
 
 }  // namespace media

@@ -22,13 +22,16 @@ PictureClock::Times PictureClock::GetNextPictureTimes(uint64_t deviceMs,
           .followsDeviceClock = step == deviceStep};
 }
 
-// Where the device's clock makes no sense, there are 15 pictures a second.
+// Returns the distance from the newest picture to the next one. This is the device's own step if
+// that is plausible, otherwise the step of 15 pictures per second.
 int64_t PictureClock::ChooseStep(int64_t deviceStep, int64_t soundMsSincePicture) const {
   constexpr int64_t kUsualStep = 66;
   constexpr int64_t kJump = 500;
   constexpr int64_t kSlowest = 10'000;
   const bool hasBFrames = reorderDepth_ > 0;
-  const int64_t jump = hasBFrames ? 4 * kJump : kJump;  // the others lie further apart then
+  // With B frames, the device's clock advances in larger steps, because B frames lie between the
+  // others.
+  const int64_t jump = hasBFrames ? 4 * kJump : kJump;
   const bool isBetween =
       deviceStep < 0 && deviceStep > -std::clamp(previousDeviceStep_, kJump, jump);
   if (hasBFrames && isBetween) return deviceStep;
@@ -38,8 +41,10 @@ int64_t PictureClock::ChooseStep(int64_t deviceStep, int64_t soundMsSincePicture
   return deviceStep < jump || isSlowStream || soundWentOn ? deviceStep : kUsualStep;
 }
 
-// With B frames the pictures come in another order than they are shown in. They are decoded at each
-// other's times, so many pictures earlier.
+// Returns when to decode the next picture. Pictures are stored in the order in which they are
+// decoded, so these times must increase. With B frames, the times at which the pictures are shown
+// don't. Therefore each picture is decoded at the earliest show time that no picture before it has
+// used. The first pictures are decoded before the beginning of the file.
 int64_t PictureClock::ChooseDecodeTime(int64_t showTime, int64_t step) {
   const int64_t stepBefore = allowsNegativeTimes_ ? step : 0;
   if (!hasPicture_)

@@ -1,4 +1,4 @@
-// When a recording shows its pictures.
+// Determines the times at which a recording shows its pictures.
 #pragma once
 
 #include <cstdint>
@@ -6,26 +6,29 @@
 
 namespace media {
 
-// Takes the device's times where they make sense: its clock may stand still, go back or jump. All times
-// are in milliseconds, those in the file begin with 0.
+// Uses the device's timestamps if they are plausible. The device's clock may also stand still, go
+// back or jump, and the distance between the pictures is estimated then. All times are in
+// milliseconds. Times in the file begin at 0.
 class PictureClock {
  public:
   PictureClock() = default;
-  // So many pictures may come before one that is shown earlier, and whether the file has time for
-  // decoding before its beginning.
+  // "reorderDepth" is the number returned by VideoDecoder::GetReorderDepth. It is 0 without B
+  // frames. "allowsNegativeTimes" says whether the file can store decoding times before 0.
   PictureClock(int reorderDepth, bool allowsNegativeTimes)
       : reorderDepth_(reorderDepth), allowsNegativeTimes_(allowsNegativeTimes) {}
 
   struct Times {
     int64_t showTime;
     int64_t decodeTime;
-    int64_t step;  // since the newest picture; below 0 for a B frame that is shown before it
-    bool followsDeviceClock;  // the device's clock says so
+    int64_t step;  // time since the newest picture. Negative for a B frame that precedes it
+    bool followsDeviceClock;  // the step was taken from the device's clock, not estimated
   };
-  // Of the picture that the device sends now. So much sound has come since the newest one.
+  // Returns the times of the next picture that the device sends. "soundMsSincePicture" is the
+  // length of the sound that has arrived since the newest picture.
   Times GetNextPictureTimes(uint64_t deviceMs, int64_t soundMsSincePicture);
 
-  // The newest picture is the one that is shown last.
+  // These return the time of the newest picture, in the file and by the device's clock. With B
+  // frames, the newest picture is the one that is shown last, not the one that arrived last.
   int64_t newestShowTime() const { return newestShowTime_; }
   uint64_t newestDeviceMs() const { return newestDeviceMs_; }
 
@@ -38,7 +41,8 @@ class PictureClock {
   bool hasPicture_ = false;
   int64_t newestShowTime_ = 0;
   uint64_t newestDeviceMs_ = 0;
-  int64_t previousDeviceStep_ = 0;  // to the newest one from that before
+  // The distance between the two newest pictures by the device's clock.
+  int64_t previousDeviceStep_ = 0;
   std::multiset<int64_t> freeDecodeTimes_;
 };
 

@@ -21,11 +21,12 @@ void Recorder::Write(const MediaFrame& frame) {
   }
 }
 
-// Waits a moment for sound: AAC can be copied if it is known from the start.
+// Begins the first file, unless it is too early. If there has been no sound, waits for a few more
+// frames: AAC can be copied without re-encoding only if its format is known when the file begins.
 void Recorder::TryToBegin() {
   constexpr int kEnoughFrames = 8;
   int frames = 0;
-  bool canBegin = false;  // players need the picture's size
+  bool canBegin = false;  // only with a key frame that states the picture size, which players need
   bool hasSound = false;
   aacFormat_.reset();
   frames_.ReplayFrames(keyFrameCount_, [&](const MediaFrame& frame) {
@@ -35,14 +36,16 @@ void Recorder::TryToBegin() {
     if (frame.codec == Codec::kAac) aacFormat_ = ReadAdtsHeaderOrDefault(frame.data);
   });
   if (frames > 0 && !canBegin) {
-    keyFrameCount_ = 0;  // the next one may be better
+    keyFrameCount_ = 0;  // try again with the next key frame
     LogFailure(path_, "the key frame tells no picture size");
   }
   if (!canBegin || (!hasSound && frames < kEnoughFrames)) return;
   frames_.ReplayFrames(keyFrameCount_, [this](const MediaFrame& frame) { AppendToFile(frame); });
 }
 
-// A file holds pictures of one codec. Sound belongs to the present file until the next one begins.
+// Writes a frame to the current file. A file can contain video of only one codec. When the codec
+// changes, another file begins with the next key frame. Until then, the sound still goes to the
+// current file.
 void Recorder::AppendToFile(const MediaFrame& frame) {
   const bool isOtherVideo = frame.IsVideo() && !(file_ && file_->videoCodec() == frame.codec);
   if (isOtherVideo && (frame.type != FrameType::kKeyFrame || !BeginFile(frame))) return;
@@ -50,7 +53,7 @@ void Recorder::AppendToFile(const MediaFrame& frame) {
 }
 
 bool Recorder::BeginFile(const MediaFrame& keyFrame) {
-  constexpr base::milliseconds kRetry{1000};  // the folder or its disk may come
+  constexpr base::milliseconds kRetry{1000};  // the folder or its disk may become available
   if (base::Clock::now() < nextAttempt_) return false;
   const std::string path = paths_.empty() ? path_ : FindNextPath(keyFrame.codec);
   std::string error;
@@ -61,7 +64,7 @@ bool Recorder::BeginFile(const MediaFrame& keyFrame) {
     LogFailure(path, error);
     return false;
   }
-  file_ = std::move(file);  // finishes the one before
+  file_ = std::move(file);  // also finishes the previous file
   if (!paths_.empty()) {
     base::pluginLog(base::kLogResult,
                     "[VUDerev] the stream has another codec now: the recording goes on in %s",
@@ -72,7 +75,8 @@ bool Recorder::BeginFile(const MediaFrame& keyFrame) {
   return true;
 }
 
-// Nobody has named these files, so what is there already is passed over.
+// Returns the path for the recording's next file. The user hasn't chosen this path, so no existing
+// file may be overwritten.
 std::string Recorder::FindNextPath(Codec codec) const {
   std::filesystem::path name = path_;
   const std::string extension =
@@ -85,7 +89,7 @@ std::string Recorder::FindNextPath(Codec codec) const {
   }
 }
 
-// Once for each file.
+// Logs why a file can't be created. Does so only once for each file.
 void Recorder::LogFailure(const std::string& path, const std::string& reason) {
   if (std::exchange(hasLoggedFailure_, true)) return;
   base::pluginLog(base::kLogResult, "[VUDerev] can't record to %s: %s", path.c_str(),

@@ -1,4 +1,4 @@
-// The recordings of one connection.
+// Records the video and sound of one connection to files.
 #pragma once
 
 #include <cstdint>
@@ -14,26 +14,30 @@ class MP4_FileWriter;
 
 namespace media {
 
-// Belongs to the thread that reads the connection's frames.
+// Used only by the thread that reads the connection's frames.
 class Recorder {
  public:
   explicit Recorder(MediaBuffer::Reader& frames);
-  ~Recorder();  // finishes a recording
+  ~Recorder();  // finishes a running recording
 
-  // Takes each frame that the reader has read.
+  // Must be called for each frame that the reader has read. Writes the frame if a recording is
+  // running.
   void Write(const MediaFrame& frame);
 
-  // Records to a file: AVI if the name ends in ".avi" or ".AVI", QuickTime otherwise. The file is
-  // made as soon as there are frames for it and it can be, and begins with the key frame before the
-  // recording's start if that is still in the buffer. Whenever the stream changes its codec, another
-  // file goes on behind it: "x 2.mp4" behind "x.mp4". A recording that runs already is finished first.
+  // Starts a recording, and finishes a previous one first. The file format is AVI if the path ends
+  // in ".avi" or ".AVI", otherwise QuickTime.
+  //
+  // The file is created as soon as enough frames have arrived. It begins with the key frame before
+  // the call of Start, if that is still in the buffer. If the folder or its disk isn't available,
+  // creating the file is tried again later. When the stream changes its codec, the recording
+  // continues in another file, for example in "x 2.mp4" after "x.mp4".
   void Start(const std::string& path);
-  // Finishes the recording and returns its size in bytes, that of all its files; nothing if it has
-  // made none. One that is shorter than wanted is removed.
+  // Finishes the recording. Returns the total size of its files in bytes, or nullopt if it has no
+  // file. Deletes the files if their total size is less than "minSize".
   std::optional<uint64_t> Stop(uint64_t minSize = 0);
-  // From Start to Stop.
+  // Returns true from Start to Stop, even while no file has been created.
   bool IsRecording() const { return !path_.empty(); }
-  // False once its files lack something because it couldn't be written.
+  // Returns false if frames are missing from the recording because they couldn't be written.
   bool IsComplete() const;
 
  private:
@@ -45,13 +49,13 @@ class Recorder {
 
   MediaBuffer::Reader& frames_;
   std::string path_;                      // empty while there is no recording
-  int keyFrameCount_ = 0;                 // the recording begins so many key frames back
-  base::Clock::time_point nextAttempt_;   // to make the next file
-  bool hasLoggedFailure_ = false;         // the log says why that fails
-  bool hasMissedFrames_ = false;          // a file could only be made later, or not at all
-  std::optional<AdtsHeader> aacFormat_;   // what the sound was at the beginning
-  std::vector<std::string> paths_;        // that the recording has made
-  std::unique_ptr<MP4_FileWriter> file_;  // the last one of them
+  int keyFrameCount_ = 0;                 // how many key frames ago the recording begins
+  base::Clock::time_point nextAttempt_;   // when to try again to create a file
+  bool hasLoggedFailure_ = false;         // the reason why no file can be created has been logged
+  bool hasMissedFrames_ = false;          // frames are missing: a file was created too late
+  std::optional<AdtsHeader> aacFormat_;   // the sound's format, if the recording began with AAC
+  std::vector<std::string> paths_;        // the paths of all files of this recording
+  std::unique_ptr<MP4_FileWriter> file_;  // writes the newest file
 };
 
 }  // namespace media

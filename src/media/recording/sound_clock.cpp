@@ -10,7 +10,9 @@ bool IsWithin(int64_t limit, int64_t time) {
 }  // namespace
 
 void SoundClock::OnPicture(const PictureClock::Times& times, uint64_t deviceMs) {
-  // Sound may still come with the old time, or its clock may run at another speed.
+  // If the timestamps of picture and sound are further apart than this, they can't be compared. The
+  // device's clock may have been set while sound still arrives with the old time, or the sound's
+  // clock runs at another speed.
   constexpr int64_t kFarAway = 3000;
   const bool isWithSound = IsWithin(kFarAway, static_cast<int64_t>(deviceMs - newestDeviceMs_));
   if (!times.followsDeviceClock || !isWithSound) sharesPictureClock_ = false;
@@ -27,13 +29,15 @@ std::optional<int64_t> SoundClock::AddSilenceBeforeSound(const PictureClock& pic
   return pause;
 }
 
-// The samples that are missing between the file's sound and what the device sends now.
+// Returns how many samples are missing between the end of the file's sound and the sound that the
+// device sends now. The result is negative if the file has too much sound already.
 int64_t SoundClock::MeasureGap(const PictureClock& pictures, uint64_t deviceMs) {
   constexpr int64_t kJump = 2000;
   const auto sincePicture = static_cast<int64_t>(deviceMs - pictures.newestDeviceMs());
   const auto sinceSound = static_cast<int64_t>(deviceMs - newestDeviceMs_);
   newestDeviceMs_ = deviceMs;
-  // Sound may run on for long while pictures are lost.
+  // While pictures are lost, the sound's timestamps can move far away from the newest picture. They
+  // remain comparable as long as they don't jump.
   sharesPictureClock_ =
       IsWithin(kJump, sincePicture) || (sharesPictureClock_ && IsWithin(kJump, sinceSound));
   const int64_t due = pictures.newestShowTime() + (sharesPictureClock_ ? sincePicture : 0);

@@ -1,4 +1,4 @@
-// When a recording's sound is heard.
+// Determines the times at which a recording plays its sound.
 #pragma once
 
 #include <cstdint>
@@ -8,25 +8,29 @@
 
 namespace media {
 
-// Sound follows sound, except where it has left the pictures. Times in the file are in samples.
+// Usually each sound packet follows the previous one without a gap. Silence is added, or sound is
+// left out, only when sound and pictures no longer match. Times in the file are measured in
+// samples.
 class SoundClock {
  public:
   SoundClock() = default;
   explicit SoundClock(int sampleRate) : sampleRate_(sampleRate) {}
 
-  // Where the sound goes on in the file.
+  // Returns the time in the file at which the next sound begins.
   int64_t nextSoundTime() const { return nextSoundTime_; }
   int64_t GetSoundMsSincePicture() const { return samplesSincePicture_ * 1000 / sampleRate_; }
 
-  // For each picture, once it has its times.
+  // Must be called for each picture, with the times that PictureClock has returned for it.
   void OnPicture(const PictureClock::Times& times, uint64_t deviceMs);
 
-  // The silence that has to come before the sound that the device sends now; time() is behind it.
-  // Nothing for sound that is too early for the pictures: it is left out.
+  // Must be called before each sound packet. Returns how many samples of silence to write before
+  // it, and advances the time by that number. Returns nullopt if the sound is too early for the
+  // pictures and must be left out.
   std::optional<int64_t> AddSilenceBeforeSound(const PictureClock& pictures, uint64_t deviceMs);
-  // The silence that a long pause already has, while it lasts. time() is behind it.
+  // Must be called after each picture. During a long pause in the sound, returns how many samples
+  // of silence to write now, and advances the time by that number.
   int64_t AddSilenceDuringPause(const PictureClock& pictures);
-  // So much sound is written.
+  // Must be called after sound of this length has been written.
   void Advance(int64_t samples);
 
  private:
@@ -34,9 +38,9 @@ class SoundClock {
 
   int sampleRate_ = 8000;
   int64_t nextSoundTime_ = 0;
-  int64_t samplesSincePicture_ = 0;  // samples
-  uint64_t newestDeviceMs_ = 0;      // milliseconds
-  bool sharesPictureClock_ = false;
+  int64_t samplesSincePicture_ = 0;  // samples that were written since the newest picture
+  uint64_t newestDeviceMs_ = 0;      // the device's timestamp of the newest sound, in milliseconds
+  bool sharesPictureClock_ = false;  // timestamps of sound and pictures can be compared
 };
 
 }  // namespace media

@@ -14,10 +14,12 @@ std::unique_ptr<SoundEncoder> SoundEncoder::Open(AVCodecID codec, int sampleRate
   context->sample_fmt = AV_SAMPLE_FMT_FLTP;
   context->time_base = {1, sampleRate};
   context->bit_rate = 64'000;
-  context->log_level_offset = AV_LOG_TRACE;  // silent when AAC has less room at this sample rate
+  // Don't log that AAC allows only a lower bit rate at this sample rate.
+  context->log_level_offset = AV_LOG_TRACE;
   av_channel_layout_default(&context->ch_layout, channels);
   AVDictionary* options = nullptr;
-  av_dict_set(&options, "reservoir", "0", 0);  // MP3: the first packets may be left out
+  // Makes MP3 packets independent of each other, because the first packets may be left out.
+  av_dict_set(&options, "reservoir", "0", 0);
   const int result = avcodec_open2(context.get(), encoder, &options);
   av_dict_free(&options);
   if (result < 0) return nullptr;

@@ -1,4 +1,4 @@
-// The sound of a recording, encoded to AAC or MP3.
+// Encodes the sound of a recording to AAC or MP3.
 #pragma once
 
 #include <cstdint>
@@ -13,16 +13,18 @@ namespace media {
 
 class SoundEncoder {
  public:
-  // Takes each packet, with its times in samples. The first ones may lie before the beginning.
+  // Called for each encoded packet. The packet's times are measured in samples. The times of the
+  // first packets can be before "beginTime".
   using PacketHandler = std::function<void(AVPacket&)>;
 
-  // Null when the encoder doesn't open. "begin" is the time of the first sample.
+  // Opens an encoder. "beginTime" is the time of its first sample. Returns null if that fails.
   static std::unique_ptr<SoundEncoder> Open(AVCodecID codec, int sampleRate, int channels,
                                             int64_t beginTime, PacketHandler handlePacket);
 
   const AVCodecContext& context() const { return *context_; }
 
-  // Samples of one channel, which all channels of the packets have.
+  // Encodes samples of one channel. If the encoder has more channels, all of them get the same
+  // samples.
   void Encode(std::span<const int16_t> samples);
   void EncodeSilence(int64_t samples);
   void Finish();
@@ -38,8 +40,8 @@ class SoundEncoder {
   const FfmpegHandle<AVCodecContext> context_;
   const FfmpegHandle<AVPacket> packet_{av_packet_alloc()};
   const PacketHandler handlePacket_;
-  int64_t nextFrameTime_;                // of the next frame
-  std::vector<int16_t> waitingSamples_;  // for the next frame
+  int64_t nextFrameTime_;                // the time at which the next frame begins
+  std::vector<int16_t> waitingSamples_;  // samples that wait until they fill a frame
 };
 
 }  // namespace media

@@ -313,9 +313,11 @@ void Connection::Close(Time now) {
   route_.now = now;
   if (state_ == State::kConnected) {
     int64_t room = kMostLeft;
-    // The beginning of more would crowd the goodbye out of a slow line.
+    // Send the remaining messages if they are short and the line is free. Otherwise they would fill the line,
+    // which would then drop the close packets.
     for (SendChannel& channel : sending_) {
-      if (std::cmp_less_equal(channel.queued(), room)) room -= channel.Send(room, false);
+      if (channel.IsCongested() || std::cmp_greater(channel.queued(), room)) continue;
+      room -= channel.Send(room, false);
     }
     for (int i = 0; i < kCopies; ++i) route_.Send({.type = Packet::kClose});
   }

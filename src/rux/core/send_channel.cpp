@@ -14,6 +14,14 @@ void SendChannel::Queue(std::string frame) {
   queue_.push_back(std::move(frame));
 }
 
+bool SendChannel::IsCongested() const {
+  constexpr milliseconds kLongestQueueing{50};  // on a line that isn't congested
+  const milliseconds limit = traffic_.roundTrip.shortest + kLongestQueueing;
+  return std::ranges::any_of(window_, [&](const Sent& packet) {
+    return !packet.hasArrived && route_.now - packet.time > limit;
+  });
+}
+
 int64_t SendChannel::Send(int64_t budget, bool isRateGrowing) {
   int64_t sent = 0;
   for (size_t place = 0; lost_ > 0 && sent < budget; ++place) {

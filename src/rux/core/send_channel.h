@@ -31,6 +31,8 @@ class SendChannel {
   size_t queued() const { return queued_; }
   size_t onItsWay() const { return onItsWay_; }
   bool IsIdle() const { return queued() == 0 && window_.empty(); }
+  // Returns whether a packet has waited for its acknowledgement for so long that the line must be congested.
+  bool IsCongested() const;
 
   // Sends packets until they have reached the budget; returns their bytes.
   int64_t Send(int64_t budget, bool isRateGrowing);

@@ -216,7 +216,7 @@ Opening::StreamPtr Opening::Find(uint16_t id) {
 // A peer repeats its first hello, less often once it has an answer. Strangers who never say more can't
 // keep others out: the oldest such stream goes, but not before an honest peer would have gone on.
 Opening::StreamPtr Opening::Accept(const Packet& packet, const sockaddr_in& from) {
-  constexpr size_t kMostHalfOpen = 1000;
+  constexpr size_t kMostHalfOpen = 5000;
   constexpr milliseconds kTurn{2000};  // a long round trip to a busy endpoint
   const auto hello = ReadHello(packet);
   if (!hello) return nullptr;
@@ -260,31 +260,35 @@ void Opening::OnHeld(CRuxTcp& stream, size_t bytes) {
   const size_t more = bytes - stream.held.exchange(bytes);
   held_ += more;
   *stream.heldByHost += more;
-  if (HoldsTooMuch(stream)) BreakLargest();
+  if (HoldsTooMuch(stream)) BreakLeastComplete();
 }
 
 bool Opening::HoldsTooMuch(const CRuxTcp& stream) const {
   return *stream.heldByHost > kMostOfHost || held_ > kMostOfAll;
 }
 
-// The largest one of the host whose streams hold most. To take no more data instead would let long
-// messages keep each other from their ends for ever.
-void Opening::BreakLargest() {
+// Closes a stream of the host whose incomplete messages take most memory: the one that has received least of
+// a long message. The others can then complete theirs. If they were closed instead, or if all had to wait,
+// clients that send long messages at the same time could block each other for ever.
+void Opening::BreakLeastComplete() {
+  constexpr size_t kLong = 256 << 10;
   const std::unique_lock lock(streamsMutex_);
-  StreamPtr largest;
-  const auto held = [](const CRuxTcp& one) {
-    return std::pair(one.heldByHost->load(), one.held.load());
+  StreamPtr chosen;
+  // Streams with less than kLong would free too little memory. They come last, the largest one first.
+  const auto priority = [](const CRuxTcp& stream) {
+    const size_t bytes = stream.held;
+    return std::pair(stream.heldByHost->load(), bytes > kLong ? SIZE_MAX - bytes : bytes);
   };
-  for (const auto& [origin, one] : accepted_) {
-    if (!largest || held(*one) > held(*largest)) largest = one;
+  for (const auto& [origin, stream] : accepted_) {
+    if (!chosen || priority(*stream) > priority(*chosen)) chosen = stream;
   }
-  if (!largest || !HoldsTooMuch(*largest)) return;  // another thread has done it
-  const size_t less = largest->held.exchange(0);
-  held_ -= less;
-  *largest->heldByHost -= less;
+  if (!chosen || !HoldsTooMuch(*chosen)) return;  // another thread has closed one already
+  const size_t freed = chosen->held.exchange(0);
+  held_ -= freed;
+  *chosen->heldByHost -= freed;
   Log(rules_.version, "stream %d is closed: long messages take too much room\n",
-      largest->GetStreamID());
-  largest->Refuse();
+      chosen->GetStreamID());
+  chosen->Refuse();
 }
 
 void Opening::Drop(CRuxTcp& stream) {

@@ -78,7 +78,7 @@ class Opening final : public std::enable_shared_from_this<Opening> {
   StreamPtr Find(uint16_t id);
   StreamPtr Accept(const Packet& packet, const sockaddr_in& from);
   bool HoldsTooMuch(const CRuxTcp& stream) const;
-  void BreakLargest();
+  void BreakLeastComplete();
   // With streamsMutex_ held:
   void StartWorkers();
   void AssignWorker(CRuxTcp& stream);

@@ -106,6 +106,8 @@ class CRuxTcp final : public IRuxTcp,
   void Post(Arrival arrival);
   // Until its connecting has ended, however that may be.
   void WaitForConnect(base::milliseconds limit) { connectEnded_.Wait(limit.count()); }
+  // Returns whether the calling thread may wait for this stream. A worker can't wait for its own streams.
+  bool MayWait();
   // Its worker stops soon. Who waits for room, which may be in an event, is told that it closes.
   void ExpectNoRoom();
   // Breaks, since the other end sends more than can be kept.
@@ -167,7 +169,6 @@ class CRuxTcp final : public IRuxTcp,
   void OnRelayDone(uint32_t key) override;
 
   void Wake();
-  bool MayWait();
   bool Takes(Source source) const { return source == Source::kFile || !file_.IsInFileMode(); }
   bool Queue(std::string_view message, Channel channel, Source source = Source::kOther);
   bool QueueData(std::string_view data, Source source);

@@ -7,6 +7,7 @@
 #include "base/bytes.h"
 #include "base/thread.h"
 #include "rux/endpoint/endpoint.h"
+#include "rux/endpoint/worker.h"
 #include "rux/kit.h"
 
 namespace rux {
@@ -174,6 +175,14 @@ std::string CMultCardTcp::Number(uint16_t number) const {
 uint16_t CMultCardTcp::ReadNumber(std::string_view message) const {
   const uint8_t* bytes = base::AsBytes(message).data();
   return rules_.bigEndianPieces ? base::ReadBig16(bytes) : base::ReadLittle16(bytes);
+}
+
+// Returns whether the calling thread may wait for room: it must be allowed to wait for every member.
+bool CMultCardTcp::MayWait() {
+  if (!Worker::MayWaitFor(nullptr)) return false;  // this thread mustn't wait for any stream
+  const std::lock_guard lock(mutex_);
+  return std::ranges::all_of(members_,
+                             [](const Member& member) { return member.stream->MayWait(); });
 }
 
 // --- Members

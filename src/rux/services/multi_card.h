@@ -26,7 +26,6 @@
 #include "rux.h"
 #include "rux/core/rules.h"
 #include "rux/endpoint/event.h"
-#include "rux/endpoint/worker.h"
 
 namespace rux {
 
@@ -91,6 +90,7 @@ class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_t
   uint16_t ReadNumber(std::string_view message) const;
   void OnAnswer(CRuxTcp& stream, std::string_view message);
   void OnPiece(const CRuxTcp& stream, std::string_view message);
+  bool MayWait();
   template <typename Report>
   void Tell(const Report& report);
   // With mutex_ held:
@@ -105,7 +105,7 @@ class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_t
   MultiCards& cards_;
   const Rules& rules_;
   const uint16_t id_;
-  Event hasRoom_{[] { return !Worker::IsCurrent(); }};
+  Event hasRoom_{[this] { return MayWait(); }};
   std::atomic<bool> isFull_ = false;
 
   std::mutex mutex_;

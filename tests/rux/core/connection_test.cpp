@@ -177,6 +177,38 @@ TEST_P(ConnectionTest, AGoodbyeGetsThroughASlowLine) {
   EXPECT_EQ(link.server.read[kMessages], std::vector<std::string>{"bye"});
 }
 
+// The rest of the message would fill the line's queue, which would then drop the close packets.
+TEST_P(ConnectionTest, TheOtherEndHearsOfACloseOnACongestedLine) {
+  VirtualLink link(GetParam(), {.bytesPerSecond = 500'000});
+  ASSERT_TRUE(link.Connect());
+  link.client.connection.options.config.fixedRate = 800'000;
+  link.client.Send(std::string(170'000, 'm'));
+  link.Run(milliseconds(150));
+  const size_t rest = link.client.connection.sending(kData).queued();
+  ASSERT_GT(rest, 40'000u);
+  ASSERT_LT(rest, 64'000u);
+  link.client.connection.Close(link.now);
+  EXPECT_TRUE(link.RunUntil([&] { return link.server.broken == 1; }, seconds(1)));
+}
+
+// Only the first part of the reply has been sent when the stream closes. On the long line, packets have waited
+// for their acknowledgements for a while by then.
+TEST_P(ConnectionTest, AReplyArrivesWholeIfTheStreamClosesRightAfterIt) {
+  for (const milliseconds trip : {milliseconds(10), milliseconds(150)}) {
+    VirtualLink link(GetParam(), {.shortest = trip, .longest = trip});
+    ASSERT_TRUE(link.Connect());
+    link.client.connection.options.config.fixedRate = 500'000;
+    link.Run(seconds(1));
+    const std::string reply = MakeMessage(1, 60'000);
+    link.client.Send(reply);
+    link.Run(std::min(trip, milliseconds(70)));
+    ASSERT_GT(link.client.connection.sending(kData).queued(), 0u);
+    link.client.connection.Close(link.now);
+    EXPECT_TRUE(link.RunUntil([&] { return link.server.broken == 1; }, seconds(1)));
+    EXPECT_TRUE(link.server.read[kData] == std::vector{reply});
+  }
+}
+
 TEST_P(ConnectionTest, ADoubleIsCountedAsOne) {
   VirtualLink link(GetParam(), {.doubles = 1});
   ASSERT_TRUE(link.Connect());

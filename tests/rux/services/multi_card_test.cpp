@@ -276,5 +276,40 @@ TEST_P(MultiCardTest, EachLinkCarriesWhatItCan) {
   card->Destroy();
 }
 
+// A gateway forwards pictures to a viewer over two slow network cards. It drops a picture after 100 waits.
+TEST_P(MultiCardTest, EventsWaitForRoomOnAllCards) {
+  struct Gateway : End {
+    using End::End;
+    ~Gateway() override { Destroy(); }
+    void OnStreamRead(IRuxTcp*, unsigned char* data, int length) override {
+      for (int waits = 0; waits < 100 && !viewer->SendBuff(data, length); ++waits) {
+        viewer->GetWaitEvent()->Wait(1000);
+      }
+    }
+    IMultCardTcp* viewer = nullptr;
+  } gateway(GetParam());
+  CardEnd out(GetParam()), viewer(GetParam());
+  End camera(GetParam());
+  RuxTcpCfg* const slow = out->GetPreCreateRuxTcpCfg();
+  slow->applyToNewStreams = 1;
+  slow->fixedRate = 1'000'000;
+  IMultCardTcp* const card = viewer->CreateMultCard();
+  char first[] = "127.0.0.1", second[] = "127.0.0.3";
+  EXPECT_TRUE(card->AddBinding(0, first, 0));
+  EXPECT_TRUE(card->AddBinding(0, second, 0));
+  card->Connect(first, ntohs(out.address().sin_port));
+  viewer.WaitForCard(2);
+  gateway.viewer = out.WaitForCard(1);
+  gateway.viewer->SetFloatSize(50'000);
+  IRuxTcp* const stream = camera.Connect(gateway.address());
+  std::vector<std::string> pictures;
+  for (int i = 0; i < 200; ++i) {
+    pictures.push_back(std::to_string(i) + std::string(5000, 'p'));
+    EXPECT_TRUE(SendAll(stream, pictures.back()));
+  }
+  EXPECT_THAT(viewer.WaitForPieces(pictures.size()), testing::ElementsAreArray(pictures));
+  card->Destroy();
+}
+
 }  // namespace
 }  // namespace rux
