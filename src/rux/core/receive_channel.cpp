@@ -100,7 +100,7 @@ void ReceiveChannel::SendAck(milliseconds pause) {
   if (!isUrgent_ && route_.now - lastAck_ < pause) return;
   Runs runs{.first = next_, .bytesPerSecond = meter_.bytesPerSecond(), .list = {}};
   if (!ahead_.empty()) runs.first = ahead_.front().index;
-  uint16_t end = runs.first;  // of the last run
+  uint16_t end = runs.first;  // index after the last run
   for (const auto& [index, payload] : ahead_) {
     if (index != end) runs.list.push_back({false, static_cast<size_t>(Ahead(index, end))});
     if (runs.list.empty() || !runs.list.back().hasCome) runs.list.push_back({true, 0});

@@ -20,7 +20,8 @@ struct ReceiveCounts {
 
 class ReceiveChannel {
  public:
-  static constexpr int kWindow = 8192;  // packets
+  // How many packets, from the next expected one on, can be stored.
+  static constexpr int kWindow = 8192;
 
   ReceiveChannel(Route& route, const Options& options, uint8_t number)
       : route_(route), options_(options), number_(number) {}

@@ -17,7 +17,7 @@ struct RoundTrip {
 // Describes a packet that hasn't arrived although packets that were sent later have. The packet is
 // either lost or delayed.
 struct Overtaking {
-  // The latest packet that has arrived was sent this many transmissions later.
+  // How many transmissions after this packet the latest packet that has arrived was sent.
   int64_t later;
   base::milliseconds age;  // time since the packet was sent
   // How much earlier it was sent than the packet that gave the latest round-trip time.
@@ -33,7 +33,7 @@ struct Rules {
 
   // A data packet requests an ack when the latest request is older than this.
   base::milliseconds sinceRequest;
-  bool acksCountAsRequests;  // an ack that arrives restarts ackRequestInterval, too
+  bool acksCountAsRequests;  // received acks restart this interval, too
   // The first data packet after a pause also requests an ack. A pause lasts at least the shortest
   // round-trip time, limited to the range from this value to 20 ms.
   base::milliseconds sinceSent;

@@ -78,7 +78,7 @@ class SendChannel {
   std::deque<std::string> queue_;  // messages with their length prefixes
   // The first message in queue_ can already be partly in window_: this many of its bytes.
   size_t taken_ = 0;
-  size_t queued_ = 0;  // without the bytes that are already in window_
+  size_t queued_ = 0;  // bytes in queue_ that aren't in window_ yet
 
   // Packets that have been sent, from the first one that hasn't arrived.
   std::deque<Sent> window_;
