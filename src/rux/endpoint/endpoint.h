@@ -15,7 +15,7 @@ class CRivaRozImp final : public IRivaRoz {
  public:
   explicit CRivaRozImp(Version version);
 
-  // --- For applications, from any thread
+  // --- Called by applications, from any thread
 
   int Create(char* ip, unsigned short port) override;
   int AddBinding(char* ip, unsigned short port) override;
@@ -45,7 +45,7 @@ class CRivaRozImp final : public IRivaRoz {
   long long GetUserData() override { return userData_; }
   void LowCost() override;
 
-  // --- For the endpoint's runtimes and their streams
+  // --- Called by the endpoint's runtimes and streams
 
   Version version() const { return rules_.version; }
   const std::shared_ptr<Listener>& sink() const { return sink_; }

@@ -47,7 +47,7 @@ bool Opening::Open(const std::shared_ptr<UdpSocket>& socket) {
 
 bool Opening::AddSocket(const std::shared_ptr<UdpSocket>& socket) {
   const std::unique_lock lock(socketsMutex_);
-  if (!isOpen_) return false;  // Shutdown has begun and wouldn't stop the new reader
+  if (!isOpen_) return false;  // Shutdown has begun, so nothing would stop the reader
   sockets_.push_back(socket);
   for (int i = 0; i < endpoint_.CountReaders(); ++i) {
     std::thread reader;

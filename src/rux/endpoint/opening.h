@@ -39,7 +39,7 @@ class Opening final : public std::enable_shared_from_this<Opening> {
 
   explicit Opening(CRivaRozImp& endpoint);
 
-  // --- For the endpoint
+  // --- Called by the endpoint
 
   bool Open(const std::shared_ptr<UdpSocket>& socket);
   bool AddSocket(const std::shared_ptr<UdpSocket>& socket);
@@ -54,7 +54,7 @@ class Opening final : public std::enable_shared_from_this<Opening> {
   int CountStreams();
   void SetDontFragment(bool isOn);
 
-  // --- For the endpoint and the streams
+  // --- Called by the endpoint and the streams
 
   CRivaRozImp& endpoint() { return endpoint_; }
   base::Gate& events() { return events_; }
@@ -98,7 +98,7 @@ class Opening final : public std::enable_shared_from_this<Opening> {
   const Rules& rules_;
   IRuxUnkownPackSink* foreignSink_ = nullptr;  // set when the endpoint is opened
   std::atomic<bool> isOpen_ = false;
-  std::atomic<size_t> held_ = 0;  // by incomplete messages of all accepted streams
+  std::atomic<size_t> held_ = 0;  // memory for incomplete messages of all streams
   base::Gate events_;             // guards all events except the final ones
   // Guards the final events, which report that a thread has ended or a stream is released. They are
   // still sent while eventGate_ is closed.

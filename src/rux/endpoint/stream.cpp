@@ -80,7 +80,7 @@ CRuxTcp::~CRuxTcp() {
   Log(rules_.version, "tcp ~destory ==> Count:%d\n", --CountOf(rules_.version));
 }
 
-// --- For applications
+// --- Called by applications
 
 int CRuxTcp::SendFile(char* path) {
   constexpr int kLimit = 4 << 20;
@@ -271,7 +271,7 @@ IRivaRoz* CRuxTcp::GetRivaRoz() {
   return home_;
 }
 
-// --- For the endpoint
+// --- Called by the endpoint
 
 void CRuxTcp::SetWorker(std::shared_ptr<Worker> worker) {
   {

@@ -31,7 +31,7 @@ using Listener = std::atomic<IRuxTcpSink*>;
 // The settings with which an endpoint creates a stream.
 struct StreamPlan {
   uint16_t id = 0;
-  uint32_t key = 0;  // "key" in the constructor of Connection
+  uint32_t key = 0;  // passed to the constructor of Connection
   RuxTcpCfg config{};
   base::milliseconds connect{10'000};
   std::optional<sockaddr_in> to;  // empty if the stream was accepted or the host is unknown
@@ -49,7 +49,7 @@ class CRuxTcp final : public IRuxTcp,
   CRuxTcp(Opening& opening, const Rules& rules, const StreamPlan& plan);
   ~CRuxTcp();
 
-  // --- For applications, from any thread
+  // --- Called by applications, from any thread
 
   float GetPercent(int isSend) override { return file_.GetPercent(isSend); }
   int SendFile(char* path) override;
@@ -100,7 +100,7 @@ class CRuxTcp final : public IRuxTcp,
   unsigned short GetLinkIndex() override { return linkIndex_; }
   void EnableAutoAjustBuffs(int isOn) override { followsRate_ = isOn != 0; }
 
-  // --- For the endpoint
+  // --- Called by the endpoint
 
   void SetWorker(std::shared_ptr<Worker> worker);
   void Post(Arrival arrival);
@@ -129,7 +129,7 @@ class CRuxTcp final : public IRuxTcp,
   // Makes this stream a member of a multi-card stream, which then receives the data.
   void SetCard(std::shared_ptr<CMultCardTcp> card);
 
-  // --- For the worker
+  // --- Called by the worker
 
   void OnArrival(const Arrival& arrival, Outbox& outbox);
   // Returns when this must be called again, or Time::max() if the stream has ended.
