@@ -34,7 +34,7 @@ class RateControlOne final : public RateControl {
  private:
   enum class Phase {
     kStart,   // the rate grows with the number of bytes that arrive
-    kSearch,  // the rate grows by a fixed amount with each ack, up to ceiling_
+    kSearch,  // the rate grows a little with each ack, up to ceiling_
     // In these two phases, the rate changes once per round trip:
     kIncrease,
     kDecrease,

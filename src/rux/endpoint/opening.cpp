@@ -279,10 +279,10 @@ bool Opening::HoldsTooMuch(const CRuxTcp& stream) const {
   return *stream.heldByHost > kMostOfHost || held_ > kMostOfAll;
 }
 
-// Frees memory by closing a stream that receives a long message. First the IP address is chosen
-// whose incomplete messages use the most memory, and then its stream that has received the least.
-// The other streams can then complete their messages. Otherwise, clients that send long messages at
-// the same time could block each other for ever.
+// Frees memory by closing a stream that receives a long message. Chooses the IP address whose
+// incomplete messages use the most memory, and closes its stream that has received the least. The
+// other streams can then complete their messages. If the fullest stream was closed instead, clients
+// that send long messages at the same time could prevent each other from ever completing one.
 void Opening::BreakLeastComplete() {
   constexpr size_t kLong = 256 << 10;
   const std::unique_lock lock(streamsMutex_);

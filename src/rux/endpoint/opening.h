@@ -1,14 +1,14 @@
 // The sockets, threads and streams of an endpoint. When the endpoint is closed, its EndpointRuntime
-// is shut down and replaced by a new one. Streams can already be connected before the endpoint is
-// opened again: they wait in the new runtime. An open endpoint also serves other clients as a relay
-// and as a broker for hole punching.
+// is shut down and replaced by a new one. Applications can start streams before the endpoint is
+// opened again: these streams wait in the new runtime. An open endpoint also serves other clients
+// as a relay and as a broker for hole punching.
 //
 // Threads:
 // - One or two readers for each socket receive the datagrams and pass them on.
 // - Workers run the streams.
 // - The service thread repeats registrations at relays and requests to brokers. It also removes
-// expired entries of other clients from the relay table and the broker. It starts when it is first
-// needed.
+//   expired entries of other clients from the relay table and the broker. It starts when it is
+//   first needed.
 #pragma once
 
 #include <atomic>
