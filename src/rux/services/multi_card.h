@@ -14,7 +14,7 @@
 //
 // The other messages contain ids of multi-card streams. Numbers are big-endian:
 //
-//    0  u16  types 3 and 4: the server's multi-card stream to which the member belongs; otherwise 0
+//    0  u16  types 3 and 4: the server's multi-card stream to which the member belongs; else 0
 //    2  u8   type: 1 announcement of the client, 2 answer of the server, 3 the member belongs to the
 //            multi-card stream of an earlier answer, 4 this is the first member
 //    3  u16  the client's multi-card stream
