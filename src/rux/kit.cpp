@@ -14,10 +14,10 @@ namespace rux {
 namespace {
 
 struct Kit {
-  // Applications change them while there is no endpoint. Streams may outlive theirs and still write
-  // to the log while the next one's settings are made.
   IRuxGlobalCfg settings{};
-  std::mutex renewal;  // held while they are written anew, and to read those of the log
+  // Locked while the settings are reset, and while the log reads its settings. A stream can outlive
+  // its endpoint and still write to the log while a new endpoint resets the settings.
+  std::mutex renewal;
 
   std::atomic<bool> hasIntroducedItself = false;
 
@@ -26,7 +26,8 @@ struct Kit {
 };
 
 Kit& KitOf(Version version) {
-  static Kit* const kits = new Kit[2];  // for threads that outlive static objects
+  // Never destroyed, because threads can still use the library while static objects are destroyed.
+  static Kit* const kits = new Kit[2];
   return kits[version == Version::kTwo];
 }
 
@@ -54,7 +55,7 @@ void LogArguments(Version version, const char* format, va_list arguments) {
   IRuxLogSink* const sink = kit.settings.logSink;
   lock.unlock();
   if (isSilent) return;
-  char line[2048];  // longer ones are cut
+  char line[2048];  // longer lines are truncated
   const int prefix = version == Version::kTwo ? std::snprintf(line, sizeof line, "rux** ") : 0;
   std::vsnprintf(line + prefix, sizeof line - prefix, format, arguments);
   base::WriteToConsole(base::kLogDetail, line);

@@ -1,4 +1,4 @@
-// What each version of the kit has once for the process: its settings and its log.
+// The settings and the log of the library. Each of the two protocol versions has its own.
 #pragma once
 
 #include "rux.h"
@@ -7,15 +7,17 @@
 namespace rux {
 
 IRuxGlobalCfg& Settings(Version version);
-// Writes the defaults.
+// Sets all settings to their defaults.
 void ResetSettings(Version version);
-// The same. The first time, version 2 says in the log which kit this is.
+// Resets the settings. The first call for version 2 also writes the library's version number to the
+// log.
 void StartKit(Version version);
 
-// One line to standard error and to the sink of the settings; the format ends with its line feed.
+// Writes a line to standard error and to the application's IRuxLogSink. "format" must end with a
+// line feed.
 void Log(Version version, const char* format, ...) __attribute__((format(printf, 2, 3)));
 
-// An endpoint counts from its making to its end. The first one starts the kit.
+// These functions count the endpoints that exist. The first endpoint initialises the library.
 void AddEndpoint(Version version);
 void RemoveEndpoint(Version version);
 

@@ -1,4 +1,4 @@
-// The small objects that the kit makes for applications. It needs none of them itself.
+// Locks, events, threads, buffers and files for applications. The library itself doesn't use them.
 #include <atomic>
 #include <condition_variable>
 #include <cstdio>
@@ -29,7 +29,7 @@ class CRuxLock final : public IRuxLock {
 
 class CRuxEvent final : public IRuxEvent {
  public:
-  // One that remembers keeps a call that nobody waits for until the next one who does.
+  // If "keepsSignal" is true and no thread is waiting, SetEvent wakes the next thread that waits.
   explicit CRuxEvent(bool remembers = false) : remembers_(remembers) {}
 
   void SetEvent() override {
@@ -38,12 +38,13 @@ class CRuxEvent final : public IRuxEvent {
     isPending_ = remembers_ && waiting_ == 0;
     called_.notify_all();
   }
-  void ResetEvent() override {}  // applications' events remember nothing
+  // Does nothing: the events that applications create never keep a signal.
+  void ResetEvent() override {}
   int Wait(int ms) override {
     std::unique_lock lock(mutex_);
     if (std::exchange(isPending_, false)) return 1;
     ++waiting_;
-    const base::milliseconds limit(static_cast<unsigned>(ms));  // -1: for ever
+    const base::milliseconds limit(static_cast<unsigned>(ms));  // -1 (no limit) becomes 49 days
     const bool isCalled =
         called_.wait_for(lock, limit, [this, before = calls_] { return calls_ != before; });
     --waiting_;
@@ -79,7 +80,7 @@ class CRuxThread final : public IRuxThread {
   void Stop() override {
     if (!thread_.joinable()) return;
     if (thread_.get_id() == std::this_thread::get_id()) {
-      thread_.detach();  // its own end
+      thread_.detach();  // a thread can't join itself
     } else {
       thread_.join();
     }
@@ -149,7 +150,8 @@ class CRuxBuff final : public IRuxBuff {
   void AddLife() override { ++lives_; }
 
  private:
-  static constexpr size_t kSpare = 9;  // callers may write a little behind the end
+  // Allocated beyond the length, because some callers write a few bytes past the end.
+  static constexpr size_t kSpare = 9;
 
   std::vector<unsigned char> data_;
   int length_ = 0;
@@ -244,7 +246,9 @@ class CRuxFifoList final : public IRuxFifoList {
   std::deque<IRuxBuff*> buffers_;
   IRuxEvent* event_ = nullptr;
 
-  CRuxEvent ownEvent_{true};  // a buffer may come between a look and a wait
+  // This event keeps its signal. Otherwise, a buffer that is added just before a thread calls Wait
+  // wouldn't wake the thread.
+  CRuxEvent ownEvent_{true};
 };
 
 class CRuxFile final : public IRuxFile {

@@ -17,8 +17,8 @@ class CRuxTools final : public IRuxTools {
  public:
   explicit CRuxTools(Version version) : version_(version) {}
 
-  // Version 1 has the address above the port, version 2 the value; address and port count as they
-  // stand in memory.
+  // Version 1 puts the address into the upper 32 bits, and version 2 puts the value there. The
+  // address and the port stay in network byte order.
   unsigned long long Addr2Int64(sockaddr* address, unsigned long value) override {
     const sockaddr_in& ipv4 = Ipv4(address);
     const uint64_t host = ipv4.sin_addr.s_addr;
@@ -76,7 +76,8 @@ IRuxTools* Tools(Version version) {
 
 std::string NarrowPath(const wchar_t* path) {
   if (!path) return {};
-  const std::u32string characters(path, path + std::wcslen(path));  // wchar_t goes by the locale
+  // Converting from wchar_t directly would depend on the locale.
+  const std::u32string characters(path, path + std::wcslen(path));
   try {
     return std::filesystem::path(characters).string();
   } catch (const std::system_error&) {

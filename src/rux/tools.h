@@ -1,4 +1,4 @@
-// Small functions that applications share with the kit.
+// Small helper functions of the library. IRuxTools makes some of them available to applications.
 #pragma once
 
 #include <algorithm>
@@ -13,23 +13,24 @@ namespace rux {
 
 IRuxTools* Tools(Version version);
 
-// A path as files are opened by it, in UTF-8; empty for what is no text.
+// Converts a path to UTF-8. Returns an empty text if "path" is null or isn't valid Unicode.
 std::string NarrowPath(const wchar_t* path);
 
-// All zeros for null.
+// Returns the address as an IPv4 address, or an address of zeros if "address" is null.
 inline const sockaddr_in& Ipv4(const sockaddr* address) {
   static constexpr sockaddr_in kNone{};
   return address ? *reinterpret_cast<const sockaddr_in*>(address) : kNone;
 }
 
-// For the log, what others have chosen: control characters, also those of UTF-8, become "?".
+// Replaces all control characters with "?". Every text from a peer must pass through this function
+// before it is logged. Otherwise the peer could forge log lines or control the terminal.
 std::string Printable(std::string text);
 
 inline std::string_view Text(const unsigned char* data, int length) {
   return {reinterpret_cast<const char*>(data), static_cast<size_t>(std::max(length, 0))};
 }
 
-// The digest as 32 small hexadecimal digits.
+// Returns the MD5 digest as 32 lower-case hexadecimal digits.
 std::string Md5Text(std::string_view bytes);
 
 }  // namespace rux

@@ -1,4 +1,4 @@
-// What applications do with endpoints and streams.
+// Tests the functions of endpoints and streams as applications use them.
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <malloc.h>
@@ -28,7 +28,7 @@ class ApplicationTest : public testing::TestWithParam<Version> {};
 INSTANTIATE_TEST_SUITE_P(Versions, ApplicationTest, testing::Values(Version::kOne, Version::kTwo),
                          VersionName);
 
-// What no event tells. False when it isn't so within half a minute.
+// Waits for a condition that no event reports. Returns false if it isn't true within half a minute.
 bool Becomes(const std::function<bool()>& isSo) {
   const auto end = base::Clock::now() + seconds(30);
   while (!isSo()) {
@@ -38,7 +38,7 @@ bool Becomes(const std::function<bool()>& isSo) {
   return true;
 }
 
-// Everything but the end of an endpoint, from within each event of one.
+// Inside each kind of event, calls functions of the endpoint, the stream and the relay channels.
 class Busybody : public End {
  public:
   Busybody(Version version, const sockaddr_in& other) : End(version), other_(other) {}
@@ -67,7 +67,7 @@ class Busybody : public End {
     stream->AddLife();
     Send(stream, "data");
     SendMessage(stream, "message");
-    IRuxTcp* const another = Connect(other_);  // doesn't wait here
+    IRuxTcp* const another = Connect(other_);  // returns immediately inside an event
     another->AddLife();
     another->Destroy();
     std::string ip = "127.0.0.1", name = "channel";
@@ -78,11 +78,11 @@ class Busybody : public End {
   }
 
   const sockaddr_in other_;
-  std::set<std::string> begun_;  // of its only worker's streams
+  std::set<std::string> begun_;  // so that each event acts only once for a stream
   std::set<std::string> events_;
 };
 
-TEST_P(ApplicationTest, EventsMayDoEverything) {
+TEST_P(ApplicationTest, EventsCanCallAllFunctions) {
   End other(GetParam());
   Busybody end(GetParam(), other.address());
   IRuxTcp* const stream = end.Connect(other.address());
@@ -96,8 +96,9 @@ TEST_P(ApplicationTest, EventsMayDoEverything) {
   end.WaitForEvents({"broken"});
 }
 
-// Some break on the way, and one sink sleeps: the others go on.
-TEST_P(ApplicationTest, FiftyStreamsDontDisturbEachOther) {
+// Some streams are closed in the middle of their transfers, and an event of one stream takes a long
+// time. The others must continue.
+TEST_P(ApplicationTest, FiftyStreamsDoNotDisturbEachOther) {
   struct Echo : End {
     using End::End;
     ~Echo() override { Destroy(); }
@@ -141,7 +142,7 @@ TEST_P(ApplicationTest, FiftyStreamsDontDisturbEachOther) {
     for (int number = 0; number < kMessages; ++number) all += message(i, number);
     EXPECT_TRUE(client.WaitUntil([&] { return client.received[i] == all; }));
   }
-  // Amid it all:
+  // Destroy the endpoint while its streams are sending.
   for (int i = 1; i < kStreams; ++i) Send(streams[i], std::string(100'000, 'x'));
   client.Destroy();
   for (IRuxTcp* stream : streams) {
@@ -151,12 +152,12 @@ TEST_P(ApplicationTest, FiftyStreamsDontDisturbEachOther) {
   }
 }
 
-TEST_P(ApplicationTest, ASocketEndsWithItsEndpointUnlessThatGivesItBack) {
+TEST_P(ApplicationTest, AnAttachedSocketIsClosedUnlessItIsDetached) {
   for (const bool isGivenBack : {false, true}) {
     End end(GetParam());
     const int given = dup(base::UdpSocket().fd());
     EXPECT_EQ(end->Attach(given), 1);
-    EXPECT_EQ(end->Attach(given), 1);  // still open
+    EXPECT_EQ(end->Attach(given), 1);  // attaching it again must not close it
     if (isGivenBack) end->Dettach();
     end.Destroy();
     EXPECT_EQ(fcntl(given, F_GETFD) != -1, isGivenBack);
@@ -164,8 +165,9 @@ TEST_P(ApplicationTest, ASocketEndsWithItsEndpointUnlessThatGivesItBack) {
   }
 }
 
-// An application may lend its socket, hear what isn't the kit's on it, and go on with it.
-TEST_P(ApplicationTest, ASocketStaysItsOwners) {
+// An application can attach its own socket to an endpoint. It still receives the packets of other
+// protocols, and can use the socket again afterwards.
+TEST_P(ApplicationTest, AnAttachedSocketStaysUsableForTheApplication) {
   struct Strangers : IRuxUnkownPackSink {
     void OnUnkownData(sockaddr* from, unsigned char* data, long size) override {
       const std::lock_guard lock(mutex);
@@ -176,7 +178,7 @@ TEST_P(ApplicationTest, ASocketStaysItsOwners) {
     void OnThreadExit() override { ++exits; }
     std::mutex mutex;
     std::condition_variable changed;
-    std::vector<std::string> heard;  // with the byte behind it
+    std::vector<std::string> heard;  // each datagram with the byte after it, which must be 0
     sockaddr_in sender{};
     std::atomic<int> exits = 0;
   } strangers;
@@ -210,7 +212,7 @@ TEST_P(ApplicationTest, ASocketStaysItsOwners) {
   EXPECT_EQ(lent.Receive(base::Clock::now() + seconds(30)).value().data, "two");
 }
 
-// Hears the last release of each stream.
+// Records the final release of each stream.
 class Mourner : public End {
  public:
   using End::End;
@@ -221,7 +223,7 @@ class Mourner : public End {
   std::vector<IRuxTcp*> released_;
 };
 
-TEST_P(ApplicationTest, TheLastReleaseOfAStreamIsReported) {
+TEST_P(ApplicationTest, TheFinalReleaseOfEachStreamIsReported) {
   End server(GetParam());
   Mourner client(GetParam());
   IRuxTcp* const held = client.Connect(server.address());
@@ -237,8 +239,8 @@ TEST_P(ApplicationTest, TheLastReleaseOfAStreamIsReported) {
   EXPECT_THAT(client.released_, testing::ElementsAre(held, loose, heldLonger));
 }
 
-// Whoever comes last ends it.
-TEST_P(ApplicationTest, SeveralThreadsMayHoldAStream) {
+// The thread that releases a stream last destroys it.
+TEST_P(ApplicationTest, SeveralThreadsCanReleaseAStream) {
   constexpr int kStreams = 50, kHolders = 2;
   End server(GetParam()), client(GetParam());
   std::vector<IRuxTcp*> streams(kStreams);
@@ -255,7 +257,7 @@ TEST_P(ApplicationTest, SeveralThreadsMayHoldAStream) {
   }
 }
 
-TEST_P(ApplicationTest, WhoSendsEarlyWaitsForTheConnect) {
+TEST_P(ApplicationTest, TheWaitEventIsSetWhenTheStreamConnects) {
   End server(GetParam()), client(GetParam());
   const Station silence([](auto&, const auto&) {});
   IRuxTcp* const waiting = client.Connect(silence.address(), {}, false);
@@ -268,11 +270,11 @@ TEST_P(ApplicationTest, WhoSendsEarlyWaitsForTheConnect) {
   EXPECT_TRUE(waiting->GetWaitEvent()->Wait(0));
 }
 
-TEST_P(ApplicationTest, AClosedEndpointSaysThatItCantConnect) {
+TEST_P(ApplicationTest, AClosedEndpointReportsThatItCannotConnect) {
   End server(GetParam()), client(GetParam());
   client->Dettach();
   client->SetConnectTimeOut(1);
-  client->SetConnectTimeOut(0);  // says nothing
+  client->SetConnectTimeOut(0);  // has no effect
   EXPECT_EQ(client->Attach(-1), 0);
   client.Connect(server.address());
   client.WaitForFailure();
@@ -283,7 +285,7 @@ TEST_P(ApplicationTest, AClosedEndpointSaysThatItCantConnect) {
   held->Destroy();
 }
 
-TEST_P(ApplicationTest, StreamsMayBeDialledBeforeTheirEndpointOpens) {
+TEST_P(ApplicationTest, StreamsCanBeStartedBeforeTheEndpointIsOpened) {
   End server(GetParam()), client(GetParam());
   client->Dettach();
   IRuxTcp* streams[5];
@@ -295,8 +297,8 @@ TEST_P(ApplicationTest, StreamsMayBeDialledBeforeTheirEndpointOpens) {
   }
 }
 
-// One thread closes it, and another one has use for it.
-TEST_P(ApplicationTest, AnEndpointMayOpenAnewWhileItCloses) {
+// One thread closes the endpoint while another thread opens it again.
+TEST_P(ApplicationTest, AnEndpointCanBeReopenedWhileItCloses) {
   struct : IRuxUnkownPackSink {
     void OnThreadExit() override {
       if (hasBegun.exchange(true)) return;
@@ -319,7 +321,7 @@ TEST_P(ApplicationTest, AnEndpointMayOpenAnewWhileItCloses) {
   client.Destroy();
 }
 
-TEST_P(ApplicationTest, LowCostLeavesOutMessagesAndWhatWasWritten) {
+TEST_P(ApplicationTest, LowCostDisablesMessagesAndWriteEvents) {
   class Writer : public End {
    public:
     using End::End;
@@ -335,13 +337,13 @@ TEST_P(ApplicationTest, LowCostLeavesOutMessagesAndWhatWasWritten) {
   IRuxTcp* const stream = client.Connect(server.address());
   EXPECT_FALSE(SendMessage(stream, "message"));
   char file[] = "/proc/self/exe";
-  EXPECT_FALSE(stream->SendFile(file));  // which needs messages
+  EXPECT_FALSE(stream->SendFile(file));  // file transfers need messages
   for (int i = 0; i < 10; ++i) EXPECT_TRUE(Send(stream, "data"));
   server.WaitForData(10);
   EXPECT_EQ(client.written, 0);
 }
 
-TEST_P(ApplicationTest, ClosedStreamsAreDroppedUnlessHeld) {
+TEST_P(ApplicationTest, ClosedStreamsAreRemovedUnlessTheyAreHeld) {
   End server(GetParam()), client(GetParam());
   IRuxTcp* const held = client.Connect(server.address());
   held->AddLife();
@@ -353,13 +355,13 @@ TEST_P(ApplicationTest, ClosedStreamsAreDroppedUnlessHeld) {
   EXPECT_TRUE(Becomes([&] { return client->GetClientsCount() == 1; }));
   EXPECT_FALSE(held->IsConnected());
   held->Destroy();
-  held->Destroy();  // once too often, which is only logged while the endpoint still knows it
+  held->Destroy();  // one call too many is only logged while the endpoint still has the stream
 }
 
-// Its events come with the numbers that the header names.
-TEST_P(ApplicationTest, APlainCallbackHearsTheSame) {
+// The callback receives the event numbers that include/rux.h documents.
+TEST_P(ApplicationTest, APlainCallbackReceivesTheSameEvents) {
   static std::mutex mutex;
-  static std::map<int, std::string> heard;  // the data of each event
+  static std::map<int, std::string> heard;  // the data of each event, by event number
   heard.clear();
   End server(GetParam()), client(GetParam());
   client->SetCB([](int event, int code, long stream, unsigned char* data, int length) {
@@ -386,12 +388,12 @@ TEST_P(ApplicationTest, APlainCallbackHearsTheSame) {
   client.WaitForBroken();
 }
 
-TEST_P(ApplicationTest, StreamsBeginAsTheirEndpointSays) {
+TEST_P(ApplicationTest, NewStreamsUseTheSettingsOfTheirEndpoint) {
   End server(GetParam()), client(GetParam());
   RuxTcpCfg* const all = client->GetPreCreateRuxTcpCfg();
   all->applyToNewStreams = 1;
   all->maxDatagramSize = 500;
-  all->packMode = 0;  // a message has packets of its own
+  all->packMode = 0;  // messages don't share packets
   char localhost[] = "127.0.0.1";
   RuxConnectInfo info{.linkType = 3, .linkIndex = 0x1234};
   IRuxTcp* const stream = client->Connect(localhost, ntohs(server.address().sin_port), 1, 99,
@@ -416,7 +418,7 @@ TEST_P(ApplicationTest, StreamsBeginAsTheirEndpointSays) {
   other->AddLife();
   Send(other, "forgotten");
   server.WaitForData(11);
-  // Else it may be sent once more.
+  // Wait for the acknowledgement. Otherwise the packet may be sent again after the Reset.
   std::atomic_ref acknowledged(other->GetRuxInfo()->packetsAcknowledged);
   EXPECT_TRUE(Becomes([&] { return acknowledged > 0; }));
   other->GetRuxInfo()->Reset();
@@ -433,7 +435,7 @@ TEST_P(ApplicationTest, StreamsBeginAsTheirEndpointSays) {
   stream->Destroy();
 }
 
-// Notes what it is told of a file, with the bytes of each kind.
+// Records the events of file transfers as text, and counts the bytes that they report.
 class FileEar : public IRuxFSink {
  public:
   int OnFileCheck(FileOffer* offer) override { return Note(std::string("check ") + offer->name); }
@@ -463,7 +465,7 @@ class FileEar : public IRuxFSink {
     return std::exchange(heard_, {});
   }
 
-  // The last pieces may be confirmed after the file as a whole.
+  // The progress of the last blocks can be reported after the event that the file is complete.
   bool WaitUntilSent(long long bytes) {
     std::unique_lock lock(mutex_);
     return changed_.wait_for(lock, seconds(30), [&] { return sent == bytes; });
@@ -484,7 +486,7 @@ class FileEar : public IRuxFSink {
   std::string heard_;  // guarded by mutex_
 };
 
-TEST_P(ApplicationTest, FilesGoFromStreamToStream) {
+TEST_P(ApplicationTest, FilesAreSentRecognisedAndCancelled) {
   const std::string folder = testing::TempDir() + "rux_files." + std::to_string(getpid());
   std::filesystem::create_directories(folder);
   const std::wstring path = std::wstring(folder.begin(), folder.end()) + L"/фильм";
@@ -510,7 +512,7 @@ TEST_P(ApplicationTest, FilesGoFromStreamToStream) {
     std::ifstream taken(folder + "/taken/фильм");
     EXPECT_TRUE(std::string(std::istreambuf_iterator<char>(taken), {}) ==
                 std::string(kLength, 'f'));
-    // Who waits for room then does wait.
+    // SendBuff now fails because of the file, and a thread that waits for space must really wait.
     EXPECT_TRUE(Becomes(
         [&] { return !Send(accepted, "as would this") && !accepted->GetWaitEvent()->Wait(0); }));
     EXPECT_THAT(client.WaitForData(1), testing::ElementsAre("this isn't a file's"));
@@ -526,11 +528,11 @@ TEST_P(ApplicationTest, FilesGoFromStreamToStream) {
     EXPECT_EQ(stream->GetPercent(1), 1);
     EXPECT_EQ(accepted->GetPercent(0), 1);
 
-    // The same once more is recognised.
+    // The receiver recognises a file that it already has.
     ASSERT_EQ(stream->SendFileW(const_cast<wchar_t*>(path.c_str())), 1);
     EXPECT_EQ(receiving.WaitFor("received"), "check фильм. offer. has. received. ");
     EXPECT_EQ(sending.WaitFor("sent"), "sends. sent. ");
-    // Elsewhere it is new, and is refused on the way.
+    // With another target path, the file is transferred again, and the receiver cancels it.
     std::string other = folder + "/other";
     accepted->SetSaveFileName(other.data());
     std::atomic_ref(stream->GetRuxCfg()->fixedRate) = 20'000;
@@ -543,7 +545,7 @@ TEST_P(ApplicationTest, FilesGoFromStreamToStream) {
   std::filesystem::remove_all(folder);
 }
 
-TEST_P(ApplicationTest, AStreamTellsWhatIsOnItsWay) {
+TEST_P(ApplicationTest, AStreamReportsHowMuchDataIsWaiting) {
   End server(GetParam()), client(GetParam());
   IRuxTcp* const stream = client.Connect(server.address());
   IRuxTcp* const accepted = server.WaitForStream();
@@ -551,7 +553,8 @@ TEST_P(ApplicationTest, AStreamTellsWhatIsOnItsWay) {
   stream->SetFloatDataSize(50'000);
   EXPECT_EQ(stream->GetFloatDataSize(), 50'000);
   EXPECT_FALSE(stream->IsFullBuffs(1));
-  std::atomic_ref fixedRate(stream->GetRuxCfg()->fixedRate);  // the stream looks at any time
+  // Atomic, because the stream can read this setting at any time.
+  std::atomic_ref fixedRate(stream->GetRuxCfg()->fixedRate);
   fixedRate = 20'000;
   const std::string message(40'000, 'm');
   while (Send(stream, message)) continue;
@@ -561,7 +564,7 @@ TEST_P(ApplicationTest, AStreamTellsWhatIsOnItsWay) {
   long read = 0, written = 0;
   const auto end = base::Clock::now() + seconds(30);
   while (read == 0 && base::Clock::now() < end) accepted->DetectReadedBuffSize(read, written);
-  EXPECT_GT(read, 0);  // a part of the first message
+  EXPECT_GT(read, 0);  // a part of the first message has arrived
   fixedRate = 0;
   EXPECT_THAT(server.WaitForData(1), testing::Contains(message));
   char text[40];
@@ -570,7 +573,7 @@ TEST_P(ApplicationTest, AStreamTellsWhatIsOnItsWay) {
   EXPECT_EQ(stream->GetRuxInfo()->GetLostRate(), 0);
 }
 
-TEST_P(ApplicationTest, RoomIsCountedAsEachVersionDoes) {
+TEST_P(ApplicationTest, EachVersionCountsFreeSpaceInItsOwnWay) {
   struct Listener : End {
     using End::End;
     ~Listener() override { Destroy(); }
@@ -587,17 +590,19 @@ TEST_P(ApplicationTest, RoomIsCountedAsEachVersionDoes) {
   stream->SetFloatDataSize(50'000);
   EXPECT_TRUE(Send(stream, std::string(30'000, 'm')));
   ASSERT_TRUE(client.WaitUntil([&] { return !client.rooms.empty(); }));
-  EXPECT_EQ(client.rooms[0] < 25'000, isOne);  // what waits counts, too
+  // Only version 1 also subtracts the data that isn't sent yet.
+  EXPECT_EQ(client.rooms[0] < 25'000, isOne);
   stream->SetFloatDataSize(0);
-  EXPECT_EQ(Send(stream, std::string(100'000, 'm')), isOne);  // no limit
+  // In version 1, a send buffer size of 0 means that there is no limit.
+  EXPECT_EQ(Send(stream, std::string(100'000, 'm')), isOne);
 
-  // Of 400,000 bytes, 256 packets are in their window.
+  // The window has space for 256 packets. The rest of the 400,000 bytes must wait.
   EXPECT_EQ(stream->GetBuffWindow(0), 0u);
   EXPECT_TRUE(SendMessage(stream, std::string(400'000, 'm')));
   EXPECT_NEAR(stream->GetBuffWindow(0), 400'004 - 256 * 1014, 10'000);
 }
 
-TEST_P(ApplicationTest, TheLogTellsHowAStreamWent) {
+TEST_P(ApplicationTest, TheLogContainsTheEventsOfAStream) {
   struct Lines : IRuxLogSink {
     void OnLog(const char* line) override {
       const std::lock_guard lock(mutex);
@@ -635,8 +640,8 @@ TEST_P(ApplicationTest, TheLogTellsHowAStreamWent) {
   }
 }
 
-// Frames of a push are data of their stream.
-TEST_P(ApplicationTest, MediaArePushedOverAStream) {
+// The peer receives a pushed frame as ordinary data of the stream.
+TEST_P(ApplicationTest, PushedFramesArriveAtThePeer) {
   End server(GetParam()), client(GetParam());
   IMediaPush* const push = client.Connect(server.address())->GetMediaPush();
   std::string frame = "frame";
@@ -645,8 +650,9 @@ TEST_P(ApplicationTest, MediaArePushedOverAStream) {
               testing::ElementsAre(std::string("\0\0\0\x07\x09", 5) + frame));
 }
 
-// The stream won't take them any more.
-TEST_P(ApplicationTest, PushedDataBesideAFileDontPileUp) {
+// While a stream sends a file, it accepts no frames. The frames must be discarded instead of
+// filling the memory.
+TEST_P(ApplicationTest, FramesPushedDuringAFileTransferAreDiscarded) {
   End server(GetParam()), client(GetParam());
   IRuxTcp* const stream = client.Connect(server.address());
   char file[] = "/proc/self/exe";
@@ -664,7 +670,7 @@ TEST_P(ApplicationTest, PushedDataBesideAFileDontPileUp) {
   EXPECT_LT(used(), before + 50'000'000);
 }
 
-// Carries 1.5 Mbit/s to an endpoint, and what it answers at once.
+// Forwards datagrams to an endpoint with 1.5 Mbit/s, and the endpoint's answers without a limit.
 class NarrowPath {
  public:
   explicit NarrowPath(const sockaddr_in& endpoint)
@@ -702,8 +708,8 @@ class NarrowPath {
   Station back_, there_;
 };
 
-// A camera with 3.5 Mbit/s on a line of 1.5.
-TEST_P(ApplicationTest, PushedMediaStayInTimeOnANarrowLine) {
+// The camera sends 3.5 Mbit/s over a line that carries 1.5 Mbit/s.
+TEST_P(ApplicationTest, PushedMediaIsNotDelayedMuchOnASlowLine) {
   struct Viewer : End {
     using End::End;
     ~Viewer() { Destroy(); }
@@ -732,12 +738,12 @@ TEST_P(ApplicationTest, PushedMediaStayInTimeOnANarrowLine) {
     i % 50 == 0 ? send(1, 100'000) : send(2, 15'500);
     for (int sound = 0; sound < 2; ++sound) send(0, 320);
   }
-  // Milliseconds; 4000 if everything waited for its turn.
+  // The delay in milliseconds. It would be 4000 if no frames were discarded.
   EXPECT_LT(viewer.latest[0], 3000);
   EXPECT_LT(viewer.latest[1], 3000);
 }
 
-// Answers of an endpoint take 600 ms.
+// Forwards datagrams to an endpoint at once, and delays the endpoint's answers by 600 ms.
 class FarPath {
  public:
   explicit FarPath(const sockaddr_in& endpoint)
@@ -774,8 +780,8 @@ class FarPath {
   std::jthread postman_;
 };
 
-// A camera with 2.4 Mbit/s.
-TEST(PushedMedia, ArriveWholeOverALongLine) {
+// The camera sends 2.4 Mbit/s. The long delay alone must not cause frames to be discarded.
+TEST(PushedMedia, ArrivesCompletelyOverALineWithALongDelay) {
   struct Viewer : End {
     using End::End;
     ~Viewer() { Destroy(); }
@@ -799,8 +805,8 @@ TEST(PushedMedia, ArriveWholeOverALongLine) {
   EXPECT_GE(viewer.inARow, 60);
 }
 
-// An endpoint that was given a second port.
-TEST_P(ApplicationTest, EveryPortOfAnEndpointAccepts) {
+// AddBinding opens a second port for the endpoint.
+TEST_P(ApplicationTest, EveryPortOfAnEndpointAcceptsStreams) {
   End server(GetParam()), client(GetParam());
   uint16_t port = 0;
   {
@@ -816,7 +822,7 @@ TEST_P(ApplicationTest, EveryPortOfAnEndpointAccepts) {
   EXPECT_THAT(client.WaitForData(1), testing::ElementsAre("from there"));
 }
 
-TEST_P(ApplicationTest, WorkersSayThatTheyEndUnlessTheEndpointDoes) {
+TEST_P(ApplicationTest, TheEndOfThreadsIsReportedUnlessTheEndpointIsDestroyed) {
   struct Counter : IRuxTcpSink {
     void OnInteranlThreadExit() override { ++exits; }
     std::atomic<int> exits = 0;

@@ -1,4 +1,5 @@
-// Many who do nothing wrong, close to what an endpoint keeps for them. Both versions count alike.
+// Tests many honest clients that together nearly reach the limits of an endpoint. Both versions
+// have the same limits, so the tests use only version 2.
 #include <gtest/gtest.h>
 
 #include <algorithm>
@@ -12,7 +13,7 @@ namespace {
 using std::chrono::milliseconds;
 
 constexpr Version kVersion = Version::kTwo;
-constexpr size_t kLength = 12'000'000;  // of a recording, which is one message
+constexpr size_t kLength = 12'000'000;  // size of a recording, which is sent as one message
 
 struct Server : End {
   Server() : End(kVersion) {}
@@ -27,7 +28,7 @@ struct Server : End {
   size_t recordings = 0;
 };
 
-// The stream reads its settings meanwhile.
+// Changes a setting of a stream, which may read the setting at the same time.
 void Set(int& setting, int value) {
   std::atomic_ref<int>(setting).store(value);
 }
@@ -39,8 +40,8 @@ void SendRecording(IRuxTcp* stream, int bytesPerSecond) {
   EXPECT_TRUE(Send(stream, std::string(kLength, 'r')));
 }
 
-// 240 MB from behind one router, and 72 MB from behind another one.
-TEST(Crowds, MaySendLongMessagesAtOnce) {
+// Clients behind one router send 240 MB together, and clients behind another one 72 MB.
+TEST(ManyClients, CanSendLongMessagesAtOnce) {
   constexpr int kRate = 5'000'000;
   Server server;
   End office(kVersion), home(kVersion);
@@ -50,7 +51,7 @@ TEST(Crowds, MaySendLongMessagesAtOnce) {
   for (int i = 0; i < 20; ++i) streams.push_back(office.Connect(server.address()));
   for (int i = 0; i < 6; ++i) streams.push_back(home.Connect(server.address()));
   for (IRuxTcp* const stream : streams) SendRecording(stream, kRate);
-  // Those that are nearly done wait for the others.
+  // Stop each stream just before its message is complete, until all streams have come that far.
   const auto isNearlyDone = [](IRuxTcp* stream) {
     const bool is = stream->GetAppBuffAndRuxWndBuffSize() < 1'000'000;
     if (is) Set(stream->GetRuxCfg()->fixedRate, 1);
@@ -65,8 +66,9 @@ TEST(Crowds, MaySendLongMessagesAtOnce) {
   EXPECT_TRUE(server.WaitForRecordings(streams.size()));
 }
 
-// Five messages of 48 MB stop before their last part. They leave the server no room for another long message.
-TEST(Crowds, CompleteTheirLongMessagesBeforeOthersBegin) {
+// Five messages of 48 MB stop before their last part. The server then has no memory for another
+// long message.
+TEST(ManyClients, CanCompleteLongMessagesWhenMemoryRunsOut) {
   constexpr int kRate = 20'000'000;
   constexpr size_t kLastPart = 14'000'000;
   End server(kVersion), office(kVersion);
@@ -74,7 +76,8 @@ TEST(Crowds, CompleteTheirLongMessagesBeforeOthersBegin) {
     IRuxTcp* const stream = office.Connect(server.address());
     stream->AddLife();
     Set(stream->GetRuxCfg()->maxDatagramSize, 8000);
-    Set(stream->GetRuxCfg()->dataWindowSize, 100);  // so that little arrives once the rate is 1
+    // With a small window, the server receives little more data after the rate is set to 1.
+    Set(stream->GetRuxCfg()->dataWindowSize, 100);
     Set(stream->GetRuxCfg()->fixedRate, bytesPerSecond);
     EXPECT_TRUE(Send(stream, std::string(length, 'r')));
     return stream;
@@ -99,13 +102,14 @@ TEST(Crowds, CompleteTheirLongMessagesBeforeOthersBegin) {
   for (IRuxTcp* const stream : early) stream->ReleaseLife();
 }
 
-// More than can wait for the thread that an event holds up.
-TEST(Crowds, MaySendToASlowApplication) {
+// While an event blocks one of the server's two threads, more data arrives than can be queued for
+// this thread.
+TEST(ManyClients, CanSendToASlowApplication) {
   constexpr size_t kStreams = 16;
   Server server;
   End office(kVersion);
   char localhost[] = "127.0.0.1";
-  server->SetServerBlockSize(0);  // two threads
+  server->SetServerBlockSize(0);  // the server uses two threads
   EXPECT_TRUE(server->Create(localhost, 0));
   std::vector<IRuxTcp*> streams;
   for (size_t i = 0; i < kStreams; ++i) streams.push_back(office.Connect(server.address()));

@@ -1,4 +1,4 @@
-// Endpoints against each other on this machine.
+// Tests endpoints that connect to each other, or to a simulated peer, on this machine.
 #include <gmock/gmock.h>
 
 #include <random>
@@ -29,7 +29,7 @@ class EndpointTest : public testing::TestWithParam<Version> {};
 INSTANTIATE_TEST_SUITE_P(Versions, EndpointTest, testing::Values(Version::kOne, Version::kTwo),
                          VersionName);
 
-TEST_P(EndpointTest, MessagesArriveWholeAndInOrderOverABadPath) {
+TEST_P(EndpointTest, MessagesArriveInOrderOverALossyPath) {
   End server(GetParam()), client(GetParam());
   const BadPath path(ntohs(server.address().sin_port));
   IRuxTcp* const stream = client.Connect(path.address());
@@ -46,7 +46,7 @@ TEST_P(EndpointTest, MessagesArriveWholeAndInOrderOverABadPath) {
   EXPECT_THAT(client.WaitForData(messages.size()), ElementsAreArray(messages));
 }
 
-TEST_P(EndpointTest, TellsTheOtherEndThatItCloses) {
+TEST_P(EndpointTest, ClosingTheEndpointDisconnectsThePeer) {
   End server(GetParam()), client(GetParam());
   IRuxTcp* const stream = client.Connect(server.address());
   ASSERT_TRUE(stream->IsConnected());
@@ -59,7 +59,7 @@ TEST_P(EndpointTest, TellsTheOtherEndThatItCloses) {
   EXPECT_EQ(server.broken(), 0);
 }
 
-TEST_P(EndpointTest, AStreamsLastWordsAreHeard) {
+TEST_P(EndpointTest, DataSentJustBeforeCloseArrives) {
   End server(GetParam()), client(GetParam());
   constexpr size_t kStreams = 20;
   for (size_t i = 0; i < kStreams; ++i) {
@@ -74,8 +74,9 @@ TEST_P(EndpointTest, AStreamsLastWordsAreHeard) {
   server.WaitForData(kStreams);
 }
 
-// A stream whose path breaks with a message on it, so that there is no room for another one.
-TEST_P(EndpointTest, SilenceEndsAStreamAndWhoWaitsForRoom) {
+// The path is interrupted while a message fills the send buffer. A thread that waits for free space
+// must be woken when the stream times out.
+TEST_P(EndpointTest, TimeoutWakesThreadsThatWaitForSpace) {
   End server(GetParam()), client(GetParam());
   BadPath path(ntohs(server.address().sin_port));
   IRuxTcp* const stream = client.Connect(path.address());
@@ -90,8 +91,9 @@ TEST_P(EndpointTest, SilenceEndsAStreamAndWhoWaitsForRoom) {
   client.WaitForBroken();
 }
 
-// Many small messages in few packets.
-TEST_P(EndpointTest, WhoReadsSlowlyIsNotTakenForGone) {
+// Many small messages arrive in a few packets. The application needs longer for them than the
+// time-out.
+TEST_P(EndpointTest, SlowApplicationIsNotDisconnected) {
   struct Reader : End {
     using End::End;
     ~Reader() override { Destroy(); }
@@ -109,8 +111,9 @@ TEST_P(EndpointTest, WhoReadsSlowlyIsNotTakenForGone) {
   EXPECT_EQ(client.broken(), 0);
 }
 
-// As when a packet that was lost comes again, and all that follow it are there already.
-TEST_P(EndpointTest, WhoTakesHisTimeWithTheMessagesOfOnePacketShowsLife) {
+// One packet can complete many messages, for example if it was lost before and all later packets
+// have already arrived. The application spends a long time on each message.
+TEST_P(EndpointTest, SendsKeepAlivesBetweenTheMessagesOfOnePacket) {
   struct Reader : End {
     using End::End;
     ~Reader() override { Destroy(); }
@@ -130,7 +133,7 @@ TEST_P(EndpointTest, WhoTakesHisTimeWithTheMessagesOfOnePacketShowsLife) {
   EXPECT_LT(server.WaitForData(1).size(), 5u);
 }
 
-TEST_P(EndpointTest, ClosingEndsWhateverWaits) {
+TEST_P(EndpointTest, ClosingEndsABlockingConnect) {
   End client(GetParam());
   const Station silence([](auto&, const auto&) {});
   std::thread dialler([&] { client.Connect(silence.address()); });
@@ -140,7 +143,7 @@ TEST_P(EndpointTest, ClosingEndsWhateverWaits) {
   EXPECT_EQ(client.failed(), 0u);
 }
 
-TEST_P(EndpointTest, MayBeOpenedByTwoThreads) {
+TEST_P(EndpointTest, CanBeOpenedByTwoThreadsAtOnce) {
   End server(GetParam());
   char localhost[] = "127.0.0.1";
   std::atomic<bool> stop = false;
@@ -158,7 +161,7 @@ TEST_P(EndpointTest, MayBeOpenedByTwoThreads) {
   other.join();
 }
 
-TEST_P(EndpointTest, DialsUntilItsLimit) {
+TEST_P(EndpointTest, RepeatsConnectRequestsUntilTheTimeout) {
   std::atomic<int> hellos = 0;
   const Station silence([&](auto&, const auto&) { ++hellos; });
   End client(GetParam());
@@ -170,7 +173,7 @@ TEST_P(EndpointTest, DialsUntilItsLimit) {
   EXPECT_TRUE(client.WaitUntil([&] { return true; }));
 }
 
-TEST_P(EndpointTest, RefusesMessagesThatAreTooLongAndGoesOn) {
+TEST_P(EndpointTest, RejectsTooLongMessagesAndKeepsTheStream) {
   End server(GetParam()), client(GetParam());
   IRuxTcp* const stream = client.Connect(server.address());
   const std::string longest(17 << 20, 'm');
@@ -181,8 +184,7 @@ TEST_P(EndpointTest, RefusesMessagesThatAreTooLongAndGoesOn) {
   EXPECT_EQ(server.WaitForData(1)[0].size(), longest.size());
 }
 
-// Whose answers leave from another one than the dialled.
-TEST_P(EndpointTest, ReachesAPeerWithTwoAddresses) {
+TEST_P(EndpointTest, ConnectsIfThePeerAnswersFromAnotherAddress) {
   End server(GetParam()), client(GetParam());
   const sockaddr_in secondAddress = *base::ResolveIpv4("127.0.0.2", 0);
   const base::Socket answers(socket(AF_INET, SOCK_DGRAM, 0));
@@ -206,8 +208,8 @@ TEST_P(EndpointTest, ReachesAPeerWithTwoAddresses) {
   EXPECT_EQ(peer.sin_port, way.address().sin_port);
 }
 
-// The answering end has to tell repeated hellos from new ones.
-TEST_P(EndpointTest, MakesOneStreamOfEachHelloHoweverOftenItComes) {
+// The endpoint must distinguish repeated requests to connect from new ones.
+TEST_P(EndpointTest, RepeatedConnectRequestsCreateOnlyOneStream) {
   End server(GetParam());
   RawPeer peer(GetParam(), server.address());
   const uint16_t first = peer.Ask(1, 0, {.stream = 5, .key = 1}).stream;
@@ -220,11 +222,10 @@ TEST_P(EndpointTest, MakesOneStreamOfEachHelloHoweverOftenItComes) {
   EXPECT_EQ(server.connected(), 1u);
 }
 
-// More than can be half open at a time.
-TEST_P(EndpointTest, ManyMayDialAtOnce) {
+TEST_P(EndpointTest, AcceptsManyStreamsAtOnce) {
   constexpr size_t kStreams = 1500;
   End server(GetParam()), client(GetParam());
-  client->SetConnectTimeOut(100);  // however busy the machine is
+  client->SetConnectTimeOut(100);  // long enough for a busy machine
   for (size_t i = 0; i < kStreams; ++i) client.Connect(server.address(), {}, false);
   while (client.connected() + client.failed() < kStreams) {
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
@@ -233,8 +234,9 @@ TEST_P(EndpointTest, ManyMayDialAtOnce) {
   EXPECT_EQ(server.connected(), kStreams);
 }
 
-// It hears the second one again.
-TEST_P(EndpointTest, APeerMayRepeatItsThirdStepWithoutAClock) {
+// Some peers omit the clock when they repeat step 3. The endpoint must then send step 2 with its
+// clock again.
+TEST_P(EndpointTest, RepeatsItsClockIfThePeerOmitsIt) {
   End server(GetParam());
   RawPeer peer(GetParam(), server.address());
   const uint16_t stream = peer.Ask(1, 0, {.stream = 5}).stream;
@@ -246,7 +248,7 @@ TEST_P(EndpointTest, APeerMayRepeatItsThirdStepWithoutAClock) {
   server.WaitForStream();
 }
 
-// An end that says what a test wants, once it is connected.
+// Tests with a RawPeer that is already connected to the endpoint.
 class PeerTest : public EndpointTest {
  protected:
   void SetUp() override {
@@ -256,13 +258,13 @@ class PeerTest : public EndpointTest {
 
   End server_{GetParam()};
   RawPeer peer_{GetParam(), server_.address()};
-  uint16_t stream_ = 0;  // the server's number of it
+  uint16_t stream_ = 0;  // the server's number of the stream
 };
 
 INSTANTIATE_TEST_SUITE_P(Versions, PeerTest, testing::Values(Version::kOne, Version::kTwo),
                          VersionName);
 
-TEST_P(PeerTest, MaySendLongDatagrams) {
+TEST_P(PeerTest, CanSendLongDatagrams) {
   const std::string message(8000, 'm');
   const std::string payload = Frame(message);
   peer_.Send({.type = Packet::kData,
@@ -273,18 +275,20 @@ TEST_P(PeerTest, MaySendLongDatagrams) {
   EXPECT_THAT(server_.WaitForData(1), testing::ElementsAre(message));
 }
 
-// It has got step 2, and its first hello was long on its way.
-TEST_P(PeerTest, GetsTheLastStepForAFirstOneThatComesLate) {
+// The peer has repeated step 1 after it received step 2, and this packet arrives when the stream is
+// already connected.
+TEST_P(PeerTest, GetsStep4AsTheAnswerToALateStep1) {
   const std::string payload = WriteHello({.stream = 5, .state = 1, .key = 1}, 1, false);
   peer_.Send({.type = Packet::kConnect, .index = 1, .payload = payload});
   EXPECT_EQ(peer_.Receive().index, 4);
 }
 
-// Only the kit's own services see its commands, and files are taken by nobody's wish.
-TEST_P(PeerTest, IsRefusedFilesThatNobodyWants) {
+// The application doesn't receive the messages that control file transfers. Without its consent,
+// files are refused.
+TEST_P(PeerTest, CannotSendFilesWithoutConsent) {
   std::string offer("\x00\x01\x77\x00\x01\x02\x03\x04", 8);
   for (const uint32_t word : {1, 50, 0, 0, 0, 294}) base::AppendBig32(offer, word);
-  std::string file("\x05\0\0\0\0\0\0\0name", 12);  // length, name, samples
+  std::string file("\x05\0\0\0\0\0\0\0name", 12);  // the file's length, name and samples
   file.resize(294);
   const std::string payload = Frame(offer + file);
   peer_.Send({.type = Packet::kData, .stream = stream_, .sequence = 1, .payload = payload});
@@ -297,8 +301,9 @@ TEST_P(PeerTest, IsRefusedFilesThatNobodyWants) {
   }
 }
 
-// Each counts as its own message, however many a packet holds.
-TEST_P(PeerTest, MayCloseAGapBeforeManyMessages) {
+// The first packet arrives last. Together with the packets that have waited for it, it completes
+// about a million empty messages.
+TEST_P(PeerTest, CanCompleteManyMessagesWithOnePacket) {
   constexpr size_t kPackets = 4096, kPayload = 1014;
   std::string stream;
   while (stream.size() < kPackets * kPayload) stream += Frame({});
@@ -314,14 +319,14 @@ TEST_P(PeerTest, MayCloseAGapBeforeManyMessages) {
     send(index);
     if (index % 100 == 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
-  for (int i = 0; i < 3; ++i) {  // what comes behind so much may be lost
+  for (int i = 0; i < 3; ++i) {  // the socket may drop the first copies after so many packets
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
     send(0);
   }
   server_.WaitForData(kPayload / 4);
 }
 
-TEST_P(EndpointTest, LyingPacketsDoNoHarm) {
+TEST_P(EndpointTest, SurvivesInvalidPackets) {
   End server(GetParam());
   RawPeer liar(GetParam(), server.address());
   const uint16_t stream = liar.Connect({.stream = 5});
@@ -341,7 +346,7 @@ TEST_P(EndpointTest, LyingPacketsDoNoHarm) {
                .payload = payload});
   }
   EXPECT_EQ(server.broken(), 0);
-  // No message is that long. The first copies may find no room in the socket.
+  // Announce a message that is too long. The socket may drop the first copies of this packet.
   const Packet tooLong{
       .type = Packet::kData, .stream = stream, .sequence = 51, .payload = "\xFF\xFF\xFF\xFF"};
   for (int i = 0; i < 1000 && server.broken() == 0; ++i) {

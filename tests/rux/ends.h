@@ -1,4 +1,5 @@
-// Two endpoints and what can lie between them.
+// Helpers for the tests: an endpoint that records its events, and a simulated network path between
+// two endpoints.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -30,12 +31,12 @@ inline std::string Hex(std::string_view bytes) {
   return text;
 }
 
-// For tests that run with both.
+// Returns the last part of a test's name, for tests that run with both versions.
 inline std::string VersionName(const testing::TestParamInfo<Version>& info) {
   return info.param == Version::kOne ? "One" : "Two";
 }
 
-// An endpoint that writes down what it hears.
+// An endpoint that records its events. Tests can wait for them.
 class End : public IRuxTcpSink {
  public:
   explicit End(Version version)
@@ -47,14 +48,15 @@ class End : public IRuxTcpSink {
   void Destroy() {
     if (IRivaRoz* const endpoint = std::exchange(endpoint_, nullptr)) endpoint->Destroy();
   }
-  // A class that hears more destroys it itself, while it still can hear.
+  // A derived class that overrides events must call Destroy in its own destructor, because the
+  // endpoint still sends events until then.
   virtual ~End() { Destroy(); }
 
   IRivaRoz* operator->() const { return endpoint_; }
   sockaddr_in address() const {
     return Local(ntohs(reinterpret_cast<sockaddr_in*>(endpoint_->GetLocalAddr())->sin_port));
   }
-  // Returns when it stands or can't, unless it isn't to wait.
+  // If waitsForResult is true, returns only when the stream is connected or has failed.
   IRuxTcp* Connect(const sockaddr_in& to, std::string channel = {}, bool waits = true) {
     std::string ip = base::AddressText(to);
     return endpoint_->Connect(ip.data(), ntohs(to.sin_port), waits, 0, 0, 50, channel.data(),
@@ -133,7 +135,7 @@ inline int SendMessage(IRuxTcp* stream, std::string_view data) {
   return stream->SendMsg(const_cast<unsigned char*>(base::AsBytes(data).data()),
                          static_cast<int>(data.size()));
 }
-// Waits for room; false when the stream ends.
+// Waits until the stream accepts the data. Returns false if the stream is disconnected before that.
 inline bool SendAll(IRuxTcp* stream, std::string_view data) {
   while (stream->IsConnected()) {
     if (Send(stream, data)) return true;
@@ -142,7 +144,8 @@ inline bool SendAll(IRuxTcp* stream, std::string_view data) {
   return false;
 }
 
-// Calls a function with each datagram that reaches its port, until it ends.
+// A UDP socket with a thread that calls a function for each received datagram, until the object is
+// destroyed.
 class Station {
  public:
   using Handler = std::function<void(base::UdpSocket& socket, const base::Datagram& datagram)>;
@@ -172,8 +175,8 @@ class Station {
   std::thread thread_;
 };
 
-// Passes datagrams between whoever sends first and an endpoint. Of every twenty it loses one,
-// doubles one and lets one be overtaken.
+// Forwards datagrams between a client and an endpoint. Of every twenty datagrams, it drops one,
+// duplicates one and delays one, so that others overtake it.
 class BadPath {
  public:
   explicit BadPath(uint16_t port)

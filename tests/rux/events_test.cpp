@@ -1,4 +1,5 @@
-// Applications that end or wait for what an event comes from, within that event.
+// Tests applications that close, destroy or wait for an endpoint or a stream inside one of its
+// events.
 #include <gmock/gmock.h>
 
 #include <future>
@@ -16,7 +17,7 @@ class EventsTest : public testing::TestWithParam<Version> {};
 INSTANTIATE_TEST_SUITE_P(Versions, EventsTest, testing::Values(Version::kOne, Version::kTwo),
                          VersionName);
 
-// Does something with its endpoint when a stream connects, once.
+// Runs an action inside the event that reports the first connected stream.
 class Actor : public IRuxTcpSink {
  public:
   using Action = std::function<void(IRivaRoz& endpoint, IRuxTcp& stream)>;
@@ -30,7 +31,7 @@ class Actor : public IRuxTcpSink {
 
   void OnStreamConnect(IRuxTcp* stream, int) override {
     if (auto action = std::exchange(action_, nullptr)) {
-      const auto hasActed = hasActed_;  // the test may end as soon as it knows
+      const auto hasActed = hasActed_;  // the test may destroy this object after set_value
       action(endpoint_, *stream);
       hasActed->set_value();
     }
@@ -52,7 +53,7 @@ class Actor : public IRuxTcpSink {
   const std::shared_ptr<std::promise<void>> hasActed_ = std::make_shared<std::promise<void>>();
 };
 
-TEST_P(EventsTest, MayDestroyTheirEndpoint) {
+TEST_P(EventsTest, CanDestroyTheEndpoint) {
   End server(GetParam());
   Actor client(GetParam(), [](IRivaRoz& endpoint, IRuxTcp&) { endpoint.Destroy(); });
   client.Connect(server.address());
@@ -60,8 +61,8 @@ TEST_P(EventsTest, MayDestroyTheirEndpoint) {
   server.WaitForBroken();
 }
 
-// Also one that was never opened, and says so.
-TEST_P(EventsTest, MayDestroyAClosedEndpoint) {
+// The event reports that a stream of the closed endpoint can't connect.
+TEST_P(EventsTest, CanDestroyAClosedEndpoint) {
   End server(GetParam());
   Actor client(GetParam(), [](IRivaRoz& endpoint, IRuxTcp&) { endpoint.Destroy(); });
   client.endpoint().Dettach();
@@ -70,8 +71,9 @@ TEST_P(EventsTest, MayDestroyAClosedEndpoint) {
   EXPECT_TRUE(client.HasActed());
 }
 
-// The application may then free what they use.
-TEST_P(EventsTest, AreOverOnceOneHasDestroyedTheEndpoint) {
+// When Destroy returns inside an event, no other event may be running or begin. The application can
+// then free the objects that its events use.
+TEST_P(EventsTest, EndBeforeDestroyReturnsInsideAnEvent) {
   struct Reader : IRuxTcpSink {
     void OnStreamRead(IRuxTcp*, unsigned char* data, int) override {
       ++running;
@@ -80,7 +82,8 @@ TEST_P(EventsTest, AreOverOnceOneHasDestroyedTheEndpoint) {
         endpoint->Destroy();
         hasEnded = true;
         othersRunning = running - 1;
-        return std::shared_ptr(end)->set_value();  // the test may end as soon as it knows
+        // The test may destroy this object after set_value, so keep the promise alive.
+        return std::shared_ptr(end)->set_value();
       }
       std::this_thread::sleep_for(milliseconds(20));
       --running;
@@ -108,7 +111,7 @@ TEST_P(EventsTest, AreOverOnceOneHasDestroyedTheEndpoint) {
   EXPECT_EQ(reader.late, 0);
 }
 
-TEST_P(EventsTest, MayCloseTheirEndpointWhichOpensAnewLater) {
+TEST_P(EventsTest, CanCloseTheEndpointWhichCanBeReopenedLater) {
   End server(GetParam());
   std::string localhost = "127.0.0.1";
   Actor client(GetParam(), [&](IRivaRoz& endpoint, IRuxTcp&) {
@@ -127,7 +130,7 @@ TEST_P(EventsTest, MayCloseTheirEndpointWhichOpensAnewLater) {
   client.endpoint().Destroy();
 }
 
-TEST_P(EventsTest, MayDialFromAClosedEndpointForItsNextOpening) {
+TEST_P(EventsTest, CanStartAStreamThatConnectsWhenTheEndpointIsReopened) {
   End server(GetParam());
   std::string localhost = "127.0.0.1";
   IRuxTcp* next = nullptr;
@@ -146,8 +149,9 @@ TEST_P(EventsTest, MayDialFromAClosedEndpointForItsNextOpening) {
   client.endpoint().Destroy();
 }
 
-// Those of its threads and streams, which come while it closes.
-TEST_P(EventsTest, MayAlsoEndTheirEndpointWhenTheyAreItsLast) {
+// While an endpoint closes, final events report that its threads have ended and its streams are
+// released.
+TEST_P(EventsTest, CanCloseOrDestroyTheEndpointInItsFinalEvents) {
   struct Closer : IRuxTcpSink, IRuxUnkownPackSink {
     void OnInteranlThreadExit() override { Act("worker"); }
     void OnThreadExit() override { Act("reader"); }
@@ -191,7 +195,7 @@ TEST_P(EventsTest, MayAlsoEndTheirEndpointWhenTheyAreItsLast) {
   }
 }
 
-TEST_P(EventsTest, OfTwoEndpointsMayDestroyEachOther) {
+TEST_P(EventsTest, OfTwoEndpointsCanDestroyEachOther) {
   std::promise<void> isReady[2];
   std::shared_future<void> ready[] = {isReady[0].get_future().share(),
                                       isReady[1].get_future().share()};
@@ -213,9 +217,9 @@ TEST_P(EventsTest, OfTwoEndpointsMayDestroyEachOther) {
   EXPECT_TRUE(two.HasActed());
 }
 
-// The first one closes the second one in its last events. That closes the first one in an event, on which
-// a third thread may be at work already.
-TEST_P(EventsTest, OfTwoEndpointsMayCloseEachOtherAlsoInTheLastOnes) {
+// The first endpoint closes the second in one of its final events. Inside an event, the second
+// closes the first, which another thread may already be closing.
+TEST_P(EventsTest, OfTwoEndpointsCanCloseEachOtherInFinalEvents) {
   struct First : End {
     using End::End;
     ~First() override { Destroy(); }
@@ -246,7 +250,7 @@ TEST_P(EventsTest, OfTwoEndpointsMayCloseEachOtherAlsoInTheLastOnes) {
   }
 }
 
-// Hands on to a viewer, over the same endpoint, what comes.
+// Forwards all received data to a viewer over the same endpoint.
 struct Gateway : End {
   using End::End;
   ~Gateway() override { Destroy(); }
@@ -266,7 +270,7 @@ struct Gateway : End {
   std::promise<void> isWaiting;
 };
 
-TEST_P(EventsTest, WaitForRoomInOtherStreams) {
+TEST_P(EventsTest, CanWaitForSpaceInAnotherStream) {
   struct Viewer : End {
     using End::End;
     ~Viewer() override { Destroy(); }
@@ -288,13 +292,13 @@ TEST_P(EventsTest, WaitForRoomInOtherStreams) {
   EXPECT_LT(gateway.waits, 10 * static_cast<int>(pictures.size())) << "it burns a core";
 }
 
-// It makes none any more.
-TEST_P(EventsTest, DontWaitForRoomWhileTheirEndpointCloses) {
+// No space becomes free while the endpoint closes, so the event must stop waiting.
+TEST_P(EventsTest, StopWaitingForSpaceWhenTheEndpointCloses) {
   End viewer(GetParam()), camera(GetParam());
   BadPath path(ntohs(viewer.address().sin_port));
   Gateway gateway(GetParam());
   gateway.ConnectViewer(path.address());
-  gateway.viewer->SetTimeOut(0, 0, 600);  // however busy the machine is
+  gateway.viewer->SetTimeOut(0, 0, 600);  // long enough for a busy machine
   path.Cut();
   IRuxTcp* const stream = camera.Connect(gateway.address());
   for (int i = 0; i < 10; ++i) Send(stream, std::string(30'000, 'p'));
@@ -302,8 +306,9 @@ TEST_P(EventsTest, DontWaitForRoomWhileTheirEndpointCloses) {
   gateway->Dettach();
 }
 
-// The thread that would make it is busy with the event.
-TEST_P(EventsTest, DontWaitForRoomInTheirOwnStream) {
+// The thread that sends the stream's data is busy with the event, so no space can become free
+// meanwhile.
+TEST_P(EventsTest, DoNotWaitForSpaceInTheirOwnStream) {
   End server(GetParam());
   Actor client(GetParam(), [](IRivaRoz&, IRuxTcp& stream) {
     stream.SetFloatDataSize(1000);

@@ -1,4 +1,4 @@
-// What the kit makes for applications besides endpoints.
+// The objects that applications can create besides endpoints, and the library's log.
 #include <arpa/inet.h>
 #include <gtest/gtest.h>
 #include <unistd.h>
@@ -15,7 +15,7 @@ unsigned char* Bytes(std::string& text) {
   return reinterpret_cast<unsigned char*>(text.data());
 }
 
-TEST(Tools, GiveTextsAndKeysAsEachVersionHasThem) {
+TEST(Tools, ReturnTheTextsAndHashesOfTheirVersion) {
   IRuxTools* const one = GetRuxTools();
   IRuxTools* const two = RUX2::GetRuxTools();
   const struct {
@@ -49,7 +49,7 @@ TEST(Tools, GiveTextsAndKeysAsEachVersionHasThem) {
   }
 }
 
-TEST(Log, GoesToTheSinkUnlessItIsSilenced) {
+TEST(Log, ReachesTheSinkUnlessItIsTurnedOff) {
   struct Lines : IRuxLogSink {
     void OnLog(const char* line) override { text += line; }
     std::string text;
@@ -73,7 +73,7 @@ TEST(Log, GoesToTheSinkUnlessItIsSilenced) {
   EXPECT_EQ(lines.text.size(), 2047u);
 }
 
-TEST(Objects, AListHandsBytesFromThreadToThread) {
+TEST(Objects, FifoListPassesBytesBetweenThreads) {
   struct Writer : IRuxThreadSink {
     void OnRun() override {
       std::string text = "0123456789";
@@ -114,16 +114,16 @@ TEST(Objects, AListHandsBytesFromThreadToThread) {
   list->Destroy();
 }
 
-TEST(Objects, AReferenceEndsWithItsLastHolder) {
+TEST(Objects, ReferenceCounterReturnsItsValue) {
   IRuxRef* const object = CreateRuxRef();
-  EXPECT_EQ(object->Release(), 0);  // which nobody held
+  EXPECT_EQ(object->Release(), 0);  // has no effect before AddRef
   EXPECT_EQ(object->AddRef(), 1);
   EXPECT_EQ(object->AddRef(), 2);
   EXPECT_EQ(object->Release(), 1);
   EXPECT_EQ(object->Release(), 0);
 }
 
-TEST(Objects, AnEventWakesOnlyWhoWaits) {
+TEST(Objects, EventWakesOnlyThreadsThatAreWaiting) {
   IRuxEvent* const event = CreateRuxEvent();
   event->SetEvent();
   EXPECT_EQ(event->Wait(1), 0);
@@ -131,7 +131,7 @@ TEST(Objects, AnEventWakesOnlyWhoWaits) {
   std::thread caller([&] {
     while (!isAwake) {
       event->SetEvent();
-      event->ResetEvent();  // takes nothing back
+      event->ResetEvent();  // has no effect
       std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
   });
@@ -141,7 +141,7 @@ TEST(Objects, AnEventWakesOnlyWhoWaits) {
   event->Destroy();
 }
 
-TEST(Objects, AFileIsReadWhereItIsWritten) {
+TEST(Objects, FileReturnsTheDataThatWasWritten) {
   std::string path = testing::TempDir() + "rux_file." + std::to_string(getpid());
   IRuxFile* const file = CreateRuxFile();
   EXPECT_EQ(file->OpenFile(path.data(), 0), 0);

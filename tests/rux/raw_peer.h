@@ -1,4 +1,4 @@
-// An end of a stream that says whatever a test wants.
+// A peer without a protocol implementation: each test decides which packets it sends.
 #pragma once
 
 #include <sys/socket.h>
@@ -13,7 +13,7 @@ namespace rux {
 
 class RawPeer {
  public:
-  // At an address of this machine.
+  // "to" is the endpoint under test, and "ip" is the address of this machine that the peer uses.
   RawPeer(Version version, const sockaddr_in& to, const char* ip = "127.0.0.1")
       : version_(version), to_(to) {
     const sockaddr_in own = *base::ParseIpv4(ip, 0);
@@ -33,12 +33,13 @@ class RawPeer {
           .channel = 1,
           .payload = payload});
   }
-  // One step of connecting.
+  // Sends the handshake packet with this step number.
   void Say(uint16_t step, uint16_t stream, const Hello& hello) {
     const std::string payload = WriteHello(hello, step, false);
     Send({.type = Packet::kConnect, .stream = stream, .index = step, .payload = payload});
   }
-  // The answer to it. The third step says back the clock that came with the second one.
+  // Sends a handshake packet and returns the answer. For step 3, fills in the clock that the
+  // endpoint has sent in step 2.
   Hello Ask(uint16_t step, uint16_t stream, Hello hello) {
     if (step == 3) hello.dialledClock = clocks_[stream];
     Say(step, stream, hello);
@@ -49,7 +50,7 @@ class RawPeer {
     if (step == 1) clocks_[answer.stream] = answer.dialledClock;
     return answer;
   }
-  // Returns the other end's number of the stream.
+  // Connects a stream and returns the endpoint's number of it.
   uint16_t Connect(Hello hello) {
     const uint16_t stream = Ask(1, 0, hello).stream;
     hello.state = 1;
@@ -57,12 +58,12 @@ class RawPeer {
     return stream;
   }
 
-  // Good until the next one.
+  // Returns the next packet. Its payload is valid until the next call.
   Packet Receive() {
     EXPECT_TRUE(Take(std::chrono::seconds(30)));
     return ReadPacket(latest_, version_).value();
   }
-  // Of all that comes until nothing has come for that time.
+  // Receives datagrams until none has arrived for this time. Returns their total size.
   size_t CountBytes(base::milliseconds silence) {
     size_t bytes = 0;
     while (Take(silence)) bytes += latest_.size();
@@ -80,7 +81,7 @@ class RawPeer {
   const Version version_;
   const sockaddr_in to_;
   const base::Socket socket_{socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)};
-  std::map<uint16_t, uint32_t> clocks_;  // of the other end's numbers
+  std::map<uint16_t, uint32_t> clocks_;  // the endpoint's clocks, by its numbers of the streams
   std::string latest_;
 };
 

@@ -1,4 +1,5 @@
-// A relay: joins the two ends that register under the same key.
+// A simulated relay server. It forwards packets between two clients that have registered with the
+// same relay key.
 #pragma once
 
 #include <map>
@@ -10,7 +11,7 @@ namespace rux {
 
 class Relay {
  public:
-  // Loses each time so many datagrams have come; 0 loses none.
+  // Drops one of every "dropInterval" datagrams. If it is 0, drops none.
   explicit Relay(Version version, int loseEvery = 0)
       : version_(version),
         loseEvery_(loseEvery),
@@ -37,7 +38,7 @@ class Relay {
       ends_[key].emplace(datagram.from.sin_port, datagram.from);
       return;
     }
-    // Now it comes from a relay.
+    // Change the flags from "for a relay" to "forwarded by a relay".
     const int changed = flags ^ (isOne ? 0x6000 : 0xC0);
     bytes[6] = static_cast<uint8_t>(changed);
     bytes[7] = static_cast<uint8_t>(changed >> 8);

@@ -1,4 +1,4 @@
-// Endpoints that reach each other through a relay only.
+// Streams between endpoints that are connected only through a relay.
 #include "test_rux/relay.h"
 
 #include <gmock/gmock.h>
@@ -22,7 +22,7 @@ void OpenChannel(End& end, const sockaddr_in& relay) {
 
 class RelayedStream : public testing::TestWithParam<Version> {
  protected:
-  // Both ways, and as its ends see it.
+  // Connects a stream over the relay, sends data in both directions and closes the stream.
   void ExpectStreamOver(const sockaddr_in& relay) {
     End server(GetParam()), client(GetParam());
     OpenChannel(server, relay);
@@ -57,7 +57,7 @@ TEST_P(RelayedStream, RunsOverARelay) {
   EXPECT_GT(relay.passedOn(), 100);
 }
 
-TEST_P(RelayedStream, NeedsNoAddressButTheRelays) {
+TEST_P(RelayedStream, ConnectsWithoutTheAddressOfThePeer) {
   const Relay relay(GetParam());
   End server(GetParam()), client(GetParam());
   OpenChannel(server, relay.address());
@@ -65,13 +65,13 @@ TEST_P(RelayedStream, NeedsNoAddressButTheRelays) {
   EXPECT_TRUE(client->Connect(nullptr, 0, 1, 0, 0, 50, kChannel, nullptr, nullptr)->IsConnected());
 }
 
-TEST_P(RelayedStream, RunsOverAnotherEndpoint) {
+TEST_P(RelayedStream, CanUseAnotherEndpointAsRelay) {
   const End relay(GetParam());
   ExpectStreamOver(relay.address());
 }
 
-// Version 1 goes on for its 15 seconds.
-TEST(RelayedStreamOfVersionTwo, LeavesItsRelayAloneOnceItStands) {
+// In version 1, the endpoints send registrations for 15 seconds.
+TEST(RelayedStreamOfVersionTwo, SendsNoRegistrationsOnceConnected) {
   const Relay relay(Version::kTwo);
   End server(Version::kTwo), client(Version::kTwo);
   OpenChannel(server, relay.address());
@@ -84,8 +84,8 @@ TEST(RelayedStreamOfVersionTwo, LeavesItsRelayAloneOnceItStands) {
   EXPECT_EQ(relay.registrations(), before);
 }
 
-// Both ends and the relay have to know a channel by the same key.
-TEST_P(RelayedStream, IsKnownByTheKeyOfItsName) {
+// The key of a channel is calculated from its name. All programs must calculate the same key.
+TEST_P(RelayedStream, RegistersWithTheKeyOfTheChannelName) {
   const bool isOne = GetParam() == Version::kOne;
   for (const auto& [name, key] :
        {std::pair("abc", 2083u), {kChannel, isOne ? 1019310063u : 1019409384u}}) {
@@ -99,8 +99,8 @@ TEST_P(RelayedStream, IsKnownByTheKeyOfItsName) {
   }
 }
 
-// One end may dial for long before the other one comes, and many others do so, too.
-TEST_P(RelayedStream, IsWaitedForAtTheRelay) {
+// A client can try to connect long before its peer registers. Many other clients do the same.
+TEST_P(RelayedStream, RelayKeepsClientsThatWaitForTheirPeer) {
   RelayTable table(GetParam());
   const auto socket = UdpSocket::Bind("127.0.0.1", 0);
   base::UdpSocket first, second;
@@ -117,8 +117,8 @@ TEST_P(RelayedStream, IsWaitedForAtTheRelay) {
             hello.size());
 }
 
-// Who knows the key of a channel isn't one of its ends.
-TEST_P(RelayedStream, IsClosedToOthers) {
+// A third client knows the key of the channel, but hasn't registered.
+TEST_P(RelayedStream, RelayDropsDatagramsOfOtherClients) {
   RelayTable table(GetParam());
   const auto socket = UdpSocket::Bind("127.0.0.1", 0);
   base::UdpSocket ends[2], stranger;
@@ -137,8 +137,9 @@ TEST_P(RelayedStream, IsClosedToOthers) {
   }
 }
 
-// A stranger may register under as many keys as there is room for, also from two ports.
-TEST_P(RelayedStream, FindsRoomAtTheRelay) {
+// One host registers with as many keys as the relay can store, first from one port and then from
+// two.
+TEST_P(RelayedStream, FullRelayAcceptsNewClients) {
   RelayTable table(GetParam());
   const auto socket = UdpSocket::Bind("127.0.0.1", 0);
   base::UdpSocket ends[2];
@@ -158,7 +159,7 @@ TEST_P(RelayedStream, FindsRoomAtTheRelay) {
   }
 }
 
-// How often threads that repeat things have waited.
+// Returns how often the service threads of all endpoints have gone to sleep.
 int CountWaits() {
   int count = 0;
   for (const auto& thread : std::filesystem::directory_iterator("/proc/self/task")) {
@@ -172,7 +173,7 @@ int CountWaits() {
   return count;
 }
 
-TEST_P(RelayedStream, LeavesNothingToRepeat) {
+TEST_P(RelayedStream, ServiceThreadSleepsWhenAllChannelsAreClosed) {
   const Relay relay(GetParam());
   End end(GetParam());
   const auto becomes = [](const auto& isSo) {
@@ -196,7 +197,7 @@ TEST_P(RelayedStream, LeavesNothingToRepeat) {
   }
 }
 
-TEST_P(RelayedStream, FailsWithoutItsChannel) {
+TEST_P(RelayedStream, FailsIfTheChannelIsNotOpen) {
   const Relay relay(GetParam());
   End client(GetParam());
   EXPECT_FALSE(client.Connect(relay.address(), kChannel)->IsConnected());

@@ -1,4 +1,5 @@
-// Networks that can't carry a packet whole, and network cards without one.
+// Tests endpoints in networks that only carry small packets, and with a network card that isn't
+// connected. The tests need a network namespace of their own.
 #include <fcntl.h>
 #include <linux/if_tun.h>
 #include <net/if.h>
@@ -20,7 +21,7 @@ void SetLargestPacket(int bytes) {
   EXPECT_EQ(ioctl(control.fd(), SIOCSIFMTU, &loopback), 0);
 }
 
-TEST(SmallPackets, GetThrough) {
+TEST(SmallPackets, AMessageArrivesOverANetworkWithSmallPackets) {
   if (!EnterOwnNetwork()) GTEST_SKIP() << "needs a network namespace";
   SetLargestPacket(1000);
   for (const Version version : {Version::kOne, Version::kTwo}) {
@@ -33,8 +34,8 @@ TEST(SmallPackets, GetThrough) {
   SetLargestPacket(65536);
 }
 
-// A card keeps its address while its cable is out.
-TEST(LocalAddress, IsOneThatOthersMayReach) {
+// A network card keeps its address while its cable is unplugged, but nobody can reach it there.
+TEST(LocalAddress, IsNotTheAddressOfADisconnectedCard) {
   if (!EnterOwnNetwork()) GTEST_SKIP() << "needs a network namespace";
   const base::Socket card(open("/dev/net/tun", O_RDWR | O_CLOEXEC));
   ifreq request{};

@@ -1,4 +1,5 @@
-// What strangers can do to an endpoint that listens, and to others through it: little.
+// Tests that hostile clients can't disturb an endpoint or its other clients, and can't use it to
+// attack other machines.
 #include <gmock/gmock.h>
 #include <malloc.h>
 
@@ -14,14 +15,16 @@ using std::chrono::milliseconds;
 
 constexpr char kStranger[] = "127.0.0.77";
 
-class Strangers : public testing::TestWithParam<Version> {};
+class HostileClients : public testing::TestWithParam<Version> {};
 
-INSTANTIATE_TEST_SUITE_P(Versions, Strangers, testing::Values(Version::kOne, Version::kTwo),
+INSTANTIATE_TEST_SUITE_P(Versions, HostileClients, testing::Values(Version::kOne, Version::kTwo),
                          VersionName);
 
-// Who forges the sender hears no answer, but hits the stream's number some time, and knows what the
-// endpoint has told to itself.
-TEST_P(Strangers, DontAimEndpointsAtOthers) {
+// A client that forges its sender address doesn't receive the endpoint's answers. It can guess the
+// number of the stream, and it knows the endpoint's clock from a request with its real address.
+// Even so, it must not be able to complete the handshake, or the endpoint would send data to the
+// forged address.
+TEST_P(HostileClients, CannotMakeAnEndpointSendDataToOthers) {
   struct Talker : End {
     using End::End;
     ~Talker() override { Destroy(); }
@@ -42,10 +45,12 @@ TEST_P(Strangers, DontAimEndpointsAtOthers) {
   EXPECT_LE(forged.CountBytes(milliseconds(300)), 3 * kHello * std::size(guesses));
 }
 
-constexpr uint32_t kSlots = 5000;  // unanswered connection requests that an endpoint keeps
+constexpr uint32_t kSlots = 5000;  // how many unfinished handshakes an endpoint allows
 
-// Its peer has heard the answer, but can't go on before others take its place.
-TEST_P(Strangers, KeepNobodyOutWhoseStreamMadeRoom) {
+// The client has received the answer to its first packet. Before it can continue, its stream is
+// evicted, because the endpoint has too many half-open streams. The client must connect
+// nevertheless.
+TEST_P(HostileClients, DoNotKeepOutAClientWhoseStreamWasEvicted) {
   End server(GetParam()), client(GetParam());
   std::atomic<bool> isCut = true;
   std::atomic<int> thirdSteps = 0;
@@ -69,7 +74,7 @@ TEST_P(Strangers, KeepNobodyOutWhoseStreamMadeRoom) {
   EXPECT_NE(client.WaitForStream(), nullptr);
 }
 
-TEST_P(Strangers, WhoOnlySayHelloMakeRoomForOthers) {
+TEST_P(HostileClients, DoNotBlockOthersWithUnfinishedHandshakes) {
   End server(GetParam()), client(GetParam());
   IRuxTcp* const before = client.Connect(server.address());
   RawPeer stranger(GetParam(), server.address(), kStranger), honest(GetParam(), server.address());
@@ -83,7 +88,8 @@ TEST_P(Strangers, WhoOnlySayHelloMakeRoomForOthers) {
   }
   EXPECT_TRUE(Send(before, "still there"));
   EXPECT_THAT(server.WaitForData(1), testing::ElementsAre("still there"));
-  // All have been heard by now. Its place is kept for that long.
+  // The endpoint has handled all requests by now. It keeps a half-open stream for two seconds, so
+  // the honest client can still continue.
   if (base::Clock::now() - start < milliseconds(400)) honest.Ask(3, stream, own);
   stranger.Say(1, 0, {.stream = 5, .key = 3 * kSlots});
   EXPECT_TRUE(client.Connect(server.address())->IsConnected());
@@ -94,8 +100,9 @@ TEST_P(Strangers, WhoOnlySayHelloMakeRoomForOthers) {
   EXPECT_LE(server->GetClientsCount(), static_cast<int>(kSlots) + 3);
 }
 
-// An event keeps it from closing, and all of its other streams from reading on.
-TEST_P(Strangers, FillNoMemoryWhileAnEndpointCloses) {
+// An event prevents the endpoint from closing completely. Meanwhile, the endpoint's streams don't
+// handle the data that still arrives.
+TEST_P(HostileClients, CannotFillTheMemoryWhileAnEndpointCloses) {
   struct Sleeper : End {
     using End::End;
     ~Sleeper() override { Destroy(); }
@@ -127,8 +134,9 @@ TEST_P(Strangers, FillNoMemoryWhileAnEndpointCloses) {
   closer.join();
 }
 
-// Each of their requests is answered at once, and so is the client's. Both versions count alike.
-TEST(StrangersOfVersionTwo, DelayNobodyWithThousandsOfRequests) {
+// The endpoint answers each request at once, and the other client's too. Version 1 has the same
+// limits, so one version is enough.
+TEST(HostileClientsOfVersionTwo, DoNotDelayOthersWithThousandsOfRequests) {
   End server(Version::kTwo), client(Version::kTwo);
   RawPeer stranger(Version::kTwo, server.address(), kStranger);
   for (uint32_t key = 1; key < kSlots && !testing::Test::HasFailure(); ++key) {
@@ -137,9 +145,10 @@ TEST(StrangersOfVersionTwo, DelayNobodyWithThousandsOfRequests) {
   EXPECT_TRUE(client.Connect(server.address())->IsConnected());
 }
 
-// The host whose messages never end loses a stream; another one's message gets its end. Both versions
-// count alike.
-TEST(StrangersOfVersionTwo, FillNoMemory) {
+// A client sends long messages that it never completes. The endpoint must close one of this
+// client's streams, and another client's message must still arrive. Version 1 has the same limits,
+// so one version is enough.
+TEST(HostileClientsOfVersionTwo, CannotFillTheMemoryWithIncompleteMessages) {
   constexpr Version kVersion = Version::kTwo;
   constexpr size_t kPayload = 60'000;
   constexpr uint16_t kPackets = 1000, kStreams = 5;
@@ -147,7 +156,7 @@ TEST(StrangersOfVersionTwo, FillNoMemory) {
     using End::End;
     ~PatientEnd() override { Destroy(); }
     void OnStreamConnect(IRuxTcp* stream, int result) override {
-      stream->SetTimeOut(0, 0, 600);  // however busy the machine is
+      stream->SetTimeOut(0, 0, 600);  // long enough for a busy machine
       End::OnStreamConnect(stream, result);
     }
   } server(kVersion);
@@ -162,7 +171,7 @@ TEST(StrangersOfVersionTwo, FillNoMemory) {
   for (uint32_t key = 1; key <= kStreams; ++key) {
     streams.push_back(stranger.Connect({.stream = 5, .key = key}));
   }
-  // What found no room in the socket comes again.
+  // Repeat everything, because the socket may have dropped some of the packets.
   for (int round = 0; round < 100 && server.broken() == 0; ++round) {
     for (const uint16_t stream : streams) {
       for (uint16_t index = 0; index < kPackets && server.broken() == 0; ++index) {

@@ -1,5 +1,5 @@
-// Two ends of a stream and the way between them, in a time of their own: seconds pass at once, and
-// every run with the same seed is the same.
+// Two connected peers and a simulated link between them. They run in virtual time, so a test
+// doesn't wait for the seconds that it simulates. Runs with the same seed give the same result.
 #pragma once
 
 #include <gtest/gtest.h>
@@ -17,10 +17,12 @@ namespace rux {
 using base::milliseconds;
 
 struct Way {
-  double loss = 0;     // 0 to 1
-  double doubles = 0;  // likewise
+  double loss = 0;     // share of packets that are lost, from 0 to 1
+  double doubles = 0;  // share of packets that are duplicated, from 0 to 1
   milliseconds shortest{1}, longest{1};
-  int64_t bytesPerSecond = 0;  // of the dialling end; 0: any number. What waits 100 ms is lost.
+  // Limits the client's packets; 0 means no limit. Packets that would have to wait longer than 100
+  // ms are lost.
+  int64_t bytesPerSecond = 0;
   std::function<bool(const Packet& packet, bool isAnswer)> passes = {};
 };
 
@@ -42,10 +44,10 @@ class VirtualLink {
     Connection connection;
     sockaddr_in address{};
     std::vector<std::string> read[2];
-    size_t bytes = 0;    // of data
-    size_t written = 0;  // messages
+    size_t bytes = 0;
+    size_t written = 0;
     int connected = 0, timedOut = 0, broken = 0;
-    bool keeps = true;  // what it reads
+    bool keeps = true;  // store received messages in "read"
 
    private:
     void SendDatagram(std::string_view datagram, const sockaddr_in&) override {
@@ -70,7 +72,7 @@ class VirtualLink {
       : way(std::move(way)), random_(seed), version_(version) {}
 
   void Dial() { client.connection.Dial(server.address, {}, now); }
-  // Whether it became so in that time.
+  // Runs until the condition is true. Returns false if it isn't true within the time limit.
   bool RunUntil(const std::function<bool()>& isSo, milliseconds limit) {
     const Time end = now + limit;
     while (!isSo()) {
@@ -103,12 +105,12 @@ class VirtualLink {
 
   Way way;
   Time now{std::chrono::hours(1)};
-  size_t sent = 0;  // bytes of the dialling end, with those that got lost
+  size_t sent = 0;  // includes lost packets
 
  private:
   struct Datagram {
     Time time;
-    size_t number;  // keeps the order of those of one time
+    size_t number;  // keeps datagrams with the same time in order
     std::string data;
     sockaddr_in from;
     End* to;

@@ -37,7 +37,7 @@ void Connection::Dial(const sockaddr_in& to, const std::optional<Relay>& relay, 
   SendHello(now);
 }
 
-// Behind a relay the other end's own address isn't known.
+// For a relayed stream, returns the relay's address, because the peer's own address isn't known.
 sockaddr_in Connection::peer() const {
   if (!route_.relayKey) return route_.to;
   sockaddr_in address = route_.relay;
@@ -86,7 +86,8 @@ void Connection::OnHello(const Packet& packet, const sockaddr_in& from) {
   const auto hello = ReadHello(packet);
   const bool isAnswer = packet.index % 2 == 0;
   if (!hello || isDialling_ != isAnswer) return;
-  // A peer or its relay may answer from another address than the dialled one.
+  // A peer or its relay can answer from another address than the one that the request was sent to.
+  // So packets from all addresses are accepted until the peer is known.
   const bool isKnown = isDialling_ ? state_ != State::kConnected : !hasAnswered_;
   if (!isKnown && !IsFromPeer(from)) return;
   switch (packet.index) {
@@ -132,7 +133,8 @@ void Connection::OnFirstStep(const Packet& packet, const Hello& hello, const soc
   TellClock(from);
 }
 
-// Only who hears it can say it back.
+// Sends this side's clock to the address that has asked for a connection. Only a peer that really
+// receives packets there can return the clock in step 3.
 void Connection::TellClock(const sockaddr_in& to) {
   Answer(2, {.dialledClock = ClockOf(route_.now) + key_}, to);
 }
@@ -141,13 +143,14 @@ void Connection::OnThirdStep(const Packet& packet, const Hello& hello, const soc
   if (!hasAnswered_) return;
   isMultiCard = isMultiCard || hello.isMultiCard;
   if (state_ == State::kConnecting) {
-    // Some peers leave out the clock where they repeat this step, and hear it once more.
+    // Some peers omit the clock when they repeat step 3. They get the clock again, so that they can
+    // return it.
     const uint32_t ownClock = hello.dialledClock - key_;
     if (milliseconds(ClockOf(route_.now) - ownClock) > options.silence) return TellClock(from);
     TakeRelay(packet, from);
     linkType = hello.linkType;
     linkIndex = hello.linkIndex;
-    // The answer goes first: the owner may send at once.
+    // Send the answer first, because the owner may send data as soon as OnConnected is called.
     Answer(4, {.diallingClock = hello.diallingClock}, from);
     Connect(packet, ownClock);
   } else {
@@ -173,7 +176,8 @@ void Connection::Answer(uint16_t step, Hello hello, const sockaddr_in& to) {
   route_.Send({.type = Packet::kConnect, .index = step, .payload = payload}, to);
 }
 
-// The own clock comes back, or 0 when a repeated step had none.
+// Completes the handshake. "echoedClock" is this side's own clock, which the peer has returned, or
+// 0 if the peer has omitted it.
 void Connection::Connect(const Packet& packet, uint32_t ownClock) {
   const Time now = route_.now;
   state_ = State::kConnected;
@@ -233,7 +237,8 @@ void Connection::OnTime(Time now) {
 
 void Connection::Supervise() {
   const Time now = route_.now;
-  // What has come since then may be yet to be read: an application can take long in an event.
+  // While an application spent time in an event, packets may have arrived that haven't been handled
+  // yet. So the time-outs only count the time until the previous run.
   const Time readUntil = std::exchange(lastSupervision_, now);
   if (state_ != State::kConnected) {
     if (readUntil - (isDialling_ ? start_ : lastReceive_) >
@@ -268,7 +273,7 @@ void Connection::SendHello(Time now) {
   constexpr milliseconds kPause{200}, kPatience{1000};
   if (now - lastHello_ < kPause) return;
   route_.now = lastHello_ = now;
-  // An end that many dial may have forgotten by now that it has answered.
+  // Send step 1 again now and then: a busy responder may have dropped this stream after its answer.
   const bool isFirst = state_ == State::kDialling || now - lastFirstStep_ >= kPatience;
   const uint16_t step = isFirst ? 1 : 3;
   if (isFirst) lastFirstStep_ = now;
@@ -284,7 +289,8 @@ void Connection::SendHello(Time now) {
   route_.Send({.type = Packet::kConnect, .index = step, .payload = payload});
 }
 
-// Lets out what the rate allows. A lone packet goes out at once; what wasn't used isn't saved up.
+// Sends as much as the rate allows. After a pause, one packet can be sent at once. Allowance that
+// wasn't used is not saved for later.
 void Connection::Pump() {
   constexpr std::chrono::duration<double> kLongest = milliseconds(50);
   const int64_t fixed = options.config.fixedRate;
@@ -308,13 +314,13 @@ void Connection::Pump() {
 }
 
 void Connection::Close(Time now) {
-  constexpr int64_t kMostLeft = 64 << 10;  // bytes that go out without asking the rate
-  constexpr int kCopies = 4;               // since nobody acknowledges them
+  constexpr int64_t kMostLeft = 64 << 10;  // bytes that are sent regardless of the rate
+  constexpr int kCopies = 4;               // because the peer doesn't acknowledge them
   route_.now = now;
   if (state_ == State::kConnected) {
     int64_t room = kMostLeft;
-    // Send the remaining messages if they are short and the line is free. Otherwise they would fill the line,
-    // which would then drop the close packets.
+    // Send the remaining messages if they are short and the network isn't congested. Otherwise they
+    // would fill the queues of the network, which would then drop the close packets.
     for (SendChannel& channel : sending_) {
       if (channel.IsCongested() || std::cmp_greater(channel.queued(), room)) continue;
       room -= channel.Send(room, false);

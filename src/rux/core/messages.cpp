@@ -17,7 +17,8 @@ void Messages::Append(std::string_view bytes) {
     bytes_.erase(0, taken_);
     taken_ = 0;
   }
-  // Half of a long one's room would stay empty if it were doubled to the end.
+  // For the last part of a long message, allocate exactly the memory that the message needs.
+  // Otherwise the string would double its capacity, and half of it would stay unused.
   const size_t end = taken_ + NextSize();
   const size_t needed = bytes_.size() + bytes.size();
   if (bytes_.capacity() < needed && needed <= end && end < 2 * bytes_.capacity())
@@ -29,7 +30,7 @@ void Messages::DropTaken() {
   if (taken_ > 0 && bytes_.capacity() > kUsual) Move(0);
 }
 
-// What is left, into a string with so much room.
+// Moves the unread bytes into a new string with this capacity.
 void Messages::Move(size_t room) {
   std::string bytes;
   bytes.reserve(room);
@@ -39,7 +40,7 @@ void Messages::Move(size_t room) {
 }
 
 void Messages::Clear() {
-  std::string().swap(bytes_);  // an assignment would keep the room
+  std::string().swap(bytes_);  // clear() would keep the memory
   taken_ = 0;
 }
 

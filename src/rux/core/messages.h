@@ -1,5 +1,5 @@
-// Makes messages of a channel's bytes again. On a channel each message is its length, a big-endian
-// u32, and its bytes.
+// Splits the bytes that arrive on a channel into messages. On a channel, each message follows its
+// length, which is a big-endian u32.
 #pragma once
 
 #include <optional>
@@ -15,22 +15,23 @@ std::string Frame(std::string_view message);
 class Messages {
  public:
   void Append(std::string_view bytes);
-  // The next one that is complete, good until the next call. The last call gives back the room of
-  // those before.
+  // Returns the next complete message, or nullopt if none is left. The message is valid until the
+  // next call. Call this until it returns nullopt, because that frees the memory of the messages.
   std::optional<std::string_view> Take();
-  // What comes next is too long for a message.
+  // Returns whether the next message is longer than kMaxMessageSize.
   bool IsBroken() const;
 
   size_t waiting() const { return bytes_.size() - taken_; }
-  // What that takes.
+  // Returns how many bytes of memory the unread bytes occupy.
   size_t room() const { return bytes_.capacity() > kUsual ? bytes_.capacity() : waiting(); }
   void Clear();
 
  private:
-  // Room that stays, so that not every message has to make it anew.
+  // Memory up to this size is kept, so that it needn't be allocated again for every message.
   static constexpr size_t kUsual = 256 << 10;
 
-  size_t NextSize() const;  // with its length
+  // Returns the size of the next message, including the length before it.
+  size_t NextSize() const;
   void DropTaken();
   void Move(size_t room);
 

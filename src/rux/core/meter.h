@@ -1,4 +1,4 @@
-// How much passes a second.
+// Measures how many bytes and packets are sent or received per second.
 #pragma once
 
 #include "rux/core/rules.h"
@@ -15,7 +15,7 @@ class Meter {
  private:
   bool hasStarted_ = false;
   int64_t rate_ = 0;
-  int64_t average_ = 0;  // of whole seconds
+  int64_t average_ = 0;  // bytes in a complete second, averaged over several seconds
 
   Time spanStart_, secondStart_;
   int64_t spanBytes_ = 0, secondBytes_ = 0;

@@ -1,4 +1,4 @@
-// What applications choose for a stream.
+// The settings of a stream.
 #pragma once
 
 #include <algorithm>
@@ -8,24 +8,27 @@
 
 namespace rux {
 
-enum Channel { kMessages, kData };  // messages go first
+enum Channel { kMessages, kData };  // messages are sent before data
 
 constexpr size_t kLongestMessage = 64 << 20;
 
 struct Options {
   RuxTcpCfg config;
   base::milliseconds connect{10'000};
-  base::milliseconds silence{10'000};  // until the other end counts as gone
-  base::milliseconds tick{3'000};  // without sending, until the dialling end shows that it is there
-  base::milliseconds pause{5};     // between packets, or bursts of them
-  size_t limit = 8 << 20;          // bytes of data that may wait or be on their way
+  // The connection counts as lost if nothing is received from the peer for this time.
+  base::milliseconds silence{10'000};
+  // The initiator sends a keep-alive packet if it has sent nothing else for this time.
+  base::milliseconds tick{3'000};
+  base::milliseconds pause{5};  // between two packets, or between two bursts of packets
+  // How many bytes of data can be queued or in flight before the stream accepts no more.
+  size_t limit = 8 << 20;
 
   size_t LargestPayload() const {
-    constexpr int kMost = 65'507;  // of UDP, less a relay's key
+    constexpr int kMost = 65'507;  // the last 4 of these bytes can be a relay key
     return std::clamp<int>(config.maxDatagramSize, kHeadSize + 1, kMost - 4) - kHeadSize;
   }
   size_t Window(int channel) const {
-    constexpr int kMost = 8192;  // that a receiver can hold
+    constexpr int kMost = 8192;  // a receiver can't store more packets
     return std::clamp(channel == kData ? config.dataWindowSize : config.msgWindowSize, 1, kMost);
   }
 };

@@ -5,18 +5,19 @@
 namespace rux {
 namespace {
 
+// The positions of the flags in a packet header.
 struct Flags {
-  int type;     // from which bit on
-  int channel;  // likewise
+  int type;     // the first bit of the packet type
+  int channel;  // the first bit of the channel number
   uint16_t asksForAck;
   uint16_t isShort;
   uint16_t isIdle;
   uint16_t isNotify;
-  uint16_t isForeign;  // introduces clients to each other; no packet of a stream
+  uint16_t isForeign;
   uint16_t hasKey;
   uint16_t toRelay;
   uint16_t isForwarded;
-  uint16_t keepsKey;  // set wherever a key goes to a relay
+  uint16_t keepsKey;  // always set in packets with a relay key
 };
 
 constexpr uint16_t kTypeMask = 0x3F;
@@ -50,7 +51,7 @@ const Flags& FlagsOf(Version version) {
   return version == Version::kOne ? kOne : kTwo;
 }
 
-// Zero for a head that carries its right checksum.
+// Returns 0 if the header contains its correct checksum.
 uint16_t Checksum(const uint8_t* head) {
   uint32_t sum = 0;
   for (size_t at = 0; at < kHeadSize; at += 2) sum += base::ReadBig16(head + at);

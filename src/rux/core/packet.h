@@ -1,26 +1,30 @@
-// The datagrams of RUX, a reliable transport over UDP, in its two versions.
+// The packets of RUX, a protocol that transmits data reliably over UDP, in its two versions. Each
+// datagram is one packet:
 //
-//    0  u16  the receiver's number of the stream; 0 when the sender doesn't know it yet
-//    2  u16  sequence: each transmission of data and each notify has its own; an ack tells the
-//            latest that has come
-//    4  u16  index: of data, its place in the channel; of an ack, the place that comes next; of
-//            a connect, its step; a tick's number
-//    6  u16  flags, little-endian: type, channel and others, which the versions place differently
+//    0  u16  the receiver's number of the stream; 0 if the sender doesn't know it yet
+//    2  u16  transmission number: each data packet and each ack request gets a new one whenever it
+//            is sent, also when it is sent again; an ack contains the latest one that has arrived
+//    4  u16  index: in a data packet, its position in the channel; in an ack, the next expected
+//            position; in a connect packet, the handshake step (1 to 4); in a keep-alive, a counter
+//    6  u16  flags, little-endian: packet type, channel and others. Each version has its own layout
 //    8  u16  Internet checksum of these ten bytes
 //   10       payload
-//       u32  the relay's key, if the flags say so
+//       u32  relay key, only if the flags say so
 //
-// Numbers are big-endian where nothing else is said. A connect's payload:
+// Numbers are big-endian unless the tables say otherwise. The payload of a connect packet is a
+// HandshakeMessage. The initiator is the side that opens the stream, the responder the other side:
 //
-//   10       IPv4 address in BSD layout (16 bytes): the dialled one, or in an answer the asker's
-//   26  u16  the sender's number of the stream; little-endian in an answer
+//   10       the receiver's IPv4 address as the sender knows it, a BSD sockaddr_in of 16 bytes
+//   26  u16  the sender's number of the stream; little-endian in steps 2 to 4, but big-endian when
+//            step 3 is repeated
 //   28  u16  0
-//   30  u32  the dialling end's clock: told in step 3, comes back in step 4
-//   34  u32  the dialled end's clock: told in step 2, comes back in step 3
-//   38  u8   bit 0: step 2 or 4; from bit 2 on: the sender's state
-//   39  u32  the dialling end's key of the stream
-//   43  u8   1: the stream is one of several that carry a multi-card stream
-//   44  u16  link type, and 46 u16 link index: the application's
+//   30  u32  the initiator's clock: sent in step 3, returned in step 4
+//   34  u32  the responder's clock: sent in step 2, returned in step 3
+//   38  u8   bit 0: 1 in steps 2 and 4; bits 2 to 7: the initiator's Connection::State
+//   39  u32  the initiator's number of this attempt to connect
+//   43  u8   1: the stream is a member of a multi-card stream, which uses several network cards
+//   44  u16  link type, a number that the application has chosen
+//   46  u16  link index, another number that the application has chosen
 #pragma once
 
 #include <netinet/in.h>
@@ -37,7 +41,7 @@ enum class Version { kOne = 1, kTwo = 2 };
 constexpr size_t kHeadSize = 10;
 
 struct Packet {
-  // kForeign has a valid head but is no packet of a stream: it introduces clients to each other.
+  // kP2pMessage packets don't belong to a stream. Clients and brokers send them for hole punching.
   enum Type { kForeign, kTick, kTickReply, kConnect, kAck, kClose, kNotify, kData, kRegister };
 
   Type type;
@@ -45,25 +49,30 @@ struct Packet {
   uint16_t sequence = 0;
   uint16_t index = 0;
   uint8_t channel = 0;
-  bool asksForAck = false;   // an ack of version 2: answers a notify
-  bool isShort = false;      // an ack that lists nothing
-  bool isIdle = false;       // an ack of version 2: nothing has come since the last one
-  bool isForRelay = false;   // read only: with a key, packets are always written so
-  bool isForwarded = false;  // read only: comes from a relay
+  // In a data packet: the receiver must acknowledge it immediately. In an ack of version 2: the ack
+  // answers a kAckRequest packet.
+  bool asksForAck = false;
+  bool isShort = false;  // an ack that lists no runs of packets
+  bool isIdle = false;   // an ack of version 2: no data has arrived since the previous ack
+  // DecodePacket sets these two flags. EncodePacket ignores them, because a packet with a relay key
+  // is always sent to a relay.
+  bool isForRelay = false;
+  bool isForwarded = false;  // a relay has forwarded the packet
   std::optional<uint32_t> relayKey = {};
   std::string_view payload = {};
 };
 
 std::string WritePacket(const Packet& packet, Version version);
-// The same for many in a row, which needn't each have a string of their own.
+// Writes the packet to "datagram" and reuses the string's memory.
 void WritePacket(const Packet& packet, Version version, std::string& datagram);
-// Makes of a datagram that has reached a relay what the relay passes on.
+// Changes the flags of a datagram from "for a relay" to "forwarded by a relay".
 void MarkForwarded(std::string& datagram, Version version);
-// Whether a datagram is one of the kit's at all.
+// Returns whether a datagram begins with a valid header of this protocol.
 bool HasValidHead(std::string_view datagram);
-// Nothing for what no end can use.
+// Returns nullopt if the datagram isn't a valid packet.
 std::optional<Packet> ReadPacket(std::string_view datagram, Version version);
 
+// The payload of a connect packet. The table at the top of this file explains the fields.
 struct Hello {
   sockaddr_in address{};
   uint16_t stream = 0;
@@ -79,7 +88,7 @@ struct Hello {
 std::string WriteHello(const Hello& hello, uint16_t step, bool isAnswer);
 std::optional<Hello> ReadHello(const Packet& packet);
 
-// How far a is ahead of b; both run over their end.
+// Returns a - b for packet numbers, which continue with 0 after 65535.
 inline int Ahead(uint16_t a, uint16_t b) {
   return static_cast<int16_t>(a - b);
 }

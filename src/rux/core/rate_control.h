@@ -1,4 +1,5 @@
-// How fast a stream may send, by what its acks tell: how long they took and what got lost.
+// Decides how fast a stream may send. The decision is based on the stream's acks, which show the
+// delays and the lost packets.
 #pragma once
 
 #include <memory>
@@ -7,31 +8,33 @@
 
 namespace rux {
 
-// What the channels of a stream and its rate control tell each other.
+// Data that the channels of a stream and its rate control exchange.
 struct Traffic {
   RoundTrip roundTrip;
-  // Of both channels, since the rate control last set them to 0:
-  int64_t sent = 0;  // bytes, with repeats
+  // Totals of both channels since the rate control last set them to 0:
+  int64_t sent = 0;  // includes retransmissions
   int64_t lost = 0;
-  // Of the data channel:
-  int64_t onItsWay = 0;   // bytes that haven't arrived
-  int64_t newData = 0;    // bytes that have ever been sent, without repeats
-  uint16_t sequence = 0;  // of the latest transmission
+  // State of the data channel:
+  int64_t onItsWay = 0;   // sent but not acknowledged yet
+  int64_t newData = 0;    // all bytes sent so far, without retransmissions
+  uint16_t sequence = 0;  // number of the latest transmission
 
-  bool messagesWait = false;  // until the rate lets them go
+  bool messagesWait = false;  // queued because the rate allows no more at the moment
 
-  // What the rate control asks for, until it is done:
-  bool forgivesLosses = false;  // of what is on its way
-  bool asksForAck = false;      // by the next data
-  bool dropsAllowance = false;
+  // Requests of the rate control. Each is reset when it has been carried out:
+  bool forgivesLosses = false;  // don't count losses among the packets in flight
+  bool asksForAck = false;      // the next data packet must request an ack
+  bool dropsAllowance = false;  // drop the unused part of the sending allowance
 };
 
+// The information in an ack that the rate control uses.
 struct AckNews {
-  bool isOfData;
-  size_t bytes;            // that weren't known to have arrived
-  uint16_t latestArrived;  // sequence
-  int64_t receiveRate;     // the other end's, bytes a second; only version 2 tells
-  int idleAcks;            // in a row that told nothing new, although data is on its way
+  bool isOfData;  // the ack is for the data channel, not for the message channel
+  size_t bytes;
+  uint16_t latestArrived;
+  int64_t receiveRate;  // in bytes per second; version 2 only
+  // How many acks in a row have reported that nothing new arrived, although data is in flight.
+  int idleAcks;
 };
 
 class RateControl {
@@ -46,10 +49,13 @@ class RateControl {
   int64_t bytesPerSecond() const { return rate_; }
 
   virtual void OnAck(const AckNews& ack, Time now) = 0;
-  virtual void OnNothingToSend() = 0;   // for the data channel
-  virtual void OnTick(Time /*now*/) {}  // nothing was sent for a while
-  virtual bool IsGrowing() const = 0;   // towards the first rate that is too much
-  // How much data may wait or be on its way; none while the rate isn't steady.
+  // Called when the rate allows more data but the data channel sends nothing.
+  virtual void OnNothingToSend() = 0;
+  // Called when a keep-alive packet arrives, which means that nothing was sent for a while.
+  virtual void OnTick(Time /*now*/) {}
+  // Returns whether the rate still grows quickly because the limit of the network isn't known yet.
+  virtual bool IsGrowing() const = 0;
+  // Returns the send buffer size that suits the rate, or nullopt while the rate isn't steady yet.
   virtual std::optional<size_t> Limit() const { return std::nullopt; }
 
  protected:

@@ -1,5 +1,5 @@
-// Version 1: grows with each ack, and falls when something gets lost or when delays show that a
-// queue builds up on the way.
+// The rate control of version 1. The rate grows with each ack. It falls when packets are lost, or
+// when delays show that packets queue up in the network.
 #include <array>
 
 #include "rux/core/rate_control.h"
@@ -33,9 +33,10 @@ class RateControlOne final : public RateControl {
 
  private:
   enum class Phase {
-    kStart,     // grows with what arrives
-    kSearch,    // grows evenly up to the rate that was too much
-    kIncrease,  // changes once a round trip, as the next one
+    kStart,   // the rate grows with the number of bytes that arrive
+    kSearch,  // the rate grows a little with each ack, up to ceiling_
+    // In these two phases, the rate changes once per round trip:
+    kIncrease,
     kDecrease,
   };
 
@@ -58,9 +59,10 @@ class RateControlOne final : public RateControl {
   int64_t ceiling_ = kHighest;
   int64_t step_ = kFirst;
   bool hadNothingToSend_ = false;
-  bool hasBackedOff_ = false;  // because of late probes, in this phase
+  bool hasBackedOff_ = false;  // in this phase
   Time lastEvaluation_;
-  std::optional<uint16_t> marker_;  // its arrival ends the round
+  // The round ends when a transmission with a higher number than this has arrived.
+  std::optional<uint16_t> marker_;
 
   std::array<Probe, 50> probes_;
   size_t latestProbePlace_ = 0;
@@ -69,7 +71,8 @@ class RateControlOne final : public RateControl {
 };
 
 void RateControlOne::OnAck(const AckNews& ack, Time now) {
-  // The next transmission answers the latest probe, and may have to wait for messages.
+  // The latest probe ends when the next transmission is acknowledged. If nothing was sent since the
+  // probe began, begin its time again: the next transmission may have had to wait for messages.
   if (latestProbe_ == traffic_.sequence) probes_[latestProbePlace_].start = now;
   if (options_.config.fixedRate) {
     ResetCounts();
@@ -82,7 +85,8 @@ void RateControlOne::OnAck(const AckNews& ack, Time now) {
   if (traffic_.onItsWay > 0) {
     ArmProbe(now);
   } else {
-    // They wait for the next transmission, and would take a pause before it for a delay.
+    // No data is in flight. Remove the probes that haven't ended, because they would count the
+    // pause before the next transmission as a delay.
     std::ranges::replace_if(
         probes_, [](const Probe& probe) { return !probe.hasArrived; }, Probe{});
   }
@@ -141,7 +145,7 @@ void RateControlOne::Search(bool isTooFast, Time now) {
   }
 }
 
-// False while the round lasts.
+// Changes the rate at the end of a round. Returns false if the round isn't over yet.
 bool RateControlOne::Hold(const AckNews& ack, bool isLossy, Time now) {
   const bool hasMarkerArrived = ack.isOfData && marker_ && Ahead(ack.latestArrived, *marker_) > 0;
   if (now - lastEvaluation_ < milliseconds(1000) && !hasMarkerArrived) return false;
@@ -187,7 +191,7 @@ void RateControlOne::Restart(Time now) {
   ArmProbe(now);
 }
 
-// Of the probes, while there is no queue.
+// Returns the largest number of probes in flight that is normal when no packets queue up.
 int RateControlOne::MostOnTheirWay() const {
   const int divisor = options_.config.detectorDivisor;
   return divisor ? std::max(14, 700 / divisor + 2) : 14;
@@ -203,7 +207,8 @@ bool RateControlOne::AreProbesLate() const {
   return CountOnTheirWay() > kMostAtAll || std::ranges::count_if(probes_, &Probe::isLate) > 1;
 }
 
-// Spreads them over the round trip, so that their number tells how long that has become.
+// Starts a probe, unless the previous one is too recent. Probes begin at regular intervals. So the
+// number of probes in flight shows how long the round trip has become.
 void RateControlOne::ArmProbe(Time now) {
   if (latestProbe_ == traffic_.sequence) return;
   if (latestProbe_ && now - lastProbeTime_ < traffic_.roundTrip.shortest / MostOnTheirWay()) return;

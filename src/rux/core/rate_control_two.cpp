@@ -1,4 +1,5 @@
-// Version 2: measures round by round what arrives, and compares the rate with it.
+// The rate control of version 2. It works in rounds of about one round trip. At the end of each
+// round, it compares the rate with the amount of data that has arrived.
 #include <utility>
 
 #include "rux/core/rate_control.h"
@@ -23,7 +24,8 @@ class RateControlTwo final : public RateControl {
  private:
   enum class Phase { kDouble, kSearch, kIncrease, kDecrease };
 
-  // Rounds are measured in whole milliseconds: acks may come more often.
+  // The times in this class are whole milliseconds. Several acks can arrive in one millisecond;
+  // they are counted together.
   static int64_t Ms(Time time) {
     return std::chrono::duration_cast<milliseconds>(time.time_since_epoch()).count();
   }
@@ -40,7 +42,7 @@ class RateControlTwo final : public RateControl {
   void Resume(int64_t now);
   void CountArrival(const AckNews& ack);
   bool IsLedByMessages(int64_t now);
-  // Bytes that were first sent in this round and haven't arrived.
+  // Returns how many bytes were sent for the first time in this round and haven't arrived yet.
   int64_t NewOnItsWay() const { return traffic_.newData - firstNew_ - newArrived_; }
   void StartRound(int64_t now);
   bool IsRoundOver(const AckNews& ack, int64_t length) const;
@@ -52,7 +54,7 @@ class RateControlTwo final : public RateControl {
   bool IsTooFast(int64_t roundLength);
   void Clamp(int64_t now);
   void ForgetSecond(int64_t now);
-  // Measures anew, and forgives what is lost of what is on its way.
+  // Starts new measurements, which ignore losses among the packets that are in flight now.
   void StartAnew(int64_t now);
   void Mark() { mark_ = traffic_.sequence; }
 
@@ -60,26 +62,31 @@ class RateControlTwo final : public RateControl {
   int64_t step_ = kFirst;
   int nothingToSend_ = 0;
 
-  // The round:
+  // The current round:
   int64_t roundStart_;
-  int64_t arrived_ = 0;            // bytes in it
-  int64_t messagesArrived_ = 0;    // of these
-  int64_t firstNew_ = 0;           // traffic_.newData at its start
-  int64_t newArrived_ = 0;         // of what was first sent in it
-  uint16_t mark_ = 0;              // the arrival of a later transmission ends the round
-  std::optional<uint16_t> begin_;  // until a later one arrives, acks are of the time before it
+  int64_t arrived_ = 0;          // bytes of both channels that have arrived
+  int64_t messagesArrived_ = 0;  // bytes of the message channel that have arrived
+  int64_t firstNew_ = 0;
+  int64_t newArrived_ = 0;  // bytes that were first sent in this round and have arrived
+  // The round ends when a transmission with a higher number than this has arrived.
+  uint16_t mark_ = 0;
+  // Until a transmission with a higher number than this arrives, acks are for earlier rounds.
+  std::optional<uint16_t> begin_;
+
+  // Averages over several rounds, and the rate that the peer has reported last:
   int64_t usualArrived_ = 0;
   int64_t usualRate_ = kFirst;
   int64_t peerRate_ = 0;
 
-  // What arrives in a second or more, while there is always something to send:
+  // Measures how fast data arrives, over a second or more in which there is always data to send:
   int64_t secondStart_;
   int64_t secondBytes_ = 0;
   int64_t measuredRate_ = 0;
 
   bool wasLedByMessages_ = false;
-  uint16_t dataSequence_ = 0;  // of the latest transmission
-  int64_t dataSent_ = 0;       // when messages' acks first showed it
+  // The latest transmission on the data channel, and the time of the first message ack after it:
+  uint16_t dataSequence_ = 0;
+  int64_t dataSent_ = 0;
   std::optional<int64_t> rateBeforeStall_;
 };
 
@@ -91,7 +98,7 @@ void RateControlTwo::OnAck(const AckNews& ack, Time time) {
   if (rateBeforeStall_) Resume(now);
 
   const int64_t length = now - roundStart_;
-  if (length < 1) return;  // acks of one burst count together
+  if (length < 1) return;  // count this ack together with the following ones
   if (options_.config.fixedRate) {
     ResetCounts();
     roundStart_ = now;
@@ -109,7 +116,9 @@ void RateControlTwo::OnAck(const AckNews& ack, Time time) {
   nothingToSend_ = 0;
 }
 
-// Their acks tell something only while there is always one to send, and less than those of data.
+// Returns whether the rate is currently controlled by the acks of messages. These acks are useful
+// only while more messages are waiting to be sent. The acks of data are better, so they are used as
+// long as data is being sent.
 bool RateControlTwo::IsLedByMessages(int64_t now) {
   if (std::exchange(dataSequence_, traffic_.sequence) != traffic_.sequence) dataSent_ = now;
   const bool dataRests = traffic_.onItsWay == 0 || now - dataSent_ > LongestRound();
@@ -136,7 +145,7 @@ void RateControlTwo::StartRound(int64_t now) {
   firstNew_ = traffic_.newData;
 }
 
-// Acks come, but nothing arrives.
+// Reduces the rate to a minimum, because the peer sends acks but no data arrives there.
 void RateControlTwo::Stall(const AckNews& ack, int64_t now) {
   constexpr int64_t kCrawl = 2048;
   if (!rateBeforeStall_) {
@@ -181,18 +190,19 @@ bool RateControlTwo::IsRoundOver(const AckNews& ack, int64_t length) const {
   return length >= LongestRound();
 }
 
-// Returns the bytes a second that have arrived in it.
+// Evaluates a round that is over. Returns how many bytes per second have arrived in it.
 int64_t RateControlTwo::EndRound(const AckNews& ack, int64_t length) {
   const int64_t arrivalRate = arrived_ * 1000 / length;
   usualRate_ = (usualRate_ * 75 + arrivalRate * 25) / 100;
   usualArrived_ = usualArrived_ == 0 ? arrived_ : (usualArrived_ + arrived_) / 2;
-  peerRate_ = ack.receiveRate + messagesArrived_ * 1000 / length;  // it tells only that of data
+  // The rate that the peer reports doesn't include messages.
+  peerRate_ = ack.receiveRate + messagesArrived_ * 1000 / length;
   Mark();
   traffic_.asksForAck = true;
   return arrivalRate;
 }
 
-// Bytes that may get lost in a round.
+// Returns how many bytes can be lost in a round before the rate is reduced.
 int64_t RateControlTwo::Tolerated() const {
   const int64_t share = traffic_.sent * lossPerMille() / 1000;
   const int64_t least = lossPerMille() / 10 * 1024;
@@ -201,8 +211,9 @@ int64_t RateControlTwo::Tolerated() const {
 
 void RateControlTwo::Grow(int64_t arrivalRate, int64_t length, int64_t now) {
   const bool isEnough = traffic_.lost > Tolerated() || rate_ >= Highest();
-  if (nothingToSend_ > 0 && !isEnough) return;  // it says nothing of the line
-  // What may get lost isn't missed among the arrivals.
+  // A round in which data ran out doesn't show how much the network can carry.
+  if (nothingToSend_ > 0 && !isEnough) return;
+  // Add the tolerated loss, so that it doesn't make the network look slower than it is.
   const int64_t carried = arrivalRate + Tolerated() * 1000 / length;
   if (phase_ == Phase::kDouble) {
     if (!isEnough && rate_ <= 2 * std::max(carried, kFirst)) {
@@ -264,7 +275,7 @@ void RateControlTwo::ForgetSecond(int64_t now) {
   secondBytes_ = measuredRate_ = 0;
 }
 
-// More is sent, or on its way, than what has arrived lately explains.
+// Returns whether more data is sent or in flight than fits the rate at which it has arrived lately.
 bool RateControlTwo::IsTooFast(int64_t roundLength) {
   const int64_t trip = TripWithReserve();
   const int64_t reserve = lossPerMille() / 10;

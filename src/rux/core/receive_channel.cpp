@@ -11,8 +11,9 @@ using base::milliseconds;
 
 constexpr int kRepeats = 11;
 
-// Of packets that have come ahead: what one takes beside its payload, and what all may take. Senders
-// have half as much under way.
+// Limits the memory for packets that wait for an earlier packet. Each packet counts with its
+// payload and this overhead. A sender with packets of the usual size has at most half as much data
+// in flight.
 constexpr size_t kPacketCost = 100;
 constexpr size_t kMostAhead = 16 << 20;
 
@@ -20,7 +21,8 @@ constexpr size_t kMostAhead = 16 << 20;
 
 void ReceiveChannel::OnData(const Packet& packet) {
   if (number_ == kData) meter_.Add(packet.payload.size(), route_.now);
-  // One that is very late seems to be ahead of all others, since numbers come round again.
+  // Packet numbers repeat after 65536 packets. So the transmission number of a very late packet can
+  // look newer than all others. It must not be recorded as the latest one.
   const int place = Ahead(packet.index, next_);
   const bool isExpected = place >= 0 && place < kWindow;
   if (isExpected || Ahead(packet.sequence, latest_) < kWindow) NoteSequence(packet);
@@ -54,7 +56,7 @@ void ReceiveChannel::Store(const Packet& packet) {
   if (place < 0 || (later != ahead_.end() && later->index == packet.index)) {
     ++counts.doubles;
   } else if (place >= kWindow || bytesAhead_ + cost > kMostAhead) {
-    ++counts.outOfWindow;  // it will come again
+    ++counts.outOfWindow;  // the peer will send this packet again
   } else {
     ahead_.insert(later, {packet.index, std::string(packet.payload)});
     bytesAhead_ += cost;
@@ -75,7 +77,8 @@ void ReceiveChannel::NoteSequence(const Packet& packet) {
 }
 
 void ReceiveChannel::OnNotify(const Packet& packet) {
-  // It has no index. A lost window and a long silence's notifies may go before it.
+  // An ack request has no index that would show whether it is very late. Its transmission number
+  // may be ahead by a whole lost window and by the ack requests sent since then, but not by more.
   if (Ahead(packet.sequence, latest_) < 2 * kWindow) NoteSequence(packet);
   isUrgent_ = true;
   answersNotify_ = true;
@@ -97,7 +100,7 @@ void ReceiveChannel::SendAck(milliseconds pause) {
   if (!isUrgent_ && route_.now - lastAck_ < pause) return;
   Runs runs{.first = next_, .bytesPerSecond = meter_.bytesPerSecond(), .list = {}};
   if (!ahead_.empty()) runs.first = ahead_.front().index;
-  uint16_t end = runs.first;  // of the last run
+  uint16_t end = runs.first;  // index after the last run
   for (const auto& [index, payload] : ahead_) {
     if (index != end) runs.list.push_back({false, static_cast<size_t>(Ahead(index, end))});
     if (runs.list.empty() || !runs.list.back().hasCome) runs.list.push_back({true, 0});

@@ -1,11 +1,11 @@
-// The way from one end of a stream to the other: straight, or through a relay.
+// The route by which one side of a stream sends packets to its peer: directly or through a relay.
 #pragma once
 
 #include "rux/core/rules.h"
 
 namespace rux {
 
-// Takes the datagrams of streams.
+// Sends the datagrams of a stream to the network.
 class Outlet {
  public:
   virtual void SendDatagram(std::string_view datagram, const sockaddr_in& to) = 0;
@@ -19,14 +19,15 @@ class Route {
   Route(const Rules& rules, Outlet& outlet) : rules(rules), outlet_(outlet) {}
 
   void Send(Packet packet) { Send(packet, to); }
-  // A relay gets everything, whatever the address.
+  // Sends a packet to this address. If the route uses a relay, the packet is sent to the relay
+  // instead.
   void Send(Packet packet, const sockaddr_in& address);
 
   const Rules& rules;
-  sockaddr_in to{};     // the other end
-  sockaddr_in relay{};  // with a key only
+  sockaddr_in to{};
+  sockaddr_in relay{};  // valid only if relayKey is set
   std::optional<uint32_t> relayKey;
-  uint16_t stream = 0;  // the other end's number of it
+  uint16_t stream = 0;  // the peer's number of this stream
   Time now, lastSend;
 
  private:

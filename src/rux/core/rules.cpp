@@ -73,7 +73,7 @@ const Rules& RulesOf(Version version) {
 uint32_t ChannelKey(const std::string& name, Version version) {
   auto key = static_cast<uint32_t>(name.size());
   for (const char c : name) {
-    // Version 1 shifts the sign in.
+    // Version 1 uses a signed shift, which fills the high bits with the sign.
     const uint32_t high = version == Version::kOne
                               ? static_cast<uint32_t>(static_cast<int32_t>(key) >> 27)
                               : key >> 27;

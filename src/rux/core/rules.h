@@ -1,4 +1,5 @@
-// Where the versions of the kit differ, beside their packets and rate controls.
+// The differences between the two versions of the protocol, apart from their packet formats and
+// their rate controls.
 #pragma once
 
 #include "base/clock.h"
@@ -13,48 +14,64 @@ struct RoundTrip {
   base::milliseconds shortest{1000};
 };
 
-// What speaks for a packet's loss.
+// Describes a packet that hasn't arrived although packets that were sent later have. The packet is
+// either lost or delayed.
 struct Overtaking {
-  int64_t later;            // transmissions after it of which the latest has arrived
-  base::milliseconds age;   // since it was sent
-  base::milliseconds lead;  // over the one that gave the last round trip, when they were sent
+  // How many transmissions after this packet the latest packet that has arrived was sent.
+  int64_t later;
+  base::milliseconds age;  // time since the packet was sent
+  // How much earlier it was sent than the packet that gave the latest round-trip time.
+  base::milliseconds lead;
 };
 
 struct Rules {
   Version version;
-  int dataWindow;  // packets
-  int reserve;     // times the limit: data that waits so that there is always something to send
+  int dataWindow;  // in packets
+  // How much data can be queued without counting against the send buffer, as a multiple of the
+  // buffer's size. This way, there is always enough data to send.
+  int reserve;
 
-  // A packet asks for an ack when that much time has gone by.
+  // A data packet requests an ack when the latest request is older than this.
   base::milliseconds sinceRequest;
-  bool acksCountAsRequests;
-  base::milliseconds sinceSent;  // or the shortest round trip, up to 20 ms
+  bool acksCountAsRequests;  // received acks restart this interval, too
+  // The first data packet after a pause also requests an ack. A pause lasts at least the shortest
+  // round-trip time, limited to the range from this value to 20 ms.
+  base::milliseconds sinceSent;
 
-  base::milliseconds ackPause;  // between acks that nobody asked for, unless the stream wants less
-  bool gapsHurry;               // an ack that tells of a new gap goes out at once
-  base::milliseconds notifyPause;
+  // Shortest time between acks that weren't requested. RuxTcpCfg::maxAckDelay can reduce it.
+  base::milliseconds ackPause;
+  bool gapsHurry;                  // send an ack at once when packets are missing
+  base::milliseconds notifyPause;  // shortest time between two kAckRequest packets
   bool (*isLost)(const Overtaking& packet, const RoundTrip& roundTrip);
 
-  bool runsCountAsProgress;      // for the rate
-  int firstRoundTrip;            // times the one of the handshake
-  bool zeroIsNoLimit;            // of data that waits
-  bool closesRelayChannel;       // once a stream needs it no more
-  base::milliseconds relayLife;  // of a pair that nobody uses
-  bool thirdEndResetsPair;       // otherwise it takes the place of the second one
+  // Whether the rate control counts packets that have arrived before an earlier, missing packet.
+  bool runsCountAsProgress;
+  // The first round-trip time is the handshake's, multiplied by this.
+  int firstRoundTrip;
+  bool zeroIsNoLimit;       // a send buffer size of 0 means that the buffer is unlimited
+  bool closesRelayChannel;  // a stream closes its relay channel when it no longer needs it
+  // A relay removes a pair of peers that was unused for this time.
+  base::milliseconds relayLife;
+  // What a relay does when a third peer registers with the key of a pair. If true, the third peer
+  // begins a new pair. If false, it replaces the second peer.
+  bool thirdEndResetsPair;
 
   struct {
     base::milliseconds pass, limit;
-    int firstPort, lastPort;  // that are guessed, seen from the known one
-    bool guessesHighBytes;    // too, and rests between guesses
+    // Hole punching also tries ports near the peer's known port, from the first to the last offset.
+    int firstPort, lastPort;
+    // Whether to also try ports that differ in the high byte, with short pauses between the
+    // packets.
+    bool guessesHighBytes;
     bool usesSecondAnswer;
   } punching;
 
-  bool bigEndianPieces;  // of streams over several cards
+  bool bigEndianPieces;  // in multi-card streams
 };
 
 const Rules& RulesOf(Version version);
 
-// By which relays know a channel.
+// Returns the key by which relays know the channel with this name.
 uint32_t ChannelKey(const std::string& name, Version version);
 
 }  // namespace rux

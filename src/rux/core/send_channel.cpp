@@ -15,7 +15,7 @@ void SendChannel::Queue(std::string frame) {
 }
 
 bool SendChannel::IsCongested() const {
-  constexpr milliseconds kLongestQueueing{50};  // on a line that isn't congested
+  constexpr milliseconds kLongestQueueing{50};  // longest usual delay without congestion
   const milliseconds limit = traffic_.roundTrip.shortest + kLongestQueueing;
   return std::ranges::any_of(window_, [&](const Sent& packet) {
     return !packet.hasArrived && route_.now - packet.time > limit;
@@ -47,7 +47,8 @@ int64_t SendChannel::Send(int64_t budget, bool isRateGrowing) {
   return sent;
 }
 
-// Packets take what fits, unless the application wants them to keep to messages.
+// Returns the payload of the next packet. It contains as many queued bytes as fit, unless the
+// application has chosen that messages don't share packets or aren't split.
 std::string SendChannel::TakePayload() {
   const size_t most = options_.LargestPayload();
   const bool packs = options_.config.packMode != 0;
@@ -86,7 +87,7 @@ void SendChannel::Transmit(Sent& packet, size_t place, bool isRateGrowing) {
   lastSend_ = now;
 }
 
-// Every few packets, and after a pause.
+// Returns whether the next packet must request an ack: every few packets, and after a pause.
 bool SendChannel::AsksForAck(bool isRateGrowing) {
   constexpr int kLeastWhileGrowing = 8;
   const Rules& rules = route_.rules;
@@ -108,7 +109,8 @@ bool SendChannel::AsksForAck(bool isRateGrowing) {
   return true;
 }
 
-// Makes the other end tell what has come. Its sequence shows that what went before is lost.
+// Asks the peer for an ack. The ack request has a transmission number of its own. So when the peer
+// acknowledges it, packets that were sent earlier and are still missing are known to be lost.
 void SendChannel::SendNotify() {
   const Time now = route_.now;
   if (now - lastNotify_ < route_.rules.notifyPause) return;
@@ -124,14 +126,16 @@ AckNews SendChannel::OnAck(const Packet& ack) {
   AckNews news{.isOfData = number_ == kData,
                .latestArrived = static_cast<uint16_t>(latestArrived_)};
   const int expected = Ahead(ack.index, base_);
-  // One that is so late that its numbers have come half round again.
+  // This ack is extremely late: packet numbers repeat, and its next expected index now seems to lie
+  // after all packets that were sent.
   if (expected > static_cast<int>(window_.size())) return news;
-  // The latest transmission of that number.
+  // The ack contains only the low 16 bits of a transmission number. Find the latest transmission
+  // with these bits.
   const int64_t arrived = sequence_ - static_cast<uint16_t>(sequence_ - ack.sequence);
   if (arrived < 0) return news;
   latestArrived_ = std::max(latestArrived_, arrived);
   if (route_.rules.acksCountAsRequests) lastRequest_ = route_.now;
-  // An old ack may expect what has arrived since then.
+  // An old ack can have an expected index before the window. It then confirms no packets in order.
   const size_t inOrder = expected > 0 ? MarkArrived(0, expected) : 0;
   size_t ahead = 0;
   const Runs runs = ReadRuns(ack, route_.rules.version);
@@ -148,7 +152,8 @@ AckNews SendChannel::OnAck(const Packet& ack) {
   const bool isRepeated = std::exchange(lastAckSequence_, ack.sequence) == ack.sequence;
   const bool isIdle =
       isRepeated && ack.isIdle && !ack.asksForAck && onItsWay_ > 0 && inOrder + ahead == 0;
-  // Nothing can arrive while messages go first.
+  // Count an idle ack only if this channel has sent something since the previous ack. While
+  // messages are sent first, no data can arrive.
   const bool hasSent = std::exchange(sequenceAtAck_, sequence_) != sequence_;
   idleAcks_ = isIdle ? idleAcks_ + hasSent : 0;
   news.bytes = route_.rules.runsCountAsProgress ? inOrder + ahead : inOrder;
@@ -158,7 +163,7 @@ AckNews SendChannel::OnAck(const Packet& ack) {
   return news;
 }
 
-// Returns the bytes that weren't known to have arrived.
+// Marks packets of the window as arrived. Returns how many payload bytes this has newly marked.
 size_t SendChannel::MarkArrived(size_t place, size_t count) {
   size_t bytes = 0;
   for (const size_t end = std::min(place + count, window_.size()); place < end; ++place) {
@@ -189,11 +194,13 @@ void SendChannel::Release() {
   }
 }
 
-// Packets can overtake each other, but not by much.
+// Finds packets that are probably lost because later ones have arrived. A packet isn't lost at
+// once, because packets can overtake each other by a little.
 void SendChannel::FindLost() {
   const int overtakers = std::max(options_.config.lossThreshold, 1);
   for (Sent& packet : window_) {
-    if (packet.first > latestArrived_) break;  // and so are all that follow
+    // This packet and all that follow were first sent after the latest one that has arrived.
+    if (packet.first > latestArrived_) break;
     const int64_t later = latestArrived_ - packet.sequence;
     if (packet.hasArrived || packet.isLost || later <= 0) continue;
     const auto ms = [](auto span) { return std::chrono::duration_cast<milliseconds>(span); };

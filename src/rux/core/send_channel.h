@@ -1,4 +1,4 @@
-// Sends messages in order and sends again what got lost.
+// The sending side of a channel: sends messages in order and retransmits lost packets.
 #pragma once
 
 #include <deque>
@@ -13,9 +13,11 @@
 namespace rux {
 
 struct SendCounts {
-  int64_t bytesArrived = 0;    // in order
-  int64_t packetsArrived = 0;  // likewise
-  int64_t packetsKnown = 0;    // to have arrived, whatever is missing before them
+  // These two count only packets that have arrived at the peer together with all earlier packets.
+  int64_t bytesArrived = 0;
+  int64_t packetsArrived = 0;
+  // Counts all packets that have arrived at the peer.
+  int64_t packetsKnown = 0;
   int64_t packetsSent = 0;
   int64_t packetsRepeated = 0;
   int64_t notifies = 0;
@@ -26,21 +28,23 @@ class SendChannel {
   SendChannel(Route& route, Traffic& traffic, const Options& options, uint8_t number)
       : route_(route), traffic_(traffic), options_(options), number_(number) {}
 
-  // A message in its frame.
+  // Queues a message that AddLengthPrefix has prepared.
   void Queue(std::string frame);
   size_t queued() const { return queued_; }
   size_t onItsWay() const { return onItsWay_; }
   bool IsIdle() const { return queued() == 0 && window_.empty(); }
-  // Returns whether a packet has waited for its acknowledgement for so long that the line must be congested.
+  // Returns whether the network is congested: a packet has waited unusually long for its ack.
   bool IsCongested() const;
 
-  // Sends packets until they have reached the budget; returns their bytes.
+  // Sends packets until their payloads reach the budget. Returns the number of payload bytes sent.
   int64_t Send(int64_t budget, bool isRateGrowing);
-  // What it tells the rate control. Messages that have arrived can be taken from "arrived".
+  // Handles an ack and returns what the rate control needs to know about it. The messages that have
+  // arrived at the peer can then be taken from deliveredMessages.
   AckNews OnAck(const Packet& ack);
-  // What is on its way doesn't count as lost any more.
+  // If packets that are in flight now turn out to be lost, Traffic::lostBytes won't count them.
   void ForgiveLosses();
-  void Clear();  // what nobody will get any more
+  // Discards everything that is queued or in flight.
+  void Clear();
 
   Messages arrived;
   SendCounts counts;
@@ -50,8 +54,8 @@ class SendChannel {
  private:
   struct Sent {
     std::string payload;
-    int64_t first = 0;     // sequence of the first transmission
-    int64_t sequence = 0;  // of the latest one
+    int64_t first = 0;
+    int64_t sequence = 0;
     Time time = {};
     bool hasArrived = false;
     bool isLost = false;
@@ -71,21 +75,24 @@ class SendChannel {
   const Options& options_;
   const uint8_t number_;
 
-  std::deque<std::string> queue_;  // frames
-  size_t taken_ = 0;               // bytes of the first one that are in the window
-  size_t queued_ = 0;              // bytes that aren't
+  std::deque<std::string> queue_;  // messages with their length prefixes
+  // The first message in queue_ can already be partly in window_: this many of its bytes.
+  size_t taken_ = 0;
+  size_t queued_ = 0;  // bytes in queue_ that aren't in window_ yet
 
-  std::deque<Sent> window_;  // the first one hasn't arrived
-  uint16_t base_ = 0;        // its index
-  size_t onItsWay_ = 0;      // bytes in the window that haven't arrived
-  size_t lost_ = 0;          // packets to send again
+  // Packets that have been sent, from the first one that hasn't arrived.
+  std::deque<Sent> window_;
+  uint16_t base_ = 0;  // index of the first packet in window_
+  size_t onItsWay_ = 0;
+  size_t lost_ = 0;  // number of packets that must be retransmitted
 
-  // Packets tell the low 16 bits only. Others may have come round before a lost packet arrives.
+  // Transmission numbers. Packets contain only their low 16 bits, which can repeat before a lost
+  // packet arrives.
   int64_t sequence_ = 0;
   int64_t latestArrived_ = -1;
-  Time sampleTime_;  // when the packet was sent that gave the last round trip
+  Time sampleTime_;  // when the packet was sent that gave the latest round-trip time
   int idleAcks_ = 0;
-  int64_t sequenceAtAck_ = 0;  // when the latest ack came
+  int64_t sequenceAtAck_ = 0;  // latestTransmission_ when the last ack arrived
   uint16_t lastAckSequence_ = 0xFFFF;
 
   Meter meter_;

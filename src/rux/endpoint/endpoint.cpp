@@ -42,7 +42,7 @@ int CRivaRozImp::Create(char* ip, unsigned short port) {
 int CRivaRozImp::Attach(int descriptor) {
   if (IsInEvent()) return 0;
   const std::lock_guard turn(openMutex_);
-  // The application may hand in once more what it has attached.
+  // The application may attach the same socket again. Then it must stay open.
   if (const auto socket = FirstSocket(); socket && socket->fd() == descriptor) socket->GiveBack();
   return Close() && Open(UdpSocket::Adopt(descriptor));
 }
@@ -55,7 +55,8 @@ int CRivaRozImp::Dettach() {
 
 void CRivaRozImp::Destroy() {
   SetSink(nullptr);
-  // What was begun while it was closed ends, too.
+  // The current runtime must be shut down as well, because streams may have been started while the
+  // endpoint was closed.
   if (!Close() || !opening()->End()) return base::RunInBackground([this] { Destroy(); });
   RemoveEndpoint(rules_.version);
   delete this;
@@ -76,14 +77,15 @@ bool CRivaRozImp::Open(const std::shared_ptr<UdpSocket>& socket) {
   return false;
 }
 
-// Returns whether it is closed by now. One of the last events may have destroyed it then.
+// Returns whether the endpoint is completely closed. If the application has called Destroy in one
+// of the final events, this object may no longer exist then.
 bool CRivaRozImp::Close() {
   std::unique_lock lock(mutex_);
   const bool wasOpen = opening_->isOpen();
   if (wasOpen) former_ = std::exchange(opening_, std::make_shared<Opening>(*this));
   const auto former = former_;
   lock.unlock();
-  if (wasOpen) p2pClient_.Stop();  // it may have much to send
+  if (wasOpen) p2pClient_.Stop();  // otherwise its queued packets could delay the closing
   return !former || former->End();
 }
 
@@ -129,7 +131,8 @@ IRuxTcp* CRivaRozImp::Connect(char* ip, unsigned short port, int wait, long long
                   .relay = isRelayed ? relayChannels_.Find(relayChannel) : std::nullopt,
                   .isDialling = true,
                   .userData = userData};
-  // Without its relay it would reach somebody else, and with it, it needs no other address.
+  // If the relay channel isn't open, the stream must fail, because the address alone would lead to
+  // another peer. If the channel is open, the relay's address is sufficient.
   if (isRelayed && !plan.relay) plan.to.reset();
   if (plan.relay && !plan.to) plan.to = plan.relay->address;
   if (fixedRate) plan.config.fixedRate = static_cast<int>(fixedRate);
@@ -137,7 +140,7 @@ IRuxTcp* CRivaRozImp::Connect(char* ip, unsigned short port, int wait, long long
   if (info) plan.link = *info;
   if (card) plan.card = static_cast<CMultCardTcp*>(card)->shared_from_this();
 
-  std::unique_lock lock(mutex_);  // so that it doesn't come to one that ends
+  std::unique_lock lock(mutex_);  // so that the runtime isn't replaced meanwhile
   const auto opening = opening_;
   const auto stream = opening->Dial(plan);
   lock.unlock();

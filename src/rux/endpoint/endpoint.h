@@ -1,4 +1,4 @@
-// An endpoint as applications have it.
+// Implements IRivaRoz: an endpoint, which connects and accepts streams over its UDP sockets.
 #pragma once
 
 #include <atomic>
@@ -15,7 +15,7 @@ class CRivaRozImp final : public IRivaRoz {
  public:
   explicit CRivaRozImp(Version version);
 
-  // --- For applications, from any thread
+  // --- Called by applications, from any thread
 
   int Create(char* ip, unsigned short port) override;
   int AddBinding(char* ip, unsigned short port) override;
@@ -45,7 +45,7 @@ class CRivaRozImp final : public IRivaRoz {
   long long GetUserData() override { return userData_; }
   void LowCost() override;
 
-  // --- For its openings and their streams
+  // --- Called by the endpoint's runtimes and streams
 
   Version version() const { return rules_.version; }
   const std::shared_ptr<Listener>& sink() const { return sink_; }
@@ -53,7 +53,7 @@ class CRivaRozImp final : public IRivaRoz {
   void CallBack(int event, int code, CRuxTcp* stream, unsigned char* data, int length);
   RuxTcpCfg NewConfig() const;
   int CountWorkers() const { return blockSize_ + 2; }
-  int CountReaders() const { return readers_; }  // for each socket
+  int CountReaders() const { return readers_; }
   CRuxTransSessionM& relayChannels() { return relayChannels_; }
   CRuxP2pClient& p2pClient() { return p2pClient_; }
   bool HasServicesToRun() { return relayChannels_.HasWork() || p2pClient_.HasWork(); }
@@ -82,12 +82,14 @@ class CRivaRozImp final : public IRivaRoz {
   CRuxTransSessionM relayChannels_;
   CRuxP2pClient p2pClient_;
 
-  std::mutex openMutex_;  // held while a thread opens it
+  std::mutex openMutex_;  // locked while a thread opens the endpoint
 
   std::mutex mutex_;
   // Guarded by mutex_:
   std::shared_ptr<Opening> opening_ = std::make_shared<Opening>(*this);
-  std::shared_ptr<Opening> former_;  // ends or has ended; its streams may be held yet
+  // The runtime before the last closing. It may still be shutting down, and applications can still
+  // use its streams.
+  std::shared_ptr<Opening> former_;
 };
 
 }  // namespace rux

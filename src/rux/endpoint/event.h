@@ -1,4 +1,5 @@
-// Stays set until it is reset, so that nobody misses it.
+// Implements IWaitEvent: an event on which threads can wait. It stays set until it is reset, so
+// that no thread misses it.
 #pragma once
 
 #include <algorithm>
@@ -14,12 +15,13 @@ namespace rux {
 
 class Event final : public IWaitEvent {
  public:
-  // Who may not wait only looks.
+  // On threads for which "canWait" returns false, Wait returns the current state immediately.
   explicit Event(std::function<bool()> mayWait = [] { return true; })
       : mayWait_(std::move(mayWait)) {}
 
   int Wait(unsigned long ms) override {
-    constexpr unsigned long kLongest = 1UL << 31;  // who waits for ever gives the largest number
+    // Callers that want to wait for ever pass the largest number, which would overflow below.
+    constexpr unsigned long kLongest = 1UL << 31;
     if (!mayWait_()) ms = 0;
     std::unique_lock lock(mutex_);
     return changed_.wait_for(lock, base::milliseconds(std::min(ms, kLongest)),

@@ -1,4 +1,4 @@
-// The record of what a stream has carried, which applications read field by field.
+// Implements IRuxInfo: the statistics of a stream. Applications read the public members directly.
 #pragma once
 
 #include <array>
@@ -9,7 +9,7 @@
 
 namespace rux {
 
-// Its worker writes, any thread may read.
+// The stream's worker thread updates the statistics. Any thread can read them.
 class CRuxInfo final : public IRuxInfo {
  public:
   CRuxInfo();
@@ -22,13 +22,15 @@ class CRuxInfo final : public IRuxInfo {
   void UpDateCurrentSpeed() override;
   float GetLostRate() override;
 
+  // Copies the current numbers from the stream's connection.
   void Take(const Connection& connection);
   void Add(long long IRuxInfo::*count, long long number = 1);
 
  private:
-  // The connection counts from its beginning, the record from its last Reset.
+  // The connection counts from its beginning, but applications see the numbers since the last
+  // Reset. So the connection's numbers at the time of the Reset are stored here and subtracted.
   std::atomic<bool> startsAnew_ = false;
-  std::array<int64_t, 8> before_{};  // the worker's own
+  std::array<int64_t, 8> before_{};  // used only by the worker thread
 };
 
 }  // namespace rux

@@ -15,7 +15,7 @@ namespace {
 using base::Clock;
 using base::milliseconds;
 
-// Room for messages that aren't whole yet.
+// Limits for the memory of incomplete messages: from one IP address, and from all together.
 constexpr size_t kMostOfHost = 256 << 20;
 const size_t kMostOfAll = sysconf(_SC_PHYS_PAGES) / 4 * sysconf(_SC_PAGESIZE);
 
@@ -28,13 +28,14 @@ Opening::Opening(CRivaRozImp& endpoint)
       broker_(std::in_place, rules_.version),
       cards_(rules_.version, *this) {}
 
-// False without a thread to run its streams.
+// Returns false if no worker thread could be started.
 bool Opening::Open(const std::shared_ptr<UdpSocket>& socket) {
   {
     const std::unique_lock lock(streamsMutex_);
     StartWorkers();
     if (workers_.empty()) return false;
-    // Streams that were dialled in an event while the endpoint was closed.
+    // Streams that were started inside an event while the endpoint was closed don't have a worker
+    // yet.
     for (const auto& [id, stream] : streams_) AssignWorker(*stream);
   }
   foreignSink_ = endpoint_.foreignSink();
@@ -46,7 +47,7 @@ bool Opening::Open(const std::shared_ptr<UdpSocket>& socket) {
 
 bool Opening::AddSocket(const std::shared_ptr<UdpSocket>& socket) {
   const std::unique_lock lock(socketsMutex_);
-  if (!isOpen_) return false;  // it ends meanwhile, and nobody would stop the reader
+  if (!isOpen_) return false;  // Shutdown has begun, so nothing would stop the reader
   sockets_.push_back(socket);
   for (int i = 0; i < endpoint_.CountReaders(); ++i) {
     std::thread reader;
@@ -64,11 +65,15 @@ bool Opening::AddSocket(const std::shared_ptr<UdpSocket>& socket) {
   return true;
 }
 
-// --- The end
+// --- Closing
 
-// In this order: nobody new comes in; events return, and none begins any more but for the last ones, of
-// threads and streams; the services end, which use all the others; streams over several cards, whose
-// members are endpoints themselves; workers, which say goodbye for their streams; readers; sockets.
+// Closes everything in this order:
+// 1. Stop accepting streams, and wake the threads that wait for free space.
+// 2. Wait until the running events have returned. From now on, only final events are sent.
+// 3. End the service thread, because it uses all the other parts.
+// 4. Close the multi-card streams, whose members have endpoints of their own.
+// 5. End the workers, which send close packets for their streams.
+// 6. End the readers and close the sockets.
 bool Opening::End() {
   {
     const std::lock_guard lock(servicesMutex_);
@@ -118,7 +123,7 @@ void Opening::EndThreads() {
   Log(rules_.version, "RivaRoz Close Done\n");
 }
 
-// --- The thread for what has to be repeated
+// --- The service thread
 
 void Opening::StartServices() {
   {
@@ -149,7 +154,7 @@ void Opening::RunServices() {
       broker_->ForgetOld(now);
     }
     events_.RunIfOpen([&] { endpoint_.p2pClient().Run(now); });
-    needsServices_ = false;  // who brings work from now on says so
+    needsServices_ = false;  // StartServiceThread sets this again if more work is added
     if (endpoint_.HasServicesToRun() || relayTable_->HasWork() || broker_->HasWork()) {
       needsServices_ = true;
     }
@@ -181,9 +186,10 @@ void Opening::AssignWorker(CRuxTcp& stream) {
   if (!workers_.empty()) stream.SetWorker(workers_[nextWorker_++ % workers_.size()]);
 }
 
-// Only who hears the answer to a hello may know the stream's number: it is drawn anew for each.
+// Adds a stream with a random number. The number must be unpredictable, so that only the peer,
+// which learns it during the handshake, can send packets to the stream.
 Opening::StreamPtr Opening::Add(StreamPlan& plan) {
-  constexpr size_t kMostStreams = 65'000;  // so that a free number is found soon
+  constexpr size_t kMostStreams = 65'000;  // of 65,535, so that a free number is found quickly
   if (streams_.size() >= kMostStreams) return nullptr;
   plan.id = static_cast<uint16_t>(base::RandomNumber());
   for (; plan.id == 0 || streams_.contains(plan.id); ++plan.id) {
@@ -200,10 +206,12 @@ Opening::StreamPtr Opening::Insert(const StreamPlan& plan) {
 
 Opening::StreamPtr Opening::Dial(StreamPlan& plan) {
   const std::unique_lock lock(streamsMutex_);
-  // A closed endpoint has none, and the stream would never hear that it can't connect.
+  // A closed endpoint has no workers yet. Without a worker, the stream could never report that
+  // connecting has failed.
   if (!Worker::IsCurrent()) StartWorkers();
   if (const auto stream = Add(plan)) return stream;
-  plan.to.reset();  // no number is free: the stream says that it can't connect
+  // No stream number is free. A stream without an address reports that it can't connect.
+  plan.to.reset();
   return streams_.contains(plan.id) ? streams_[plan.id] : Insert(plan);
 }
 
@@ -213,11 +221,15 @@ Opening::StreamPtr Opening::Find(uint16_t id) {
   return found == streams_.end() ? nullptr : found->second;
 }
 
-// A peer repeats its first hello, less often once it has an answer. Strangers who never say more can't
-// keep others out: the oldest such stream goes, but not before an honest peer would have gone on.
+// Returns the stream for a peer's request to connect. Peers repeat their requests, so the stream
+// may already exist.
+//
+// The number of half-open streams is limited. If the limit is reached, the oldest one is closed,
+// but not before an honest peer would have continued the handshake. This way, clients that send
+// only requests can't keep others out.
 Opening::StreamPtr Opening::Accept(const Packet& packet, const sockaddr_in& from) {
   constexpr size_t kMostHalfOpen = 5000;
-  constexpr milliseconds kTurn{2000};  // a long round trip to a busy endpoint
+  constexpr milliseconds kTurn{2000};  // enough for a slow network and a busy endpoint
   const auto hello = ReadHello(packet);
   if (!hello) return nullptr;
   const Origin origin{from.sin_addr.s_addr, from.sin_port, hello->stream, hello->key};
@@ -228,7 +240,7 @@ Opening::StreamPtr Opening::Accept(const Packet& packet, const sockaddr_in& from
   if (halfOpen_.size() >= kMostHalfOpen) {
     const auto [oldest, since] = halfOpen_.front();
     if (now - since < kTurn) return nullptr;
-    // One that has just connected is about to leave them.
+    // If the stream has just connected, it stays open. It only hasn't left halfOpen_ yet.
     if (!streams_[oldest]->IsConnected()) streams_[oldest]->Close();
     halfOpen_.pop_front();
   }
@@ -267,14 +279,16 @@ bool Opening::HoldsTooMuch(const CRuxTcp& stream) const {
   return *stream.heldByHost > kMostOfHost || held_ > kMostOfAll;
 }
 
-// Closes a stream of the host whose incomplete messages take most memory: the one that has received least of
-// a long message. The others can then complete theirs. If they were closed instead, or if all had to wait,
-// clients that send long messages at the same time could block each other for ever.
+// Frees memory by closing a stream that receives a long message. Chooses the IP address whose
+// incomplete messages use the most memory, and closes its stream that has received the least. The
+// other streams can then complete their messages. If the fullest stream was closed instead, clients
+// that send long messages at the same time could prevent each other from ever completing one.
 void Opening::BreakLeastComplete() {
   constexpr size_t kLong = 256 << 10;
   const std::unique_lock lock(streamsMutex_);
   StreamPtr chosen;
-  // Streams with less than kLong would free too little memory. They come last, the largest one first.
+  // Streams with less than kLongMessage would free too little memory. They are chosen only if there
+  // are no others, the largest one first.
   const auto priority = [](const CRuxTcp& stream) {
     const size_t bytes = stream.held;
     return std::pair(stream.heldByHost->load(), bytes > kLong ? SIZE_MAX - bytes : bytes);
@@ -282,7 +296,8 @@ void Opening::BreakLeastComplete() {
   for (const auto& [origin, stream] : accepted_) {
     if (!chosen || priority(*stream) > priority(*chosen)) chosen = stream;
   }
-  if (!chosen || !HoldsTooMuch(*chosen)) return;  // another thread has closed one already
+  // Another thread may have closed a stream already.
+  if (!chosen || !HoldsTooMuch(*chosen)) return;
   const size_t freed = chosen->held.exchange(0);
   held_ -= freed;
   *chosen->heldByHost -= freed;
@@ -300,7 +315,8 @@ void Opening::Drop(CRuxTcp& stream) {
       origins_.erase(origin);
       ForgetHalfOpen(id);
     }
-    if (streams_.erase(id) == 0) return;  // more had come for it, and it ran again
+    // The stream may have been removed already: late packets make its worker run it again.
+    if (streams_.erase(id) == 0) return;
   }
   const int id = stream.GetStreamID(), peerId = stream.GetDesStreamID();
   if (rules_.version == Version::kOne) {
@@ -322,11 +338,11 @@ int Opening::CountStreams() {
   return static_cast<int>(streams_.size());
 }
 
-// --- What comes, on the readers
+// --- Received datagrams, on the reader threads
 
 void Opening::OnDatagrams(const std::shared_ptr<UdpSocket>& socket, const sockaddr_in& from,
                           std::string_view datagrams, size_t each) {
-  // Those of one stream in a row go to it together.
+  // Consecutive datagrams for the same stream are passed to it together.
   StreamPtr stream;
   size_t start = 0;
   const auto hand = [&](size_t end) {
@@ -346,13 +362,14 @@ void Opening::OnDatagrams(const std::shared_ptr<UdpSocket>& socket, const sockad
   hand(datagrams.size());
 }
 
-// Returns the stream that it is for.
+// Returns the stream that the datagram is for. Handles the datagram and returns null if it is for
+// another part of the endpoint, such as the relay.
 Opening::StreamPtr Opening::Sort(const std::shared_ptr<UdpSocket>& socket, const sockaddr_in& from,
                                  std::string_view datagram) {
   const auto packet = ReadPacket(datagram, rules_.version);
   if (!packet) {
     if (!HasValidHead(datagram) && foreignSink_) {
-      std::string copy(datagram);  // with a zero behind it
+      std::string copy(datagram);  // adds a zero byte after the data
       sockaddr_in sender = from;
       events_.RunIfOpen([&] {
         foreignSink_->OnUnkownData(reinterpret_cast<sockaddr*>(&sender),
@@ -391,7 +408,8 @@ void Opening::OnForeign(const std::shared_ptr<UdpSocket>& socket, const sockaddr
 
 // --- Sockets
 
-// None while it ends: nobody would read there, and who held it would keep its port in use.
+// Returns null once the shutdown has begun. No thread reads from the sockets then, and a caller
+// that kept a socket would keep its port in use.
 std::shared_ptr<UdpSocket> Opening::FirstSocket() {
   const std::shared_lock lock(socketsMutex_);
   return isOpen_ && !sockets_.empty() ? sockets_.front() : nullptr;

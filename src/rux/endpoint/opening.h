@@ -1,9 +1,14 @@
-// What an endpoint has from one closing to the next: the streams on its sockets, and what it does for
-// others there, as a relay and as a broker. Streams that are dialled before it opens wait here for it.
+// The sockets, threads and streams of an endpoint. When the endpoint is closed, its EndpointRuntime
+// is shut down and replaced by a new one. Applications can start streams before the endpoint is
+// opened again: these streams wait in the new runtime. An open endpoint also serves other clients
+// as a relay and as a broker for hole punching.
 //
-// Readers, one or two for each socket, sort what comes. Workers run the streams. One more thread,
-// from the first relay channel or introduction on, repeats registrations and requests, and forgets
-// others' that are too old.
+// Threads:
+// - One or two readers for each socket receive the datagrams and pass them on.
+// - Workers run the streams.
+// - The service thread repeats registrations at relays and requests to brokers. It also removes
+//   expired entries of other clients from the relay table and the broker. It starts when it is
+//   first needed.
 #pragma once
 
 #include <atomic>
@@ -27,19 +32,20 @@
 
 namespace rux {
 
-// Any thread may call it.
+// All public functions can be called from any thread.
 class Opening final : public std::enable_shared_from_this<Opening> {
  public:
   using StreamPtr = std::shared_ptr<CRuxTcp>;
 
   explicit Opening(CRivaRozImp& endpoint);
 
-  // --- For its endpoint, which has another one before this one ends
+  // --- Called by the endpoint
 
   bool Open(const std::shared_ptr<UdpSocket>& socket);
   bool AddSocket(const std::shared_ptr<UdpSocket>& socket);
-  // Waits for the end, whichever thread has begun it. An event has to return before its thread can end: in
-  // one, nothing more is told, the rest is left to the background, and the result is false.
+  // Stops all threads and closes the sockets. If several threads call this, all of them wait until
+  // it is done. Inside an event, it can't wait, because the event's own thread must end. Then it
+  // stops further events, finishes in the background and returns false.
   bool End();
   bool isOpen() const { return isOpen_; }
   bool IsInEvent() const {
@@ -50,19 +56,22 @@ class Opening final : public std::enable_shared_from_this<Opening> {
   int CountStreams();
   void SetDontFragment(bool isOn);
 
-  // --- For its streams, too
+  // --- Called by the endpoint and the streams
 
   CRivaRozImp& endpoint() { return endpoint_; }
   base::Gate& events() { return events_; }
   std::shared_ptr<UdpSocket> FirstSocket();
   void Drop(CRuxTcp& stream);
-  // An accepted stream has connected, or what isn't a whole message yet takes another room in it.
+  // Called when an accepted stream has completed its handshake.
   void OnAccepted(CRuxTcp& stream);
+  // Sets how much memory the incomplete messages of an accepted stream use. If all streams together
+  // use too much, closes one of them.
   void OnHeld(CRuxTcp& stream, size_t bytes);
   MultiCards& cards() { return cards_; }
 
  private:
-  // Tells a peer's hellos apart: address, port, its number and its key of the stream.
+  // Identifies a peer's attempt to connect: IP address, port, the peer's number of the stream, and
+  // the peer's number of the attempt.
   using Origin = std::tuple<in_addr_t, in_port_t, uint16_t, uint32_t>;
 
   void EndThreads();
@@ -79,21 +88,24 @@ class Opening final : public std::enable_shared_from_this<Opening> {
   StreamPtr Accept(const Packet& packet, const sockaddr_in& from);
   bool HoldsTooMuch(const CRuxTcp& stream) const;
   void BreakLeastComplete();
-  // With streamsMutex_ held:
+  // Call these functions only while streamsMutex_ is locked:
   void StartWorkers();
   void AssignWorker(CRuxTcp& stream);
-  StreamPtr Add(StreamPlan& plan);  // null without a free number
+  // Returns null if all stream numbers are in use.
+  StreamPtr Add(StreamPlan& plan);
   StreamPtr Insert(const StreamPlan& plan);
   void ForgetHalfOpen(uint16_t id);
 
   CRivaRozImp& endpoint_;
   const Rules& rules_;
-  IRuxUnkownPackSink* foreignSink_ = nullptr;  // as it was when the endpoint opened
+  IRuxUnkownPackSink* foreignSink_ = nullptr;  // set when the endpoint is opened
   std::atomic<bool> isOpen_ = false;
-  std::atomic<size_t> held_ = 0;  // by all accepted streams
-  base::Gate events_;             // in front of all that its threads do for applications
-  base::Gate lastEvents_;  // of threads and streams; they come while the other gate is closed, too
-  std::atomic<std::thread::id> endingThread_;  // the first one that may wait
+  std::atomic<size_t> held_ = 0;  // memory for incomplete messages of all streams
+  base::Gate events_;             // guards all events except the final ones
+  // Guards the final events, which report that a thread has ended or a stream is released. They are
+  // still sent while eventGate_ is closed.
+  base::Gate lastEvents_;
+  std::atomic<std::thread::id> endingThread_;  // the thread that runs StopThreads
   std::latch end_{1};
 
   std::shared_mutex socketsMutex_;
@@ -105,8 +117,9 @@ class Opening final : public std::enable_shared_from_this<Opening> {
   // Guarded by streamsMutex_:
   std::map<uint16_t, StreamPtr> streams_;
   std::map<Origin, StreamPtr> accepted_;
-  std::map<uint16_t, Origin> origins_;  // of these, by their numbers
-  // Accepted ones whose peers haven't shown that they hear us, and since when.
+  std::map<uint16_t, Origin> origins_;  // of acceptedStreams_, by stream number
+  // Accepted streams whose peers haven't completed the handshake, with the time of their first
+  // packet. The oldest is first.
   std::deque<std::pair<uint16_t, Time>> halfOpen_;
   std::vector<std::shared_ptr<Worker>> workers_;
   size_t nextWorker_ = 0;
@@ -116,7 +129,8 @@ class Opening final : public std::enable_shared_from_this<Opening> {
   std::condition_variable servicesChanged_;
   std::thread services_;  // guarded by servicesMutex_
 
-  std::optional<RelayTable> relayTable_;  // until the end, as the next one: they hold sockets
+  // These two are destroyed during the shutdown, because they keep the sockets open.
+  std::optional<RelayTable> relayTable_;
   std::optional<Broker> broker_;
   MultiCards cards_;
 };

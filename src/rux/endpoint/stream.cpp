@@ -16,12 +16,12 @@ using base::milliseconds;
 
 constexpr milliseconds kChance{50};
 
-// Applications expect writable bytes.
+// Removes "const", because the applications' callbacks have parameters without it.
 unsigned char* Bytes(std::string_view data) {
   return const_cast<unsigned char*>(reinterpret_cast<const unsigned char*>(data.data()));
 }
 
-// The application may write meanwhile.
+// Copies the settings. The application may change them at the same time.
 RuxTcpCfg Copy(RuxTcpCfg& config) {
   constexpr size_t kFields = sizeof(RuxTcpCfg) / sizeof(int);
   RuxTcpCfg copy;
@@ -36,7 +36,7 @@ int ToMs(base::Clock::duration span) {
   return static_cast<int>(std::chrono::duration_cast<milliseconds>(span).count());
 }
 
-// Streams of a version that exist.
+// Returns how many streams of a version exist.
 std::atomic<int>& CountOf(Version version) {
   static std::atomic<int> counts[2];
   return counts[version == Version::kTwo];
@@ -80,11 +80,12 @@ CRuxTcp::~CRuxTcp() {
   Log(rules_.version, "tcp ~destory ==> Count:%d\n", --CountOf(rules_.version));
 }
 
-// --- For applications
+// --- Called by applications
 
 int CRuxTcp::SendFile(char* path) {
   constexpr int kLimit = 4 << 20;
-  if (!path || !Copy(config_).msgChannelOn) return 0;  // the ends couldn't agree
+  // File transfers are negotiated over the message channel.
+  if (!path || !Copy(config_).msgChannelOn) return 0;
   Assign(config_.fileMode, 1);
   SetFloatDataSize(kLimit);
   return file_.SendFile(path);
@@ -101,7 +102,7 @@ void CRuxTcp::AddLife() {
 }
 
 void CRuxTcp::ReleaseLife() {
-  std::shared_ptr<CRuxTcp> last;  // ends when the lock is free
+  std::shared_ptr<CRuxTcp> last;  // destroyed after mutex_ is unlocked
   {
     const std::lock_guard lock(mutex_);
     if (lives_ == 0) {
@@ -109,8 +110,8 @@ void CRuxTcp::ReleaseLife() {
     } else if (--lives_ == 0) {
       last = std::move(self_);
     }
-    // Without the lock, only who holds the last life may still use the stream. Its home reports the
-    // release itself.
+    // Once mutex_ is unlocked, other threads may destroy the stream, unless this call has released
+    // the last life. As long as the endpoint exists, it reports the final release itself.
     if (!last || home_) return;
   }
   if (IRuxTcpSink* const sink = *sink_) sink->OnStreamFinalRelease(this);
@@ -142,7 +143,7 @@ void CRuxTcp::Close() {
   Wake();
 }
 
-// What the window has no room for.
+// Returns how many queued bytes don't fit into the send window.
 size_t CRuxTcp::CountBeyondWindow(Channel channel) {
   Options options = options_;
   options.config = Copy(config_);
@@ -155,7 +156,7 @@ size_t CRuxTcp::CountBeyondWindow(Channel channel) {
   return queued - std::min(queued, room);
 }
 
-// Data that counts against the limit.
+// Returns how many bytes of data count against the size of the send buffer.
 size_t CRuxTcp::CountWaiting() {
   return onItsWay_[kData] + (rules_.reserve > 0 ? CountBeyondWindow(kData) : CountQueued(kData));
 }
@@ -174,7 +175,7 @@ int CRuxTcp::IsFullBuffs(int channel) {
 bool CRuxTcp::Queue(std::string_view message, Channel channel, Source source) {
   if (!isConnected_ || message.size() > kLongestMessage) return false;
   if (channel == kData && IsFullBuffs(channel)) return false;
-  std::string frame = Frame(message);  // without the lock, which the worker needs too
+  std::string frame = Frame(message);  // copied before locking, so that the worker isn't delayed
   {
     const std::lock_guard lock(mutex_);
     if (channel == kData && !Takes(source)) return false;
@@ -186,8 +187,9 @@ bool CRuxTcp::Queue(std::string_view message, Channel channel, Source source) {
   return true;
 }
 
-// Who is refused can wait for the event, which can't be missed: a connect, or room, that comes
-// after the reset sets it, and what came before is seen here.
+// Queues data. If the stream can't accept it now, the caller can wait for the wait event. To make
+// sure that no change is missed, the event is reset first, and then the state is checked again. A
+// change before the reset is noticed by this check, and a change after the reset sets the event.
 bool CRuxTcp::QueueData(std::string_view data, Source source) {
   if (Takes(source) && Queue(data, kData, source)) return true;
   hasRoom_.Reset();
@@ -197,10 +199,10 @@ bool CRuxTcp::QueueData(std::string_view data, Source source) {
   return Queue(data, kData, source);
 }
 
-// For half a second's data beside what is on its way: pictures that wait here come late, and can't be
-// left out any more.
+// Returns false if the queue is full or contains more than half a second of data. Frames in this
+// queue can't be discarded any more, so additional frames would arrive late.
 bool CRuxTcp::HasRoomForMedia() {
-  constexpr size_t kLeast = 100'000;  // while the speed isn't known
+  constexpr size_t kLeast = 100'000;  // used until the speed is known
   const int ms = 500 + std::atomic_ref(info_.minRtt).load(std::memory_order_relaxed);
   const size_t most = std::max<size_t>(kLeast, info_.GetCurrentSpeed(true) * ms / 1000);
   return !IsFullBuffs(kData) && GetAppBuffAndRuxWndBuffSize() <= most;
@@ -269,12 +271,12 @@ IRivaRoz* CRuxTcp::GetRivaRoz() {
   return home_;
 }
 
-// --- For its endpoint
+// --- Called by the endpoint
 
 void CRuxTcp::SetWorker(std::shared_ptr<Worker> worker) {
   {
     const std::lock_guard lock(mutex_);
-    if (!worker_) worker_ = std::move(worker);  // two would run it at the same time
+    if (!worker_) worker_ = std::move(worker);  // a stream must never have two workers
   }
   hasWork_ = false;
   Wake();
@@ -322,7 +324,7 @@ bool CRuxTcp::Leave() {
 
 void CRuxTcp::SetCard(std::shared_ptr<CMultCardTcp> card) {
   const std::lock_guard lock(mutex_);
-  card_.swap(card);  // the one before ends when the lock is free
+  card_.swap(card);  // the previous one is destroyed after mutex_ is unlocked
 }
 
 std::shared_ptr<CMultCardTcp> CRuxTcp::card() {
@@ -330,7 +332,7 @@ std::shared_ptr<CMultCardTcp> CRuxTcp::card() {
   return card_;
 }
 
-// --- On its worker
+// --- On the worker thread
 
 void CRuxTcp::OnArrival(const Arrival& arrival, Outbox& outbox) {
   constexpr milliseconds kMostSilence{50};
@@ -344,11 +346,14 @@ void CRuxTcp::OnArrival(const Arrival& arrival, Outbox& outbox) {
     if (packet->type == Packet::kAck) info_.Add(&IRuxInfo::acksReceived);
     if (connection_.isMultiCard && packet->type == Packet::kData && packet->channel == kData) {
       const auto members = card();
-      // It comes again. Acks that refuse it would have it come again at once, and slow the sender down.
+      // The application doesn't read fast enough. Ignore the packet without an ack; the peer will
+      // send it again later. An ack that reports the packet as missing would make the peer send it
+      // again immediately, and reduce its rate.
       if (members && members->IsFull()) continue;
     }
     connection_.OnPacket(*packet, arrival.from, now);
-    // The application may take its time with each message, and the peer takes silence for an end.
+    // The application may have spent a long time in its events. Send the collected packets now, or
+    // the peer could consider the connection lost.
     if (const Time later = Clock::now(); later - now >= kMostSilence) {
       now = later;
       outbox.Flush();
@@ -362,7 +367,8 @@ Time CRuxTcp::Run(Outbox& outbox) {
   outbox_ = &outbox;
   const Time now = Clock::now();
   if (hasWork_.exchange(false)) lastWork_ = now;
-  const bool isClosed = isClosed_;  // then its last words are there, too
+  // Read isClosed_ before taking the queued messages, so that the last messages aren't missed.
+  const bool isClosed = isClosed_;
   TakeWork();
   if (isRefused_) connection_.Refuse(now);
   if (isClosed) {
@@ -376,7 +382,8 @@ Time CRuxTcp::Run(Outbox& outbox) {
   Publish();
   if (connection_.state() != Connection::State::kOver) return connection_.NextTime();
   if (!hasEnded_) EndCleanly();
-  // Applications may still use it, unless they have never heard of it.
+  // Applications may use the stream for some time after its end. A half-open stream was never
+  // reported to them, so it is removed at once.
   const bool isInUse = now - std::max(lastWork_, connection_.lastReceive()) <= kUntilDropped;
   if (HasLife() || (isInUse && !isHalfOpen_)) return now + kHousekeeping;
   socket_.reset();
@@ -416,7 +423,8 @@ void CRuxTcp::Dial() {
   }
 }
 
-// Ends what is left of it, whoever ended the connection.
+// Closes the connection if it is still open, ends the transfers and wakes all waiting threads. Only
+// the first call has an effect.
 void CRuxTcp::EndCleanly() {
   if (std::exchange(hasEnded_, true)) return;
   if (rules_.version == Version::kOne && isClosed_) {
@@ -436,7 +444,7 @@ void CRuxTcp::EndCleanly() {
 void CRuxTcp::End(Outbox& outbox) {
   outbox_ = &outbox;
   Close();
-  // The application may have sent its last words just before.
+  // Send the messages that the application has queued just before.
   TakeWork();
   connection_.OnTime(Clock::now());
   EndCleanly();
@@ -497,7 +505,7 @@ void CRuxTcp::OnConnected() {
   isRelayed_ = connection_.relayKey().has_value();
   linkType_ = connection_.linkType;
   linkIndex_ = connection_.linkIndex;
-  // Pieces of a stream over several cards wait until they are written.
+  // A multi-card stream keeps its fragments until a write event reports that they have arrived.
   if (connection_.isMultiCard) Assign(config_.writeEventsOn, 1);
   isConnected_ = !isClosed_;
   if (std::exchange(isHalfOpen_, false)) opening_.OnAccepted(*this);
@@ -508,7 +516,8 @@ void CRuxTcp::OnConnected() {
   ReportConnect(0);
 }
 
-// Applications haven't heard of a stream that only answered.
+// Reports the time-out to the application if this side has opened the stream. The application
+// doesn't know about an accepted stream whose handshake wasn't completed.
 void CRuxTcp::OnTimedOut() {
   const Time now = Clock::now();
   isRelayed_ = false;
@@ -552,13 +561,15 @@ void CRuxTcp::OnBroken(bool isSilent) {
 }
 
 void CRuxTcp::OnRead(Channel channel, std::string_view message) {
-  // A packet may end many messages, and the application may have taken its time with those before.
+  // One packet can complete many messages, and the application may spend a long time on each. So
+  // check before each message whether a keep-alive packet is due.
   if (connection_.ShowLife(Clock::now())) outbox_->Flush();
   const int length = static_cast<int>(message.size());
   info_.Add(channel == kData ? &IRuxInfo::dataRead : &IRuxInfo::messagesRead);
-  info_.Take(connection_);  // the application may look now
+  info_.Take(connection_);  // the application may read the statistics in this event
   if (channel == kData && connection_.isMultiCard) {
-    // Also while it closes: the other end knows by now that the piece has come.
+    // Handle the fragment even if this stream is closing. The peer already knows that it has
+    // arrived, and won't send it again.
     return opening_.cards().OnRead(*this, card(), message);
   }
   if (isClosed_) return;

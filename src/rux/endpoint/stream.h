@@ -1,5 +1,5 @@
-// A stream as applications have it. Its connection belongs to its worker; everybody else leaves work
-// for it and wakes it.
+// Implements IRuxTcp: a stream as applications use it. Only the stream's worker thread uses its
+// Connection. Other threads leave messages and requests in the stream and wake the worker.
 #pragma once
 
 #include <atomic>
@@ -24,17 +24,17 @@ class CMultCardTcp;
 class CRivaRozImp;
 class Opening;
 
-// An endpoint's sink, which changes. Streams that an application holds may outlive their endpoint,
-// but not this.
+// The pointer to an endpoint's sink, which can change. The endpoint and its streams share it,
+// because streams that an application holds can outlive the endpoint.
 using Listener = std::atomic<IRuxTcpSink*>;
 
-// What an endpoint decides for a new stream.
+// The settings with which an endpoint creates a stream.
 struct StreamPlan {
   uint16_t id = 0;
-  uint32_t key = 0;  // its connection's
+  uint32_t key = 0;  // passed to the constructor of Connection
   RuxTcpCfg config{};
   base::milliseconds connect{10'000};
-  std::optional<sockaddr_in> to;  // none: it answers, or the host is unknown
+  std::optional<sockaddr_in> to;  // empty if the stream was accepted or the host is unknown
   std::optional<Relay> relay;
   bool isDialling = false;
   RuxConnectInfo link{};
@@ -49,7 +49,7 @@ class CRuxTcp final : public IRuxTcp,
   CRuxTcp(Opening& opening, const Rules& rules, const StreamPlan& plan);
   ~CRuxTcp();
 
-  // --- For applications, from any thread
+  // --- Called by applications, from any thread
 
   float GetPercent(int isSend) override { return file_.GetPercent(isSend); }
   int SendFile(char* path) override;
@@ -70,7 +70,7 @@ class CRuxTcp final : public IRuxTcp,
   void Destroy() override;
   int IsConnected() override { return isConnected_; }
   int IsFullBuffs(int channel) override;
-  void SetBuffWindow(int, unsigned long) override {}  // a limit that nothing keeps
+  void SetBuffWindow(int, unsigned long) override {}  // has no effect in this protocol
   void SetMaxDataWindowSize(int channel, unsigned long packets) override;
   int SendBuff(unsigned char* data, int length) override;
   int SendMsg(unsigned char* data, int length) override;
@@ -100,42 +100,49 @@ class CRuxTcp final : public IRuxTcp,
   unsigned short GetLinkIndex() override { return linkIndex_; }
   void EnableAutoAjustBuffs(int isOn) override { followsRate_ = isOn != 0; }
 
-  // --- For its endpoint
+  // --- Called by the endpoint
 
   void SetWorker(std::shared_ptr<Worker> worker);
   void Post(Arrival arrival);
-  // Until its connecting has ended, however that may be.
+  // Waits until the attempt to connect has succeeded or failed.
   void WaitForConnect(base::milliseconds limit) { connectEnded_.Wait(limit.count()); }
-  // Returns whether the calling thread may wait for this stream. A worker can't wait for its own streams.
+  // Returns whether the calling thread may wait for this stream. A worker can't wait for its own
+  // streams.
   bool MayWait();
-  // Its worker stops soon. Who waits for room, which may be in an event, is told that it closes.
+  // Called before the endpoint stops the stream's worker. Wakes the threads that wait for free
+  // space, because no space will become free any more. Such a thread can be inside an event, which
+  // would otherwise delay the closing.
   void ExpectNoRoom();
-  // Breaks, since the other end sends more than can be kept.
+  // Closes the stream because the peer sends more than can be stored.
   void Refuse();
-  // Room of what waits for more, as the endpoint counts it: this stream's, and that of all from its host.
+  // Memory used by incomplete messages, as the endpoint has counted it: of this stream, and of all
+  // streams from the same IP address.
   std::atomic<size_t> held = 0;
   std::shared_ptr<std::atomic<size_t>> heldByHost = std::make_shared<std::atomic<size_t>>(0);
   bool HasLife();
-  // The endpoint is no more, as far as this stream is concerned. Returns whether an application holds
-  // the stream; then its last release is reported from there.
+  // Called when the endpoint has been closed. Returns whether the application still holds the
+  // stream. If so, ReleaseLife will report the final release.
   bool Leave();
 
-  // --- For streams over several cards: the messages of such a member go there
+  // --- For multi-card streams. Each consists of several streams on different network cards.
 
+  // Makes this stream a member of a multi-card stream, which then receives the data.
   void SetCard(std::shared_ptr<CMultCardTcp> card);
 
-  // --- For its worker
+  // --- Called by the worker
 
   void OnArrival(const Arrival& arrival, Outbox& outbox);
-  Time Run(Outbox& outbox);  // returns when it wants to run again
+  // Returns when this must be called again, or Time::max() if the stream has ended.
+  Time Run(Outbox& outbox);
+  // Closes the stream and sends its last packets, because the worker is about to stop.
   void End(Outbox& outbox);
   Time nextTime;
 
  private:
-  // Once there is a file, the stream takes only files' data.
+  // Where data comes from. Once a file is transferred, the stream accepts data only from kFile.
   enum class Source { kFile, kOther };
 
-  // The stream as files and media see it.
+  // Through this class, the file transfer and the media push send data over the stream.
   class Cargo final : public Carrier {
    public:
     Cargo(CRuxTcp& stream, Source source) : stream_(stream), source_(source) {}
@@ -157,7 +164,7 @@ class CRuxTcp final : public IRuxTcp,
     size_t bytes = 0;
   };
 
-  // ConnectionOwner, on the worker:
+  // Implementation of ConnectionOwner, called on the worker thread:
   void SendDatagram(std::string_view datagram, const sockaddr_in& to) override;
   void OnConnected() override;
   void OnTimedOut() override;
@@ -173,7 +180,7 @@ class CRuxTcp final : public IRuxTcp,
   bool Queue(std::string_view message, Channel channel, Source source = Source::kOther);
   bool QueueData(std::string_view data, Source source);
   bool HasRoomForMedia();
-  // With mutex_ held:
+  // Call these functions only while mutex_ is locked:
   size_t CountQueued(Channel channel) const { return outgoing_[channel].bytes + queued_[channel]; }
   size_t CountBeyondWindow(Channel channel);
   size_t CountWaiting();
@@ -190,20 +197,20 @@ class CRuxTcp final : public IRuxTcp,
   void Publish();
   std::shared_ptr<CMultCardTcp> card();
 
-  Opening& opening_;  // for its threads
+  Opening& opening_;  // used only on the endpoint's threads
   const std::shared_ptr<const Listener> sink_;
   const Rules& rules_;
   const uint16_t id_;
-  RuxTcpCfg config_;  // the application writes it as it likes
+  RuxTcpCfg config_;  // the application can change it at any time
   CRuxInfo info_;
   unsigned char track_[240] = {};
 
   std::atomic<bool> isConnected_ = false;
   std::atomic<bool> mayConnect_ = true;
-  std::atomic<bool> isClosed_ = false;  // by the application
+  std::atomic<bool> isClosed_ = false;  // by this side, not by the peer
   std::atomic<bool> isRefused_ = false;
   std::atomic<bool> expectsNoRoom_ = false;
-  std::atomic<bool> hasWork_ = false;  // and the worker knows
+  std::atomic<bool> hasWork_ = false;  // the worker will run the stream soon
   std::atomic<bool> followsRate_ = true;
   std::atomic<bool> isRelayed_ = false;
   std::atomic<uint16_t> peerId_ = 0, linkType_ = 0, linkIndex_ = 0;
@@ -215,20 +222,20 @@ class CRuxTcp final : public IRuxTcp,
   // Guarded by mutex_:
   CRivaRozImp* home_;  // null once the endpoint has closed
   std::shared_ptr<Worker> worker_;
-  Outgoing outgoing_[2];     // that the connection doesn't have yet
-  size_t queued_[2] = {};    // bytes that it has but hasn't sent
-  size_t onItsWay_[2] = {};  // that it has sent and the other end hasn't got
+  Outgoing outgoing_[2];     // not passed to connection_ yet
+  size_t queued_[2] = {};    // passed to connection_, but not sent yet
+  size_t onItsWay_[2] = {};  // sent, but not acknowledged yet
   Options options_;
   int lives_ = 0;
-  std::shared_ptr<CRuxTcp> self_;  // while an application holds it
+  std::shared_ptr<CRuxTcp> self_;  // keeps the stream alive while an application holds it
   std::shared_ptr<CMultCardTcp> card_;
 
-  // The worker's own:
+  // Used only by the worker thread:
   Connection connection_;
-  std::optional<StreamPlan> plan_;  // until it dials
+  std::optional<StreamPlan> plan_;  // reset when the worker first runs the stream
   std::shared_ptr<UdpSocket> socket_;
   Outbox* outbox_ = nullptr;
-  bool isHalfOpen_ = false;  // only answers so far
+  bool isHalfOpen_ = false;  // accepted, but the handshake isn't complete
   bool hasEnded_ = false;
   Time lastWork_;
   Time lastChance_;

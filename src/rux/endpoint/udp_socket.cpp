@@ -37,7 +37,8 @@ msghdr MakeHeader(sockaddr_in& address, iovec& data, std::span<char> control) {
   return header;
 }
 
-// Of the last interface that others may reach, or of the last one at all.
+// Returns the address of the last network interface that other machines can reach. If there is
+// none, returns the loopback address.
 in_addr InterfaceAddress() {
   in_addr found{};
   ifaddrs* all = nullptr;
@@ -86,17 +87,17 @@ UdpSocket::UdpSocket(base::Socket socket, bool isAdopted)
   localAddress_ = boundAddress_;
   localAddress_.sin_family = AF_INET;
   if (localAddress_.sin_addr.s_addr == INADDR_ANY) localAddress_.sin_addr = InterfaceAddress();
-  SetOption(fd(), SOL_SOCKET, SO_SNDBUF, 4 << 20);  // room for bursts
+  SetOption(fd(), SOL_SOCKET, SO_SNDBUF, 4 << 20);  // large buffers for bursts of packets
   SetOption(fd(), SOL_SOCKET, SO_RCVBUF, 4 << 20);
   SetOption(fd(), IPPROTO_IP, IP_TTL, 255);
-  SetOption(fd(), IPPROTO_IP, IP_TOS, 0xFC);  // asks routers for speed
+  SetOption(fd(), IPPROTO_IP, IP_TOS, 0xFC);  // asks routers to give these packets priority
   SetDontFragment(false);
   SetOption(fd(), SOL_UDP, UDP_GRO, 1);
 }
 
 UdpSocket::~UdpSocket() {
   if (!staysOpen_) return;
-  SetOption(fd(), SOL_UDP, UDP_GRO, 0);  // its owner doesn't expect joined datagrams
+  SetOption(fd(), SOL_UDP, UDP_GRO, 0);  // the application doesn't expect joined datagrams
   socket_.Release();
 }
 
@@ -127,7 +128,7 @@ void UdpSocket::Read(const Handler& handler) {
     msghdr message = MakeHeader(from, data, control);
     const ssize_t size = recvmsg(fd(), &message, MSG_DONTWAIT);
     if (size < 0) {
-      // A socket that was closed underneath would never wait again.
+      // If the application has closed the socket, poll would never wait again.
       if (errno == EBADF || errno == ENOTSOCK) return;
       continue;
     }
@@ -180,7 +181,7 @@ void Outbox::SendTogether() {
   segment->cmsg_len = CMSG_LEN(sizeof(uint16_t));
   const auto each = static_cast<uint16_t>(each_);
   std::memcpy(CMSG_DATA(segment), &each, sizeof each);
-  // Some networks and kernels can't.
+  // Some kernels and networks can't send several datagrams at once.
   if (sendmsg(socket_->fd(), &message, 0) < 0) SendEach();
 }
 

@@ -1,5 +1,5 @@
-// The sockets of an endpoint, which receive and send many datagrams with one call where the system
-// can do that.
+// The UDP sockets of an endpoint. If the operating system supports it, they send and receive many
+// datagrams with one call.
 #pragma once
 
 #include <atomic>
@@ -12,30 +12,32 @@
 
 namespace rux {
 
-// Any thread may send, and read until Stop.
+// All functions can be called from any thread.
 class UdpSocket {
  public:
-  // Null for ip: any address; port 0: any. Nothing when that fails.
+  // Opens a socket. If "ip" is null, it receives packets for all of the machine's addresses. For
+  // port 0, the system chooses a free port. Returns null if the socket can't be opened.
   static std::shared_ptr<UdpSocket> Bind(const char* ip, uint16_t port);
-  // Takes over an application's socket; nothing when it is none of IPv4.
+  // Takes over a socket of the application. Returns null if it isn't an IPv4 socket.
   static std::shared_ptr<UdpSocket> Adopt(int fd);
   ~UdpSocket();
-  // An application's socket stays open at the end.
+  // If the socket belongs to the application, this object won't close it when it is destroyed.
   void GiveBack() { staysOpen_ = isAdopted_; }
 
   int fd() const { return socket_.fd(); }
-  // With an address at which other machines may reach this one.
+  // Returns the socket's port with an IP address at which other machines can reach this one.
   sockaddr_in& localAddress() { return localAddress_; }
   bool IsOwnAddress(const sockaddr_in& address) const;
   void SetDontFragment(bool isOn);
 
-  // Sends one at once, but nothing to itself.
+  // Sends a datagram immediately. Ignores datagrams whose destination is this socket itself.
   void Send(std::string_view datagram, const sockaddr_in& to);
 
   using Handler =
       std::function<void(const sockaddr_in& from, std::string_view datagrams, size_t each)>;
-  // Hands on what comes until Stop: datagrams of one sender in a row, of which only the last one
-  // may be shorter than the others.
+  // Receives datagrams until Stop is called. Each call of the handler gets one or more datagrams
+  // from the same sender, joined in one buffer. Each has the size "datagramSize", but the last one
+  // can be shorter.
   void Read(const Handler& handler);
   void Stop();
 
@@ -45,12 +47,13 @@ class UdpSocket {
   base::Socket socket_;
   const bool isAdopted_;
   std::atomic<bool> staysOpen_ = false;
-  base::Socket wake_;  // an event descriptor
+  base::Socket wake_;  // an eventfd that wakes the readers
   sockaddr_in localAddress_{};
   sockaddr_in boundAddress_{};
 };
 
-// Gathers the datagrams of a thread.
+// Collects the datagrams that a thread sends, so that several datagrams to the same address can be
+// sent with one system call.
 class Outbox {
  public:
   ~Outbox() { Flush(); }
@@ -65,7 +68,7 @@ class Outbox {
 
   std::shared_ptr<UdpSocket> socket_;
   sockaddr_in to_{};
-  std::string datagrams_;  // each but the last of the same size
+  std::string datagrams_;  // joined; all but the last have the same size
   size_t each_ = 0;
   size_t count_ = 0;
 };

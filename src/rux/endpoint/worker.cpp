@@ -9,8 +9,8 @@
 namespace rux {
 namespace {
 
-// Bytes that may come while an application takes its time in an event. What is more gets lost, as it
-// would in a full socket.
+// The largest amount of received data that is queued while the application spends time in an event.
+// Datagrams beyond this limit are dropped, as if the socket's buffer were full.
 constexpr size_t kMostWaiting = 64 << 20;
 
 }  // namespace

@@ -1,5 +1,5 @@
-// A thread that runs the streams it is given: their packets, what they have to send, their times and
-// their events.
+// A thread that runs some of an endpoint's streams: it handles their received packets, sends their
+// packets, runs their timers and calls the application's events.
 #pragma once
 
 #include <condition_variable>
@@ -19,7 +19,8 @@ namespace rux {
 
 class CRuxTcp;
 
-// Datagrams of one stream that came in a row from one sender, all but the last of the same size.
+// Consecutive datagrams for one stream from the same sender, joined in one string. All but the last
+// have the same size.
 struct Arrival {
   std::shared_ptr<UdpSocket> socket;
   sockaddr_in from;
@@ -27,26 +28,28 @@ struct Arrival {
   size_t each = 0;
 };
 
-// Any thread may call, but not the worker Stop.
+// All functions can be called from any thread, but a worker's own thread must not call Stop.
 class Worker {
  public:
-  // Once the gate is closed it does nothing.
+  // The worker runs its streams only while this gate is open.
   explicit Worker(base::Gate& events) : events_(events) {}
   ~Worker() { Stop(); }
 
-  // onExit runs at the thread's end.
+  // Starts the thread, which calls "onExit" before it ends. Returns false if it can't be started.
   bool Start(std::function<void()> onExit);
-  // Closes the streams and waits for the thread.
+  // Closes the streams and waits until the thread has ended.
   void Stop();
 
-  // The stream has something to do; what came for it, if anything.
+  // Makes the worker run a stream, which first handles the received datagrams, if there are any.
   void Post(std::shared_ptr<CRuxTcp> stream, Arrival arrival = {});
 
-  // Whether the calling thread is one on which applications hear events, and so must not wait.
-  // Others than workers mark themselves.
+  // Returns whether the calling thread is one that calls the events of applications. Such a thread
+  // must not wait for a stream to connect. Workers are marked automatically, and other threads call
+  // MarkEventThread.
   static bool IsCurrent() { return current_.has_value(); }
   static void MarkThread(const Worker* worker = nullptr) { current_ = worker; }
-  // Whether it can wait for what that worker does: not itself, nor who has marked itself.
+  // Returns whether the calling thread can wait for something that this worker has to do. The
+  // worker itself can't, and neither can event threads that aren't workers.
   static bool MayWaitFor(const Worker* worker) {
     return !current_ || (*current_ && *current_ != worker);
   }
@@ -70,11 +73,11 @@ class Worker {
   std::condition_variable hasJobs_;
   // Guarded by mutex_:
   std::vector<Job> jobs_;
-  size_t waiting_ = 0;  // bytes of their datagrams
+  size_t waiting_ = 0;  // size of the datagrams in jobs_
   bool isAsleep_ = false;
   bool stop_ = false;
 
-  // The thread's own:
+  // Used only by the worker's thread:
   std::set<std::pair<Time, std::shared_ptr<CRuxTcp>>> schedule_;
   Outbox outbox_;
 

@@ -8,7 +8,7 @@ namespace {
 
 constexpr size_t kMostJobs = 10'000;
 
-// Behind one router, and in the same /24 network there.
+// Returns whether two clients are behind the same router and in the same /24 network.
 bool AreNeighbours(const sockaddr_in& publicOne, const sockaddr_in& localOne,
                    const sockaddr_in& publicTwo, const sockaddr_in& localTwo) {
   return publicOne.sin_addr.s_addr == publicTwo.sin_addr.s_addr &&
@@ -73,7 +73,8 @@ void Broker::Forget(const std::string& key) {
   jobs_.erase(job);
 }
 
-// Tells a client where the other one is: to each of its addresses, what the same socket saw.
+// Sends a client the addresses of its peer. If the client has a second public address, a second
+// message is sent there, which contains the second public address of the peer.
 void Broker::Introduce(const std::string& key, const Job& job, const Job& other) {
   P2pMessage message{.command = P2pMessage::kPeer,
                      .key = key,

@@ -1,4 +1,5 @@
-// Introduces clients to each other: two that ask for one another are told where the other one is.
+// A broker helps two clients behind routers to connect. When each of them has asked for the other,
+// the broker sends both the addresses of their peer.
 #pragma once
 
 #include <list>
@@ -14,23 +15,29 @@
 
 namespace rux {
 
-// Any thread may call it, and readers do all at once.
+// All functions can be called from any thread. Several receive threads of the endpoint call them at
+// the same time.
 class Broker {
  public:
   explicit Broker(Version version) : version_(version) {}
 
   void OnMessage(const P2pMessage& message, const std::shared_ptr<UdpSocket>& socket,
                  const sockaddr_in& from, Time now);
+  // Removes the clients that have waited too long for their peer. Must be called regularly while
+  // HasClients returns true.
   void ForgetOld(Time now);
-  bool HasWork();  // that may have to be forgotten
+  bool HasWork();
 
  private:
-  // A client that looks for another one.
+  // A client that wants to connect to a peer.
   struct Job {
-    std::shared_ptr<UdpSocket> socket;  // at which it asked first
+    std::shared_ptr<UdpSocket> socket;  // the socket that received the client's first request
     sockaddr_in publicAddress{};
-    std::optional<sockaddr_in> secondAddress;  // as another socket sees it
+    // The client's address as another socket of the broker sees it. Some routers use a different
+    // port for each destination.
+    std::optional<sockaddr_in> secondAddress;
     sockaddr_in localAddress{};
+    // When the client last received the addresses of its peer, or the time of its first request.
     Time lastPairing;
     std::list<std::string>::iterator place;
   };
@@ -46,7 +53,7 @@ class Broker {
   std::mutex mutex_;
   // Guarded by mutex_:
   std::map<std::string, Job> jobs_;
-  std::list<std::string> keys_;  // of the jobs, by their last pairing
+  std::list<std::string> keys_;  // the keys of clients_, sorted by lastIntroduction
 };
 
 }  // namespace rux

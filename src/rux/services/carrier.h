@@ -1,4 +1,5 @@
-// What files and media need of the stream that carries them.
+// The interface through which file transfers and live media send their data over a stream. Tests
+// replace the stream with a simulated one.
 #pragma once
 
 #include <string_view>
@@ -10,9 +11,11 @@ class Carrier {
   virtual ~Carrier() = default;
 
   virtual bool IsConnected() = 0;
-  virtual bool HasRoom() = 0;  // for data
-  virtual bool HasData() = 0;  // that the other end hasn't got
-  // False when there is no room: the same again later.
+  // Returns whether the send buffer has free space for data.
+  virtual bool HasRoom() = 0;
+  // Returns whether there is data that hasn't arrived at the peer yet.
+  virtual bool HasData() = 0;
+  // Returns false if the send buffer has no free space. The caller must then try again later.
   virtual bool SendData(std::string_view data) = 0;
   virtual void SendMessage(std::string_view message) = 0;
 };

@@ -1,7 +1,12 @@
-// What the ends of a file transfer tell each other on the message channel.
+// The commands by which the two sides of a file transfer agree. They are sent as messages of the
+// stream. Layout, with big-endian numbers:
 //
-// A command:    0 00 01 77 00 01 02 03 04; 8 u32 1; 12 u32 command; 16 12 zeros; 28 u32 length of
-//               what follows (one zero, if that is nothing). Numbers are big-endian.
+//    0       00 01 77 00 01 02 03 04, by which a file command is recognised
+//    8  u32  1
+//   12  u32  type of the command (FileCommand::Type)
+//   16       12 zero bytes
+//   28  u32  length of the payload
+//   32       payload, or one zero byte if there is none
 #pragma once
 
 #include <cstdint>
@@ -17,10 +22,10 @@ namespace rux {
 
 struct FileCommand {
   enum Type {
-    kError = 20,  // of the receiver; with a byte
-    kOffer = 50,  // with a FileOffer
+    kError = 20,  // the receiver can't write the file; payload: a byte with the reason
+    kOffer = 50,  // payload: a FileOffer
     kAgree = 51,
-    kResume = 52,  // with a position
+    kResume = 52,  // payload: the position from which the sender must continue
     kCancelSend = 53,
     kCancelReceive = 54,
     kDone = 55,
@@ -33,18 +38,20 @@ struct FileCommand {
   std::string_view payload;
 };
 
-// Whether a message is one of the kit's commands, which applications don't see.
+// Returns whether a message is a file command. Applications never receive such messages.
 bool IsCommand(std::string_view message);
 std::optional<FileCommand> ReadFileCommand(std::string_view message);
 void SendFileCommand(Carrier& stream, FileCommand::Type type, std::string_view payload = {});
 
 std::optional<FileOffer> ReadFileOffer(std::string_view payload);
-// The length stands in the offer already.
+// Copies three samples of the file's content to the offer. The offer must already contain the
+// length of the file.
 void TakeSamples(const PlainFile& file, FileOffer& offer);
 std::string LastComponent(const std::string& path);
 
-// Positions have 8 bytes and are little-endian.
+// These functions convert a file position to 8 little-endian bytes and back. The second function
+// returns -1 if there are fewer bytes.
 std::string WritePosition(int64_t position);
-int64_t ReadPosition(std::string_view payload);  // -1 when it is too short
+int64_t ReadPosition(std::string_view payload);
 
 }  // namespace rux

@@ -1,4 +1,4 @@
-// What an application hears of a stream's files.
+// Sends the events of a stream's file transfers to the application.
 #pragma once
 
 #include <atomic>
@@ -9,10 +9,12 @@
 
 namespace rux {
 
-// From any thread, without a lock held.
+// All functions can be called from any thread. The caller of Deliver must not hold a lock, because
+// the application can call the library in its events.
 class FileEvents {
  public:
-  // One event each, since the application may end the sink in any.
+  // A list of events that Deliver sends one by one. If the application removes its sink in an
+  // event, the remaining events are dropped.
   using Reports = std::vector<std::function<void(IRuxFSink&)>>;
 
   void SetSink(IRuxFSink* sink) { sink_ = sink; }

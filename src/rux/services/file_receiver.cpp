@@ -14,7 +14,7 @@
 namespace rux {
 namespace {
 
-constexpr char kCantCreate = 1;  // and can't write
+constexpr char kCantCreate = 1;  // the file can't be created or written
 constexpr char kCantResume = 3;
 
 constexpr int64_t kLeastBlock = 1024;
@@ -60,7 +60,8 @@ void FileReceiver::Cancel() {
     Finish(reports);
     receiving_.file.Close();
     const bool wasStopped = std::exchange(receiving_.isStopped, true);
-    // What is complete can't be cancelled: the peer would take it for an answer to its next offer.
+    // If the file is complete, no cancel is sent: the peer would take it for the answer to its next
+    // offer.
     if (!wasStopped && !receiving_.isDone) SendFileCommand(stream_, FileCommand::kCancelReceive);
   }
   events_.Tell(reports);
@@ -97,7 +98,7 @@ void FileReceiver::BeginOffer() {
 
 void FileReceiver::OnOffer(FileOffer offer) {
   const auto refuse = [this] { Cancel(); };
-  // The sink may have gone since it was asked before.
+  // Reads the sink again, because the application may have removed it in the previous event.
   const auto ask = [&](bool canResume) {
     IRuxFSink* const sink = events_.sink();
     return sink ? sink->OnFileOffer(&offer, canResume) : TakesFiles();
@@ -121,7 +122,7 @@ void FileReceiver::OnOffer(FileOffer offer) {
     const bool hasRest = looks && FindRest(target + Suffix(), offer);
     answer = ask(hasRest);
     if (!hasRest) std::remove((target + Suffix()).c_str());
-    target = TargetOf(offer);  // the sink may have chosen another one
+    target = TargetOf(offer);  // the application may have changed the path in the event
   }
   if ((answer != 1 && answer != 2) || target.empty()) return refuse();
   Receive(target, offer, answer == 2);
@@ -132,11 +133,12 @@ bool FileReceiver::TakesFiles() {
   return events_.sink() || !saveFolder_.empty() || !savePath_.empty();
 }
 
-// Empty when the offered name is none.
+// Returns the path at which to save the offered file, or an empty text if the peer's name for the
+// file is invalid.
 std::string FileReceiver::TargetOf(const FileOffer& offer) {
   const std::lock_guard lock(mutex_);
   if (!savePath_.empty()) return savePath_;
-  // The peer names the file, but not its place.
+  // The peer may choose the name of the file, but not its folder.
   const std::string name = LastComponent(offer.name);
   if (name.empty() || name == "." || name == "..") return {};
   return std::filesystem::path(saveFolder_.empty() ? "." : saveFolder_) / name;
@@ -151,7 +153,8 @@ std::string FileReceiver::TrailerMark() const {
                                    : std::string("\xEF\xEF\xEF\xFE\0\0\0\0", 8);
 }
 
-// The position from which that file, begun before, can go on.
+// Returns the position from which an interrupted transfer of the offered file can continue, or
+// nullopt if the temporary file at "path" can't be used.
 std::optional<int64_t> FileReceiver::FindRest(const std::string& path, const FileOffer& offer) {
   const PlainFile file(path, PlainFile::kRead);
   if (!file || file.Length() < GetBPLength()) return std::nullopt;
@@ -164,7 +167,7 @@ std::optional<int64_t> FileReceiver::FindRest(const std::string& path, const Fil
   }
   const int64_t position = ReadPosition(trailer.substr(16));
   if (position < 0 || position > end || position > offer.filelen) return std::nullopt;
-  // Another file may have had the same name and length.
+  // Compare the samples, because a different file can have the same name and length.
   constexpr size_t kSample = sizeof offer.headsample;
   const auto isSame = [&](int64_t place, const char* sample) {
     const auto size = static_cast<int64_t>(kSample);
@@ -176,11 +179,11 @@ std::optional<int64_t> FileReceiver::FindRest(const std::string& path, const Fil
   return position;
 }
 
-// The whole file is here already.
+// Accepts an offered file that already exists here. Nothing needs to be transferred.
 void FileReceiver::KeepCopy(const std::string& target, const FileOffer& offer) {
   {
     const std::lock_guard lock(mutex_);
-    if (receiving_.isStopped) return;  // that was the answer
+    if (receiving_.isStopped) return;  // CancelFile has already refused the offer
     receiving_.target = target;
     receiving_.length = receiving_.received = receiving_.written = offer.filelen;
     receiving_.isRunning = receiving_.isDone = true;
@@ -192,7 +195,7 @@ void FileReceiver::KeepCopy(const std::string& target, const FileOffer& offer) {
 }
 
 void FileReceiver::Receive(const std::string& target, const FileOffer& offer, bool resume) {
-  std::error_code ignored;  // the file can't be made then
+  std::error_code ignored;  // without the folder, opening the file fails below
   std::filesystem::create_directories(std::filesystem::path(target).parent_path(), ignored);
   const std::string path = target + Suffix();
   const std::optional<int64_t> rest = resume ? FindRest(path, offer) : 0;
@@ -200,7 +203,7 @@ void FileReceiver::Receive(const std::string& target, const FileOffer& offer, bo
   FileEvents::Reports reports;
   {
     const std::lock_guard lock(mutex_);
-    if (receiving_.isStopped) return;  // that was the answer
+    if (receiving_.isStopped) return;  // CancelFile has already refused the offer
     receiving_.target = target;
     receiving_.path = path;
     receiving_.length = offer.filelen;
@@ -221,7 +224,7 @@ void FileReceiver::Receive(const std::string& target, const FileOffer& offer, bo
       SendFileCommand(stream_, FileCommand::kAgree);
       Log(version_, "AGREE READ FILE %s\n", Printable(path).c_str());
     }
-    Finish(reports);  // an empty file
+    Finish(reports);  // an empty file is complete now
   }
   events_.Tell(reports);
 }
@@ -253,7 +256,7 @@ void FileReceiver::OnData(std::string_view data) {
   FileEvents::Reports reports;
   {
     const std::lock_guard lock(mutex_);
-    if (receiving_.isStopped) return;  // by the sink
+    if (receiving_.isStopped) return;  // the application has cancelled the file in an event
     receiving_.waiting += data;
     receiving_.received += static_cast<int64_t>(data.size());
     Write(reports);
@@ -275,8 +278,9 @@ void FileReceiver::Write(FileEvents::Reports& reports) {
   }
 }
 
-// With its trailer in one piece: the same file may be offered again at any moment, over another
-// stream.
+// Writes a block of data, followed by a trailer if the file isn't complete yet. Both are written
+// with a single call, because another stream can read the trailer at any time: the peer may offer
+// the same file there.
 bool FileReceiver::WriteBlock(size_t size) {
   Receiving& file = receiving_;
   const int64_t position = file.written;
@@ -295,7 +299,8 @@ std::string FileReceiver::Trailer(int64_t length, int64_t position) const {
   return trailer += '\0';
 }
 
-// Puts the file into its place once it is complete.
+// Renames the temporary file to its final name and notifies the peer. Does nothing if the file
+// isn't complete yet.
 void FileReceiver::Finish(FileEvents::Reports& reports) {
   Receiving& file = receiving_;
   if (!file.IsUnderWay() || file.written < file.length) return;

@@ -1,9 +1,14 @@
-// Receives the files that the other end of a stream offers, one after another. What has come is
-// written under the target's name with a suffix. Behind each block stands a trailer, from which a
-// later transfer of the same file goes on.
+// Receives the files that the peer offers over a stream, one after another.
 //
-// A trailer:    0 8 bytes mark; 8 i64 length of the whole file; 16 i64 its own position; 24 the MD5
-//               text of these 24 bytes and a zero. Numbers are little-endian.
+// The data is written block by block to a temporary file, whose name is the final name with a
+// suffix. The temporary file always ends with a trailer. If the transfer is interrupted, a later
+// transfer of the same file reads the trailer and continues from there. Layout of the trailer, with
+// little-endian numbers:
+//
+//    0       8 bytes that mark a trailer
+//    8  i64  length of the complete file
+//   16  i64  position of the trailer in the file
+//   24       MD5 digest of the first 24 bytes, as 32 hexadecimal digits and a zero byte
 #pragma once
 
 #include <atomic>
@@ -35,12 +40,16 @@ class FileReceiver {
   bool IsDone();
   float GetPercent();
   int64_t GetLength();
-  const char* GetPath();  // good until the next file
+  // Returns the path of the current or last file. The text is valid until the next file is offered.
+  const char* GetPath();
 
-  // --- For the stream, whose events come one at a time
+  // --- For the stream, which never calls two of these functions at the same time
 
-  bool HasBegun() const { return hasBegun_; }  // with the first offer that it could take
-  void BeginOffer();                           // from now on a cancel is its answer
+  // Returns whether the peer has ever offered a file that could be accepted.
+  bool HasBegun() const { return hasBegun_; }
+  // Must be called before the application is notified of an offer. From then on, CancelFile refuses
+  // the offer.
+  void BeginOffer();
   void OnOffer(FileOffer offer);
   void OnSendCancelled();
   void OnData(std::string_view data);
@@ -50,11 +59,11 @@ class FileReceiver {
   struct Receiving {
     PlainFile file;
     std::string target;
-    std::string path;     // of the file until it is complete
-    std::string waiting;  // for a full block
+    std::string path;
+    std::string waiting;  // received data that doesn't fill a block yet
     int64_t length = 0;
-    int64_t received = 0;
-    int64_t written = 0;
+    int64_t received = 0;  // includes the data of an earlier, interrupted transfer
+    int64_t written = 0;   // likewise
     bool isRunning = false;
     bool isStopped = true;
     bool isDone = false;
@@ -70,7 +79,7 @@ class FileReceiver {
   std::optional<int64_t> FindRest(const std::string& path, const FileOffer& offer);
   void KeepCopy(const std::string& target, const FileOffer& offer);
   void Receive(const std::string& target, const FileOffer& offer, bool resume);
-  // With mutex_ held:
+  // These functions must be called with mutex_ locked:
   void Write(FileEvents::Reports& reports);
   bool WriteBlock(size_t size);
   void Finish(FileEvents::Reports& reports);

@@ -100,7 +100,8 @@ void FileSender::OnCommand(const FileCommand& command) {
   Pump();
 }
 
-// Each offer is answered once, and in their order.
+// Returns whether a command answers an earlier offer and must be ignored. The peer answers each
+// offer once and in order, so counting the answers is enough.
 bool FileSender::IsAnswerToFormer(int command) {
   constexpr int kAnswers[] = {FileCommand::kAgree, FileCommand::kResume, FileCommand::kIsThere,
                               FileCommand::kCancelReceive, FileCommand::kError};
@@ -109,7 +110,7 @@ bool FileSender::IsAnswerToFormer(int command) {
     --formerAnswers_;
     return true;
   }
-  if (!offer_.empty()) return true;  // the other end doesn't know of the new file yet
+  if (!offer_.empty()) return true;  // the current offer hasn't been sent yet
   sending_.isOffered = false;
   return false;
 }
@@ -163,9 +164,10 @@ void FileSender::OnDone(FileEvents::Reports& reports) {
   if (!sending_.isAgreed || sending_.isDone) return;
   Log(version_, "send done \n");
   sending_.isDone = true;
+  // The peer can confirm the complete file before the stream reports that the last data has
+  // arrived.
   if (const int64_t rest = sending_.length - sending_.written; rest > 0) {
-    reports.push_back(
-        [=](IRuxFSink& sink) { sink.OnFileSendProgress(rest); });  // the stream is late
+    reports.push_back([=](IRuxFSink& sink) { sink.OnFileSendProgress(rest); });
   }
   reports.push_back([path = sending_.path](IRuxFSink& sink) { sink.OnFileDone(path.c_str(), 1); });
   sending_.written = sending_.length;
@@ -199,8 +201,8 @@ void FileSender::Stop() {
   if (!std::exchange(sending_.isStopped, true)) SendFileCommand(stream_, FileCommand::kCancelSend);
 }
 
-// The other end couldn't tell data that is still on its way, of the application or of a cancelled
-// file, from the new file.
+// Sends the pending offer, but not before all earlier data has arrived. Otherwise the peer would
+// write data of the application or of a cancelled file into the new file.
 void FileSender::SendOffer() {
   const std::lock_guard lock(mutex_);
   if (offer_.empty() || stream_.HasData()) return;
@@ -209,7 +211,8 @@ void FileSender::SendOffer() {
   sending_.isOffered = true;
 }
 
-// Never waits: the stream calls again when it has room.
+// Sends as much as the stream accepts, without waiting. The stream calls OnFreeSpace when it can
+// accept more.
 void FileSender::Pump() {
   SendOffer();
   while (SendPiece()) {
@@ -224,7 +227,7 @@ bool FileSender::SendPiece() {
     if (file.read == file.length || !stream_.HasRoom()) return false;
     const auto left = static_cast<size_t>(file.length - file.read);
     file.piece = file.file.Read(file.read, std::min(left, kPiece));
-    if (file.piece.empty()) {  // the file has shrunk, and the peer would wait for ever
+    if (file.piece.empty()) {  // the file has become shorter, and the peer would wait for ever
       Stop();
       return false;
     }
@@ -239,7 +242,7 @@ bool FileSender::SendPiece() {
       lock.lock();
     }
   }
-  if (file.piece.empty()) return true;  // the sink has begun another file
+  if (file.piece.empty()) return true;  // the application has begun another file in the event
   if (file.isStopped || !stream_.SendData(file.piece)) return false;
   file.piece.clear();
   return true;

@@ -26,13 +26,16 @@ class FileSender {
   bool IsDone();
   float GetPercent();
   int64_t GetLength();
-  const char* GetPath();  // good until the next file
+  // Returns the path of the current or last file. The text is valid until the next SendFile.
+  const char* GetPath();
 
-  // --- For the stream, whose events come one at a time
+  // --- For the stream, which never calls two of these functions at the same time
 
-  bool HasBegun() const { return hasBegun_; }  // with its first file
+  // Returns whether SendFile has ever succeeded.
+  bool HasBegun() const { return hasBegun_; }
   void OnCommand(const FileCommand& command);
-  void OnWritten(size_t size);  // which the peer has
+  // Called when "size" bytes of data have arrived at the peer.
+  void OnWritten(size_t size);
   void OnRoom() { Pump(); }
   void OnBroken(FileEvents::Reports& reports);
 
@@ -41,10 +44,10 @@ class FileSender {
     PlainFile file;
     std::string path;
     int64_t length = 0;
-    int64_t read = 0;        // of the file
-    int64_t written = 0;     // the peer has it
-    std::string piece;       // has been read, but the stream had no room
-    bool isOffered = false;  // and the peer hasn't answered
+    int64_t read = 0;        // bytes of the file that have been read
+    int64_t written = 0;     // bytes of the file that have arrived at the peer
+    std::string piece;       // read from the file, but not yet accepted by the stream
+    bool isOffered = false;  // the offer was sent, but the peer hasn't answered it yet
     bool isAgreed = false;
     bool isStopped = true;
     bool isDone = false;
@@ -53,7 +56,7 @@ class FileSender {
   void SendOffer();
   void Pump();
   bool SendPiece();
-  // With mutex_ held:
+  // These functions must be called with mutex_ locked:
   bool IsAnswerToFormer(int command);
   void React(const FileCommand& command, FileEvents::Reports& reports);
   void OnAgreed(int64_t position, FileEvents::Reports& reports);
@@ -68,8 +71,8 @@ class FileSender {
 
   std::mutex mutex_;
   // Guarded by mutex_:
-  std::string offer_;      // until it is sent
-  int formerAnswers_ = 0;  // that are yet to come, to offers before this one
+  std::string offer_;      // a FileOffer that must still be sent, or empty
+  int formerAnswers_ = 0;  // answers to earlier offers that haven't arrived yet
   Sending sending_;
 };
 

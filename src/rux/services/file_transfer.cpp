@@ -31,7 +31,7 @@ void CFileBase::OnCommand(std::string_view message) {
   }
 }
 
-// Both halves have stopped before the application hears of either.
+// Stops both directions before the application is notified.
 void CFileBase::OnBroken() {
   FileEvents::Reports reports;
   receiver_.OnBroken(reports);

@@ -1,5 +1,5 @@
-// A file each way over a stream. The ends agree by commands on the message channel; the file itself
-// travels as data.
+// Transfers files over a stream, one at a time in each direction. The files' content is sent as
+// data of the stream. Messages of the stream carry the commands (file_commands.h).
 #pragma once
 
 #include <cstdint>
@@ -17,15 +17,15 @@
 
 namespace rux {
 
-// Applications call it from any thread, also in the sink's events. The stream's events come one at a
-// time. The sink is called without a lock.
+// Applications can call the functions from any thread, also in the sink's events. No lock is held
+// while the sink is called.
 class CFileBase {
  public:
-  // onFirstOffer runs before a peer's first offer is answered: the application can choose a sink and
-  // a folder there. Without either the offer is refused.
+  // Calls "onFirstOffer" when the peer offers a file and no file has been transferred yet. There
+  // the application can set a sink or a folder. If it has set neither, the offer is refused.
   CFileBase(Carrier& stream, Version version, std::function<void()> onFirstOffer);
 
-  // --- For applications, as IRuxFileTransmitor has them
+  // --- For applications. IRuxFileTransmitor describes these functions.
 
   float GetPercent(bool isSend) { return isSend ? sender_.GetPercent() : receiver_.GetPercent(); }
   bool SendFile(const std::string& path) { return sender_.Send(path); }
@@ -39,19 +39,21 @@ class CFileBase {
   }
   void SetBPLength(int64_t length) { receiver_.SetBPLength(length); }
   int64_t GetBPLength() { return receiver_.GetBPLength(); }
-  // Good until the next file.
+  // Returns the path of the current or last file. The text is valid until the next file begins.
   const char* GetFileName(bool isSend) { return isSend ? sender_.GetPath() : receiver_.GetPath(); }
 
-  // --- For the stream
+  // --- For the stream, which never calls two of these functions at the same time
 
-  // From the first file on, either way, the stream takes no other data: the ends couldn't tell it from a
-  // file's.
+  // Returns whether a transfer has ever begun, in either direction. From then on, the stream can't
+  // carry other data, because the peer couldn't distinguish that data from the content of files.
   bool IsInFileMode() const { return sender_.HasBegun() || receiver_.HasBegun(); }
-  // Then what comes is files: OnData gets it, not the application.
+  // Returns whether the peer has offered a file. From then on, received data must be passed to
+  // OnData instead of the application.
   bool IsOffered() const { return receiver_.HasBegun(); }
   void OnCommand(std::string_view message);
   void OnData(std::string_view data) { receiver_.OnData(data); }
-  void OnWritten(size_t size) { sender_.OnWritten(size); }  // which the peer has
+  // Called when "size" bytes of data have arrived at the peer.
+  void OnWritten(size_t size) { sender_.OnWritten(size); }
   void OnRoom() { sender_.OnRoom(); }
   void OnBroken();
 

@@ -31,7 +31,7 @@ CMediaPush::CMediaPush(Carrier& stream, Version version, OnLeft onLeft)
       mostAudioFrames_(version == Version::kOne ? 200 : 500) {}
 
 void CMediaPush::SendFrame(unsigned source, unsigned char* data, int length, int kind, int tag) {
-  constexpr int kLongest = kLongestMessage - kFrameHead;  // that the stream takes
+  constexpr int kLongest = kLongestMessage - kFrameHead;
   if (!stream_.IsConnected() || kind < kAudio || kind > kOtherData) return;
   if (length > kLongest || (!data && length > 0)) return;
   const std::string_view bytes(reinterpret_cast<const char*>(data), std::max(length, 0));
@@ -44,7 +44,7 @@ void CMediaPush::SendFrame(unsigned source, unsigned char* data, int length, int
     if (kind == kVideo && (!hasKeyFrame_ || wantKeyFrames_.contains(source))) return;
     Frames& frames = kind == kOtherData ? data_ : kind == kAudio ? audio_ : video_;
     auto& queue = frames.bySource[source];
-    if (kind == kKeyFrame) queue.clear();  // nobody needs the pictures before it any more
+    if (kind == kKeyFrame) queue.clear();  // a key frame replaces all earlier video frames
     queue.push_back({base::Clock::now(), kind == kKeyFrame, Compose(source, bytes, kind, tag)});
     if (kind == kAudio && queue.size() > mostAudioFrames_ + 1) queue.pop_front();
   }
@@ -98,7 +98,8 @@ Time CMediaPush::Frames::Oldest() const {
   return oldest;
 }
 
-// A key frame is sent however late it is: on the narrowest lines there would be no picture at all.
+// Discards audio and video frames that have waited too long. Key frames are kept, because otherwise
+// a very slow connection would never show a picture.
 void CMediaPush::LeaveOutLateFrames() {
   const Time latest = base::Clock::now() - kLongestWait;
   for (auto& [source, frames] : audio_.bySource) {
@@ -107,12 +108,12 @@ void CMediaPush::LeaveOutLateFrames() {
   for (auto& [source, frames] : video_.bySource) {
     const auto first = std::ranges::find(frames, false, &Frame::isKey);
     if (first == frames.end() || first->since >= latest) continue;
-    frames.erase(first, frames.end());  // those behind it can't be decoded without it
+    frames.erase(first, frames.end());  // later frames can't be decoded without the late frame
     wantKeyFrames_.insert(source);
   }
 }
 
-// The oldest one; false when the stream takes none.
+// Sends the oldest frame of a queue. Returns false if the stream has no free space.
 bool CMediaPush::Send(Queue& frames) {
   if (frames.empty()) return true;
   if (!stream_.HasRoom() || !stream_.SendData(frames.front().bytes)) return false;
@@ -129,7 +130,8 @@ bool CMediaPush::SendAll(Frames& frames) {
   return true;
 }
 
-// One frame of each source.
+// Sends one frame of each source. Returns false if the stream has no free space. The next call then
+// continues with the source that is due.
 bool CMediaPush::SendTurn(Frames& frames) {
   auto at = frames.next ? frames.bySource.lower_bound(*frames.next) : frames.bySource.begin();
   for (; at != frames.bySource.end(); ++at) {
@@ -142,7 +144,8 @@ bool CMediaPush::SendTurn(Frames& frames) {
   return true;
 }
 
-// What the stream had no room for: 0 audio, 1 video.
+// Sends all data, then all audio and then all video. If the stream has no free space left, returns
+// 0 for remaining audio frames and 1 for remaining video frames. Otherwise returns nullopt.
 std::optional<int> CMediaPush::SendInOrder() {
   if (!stream_.IsConnected() || !SendAll(data_)) return std::nullopt;
   if (!SendAll(audio_)) return 0;
@@ -157,7 +160,7 @@ void CMediaPush::SendInTurns() {
   while (stream_.IsConnected() && audio_.Count() + video_.Count() > 0) {
     do {
       if (!SendTurn(audio_)) return;
-    } while (audio_.Oldest() < video_.Oldest());  // several sounds may belong to a picture
+    } while (audio_.Oldest() < video_.Oldest());  // several audio frames can belong to one picture
     if (!SendTurn(video_)) return;
   }
 }

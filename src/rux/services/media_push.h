@@ -1,11 +1,12 @@
-// Audio and video of several sources on one stream. Frames wait here until the stream has room, and
-// what is no longer worth sending is left out: on a narrow line sound and pictures are incomplete, but
-// not late.
+// Sends live audio and video of several sources over one stream. Frames are queued until the stream
+// has free space. Frames that have waited too long are discarded, so that sound and video aren't
+// delayed on a slow connection.
 //
-// A frame on the stream is one piece of data:
-//    0  u32  source, big-endian
-//    4  u8   bits 0 and 1: kind; from bit 2 on: the caller's tag
-//    5       the frame
+// Each frame is sent with one SendData:
+//
+//    0  u32  number of the source, big-endian
+//    4  u8   bits 0 and 1: type of the frame; bits 2 to 7: tag that the application has chosen
+//    5       content of the frame
 #pragma once
 
 #include <cstdint>
@@ -23,10 +24,11 @@
 
 namespace rux {
 
-// Any thread may call it.
+// All functions can be called from any thread.
 class CMediaPush : public IMediaPush {
  public:
-  // Hears what a try to send has left: 0 audio or 1 only video, and the number of audio frames.
+  // Called when the stream hasn't accepted all frames. "kind" is 0 if audio frames are still
+  // queued, and 1 if only video frames are. "audioFrames" is the number of queued audio frames.
   using OnLeft = std::function<void(int kind, int audioFrames)>;
 
   CMediaPush(Carrier& stream, Version version, OnLeft onLeft = nullptr);
@@ -36,7 +38,8 @@ class CMediaPush : public IMediaPush {
   int SendFrames() override;
   void Reset() override;
 
-  void Clear();  // without forgetting that there was a key frame
+  // Discards all queued frames. Unlike after Reset, the next video frame needn't be a key frame.
+  void Clear();
 
  private:
   struct Frame {
@@ -47,7 +50,8 @@ class CMediaPush : public IMediaPush {
   using Queue = std::deque<Frame>;
   struct Frames {
     std::map<uint32_t, Queue> bySource;
-    std::optional<uint32_t> next;  // where a turn that was refused goes on
+    // The source with which SendOneFramePerSource continues after the stream was full.
+    std::optional<uint32_t> next;
 
     size_t Count() const;
     Time Oldest() const;
@@ -68,8 +72,9 @@ class CMediaPush : public IMediaPush {
   // Guarded by mutex_:
   Frames data_, audio_, video_;
   bool hasKeyFrame_ = false;
-  std::set<uint32_t> wantKeyFrames_;  // sources of which pictures have been left out
-  size_t mostAudioFrames_;
+  // Sources whose video frames were discarded. Their next video frame must be a key frame.
+  std::set<uint32_t> wantKeyFrames_;
+  size_t mostAudioFrames_;  // of each source
 };
 
 }  // namespace rux

@@ -94,7 +94,8 @@ void CMultCardTcp::Close() {
 }
 
 void CMultCardTcp::Destroy() {
-  const std::shared_ptr<CMultCardTcp> last = shared_from_this();  // ends when the lock is free
+  // Keeps the object alive until the lock below has been released.
+  const std::shared_ptr<CMultCardTcp> last = shared_from_this();
   Close();
   Leave();
   const std::lock_guard lock(mutex_);
@@ -106,8 +107,9 @@ void CMultCardTcp::Leave() {
   {
     const std::lock_guard lock(mutex_);
     isConnected_ = false;
-    // The application may end the endpoint at the same time. That waits for a card that is still there,
-    // and for its endpoints' ends: these are counted first.
+    // Another thread may be closing the endpoint with CloseAll, which waits only for members'
+    // endpoints that have been counted. So count them before this object is removed from the
+    // registry.
     if (std::exchange(opening_, nullptr)) {
       endpoints.swap(ownEndpoints_);
       cards_.ExpectEnds(endpoints.size());
@@ -138,7 +140,7 @@ void CMultCardTcp::SetFloatSize(int size) {
   limit_ = std::max(size, 0);
 }
 
-// Nothing tells the other end's addresses.
+// Always returns an empty text, because the peers don't exchange their addresses.
 int CMultCardTcp::GetRemoteIPList(char* text, int& size) {
   std::memset(text, 0, std::max(size, 0));
   return 0;
@@ -150,7 +152,7 @@ int CMultCardTcp::GetLocalIPList(char* text, int& size) {
 
 int CMultCardTcp::SendBuff(unsigned char* data, int length) {
   constexpr int kMostPieces = 4000;
-  constexpr int kLongest = kLongestMessage - kPieceHead;  // that a member takes
+  constexpr int kLongest = kLongestMessage - kPieceHead;
   if (!data || length <= 0 || length > kLongest) return 0;
   const std::lock_guard lock(mutex_);
   const auto pieces = static_cast<uint16_t>(nextNumber_ - oldest_);
@@ -177,7 +179,8 @@ uint16_t CMultCardTcp::ReadNumber(std::string_view message) const {
   return rules_.bigEndianPieces ? base::ReadBig16(bytes) : base::ReadLittle16(bytes);
 }
 
-// Returns whether the calling thread may wait for room: it must be allowed to wait for every member.
+// Returns whether the calling thread may wait for free space. It must be allowed to wait for every
+// member.
 bool CMultCardTcp::MayWait() {
   if (!Worker::MayWaitFor(nullptr)) return false;  // this thread mustn't wait for any stream
   const std::lock_guard lock(mutex_);
@@ -194,7 +197,8 @@ CMultCardTcp::Member* CMultCardTcp::Find(const CRuxTcp& stream) {
 }
 
 void CMultCardTcp::Use(Member& member) {
-  constexpr int kLimit = 1'024'000;  // so that a link that joins later gets its share
+  // A small send buffer leaves enough blocks for members that are added later.
+  constexpr int kLimit = 1'024'000;
   member.isUsable = true;
   member.stream->SetFloatDataSize(kLimit);
   member.stream->EnableAutoAjustBuffs(0);
@@ -213,14 +217,15 @@ void CMultCardTcp::OnMemberConnected(CRuxTcp& stream, bool isConnected) {
   Tell([this](IRuxTcpSink& sink) { sink.OnMultCardBroken(this); });
 }
 
-// Whether the last member has gone, or none could connect.
+// Resets the connection if no member is left. Returns whether the application must be notified with
+// OnMultCardBroken.
 bool CMultCardTcp::MustReportEnd() {
   if (!members_.empty()) return false;
   if (std::exchange(isConnected_, false)) ForgetPieces();
   return connecting_ == 0 && std::exchange(isInUse_, false);
 }
 
-// The next other end counts from 0.
+// Deletes all blocks. After the next connect, both sides number their blocks from 0 again.
 void CMultCardTcp::ForgetPieces() {
   sent_.clear();
   read_.clear();
@@ -284,7 +289,8 @@ void CMultCardTcp::OnRoom() {
   Pump();
 }
 
-// The member that has least to send, so that each gets as much as its network carries.
+// Returns the member with the least unacknowledged data, so that each member gets as many blocks as
+// its network can carry. Returns null if no member can accept a block.
 CMultCardTcp::Member* CMultCardTcp::FindFreest() {
   Member* freest = nullptr;
   size_t least = 0;
@@ -328,7 +334,7 @@ void CMultCardTcp::OnPiece(const CRuxTcp& stream, std::string_view message) {
   constexpr size_t kMostBytes = 64 << 20;
   std::unique_lock lock(mutex_);
   const Member* const member = Find(stream);
-  if (!member || !member->isUsable) return;  // nobody sends pieces so early
+  if (!member || !member->isUsable) return;  // a correct peer doesn't send blocks yet
   const uint16_t number = ReadNumber(message);
   const int ahead = Ahead(number, nextRead_);
   if (ahead < 0 || ahead > kMostAhead) return;
@@ -337,14 +343,15 @@ void CMultCardTcp::OnPiece(const CRuxTcp& stream, std::string_view message) {
   } else {
     Log(rules_.version, "read dump buff2 %d\n", number);
   }
-  // One thread at a time hands them on, or they would lose their order. The others take no more than
-  // can wait for it.
+  // Only one thread at a time passes blocks to the application, because they must stay in order.
+  // The other threads store their blocks until the buffer is half full.
   if (isReporting_) {
     if (read_.size() > kMostAhead / 2 || held_ > kMostBytes / 2) isFull_ = true;
     return;
   }
   if (held_ > kMostBytes && !read_.contains(nextRead_)) {
-    // One is missing, and the others can't be refused: their members have acknowledged them.
+    // Too much data waits for a missing block. The members have already acknowledged this data, so
+    // it can't be refused and requested again.
     lock.unlock();
     return Close();
   }
@@ -377,7 +384,8 @@ void CMultCardTcp::OnGone(CRuxTcp& stream) {
     if (!Find(stream)) return;
     gone = stream.shared_from_this();
     std::erase_if(members_, [&](const Member& member) { return member.stream == gone; });
-    // What it had on its way may not have arrived; the other end knows doubles by their numbers.
+    // The blocks that this member has sent may not have arrived, so send them again over other
+    // members. The peer recognises duplicates by their numbers.
     for (auto& [number, piece] : sent_) {
       if (piece.carrier == &stream) piece.carrier = nullptr;
     }
@@ -391,7 +399,8 @@ void CMultCardTcp::OnGone(CRuxTcp& stream) {
 
 template <typename Report>
 void CMultCardTcp::Tell(const Report& report) {
-  Opening* opening;  // stays until the members' own endpoints have ended, whose threads call
+  // This object exists as long as the endpoints of the members, whose threads call this function.
+  Opening* opening;
   {
     const std::lock_guard lock(mutex_);
     opening = opening_;
@@ -402,11 +411,11 @@ void CMultCardTcp::Tell(const Report& report) {
   });
 }
 
-// --- Those of an endpoint
+// --- The registry
 
 std::shared_ptr<CMultCardTcp> MultiCards::New(uint16_t peerId) {
   const std::lock_guard lock(mutex_);
-  // Those that other ends have announced end with their members, unless an application holds them.
+  // Remove the multi-card streams that neither a member nor an application uses any more.
   std::erase_if(cards_, [](const auto& entry) { return entry.second.use_count() == 1; });
   do {
     ++lastId_;
@@ -449,7 +458,7 @@ void MultiCards::OnRead(CRuxTcp& stream, std::shared_ptr<CMultCardTcp> card,
   } else if (type == kIsFirst && card && card->GetMultCardID() == Word(message, 5)) {
     card->Join(stream);
   } else if (type == kBelongsToAnother && card && card->GetMultCardID() == Word(message, 5)) {
-    // Only the dialler whose multi-card stream it is may add to it.
+    // Only the client that has created the multi-card stream may add members to it.
     const auto other = Find(Word(message, 0));
     if (!other || !other->IsOf(dialler)) {
       return Log(version_, "can not found %d tcp\n", Word(message, 0));

@@ -39,7 +39,9 @@ void CRuxP2pClient::SetCB(void (*callback)(void*, int, char*, char*, long long))
 }
 
 void CRuxP2pClient::SetTimeOut(unsigned long ms) {
-  constexpr unsigned long kLongest = 1UL << 31;  // who waits for ever gives the largest number
+  // Applications can pass the largest possible number to wait without a limit. Such a number would
+  // overflow below.
+  constexpr unsigned long kLongest = 1UL << 31;
   const std::lock_guard lock(mutex_);
   limit_ = milliseconds(std::min(ms, kLongest));
 }
@@ -48,7 +50,7 @@ void CRuxP2pClient::SetNatServer(char* host, long port) {
   const auto address = base::ResolveIpv4(host ? host : "", static_cast<uint16_t>(port));
   if (!address) {
     if (rules_.version == Version::kOne) {
-      // "Can't reach the host", in Chinese and GBK.
+      // The text is "Can't reach the host" in Chinese, encoded in GBK.
       return Log(rules_.version, "\xB7\xC3\xCE\xCA\xB2\xBB\xC1\xCB\xD6\xF7\xBB\xFA\r\n");
     }
     return Log(rules_.version, "the P2P broker %s can't be found\r\n", host ? host : "");
@@ -93,7 +95,7 @@ void CRuxP2pClient::Start() {
 
 void CRuxP2pClient::Stop() {
   const std::lock_guard lock(mutex_);
-  if (!std::exchange(isStarted_, false)) return;  // attempts may wait for the start
+  if (!std::exchange(isStarted_, false)) return;  // attempts that wait for Start are kept
   attempts_.clear();
   received_.clear();
 }
@@ -105,7 +107,8 @@ void CRuxP2pClient::Clear() {
 
 void CRuxP2pClient::OnMessage(const P2pMessage& message, const sockaddr_in& from) {
   constexpr size_t kMostWaiting = 1000;
-  // The broker repeats itself faster than all addresses can be tried.
+  // Messages that are already queued are ignored, because the broker can repeat its answers faster
+  // than this client can try all addresses.
   const auto saysTheSame = [&](const Received& other) {
     return other.message.command == message.command && other.message.key == message.key &&
            other.message.step == message.step && IsSameAddress(other.from, from) &&
@@ -160,7 +163,7 @@ bool CRuxP2pClient::HasWork() {
 void CRuxP2pClient::Report(const std::vector<Attempt>& ended) {
   for (Attempt attempt : ended) {
     std::unique_lock lock(mutex_);
-    if (!isStarted_) return;  // the application has stopped it on hearing of another one
+    if (!isStarted_) return;  // the application has called Stop in the previous event
     IRuxP2pSink* const sink = sink_;
     const auto callback = callback_;
     lock.unlock();
@@ -209,7 +212,8 @@ void CRuxP2pClient::Handle(const Received& received) {
   const bool isOver = attempt.state == State::kConnected;
   switch (received.message.command) {
     case P2pMessage::kPeer:
-      // Others could have it send anywhere.
+      // Accept peer addresses only from the broker. Otherwise anybody could make this client send
+      // datagrams to any address.
       if (!isOver && received.from.sin_addr.s_addr == brokers_[0].sin_addr.s_addr) {
         OnPeer(key, attempt, received);
       }
@@ -245,13 +249,13 @@ void CRuxP2pClient::OnPeer(const std::string& key, Attempt& attempt, const Recei
   Punch(key, received.message);
 }
 
-// Sends to every address at which the other client may be reached, so that the own router lets its
-// datagrams in.
+// Sends punch messages to all addresses at which the peer may be reachable. This client's router
+// then accepts datagrams from these addresses.
 void CRuxP2pClient::Punch(const std::string& key, const P2pMessage& peer) {
   const std::string otherKey = MirroredKey(key);
   const std::string punch =
       WriteP2pMessage({.command = P2pMessage::kPunch, .key = otherKey, .step = 1}, rules_.version);
-  // The port of the broker that tells it may not have seen the other client yet.
+  // The public address is missing if the peer hasn't sent a request to this port of the broker yet.
   if (peer.publicAddress.sin_port == 0) return Send(punch, peer.localAddress);
   Send(punch, peer.publicAddress);
   if (!peer.isSameNetwork) Guess(punch, peer.publicAddress);
@@ -269,7 +273,8 @@ void CRuxP2pClient::Punch(const std::string& key, const P2pMessage& peer) {
   }
 }
 
-// Many routers give the next port to the next destination.
+// Sends punch messages to ports near the peer's known port. Many routers use the next port for each
+// new destination, so the peer probably sends to this client from one of them.
 void CRuxP2pClient::Guess(const std::string& datagram, const sockaddr_in& address) {
   constexpr int kRounds = 4;
   const auto& [pass, limit, first, last, guessesHighBytes, usesSecond] = rules_.punching;
@@ -278,7 +283,7 @@ void CRuxP2pClient::Guess(const std::string& datagram, const sockaddr_in& addres
   for (int round = 0; round < kRounds; ++round) {
     for (int offset = first; offset <= last; ++offset) {
       if (guessesHighBytes) {
-        // In the other byte order, which counts the high byte up.
+        // sin_port is in network byte order, so this addition changes the high byte of the port.
         guess.sin_port = static_cast<uint16_t>(address.sin_port + offset);
         Send(datagram, guess);
       }

@@ -1,4 +1,4 @@
-// Hole punching: opens ways through routers to other clients of a broker.
+// Reaches other clients behind routers by hole punching, with the help of a broker.
 #pragma once
 
 #include <deque>
@@ -15,11 +15,11 @@
 
 namespace rux {
 
-// Applications call it from any thread; the endpoint runs it on one of its own, where results are
-// reported.
+// Applications can call the functions from any thread. The endpoint calls DoPendingWork regularly
+// on its own thread, which also reports the results.
 class CRuxP2pClient final : public IRuxP2pClient {
  public:
-  // onWork runs when Run has something to do.
+  // "onWorkAdded" is called when there is new work for DoPendingWork.
   CRuxP2pClient(Version version, SendRaw send, std::function<sockaddr_in()> localAddress,
                 std::function<void()> onWork);
 
@@ -33,9 +33,10 @@ class CRuxP2pClient final : public IRuxP2pClient {
   void Clear() override;
   void SetCB(void (*callback)(void*, int, char*, char*, long long)) override;
 
-  // From any thread; dropped while the client is stopped.
+  // Queues a message for DoPendingWork. Can be called from any thread. While the client is stopped,
+  // messages are ignored.
   void OnMessage(const P2pMessage& message, const sockaddr_in& from);
-  // Handles what has come and, every so often, asks the broker again.
+  // Handles the queued messages, repeats the requests to the broker and reports the results.
   void Run(Time now);
   bool HasWork();
 
@@ -49,21 +50,21 @@ class CRuxP2pClient final : public IRuxP2pClient {
     base::milliseconds limit{};
     State state = State::kWaiting;
     int passes = 0;
-    int passesSinceAnswer = -1;  // -1: the broker hasn't answered
+    int passesSinceAnswer = -1;  // -1 until the broker has answered
     sockaddr_in peer{};
-    std::optional<P2pMessage> secondAnswer;  // from the broker's second port
+    std::optional<P2pMessage> secondAnswer;
   };
   struct Outgoing {
     std::string datagram;
     sockaddr_in to;
-    base::milliseconds rest;  // after it
+    base::milliseconds rest;
   };
   struct Received {
     P2pMessage message;
     sockaddr_in from;
   };
 
-  // With mutex_ held:
+  // These functions must be called with mutex_ locked:
   void Send(std::string datagram, const sockaddr_in& to, base::milliseconds rest = {});
   void Handle(const Received& received);
   void OnPeer(const std::string& key, Attempt& attempt, const Received& received);
@@ -86,10 +87,10 @@ class CRuxP2pClient final : public IRuxP2pClient {
   void (*callback_)(void*, int, char*, char*, long long) = nullptr;
   base::milliseconds limit_;
   bool isStarted_ = false;
-  sockaddr_in brokers_[2]{};  // its port and the next one
+  sockaddr_in brokers_[2]{};  // the broker's address, and the same address with the next port
   std::map<std::string, Attempt> attempts_;
   std::deque<Received> received_;
-  std::vector<Outgoing> outgoing_;  // leaves when the lock is free
+  std::vector<Outgoing> outgoing_;  // sent after mutex_ has been unlocked
   Time lastPass_;
 };
 

@@ -1,14 +1,21 @@
-// The datagrams by which a broker introduces two clients to each other, and by which these open a
-// way through their routers. Offsets from the start of the datagram:
+// The messages for hole punching. A broker sends two clients the address of their peer, and the
+// clients then punch holes into their routers. Layout of a datagram:
 //
-//   10  u8  command << 2 | direction: 0 to the broker, 1 from it, 2 between clients
-//   11      sender's address (16 bytes), which only the receiver knows: 0
-//   27      key, which may fill its 51 bytes: "own name@other name" of the client whose it is
-//   78      request (10): 0; 128 the sender's local address
-//           peer (18): the other's public address, 94 its local one, 110 u8: both are in one network
-//           punch (19), confirmation (20): u8 step
+//    0       header of a packet (10 bytes)
+//   10  u8   command << 2 | direction: 0 to the broker, 1 from the broker, 2 between clients
+//   11       16 zero bytes
+//   27       key, up to 51 bytes: "name of a client@name of its peer". In messages to the broker,
+//            this client is the sender, and in all other messages the receiver
+//   78       depends on the command:
 //
-// Addresses are IPv4 ones in BSD layout.
+//   request (10)                    128      local address of the sender
+//   peer address (18)                78      public address of the peer
+//                                    94      local address of the peer
+//                                   110  u8  1 if both clients are in the same network
+//   punch (19), confirmation (20)    78  u8  step
+//
+// An address has 16 bytes: the length 16, the address family 2, the port (2 bytes), the IPv4
+// address and 8 zero bytes.
 #pragma once
 
 #include <netinet/in.h>
@@ -33,13 +40,16 @@ struct P2pMessage {
 };
 
 std::string WriteP2pMessage(const P2pMessage& message, Version version);
-// Of a foreign packet's payload; nothing when it is too short for its command, or of another one.
+// Reads a message from the payload of a packet. Returns nullopt if the command is unknown or if the
+// payload is too short for it.
 std::optional<P2pMessage> ReadP2pMessage(std::string_view payload);
 
 bool IsForBroker(P2pMessage::Command command);
-// "a@b" for "b@a"; empty without an "@".
+// Returns the key of a client's peer, for example "b@a" for "a@b". Returns an empty text if the key
+// contains no "@".
 std::string MirroredKey(const std::string& key);
-// "1.2.3.4-5" for the log, where version 1 has ports above 32767 as negative numbers.
+// Returns the address and port as text for the log, such as "1.2.3.4-5". In version 1, ports above
+// 32767 appear as negative numbers.
 std::string AddressAndPort(const sockaddr_in& address, Version version);
 
 }  // namespace rux

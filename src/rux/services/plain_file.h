@@ -1,4 +1,4 @@
-// A file whose every read and write names its place and can fail.
+// A regular file, which is read and written at given positions.
 #pragma once
 
 #include <cstdint>
@@ -13,14 +13,16 @@ class PlainFile {
   enum Mode { kRead, kUpdate, kNew };
 
   PlainFile() = default;
-  PlainFile(const std::string& path, Mode mode);  // false when that fails or it is no plain file
+  // Opens a file. If that fails, or if the path isn't a regular file, the object converts to false.
+  PlainFile(const std::string& path, Mode mode);
   PlainFile(PlainFile&& other) noexcept : fd_(std::exchange(other.fd_, -1)) {}
   PlainFile& operator=(PlainFile&& other) noexcept;
   ~PlainFile() { Close(); }
 
   explicit operator bool() const { return fd_ >= 0; }
   int64_t Length() const;
-  std::string Read(int64_t position, size_t size) const;  // less where the file ends
+  // Returns fewer than "size" bytes if the file ends before that.
+  std::string Read(int64_t position, size_t size) const;
   bool Write(int64_t position, std::string_view data);
   bool Cut(int64_t length);
   bool Close();

@@ -1,5 +1,5 @@
-// Keeps this endpoint registered at relays, under the names of channels: a relay joins the two ends
-// that name the same one.
+// Registers this endpoint at relays. A relay connects two endpoints that have opened a channel with
+// the same name there.
 #pragma once
 
 #include <functional>
@@ -14,13 +14,14 @@
 
 namespace rux {
 
-// Sends one datagram from the endpoint's first socket.
+// A function that sends a datagram through the endpoint's first socket.
 using SendRaw = std::function<void(std::string_view datagram, const sockaddr_in& to)>;
 
-// Any thread may call it.
+// All functions can be called from any thread.
 class CRuxTransSessionM final : public IRuxTrans {
  public:
-  // isSelf tells whether an address is the endpoint's own; onOpen runs after a channel was opened.
+  // "isOwnAddress" must return whether an address belongs to this endpoint. "onChannelOpened" is
+  // called after a channel has been opened.
   CRuxTransSessionM(Version version, SendRaw send,
                     std::function<bool(const sockaddr_in& address)> isSelf,
                     std::function<void()> onOpen);
@@ -30,9 +31,10 @@ class CRuxTransSessionM final : public IRuxTrans {
   void CloseAllChannels() override;
 
   void CloseChannel(uint32_t key);
-  // Where a stream goes that is to run through a channel.
+  // Returns the relay of an open channel, or nullopt if no channel has this name.
   std::optional<Relay> Find(const std::string& name);
-  // Registers all channels once; every 50 ms.
+  // Sends a registration for each channel. Must be called every 50 ms while HasChannels returns
+  // true.
   void Register();
   bool HasWork();
 
@@ -40,7 +42,7 @@ class CRuxTransSessionM final : public IRuxTrans {
   struct Channel {
     std::string name;
     Relay relay;
-    int left = 300;  // registrations
+    int left = 300;  // the channel is closed after this number of registrations
   };
 
   const Version version_;

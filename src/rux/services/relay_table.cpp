@@ -8,19 +8,20 @@ namespace rux {
 
 void RelayTable::Register(uint32_t key, const std::shared_ptr<UdpSocket>& socket,
                           const sockaddr_in& from, Time now) {
-  constexpr size_t kMostPairs = 100'000;  // so that strangers can't use up the memory
+  constexpr size_t kMostPairs = 100'000;  // so that unknown clients can't use up the memory
   const std::lock_guard lock(mutex_);
   const End end{socket, from};
   const auto found = pairs_.find(key);
   if (found == pairs_.end()) {
-    // Nor the places: those that nobody has joined go first.
+    // If the table is full, the oldest pair is removed. Pairs with only one client are removed
+    // first, so that a client that registers with many keys doesn't displace pairs that are in use.
     if (pairs_.size() >= kMostPairs) ForgetFirst(alone_.empty() ? joined_ : alone_);
     pairs_[key] = {
         .first = end, .second = {}, .lastUse = now, .place = alone_.insert(alone_.end(), key)};
     return;
   }
   Pair& pair = found->second;
-  if (pair.first.Is(from)) return;  // which doesn't keep the pair alive
+  if (pair.first.Is(from)) return;  // a repeated registration doesn't extend the pair's lifetime
   Keys& before = KeysLike(pair);
   const bool isThird = pair.second && !pair.second->Is(from);
   if (isThird && rules_.thirdEndResetsPair) {
@@ -52,7 +53,7 @@ void RelayTable::PassOn(uint32_t key, std::string_view datagram, const sockaddr_
   const bool isFromFirst = pair.first.Is(from);
   if (!isFromFirst && !(pair.second && pair.second->Is(from))) return;
   Use(pair, KeysLike(pair), now);
-  if (!pair.second) return;  // the other end is yet to come
+  if (!pair.second) return;  // the second client hasn't registered yet
   std::string forwarded(datagram);
   MarkForwarded(forwarded, rules_.version);
   const End& to = isFromFirst ? *pair.second : pair.first;

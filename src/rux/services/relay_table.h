@@ -1,5 +1,5 @@
-// Makes an endpoint the relay of others: joins the two that register under one key, and passes on
-// what either sends to the other.
+// Makes an endpoint a relay. Two clients that register with the same key form a pair, and the relay
+// forwards datagrams between them.
 #pragma once
 
 #include <functional>
@@ -15,7 +15,8 @@
 
 namespace rux {
 
-// Any thread may call it, and readers do all at once.
+// All functions can be called from any thread. Several receive threads of the endpoint call them at
+// the same time.
 class RelayTable {
  public:
   explicit RelayTable(Version version) : rules_(RulesOf(version)) {}
@@ -23,11 +24,14 @@ class RelayTable {
   void Register(uint32_t key, const std::shared_ptr<UdpSocket>& socket, const sockaddr_in& from,
                 Time now);
   void PassOn(uint32_t key, std::string_view datagram, const sockaddr_in& from, Time now);
+  // Removes the pairs that haven't been used for a while. Must be called regularly while HasPairs
+  // returns true.
   void ForgetOld(Time now);
-  bool HasWork();  // that may have to be forgotten
+  bool HasWork();
 
  private:
-  // An end is reached through the socket at which it has registered.
+  // A client of the relay. Datagrams are sent to the client through the socket that has received
+  // its registration.
   struct End {
     std::shared_ptr<UdpSocket> socket;
     sockaddr_in address{};
@@ -39,10 +43,10 @@ class RelayTable {
     End first;
     std::optional<End> second;
     Time lastUse;
-    Keys::iterator place;  // among those like it
+    Keys::iterator place;  // in incompleteKeys_ or completeKeys_
   };
 
-  // With mutex_ held:
+  // These functions must be called with mutex_ locked:
   Keys& KeysLike(const Pair& pair) { return pair.second ? joined_ : alone_; }
   void Use(Pair& pair, Keys& before, Time now);
   void ForgetFirst(Keys& keys);
@@ -52,7 +56,8 @@ class RelayTable {
   std::mutex mutex_;
   // Guarded by mutex_:
   std::map<uint32_t, Pair> pairs_;
-  Keys alone_, joined_;  // pairs without and with a second end, by their last use
+  // The keys of the pairs with one client and of those with two clients, sorted by lastActivity.
+  Keys alone_, joined_;
 };
 
 }  // namespace rux

@@ -1,4 +1,5 @@
-// Streams over ways of every kind, in virtual time.
+// Tests the connection and its rate control over simulated links of all kinds. The tests run in
+// virtual time, so that long transfers take only moments.
 #include <gmock/gmock.h>
 
 #include "test_rux/ends.h"
@@ -20,7 +21,7 @@ std::string MakeMessage(size_t number, size_t size) {
   return message;
 }
 
-TEST_P(ConnectionTest, EveryMessageArrivesOnceWholeAndInOrder) {
+TEST_P(ConnectionTest, MessagesArriveOnceAndInOrderOverALossyLink) {
   for (unsigned seed = 1; seed <= 1000; ++seed) {
     SCOPED_TRACE(seed);
     std::minstd_rand random(seed);
@@ -51,8 +52,9 @@ TEST_P(ConnectionTest, EveryMessageArrivesOnceWholeAndInOrder) {
   }
 }
 
-// Each step may get lost once, also while the end that has connected sends already.
-TEST_P(ConnectionTest, ConnectsAlthoughAStepGetsLost) {
+// Each packet of the handshake is lost once. If it is the last one, the server is already connected
+// and sends data.
+TEST_P(ConnectionTest, ConnectsIfAHandshakePacketIsLost) {
   for (uint16_t step = 1; step <= 4; ++step) {
     SCOPED_TRACE(step);
     VirtualLink link(GetParam(),
@@ -69,8 +71,9 @@ TEST_P(ConnectionTest, ConnectsAlthoughAStepGetsLost) {
   }
 }
 
-// As strangers do, of whom nothing may stay.
-TEST_P(ConnectionTest, EndsWithoutAWordWhereOnlyAHelloHasCome) {
+// Unauthenticated clients can send any number of first packets. Their connections must disappear
+// again, and the application must not notice them.
+TEST_P(ConnectionTest, ServerClosesSilentlyIfTheHandshakeIsNotCompleted) {
   VirtualLink link(GetParam(), {.passes = [](const Packet&, bool isAnswer) { return !isAnswer; }});
   link.Dial();
   link.Run(seconds(21));
@@ -79,7 +82,7 @@ TEST_P(ConnectionTest, EndsWithoutAWordWhereOnlyAHelloHasCome) {
   EXPECT_EQ(link.server.timedOut + link.server.broken, 0);
 }
 
-TEST_P(ConnectionTest, NumbersRunOverTheirEnd) {
+TEST_P(ConnectionTest, PacketNumbersContinueAfter65535) {
   VirtualLink link(GetParam(), {.loss = 0.01});
   ASSERT_TRUE(link.Connect());
   link.client.connection.options.config.maxDatagramSize = 30;
@@ -91,8 +94,9 @@ TEST_P(ConnectionTest, NumbersRunOverTheirEnd) {
   EXPECT_TRUE(link.RunUntil([&] { return link.server.bytes == message.size() + 3; }, seconds(200)));
 }
 
-// Its numbers seem to lie ahead by then.
-TEST_P(ConnectionTest, WhatComesVeryLateChangesNothing) {
+// After 40,000 packets, the numbers of the first packets look newer than the current ones, because
+// packet numbers repeat.
+TEST_P(ConnectionTest, IgnoresVeryLatePackets) {
   VirtualLink link(GetParam(), {});
   ASSERT_TRUE(link.Connect());
   link.client.connection.options.config.maxDatagramSize = 30;
@@ -113,8 +117,9 @@ TEST_P(ConnectionTest, WhatComesVeryLateChangesNothing) {
   EXPECT_TRUE(link.RunUntil([&] { return link.server.read[kData].size() == 302; }, seconds(10)));
 }
 
-// Packets that may wait for a lost one.
-TEST_P(ConnectionTest, APeerMayHaveALargerWindowForMessages) {
+// The client sends up to 4000 packets after a lost one. The server must store them, although its
+// own window for messages is smaller.
+TEST_P(ConnectionTest, AcceptsALargerMessageWindowOfThePeer) {
   VirtualLink link(GetParam(), {.loss = 0.05});
   ASSERT_TRUE(link.Connect());
   link.client.connection.options.config.msgWindowSize = 4000;
@@ -125,9 +130,9 @@ TEST_P(ConnectionTest, APeerMayHaveALargerWindowForMessages) {
   EXPECT_EQ(link.server.read[kMessages][0], message);
 }
 
-// What has come behind it has to wait. With long packets that is more than an end keeps, and the rest
-// comes again.
-TEST_P(ConnectionTest, ALostPacketCostsOnlySoMuchMemory) {
+// Packets that arrive after a lost packet must wait for it. Here, they are so large that the server
+// can't store all of them. The client must send the others again.
+TEST_P(ConnectionTest, PacketsAfterALostOneUseLimitedMemory) {
   VirtualLink link(GetParam(), {.passes = [copies = 0](const Packet& packet, bool) mutable {
                      return packet.type != Packet::kData || packet.index != 3 || ++copies > 20;
                    }});
@@ -149,8 +154,9 @@ TEST_P(ConnectionTest, ALostPacketCostsOnlySoMuchMemory) {
   EXPECT_EQ(channel.held(), 0u);
 }
 
-// They don't ask the rate, which may be low, but end.
-TEST_P(ConnectionTest, LastWordsAreSaidAtOnce) {
+// When a connection is closed, short messages in the queue are still sent, even if the rate is very
+// low. Long data in the queue is discarded.
+TEST_P(ConnectionTest, CloseSendsShortQueuedMessagesAtOnce) {
   VirtualLink link(GetParam(), {});
   ASSERT_TRUE(link.Connect());
   link.client.connection.options.config.fixedRate = 1000;
@@ -164,8 +170,9 @@ TEST_P(ConnectionTest, LastWordsAreSaidAtOnce) {
   EXPECT_LT(link.sent - before, 70'000u);
 }
 
-// It is heard at once, and so is a last message beside a long queue of data.
-TEST_P(ConnectionTest, AGoodbyeGetsThroughASlowLine) {
+// The peer must receive the close packet and the last message quickly, although much data is still
+// queued.
+TEST_P(ConnectionTest, CloseArrivesQuicklyOverASlowLine) {
   VirtualLink link(GetParam(), {.bytesPerSecond = 500'000});
   ASSERT_TRUE(link.Connect());
   link.client.connection.options.config.fixedRate = 400'000;
@@ -177,8 +184,9 @@ TEST_P(ConnectionTest, AGoodbyeGetsThroughASlowLine) {
   EXPECT_EQ(link.server.read[kMessages], std::vector<std::string>{"bye"});
 }
 
-// The rest of the message would fill the line's queue, which would then drop the close packets.
-TEST_P(ConnectionTest, TheOtherEndHearsOfACloseOnACongestedLine) {
+// If the connection sent the rest of the message before closing, the line's queue would be full and
+// would drop the close packets.
+TEST_P(ConnectionTest, CloseArrivesOverACongestedLine) {
   VirtualLink link(GetParam(), {.bytesPerSecond = 500'000});
   ASSERT_TRUE(link.Connect());
   link.client.connection.options.config.fixedRate = 800'000;
@@ -191,9 +199,10 @@ TEST_P(ConnectionTest, TheOtherEndHearsOfACloseOnACongestedLine) {
   EXPECT_TRUE(link.RunUntil([&] { return link.server.broken == 1; }, seconds(1)));
 }
 
-// Only the first part of the reply has been sent when the stream closes. On the long line, packets have waited
-// for their acknowledgements for a while by then.
-TEST_P(ConnectionTest, AReplyArrivesWholeIfTheStreamClosesRightAfterIt) {
+// Only the first part of the reply has been sent when the stream closes. On the line with the long
+// delay, packets have already waited for their acks for a while. This must not be taken for
+// congestion.
+TEST_P(ConnectionTest, ReplySentJustBeforeCloseArrivesCompletely) {
   for (const milliseconds trip : {milliseconds(10), milliseconds(150)}) {
     VirtualLink link(GetParam(), {.shortest = trip, .longest = trip});
     ASSERT_TRUE(link.Connect());
@@ -209,7 +218,7 @@ TEST_P(ConnectionTest, AReplyArrivesWholeIfTheStreamClosesRightAfterIt) {
   }
 }
 
-TEST_P(ConnectionTest, ADoubleIsCountedAsOne) {
+TEST_P(ConnectionTest, CountsDuplicatePacketsAsDuplicates) {
   VirtualLink link(GetParam(), {.doubles = 1});
   ASSERT_TRUE(link.Connect());
   link.client.Send("twice");
@@ -219,10 +228,10 @@ TEST_P(ConnectionTest, ADoubleIsCountedAsOne) {
   EXPECT_EQ(link.server.connection.receiving(kData).counts.outOfWindow, 0);
 }
 
-TEST_P(ConnectionTest, SilenceEndsBothEndsAndNotEarlier) {
+TEST_P(ConnectionTest, BothSidesTimeOutTenSecondsAfterTheLastPacket) {
   VirtualLink link(GetParam(), {});
   ASSERT_TRUE(link.Connect());
-  link.Run(seconds(100));  // ticks keep it alive
+  link.Run(seconds(100));  // keep-alive packets prevent a time-out
   EXPECT_EQ(link.client.broken + link.server.broken, 0);
   link.way.loss = 1;
   link.Run(milliseconds(6'900));
@@ -232,8 +241,9 @@ TEST_P(ConnectionTest, SilenceEndsBothEndsAndNotEarlier) {
   EXPECT_EQ(link.server.broken, 1);
 }
 
-// It is read once the application has done with an event.
-TEST_P(ConnectionTest, WhatWaitsToBeReadIsNoSilence) {
+// While an application spends 11 seconds in an event, packets arrive but aren't handled. The
+// connection must not time out before it has handled them.
+TEST_P(ConnectionTest, DoesNotTimeOutBeforeWaitingPacketsAreHandled) {
   VirtualLink link(GetParam(), {});
   ASSERT_TRUE(link.Connect());
   link.now += seconds(11);
@@ -243,8 +253,9 @@ TEST_P(ConnectionTest, WhatWaitsToBeReadIsNoSilence) {
   EXPECT_EQ(link.server.broken + link.client.broken, 0);
 }
 
-// The other end could take it for a stream that stands still.
-TEST_P(ConnectionTest, AnswersToNotifiesAreNotIdle) {
+// Idle acks tell the peer that no data arrives, so that it reduces its rate. An ack that only
+// answers a request must not be marked as idle.
+TEST_P(ConnectionTest, AnswersToAckRequestsAreNotMarkedAsIdle) {
   int answers = 0, idle = 0;
   VirtualLink link(GetParam(), {.passes = [&](const Packet& packet, bool isAnswer) {
                      if (packet.type == Packet::kAck && packet.asksForAck) ++answers;
@@ -258,7 +269,7 @@ TEST_P(ConnectionTest, AnswersToNotifiesAreNotIdle) {
   EXPECT_EQ(idle, 0);
 }
 
-TEST_P(ConnectionTest, KeepsAFixedRate) {
+TEST_P(ConnectionTest, SendsAtTheFixedRate) {
   VirtualLink link(GetParam(), {.shortest = milliseconds(20), .longest = milliseconds(20)});
   link.client.connection.options.config.fixedRate = 100'000;
   ASSERT_TRUE(link.Connect());
@@ -269,8 +280,8 @@ TEST_P(ConnectionTest, KeepsAFixedRate) {
   EXPECT_NEAR(static_cast<double>(link.sent - before), 1e6, 5e4);
 }
 
-// Version 2 has a limit of its own.
-TEST_P(ConnectionTest, VersionOneRepeatsAcksAsSeldomAsItsEndWants) {
+// Version 2 limits the delay between acks itself, so that maxAckDelay can't make it longer.
+TEST_P(ConnectionTest, OnlyVersionOneDelaysAcksUpToMaxAckDelay) {
   int acks = 0;
   VirtualLink link(GetParam(), {.passes = [&](const Packet& packet, bool isAnswer) {
                      if (isAnswer && packet.type == Packet::kAck) ++acks;
@@ -283,8 +294,9 @@ TEST_P(ConnectionTest, VersionOneRepeatsAcksAsSeldomAsItsEndWants) {
   EXPECT_EQ(acks < 6, GetParam() == Version::kOne) << acks;
 }
 
-// However long something is missing before what it names. Who forges the sender has others get it.
-TEST_P(ConnectionTest, AnAckIsRepeatedOnlySoOften) {
+// Acks must not be repeated for ever while a packet is missing. Otherwise, a client could forge a
+// sender's address and have many acks sent there.
+TEST_P(ConnectionTest, RepeatsAcksOnlyAFewTimes) {
   constexpr int kMost = 12;
   int acks = 0;
   VirtualLink link(GetParam(), {.passes = [&](const Packet& packet, bool isAnswer) {
@@ -305,7 +317,7 @@ TEST_P(ConnectionTest, AnAckIsRepeatedOnlySoOften) {
   }
 }
 
-// Bytes a second that come, with always more to send.
+// Returns how many bytes per second arrive at the server while there is always more to send.
 double Measure(VirtualLink& link, std::chrono::duration<double> span) {
   const size_t before = link.server.bytes;
   const Time end = link.now + std::chrono::duration_cast<milliseconds>(span);
@@ -318,13 +330,13 @@ double Measure(VirtualLink& link, std::chrono::duration<double> span) {
   return static_cast<double>(link.server.bytes - before) / span.count();
 }
 
-using Speed = ConnectionTest;
+using RateControlTest = ConnectionTest;
 
-INSTANTIATE_TEST_SUITE_P(Versions, Speed, testing::Values(Version::kOne, Version::kTwo),
+INSTANTIATE_TEST_SUITE_P(Versions, RateControlTest, testing::Values(Version::kOne, Version::kTwo),
                          VersionName);
 
-// It neither floods the link nor misses that it has got wider.
-TEST_P(Speed, IsWhatANarrowLinkCarries) {
+// The rate must not exceed the link's speed by much, and it must grow when the link gets faster.
+TEST_P(RateControlTest, FollowsTheSpeedOfTheLink) {
   VirtualLink link(GetParam(), {.shortest = milliseconds(10), .longest = milliseconds(10)});
   link.way.bytesPerSecond = 200'000;
   link.server.keeps = false;
@@ -338,8 +350,8 @@ TEST_P(Speed, IsWhatANarrowLinkCarries) {
   EXPECT_GT(Measure(link, seconds(5)), 500'000);
 }
 
-// What was on its way gets lost, and what is sent again for it, until the rate is low enough.
-TEST_P(Speed, FallsWhenALinkGetsNarrow) {
+// Many packets and their retransmissions are lost until the rate is low enough.
+TEST_P(RateControlTest, SlowsDownWhenTheLinkBecomesSlower) {
   VirtualLink link(GetParam(), {});
   link.way.bytesPerSecond = 50'000'000;
   link.server.keeps = false;
@@ -353,8 +365,9 @@ TEST_P(Speed, FallsWhenALinkGetsNarrow) {
   EXPECT_LT((link.sent - before) / 5, 1'000'000u);
 }
 
-// More transmissions than they have numbers, until the first packet gets through.
-TEST_P(Speed, RecoversFromALinkThatLosesNearlyAll) {
+// So many packets are sent before the first one gets through that their 16-bit transmission numbers
+// repeat.
+TEST_P(RateControlTest, RecoversAfterTheLinkLostNearlyAllPackets) {
   VirtualLink link(GetParam(), {.shortest = milliseconds(5), .longest = milliseconds(5)});
   link.way.bytesPerSecond = 20'000'000;
   link.server.keeps = false;
@@ -367,8 +380,8 @@ TEST_P(Speed, RecoversFromALinkThatLosesNearlyAll) {
   EXPECT_GT(Measure(link, seconds(3)), 2'000'000);
 }
 
-// Which go first.
-TEST_P(Speed, IsSharedByMessagesAndData) {
+// Messages are sent before data, but they need only a part of the link's speed.
+TEST_P(RateControlTest, DataUsesTheSpeedThatMessagesLeave) {
   VirtualLink link(GetParam(), {.shortest = milliseconds(10), .longest = milliseconds(10)});
   link.way.bytesPerSecond = 5'000'000;
   link.server.keeps = false;
@@ -381,8 +394,9 @@ TEST_P(Speed, IsSharedByMessagesAndData) {
   EXPECT_GT(data / 20, 2'000'000);
 }
 
-// Data that got lost waits until they have gone, which says nothing about the link.
-TEST_P(Speed, OfMessagesIsKeptWhileDataWaits) {
+// Lost data is sent again only after the messages. Meanwhile, no data arrives, but this must not
+// reduce the rate.
+TEST_P(RateControlTest, MessagesStayFastWhileLostDataWaits) {
   VirtualLink link(GetParam(), {.shortest = milliseconds(15), .longest = milliseconds(15)});
   link.way.bytesPerSecond = 500'000;
   link.server.keeps = false;
@@ -393,7 +407,7 @@ TEST_P(Speed, OfMessagesIsKeptWhileDataWaits) {
   EXPECT_TRUE(link.RunUntil([&] { return link.client.written == 5000; }, seconds(15)));
 }
 
-TEST_P(Speed, IsKeptWhileDataOftenWaitsForMessages) {
+TEST_P(RateControlTest, StaysFastWhileDataOftenWaitsForMessages) {
   VirtualLink link(GetParam(), {.shortest = milliseconds(23), .longest = milliseconds(23)});
   link.way.bytesPerSecond = 150'000;
   link.server.keeps = false;
@@ -406,7 +420,7 @@ TEST_P(Speed, IsKeptWhileDataOftenWaitsForMessages) {
   EXPECT_GT(link.client.written, 600u);
 }
 
-TEST_P(Speed, IsNotWhatAFewMessagesNeed) {
+TEST_P(RateControlTest, FewMessagesDoNotReduceTheRate) {
   VirtualLink link(GetParam(), {.shortest = milliseconds(10), .longest = milliseconds(10)});
   link.way.bytesPerSecond = 5'000'000;
   link.server.keeps = false;
@@ -418,7 +432,7 @@ TEST_P(Speed, IsNotWhatAFewMessagesNeed) {
   EXPECT_GT(Measure(link, seconds(1)), 1'500'000);
 }
 
-TEST_P(Speed, UsesALongLink) {
+TEST_P(RateControlTest, IsFastOverALinkWithALongDelay) {
   VirtualLink link(GetParam(), {.shortest = milliseconds(400), .longest = milliseconds(400)});
   link.way.bytesPerSecond = 1'000'000;
   link.server.keeps = false;
@@ -427,7 +441,7 @@ TEST_P(Speed, UsesALongLink) {
   EXPECT_GT(Measure(link, seconds(5)), 200'000);
 }
 
-TEST_P(Speed, EndsAMegabyteOverALossyLink) {
+TEST_P(RateControlTest, SendsAMegabyteInTenSecondsOverALossyLink) {
   for (unsigned seed = 1; seed <= 10; ++seed) {
     VirtualLink link(GetParam(),
                      {.loss = 0.05, .shortest = milliseconds(20), .longest = milliseconds(20)},
@@ -439,8 +453,9 @@ TEST_P(Speed, EndsAMegabyteOverALossyLink) {
   }
 }
 
-// Between answers to requests, say. Version 2 begins with what it measured last.
-TEST(SpeedOfVersionOne, IsKeptOverPauses) {
+// For example, a server sends answers with pauses between them. Each answer must be sent fast from
+// its beginning. Version 2 isn't tested, because it begins with the rate that it has measured last.
+TEST(RateControlOfVersionOne, KeepsTheRateDuringPauses) {
   VirtualLink link(Version::kOne, {.shortest = milliseconds(50), .longest = milliseconds(50)});
   link.server.keeps = false;
   ASSERT_TRUE(link.Connect());
@@ -453,9 +468,10 @@ TEST(SpeedOfVersionOne, IsKeptOverPauses) {
   }
 }
 
-// Datagrams wait in a queue, as long as that gets, and none is lost.
-TEST(SpeedOfVersionOne, KeepsQueuesShort) {
-  constexpr int64_t kCarried = 500'000;  // bytes a second
+// The simulated link has an unlimited queue: packets are delayed, but never lost. The rate control
+// must notice the delay.
+TEST(RateControlOfVersionOne, KeepsTheQueueOfTheLinkShort) {
+  constexpr int64_t kCarried = 500'000;  // bytes per second
   VirtualLink link(Version::kOne, {.shortest = milliseconds(20), .longest = milliseconds(20)});
   link.server.keeps = false;
   ASSERT_TRUE(link.Connect());
@@ -470,14 +486,14 @@ TEST(SpeedOfVersionOne, KeepsQueuesShort) {
   EXPECT_LT(1000 * longest / kCarried, 4000) << "milliseconds";
 }
 
-// A file after a megabyte of other data, or after seconds with little to send. Neither a lost packet nor
-// an idle line ends the growth. Seconds that the line itself needs: 1.
-TEST(SpeedOfVersionTwo, IsSoonWhatALineCarries) {
+// Sends a file after a megabyte of other data, and after a time with little to send. Neither a lost
+// packet nor an idle line must stop the growth of the rate too early.
+TEST(RateControlOfVersionTwo, QuicklyReachesTheSpeedOfTheLine) {
   struct Line {
     int64_t speed;
     int trip;  // ms
     double loss;
-    double most;  // times what the line itself needs
+    double most;  // the time limit, as a multiple of the shortest possible time
   };
   for (const auto& [speed, trip, loss, most] : {Line{1'000'000, 40, 0, 1.2},
                                                 {1'000'000, 200, 0.01, 1.5},
@@ -505,7 +521,7 @@ TEST(SpeedOfVersionTwo, IsSoonWhatALineCarries) {
   }
 }
 
-TEST(SpeedOfVersionTwo, IsNeverAboveItsLimit) {
+TEST(RateControlOfVersionTwo, StaysBelowTheMaximumRate) {
   VirtualLink link(Version::kTwo, {.shortest = milliseconds(20), .longest = milliseconds(20)});
   link.server.keeps = false;
   link.client.connection.options.config.maxRate = 1'000'000;
@@ -513,8 +529,8 @@ TEST(SpeedOfVersionTwo, IsNeverAboveItsLimit) {
   EXPECT_LT(Measure(link, seconds(10)), 1'100'000);
 }
 
-// The other end answers, but no data arrives there.
-TEST(SpeedOfVersionTwo, IsACrawlWhileNothingArrives) {
+// The peer answers, but no data arrives there.
+TEST(RateControlOfVersionTwo, SendsVeryLittleWhileNoDataArrives) {
   VirtualLink link(Version::kTwo, {.shortest = milliseconds(20), .longest = milliseconds(20)});
   link.way.bytesPerSecond = 2'000'000;
   link.server.keeps = false;
@@ -532,14 +548,14 @@ TEST(SpeedOfVersionTwo, IsACrawlWhileNothingArrives) {
   EXPECT_LT(lost, 100'000u);
 }
 
-TEST(SpeedOfVersionTwo, IsSaidToBeginAnew) {
+TEST(RateControlOfVersionTwo, LogsThatTheRateStartsAgain) {
   struct Lines : IRuxLogSink {
     void OnLog(const char* line) override { text += line; }
     std::string text;
   } lines;
   VirtualLink link(Version::kTwo, {});
   ASSERT_TRUE(link.Connect());
-  link.client.connection.options.config.maxRate = 5000;  // less than the lowest
+  link.client.connection.options.config.maxRate = 5000;  // less than RateControl::kMinRate
   link.client.Send(std::string(1'000'000, 'm'));
   RUX2::GetRuxGlobalCfg()->logSink = &lines;
   link.Run(seconds(10));

@@ -1,4 +1,4 @@
-// What two ends say to each other while they connect, byte by byte, as peers expect it.
+// Tests the packets that two connections exchange during the handshake, byte by byte.
 #include <gmock/gmock.h>
 
 #include "test_rux/ends.h"
@@ -10,20 +10,20 @@ namespace {
 
 using base::milliseconds;
 
-// Keeps what its connection sends.
+// One side of a handshake. Stores the latest packet that its connection has sent.
 class Speaker final : public ConnectionOwner {
  public:
   Speaker(Version version, uint16_t id, uint32_t key, uint32_t clock)
       : now(milliseconds(clock)), connection(RulesOf(version), *this, id, key, now) {}
 
-  // Returns the answer.
+  // Passes a datagram to the connection and returns the connection's answer, or an empty string.
   std::string Hear(const std::string& datagram, const sockaddr_in& from, Version version) {
     sent.clear();
     connection.OnPacket(ReadPacket(datagram, version).value(), from, now);
     return sent;
   }
 
-  std::string sent;  // the latest one
+  std::string sent;
   bool isConnected = false;
   const Time now;
   Connection connection;
@@ -40,7 +40,7 @@ class Speaker final : public ConnectionOwner {
   void OnRelayDone(uint32_t) override {}
 };
 
-TEST(Handshake, StandsOnTheWireAsPeersExpect) {
+TEST(Handshake, PacketsHaveTheExpectedBytes) {
   const sockaddr_in dialler = Local(5000), dialled = Local(9000);
   const std::string zeros(16, '0');
   const std::string steps[] = {
@@ -81,8 +81,8 @@ TEST(Handshake, StandsOnTheWireAsPeersExpect) {
   }
 }
 
-// As a server with several does, whichever of them was dialled.
-TEST(Handshake, ARelayMayAnswerFromItsSecondAddress) {
+// A server with several addresses can answer from another one than the client has connected to.
+TEST(Handshake, AcceptsARelayThatAnswersFromItsSecondAddress) {
   constexpr Version kVersion = Version::kOne;
   const sockaddr_in relay = Local(9000), second = *base::ResolveIpv4("127.0.0.2", 9000);
   Speaker a(kVersion, 1, 0, 1000), b(kVersion, 2, 0, 1000);

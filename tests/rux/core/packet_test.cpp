@@ -11,7 +11,7 @@
 namespace rux {
 namespace {
 
-TEST(Packet, StandsOnTheWireAsPeersExpect) {
+TEST(Packet, EncodesTheExpectedBytes) {
   const Packet tick{.type = Packet::kTick, .stream = 0x1234, .index = 1};
   const Packet notify{.type = Packet::kNotify, .stream = 0x1234, .sequence = 0x102};
   const Packet registration{.type = Packet::kRegister, .relayKey = 2083};
@@ -35,7 +35,7 @@ TEST(Packet, StandsOnTheWireAsPeersExpect) {
   }
 }
 
-TEST(Packet, AckStandsOnTheWireAsPeersExpect) {
+TEST(Packet, EncodesAcksWithTheExpectedBytes) {
   Packet ack{.type = Packet::kAck, .stream = 0x1234, .sequence = 11, .index = 3};
   const auto write = [&](Runs runs, int64_t bytesPerSecond, Version version) {
     runs.bytesPerSecond = bytesPerSecond;
@@ -53,7 +53,7 @@ TEST(Packet, AckStandsOnTheWireAsPeersExpect) {
   EXPECT_EQ(write({3}, 1000, Version::kOne), "1234000b00034402a9bb03000000");
   EXPECT_EQ(write({3}, 1000, Version::kTwo), "1234000b00030844e57903000000e803");
 
-  // All up to 9 has come without 3; then it comes.
+  // All packets up to 9 have arrived except 3. Then 3 arrives, too.
   ack = {.type = Packet::kAck, .stream = 0x0102, .sequence = 10, .index = 3, .channel = 1};
   EXPECT_EQ(write({4, 0, {{true, 6}}}, 0, Version::kOne), "0102000a00034400baf0000400010d");
   EXPECT_EQ(write({4, 0, {{true, 6}}}, 0, Version::kTwo), "0102000a00030804f6ec00040100000019");
@@ -63,8 +63,8 @@ TEST(Packet, AckStandsOnTheWireAsPeersExpect) {
   EXPECT_EQ(write({10}, 0, Version::kTwo), "0102000b000a0844f6a40a0000000000");
 }
 
-// A stream of 0x0102 dials one of 0x0304.
-TEST(Packet, AStreamsPacketsStandOnTheWireAsPeersExpect) {
+// The packets of a stream that has the number 0x0102 at the client and 0x0304 at the server.
+TEST(Packet, EncodesAllPacketsOfAStreamWithTheExpectedBytes) {
   const std::string hi("\0\0\0\x02hi", 6);
   Packet message{
       .type = Packet::kData, .stream = 0x0304, .sequence = 1, .channel = 1, .payload = hi};
@@ -102,7 +102,7 @@ TEST(Packet, AStreamsPacketsStandOnTheWireAsPeersExpect) {
   }
 }
 
-TEST(Packet, HelloStandsOnTheWireAsPeersExpect) {
+TEST(Packet, EncodesHandshakeMessagesWithTheExpectedBytes) {
   sockaddr_in address{};
   address.sin_port = htons(8000);
   address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
@@ -114,7 +114,7 @@ TEST(Packet, HelloStandsOnTheWireAsPeersExpect) {
       "10021f407f000001000000000000000034120000000000000102030401000000000000000000");
 }
 
-TEST(Packet, OnlyPacketsOfStreamsAreRead) {
+TEST(Packet, RejectsInvalidPackets) {
   const auto make = [](int flags, size_t payload = 0) {
     std::string datagram(10 + payload, '\0');
     datagram[6] = static_cast<char>(flags);
@@ -126,7 +126,8 @@ TEST(Packet, OnlyPacketsOfStreamsAreRead) {
   };
   EXPECT_TRUE(ReadPacket(make(0x0007), Version::kOne));
   EXPECT_TRUE(ReadPacket(make(0x0700), Version::kTwo));
-  EXPECT_TRUE(ReadPacket(make(0x5007, 4), Version::kOne)->payload.empty());  // from a relay
+  // The payload of a packet from a relay doesn't include the relay key.
+  EXPECT_TRUE(ReadPacket(make(0x5007, 4), Version::kOne)->payload.empty());
   const struct {
     const char* what;
     std::string one, two;
@@ -147,7 +148,7 @@ TEST(Packet, OnlyPacketsOfStreamsAreRead) {
   }
 }
 
-TEST(Ack, RunsOfAnyLengthComeBack) {
+TEST(Ack, DecodesEncodedRunsOfAnyLength) {
   const struct {
     size_t length;
     const char* one;

@@ -29,7 +29,7 @@ std::string Content(size_t size) {
   return content;
 }
 
-// Keeps what an end sends until the other one takes it.
+// A simulated stream. It stores what one side sends until the test passes it to the other side.
 class Wire : public Carrier {
  public:
   bool IsConnected() override { return isConnected; }
@@ -46,7 +46,8 @@ class Wire : public Carrier {
   std::deque<std::string> data, messages;
 };
 
-// Answers every offer and notes the rest. Letters: s start, d done, b broken, e error, p position.
+// Answers every offer, and records all other events as letters: s started, d done, b broken, e
+// error, p position.
 struct Sink : IRuxFSink {
   int OnFileOffer(FileOffer*, int isResumable) override { return isResumable ? 2 : answer; }
   void OnFileStart(const char*, int) override { events += "s"; }
@@ -103,7 +104,8 @@ class FileTransfer : public testing::TestWithParam<Version> {
     }
   }
 
-  // Until nothing moves any more, or the receiver has that much.
+  // Passes messages and data to the other side until nothing is left, or until the sink "until" has
+  // received "size" bytes.
   void Run(End& sender, End& receiver, const Sink* until = nullptr, long long size = 0) const {
     for (;;) {
       TakeFrom(sender.wire, receiver);
@@ -140,7 +142,7 @@ class FileTransfer : public testing::TestWithParam<Version> {
 
 INSTANTIATE_TEST_SUITE_P(Versions, FileTransfer, testing::Values(Version::kOne, Version::kTwo));
 
-TEST_P(FileTransfer, BringsFilesOfEveryLengthOneAfterTheOther) {
+TEST_P(FileTransfer, TransfersFilesOfDifferentLengths) {
   Sink sent, taken;
   End sender(GetParam());
   End receiver(GetParam(), [&](CFileBase& files) {
@@ -148,7 +150,7 @@ TEST_P(FileTransfer, BringsFilesOfEveryLengthOneAfterTheOther) {
     files.SetFSink(&taken);
   });
   sender.files.SetFSink(&sent);
-  // The last is longer than a block by less than the trailer behind that.
+  // The last file is 10 bytes longer than a block. That is less than the length of a trailer.
   for (const int64_t size : {0, 19, 20480, static_cast<int>(kBlock + 10)}) {
     sent.events = taken.events = "";
     const std::string name = "file" + std::to_string(size), content = Content(size);
@@ -164,8 +166,8 @@ TEST_P(FileTransfer, BringsFilesOfEveryLengthOneAfterTheOther) {
   EXPECT_THAT(Received(), ElementsAre("new"));
 }
 
-// Who then deletes it gets its room back.
-TEST_P(FileTransfer, AFileIsClosedOnceItIsSent) {
+// If a file stayed open, deleting it wouldn't free its disk space.
+TEST_P(FileTransfer, SenderClosesFilesAfterTheTransfer) {
   const auto isOpen = [](const std::string& path) {
     return std::ranges::any_of(
         std::filesystem::directory_iterator("/proc/self/fd"), [&](const auto& entry) {
@@ -181,7 +183,7 @@ TEST_P(FileTransfer, AFileIsClosedOnceItIsSent) {
   EXPECT_TRUE(isOpen(path));
   Run(sender, receiver);
   EXPECT_FALSE(isOpen(path));
-  taken.answer = 0;  // refuses
+  taken.answer = 0;  // refuse the next file
   const std::string another = Make("another", "another");
   ASSERT_TRUE(sender.files.SendFile(another));
   Run(sender, receiver);
@@ -191,8 +193,8 @@ TEST_P(FileTransfer, AFileIsClosedOnceItIsSent) {
   EXPECT_FALSE(isOpen(path));
 }
 
-// The application may take the sink away and free it.
-TEST_P(FileTransfer, AnyEventMayBeTheLast) {
+// In any event, the application may remove its sink and delete it. No other event may follow.
+TEST_P(FileTransfer, SendsNoEventsAfterTheSinkIsRemoved) {
   struct Leaver : Sink {
     void Leave() {
       ++heard;
@@ -219,8 +221,8 @@ TEST_P(FileTransfer, AnyEventMayBeTheLast) {
   }
 }
 
-// Nobody takes the file then, since there is no folder either.
-TEST_P(FileTransfer, ASinkMayGoOnceItHasSeenAnOffer) {
+// The receiver has no folder for files. So it must refuse the offer when its sink is removed.
+TEST_P(FileTransfer, RefusesOfferIfTheSinkIsRemovedInOnFileCheck) {
   struct Leaver : Sink {
     int OnFileCheck(FileOffer*) override {
       files->SetFSink(nullptr);
@@ -242,7 +244,7 @@ TEST_P(FileTransfer, ASinkMayGoOnceItHasSeenAnOffer) {
   EXPECT_EQ(sent.events, "b");
 }
 
-TEST_P(FileTransfer, ACancelOfTheFormerFileDoesNotStopTheNext) {
+TEST_P(FileTransfer, CancellingAnEarlierFileDoesNotStopTheNextFile) {
   Sink taken;
   End sender(GetParam());
   End receiver = Receiver(&taken);
@@ -250,14 +252,14 @@ TEST_P(FileTransfer, ACancelOfTheFormerFileDoesNotStopTheNext) {
   Run(sender, receiver, &taken, 20'000);
   EXPECT_FALSE(sender.files.SendFile(Make("next", "next"))) << "while another one is sent";
   sender.files.Cancel(true);
-  ASSERT_TRUE(sender.files.SendFile(Make("next", "next")));  // waits for what is on its way
+  ASSERT_TRUE(sender.files.SendFile(Make("next", "next")));  // not offered yet
   receiver.files.Cancel(false);
   Run(sender, receiver);
   EXPECT_EQ(ReadFile(folder_ + "/to/next"), "next");
   EXPECT_TRUE(sender.files.IsDone(true));
 }
 
-TEST_P(FileTransfer, GoesOnWhereItBrokeOff) {
+TEST_P(FileTransfer, ResumesAnInterruptedTransfer) {
   const std::string content = Content(3 * kBlock);
   const std::string path = Make("film", content);
   Sink taken;
@@ -286,7 +288,7 @@ TEST_P(FileTransfer, GoesOnWhereItBrokeOff) {
   EXPECT_TRUE(ReadFile(folder_ + "/to/film") == content);
   EXPECT_THAT(Received(), ElementsAre("film"));
 
-  // Once more: the copy is recognised by its length and three samples.
+  // When the file is sent again, the receiver recognises its copy by the length and three samples.
   taken.received = 0;
   ASSERT_TRUE(sender.files.SendFile(path));
   Run(sender, receiver);
@@ -294,7 +296,7 @@ TEST_P(FileTransfer, GoesOnWhereItBrokeOff) {
   EXPECT_TRUE(sender.files.IsDone(true));
 }
 
-TEST_P(FileTransfer, OnlyTheSameFileGoesOn) {
+TEST_P(FileTransfer, DoesNotResumeWithADifferentFile) {
   const std::string first = Make("film", Content(3 * kBlock));
   const std::string second(3 * kBlock, '2');
   Sink taken;
@@ -310,7 +312,8 @@ TEST_P(FileTransfer, OnlyTheSameFileGoesOn) {
   breakOff();
   End sender(GetParam());
   End receiver = Receiver(&taken);
-  // The answer to the first one names a position, which isn't meant for the second one.
+  // The receiver answers the first offer with a position. The sender must not use it for the second
+  // file.
   ASSERT_TRUE(sender.files.SendFile(first));
   sender.files.Cancel(true);
   ASSERT_TRUE(sender.files.SendFile(Make("other", second)));
@@ -318,14 +321,14 @@ TEST_P(FileTransfer, OnlyTheSameFileGoesOn) {
   EXPECT_TRUE(ReadFile(folder_ + "/to/other") == second);
 
   breakOff();
-  ASSERT_TRUE(sender.files.SendFile(Make("film", second)));  // with the same name and length
+  ASSERT_TRUE(sender.files.SendFile(Make("film", second)));  // same name and length
   Run(sender, receiver);
   EXPECT_TRUE(ReadFile(folder_ + "/to/film") == second);
 }
 
-// The receiver cancels before the first one comes, and once more when it has that; the sender has
-// offered the next one.
-TEST_P(FileTransfer, ACancelWithoutAFileDoesNotStopTheNext) {
+// The receiver cancels before the first file is offered, and again after this file has arrived. By
+// then, the sender has already offered the next file.
+TEST_P(FileTransfer, CancellingWithoutATransferDoesNotStopTheNextFile) {
   struct : Sink {
     void OnFileDone(const char* path, int isSent) override {
       Sink::OnFileDone(path, isSent);
@@ -345,8 +348,9 @@ TEST_P(FileTransfer, ACancelWithoutAFileDoesNotStopTheNext) {
   EXPECT_EQ(sent.events, "sdsd");
 }
 
-// In the event that announces the peer's files, or from another thread while the application thinks.
-TEST_P(FileTransfer, ACancelledOfferIsAnsweredOnce) {
+// The receiver cancels an offer before or during the event OnFileOffer. In both cases, the sender
+// must receive only one answer.
+TEST_P(FileTransfer, CancelledOfferIsAnsweredOnlyOnce) {
   struct : Sink {
     int OnFileBroken(int isReceived) override {
       if (events.empty()) sendNext();
@@ -382,8 +386,8 @@ TEST_P(FileTransfer, ACancelledOfferIsAnsweredOnce) {
   }
 }
 
-// Applications hear it before the stream has told of the last pieces.
-TEST_P(FileTransfer, ProgressReachesTheWholeLength) {
+// The receiver confirms the file before the sender's stream reports that the last data has arrived.
+TEST_P(FileTransfer, ReportedProgressAddsUpToTheFileLength) {
   Sink sent, taken;
   End sender(GetParam());
   End receiver = Receiver(&taken);
@@ -405,8 +409,8 @@ TEST_P(FileTransfer, ProgressReachesTheWholeLength) {
   EXPECT_EQ(sent.progress, 100'000);
 }
 
-// Its data is still on its way when the next one is offered.
-TEST_P(FileTransfer, ACancelledFileLeavesNothingInTheNextOne) {
+// Data of the cancelled file hasn't arrived yet when the sender begins the next file.
+TEST_P(FileTransfer, DataOfACancelledFileIsNotWrittenToTheNextFile) {
   Sink sent, taken;
   End sender(GetParam());
   End receiver = Receiver(&taken);
@@ -423,7 +427,7 @@ TEST_P(FileTransfer, ACancelledFileLeavesNothingInTheNextOne) {
   EXPECT_EQ(sender.files.GetPercent(true), 1);
 }
 
-TEST_P(FileTransfer, TrailersAreThoseOfOtherKits) {
+TEST_P(FileTransfer, TrailersAreCompatibleWithOtherPrograms) {
   Sink taken;
   End sender(GetParam());
   End receiver = Receiver(&taken);
@@ -440,7 +444,7 @@ TEST_P(FileTransfer, TrailersAreThoseOfOtherKits) {
                 '\0');
 }
 
-TEST_P(FileTransfer, PeersWriteOnlyWhereTheyMay) {
+TEST_P(FileTransfer, PeersCannotChooseTheFolder) {
   const std::string content = Content(100);
   Make("x", content);
   const auto offer = [&](const std::string& name, End& receiver) {
@@ -465,7 +469,7 @@ TEST_P(FileTransfer, PeersWriteOnlyWhereTheyMay) {
   EXPECT_THAT(Received(), ElementsAre("x", "y"));
 }
 
-TEST_P(FileTransfer, PeersWriteNoLinesIntoTheLog) {
+TEST_P(FileTransfer, OfferedNamesCannotForgeLogLines) {
   struct Lines : IRuxLogSink {
     void OnLog(const char* line) override { heard.emplace_back(line); }
     std::vector<std::string> heard;
@@ -473,7 +477,7 @@ TEST_P(FileTransfer, PeersWriteNoLinesIntoTheLog) {
   (GetParam() == Version::kOne ? GetRuxGlobalCfg : RUX2::GetRuxGlobalCfg)()->logSink = &lines;
   const std::string path = Make("фильм\n\x1B[2J", "film");
   Sink taken;
-  for (const char* folder : {"/to", "/from/file"}) {  // the second can't be made
+  for (const char* folder : {"/to", "/from/file"}) {  // the second path is a file, not a folder
     Make("file", "");
     End sender(GetParam());
     End receiver(GetParam(), [&](CFileBase& files) {
@@ -489,7 +493,7 @@ TEST_P(FileTransfer, PeersWriteNoLinesIntoTheLog) {
   (GetParam() == Version::kOne ? GetRuxGlobalCfg : RUX2::GetRuxGlobalCfg)()->logSink = nullptr;
 }
 
-TEST_P(FileTransfer, BothEndsHearThatAFileCantBeWritten) {
+TEST_P(FileTransfer, BothSidesReportThatAFileCannotBeWritten) {
   Sink sent, taken;
   End sender(GetParam());
   sender.files.SetFSink(&sent);
@@ -503,7 +507,7 @@ TEST_P(FileTransfer, BothEndsHearThatAFileCantBeWritten) {
     EXPECT_EQ(sent.events, "eb");
     EXPECT_EQ(taken.events, "e");
   }
-  // A disk that is full after a megabyte.
+  // Simulate a disk that is full after 1 MB.
   sent.events = taken.events = "";
   const std::string path = Make("y", Content(2 * kBlock));
   rlimit before{};
@@ -519,7 +523,7 @@ TEST_P(FileTransfer, BothEndsHearThatAFileCantBeWritten) {
   EXPECT_EQ(taken.events, "e");
 }
 
-TEST_P(FileTransfer, CommandsMayBeCutAnywhere) {
+TEST_P(FileTransfer, IgnoresTruncatedCommands) {
   End sender(GetParam());
   ASSERT_TRUE(sender.files.SendFile(Make("x", Content(100))));
   const std::string offer = sender.wire.messages.front();
@@ -534,7 +538,7 @@ TEST_P(FileTransfer, CommandsMayBeCutAnywhere) {
   }
   EXPECT_THAT(Received(), IsEmpty());
 
-  // A position outside the file ends the transfer.
+  // If the receiver asks for a position outside the file, the sender cancels the transfer.
   std::string resume = offer.substr(0, 32) + std::string(8, '\x7F');
   resume[15] = 52;
   sender.wire.messages.clear();

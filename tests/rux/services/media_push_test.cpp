@@ -10,7 +10,8 @@ using testing::IsEmpty;
 
 enum Kind { kAudio, kKeyFrame, kVideo, kData };
 
-// Takes as many pieces as it has room for, and notes each as source, kind and payload.
+// A simulated stream that accepts as many frames as it has free slots. It records each frame as
+// text: the source, a letter for the type, and the content.
 struct Stream : Carrier {
   bool IsConnected() override { return isConnected; }
   bool HasRoom() override { return room > 0; }
@@ -51,7 +52,7 @@ class MediaPush : public testing::TestWithParam<Version> {
 
 INSTANTIATE_TEST_SUITE_P(Versions, MediaPush, testing::Values(Version::kOne, Version::kTwo));
 
-TEST_P(MediaPush, VideoBeginsWithAKeyFrameWhichReplacesWhatWaits) {
+TEST_P(MediaPush, VideoBeginsWithAKeyFrameThatReplacesQueuedFrames) {
   Push(1, kVideo, "lost");
   Push(1, kKeyFrame, "1");
   Push(1, kVideo, "2");
@@ -64,7 +65,7 @@ TEST_P(MediaPush, VideoBeginsWithAKeyFrameWhichReplacesWhatWaits) {
   EXPECT_THAT(SendAll(), IsEmpty());
 }
 
-TEST_P(MediaPush, DataGoesFirstAndIsNeverLeftOut) {
+TEST_P(MediaPush, DataIsSentFirstAndNeverDiscarded) {
   Push(3, kAudio, "a");
   Push(3, kKeyFrame, "b");
   for (int i = 0; i < 1000; ++i) Push(4, kData);
@@ -72,7 +73,7 @@ TEST_P(MediaPush, DataGoesFirstAndIsNeverLeftOut) {
   EXPECT_THAT(SendAll(), ElementsAre("3aa", "3vb"));
 }
 
-TEST_P(MediaPush, KeepsTheNewestSound) {
+TEST_P(MediaPush, DiscardsTheOldestAudioFrames) {
   EXPECT_EQ(push_.SetAudioFrameMaxCount(10), 50);
   for (int i = 0; i < 60; ++i) Push(1, kAudio, std::to_string(i));
   const auto sent = SendAll();
@@ -81,7 +82,7 @@ TEST_P(MediaPush, KeepsTheNewestSound) {
   EXPECT_EQ(push_.SetAudioFrameMaxCount(800), 800);
 }
 
-TEST_P(MediaPush, SourcesTakeTurnsInVersionTwo) {
+TEST_P(MediaPush, OnlyVersionTwoAlternatesBetweenSources) {
   for (const unsigned source : {1, 2, 3}) {
     Push(source, kAudio, "x");
     Push(source, kAudio, "y");
@@ -98,8 +99,8 @@ TEST_P(MediaPush, SourcesTakeTurnsInVersionTwo) {
   }
 }
 
-// The stream has no room for more than a second.
-TEST_P(MediaPush, LeavesOutWhatWouldComeLate) {
+// The stream has no free space for more than a second.
+TEST_P(MediaPush, DiscardsLateFrames) {
   Push(1, kKeyFrame, "1");
   Push(2, kKeyFrame, "1");
   EXPECT_EQ(SendAll(1).size(), 1u);
@@ -118,7 +119,7 @@ TEST_P(MediaPush, LeavesOutWhatWouldComeLate) {
   EXPECT_THAT(SendAll(), ElementsAre("1v3", "1V4"));
 }
 
-TEST_P(MediaPush, FramesHaveAHeadOfFiveBytes) {
+TEST_P(MediaPush, FramesBeginWithAHeaderOfFiveBytes) {
   stream_.room = 1;
   Push(0x01020304, kData, "", 0x55);
   EXPECT_EQ(stream_.last, "\x01\x02\x03\x04\x57");
@@ -129,7 +130,7 @@ TEST_P(MediaPush, FramesHaveAHeadOfFiveBytes) {
   EXPECT_THAT(SendAll(), IsEmpty());
 }
 
-TEST_P(MediaPush, AFrameThatNoStreamTakesHoldsUpNoOthers) {
+TEST_P(MediaPush, InvalidFramesDoNotBlockTheQueue) {
   std::string tooLong(64 << 20, 'x');
   push_.SendFrame(1, reinterpret_cast<unsigned char*>(tooLong.data()), 64 << 20, kData, 0);
   push_.SendFrame(1, nullptr, 5, kData, 0);

@@ -80,7 +80,7 @@ bool SendPiece(IMultCardTcp* card, std::string piece) {
   return false;
 }
 
-TEST_P(MultiCardTest, PiecesArriveInOrderAlthoughALinkDies) {
+TEST_P(MultiCardTest, BlocksArriveInOrderWhenAMemberIsClosed) {
   CardEnd server(GetParam()), client(GetParam());
   IMultCardTcp* const card = client->CreateMultCard();
   char first[] = "127.0.0.1", second[] = "127.0.0.3";
@@ -94,7 +94,7 @@ TEST_P(MultiCardTest, PiecesArriveInOrderAlthoughALinkDies) {
   EXPECT_EQ(card->GetMultCardDesID(), accepted->GetMultCardID());
   EXPECT_EQ(card->SendBuff(nullptr, 0), 0);
   EXPECT_EQ(card->SendBuff(nullptr, 5), 0);
-  std::string tooLong(64 << 20, 'l');  // for any link, and in the way of all others
+  std::string tooLong(64 << 20, 'l');  // no member could ever send this block
   EXPECT_EQ(card->SendBuff(reinterpret_cast<unsigned char*>(tooLong.data()), 64 << 20), 0);
 
   std::vector<std::string> pieces;
@@ -110,8 +110,8 @@ TEST_P(MultiCardTest, PiecesArriveInOrderAlthoughALinkDies) {
   server.WaitForBrokenCards();
 }
 
-// Its own endpoint needs no port for that.
-TEST_P(MultiCardTest, AClosedEndpointCanDial) {
+// The members have their own endpoints. So the endpoint of the multi-card stream can be closed.
+TEST_P(MultiCardTest, ConnectsWhileItsEndpointIsClosed) {
   CardEnd server(GetParam()), client(GetParam());
   client->Dettach();
   IMultCardTcp* const card = client->CreateMultCard();
@@ -129,7 +129,7 @@ TEST_P(MultiCardTest, AClosedEndpointCanDial) {
   server.WaitForBrokenCards();
 }
 
-TEST_P(MultiCardTest, CanConnectAgain) {
+TEST_P(MultiCardTest, ConnectsAgainAfterClose) {
   CardEnd server(GetParam()), client(GetParam());
   IMultCardTcp* const card = client->CreateMultCard();
   char localhost[] = "127.0.0.1";
@@ -146,8 +146,9 @@ TEST_P(MultiCardTest, CanConnectAgain) {
   card->Destroy();
 }
 
-// Although its streams don't report what they have written.
-TEST_P(MultiCardTest, ALowCostEndpointSendsWithoutEnd) {
+// Normal streams of a low-cost endpoint don't report when data has arrived. Members must report
+// this, or the multi-card stream would stop sending.
+TEST_P(MultiCardTest, LowCostEndpointDoesNotStopSending) {
   CardEnd server(GetParam()), client(GetParam());
   server->LowCost();
   IMultCardTcp* const card = client->CreateMultCard();
@@ -155,22 +156,23 @@ TEST_P(MultiCardTest, ALowCostEndpointSendsWithoutEnd) {
   EXPECT_TRUE(card->AddBinding(0, localhost, 0));
   card->Connect(localhost, ntohs(server.address().sin_port));
   IMultCardTcp* const accepted = server.WaitForCard(1);
-  constexpr int kPieces = 5000;  // more than may wait
+  constexpr int kPieces = 5000;  // more blocks than SendBuff accepts before the first has arrived
   for (int i = 0; i < kPieces; ++i) ASSERT_TRUE(SendPiece(accepted, "piece"));
   client.WaitForPieces(kPieces);
   card->Destroy();
 }
 
-// A dialling end's link, over which go the pieces that a test wants.
+// A simulated member of a client. The test decides which blocks it sends.
 class RawLink {
  public:
-  // The first one, or another one beside it.
+  // Connects the first member of a multi-card stream, or another member of the same stream as
+  // "first".
   RawLink(Version version, const sockaddr_in& to, const RawLink* first = nullptr)
       : version_(version),
         peer_(version, to, "127.0.0.77"),
         stream_(peer_.Connect({.stream = 1, .isMultiCard = true})) {
-    Send(0, Frame(Word(0) + '\1' + Word(kId) + Word(0)));  // announces itself
-    std::string answer;  // in its frame: the new id stands at its end
+    Send(0, Frame(Word(0) + '\1' + Word(kId) + Word(0)));  // announcement
+    std::string answer;  // 4 bytes for the length and 7 bytes, which end with the server's new id
     while (answer.size() != 4 + 7) {
       const Packet packet = peer_.Receive();
       if (packet.type == Packet::kData) answer = packet.payload;
@@ -185,7 +187,7 @@ class RawLink {
         version_ == Version::kOne ? bytes : std::string(bytes.rbegin(), bytes.rend());
     return Frame(place + '\5' + data);
   }
-  // From the index 2 on.
+  // Sends blocks in a packet with this index. The constructor has already used the indexes 0 and 1.
   void Send(uint16_t index, const std::string& frames) { peer_.SendData(stream_, index, frames); }
 
  private:
@@ -197,18 +199,19 @@ class RawLink {
 
   const Version version_;
   RawPeer peer_;
-  const uint16_t stream_;  // the other end's number
+  const uint16_t stream_;  // the server's number of the stream
   std::string id_;
 };
 
-// Whose members have said by then that the others have come.
-TEST_P(MultiCardTest, EndsWhenTooMuchWaitsForALostPiece) {
+// Block 0 never arrives. The server can't refuse the later blocks, because it has acknowledged
+// them.
+TEST_P(MultiCardTest, ClosesWhenTooMuchDataWaitsForALostBlock) {
   CardEnd server(GetParam());
   RawLink link(GetParam(), server.address());
   server.WaitForCard(1);
   const std::string data(59'000, 'p');
   const auto hasEnded = [&] { return server.brokenCards() > 0; };
-  // What found no room in the socket comes again.
+  // The blocks are repeated, because some are lost when the socket's receive buffer is full.
   for (int round = 0; round < 100 && !hasEnded(); ++round) {
     for (uint16_t number = 1; number < 1500 && !hasEnded(); ++number) {
       link.Send(number + 1, link.Piece(number, data));
@@ -218,8 +221,9 @@ TEST_P(MultiCardTest, EndsWhenTooMuchWaitsForALostPiece) {
   server.WaitForBrokenCards();
 }
 
-// One link's thread is in an event. Another link mustn't say that pieces have come which nobody keeps.
-TEST_P(MultiCardTest, LosesNothingWhileTheApplicationReads) {
+// The thread of the first member is blocked in an event. Meanwhile, the second member must not
+// acknowledge blocks that the server can't store.
+TEST_P(MultiCardTest, LosesNoBlocksWhileAnEventBlocks) {
   struct Sleeper : CardEnd {
     using CardEnd::CardEnd;
     ~Sleeper() override { Destroy(); }
@@ -248,7 +252,7 @@ TEST_P(MultiCardTest, LosesNothingWhileTheApplicationReads) {
   EXPECT_EQ(server.CountPieces(), kAll);
 }
 
-TEST_P(MultiCardTest, EachLinkCarriesWhatItCan) {
+TEST_P(MultiCardTest, DistributesBlocksAmongItsMembers) {
   CardEnd server(GetParam()), client(GetParam());
   RuxTcpCfg* const all = server->GetPreCreateRuxTcpCfg();
   all->applyToNewStreams = 1;
@@ -261,7 +265,7 @@ TEST_P(MultiCardTest, EachLinkCarriesWhatItCan) {
   client.WaitForCard(2);
   const std::vector<IRuxTcp*> links = server.WaitForStreams(2);
   IMultCardTcp* const accepted = server.WaitForCard(1);
-  constexpr int kUntilItIsUsed = 2;  // messages
+  constexpr int kUntilItIsUsed = 2;  // messages before a member can carry blocks
   const auto end = base::Clock::now() + std::chrono::seconds(30);
   for (IRuxTcp* link : links) {
     while (std::atomic_ref(link->GetRuxInfo()->dataRead) < kUntilItIsUsed &&
@@ -271,13 +275,14 @@ TEST_P(MultiCardTest, EachLinkCarriesWhatItCan) {
   }
   for (int i = 0; i < 300; ++i) ASSERT_TRUE(SendPiece(accepted, std::string(10'000, 'p')));
   client.WaitForPieces(300);
-  // Half each, unless the machine holds one up.
+  // Each member should carry about 150 blocks, but a busy machine can delay one of them.
   for (IRuxTcp* link : links) EXPECT_GT(std::atomic_ref(link->GetRuxInfo()->dataSent), 50);
   card->Destroy();
 }
 
-// A gateway forwards pictures to a viewer over two slow network cards. It drops a picture after 100 waits.
-TEST_P(MultiCardTest, EventsWaitForRoomOnAllCards) {
+// A gateway forwards pictures to a viewer over two slow network cards. The gateway drops a picture
+// after it has waited 100 times for free space.
+TEST_P(MultiCardTest, EventsCanWaitForFreeSpace) {
   struct Gateway : End {
     using End::End;
     ~Gateway() override { Destroy(); }

@@ -1,4 +1,4 @@
-// Clients that a broker introduces to each other.
+// Hole punching between two clients, with the help of a broker.
 #include <gmock/gmock.h>
 
 #include <cstring>
@@ -15,7 +15,8 @@ using std::chrono::seconds;
 
 class P2pTest : public testing::TestWithParam<Version> {
  protected:
-  // The layouts are what other programs of this kind write.
+  // These functions write messages byte by byte, because the layout must be the same in all
+  // programs.
   static std::string Head() {
     return GetParam() == Version::kOne ? std::string("\0\0\0\0\0\0\0\x04\xFF\xFB", 10)
                                        : std::string("\0\0\0\0\0\0\x20\0\xDF\xFF", 10);
@@ -33,7 +34,7 @@ class P2pTest : public testing::TestWithParam<Version> {
 INSTANTIATE_TEST_SUITE_P(Versions, P2pTest, testing::Values(Version::kOne, Version::kTwo),
                          VersionName);
 
-// Looks for another client under a name of its own.
+// An endpoint that looks for a peer with the help of a broker.
 class Client : public End, public IRuxP2pSink {
  public:
   struct Result {
@@ -72,7 +73,7 @@ class Client : public End, public IRuxP2pSink {
   std::vector<Result> results_;
 };
 
-TEST_P(P2pTest, EachSideHearsWhereTheOtherOneIs) {
+TEST_P(P2pTest, ClientsReceiveTheAddressOfTheirPeer) {
   End broker(GetParam());
   std::string localhost = "127.0.0.1";
   Client one(GetParam(), broker.address()), two(GetParam(), broker.address());
@@ -95,13 +96,13 @@ TEST_P(P2pTest, EachSideHearsWhereTheOtherOneIs) {
   EXPECT_TRUE(one.Connect(Local(ntohs(first.address.sin_port)))->IsConnected());
 }
 
-TEST_P(P2pTest, AnAttemptWithoutAPartnerFails) {
+TEST_P(P2pTest, AttemptFailsIfThePeerIsMissing) {
   End broker(GetParam());
   Client one(GetParam(), broker.address());
   IRuxP2pClient* const client = one->GetP2pClient();
   client->SetTimeOut(1000);
   client->Stop();
-  EXPECT_EQ(one.Find("one", "nobody", 1), 1);  // which waits for the start
+  EXPECT_EQ(one.Find("one", "nobody", 1), 1);  // this attempt waits for Start
   client->Stop();
   client->Start();
   const Client::Result result = one.WaitForResult()[0];
@@ -109,8 +110,9 @@ TEST_P(P2pTest, AnAttemptWithoutAPartnerFails) {
   EXPECT_EQ(result.address.sin_port, 0);
 }
 
-// Trying all addresses takes a while, and mustn't keep a client from asking again.
-TEST_P(P2pTest, ABrokerMayRepeatItself) {
+// For each answer, the client tries many addresses, which takes a while. The client must not do
+// that for repeated answers, because its own requests would be late.
+TEST_P(P2pTest, RepeatedAnswersDoNotDelayRequests) {
   base::UdpSocket broker, peer;
   Client one(GetParam(), Local(broker.port()));
   EXPECT_EQ(one.Find("one", "two", 1), 1);
@@ -127,8 +129,8 @@ TEST_P(P2pTest, ABrokerMayRepeatItself) {
   EXPECT_LT(base::Clock::now() - start, seconds(5));
 }
 
-// A broker may have it try so many addresses that it takes a minute.
-TEST_P(P2pTest, AnEndpointDoesntTryThemAllBeforeItEnds) {
+// The broker sends so many addresses that trying all of them takes a minute.
+TEST_P(P2pTest, DestroyDoesNotWaitUntilAllAddressesAreTried) {
   base::UdpSocket broker;
   Client one(GetParam(), Local(broker.port()));
   EXPECT_EQ(one.Find("one", "two", 1), 1);
@@ -147,9 +149,9 @@ TEST_P(P2pTest, AnEndpointDoesntTryThemAllBeforeItEnds) {
   EXPECT_LT(base::Clock::now() - start, seconds(10));
 }
 
-// A broker of two ports introduces clients before both ports have seen them, and strangers may say
-// that they are brokers.
-TEST_P(P2pTest, OnlyAddressesThatTheBrokerHasSeenAreTried) {
+// The first answer is forged by another host. The second answer has no public address, because the
+// peer hasn't sent a request to this port of the broker yet.
+TEST_P(P2pTest, TriesOnlyAddressesFromTheBroker) {
   base::UdpSocket broker, unseen, seen;
   Client one(GetParam(), Local(broker.port()));
   EXPECT_EQ(one.Find("one", "two", 1), 1);
@@ -167,8 +169,8 @@ TEST_P(P2pTest, OnlyAddressesThatTheBrokerHasSeenAreTried) {
   EXPECT_FALSE(unseen.Receive(base::Clock::now()));
 }
 
-// The layouts are what other programs of this kind read.
-TEST_P(P2pTest, ABrokerTellsEachOfTwoWhereTheOtherOneIs) {
+// The answers are checked byte by byte, because the layout must be the same in all programs.
+TEST_P(P2pTest, BrokerSendsBothClientsTheAddressesOfTheirPeer) {
   End broker(GetParam());
   base::UdpSocket one, two;
   one.Send(Request("a@b", 5), broker.address());
@@ -189,12 +191,12 @@ TEST_P(P2pTest, ABrokerTellsEachOfTwoWhereTheOtherOneIs) {
     EXPECT_EQ(base::ReadBig32(bytes + 82), 0x7F000001u);
     EXPECT_EQ(base::ReadBig16(bytes + 96), 0x1234);
     EXPECT_EQ(bytes[101], host);
-    EXPECT_EQ(bytes[110], 1);  // in one network
+    EXPECT_EQ(bytes[110], 1);  // both clients are in the same network
   }
 }
 
-// A stranger may ask under as many keys as there is room for.
-TEST_P(P2pTest, ABrokerHasRoomForWhoeverComesNext) {
+// One host sends requests with as many keys as the broker can store.
+TEST_P(P2pTest, FullBrokerAcceptsNewClients) {
   Broker broker(GetParam());
   const auto socket = UdpSocket::Bind("127.0.0.1", 0);
   base::UdpSocket one, two;
@@ -210,7 +212,7 @@ TEST_P(P2pTest, ABrokerHasRoomForWhoeverComesNext) {
   EXPECT_EQ(receive().size(), 111u);
 }
 
-TEST_P(P2pTest, NobodyWritesLinesIntoABrokersLog) {
+TEST_P(P2pTest, ClientNamesCannotForgeLogLines) {
   struct Lines : IRuxLogSink {
     void OnLog(const char* line) override { text += line; }
     std::string text;
@@ -236,9 +238,10 @@ TEST_P(P2pTest, NobodyWritesLinesIntoABrokersLog) {
   EXPECT_EQ(std::ranges::count(lines.text, '\n'), 4);
 }
 
-// A router may give a client another port for each of the broker's. What each port has seen of one
-// client, the broker tells where the same port has seen the other.
-TEST_P(P2pTest, ABrokerOfTwoPortsTellsWhatItSeesOnEach) {
+// A router can use a different port for each port of the broker. So each client has two public
+// addresses. Each address must receive the peer's address that the same port of the broker has
+// seen.
+TEST_P(P2pTest, BrokerWithTwoPortsSendsTheAddressesSeenByEachPort) {
   End broker(GetParam());
   uint16_t secondPort = 0;
   {
