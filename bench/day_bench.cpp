@@ -37,7 +37,7 @@
 #include "test_devices/uidl_camera.h"
 #include "test_punched/punched_device.h"
 #include "test_punched/rux_device.h"
-#include "test_rux/relay.h"
+#include "test_rux/test_relay.h"
 
 namespace {
 
@@ -192,7 +192,7 @@ class CloudCamera : public Camera {
       return end->port();
     }
     const auto version = static_cast<rux::Version>(method_);
-    if (isRelayed_ && !relay_) relay_ = std::make_unique<rux::Relay>(version, kLoseEvery);
+    if (isRelayed_ && !relay_) relay_ = std::make_unique<rux::TestRelay>(version, kLoseEvery);
     const auto end = std::make_shared<device_link::RuxDevice>(
         device_.port(), version, relay_ ? std::optional(relay_->address()) : std::nullopt);
     clientLink_ = end;
@@ -207,7 +207,7 @@ class CloudCamera : public Camera {
   test_devices::SoupCamera device_{MakeCameraOptions()};
   // Used only by the cloud's thread:
   std::string lastTick_;  // the tick in the last client's request
-  std::unique_ptr<rux::Relay> relay_;
+  std::unique_ptr<rux::TestRelay> relay_;
   std::shared_ptr<void> clientLink_;  // the camera's side of the connection to the last client
   uint16_t port_ = 0;
 };

@@ -30,36 +30,36 @@ class CRuxLock final : public IRuxLock {
 class CRuxEvent final : public IRuxEvent {
  public:
   // If "keepsSignal" is true and no thread is waiting, SetEvent wakes the next thread that waits.
-  explicit CRuxEvent(bool remembers = false) : remembers_(remembers) {}
+  explicit CRuxEvent(bool keepsSignal = false) : keepsSignal_(keepsSignal) {}
 
   void SetEvent() override {
     const std::lock_guard lock(mutex_);
-    ++calls_;
-    isPending_ = remembers_ && waiting_ == 0;
-    called_.notify_all();
+    ++signalCount_;
+    isPending_ = keepsSignal_ && waitingThreads_ == 0;
+    signalled_.notify_all();
   }
   // Does nothing: the events that applications create never keep a signal.
   void ResetEvent() override {}
   int Wait(int ms) override {
     std::unique_lock lock(mutex_);
     if (std::exchange(isPending_, false)) return 1;
-    ++waiting_;
-    const base::milliseconds limit(static_cast<unsigned>(ms));  // -1 (no limit) becomes 49 days
-    const bool isCalled =
-        called_.wait_for(lock, limit, [this, before = calls_] { return calls_ != before; });
-    --waiting_;
-    return isCalled;
+    ++waitingThreads_;
+    const base::milliseconds timeout(static_cast<unsigned>(ms));  // -1 (no limit) becomes 49 days
+    const bool isSignalled = signalled_.wait_for(
+        lock, timeout, [this, before = signalCount_] { return signalCount_ != before; });
+    --waitingThreads_;
+    return isSignalled;
   }
   void Destroy() override { delete this; }
 
  private:
-  const bool remembers_;
+  const bool keepsSignal_;
 
   std::mutex mutex_;
-  std::condition_variable called_;
+  std::condition_variable signalled_;
   // Guarded by mutex_:
-  uint64_t calls_ = 0;
-  int waiting_ = 0;
+  uint64_t signalCount_ = 0;
+  int waitingThreads_ = 0;
   bool isPending_ = false;
 };
 
@@ -100,9 +100,9 @@ class CRuxRef final : public IRuxRef {
  public:
   long AddRef() override { return ++count_; }
   long Release() override {
-    const long left = --count_;
-    if (left == 0) delete this;
-    if (left >= 0) return left;
+    const long remaining = --count_;
+    if (remaining == 0) delete this;
+    if (remaining >= 0) return remaining;
     ++count_;
     DebugStr("an object is released more often than held\n");
     return 0;
@@ -116,7 +116,7 @@ class CRuxBuff final : public IRuxBuff {
  public:
   unsigned char* ChangePoint(int length) override {
     length_ = std::max(length, 0);
-    const size_t size = static_cast<size_t>(length_) + kSpare;
+    const size_t size = static_cast<size_t>(length_) + kSpareBytes;
     if (data_.size() < size) data_.resize(size);
     return data_.data();
   }
@@ -145,17 +145,17 @@ class CRuxBuff final : public IRuxBuff {
     std::memcpy(ChangePoint(end + length) + end, data, length);
   }
   void Destroy() override {
-    if (--lives_ == 0) delete this;
+    if (--referenceCount_ == 0) delete this;
   }
-  void AddLife() override { ++lives_; }
+  void AddLife() override { ++referenceCount_; }
 
  private:
   // Allocated beyond the length, because some callers write a few bytes past the end.
-  static constexpr size_t kSpare = 9;
+  static constexpr size_t kSpareBytes = 9;
 
   std::vector<unsigned char> data_;
   int length_ = 0;
-  std::atomic<int> lives_ = 1;
+  std::atomic<int> referenceCount_ = 1;
 };
 
 class CRuxFifoList final : public IRuxFifoList {
@@ -167,7 +167,7 @@ class CRuxFifoList final : public IRuxFifoList {
   }
   IRuxBuff* GetBuff() override {
     const std::lock_guard lock(mutex_);
-    return Take();
+    return RemoveFirst();
   }
   void AddBuff(unsigned char* data, int length) override {
     IRuxBuff* const buffer = new CRuxBuff;
@@ -186,15 +186,15 @@ class CRuxFifoList final : public IRuxFifoList {
     return 1;
   }
   void FreeBuff(unsigned char* data) override { std::free(data); }
-  int GetBuff(unsigned char* to, int room) override {
+  int GetBuff(unsigned char* to, int capacity) override {
     const std::lock_guard lock(mutex_);
     int size = 0;
-    while (size < room && !buffers_.empty()) {
+    while (size < capacity && !buffers_.empty()) {
       IRuxBuff* const first = buffers_.front();
-      const int part = std::min(first->GetLen(), room - size);
-      first->Pop(to + size, part);
-      size += part;
-      if (first->GetLen() == 0) Take()->Destroy();
+      const int count = std::min(first->GetLen(), capacity - size);
+      first->Pop(to + size, count);
+      size += count;
+      if (first->GetLen() == 0) RemoveFirst()->Destroy();
     }
     return size;
   }
@@ -222,7 +222,7 @@ class CRuxFifoList final : public IRuxFifoList {
   }
   void Clear() override {
     const std::lock_guard lock(mutex_);
-    while (IRuxBuff* const buffer = Take()) buffer->Destroy();
+    while (IRuxBuff* const buffer = RemoveFirst()) buffer->Destroy();
   }
   void Destroy() override {
     Clear();
@@ -234,7 +234,7 @@ class CRuxFifoList final : public IRuxFifoList {
   }
 
  private:
-  IRuxBuff* Take() {
+  IRuxBuff* RemoveFirst() {
     if (buffers_.empty()) return nullptr;
     IRuxBuff* const first = buffers_.front();
     buffers_.pop_front();
@@ -259,7 +259,7 @@ class CRuxFile final : public IRuxFile {
     return Open(path, forWriting ? "r+b" : "rb");
   }
   int OpenFileW(wchar_t* path, int forWriting) override {
-    return OpenFile(rux::NarrowPath(path).data(), forWriting);
+    return OpenFile(rux::PathToUtf8(path).data(), forWriting);
   }
   int CreateFile(char* path) override { return Open(path, "wb"); }
   int Close() override { return file_ ? std::fclose(std::exchange(file_, nullptr)) : 0; }
@@ -272,8 +272,8 @@ class CRuxFile final : public IRuxFile {
   int Write(unsigned char* data, int length) override {
     return file_ && length > 0 ? static_cast<int>(std::fwrite(data, 1, length, file_)) : 0;
   }
-  int Read(unsigned char* to, int room) override {
-    return file_ && room > 0 ? static_cast<int>(std::fread(to, 1, room, file_)) : 0;
+  int Read(unsigned char* to, int length) override {
+    return file_ && length > 0 ? static_cast<int>(std::fread(to, 1, length, file_)) : 0;
   }
   int Seek(int toEnd) override { return SeekTo(toEnd, 0); }
   int SeekTo(int fromEnd, long long offset) override {

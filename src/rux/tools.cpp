@@ -8,7 +8,7 @@
 
 #include "base/digest.h"
 #include "base/socket.h"
-#include "rux/kit.h"
+#include "rux/library.h"
 
 namespace rux {
 namespace {
@@ -20,7 +20,7 @@ class CRuxTools final : public IRuxTools {
   // Version 1 puts the address into the upper 32 bits, and version 2 puts the value there. The
   // address and the port stay in network byte order.
   unsigned long long Addr2Int64(sockaddr* address, unsigned long value) override {
-    const sockaddr_in& ipv4 = Ipv4(address);
+    const sockaddr_in& ipv4 = AsIpv4(address);
     const uint64_t host = ipv4.sin_addr.s_addr;
     const uint64_t port = uint64_t{ipv4.sin_port} << 16;
     if (version_ == Version::kOne) return host << 32 | port | value;
@@ -28,7 +28,7 @@ class CRuxTools final : public IRuxTools {
   }
 
   void TraceAddr(sockaddr* address) override {
-    const sockaddr_in& ipv4 = Ipv4(address);
+    const sockaddr_in& ipv4 = AsIpv4(address);
     const uint16_t port = ntohs(ipv4.sin_port);
     Log(version_, "TraceAddr:%s-%d\n", base::AddressText(ipv4).c_str(),
         version_ == Version::kOne ? static_cast<int16_t>(port) : port);
@@ -36,23 +36,23 @@ class CRuxTools final : public IRuxTools {
 
   int GetSpeedStr(char* text, long long bytes) override {
     constexpr long long kKilo = 1 << 10, kMega = 1 << 20, kGiga = 1 << 30;
-    const auto part = [&](long long unit) { return static_cast<float>(bytes) / unit; };
+    const auto inUnit = [&](long long unit) { return static_cast<float>(bytes) / unit; };
     if (bytes >= kGiga) return std::sprintf(text, "%.2fGB", bytes * 100 / kGiga / 100.0);
-    if (bytes >= kMega) return std::sprintf(text, "%.2fMB", part(kMega));
-    if (bytes >= kKilo) return std::sprintf(text, "%.2fKB", part(kKilo));
+    if (bytes >= kMega) return std::sprintf(text, "%.2fMB", inUnit(kMega));
+    if (bytes >= kKilo) return std::sprintf(text, "%.2fKB", inUnit(kKilo));
     return std::sprintf(text, "%dB", static_cast<int>(bytes));
   }
 
   void Trace(const char* text) override { Log(version_, "%s", text); }
 
   int GetMD5(unsigned char* data, int length, char* text) override {
-    const std::string digest = Md5Text(Text(data, length));
+    const std::string digest = Md5Hex(AsStringView(data, length));
     std::memcpy(text, digest.c_str(), digest.size() + 1);
     return static_cast<int>(digest.size());
   }
 
   unsigned GetHashLong(char* text) override {
-    const std::string digest = Md5Text(text ? text : "");
+    const std::string digest = Md5Hex(text ? text : "");
     return version_ == Version::kOne ? Hash<int64_t>(digest) : Hash<uint32_t>(digest);
   }
 
@@ -69,12 +69,12 @@ class CRuxTools final : public IRuxTools {
 
 }  // namespace
 
-IRuxTools* Tools(Version version) {
+IRuxTools* GetTools(Version version) {
   static CRuxTools tools[] = {CRuxTools(Version::kOne), CRuxTools(Version::kTwo)};
   return &tools[version == Version::kTwo];
 }
 
-std::string NarrowPath(const wchar_t* path) {
+std::string PathToUtf8(const wchar_t* path) {
   if (!path) return {};
   // Converting from wchar_t directly would depend on the locale.
   const std::u32string characters(path, path + std::wcslen(path));
@@ -85,17 +85,18 @@ std::string NarrowPath(const wchar_t* path) {
   }
 }
 
-std::string Printable(std::string text) {
-  const auto byte = [&](size_t place) { return static_cast<uint8_t>(text[place]); };
+std::string ReplaceControlCharacters(std::string text) {
+  const auto byteAt = [&](size_t index) { return static_cast<uint8_t>(text[index]); };
   for (size_t i = 0; i < text.size(); ++i) {
-    if (byte(i) < ' ' || byte(i) == 0x7F) text[i] = '?';
-    const bool isLong = i > 0 && byte(i - 1) == 0xC2 && byte(i) >= 0x80 && byte(i) < 0xA0;
-    if (isLong) text[i - 1] = text[i] = '?';
+    if (byteAt(i) < ' ' || byteAt(i) == 0x7F) text[i] = '?';
+    const bool isTwoByteControl =
+        i > 0 && byteAt(i - 1) == 0xC2 && byteAt(i) >= 0x80 && byteAt(i) < 0xA0;
+    if (isTwoByteControl) text[i - 1] = text[i] = '?';
   }
   return text;
 }
 
-std::string Md5Text(std::string_view bytes) {
+std::string Md5Hex(std::string_view bytes) {
   std::string text;
   for (const uint8_t byte : base::Md5(bytes)) {
     text += "0123456789abcdef"[byte >> 4];
@@ -107,9 +108,9 @@ std::string Md5Text(std::string_view bytes) {
 }  // namespace rux
 
 IRuxTools* GetRuxTools() {
-  return rux::Tools(rux::Version::kOne);
+  return rux::GetTools(rux::Version::kOne);
 }
 
 IRuxTools* RUX2::GetRuxTools() {
-  return rux::Tools(rux::Version::kTwo);
+  return rux::GetTools(rux::Version::kTwo);
 }

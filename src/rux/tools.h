@@ -11,26 +11,26 @@
 
 namespace rux {
 
-IRuxTools* Tools(Version version);
+IRuxTools* GetTools(Version version);
 
 // Converts a path to UTF-8. Returns an empty text if "path" is null or isn't valid Unicode.
-std::string NarrowPath(const wchar_t* path);
+std::string PathToUtf8(const wchar_t* path);
 
 // Returns the address as an IPv4 address, or an address of zeros if "address" is null.
-inline const sockaddr_in& Ipv4(const sockaddr* address) {
+inline const sockaddr_in& AsIpv4(const sockaddr* address) {
   static constexpr sockaddr_in kNone{};
   return address ? *reinterpret_cast<const sockaddr_in*>(address) : kNone;
 }
 
 // Replaces all control characters with "?". Every text from a peer must pass through this function
 // before it is logged. Otherwise the peer could forge log lines or control the terminal.
-std::string Printable(std::string text);
+std::string ReplaceControlCharacters(std::string text);
 
-inline std::string_view Text(const unsigned char* data, int length) {
+inline std::string_view AsStringView(const unsigned char* data, int length) {
   return {reinterpret_cast<const char*>(data), static_cast<size_t>(std::max(length, 0))};
 }
 
 // Returns the MD5 digest as 32 lower-case hexadecimal digits.
-std::string Md5Text(std::string_view bytes);
+std::string Md5Hex(std::string_view bytes);
 
 }  // namespace rux

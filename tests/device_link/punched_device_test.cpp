@@ -15,7 +15,7 @@
 #include "simulated_cloud.h"
 #include "test_devices/camera.h"
 #include "test_devices/udp_peer.h"
-#include "test_rux/relay.h"
+#include "test_rux/test_relay.h"
 
 namespace device_link {
 namespace {
@@ -144,7 +144,7 @@ TEST(RuxDeviceAddress, IsEnoughToConnect) {
 }
 
 TEST_P(RuxDeviceTest, LiveStreamArrivesThroughARelay) {
-  const rux::Relay relay(GetParam());
+  const rux::TestRelay relay(GetParam());
   RuxDevice device(camera_.port(), GetParam(), relay.address());
   const UdpPeer cloud([&](const std::string& question) {
     constexpr std::string_view kBeforeName = "<id>turn</id><channelname>";
@@ -156,7 +156,7 @@ TEST_P(RuxDeviceTest, LiveStreamArrivesThroughARelay) {
   });
   UseCloud(cloud);
   ExpectLiveStream("turn");
-  EXPECT_GT(relay.passedOn(), 0);
+  EXPECT_GT(relay.forwardedCount(), 0);
 }
 
 TEST(CloudRequests, ReturnADifferentErrorForEachFailure) {

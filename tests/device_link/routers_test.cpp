@@ -8,7 +8,7 @@
 #include "rux_device.h"
 #include "simulated_cloud.h"
 #include "test_devices/camera.h"
-#include "test_rux/ends.h"
+#include "test_rux/test_endpoint.h"
 #include "test_support/home.h"
 
 namespace device_link {
@@ -28,7 +28,7 @@ TEST(DeviceBehindRouters, IsReachedByHolePunching) {
   // device punch first.
   std::promise<sockaddr_in> seen;
   std::shared_future<sockaddr_in> deviceAddress = seen.get_future();
-  const rux::Station cloud([&](base::UdpSocket& socket, const base::Datagram& datagram) {
+  const rux::UdpListener cloud([&](base::UdpSocket& socket, const base::Datagram& datagram) {
     const std::string& question = datagram.data;
     const auto has = [&](const char* text) { return question.find(text) != question.npos; };
     if (question == "device") {

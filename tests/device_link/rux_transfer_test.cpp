@@ -6,7 +6,7 @@
 #include <atomic>
 #include <thread>
 
-#include "test_rux/ends.h"
+#include "test_rux/test_endpoint.h"
 #include "transfer_peers.h"
 
 namespace device_link {
@@ -20,7 +20,7 @@ class RuxTransferTest : public testing::TestWithParam<Version> {
     ASSERT_EQ(transfer_.Connect("127.0.0.1", ntohs(device_.address().sin_port), ""), 0);
   }
 
-  rux::End device_{GetParam()};
+  rux::TestEndpoint device_{GetParam()};
   Receiver receiver_;
   TransferRux transfer_{receiver_, base::UdpSocket(), GetParam()};
 };
@@ -39,7 +39,7 @@ TEST_P(RuxTransferTest, SendsMegabytesInSeconds) {
 }
 
 TEST_P(RuxTransferTest, IgnoresStreamsFromOtherHosts) {
-  rux::End stranger(GetParam());
+  rux::TestEndpoint stranger(GetParam());
   IRuxTcp* const own = device_.WaitForStream();
   const sockaddr_in client = *reinterpret_cast<sockaddr_in*>(own->GetRemoteAddr());
   stranger.Connect(client);
@@ -81,7 +81,7 @@ TEST_P(RuxTransferTest, ADeviceThatStopsRespondingIsLost) {
 // The peer listens on all addresses of this machine, and answers from the address that the system
 // chooses.
 TEST_P(RuxTransferTest, RejectsAnAnswerFromAnotherAddress) {
-  rux::End other(GetParam());
+  rux::TestEndpoint other(GetParam());
   other->Create(nullptr, 0);
   TransferRux transfer(receiver_, base::UdpSocket(), GetParam());
   testing::internal::CaptureStderr();
@@ -90,10 +90,10 @@ TEST_P(RuxTransferTest, RejectsAnAnswerFromAnotherAddress) {
               testing::ContainsRegex(GetParam() == Version::kOne
                                          ? "RUXTcp.*OnStreamConnect: dummy <127.0.0.2"
                                          : "RUX2Tcp.*OnStreamConnect: dummy <127.0.0.2"));
-  for (int i = 0; i < 1000 && other.connected() < 2; ++i) {
+  for (int i = 0; i < 1000 && other.connectedCount() < 2; ++i) {
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
   }
-  EXPECT_GT(other.connected(), 1u) << "it is tried again";
+  EXPECT_GT(other.connectedCount(), 1u) << "it is tried again";
   EXPECT_EQ(transfer.SendData(base::AsBytes("hello")), -1);
 }
 

@@ -14,7 +14,7 @@
 #include <queue>
 #include <set>
 
-#include "test_rux/ends.h"
+#include "test_rux/test_endpoint.h"
 
 namespace rux {
 namespace {
@@ -29,9 +29,9 @@ INSTANTIATE_TEST_SUITE_P(Versions, ApplicationTest, testing::Values(Version::kOn
                          VersionName);
 
 // Waits for a condition that no event reports. Returns false if it isn't true within half a minute.
-bool Becomes(const std::function<bool()>& isSo) {
+bool BecomesTrue(const std::function<bool()>& condition) {
   const auto end = base::Clock::now() + seconds(30);
-  while (!isSo()) {
+  while (!condition()) {
     if (base::Clock::now() >= end) return false;
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
   }
@@ -39,10 +39,11 @@ bool Becomes(const std::function<bool()>& isSo) {
 }
 
 // Inside each kind of event, calls functions of the endpoint, the stream and the relay channels.
-class Busybody : public End {
+class SinkThatCallsEverything : public TestEndpoint {
  public:
-  Busybody(Version version, const sockaddr_in& other) : End(version), other_(other) {}
-  ~Busybody() override { Destroy(); }
+  SinkThatCallsEverything(Version version, const sockaddr_in& other)
+      : TestEndpoint(version), other_(other) {}
+  ~SinkThatCallsEverything() override { Destroy(); }
 
   void OnStreamConnect(IRuxTcp* stream, int result) override { Do("connect", stream, result); }
   void OnStreamRead(IRuxTcp* stream, unsigned char*, int) override { Do("read", stream); }
@@ -74,7 +75,7 @@ class Busybody : public End {
     (*this)->GetRuxTrans()->OpenChannel(ip.data(), 9, name.data());
     (*this)->GetRuxTrans()->CloseChannel(ip.data(), 9, name.data());
     stream->ReleaseLife();
-    Note([&] { events_.insert(event); });
+    ChangeAndNotify([&] { events_.insert(event); });
   }
 
   const sockaddr_in other_;
@@ -83,8 +84,8 @@ class Busybody : public End {
 };
 
 TEST_P(ApplicationTest, EventsCanCallAllFunctions) {
-  End other(GetParam());
-  Busybody end(GetParam(), other.address());
+  TestEndpoint other(GetParam());
+  SinkThatCallsEverything end(GetParam(), other.address());
   IRuxTcp* const stream = end.Connect(other.address());
   stream->SetTimeOut(0, 1, 0);
   IRuxTcp* const accepted = other.WaitForStream();
@@ -99,19 +100,19 @@ TEST_P(ApplicationTest, EventsCanCallAllFunctions) {
 // Some streams are closed in the middle of their transfers, and an event of one stream takes a long
 // time. The others must continue.
 TEST_P(ApplicationTest, FiftyStreamsDoNotDisturbEachOther) {
-  struct Echo : End {
-    using End::End;
+  struct Echo : TestEndpoint {
+    using TestEndpoint::TestEndpoint;
     ~Echo() override { Destroy(); }
     void OnStreamRead(IRuxTcp* stream, unsigned char* data, int length) override {
       if (length == 5) std::this_thread::sleep_for(std::chrono::milliseconds(300));
       stream->SendBuff(data, length);
     }
   } server(GetParam());
-  struct Listener : End {
-    using End::End;
+  struct Listener : TestEndpoint {
+    using TestEndpoint::TestEndpoint;
     ~Listener() override { Destroy(); }
     void OnStreamRead(IRuxTcp* stream, unsigned char* data, int length) override {
-      Note([&] { received[stream->GetUserData()].append(data, data + length); });
+      ChangeAndNotify([&] { received[stream->GetUserData()].append(data, data + length); });
     }
     std::map<long long, std::string> received;
   } client(GetParam());
@@ -133,7 +134,8 @@ TEST_P(ApplicationTest, FiftyStreamsDoNotDisturbEachOther) {
   for (int number = 0; number < kMessages; ++number) {
     for (int i = 1; i < kStreams; ++i) {
       if (i % 5 == 0 && number == kMessages / 2) streams[i]->Close();
-      EXPECT_EQ(SendAll(streams[i], message(i, number)), i % 5 != 0 || number < kMessages / 2);
+      EXPECT_EQ(SendWhenPossible(streams[i], message(i, number)),
+                i % 5 != 0 || number < kMessages / 2);
     }
   }
   for (int i = 1; i < kStreams; ++i) {
@@ -154,7 +156,7 @@ TEST_P(ApplicationTest, FiftyStreamsDoNotDisturbEachOther) {
 
 TEST_P(ApplicationTest, AnAttachedSocketIsClosedUnlessItIsDetached) {
   for (const bool isGivenBack : {false, true}) {
-    End end(GetParam());
+    TestEndpoint end(GetParam());
     const int given = dup(base::UdpSocket().fd());
     EXPECT_EQ(end->Attach(given), 1);
     EXPECT_EQ(end->Attach(given), 1);  // attaching it again must not close it
@@ -183,13 +185,14 @@ TEST_P(ApplicationTest, AnAttachedSocketStaysUsableForTheApplication) {
     std::atomic<int> exits = 0;
   } strangers;
   base::UdpSocket lent, stranger;
-  End end(GetParam());
+  TestEndpoint end(GetParam());
   end->SetUnkownPackSink(&strangers);
   EXPECT_EQ(end->Attach(lent.fd()), 1);
   EXPECT_EQ(end.address().sin_port, htons(lent.port()));
   const std::vector<std::string> datagrams = {"hello", std::string(3000, 'd'),
                                               std::string(10, 'h')};
-  for (const std::string& datagram : datagrams) stranger.Send(datagram, Local(lent.port()));
+  for (const std::string& datagram : datagrams)
+    stranger.Send(datagram, LocalhostAddress(lent.port()));
   {
     std::unique_lock lock(strangers.mutex);
     EXPECT_TRUE(
@@ -198,7 +201,7 @@ TEST_P(ApplicationTest, AnAttachedSocketStaysUsableForTheApplication) {
       EXPECT_EQ(strangers.heard[i], datagrams[i] + '\0');
     EXPECT_EQ(strangers.sender.sin_port, htons(stranger.port()));
   }
-  sockaddr_in to = Local(stranger.port());
+  sockaddr_in to = LocalhostAddress(stranger.port());
   std::string raw = "raw";
   end->__DSendRuxBuff(reinterpret_cast<sockaddr*>(&to),
                       reinterpret_cast<unsigned char*>(raw.data()), 3);
@@ -206,26 +209,26 @@ TEST_P(ApplicationTest, AnAttachedSocketStaysUsableForTheApplication) {
 
   end->Dettach();
   EXPECT_EQ(strangers.exits, 1);
-  stranger.Send("one", Local(lent.port()));
-  stranger.Send("two", Local(lent.port()));
+  stranger.Send("one", LocalhostAddress(lent.port()));
+  stranger.Send("two", LocalhostAddress(lent.port()));
   EXPECT_EQ(lent.Receive(base::Clock::now() + seconds(30)).value().data, "one");
   EXPECT_EQ(lent.Receive(base::Clock::now() + seconds(30)).value().data, "two");
 }
 
 // Records the final release of each stream.
-class Mourner : public End {
+class ReleaseRecorder : public TestEndpoint {
  public:
-  using End::End;
-  ~Mourner() override { Destroy(); }
+  using TestEndpoint::TestEndpoint;
+  ~ReleaseRecorder() override { Destroy(); }
   void OnStreamFinalRelease(IRuxTcp* stream) override {
-    Note([&] { released_.push_back(stream); });
+    ChangeAndNotify([&] { released_.push_back(stream); });
   }
   std::vector<IRuxTcp*> released_;
 };
 
 TEST_P(ApplicationTest, TheFinalReleaseOfEachStreamIsReported) {
-  End server(GetParam());
-  Mourner client(GetParam());
+  TestEndpoint server(GetParam());
+  ReleaseRecorder client(GetParam());
   IRuxTcp* const held = client.Connect(server.address());
   held->AddLife();
   IRuxTcp* const heldLonger = client.Connect(server.address());
@@ -242,7 +245,7 @@ TEST_P(ApplicationTest, TheFinalReleaseOfEachStreamIsReported) {
 // The thread that releases a stream last destroys it.
 TEST_P(ApplicationTest, SeveralThreadsCanReleaseAStream) {
   constexpr int kStreams = 50, kHolders = 2;
-  End server(GetParam()), client(GetParam());
+  TestEndpoint server(GetParam()), client(GetParam());
   std::vector<IRuxTcp*> streams(kStreams);
   for (IRuxTcp*& stream : streams) {
     stream = client.Connect(server.address(), {}, false);
@@ -258,8 +261,8 @@ TEST_P(ApplicationTest, SeveralThreadsCanReleaseAStream) {
 }
 
 TEST_P(ApplicationTest, TheWaitEventIsSetWhenTheStreamConnects) {
-  End server(GetParam()), client(GetParam());
-  const Station silence([](auto&, const auto&) {});
+  TestEndpoint server(GetParam()), client(GetParam());
+  const UdpListener silence([](auto&, const auto&) {});
   IRuxTcp* const waiting = client.Connect(silence.address(), {}, false);
   EXPECT_FALSE(Send(waiting, "early"));
   EXPECT_FALSE(waiting->GetWaitEvent()->Wait(50));
@@ -271,7 +274,7 @@ TEST_P(ApplicationTest, TheWaitEventIsSetWhenTheStreamConnects) {
 }
 
 TEST_P(ApplicationTest, AClosedEndpointReportsThatItCannotConnect) {
-  End server(GetParam()), client(GetParam());
+  TestEndpoint server(GetParam()), client(GetParam());
   client->Dettach();
   client->SetConnectTimeOut(1);
   client->SetConnectTimeOut(0);  // has no effect
@@ -286,7 +289,7 @@ TEST_P(ApplicationTest, AClosedEndpointReportsThatItCannotConnect) {
 }
 
 TEST_P(ApplicationTest, StreamsCanBeStartedBeforeTheEndpointIsOpened) {
-  End server(GetParam()), client(GetParam());
+  TestEndpoint server(GetParam()), client(GetParam());
   client->Dettach();
   IRuxTcp* streams[5];
   for (IRuxTcp*& stream : streams) stream = client.Connect(server.address(), {}, false);
@@ -308,7 +311,7 @@ TEST_P(ApplicationTest, AnEndpointCanBeReopenedWhileItCloses) {
     std::atomic<bool> hasBegun = false;
     std::promise<void> begins;
   } end;
-  End server(GetParam()), client(GetParam());
+  TestEndpoint server(GetParam()), client(GetParam());
   client->SetUnkownPackSink(&end);
   ASSERT_TRUE(client->Create(nullptr, 0));
   std::thread closer([&] { client->Dettach(); });
@@ -322,14 +325,14 @@ TEST_P(ApplicationTest, AnEndpointCanBeReopenedWhileItCloses) {
 }
 
 TEST_P(ApplicationTest, LowCostDisablesMessagesAndWriteEvents) {
-  class Writer : public End {
+  class Writer : public TestEndpoint {
    public:
-    using End::End;
+    using TestEndpoint::TestEndpoint;
     ~Writer() override { Destroy(); }
     void OnStreamWrite(IRuxTcp*, unsigned char*, int) override { ++written; }
     std::atomic<int> written = 0;
   };
-  End server(GetParam());
+  TestEndpoint server(GetParam());
   Writer client(GetParam());
   client->Dettach();
   client->LowCost();
@@ -344,7 +347,7 @@ TEST_P(ApplicationTest, LowCostDisablesMessagesAndWriteEvents) {
 }
 
 TEST_P(ApplicationTest, ClosedStreamsAreRemovedUnlessTheyAreHeld) {
-  End server(GetParam()), client(GetParam());
+  TestEndpoint server(GetParam()), client(GetParam());
   IRuxTcp* const held = client.Connect(server.address());
   held->AddLife();
   IRuxTcp* const loose = client.Connect(server.address());
@@ -352,7 +355,7 @@ TEST_P(ApplicationTest, ClosedStreamsAreRemovedUnlessTheyAreHeld) {
   loose->Close();
   held->Close();
   EXPECT_EQ(client->GetClientsCount(), 2);
-  EXPECT_TRUE(Becomes([&] { return client->GetClientsCount() == 1; }));
+  EXPECT_TRUE(BecomesTrue([&] { return client->GetClientsCount() == 1; }));
   EXPECT_FALSE(held->IsConnected());
   held->Destroy();
   held->Destroy();  // one call too many is only logged while the endpoint still has the stream
@@ -363,7 +366,7 @@ TEST_P(ApplicationTest, APlainCallbackReceivesTheSameEvents) {
   static std::mutex mutex;
   static std::map<int, std::string> heard;  // the data of each event, by event number
   heard.clear();
-  End server(GetParam()), client(GetParam());
+  TestEndpoint server(GetParam()), client(GetParam());
   client->SetCB([](int event, int code, long stream, unsigned char* data, int length) {
     const std::lock_guard lock(mutex);
     EXPECT_EQ(code, 0);
@@ -383,13 +386,13 @@ TEST_P(ApplicationTest, APlainCallbackReceivesTheSameEvents) {
     const std::lock_guard lock(mutex);
     return heard == expected;
   };
-  EXPECT_TRUE(Becomes(hasAll));
+  EXPECT_TRUE(BecomesTrue(hasAll));
   server->Dettach();
   client.WaitForBroken();
 }
 
 TEST_P(ApplicationTest, NewStreamsUseTheSettingsOfTheirEndpoint) {
-  End server(GetParam()), client(GetParam());
+  TestEndpoint server(GetParam()), client(GetParam());
   RuxTcpCfg* const all = client->GetPreCreateRuxTcpCfg();
   all->applyToNewStreams = 1;
   all->maxDatagramSize = 500;
@@ -411,7 +414,7 @@ TEST_P(ApplicationTest, NewStreamsUseTheSettingsOfTheirEndpoint) {
   for (int i = 0; i < 10; ++i) EXPECT_TRUE(Send(stream, std::string(600, 'm')));
   server.WaitForData(10);
   IRuxInfo* const sent = stream->GetRuxInfo();
-  EXPECT_TRUE(Becomes([&] { return sent->GetSpeed(1) != 0; }));
+  EXPECT_TRUE(BecomesTrue([&] { return sent->GetSpeed(1) != 0; }));
   accepted->AddLife();
   stream->AddLife();
   IRuxTcp* const other = client.Connect(server.address());
@@ -420,7 +423,7 @@ TEST_P(ApplicationTest, NewStreamsUseTheSettingsOfTheirEndpoint) {
   server.WaitForData(11);
   // Wait for the acknowledgement. Otherwise the packet may be sent again after the Reset.
   std::atomic_ref acknowledged(other->GetRuxInfo()->packetsAcknowledged);
-  EXPECT_TRUE(Becomes([&] { return acknowledged > 0; }));
+  EXPECT_TRUE(BecomesTrue([&] { return acknowledged > 0; }));
   other->GetRuxInfo()->Reset();
   client->Dettach();
   EXPECT_EQ(other->GetRuxInfo()->packetsSent, 0);
@@ -436,7 +439,7 @@ TEST_P(ApplicationTest, NewStreamsUseTheSettingsOfTheirEndpoint) {
 }
 
 // Records the events of file transfers as text, and counts the bytes that they report.
-class FileEar : public IRuxFSink {
+class FileEventRecorder : public IRuxFSink {
  public:
   int OnFileCheck(FileOffer* offer) override { return Note(std::string("check ") + offer->name); }
   int OnFileOffer(FileOffer*, int canResume) override {
@@ -461,8 +464,8 @@ class FileEar : public IRuxFSink {
   std::string WaitFor(const std::string& last) {
     std::unique_lock lock(mutex_);
     EXPECT_TRUE(
-        changed_.wait_for(lock, seconds(30), [&] { return heard_.ends_with(last + ". "); }));
-    return std::exchange(heard_, {});
+        changed_.wait_for(lock, seconds(30), [&] { return events_.ends_with(last + ". "); }));
+    return std::exchange(events_, {});
   }
 
   // The progress of the last blocks can be reported after the event that the file is complete.
@@ -476,14 +479,14 @@ class FileEar : public IRuxFSink {
  private:
   int Note(const std::string& event) {
     const std::lock_guard lock(mutex_);
-    heard_ += event + ". ";
+    events_ += event + ". ";
     changed_.notify_all();
     return 0;
   }
 
   std::mutex mutex_;
   std::condition_variable changed_;
-  std::string heard_;  // guarded by mutex_
+  std::string events_;  // guarded by mutex_
 };
 
 TEST_P(ApplicationTest, FilesAreSentRecognisedAndCancelled) {
@@ -494,9 +497,9 @@ TEST_P(ApplicationTest, FilesAreSentRecognisedAndCancelled) {
   std::ofstream(folder + "/фильм") << std::string(kLength, 'f');
   std::string target = folder + "/taken";
 
-  FileEar sending, receiving;
+  FileEventRecorder sending, receiving;
   {
-    End server(GetParam()), client(GetParam());
+    TestEndpoint server(GetParam()), client(GetParam());
     IRuxTcp* const stream = client.Connect(server.address());
     IRuxTcp* const accepted = server.WaitForStream();
     stream->SetFSink(&sending);
@@ -513,7 +516,7 @@ TEST_P(ApplicationTest, FilesAreSentRecognisedAndCancelled) {
     EXPECT_TRUE(std::string(std::istreambuf_iterator<char>(taken), {}) ==
                 std::string(kLength, 'f'));
     // SendBuff now fails because of the file, and a thread that waits for space must really wait.
-    EXPECT_TRUE(Becomes(
+    EXPECT_TRUE(BecomesTrue(
         [&] { return !Send(accepted, "as would this") && !accepted->GetWaitEvent()->Wait(0); }));
     EXPECT_THAT(client.WaitForData(1), testing::ElementsAre("this isn't a file's"));
     EXPECT_EQ(sending.WaitFor("sent"), "sends. sent. ");
@@ -546,7 +549,7 @@ TEST_P(ApplicationTest, FilesAreSentRecognisedAndCancelled) {
 }
 
 TEST_P(ApplicationTest, AStreamReportsHowMuchDataIsWaiting) {
-  End server(GetParam()), client(GetParam());
+  TestEndpoint server(GetParam()), client(GetParam());
   IRuxTcp* const stream = client.Connect(server.address());
   IRuxTcp* const accepted = server.WaitForStream();
   stream->EnableAutoAjustBuffs(0);
@@ -574,15 +577,15 @@ TEST_P(ApplicationTest, AStreamReportsHowMuchDataIsWaiting) {
 }
 
 TEST_P(ApplicationTest, EachVersionCountsFreeSpaceInItsOwnWay) {
-  struct Listener : End {
-    using End::End;
+  struct Listener : TestEndpoint {
+    using TestEndpoint::TestEndpoint;
     ~Listener() override { Destroy(); }
     void OnStreamNeedMoreData(IRuxTcp*, int room) override {
-      Note([&] { rooms.push_back(room); });
+      ChangeAndNotify([&] { rooms.push_back(room); });
     }
     std::vector<int> rooms;
   } client(GetParam());
-  End server(GetParam());
+  TestEndpoint server(GetParam());
   const bool isOne = GetParam() == Version::kOne;
   IRuxTcp* const stream = client.Connect(server.address());
   std::atomic_ref(stream->GetRuxCfg()->fixedRate) = 20'000;
@@ -617,13 +620,13 @@ TEST_P(ApplicationTest, TheLogContainsTheEventsOfAStream) {
   settings->logSink = &lines;
   std::string ids, port;
   {
-    End server(GetParam()), client(GetParam());
+    TestEndpoint server(GetParam()), client(GetParam());
     IRuxTcp* const stream = client.Connect(server.address());
     ids = std::to_string(stream->GetStreamID()) + '-' + std::to_string(stream->GetDesStreamID());
     const int number = ntohs(server.address().sin_port);
     port = std::to_string(isOne ? static_cast<int16_t>(number) : number);
     stream->Close();
-    EXPECT_TRUE(Becomes([&] { return client->GetClientsCount() == 0; }));
+    EXPECT_TRUE(BecomesTrue([&] { return client->GetClientsCount() == 0; }));
   }
   settings->logSink = nullptr;
   first->Destroy();
@@ -642,7 +645,7 @@ TEST_P(ApplicationTest, TheLogContainsTheEventsOfAStream) {
 
 // The peer receives a pushed frame as ordinary data of the stream.
 TEST_P(ApplicationTest, PushedFramesArriveAtThePeer) {
-  End server(GetParam()), client(GetParam());
+  TestEndpoint server(GetParam()), client(GetParam());
   IMediaPush* const push = client.Connect(server.address())->GetMediaPush();
   std::string frame = "frame";
   push->SendFrame(7, reinterpret_cast<unsigned char*>(frame.data()), 5, 1, 2);
@@ -653,7 +656,7 @@ TEST_P(ApplicationTest, PushedFramesArriveAtThePeer) {
 // While a stream sends a file, it accepts no frames. The frames must be discarded instead of
 // filling the memory.
 TEST_P(ApplicationTest, FramesPushedDuringAFileTransferAreDiscarded) {
-  End server(GetParam()), client(GetParam());
+  TestEndpoint server(GetParam()), client(GetParam());
   IRuxTcp* const stream = client.Connect(server.address());
   char file[] = "/proc/self/exe";
   ASSERT_TRUE(stream->SendFile(file));
@@ -705,13 +708,13 @@ class NarrowPath {
   bool isOver_ = false;
   base::UdpSocket* front_ = nullptr;
   sockaddr_in client_{};
-  Station back_, there_;
+  UdpListener back_, there_;
 };
 
 // The camera sends 3.5 Mbit/s over a line that carries 1.5 Mbit/s.
 TEST_P(ApplicationTest, PushedMediaIsNotDelayedMuchOnASlowLine) {
-  struct Viewer : End {
-    using End::End;
+  struct Viewer : TestEndpoint {
+    using TestEndpoint::TestEndpoint;
     ~Viewer() { Destroy(); }
     void OnStreamRead(IRuxTcp*, unsigned char* data, int) override {
       const auto sentAt = static_cast<int64_t>(base::ReadLittle64(data + 5));
@@ -721,7 +724,7 @@ TEST_P(ApplicationTest, PushedMediaIsNotDelayedMuchOnASlowLine) {
     std::atomic<int64_t> latest[2] = {};
   } viewer(GetParam());
   NarrowPath path(viewer.address());
-  End camera(GetParam());
+  TestEndpoint camera(GetParam());
   IMediaPush* const push = camera.Connect(path.address())->GetMediaPush();
   const auto send = [&](int kind, size_t size) {
     std::string frame;
@@ -776,14 +779,14 @@ class FarPath {
   // Guarded by mutex_:
   std::queue<std::pair<base::Clock::time_point, std::string>> answers_;
   sockaddr_in client_{};
-  Station back_, there_;
+  UdpListener back_, there_;
   std::jthread postman_;
 };
 
 // The camera sends 2.4 Mbit/s. The long delay alone must not cause frames to be discarded.
 TEST(PushedMedia, ArrivesCompletelyOverALineWithALongDelay) {
-  struct Viewer : End {
-    using End::End;
+  struct Viewer : TestEndpoint {
+    using TestEndpoint::TestEndpoint;
     ~Viewer() { Destroy(); }
     void OnStreamRead(IRuxTcp*, unsigned char* data, int) override {
       const uint8_t number = data[5];
@@ -794,7 +797,7 @@ TEST(PushedMedia, ArrivesCompletelyOverALineWithALongDelay) {
     std::atomic<int> inARow = 0;
   } viewer(Version::kOne);
   FarPath path(viewer.address());
-  End camera(Version::kOne);
+  TestEndpoint camera(Version::kOne);
   IMediaPush* const push = camera.Connect(path.address())->GetMediaPush();
   const auto end = base::Clock::now() + seconds(60);
   for (int i = 0; viewer.inARow < 60 && base::Clock::now() < end; ++i) {
@@ -807,7 +810,7 @@ TEST(PushedMedia, ArrivesCompletelyOverALineWithALongDelay) {
 
 // AddBinding opens a second port for the endpoint.
 TEST_P(ApplicationTest, EveryPortOfAnEndpointAcceptsStreams) {
-  End server(GetParam()), client(GetParam());
+  TestEndpoint server(GetParam()), client(GetParam());
   uint16_t port = 0;
   {
     const base::UdpSocket free;
@@ -816,7 +819,7 @@ TEST_P(ApplicationTest, EveryPortOfAnEndpointAcceptsStreams) {
   char localhost[] = "127.0.0.1";
   ASSERT_EQ(server->AddBinding(localhost, port), 1);
   EXPECT_EQ(server->AddBinding(localhost, port), 0);
-  IRuxTcp* const stream = client.Connect(Local(port));
+  IRuxTcp* const stream = client.Connect(LocalhostAddress(port));
   ASSERT_TRUE(stream->IsConnected());
   EXPECT_TRUE(Send(server.WaitForStream(), "from there"));
   EXPECT_THAT(client.WaitForData(1), testing::ElementsAre("from there"));

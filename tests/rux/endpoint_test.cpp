@@ -30,24 +30,24 @@ INSTANTIATE_TEST_SUITE_P(Versions, EndpointTest, testing::Values(Version::kOne, 
                          VersionName);
 
 TEST_P(EndpointTest, MessagesArriveInOrderOverALossyPath) {
-  End server(GetParam()), client(GetParam());
-  const BadPath path(ntohs(server.address().sin_port));
+  TestEndpoint server(GetParam()), client(GetParam());
+  const LossyPath path(ntohs(server.address().sin_port));
   IRuxTcp* const stream = client.Connect(path.address());
   ASSERT_TRUE(stream->IsConnected());
   IRuxTcp* const accepted = server.WaitForStream();
 
   const std::vector<std::string> messages = MakeMessages();
   std::thread answers([&] {
-    for (const std::string& message : messages) EXPECT_TRUE(SendAll(accepted, message));
+    for (const std::string& message : messages) EXPECT_TRUE(SendWhenPossible(accepted, message));
   });
-  for (const std::string& message : messages) EXPECT_TRUE(SendAll(stream, message));
+  for (const std::string& message : messages) EXPECT_TRUE(SendWhenPossible(stream, message));
   answers.join();
   EXPECT_THAT(server.WaitForData(messages.size()), ElementsAreArray(messages));
   EXPECT_THAT(client.WaitForData(messages.size()), ElementsAreArray(messages));
 }
 
 TEST_P(EndpointTest, ClosingTheEndpointDisconnectsThePeer) {
-  End server(GetParam()), client(GetParam());
+  TestEndpoint server(GetParam()), client(GetParam());
   IRuxTcp* const stream = client.Connect(server.address());
   ASSERT_TRUE(stream->IsConnected());
   EXPECT_TRUE(Send(server.WaitForStream(), "last words"));
@@ -55,12 +55,12 @@ TEST_P(EndpointTest, ClosingTheEndpointDisconnectsThePeer) {
   client.WaitForBroken();
   EXPECT_THAT(client.WaitForData(1), testing::ElementsAre("last words"));
   EXPECT_FALSE(Send(stream, "late"));
-  EXPECT_EQ(client.broken(), 1);
-  EXPECT_EQ(server.broken(), 0);
+  EXPECT_EQ(client.brokenCount(), 1);
+  EXPECT_EQ(server.brokenCount(), 0);
 }
 
 TEST_P(EndpointTest, DataSentJustBeforeCloseArrives) {
-  End server(GetParam()), client(GetParam());
+  TestEndpoint server(GetParam()), client(GetParam());
   constexpr size_t kStreams = 20;
   for (size_t i = 0; i < kStreams; ++i) {
     IRuxTcp* const talker = client.Connect(server.address());
@@ -77,8 +77,8 @@ TEST_P(EndpointTest, DataSentJustBeforeCloseArrives) {
 // The path is interrupted while a message fills the send buffer. A thread that waits for free space
 // must be woken when the stream times out.
 TEST_P(EndpointTest, TimeoutWakesThreadsThatWaitForSpace) {
-  End server(GetParam()), client(GetParam());
-  BadPath path(ntohs(server.address().sin_port));
+  TestEndpoint server(GetParam()), client(GetParam());
+  LossyPath path(ntohs(server.address().sin_port));
   IRuxTcp* const stream = client.Connect(path.address());
   ASSERT_TRUE(stream->IsConnected());
   stream->SetFloatDataSize(100);
@@ -87,64 +87,66 @@ TEST_P(EndpointTest, TimeoutWakesThreadsThatWaitForSpace) {
   EXPECT_TRUE(Send(stream, std::string(1000, 'x')));
   EXPECT_FALSE(Send(stream, "more"));
   EXPECT_TRUE(SendMessage(stream, "for which there is always room"));
-  EXPECT_FALSE(SendAll(stream, "more"));
+  EXPECT_FALSE(SendWhenPossible(stream, "more"));
   client.WaitForBroken();
 }
 
 // Many small messages arrive in a few packets. The application needs longer for them than the
 // time-out.
 TEST_P(EndpointTest, SlowApplicationIsNotDisconnected) {
-  struct Reader : End {
-    using End::End;
+  struct Reader : TestEndpoint {
+    using TestEndpoint::TestEndpoint;
     ~Reader() override { Destroy(); }
     void OnStreamRead(IRuxTcp* stream, unsigned char* data, int length) override {
       std::this_thread::sleep_for(std::chrono::milliseconds(3));
-      End::OnStreamRead(stream, data, length);
+      TestEndpoint::OnStreamRead(stream, data, length);
     }
   } server(GetParam());
-  End client(GetParam());
+  TestEndpoint client(GetParam());
   IRuxTcp* const stream = client.Connect(server.address());
   stream->SetTimeOut(0, 0, 2);
   constexpr size_t kMessages = 1500;
-  for (size_t i = 0; i < kMessages; ++i) EXPECT_TRUE(SendAll(stream, "m"));
+  for (size_t i = 0; i < kMessages; ++i) EXPECT_TRUE(SendWhenPossible(stream, "m"));
   EXPECT_EQ(server.WaitForData(kMessages).size(), kMessages);
-  EXPECT_EQ(client.broken(), 0);
+  EXPECT_EQ(client.brokenCount(), 0);
 }
 
 // One packet can complete many messages, for example if it was lost before and all later packets
 // have already arrived. The application spends a long time on each message.
 TEST_P(EndpointTest, SendsKeepAlivesBetweenTheMessagesOfOnePacket) {
-  struct Reader : End {
-    using End::End;
+  struct Reader : TestEndpoint {
+    using TestEndpoint::TestEndpoint;
     ~Reader() override { Destroy(); }
     void OnStreamRead(IRuxTcp* stream, unsigned char* data, int length) override {
       stream->SetTimeOut(0, 1, 0);
       std::this_thread::sleep_for(std::chrono::milliseconds(600));
-      End::OnStreamRead(stream, data, length);
+      TestEndpoint::OnStreamRead(stream, data, length);
     }
   } server(GetParam());
   RawPeer peer(GetParam(), server.address());
-  const uint16_t stream = peer.Connect({.stream = 5});
-  peer.SendData(stream, 0, Frame("1"));
+  const uint16_t stream = peer.Connect({.streamId = 5});
+  peer.SendData(stream, 0, AddLengthPrefix("1"));
   server.WaitForData(1);
-  peer.SendData(stream, 1, Frame("2") + Frame("3") + Frame("4") + Frame("5"));
-  while (peer.Receive().type != Packet::kTick) {
+  peer.SendData(
+      stream, 1,
+      AddLengthPrefix("2") + AddLengthPrefix("3") + AddLengthPrefix("4") + AddLengthPrefix("5"));
+  while (peer.Receive().type != Packet::kKeepAlive) {
   }
   EXPECT_LT(server.WaitForData(1).size(), 5u);
 }
 
 TEST_P(EndpointTest, ClosingEndsABlockingConnect) {
-  End client(GetParam());
-  const Station silence([](auto&, const auto&) {});
+  TestEndpoint client(GetParam());
+  const UdpListener silence([](auto&, const auto&) {});
   std::thread dialler([&] { client.Connect(silence.address()); });
   std::this_thread::sleep_for(std::chrono::milliseconds(50));
   client->Dettach();
   dialler.join();
-  EXPECT_EQ(client.failed(), 0u);
+  EXPECT_EQ(client.failedCount(), 0u);
 }
 
 TEST_P(EndpointTest, CanBeOpenedByTwoThreadsAtOnce) {
-  End server(GetParam());
+  TestEndpoint server(GetParam());
   char localhost[] = "127.0.0.1";
   std::atomic<bool> stop = false;
   std::thread other([&] {
@@ -163,8 +165,8 @@ TEST_P(EndpointTest, CanBeOpenedByTwoThreadsAtOnce) {
 
 TEST_P(EndpointTest, RepeatsConnectRequestsUntilTheTimeout) {
   std::atomic<int> hellos = 0;
-  const Station silence([&](auto&, const auto&) { ++hellos; });
-  End client(GetParam());
+  const UdpListener silence([&](auto&, const auto&) { ++hellos; });
+  TestEndpoint client(GetParam());
   client->SetConnectTimeOut(1);
   const auto start = base::Clock::now();
   EXPECT_FALSE(client.Connect(silence.address())->IsConnected());
@@ -174,7 +176,7 @@ TEST_P(EndpointTest, RepeatsConnectRequestsUntilTheTimeout) {
 }
 
 TEST_P(EndpointTest, RejectsTooLongMessagesAndKeepsTheStream) {
-  End server(GetParam()), client(GetParam());
+  TestEndpoint server(GetParam()), client(GetParam());
   IRuxTcp* const stream = client.Connect(server.address());
   const std::string longest(17 << 20, 'm');
   EXPECT_TRUE(Send(stream, longest));
@@ -185,14 +187,14 @@ TEST_P(EndpointTest, RejectsTooLongMessagesAndKeepsTheStream) {
 }
 
 TEST_P(EndpointTest, ConnectsIfThePeerAnswersFromAnotherAddress) {
-  End server(GetParam()), client(GetParam());
+  TestEndpoint server(GetParam()), client(GetParam());
   const sockaddr_in secondAddress = *base::ResolveIpv4("127.0.0.2", 0);
   const base::Socket answers(socket(AF_INET, SOCK_DGRAM, 0));
   ASSERT_EQ(
       bind(answers.fd(), reinterpret_cast<const sockaddr*>(&secondAddress), sizeof secondAddress),
       0);
   sockaddr_in dialler{};
-  const Station way([&](base::UdpSocket& socket, const base::Datagram& datagram) {
+  const UdpListener way([&](base::UdpSocket& socket, const base::Datagram& datagram) {
     if (datagram.from.sin_port != server.address().sin_port) {
       dialler = datagram.from;
       socket.Send(datagram.data, server.address());
@@ -210,40 +212,43 @@ TEST_P(EndpointTest, ConnectsIfThePeerAnswersFromAnotherAddress) {
 
 // The endpoint must distinguish repeated requests to connect from new ones.
 TEST_P(EndpointTest, RepeatedConnectRequestsCreateOnlyOneStream) {
-  End server(GetParam());
+  TestEndpoint server(GetParam());
   RawPeer peer(GetParam(), server.address());
-  const uint16_t first = peer.Ask(1, 0, {.stream = 5, .key = 1}).stream;
-  EXPECT_EQ(peer.Ask(1, 0, {.stream = 5, .key = 1}).stream, first);
-  EXPECT_NE(peer.Ask(1, 0, {.stream = 5, .key = 2}).stream, first);
-  EXPECT_NE(peer.Ask(1, 0, {.stream = 6, .key = 1}).stream, first);
-  EXPECT_EQ(peer.Ask(3, first, {.stream = 5, .diallingClock = 77}).diallingClock, 77u);
-  EXPECT_EQ(peer.Ask(3, first, {.stream = 5, .diallingClock = 78}).diallingClock, 78u);
+  const uint16_t first = peer.ExchangeHandshake(1, 0, {.streamId = 5, .attemptId = 1}).streamId;
+  EXPECT_EQ(peer.ExchangeHandshake(1, 0, {.streamId = 5, .attemptId = 1}).streamId, first);
+  EXPECT_NE(peer.ExchangeHandshake(1, 0, {.streamId = 5, .attemptId = 2}).streamId, first);
+  EXPECT_NE(peer.ExchangeHandshake(1, 0, {.streamId = 6, .attemptId = 1}).streamId, first);
+  EXPECT_EQ(peer.ExchangeHandshake(3, first, {.streamId = 5, .initiatorClock = 77}).initiatorClock,
+            77u);
+  EXPECT_EQ(peer.ExchangeHandshake(3, first, {.streamId = 5, .initiatorClock = 78}).initiatorClock,
+            78u);
   server.WaitForStream();
-  EXPECT_EQ(server.connected(), 1u);
+  EXPECT_EQ(server.connectedCount(), 1u);
 }
 
 TEST_P(EndpointTest, AcceptsManyStreamsAtOnce) {
   constexpr size_t kStreams = 1500;
-  End server(GetParam()), client(GetParam());
+  TestEndpoint server(GetParam()), client(GetParam());
   client->SetConnectTimeOut(100);  // long enough for a busy machine
   for (size_t i = 0; i < kStreams; ++i) client.Connect(server.address(), {}, false);
-  while (client.connected() + client.failed() < kStreams) {
+  while (client.connectedCount() + client.failedCount() < kStreams) {
     std::this_thread::sleep_for(std::chrono::milliseconds(10));
   }
-  EXPECT_EQ(client.connected(), kStreams);
-  EXPECT_EQ(server.connected(), kStreams);
+  EXPECT_EQ(client.connectedCount(), kStreams);
+  EXPECT_EQ(server.connectedCount(), kStreams);
 }
 
 // Some peers omit the clock when they repeat step 3. The endpoint must then send step 2 with its
 // clock again.
 TEST_P(EndpointTest, RepeatsItsClockIfThePeerOmitsIt) {
-  End server(GetParam());
+  TestEndpoint server(GetParam());
   RawPeer peer(GetParam(), server.address());
-  const uint16_t stream = peer.Ask(1, 0, {.stream = 5}).stream;
-  peer.Say(3, stream, {.stream = 5, .state = 1});
+  const uint16_t stream = peer.ExchangeHandshake(1, 0, {.streamId = 5}).streamId;
+  peer.SendHandshake(3, stream, {.streamId = 5, .state = 1});
   const Packet second = peer.Receive();
   EXPECT_EQ(second.index, 2);
-  peer.Say(3, stream, {.stream = 5, .dialledClock = ReadHello(second)->dialledClock});
+  peer.SendHandshake(
+      3, stream, {.streamId = 5, .responderClock = DecodeHandshakeMessage(second)->responderClock});
   EXPECT_EQ(peer.Receive().index, 4);
   server.WaitForStream();
 }
@@ -252,11 +257,11 @@ TEST_P(EndpointTest, RepeatsItsClockIfThePeerOmitsIt) {
 class PeerTest : public EndpointTest {
  protected:
   void SetUp() override {
-    stream_ = peer_.Connect({.stream = 5, .key = 1});
+    stream_ = peer_.Connect({.streamId = 5, .attemptId = 1});
     server_.WaitForStream();
   }
 
-  End server_{GetParam()};
+  TestEndpoint server_{GetParam()};
   RawPeer peer_{GetParam(), server_.address()};
   uint16_t stream_ = 0;  // the server's number of the stream
 };
@@ -266,10 +271,10 @@ INSTANTIATE_TEST_SUITE_P(Versions, PeerTest, testing::Values(Version::kOne, Vers
 
 TEST_P(PeerTest, CanSendLongDatagrams) {
   const std::string message(8000, 'm');
-  const std::string payload = Frame(message);
+  const std::string payload = AddLengthPrefix(message);
   peer_.Send({.type = Packet::kData,
-              .stream = stream_,
-              .sequence = 1,
+              .streamId = stream_,
+              .transmissionNumber = 1,
               .channel = kData,
               .payload = payload});
   EXPECT_THAT(server_.WaitForData(1), testing::ElementsAre(message));
@@ -278,7 +283,8 @@ TEST_P(PeerTest, CanSendLongDatagrams) {
 // The peer has repeated step 1 after it received step 2, and this packet arrives when the stream is
 // already connected.
 TEST_P(PeerTest, GetsStep4AsTheAnswerToALateStep1) {
-  const std::string payload = WriteHello({.stream = 5, .state = 1, .key = 1}, 1, false);
+  const std::string payload =
+      EncodeHandshakeMessage({.streamId = 5, .state = 1, .attemptId = 1}, 1, false);
   peer_.Send({.type = Packet::kConnect, .index = 1, .payload = payload});
   EXPECT_EQ(peer_.Receive().index, 4);
 }
@@ -290,8 +296,9 @@ TEST_P(PeerTest, CannotSendFilesWithoutConsent) {
   for (const uint32_t word : {1, 50, 0, 0, 0, 294}) base::AppendBig32(offer, word);
   std::string file("\x05\0\0\0\0\0\0\0name", 12);  // the file's length, name and samples
   file.resize(294);
-  const std::string payload = Frame(offer + file);
-  peer_.Send({.type = Packet::kData, .stream = stream_, .sequence = 1, .payload = payload});
+  const std::string payload = AddLengthPrefix(offer + file);
+  peer_.Send(
+      {.type = Packet::kData, .streamId = stream_, .transmissionNumber = 1, .payload = payload});
   const std::string refusal("\x00\x01\x77\x00\x01\x02\x03\x04\0\0\0\x01\0\0\0\x36", 16);
   for (;;) {
     const Packet answer = peer_.Receive();
@@ -306,11 +313,11 @@ TEST_P(PeerTest, CannotSendFilesWithoutConsent) {
 TEST_P(PeerTest, CanCompleteManyMessagesWithOnePacket) {
   constexpr size_t kPackets = 4096, kPayload = 1014;
   std::string stream;
-  while (stream.size() < kPackets * kPayload) stream += Frame({});
+  while (stream.size() < kPackets * kPayload) stream += AddLengthPrefix({});
   const auto send = [&](size_t index) {
     peer_.Send({.type = Packet::kData,
-                .stream = stream_,
-                .sequence = static_cast<uint16_t>(index + 1),
+                .streamId = stream_,
+                .transmissionNumber = static_cast<uint16_t>(index + 1),
                 .index = static_cast<uint16_t>(index),
                 .channel = kData,
                 .payload = std::string_view(stream).substr(index * kPayload, kPayload)});
@@ -327,35 +334,38 @@ TEST_P(PeerTest, CanCompleteManyMessagesWithOnePacket) {
 }
 
 TEST_P(EndpointTest, SurvivesInvalidPackets) {
-  End server(GetParam());
+  TestEndpoint server(GetParam());
   RawPeer liar(GetParam(), server.address());
-  const uint16_t stream = liar.Connect({.stream = 5});
+  const uint16_t stream = liar.Connect({.streamId = 5});
   EXPECT_TRUE(Send(server.WaitForStream(), std::string(20'000, 'x')));
 
   std::minstd_rand random(1);
   for (int i = 0; i < 20'000; ++i) {
     std::string payload(random() % 60, '\0');
     for (char& byte : payload) byte = static_cast<char>(random() >> 8);
-    constexpr Packet::Type kTypes[] = {Packet::kTick, Packet::kAck, Packet::kNotify, Packet::kData};
+    constexpr Packet::Type kTypes[] = {Packet::kKeepAlive, Packet::kAck, Packet::kAckRequest,
+                                       Packet::kData};
     liar.Send({.type = kTypes[random() % 4],
-               .stream = stream,
-               .sequence = static_cast<uint16_t>(random() % 50),
+               .streamId = stream,
+               .transmissionNumber = static_cast<uint16_t>(random() % 50),
                .index = static_cast<uint16_t>(1 + random() % 10'000),
                .channel = static_cast<uint8_t>(random() % 2),
-               .isShort = random() % 2 == 0,
+               .isShortAck = random() % 2 == 0,
                .payload = payload});
   }
-  EXPECT_EQ(server.broken(), 0);
+  EXPECT_EQ(server.brokenCount(), 0);
   // Announce a message that is too long. The socket may drop the first copies of this packet.
-  const Packet tooLong{
-      .type = Packet::kData, .stream = stream, .sequence = 51, .payload = "\xFF\xFF\xFF\xFF"};
-  for (int i = 0; i < 1000 && server.broken() == 0; ++i) {
+  const Packet tooLong{.type = Packet::kData,
+                       .streamId = stream,
+                       .transmissionNumber = 51,
+                       .payload = "\xFF\xFF\xFF\xFF"};
+  for (int i = 0; i < 1000 && server.brokenCount() == 0; ++i) {
     liar.Send(tooLong);
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
   server.WaitForBroken();
 
-  End client(GetParam());
+  TestEndpoint client(GetParam());
   EXPECT_TRUE(client.Connect(server.address())->IsConnected());
 }
 

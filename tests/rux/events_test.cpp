@@ -4,7 +4,7 @@
 
 #include <future>
 
-#include "test_rux/ends.h"
+#include "test_rux/test_endpoint.h"
 
 namespace rux {
 namespace {
@@ -18,11 +18,11 @@ INSTANTIATE_TEST_SUITE_P(Versions, EventsTest, testing::Values(Version::kOne, Ve
                          VersionName);
 
 // Runs an action inside the event that reports the first connected stream.
-class Actor : public IRuxTcpSink {
+class OneTimeActor : public IRuxTcpSink {
  public:
   using Action = std::function<void(IRivaRoz& endpoint, IRuxTcp& stream)>;
 
-  Actor(Version version, Action action)
+  OneTimeActor(Version version, Action action)
       : endpoint_(*(version == Version::kOne ? CreateRivaRoz() : RUX2::CreateRivaRoz())),
         action_(std::move(action)) {
     endpoint_.SetSink(this);
@@ -54,8 +54,8 @@ class Actor : public IRuxTcpSink {
 };
 
 TEST_P(EventsTest, CanDestroyTheEndpoint) {
-  End server(GetParam());
-  Actor client(GetParam(), [](IRivaRoz& endpoint, IRuxTcp&) { endpoint.Destroy(); });
+  TestEndpoint server(GetParam());
+  OneTimeActor client(GetParam(), [](IRivaRoz& endpoint, IRuxTcp&) { endpoint.Destroy(); });
   client.Connect(server.address());
   EXPECT_TRUE(client.HasActed());
   server.WaitForBroken();
@@ -63,8 +63,8 @@ TEST_P(EventsTest, CanDestroyTheEndpoint) {
 
 // The event reports that a stream of the closed endpoint can't connect.
 TEST_P(EventsTest, CanDestroyAClosedEndpoint) {
-  End server(GetParam());
-  Actor client(GetParam(), [](IRivaRoz& endpoint, IRuxTcp&) { endpoint.Destroy(); });
+  TestEndpoint server(GetParam());
+  OneTimeActor client(GetParam(), [](IRivaRoz& endpoint, IRuxTcp&) { endpoint.Destroy(); });
   client.endpoint().Dettach();
   client.endpoint().SetConnectTimeOut(1);
   client.Connect(server.address());
@@ -98,8 +98,8 @@ TEST_P(EventsTest, EndBeforeDestroyReturnsInsideAnEvent) {
   char localhost[] = "127.0.0.1";
   ASSERT_TRUE(reader.endpoint->Create(localhost, 0));
   const auto& address = *reinterpret_cast<sockaddr_in*>(reader.endpoint->GetLocalAddr());
-  const sockaddr_in to = Local(ntohs(address.sin_port));
-  End client(GetParam());
+  const sockaddr_in to = LocalhostAddress(ntohs(address.sin_port));
+  TestEndpoint client(GetParam());
   constexpr int kStreams = 20;
   for (int i = 1; i <= kStreams; ++i) {
     IRuxTcp* const stream = client.Connect(to);
@@ -112,9 +112,9 @@ TEST_P(EventsTest, EndBeforeDestroyReturnsInsideAnEvent) {
 }
 
 TEST_P(EventsTest, CanCloseTheEndpointWhichCanBeReopenedLater) {
-  End server(GetParam());
+  TestEndpoint server(GetParam());
   std::string localhost = "127.0.0.1";
-  Actor client(GetParam(), [&](IRivaRoz& endpoint, IRuxTcp&) {
+  OneTimeActor client(GetParam(), [&](IRivaRoz& endpoint, IRuxTcp&) {
     EXPECT_EQ(endpoint.Create(localhost.data(), 0), 0);
     EXPECT_EQ(endpoint.Attach(0), 0);
     EXPECT_TRUE(endpoint.GetLocalAddr()) << "it changes nothing";
@@ -131,10 +131,10 @@ TEST_P(EventsTest, CanCloseTheEndpointWhichCanBeReopenedLater) {
 }
 
 TEST_P(EventsTest, CanStartAStreamThatConnectsWhenTheEndpointIsReopened) {
-  End server(GetParam());
+  TestEndpoint server(GetParam());
   std::string localhost = "127.0.0.1";
   IRuxTcp* next = nullptr;
-  Actor client(GetParam(), [&](IRivaRoz& endpoint, IRuxTcp&) {
+  OneTimeActor client(GetParam(), [&](IRivaRoz& endpoint, IRuxTcp&) {
     endpoint.Dettach();
     next = endpoint.Connect(localhost.data(), ntohs(server.address().sin_port), 0, 0, 0, 50,
                             nullptr, nullptr, nullptr);
@@ -171,7 +171,7 @@ TEST_P(EventsTest, CanCloseOrDestroyTheEndpointInItsFinalEvents) {
     std::atomic<bool> hasActed = false, hasEnded = false;
     std::atomic<int> late = 0;
   };
-  End server(GetParam());
+  TestEndpoint server(GetParam());
   char localhost[] = "127.0.0.1";
   for (const char* event : {"worker", "reader", "stream"}) {
     for (const bool destroys : {false, true}) {
@@ -207,8 +207,8 @@ TEST_P(EventsTest, OfTwoEndpointsCanDestroyEachOther) {
       endpoints[1 - self]->Destroy();
     };
   };
-  End server(GetParam());
-  Actor one(GetParam(), destroyOther(0)), two(GetParam(), destroyOther(1));
+  TestEndpoint server(GetParam());
+  OneTimeActor one(GetParam(), destroyOther(0)), two(GetParam(), destroyOther(1));
   endpoints[0] = &one.endpoint();
   endpoints[1] = &two.endpoint();
   one.Connect(server.address());
@@ -220,8 +220,8 @@ TEST_P(EventsTest, OfTwoEndpointsCanDestroyEachOther) {
 // The first endpoint closes the second in one of its final events. Inside an event, the second
 // closes the first, which another thread may already be closing.
 TEST_P(EventsTest, OfTwoEndpointsCanCloseEachOtherInFinalEvents) {
-  struct First : End {
-    using End::End;
+  struct First : TestEndpoint {
+    using TestEndpoint::TestEndpoint;
     ~First() override { Destroy(); }
     void OnInteranlThreadExit() override {
       IRivaRoz* const second = other.exchange(nullptr);
@@ -232,11 +232,11 @@ TEST_P(EventsTest, OfTwoEndpointsCanCloseEachOtherInFinalEvents) {
     std::atomic<IRivaRoz*> other = nullptr;
     std::promise<void> isClosing;
   };
-  End server(GetParam());
+  TestEndpoint server(GetParam());
   for (const bool isClosingAlready : {false, true}) {
     First first(GetParam());
     std::promise<void> isInEvent;
-    Actor second(GetParam(), [&](IRivaRoz&, IRuxTcp&) {
+    OneTimeActor second(GetParam(), [&](IRivaRoz&, IRuxTcp&) {
       isInEvent.set_value();
       if (isClosingAlready) first.isClosing.get_future().wait();
       first->Dettach();
@@ -251,8 +251,8 @@ TEST_P(EventsTest, OfTwoEndpointsCanCloseEachOtherInFinalEvents) {
 }
 
 // Forwards all received data to a viewer over the same endpoint.
-struct Gateway : End {
-  using End::End;
+struct Gateway : TestEndpoint {
+  using TestEndpoint::TestEndpoint;
   ~Gateway() override { Destroy(); }
   void OnStreamRead(IRuxTcp*, unsigned char* data, int length) override {
     while (viewer->IsConnected() && !viewer->SendBuff(data, length)) {
@@ -271,22 +271,22 @@ struct Gateway : End {
 };
 
 TEST_P(EventsTest, CanWaitForSpaceInAnotherStream) {
-  struct Viewer : End {
-    using End::End;
+  struct Viewer : TestEndpoint {
+    using TestEndpoint::TestEndpoint;
     ~Viewer() override { Destroy(); }
     void OnStreamRead(IRuxTcp* stream, unsigned char* data, int length) override {
       std::this_thread::sleep_for(milliseconds(3));
-      End::OnStreamRead(stream, data, length);
+      TestEndpoint::OnStreamRead(stream, data, length);
     }
   } viewer(GetParam());
-  End camera(GetParam());
+  TestEndpoint camera(GetParam());
   Gateway gateway(GetParam());
   gateway.ConnectViewer(viewer.address());
   IRuxTcp* const stream = camera.Connect(gateway.address());
   std::vector<std::string> pictures;
   for (int i = 0; i < 200; ++i) {
     pictures.push_back(std::to_string(i) + std::string(5000, 'p'));
-    EXPECT_TRUE(SendAll(stream, pictures.back()));
+    EXPECT_TRUE(SendWhenPossible(stream, pictures.back()));
   }
   EXPECT_THAT(viewer.WaitForData(pictures.size()), testing::ElementsAreArray(pictures));
   EXPECT_LT(gateway.waits, 10 * static_cast<int>(pictures.size())) << "it burns a core";
@@ -294,8 +294,8 @@ TEST_P(EventsTest, CanWaitForSpaceInAnotherStream) {
 
 // No space becomes free while the endpoint closes, so the event must stop waiting.
 TEST_P(EventsTest, StopWaitingForSpaceWhenTheEndpointCloses) {
-  End viewer(GetParam()), camera(GetParam());
-  BadPath path(ntohs(viewer.address().sin_port));
+  TestEndpoint viewer(GetParam()), camera(GetParam());
+  LossyPath path(ntohs(viewer.address().sin_port));
   Gateway gateway(GetParam());
   gateway.ConnectViewer(path.address());
   gateway.viewer->SetTimeOut(0, 0, 600);  // long enough for a busy machine
@@ -309,8 +309,8 @@ TEST_P(EventsTest, StopWaitingForSpaceWhenTheEndpointCloses) {
 // The thread that sends the stream's data is busy with the event, so no space can become free
 // meanwhile.
 TEST_P(EventsTest, DoNotWaitForSpaceInTheirOwnStream) {
-  End server(GetParam());
-  Actor client(GetParam(), [](IRivaRoz&, IRuxTcp& stream) {
+  TestEndpoint server(GetParam());
+  OneTimeActor client(GetParam(), [](IRivaRoz&, IRuxTcp& stream) {
     stream.SetFloatDataSize(1000);
     while (Send(&stream, std::string(1000, 'm'))) continue;
     EXPECT_FALSE(stream.GetWaitEvent()->Wait(~0UL));

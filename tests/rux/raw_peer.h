@@ -7,7 +7,7 @@
 #include <optional>
 #include <string>
 
-#include "test_rux/ends.h"
+#include "test_rux/test_endpoint.h"
 
 namespace rux {
 
@@ -21,58 +21,58 @@ class RawPeer {
   }
 
   void Send(const Packet& packet) {
-    const std::string datagram = WritePacket(packet, version_);
+    const std::string datagram = EncodePacket(packet, version_);
     sendto(socket_.fd(), datagram.data(), datagram.size(), 0,
            reinterpret_cast<const sockaddr*>(&to_), sizeof to_);
   }
   void SendData(uint16_t stream, uint16_t index, std::string_view payload) {
     Send({.type = Packet::kData,
-          .stream = stream,
-          .sequence = index,
+          .streamId = stream,
+          .transmissionNumber = index,
           .index = index,
           .channel = 1,
           .payload = payload});
   }
   // Sends the handshake packet with this step number.
-  void Say(uint16_t step, uint16_t stream, const Hello& hello) {
-    const std::string payload = WriteHello(hello, step, false);
-    Send({.type = Packet::kConnect, .stream = stream, .index = step, .payload = payload});
+  void SendHandshake(uint16_t step, uint16_t stream, const HandshakeMessage& handshake) {
+    const std::string payload = EncodeHandshakeMessage(handshake, step, false);
+    Send({.type = Packet::kConnect, .streamId = stream, .index = step, .payload = payload});
   }
   // Sends a handshake packet and returns the answer. For step 3, fills in the clock that the
   // endpoint has sent in step 2.
-  Hello Ask(uint16_t step, uint16_t stream, Hello hello) {
-    if (step == 3) hello.dialledClock = clocks_[stream];
-    Say(step, stream, hello);
+  HandshakeMessage ExchangeHandshake(uint16_t step, uint16_t stream, HandshakeMessage handshake) {
+    if (step == 3) handshake.responderClock = clocks_[stream];
+    SendHandshake(step, stream, handshake);
     const Packet packet = Receive();
-    EXPECT_EQ(packet.stream, hello.stream);
+    EXPECT_EQ(packet.streamId, handshake.streamId);
     EXPECT_EQ(packet.index, step + 1);
-    const Hello answer = ReadHello(packet).value();
-    if (step == 1) clocks_[answer.stream] = answer.dialledClock;
+    const HandshakeMessage answer = DecodeHandshakeMessage(packet).value();
+    if (step == 1) clocks_[answer.streamId] = answer.responderClock;
     return answer;
   }
   // Connects a stream and returns the endpoint's number of it.
-  uint16_t Connect(Hello hello) {
-    const uint16_t stream = Ask(1, 0, hello).stream;
-    hello.state = 1;
-    Ask(3, stream, hello);
+  uint16_t Connect(HandshakeMessage handshake) {
+    const uint16_t stream = ExchangeHandshake(1, 0, handshake).streamId;
+    handshake.state = 1;
+    ExchangeHandshake(3, stream, handshake);
     return stream;
   }
 
   // Returns the next packet. Its payload is valid until the next call.
   Packet Receive() {
-    EXPECT_TRUE(Take(std::chrono::seconds(30)));
-    return ReadPacket(latest_, version_).value();
+    EXPECT_TRUE(ReceiveDatagram(std::chrono::seconds(30)));
+    return DecodePacket(latest_, version_).value();
   }
   // Receives datagrams until none has arrived for this time. Returns their total size.
-  size_t CountBytes(base::milliseconds silence) {
+  size_t CountBytes(base::milliseconds timeout) {
     size_t bytes = 0;
-    while (Take(silence)) bytes += latest_.size();
+    while (ReceiveDatagram(timeout)) bytes += latest_.size();
     return bytes;
   }
 
  private:
-  bool Take(base::milliseconds limit) {
-    if (!base::WaitUntilReadable(socket_.fd(), limit)) return false;
+  bool ReceiveDatagram(base::milliseconds timeout) {
+    if (!base::WaitUntilReadable(socket_.fd(), timeout)) return false;
     latest_.resize(1 << 16);
     latest_.resize(std::max<ssize_t>(0, recv(socket_.fd(), latest_.data(), latest_.size(), 0)));
     return true;

@@ -1,5 +1,5 @@
 // Streams between endpoints that are connected only through a relay.
-#include "test_rux/relay.h"
+#include "test_rux/test_relay.h"
 
 #include <gmock/gmock.h>
 
@@ -15,7 +15,7 @@ using std::chrono::seconds;
 
 char kChannel[] = "relay-channel-0001";
 
-void OpenChannel(End& end, const sockaddr_in& relay) {
+void OpenChannel(TestEndpoint& end, const sockaddr_in& relay) {
   std::string ip = base::AddressText(relay);
   end->GetRuxTrans()->OpenChannel(ip.data(), ntohs(relay.sin_port), kChannel);
 }
@@ -24,7 +24,7 @@ class RelayedStream : public testing::TestWithParam<Version> {
  protected:
   // Connects a stream over the relay, sends data in both directions and closes the stream.
   void ExpectStreamOver(const sockaddr_in& relay) {
-    End server(GetParam()), client(GetParam());
+    TestEndpoint server(GetParam()), client(GetParam());
     OpenChannel(server, relay);
     OpenChannel(client, relay);
     IRuxTcp* const stream = client.Connect(relay, kChannel, false);
@@ -52,36 +52,36 @@ INSTANTIATE_TEST_SUITE_P(Versions, RelayedStream, testing::Values(Version::kOne,
                          VersionName);
 
 TEST_P(RelayedStream, RunsOverARelay) {
-  const Relay relay(GetParam());
+  const TestRelay relay(GetParam());
   ExpectStreamOver(relay.address());
-  EXPECT_GT(relay.passedOn(), 100);
+  EXPECT_GT(relay.forwardedCount(), 100);
 }
 
 TEST_P(RelayedStream, ConnectsWithoutTheAddressOfThePeer) {
-  const Relay relay(GetParam());
-  End server(GetParam()), client(GetParam());
+  const TestRelay relay(GetParam());
+  TestEndpoint server(GetParam()), client(GetParam());
   OpenChannel(server, relay.address());
   OpenChannel(client, relay.address());
   EXPECT_TRUE(client->Connect(nullptr, 0, 1, 0, 0, 50, kChannel, nullptr, nullptr)->IsConnected());
 }
 
 TEST_P(RelayedStream, CanUseAnotherEndpointAsRelay) {
-  const End relay(GetParam());
+  const TestEndpoint relay(GetParam());
   ExpectStreamOver(relay.address());
 }
 
 // In version 1, the endpoints send registrations for 15 seconds.
 TEST(RelayedStreamOfVersionTwo, SendsNoRegistrationsOnceConnected) {
-  const Relay relay(Version::kTwo);
-  End server(Version::kTwo), client(Version::kTwo);
+  const TestRelay relay(Version::kTwo);
+  TestEndpoint server(Version::kTwo), client(Version::kTwo);
   OpenChannel(server, relay.address());
   OpenChannel(client, relay.address());
   ASSERT_TRUE(client.Connect(relay.address(), kChannel)->IsConnected());
   server.WaitForStream();
   std::this_thread::sleep_for(std::chrono::milliseconds(200));
-  const int before = relay.registrations();
+  const int before = relay.registrationCount();
   std::this_thread::sleep_for(std::chrono::milliseconds(500));
-  EXPECT_EQ(relay.registrations(), before);
+  EXPECT_EQ(relay.registrationCount(), before);
 }
 
 // The key of a channel is calculated from its name. All programs must calculate the same key.
@@ -90,7 +90,7 @@ TEST_P(RelayedStream, RegistersWithTheKeyOfTheChannelName) {
   for (const auto& [name, key] :
        {std::pair("abc", 2083u), {kChannel, isOne ? 1019310063u : 1019409384u}}) {
     base::UdpSocket relay;
-    End end(GetParam());
+    TestEndpoint end(GetParam());
     char localhost[] = "127.0.0.1";
     end->GetRuxTrans()->OpenChannel(localhost, relay.port(), std::string(name).data());
     const std::string datagram = relay.Receive(base::Clock::now() + seconds(30)).value().data;
@@ -104,15 +104,15 @@ TEST_P(RelayedStream, RelayKeepsClientsThatWaitForTheirPeer) {
   RelayTable table(GetParam());
   const auto socket = UdpSocket::Bind("127.0.0.1", 0);
   base::UdpSocket first, second;
-  const auto life = RulesOf(GetParam()).relayLife;
-  const std::string hello = WritePacket({.type = Packet::kConnect, .relayKey = 7}, GetParam());
+  const auto life = GetVersionRules(GetParam()).relayPairTimeout;
+  const std::string hello = EncodePacket({.type = Packet::kConnect, .relayKey = 7}, GetParam());
   Time now = base::Clock::now();
-  for (uint32_t key = 100; key < 5000; ++key) table.Register(key, socket, Local(1), now);
-  table.Register(7, socket, Local(first.port()), now);
-  table.PassOn(7, hello, Local(first.port()), now += life / 2);
-  table.ForgetOld(now += life * 3 / 4);
-  table.Register(7, socket, Local(second.port()), now);
-  table.PassOn(7, hello, Local(first.port()), now);
+  for (uint32_t key = 100; key < 5000; ++key) table.Register(key, socket, LocalhostAddress(1), now);
+  table.Register(7, socket, LocalhostAddress(first.port()), now);
+  table.Forward(7, hello, LocalhostAddress(first.port()), now += life / 2);
+  table.RemoveExpiredPairs(now += life * 3 / 4);
+  table.Register(7, socket, LocalhostAddress(second.port()), now);
+  table.Forward(7, hello, LocalhostAddress(first.port()), now);
   EXPECT_EQ(second.Receive(base::Clock::now() + seconds(5)).value_or(base::Datagram{}).data.size(),
             hello.size());
 }
@@ -123,11 +123,11 @@ TEST_P(RelayedStream, RelayDropsDatagramsOfOtherClients) {
   const auto socket = UdpSocket::Bind("127.0.0.1", 0);
   base::UdpSocket ends[2], stranger;
   const Time now = base::Clock::now();
-  for (const auto& end : ends) table.Register(7, socket, Local(end.port()), now);
+  for (const auto& end : ends) table.Register(7, socket, LocalhostAddress(end.port()), now);
   const auto pass = [&](const base::UdpSocket& from, std::string_view text) {
-    table.PassOn(7,
-                 WritePacket({.type = Packet::kData, .relayKey = 7, .payload = text}, GetParam()),
-                 Local(from.port()), now);
+    table.Forward(7,
+                  EncodePacket({.type = Packet::kData, .relayKey = 7, .payload = text}, GetParam()),
+                  LocalhostAddress(from.port()), now);
   };
   pass(stranger, "stranger");
   for (const int end : {0, 1}) {
@@ -151,10 +151,10 @@ TEST_P(RelayedStream, FullRelayAcceptsNewClients) {
         table.Register(own + key, socket, *base::ParseIpv4("127.0.0.77", port), now);
       }
     }
-    for (const auto& end : ends) table.Register(ports, socket, Local(end.port()), now);
+    for (const auto& end : ends) table.Register(ports, socket, LocalhostAddress(end.port()), now);
     const std::string hello =
-        WritePacket({.type = Packet::kConnect, .relayKey = ports}, GetParam());
-    table.PassOn(ports, hello, Local(ends[0].port()), now);
+        EncodePacket({.type = Packet::kConnect, .relayKey = ports}, GetParam());
+    table.Forward(ports, hello, LocalhostAddress(ends[0].port()), now);
     EXPECT_TRUE(ends[1].Receive(base::Clock::now() + seconds(5)));
   }
 }
@@ -174,8 +174,8 @@ int CountWaits() {
 }
 
 TEST_P(RelayedStream, ServiceThreadSleepsWhenAllChannelsAreClosed) {
-  const Relay relay(GetParam());
-  End end(GetParam());
+  const TestRelay relay(GetParam());
+  TestEndpoint end(GetParam());
   const auto becomes = [](const auto& isSo) {
     const auto limit = base::Clock::now() + seconds(10);
     while (!isSo() && base::Clock::now() < limit) {
@@ -189,20 +189,20 @@ TEST_P(RelayedStream, ServiceThreadSleepsWhenAllChannelsAreClosed) {
     return CountWaits() == before;
   };
   for (int round = 0; round < 2; ++round) {
-    const int before = relay.registrations();
+    const int before = relay.registrationCount();
     OpenChannel(end, relay.address());
-    EXPECT_TRUE(becomes([&] { return relay.registrations() > before; }));
+    EXPECT_TRUE(becomes([&] { return relay.registrationCount() > before; }));
     end->GetRuxTrans()->CloseAllChannels();
     EXPECT_TRUE(becomes(rests));
   }
 }
 
 TEST_P(RelayedStream, FailsIfTheChannelIsNotOpen) {
-  const Relay relay(GetParam());
-  End client(GetParam());
+  const TestRelay relay(GetParam());
+  TestEndpoint client(GetParam());
   EXPECT_FALSE(client.Connect(relay.address(), kChannel)->IsConnected());
-  EXPECT_EQ(client.failed(), 1u);
-  EXPECT_EQ(relay.passedOn(), 0);
+  EXPECT_EQ(client.failedCount(), 1u);
+  EXPECT_EQ(relay.forwardedCount(), 0);
 }
 
 }  // namespace

@@ -8,7 +8,7 @@
 #include <cstring>
 
 #include "own_network.h"
-#include "test_rux/ends.h"
+#include "test_rux/test_endpoint.h"
 
 namespace rux {
 namespace {
@@ -25,7 +25,7 @@ TEST(SmallPackets, AMessageArrivesOverANetworkWithSmallPackets) {
   if (!EnterOwnNetwork()) GTEST_SKIP() << "needs a network namespace";
   SetLargestPacket(1000);
   for (const Version version : {Version::kOne, Version::kTwo}) {
-    End server(version), client(version);
+    TestEndpoint server(version), client(version);
     IRuxTcp* const stream = client.Connect(server.address());
     const std::string message(50'000, 'm');
     EXPECT_TRUE(Send(stream, message));

@@ -7,51 +7,51 @@
 namespace rux {
 namespace {
 
-constexpr size_t kMostRunBytes = 1200;
-constexpr size_t kLongestRunOne = 127;
-constexpr size_t kLongestRunTwo = 63;
-constexpr int kLargestExponent = 5;
+constexpr size_t kMaxRunBytes = 1200;
+constexpr size_t kMaxRunLengthOfVersionOne = 127;
+constexpr size_t kMaxRunLengthOfVersionTwo = 63;
+constexpr int kMaxExponent = 5;
 
-void AppendRun(std::string& to, const Run& run, Version version) {
+void AppendRun(std::string& runBytes, const PacketRun& run, Version version) {
   size_t left = run.length;
   while (left > 0) {
     if (version == Version::kOne) {
-      const size_t length = std::min(left, kLongestRunOne);
-      to += static_cast<char>(length << 1 | run.hasCome);
+      const size_t length = std::min(left, kMaxRunLengthOfVersionOne);
+      runBytes += static_cast<char>(length << 1 | run.isReceived);
       left -= length;
-    } else if (left < kLongestRunTwo) {
-      to += static_cast<char>(left << 2 | run.hasCome);
+    } else if (left < kMaxRunLengthOfVersionTwo) {
+      runBytes += static_cast<char>(left << 2 | run.isReceived);
       left = 0;
     } else {
-      const size_t count = std::min(left / kLongestRunTwo, kLongestRunTwo);
-      to += static_cast<char>(count << 2 | 2 | run.hasCome);
-      left -= count * kLongestRunTwo;
+      const size_t count = std::min(left / kMaxRunLengthOfVersionTwo, kMaxRunLengthOfVersionTwo);
+      runBytes += static_cast<char>(count << 2 | 2 | run.isReceived);
+      left -= count * kMaxRunLengthOfVersionTwo;
     }
   }
 }
 
-Run ReadRun(uint8_t byte, Version version) {
+PacketRun DecodeRun(uint8_t byte, Version version) {
   const bool hasCome = byte & 1;
   if (version == Version::kOne) return {hasCome, static_cast<size_t>(byte >> 1)};
-  return {hasCome, (byte >> 2) * (byte & 2 ? kLongestRunTwo : 1)};
+  return {hasCome, (byte >> 2) * (byte & 2 ? kMaxRunLengthOfVersionTwo : 1)};
 }
 
 }  // namespace
 
-std::string WriteRuns(const Runs& runs, Version version) {
+std::string EncodeAckPayload(const AckPayload& ack, Version version) {
   std::string bytes;
-  for (const Run& run : runs.list) AppendRun(bytes, run, version);
-  bytes.resize(std::min(bytes.size(), kMostRunBytes));
+  for (const PacketRun& run : ack.runs) AppendRun(bytes, run, version);
+  bytes.resize(std::min(bytes.size(), kMaxRunBytes));
   const auto count = static_cast<uint16_t>(bytes.size());
   const auto append = bytes.empty() ? base::AppendLittle16 : base::AppendBig16;
 
   std::string payload;
-  append(payload, runs.first);
+  append(payload, ack.firstIndex);
   if (version == Version::kOne) {
     append(payload, count);
   } else {
     uint16_t exponent = 0;
-    int64_t bytesPerSecond = runs.bytesPerSecond;
+    int64_t bytesPerSecond = ack.bytesPerSecond;
     for (; bytesPerSecond >= 65534; bytesPerSecond /= 10) ++exponent;
     base::AppendLittle16(payload, static_cast<uint16_t>(count | exponent << 12));
     append(payload, static_cast<uint16_t>(bytesPerSecond));
@@ -59,28 +59,28 @@ std::string WriteRuns(const Runs& runs, Version version) {
   return payload + bytes;
 }
 
-Runs ReadRuns(const Packet& ack, Version version) {
+AckPayload DecodeAckPayload(const Packet& ack, Version version) {
   const size_t headSize = version == Version::kOne ? 4 : 6;
   if (ack.payload.size() < headSize) return {};
   const auto payload = base::AsBytes(ack.payload);
-  Runs runs;
+  AckPayload runs;
   size_t count = 0;
   if (version == Version::kOne) {
     count = base::ReadBig16(&payload[2]);
   } else {
     const uint16_t counts = base::ReadLittle16(&payload[2]);
     count = counts & 0x0FFF;
-    const auto read = ack.isShort ? base::ReadLittle16 : base::ReadBig16;
+    const auto read = ack.isShortAck ? base::ReadLittle16 : base::ReadBig16;
     runs.bytesPerSecond = read(&payload[4]);
-    for (int exponent = std::min(counts >> 12, kLargestExponent); exponent > 0; --exponent) {
+    for (int exponent = std::min(counts >> 12, kMaxExponent); exponent > 0; --exponent) {
       runs.bytesPerSecond *= 10;
     }
   }
-  if (ack.isShort) return runs;
-  runs.first = base::ReadBig16(&payload[0]);
+  if (ack.isShortAck) return runs;
+  runs.firstIndex = base::ReadBig16(&payload[0]);
   for (const uint8_t byte :
        payload.subspan(headSize).first(std::min(count, payload.size() - headSize))) {
-    runs.list.push_back(ReadRun(byte, version));
+    runs.runs.push_back(DecodeRun(byte, version));
   }
   return runs;
 }

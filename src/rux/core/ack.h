@@ -26,20 +26,20 @@
 namespace rux {
 
 // Consecutive packets that have all arrived, or that are all missing.
-struct Run {
-  bool hasCome;
+struct PacketRun {
+  bool isReceived;
   size_t length;
 };
 
-struct Runs {
-  uint16_t first = 0;
+struct AckPayload {
+  uint16_t firstIndex = 0;
   int64_t bytesPerSecond = 0;  // how much data arrives at the receiver; version 2 only
-  std::vector<Run> list;
+  std::vector<PacketRun> runs;
 };
 
 // Encodes a short ack if "ack" has no runs. Its firstIndex must then be the next expected packet.
-std::string WriteRuns(const Runs& runs, Version version);
+std::string EncodeAckPayload(const AckPayload& ack, Version version);
 // Returns no runs if the packet is a short ack or if its payload is too short.
-Runs ReadRuns(const Packet& ack, Version version);
+AckPayload DecodeAckPayload(const Packet& ack, Version version);
 
 }  // namespace rux

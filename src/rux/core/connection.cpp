@@ -8,332 +8,350 @@ namespace {
 
 using base::milliseconds;
 
-constexpr milliseconds kSupervision{50};
+constexpr milliseconds kPeriodicInterval{50};
 
-uint32_t ClockOf(Time time) {
+uint32_t ToClockMs(Time time) {
   return static_cast<uint32_t>(
       std::chrono::duration_cast<milliseconds>(time.time_since_epoch()).count());
 }
 
 }  // namespace
 
-Connection::Connection(const Rules& rules, ConnectionOwner& owner, uint16_t id, uint32_t key,
-                       Time now)
-    : owner_(owner), id_(id), key_(key), route_(rules, owner), start_(now), lastReceive_(now) {
-  options.config.dataWindowSize = rules.dataWindow;
-  rate_ = (rules.version == Version::kOne ? MakeRateControlOne : MakeRateControlTwo)(traffic_,
-                                                                                     options, now);
+Connection::Connection(const VersionRules& rules, ConnectionOwner& owner, uint16_t streamId,
+                       uint32_t key, Time now)
+    : owner_(owner),
+      streamId_(streamId),
+      key_(key),
+      route_(rules, owner),
+      connectStart_(now),
+      lastReceiveTime_(now) {
+  options.config.dataWindowSize = rules.dataWindowSize;
+  rateControl_ =
+      (rules.version == Version::kOne ? MakeVersionOneRateControl : MakeVersionTwoRateControl)(
+          traffic_, options, now);
 }
 
-void Connection::Dial(const sockaddr_in& to, const std::optional<Relay>& relay, Time now) {
-  isDialling_ = true;
-  state_ = State::kDialling;
-  route_.to = to;
+void Connection::StartConnecting(const sockaddr_in& to, const std::optional<RelayRoute>& relay,
+                                 Time now) {
+  isInitiator_ = true;
+  state_ = State::kUnanswered;
+  route_.peerAddress = to;
   if (relay) {
-    route_.relay = relay->address;
+    route_.relayAddress = relay->address;
     route_.relayKey = relay->key;
   }
-  start_ = now;
-  SendHello(now);
+  connectStart_ = now;
+  SendHandshakeRequest(now);
 }
 
 // For a relayed stream, returns the relay's address, because the peer's own address isn't known.
-sockaddr_in Connection::peer() const {
-  if (!route_.relayKey) return route_.to;
-  sockaddr_in address = route_.relay;
-  if (isDialling_) address.sin_port = route_.to.sin_port;
+sockaddr_in Connection::peerAddress() const {
+  if (!route_.relayKey) return route_.peerAddress;
+  sockaddr_in address = route_.relayAddress;
+  if (isInitiator_) address.sin_port = route_.peerAddress.sin_port;
   return address;
 }
 
 bool Connection::IsFromPeer(const sockaddr_in& from) const {
-  return from.sin_addr.s_addr == source_.s_addr;
+  return from.sin_addr.s_addr == peerIp_.s_addr;
 }
 
 void Connection::OnPacket(const Packet& packet, const sockaddr_in& from, Time now) {
   route_.now = now;
-  if (state_ == State::kOver) return;
-  if (packet.type == Packet::kConnect) return OnHello(packet, from);
+  if (state_ == State::kClosed) return;
+  if (packet.type == Packet::kConnect) return OnHandshakePacket(packet, from);
   if (state_ != State::kConnected || !IsFromPeer(from)) return;
-  lastReceive_ = now;
+  lastReceiveTime_ = now;
   const auto channel = static_cast<Channel>(packet.channel);
   switch (packet.type) {
-    case Packet::kTick:
-      route_.Send({.type = Packet::kTickReply, .index = packet.index});
+    case Packet::kKeepAlive:
+      route_.Send({.type = Packet::kKeepAliveReply, .index = packet.index});
       [[fallthrough]];
-    case Packet::kTickReply:
-      rate_->OnTick(now);
-      owner_.OnTick();
+    case Packet::kKeepAliveReply:
+      rateControl_->OnKeepAlive(now);
+      owner_.OnKeepAlive();
       break;
     case Packet::kAck:
       OnAck(packet);
       break;
-    case Packet::kNotify:
-      receiving_[channel].OnNotify(packet);
+    case Packet::kAckRequest:
+      receiveChannels_[channel].OnAckRequest(packet);
       break;
     case Packet::kData:
-      receiving_[channel].OnData(packet);
-      DeliverRead(channel);
+      receiveChannels_[channel].OnData(packet);
+      DeliverReceivedMessages(channel);
       break;
     case Packet::kClose:
-      Break(false);
+      Disconnect(false);
       break;
     default:
       break;
   }
 }
 
-void Connection::OnHello(const Packet& packet, const sockaddr_in& from) {
-  const auto hello = ReadHello(packet);
+void Connection::OnHandshakePacket(const Packet& packet, const sockaddr_in& from) {
+  const auto hello = DecodeHandshakeMessage(packet);
   const bool isAnswer = packet.index % 2 == 0;
-  if (!hello || isDialling_ != isAnswer) return;
+  if (!hello || isInitiator_ != isAnswer) return;
   // A peer or its relay can answer from another address than the one that the request was sent to.
   // So packets from all addresses are accepted until the peer is known.
-  const bool isKnown = isDialling_ ? state_ != State::kConnected : !hasAnswered_;
+  const bool isKnown = isInitiator_ ? state_ != State::kConnected : !hasAnsweredStep1_;
   if (!isKnown && !IsFromPeer(from)) return;
   switch (packet.index) {
     case 1:
-      OnFirstStep(packet, *hello, from);
+      OnHandshakeStep1(packet, *hello, from);
       break;
     case 2:
       if (state_ == State::kConnected) return;
-      if (state_ == State::kDialling) start_ = route_.now;
+      if (state_ == State::kUnanswered) connectStart_ = route_.now;
       state_ = State::kConnecting;
-      route_.stream = hello->stream;
-      peerClock_ = hello->dialledClock;
-      Answer(3, {.diallingClock = ClockOf(route_.now), .dialledClock = peerClock_}, from);
+      route_.peerStreamId = hello->streamId;
+      peerClock_ = hello->responderClock;
+      SendHandshakeAnswer(
+          3, {.initiatorClock = ToClockMs(route_.now), .responderClock = peerClock_}, from);
       break;
     case 3:
-      OnThirdStep(packet, *hello, from);
+      OnHandshakeStep3(packet, *hello, from);
       break;
     case 4:
       if (state_ != State::kConnecting) return;
-      source_ = from.sin_addr;
-      if (!route_.relayKey) route_.to.sin_addr = from.sin_addr;
-      Connect(packet, hello->diallingClock);
+      peerIp_ = from.sin_addr;
+      if (!route_.relayKey) route_.peerAddress.sin_addr = from.sin_addr;
+      FinishHandshake(packet, hello->initiatorClock);
       break;
   }
 }
 
-void Connection::OnFirstStep(const Packet& packet, const Hello& hello, const sockaddr_in& from) {
+void Connection::OnHandshakeStep1(const Packet& packet, const HandshakeMessage& handshake,
+                                  const sockaddr_in& from) {
   constexpr uint8_t kPeerIsConnecting = 1;
-  if (state_ == State::kConnected && hello.state == kPeerIsConnecting) {
-    return OnThirdStep(packet, hello, from);
+  if (state_ == State::kConnected && handshake.state == kPeerIsConnecting) {
+    return OnHandshakeStep3(packet, handshake, from);
   }
   if (state_ != State::kConnected) {
-    route_.to = from;
-    route_.stream = hello.stream;
-    linkType = hello.linkType;
-    linkIndex = hello.linkIndex;
-    TakeRelay(packet, from);
+    route_.peerAddress = from;
+    route_.peerStreamId = handshake.streamId;
+    linkType = handshake.linkType;
+    linkIndex = handshake.linkIndex;
+    UseRelayOfPacket(packet, from);
   }
-  isMultiCard = isMultiCard || hello.isMultiCard;
-  source_ = from.sin_addr;
-  hasAnswered_ = true;
-  lastReceive_ = route_.now;
-  TellClock(from);
+  isMultiCard = isMultiCard || handshake.isMultiCard;
+  peerIp_ = from.sin_addr;
+  hasAnsweredStep1_ = true;
+  lastReceiveTime_ = route_.now;
+  SendClockChallenge(from);
 }
 
 // Sends this side's clock to the address that has asked for a connection. Only a peer that really
 // receives packets there can return the clock in step 3.
-void Connection::TellClock(const sockaddr_in& to) {
-  Answer(2, {.dialledClock = ClockOf(route_.now) + key_}, to);
+void Connection::SendClockChallenge(const sockaddr_in& to) {
+  SendHandshakeAnswer(2, {.responderClock = ToClockMs(route_.now) + key_}, to);
 }
 
-void Connection::OnThirdStep(const Packet& packet, const Hello& hello, const sockaddr_in& from) {
-  if (!hasAnswered_) return;
-  isMultiCard = isMultiCard || hello.isMultiCard;
+void Connection::OnHandshakeStep3(const Packet& packet, const HandshakeMessage& handshake,
+                                  const sockaddr_in& from) {
+  if (!hasAnsweredStep1_) return;
+  isMultiCard = isMultiCard || handshake.isMultiCard;
   if (state_ == State::kConnecting) {
     // Some peers omit the clock when they repeat step 3. They get the clock again, so that they can
     // return it.
-    const uint32_t ownClock = hello.dialledClock - key_;
-    if (milliseconds(ClockOf(route_.now) - ownClock) > options.silence) return TellClock(from);
-    TakeRelay(packet, from);
-    linkType = hello.linkType;
-    linkIndex = hello.linkIndex;
+    const uint32_t ownClock = handshake.responderClock - key_;
+    if (milliseconds(ToClockMs(route_.now) - ownClock) > options.receiveTimeout)
+      return SendClockChallenge(from);
+    UseRelayOfPacket(packet, from);
+    linkType = handshake.linkType;
+    linkIndex = handshake.linkIndex;
     // Send the answer first, because the owner may send data as soon as OnConnected is called.
-    Answer(4, {.diallingClock = hello.diallingClock}, from);
-    Connect(packet, ownClock);
+    SendHandshakeAnswer(4, {.initiatorClock = handshake.initiatorClock}, from);
+    FinishHandshake(packet, ownClock);
   } else {
-    Answer(4, {.diallingClock = hello.diallingClock}, from);
+    SendHandshakeAnswer(4, {.initiatorClock = handshake.initiatorClock}, from);
   }
 }
 
-void Connection::TakeRelay(const Packet& packet, const sockaddr_in& from) {
+void Connection::UseRelayOfPacket(const Packet& packet, const sockaddr_in& from) {
   if (!packet.relayKey) return;
   route_.relayKey = packet.relayKey;
-  route_.relay = from;
+  route_.relayAddress = from;
 }
 
-void Connection::Answer(uint16_t step, Hello hello, const sockaddr_in& to) {
-  hello.address = to;
-  hello.stream = id_;
+void Connection::SendHandshakeAnswer(uint16_t step, HandshakeMessage handshake,
+                                     const sockaddr_in& to) {
+  handshake.address = to;
+  handshake.streamId = streamId_;
   if (step == 3) {
-    hello.isMultiCard = isMultiCard;
-    hello.linkType = linkType;
-    hello.linkIndex = linkIndex;
+    handshake.isMultiCard = isMultiCard;
+    handshake.linkType = linkType;
+    handshake.linkIndex = linkIndex;
   }
-  const std::string payload = WriteHello(hello, step, true);
+  const std::string payload = EncodeHandshakeMessage(handshake, step, true);
   route_.Send({.type = Packet::kConnect, .index = step, .payload = payload}, to);
 }
 
 // Completes the handshake. "echoedClock" is this side's own clock, which the peer has returned, or
 // 0 if the peer has omitted it.
-void Connection::Connect(const Packet& packet, uint32_t ownClock) {
+void Connection::FinishHandshake(const Packet& packet, uint32_t echoedClock) {
   const Time now = route_.now;
   state_ = State::kConnected;
-  lastReceive_ = lastPump_ = now;
-  if (ownClock != 0) {
+  lastReceiveTime_ = lastAllowanceUpdate_ = now;
+  if (echoedClock != 0) {
     const auto trip =
-        std::max(milliseconds(static_cast<int32_t>(ClockOf(now) - ownClock)), milliseconds(1));
-    traffic_.roundTrip = {.latest = route_.rules.firstRoundTrip * trip, .shortest = trip};
+        std::max(milliseconds(static_cast<int32_t>(ToClockMs(now) - echoedClock)), milliseconds(1));
+    traffic_.roundTrip = {.latest = route_.rules.initialRoundTripFactor * trip, .shortest = trip};
   }
-  if (packet.relayKey && packet.isForwarded) owner_.OnRelayDone(*packet.relayKey);
+  if (packet.relayKey && packet.isForwarded) owner_.OnRelayRegistrationUnneeded(*packet.relayKey);
   owner_.OnConnected();
 }
 
 void Connection::OnAck(const Packet& packet) {
   const auto channel = static_cast<Channel>(packet.channel);
-  SendChannel& sending = sending_[channel];
-  const size_t before = sending.onItsWay();
-  rate_->OnAck(sending.OnAck(packet), route_.now);
-  if (std::exchange(traffic_.forgivesLosses, false)) {
-    for (SendChannel& one : sending_) one.ForgiveLosses();
+  SendChannel& sending = sendChannels_[channel];
+  const size_t before = sending.bytesInFlight();
+  rateControl_->OnAck(sending.OnAck(packet), route_.now);
+  if (std::exchange(traffic_.mustIgnoreLosses, false)) {
+    for (SendChannel& one : sendChannels_) one.IgnoreCurrentLosses();
   }
-  if (std::exchange(traffic_.dropsAllowance, false)) allowance_ = std::min(allowance_, 0.0);
-  while (const auto message = sending.arrived.Take()) owner_.OnWritten(channel, *message);
-  if (sending.onItsWay() < before) owner_.OnRoom();
+  if (std::exchange(traffic_.mustResetAllowance, false)) allowance_ = std::min(allowance_, 0.0);
+  while (const auto message = sending.deliveredMessages.TakeMessage())
+    owner_.OnMessageDelivered(channel, *message);
+  if (sending.bytesInFlight() < before) owner_.OnDataAcknowledged();
 }
 
-void Connection::DeliverRead(Channel channel) {
-  Messages& messages = receiving_[channel].messages;
-  while (const auto message = messages.Take()) owner_.OnRead(channel, *message);
-  if (messages.IsBroken()) Refuse(route_.now);
+void Connection::DeliverReceivedMessages(Channel channel) {
+  MessageBuffer& messages = receiveChannels_[channel].messages;
+  while (const auto message = messages.TakeMessage()) owner_.OnMessageReceived(channel, *message);
+  if (messages.IsNextMessageTooLong()) Abort(route_.now);
 }
 
-void Connection::End() {
-  state_ = State::kOver;
-  for (SendChannel& channel : sending_) channel.Clear();
-  for (ReceiveChannel& channel : receiving_) channel.Clear();
+void Connection::EnterClosedState() {
+  state_ = State::kClosed;
+  for (SendChannel& channel : sendChannels_) channel.Clear();
+  for (ReceiveChannel& channel : receiveChannels_) channel.Clear();
 }
 
-void Connection::Break(bool isSilent) {
-  End();
-  owner_.OnBroken(isSilent);
+void Connection::Disconnect(bool hasTimedOut) {
+  EnterClosedState();
+  owner_.OnDisconnected(hasTimedOut);
 }
 
-Time Connection::NextTime() const {
-  if (state_ == State::kOver) return Time::max();
-  const bool isBusy =
-      state_ == State::kConnected && !(sending_[kMessages].IsIdle() && sending_[kData].IsIdle());
-  return isBusy ? lastPump_ + options.pause : lastSupervision_ + kSupervision;
+Time Connection::NextTaskTime() const {
+  if (state_ == State::kClosed) return Time::max();
+  const bool isBusy = state_ == State::kConnected &&
+                      !(sendChannels_[kMessages].IsIdle() && sendChannels_[kData].IsIdle());
+  return isBusy ? lastAllowanceUpdate_ + options.sendInterval
+                : lastPeriodicRun_ + kPeriodicInterval;
 }
 
-void Connection::OnTime(Time now) {
+void Connection::RunDueTasks(Time now) {
   route_.now = now;
-  if (state_ == State::kOver) return;
-  if (now - lastSupervision_ >= kSupervision) Supervise();
-  if (state_ == State::kConnected) Pump();
+  if (state_ == State::kClosed) return;
+  if (now - lastPeriodicRun_ >= kPeriodicInterval) RunPeriodicTasks();
+  if (state_ == State::kConnected) SendAllowedData();
 }
 
-void Connection::Supervise() {
+void Connection::RunPeriodicTasks() {
   const Time now = route_.now;
   // While an application spent time in an event, packets may have arrived that haven't been handled
   // yet. So the time-outs only count the time until the previous run.
-  const Time readUntil = std::exchange(lastSupervision_, now);
+  const Time receivedUntil = std::exchange(lastPeriodicRun_, now);
   if (state_ != State::kConnected) {
-    if (readUntil - (isDialling_ ? start_ : lastReceive_) >
-        (isDialling_ ? options.connect : options.silence)) {
-      GiveUp();
-    } else if (isDialling_) {
-      SendHello(now);
+    if (receivedUntil - (isInitiator_ ? connectStart_ : lastReceiveTime_) >
+        (isInitiator_ ? options.connectTimeout : options.receiveTimeout)) {
+      OnConnectTimeout();
+    } else if (isInitiator_) {
+      SendHandshakeRequest(now);
     }
-  } else if (readUntil - lastReceive_ > options.silence) {
-    Break(true);
+  } else if (receivedUntil - lastReceiveTime_ > options.receiveTimeout) {
+    Disconnect(true);
   } else {
-    if (options.config.msgChannelOn) receiving_[kMessages].OnTimer();
-    receiving_[kData].OnTimer();
-    if (isDialling_) ShowLife(now);
+    if (options.config.msgChannelOn) receiveChannels_[kMessages].RunAckTimer();
+    receiveChannels_[kData].RunAckTimer();
+    if (isInitiator_) SendKeepAliveIfDue(now);
   }
 }
 
-bool Connection::ShowLife(Time now) {
-  if (state_ != State::kConnected || now - route_.lastSend <= options.tick) return false;
+bool Connection::SendKeepAliveIfDue(Time now) {
+  if (state_ != State::kConnected || now - route_.lastSendTime <= options.keepAliveInterval)
+    return false;
   route_.now = now;
-  route_.Send({.type = Packet::kTick, .index = tick_++});
+  route_.Send({.type = Packet::kKeepAlive, .index = keepAliveNumber_++});
   return true;
 }
 
-void Connection::GiveUp() {
-  End();
-  if (route_.relayKey) owner_.OnRelayDone(*route_.relayKey);
-  owner_.OnTimedOut();
+void Connection::OnConnectTimeout() {
+  EnterClosedState();
+  if (route_.relayKey) owner_.OnRelayRegistrationUnneeded(*route_.relayKey);
+  owner_.OnConnectTimedOut();
 }
 
-void Connection::SendHello(Time now) {
-  constexpr milliseconds kPause{200}, kPatience{1000};
-  if (now - lastHello_ < kPause) return;
-  route_.now = lastHello_ = now;
+void Connection::SendHandshakeRequest(Time now) {
+  constexpr milliseconds kRepeatInterval{200}, kStep1Interval{1000};
+  if (now - lastHandshakeRequest_ < kRepeatInterval) return;
+  route_.now = lastHandshakeRequest_ = now;
   // Send step 1 again now and then: a busy responder may have dropped this stream after its answer.
-  const bool isFirst = state_ == State::kDialling || now - lastFirstStep_ >= kPatience;
+  const bool isFirst = state_ == State::kUnanswered || now - lastStep1_ >= kStep1Interval;
   const uint16_t step = isFirst ? 1 : 3;
-  if (isFirst) lastFirstStep_ = now;
-  const std::string payload = WriteHello({.address = route_.to,
-                                          .stream = id_,
-                                          .dialledClock = peerClock_,
-                                          .state = static_cast<uint8_t>(state_),
-                                          .key = key_,
-                                          .isMultiCard = isMultiCard,
-                                          .linkType = linkType,
-                                          .linkIndex = linkIndex},
-                                         step, false);
+  if (isFirst) lastStep1_ = now;
+  const std::string payload = EncodeHandshakeMessage({.address = route_.peerAddress,
+                                                      .streamId = streamId_,
+                                                      .responderClock = peerClock_,
+                                                      .state = static_cast<uint8_t>(state_),
+                                                      .attemptId = key_,
+                                                      .isMultiCard = isMultiCard,
+                                                      .linkType = linkType,
+                                                      .linkIndex = linkIndex},
+                                                     step, false);
   route_.Send({.type = Packet::kConnect, .index = step, .payload = payload});
 }
 
 // Sends as much as the rate allows. After a pause, one packet can be sent at once. Allowance that
 // wasn't used is not saved for later.
-void Connection::Pump() {
-  constexpr std::chrono::duration<double> kLongest = milliseconds(50);
-  const int64_t fixed = options.config.fixedRate;
-  const double rate = static_cast<double>(fixed > 0 ? fixed : rate_->bytesPerSecond());
-  const std::chrono::duration<double> elapsed = route_.now - lastPump_;
-  const double earned = std::min(elapsed, kLongest).count() * rate;
-  const auto packet = static_cast<double>(options.LargestPayload());
-  lastPump_ = route_.now;
-  allowance_ = std::min(allowance_ + earned, std::max(earned, packet));
+void Connection::SendAllowedData() {
+  constexpr std::chrono::duration<double> kMaxElapsed = milliseconds(50);
+  const int64_t fixedRate = options.config.fixedRate;
+  const double rate =
+      static_cast<double>(fixedRate > 0 ? fixedRate : rateControl_->bytesPerSecond());
+  const std::chrono::duration<double> elapsed = route_.now - lastAllowanceUpdate_;
+  const double newAllowance = std::min(elapsed, kMaxElapsed).count() * rate;
+  const auto packetSize = static_cast<double>(options.MaxPayloadSize());
+  lastAllowanceUpdate_ = route_.now;
+  allowance_ = std::min(allowance_ + newAllowance, std::max(newAllowance, packetSize));
   if (allowance_ <= 0) return;
-  const bool isGrowing = rate_->IsGrowing();
+  const bool isGrowing = rateControl_->IsRampingUp();
   if (options.config.msgChannelOn) {
-    allowance_ -=
-        static_cast<double>(sending_[kMessages].Send(std::max<int64_t>(1, allowance_), isGrowing));
-    traffic_.messagesWait = allowance_ <= 0 && sending_[kMessages].queued() > 0;
+    allowance_ -= static_cast<double>(
+        sendChannels_[kMessages].SendPackets(std::max<int64_t>(1, allowance_), isGrowing));
+    traffic_.areMessagesWaiting = allowance_ <= 0 && sendChannels_[kMessages].queuedBytes() > 0;
   }
   if (allowance_ <= 0) return;
-  const int64_t sent = sending_[kData].Send(std::max<int64_t>(1, allowance_), isGrowing);
+  const int64_t sent =
+      sendChannels_[kData].SendPackets(std::max<int64_t>(1, allowance_), isGrowing);
   allowance_ -= static_cast<double>(sent);
-  if (sent == 0) rate_->OnNothingToSend();
+  if (sent == 0) rateControl_->OnNoDataToSend();
 }
 
 void Connection::Close(Time now) {
-  constexpr int64_t kMostLeft = 64 << 10;  // bytes that are sent regardless of the rate
-  constexpr int kCopies = 4;               // because the peer doesn't acknowledge them
+  constexpr int64_t kMaxRemainingBytes = 64 << 10;  // bytes that are sent regardless of the rate
+  constexpr int kClosePackets = 4;                  // because the peer doesn't acknowledge them
   route_.now = now;
   if (state_ == State::kConnected) {
-    int64_t room = kMostLeft;
+    int64_t remainingBudget = kMaxRemainingBytes;
     // Send the remaining messages if they are short and the network isn't congested. Otherwise they
     // would fill the queues of the network, which would then drop the close packets.
-    for (SendChannel& channel : sending_) {
-      if (channel.IsCongested() || std::cmp_greater(channel.queued(), room)) continue;
-      room -= channel.Send(room, false);
+    for (SendChannel& channel : sendChannels_) {
+      if (channel.IsCongested() || std::cmp_greater(channel.queuedBytes(), remainingBudget))
+        continue;
+      remainingBudget -= channel.SendPackets(remainingBudget, false);
     }
-    for (int i = 0; i < kCopies; ++i) route_.Send({.type = Packet::kClose});
+    for (int i = 0; i < kClosePackets; ++i) route_.Send({.type = Packet::kClose});
   }
-  End();
+  EnterClosedState();
 }
 
-void Connection::Refuse(Time now) {
-  if (state_ == State::kOver) return;
+void Connection::Abort(Time now) {
+  if (state_ == State::kClosed) return;
   Close(now);
-  owner_.OnBroken(false);
+  owner_.OnDisconnected(false);
 }
 
 }  // namespace rux

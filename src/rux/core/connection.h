@@ -21,28 +21,28 @@ namespace rux {
 // Sends the packets of a connection and is notified of its events. The connection calls these
 // methods from within its own methods. They may call only SendKeepAliveIfDue and const methods of
 // the connection.
-class ConnectionOwner : public Outlet {
+class ConnectionOwner : public DatagramSender {
  public:
   virtual void OnConnected() = 0;
-  virtual void OnTimedOut() = 0;
+  virtual void OnConnectTimedOut() = 0;
   // The connection has ended: the peer has closed it, this side has aborted it, or nothing was
   // received for too long. In the last case, hasTimedOut is true.
-  virtual void OnBroken(bool isSilent) = 0;
-  virtual void OnRead(Channel channel, std::string_view message) = 0;
+  virtual void OnDisconnected(bool hasTimedOut) = 0;
+  virtual void OnMessageReceived(Channel channel, std::string_view message) = 0;
   // A message of this side has arrived at the peer.
-  virtual void OnWritten(Channel channel, std::string_view message) = 0;
+  virtual void OnMessageDelivered(Channel channel, std::string_view message) = 0;
   // The peer has acknowledged data, so the stream may accept more.
-  virtual void OnRoom() = 0;
-  virtual void OnTick() = 0;
+  virtual void OnDataAcknowledged() = 0;
+  virtual void OnKeepAlive() = 0;
   // The endpoint no longer needs to register at the relay for this stream.
-  virtual void OnRelayDone(uint32_t key) = 0;
+  virtual void OnRelayRegistrationUnneeded(uint32_t relayKey) = 0;
 
  protected:
   ~ConnectionOwner() = default;
 };
 
 // The address of a relay, and the key by which the relay knows the two peers of a stream.
-struct Relay {
+struct RelayRoute {
   sockaddr_in address;
   uint32_t key;
 };
@@ -51,47 +51,52 @@ class Connection {
  public:
   // In the state kUnanswered, the initiator has received no answer yet. Peers see these numbers in
   // handshake packets.
-  enum class State { kDialling, kConnecting, kConnected, kOver = 4 };
+  enum class State { kUnanswered, kConnecting, kConnected, kClosed = 4 };
 
   // "streamId" is this side's number of the stream. An initiator sends "key" as the number of its
   // attempt to connect. A responder keeps "key" secret and adds it to the clock that it sends in
   // step 2, so that nobody can guess this clock.
-  Connection(const Rules& rules, ConnectionOwner& owner, uint16_t id, uint32_t key, Time now);
+  Connection(const VersionRules& rules, ConnectionOwner& owner, uint16_t streamId, uint32_t key,
+             Time now);
   Connection(const Connection&) = delete;
 
   // Makes this side the initiator. Without this call, the connection is a responder and waits for
   // the first packet.
-  void Dial(const sockaddr_in& to, const std::optional<Relay>& relay, Time now);
+  void StartConnecting(const sockaddr_in& to, const std::optional<RelayRoute>& relay, Time now);
 
   State state() const { return state_; }
-  bool isDialling() const { return isDialling_; }
-  sockaddr_in peer() const;
+  bool isInitiator() const { return isInitiator_; }
+  sockaddr_in peerAddress() const;
   const std::optional<uint32_t>& relayKey() const { return route_.relayKey; }
-  const sockaddr_in& relay() const { return route_.relay; }
-  uint16_t peerId() const { return route_.stream; }
+  const sockaddr_in& relayAddress() const { return route_.relayAddress; }
+  uint16_t peerStreamId() const { return route_.peerStreamId; }
 
-  void Queue(std::string frame, Channel channel) { sending_[channel].Queue(std::move(frame)); }
+  void QueueMessage(std::string prefixedMessage, Channel channel) {
+    sendChannels_[channel].QueueMessage(std::move(prefixedMessage));
+  }
   void OnPacket(const Packet& packet, const sockaddr_in& from, Time now);
-  void OnTime(Time now);
+  void RunDueTasks(Time now);
   // Sends a keep-alive packet if nothing has been sent for a while. Returns whether it was sent.
-  bool ShowLife(Time now);
+  bool SendKeepAliveIfDue(Time now);
   void Close(Time now);
   // Closes the connection because the peer sends data that can't be accepted, and reports this to
   // the owner.
-  void Refuse(Time now);
+  void Abort(Time now);
   // Returns when RunDueTasks must be called next, or Time::max() if the connection is closed.
-  Time NextTime() const;
+  Time NextTaskTime() const;
 
-  const SendChannel& sending(Channel channel) const { return sending_[channel]; }
-  const ReceiveChannel& receiving(Channel channel) const { return receiving_[channel]; }
+  const SendChannel& sendChannel(Channel channel) const { return sendChannels_[channel]; }
+  const ReceiveChannel& receiveChannel(Channel channel) const { return receiveChannels_[channel]; }
   // Returns the memory used by packets that wait for an earlier packet, and by incomplete messages.
-  size_t held() const { return receiving_[kMessages].held() + receiving_[kData].held(); }
+  size_t bufferedBytes() const {
+    return receiveChannels_[kMessages].bufferedBytes() + receiveChannels_[kData].bufferedBytes();
+  }
   const Traffic& traffic() const { return traffic_; }
-  const RateControl& rate() const { return *rate_; }
+  const RateControl& rateControl() const { return *rateControl_; }
   int64_t allowance() const { return static_cast<int64_t>(allowance_); }
   // Returns the start of the time limit for connecting, which begins again with the first answer.
-  Time start() const { return start_; }
-  Time lastReceive() const { return lastReceive_; }
+  Time connectStart() const { return connectStart_; }
+  Time lastReceiveTime() const { return lastReceiveTime_; }
 
   Options options;
   bool isMultiCard = false;
@@ -99,46 +104,48 @@ class Connection {
 
  private:
   bool IsFromPeer(const sockaddr_in& from) const;
-  void SendHello(Time now);
-  void OnHello(const Packet& packet, const sockaddr_in& from);
-  void OnFirstStep(const Packet& packet, const Hello& hello, const sockaddr_in& from);
-  void TellClock(const sockaddr_in& to);
-  void OnThirdStep(const Packet& packet, const Hello& hello, const sockaddr_in& from);
-  void Answer(uint16_t step, Hello hello, const sockaddr_in& to);
-  void TakeRelay(const Packet& packet, const sockaddr_in& from);
-  void Connect(const Packet& packet, uint32_t ownClock);
+  void SendHandshakeRequest(Time now);
+  void OnHandshakePacket(const Packet& packet, const sockaddr_in& from);
+  void OnHandshakeStep1(const Packet& packet, const HandshakeMessage& handshake,
+                        const sockaddr_in& from);
+  void SendClockChallenge(const sockaddr_in& to);
+  void OnHandshakeStep3(const Packet& packet, const HandshakeMessage& handshake,
+                        const sockaddr_in& from);
+  void SendHandshakeAnswer(uint16_t step, HandshakeMessage handshake, const sockaddr_in& to);
+  void UseRelayOfPacket(const Packet& packet, const sockaddr_in& from);
+  void FinishHandshake(const Packet& packet, uint32_t echoedClock);
   void OnAck(const Packet& packet);
-  void DeliverRead(Channel channel);
-  void Break(bool isSilent);
-  void GiveUp();
-  void End();
-  void Supervise();
-  void Pump();
+  void DeliverReceivedMessages(Channel channel);
+  void Disconnect(bool hasTimedOut);
+  void OnConnectTimeout();
+  void EnterClosedState();
+  void RunPeriodicTasks();
+  void SendAllowedData();
 
   ConnectionOwner& owner_;
-  const uint16_t id_;
+  const uint16_t streamId_;
   const uint32_t key_;
-  bool isDialling_ = false;
+  bool isInitiator_ = false;
   Route route_;
   // Once the peer is known, packets from other IP addresses are ignored.
-  in_addr source_{};
+  in_addr peerIp_{};
   State state_ = State::kConnecting;
-  bool hasAnswered_ = false;
+  bool hasAnsweredStep1_ = false;
   uint32_t peerClock_ = 0;  // the responder's clock, which the initiator returns in step 3
 
-  Time start_;
-  Time lastHello_, lastFirstStep_;
-  Time lastReceive_;
-  Time lastSupervision_;
-  uint16_t tick_ = 1;
+  Time connectStart_;
+  Time lastHandshakeRequest_, lastStep1_;
+  Time lastReceiveTime_;
+  Time lastPeriodicRun_;
+  uint16_t keepAliveNumber_ = 1;
 
   Traffic traffic_;
-  std::unique_ptr<RateControl> rate_;
+  std::unique_ptr<RateControl> rateControl_;
   double allowance_ = 0;  // how many bytes may be sent now
-  Time lastPump_;
-  SendChannel sending_[2]{{route_, traffic_, options, kMessages},
-                          {route_, traffic_, options, kData}};
-  ReceiveChannel receiving_[2]{{route_, options, kMessages}, {route_, options, kData}};
+  Time lastAllowanceUpdate_;
+  SendChannel sendChannels_[2]{{route_, traffic_, options, kMessages},
+                               {route_, traffic_, options, kData}};
+  ReceiveChannel receiveChannels_[2]{{route_, options, kMessages}, {route_, options, kData}};
 };
 
 }  // namespace rux

@@ -38,22 +38,32 @@ namespace rux {
 
 enum class Version { kOne = 1, kTwo = 2 };
 
-constexpr size_t kHeadSize = 10;
+constexpr size_t kHeaderSize = 10;
 
 struct Packet {
   // kP2pMessage packets don't belong to a stream. Clients and brokers send them for hole punching.
-  enum Type { kForeign, kTick, kTickReply, kConnect, kAck, kClose, kNotify, kData, kRegister };
+  enum Type {
+    kP2pMessage,
+    kKeepAlive,
+    kKeepAliveReply,
+    kConnect,
+    kAck,
+    kClose,
+    kAckRequest,
+    kData,
+    kRegisterAtRelay
+  };
 
   Type type;
-  uint16_t stream = 0;
-  uint16_t sequence = 0;
+  uint16_t streamId = 0;
+  uint16_t transmissionNumber = 0;
   uint16_t index = 0;
   uint8_t channel = 0;
   // In a data packet: the receiver must acknowledge it immediately. In an ack of version 2: the ack
   // answers a kAckRequest packet.
-  bool asksForAck = false;
-  bool isShort = false;  // an ack that lists no runs of packets
-  bool isIdle = false;   // an ack of version 2: no data has arrived since the previous ack
+  bool requestsAck = false;
+  bool isShortAck = false;  // an ack that lists no runs of packets
+  bool isIdleAck = false;   // an ack of version 2: no data has arrived since the previous ack
   // DecodePacket sets these two flags. EncodePacket ignores them, because a packet with a relay key
   // is always sent to a relay.
   bool isForRelay = false;
@@ -62,34 +72,34 @@ struct Packet {
   std::string_view payload = {};
 };
 
-std::string WritePacket(const Packet& packet, Version version);
+std::string EncodePacket(const Packet& packet, Version version);
 // Writes the packet to "datagram" and reuses the string's memory.
-void WritePacket(const Packet& packet, Version version, std::string& datagram);
+void EncodePacket(const Packet& packet, Version version, std::string& datagram);
 // Changes the flags of a datagram from "for a relay" to "forwarded by a relay".
 void MarkForwarded(std::string& datagram, Version version);
 // Returns whether a datagram begins with a valid header of this protocol.
-bool HasValidHead(std::string_view datagram);
+bool HasValidHeader(std::string_view datagram);
 // Returns nullopt if the datagram isn't a valid packet.
-std::optional<Packet> ReadPacket(std::string_view datagram, Version version);
+std::optional<Packet> DecodePacket(std::string_view datagram, Version version);
 
 // The payload of a connect packet. The table at the top of this file explains the fields.
-struct Hello {
+struct HandshakeMessage {
   sockaddr_in address{};
-  uint16_t stream = 0;
-  uint32_t diallingClock = 0;
-  uint32_t dialledClock = 0;
+  uint16_t streamId = 0;
+  uint32_t initiatorClock = 0;
+  uint32_t responderClock = 0;
   uint8_t state = 0;
-  uint32_t key = 0;
+  uint32_t attemptId = 0;
   bool isMultiCard = false;
   uint16_t linkType = 0;
   uint16_t linkIndex = 0;
 };
 
-std::string WriteHello(const Hello& hello, uint16_t step, bool isAnswer);
-std::optional<Hello> ReadHello(const Packet& packet);
+std::string EncodeHandshakeMessage(const HandshakeMessage& message, uint16_t step, bool isAnswer);
+std::optional<HandshakeMessage> DecodeHandshakeMessage(const Packet& packet);
 
 // Returns a - b for packet numbers, which continue with 0 after 65535.
-inline int Ahead(uint16_t a, uint16_t b) {
+inline int WrappedDifference(uint16_t a, uint16_t b) {
   return static_cast<int16_t>(a - b);
 }
 

@@ -13,77 +13,78 @@ using base::milliseconds;
 struct Probe {
   bool isArmed = false;
   bool hasArrived = false;
-  bool isLate = false;
-  uint16_t sequence = 0;
+  bool hasTakenTooLong = false;
+  uint16_t transmission = 0;
   Time start;
 };
 
-class RateControlOne final : public RateControl {
+class VersionOneRateControl final : public RateControl {
  public:
-  RateControlOne(Traffic& traffic, const Options& options, Time now)
-      : RateControl(traffic, options), lastEvaluation_(now) {
-    ArmProbe(now);
+  VersionOneRateControl(Traffic& traffic, const Options& options, Time now)
+      : RateControl(traffic, options), roundStart_(now) {
+    StartProbe(now);
   }
 
-  void OnAck(const AckNews& ack, Time now) override;
-  void OnNothingToSend() override {
-    if (phase_ != Phase::kStart) hadNothingToSend_ = true;
+  void OnAck(const AckResult& ack, Time now) override;
+  void OnNoDataToSend() override {
+    if (phase_ != Phase::kRampUp) hadNothingToSend_ = true;
   }
-  bool IsGrowing() const override { return phase_ == Phase::kStart; }
+  bool IsRampingUp() const override { return phase_ == Phase::kRampUp; }
 
  private:
   enum class Phase {
-    kStart,   // the rate grows with the number of bytes that arrive
-    kSearch,  // the rate grows a little with each ack, up to ceiling_
+    kRampUp,           // the rate grows with the number of bytes that arrive
+    kApproachCeiling,  // the rate grows a little with each ack, up to ceiling_
     // In these two phases, the rate changes once per round trip:
     kIncrease,
     kDecrease,
   };
 
-  void Adjust(const AckNews& ack, Time now);
-  void Start(const AckNews& ack, bool isTooFast, Time now);
-  void Search(bool isTooFast, Time now);
-  bool Hold(const AckNews& ack, bool isLossy, Time now);
-  void Clamp();
-  void Restart(Time now);
+  void AdjustRate(const AckResult& ack, Time now);
+  void RampUp(const AckResult& ack, bool isTooFast, Time now);
+  void ApproachCeiling(bool isTooFast, Time now);
+  bool AdjustOncePerRound(const AckResult& ack, bool isLossy, Time now);
+  void ClampRate();
+  void RestartMeasurement(Time now);
 
-  int MostOnTheirWay() const;
-  int64_t CountOnTheirWay() const;
+  int MaxProbesInFlight() const;
+  int64_t CountProbesInFlight() const;
   bool AreProbesLate() const;
-  void ArmProbe(Time now);
-  void ReadProbes(uint16_t latestArrived, Time now);
-  void ClearProbes();
-  bool IsCongested();
+  void StartProbe(Time now);
+  void UpdateProbes(uint16_t latestArrived, Time now);
+  void RemoveArrivedProbes();
+  bool SlowDownIfCongested();
 
-  Phase phase_ = Phase::kStart;
-  int64_t ceiling_ = kHighest;
-  int64_t step_ = kFirst;
+  Phase phase_ = Phase::kRampUp;
+  int64_t ceiling_ = kMaxRate;
+  int64_t step_ = kInitialRate;
   bool hadNothingToSend_ = false;
-  bool hasBackedOff_ = false;  // in this phase
-  Time lastEvaluation_;
+  bool hasReactedToLateProbes_ = false;  // in this phase
+  Time roundStart_;
   // The round ends when a transmission with a higher number than this has arrived.
-  std::optional<uint16_t> marker_;
+  std::optional<uint16_t> roundMarker_;
 
   std::array<Probe, 50> probes_;
-  size_t latestProbePlace_ = 0;
-  std::optional<uint16_t> latestProbe_;
+  size_t latestProbeIndex_ = 0;
+  std::optional<uint16_t> latestProbedTransmission_;
   Time lastProbeTime_;
 };
 
-void RateControlOne::OnAck(const AckNews& ack, Time now) {
+void VersionOneRateControl::OnAck(const AckResult& ack, Time now) {
   // The latest probe ends when the next transmission is acknowledged. If nothing was sent since the
   // probe began, begin its time again: the next transmission may have had to wait for messages.
-  if (latestProbe_ == traffic_.sequence) probes_[latestProbePlace_].start = now;
+  if (latestProbedTransmission_ == traffic_.latestTransmission)
+    probes_[latestProbeIndex_].start = now;
   if (options_.config.fixedRate) {
-    ResetCounts();
-    lastEvaluation_ = now;
+    ResetLossCounts();
+    roundStart_ = now;
   } else {
-    Adjust(ack, now);
+    AdjustRate(ack, now);
   }
-  if (!ack.isOfData) return;
-  ReadProbes(ack.latestArrived, now);
-  if (traffic_.onItsWay > 0) {
-    ArmProbe(now);
+  if (!ack.isForData) return;
+  UpdateProbes(ack.latestArrivedTransmission, now);
+  if (traffic_.bytesInFlight > 0) {
+    StartProbe(now);
   } else {
     // No data is in flight. Remove the probes that haven't ended, because they would count the
     // pause before the next transmission as a delay.
@@ -92,66 +93,69 @@ void RateControlOne::OnAck(const AckNews& ack, Time now) {
   }
 }
 
-void RateControlOne::Adjust(const AckNews& ack, Time now) {
-  constexpr int64_t kMostOfLittle = 50'720;
-  const int64_t tolerated = std::max(std::min(lossPerMille() / 10 * 1024, kMostOfLittle),
-                                     traffic_.sent * lossPerMille() / 1000);
-  const bool isLossy = traffic_.lost > tolerated;
-  const bool isLate = !hasBackedOff_ && AreProbesLate();
-  if (phase_ == Phase::kStart) {
-    if (isLate) hasBackedOff_ = true;
-    Start(ack, isLate || isLossy, now);
-  } else if (phase_ == Phase::kSearch) {
-    if (isLate) hasBackedOff_ = true;
-    Search(isLate || isLossy, now);
-  } else if (!Hold(ack, isLossy, now)) {
+void VersionOneRateControl::AdjustRate(const AckResult& ack, Time now) {
+  constexpr int64_t kMaxFixedTolerance = 50'720;
+  const int64_t tolerated =
+      std::max(std::min(toleratedLossPerMille() / 10 * 1024, kMaxFixedTolerance),
+               traffic_.sentBytes * toleratedLossPerMille() / 1000);
+  const bool isLossy = traffic_.lostBytes > tolerated;
+  const bool isLate = !hasReactedToLateProbes_ && AreProbesLate();
+  if (phase_ == Phase::kRampUp) {
+    if (isLate) hasReactedToLateProbes_ = true;
+    RampUp(ack, isLate || isLossy, now);
+  } else if (phase_ == Phase::kApproachCeiling) {
+    if (isLate) hasReactedToLateProbes_ = true;
+    ApproachCeiling(isLate || isLossy, now);
+  } else if (!AdjustOncePerRound(ack, isLossy, now)) {
     return;
   }
-  Clamp();
+  ClampRate();
 }
 
-void RateControlOne::Start(const AckNews& ack, bool isTooFast, Time now) {
+void VersionOneRateControl::RampUp(const AckResult& ack, bool isTooFast, Time now) {
   if (isTooFast) {
     ceiling_ = rate_ / 2;
     rate_ /= 4;
-    Restart(now);
+    RestartMeasurement(now);
   } else if (rate_ < ceiling_) {
-    rate_ += static_cast<int64_t>(ack.bytes) * 1000 / traffic_.roundTrip.latest.count();
+    rate_ +=
+        static_cast<int64_t>(ack.newlyAcknowledgedBytes) * 1000 / traffic_.roundTrip.latest.count();
   } else {
     ceiling_ = rate_;
     step_ = rate_ / 20;
     rate_ /= 2;
-    phase_ = Phase::kSearch;
-    hasBackedOff_ = false;
-    Restart(now);
+    phase_ = Phase::kApproachCeiling;
+    hasReactedToLateProbes_ = false;
+    RestartMeasurement(now);
   }
 }
 
-void RateControlOne::Search(bool isTooFast, Time now) {
+void VersionOneRateControl::ApproachCeiling(bool isTooFast, Time now) {
   if (isTooFast) {
     ceiling_ = rate_;
     rate_ /= 2;
     step_ += 1024;
-    Restart(now);
+    RestartMeasurement(now);
   } else if (rate_ < ceiling_) {
     rate_ += 1024 * 1000 / traffic_.roundTrip.latest.count();
   } else {
     rate_ = ceiling_;
     step_ = ceiling_ / 10;
     phase_ = Phase::kIncrease;
-    lastEvaluation_ = now;
-    marker_ = traffic_.sequence;
-    Restart(now);
+    roundStart_ = now;
+    roundMarker_ = traffic_.latestTransmission;
+    RestartMeasurement(now);
   }
 }
 
 // Changes the rate at the end of a round. Returns false if the round isn't over yet.
-bool RateControlOne::Hold(const AckNews& ack, bool isLossy, Time now) {
-  const bool hasMarkerArrived = ack.isOfData && marker_ && Ahead(ack.latestArrived, *marker_) > 0;
-  if (now - lastEvaluation_ < milliseconds(1000) && !hasMarkerArrived) return false;
-  lastEvaluation_ = now;
-  marker_ = traffic_.sequence;
-  if (IsCongested()) return true;
+bool VersionOneRateControl::AdjustOncePerRound(const AckResult& ack, bool isLossy, Time now) {
+  const bool hasMarkerArrived = ack.isForData && roundMarker_ &&
+                                WrappedDifference(ack.latestArrivedTransmission, *roundMarker_) > 0;
+  if (now - roundStart_ < milliseconds(1000) && !hasMarkerArrived) return false;
+  roundStart_ = now;
+  roundMarker_ = traffic_.latestTransmission;
+  if (SlowDownIfCongested()) return true;
   const bool wasIncreasing = phase_ == Phase::kIncrease;
   if (isLossy) {
     phase_ = Phase::kDecrease;
@@ -165,82 +169,88 @@ bool RateControlOne::Hold(const AckNews& ack, bool isLossy, Time now) {
   return true;
 }
 
-void RateControlOne::Clamp() {
-  if (phase_ != Phase::kStart) {
-    ResetCounts();
+void VersionOneRateControl::ClampRate() {
+  if (phase_ != Phase::kRampUp) {
+    ResetLossCounts();
     hadNothingToSend_ = false;
   }
   step_ = std::min(step_, rate_ / 10);
   if (const int most = options_.config.maxRate) rate_ = std::min<int64_t>(rate_, most);
-  rate_ = std::min(rate_, kHighest);
-  if (rate_ >= kLowest) return;
-  rate_ = kLowest;
-  if (phase_ == Phase::kStart) return;
-  phase_ = Phase::kStart;
-  ceiling_ = kHighest;
+  rate_ = std::min(rate_, kMaxRate);
+  if (rate_ >= kMinRate) return;
+  rate_ = kMinRate;
+  if (phase_ == Phase::kRampUp) return;
+  phase_ = Phase::kRampUp;
+  ceiling_ = kMaxRate;
   hadNothingToSend_ = false;
-  traffic_.forgivesLosses = true;
-  ResetCounts();
+  traffic_.mustIgnoreLosses = true;
+  ResetLossCounts();
 }
 
-void RateControlOne::Restart(Time now) {
-  traffic_.dropsAllowance = true;
-  traffic_.forgivesLosses = true;
-  ResetCounts();
-  ClearProbes();
-  ArmProbe(now);
+void VersionOneRateControl::RestartMeasurement(Time now) {
+  traffic_.mustResetAllowance = true;
+  traffic_.mustIgnoreLosses = true;
+  ResetLossCounts();
+  RemoveArrivedProbes();
+  StartProbe(now);
 }
 
 // Returns the largest number of probes in flight that is normal when no packets queue up.
-int RateControlOne::MostOnTheirWay() const {
+int VersionOneRateControl::MaxProbesInFlight() const {
   const int divisor = options_.config.detectorDivisor;
   return divisor ? std::max(14, 700 / divisor + 2) : 14;
 }
 
-int64_t RateControlOne::CountOnTheirWay() const {
+int64_t VersionOneRateControl::CountProbesInFlight() const {
   return std::ranges::count_if(
       probes_, [](const Probe& probe) { return probe.isArmed && !probe.hasArrived; });
 }
 
-bool RateControlOne::AreProbesLate() const {
-  constexpr int kMostAtAll = 45;
-  return CountOnTheirWay() > kMostAtAll || std::ranges::count_if(probes_, &Probe::isLate) > 1;
+bool VersionOneRateControl::AreProbesLate() const {
+  constexpr int kMaxProbesAtAll = 45;
+  return CountProbesInFlight() > kMaxProbesAtAll ||
+         std::ranges::count_if(probes_, &Probe::hasTakenTooLong) > 1;
 }
 
 // Starts a probe, unless the previous one is too recent. Probes begin at regular intervals. So the
 // number of probes in flight shows how long the round trip has become.
-void RateControlOne::ArmProbe(Time now) {
-  if (latestProbe_ == traffic_.sequence) return;
-  if (latestProbe_ && now - lastProbeTime_ < traffic_.roundTrip.shortest / MostOnTheirWay()) return;
-  latestProbe_ = traffic_.sequence;
+void VersionOneRateControl::StartProbe(Time now) {
+  if (latestProbedTransmission_ == traffic_.latestTransmission) return;
+  if (latestProbedTransmission_ &&
+      now - lastProbeTime_ < traffic_.roundTrip.shortest / MaxProbesInFlight())
+    return;
+  latestProbedTransmission_ = traffic_.latestTransmission;
   lastProbeTime_ = now;
-  latestProbePlace_ = (latestProbePlace_ + 1) % probes_.size();
-  probes_[latestProbePlace_] = {.isArmed = true, .sequence = traffic_.sequence, .start = now};
+  latestProbeIndex_ = (latestProbeIndex_ + 1) % probes_.size();
+  probes_[latestProbeIndex_] = {
+      .isArmed = true, .transmission = traffic_.latestTransmission, .start = now};
 }
 
-void RateControlOne::ReadProbes(uint16_t latestArrived, Time now) {
+void VersionOneRateControl::UpdateProbes(uint16_t latestArrived, Time now) {
   const milliseconds shortest = traffic_.roundTrip.shortest;
   const milliseconds limit =
       shortest < milliseconds(100) ? milliseconds(250) : 2 * shortest + milliseconds(50);
   for (Probe& probe : probes_) {
-    if (!probe.isArmed || probe.hasArrived || Ahead(latestArrived, probe.sequence) <= 0) continue;
+    if (!probe.isArmed || probe.hasArrived ||
+        WrappedDifference(latestArrived, probe.transmission) <= 0)
+      continue;
     probe.hasArrived = true;
-    probe.isLate = now - probe.start > limit;
+    probe.hasTakenTooLong = now - probe.start > limit;
   }
 }
 
-void RateControlOne::ClearProbes() {
+void VersionOneRateControl::RemoveArrivedProbes() {
   for (Probe& probe : probes_) {
     if (probe.hasArrived) probe = {};
   }
 }
 
-bool RateControlOne::IsCongested() {
-  const auto late = std::ranges::count_if(probes_, &Probe::isLate);
+bool VersionOneRateControl::SlowDownIfCongested() {
+  const auto late = std::ranges::count_if(probes_, &Probe::hasTakenTooLong);
   const auto arrived = std::ranges::count_if(probes_, &Probe::hasArrived);
   const bool isCongested =
-      late >= std::max<int64_t>(1, arrived / 5) || CountOnTheirWay() > 2 * MostOnTheirWay();
-  ClearProbes();
+      late >= std::max<int64_t>(1, arrived / 5) || CountProbesInFlight() > 2 * MaxProbesInFlight();
+  RemoveArrivedProbes();
   if (!isCongested || phase_ != Phase::kIncrease) return false;
   rate_ -= 3 * step_;
   step_ = step_ / 4 + 1024;
@@ -249,9 +259,9 @@ bool RateControlOne::IsCongested() {
 
 }  // namespace
 
-std::unique_ptr<RateControl> MakeRateControlOne(Traffic& traffic, const Options& options,
-                                                Time now) {
-  return std::make_unique<RateControlOne>(traffic, options, now);
+std::unique_ptr<RateControl> MakeVersionOneRateControl(Traffic& traffic, const Options& options,
+                                                       Time now) {
+  return std::make_unique<VersionOneRateControl>(traffic, options, now);
 }
 
 }  // namespace rux

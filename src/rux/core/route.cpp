@@ -4,11 +4,11 @@ namespace rux {
 
 void Route::Send(Packet packet, const sockaddr_in& address) {
   const bool isFirstStep = packet.type == Packet::kConnect && packet.index == 1;
-  packet.stream = isFirstStep ? 0 : stream;
+  packet.streamId = isFirstStep ? 0 : peerStreamId;
   packet.relayKey = relayKey;
-  WritePacket(packet, rules.version, datagram_);
-  outlet_.SendDatagram(datagram_, relayKey ? relay : address);
-  lastSend = now;
+  EncodePacket(packet, rules.version, datagram_);
+  sender_.SendDatagram(datagram_, relayKey ? relayAddress : address);
+  lastSendTime = now;
 }
 
 }  // namespace rux

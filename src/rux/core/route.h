@@ -1,37 +1,37 @@
 // The route by which one side of a stream sends packets to its peer: directly or through a relay.
 #pragma once
 
-#include "rux/core/rules.h"
+#include "rux/core/version_rules.h"
 
 namespace rux {
 
 // Sends the datagrams of a stream to the network.
-class Outlet {
+class DatagramSender {
  public:
   virtual void SendDatagram(std::string_view datagram, const sockaddr_in& to) = 0;
 
  protected:
-  ~Outlet() = default;
+  ~DatagramSender() = default;
 };
 
 class Route {
  public:
-  Route(const Rules& rules, Outlet& outlet) : rules(rules), outlet_(outlet) {}
+  Route(const VersionRules& rules, DatagramSender& sender) : rules(rules), sender_(sender) {}
 
-  void Send(Packet packet) { Send(packet, to); }
+  void Send(Packet packet) { Send(packet, peerAddress); }
   // Sends a packet to this address. If the route uses a relay, the packet is sent to the relay
   // instead.
   void Send(Packet packet, const sockaddr_in& address);
 
-  const Rules& rules;
-  sockaddr_in to{};
-  sockaddr_in relay{};  // valid only if relayKey is set
+  const VersionRules& rules;
+  sockaddr_in peerAddress{};
+  sockaddr_in relayAddress{};  // valid only if relayKey is set
   std::optional<uint32_t> relayKey;
-  uint16_t stream = 0;  // the peer's number of this stream
-  Time now, lastSend;
+  uint16_t peerStreamId = 0;  // the peer's number of this stream
+  Time now, lastSendTime;
 
  private:
-  Outlet& outlet_;
+  DatagramSender& sender_;
   std::string datagram_;
 };
 

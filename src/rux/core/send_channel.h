@@ -5,102 +5,102 @@
 #include <functional>
 #include <string>
 
-#include "rux/core/messages.h"
-#include "rux/core/meter.h"
+#include "rux/core/message_buffer.h"
 #include "rux/core/rate_control.h"
+#include "rux/core/rate_meter.h"
 #include "rux/core/route.h"
 
 namespace rux {
 
 struct SendCounts {
   // These two count only packets that have arrived at the peer together with all earlier packets.
-  int64_t bytesArrived = 0;
-  int64_t packetsArrived = 0;
+  int64_t bytesDelivered = 0;
+  int64_t packetsDelivered = 0;
   // Counts all packets that have arrived at the peer.
-  int64_t packetsKnown = 0;
+  int64_t packetsAcknowledged = 0;
   int64_t packetsSent = 0;
-  int64_t packetsRepeated = 0;
-  int64_t notifies = 0;
+  int64_t packetsRetransmitted = 0;
+  int64_t ackRequestPackets = 0;
 };
 
 class SendChannel {
  public:
-  SendChannel(Route& route, Traffic& traffic, const Options& options, uint8_t number)
-      : route_(route), traffic_(traffic), options_(options), number_(number) {}
+  SendChannel(Route& route, Traffic& traffic, const Options& options, uint8_t channelNumber)
+      : route_(route), traffic_(traffic), options_(options), channelNumber_(channelNumber) {}
 
   // Queues a message that AddLengthPrefix has prepared.
-  void Queue(std::string frame);
-  size_t queued() const { return queued_; }
-  size_t onItsWay() const { return onItsWay_; }
-  bool IsIdle() const { return queued() == 0 && window_.empty(); }
+  void QueueMessage(std::string prefixedMessage);
+  size_t queuedBytes() const { return queuedBytes_; }
+  size_t bytesInFlight() const { return bytesInFlight_; }
+  bool IsIdle() const { return queuedBytes() == 0 && window_.empty(); }
   // Returns whether the network is congested: a packet has waited unusually long for its ack.
   bool IsCongested() const;
 
   // Sends packets until their payloads reach the budget. Returns the number of payload bytes sent.
-  int64_t Send(int64_t budget, bool isRateGrowing);
+  int64_t SendPackets(int64_t byteBudget, bool isRampingUp);
   // Handles an ack and returns what the rate control needs to know about it. The messages that have
   // arrived at the peer can then be taken from deliveredMessages.
-  AckNews OnAck(const Packet& ack);
+  AckResult OnAck(const Packet& ack);
   // If packets that are in flight now turn out to be lost, Traffic::lostBytes won't count them.
-  void ForgiveLosses();
+  void IgnoreCurrentLosses();
   // Discards everything that is queued or in flight.
   void Clear();
 
-  Messages arrived;
+  MessageBuffer deliveredMessages;
   SendCounts counts;
-  uint16_t base() const { return base_; }
-  size_t window() const { return window_.size(); }
+  uint16_t windowStart() const { return windowStart_; }
+  size_t packetsInWindow() const { return window_.size(); }
 
  private:
-  struct Sent {
+  struct SentPacket {
     std::string payload;
-    int64_t first = 0;
-    int64_t sequence = 0;
-    Time time = {};
+    int64_t firstTransmission = 0;
+    int64_t latestTransmission = 0;
+    Time sendTime = {};
     bool hasArrived = false;
     bool isLost = false;
-    bool isForgiven = false;
+    bool isLossIgnored = false;
   };
 
-  std::string TakePayload();
-  void Transmit(Sent& packet, size_t place, bool isRateGrowing);
-  bool AsksForAck(bool isRateGrowing);
-  void SendNotify();
-  size_t MarkArrived(size_t place, size_t count);
-  void Release();
-  void FindLost();
+  std::string TakeNextPayload();
+  void Transmit(SentPacket& packet, size_t windowPosition, bool isRampingUp);
+  bool MustRequestAck(bool isRampingUp);
+  void SendAckRequest();
+  size_t MarkAsArrived(size_t firstPosition, size_t count);
+  void RemoveDeliveredPackets();
+  void FindLostPackets();
 
   Route& route_;
   Traffic& traffic_;
   const Options& options_;
-  const uint8_t number_;
+  const uint8_t channelNumber_;
 
   std::deque<std::string> queue_;  // messages with their length prefixes
   // The first message in queue_ can already be partly in window_: this many of its bytes.
-  size_t taken_ = 0;
-  size_t queued_ = 0;  // bytes in queue_ that aren't in window_ yet
+  size_t sentBytesOfFirst_ = 0;
+  size_t queuedBytes_ = 0;  // bytes in queue_ that aren't in window_ yet
 
   // Packets that have been sent, from the first one that hasn't arrived.
-  std::deque<Sent> window_;
-  uint16_t base_ = 0;  // index of the first packet in window_
-  size_t onItsWay_ = 0;
-  size_t lost_ = 0;  // number of packets that must be retransmitted
+  std::deque<SentPacket> window_;
+  uint16_t windowStart_ = 0;  // index of the first packet in window_
+  size_t bytesInFlight_ = 0;
+  size_t lostPackets_ = 0;  // number of packets that must be retransmitted
 
   // Transmission numbers. Packets contain only their low 16 bits, which can repeat before a lost
   // packet arrives.
-  int64_t sequence_ = 0;
-  int64_t latestArrived_ = -1;
-  Time sampleTime_;  // when the packet was sent that gave the latest round-trip time
+  int64_t latestTransmission_ = 0;
+  int64_t latestArrivedTransmission_ = -1;
+  Time roundTripSendTime_;  // when the packet was sent that gave the latest round-trip time
   int idleAcks_ = 0;
-  int64_t sequenceAtAck_ = 0;  // latestTransmission_ when the last ack arrived
-  uint16_t lastAckSequence_ = 0xFFFF;
+  int64_t transmissionAtLastAck_ = 0;  // latestTransmission_ when the last ack arrived
+  uint16_t lastAckTransmission_ = 0xFFFF;
 
-  Meter meter_;
-  int sinceAskedForAck_ = 0;
-  bool mustAskForAck_ = true;
-  Time lastRequest_;
-  Time lastSend_;
-  Time lastNotify_;
+  RateMeter rateMeter_;
+  int packetsSinceRequest_ = 0;
+  bool mustRequestAck_ = true;
+  Time lastAckRequest_;
+  Time lastSendTime_;
+  Time lastAckRequestPacket_;
 };
 
 }  // namespace rux

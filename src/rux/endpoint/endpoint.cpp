@@ -5,50 +5,51 @@
 #include <utility>
 
 #include "base/thread.h"
-#include "rux/kit.h"
+#include "rux/library.h"
 #include "rux/tools.h"
 
 namespace rux {
 
 CRivaRozImp::CRivaRozImp(Version version)
-    : rules_(RulesOf(version)),
-      nextKey_(static_cast<uint32_t>(base::RandomNumber()) % 65'535),
+    : rules_(GetVersionRules(version)),
+      nextAttemptId_(static_cast<uint32_t>(base::RandomNumber()) % 65'535),
       relayChannels_(
           version, [this](std::string_view datagram, const sockaddr_in& to) { Send(datagram, to); },
           [this](const sockaddr_in& address) {
             const auto socket = FirstSocket();
             return socket && socket->IsOwnAddress(address);
           },
-          [this] { opening()->StartServices(); }),
+          [this] { runtime()->StartServiceThread(); }),
       p2pClient_(
           version, [this](std::string_view datagram, const sockaddr_in& to) { Send(datagram, to); },
           [this] {
             const auto socket = FirstSocket();
             return socket ? socket->localAddress() : sockaddr_in{};
           },
-          [this] { opening()->StartServices(); }) {
-  template_.dataWindowSize = rules_.dataWindow;
-  AddEndpoint(version);
+          [this] { runtime()->StartServiceThread(); }) {
+  newStreamConfig_.dataWindowSize = rules_.dataWindowSize;
+  OnEndpointCreated(version);
 }
 
 // --- Opening and closing
 
 int CRivaRozImp::Create(char* ip, unsigned short port) {
-  if (IsInEvent()) return 0;
+  if (IsInsideEvent()) return 0;
   const std::lock_guard turn(openMutex_);
   return Close() && Open(UdpSocket::Bind(ip, port));
 }
 
 int CRivaRozImp::Attach(int descriptor) {
-  if (IsInEvent()) return 0;
+  if (IsInsideEvent()) return 0;
   const std::lock_guard turn(openMutex_);
   // The application may attach the same socket again. Then it must stay open.
-  if (const auto socket = FirstSocket(); socket && socket->fd() == descriptor) socket->GiveBack();
+  if (const auto socket = FirstSocket(); socket && socket->fd() == descriptor)
+    socket->KeepOpenAfterUse();
   return Close() && Open(UdpSocket::Adopt(descriptor));
 }
 
 int CRivaRozImp::Dettach() {
-  if (const auto socket = FirstSocket()) socket->GiveBack();
+  if (const auto socket = FirstSocket()) socket->KeepOpenAfterUse();
   Close();
   return 0;
 }
@@ -57,13 +58,13 @@ void CRivaRozImp::Destroy() {
   SetSink(nullptr);
   // The current runtime must be shut down as well, because streams may have been started while the
   // endpoint was closed.
-  if (!Close() || !opening()->End()) return base::RunInBackground([this] { Destroy(); });
-  RemoveEndpoint(rules_.version);
+  if (!Close() || !runtime()->Shutdown()) return base::RunInBackground([this] { Destroy(); });
+  OnEndpointDestroyed(rules_.version);
   delete this;
 }
 
 int CRivaRozImp::AddBinding(char* ip, unsigned short port) {
-  const auto current = opening();
+  const auto current = runtime();
   if (!current->isOpen()) return Create(ip, port);
   const auto socket = UdpSocket::Bind(ip, port);
   return socket && current->AddSocket(socket);
@@ -72,8 +73,8 @@ int CRivaRozImp::AddBinding(char* ip, unsigned short port) {
 bool CRivaRozImp::Open(const std::shared_ptr<UdpSocket>& socket) {
   if (!socket) return false;
   localAddress_ = socket->localAddress();
-  if (opening()->Open(socket)) return true;
-  socket->GiveBack();
+  if (runtime()->Open(socket)) return true;
+  socket->KeepOpenAfterUse();
   return false;
 }
 
@@ -81,30 +82,30 @@ bool CRivaRozImp::Open(const std::shared_ptr<UdpSocket>& socket) {
 // of the final events, this object may no longer exist then.
 bool CRivaRozImp::Close() {
   std::unique_lock lock(mutex_);
-  const bool wasOpen = opening_->isOpen();
-  if (wasOpen) former_ = std::exchange(opening_, std::make_shared<Opening>(*this));
-  const auto former = former_;
+  const bool wasOpen = runtime_->isOpen();
+  if (wasOpen) previousRuntime_ = std::exchange(runtime_, std::make_shared<EndpointRuntime>(*this));
+  const auto former = previousRuntime_;
   lock.unlock();
   if (wasOpen) p2pClient_.Stop();  // otherwise its queued packets could delay the closing
-  return !former || former->End();
+  return !former || former->Shutdown();
 }
 
-bool CRivaRozImp::IsInEvent() {
+bool CRivaRozImp::IsInsideEvent() {
   const std::lock_guard lock(mutex_);
-  return opening_->IsInEvent() || (former_ && former_->IsInEvent());
+  return runtime_->IsInEvent() || (previousRuntime_ && previousRuntime_->IsInEvent());
 }
 
-std::shared_ptr<Opening> CRivaRozImp::opening() {
+std::shared_ptr<EndpointRuntime> CRivaRozImp::runtime() {
   const std::lock_guard lock(mutex_);
-  return opening_;
+  return runtime_;
 }
 
 // --- Streams
 
-RuxTcpCfg CRivaRozImp::NewConfig() const {
+RuxTcpCfg CRivaRozImp::MakeStreamConfig() const {
   RuxTcpCfg config;
-  config.dataWindowSize = rules_.dataWindow;
-  if (template_.applyToNewStreams) config = template_;
+  config.dataWindowSize = rules_.dataWindowSize;
+  if (newStreamConfig_.applyToNewStreams) config = newStreamConfig_;
   if (isLowCost_) config.msgChannelOn = config.writeEventsOn = 0;
   return config;
 }
@@ -124,31 +125,33 @@ IRuxTcp* CRivaRozImp::Connect(char* ip, unsigned short port, int wait, long long
   } else {
     Log(rules_.version, "RivaRoz new Connect to port %d....\n", port);
   }
-  StreamPlan plan{.key = nextKey_++,
-                  .config = NewConfig(),
-                  .connect = std::chrono::seconds(connectSeconds_),
-                  .to = base::ResolveIpv4(host, port),
-                  .relay = isRelayed ? relayChannels_.Find(relayChannel) : std::nullopt,
-                  .isDialling = true,
-                  .userData = userData};
+  StreamSetup plan{.connectionKey = nextAttemptId_++,
+                   .config = MakeStreamConfig(),
+                   .connectTimeout = std::chrono::seconds(connectTimeoutSeconds_),
+                   .to = base::ResolveIpv4(host, port),
+                   .relay = isRelayed ? relayChannels_.FindRelay(relayChannel) : std::nullopt,
+                   .isInitiator = true,
+                   .userData = userData};
   // If the relay channel isn't open, the stream must fail, because the address alone would lead to
   // another peer. If the channel is open, the relay's address is sufficient.
   if (isRelayed && !plan.relay) plan.to.reset();
   if (plan.relay && !plan.to) plan.to = plan.relay->address;
   if (fixedRate) plan.config.fixedRate = static_cast<int>(fixedRate);
   plan.config.lossPerMille = lossPerMille;
-  if (info) plan.link = *info;
-  if (card) plan.card = static_cast<CMultCardTcp*>(card)->shared_from_this();
+  if (info) plan.connectInfo = *info;
+  if (card) plan.multiCard = static_cast<CMultCardTcp*>(card)->shared_from_this();
 
   std::unique_lock lock(mutex_);  // so that the runtime isn't replaced meanwhile
-  const auto opening = opening_;
-  const auto stream = opening->Dial(plan);
+  const auto runtime = runtime_;
+  const auto stream = runtime->ConnectStream(plan);
   lock.unlock();
-  if (wait && opening->isOpen() && !Worker::IsCurrent()) stream->WaitForConnect(plan.connect);
+  if (wait && runtime->isOpen() && !Worker::IsEventThread())
+    stream->WaitForConnect(plan.connectTimeout);
   return stream.get();
 }
 
-void CRivaRozImp::CallBack(int event, int code, CRuxTcp* stream, unsigned char* data, int length) {
+void CRivaRozImp::InvokeCallback(int event, int code, CRuxTcp* stream, unsigned char* data,
+                                 int length) {
   const auto callback = callback_.load();
   if (!callback) return;
   callback(event, code, reinterpret_cast<long>(static_cast<IRuxTcp*>(stream)), data, length);
@@ -156,7 +159,7 @@ void CRivaRozImp::CallBack(int event, int code, CRuxTcp* stream, unsigned char* 
 
 IMultCardTcp* CRivaRozImp::CreateMultCard() {
   const std::lock_guard lock(mutex_);
-  const std::shared_ptr<CMultCardTcp> card = opening_->cards().New();
+  const std::shared_ptr<CMultCardTcp> card = runtime_->multiCards().Create();
   card->AddLife();
   return card.get();
 }
@@ -168,26 +171,26 @@ int CRivaRozImp::SetServerBlockSize(int size) {
 }
 
 void CRivaRozImp::SetConnectTimeOut(int seconds) {
-  if (seconds > 0) connectSeconds_ = seconds;
+  if (seconds > 0) connectTimeoutSeconds_ = seconds;
 }
 
 void CRivaRozImp::SetUdpSendThreadCount(int count) {
   constexpr int kSendersOfOneReader = 3;
-  if (count > 0) readers_ = count > kSendersOfOneReader ? 2 : 1;
+  if (count > 0) readersPerSocket_ = count > kSendersOfOneReader ? 2 : 1;
 }
 
 void CRivaRozImp::LowCost() {
   isLowCost_ = true;
   blockSize_ = 0;
-  readers_ = 1;
+  readersPerSocket_ = 1;
 }
 
 sockaddr* CRivaRozImp::GetLocalAddr() {
-  return opening()->isOpen() ? reinterpret_cast<sockaddr*>(&localAddress_) : nullptr;
+  return runtime()->isOpen() ? reinterpret_cast<sockaddr*>(&localAddress_) : nullptr;
 }
 
 int CRivaRozImp::__DSendRuxBuff(sockaddr* to, unsigned char* data, int length) {
-  if (to && data) Send(Text(data, length), Ipv4(to));
+  if (to && data) Send(AsStringView(data, length), AsIpv4(to));
   return 0;
 }
 

@@ -5,7 +5,7 @@
 #include <memory>
 #include <mutex>
 
-#include "rux/endpoint/opening.h"
+#include "rux/endpoint/endpoint_runtime.h"
 #include "rux/services/p2p_client.h"
 #include "rux/services/relay_channels.h"
 
@@ -25,7 +25,7 @@ class CRivaRozImp final : public IRivaRoz {
   int Attach(int descriptor) override;
   int Dettach() override;
   void Destroy() override;
-  void SetUnkownPackSink(IRuxUnkownPackSink* sink) override { foreignSink_ = sink; }
+  void SetUnkownPackSink(IRuxUnkownPackSink* sink) override { unknownPacketSink_ = sink; }
   void SetSink(IRuxTcpSink* sink) override { *sink_ = sink; }
   int SetServerBlockSize(int size) override;
   sockaddr* GetLocalAddr() override;
@@ -34,9 +34,9 @@ class CRivaRozImp final : public IRivaRoz {
   IRuxTrans* GetRuxTrans() override { return &relayChannels_; }
   void SetUdpSendThreadCount(int count) override;
   void SetConnectTimeOut(int seconds) override;
-  void Enable_DONTFRAGMENT(int isOn) override { opening()->SetDontFragment(isOn != 0); }
-  int GetClientsCount() override { return opening()->CountStreams(); }
-  RuxTcpCfg* GetPreCreateRuxTcpCfg() override { return &template_; }
+  void Enable_DONTFRAGMENT(int isOn) override { runtime()->SetDontFragment(isOn != 0); }
+  int GetClientsCount() override { return runtime()->CountStreams(); }
+  RuxTcpCfg* GetPreCreateRuxTcpCfg() override { return &newStreamConfig_; }
   void SetCB(void (*callback)(int, int, long, unsigned char*, int)) override {
     callback_ = callback;
   }
@@ -48,35 +48,35 @@ class CRivaRozImp final : public IRivaRoz {
   // --- Called by the endpoint's runtimes and streams
 
   Version version() const { return rules_.version; }
-  const std::shared_ptr<Listener>& sink() const { return sink_; }
-  IRuxUnkownPackSink* foreignSink() const { return foreignSink_; }
-  void CallBack(int event, int code, CRuxTcp* stream, unsigned char* data, int length);
-  RuxTcpCfg NewConfig() const;
-  int CountWorkers() const { return blockSize_ + 2; }
-  int CountReaders() const { return readers_; }
+  const std::shared_ptr<SharedSink>& sink() const { return sink_; }
+  IRuxUnkownPackSink* unknownPacketSink() const { return unknownPacketSink_; }
+  void InvokeCallback(int event, int code, CRuxTcp* stream, unsigned char* data, int length);
+  RuxTcpCfg MakeStreamConfig() const;
+  int workerCount() const { return blockSize_ + 2; }
+  int readersPerSocket() const { return readersPerSocket_; }
   CRuxTransSessionM& relayChannels() { return relayChannels_; }
   CRuxP2pClient& p2pClient() { return p2pClient_; }
-  bool HasServicesToRun() { return relayChannels_.HasWork() || p2pClient_.HasWork(); }
+  bool HasServiceWork() { return relayChannels_.HasChannels() || p2pClient_.HasPendingWork(); }
 
  private:
   ~CRivaRozImp() = default;
 
-  std::shared_ptr<Opening> opening();
-  std::shared_ptr<UdpSocket> FirstSocket() { return opening()->FirstSocket(); }
+  std::shared_ptr<EndpointRuntime> runtime();
+  std::shared_ptr<UdpSocket> FirstSocket() { return runtime()->FirstSocket(); }
   void Send(std::string_view datagram, const sockaddr_in& to);
-  bool IsInEvent();
+  bool IsInsideEvent();
   bool Close();
   bool Open(const std::shared_ptr<UdpSocket>& socket);
 
-  const Rules& rules_;
-  RuxTcpCfg template_;
-  const std::shared_ptr<Listener> sink_ = std::make_shared<Listener>(nullptr);
-  std::atomic<IRuxUnkownPackSink*> foreignSink_ = nullptr;
+  const VersionRules& rules_;
+  RuxTcpCfg newStreamConfig_;
+  const std::shared_ptr<SharedSink> sink_ = std::make_shared<SharedSink>(nullptr);
+  std::atomic<IRuxUnkownPackSink*> unknownPacketSink_ = nullptr;
   std::atomic<void (*)(int, int, long, unsigned char*, int)> callback_ = nullptr;
-  std::atomic<int> blockSize_ = 8, readers_ = 1, connectSeconds_ = 10;
+  std::atomic<int> blockSize_ = 8, readersPerSocket_ = 1, connectTimeoutSeconds_ = 10;
   std::atomic<long long> userData_ = 0;
   std::atomic<bool> isLowCost_ = false;
-  std::atomic<uint32_t> nextKey_;
+  std::atomic<uint32_t> nextAttemptId_;
   sockaddr_in localAddress_{};
 
   CRuxTransSessionM relayChannels_;
@@ -86,10 +86,10 @@ class CRivaRozImp final : public IRivaRoz {
 
   std::mutex mutex_;
   // Guarded by mutex_:
-  std::shared_ptr<Opening> opening_ = std::make_shared<Opening>(*this);
+  std::shared_ptr<EndpointRuntime> runtime_ = std::make_shared<EndpointRuntime>(*this);
   // The runtime before the last closing. It may still be shutting down, and applications can still
   // use its streams.
-  std::shared_ptr<Opening> former_;
+  std::shared_ptr<EndpointRuntime> previousRuntime_;
 };
 
 }  // namespace rux

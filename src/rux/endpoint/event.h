@@ -16,15 +16,15 @@ namespace rux {
 class Event final : public IWaitEvent {
  public:
   // On threads for which "canWait" returns false, Wait returns the current state immediately.
-  explicit Event(std::function<bool()> mayWait = [] { return true; })
-      : mayWait_(std::move(mayWait)) {}
+  explicit Event(std::function<bool()> canWait = [] { return true; })
+      : canWait_(std::move(canWait)) {}
 
   int Wait(unsigned long ms) override {
     // Callers that want to wait for ever pass the largest number, which would overflow below.
-    constexpr unsigned long kLongest = 1UL << 31;
-    if (!mayWait_()) ms = 0;
+    constexpr unsigned long kMaxMs = 1UL << 31;
+    if (!canWait_()) ms = 0;
     std::unique_lock lock(mutex_);
-    return changed_.wait_for(lock, base::milliseconds(std::min(ms, kLongest)),
+    return changed_.wait_for(lock, base::milliseconds(std::min(ms, kMaxMs)),
                              [this] { return isSet_; });
   }
   void SetEvent() override {
@@ -40,7 +40,7 @@ class Event final : public IWaitEvent {
   }
 
  private:
-  const std::function<bool()> mayWait_;
+  const std::function<bool()> canWait_;
 
   std::mutex mutex_;
   std::condition_variable changed_;

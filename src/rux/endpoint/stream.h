@@ -12,33 +12,33 @@
 #include "rux.h"
 #include "rux/core/connection.h"
 #include "rux/endpoint/event.h"
-#include "rux/endpoint/info.h"
+#include "rux/endpoint/stream_statistics.h"
 #include "rux/endpoint/worker.h"
-#include "rux/services/carrier.h"
 #include "rux/services/file_transfer.h"
 #include "rux/services/media_push.h"
+#include "rux/services/stream_output.h"
 
 namespace rux {
 
 class CMultCardTcp;
 class CRivaRozImp;
-class Opening;
+class EndpointRuntime;
 
 // The pointer to an endpoint's sink, which can change. The endpoint and its streams share it,
 // because streams that an application holds can outlive the endpoint.
-using Listener = std::atomic<IRuxTcpSink*>;
+using SharedSink = std::atomic<IRuxTcpSink*>;
 
 // The settings with which an endpoint creates a stream.
-struct StreamPlan {
+struct StreamSetup {
   uint16_t id = 0;
-  uint32_t key = 0;  // passed to the constructor of Connection
+  uint32_t connectionKey = 0;  // passed to the constructor of Connection
   RuxTcpCfg config{};
-  base::milliseconds connect{10'000};
+  base::milliseconds connectTimeout{10'000};
   std::optional<sockaddr_in> to;  // empty if the stream was accepted or the host is unknown
-  std::optional<Relay> relay;
-  bool isDialling = false;
-  RuxConnectInfo link{};
-  std::shared_ptr<CMultCardTcp> card;
+  std::optional<RelayRoute> relay;
+  bool isInitiator = false;
+  RuxConnectInfo connectInfo{};
+  std::shared_ptr<CMultCardTcp> multiCard;
   long long userData = 0;
 };
 
@@ -46,7 +46,7 @@ class CRuxTcp final : public IRuxTcp,
                       private ConnectionOwner,
                       public std::enable_shared_from_this<CRuxTcp> {
  public:
-  CRuxTcp(Opening& opening, const Rules& rules, const StreamPlan& plan);
+  CRuxTcp(EndpointRuntime& runtime, const VersionRules& rules, const StreamSetup& setup);
   ~CRuxTcp();
 
   // --- Called by applications, from any thread
@@ -58,12 +58,12 @@ class CRuxTcp final : public IRuxTcp,
   void SetSaveFileName(char* path) override { file_.SetSaveFileName(base::TextOrEmpty(path)); }
   void SetFSink(IRuxFSink* sink) override { file_.SetFSink(sink); }
   void Cancel(int isSend) override { file_.Cancel(isSend); }
-  long long GetTotalSendfileLen() override { return file_.GetTotalLength(true); }
-  long long GetTotalReadfileLen() override { return file_.GetTotalLength(false); }
+  long long GetTotalSendfileLen() override { return file_.GetFileLength(true); }
+  long long GetTotalReadfileLen() override { return file_.GetFileLength(false); }
   void SetBPLength(long length) override { file_.SetBPLength(length); }
   long GetBPLength() override { return file_.GetBPLength(); }
-  const char* GetSendFileName() override { return file_.GetFileName(true); }
-  const char* GetReadFileName() override { return file_.GetFileName(false); }
+  const char* GetSendFileName() override { return file_.GetFilePath(true); }
+  const char* GetReadFileName() override { return file_.GetFilePath(false); }
   int SendFileW(wchar_t* path) override;
 
   void AddLife() override;
@@ -76,17 +76,17 @@ class CRuxTcp final : public IRuxTcp,
   int SendMsg(unsigned char* data, int length) override;
   IRuxInfo* GetRuxInfo() override { return &info_; }
   RuxTcpCfg* GetRuxCfg() override { return &config_; }
-  unsigned short GetStreamID() override { return id_; }
-  unsigned short GetDesStreamID() override { return peerId_; }
+  unsigned short GetStreamID() override { return streamId_; }
+  unsigned short GetDesStreamID() override { return peerStreamId_; }
   long long GetUserData() override { return userData_; }
   void SetUserData(long long data) override { userData_ = data; }
-  IWaitEvent* GetWaitEvent() override { return &hasRoom_; }
-  sockaddr* GetRemoteAddr() override { return reinterpret_cast<sockaddr*>(&remote_); }
+  IWaitEvent* GetWaitEvent() override { return &hasFreeSpace_; }
+  sockaddr* GetRemoteAddr() override { return reinterpret_cast<sockaddr*>(&remoteAddress_); }
   int __DSendRuxBuff(sockaddr* to, unsigned char* data, int length) override;
   unsigned long GetAppBuffAndRuxWndBuffSize() override;
   unsigned long GetBuffWindow(int channel) override;
   void SetTimeOut(int connect, int tick, int link) override;
-  unsigned char* GetRuxTrackData() override { return track_; }
+  unsigned char* GetRuxTrackData() override { return trackData_; }
   void SetFloatDataSize(int size) override;
   int GetFloatDataSize() override;
   void Close() override;
@@ -95,71 +95,75 @@ class CRuxTcp final : public IRuxTcp,
   IMediaPush* GetMediaPush() override { return &media_; }
   IRivaRoz* GetRivaRoz() override;
   int IsTransLink() override { return isRelayed_; }
-  sockaddr* GetTransServerAddr() override { return reinterpret_cast<sockaddr*>(&relay_); }
+  sockaddr* GetTransServerAddr() override { return reinterpret_cast<sockaddr*>(&relayAddress_); }
   unsigned short GetLinkType() override { return linkType_; }
   unsigned short GetLinkIndex() override { return linkIndex_; }
-  void EnableAutoAjustBuffs(int isOn) override { followsRate_ = isOn != 0; }
+  void EnableAutoAjustBuffs(int isOn) override { adaptsSendBuffer_ = isOn != 0; }
 
   // --- Called by the endpoint
 
   void SetWorker(std::shared_ptr<Worker> worker);
-  void Post(Arrival arrival);
+  void PostReceived(ReceivedDatagrams received);
   // Waits until the attempt to connect has succeeded or failed.
   void WaitForConnect(base::milliseconds limit) { connectEnded_.Wait(limit.count()); }
   // Returns whether the calling thread may wait for this stream. A worker can't wait for its own
   // streams.
-  bool MayWait();
+  bool CanCallerWait();
   // Called before the endpoint stops the stream's worker. Wakes the threads that wait for free
   // space, because no space will become free any more. Such a thread can be inside an event, which
   // would otherwise delay the closing.
-  void ExpectNoRoom();
+  void OnEndpointClosing();
   // Closes the stream because the peer sends more than can be stored.
-  void Refuse();
+  void Abort();
   // Memory used by incomplete messages, as the endpoint has counted it: of this stream, and of all
   // streams from the same IP address.
-  std::atomic<size_t> held = 0;
-  std::shared_ptr<std::atomic<size_t>> heldByHost = std::make_shared<std::atomic<size_t>>(0);
-  bool HasLife();
+  std::atomic<size_t> bufferedBytes = 0;
+  std::shared_ptr<std::atomic<size_t>> bufferedBytesOfHost =
+      std::make_shared<std::atomic<size_t>>(0);
+  bool IsHeldByApplication();
   // Called when the endpoint has been closed. Returns whether the application still holds the
   // stream. If so, ReleaseLife will report the final release.
-  bool Leave();
+  bool DetachFromEndpoint();
 
   // --- For multi-card streams. Each consists of several streams on different network cards.
 
   // Makes this stream a member of a multi-card stream, which then receives the data.
-  void SetCard(std::shared_ptr<CMultCardTcp> card);
+  void SetMultiCard(std::shared_ptr<CMultCardTcp> card);
 
   // --- Called by the worker
 
-  void OnArrival(const Arrival& arrival, Outbox& outbox);
+  void OnReceived(const ReceivedDatagrams& received, Outbox& outbox);
   // Returns when this must be called again, or Time::max() if the stream has ended.
-  Time Run(Outbox& outbox);
+  Time RunDueTasks(Outbox& outbox);
   // Closes the stream and sends its last packets, because the worker is about to stop.
-  void End(Outbox& outbox);
-  Time nextTime;
+  void CloseNow(Outbox& outbox);
+  Time nextTaskTime;
 
  private:
   // Where data comes from. Once a file is transferred, the stream accepts data only from kFile.
   enum class Source { kFile, kOther };
 
   // Through this class, the file transfer and the media push send data over the stream.
-  class Cargo final : public Carrier {
+  class StreamOutputAdapter final : public StreamOutput {
    public:
-    Cargo(CRuxTcp& stream, Source source) : stream_(stream), source_(source) {}
-    bool IsConnected() override { return stream_.isConnected_ && stream_.Takes(source_); }
-    bool HasRoom() override {
-      return source_ == Source::kFile ? !stream_.IsFullBuffs(kData) : stream_.HasRoomForMedia();
+    StreamOutputAdapter(CRuxTcp& stream, Source source) : stream_(stream), source_(source) {}
+    bool IsConnected() override { return stream_.isConnected_ && stream_.AcceptsDataFrom(source_); }
+    bool CanSendData() override {
+      return source_ == Source::kFile ? !stream_.IsFullBuffs(kData)
+                                      : stream_.HasFreeSpaceForMedia();
     }
-    bool HasData() override { return stream_.GetAppBuffAndRuxWndBuffSize() > 0; }
+    bool HasUndeliveredData() override { return stream_.GetAppBuffAndRuxWndBuffSize() > 0; }
     bool SendData(std::string_view data) override { return stream_.QueueData(data, source_); }
-    void SendMessage(std::string_view message) override { stream_.Queue(message, kMessages); }
+    void SendMessage(std::string_view message) override {
+      stream_.QueueMessage(message, kMessages);
+    }
 
    private:
     CRuxTcp& stream_;
     const Source source_;
   };
 
-  struct Outgoing {
+  struct QueuedMessages {
     std::vector<std::string> frames;
     size_t bytes = 0;
   };
@@ -167,82 +171,86 @@ class CRuxTcp final : public IRuxTcp,
   // Implementation of ConnectionOwner, called on the worker thread:
   void SendDatagram(std::string_view datagram, const sockaddr_in& to) override;
   void OnConnected() override;
-  void OnTimedOut() override;
-  void OnBroken(bool isSilent) override;
-  void OnRead(Channel channel, std::string_view message) override;
-  void OnWritten(Channel channel, std::string_view message) override;
-  void OnRoom() override;
-  void OnTick() override;
-  void OnRelayDone(uint32_t key) override;
+  void OnConnectTimedOut() override;
+  void OnDisconnected(bool isSilent) override;
+  void OnMessageReceived(Channel channel, std::string_view message) override;
+  void OnMessageDelivered(Channel channel, std::string_view message) override;
+  void OnDataAcknowledged() override;
+  void OnKeepAlive() override;
+  void OnRelayRegistrationUnneeded(uint32_t key) override;
 
-  void Wake();
-  bool Takes(Source source) const { return source == Source::kFile || !file_.IsInFileMode(); }
-  bool Queue(std::string_view message, Channel channel, Source source = Source::kOther);
+  void WakeWorker();
+  bool AcceptsDataFrom(Source source) const {
+    return source == Source::kFile || !file_.IsInFileMode();
+  }
+  bool QueueMessage(std::string_view message, Channel channel, Source source = Source::kOther);
   bool QueueData(std::string_view data, Source source);
-  bool HasRoomForMedia();
+  bool HasFreeSpaceForMedia();
   // Call these functions only while mutex_ is locked:
-  size_t CountQueued(Channel channel) const { return outgoing_[channel].bytes + queued_[channel]; }
-  size_t CountBeyondWindow(Channel channel);
-  size_t CountWaiting();
-  bool IsFull();
+  size_t CountQueuedBytes(Channel channel) const {
+    return newMessages_[channel].bytes + queuedBytes_[channel];
+  }
+  size_t CountBytesBeyondWindow(Channel channel);
+  size_t CountBytesInSendBuffer();
+  bool IsSendBufferFull();
 
-  void ReportConnect(int result);
+  void ReportConnectResult(int result);
   template <typename Report>
-  void Tell(const Report& report);
-  void CallBack(int event, int code, std::string_view data = {});
-  void TakeWork();
-  void Dial();
-  void EndCleanly();
-  void OnFiftyMilliseconds(Time now);
-  void Publish();
-  std::shared_ptr<CMultCardTcp> card();
+  void CallSink(const Report& call);
+  void InvokeCallback(int event, int code, std::string_view data = {});
+  void TakeQueuedMessages();
+  void StartConnecting();
+  void CleanUpOnce();
+  void RunPeriodicTasks(Time now);
+  void PublishState();
+  std::shared_ptr<CMultCardTcp> multiCard();
 
-  Opening& opening_;  // used only on the endpoint's threads
-  const std::shared_ptr<const Listener> sink_;
-  const Rules& rules_;
-  const uint16_t id_;
+  EndpointRuntime& endpointRuntime_;  // used only on the endpoint's threads
+  const std::shared_ptr<const SharedSink> sink_;
+  const VersionRules& rules_;
+  const uint16_t streamId_;
   RuxTcpCfg config_;  // the application can change it at any time
   CRuxInfo info_;
-  unsigned char track_[240] = {};
+  unsigned char trackData_[240] = {};
 
   std::atomic<bool> isConnected_ = false;
-  std::atomic<bool> mayConnect_ = true;
+  std::atomic<bool> canStillConnect_ = true;
   std::atomic<bool> isClosed_ = false;  // by this side, not by the peer
-  std::atomic<bool> isRefused_ = false;
-  std::atomic<bool> expectsNoRoom_ = false;
-  std::atomic<bool> hasWork_ = false;  // the worker will run the stream soon
-  std::atomic<bool> followsRate_ = true;
+  std::atomic<bool> mustAbort_ = false;
+  std::atomic<bool> isEndpointClosing_ = false;
+  std::atomic<bool> isWorkerNotified_ = false;  // the worker will run the stream soon
+  std::atomic<bool> adaptsSendBuffer_ = true;
   std::atomic<bool> isRelayed_ = false;
-  std::atomic<uint16_t> peerId_ = 0, linkType_ = 0, linkIndex_ = 0;
+  std::atomic<uint16_t> peerStreamId_ = 0, linkType_ = 0, linkIndex_ = 0;
   std::atomic<long long> userData_ = 0;
-  std::atomic<long> partlyRead_ = 0, partlyWritten_ = 0;
-  Event connectEnded_, hasRoom_{[this] { return MayWait(); }};
+  std::atomic<long> partlyReadBytes_ = 0, partlyWrittenBytes_ = 0;
+  Event connectEnded_, hasFreeSpace_{[this] { return CanCallerWait(); }};
 
   std::mutex mutex_;
   // Guarded by mutex_:
-  CRivaRozImp* home_;  // null once the endpoint has closed
+  CRivaRozImp* endpoint_;  // null once the endpoint has closed
   std::shared_ptr<Worker> worker_;
-  Outgoing outgoing_[2];     // not passed to connection_ yet
-  size_t queued_[2] = {};    // passed to connection_, but not sent yet
-  size_t onItsWay_[2] = {};  // sent, but not acknowledged yet
+  QueuedMessages newMessages_[2];  // not passed to connection_ yet
+  size_t queuedBytes_[2] = {};     // passed to connection_, but not sent yet
+  size_t bytesInFlight_[2] = {};   // sent, but not acknowledged yet
   Options options_;
-  int lives_ = 0;
+  int lifeCount_ = 0;
   std::shared_ptr<CRuxTcp> self_;  // keeps the stream alive while an application holds it
-  std::shared_ptr<CMultCardTcp> card_;
+  std::shared_ptr<CMultCardTcp> multiCard_;
 
   // Used only by the worker thread:
   Connection connection_;
-  std::optional<StreamPlan> plan_;  // reset when the worker first runs the stream
+  std::optional<StreamSetup> setup_;  // reset when the worker first runs the stream
   std::shared_ptr<UdpSocket> socket_;
   Outbox* outbox_ = nullptr;
   bool isHalfOpen_ = false;  // accepted, but the handshake isn't complete
-  bool hasEnded_ = false;
-  Time lastWork_;
-  Time lastChance_;
-  sockaddr_in remote_{}, relay_{};
+  bool isCleanedUp_ = false;
+  Time lastUse_;
+  Time lastPeriodicRun_;
+  sockaddr_in remoteAddress_{}, relayAddress_{};
 
-  Cargo fileCargo_{*this, Source::kFile};
-  Cargo mediaCargo_{*this, Source::kOther};
+  StreamOutputAdapter fileOutput_{*this, Source::kFile};
+  StreamOutputAdapter mediaOutput_{*this, Source::kOther};
   CFileBase file_;
   CMediaPush media_;
 };

@@ -26,7 +26,7 @@ sockaddr_in BoundAddress(int fd) {
   return address;
 }
 
-msghdr MakeHeader(sockaddr_in& address, iovec& data, std::span<char> control) {
+msghdr MakeMessageHeader(sockaddr_in& address, iovec& data, std::span<char> control) {
   msghdr header{};
   header.msg_name = &address;
   header.msg_namelen = sizeof address;
@@ -39,7 +39,7 @@ msghdr MakeHeader(sockaddr_in& address, iovec& data, std::span<char> control) {
 
 // Returns the address of the last network interface that other machines can reach. If there is
 // none, returns the loopback address.
-in_addr InterfaceAddress() {
+in_addr FindInterfaceAddress() {
   in_addr found{};
   ifaddrs* all = nullptr;
   if (getifaddrs(&all) != 0) return found;
@@ -82,11 +82,11 @@ std::shared_ptr<UdpSocket> UdpSocket::Adopt(int fd) {
 UdpSocket::UdpSocket(base::Socket socket, bool isAdopted)
     : socket_(std::move(socket)),
       isAdopted_(isAdopted),
-      wake_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)),
+      stopEvent_(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)),
       boundAddress_(BoundAddress(fd())) {
   localAddress_ = boundAddress_;
   localAddress_.sin_family = AF_INET;
-  if (localAddress_.sin_addr.s_addr == INADDR_ANY) localAddress_.sin_addr = InterfaceAddress();
+  if (localAddress_.sin_addr.s_addr == INADDR_ANY) localAddress_.sin_addr = FindInterfaceAddress();
   SetOption(fd(), SOL_SOCKET, SO_SNDBUF, 4 << 20);  // large buffers for bursts of packets
   SetOption(fd(), SOL_SOCKET, SO_RCVBUF, 4 << 20);
   SetOption(fd(), IPPROTO_IP, IP_TTL, 255);
@@ -117,78 +117,78 @@ void UdpSocket::Send(std::string_view datagram, const sockaddr_in& to) {
          sizeof to);
 }
 
-void UdpSocket::Read(const Handler& handler) {
-  const auto room = std::make_unique<char[]>(65536);
-  pollfd sources[] = {{fd(), POLLIN, 0}, {wake_.fd(), POLLIN, 0}};
+void UdpSocket::ReceiveUntilStopped(const Handler& handler) {
+  const auto buffer = std::make_unique<char[]>(65536);
+  pollfd sources[] = {{fd(), POLLIN, 0}, {stopEvent_.fd(), POLLIN, 0}};
   while (poll(sources, std::size(sources), -1) >= 0 || errno == EINTR) {
     if (sources[1].revents) return;
     sockaddr_in from{};
-    iovec data{room.get(), 65536};
+    iovec data{buffer.get(), 65536};
     alignas(cmsghdr) char control[CMSG_SPACE(sizeof(int))];
-    msghdr message = MakeHeader(from, data, control);
+    msghdr message = MakeMessageHeader(from, data, control);
     const ssize_t size = recvmsg(fd(), &message, MSG_DONTWAIT);
     if (size < 0) {
       // If the application has closed the socket, poll would never wait again.
       if (errno == EBADF || errno == ENOTSOCK) return;
       continue;
     }
-    size_t each = std::max<size_t>(size, 1);
+    size_t datagramSize = std::max<size_t>(size, 1);
     for (cmsghdr* one = CMSG_FIRSTHDR(&message); one; one = CMSG_NXTHDR(&message, one)) {
       if (one->cmsg_level != SOL_UDP || one->cmsg_type != UDP_GRO) continue;
       int segment = 0;
       std::memcpy(&segment, CMSG_DATA(one), sizeof segment);
-      if (segment > 0) each = segment;
+      if (segment > 0) datagramSize = segment;
     }
-    handler(from, {room.get(), static_cast<size_t>(size)}, each);
+    handler(from, {buffer.get(), static_cast<size_t>(size)}, datagramSize);
   }
 }
 
 void UdpSocket::Stop() {
-  eventfd_write(wake_.fd(), 1);
+  eventfd_write(stopEvent_.fd(), 1);
 }
 
 void Outbox::Add(const std::shared_ptr<UdpSocket>& socket, std::string_view datagram,
                  const sockaddr_in& to) {
-  constexpr size_t kMostAtOnce = 60;
-  constexpr size_t kMostBytes = 65'000;
-  const bool fits = count_ > 0 && count_ < kMostAtOnce && socket == socket_ &&
-                    base::IsSameAddress(to, to_) && datagram.size() <= each_ &&
-                    datagrams_.size() == count_ * each_ &&
-                    datagrams_.size() + datagram.size() <= kMostBytes;
+  constexpr size_t kMaxDatagrams = 60;
+  constexpr size_t kMaxBytes = 65'000;
+  const bool fits = datagramCount_ > 0 && datagramCount_ < kMaxDatagrams && socket == socket_ &&
+                    base::IsSameAddress(to, to_) && datagram.size() <= datagramSize_ &&
+                    datagrams_.size() == datagramCount_ * datagramSize_ &&
+                    datagrams_.size() + datagram.size() <= kMaxBytes;
   if (!fits) {
     Flush();
     socket_ = socket;
     to_ = to;
-    each_ = datagram.size();
+    datagramSize_ = datagram.size();
   }
   datagrams_ += datagram;
-  ++count_;
+  ++datagramCount_;
 }
 
 void Outbox::Flush() {
-  if (count_ > 0 && socket_) count_ > 1 ? SendTogether() : SendEach();
+  if (datagramCount_ > 0 && socket_) datagramCount_ > 1 ? SendAllAtOnce() : SendOneByOne();
   datagrams_.clear();
-  count_ = 0;
+  datagramCount_ = 0;
 }
 
-void Outbox::SendTogether() {
+void Outbox::SendAllAtOnce() {
   iovec data{datagrams_.data(), datagrams_.size()};
   alignas(cmsghdr) char control[CMSG_SPACE(sizeof(uint16_t))] = {};
-  const msghdr message = MakeHeader(to_, data, control);
+  const msghdr message = MakeMessageHeader(to_, data, control);
   cmsghdr* segment = CMSG_FIRSTHDR(&message);
   segment->cmsg_level = SOL_UDP;
   segment->cmsg_type = UDP_SEGMENT;
   segment->cmsg_len = CMSG_LEN(sizeof(uint16_t));
-  const auto each = static_cast<uint16_t>(each_);
+  const auto each = static_cast<uint16_t>(datagramSize_);
   std::memcpy(CMSG_DATA(segment), &each, sizeof each);
   // Some kernels and networks can't send several datagrams at once.
-  if (sendmsg(socket_->fd(), &message, 0) < 0) SendEach();
+  if (sendmsg(socket_->fd(), &message, 0) < 0) SendOneByOne();
 }
 
-void Outbox::SendEach() {
-  for (size_t at = 0; at < datagrams_.size(); at += each_) {
-    sendto(socket_->fd(), datagrams_.data() + at, std::min(each_, datagrams_.size() - at), 0,
-           reinterpret_cast<const sockaddr*>(&to_), sizeof to_);
+void Outbox::SendOneByOne() {
+  for (size_t at = 0; at < datagrams_.size(); at += datagramSize_) {
+    sendto(socket_->fd(), datagrams_.data() + at, std::min(datagramSize_, datagrams_.size() - at),
+           0, reinterpret_cast<const sockaddr*>(&to_), sizeof to_);
   }
 }
 

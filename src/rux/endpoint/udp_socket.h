@@ -22,7 +22,7 @@ class UdpSocket {
   static std::shared_ptr<UdpSocket> Adopt(int fd);
   ~UdpSocket();
   // If the socket belongs to the application, this object won't close it when it is destroyed.
-  void GiveBack() { staysOpen_ = isAdopted_; }
+  void KeepOpenAfterUse() { staysOpen_ = isAdopted_; }
 
   int fd() const { return socket_.fd(); }
   // Returns the socket's port with an IP address at which other machines can reach this one.
@@ -38,7 +38,7 @@ class UdpSocket {
   // Receives datagrams until Stop is called. Each call of the handler gets one or more datagrams
   // from the same sender, joined in one buffer. Each has the size "datagramSize", but the last one
   // can be shorter.
-  void Read(const Handler& handler);
+  void ReceiveUntilStopped(const Handler& handler);
   void Stop();
 
  private:
@@ -47,7 +47,7 @@ class UdpSocket {
   base::Socket socket_;
   const bool isAdopted_;
   std::atomic<bool> staysOpen_ = false;
-  base::Socket wake_;  // an eventfd that wakes the readers
+  base::Socket stopEvent_;  // an eventfd that wakes the readers
   sockaddr_in localAddress_{};
   sockaddr_in boundAddress_{};
 };
@@ -63,14 +63,14 @@ class Outbox {
   void Flush();
 
  private:
-  void SendTogether();
-  void SendEach();
+  void SendAllAtOnce();
+  void SendOneByOne();
 
   std::shared_ptr<UdpSocket> socket_;
   sockaddr_in to_{};
   std::string datagrams_;  // joined; all but the last have the same size
-  size_t each_ = 0;
-  size_t count_ = 0;
+  size_t datagramSize_ = 0;
+  size_t datagramCount_ = 0;
 };
 
 }  // namespace rux

@@ -11,14 +11,14 @@ namespace {
 
 // The largest amount of received data that is queued while the application spends time in an event.
 // Datagrams beyond this limit are dropped, as if the socket's buffer were full.
-constexpr size_t kMostWaiting = 64 << 20;
+constexpr size_t kMaxQueuedBytes = 64 << 20;
 
 }  // namespace
 
 bool Worker::Start(std::function<void()> onExit) {
   return base::StartThread(thread_, "rux", [this, onExit = std::move(onExit)] {
-    MarkThread(this);
-    Run();
+    MarkEventThread(this);
+    RunUntilStopped();
     onExit();
   });
 }
@@ -26,30 +26,30 @@ bool Worker::Start(std::function<void()> onExit) {
 void Worker::Stop() {
   {
     const std::lock_guard lock(mutex_);
-    stop_ = true;
+    mustStop_ = true;
   }
   hasJobs_.notify_one();
   if (thread_.joinable()) base::Gate::Join(thread_);
 }
 
-void Worker::Post(std::shared_ptr<CRuxTcp> stream, Arrival arrival) {
+void Worker::QueueJob(std::shared_ptr<CRuxTcp> stream, ReceivedDatagrams received) {
   bool isAsleep = false;
   {
     const std::lock_guard lock(mutex_);
-    const size_t size = arrival.datagrams.size();
-    if (stop_ || (size > 0 && waiting_ + size > kMostWaiting)) return;
-    waiting_ += size;
-    jobs_.push_back({std::move(stream), std::move(arrival)});
+    const size_t size = received.datagrams.size();
+    if (mustStop_ || (size > 0 && queuedBytes_ + size > kMaxQueuedBytes)) return;
+    queuedBytes_ += size;
+    jobs_.push_back({std::move(stream), std::move(received)});
     isAsleep = std::exchange(isAsleep_, false);
   }
   if (isAsleep) hasJobs_.notify_one();
 }
 
-void Worker::Run() {
+void Worker::RunUntilStopped() {
   std::vector<Job> jobs;
   std::unique_lock lock(mutex_);
-  while (!stop_) {
-    const auto isAwake = [this] { return stop_ || !jobs_.empty(); };
+  while (!mustStop_) {
+    const auto isAwake = [this] { return mustStop_ || !jobs_.empty(); };
     if (!isAwake()) {
       isAsleep_ = true;
       if (schedule_.empty()) {
@@ -61,29 +61,29 @@ void Worker::Run() {
     }
     lock.unlock();
     bool isClosing = true;
-    events_.RunIfOpen([&] {
+    eventGate_.RunIfOpen([&] {
       isClosing = false;
       lock.lock();
       jobs.swap(jobs_);
-      waiting_ = 0;
+      queuedBytes_ = 0;
       lock.unlock();
       RunJobs(jobs);
-      RunDue();
+      RunDueStreams();
     });
     outbox_.Flush();
     lock.lock();
-    if (isClosing) hasJobs_.wait(lock, [this] { return stop_; });
+    if (isClosing) hasJobs_.wait(lock, [this] { return mustStop_; });
   }
   jobs.swap(jobs_);
   lock.unlock();
-  for (const Job& job : jobs) job.stream->End(outbox_);
-  for (const auto& [time, stream] : std::exchange(schedule_, {})) stream->End(outbox_);
+  for (const Job& job : jobs) job.stream->CloseNow(outbox_);
+  for (const auto& [time, stream] : std::exchange(schedule_, {})) stream->CloseNow(outbox_);
   outbox_.Flush();
 }
 
 void Worker::RunJobs(std::vector<Job>& jobs) {
   for (Job& job : jobs) {
-    if (!job.arrival.datagrams.empty()) job.stream->OnArrival(job.arrival, outbox_);
+    if (!job.received.datagrams.empty()) job.stream->OnReceived(job.received, outbox_);
   }
   std::ranges::sort(jobs, {}, &Job::stream);
   const auto doubles = std::ranges::unique(jobs, {}, &Job::stream);
@@ -93,12 +93,12 @@ void Worker::RunJobs(std::vector<Job>& jobs) {
 }
 
 void Worker::RunStream(const std::shared_ptr<CRuxTcp>& stream) {
-  schedule_.erase({stream->nextTime, stream});
-  stream->nextTime = stream->Run(outbox_);
-  if (stream->nextTime != Time::max()) schedule_.insert({stream->nextTime, stream});
+  schedule_.erase({stream->nextTaskTime, stream});
+  stream->nextTaskTime = stream->RunDueTasks(outbox_);
+  if (stream->nextTaskTime != Time::max()) schedule_.insert({stream->nextTaskTime, stream});
 }
 
-void Worker::RunDue() {
+void Worker::RunDueStreams() {
   const Time now = base::Clock::now();
   while (!schedule_.empty() && schedule_.begin()->first <= now) {
     RunStream(std::shared_ptr(schedule_.begin()->second));

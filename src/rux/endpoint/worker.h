@@ -12,7 +12,7 @@
 #include <vector>
 
 #include "base/gate.h"
-#include "rux/core/rules.h"
+#include "rux/core/version_rules.h"
 #include "rux/endpoint/udp_socket.h"
 
 namespace rux {
@@ -21,18 +21,18 @@ class CRuxTcp;
 
 // Consecutive datagrams for one stream from the same sender, joined in one string. All but the last
 // have the same size.
-struct Arrival {
+struct ReceivedDatagrams {
   std::shared_ptr<UdpSocket> socket;
   sockaddr_in from;
   std::string datagrams;
-  size_t each = 0;
+  size_t datagramSize = 0;
 };
 
 // All functions can be called from any thread, but a worker's own thread must not call Stop.
 class Worker {
  public:
   // The worker runs its streams only while this gate is open.
-  explicit Worker(base::Gate& events) : events_(events) {}
+  explicit Worker(base::Gate& eventGate) : eventGate_(eventGate) {}
   ~Worker() { Stop(); }
 
   // Starts the thread, which calls "onExit" before it ends. Returns false if it can't be started.
@@ -41,41 +41,41 @@ class Worker {
   void Stop();
 
   // Makes the worker run a stream, which first handles the received datagrams, if there are any.
-  void Post(std::shared_ptr<CRuxTcp> stream, Arrival arrival = {});
+  void QueueJob(std::shared_ptr<CRuxTcp> stream, ReceivedDatagrams received = {});
 
   // Returns whether the calling thread is one that calls the events of applications. Such a thread
   // must not wait for a stream to connect. Workers are marked automatically, and other threads call
   // MarkEventThread.
-  static bool IsCurrent() { return current_.has_value(); }
-  static void MarkThread(const Worker* worker = nullptr) { current_ = worker; }
+  static bool IsEventThread() { return currentWorker_.has_value(); }
+  static void MarkEventThread(const Worker* worker = nullptr) { currentWorker_ = worker; }
   // Returns whether the calling thread can wait for something that this worker has to do. The
   // worker itself can't, and neither can event threads that aren't workers.
-  static bool MayWaitFor(const Worker* worker) {
-    return !current_ || (*current_ && *current_ != worker);
+  static bool CanWaitFor(const Worker* worker) {
+    return !currentWorker_ || (*currentWorker_ && *currentWorker_ != worker);
   }
 
  private:
   struct Job {
     std::shared_ptr<CRuxTcp> stream;
-    Arrival arrival;
+    ReceivedDatagrams received;
   };
 
-  void Run();
+  void RunUntilStopped();
   void RunJobs(std::vector<Job>& jobs);
   void RunStream(const std::shared_ptr<CRuxTcp>& stream);
-  void RunDue();
+  void RunDueStreams();
 
-  static inline thread_local std::optional<const Worker*> current_;
+  static inline thread_local std::optional<const Worker*> currentWorker_;
 
-  base::Gate& events_;
+  base::Gate& eventGate_;
 
   std::mutex mutex_;
   std::condition_variable hasJobs_;
   // Guarded by mutex_:
   std::vector<Job> jobs_;
-  size_t waiting_ = 0;  // size of the datagrams in jobs_
+  size_t queuedBytes_ = 0;  // size of the datagrams in jobs_
   bool isAsleep_ = false;
-  bool stop_ = false;
+  bool mustStop_ = false;
 
   // Used only by the worker's thread:
   std::set<std::pair<Time, std::shared_ptr<CRuxTcp>>> schedule_;

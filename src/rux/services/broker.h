@@ -9,7 +9,7 @@
 #include <optional>
 #include <string>
 
-#include "rux/core/rules.h"
+#include "rux/core/version_rules.h"
 #include "rux/endpoint/udp_socket.h"
 #include "rux/services/p2p_messages.h"
 
@@ -25,35 +25,35 @@ class Broker {
                  const sockaddr_in& from, Time now);
   // Removes the clients that have waited too long for their peer. Must be called regularly while
   // HasClients returns true.
-  void ForgetOld(Time now);
-  bool HasWork();
+  void RemoveExpiredClients(Time now);
+  bool HasClients();
 
  private:
   // A client that wants to connect to a peer.
-  struct Job {
+  struct Client {
     std::shared_ptr<UdpSocket> socket;  // the socket that received the client's first request
     sockaddr_in publicAddress{};
     // The client's address as another socket of the broker sees it. Some routers use a different
     // port for each destination.
-    std::optional<sockaddr_in> secondAddress;
+    std::optional<sockaddr_in> secondPublicAddress;
     sockaddr_in localAddress{};
     // When the client last received the addresses of its peer, or the time of its first request.
-    Time lastPairing;
-    std::list<std::string>::iterator place;
+    Time lastIntroduction;
+    std::list<std::string>::iterator keyPosition;
   };
 
   void OnRequest(const P2pMessage& message, const std::shared_ptr<UdpSocket>& socket,
                  const sockaddr_in& from, Time now);
-  void Renew(Job& job, Time now);
-  void Forget(const std::string& key);
-  void Introduce(const std::string& key, const Job& job, const Job& other);
+  void ExtendLifetime(Client& client, Time now);
+  void RemoveClient(const std::string& key);
+  void SendPeerAddress(const std::string& key, const Client& client, const Client& peer);
 
   const Version version_;
 
   std::mutex mutex_;
   // Guarded by mutex_:
-  std::map<std::string, Job> jobs_;
-  std::list<std::string> keys_;  // the keys of clients_, sorted by lastIntroduction
+  std::map<std::string, Client> clients_;
+  std::list<std::string> keysByAge_;  // the keys of clients_, sorted by lastIntroduction
 };
 
 }  // namespace rux

@@ -8,24 +8,24 @@
 namespace rux {
 namespace {
 
-constexpr std::string_view kMark{"\x00\x01\x77\x00\x01\x02\x03\x04", 8};
-constexpr size_t kHead = 32;
+constexpr std::string_view kCommandPrefix{"\x00\x01\x77\x00\x01\x02\x03\x04", 8};
+constexpr size_t kHeaderSize = 32;
 
 }  // namespace
 
-bool IsCommand(std::string_view message) {
-  return message.starts_with(kMark);
+bool IsFileCommand(std::string_view message) {
+  return message.starts_with(kCommandPrefix);
 }
 
 std::optional<FileCommand> ReadFileCommand(std::string_view message) {
-  if (message.size() < kHead) return std::nullopt;
+  if (message.size() < kHeaderSize) return std::nullopt;
   return FileCommand{.type = static_cast<int>(base::ReadBig32(base::AsBytes(message).data() + 12)),
-                     .payload = message.substr(kHead)};
+                     .payload = message.substr(kHeaderSize)};
 }
 
-void SendFileCommand(Carrier& stream, FileCommand::Type type, std::string_view payload) {
+void SendFileCommand(StreamOutput& stream, FileCommand::Type type, std::string_view payload) {
   if (!stream.IsConnected()) return;
-  std::string message(kMark);
+  std::string message(kCommandPrefix);
   base::AppendBig32(message, 1);
   base::AppendBig32(message, type);
   message.append(12, '\0');
@@ -42,32 +42,32 @@ std::optional<FileOffer> ReadFileOffer(std::string_view payload) {
   return offer;
 }
 
-void TakeSamples(const PlainFile& file, FileOffer& offer) {
-  constexpr size_t kSample = sizeof offer.headsample;
-  const auto sample = [&](int64_t position, char* to) {
-    const std::string data = file.Read(position, kSample);
+void CopySamplesToOffer(const RegularFile& file, FileOffer& offer) {
+  constexpr size_t kSampleSize = sizeof offer.headsample;
+  const auto copySample = [&](int64_t position, char* to) {
+    const std::string data = file.Read(position, kSampleSize);
     std::copy(data.begin(), data.end(), to);
   };
-  sample(0, offer.headsample);
-  sample(offer.filelen / 2, offer.midsample);
-  sample(offer.filelen - static_cast<int64_t>(kSample), offer.tailsample);
+  copySample(0, offer.headsample);
+  copySample(offer.filelen / 2, offer.midsample);
+  copySample(offer.filelen - static_cast<int64_t>(kSampleSize), offer.tailsample);
 }
 
-std::string LastComponent(const std::string& path) {
+std::string GetFileNameFromPath(const std::string& path) {
   return path.substr(path.find_last_of("/\\") + 1);
 }
 
-std::string WritePosition(int64_t position) {
+std::string EncodePosition(int64_t position) {
   std::string payload;
   base::AppendLittle32(payload, static_cast<uint32_t>(position));
   base::AppendLittle32(payload, static_cast<uint32_t>(position >> 32));
   return payload;
 }
 
-int64_t ReadPosition(std::string_view payload) {
-  constexpr int64_t kNone = -1;
+int64_t DecodePosition(std::string_view payload) {
+  constexpr int64_t kInvalid = -1;
   return payload.size() < 8
-             ? kNone
+             ? kInvalid
              : static_cast<int64_t>(base::ReadLittle64(base::AsBytes(payload).data()));
 }
 

@@ -15,8 +15,8 @@
 #include <string_view>
 
 #include "rux.h"
-#include "rux/services/carrier.h"
-#include "rux/services/plain_file.h"
+#include "rux/services/regular_file.h"
+#include "rux/services/stream_output.h"
 
 namespace rux {
 
@@ -24,12 +24,12 @@ struct FileCommand {
   enum Type {
     kError = 20,  // the receiver can't write the file; payload: a byte with the reason
     kOffer = 50,  // payload: a FileOffer
-    kAgree = 51,
+    kAccept = 51,
     kResume = 52,  // payload: the position from which the sender must continue
     kCancelSend = 53,
     kCancelReceive = 54,
     kDone = 55,
-    kIsThere = 56,
+    kAlreadyExists = 56,
     kSendCancelled = 57,
     kReceiveCancelled = 58,
   };
@@ -39,19 +39,19 @@ struct FileCommand {
 };
 
 // Returns whether a message is a file command. Applications never receive such messages.
-bool IsCommand(std::string_view message);
+bool IsFileCommand(std::string_view message);
 std::optional<FileCommand> ReadFileCommand(std::string_view message);
-void SendFileCommand(Carrier& stream, FileCommand::Type type, std::string_view payload = {});
+void SendFileCommand(StreamOutput& stream, FileCommand::Type type, std::string_view payload = {});
 
 std::optional<FileOffer> ReadFileOffer(std::string_view payload);
 // Copies three samples of the file's content to the offer. The offer must already contain the
 // length of the file.
-void TakeSamples(const PlainFile& file, FileOffer& offer);
-std::string LastComponent(const std::string& path);
+void CopySamplesToOffer(const RegularFile& file, FileOffer& offer);
+std::string GetFileNameFromPath(const std::string& path);
 
 // These functions convert a file position to 8 little-endian bytes and back. The second function
 // returns -1 if there are fewer bytes.
-std::string WritePosition(int64_t position);
-int64_t ReadPosition(std::string_view payload);
+std::string EncodePosition(int64_t position);
+int64_t DecodePosition(std::string_view payload);
 
 }  // namespace rux

@@ -15,13 +15,13 @@ class FileEvents {
  public:
   // A list of events that Deliver sends one by one. If the application removes its sink in an
   // event, the remaining events are dropped.
-  using Reports = std::vector<std::function<void(IRuxFSink&)>>;
+  using PendingEvents = std::vector<std::function<void(IRuxFSink&)>>;
 
   void SetSink(IRuxFSink* sink) { sink_ = sink; }
   IRuxFSink* sink() const { return sink_; }
-  void Tell(const Reports& reports) const {
-    for (const auto& report : reports) {
-      if (IRuxFSink* const sink = sink_) report(*sink);
+  void Deliver(const PendingEvents& events) const {
+    for (const auto& event : events) {
+      if (IRuxFSink* const sink = sink_) event(*sink);
     }
   }
 

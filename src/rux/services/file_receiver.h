@@ -18,74 +18,74 @@
 #include <string>
 
 #include "rux/core/packet.h"
-#include "rux/services/carrier.h"
 #include "rux/services/file_commands.h"
 #include "rux/services/file_events.h"
-#include "rux/services/plain_file.h"
+#include "rux/services/regular_file.h"
+#include "rux/services/stream_output.h"
 
 namespace rux {
 
 class FileReceiver {
  public:
-  FileReceiver(Carrier& stream, Version version, const FileEvents& events)
+  FileReceiver(StreamOutput& stream, Version version, const FileEvents& events)
       : stream_(stream), version_(version), events_(events) {}
 
   // --- For applications, from any thread, also in events
 
-  void SetSaveFileDir(const std::string& folder);
-  void SetSaveFileName(const std::string& path);
-  void SetBPLength(int64_t length);
-  int64_t GetBPLength();
-  void Cancel();
-  bool IsDone();
-  float GetPercent();
-  int64_t GetLength();
+  void SetSaveFolder(const std::string& folder);
+  void SetSavePath(const std::string& path);
+  void SetBlockLength(int64_t length);
+  int64_t GetBlockLength();
+  void CancelFile();
+  bool IsFileReceived();
+  float GetProgress();
+  int64_t GetFileLength();
   // Returns the path of the current or last file. The text is valid until the next file is offered.
-  const char* GetPath();
+  const char* GetFilePath();
 
   // --- For the stream, which never calls two of these functions at the same time
 
   // Returns whether the peer has ever offered a file that could be accepted.
-  bool HasBegun() const { return hasBegun_; }
+  bool HasBegunReceivingFiles() const { return hasBegun_; }
   // Must be called before the application is notified of an offer. From then on, CancelFile refuses
   // the offer.
-  void BeginOffer();
+  void PrepareForOffer();
   void OnOffer(FileOffer offer);
-  void OnSendCancelled();
+  void OnSenderCancelled();
   void OnData(std::string_view data);
-  void OnBroken(FileEvents::Reports& reports);
+  void OnStreamBroken(FileEvents::PendingEvents& pendingEvents);
 
  private:
-  struct Receiving {
-    PlainFile file;
-    std::string target;
-    std::string path;
-    std::string waiting;  // received data that doesn't fill a block yet
+  struct IncomingFile {
+    RegularFile file;
+    std::string targetPath;
+    std::string temporaryPath;
+    std::string unwrittenData;  // received data that doesn't fill a block yet
     int64_t length = 0;
-    int64_t received = 0;  // includes the data of an earlier, interrupted transfer
-    int64_t written = 0;   // likewise
-    bool isRunning = false;
+    int64_t bytesReceived = 0;  // includes the data of an earlier, interrupted transfer
+    int64_t bytesWritten = 0;   // likewise
+    bool isAccepted = false;
     bool isStopped = true;
     bool isDone = false;
 
-    bool IsUnderWay() const { return isRunning && !isStopped && !isDone; }
+    bool IsInProgress() const { return isAccepted && !isStopped && !isDone; }
   };
 
-  bool TakesFiles();
-  std::string TargetOf(const FileOffer& offer);
-  std::string Suffix() const;
-  std::string TrailerMark() const;
-  std::string Trailer(int64_t length, int64_t position) const;
-  std::optional<int64_t> FindRest(const std::string& path, const FileOffer& offer);
-  void KeepCopy(const std::string& target, const FileOffer& offer);
-  void Receive(const std::string& target, const FileOffer& offer, bool resume);
+  bool AcceptsFiles();
+  std::string GetTargetPath(const FileOffer& offer);
+  std::string GetTemporarySuffix() const;
+  std::string GetTrailerMark() const;
+  std::string MakeTrailer(int64_t length, int64_t position) const;
+  std::optional<int64_t> FindResumePosition(const std::string& path, const FileOffer& offer);
+  void AcceptExistingFile(const std::string& targetPath, const FileOffer& offer);
+  void StartReceiving(const std::string& targetPath, const FileOffer& offer, bool resume);
   // These functions must be called with mutex_ locked:
-  void Write(FileEvents::Reports& reports);
+  void WriteReceivedData(FileEvents::PendingEvents& pendingEvents);
   bool WriteBlock(size_t size);
-  void Finish(FileEvents::Reports& reports);
-  void Fail(char code, FileEvents::Reports& reports);
+  void FinishIfComplete(FileEvents::PendingEvents& pendingEvents);
+  void StopWithError(char errorCode, FileEvents::PendingEvents& pendingEvents);
 
-  Carrier& stream_;
+  StreamOutput& stream_;
   const Version version_;
   const FileEvents& events_;
   std::atomic<bool> hasBegun_ = false;
@@ -95,7 +95,7 @@ class FileReceiver {
   std::string saveFolder_;
   std::string savePath_;
   int64_t blockLength_ = 2 << 20;
-  Receiving receiving_;
+  IncomingFile incoming_;
 };
 
 }  // namespace rux

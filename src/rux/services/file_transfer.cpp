@@ -4,7 +4,7 @@
 
 namespace rux {
 
-CFileBase::CFileBase(Carrier& stream, Version version, std::function<void()> onFirstOffer)
+CFileBase::CFileBase(StreamOutput& stream, Version version, std::function<void()> onFirstOffer)
     : onFirstOffer_(std::move(onFirstOffer)),
       sender_(stream, version, events_),
       receiver_(stream, version, events_) {}
@@ -15,16 +15,16 @@ void CFileBase::OnCommand(std::string_view message) {
   switch (command->type) {
     case FileCommand::kOffer:
       if (const auto offer = ReadFileOffer(command->payload)) {
-        receiver_.BeginOffer();
+        receiver_.PrepareForOffer();
         if (!IsInFileMode()) onFirstOffer_();
         receiver_.OnOffer(*offer);
       }
       break;
     case FileCommand::kCancelSend:
-      receiver_.OnSendCancelled();
+      receiver_.OnSenderCancelled();
       break;
     case FileCommand::kReceiveCancelled:
-      events_.Tell({[](IRuxFSink& sink) { sink.OnFileCancelAck(0); }});
+      events_.Deliver({[](IRuxFSink& sink) { sink.OnFileCancelAck(0); }});
       break;
     default:
       sender_.OnCommand(*command);
@@ -32,11 +32,11 @@ void CFileBase::OnCommand(std::string_view message) {
 }
 
 // Stops both directions before the application is notified.
-void CFileBase::OnBroken() {
-  FileEvents::Reports reports;
-  receiver_.OnBroken(reports);
-  sender_.OnBroken(reports);
-  events_.Tell(reports);
+void CFileBase::OnStreamBroken() {
+  FileEvents::PendingEvents pendingEvents;
+  receiver_.OnStreamBroken(pendingEvents);
+  sender_.OnStreamBroken(pendingEvents);
+  events_.Deliver(pendingEvents);
 }
 
 }  // namespace rux

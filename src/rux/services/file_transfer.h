@@ -9,11 +9,11 @@
 
 #include "rux.h"
 #include "rux/core/packet.h"
-#include "rux/services/carrier.h"
 #include "rux/services/file_commands.h"
 #include "rux/services/file_events.h"
 #include "rux/services/file_receiver.h"
 #include "rux/services/file_sender.h"
+#include "rux/services/stream_output.h"
 
 namespace rux {
 
@@ -23,39 +23,43 @@ class CFileBase {
  public:
   // Calls "onFirstOffer" when the peer offers a file and no file has been transferred yet. There
   // the application can set a sink or a folder. If it has set neither, the offer is refused.
-  CFileBase(Carrier& stream, Version version, std::function<void()> onFirstOffer);
+  CFileBase(StreamOutput& stream, Version version, std::function<void()> onFirstOffer);
 
   // --- For applications. IRuxFileTransmitor describes these functions.
 
-  float GetPercent(bool isSend) { return isSend ? sender_.GetPercent() : receiver_.GetPercent(); }
-  bool SendFile(const std::string& path) { return sender_.Send(path); }
-  bool IsDone(bool isSend) { return isSend ? sender_.IsDone() : receiver_.IsDone(); }
-  void SetSaveFileDir(const std::string& folder) { receiver_.SetSaveFileDir(folder); }
-  void SetSaveFileName(const std::string& path) { receiver_.SetSaveFileName(path); }
+  float GetPercent(bool isSend) { return isSend ? sender_.GetProgress() : receiver_.GetProgress(); }
+  bool SendFile(const std::string& path) { return sender_.SendFile(path); }
+  bool IsDone(bool isSend) { return isSend ? sender_.IsFileSent() : receiver_.IsFileReceived(); }
+  void SetSaveFileDir(const std::string& folder) { receiver_.SetSaveFolder(folder); }
+  void SetSaveFileName(const std::string& path) { receiver_.SetSavePath(path); }
   void SetFSink(IRuxFSink* sink) { events_.SetSink(sink); }
-  void Cancel(bool isSend) { isSend ? sender_.Cancel() : receiver_.Cancel(); }
-  int64_t GetTotalLength(bool isSend) {
-    return isSend ? sender_.GetLength() : receiver_.GetLength();
+  void Cancel(bool isSend) { isSend ? sender_.CancelFile() : receiver_.CancelFile(); }
+  int64_t GetFileLength(bool isSend) {
+    return isSend ? sender_.GetFileLength() : receiver_.GetFileLength();
   }
-  void SetBPLength(int64_t length) { receiver_.SetBPLength(length); }
-  int64_t GetBPLength() { return receiver_.GetBPLength(); }
+  void SetBPLength(int64_t length) { receiver_.SetBlockLength(length); }
+  int64_t GetBPLength() { return receiver_.GetBlockLength(); }
   // Returns the path of the current or last file. The text is valid until the next file begins.
-  const char* GetFileName(bool isSend) { return isSend ? sender_.GetPath() : receiver_.GetPath(); }
+  const char* GetFilePath(bool isSend) {
+    return isSend ? sender_.GetFilePath() : receiver_.GetFilePath();
+  }
 
   // --- For the stream, which never calls two of these functions at the same time
 
   // Returns whether a transfer has ever begun, in either direction. From then on, the stream can't
   // carry other data, because the peer couldn't distinguish that data from the content of files.
-  bool IsInFileMode() const { return sender_.HasBegun() || receiver_.HasBegun(); }
+  bool IsInFileMode() const {
+    return sender_.HasBegunSendingFiles() || receiver_.HasBegunReceivingFiles();
+  }
   // Returns whether the peer has offered a file. From then on, received data must be passed to
   // OnData instead of the application.
-  bool IsOffered() const { return receiver_.HasBegun(); }
+  bool IsReceivingFiles() const { return receiver_.HasBegunReceivingFiles(); }
   void OnCommand(std::string_view message);
   void OnData(std::string_view data) { receiver_.OnData(data); }
   // Called when "size" bytes of data have arrived at the peer.
-  void OnWritten(size_t size) { sender_.OnWritten(size); }
-  void OnRoom() { sender_.OnRoom(); }
-  void OnBroken();
+  void OnDataDelivered(size_t size) { sender_.OnDataDelivered(size); }
+  void OnFreeSpace() { sender_.OnFreeSpace(); }
+  void OnStreamBroken();
 
  private:
   const std::function<void()> onFirstOffer_;

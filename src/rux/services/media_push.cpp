@@ -10,13 +10,13 @@ namespace {
 
 enum Kind { kAudio, kKeyFrame, kVideo, kOtherData };
 
-constexpr size_t kFrameHead = 5;
+constexpr size_t kFrameHeaderSize = 5;
 
-constexpr base::milliseconds kLongestWait{1000};
+constexpr base::milliseconds kMaxWait{1000};
 
-std::string Compose(uint32_t source, std::string_view data, int kind, int tag) {
+std::string EncodeFrame(uint32_t source, std::string_view data, int kind, int tag) {
   std::string frame;
-  frame.reserve(kFrameHead + data.size());
+  frame.reserve(kFrameHeaderSize + data.size());
   base::AppendBig32(frame, source);
   frame += static_cast<char>(tag << 2 | kind);
   return frame += data;
@@ -24,107 +24,108 @@ std::string Compose(uint32_t source, std::string_view data, int kind, int tag) {
 
 }  // namespace
 
-CMediaPush::CMediaPush(Carrier& stream, Version version, OnLeft onLeft)
+CMediaPush::CMediaPush(StreamOutput& stream, Version version, OnFramesLeft onFramesLeft)
     : stream_(stream),
       version_(version),
-      onLeft_(std::move(onLeft)),
-      mostAudioFrames_(version == Version::kOne ? 200 : 500) {}
+      onFramesLeft_(std::move(onFramesLeft)),
+      maxAudioFrames_(version == Version::kOne ? 200 : 500) {}
 
 void CMediaPush::SendFrame(unsigned source, unsigned char* data, int length, int kind, int tag) {
-  constexpr int kLongest = kLongestMessage - kFrameHead;
+  constexpr int kMaxLength = kMaxMessageSize - kFrameHeaderSize;
   if (!stream_.IsConnected() || kind < kAudio || kind > kOtherData) return;
-  if (length > kLongest || (!data && length > 0)) return;
+  if (length > kMaxLength || (!data && length > 0)) return;
   const std::string_view bytes(reinterpret_cast<const char*>(data), std::max(length, 0));
   {
     const std::lock_guard lock(mutex_);
     if (kind == kKeyFrame) {
       hasKeyFrame_ = true;
-      wantKeyFrames_.erase(source);
+      sourcesNeedingKeyFrame_.erase(source);
     }
-    if (kind == kVideo && (!hasKeyFrame_ || wantKeyFrames_.contains(source))) return;
-    Frames& frames = kind == kOtherData ? data_ : kind == kAudio ? audio_ : video_;
-    auto& queue = frames.bySource[source];
+    if (kind == kVideo && (!hasKeyFrame_ || sourcesNeedingKeyFrame_.contains(source))) return;
+    SourceQueues& queues = kind == kOtherData ? data_ : kind == kAudio ? audio_ : video_;
+    auto& queue = queues.bySource[source];
     if (kind == kKeyFrame) queue.clear();  // a key frame replaces all earlier video frames
-    queue.push_back({base::Clock::now(), kind == kKeyFrame, Compose(source, bytes, kind, tag)});
-    if (kind == kAudio && queue.size() > mostAudioFrames_ + 1) queue.pop_front();
+    queue.push_back({base::Clock::now(), kind == kKeyFrame, EncodeFrame(source, bytes, kind, tag)});
+    if (kind == kAudio && queue.size() > maxAudioFrames_ + 1) queue.pop_front();
   }
   SendFrames();
 }
 
 int CMediaPush::SetAudioFrameMaxCount(int count) {
-  constexpr int kLeast = 50;
+  constexpr int kMinCount = 50;
   const std::lock_guard lock(mutex_);
-  mostAudioFrames_ = std::max(count, kLeast);
-  return static_cast<int>(mostAudioFrames_);
+  maxAudioFrames_ = std::max(count, kMinCount);
+  return static_cast<int>(maxAudioFrames_);
 }
 
 int CMediaPush::SendFrames() {
   std::unique_lock lock(mutex_);
-  LeaveOutLateFrames();
+  DiscardLateFrames();
   if (version_ == Version::kTwo) {
-    SendInTurns();
+    SendAlternately();
     return 0;
   }
-  const std::optional<int> left = SendInOrder();
-  const auto audioFrames = static_cast<int>(audio_.Count());
+  const std::optional<int> unsentKind = SendByPriority();
+  const auto audioFrames = static_cast<int>(audio_.CountFrames());
   lock.unlock();
-  if (left && onLeft_) onLeft_(*left, audioFrames);
+  if (unsentKind && onFramesLeft_) onFramesLeft_(*unsentKind, audioFrames);
   return 0;
 }
 
 void CMediaPush::Reset() {
   const std::lock_guard lock(mutex_);
   data_ = audio_ = video_ = {};
-  wantKeyFrames_.clear();
+  sourcesNeedingKeyFrame_.clear();
   hasKeyFrame_ = false;
 }
 
-void CMediaPush::Clear() {
+void CMediaPush::DiscardFrames() {
   const std::lock_guard lock(mutex_);
   data_ = audio_ = video_ = {};
 }
 
-size_t CMediaPush::Frames::Count() const {
+size_t CMediaPush::SourceQueues::CountFrames() const {
   size_t count = 0;
   for (const auto& [source, frames] : bySource) count += frames.size();
   return count;
 }
 
-Time CMediaPush::Frames::Oldest() const {
+Time CMediaPush::SourceQueues::GetOldestTime() const {
   Time oldest = Time::max();
   for (const auto& [source, frames] : bySource) {
-    if (!frames.empty()) oldest = std::min(oldest, frames.front().since);
+    if (!frames.empty()) oldest = std::min(oldest, frames.front().queuedAt);
   }
   return oldest;
 }
 
 // Discards audio and video frames that have waited too long. Key frames are kept, because otherwise
 // a very slow connection would never show a picture.
-void CMediaPush::LeaveOutLateFrames() {
-  const Time latest = base::Clock::now() - kLongestWait;
+void CMediaPush::DiscardLateFrames() {
+  const Time oldestAllowed = base::Clock::now() - kMaxWait;
   for (auto& [source, frames] : audio_.bySource) {
-    while (!frames.empty() && frames.front().since < latest) frames.pop_front();
+    while (!frames.empty() && frames.front().queuedAt < oldestAllowed) frames.pop_front();
   }
   for (auto& [source, frames] : video_.bySource) {
-    const auto first = std::ranges::find(frames, false, &Frame::isKey);
-    if (first == frames.end() || first->since >= latest) continue;
-    frames.erase(first, frames.end());  // later frames can't be decoded without the late frame
-    wantKeyFrames_.insert(source);
+    const auto firstNonKey = std::ranges::find(frames, false, &Frame::isKeyFrame);
+    if (firstNonKey == frames.end() || firstNonKey->queuedAt >= oldestAllowed) continue;
+    frames.erase(firstNonKey,
+                 frames.end());  // later frames can't be decoded without the late frame
+    sourcesNeedingKeyFrame_.insert(source);
   }
 }
 
 // Sends the oldest frame of a queue. Returns false if the stream has no free space.
-bool CMediaPush::Send(Queue& frames) {
-  if (frames.empty()) return true;
-  if (!stream_.HasRoom() || !stream_.SendData(frames.front().bytes)) return false;
-  frames.pop_front();
+bool CMediaPush::SendOldestFrame(Queue& queue) {
+  if (queue.empty()) return true;
+  if (!stream_.CanSendData() || !stream_.SendData(queue.front().data)) return false;
+  queue.pop_front();
   return true;
 }
 
-bool CMediaPush::SendAll(Frames& frames) {
-  for (auto& [source, queue] : frames.bySource) {
+bool CMediaPush::SendAllFrames(SourceQueues& queues) {
+  for (auto& [source, queue] : queues.bySource) {
     while (!queue.empty()) {
-      if (!Send(queue)) return false;
+      if (!SendOldestFrame(queue)) return false;
     }
   }
   return true;
@@ -132,36 +133,38 @@ bool CMediaPush::SendAll(Frames& frames) {
 
 // Sends one frame of each source. Returns false if the stream has no free space. The next call then
 // continues with the source that is due.
-bool CMediaPush::SendTurn(Frames& frames) {
-  auto at = frames.next ? frames.bySource.lower_bound(*frames.next) : frames.bySource.begin();
-  for (; at != frames.bySource.end(); ++at) {
-    if (!Send(at->second)) {
-      frames.next = at->first;
+bool CMediaPush::SendOneFramePerSource(SourceQueues& queues) {
+  auto entry =
+      queues.nextSource ? queues.bySource.lower_bound(*queues.nextSource) : queues.bySource.begin();
+  for (; entry != queues.bySource.end(); ++entry) {
+    if (!SendOldestFrame(entry->second)) {
+      queues.nextSource = entry->first;
       return false;
     }
   }
-  frames.next.reset();
+  queues.nextSource.reset();
   return true;
 }
 
 // Sends all data, then all audio and then all video. If the stream has no free space left, returns
 // 0 for remaining audio frames and 1 for remaining video frames. Otherwise returns nullopt.
-std::optional<int> CMediaPush::SendInOrder() {
-  if (!stream_.IsConnected() || !SendAll(data_)) return std::nullopt;
-  if (!SendAll(audio_)) return 0;
-  if (!SendAll(video_)) return 1;
+std::optional<int> CMediaPush::SendByPriority() {
+  if (!stream_.IsConnected() || !SendAllFrames(data_)) return std::nullopt;
+  if (!SendAllFrames(audio_)) return 0;
+  if (!SendAllFrames(video_)) return 1;
   return std::nullopt;
 }
 
-void CMediaPush::SendInTurns() {
-  while (stream_.IsConnected() && data_.Count() > 0) {
-    if (!SendTurn(data_)) return;
+void CMediaPush::SendAlternately() {
+  while (stream_.IsConnected() && data_.CountFrames() > 0) {
+    if (!SendOneFramePerSource(data_)) return;
   }
-  while (stream_.IsConnected() && audio_.Count() + video_.Count() > 0) {
+  while (stream_.IsConnected() && audio_.CountFrames() + video_.CountFrames() > 0) {
     do {
-      if (!SendTurn(audio_)) return;
-    } while (audio_.Oldest() < video_.Oldest());  // several audio frames can belong to one picture
-    if (!SendTurn(video_)) return;
+      if (!SendOneFramePerSource(audio_)) return;
+    } while (audio_.GetOldestTime() <
+             video_.GetOldestTime());  // several audio frames can belong to one picture
+    if (!SendOneFramePerSource(video_)) return;
   }
 }
 

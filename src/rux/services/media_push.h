@@ -19,8 +19,8 @@
 #include <string>
 
 #include "rux.h"
-#include "rux/core/rules.h"
-#include "rux/services/carrier.h"
+#include "rux/core/version_rules.h"
+#include "rux/services/stream_output.h"
 
 namespace rux {
 
@@ -29,9 +29,9 @@ class CMediaPush : public IMediaPush {
  public:
   // Called when the stream hasn't accepted all frames. "kind" is 0 if audio frames are still
   // queued, and 1 if only video frames are. "audioFrames" is the number of queued audio frames.
-  using OnLeft = std::function<void(int kind, int audioFrames)>;
+  using OnFramesLeft = std::function<void(int kind, int audioFrames)>;
 
-  CMediaPush(Carrier& stream, Version version, OnLeft onLeft = nullptr);
+  CMediaPush(StreamOutput& stream, Version version, OnFramesLeft onFramesLeft = nullptr);
 
   void SendFrame(unsigned source, unsigned char* data, int length, int type, int tag) override;
   int SetAudioFrameMaxCount(int count) override;
@@ -39,42 +39,42 @@ class CMediaPush : public IMediaPush {
   void Reset() override;
 
   // Discards all queued frames. Unlike after Reset, the next video frame needn't be a key frame.
-  void Clear();
+  void DiscardFrames();
 
  private:
   struct Frame {
-    Time since;
-    bool isKey;
-    std::string bytes;
+    Time queuedAt;
+    bool isKeyFrame;
+    std::string data;
   };
   using Queue = std::deque<Frame>;
-  struct Frames {
+  struct SourceQueues {
     std::map<uint32_t, Queue> bySource;
     // The source with which SendOneFramePerSource continues after the stream was full.
-    std::optional<uint32_t> next;
+    std::optional<uint32_t> nextSource;
 
-    size_t Count() const;
-    Time Oldest() const;
+    size_t CountFrames() const;
+    Time GetOldestTime() const;
   };
 
-  void LeaveOutLateFrames();
-  bool Send(Queue& frames);
-  bool SendAll(Frames& frames);
-  bool SendTurn(Frames& frames);
-  std::optional<int> SendInOrder();
-  void SendInTurns();
+  void DiscardLateFrames();
+  bool SendOldestFrame(Queue& queue);
+  bool SendAllFrames(SourceQueues& queues);
+  bool SendOneFramePerSource(SourceQueues& queues);
+  std::optional<int> SendByPriority();
+  void SendAlternately();
 
-  Carrier& stream_;
+  StreamOutput& stream_;
   const Version version_;
-  const OnLeft onLeft_;
+  const OnFramesLeft onFramesLeft_;
 
   std::mutex mutex_;
   // Guarded by mutex_:
-  Frames data_, audio_, video_;
+  SourceQueues data_, audio_, video_;
   bool hasKeyFrame_ = false;
   // Sources whose video frames were discarded. Their next video frame must be a key frame.
-  std::set<uint32_t> wantKeyFrames_;
-  size_t mostAudioFrames_;  // of each source
+  std::set<uint32_t> sourcesNeedingKeyFrame_;
+  size_t maxAudioFrames_;  // of each source
 };
 
 }  // namespace rux

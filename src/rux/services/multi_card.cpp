@@ -8,39 +8,40 @@
 #include "base/thread.h"
 #include "rux/endpoint/endpoint.h"
 #include "rux/endpoint/worker.h"
-#include "rux/kit.h"
+#include "rux/library.h"
 
 namespace rux {
 namespace {
 
-enum Type { kAnnouncement = 1, kAnswer, kBelongsToAnother, kIsFirst, kPiece };
+enum Type { kAnnouncement = 1, kAnswer, kJoinExisting, kFirstMember, kBlock };
 
-constexpr size_t kPieceHead = 3;
-constexpr size_t kLongHead = 7;
+constexpr size_t kBlockHeaderSize = 3;
+constexpr size_t kControlMessageSize = 7;
 
-std::string Message(uint16_t first, Type type, uint16_t dialler, uint16_t other) {
+std::string MakeControlMessage(uint16_t targetId, Type type, uint16_t clientId, uint16_t serverId) {
   std::string message;
-  base::AppendBig16(message, first);
+  base::AppendBig16(message, targetId);
   message += static_cast<char>(type);
-  base::AppendBig16(message, dialler);
-  base::AppendBig16(message, other);
+  base::AppendBig16(message, clientId);
+  base::AppendBig16(message, serverId);
   return message;
 }
 
-uint16_t Word(std::string_view message, size_t place) {
-  return base::ReadBig16(base::AsBytes(message).data() + place);
+uint16_t ReadWord(std::string_view message, size_t offset) {
+  return base::ReadBig16(base::AsBytes(message).data() + offset);
 }
 
-bool Send(CRuxTcp& stream, std::string message) {
+bool SendToMember(CRuxTcp& stream, std::string message) {
   return stream.SendBuff(reinterpret_cast<unsigned char*>(message.data()),
                          static_cast<int>(message.size()));
 }
 
 }  // namespace
 
-CMultCardTcp::CMultCardTcp(MultiCards& cards, Opening& opening, uint16_t id, uint16_t peerId)
-    : cards_(cards),
-      rules_(RulesOf(cards.version())),
+CMultCardTcp::CMultCardTcp(MultiCardRegistry& registry, EndpointRuntime& opening, uint16_t id,
+                           uint16_t peerId)
+    : registry_(registry),
+      rules_(GetVersionRules(registry.version())),
       id_(id),
       opening_(&opening),
       peerId_(peerId) {
@@ -54,8 +55,8 @@ CMultCardTcp::~CMultCardTcp() {
 // --- For applications
 
 int CMultCardTcp::AddBinding(int, char* ip, unsigned short port) {
-  const bool isOne = rules_.version == Version::kOne;
-  IRivaRoz* const endpoint = isOne ? CreateRivaRoz() : RUX2::CreateRivaRoz();
+  const bool isVersionOne = rules_.version == Version::kOne;
+  IRivaRoz* const endpoint = isVersionOne ? CreateRivaRoz() : RUX2::CreateRivaRoz();
   endpoint->SetServerBlockSize(0);
   endpoint->SetUdpSendThreadCount(1);
   if (endpoint->Create(ip, port)) {
@@ -75,8 +76,8 @@ int CMultCardTcp::Connect(char* ip, unsigned short port) {
     const std::lock_guard lock(mutex_);
     endpoints = ownEndpoints_;
     if (endpoints.empty()) return 0;
-    connecting_ += static_cast<int>(endpoints.size());
-    isInUse_ = true;
+    connectingMembers_ += static_cast<int>(endpoints.size());
+    mustReportBroken_ = true;
   }
   for (IRivaRoz* endpoint : endpoints) {
     endpoint->Connect(ip, port, 0, 0, 0, 50, nullptr, this, nullptr);
@@ -97,12 +98,12 @@ void CMultCardTcp::Destroy() {
   // Keeps the object alive until the lock below has been released.
   const std::shared_ptr<CMultCardTcp> last = shared_from_this();
   Close();
-  Leave();
+  DetachFromEndpoint();
   const std::lock_guard lock(mutex_);
-  if (lives_ > 0 && --lives_ == 0) self_.reset();
+  if (referenceCount_ > 0 && --referenceCount_ == 0) self_.reset();
 }
 
-void CMultCardTcp::Leave() {
+void CMultCardTcp::DetachFromEndpoint() {
   std::list<IRivaRoz*> endpoints;
   {
     const std::lock_guard lock(mutex_);
@@ -112,17 +113,17 @@ void CMultCardTcp::Leave() {
     // registry.
     if (std::exchange(opening_, nullptr)) {
       endpoints.swap(ownEndpoints_);
-      cards_.ExpectEnds(endpoints.size());
-      cards_.Remove(id_, peerId_);
+      registry_.AddEndingEndpoints(endpoints.size());
+      registry_.Remove(id_, peerId_);
     }
   }
-  hasRoom_.SetEvent();
-  for (IRivaRoz* endpoint : endpoints) cards_.End(endpoint);
+  hasFreeSpace_.SetEvent();
+  for (IRivaRoz* endpoint : endpoints) registry_.DestroyEndpoint(endpoint);
 }
 
 void CMultCardTcp::AddLife() {
   const std::lock_guard lock(mutex_);
-  if (lives_++ == 0) self_ = shared_from_this();
+  if (referenceCount_++ == 0) self_ = shared_from_this();
 }
 
 int CMultCardTcp::IsConnected() {
@@ -137,7 +138,7 @@ unsigned short CMultCardTcp::GetMultCardDesID() {
 
 void CMultCardTcp::SetFloatSize(int size) {
   const std::lock_guard lock(mutex_);
-  limit_ = std::max(size, 0);
+  sendBufferSize_ = std::max(size, 0);
 }
 
 // Always returns an empty text, because the peers don't exchange their addresses.
@@ -151,56 +152,58 @@ int CMultCardTcp::GetLocalIPList(char* text, int& size) {
 }
 
 int CMultCardTcp::SendBuff(unsigned char* data, int length) {
-  constexpr int kMostPieces = 4000;
-  constexpr int kLongest = kLongestMessage - kPieceHead;
-  if (!data || length <= 0 || length > kLongest) return 0;
+  constexpr int kMaxUndeliveredBlocks = 4000;
+  constexpr int kMaxLength = kMaxMessageSize - kBlockHeaderSize;
+  if (!data || length <= 0 || length > kMaxLength) return 0;
   const std::lock_guard lock(mutex_);
-  const auto pieces = static_cast<uint16_t>(nextNumber_ - oldest_);
-  if (!opening_ || waiting_ > limit_ || pieces > kMostPieces) {
-    hasRoom_.Reset();
+  const auto undeliveredBlocks = static_cast<uint16_t>(nextSendNumber_ - oldestUndelivered_);
+  if (!opening_ || undeliveredBytes_ > sendBufferSize_ ||
+      undeliveredBlocks > kMaxUndeliveredBlocks) {
+    hasFreeSpace_.Reset();
     return 0;
   }
-  std::string message = Number(nextNumber_) + static_cast<char>(kPiece);
+  std::string message = EncodeNumber(nextSendNumber_) + static_cast<char>(kBlock);
   message.append(reinterpret_cast<const char*>(data), length);
-  sent_[nextNumber_++] = {.message = std::move(message)};
-  waiting_ += length;
-  Pump();
+  sentBlocks_[nextSendNumber_++] = {.message = std::move(message)};
+  undeliveredBytes_ += length;
+  SendWaitingBlocks();
   return 1;
 }
 
-std::string CMultCardTcp::Number(uint16_t number) const {
+std::string CMultCardTcp::EncodeNumber(uint16_t number) const {
   std::string text;
-  rules_.bigEndianPieces ? base::AppendBig16(text, number) : base::AppendLittle16(text, number);
+  rules_.usesBigEndianFragmentNumbers ? base::AppendBig16(text, number)
+                                      : base::AppendLittle16(text, number);
   return text;
 }
 
-uint16_t CMultCardTcp::ReadNumber(std::string_view message) const {
+uint16_t CMultCardTcp::DecodeNumber(std::string_view message) const {
   const uint8_t* bytes = base::AsBytes(message).data();
-  return rules_.bigEndianPieces ? base::ReadBig16(bytes) : base::ReadLittle16(bytes);
+  return rules_.usesBigEndianFragmentNumbers ? base::ReadBig16(bytes) : base::ReadLittle16(bytes);
 }
 
 // Returns whether the calling thread may wait for free space. It must be allowed to wait for every
 // member.
-bool CMultCardTcp::MayWait() {
-  if (!Worker::MayWaitFor(nullptr)) return false;  // this thread mustn't wait for any stream
+bool CMultCardTcp::MayCurrentThreadWait() {
+  if (!Worker::CanWaitFor(nullptr)) return false;  // this thread mustn't wait for any stream
   const std::lock_guard lock(mutex_);
   return std::ranges::all_of(members_,
-                             [](const Member& member) { return member.stream->MayWait(); });
+                             [](const Member& member) { return member.stream->CanCallerWait(); });
 }
 
 // --- Members
 
-CMultCardTcp::Member* CMultCardTcp::Find(const CRuxTcp& stream) {
+CMultCardTcp::Member* CMultCardTcp::FindMember(const CRuxTcp& stream) {
   const auto found = std::ranges::find_if(
       members_, [&](const Member& member) { return member.stream.get() == &stream; });
   return found == members_.end() ? nullptr : &*found;
 }
 
-void CMultCardTcp::Use(Member& member) {
+void CMultCardTcp::ConfirmMember(Member& member) {
   // A small send buffer leaves enough blocks for members that are added later.
-  constexpr int kLimit = 1'024'000;
-  member.isUsable = true;
-  member.stream->SetFloatDataSize(kLimit);
+  constexpr int kMemberBufferSize = 1'024'000;
+  member.isConfirmed = true;
+  member.stream->SetFloatDataSize(kMemberBufferSize);
   member.stream->EnableAutoAjustBuffs(0);
   Log(rules_.version, "MultTcp %d's Tcp %d set state %d\n", id_, member.stream->GetStreamID(), 1);
 }
@@ -208,67 +211,68 @@ void CMultCardTcp::Use(Member& member) {
 void CMultCardTcp::OnMemberConnected(CRuxTcp& stream, bool isConnected) {
   {
     const std::lock_guard lock(mutex_);
-    if (connecting_ == 0) return;
+    if (connectingMembers_ == 0) return;
     if (isConnected) members_.push_back({stream.shared_from_this()});
-    if (--connecting_ > 0) return;
-    Announce();
-    if (!MustReportEnd()) return;
+    if (--connectingMembers_ > 0) return;
+    SendAnnouncements();
+    if (!ResetIfDisconnected()) return;
   }
-  Tell([this](IRuxTcpSink& sink) { sink.OnMultCardBroken(this); });
+  CallSink([this](IRuxTcpSink& sink) { sink.OnMultCardBroken(this); });
 }
 
 // Resets the connection if no member is left. Returns whether the application must be notified with
 // OnMultCardBroken.
-bool CMultCardTcp::MustReportEnd() {
+bool CMultCardTcp::ResetIfDisconnected() {
   if (!members_.empty()) return false;
-  if (std::exchange(isConnected_, false)) ForgetPieces();
-  return connecting_ == 0 && std::exchange(isInUse_, false);
+  if (std::exchange(isConnected_, false)) ResetBlocks();
+  return connectingMembers_ == 0 && std::exchange(mustReportBroken_, false);
 }
 
 // Deletes all blocks. After the next connect, both sides number their blocks from 0 again.
-void CMultCardTcp::ForgetPieces() {
-  sent_.clear();
-  read_.clear();
-  waiting_ = held_ = 0;
-  nextNumber_ = oldest_ = firstWaiting_ = nextRead_ = 0;
+void CMultCardTcp::ResetBlocks() {
+  sentBlocks_.clear();
+  receivedBlocks_.clear();
+  undeliveredBytes_ = receivedBytes_ = 0;
+  nextSendNumber_ = oldestUndelivered_ = firstUnassigned_ = nextReceiveNumber_ = 0;
 }
 
-void CMultCardTcp::Announce() {
-  for (const Member& member : members_) Send(*member.stream, Message(0, kAnnouncement, id_, 0));
+void CMultCardTcp::SendAnnouncements() {
+  for (const Member& member : members_)
+    SendToMember(*member.stream, MakeControlMessage(0, kAnnouncement, id_, 0));
 }
 
-void CMultCardTcp::Join(CRuxTcp& stream) {
+void CMultCardTcp::AddMember(CRuxTcp& stream) {
   bool isFirst = false;
   {
     const std::lock_guard lock(mutex_);
-    if (!Find(stream)) members_.push_back({stream.shared_from_this()});
+    if (!FindMember(stream)) members_.push_back({stream.shared_from_this()});
     Log(rules_.version, "MultTcp %d Add Tcp %d \n", id_, stream.GetStreamID());
-    Use(*Find(stream));
+    ConfirmMember(*FindMember(stream));
     isFirst = !std::exchange(isConnected_, true);
-    isInUse_ = true;
-    Pump();
+    mustReportBroken_ = true;
+    SendWaitingBlocks();
   }
-  if (isFirst) Tell([this](IRuxTcpSink& sink) { sink.OnMultCardConnect(this, 0, 1); });
+  if (isFirst) CallSink([this](IRuxTcpSink& sink) { sink.OnMultCardConnect(this, 0, 1); });
 }
 
-bool CMultCardTcp::IsOf(uint16_t peerId) {
+bool CMultCardTcp::HasPeerId(uint16_t peerId) {
   const std::lock_guard lock(mutex_);
   return peerId_ == peerId;
 }
 
-void CMultCardTcp::OnMemberRead(CRuxTcp& stream, std::string_view message) {
-  if (message.size() >= kPieceHead && message[2] == kPiece) return OnPiece(stream, message);
-  if (message.size() >= kLongHead && message[2] == kAnswer) OnAnswer(stream, message);
+void CMultCardTcp::OnMemberMessage(CRuxTcp& stream, std::string_view message) {
+  if (message.size() >= kBlockHeaderSize && message[2] == kBlock) return OnBlock(stream, message);
+  if (message.size() >= kControlMessageSize && message[2] == kAnswer) OnAnswer(stream, message);
 }
 
 void CMultCardTcp::OnAnswer(CRuxTcp& stream, std::string_view message) {
-  const uint16_t newId = Word(message, 5);
+  const uint16_t newId = ReadWord(message, 5);
   bool isFirst = false;
   int members = 0;
   {
     const std::lock_guard lock(mutex_);
-    Member* const member = Find(stream);
-    if (!member || member->isUsable) return;
+    Member* const member = FindMember(stream);
+    if (!member || member->isConfirmed) return;
     isFirst = !std::exchange(isConnected_, true);
     if (isFirst) {
       peerId_ = newId;
@@ -276,227 +280,233 @@ void CMultCardTcp::OnAnswer(CRuxTcp& stream, std::string_view message) {
     } else {
       Log(rules_.version, "notify remote remove %d tcp\n", peerId_);
     }
-    Use(*member);
-    Send(stream, Message(peerId_, isFirst ? kIsFirst : kBelongsToAnother, id_, newId));
+    ConfirmMember(*member);
+    SendToMember(stream,
+                 MakeControlMessage(peerId_, isFirst ? kFirstMember : kJoinExisting, id_, newId));
     members = static_cast<int>(members_.size());
-    Pump();
+    SendWaitingBlocks();
   }
-  if (isFirst) Tell([&](IRuxTcpSink& sink) { sink.OnMultCardConnect(this, 0, members); });
+  if (isFirst) CallSink([&](IRuxTcpSink& sink) { sink.OnMultCardConnect(this, 0, members); });
 }
 
-void CMultCardTcp::OnRoom() {
+void CMultCardTcp::OnMemberHasFreeSpace() {
   const std::lock_guard lock(mutex_);
-  Pump();
+  SendWaitingBlocks();
 }
 
 // Returns the member with the least unacknowledged data, so that each member gets as many blocks as
 // its network can carry. Returns null if no member can accept a block.
-CMultCardTcp::Member* CMultCardTcp::FindFreest() {
-  Member* freest = nullptr;
-  size_t least = 0;
+CMultCardTcp::Member* CMultCardTcp::FindLeastBusyMember() {
+  Member* leastBusy = nullptr;
+  size_t fewestBytes = 0;
   for (Member& member : members_) {
-    if (!member.isUsable || member.stream->IsFullBuffs(kData)) continue;
-    const size_t waiting = member.stream->GetAppBuffAndRuxWndBuffSize();
-    if (freest && waiting >= least) continue;
-    freest = &member;
-    least = waiting;
+    if (!member.isConfirmed || member.stream->IsFullBuffs(kData)) continue;
+    const size_t unacknowledged = member.stream->GetAppBuffAndRuxWndBuffSize();
+    if (leastBusy && unacknowledged >= fewestBytes) continue;
+    leastBusy = &member;
+    fewestBytes = unacknowledged;
   }
-  return freest;
+  return leastBusy;
 }
 
-void CMultCardTcp::Pump() {
-  for (; firstWaiting_ != nextNumber_; ++firstWaiting_) {
-    const auto found = sent_.find(firstWaiting_);
-    if (found == sent_.end() || found->second.carrier || found->second.hasArrived) continue;
-    Member* const member = FindFreest();
-    if (!member || !Send(*member->stream, found->second.message)) return;
-    found->second.carrier = member->stream.get();
+void CMultCardTcp::SendWaitingBlocks() {
+  for (; firstUnassigned_ != nextSendNumber_; ++firstUnassigned_) {
+    const auto found = sentBlocks_.find(firstUnassigned_);
+    if (found == sentBlocks_.end() || found->second.member || found->second.isDelivered) continue;
+    Member* const member = FindLeastBusyMember();
+    if (!member || !SendToMember(*member->stream, found->second.message)) return;
+    found->second.member = member->stream.get();
   }
 }
 
-void CMultCardTcp::OnMemberWritten(std::string_view message) {
-  if (message.size() < kPieceHead || message[2] != kPiece) return;
+void CMultCardTcp::OnBlockDelivered(std::string_view message) {
+  if (message.size() < kBlockHeaderSize || message[2] != kBlock) return;
   const std::lock_guard lock(mutex_);
-  const auto found = sent_.find(ReadNumber(message));
-  if (found == sent_.end()) return;
-  found->second.hasArrived = true;
-  for (auto at = sent_.find(oldest_); at != sent_.end() && at->second.hasArrived;
-       at = sent_.find(oldest_)) {
-    waiting_ -= at->second.message.size() - kPieceHead;
-    sent_.erase(at);
-    ++oldest_;
+  const auto found = sentBlocks_.find(DecodeNumber(message));
+  if (found == sentBlocks_.end()) return;
+  found->second.isDelivered = true;
+  for (auto at = sentBlocks_.find(oldestUndelivered_);
+       at != sentBlocks_.end() && at->second.isDelivered;
+       at = sentBlocks_.find(oldestUndelivered_)) {
+    undeliveredBytes_ -= at->second.message.size() - kBlockHeaderSize;
+    sentBlocks_.erase(at);
+    ++oldestUndelivered_;
   }
-  hasRoom_.SetEvent();
+  hasFreeSpace_.SetEvent();
 }
 
-void CMultCardTcp::OnPiece(const CRuxTcp& stream, std::string_view message) {
-  constexpr int kMostAhead = 8192;
-  constexpr size_t kMostBytes = 64 << 20;
+void CMultCardTcp::OnBlock(const CRuxTcp& stream, std::string_view message) {
+  constexpr int kMaxBlocksAhead = 8192;
+  constexpr size_t kMaxReceivedBytes = 64 << 20;
   std::unique_lock lock(mutex_);
-  const Member* const member = Find(stream);
-  if (!member || !member->isUsable) return;  // a correct peer doesn't send blocks yet
-  const uint16_t number = ReadNumber(message);
-  const int ahead = Ahead(number, nextRead_);
-  if (ahead < 0 || ahead > kMostAhead) return;
-  if (read_.try_emplace(number, message.substr(kPieceHead)).second) {
-    held_ += message.size();
+  const Member* const member = FindMember(stream);
+  if (!member || !member->isConfirmed) return;  // a correct peer doesn't send blocks yet
+  const uint16_t number = DecodeNumber(message);
+  const int ahead = WrappedDifference(number, nextReceiveNumber_);
+  if (ahead < 0 || ahead > kMaxBlocksAhead) return;
+  if (receivedBlocks_.try_emplace(number, message.substr(kBlockHeaderSize)).second) {
+    receivedBytes_ += message.size();
   } else {
     Log(rules_.version, "read dump buff2 %d\n", number);
   }
   // Only one thread at a time passes blocks to the application, because they must stay in order.
   // The other threads store their blocks until the buffer is half full.
-  if (isReporting_) {
-    if (read_.size() > kMostAhead / 2 || held_ > kMostBytes / 2) isFull_ = true;
+  if (isDelivering_) {
+    if (receivedBlocks_.size() > kMaxBlocksAhead / 2 || receivedBytes_ > kMaxReceivedBytes / 2)
+      isReceiveBufferFull_ = true;
     return;
   }
-  if (held_ > kMostBytes && !read_.contains(nextRead_)) {
+  if (receivedBytes_ > kMaxReceivedBytes && !receivedBlocks_.contains(nextReceiveNumber_)) {
     // Too much data waits for a missing block. The members have already acknowledged this data, so
     // it can't be refused and requested again.
     lock.unlock();
     return Close();
   }
-  isReporting_ = true;
-  for (auto next = read_.find(nextRead_); next != read_.end(); next = read_.find(nextRead_)) {
+  isDelivering_ = true;
+  for (auto next = receivedBlocks_.find(nextReceiveNumber_); next != receivedBlocks_.end();
+       next = receivedBlocks_.find(nextReceiveNumber_)) {
     std::string data = std::move(next->second);
-    read_.erase(next);
-    held_ -= data.size() + kPieceHead;
-    ++nextRead_;
+    receivedBlocks_.erase(next);
+    receivedBytes_ -= data.size() + kBlockHeaderSize;
+    ++nextReceiveNumber_;
     lock.unlock();
-    Tell([&](IRuxTcpSink& sink) {
+    CallSink([&](IRuxTcpSink& sink) {
       sink.OnMultCardRead(this, reinterpret_cast<unsigned char*>(data.data()),
                           static_cast<int>(data.size()));
     });
     lock.lock();
   }
-  isReporting_ = isFull_ = false;
+  isDelivering_ = isReceiveBufferFull_ = false;
 }
 
-size_t CMultCardTcp::CountHeld(const CRuxTcp& stream) {
+size_t CMultCardTcp::CountBufferedBytes(const CRuxTcp& stream) {
   const std::lock_guard lock(mutex_);
-  return !members_.empty() && members_.front().stream.get() == &stream ? held_ : 0;
+  return !members_.empty() && members_.front().stream.get() == &stream ? receivedBytes_ : 0;
 }
 
-void CMultCardTcp::OnGone(CRuxTcp& stream) {
+void CMultCardTcp::OnMemberClosed(CRuxTcp& stream) {
   bool isLast = false;
-  std::shared_ptr<CRuxTcp> gone;
+  std::shared_ptr<CRuxTcp> closedMember;
   {
     const std::lock_guard lock(mutex_);
-    if (!Find(stream)) return;
-    gone = stream.shared_from_this();
-    std::erase_if(members_, [&](const Member& member) { return member.stream == gone; });
+    if (!FindMember(stream)) return;
+    closedMember = stream.shared_from_this();
+    std::erase_if(members_, [&](const Member& member) { return member.stream == closedMember; });
     // The blocks that this member has sent may not have arrived, so send them again over other
     // members. The peer recognises duplicates by their numbers.
-    for (auto& [number, piece] : sent_) {
-      if (piece.carrier == &stream) piece.carrier = nullptr;
+    for (auto& [number, piece] : sentBlocks_) {
+      if (piece.member == &stream) piece.member = nullptr;
     }
-    firstWaiting_ = oldest_;
-    isLast = MustReportEnd();
-    Pump();
+    firstUnassigned_ = oldestUndelivered_;
+    isLast = ResetIfDisconnected();
+    SendWaitingBlocks();
   }
-  hasRoom_.SetEvent();
-  if (isLast) Tell([this](IRuxTcpSink& sink) { sink.OnMultCardBroken(this); });
+  hasFreeSpace_.SetEvent();
+  if (isLast) CallSink([this](IRuxTcpSink& sink) { sink.OnMultCardBroken(this); });
 }
 
 template <typename Report>
-void CMultCardTcp::Tell(const Report& report) {
+void CMultCardTcp::CallSink(const Report& report) {
   // This object exists as long as the endpoints of the members, whose threads call this function.
-  Opening* opening;
+  EndpointRuntime* opening;
   {
     const std::lock_guard lock(mutex_);
     opening = opening_;
   }
   if (!opening) return;
-  opening->events().RunIfOpen([&] {
+  opening->eventGate().RunIfOpen([&] {
     if (IRuxTcpSink* const sink = *opening->endpoint().sink()) report(*sink);
   });
 }
 
 // --- The registry
 
-std::shared_ptr<CMultCardTcp> MultiCards::New(uint16_t peerId) {
+std::shared_ptr<CMultCardTcp> MultiCardRegistry::Create(uint16_t peerId) {
   const std::lock_guard lock(mutex_);
   // Remove the multi-card streams that neither a member nor an application uses any more.
-  std::erase_if(cards_, [](const auto& entry) { return entry.second.use_count() == 1; });
+  std::erase_if(streams_, [](const auto& entry) { return entry.second.use_count() == 1; });
   do {
     ++lastId_;
-  } while (lastId_ == 0 || cards_.contains(lastId_));
+  } while (lastId_ == 0 || streams_.contains(lastId_));
   Log(version_, "CreateMultCard %d\n", lastId_);
-  return cards_[lastId_] = std::make_shared<CMultCardTcp>(*this, opening_, lastId_, peerId);
+  return streams_[lastId_] = std::make_shared<CMultCardTcp>(*this, opening_, lastId_, peerId);
 }
 
-std::shared_ptr<CMultCardTcp> MultiCards::Find(uint16_t id) {
+std::shared_ptr<CMultCardTcp> MultiCardRegistry::Find(uint16_t id) {
   const std::lock_guard lock(mutex_);
-  const auto found = cards_.find(id);
-  return found == cards_.end() ? nullptr : found->second;
+  const auto found = streams_.find(id);
+  return found == streams_.end() ? nullptr : found->second;
 }
 
-void MultiCards::Remove(uint16_t id, uint16_t peerId) {
+void MultiCardRegistry::Remove(uint16_t id, uint16_t peerId) {
   std::shared_ptr<CMultCardTcp> last;
   const std::lock_guard lock(mutex_);
-  const auto found = cards_.find(id);
-  if (found == cards_.end()) return;
+  const auto found = streams_.find(id);
+  if (found == streams_.end()) return;
   last = found->second;
-  cards_.erase(found);
+  streams_.erase(found);
   Log(version_, "remove mtcp %d-%d\n", id, peerId);
 }
 
-void MultiCards::OnRead(CRuxTcp& stream, std::shared_ptr<CMultCardTcp> card,
-                        std::string_view message) {
-  if (message.size() < kPieceHead) return;
+void MultiCardRegistry::OnMemberMessage(CRuxTcp& member, std::shared_ptr<CMultCardTcp> multiCard,
+                                        std::string_view message) {
+  if (message.size() < kBlockHeaderSize) return;
   const int type = message[2];
-  if (type == kPiece || type == kAnswer) {
-    if (card) card->OnMemberRead(stream, message);
+  if (type == kBlock || type == kAnswer) {
+    if (multiCard) multiCard->OnMemberMessage(member, message);
     return;
   }
-  if (message.size() < kLongHead) return;
-  const uint16_t dialler = Word(message, 3);
-  if (type == kAnnouncement && !card) {
-    card = New(dialler);
-    Log(version_, "===========new multcardtcp %d\n", card->GetMultCardID());
-    stream.SetCard(card);
-    Send(stream, Message(0, kAnswer, dialler, card->GetMultCardID()));
-  } else if (type == kIsFirst && card && card->GetMultCardID() == Word(message, 5)) {
-    card->Join(stream);
-  } else if (type == kBelongsToAnother && card && card->GetMultCardID() == Word(message, 5)) {
+  if (message.size() < kControlMessageSize) return;
+  const uint16_t clientId = ReadWord(message, 3);
+  if (type == kAnnouncement && !multiCard) {
+    multiCard = Create(clientId);
+    Log(version_, "===========new multcardtcp %d\n", multiCard->GetMultCardID());
+    member.SetMultiCard(multiCard);
+    SendToMember(member, MakeControlMessage(0, kAnswer, clientId, multiCard->GetMultCardID()));
+  } else if (type == kFirstMember && multiCard &&
+             multiCard->GetMultCardID() == ReadWord(message, 5)) {
+    multiCard->AddMember(member);
+  } else if (type == kJoinExisting && multiCard &&
+             multiCard->GetMultCardID() == ReadWord(message, 5)) {
     // Only the client that has created the multi-card stream may add members to it.
-    const auto other = Find(Word(message, 0));
-    if (!other || !other->IsOf(dialler)) {
-      return Log(version_, "can not found %d tcp\n", Word(message, 0));
+    const auto existing = Find(ReadWord(message, 0));
+    if (!existing || !existing->HasPeerId(clientId)) {
+      return Log(version_, "can not found %d tcp\n", ReadWord(message, 0));
     }
-    Log(version_, "remove tcp %d\n", card->GetMultCardID());
-    Remove(card->GetMultCardID(), card->GetMultCardDesID());
-    stream.SetCard(other);
-    other->Join(stream);
+    Log(version_, "remove tcp %d\n", multiCard->GetMultCardID());
+    Remove(multiCard->GetMultCardID(), multiCard->GetMultCardDesID());
+    member.SetMultiCard(existing);
+    existing->AddMember(member);
   }
 }
 
-void MultiCards::ExpectEnds(size_t count) {
+void MultiCardRegistry::AddEndingEndpoints(size_t count) {
   const std::lock_guard lock(mutex_);
-  ending_ += count;
+  endingEndpoints_ += count;
 }
 
-void MultiCards::End(IRivaRoz* endpoint) {
+void MultiCardRegistry::DestroyEndpoint(IRivaRoz* endpoint) {
   const auto end = [this, endpoint] {
     endpoint->Destroy();
     const std::lock_guard lock(mutex_);
-    --ending_;
-    changed_.notify_all();
+    --endingEndpoints_;
+    endpointDestroyed_.notify_all();
   };
-  Worker::IsCurrent() ? base::RunInBackground(end) : end();
+  Worker::IsEventThread() ? base::RunInBackground(end) : end();
 }
 
-void MultiCards::Clear() {
-  std::map<uint16_t, std::shared_ptr<CMultCardTcp>> cards;
+void MultiCardRegistry::CloseAll() {
+  std::map<uint16_t, std::shared_ptr<CMultCardTcp>> streams;
   {
     const std::lock_guard lock(mutex_);
-    cards.swap(cards_);
+    streams.swap(streams_);
   }
-  for (const auto& [id, card] : cards) {
+  for (const auto& [id, card] : streams) {
     card->Close();
-    card->Leave();
+    card->DetachFromEndpoint();
   }
   std::unique_lock lock(mutex_);
-  changed_.wait(lock, [this] { return ending_ == 0; });
+  endpointDestroyed_.wait(lock, [this] { return endingEndpoints_ == 0; });
 }
 
 }  // namespace rux

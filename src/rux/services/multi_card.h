@@ -31,19 +31,19 @@
 #include <string_view>
 
 #include "rux.h"
-#include "rux/core/rules.h"
+#include "rux/core/version_rules.h"
 #include "rux/endpoint/event.h"
 
 namespace rux {
 
-class Opening;
+class EndpointRuntime;
 class CRuxTcp;
-class MultiCards;
+class MultiCardRegistry;
 
 // All functions can be called from any thread. The threads of the members call them, too.
 class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_this<CMultCardTcp> {
  public:
-  CMultCardTcp(MultiCards& cards, Opening& opening, uint16_t id, uint16_t peerId);
+  CMultCardTcp(MultiCardRegistry& registry, EndpointRuntime& opening, uint16_t id, uint16_t peerId);
   ~CMultCardTcp();
 
   // --- For applications
@@ -60,106 +60,111 @@ class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_t
   void SetFloatSize(int size) override;
   int GetRemoteIPList(char* text, int& size) override;
   int GetLocalIPList(char* text, int& size) override;
-  IWaitEvent* GetWaitEvent() override { return &hasRoom_; }
+  IWaitEvent* GetWaitEvent() override { return &hasFreeSpace_; }
 
   // --- For the members, which must not hold a lock during these calls
 
   void OnMemberConnected(CRuxTcp& stream, bool isConnected);
-  void OnMemberRead(CRuxTcp& stream, std::string_view message);
-  void OnMemberWritten(std::string_view message);
-  void OnRoom();
-  void OnGone(CRuxTcp& stream);
+  void OnMemberMessage(CRuxTcp& stream, std::string_view message);
+  void OnBlockDelivered(std::string_view message);
+  void OnMemberHasFreeSpace();
+  void OnMemberClosed(CRuxTcp& stream);
   // Returns whether the members must refuse data until the application has received earlier blocks.
-  bool IsFull() const { return isFull_; }
+  bool IsReceiveBufferFull() const { return isReceiveBufferFull_; }
   // Returns how many received bytes wait for a missing block. To count them only once, the result
   // is 0 for all members except the first.
-  size_t CountHeld(const CRuxTcp& stream);
+  size_t CountBufferedBytes(const CRuxTcp& stream);
 
   // --- For the endpoint that has created the multi-card stream
 
   // Adds a stream that the client has assigned to this multi-card stream.
-  void Join(CRuxTcp& stream);
-  bool IsOf(uint16_t peerId);
+  void AddMember(CRuxTcp& stream);
+  bool HasPeerId(uint16_t peerId);
   // Stops all events, and destroys the endpoints that AddBinding has created.
-  void Leave();
+  void DetachFromEndpoint();
 
  private:
   struct Member {
     std::shared_ptr<CRuxTcp> stream;
-    bool isUsable = false;  // both sides know that the stream is a member, so it can carry blocks
+    bool isConfirmed =
+        false;  // both sides know that the stream is a member, so it can carry blocks
   };
-  struct Piece {
+  struct SentBlock {
     std::string message;
-    const CRuxTcp* carrier = nullptr;  // null until a member has accepted the block
-    bool hasArrived = false;
+    const CRuxTcp* member = nullptr;  // null until a member has accepted the block
+    bool isDelivered = false;
   };
 
-  std::string Number(uint16_t number) const;
-  uint16_t ReadNumber(std::string_view message) const;
+  std::string EncodeNumber(uint16_t number) const;
+  uint16_t DecodeNumber(std::string_view message) const;
   void OnAnswer(CRuxTcp& stream, std::string_view message);
-  void OnPiece(const CRuxTcp& stream, std::string_view message);
-  bool MayWait();
+  void OnBlock(const CRuxTcp& stream, std::string_view message);
+  bool MayCurrentThreadWait();
   template <typename Report>
-  void Tell(const Report& report);
+  void CallSink(const Report& report);
   // These functions must be called with mutex_ locked:
-  void Announce();
-  void Pump();
-  Member* FindFreest();
-  bool MustReportEnd();
-  void ForgetPieces();
-  Member* Find(const CRuxTcp& stream);
-  void Use(Member& member);
+  void SendAnnouncements();
+  void SendWaitingBlocks();
+  Member* FindLeastBusyMember();
+  bool ResetIfDisconnected();
+  void ResetBlocks();
+  Member* FindMember(const CRuxTcp& stream);
+  void ConfirmMember(Member& member);
 
-  MultiCards& cards_;
-  const Rules& rules_;
+  MultiCardRegistry& registry_;
+  const VersionRules& rules_;
   const uint16_t id_;
-  Event hasRoom_{[this] { return MayWait(); }};
-  std::atomic<bool> isFull_ = false;
+  Event hasFreeSpace_{[this] { return MayCurrentThreadWait(); }};
+  std::atomic<bool> isReceiveBufferFull_ = false;
 
   std::mutex mutex_;
   // Guarded by mutex_:
-  Opening* opening_;  // null after DetachFromEndpoint
-  int lives_ = 0;
+  EndpointRuntime* opening_;  // null after DetachFromEndpoint
+  int referenceCount_ = 0;
   std::shared_ptr<CMultCardTcp> self_;  // keeps the object alive while an application uses it
   uint16_t peerId_;                     // 0 until the peer's id is known
   bool isConnected_ = false;
-  bool isInUse_ = false;               // OnMultCardBroken must follow when no member is left
+  bool mustReportBroken_ = false;      // OnMultCardBroken must follow when no member is left
   std::list<IRivaRoz*> ownEndpoints_;  // created by AddBinding, one for each network card
-  int connecting_ = 0;                 // members whose attempt to connect hasn't ended
+  int connectingMembers_ = 0;          // members whose attempt to connect hasn't ended
   std::list<Member> members_;
 
-  size_t limit_ = 4 << 20;  // SendBuff returns 0 while more bytes than this haven't arrived
-  size_t waiting_ = 0;      // bytes that haven't arrived at the peer
-  uint16_t nextNumber_ = 0;
-  uint16_t oldest_ = 0;
-  uint16_t firstWaiting_ = 0;       // all blocks before this number were given to a member
-  std::map<uint16_t, Piece> sent_;  // blocks from oldestUndelivered_ on, by their numbers
+  size_t sendBufferSize_ =
+      4 << 20;                   // SendBuff returns 0 while more bytes than this haven't arrived
+  size_t undeliveredBytes_ = 0;  // bytes that haven't arrived at the peer
+  uint16_t nextSendNumber_ = 0;
+  uint16_t oldestUndelivered_ = 0;
+  uint16_t firstUnassigned_ = 0;  // all blocks before this number were given to a member
+  std::map<uint16_t, SentBlock> sentBlocks_;  // blocks from oldestUndelivered_ on, by their numbers
 
-  uint16_t nextRead_ = 0;
-  std::map<uint16_t, std::string> read_;  // blocks that the application hasn't received yet
-  size_t held_ = 0;                       // total size of receivedBlocks_ in bytes
-  bool isReporting_ = false;              // a thread is passing blocks to the application
+  uint16_t nextReceiveNumber_ = 0;
+  std::map<uint16_t, std::string>
+      receivedBlocks_;         // blocks that the application hasn't received yet
+  size_t receivedBytes_ = 0;   // total size of receivedBlocks_ in bytes
+  bool isDelivering_ = false;  // a thread is passing blocks to the application
 };
 
 // All multi-card streams of an endpoint, by their ids.
-class MultiCards {
+class MultiCardRegistry {
  public:
-  MultiCards(Version version, Opening& opening) : version_(version), opening_(opening) {}
+  MultiCardRegistry(Version version, EndpointRuntime& opening)
+      : version_(version), opening_(opening) {}
 
   // Creates a multi-card stream. "peerId" is the id that the client has announced, or 0 if this
   // side is the client.
-  std::shared_ptr<CMultCardTcp> New(uint16_t peerId = 0);
+  std::shared_ptr<CMultCardTcp> Create(uint16_t peerId = 0);
   void Remove(uint16_t id, uint16_t peerId);
   // Handles a message that a member has received. "multiCard" is the multi-card stream of the
   // member, or null if the member doesn't belong to one yet.
-  void OnRead(CRuxTcp& stream, std::shared_ptr<CMultCardTcp> card, std::string_view message);
-  void Clear();
+  void OnMemberMessage(CRuxTcp& member, std::shared_ptr<CMultCardTcp> multiCard,
+                       std::string_view message);
+  void CloseAll();
 
   // Announces that DestroyEndpoint will be called for "count" endpoints of members. CloseAll waits
   // until these endpoints have been destroyed.
-  void ExpectEnds(size_t count);
+  void AddEndingEndpoints(size_t count);
   // Destroys an endpoint. Inside an event, this happens in the background.
-  void End(IRivaRoz* endpoint);
+  void DestroyEndpoint(IRivaRoz* endpoint);
 
   Version version() const { return version_; }
 
@@ -167,14 +172,14 @@ class MultiCards {
   std::shared_ptr<CMultCardTcp> Find(uint16_t id);
 
   const Version version_;
-  Opening& opening_;
+  EndpointRuntime& opening_;
 
   std::mutex mutex_;
-  std::condition_variable changed_;
+  std::condition_variable endpointDestroyed_;
   // Guarded by mutex_:
-  std::map<uint16_t, std::shared_ptr<CMultCardTcp>> cards_;
+  std::map<uint16_t, std::shared_ptr<CMultCardTcp>> streams_;
   uint16_t lastId_ = 0;
-  size_t ending_ = 0;  // endpoints of members that are being destroyed
+  size_t endingEndpoints_ = 0;  // endpoints of members that are being destroyed
 };
 
 }  // namespace rux

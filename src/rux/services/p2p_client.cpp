@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "base/socket.h"
-#include "rux/kit.h"
+#include "rux/library.h"
 
 namespace rux {
 
@@ -15,18 +15,18 @@ using base::milliseconds;
 
 namespace {
 
-constexpr size_t kLongestName = 25;
+constexpr size_t kMaxNameLength = 25;
 
 }  // namespace
 
-CRuxP2pClient::CRuxP2pClient(Version version, SendRaw send,
-                             std::function<sockaddr_in()> localAddress,
-                             std::function<void()> onWork)
-    : rules_(RulesOf(version)),
-      send_(std::move(send)),
-      localAddress_(std::move(localAddress)),
-      onWork_(std::move(onWork)),
-      limit_(rules_.punching.limit) {}
+CRuxP2pClient::CRuxP2pClient(Version version, SendDatagramFunction sendDatagram,
+                             std::function<sockaddr_in()> getLocalAddress,
+                             std::function<void()> onWorkAdded)
+    : rules_(GetVersionRules(version)),
+      sendDatagram_(std::move(sendDatagram)),
+      getLocalAddress_(std::move(getLocalAddress)),
+      onWorkAdded_(std::move(onWorkAdded)),
+      timeout_(rules_.punching.timeout) {}
 
 void CRuxP2pClient::SetSink(IRuxP2pSink* sink) {
   const std::lock_guard lock(mutex_);
@@ -41,9 +41,9 @@ void CRuxP2pClient::SetCB(void (*callback)(void*, int, char*, char*, long long))
 void CRuxP2pClient::SetTimeOut(unsigned long ms) {
   // Applications can pass the largest possible number to wait without a limit. Such a number would
   // overflow below.
-  constexpr unsigned long kLongest = 1UL << 31;
+  constexpr unsigned long kMaxTimeout = 1UL << 31;
   const std::lock_guard lock(mutex_);
-  limit_ = milliseconds(std::min(ms, kLongest));
+  timeout_ = milliseconds(std::min(ms, kMaxTimeout));
 }
 
 void CRuxP2pClient::SetNatServer(char* host, long port) {
@@ -56,13 +56,13 @@ void CRuxP2pClient::SetNatServer(char* host, long port) {
     return Log(rules_.version, "the P2P broker %s can't be found\r\n", host ? host : "");
   }
   const std::lock_guard lock(mutex_);
-  brokers_[0] = brokers_[1] = *address;
-  brokers_[1].sin_port = htons(static_cast<uint16_t>(port + 1));
+  brokerAddresses_[0] = brokerAddresses_[1] = *address;
+  brokerAddresses_[1].sin_port = htons(static_cast<uint16_t>(port + 1));
 }
 
 int CRuxP2pClient::ConnectServer(char* localName, char* remoteName, long long userData) {
-  if (!localName || !remoteName || std::strlen(localName) > kLongestName ||
-      std::strlen(remoteName) > kLongestName) {
+  if (!localName || !remoteName || std::strlen(localName) > kMaxNameLength ||
+      std::strlen(remoteName) > kMaxNameLength) {
     return 0;
   }
   const std::string key = std::string(localName) + '@' + remoteName;
@@ -71,15 +71,15 @@ int CRuxP2pClient::ConnectServer(char* localName, char* remoteName, long long us
     attempts_[key] = {.localName = localName,
                       .remoteName = remoteName,
                       .userData = userData,
-                      .limit = limit_,
-                      .secondAnswer = {}};
+                      .timeout = timeout_,
+                      .answerFromSecondPort = {}};
   }
-  onWork_();
+  onWorkAdded_();
   return 1;
 }
 
 sockaddr CRuxP2pClient::GetLocalAddr() {
-  const sockaddr_in address = localAddress_();
+  const sockaddr_in address = getLocalAddress_();
   sockaddr result;
   std::memcpy(&result, &address, sizeof result);
   return result;
@@ -90,7 +90,7 @@ void CRuxP2pClient::Start() {
     const std::lock_guard lock(mutex_);
     isStarted_ = true;
   }
-  onWork_();
+  onWorkAdded_();
 }
 
 void CRuxP2pClient::Stop() {
@@ -106,62 +106,62 @@ void CRuxP2pClient::Clear() {
 }
 
 void CRuxP2pClient::OnMessage(const P2pMessage& message, const sockaddr_in& from) {
-  constexpr size_t kMostWaiting = 1000;
+  constexpr size_t kMaxWaitingMessages = 1000;
   // Messages that are already queued are ignored, because the broker can repeat its answers faster
   // than this client can try all addresses.
-  const auto saysTheSame = [&](const Received& other) {
+  const auto isDuplicate = [&](const Received& other) {
     return other.message.command == message.command && other.message.key == message.key &&
            other.message.step == message.step && IsSameAddress(other.from, from) &&
            IsSameAddress(other.message.publicAddress, message.publicAddress);
   };
   {
     const std::lock_guard lock(mutex_);
-    if (!isStarted_ || received_.size() >= kMostWaiting) return;
-    if (std::ranges::any_of(received_, saysTheSame)) return;
+    if (!isStarted_ || received_.size() >= kMaxWaitingMessages) return;
+    if (std::ranges::any_of(received_, isDuplicate)) return;
     received_.push_back({message, from});
   }
-  onWork_();
+  onWorkAdded_();
 }
 
-void CRuxP2pClient::Run(Time now) {
-  std::vector<Attempt> ended;
+void CRuxP2pClient::DoPendingWork(Time now) {
+  std::vector<Attempt> endedAttempts;
   std::vector<Outgoing> outgoing;
   {
     const std::lock_guard lock(mutex_);
     if (!isStarted_) return;
-    for (const Received& received : std::exchange(received_, {})) Handle(received);
-    if (now - lastPass_ >= rules_.punching.pass) {
-      lastPass_ = now;
+    for (const Received& received : std::exchange(received_, {})) HandleMessage(received);
+    if (now - lastRound_ >= rules_.punching.interval) {
+      lastRound_ = now;
       for (auto at = attempts_.begin(); at != attempts_.end();) {
         auto& [key, attempt] = *at;
         if (attempt.state == State::kConnected || attempt.state == State::kFailed) {
-          ended.push_back(attempt);
+          endedAttempts.push_back(attempt);
           at = attempts_.erase(at);
           continue;
         }
-        Ask(key);
-        Count(attempt);
+        SendRequest(key);
+        CheckTimeout(attempt);
         ++at;
       }
     }
     outgoing.swap(outgoing_);
   }
-  for (const auto& [datagram, to, rest] : outgoing) {
-    send_(datagram, to);
-    if (rest > milliseconds(0)) std::this_thread::sleep_for(rest);
+  for (const auto& [datagram, destination, pauseAfter] : outgoing) {
+    sendDatagram_(datagram, destination);
+    if (pauseAfter > milliseconds(0)) std::this_thread::sleep_for(pauseAfter);
     const std::lock_guard lock(mutex_);
     if (!isStarted_) return;
   }
-  Report(ended);
+  ReportResults(endedAttempts);
 }
 
-bool CRuxP2pClient::HasWork() {
+bool CRuxP2pClient::HasPendingWork() {
   const std::lock_guard lock(mutex_);
   return isStarted_ && !(attempts_.empty() && received_.empty());
 }
 
-void CRuxP2pClient::Report(const std::vector<Attempt>& ended) {
-  for (Attempt attempt : ended) {
+void CRuxP2pClient::ReportResults(const std::vector<Attempt>& endedAttempts) {
+  for (Attempt attempt : endedAttempts) {
     std::unique_lock lock(mutex_);
     if (!isStarted_) return;  // the application has called Stop in the previous event
     IRuxP2pSink* const sink = sink_;
@@ -171,136 +171,138 @@ void CRuxP2pClient::Report(const std::vector<Attempt>& ended) {
     char* const local = attempt.localName.data();
     char* const remote = attempt.remoteName.data();
     sockaddr address;
-    std::memcpy(&address, &attempt.peer, sizeof address);
+    std::memcpy(&address, &attempt.peerAddress, sizeof address);
     if (sink) sink->OnP2pConnectResult(address, result, local, remote, attempt.userData);
     if (callback) callback(&address, result, local, remote, attempt.userData);
   }
 }
 
-void CRuxP2pClient::Send(std::string datagram, const sockaddr_in& to, milliseconds rest) {
-  outgoing_.push_back({std::move(datagram), to, rest});
+void CRuxP2pClient::QueueDatagram(std::string datagram, const sockaddr_in& destination,
+                                  milliseconds pauseAfter) {
+  outgoing_.push_back({std::move(datagram), destination, pauseAfter});
 }
 
-void CRuxP2pClient::Ask(const std::string& key) {
-  const std::string request = WriteP2pMessage(
-      {.command = P2pMessage::kRequest, .key = key, .localAddress = localAddress_()},
+void CRuxP2pClient::SendRequest(const std::string& key) {
+  const std::string request = EncodeP2pMessage(
+      {.command = P2pMessage::kRequest, .key = key, .localAddress = getLocalAddress_()},
       rules_.version);
-  for (const sockaddr_in& broker : brokers_) Send(request, broker);
+  for (const sockaddr_in& broker : brokerAddresses_) QueueDatagram(request, broker);
 }
 
-void CRuxP2pClient::Count(Attempt& attempt) {
-  constexpr int kMostSinceAnswer = 30;
-  ++attempt.passes;
-  if (attempt.passesSinceAnswer >= 0) ++attempt.passesSinceAnswer;
-  if (attempt.passesSinceAnswer >= kMostSinceAnswer) {
+void CRuxP2pClient::CheckTimeout(Attempt& attempt) {
+  constexpr int kMaxRoundsSinceAnswer = 30;
+  ++attempt.rounds;
+  if (attempt.roundsSinceAnswer >= 0) ++attempt.roundsSinceAnswer;
+  if (attempt.roundsSinceAnswer >= kMaxRoundsSinceAnswer) {
     if (rules_.version == Version::kOne) {
-      Log(rules_.version, "p2p timeout 1 %d \n", attempt.passesSinceAnswer);
+      Log(rules_.version, "p2p timeout 1 %d \n", attempt.roundsSinceAnswer);
     } else {
-      Log(rules_.version, "p2p timeout 1 %d - %d\n", attempt.passesSinceAnswer, attempt.passes);
+      Log(rules_.version, "p2p timeout 1 %d - %d\n", attempt.roundsSinceAnswer, attempt.rounds);
     }
     attempt.state = State::kFailed;
-  } else if (attempt.passes * rules_.punching.pass > attempt.limit) {
+  } else if (attempt.rounds * rules_.punching.interval > attempt.timeout) {
     Log(rules_.version, "p2p timeout 2\n");
     attempt.state = State::kFailed;
   }
 }
 
-void CRuxP2pClient::Handle(const Received& received) {
+void CRuxP2pClient::HandleMessage(const Received& received) {
   const auto found = attempts_.find(received.message.key);
   if (found == attempts_.end()) return;
   auto& [key, attempt] = *found;
-  const bool isOver = attempt.state == State::kConnected;
+  const bool isConnected = attempt.state == State::kConnected;
   switch (received.message.command) {
-    case P2pMessage::kPeer:
+    case P2pMessage::kPeerAddress:
       // Accept peer addresses only from the broker. Otherwise anybody could make this client send
       // datagrams to any address.
-      if (!isOver && received.from.sin_addr.s_addr == brokers_[0].sin_addr.s_addr) {
-        OnPeer(key, attempt, received);
+      if (!isConnected && received.from.sin_addr.s_addr == brokerAddresses_[0].sin_addr.s_addr) {
+        OnPeerAddress(key, attempt, received);
       }
       break;
     case P2pMessage::kPunch:
-      if (!isOver) attempt.state = State::kPunched;
-      Confirm(key, received.from, 1);
+      if (!isConnected) attempt.state = State::kPunchReceived;
+      SendConfirmation(key, received.from, 1);
       break;
     case P2pMessage::kConfirm:
-      if (!isOver) {
+      if (!isConnected) {
         attempt.state = State::kConnected;
-        attempt.peer = received.from;
+        attempt.peerAddress = received.from;
         Log(rules_.version, "%s  p2p OK\r\n", key.c_str());
       }
-      if (received.message.step != 2) Confirm(key, received.from, 2);
+      if (received.message.step != 2) SendConfirmation(key, received.from, 2);
       break;
     default:
       break;
   }
 }
 
-void CRuxP2pClient::OnPeer(const std::string& key, Attempt& attempt, const Received& received) {
-  if (attempt.passesSinceAnswer < 0) {
-    attempt.passesSinceAnswer = 0;
+void CRuxP2pClient::OnPeerAddress(const std::string& key, Attempt& attempt,
+                                  const Received& received) {
+  if (attempt.roundsSinceAnswer < 0) {
+    attempt.roundsSinceAnswer = 0;
     attempt.state = State::kPunching;
   }
-  const bool isSecond = !IsSameAddress(received.from, brokers_[0]);
+  const bool isSecond = !IsSameAddress(received.from, brokerAddresses_[0]);
   if (isSecond) {
-    attempt.secondAnswer = received.message;
-  } else if (attempt.secondAnswer && rules_.punching.usesSecondAnswer) {
-    Punch(key, *attempt.secondAnswer);
+    attempt.answerFromSecondPort = received.message;
+  } else if (attempt.answerFromSecondPort && rules_.punching.usesAnswerOfSecondPort) {
+    SendPunches(key, *attempt.answerFromSecondPort);
   }
-  Punch(key, received.message);
+  SendPunches(key, received.message);
 }
 
 // Sends punch messages to all addresses at which the peer may be reachable. This client's router
 // then accepts datagrams from these addresses.
-void CRuxP2pClient::Punch(const std::string& key, const P2pMessage& peer) {
-  const std::string otherKey = MirroredKey(key);
+void CRuxP2pClient::SendPunches(const std::string& key, const P2pMessage& answer) {
+  const std::string peerKey = GetPeerKey(key);
   const std::string punch =
-      WriteP2pMessage({.command = P2pMessage::kPunch, .key = otherKey, .step = 1}, rules_.version);
+      EncodeP2pMessage({.command = P2pMessage::kPunch, .key = peerKey, .step = 1}, rules_.version);
   // The public address is missing if the peer hasn't sent a request to this port of the broker yet.
-  if (peer.publicAddress.sin_port == 0) return Send(punch, peer.localAddress);
-  Send(punch, peer.publicAddress);
-  if (!peer.isSameNetwork) Guess(punch, peer.publicAddress);
-  Send(punch, peer.localAddress);
-  sockaddr_in forwarded = peer.publicAddress;
-  forwarded.sin_port = peer.localAddress.sin_port;
-  Send(punch, forwarded);
-  const std::string address = AddressAndPort(peer.publicAddress, rules_.version);
+  if (answer.publicAddress.sin_port == 0) return QueueDatagram(punch, answer.localAddress);
+  QueueDatagram(punch, answer.publicAddress);
+  if (!answer.isSameNetwork) PunchGuessedPorts(punch, answer.publicAddress);
+  QueueDatagram(punch, answer.localAddress);
+  sockaddr_in forwarded = answer.publicAddress;
+  forwarded.sin_port = answer.localAddress.sin_port;
+  QueueDatagram(punch, forwarded);
+  const std::string address = FormatAddress(answer.publicAddress, rules_.version);
   if (rules_.version == Version::kOne) {
-    Log(rules_.version, "%s Try p2p to %s-W:%s\r\n", key.c_str(), otherKey.c_str(),
-        address.c_str());
+    Log(rules_.version, "%s Try p2p to %s-W:%s\r\n", key.c_str(), peerKey.c_str(), address.c_str());
   } else {
-    Log(rules_.version, "%s Try p2p to %s-W:%s - %d\r\n", key.c_str(), otherKey.c_str(),
-        address.c_str(), peer.isSameNetwork);
+    Log(rules_.version, "%s Try p2p to %s-W:%s - %d\r\n", key.c_str(), peerKey.c_str(),
+        address.c_str(), answer.isSameNetwork);
   }
 }
 
 // Sends punch messages to ports near the peer's known port. Many routers use the next port for each
 // new destination, so the peer probably sends to this client from one of them.
-void CRuxP2pClient::Guess(const std::string& datagram, const sockaddr_in& address) {
+void CRuxP2pClient::PunchGuessedPorts(const std::string& datagram, const sockaddr_in& address) {
   constexpr int kRounds = 4;
   const auto& [pass, limit, first, last, guessesHighBytes, usesSecond] = rules_.punching;
   const uint16_t port = ntohs(address.sin_port);
-  sockaddr_in guess = address;
+  sockaddr_in guessedAddress = address;
   for (int round = 0; round < kRounds; ++round) {
     for (int offset = first; offset <= last; ++offset) {
       if (guessesHighBytes) {
         // sin_port is in network byte order, so this addition changes the high byte of the port.
-        guess.sin_port = static_cast<uint16_t>(address.sin_port + offset);
-        Send(datagram, guess);
+        guessedAddress.sin_port = static_cast<uint16_t>(address.sin_port + offset);
+        QueueDatagram(datagram, guessedAddress);
       }
-      guess.sin_port = htons(static_cast<uint16_t>(port + offset));
-      const int rest = !guessesHighBytes ? 0 : offset == last ? 6 : 1;
-      Send(datagram, guess, milliseconds(rest));
+      guessedAddress.sin_port = htons(static_cast<uint16_t>(port + offset));
+      const int pause = !guessesHighBytes ? 0 : offset == last ? 6 : 1;
+      QueueDatagram(datagram, guessedAddress, milliseconds(pause));
     }
   }
 }
 
-void CRuxP2pClient::Confirm(const std::string& key, const sockaddr_in& to, int step) {
-  const std::string otherKey = MirroredKey(key);
-  Send(WriteP2pMessage({.command = P2pMessage::kConfirm, .key = otherKey, .step = step},
-                       rules_.version),
-       to);
-  Log(rules_.version, "%s confirm%d p2p to %s-W:%s\r\n", key.c_str(), step, otherKey.c_str(),
-      AddressAndPort(to, rules_.version).c_str());
+void CRuxP2pClient::SendConfirmation(const std::string& key, const sockaddr_in& destination,
+                                     int step) {
+  const std::string peerKey = GetPeerKey(key);
+  QueueDatagram(EncodeP2pMessage({.command = P2pMessage::kConfirm, .key = peerKey, .step = step},
+                                 rules_.version),
+                destination);
+  Log(rules_.version, "%s confirm%d p2p to %s-W:%s\r\n", key.c_str(), step, peerKey.c_str(),
+      FormatAddress(destination, rules_.version).c_str());
 }
 
 }  // namespace rux

@@ -9,7 +9,7 @@
 #include <vector>
 
 #include "rux.h"
-#include "rux/core/rules.h"
+#include "rux/core/version_rules.h"
 #include "rux/services/p2p_messages.h"
 #include "rux/services/relay_channels.h"
 
@@ -20,8 +20,8 @@ namespace rux {
 class CRuxP2pClient final : public IRuxP2pClient {
  public:
   // "onWorkAdded" is called when there is new work for DoPendingWork.
-  CRuxP2pClient(Version version, SendRaw send, std::function<sockaddr_in()> localAddress,
-                std::function<void()> onWork);
+  CRuxP2pClient(Version version, SendDatagramFunction sendDatagram,
+                std::function<sockaddr_in()> getLocalAddress, std::function<void()> onWorkAdded);
 
   void SetSink(IRuxP2pSink* sink) override;
   void SetNatServer(char* host, long port) override;
@@ -37,27 +37,27 @@ class CRuxP2pClient final : public IRuxP2pClient {
   // messages are ignored.
   void OnMessage(const P2pMessage& message, const sockaddr_in& from);
   // Handles the queued messages, repeats the requests to the broker and reports the results.
-  void Run(Time now);
-  bool HasWork();
+  void DoPendingWork(Time now);
+  bool HasPendingWork();
 
  private:
-  enum class State { kWaiting, kPunching, kPunched, kConnected, kFailed };
+  enum class State { kWaitingForBroker, kPunching, kPunchReceived, kConnected, kFailed };
 
   // An attempt to reach one client.
   struct Attempt {
     std::string localName, remoteName;
     long long userData = 0;
-    base::milliseconds limit{};
-    State state = State::kWaiting;
-    int passes = 0;
-    int passesSinceAnswer = -1;  // -1 until the broker has answered
-    sockaddr_in peer{};
-    std::optional<P2pMessage> secondAnswer;
+    base::milliseconds timeout{};
+    State state = State::kWaitingForBroker;
+    int rounds = 0;
+    int roundsSinceAnswer = -1;  // -1 until the broker has answered
+    sockaddr_in peerAddress{};
+    std::optional<P2pMessage> answerFromSecondPort;
   };
   struct Outgoing {
     std::string datagram;
-    sockaddr_in to;
-    base::milliseconds rest;
+    sockaddr_in destination;
+    base::milliseconds pauseAfter;
   };
   struct Received {
     P2pMessage message;
@@ -65,33 +65,35 @@ class CRuxP2pClient final : public IRuxP2pClient {
   };
 
   // These functions must be called with mutex_ locked:
-  void Send(std::string datagram, const sockaddr_in& to, base::milliseconds rest = {});
-  void Handle(const Received& received);
-  void OnPeer(const std::string& key, Attempt& attempt, const Received& received);
-  void Punch(const std::string& key, const P2pMessage& peer);
-  void Guess(const std::string& datagram, const sockaddr_in& address);
-  void Confirm(const std::string& key, const sockaddr_in& to, int step);
-  void Ask(const std::string& key);
-  void Count(Attempt& attempt);
+  void QueueDatagram(std::string datagram, const sockaddr_in& destination,
+                     base::milliseconds pauseAfter = {});
+  void HandleMessage(const Received& received);
+  void OnPeerAddress(const std::string& key, Attempt& attempt, const Received& received);
+  void SendPunches(const std::string& key, const P2pMessage& answer);
+  void PunchGuessedPorts(const std::string& datagram, const sockaddr_in& address);
+  void SendConfirmation(const std::string& key, const sockaddr_in& destination, int step);
+  void SendRequest(const std::string& key);
+  void CheckTimeout(Attempt& attempt);
 
-  void Report(const std::vector<Attempt>& ended);
+  void ReportResults(const std::vector<Attempt>& endedAttempts);
 
-  const Rules& rules_;
-  const SendRaw send_;
-  const std::function<sockaddr_in()> localAddress_;
-  const std::function<void()> onWork_;
+  const VersionRules& rules_;
+  const SendDatagramFunction sendDatagram_;
+  const std::function<sockaddr_in()> getLocalAddress_;
+  const std::function<void()> onWorkAdded_;
 
   std::mutex mutex_;
   // Guarded by mutex_:
   IRuxP2pSink* sink_ = nullptr;
   void (*callback_)(void*, int, char*, char*, long long) = nullptr;
-  base::milliseconds limit_;
+  base::milliseconds timeout_;
   bool isStarted_ = false;
-  sockaddr_in brokers_[2]{};  // the broker's address, and the same address with the next port
+  sockaddr_in
+      brokerAddresses_[2]{};  // the broker's address, and the same address with the next port
   std::map<std::string, Attempt> attempts_;
   std::deque<Received> received_;
   std::vector<Outgoing> outgoing_;  // sent after mutex_ has been unlocked
-  Time lastPass_;
+  Time lastRound_;
 };
 
 }  // namespace rux

@@ -29,7 +29,7 @@
 namespace rux {
 
 struct P2pMessage {
-  enum Command { kRequest = 10, kForget = 17, kPeer = 18, kPunch = 19, kConfirm = 20 };
+  enum Command { kRequest = 10, kRemoveClient = 17, kPeerAddress = 18, kPunch = 19, kConfirm = 20 };
 
   Command command;
   std::string key;
@@ -39,17 +39,17 @@ struct P2pMessage {
   int step = 0;
 };
 
-std::string WriteP2pMessage(const P2pMessage& message, Version version);
+std::string EncodeP2pMessage(const P2pMessage& message, Version version);
 // Reads a message from the payload of a packet. Returns nullopt if the command is unknown or if the
 // payload is too short for it.
-std::optional<P2pMessage> ReadP2pMessage(std::string_view payload);
+std::optional<P2pMessage> DecodeP2pMessage(std::string_view payload);
 
 bool IsForBroker(P2pMessage::Command command);
 // Returns the key of a client's peer, for example "b@a" for "a@b". Returns an empty text if the key
 // contains no "@".
-std::string MirroredKey(const std::string& key);
+std::string GetPeerKey(const std::string& key);
 // Returns the address and port as text for the log, such as "1.2.3.4-5". In version 1, ports above
 // 32767 appear as negative numbers.
-std::string AddressAndPort(const sockaddr_in& address, Version version);
+std::string FormatAddress(const sockaddr_in& address, Version version);
 
 }  // namespace rux

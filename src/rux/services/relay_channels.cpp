@@ -3,37 +3,37 @@
 #include <algorithm>
 
 #include "base/socket.h"
-#include "rux/kit.h"
+#include "rux/library.h"
 
 namespace rux {
 
-CRuxTransSessionM::CRuxTransSessionM(Version version, SendRaw send,
-                                     std::function<bool(const sockaddr_in& address)> isSelf,
-                                     std::function<void()> onOpen)
+CRuxTransSessionM::CRuxTransSessionM(Version version, SendDatagramFunction sendDatagram,
+                                     std::function<bool(const sockaddr_in& address)> isOwnAddress,
+                                     std::function<void()> onChannelOpened)
     : version_(version),
-      send_(std::move(send)),
-      isSelf_(std::move(isSelf)),
-      onOpen_(std::move(onOpen)) {}
+      sendDatagram_(std::move(sendDatagram)),
+      isOwnAddress_(std::move(isOwnAddress)),
+      onChannelOpened_(std::move(onChannelOpened)) {}
 
 void CRuxTransSessionM::OpenChannel(char* ip, unsigned short port, char* name) {
   if (!ip || !name) return;
   const auto address = base::ResolveIpv4(ip, port);
   if (!address) return;
-  if (isSelf_(*address)) {
+  if (isOwnAddress_(*address)) {
     const bool isLoopback = address->sin_addr.s_addr == htonl(INADDR_LOOPBACK);
     return Log(version_, isLoopback ? "can't send self2\n" : "can't send self1\n");
   }
-  const uint32_t key = ChannelKey(name, version_);
+  const uint32_t key = HashRelayChannelName(name, version_);
   {
     const std::lock_guard lock(mutex_);
     channels_.push_back({.name = name, .relay = {*address, key}});
   }
   Log(version_, "%p OpenChanel %s - %u\n", static_cast<void*>(this), name, key);
-  onOpen_();
+  onChannelOpened_();
 }
 
 void CRuxTransSessionM::CloseChannel(char*, unsigned short, char* name) {
-  if (name) CloseChannel(ChannelKey(name, version_));
+  if (name) CloseChannel(HashRelayChannelName(name, version_));
 }
 
 void CRuxTransSessionM::CloseChannel(uint32_t key) {
@@ -48,24 +48,24 @@ void CRuxTransSessionM::CloseAllChannels() {
   channels_.clear();
 }
 
-std::optional<Relay> CRuxTransSessionM::Find(const std::string& name) {
+std::optional<RelayRoute> CRuxTransSessionM::FindRelay(const std::string& name) {
   const std::lock_guard lock(mutex_);
   const auto found = std::ranges::find(channels_, name, &Channel::name);
   if (found == channels_.end()) return std::nullopt;
   return found->relay;
 }
 
-void CRuxTransSessionM::Register() {
+void CRuxTransSessionM::RegisterChannels() {
   const std::lock_guard lock(mutex_);
   for (Channel& channel : channels_) {
-    const Packet packet{.type = Packet::kRegister, .relayKey = channel.relay.key};
-    send_(WritePacket(packet, version_), channel.relay.address);
-    --channel.left;
+    const Packet packet{.type = Packet::kRegisterAtRelay, .relayKey = channel.relay.key};
+    sendDatagram_(EncodePacket(packet, version_), channel.relay.address);
+    --channel.registrationsLeft;
   }
-  std::erase_if(channels_, [](const Channel& one) { return one.left <= 0; });
+  std::erase_if(channels_, [](const Channel& one) { return one.registrationsLeft <= 0; });
 }
 
-bool CRuxTransSessionM::HasWork() {
+bool CRuxTransSessionM::HasChannels() {
   const std::lock_guard lock(mutex_);
   return !channels_.empty();
 }

@@ -10,7 +10,7 @@
 #include <optional>
 #include <string_view>
 
-#include "rux/core/rules.h"
+#include "rux/core/version_rules.h"
 #include "rux/endpoint/udp_socket.h"
 
 namespace rux {
@@ -19,45 +19,45 @@ namespace rux {
 // the same time.
 class RelayTable {
  public:
-  explicit RelayTable(Version version) : rules_(RulesOf(version)) {}
+  explicit RelayTable(Version version) : rules_(GetVersionRules(version)) {}
 
   void Register(uint32_t key, const std::shared_ptr<UdpSocket>& socket, const sockaddr_in& from,
                 Time now);
-  void PassOn(uint32_t key, std::string_view datagram, const sockaddr_in& from, Time now);
+  void Forward(uint32_t key, std::string_view datagram, const sockaddr_in& from, Time now);
   // Removes the pairs that haven't been used for a while. Must be called regularly while HasPairs
   // returns true.
-  void ForgetOld(Time now);
-  bool HasWork();
+  void RemoveExpiredPairs(Time now);
+  bool HasPairs();
 
  private:
   // A client of the relay. Datagrams are sent to the client through the socket that has received
   // its registration.
-  struct End {
+  struct Client {
     std::shared_ptr<UdpSocket> socket;
     sockaddr_in address{};
 
     bool Is(const sockaddr_in& other) const { return base::IsSameAddress(address, other); }
   };
-  using Keys = std::list<uint32_t>;
+  using KeyList = std::list<uint32_t>;
   struct Pair {
-    End first;
-    std::optional<End> second;
-    Time lastUse;
-    Keys::iterator place;  // in incompleteKeys_ or completeKeys_
+    Client first;
+    std::optional<Client> second;
+    Time lastActivity;
+    KeyList::iterator keyPosition;  // in incompleteKeys_ or completeKeys_
   };
 
   // These functions must be called with mutex_ locked:
-  Keys& KeysLike(const Pair& pair) { return pair.second ? joined_ : alone_; }
-  void Use(Pair& pair, Keys& before, Time now);
-  void ForgetFirst(Keys& keys);
+  KeyList& GetKeyList(const Pair& pair) { return pair.second ? completeKeys_ : incompleteKeys_; }
+  void UpdateActivity(Pair& pair, KeyList& previousList, Time now);
+  void RemoveOldest(KeyList& keys);
 
-  const Rules& rules_;
+  const VersionRules& rules_;
 
   std::mutex mutex_;
   // Guarded by mutex_:
   std::map<uint32_t, Pair> pairs_;
   // The keys of the pairs with one client and of those with two clients, sorted by lastActivity.
-  Keys alone_, joined_;
+  KeyList incompleteKeys_, completeKeys_;
 };
 
 }  // namespace rux

@@ -2,7 +2,7 @@
 // virtual time, so that long transfers take only moments.
 #include <gmock/gmock.h>
 
-#include "test_rux/ends.h"
+#include "test_rux/test_endpoint.h"
 #include "test_rux/virtual_link.h"
 
 namespace rux {
@@ -28,9 +28,9 @@ TEST_P(ConnectionTest, MessagesArriveOnceAndInOrderOverALossyLink) {
     const double loss = random() % 31 / 100.0;
     VirtualLink link(GetParam(),
                      {.loss = loss,
-                      .doubles = random() % 10 / 100.0,
-                      .shortest = milliseconds(1 + random() % 50),
-                      .longest = milliseconds(51 + random() % 150)},
+                      .duplicates = random() % 10 / 100.0,
+                      .minDelay = milliseconds(1 + random() % 50),
+                      .maxDelay = milliseconds(51 + random() % 150)},
                      seed);
     ASSERT_TRUE(link.Connect());
     std::vector<std::string> messages;
@@ -42,7 +42,7 @@ TEST_P(ConnectionTest, MessagesArriveOnceAndInOrderOverALossyLink) {
       }
     }
     const auto isDone = [&] {
-      return link.client.written + link.server.written == 4 * messages.size();
+      return link.client.deliveredMessages + link.server.deliveredMessages == 4 * messages.size();
     };
     ASSERT_TRUE(link.RunUntil(isDone, seconds(200)));
     for (const Channel channel : {kMessages, kData}) {
@@ -58,28 +58,29 @@ TEST_P(ConnectionTest, ConnectsIfAHandshakePacketIsLost) {
   for (uint16_t step = 1; step <= 4; ++step) {
     SCOPED_TRACE(step);
     VirtualLink link(GetParam(),
-                     {.passes = [&, isLost = false](const Packet& packet, bool) mutable {
+                     {.delivers = [&, isLost = false](const Packet& packet, bool) mutable {
                        if (packet.type != Packet::kConnect || packet.index != step) return true;
                        return std::exchange(isLost, true);
                      }});
-    link.Dial();
-    ASSERT_TRUE(link.RunUntil([&] { return link.server.connected == 1; }, seconds(5)));
+    link.StartConnecting();
+    ASSERT_TRUE(link.RunUntil([&] { return link.server.connectedCount == 1; }, seconds(5)));
     link.server.Send("early");
     ASSERT_TRUE(link.RunUntil([&] { return !link.client.read[kData].empty(); }, seconds(5)));
-    EXPECT_EQ(link.client.connected, 1);
-    EXPECT_EQ(link.server.connected, 1);
+    EXPECT_EQ(link.client.connectedCount, 1);
+    EXPECT_EQ(link.server.connectedCount, 1);
   }
 }
 
 // Unauthenticated clients can send any number of first packets. Their connections must disappear
 // again, and the application must not notice them.
 TEST_P(ConnectionTest, ServerClosesSilentlyIfTheHandshakeIsNotCompleted) {
-  VirtualLink link(GetParam(), {.passes = [](const Packet&, bool isAnswer) { return !isAnswer; }});
-  link.Dial();
+  VirtualLink link(GetParam(),
+                   {.delivers = [](const Packet&, bool isAnswer) { return !isAnswer; }});
+  link.StartConnecting();
   link.Run(seconds(21));
-  EXPECT_EQ(link.client.timedOut, 1);
-  EXPECT_EQ(link.server.connection.state(), Connection::State::kOver);
-  EXPECT_EQ(link.server.timedOut + link.server.broken, 0);
+  EXPECT_EQ(link.client.timedOutCount, 1);
+  EXPECT_EQ(link.server.connection.state(), Connection::State::kClosed);
+  EXPECT_EQ(link.server.timedOutCount + link.server.disconnectedCount, 0);
 }
 
 TEST_P(ConnectionTest, PacketNumbersContinueAfter65535) {
@@ -87,11 +88,12 @@ TEST_P(ConnectionTest, PacketNumbersContinueAfter65535) {
   ASSERT_TRUE(link.Connect());
   link.client.connection.options.config.maxDatagramSize = 30;
   link.client.connection.options.config.fixedRate = 2'000'000;
-  link.server.keeps = false;
+  link.server.keepsMessages = false;
   const std::string message = MakeMessage(1, 70'000 * 20);
   link.client.Send(message);
   link.client.Send("end");
-  EXPECT_TRUE(link.RunUntil([&] { return link.server.bytes == message.size() + 3; }, seconds(200)));
+  EXPECT_TRUE(link.RunUntil([&] { return link.server.receivedDataBytes == message.size() + 3; },
+                            seconds(200)));
 }
 
 // After 40,000 packets, the numbers of the first packets look newer than the current ones, because
@@ -102,17 +104,21 @@ TEST_P(ConnectionTest, IgnoresVeryLatePackets) {
   link.client.connection.options.config.maxDatagramSize = 30;
   link.client.connection.options.config.fixedRate = 2'000'000;
   link.client.Send(std::string(40'000 * 20, 'm'));
-  ASSERT_TRUE(link.RunUntil([&] { return link.client.written == 1; }, seconds(200)));
-  link.server.connection.OnPacket(
-      {.type = Packet::kData, .sequence = 1, .index = 1, .channel = kData, .payload = "late"},
-      link.client.address, link.now);
-  link.server.connection.OnPacket({.type = Packet::kNotify, .sequence = 1, .channel = kData},
+  ASSERT_TRUE(link.RunUntil([&] { return link.client.deliveredMessages == 1; }, seconds(200)));
+  link.server.connection.OnPacket({.type = Packet::kData,
+                                   .transmissionNumber = 1,
+                                   .index = 1,
+                                   .channel = kData,
+                                   .payload = "late"},
                                   link.client.address, link.now);
-  link.way.loss = 1;
+  link.server.connection.OnPacket(
+      {.type = Packet::kAckRequest, .transmissionNumber = 1, .channel = kData}, link.client.address,
+      link.now);
+  link.properties.loss = 1;
   link.client.Send("lost");
   link.client.connection.OnPacket({.type = Packet::kAck, .index = 1, .channel = kData},
                                   link.server.address, link.now);
-  link.way.loss = 0.05;
+  link.properties.loss = 0.05;
   for (int i = 0; i < 300; ++i) link.client.Send("more");
   EXPECT_TRUE(link.RunUntil([&] { return link.server.read[kData].size() == 302; }, seconds(10)));
 }
@@ -126,14 +132,14 @@ TEST_P(ConnectionTest, AcceptsALargerMessageWindowOfThePeer) {
   link.client.connection.options.config.fixedRate = 50'000'000;
   const std::string message = MakeMessage(1, 4'000'000);
   link.client.Send(message, kMessages);
-  EXPECT_TRUE(link.RunUntil([&] { return link.client.written == 1; }, seconds(20)));
+  EXPECT_TRUE(link.RunUntil([&] { return link.client.deliveredMessages == 1; }, seconds(20)));
   EXPECT_EQ(link.server.read[kMessages][0], message);
 }
 
 // Packets that arrive after a lost packet must wait for it. Here, they are so large that the server
 // can't store all of them. The client must send the others again.
 TEST_P(ConnectionTest, PacketsAfterALostOneUseLimitedMemory) {
-  VirtualLink link(GetParam(), {.passes = [copies = 0](const Packet& packet, bool) mutable {
+  VirtualLink link(GetParam(), {.delivers = [copies = 0](const Packet& packet, bool) mutable {
                      return packet.type != Packet::kData || packet.index != 3 || ++copies > 20;
                    }});
   ASSERT_TRUE(link.Connect());
@@ -141,17 +147,17 @@ TEST_P(ConnectionTest, PacketsAfterALostOneUseLimitedMemory) {
   link.client.connection.options.config.fixedRate = 500'000'000;
   const std::string message = MakeMessage(1, 25'000'000);
   link.client.Send(message);
-  const ReceiveChannel& channel = link.server.connection.receiving(kData);
+  const ReceiveChannel& channel = link.server.connection.receiveChannel(kData);
   size_t most = 0;
   const auto isDone = [&] {
-    most = std::max(most, channel.held() - channel.messages.waiting());
-    return link.server.bytes > 0;
+    most = std::max(most, channel.bufferedBytes() - channel.messages.unreadBytes());
+    return link.server.receivedDataBytes > 0;
   };
   EXPECT_TRUE(link.RunUntil(isDone, seconds(60)));
   EXPECT_EQ(link.server.read[kData], std::vector{message});
   EXPECT_GT(most, 15u << 20);
   EXPECT_LE(most, 16u << 20);
-  EXPECT_EQ(channel.held(), 0u);
+  EXPECT_EQ(channel.bufferedBytes(), 0u);
 }
 
 // When a connection is closed, short messages in the queue are still sent, even if the rate is very
@@ -161,13 +167,13 @@ TEST_P(ConnectionTest, CloseSendsShortQueuedMessagesAtOnce) {
   ASSERT_TRUE(link.Connect());
   link.client.connection.options.config.fixedRate = 1000;
   const std::string words = MakeMessage(1, 50'000);
-  link.client.connection.Queue(Frame(words), kMessages);
-  link.client.connection.Queue(Frame(MakeMessage(2, 1'000'000)), kData);
-  const size_t before = link.sent;
+  link.client.connection.QueueMessage(AddLengthPrefix(words), kMessages);
+  link.client.connection.QueueMessage(AddLengthPrefix(MakeMessage(2, 1'000'000)), kData);
+  const size_t before = link.clientSentBytes;
   link.client.connection.Close(link.now);
-  EXPECT_TRUE(link.RunUntil([&] { return link.server.broken == 1; }, seconds(1)));
+  EXPECT_TRUE(link.RunUntil([&] { return link.server.disconnectedCount == 1; }, seconds(1)));
   EXPECT_TRUE(link.server.read[kMessages] == std::vector{words});
-  EXPECT_LT(link.sent - before, 70'000u);
+  EXPECT_LT(link.clientSentBytes - before, 70'000u);
 }
 
 // The peer must receive the close packet and the last message quickly, although much data is still
@@ -178,9 +184,9 @@ TEST_P(ConnectionTest, CloseArrivesQuicklyOverASlowLine) {
   link.client.connection.options.config.fixedRate = 400'000;
   link.client.Send(std::string(1'000'000, 'm'));
   link.Run(milliseconds(500));
-  link.client.connection.Queue(Frame("bye"), kMessages);
+  link.client.connection.QueueMessage(AddLengthPrefix("bye"), kMessages);
   link.client.connection.Close(link.now);
-  EXPECT_TRUE(link.RunUntil([&] { return link.server.broken == 1; }, seconds(1)));
+  EXPECT_TRUE(link.RunUntil([&] { return link.server.disconnectedCount == 1; }, seconds(1)));
   EXPECT_EQ(link.server.read[kMessages], std::vector<std::string>{"bye"});
 }
 
@@ -192,11 +198,11 @@ TEST_P(ConnectionTest, CloseArrivesOverACongestedLine) {
   link.client.connection.options.config.fixedRate = 800'000;
   link.client.Send(std::string(170'000, 'm'));
   link.Run(milliseconds(150));
-  const size_t rest = link.client.connection.sending(kData).queued();
+  const size_t rest = link.client.connection.sendChannel(kData).queuedBytes();
   ASSERT_GT(rest, 40'000u);
   ASSERT_LT(rest, 64'000u);
   link.client.connection.Close(link.now);
-  EXPECT_TRUE(link.RunUntil([&] { return link.server.broken == 1; }, seconds(1)));
+  EXPECT_TRUE(link.RunUntil([&] { return link.server.disconnectedCount == 1; }, seconds(1)));
 }
 
 // Only the first part of the reply has been sent when the stream closes. On the line with the long
@@ -204,41 +210,41 @@ TEST_P(ConnectionTest, CloseArrivesOverACongestedLine) {
 // congestion.
 TEST_P(ConnectionTest, ReplySentJustBeforeCloseArrivesCompletely) {
   for (const milliseconds trip : {milliseconds(10), milliseconds(150)}) {
-    VirtualLink link(GetParam(), {.shortest = trip, .longest = trip});
+    VirtualLink link(GetParam(), {.minDelay = trip, .maxDelay = trip});
     ASSERT_TRUE(link.Connect());
     link.client.connection.options.config.fixedRate = 500'000;
     link.Run(seconds(1));
     const std::string reply = MakeMessage(1, 60'000);
     link.client.Send(reply);
     link.Run(std::min(trip, milliseconds(70)));
-    ASSERT_GT(link.client.connection.sending(kData).queued(), 0u);
+    ASSERT_GT(link.client.connection.sendChannel(kData).queuedBytes(), 0u);
     link.client.connection.Close(link.now);
-    EXPECT_TRUE(link.RunUntil([&] { return link.server.broken == 1; }, seconds(1)));
+    EXPECT_TRUE(link.RunUntil([&] { return link.server.disconnectedCount == 1; }, seconds(1)));
     EXPECT_TRUE(link.server.read[kData] == std::vector{reply});
   }
 }
 
 TEST_P(ConnectionTest, CountsDuplicatePacketsAsDuplicates) {
-  VirtualLink link(GetParam(), {.doubles = 1});
+  VirtualLink link(GetParam(), {.duplicates = 1});
   ASSERT_TRUE(link.Connect());
   link.client.Send("twice");
-  ASSERT_TRUE(link.RunUntil([&] { return link.client.written == 1; }, seconds(10)));
+  ASSERT_TRUE(link.RunUntil([&] { return link.client.deliveredMessages == 1; }, seconds(10)));
   link.Run(seconds(1));
-  EXPECT_GE(link.server.connection.receiving(kData).counts.doubles, 1);
-  EXPECT_EQ(link.server.connection.receiving(kData).counts.outOfWindow, 0);
+  EXPECT_GE(link.server.connection.receiveChannel(kData).counts.duplicates, 1);
+  EXPECT_EQ(link.server.connection.receiveChannel(kData).counts.outOfWindow, 0);
 }
 
 TEST_P(ConnectionTest, BothSidesTimeOutTenSecondsAfterTheLastPacket) {
   VirtualLink link(GetParam(), {});
   ASSERT_TRUE(link.Connect());
   link.Run(seconds(100));  // keep-alive packets prevent a time-out
-  EXPECT_EQ(link.client.broken + link.server.broken, 0);
-  link.way.loss = 1;
+  EXPECT_EQ(link.client.disconnectedCount + link.server.disconnectedCount, 0);
+  link.properties.loss = 1;
   link.Run(milliseconds(6'900));
-  EXPECT_EQ(link.client.broken + link.server.broken, 0);
+  EXPECT_EQ(link.client.disconnectedCount + link.server.disconnectedCount, 0);
   link.Run(seconds(4));
-  EXPECT_EQ(link.client.broken, 1);
-  EXPECT_EQ(link.server.broken, 1);
+  EXPECT_EQ(link.client.disconnectedCount, 1);
+  EXPECT_EQ(link.server.disconnectedCount, 1);
 }
 
 // While an application spends 11 seconds in an event, packets arrive but aren't handled. The
@@ -248,18 +254,18 @@ TEST_P(ConnectionTest, DoesNotTimeOutBeforeWaitingPacketsAreHandled) {
   ASSERT_TRUE(link.Connect());
   link.now += seconds(11);
   link.client.Send("waits");
-  link.server.connection.OnTime(link.now);
-  EXPECT_TRUE(link.RunUntil([&] { return link.server.bytes == 5; }, seconds(1)));
-  EXPECT_EQ(link.server.broken + link.client.broken, 0);
+  link.server.connection.RunDueTasks(link.now);
+  EXPECT_TRUE(link.RunUntil([&] { return link.server.receivedDataBytes == 5; }, seconds(1)));
+  EXPECT_EQ(link.server.disconnectedCount + link.client.disconnectedCount, 0);
 }
 
 // Idle acks tell the peer that no data arrives, so that it reduces its rate. An ack that only
 // answers a request must not be marked as idle.
 TEST_P(ConnectionTest, AnswersToAckRequestsAreNotMarkedAsIdle) {
   int answers = 0, idle = 0;
-  VirtualLink link(GetParam(), {.passes = [&](const Packet& packet, bool isAnswer) {
-                     if (packet.type == Packet::kAck && packet.asksForAck) ++answers;
-                     if (packet.asksForAck && packet.isIdle) ++idle;
+  VirtualLink link(GetParam(), {.delivers = [&](const Packet& packet, bool isAnswer) {
+                     if (packet.type == Packet::kAck && packet.requestsAck) ++answers;
+                     if (packet.requestsAck && packet.isIdleAck) ++idle;
                      return isAnswer || packet.type != Packet::kData;
                    }});
   ASSERT_TRUE(link.Connect());
@@ -270,20 +276,20 @@ TEST_P(ConnectionTest, AnswersToAckRequestsAreNotMarkedAsIdle) {
 }
 
 TEST_P(ConnectionTest, SendsAtTheFixedRate) {
-  VirtualLink link(GetParam(), {.shortest = milliseconds(20), .longest = milliseconds(20)});
+  VirtualLink link(GetParam(), {.minDelay = milliseconds(20), .maxDelay = milliseconds(20)});
   link.client.connection.options.config.fixedRate = 100'000;
   ASSERT_TRUE(link.Connect());
   link.client.Send(std::string(3'000'000, 'm'));
   link.Run(seconds(1));
-  const size_t before = link.sent;
+  const size_t before = link.clientSentBytes;
   link.Run(seconds(10));
-  EXPECT_NEAR(static_cast<double>(link.sent - before), 1e6, 5e4);
+  EXPECT_NEAR(static_cast<double>(link.clientSentBytes - before), 1e6, 5e4);
 }
 
 // Version 2 limits the delay between acks itself, so that maxAckDelay can't make it longer.
 TEST_P(ConnectionTest, OnlyVersionOneDelaysAcksUpToMaxAckDelay) {
   int acks = 0;
-  VirtualLink link(GetParam(), {.passes = [&](const Packet& packet, bool isAnswer) {
+  VirtualLink link(GetParam(), {.delivers = [&](const Packet& packet, bool isAnswer) {
                      if (isAnswer && packet.type == Packet::kAck) ++acks;
                      return true;
                    }});
@@ -299,14 +305,14 @@ TEST_P(ConnectionTest, OnlyVersionOneDelaysAcksUpToMaxAckDelay) {
 TEST_P(ConnectionTest, RepeatsAcksOnlyAFewTimes) {
   constexpr int kMost = 12;
   int acks = 0;
-  VirtualLink link(GetParam(), {.passes = [&](const Packet& packet, bool isAnswer) {
+  VirtualLink link(GetParam(), {.delivers = [&](const Packet& packet, bool isAnswer) {
                      if (isAnswer && packet.type == Packet::kAck) ++acks;
                      return true;
                    }});
   ASSERT_TRUE(link.Connect());
   for (const uint16_t index : {1, 3}) {
     link.server.connection.OnPacket({.type = Packet::kData,
-                                     .sequence = index,
+                                     .transmissionNumber = index,
                                      .index = index,
                                      .channel = kData,
                                      .payload = "x"},
@@ -318,16 +324,16 @@ TEST_P(ConnectionTest, RepeatsAcksOnlyAFewTimes) {
 }
 
 // Returns how many bytes per second arrive at the server while there is always more to send.
-double Measure(VirtualLink& link, std::chrono::duration<double> span) {
-  const size_t before = link.server.bytes;
-  const Time end = link.now + std::chrono::duration_cast<milliseconds>(span);
+double MeasureBytesPerSecond(VirtualLink& link, std::chrono::duration<double> duration) {
+  const size_t before = link.server.receivedDataBytes;
+  const Time end = link.now + std::chrono::duration_cast<milliseconds>(duration);
   while (link.now < end) {
-    if (link.client.connection.sending(kData).queued() < 1'000'000) {
+    if (link.client.connection.sendChannel(kData).queuedBytes() < 1'000'000) {
       for (int i = 0; i < 1000; ++i) link.client.Send(std::string(1000, 'm'));
     }
     link.Run(milliseconds(5));
   }
-  return static_cast<double>(link.server.bytes - before) / span.count();
+  return static_cast<double>(link.server.receivedDataBytes - before) / duration.count();
 }
 
 using RateControlTest = ConnectionTest;
@@ -337,59 +343,59 @@ INSTANTIATE_TEST_SUITE_P(Versions, RateControlTest, testing::Values(Version::kOn
 
 // The rate must not exceed the link's speed by much, and it must grow when the link gets faster.
 TEST_P(RateControlTest, FollowsTheSpeedOfTheLink) {
-  VirtualLink link(GetParam(), {.shortest = milliseconds(10), .longest = milliseconds(10)});
-  link.way.bytesPerSecond = 200'000;
-  link.server.keeps = false;
+  VirtualLink link(GetParam(), {.minDelay = milliseconds(10), .maxDelay = milliseconds(10)});
+  link.properties.bytesPerSecond = 200'000;
+  link.server.keepsMessages = false;
   ASSERT_TRUE(link.Connect());
-  Measure(link, seconds(10));
-  const size_t before = link.sent;
-  EXPECT_GT(Measure(link, seconds(5)), 140'000);
-  EXPECT_LT((link.sent - before) / 5, 280'000u);
-  link.way.bytesPerSecond = 1'000'000;
-  Measure(link, seconds(10));
-  EXPECT_GT(Measure(link, seconds(5)), 500'000);
+  MeasureBytesPerSecond(link, seconds(10));
+  const size_t before = link.clientSentBytes;
+  EXPECT_GT(MeasureBytesPerSecond(link, seconds(5)), 140'000);
+  EXPECT_LT((link.clientSentBytes - before) / 5, 280'000u);
+  link.properties.bytesPerSecond = 1'000'000;
+  MeasureBytesPerSecond(link, seconds(10));
+  EXPECT_GT(MeasureBytesPerSecond(link, seconds(5)), 500'000);
 }
 
 // Many packets and their retransmissions are lost until the rate is low enough.
 TEST_P(RateControlTest, SlowsDownWhenTheLinkBecomesSlower) {
   VirtualLink link(GetParam(), {});
-  link.way.bytesPerSecond = 50'000'000;
-  link.server.keeps = false;
+  link.properties.bytesPerSecond = 50'000'000;
+  link.server.keepsMessages = false;
   ASSERT_TRUE(link.Connect());
   for (int i = 0; i < 1000; ++i) link.client.Send(std::string(10'000, 'm'));
   link.Run(milliseconds(250));
-  link.way.bytesPerSecond = 500'000;
-  Measure(link, seconds(4));
-  const size_t before = link.sent;
-  EXPECT_GT(Measure(link, seconds(5)), 250'000);
-  EXPECT_LT((link.sent - before) / 5, 1'000'000u);
+  link.properties.bytesPerSecond = 500'000;
+  MeasureBytesPerSecond(link, seconds(4));
+  const size_t before = link.clientSentBytes;
+  EXPECT_GT(MeasureBytesPerSecond(link, seconds(5)), 250'000);
+  EXPECT_LT((link.clientSentBytes - before) / 5, 1'000'000u);
 }
 
 // So many packets are sent before the first one gets through that their 16-bit transmission numbers
 // repeat.
 TEST_P(RateControlTest, RecoversAfterTheLinkLostNearlyAllPackets) {
-  VirtualLink link(GetParam(), {.shortest = milliseconds(5), .longest = milliseconds(5)});
-  link.way.bytesPerSecond = 20'000'000;
-  link.server.keeps = false;
+  VirtualLink link(GetParam(), {.minDelay = milliseconds(5), .maxDelay = milliseconds(5)});
+  link.properties.bytesPerSecond = 20'000'000;
+  link.server.keepsMessages = false;
   ASSERT_TRUE(link.Connect());
-  Measure(link, seconds(10));
-  link.way.bytesPerSecond = 400'000;
-  Measure(link, seconds(5));
-  link.way.bytesPerSecond = 20'000'000;
-  Measure(link, seconds(2));
-  EXPECT_GT(Measure(link, seconds(3)), 2'000'000);
+  MeasureBytesPerSecond(link, seconds(10));
+  link.properties.bytesPerSecond = 400'000;
+  MeasureBytesPerSecond(link, seconds(5));
+  link.properties.bytesPerSecond = 20'000'000;
+  MeasureBytesPerSecond(link, seconds(2));
+  EXPECT_GT(MeasureBytesPerSecond(link, seconds(3)), 2'000'000);
 }
 
 // Messages are sent before data, but they need only a part of the link's speed.
 TEST_P(RateControlTest, DataUsesTheSpeedThatMessagesLeave) {
-  VirtualLink link(GetParam(), {.shortest = milliseconds(10), .longest = milliseconds(10)});
-  link.way.bytesPerSecond = 5'000'000;
-  link.server.keeps = false;
+  VirtualLink link(GetParam(), {.minDelay = milliseconds(10), .maxDelay = milliseconds(10)});
+  link.properties.bytesPerSecond = 5'000'000;
+  link.server.keepsMessages = false;
   ASSERT_TRUE(link.Connect());
   double data = 0;
   for (int second = 0; second < 20; ++second) {
     link.client.Send(std::string(1'500'000, 'm'), kMessages);
-    data += Measure(link, seconds(1));
+    data += MeasureBytesPerSecond(link, seconds(1));
   }
   EXPECT_GT(data / 20, 2'000'000);
 }
@@ -397,73 +403,76 @@ TEST_P(RateControlTest, DataUsesTheSpeedThatMessagesLeave) {
 // Lost data is sent again only after the messages. Meanwhile, no data arrives, but this must not
 // reduce the rate.
 TEST_P(RateControlTest, MessagesStayFastWhileLostDataWaits) {
-  VirtualLink link(GetParam(), {.shortest = milliseconds(15), .longest = milliseconds(15)});
-  link.way.bytesPerSecond = 500'000;
-  link.server.keeps = false;
+  VirtualLink link(GetParam(), {.minDelay = milliseconds(15), .maxDelay = milliseconds(15)});
+  link.properties.bytesPerSecond = 500'000;
+  link.server.keepsMessages = false;
   ASSERT_TRUE(link.Connect());
   link.client.Send(std::string(200'000, 'm'));
   link.Run(milliseconds(100));
   for (int i = 0; i < 5000; ++i) link.client.Send(std::string(1000, 'm'), kMessages);
-  EXPECT_TRUE(link.RunUntil([&] { return link.client.written == 5000; }, seconds(15)));
+  EXPECT_TRUE(link.RunUntil([&] { return link.client.deliveredMessages == 5000; }, seconds(15)));
 }
 
 TEST_P(RateControlTest, StaysFastWhileDataOftenWaitsForMessages) {
-  VirtualLink link(GetParam(), {.shortest = milliseconds(23), .longest = milliseconds(23)});
-  link.way.bytesPerSecond = 150'000;
-  link.server.keeps = false;
+  VirtualLink link(GetParam(), {.minDelay = milliseconds(23), .maxDelay = milliseconds(23)});
+  link.properties.bytesPerSecond = 150'000;
+  link.server.keepsMessages = false;
   ASSERT_TRUE(link.Connect());
   for (int i = 0; i < 600; ++i) link.client.Send(std::string(1000, 'm'));
   for (int i = 0; i < 100; ++i) {
     link.client.Send(std::string(20'000, 'm'), kMessages);
     link.Run(milliseconds(200));
   }
-  EXPECT_GT(link.client.written, 600u);
+  EXPECT_GT(link.client.deliveredMessages, 600u);
 }
 
 TEST_P(RateControlTest, FewMessagesDoNotReduceTheRate) {
-  VirtualLink link(GetParam(), {.shortest = milliseconds(10), .longest = milliseconds(10)});
-  link.way.bytesPerSecond = 5'000'000;
-  link.server.keeps = false;
+  VirtualLink link(GetParam(), {.minDelay = milliseconds(10), .maxDelay = milliseconds(10)});
+  link.properties.bytesPerSecond = 5'000'000;
+  link.server.keepsMessages = false;
   ASSERT_TRUE(link.Connect());
   for (int second = 0; second < 20; ++second) {
     link.client.Send(std::string(5000, 'm'), kMessages);
     link.Run(seconds(1));
   }
-  EXPECT_GT(Measure(link, seconds(1)), 1'500'000);
+  EXPECT_GT(MeasureBytesPerSecond(link, seconds(1)), 1'500'000);
 }
 
 TEST_P(RateControlTest, IsFastOverALinkWithALongDelay) {
-  VirtualLink link(GetParam(), {.shortest = milliseconds(400), .longest = milliseconds(400)});
-  link.way.bytesPerSecond = 1'000'000;
-  link.server.keeps = false;
+  VirtualLink link(GetParam(), {.minDelay = milliseconds(400), .maxDelay = milliseconds(400)});
+  link.properties.bytesPerSecond = 1'000'000;
+  link.server.keepsMessages = false;
   ASSERT_TRUE(link.Connect());
-  Measure(link, seconds(20));
-  EXPECT_GT(Measure(link, seconds(5)), 200'000);
+  MeasureBytesPerSecond(link, seconds(20));
+  EXPECT_GT(MeasureBytesPerSecond(link, seconds(5)), 200'000);
 }
 
 TEST_P(RateControlTest, SendsAMegabyteInTenSecondsOverALossyLink) {
   for (unsigned seed = 1; seed <= 10; ++seed) {
     VirtualLink link(GetParam(),
-                     {.loss = 0.05, .shortest = milliseconds(20), .longest = milliseconds(20)},
+                     {.loss = 0.05, .minDelay = milliseconds(20), .maxDelay = milliseconds(20)},
                      seed);
-    link.server.keeps = false;
+    link.server.keepsMessages = false;
     ASSERT_TRUE(link.Connect());
     for (int i = 0; i < 128; ++i) link.client.Send(std::string(8192, 'm'));
-    EXPECT_TRUE(link.RunUntil([&] { return link.server.bytes == 1 << 20; }, seconds(10))) << seed;
+    EXPECT_TRUE(
+        link.RunUntil([&] { return link.server.receivedDataBytes == 1 << 20; }, seconds(10)))
+        << seed;
   }
 }
 
 // For example, a server sends answers with pauses between them. Each answer must be sent fast from
 // its beginning. Version 2 isn't tested, because it begins with the rate that it has measured last.
 TEST(RateControlOfVersionOne, KeepsTheRateDuringPauses) {
-  VirtualLink link(Version::kOne, {.shortest = milliseconds(50), .longest = milliseconds(50)});
-  link.server.keeps = false;
+  VirtualLink link(Version::kOne, {.minDelay = milliseconds(50), .maxDelay = milliseconds(50)});
+  link.server.keepsMessages = false;
   ASSERT_TRUE(link.Connect());
   for (int answer = 0; answer < 20; ++answer) {
-    const size_t end = link.server.bytes + 200'000;
+    const size_t end = link.server.receivedDataBytes + 200'000;
     link.client.Send(std::string(200'000, 'm'));
     const auto limit = milliseconds(answer < 10 ? 2000 : 150);
-    ASSERT_TRUE(link.RunUntil([&] { return link.server.bytes == end; }, limit)) << answer;
+    ASSERT_TRUE(link.RunUntil([&] { return link.server.receivedDataBytes == end; }, limit))
+        << answer;
     link.Run(milliseconds(600));
   }
 }
@@ -472,15 +481,16 @@ TEST(RateControlOfVersionOne, KeepsTheRateDuringPauses) {
 // must notice the delay.
 TEST(RateControlOfVersionOne, KeepsTheQueueOfTheLinkShort) {
   constexpr int64_t kCarried = 500'000;  // bytes per second
-  VirtualLink link(Version::kOne, {.shortest = milliseconds(20), .longest = milliseconds(20)});
-  link.server.keeps = false;
+  VirtualLink link(Version::kOne, {.minDelay = milliseconds(20), .maxDelay = milliseconds(20)});
+  link.server.keepsMessages = false;
   ASSERT_TRUE(link.Connect());
   int64_t queue = 0, longest = 0;
   for (int i = 0; i < 3000; ++i) {
-    const size_t before = link.sent;
-    Measure(link, milliseconds(10));
-    queue = std::max<int64_t>(0, queue + (link.sent - before) - kCarried / 100);
-    link.way.shortest = link.way.longest = milliseconds(20 + 1000 * queue / kCarried);
+    const size_t before = link.clientSentBytes;
+    MeasureBytesPerSecond(link, milliseconds(10));
+    queue = std::max<int64_t>(0, queue + (link.clientSentBytes - before) - kCarried / 100);
+    link.properties.minDelay = link.properties.maxDelay =
+        milliseconds(20 + 1000 * queue / kCarried);
     longest = std::max(longest, queue);
   }
   EXPECT_LT(1000 * longest / kCarried, 4000) << "milliseconds";
@@ -503,48 +513,49 @@ TEST(RateControlOfVersionTwo, QuicklyReachesTheSpeedOfTheLine) {
     for (const int bytesBefore : {1'200'000, 7'500}) {
       SCOPED_TRACE(testing::Message() << speed << " bytes/s, " << trip << " ms, " << loss);
       const milliseconds oneWay(trip / 2);
-      VirtualLink link(Version::kTwo, {.loss = loss, .shortest = oneWay, .longest = oneWay});
-      link.way.bytesPerSecond = speed;
-      link.server.keeps = false;
+      VirtualLink link(Version::kTwo, {.loss = loss, .minDelay = oneWay, .maxDelay = oneWay});
+      link.properties.bytesPerSecond = speed;
+      link.server.keepsMessages = false;
       ASSERT_TRUE(link.Connect());
       for (int i = 0; i < 20; ++i) {
         link.client.Send(std::string(bytesBefore / 20, 'm'));
         link.Run(milliseconds(150));
       }
-      const size_t before = link.server.bytes;
+      const size_t before = link.server.receivedDataBytes;
       for (int i = 0; i < 2000; ++i) link.client.Send(std::string(10'000, 'f'));
       const milliseconds needed(20'000'000'000 / speed);
       const auto limit = std::chrono::duration_cast<milliseconds>(needed * most);
-      EXPECT_TRUE(link.RunUntil([&] { return link.server.bytes >= before + 20'000'000; }, limit))
-          << link.server.bytes - before;
+      EXPECT_TRUE(link.RunUntil(
+          [&] { return link.server.receivedDataBytes >= before + 20'000'000; }, limit))
+          << link.server.receivedDataBytes - before;
     }
   }
 }
 
 TEST(RateControlOfVersionTwo, StaysBelowTheMaximumRate) {
-  VirtualLink link(Version::kTwo, {.shortest = milliseconds(20), .longest = milliseconds(20)});
-  link.server.keeps = false;
+  VirtualLink link(Version::kTwo, {.minDelay = milliseconds(20), .maxDelay = milliseconds(20)});
+  link.server.keepsMessages = false;
   link.client.connection.options.config.maxRate = 1'000'000;
   ASSERT_TRUE(link.Connect());
-  EXPECT_LT(Measure(link, seconds(10)), 1'100'000);
+  EXPECT_LT(MeasureBytesPerSecond(link, seconds(10)), 1'100'000);
 }
 
 // The peer answers, but no data arrives there.
 TEST(RateControlOfVersionTwo, SendsVeryLittleWhileNoDataArrives) {
-  VirtualLink link(Version::kTwo, {.shortest = milliseconds(20), .longest = milliseconds(20)});
-  link.way.bytesPerSecond = 2'000'000;
-  link.server.keeps = false;
+  VirtualLink link(Version::kTwo, {.minDelay = milliseconds(20), .maxDelay = milliseconds(20)});
+  link.properties.bytesPerSecond = 2'000'000;
+  link.server.keepsMessages = false;
   ASSERT_TRUE(link.Connect());
-  Measure(link, seconds(10));
+  MeasureBytesPerSecond(link, seconds(10));
   size_t lost = 0;
-  link.way.passes = [&](const Packet& packet, bool) {
+  link.properties.delivers = [&](const Packet& packet, bool) {
     if (packet.type != Packet::kData) return true;
     lost += packet.payload.size();
     return false;
   };
-  Measure(link, seconds(2));
+  MeasureBytesPerSecond(link, seconds(2));
   lost = 0;
-  Measure(link, seconds(3));
+  MeasureBytesPerSecond(link, seconds(3));
   EXPECT_LT(lost, 100'000u);
 }
 

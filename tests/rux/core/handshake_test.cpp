@@ -1,7 +1,7 @@
 // Tests the packets that two connections exchange during the handshake, byte by byte.
 #include <gmock/gmock.h>
 
-#include "test_rux/ends.h"
+#include "test_rux/test_endpoint.h"
 
 #include "rux/core/connection.h"
 
@@ -11,37 +11,39 @@ namespace {
 using base::milliseconds;
 
 // One side of a handshake. Stores the latest packet that its connection has sent.
-class Speaker final : public ConnectionOwner {
+class HandshakePeer final : public ConnectionOwner {
  public:
-  Speaker(Version version, uint16_t id, uint32_t key, uint32_t clock)
-      : now(milliseconds(clock)), connection(RulesOf(version), *this, id, key, now) {}
+  HandshakePeer(Version version, uint16_t id, uint32_t key, uint32_t clock)
+      : now(milliseconds(clock)), connection(GetVersionRules(version), *this, id, key, now) {}
 
   // Passes a datagram to the connection and returns the connection's answer, or an empty string.
-  std::string Hear(const std::string& datagram, const sockaddr_in& from, Version version) {
-    sent.clear();
-    connection.OnPacket(ReadPacket(datagram, version).value(), from, now);
-    return sent;
+  std::string GetAnswer(const std::string& datagram, const sockaddr_in& from, Version version) {
+    latestDatagram.clear();
+    connection.OnPacket(DecodePacket(datagram, version).value(), from, now);
+    return latestDatagram;
   }
 
-  std::string sent;
+  std::string latestDatagram;
   bool isConnected = false;
   const Time now;
   Connection connection;
 
  private:
-  void SendDatagram(std::string_view datagram, const sockaddr_in&) override { sent = datagram; }
+  void SendDatagram(std::string_view datagram, const sockaddr_in&) override {
+    latestDatagram = datagram;
+  }
   void OnConnected() override { isConnected = true; }
-  void OnTimedOut() override {}
-  void OnBroken(bool) override {}
-  void OnRead(Channel, std::string_view) override {}
-  void OnWritten(Channel, std::string_view) override {}
-  void OnRoom() override {}
-  void OnTick() override {}
-  void OnRelayDone(uint32_t) override {}
+  void OnConnectTimedOut() override {}
+  void OnDisconnected(bool) override {}
+  void OnMessageReceived(Channel, std::string_view) override {}
+  void OnMessageDelivered(Channel, std::string_view) override {}
+  void OnDataAcknowledged() override {}
+  void OnKeepAlive() override {}
+  void OnRelayRegistrationUnneeded(uint32_t) override {}
 };
 
 TEST(Handshake, PacketsHaveTheExpectedBytes) {
-  const sockaddr_in dialler = Local(5000), dialled = Local(9000);
+  const sockaddr_in dialler = LocalhostAddress(5000), dialled = LocalhostAddress(9000);
   const std::string zeros(16, '0');
   const std::string steps[] = {
       "000223287f000001" + zeros +
@@ -63,20 +65,20 @@ TEST(Handshake, PacketsHaveTheExpectedBytes) {
                  {"0000000000010003fffb", "0102000000020003fef8", "0304000000030003fcf5",
                   "0102000000040003fef6"}}};
   for (const auto& [version, heads] : kCases) {
-    Speaker a(version, 0x0102, 0x0A0B0C0D, 0x55667788), b(version, 0x0304, 0, 0x11223344);
-    a.connection.Dial(dialled, {}, a.now);
-    const std::string first = a.sent;
-    const std::string second = b.Hear(first, dialler, version);
-    const std::string third = a.Hear(second, dialled, version);
-    a.connection.OnTime(a.now + milliseconds(200));
-    const std::string thirdAgain = a.sent;
-    const std::string fourth = b.Hear(third, dialler, version);
-    EXPECT_EQ(Hex(first), heads[0] + steps[0]);
-    EXPECT_EQ(Hex(second), heads[1] + steps[1]);
-    EXPECT_EQ(Hex(third), heads[2] + steps[2]);
-    EXPECT_EQ(Hex(thirdAgain), heads[2] + repeatedThird);
-    EXPECT_EQ(Hex(fourth), heads[3] + steps[3]);
-    a.Hear(fourth, dialled, version);
+    HandshakePeer a(version, 0x0102, 0x0A0B0C0D, 0x55667788), b(version, 0x0304, 0, 0x11223344);
+    a.connection.StartConnecting(dialled, {}, a.now);
+    const std::string first = a.latestDatagram;
+    const std::string second = b.GetAnswer(first, dialler, version);
+    const std::string third = a.GetAnswer(second, dialled, version);
+    a.connection.RunDueTasks(a.now + milliseconds(200));
+    const std::string thirdAgain = a.latestDatagram;
+    const std::string fourth = b.GetAnswer(third, dialler, version);
+    EXPECT_EQ(ToHex(first), heads[0] + steps[0]);
+    EXPECT_EQ(ToHex(second), heads[1] + steps[1]);
+    EXPECT_EQ(ToHex(third), heads[2] + steps[2]);
+    EXPECT_EQ(ToHex(thirdAgain), heads[2] + repeatedThird);
+    EXPECT_EQ(ToHex(fourth), heads[3] + steps[3]);
+    a.GetAnswer(fourth, dialled, version);
     EXPECT_TRUE(a.isConnected && b.isConnected);
   }
 }
@@ -84,17 +86,17 @@ TEST(Handshake, PacketsHaveTheExpectedBytes) {
 // A server with several addresses can answer from another one than the client has connected to.
 TEST(Handshake, AcceptsARelayThatAnswersFromItsSecondAddress) {
   constexpr Version kVersion = Version::kOne;
-  const sockaddr_in relay = Local(9000), second = *base::ResolveIpv4("127.0.0.2", 9000);
-  Speaker a(kVersion, 1, 0, 1000), b(kVersion, 2, 0, 1000);
-  a.connection.Dial(relay, Relay{relay, 7}, a.now);
-  const std::string answer = b.Hear(a.sent, relay, kVersion);
-  const std::string last = b.Hear(a.Hear(answer, second, kVersion), relay, kVersion);
-  a.Hear(last, second, kVersion);
+  const sockaddr_in relay = LocalhostAddress(9000), second = *base::ResolveIpv4("127.0.0.2", 9000);
+  HandshakePeer a(kVersion, 1, 0, 1000), b(kVersion, 2, 0, 1000);
+  a.connection.StartConnecting(relay, RelayRoute{relay, 7}, a.now);
+  const std::string answer = b.GetAnswer(a.latestDatagram, relay, kVersion);
+  const std::string last = b.GetAnswer(a.GetAnswer(answer, second, kVersion), relay, kVersion);
+  a.GetAnswer(last, second, kVersion);
   ASSERT_TRUE(a.isConnected && b.isConnected);
   const std::string tick =
-      WritePacket({.type = Packet::kTick, .stream = 1, .relayKey = 7}, kVersion);
-  EXPECT_NE(a.Hear(tick, second, kVersion), "");
-  EXPECT_EQ(a.Hear(tick, *base::ResolveIpv4("127.0.0.3", 9000), kVersion), "");
+      EncodePacket({.type = Packet::kKeepAlive, .streamId = 1, .relayKey = 7}, kVersion);
+  EXPECT_NE(a.GetAnswer(tick, second, kVersion), "");
+  EXPECT_EQ(a.GetAnswer(tick, *base::ResolveIpv4("127.0.0.3", 9000), kVersion), "");
 }
 
 }  // namespace

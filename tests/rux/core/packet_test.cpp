@@ -5,18 +5,22 @@
 #include <functional>
 
 #include "rux/core/ack.h"
-#include "rux/core/rules.h"
-#include "test_rux/ends.h"
+#include "rux/core/version_rules.h"
+#include "test_rux/test_endpoint.h"
 
 namespace rux {
 namespace {
 
 TEST(Packet, EncodesTheExpectedBytes) {
-  const Packet tick{.type = Packet::kTick, .stream = 0x1234, .index = 1};
-  const Packet notify{.type = Packet::kNotify, .stream = 0x1234, .sequence = 0x102};
-  const Packet registration{.type = Packet::kRegister, .relayKey = 2083};
-  Packet data{.type = Packet::kData, .stream = 0x1234, .sequence = 0x102, .index = 9, .channel = 1};
-  data.asksForAck = true;
+  const Packet tick{.type = Packet::kKeepAlive, .streamId = 0x1234, .index = 1};
+  const Packet notify{.type = Packet::kAckRequest, .streamId = 0x1234, .transmissionNumber = 0x102};
+  const Packet registration{.type = Packet::kRegisterAtRelay, .relayKey = 2083};
+  Packet data{.type = Packet::kData,
+              .streamId = 0x1234,
+              .transmissionNumber = 0x102,
+              .index = 9,
+              .channel = 1};
+  data.requestsAck = true;
   data.relayKey = 5;
   data.payload = "ab";
   const struct {
@@ -30,35 +34,40 @@ TEST(Packet, EncodesTheExpectedBytes) {
       {data, "12340102000947b1a50f616200000005", "1234010200098f075db9616200000005"},
   };
   for (const auto& one : kCases) {
-    EXPECT_EQ(Hex(WritePacket(one.packet, Version::kOne)), one.one);
-    EXPECT_EQ(Hex(WritePacket(one.packet, Version::kTwo)), one.two);
+    EXPECT_EQ(ToHex(EncodePacket(one.packet, Version::kOne)), one.one);
+    EXPECT_EQ(ToHex(EncodePacket(one.packet, Version::kTwo)), one.two);
   }
 }
 
 TEST(Packet, EncodesAcksWithTheExpectedBytes) {
-  Packet ack{.type = Packet::kAck, .stream = 0x1234, .sequence = 11, .index = 3};
-  const auto write = [&](Runs runs, int64_t bytesPerSecond, Version version) {
+  Packet ack{.type = Packet::kAck, .streamId = 0x1234, .transmissionNumber = 11, .index = 3};
+  const auto write = [&](AckPayload runs, int64_t bytesPerSecond, Version version) {
     runs.bytesPerSecond = bytesPerSecond;
-    const std::string payload = WriteRuns(runs, version);
+    const std::string payload = EncodeAckPayload(runs, version);
     ack.payload = payload;
-    return Hex(WritePacket(ack, version));
+    return ToHex(EncodePacket(ack, version));
   };
   EXPECT_EQ(write({4, 0, {{true, 6}}}, 0, Version::kOne), "1234000b00030400e9bd000400010d");
-  ack.asksForAck = ack.isIdle = true;
+  ack.requestsAck = ack.isIdleAck = true;
   EXPECT_EQ(write({4, 0, {{true, 65}}}, 333'300, Version::kTwo),
             "1234000b00030284eb390004021082320709");
-  ack.asksForAck = ack.isIdle = false;
-  ack.isShort = true;
+  ack.requestsAck = ack.isIdleAck = false;
+  ack.isShortAck = true;
   ack.channel = 1;
   EXPECT_EQ(write({3}, 1000, Version::kOne), "1234000b00034402a9bb03000000");
   EXPECT_EQ(write({3}, 1000, Version::kTwo), "1234000b00030844e57903000000e803");
 
   // All packets up to 9 have arrived except 3. Then 3 arrives, too.
-  ack = {.type = Packet::kAck, .stream = 0x0102, .sequence = 10, .index = 3, .channel = 1};
+  ack = {
+      .type = Packet::kAck, .streamId = 0x0102, .transmissionNumber = 10, .index = 3, .channel = 1};
   EXPECT_EQ(write({4, 0, {{true, 6}}}, 0, Version::kOne), "0102000a00034400baf0000400010d");
   EXPECT_EQ(write({4, 0, {{true, 6}}}, 0, Version::kTwo), "0102000a00030804f6ec00040100000019");
-  ack = {.type = Packet::kAck, .stream = 0x0102, .sequence = 11, .index = 10, .channel = 1};
-  ack.isShort = true;
+  ack = {.type = Packet::kAck,
+         .streamId = 0x0102,
+         .transmissionNumber = 11,
+         .index = 10,
+         .channel = 1};
+  ack.isShortAck = true;
   EXPECT_EQ(write({10}, 0, Version::kOne), "0102000b000a4402bae60a000000");
   EXPECT_EQ(write({10}, 0, Version::kTwo), "0102000b000a0844f6a40a0000000000");
 }
@@ -66,16 +75,20 @@ TEST(Packet, EncodesAcksWithTheExpectedBytes) {
 // The packets of a stream that has the number 0x0102 at the client and 0x0304 at the server.
 TEST(Packet, EncodesAllPacketsOfAStreamWithTheExpectedBytes) {
   const std::string hi("\0\0\0\x02hi", 6);
-  Packet message{
-      .type = Packet::kData, .stream = 0x0304, .sequence = 1, .channel = 1, .payload = hi};
-  message.asksForAck = true;
+  Packet message{.type = Packet::kData,
+                 .streamId = 0x0304,
+                 .transmissionNumber = 1,
+                 .channel = 1,
+                 .payload = hi};
+  message.requestsAck = true;
   const auto relayed = [&](Version version) {
     Packet packet = message;
-    packet.relayKey = ChannelKey("relay-channel-0001", version);
+    packet.relayKey = HashRelayChannelName("relay-channel-0001", version);
     return packet;
   };
   const auto registration = [](Version version) {
-    return Packet{.type = Packet::kRegister, .relayKey = ChannelKey("relay-channel-0001", version)};
+    return Packet{.type = Packet::kRegisterAtRelay,
+                  .relayKey = HashRelayChannelName("relay-channel-0001", version)};
   };
   const struct {
     std::function<Packet(Version)> packet;
@@ -84,11 +97,11 @@ TEST(Packet, EncodesAllPacketsOfAStreamWithTheExpectedBytes) {
   } kCases[] = {
       {[](Version) { return Packet{.type = Packet::kConnect, .index = 1}; }, "0000000000010300fcfe",
        "0000000000010003fffb"},
-      {[](Version) { return Packet{.type = Packet::kConnect, .stream = 0x0304, .index = 3}; },
+      {[](Version) { return Packet{.type = Packet::kConnect, .streamId = 0x0304, .index = 3}; },
        "0304000000030300f9f8", "0304000000030003fcf5"},
-      {[](Version) { return Packet{.type = Packet::kClose, .stream = 7}; }, "0007000000000500faf8",
-       "0007000000000005fff3"},
-      {[](Version) { return Packet{.type = Packet::kForeign}; }, "0000000000000004fffb",
+      {[](Version) { return Packet{.type = Packet::kClose, .streamId = 7}; },
+       "0007000000000500faf8", "0007000000000005fff3"},
+      {[](Version) { return Packet{.type = Packet::kP2pMessage}; }, "0000000000000004fffb",
        "0000000000002000dfff"},
       {[&](Version) { return message; }, "0304000100004701b5f9000000026869",
        "0304000100000a07f2f3000000026869"},
@@ -97,8 +110,8 @@ TEST(Packet, EncodesAllPacketsOfAStreamWithTheExpectedBytes) {
       {registration, "00000000000008b0f74f3cc16fef", "00000000000085087af73cc2f3e8"},
   };
   for (const auto& one : kCases) {
-    EXPECT_EQ(Hex(WritePacket(one.packet(Version::kOne), Version::kOne)), one.one);
-    EXPECT_EQ(Hex(WritePacket(one.packet(Version::kTwo), Version::kTwo)), one.two);
+    EXPECT_EQ(ToHex(EncodePacket(one.packet(Version::kOne), Version::kOne)), one.one);
+    EXPECT_EQ(ToHex(EncodePacket(one.packet(Version::kTwo), Version::kTwo)), one.two);
   }
 }
 
@@ -106,12 +119,13 @@ TEST(Packet, EncodesHandshakeMessagesWithTheExpectedBytes) {
   sockaddr_in address{};
   address.sin_port = htons(8000);
   address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-  EXPECT_EQ(Hex(WriteHello({.address = address, .stream = 0x1234, .state = 1, .key = 0xA1B2C3D4}, 3,
-                           false)),
-            "00021f407f000001000000000000000012340000000000000000000004a1b2c3d40000000000");
   EXPECT_EQ(
-      Hex(WriteHello({.address = address, .stream = 0x1234, .dialledClock = 0x01020304}, 2, true)),
-      "10021f407f000001000000000000000034120000000000000102030401000000000000000000");
+      ToHex(EncodeHandshakeMessage(
+          {.address = address, .streamId = 0x1234, .state = 1, .attemptId = 0xA1B2C3D4}, 3, false)),
+      "00021f407f000001000000000000000012340000000000000000000004a1b2c3d40000000000");
+  EXPECT_EQ(ToHex(EncodeHandshakeMessage(
+                {.address = address, .streamId = 0x1234, .responderClock = 0x01020304}, 2, true)),
+            "10021f407f000001000000000000000034120000000000000102030401000000000000000000");
 }
 
 TEST(Packet, RejectsInvalidPackets) {
@@ -124,10 +138,10 @@ TEST(Packet, RejectsInvalidPackets) {
     datagram[9] = static_cast<char>(checksum >> 8);
     return datagram;
   };
-  EXPECT_TRUE(ReadPacket(make(0x0007), Version::kOne));
-  EXPECT_TRUE(ReadPacket(make(0x0700), Version::kTwo));
+  EXPECT_TRUE(DecodePacket(make(0x0007), Version::kOne));
+  EXPECT_TRUE(DecodePacket(make(0x0700), Version::kTwo));
   // The payload of a packet from a relay doesn't include the relay key.
-  EXPECT_TRUE(ReadPacket(make(0x5007, 4), Version::kOne)->payload.empty());
+  EXPECT_TRUE(DecodePacket(make(0x5007, 4), Version::kOne)->payload.empty());
   const struct {
     const char* what;
     std::string one, two;
@@ -138,13 +152,13 @@ TEST(Packet, RejectsInvalidPackets) {
       {"of no type", make(0x9), make(0x900)},
       {"without its key", make(0x1007), make(0x701)},
   };
-  EXPECT_TRUE(ReadPacket(make(0x3007, 4), Version::kOne)->isForRelay);
-  EXPECT_TRUE(ReadPacket(make(0x781, 4), Version::kTwo)->isForRelay);
-  EXPECT_EQ(ReadPacket(make(0x407), Version::kOne)->type, Packet::kForeign);
-  EXPECT_EQ(ReadPacket(make(0x720), Version::kTwo)->type, Packet::kForeign);
+  EXPECT_TRUE(DecodePacket(make(0x3007, 4), Version::kOne)->isForRelay);
+  EXPECT_TRUE(DecodePacket(make(0x781, 4), Version::kTwo)->isForRelay);
+  EXPECT_EQ(DecodePacket(make(0x407), Version::kOne)->type, Packet::kP2pMessage);
+  EXPECT_EQ(DecodePacket(make(0x720), Version::kTwo)->type, Packet::kP2pMessage);
   for (const auto& one : kCases) {
-    EXPECT_FALSE(ReadPacket(one.one, Version::kOne)) << one.what;
-    EXPECT_FALSE(ReadPacket(one.two, Version::kTwo)) << one.what;
+    EXPECT_FALSE(DecodePacket(one.one, Version::kOne)) << one.what;
+    EXPECT_FALSE(DecodePacket(one.two, Version::kTwo)) << one.what;
   }
 }
 
@@ -156,15 +170,15 @@ TEST(Ack, DecodesEncodedRunsOfAnyLength) {
   } kCases[] = {{1, "03", "05"}, {200, "ff93", "0f2d"}, {300, "ffff5d", "13c1"}};
   for (const auto& one : kCases) {
     for (const Version version : {Version::kOne, Version::kTwo}) {
-      const Runs runs{9, 0, {{true, one.length}, {false, 63}, {true, one.length}}};
-      const std::string payload = WriteRuns(runs, version);
+      const AckPayload runs{9, 0, {{true, one.length}, {false, 63}, {true, one.length}}};
+      const std::string payload = EncodeAckPayload(runs, version);
       const size_t head = version == Version::kOne ? 4 : 6;
       const std::string expected = version == Version::kOne ? one.one : one.two;
-      EXPECT_EQ(Hex(payload.substr(head)).substr(0, expected.size()), expected);
+      EXPECT_EQ(ToHex(payload.substr(head)).substr(0, expected.size()), expected);
 
-      const Runs back = ReadRuns({.type = Packet::kAck, .payload = payload}, version);
+      const AckPayload back = DecodeAckPayload({.type = Packet::kAck, .payload = payload}, version);
       size_t come = 0, missing = 0;
-      for (const auto& run : back.list) (run.hasCome ? come : missing) += run.length;
+      for (const auto& run : back.runs) (run.isReceived ? come : missing) += run.length;
       EXPECT_EQ(come, 2 * one.length);
       EXPECT_EQ(missing, 63u);
     }

@@ -23,20 +23,20 @@ std::string ReadFile(const std::string& path) {
   return {std::istreambuf_iterator<char>(file), {}};
 }
 
-std::string Content(size_t size) {
+std::string MakeContent(size_t size) {
   std::string content(size, '\0');
   for (size_t i = 0; i < size; ++i) content[i] = static_cast<char>(i * 31 ^ i >> 11);
   return content;
 }
 
 // A simulated stream. It stores what one side sends until the test passes it to the other side.
-class Wire : public Carrier {
+class FakeStream : public StreamOutput {
  public:
   bool IsConnected() override { return isConnected; }
-  bool HasRoom() override { return data.size() < 4; }
-  bool HasData() override { return !data.empty(); }
+  bool CanSendData() override { return data.size() < 4; }
+  bool HasUndeliveredData() override { return !data.empty(); }
   bool SendData(std::string_view piece) override {
-    if (!HasRoom()) return false;
+    if (!CanSendData()) return false;
     data.emplace_back(piece);
     return true;
   }
@@ -77,8 +77,8 @@ class FileTransfer : public testing::TestWithParam<Version> {
   struct End {
     explicit End(
         Version version, std::function<void(CFileBase&)> onOffer = [](CFileBase&) {})
-        : files(wire, version, [this, onOffer] { onOffer(files); }) {}
-    Wire wire;
+        : files(stream, version, [this, onOffer] { onOffer(files); }) {}
+    FakeStream stream;
     CFileBase files;
   };
 
@@ -90,45 +90,45 @@ class FileTransfer : public testing::TestWithParam<Version> {
   }
   void TearDown() override { std::filesystem::remove_all(folder_); }
 
-  std::string Make(const std::string& name, const std::string& content) const {
+  std::string MakeFile(const std::string& name, const std::string& content) const {
     std::ofstream(folder_ + "/from/" + name, std::ios::binary) << content;
     return folder_ + "/from/" + name;
   }
 
-  static void TakeFrom(Wire& wire, End& to) {
-    while (!wire.messages.empty()) {
-      const std::string message = wire.messages.front();
-      wire.messages.pop_front();
-      EXPECT_TRUE(IsCommand(message));
+  static void DeliverMessages(FakeStream& from, End& to) {
+    while (!from.messages.empty()) {
+      const std::string message = from.messages.front();
+      from.messages.pop_front();
+      EXPECT_TRUE(IsFileCommand(message));
       to.files.OnCommand(message);
     }
   }
 
   // Passes messages and data to the other side until nothing is left, or until the sink "until" has
   // received "size" bytes.
-  void Run(End& sender, End& receiver, const Sink* until = nullptr, long long size = 0) const {
+  void Transfer(End& sender, End& receiver, const Sink* until = nullptr, long long size = 0) const {
     for (;;) {
-      TakeFrom(sender.wire, receiver);
-      TakeFrom(receiver.wire, sender);
-      if (sender.wire.data.empty() && sender.wire.messages.empty()) return;
-      while (!sender.wire.data.empty()) {
+      DeliverMessages(sender.stream, receiver);
+      DeliverMessages(receiver.stream, sender);
+      if (sender.stream.data.empty() && sender.stream.messages.empty()) return;
+      while (!sender.stream.data.empty()) {
         if (until && until->received >= size) return;
-        const std::string piece = sender.wire.data.front();
-        sender.wire.data.pop_front();
+        const std::string piece = sender.stream.data.front();
+        sender.stream.data.pop_front();
         receiver.files.OnData(piece);
-        sender.files.OnWritten(piece.size());
+        sender.files.OnDataDelivered(piece.size());
       }
     }
   }
 
-  End Receiver(Sink* sink) const {
+  End MakeReceiver(Sink* sink) const {
     return End(GetParam(), [this, sink](CFileBase& files) {
       files.SetSaveFileDir(folder_ + "/to");
       files.SetFSink(sink);
     });
   }
 
-  std::vector<std::string> Received() const {
+  std::vector<std::string> ListReceivedFiles() const {
     std::vector<std::string> names;
     for (const auto& entry : std::filesystem::directory_iterator(folder_ + "/to")) {
       names.push_back(entry.path().filename());
@@ -153,9 +153,9 @@ TEST_P(FileTransfer, TransfersFilesOfDifferentLengths) {
   // The last file is 10 bytes longer than a block. That is less than the length of a trailer.
   for (const int64_t size : {0, 19, 20480, static_cast<int>(kBlock + 10)}) {
     sent.events = taken.events = "";
-    const std::string name = "file" + std::to_string(size), content = Content(size);
-    ASSERT_TRUE(sender.files.SendFile(Make(name, content)));
-    Run(sender, receiver);
+    const std::string name = "file" + std::to_string(size), content = MakeContent(size);
+    ASSERT_TRUE(sender.files.SendFile(MakeFile(name, content)));
+    Transfer(sender, receiver);
     EXPECT_EQ(sent.events, "sd") << size;
     EXPECT_EQ(taken.events, "d") << size;
     EXPECT_EQ(taken.donePath, folder_ + "/to/new/" + name);
@@ -163,7 +163,7 @@ TEST_P(FileTransfer, TransfersFilesOfDifferentLengths) {
     EXPECT_TRUE(sender.files.IsDone(true) && receiver.files.IsDone(false));
     EXPECT_EQ(sender.files.GetPercent(true), 1);
   }
-  EXPECT_THAT(Received(), ElementsAre("new"));
+  EXPECT_THAT(ListReceivedFiles(), ElementsAre("new"));
 }
 
 // If a file stayed open, deleting it wouldn't free its disk space.
@@ -177,16 +177,16 @@ TEST_P(FileTransfer, SenderClosesFilesAfterTheTransfer) {
   };
   Sink taken;
   End sender(GetParam());
-  End receiver = Receiver(&taken);
-  const std::string path = Make("file", Content(50'000));
+  End receiver = MakeReceiver(&taken);
+  const std::string path = MakeFile("file", MakeContent(50'000));
   ASSERT_TRUE(sender.files.SendFile(path));
   EXPECT_TRUE(isOpen(path));
-  Run(sender, receiver);
+  Transfer(sender, receiver);
   EXPECT_FALSE(isOpen(path));
   taken.answer = 0;  // refuse the next file
-  const std::string another = Make("another", "another");
+  const std::string another = MakeFile("another", "another");
   ASSERT_TRUE(sender.files.SendFile(another));
-  Run(sender, receiver);
+  Transfer(sender, receiver);
   EXPECT_FALSE(isOpen(another));
   ASSERT_TRUE(sender.files.SendFile(path));
   sender.files.Cancel(true);
@@ -209,15 +209,15 @@ TEST_P(FileTransfer, SendsNoEventsAfterTheSinkIsRemoved) {
   };
   for (const char* isThere : {"no", "yes"}) {
     Leaver sent, taken;
-    End sender(GetParam()), receiver = Receiver(&taken);
+    End sender(GetParam()), receiver = MakeReceiver(&taken);
     sent.files = &sender.files;
     taken.files = &receiver.files;
     sender.files.SetFSink(&sent);
-    ASSERT_TRUE(sender.files.SendFile(Make("file", Content(50'000))));
-    Run(sender, receiver);
+    ASSERT_TRUE(sender.files.SendFile(MakeFile("file", MakeContent(50'000))));
+    Transfer(sender, receiver);
     EXPECT_EQ(sent.heard, 1) << isThere;
     EXPECT_EQ(taken.heard, 1) << isThere;
-    EXPECT_THAT(Received(), ElementsAre("file"));
+    EXPECT_THAT(ListReceivedFiles(), ElementsAre("file"));
   }
 }
 
@@ -239,90 +239,90 @@ TEST_P(FileTransfer, RefusesOfferIfTheSinkIsRemovedInOnFileCheck) {
   End receiver(GetParam(), [&](CFileBase& files) { files.SetFSink(&taken); });
   taken.files = &receiver.files;
   sender.files.SetFSink(&sent);
-  ASSERT_TRUE(sender.files.SendFile(Make("file", "file")));
-  Run(sender, receiver);
+  ASSERT_TRUE(sender.files.SendFile(MakeFile("file", "file")));
+  Transfer(sender, receiver);
   EXPECT_EQ(sent.events, "b");
 }
 
 TEST_P(FileTransfer, CancellingAnEarlierFileDoesNotStopTheNextFile) {
   Sink taken;
   End sender(GetParam());
-  End receiver = Receiver(&taken);
-  ASSERT_TRUE(sender.files.SendFile(Make("former", Content(kBlock))));
-  Run(sender, receiver, &taken, 20'000);
-  EXPECT_FALSE(sender.files.SendFile(Make("next", "next"))) << "while another one is sent";
+  End receiver = MakeReceiver(&taken);
+  ASSERT_TRUE(sender.files.SendFile(MakeFile("former", MakeContent(kBlock))));
+  Transfer(sender, receiver, &taken, 20'000);
+  EXPECT_FALSE(sender.files.SendFile(MakeFile("next", "next"))) << "while another one is sent";
   sender.files.Cancel(true);
-  ASSERT_TRUE(sender.files.SendFile(Make("next", "next")));  // not offered yet
+  ASSERT_TRUE(sender.files.SendFile(MakeFile("next", "next")));  // not offered yet
   receiver.files.Cancel(false);
-  Run(sender, receiver);
+  Transfer(sender, receiver);
   EXPECT_EQ(ReadFile(folder_ + "/to/next"), "next");
   EXPECT_TRUE(sender.files.IsDone(true));
 }
 
 TEST_P(FileTransfer, ResumesAnInterruptedTransfer) {
-  const std::string content = Content(3 * kBlock);
-  const std::string path = Make("film", content);
+  const std::string content = MakeContent(3 * kBlock);
+  const std::string path = MakeFile("film", content);
   Sink taken;
   {
     End sender(GetParam());
-    End receiver = Receiver(&taken);
+    End receiver = MakeReceiver(&taken);
     ASSERT_TRUE(sender.files.SendFile(path));
-    Run(sender, receiver, &taken, kBlock + 100'000);
-    receiver.wire.isConnected = sender.wire.isConnected = false;
-    receiver.files.OnBroken();
+    Transfer(sender, receiver, &taken, kBlock + 100'000);
+    receiver.stream.isConnected = sender.stream.isConnected = false;
+    receiver.files.OnStreamBroken();
     EXPECT_EQ(taken.events, "b");
   }
-  EXPECT_THAT(Received(), ElementsAre("film.TRUX"));
+  EXPECT_THAT(ListReceivedFiles(), ElementsAre("film.TRUX"));
   taken.events = "";
   taken.received = 0;
   Sink sent;
   End sender(GetParam());
-  End receiver = Receiver(&taken);
+  End receiver = MakeReceiver(&taken);
   sender.files.SetFSink(&sent);
   ASSERT_TRUE(sender.files.SendFile(path));
-  Run(sender, receiver);
+  Transfer(sender, receiver);
   EXPECT_EQ(taken.events, "pd");
   EXPECT_EQ(sent.events, "spd");
   EXPECT_EQ(taken.position, kBlock);
   EXPECT_EQ(taken.received, 2 * kBlock);
   EXPECT_TRUE(ReadFile(folder_ + "/to/film") == content);
-  EXPECT_THAT(Received(), ElementsAre("film"));
+  EXPECT_THAT(ListReceivedFiles(), ElementsAre("film"));
 
   // When the file is sent again, the receiver recognises its copy by the length and three samples.
   taken.received = 0;
   ASSERT_TRUE(sender.files.SendFile(path));
-  Run(sender, receiver);
+  Transfer(sender, receiver);
   EXPECT_EQ(taken.received, 0);
   EXPECT_TRUE(sender.files.IsDone(true));
 }
 
 TEST_P(FileTransfer, DoesNotResumeWithADifferentFile) {
-  const std::string first = Make("film", Content(3 * kBlock));
+  const std::string first = MakeFile("film", MakeContent(3 * kBlock));
   const std::string second(3 * kBlock, '2');
   Sink taken;
   const auto breakOff = [&] {
     End sender(GetParam());
-    End receiver = Receiver(&taken);
+    End receiver = MakeReceiver(&taken);
     ASSERT_TRUE(sender.files.SendFile(first));
     taken.received = 0;
-    Run(sender, receiver, &taken, kBlock + 100'000);
-    receiver.wire.isConnected = false;
-    receiver.files.OnBroken();
+    Transfer(sender, receiver, &taken, kBlock + 100'000);
+    receiver.stream.isConnected = false;
+    receiver.files.OnStreamBroken();
   };
   breakOff();
   End sender(GetParam());
-  End receiver = Receiver(&taken);
+  End receiver = MakeReceiver(&taken);
   // The receiver answers the first offer with a position. The sender must not use it for the second
   // file.
   ASSERT_TRUE(sender.files.SendFile(first));
   sender.files.Cancel(true);
-  ASSERT_TRUE(sender.files.SendFile(Make("other", second)));
-  Run(sender, receiver);
+  ASSERT_TRUE(sender.files.SendFile(MakeFile("other", second)));
+  Transfer(sender, receiver);
   EXPECT_TRUE(ReadFile(folder_ + "/to/other") == second);
 
   breakOff();
-  ASSERT_TRUE(sender.files.SendFile(Make("film", second)));  // same name and length
-  Run(sender, receiver);
+  ASSERT_TRUE(sender.files.SendFile(MakeFile("film", second)));  // same name and length
+  Transfer(sender, receiver);
   EXPECT_TRUE(ReadFile(folder_ + "/to/film") == second);
 }
 
@@ -337,13 +337,13 @@ TEST_P(FileTransfer, CancellingWithoutATransferDoesNotStopTheNextFile) {
     std::function<void()> onDone;
   } sent, taken;
   End sender(GetParam());
-  End receiver = Receiver(&taken);
+  End receiver = MakeReceiver(&taken);
   sender.files.SetFSink(&sent);
-  sent.onDone = [&] { EXPECT_TRUE(sender.files.SendFile(Make("next", "next"))); };
+  sent.onDone = [&] { EXPECT_TRUE(sender.files.SendFile(MakeFile("next", "next"))); };
   taken.onDone = [&] { receiver.files.Cancel(false); };
   receiver.files.Cancel(false);
-  ASSERT_TRUE(sender.files.SendFile(Make("first", Content(50'000))));
-  Run(sender, receiver);
+  ASSERT_TRUE(sender.files.SendFile(MakeFile("first", MakeContent(50'000))));
+  Transfer(sender, receiver);
   EXPECT_EQ(ReadFile(folder_ + "/to/next"), "next");
   EXPECT_EQ(sent.events, "sdsd");
 }
@@ -365,7 +365,7 @@ TEST_P(FileTransfer, CancelledOfferIsAnsweredOnlyOnce) {
     }
     std::function<void()> cancel;
   } taken;
-  const std::string next = Content(50'000);
+  const std::string next = MakeContent(50'000);
   for (const bool isEarly : {true, false}) {
     sent.events = "";
     End sender(GetParam());
@@ -375,13 +375,13 @@ TEST_P(FileTransfer, CancelledOfferIsAnsweredOnlyOnce) {
       if (isEarly) files.Cancel(false);
     });
     sender.files.SetFSink(&sent);
-    sent.sendNext = [&] { EXPECT_TRUE(sender.files.SendFile(Make("next", next))); };
+    sent.sendNext = [&] { EXPECT_TRUE(sender.files.SendFile(MakeFile("next", next))); };
     if (!isEarly) taken.cancel = [&] { receiver.files.Cancel(false); };
-    ASSERT_TRUE(sender.files.SendFile(Make("first", "first")));
-    Run(sender, receiver);
+    ASSERT_TRUE(sender.files.SendFile(MakeFile("first", "first")));
+    Transfer(sender, receiver);
     EXPECT_EQ(sent.events, "bsd") << isEarly;
     EXPECT_TRUE(ReadFile(folder_ + "/to/next") == next);
-    EXPECT_THAT(Received(), ElementsAre("next"));
+    EXPECT_THAT(ListReceivedFiles(), ElementsAre("next"));
     std::filesystem::remove(folder_ + "/to/next");
   }
 }
@@ -390,22 +390,22 @@ TEST_P(FileTransfer, CancelledOfferIsAnsweredOnlyOnce) {
 TEST_P(FileTransfer, ReportedProgressAddsUpToTheFileLength) {
   Sink sent, taken;
   End sender(GetParam());
-  End receiver = Receiver(&taken);
+  End receiver = MakeReceiver(&taken);
   sender.files.SetFSink(&sent);
-  ASSERT_TRUE(sender.files.SendFile(Make("file", Content(100'000))));
+  ASSERT_TRUE(sender.files.SendFile(MakeFile("file", MakeContent(100'000))));
   std::vector<size_t> written;
   while (sent.events != "sd") {
-    TakeFrom(sender.wire, receiver);
-    TakeFrom(receiver.wire, sender);
-    while (!sender.wire.data.empty()) {
-      receiver.files.OnData(sender.wire.data.front());
-      written.push_back(sender.wire.data.front().size());
-      sender.wire.data.pop_front();
+    DeliverMessages(sender.stream, receiver);
+    DeliverMessages(receiver.stream, sender);
+    while (!sender.stream.data.empty()) {
+      receiver.files.OnData(sender.stream.data.front());
+      written.push_back(sender.stream.data.front().size());
+      sender.stream.data.pop_front();
     }
-    sender.files.OnRoom();
+    sender.files.OnFreeSpace();
   }
   EXPECT_EQ(sent.progress, 100'000);
-  for (const size_t size : written) sender.files.OnWritten(size);
+  for (const size_t size : written) sender.files.OnDataDelivered(size);
   EXPECT_EQ(sent.progress, 100'000);
 }
 
@@ -413,15 +413,15 @@ TEST_P(FileTransfer, ReportedProgressAddsUpToTheFileLength) {
 TEST_P(FileTransfer, DataOfACancelledFileIsNotWrittenToTheNextFile) {
   Sink sent, taken;
   End sender(GetParam());
-  End receiver = Receiver(&taken);
+  End receiver = MakeReceiver(&taken);
   sender.files.SetFSink(&sent);
-  ASSERT_TRUE(sender.files.SendFile(Make("first", Content(kBlock))));
-  Run(sender, receiver, &taken, 100'000);
+  ASSERT_TRUE(sender.files.SendFile(MakeFile("first", MakeContent(kBlock))));
+  Transfer(sender, receiver, &taken, 100'000);
   sender.files.Cancel(true);
-  ASSERT_TRUE(sender.wire.HasData());
+  ASSERT_TRUE(sender.stream.HasUndeliveredData());
   const std::string content(200'000, '2');
-  ASSERT_TRUE(sender.files.SendFile(Make("second", content)));
-  Run(sender, receiver);
+  ASSERT_TRUE(sender.files.SendFile(MakeFile("second", content)));
+  Transfer(sender, receiver);
   EXPECT_TRUE(ReadFile(folder_ + "/to/second") == content);
   EXPECT_EQ(sent.events, "ssd");
   EXPECT_EQ(sender.files.GetPercent(true), 1);
@@ -430,9 +430,9 @@ TEST_P(FileTransfer, DataOfACancelledFileIsNotWrittenToTheNextFile) {
 TEST_P(FileTransfer, TrailersAreCompatibleWithOtherPrograms) {
   Sink taken;
   End sender(GetParam());
-  End receiver = Receiver(&taken);
-  ASSERT_TRUE(sender.files.SendFile(Make("film", Content(5'000'000))));
-  Run(sender, receiver, &taken, kBlock);
+  End receiver = MakeReceiver(&taken);
+  ASSERT_TRUE(sender.files.SendFile(MakeFile("film", MakeContent(5'000'000))));
+  Transfer(sender, receiver, &taken, kBlock);
   const std::string partial = ReadFile(folder_ + "/to/film.TRUX");
   ASSERT_EQ(partial.size(), kBlock + 57);
   const std::string mark = GetParam() == Version::kOne ? "\xEF\xEF\xEF\xFE\xEF\xEF\xEF\xFE"
@@ -445,28 +445,28 @@ TEST_P(FileTransfer, TrailersAreCompatibleWithOtherPrograms) {
 }
 
 TEST_P(FileTransfer, PeersCannotChooseTheFolder) {
-  const std::string content = Content(100);
-  Make("x", content);
+  const std::string content = MakeContent(100);
+  MakeFile("x", content);
   const auto offer = [&](const std::string& name, End& receiver) {
     End sender(GetParam());
     ASSERT_TRUE(sender.files.SendFile(folder_ + "/from/x"));
-    std::string& message = sender.wire.messages.front();
+    std::string& message = sender.stream.messages.front();
     message.replace(32 + 8, 256, 256, '\0').replace(32 + 8, name.size(), name);
-    Run(sender, receiver);
+    Transfer(sender, receiver);
   };
   End unprepared(GetParam());
   offer("x", unprepared);
   EXPECT_FALSE(unprepared.files.IsInFileMode());
   EXPECT_FALSE(std::filesystem::exists("x") || std::filesystem::exists("x.TRUX"));
   for (const std::string name : {"..", ".", "", "a/..", "b\\", "/"}) {
-    End receiver = Receiver(nullptr);
+    End receiver = MakeReceiver(nullptr);
     offer(name, receiver);
-    EXPECT_THAT(Received(), IsEmpty()) << name;
+    EXPECT_THAT(ListReceivedFiles(), IsEmpty()) << name;
   }
-  End receiver = Receiver(nullptr);
+  End receiver = MakeReceiver(nullptr);
   offer("../../x", receiver);
   offer("..\\y", receiver);
-  EXPECT_THAT(Received(), ElementsAre("x", "y"));
+  EXPECT_THAT(ListReceivedFiles(), ElementsAre("x", "y"));
 }
 
 TEST_P(FileTransfer, OfferedNamesCannotForgeLogLines) {
@@ -475,10 +475,10 @@ TEST_P(FileTransfer, OfferedNamesCannotForgeLogLines) {
     std::vector<std::string> heard;
   } lines;
   (GetParam() == Version::kOne ? GetRuxGlobalCfg : RUX2::GetRuxGlobalCfg)()->logSink = &lines;
-  const std::string path = Make("фильм\n\x1B[2J", "film");
+  const std::string path = MakeFile("фильм\n\x1B[2J", "film");
   Sink taken;
   for (const char* folder : {"/to", "/from/file"}) {  // the second path is a file, not a folder
-    Make("file", "");
+    MakeFile("file", "");
     End sender(GetParam());
     End receiver(GetParam(), [&](CFileBase& files) {
       files.SetSaveFileDir(folder_ + folder);
@@ -486,7 +486,7 @@ TEST_P(FileTransfer, OfferedNamesCannotForgeLogLines) {
     });
     ASSERT_TRUE(sender.files.SendFile(path));
     lines.heard.clear();
-    Run(sender, receiver);
+    Transfer(sender, receiver);
     EXPECT_THAT(lines.heard, testing::Contains(testing::HasSubstr("/фильм??[2J")).Times(2));
     for (const std::string& line : lines.heard) EXPECT_EQ(line.find('\n'), line.size() - 1) << line;
   }
@@ -500,24 +500,24 @@ TEST_P(FileTransfer, BothSidesReportThatAFileCannotBeWritten) {
   {
     End receiver(GetParam(), [&](CFileBase& files) {
       files.SetFSink(&taken);
-      files.SetSaveFileName(Make("file", "") + "/a");
+      files.SetSaveFileName(MakeFile("file", "") + "/a");
     });
-    ASSERT_TRUE(sender.files.SendFile(Make("x", Content(100))));
-    Run(sender, receiver);
+    ASSERT_TRUE(sender.files.SendFile(MakeFile("x", MakeContent(100))));
+    Transfer(sender, receiver);
     EXPECT_EQ(sent.events, "eb");
     EXPECT_EQ(taken.events, "e");
   }
   // Simulate a disk that is full after 1 MB.
   sent.events = taken.events = "";
-  const std::string path = Make("y", Content(2 * kBlock));
+  const std::string path = MakeFile("y", MakeContent(2 * kBlock));
   rlimit before{};
   getrlimit(RLIMIT_FSIZE, &before);
   const rlimit small{1 << 20, before.rlim_max};
   signal(SIGXFSZ, SIG_IGN);
   setrlimit(RLIMIT_FSIZE, &small);
-  End receiver = Receiver(&taken);
+  End receiver = MakeReceiver(&taken);
   ASSERT_TRUE(sender.files.SendFile(path));
-  Run(sender, receiver);
+  Transfer(sender, receiver);
   setrlimit(RLIMIT_FSIZE, &before);
   EXPECT_EQ(sent.events, "seb");
   EXPECT_EQ(taken.events, "e");
@@ -525,26 +525,26 @@ TEST_P(FileTransfer, BothSidesReportThatAFileCannotBeWritten) {
 
 TEST_P(FileTransfer, IgnoresTruncatedCommands) {
   End sender(GetParam());
-  ASSERT_TRUE(sender.files.SendFile(Make("x", Content(100))));
-  const std::string offer = sender.wire.messages.front();
+  ASSERT_TRUE(sender.files.SendFile(MakeFile("x", MakeContent(100))));
+  const std::string offer = sender.stream.messages.front();
   for (size_t size = 8; size < offer.size(); ++size) {
     std::string part = offer.substr(0, size);
-    End receiver = Receiver(nullptr);
+    End receiver = MakeReceiver(nullptr);
     receiver.files.OnCommand(part);
     for (const char command : {20, 51, 52, 53, 54, 55, 56, 57, 58, 59}) {
       if (size > 15) part[15] = command;
       receiver.files.OnCommand(part);
     }
   }
-  EXPECT_THAT(Received(), IsEmpty());
+  EXPECT_THAT(ListReceivedFiles(), IsEmpty());
 
   // If the receiver asks for a position outside the file, the sender cancels the transfer.
   std::string resume = offer.substr(0, 32) + std::string(8, '\x7F');
   resume[15] = 52;
-  sender.wire.messages.clear();
+  sender.stream.messages.clear();
   sender.files.OnCommand(resume);
-  ASSERT_EQ(sender.wire.messages.size(), 1u);
-  EXPECT_EQ(sender.wire.messages.front()[15], 53);
+  ASSERT_EQ(sender.stream.messages.size(), 1u);
+  EXPECT_EQ(sender.stream.messages.front()[15], 53);
 }
 
 }  // namespace

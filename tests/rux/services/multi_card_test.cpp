@@ -3,7 +3,7 @@
 
 #include <future>
 
-#include "rux/core/messages.h"
+#include "rux/core/message_buffer.h"
 #include "test_rux/raw_peer.h"
 
 namespace rux {
@@ -14,23 +14,23 @@ class MultiCardTest : public testing::TestWithParam<Version> {};
 INSTANTIATE_TEST_SUITE_P(Versions, MultiCardTest, testing::Values(Version::kOne, Version::kTwo),
                          VersionName);
 
-class CardEnd : public End {
+class MultiCardEndpoint : public TestEndpoint {
  public:
-  using End::End;
-  ~CardEnd() override { Destroy(); }
+  using TestEndpoint::TestEndpoint;
+  ~MultiCardEndpoint() override { Destroy(); }
 
   void OnStreamConnect(IRuxTcp* stream, int result) override {
-    End::OnStreamConnect(stream, result);
-    Note([&] { streams_.push_back(stream); });
+    TestEndpoint::OnStreamConnect(stream, result);
+    ChangeAndNotify([&] { streams_.push_back(stream); });
   }
   void OnMultCardConnect(IMultCardTcp* card, int, int members) override {
-    Note([&] { card_ = card, members_ = members; });
+    ChangeAndNotify([&] { card_ = card, members_ = members; });
   }
   void OnMultCardRead(IMultCardTcp*, unsigned char* data, int length) override {
-    Note([&] { pieces_.emplace_back(data, data + length); });
+    ChangeAndNotify([&] { blocks_.emplace_back(data, data + length); });
   }
   void OnMultCardBroken(IMultCardTcp*) override {
-    Note([&] { ++brokenCards_; });
+    ChangeAndNotify([&] { ++brokenCards_; });
   }
 
   IMultCardTcp* WaitForCard(int members) {
@@ -38,13 +38,13 @@ class CardEnd : public End {
     EXPECT_EQ(members_, members);
     return card_;
   }
-  std::vector<std::string> WaitForPieces(size_t count) {
-    EXPECT_TRUE(WaitUntil([&] { return pieces_.size() >= count; }));
-    return pieces_;
+  std::vector<std::string> WaitForBlocks(size_t count) {
+    EXPECT_TRUE(WaitUntil([&] { return blocks_.size() >= count; }));
+    return blocks_;
   }
-  size_t CountPieces() {
+  size_t CountBlocks() {
     size_t count = 0;
-    Note([&] { count = pieces_.size(); });
+    ChangeAndNotify([&] { count = blocks_.size(); });
     return count;
   }
   std::vector<IRuxTcp*> WaitForStreams(size_t count) {
@@ -53,7 +53,7 @@ class CardEnd : public End {
   }
   size_t brokenCards() {
     size_t count = 0;
-    Note([&] { count = brokenCards_; });
+    ChangeAndNotify([&] { count = brokenCards_; });
     return count;
   }
   void WaitForBrokenCards(size_t count = 1) {
@@ -64,15 +64,15 @@ class CardEnd : public End {
   std::vector<IRuxTcp*> streams_;
   IMultCardTcp* card_ = nullptr;
   int members_ = 0;
-  std::vector<std::string> pieces_;
+  std::vector<std::string> blocks_;
   size_t brokenCards_ = 0;
 };
 
-bool SendPiece(IMultCardTcp* card, std::string piece) {
+bool SendBlock(IMultCardTcp* card, std::string block) {
   const auto end = base::Clock::now() + std::chrono::seconds(60);
   while (base::Clock::now() < end) {
-    if (card->SendBuff(reinterpret_cast<unsigned char*>(piece.data()),
-                       static_cast<int>(piece.size()))) {
+    if (card->SendBuff(reinterpret_cast<unsigned char*>(block.data()),
+                       static_cast<int>(block.size()))) {
       return true;
     }
     card->GetWaitEvent()->Wait(100);
@@ -81,7 +81,7 @@ bool SendPiece(IMultCardTcp* card, std::string piece) {
 }
 
 TEST_P(MultiCardTest, BlocksArriveInOrderWhenAMemberIsClosed) {
-  CardEnd server(GetParam()), client(GetParam());
+  MultiCardEndpoint server(GetParam()), client(GetParam());
   IMultCardTcp* const card = client->CreateMultCard();
   char first[] = "127.0.0.1", second[] = "127.0.0.3";
   EXPECT_TRUE(card->AddBinding(0, first, 0));
@@ -101,18 +101,18 @@ TEST_P(MultiCardTest, BlocksArriveInOrderWhenAMemberIsClosed) {
   for (int i = 0; i < 400; ++i) pieces.push_back(std::to_string(i) + std::string(i * 7, 'p'));
   for (size_t i = 0; i < pieces.size(); ++i) {
     if (i == pieces.size() / 2) server.WaitForStream()->Close();
-    ASSERT_TRUE(SendPiece(card, pieces[i]));
+    ASSERT_TRUE(SendBlock(card, pieces[i]));
   }
-  EXPECT_THAT(server.WaitForPieces(pieces.size()), testing::ElementsAreArray(pieces));
-  EXPECT_TRUE(SendPiece(accepted, "back"));
-  EXPECT_THAT(client.WaitForPieces(1), testing::ElementsAre("back"));
+  EXPECT_THAT(server.WaitForBlocks(pieces.size()), testing::ElementsAreArray(pieces));
+  EXPECT_TRUE(SendBlock(accepted, "back"));
+  EXPECT_THAT(client.WaitForBlocks(1), testing::ElementsAre("back"));
   card->Destroy();
   server.WaitForBrokenCards();
 }
 
 // The members have their own endpoints. So the endpoint of the multi-card stream can be closed.
 TEST_P(MultiCardTest, ConnectsWhileItsEndpointIsClosed) {
-  CardEnd server(GetParam()), client(GetParam());
+  MultiCardEndpoint server(GetParam()), client(GetParam());
   client->Dettach();
   IMultCardTcp* const card = client->CreateMultCard();
   char localhost[] = "127.0.0.1";
@@ -130,16 +130,16 @@ TEST_P(MultiCardTest, ConnectsWhileItsEndpointIsClosed) {
 }
 
 TEST_P(MultiCardTest, ConnectsAgainAfterClose) {
-  CardEnd server(GetParam()), client(GetParam());
+  MultiCardEndpoint server(GetParam()), client(GetParam());
   IMultCardTcp* const card = client->CreateMultCard();
   char localhost[] = "127.0.0.1";
   EXPECT_TRUE(card->AddBinding(0, localhost, 0));
   for (size_t count = 1; count <= 2; ++count) {
     card->Connect(localhost, ntohs(server.address().sin_port));
-    EXPECT_TRUE(SendPiece(card, "there"));
-    EXPECT_EQ(server.WaitForPieces(count).size(), count);
-    EXPECT_TRUE(SendPiece(server.WaitForCard(1), "back"));
-    EXPECT_EQ(client.WaitForPieces(count).size(), count);
+    EXPECT_TRUE(SendBlock(card, "there"));
+    EXPECT_EQ(server.WaitForBlocks(count).size(), count);
+    EXPECT_TRUE(SendBlock(server.WaitForCard(1), "back"));
+    EXPECT_EQ(client.WaitForBlocks(count).size(), count);
     card->Close();
     client.WaitForBrokenCards(count);
   }
@@ -149,7 +149,7 @@ TEST_P(MultiCardTest, ConnectsAgainAfterClose) {
 // Normal streams of a low-cost endpoint don't report when data has arrived. Members must report
 // this, or the multi-card stream would stop sending.
 TEST_P(MultiCardTest, LowCostEndpointDoesNotStopSending) {
-  CardEnd server(GetParam()), client(GetParam());
+  MultiCardEndpoint server(GetParam()), client(GetParam());
   server->LowCost();
   IMultCardTcp* const card = client->CreateMultCard();
   char localhost[] = "127.0.0.1";
@@ -157,35 +157,35 @@ TEST_P(MultiCardTest, LowCostEndpointDoesNotStopSending) {
   card->Connect(localhost, ntohs(server.address().sin_port));
   IMultCardTcp* const accepted = server.WaitForCard(1);
   constexpr int kPieces = 5000;  // more blocks than SendBuff accepts before the first has arrived
-  for (int i = 0; i < kPieces; ++i) ASSERT_TRUE(SendPiece(accepted, "piece"));
-  client.WaitForPieces(kPieces);
+  for (int i = 0; i < kPieces; ++i) ASSERT_TRUE(SendBlock(accepted, "piece"));
+  client.WaitForBlocks(kPieces);
   card->Destroy();
 }
 
 // A simulated member of a client. The test decides which blocks it sends.
-class RawLink {
+class RawMember {
  public:
   // Connects the first member of a multi-card stream, or another member of the same stream as
   // "first".
-  RawLink(Version version, const sockaddr_in& to, const RawLink* first = nullptr)
+  RawMember(Version version, const sockaddr_in& to, const RawMember* first = nullptr)
       : version_(version),
         peer_(version, to, "127.0.0.77"),
-        stream_(peer_.Connect({.stream = 1, .isMultiCard = true})) {
-    Send(0, Frame(Word(0) + '\1' + Word(kId) + Word(0)));  // announcement
+        stream_(peer_.Connect({.streamId = 1, .isMultiCard = true})) {
+    Send(0, AddLengthPrefix(Word(0) + '\1' + Word(kId) + Word(0)));  // announcement
     std::string answer;  // 4 bytes for the length and 7 bytes, which end with the server's new id
     while (answer.size() != 4 + 7) {
       const Packet packet = peer_.Receive();
       if (packet.type == Packet::kData) answer = packet.payload;
     }
     id_ = answer.substr(9);
-    Send(1, Frame((first ? first->id_ + '\3' : id_ + '\4') + Word(kId) + id_));
+    Send(1, AddLengthPrefix((first ? first->id_ + '\3' : id_ + '\4') + Word(kId) + id_));
   }
 
-  std::string Piece(int number, const std::string& data) const {
+  std::string MakeBlock(int number, const std::string& data) const {
     const std::string bytes = Word(number);
     const std::string place =
         version_ == Version::kOne ? bytes : std::string(bytes.rbegin(), bytes.rend());
-    return Frame(place + '\5' + data);
+    return AddLengthPrefix(place + '\5' + data);
   }
   // Sends blocks in a packet with this index. The constructor has already used the indexes 0 and 1.
   void Send(uint16_t index, const std::string& frames) { peer_.SendData(stream_, index, frames); }
@@ -206,15 +206,15 @@ class RawLink {
 // Block 0 never arrives. The server can't refuse the later blocks, because it has acknowledged
 // them.
 TEST_P(MultiCardTest, ClosesWhenTooMuchDataWaitsForALostBlock) {
-  CardEnd server(GetParam());
-  RawLink link(GetParam(), server.address());
+  MultiCardEndpoint server(GetParam());
+  RawMember link(GetParam(), server.address());
   server.WaitForCard(1);
   const std::string data(59'000, 'p');
   const auto hasEnded = [&] { return server.brokenCards() > 0; };
   // The blocks are repeated, because some are lost when the socket's receive buffer is full.
   for (int round = 0; round < 100 && !hasEnded(); ++round) {
     for (uint16_t number = 1; number < 1500 && !hasEnded(); ++number) {
-      link.Send(number + 1, link.Piece(number, data));
+      link.Send(number + 1, link.MakeBlock(number, data));
       if (number % 20 == 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
   }
@@ -224,23 +224,23 @@ TEST_P(MultiCardTest, ClosesWhenTooMuchDataWaitsForALostBlock) {
 // The thread of the first member is blocked in an event. Meanwhile, the second member must not
 // acknowledge blocks that the server can't store.
 TEST_P(MultiCardTest, LosesNoBlocksWhileAnEventBlocks) {
-  struct Sleeper : CardEnd {
-    using CardEnd::CardEnd;
+  struct Sleeper : MultiCardEndpoint {
+    using MultiCardEndpoint::MultiCardEndpoint;
     ~Sleeper() override { Destroy(); }
     void OnMultCardRead(IMultCardTcp* card, unsigned char* data, int length) override {
-      CardEnd::OnMultCardRead(card, data, length);
+      MultiCardEndpoint::OnMultCardRead(card, data, length);
       if (length == 5) wakesUp.get_future().wait();
     }
     std::promise<void> wakesUp;
   } server(GetParam());
-  RawLink first(GetParam(), server.address()), second(GetParam(), server.address(), &first);
-  first.Send(2, first.Piece(0, "sleep"));
-  server.WaitForPieces(1);
+  RawMember first(GetParam(), server.address()), second(GetParam(), server.address(), &first);
+  first.Send(2, first.MakeBlock(0, "sleep"));
+  server.WaitForBlocks(1);
   constexpr int kPackets = 200, kPieces = 100;  // in each
   const auto sendAll = [&] {
     for (int packet = 0; packet < kPackets; ++packet) {
       std::string frames;
-      for (int i = 1; i <= kPieces; ++i) frames += second.Piece(packet * kPieces + i, "p");
+      for (int i = 1; i <= kPieces; ++i) frames += second.MakeBlock(packet * kPieces + i, "p");
       second.Send(static_cast<uint16_t>(packet + 2), frames);
     }
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
@@ -248,12 +248,12 @@ TEST_P(MultiCardTest, LosesNoBlocksWhileAnEventBlocks) {
   sendAll();
   server.wakesUp.set_value();
   constexpr size_t kAll = kPackets * kPieces + 1;
-  for (int round = 0; round < 100 && server.CountPieces() < kAll; ++round) sendAll();
-  EXPECT_EQ(server.CountPieces(), kAll);
+  for (int round = 0; round < 100 && server.CountBlocks() < kAll; ++round) sendAll();
+  EXPECT_EQ(server.CountBlocks(), kAll);
 }
 
 TEST_P(MultiCardTest, DistributesBlocksAmongItsMembers) {
-  CardEnd server(GetParam()), client(GetParam());
+  MultiCardEndpoint server(GetParam()), client(GetParam());
   RuxTcpCfg* const all = server->GetPreCreateRuxTcpCfg();
   all->applyToNewStreams = 1;
   all->fixedRate = 2'000'000;
@@ -273,8 +273,8 @@ TEST_P(MultiCardTest, DistributesBlocksAmongItsMembers) {
       std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
   }
-  for (int i = 0; i < 300; ++i) ASSERT_TRUE(SendPiece(accepted, std::string(10'000, 'p')));
-  client.WaitForPieces(300);
+  for (int i = 0; i < 300; ++i) ASSERT_TRUE(SendBlock(accepted, std::string(10'000, 'p')));
+  client.WaitForBlocks(300);
   // Each member should carry about 150 blocks, but a busy machine can delay one of them.
   for (IRuxTcp* link : links) EXPECT_GT(std::atomic_ref(link->GetRuxInfo()->dataSent), 50);
   card->Destroy();
@@ -283,8 +283,8 @@ TEST_P(MultiCardTest, DistributesBlocksAmongItsMembers) {
 // A gateway forwards pictures to a viewer over two slow network cards. The gateway drops a picture
 // after it has waited 100 times for free space.
 TEST_P(MultiCardTest, EventsCanWaitForFreeSpace) {
-  struct Gateway : End {
-    using End::End;
+  struct Gateway : TestEndpoint {
+    using TestEndpoint::TestEndpoint;
     ~Gateway() override { Destroy(); }
     void OnStreamRead(IRuxTcp*, unsigned char* data, int length) override {
       for (int waits = 0; waits < 100 && !viewer->SendBuff(data, length); ++waits) {
@@ -293,8 +293,8 @@ TEST_P(MultiCardTest, EventsCanWaitForFreeSpace) {
     }
     IMultCardTcp* viewer = nullptr;
   } gateway(GetParam());
-  CardEnd out(GetParam()), viewer(GetParam());
-  End camera(GetParam());
+  MultiCardEndpoint out(GetParam()), viewer(GetParam());
+  TestEndpoint camera(GetParam());
   RuxTcpCfg* const slow = out->GetPreCreateRuxTcpCfg();
   slow->applyToNewStreams = 1;
   slow->fixedRate = 1'000'000;
@@ -310,9 +310,9 @@ TEST_P(MultiCardTest, EventsCanWaitForFreeSpace) {
   std::vector<std::string> pictures;
   for (int i = 0; i < 200; ++i) {
     pictures.push_back(std::to_string(i) + std::string(5000, 'p'));
-    EXPECT_TRUE(SendAll(stream, pictures.back()));
+    EXPECT_TRUE(SendWhenPossible(stream, pictures.back()));
   }
-  EXPECT_THAT(viewer.WaitForPieces(pictures.size()), testing::ElementsAreArray(pictures));
+  EXPECT_THAT(viewer.WaitForBlocks(pictures.size()), testing::ElementsAreArray(pictures));
   card->Destroy();
 }
 

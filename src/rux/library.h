@@ -6,19 +6,19 @@
 
 namespace rux {
 
-IRuxGlobalCfg& Settings(Version version);
+IRuxGlobalCfg& GetGlobalSettings(Version version);
 // Sets all settings to their defaults.
-void ResetSettings(Version version);
+void ResetGlobalSettings(Version version);
 // Resets the settings. The first call for version 2 also writes the library's version number to the
 // log.
-void StartKit(Version version);
+void InitLibrary(Version version);
 
 // Writes a line to standard error and to the application's IRuxLogSink. "format" must end with a
 // line feed.
 void Log(Version version, const char* format, ...) __attribute__((format(printf, 2, 3)));
 
 // These functions count the endpoints that exist. The first endpoint initialises the library.
-void AddEndpoint(Version version);
-void RemoveEndpoint(Version version);
+void OnEndpointCreated(Version version);
+void OnEndpointDestroyed(Version version);
 
 }  // namespace rux

@@ -19,11 +19,11 @@
 
 namespace rux {
 
-inline sockaddr_in Local(uint16_t port) {
+inline sockaddr_in LocalhostAddress(uint16_t port) {
   return *base::ResolveIpv4("127.0.0.1", port);
 }
 
-inline std::string Hex(std::string_view bytes) {
+inline std::string ToHex(std::string_view bytes) {
   std::string text;
   for (const char byte : bytes) {
     for (const int digit : {byte >> 4 & 15, byte & 15}) text += "0123456789abcdef"[digit];
@@ -37,9 +37,9 @@ inline std::string VersionName(const testing::TestParamInfo<Version>& info) {
 }
 
 // An endpoint that records its events. Tests can wait for them.
-class End : public IRuxTcpSink {
+class TestEndpoint : public IRuxTcpSink {
  public:
-  explicit End(Version version)
+  explicit TestEndpoint(Version version)
       : endpoint_(version == Version::kOne ? CreateRivaRoz() : RUX2::CreateRivaRoz()) {
     endpoint_->SetSink(this);
     char localhost[] = "127.0.0.1";
@@ -50,36 +50,37 @@ class End : public IRuxTcpSink {
   }
   // A derived class that overrides events must call Destroy in its own destructor, because the
   // endpoint still sends events until then.
-  virtual ~End() { Destroy(); }
+  virtual ~TestEndpoint() { Destroy(); }
 
   IRivaRoz* operator->() const { return endpoint_; }
   sockaddr_in address() const {
-    return Local(ntohs(reinterpret_cast<sockaddr_in*>(endpoint_->GetLocalAddr())->sin_port));
+    return LocalhostAddress(
+        ntohs(reinterpret_cast<sockaddr_in*>(endpoint_->GetLocalAddr())->sin_port));
   }
   // If waitsForResult is true, returns only when the stream is connected or has failed.
-  IRuxTcp* Connect(const sockaddr_in& to, std::string channel = {}, bool waits = true) {
+  IRuxTcp* Connect(const sockaddr_in& to, std::string channel = {}, bool waitsForResult = true) {
     std::string ip = base::AddressText(to);
-    return endpoint_->Connect(ip.data(), ntohs(to.sin_port), waits, 0, 0, 50, channel.data(),
-                              nullptr, nullptr);
+    return endpoint_->Connect(ip.data(), ntohs(to.sin_port), waitsForResult, 0, 0, 50,
+                              channel.data(), nullptr, nullptr);
   }
 
   void OnStreamConnect(IRuxTcp* stream, int result) override {
-    Note([&] { (result == 0 ? connected_ : failed_).push_back(stream); });
+    ChangeAndNotify([&] { (result == 0 ? connected_ : failed_).push_back(stream); });
   }
   void OnStreamRead(IRuxTcp*, unsigned char* data, int length) override {
-    Note([&] { read_.emplace_back(data, data + length); });
+    ChangeAndNotify([&] { read_.emplace_back(data, data + length); });
   }
   void OnStreamMsgRead(IRuxTcp*, unsigned char* data, int length) override {
-    Note([&] { messages_.emplace_back(data, data + length); });
+    ChangeAndNotify([&] { messages_.emplace_back(data, data + length); });
   }
   void OnStreamBroken(IRuxTcp*) override {
-    Note([&] { ++broken_; });
+    ChangeAndNotify([&] { ++brokenCount_; });
   }
 
   template <typename Condition>
-  bool WaitUntil(const Condition& isSo) {
+  bool WaitUntil(const Condition& condition) {
     std::unique_lock lock(mutex_);
-    return changed_.wait_for(lock, std::chrono::seconds(60), isSo);
+    return changed_.wait_for(lock, std::chrono::seconds(60), condition);
   }
   IRuxTcp* WaitForStream() {
     EXPECT_TRUE(WaitUntil([&] { return !connected_.empty(); }));
@@ -94,17 +95,17 @@ class End : public IRuxTcpSink {
     return Get(messages_);
   }
   void WaitForBroken() {
-    EXPECT_TRUE(WaitUntil([&] { return broken_ > 0; }));
+    EXPECT_TRUE(WaitUntil([&] { return brokenCount_ > 0; }));
   }
   void WaitForFailure() {
     EXPECT_TRUE(WaitUntil([&] { return !failed_.empty(); }));
   }
-  int broken() { return Get(broken_); }
-  size_t failed() { return Get(failed_).size(); }
-  size_t connected() { return Get(connected_).size(); }
+  int brokenCount() { return Get(brokenCount_); }
+  size_t failedCount() { return Get(failed_).size(); }
+  size_t connectedCount() { return Get(connected_).size(); }
 
  protected:
-  void Note(const std::function<void()>& change) {
+  void ChangeAndNotify(const std::function<void()>& change) {
     const std::lock_guard lock(mutex_);
     change();
     changed_.notify_all();
@@ -124,7 +125,7 @@ class End : public IRuxTcpSink {
   // Guarded by mutex_:
   std::vector<IRuxTcp*> connected_, failed_;
   std::vector<std::string> read_, messages_;
-  int broken_ = 0;
+  int brokenCount_ = 0;
 };
 
 inline int Send(IRuxTcp* stream, std::string_view data) {
@@ -136,7 +137,7 @@ inline int SendMessage(IRuxTcp* stream, std::string_view data) {
                          static_cast<int>(data.size()));
 }
 // Waits until the stream accepts the data. Returns false if the stream is disconnected before that.
-inline bool SendAll(IRuxTcp* stream, std::string_view data) {
+inline bool SendWhenPossible(IRuxTcp* stream, std::string_view data) {
   while (stream->IsConnected()) {
     if (Send(stream, data)) return true;
     stream->GetWaitEvent()->Wait(1000);
@@ -146,17 +147,18 @@ inline bool SendAll(IRuxTcp* stream, std::string_view data) {
 
 // A UDP socket with a thread that calls a function for each received datagram, until the object is
 // destroyed.
-class Station {
+class UdpListener {
  public:
   using Handler = std::function<void(base::UdpSocket& socket, const base::Datagram& datagram)>;
 
-  explicit Station(Handler handler) : handler_(std::move(handler)), thread_([this] { Run(); }) {}
-  ~Station() {
+  explicit UdpListener(Handler handler)
+      : handler_(std::move(handler)), thread_([this] { Run(); }) {}
+  ~UdpListener() {
     stop_ = true;
     thread_.join();
   }
 
-  sockaddr_in address() const { return Local(socket_.port()); }
+  sockaddr_in address() const { return LocalhostAddress(socket_.port()); }
   void Send(std::string_view datagram, const sockaddr_in& to) { socket_.Send(datagram, to); }
 
  private:
@@ -177,38 +179,38 @@ class Station {
 
 // Forwards datagrams between a client and an endpoint. Of every twenty datagrams, it drops one,
 // duplicates one and delays one, so that others overtake it.
-class BadPath {
+class LossyPath {
  public:
-  explicit BadPath(uint16_t port)
-      : endpoint_(Local(port)), station_([this](base::UdpSocket& socket, const auto& datagram) {
-          Pass(socket, datagram);
-        }) {}
+  explicit LossyPath(uint16_t port)
+      : endpoint_(LocalhostAddress(port)),
+        station_(
+            [this](base::UdpSocket& socket, const auto& datagram) { Forward(socket, datagram); }) {}
 
   sockaddr_in address() const { return station_.address(); }
   void Cut() { isCut_ = true; }
 
  private:
-  void Pass(base::UdpSocket& socket, const base::Datagram& datagram) {
+  void Forward(base::UdpSocket& socket, const base::Datagram& datagram) {
     const bool isAnswer = datagram.from.sin_port == endpoint_.sin_port;
     if (!isAnswer) client_ = datagram.from;
     const sockaddr_in& to = isAnswer ? client_ : endpoint_;
     const int kind = ++count_ % 20;
     if (kind == 3 || isCut_) return;
     if (kind == 7) {
-      late_ = {datagram.data, to};
+      delayed_ = {datagram.data, to};
       return;
     }
     socket.Send(datagram.data, to);
     if (kind == 11) socket.Send(datagram.data, to);
-    if (kind == 9) socket.Send(late_.data, late_.from);
+    if (kind == 9) socket.Send(delayed_.data, delayed_.from);
   }
 
   const sockaddr_in endpoint_;
   sockaddr_in client_{};
-  base::Datagram late_;
+  base::Datagram delayed_;
   int count_ = 0;
   std::atomic<bool> isCut_ = false;
-  Station station_;
+  UdpListener station_;
 };
 
 }  // namespace rux

@@ -33,11 +33,11 @@
 namespace rux {
 
 // All public functions can be called from any thread.
-class Opening final : public std::enable_shared_from_this<Opening> {
+class EndpointRuntime final : public std::enable_shared_from_this<EndpointRuntime> {
  public:
   using StreamPtr = std::shared_ptr<CRuxTcp>;
 
-  explicit Opening(CRivaRozImp& endpoint);
+  explicit EndpointRuntime(CRivaRozImp& endpoint);
 
   // --- Called by the endpoint
 
@@ -46,67 +46,67 @@ class Opening final : public std::enable_shared_from_this<Opening> {
   // Stops all threads and closes the sockets. If several threads call this, all of them wait until
   // it is done. Inside an event, it can't wait, because the event's own thread must end. Then it
   // stops further events, finishes in the background and returns false.
-  bool End();
+  bool Shutdown();
   bool isOpen() const { return isOpen_; }
   bool IsInEvent() const {
-    return events_.IsCurrentThreadInside() || lastEvents_.IsCurrentThreadInside();
+    return eventGate_.IsCurrentThreadInside() || finalEventGate_.IsCurrentThreadInside();
   }
-  void StartServices();
-  StreamPtr Dial(StreamPlan& plan);
+  void StartServiceThread();
+  StreamPtr ConnectStream(StreamSetup& setup);
   int CountStreams();
   void SetDontFragment(bool isOn);
 
   // --- Called by the endpoint and the streams
 
   CRivaRozImp& endpoint() { return endpoint_; }
-  base::Gate& events() { return events_; }
+  base::Gate& eventGate() { return eventGate_; }
   std::shared_ptr<UdpSocket> FirstSocket();
-  void Drop(CRuxTcp& stream);
+  void RemoveStream(CRuxTcp& stream);
   // Called when an accepted stream has completed its handshake.
-  void OnAccepted(CRuxTcp& stream);
+  void OnAcceptedStreamConnected(CRuxTcp& stream);
   // Sets how much memory the incomplete messages of an accepted stream use. If all streams together
   // use too much, closes one of them.
-  void OnHeld(CRuxTcp& stream, size_t bytes);
-  MultiCards& cards() { return cards_; }
+  void UpdateBufferedBytes(CRuxTcp& stream, size_t bytes);
+  MultiCardRegistry& multiCards() { return multiCards_; }
 
  private:
   // Identifies a peer's attempt to connect: IP address, port, the peer's number of the stream, and
   // the peer's number of the attempt.
-  using Origin = std::tuple<in_addr_t, in_port_t, uint16_t, uint32_t>;
+  using ConnectAttempt = std::tuple<in_addr_t, in_port_t, uint16_t, uint32_t>;
 
-  void EndThreads();
-  void RunServices();
+  void StopThreads();
+  void RunServiceThread();
 
   void OnDatagrams(const std::shared_ptr<UdpSocket>& socket, const sockaddr_in& from,
-                   std::string_view datagrams, size_t each);
-  StreamPtr Sort(const std::shared_ptr<UdpSocket>& socket, const sockaddr_in& from,
-                 std::string_view datagram);
-  void OnForeign(const std::shared_ptr<UdpSocket>& socket, const sockaddr_in& from,
-                 std::string_view datagram);
-  void ReportRelease(CRuxTcp& stream);
-  StreamPtr Find(uint16_t id);
-  StreamPtr Accept(const Packet& packet, const sockaddr_in& from);
-  bool HoldsTooMuch(const CRuxTcp& stream) const;
-  void BreakLeastComplete();
+                   std::string_view datagrams, size_t datagramSize);
+  StreamPtr DispatchDatagram(const std::shared_ptr<UdpSocket>& socket, const sockaddr_in& from,
+                             std::string_view datagram);
+  void OnP2pMessage(const std::shared_ptr<UdpSocket>& socket, const sockaddr_in& from,
+                    std::string_view payload);
+  void ReportFinalRelease(CRuxTcp& stream);
+  StreamPtr FindStream(uint16_t streamId);
+  StreamPtr AcceptStream(const Packet& connectRequest, const sockaddr_in& from);
+  bool ExceedsMemoryLimit(const CRuxTcp& stream) const;
+  void CloseLeastCompleteStream();
   // Call these functions only while streamsMutex_ is locked:
   void StartWorkers();
   void AssignWorker(CRuxTcp& stream);
   // Returns null if all stream numbers are in use.
-  StreamPtr Add(StreamPlan& plan);
-  StreamPtr Insert(const StreamPlan& plan);
-  void ForgetHalfOpen(uint16_t id);
+  StreamPtr AddStream(StreamSetup& setup);
+  StreamPtr InsertStream(const StreamSetup& setup);
+  void RemoveHalfOpen(uint16_t streamId);
 
   CRivaRozImp& endpoint_;
-  const Rules& rules_;
-  IRuxUnkownPackSink* foreignSink_ = nullptr;  // set when the endpoint is opened
+  const VersionRules& rules_;
+  IRuxUnkownPackSink* unknownPacketSink_ = nullptr;  // set when the endpoint is opened
   std::atomic<bool> isOpen_ = false;
-  std::atomic<size_t> held_ = 0;  // memory for incomplete messages of all streams
-  base::Gate events_;             // guards all events except the final ones
+  std::atomic<size_t> bufferedBytes_ = 0;  // memory for incomplete messages of all streams
+  base::Gate eventGate_;                   // guards all events except the final ones
   // Guards the final events, which report that a thread has ended or a stream is released. They are
   // still sent while eventGate_ is closed.
-  base::Gate lastEvents_;
-  std::atomic<std::thread::id> endingThread_;  // the thread that runs StopThreads
-  std::latch end_{1};
+  base::Gate finalEventGate_;
+  std::atomic<std::thread::id> shutdownThread_;  // the thread that runs StopThreads
+  std::latch shutdownDone_{1};
 
   std::shared_mutex socketsMutex_;
   // Guarded by socketsMutex_:
@@ -116,23 +116,23 @@ class Opening final : public std::enable_shared_from_this<Opening> {
   std::shared_mutex streamsMutex_;
   // Guarded by streamsMutex_:
   std::map<uint16_t, StreamPtr> streams_;
-  std::map<Origin, StreamPtr> accepted_;
-  std::map<uint16_t, Origin> origins_;  // of acceptedStreams_, by stream number
+  std::map<ConnectAttempt, StreamPtr> acceptedStreams_;
+  std::map<uint16_t, ConnectAttempt> connectAttempts_;  // of acceptedStreams_, by stream number
   // Accepted streams whose peers haven't completed the handshake, with the time of their first
   // packet. The oldest is first.
   std::deque<std::pair<uint16_t, Time>> halfOpen_;
   std::vector<std::shared_ptr<Worker>> workers_;
   size_t nextWorker_ = 0;
 
-  std::atomic<bool> needsServices_ = false;
+  std::atomic<bool> hasServiceWork_ = false;
   std::mutex servicesMutex_;
   std::condition_variable servicesChanged_;
-  std::thread services_;  // guarded by servicesMutex_
+  std::thread serviceThread_;  // guarded by servicesMutex_
 
   // These two are destroyed during the shutdown, because they keep the sockets open.
   std::optional<RelayTable> relayTable_;
   std::optional<Broker> broker_;
-  MultiCards cards_;
+  MultiCardRegistry multiCards_;
 };
 
 }  // namespace rux

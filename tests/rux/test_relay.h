@@ -5,23 +5,23 @@
 #include <map>
 #include <string>
 
-#include "test_rux/ends.h"
+#include "test_rux/test_endpoint.h"
 
 namespace rux {
 
-class Relay {
+class TestRelay {
  public:
   // Drops one of every "dropInterval" datagrams. If it is 0, drops none.
-  explicit Relay(Version version, int loseEvery = 0)
+  explicit TestRelay(Version version, int dropInterval = 0)
       : version_(version),
-        loseEvery_(loseEvery),
+        dropInterval_(dropInterval),
         station_([this](base::UdpSocket& socket, const auto& datagram) {
           OnDatagram(socket, datagram);
         }) {}
 
   sockaddr_in address() const { return station_.address(); }
-  int passedOn() const { return passedOn_; }
-  int registrations() const { return registrations_; }
+  int forwardedCount() const { return forwardedCount_; }
+  int registrationCount() const { return registrationCount_; }
 
  private:
   void OnDatagram(base::UdpSocket& socket, const base::Datagram& datagram) {
@@ -34,8 +34,8 @@ class Relay {
     if ((flags & hasKeyAndToRelay) != hasKeyAndToRelay) return;
     const uint32_t key = base::ReadBig32(bytes + data.size() - 4);
     if ((isOne ? flags & 0x3F : flags >> 8 & 0x3F) == 8) {
-      ++registrations_;
-      ends_[key].emplace(datagram.from.sin_port, datagram.from);
+      ++registrationCount_;
+      clients_[key].emplace(datagram.from.sin_port, datagram.from);
       return;
     }
     // Change the flags from "for a relay" to "forwarded by a relay".
@@ -48,20 +48,20 @@ class Relay {
     const uint32_t checksum = ~(sum % 0xFFFF);
     bytes[8] = static_cast<uint8_t>(checksum);
     bytes[9] = static_cast<uint8_t>(checksum >> 8);
-    if (loseEvery_ != 0 && ++forwarded_ % loseEvery_ == 0) return;
-    for (const auto& [port, end] : ends_[key]) {
+    if (dropInterval_ != 0 && ++receivedCount_ % dropInterval_ == 0) return;
+    for (const auto& [port, end] : clients_[key]) {
       if (port == datagram.from.sin_port) continue;
       socket.Send(data, end);
-      ++passedOn_;
+      ++forwardedCount_;
     }
   }
 
   const Version version_;
-  const int loseEvery_;
-  int forwarded_ = 0;
-  std::map<uint32_t, std::map<in_port_t, sockaddr_in>> ends_;
-  std::atomic<int> passedOn_ = 0, registrations_ = 0;
-  Station station_;
+  const int dropInterval_;
+  int receivedCount_ = 0;
+  std::map<uint32_t, std::map<in_port_t, sockaddr_in>> clients_;
+  std::atomic<int> forwardedCount_ = 0, registrationCount_ = 0;
+  UdpListener station_;
 };
 
 }  // namespace rux

@@ -1,4 +1,4 @@
-#include "rux/kit.h"
+#include "rux/library.h"
 
 #include <atomic>
 #include <cstdarg>
@@ -13,46 +13,46 @@
 namespace rux {
 namespace {
 
-struct Kit {
+struct Library {
   IRuxGlobalCfg settings{};
   // Locked while the settings are reset, and while the log reads its settings. A stream can outlive
   // its endpoint and still write to the log while a new endpoint resets the settings.
-  std::mutex renewal;
+  std::mutex settingsMutex;
 
-  std::atomic<bool> hasIntroducedItself = false;
+  std::atomic<bool> hasLoggedBanner = false;
 
   std::mutex mutex;
-  int endpoints = 0;  // guarded by mutex
+  int endpointCount = 0;  // guarded by mutex
 };
 
-Kit& KitOf(Version version) {
+Library& GetLibrary(Version version) {
   // Never destroyed, because threads can still use the library while static objects are destroyed.
-  static Kit* const kits = new Kit[2];
-  return kits[version == Version::kTwo];
+  static Library* const libraries = new Library[2];
+  return libraries[version == Version::kTwo];
 }
 
-void Introduce(const IRuxGlobalCfg& settings) {
+void LogBanner(const IRuxGlobalCfg& settings) {
   constexpr int kWidth = 96;
-  const std::string edge(kWidth, '*');
-  const auto line = [](std::string text) {
+  const std::string border(kWidth, '*');
+  const auto logLine = [](std::string text) {
     text.resize(kWidth - 2, ' ');
     Log(Version::kTwo, "*%s*\n", text.c_str());
   };
   char version[80];
   std::snprintf(version, sizeof version, "    RUX, reliable streams over UDP    Ver: %d.%03d",
                 settings.versionMajor, settings.versionMinor);
-  Log(Version::kTwo, "%s\n", edge.c_str());
-  line("");
-  line(version);
-  line("");
-  Log(Version::kTwo, "%s\n", edge.c_str());
+  Log(Version::kTwo, "%s\n", border.c_str());
+  logLine("");
+  logLine(version);
+  logLine("");
+  Log(Version::kTwo, "%s\n", border.c_str());
 }
 
-void LogArguments(Version version, const char* format, va_list arguments) {
-  Kit& kit = KitOf(version);
-  std::unique_lock lock(kit.renewal);
-  const bool isSilent = kit.settings.logSilent;
-  IRuxLogSink* const sink = kit.settings.logSink;
+void LogFormatted(Version version, const char* format, va_list arguments) {
+  Library& library = GetLibrary(version);
+  std::unique_lock lock(library.settingsMutex);
+  const bool isSilent = library.settings.logSilent;
+  IRuxLogSink* const sink = library.settings.logSink;
   lock.unlock();
   if (isSilent) return;
   char line[2048];  // longer lines are truncated
@@ -64,11 +64,11 @@ void LogArguments(Version version, const char* format, va_list arguments) {
 
 }  // namespace
 
-IRuxGlobalCfg& Settings(Version version) {
-  return KitOf(version).settings;
+IRuxGlobalCfg& GetGlobalSettings(Version version) {
+  return GetLibrary(version).settings;
 }
 
-void ResetSettings(Version version) {
+void ResetGlobalSettings(Version version) {
   IRuxGlobalCfg settings{};
   settings.versionMajor = version == Version::kOne ? 1 : 2;
   settings.versionMinor = version == Version::kOne ? 999 : 1;
@@ -79,35 +79,36 @@ void ResetSettings(Version version) {
   settings.reservedD = 1;
   std::strcpy(settings.tempFileSuffix, ".TRUX");
   settings.initialised = 1;
-  Kit& kit = KitOf(version);
-  const std::lock_guard lock(kit.renewal);
-  kit.settings = settings;
+  Library& library = GetLibrary(version);
+  const std::lock_guard lock(library.settingsMutex);
+  library.settings = settings;
 }
 
-void StartKit(Version version) {
+void InitLibrary(Version version) {
   base::ReplaceClosedStandardStreams();
-  ResetSettings(version);
-  Kit& kit = KitOf(version);
-  if (version == Version::kTwo && !kit.hasIntroducedItself.exchange(true)) Introduce(kit.settings);
+  ResetGlobalSettings(version);
+  Library& library = GetLibrary(version);
+  if (version == Version::kTwo && !library.hasLoggedBanner.exchange(true))
+    LogBanner(library.settings);
 }
 
 void Log(Version version, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
-  LogArguments(version, format, arguments);
+  LogFormatted(version, format, arguments);
   va_end(arguments);
 }
 
-void AddEndpoint(Version version) {
-  Kit& kit = KitOf(version);
-  const std::lock_guard lock(kit.mutex);
-  if (++kit.endpoints == 1) StartKit(version);
+void OnEndpointCreated(Version version) {
+  Library& library = GetLibrary(version);
+  const std::lock_guard lock(library.mutex);
+  if (++library.endpointCount == 1) InitLibrary(version);
 }
 
-void RemoveEndpoint(Version version) {
-  Kit& kit = KitOf(version);
-  const std::lock_guard lock(kit.mutex);
-  if (--kit.endpoints == 0) kit.settings.initialised = 0;
+void OnEndpointDestroyed(Version version) {
+  Library& library = GetLibrary(version);
+  const std::lock_guard lock(library.mutex);
+  if (--library.endpointCount == 0) library.settings.initialised = 0;
 }
 
 }  // namespace rux
@@ -115,44 +116,44 @@ void RemoveEndpoint(Version version) {
 using rux::Version;
 
 IRuxGlobalCfg* GetRuxGlobalCfg() {
-  return &rux::Settings(Version::kOne);
+  return &rux::GetGlobalSettings(Version::kOne);
 }
 
 IRuxGlobalCfg* RuxGlobalInit() {
-  rux::ResetSettings(Version::kOne);
+  rux::ResetGlobalSettings(Version::kOne);
   return GetRuxGlobalCfg();
 }
 
 void RuxInit() {
-  rux::StartKit(Version::kOne);
+  rux::InitLibrary(Version::kOne);
 }
 
 void DebugStr(const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
-  rux::LogArguments(Version::kOne, format, arguments);
+  rux::LogFormatted(Version::kOne, format, arguments);
   va_end(arguments);
 }
 
 namespace RUX2 {
 
 IRuxGlobalCfg* GetRuxGlobalCfg() {
-  return &rux::Settings(Version::kTwo);
+  return &rux::GetGlobalSettings(Version::kTwo);
 }
 
 IRuxGlobalCfg* RuxGlobalInit() {
-  rux::ResetSettings(Version::kTwo);
+  rux::ResetGlobalSettings(Version::kTwo);
   return GetRuxGlobalCfg();
 }
 
 void RuxInit() {
-  rux::StartKit(Version::kTwo);
+  rux::InitLibrary(Version::kTwo);
 }
 
 void DebugStr(const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
-  rux::LogArguments(Version::kTwo, format, arguments);
+  rux::LogFormatted(Version::kTwo, format, arguments);
   va_end(arguments);
 }
 

@@ -8,35 +8,37 @@
 
 namespace rux {
 
-constexpr size_t kLengthSize = 4;
+constexpr size_t kLengthPrefixSize = 4;
 
-std::string Frame(std::string_view message);
+std::string AddLengthPrefix(std::string_view message);
 
-class Messages {
+class MessageBuffer {
  public:
   void Append(std::string_view bytes);
   // Returns the next complete message, or nullopt if none is left. The message is valid until the
   // next call. Call this until it returns nullopt, because that frees the memory of the messages.
-  std::optional<std::string_view> Take();
+  std::optional<std::string_view> TakeMessage();
   // Returns whether the next message is longer than kMaxMessageSize.
-  bool IsBroken() const;
+  bool IsNextMessageTooLong() const;
 
-  size_t waiting() const { return bytes_.size() - taken_; }
+  size_t unreadBytes() const { return bytes_.size() - readBytes_; }
   // Returns how many bytes of memory the unread bytes occupy.
-  size_t room() const { return bytes_.capacity() > kUsual ? bytes_.capacity() : waiting(); }
+  size_t memoryUsed() const {
+    return bytes_.capacity() > kKeptCapacity ? bytes_.capacity() : unreadBytes();
+  }
   void Clear();
 
  private:
   // Memory up to this size is kept, so that it needn't be allocated again for every message.
-  static constexpr size_t kUsual = 256 << 10;
+  static constexpr size_t kKeptCapacity = 256 << 10;
 
   // Returns the size of the next message, including the length before it.
-  size_t NextSize() const;
-  void DropTaken();
-  void Move(size_t room);
+  size_t NextMessageSize() const;
+  void ReleaseReadMessages();
+  void Reallocate(size_t capacity);
 
   std::string bytes_;
-  size_t taken_ = 0;
+  size_t readBytes_ = 0;
 };
 
 }  // namespace rux

@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <atomic>
 
-#include "test_rux/ends.h"
+#include "test_rux/test_endpoint.h"
 
 namespace rux {
 namespace {
@@ -15,12 +15,12 @@ using std::chrono::milliseconds;
 constexpr Version kVersion = Version::kTwo;
 constexpr size_t kLength = 12'000'000;  // size of a recording, which is sent as one message
 
-struct Server : End {
-  Server() : End(kVersion) {}
+struct Server : TestEndpoint {
+  Server() : TestEndpoint(kVersion) {}
   ~Server() override { Destroy(); }
   void OnStreamRead(IRuxTcp*, unsigned char*, int length) override {
     if (length == 1) std::this_thread::sleep_for(milliseconds(1500));
-    Note([&] { recordings += length == kLength; });
+    ChangeAndNotify([&] { recordings += length == kLength; });
   }
   bool WaitForRecordings(size_t count) {
     return WaitUntil([&] { return recordings == count; });
@@ -29,14 +29,14 @@ struct Server : End {
 };
 
 // Changes a setting of a stream, which may read the setting at the same time.
-void Set(int& setting, int value) {
+void StoreSetting(int& setting, int value) {
   std::atomic_ref<int>(setting).store(value);
 }
 
 void SendRecording(IRuxTcp* stream, int bytesPerSecond) {
-  Set(stream->GetRuxCfg()->maxDatagramSize, 8000);
-  Set(stream->GetRuxCfg()->writeEventsOn, 0);
-  Set(stream->GetRuxCfg()->fixedRate, bytesPerSecond);
+  StoreSetting(stream->GetRuxCfg()->maxDatagramSize, 8000);
+  StoreSetting(stream->GetRuxCfg()->writeEventsOn, 0);
+  StoreSetting(stream->GetRuxCfg()->fixedRate, bytesPerSecond);
   EXPECT_TRUE(Send(stream, std::string(kLength, 'r')));
 }
 
@@ -44,7 +44,7 @@ void SendRecording(IRuxTcp* stream, int bytesPerSecond) {
 TEST(ManyClients, CanSendLongMessagesAtOnce) {
   constexpr int kRate = 5'000'000;
   Server server;
-  End office(kVersion), home(kVersion);
+  TestEndpoint office(kVersion), home(kVersion);
   char otherAddress[] = "127.0.0.5";
   EXPECT_TRUE(home->Create(otherAddress, 0));
   std::vector<IRuxTcp*> streams;
@@ -54,15 +54,15 @@ TEST(ManyClients, CanSendLongMessagesAtOnce) {
   // Stop each stream just before its message is complete, until all streams have come that far.
   const auto isNearlyDone = [](IRuxTcp* stream) {
     const bool is = stream->GetAppBuffAndRuxWndBuffSize() < 1'000'000;
-    if (is) Set(stream->GetRuxCfg()->fixedRate, 1);
+    if (is) StoreSetting(stream->GetRuxCfg()->fixedRate, 1);
     return is;
   };
-  while (server.broken() == 0 &&
+  while (server.brokenCount() == 0 &&
          std::ranges::count_if(streams, isNearlyDone) < std::ssize(streams)) {
     std::this_thread::sleep_for(milliseconds(1));
   }
-  ASSERT_EQ(server.broken(), 0);
-  for (IRuxTcp* const stream : streams) Set(stream->GetRuxCfg()->fixedRate, kRate);
+  ASSERT_EQ(server.brokenCount(), 0);
+  for (IRuxTcp* const stream : streams) StoreSetting(stream->GetRuxCfg()->fixedRate, kRate);
   EXPECT_TRUE(server.WaitForRecordings(streams.size()));
 }
 
@@ -71,23 +71,23 @@ TEST(ManyClients, CanSendLongMessagesAtOnce) {
 TEST(ManyClients, CanCompleteLongMessagesWhenMemoryRunsOut) {
   constexpr int kRate = 20'000'000;
   constexpr size_t kLastPart = 14'000'000;
-  End server(kVersion), office(kVersion);
+  TestEndpoint server(kVersion), office(kVersion);
   const auto send = [&](size_t length, int bytesPerSecond) {
     IRuxTcp* const stream = office.Connect(server.address());
     stream->AddLife();
-    Set(stream->GetRuxCfg()->maxDatagramSize, 8000);
+    StoreSetting(stream->GetRuxCfg()->maxDatagramSize, 8000);
     // With a small window, the server receives little more data after the rate is set to 1.
-    Set(stream->GetRuxCfg()->dataWindowSize, 100);
-    Set(stream->GetRuxCfg()->fixedRate, bytesPerSecond);
+    StoreSetting(stream->GetRuxCfg()->dataWindowSize, 100);
+    StoreSetting(stream->GetRuxCfg()->fixedRate, bytesPerSecond);
     EXPECT_TRUE(Send(stream, std::string(length, 'r')));
     return stream;
   };
   std::vector<IRuxTcp*> early;
   for (int i = 0; i < 5; ++i) early.push_back(send(48'000'000, 1));
-  for (IRuxTcp* const stream : early) Set(stream->GetRuxCfg()->fixedRate, kRate);
+  for (IRuxTcp* const stream : early) StoreSetting(stream->GetRuxCfg()->fixedRate, kRate);
   const auto stopsBeforeLastPart = [](IRuxTcp* stream) {
     const bool stops = stream->GetAppBuffAndRuxWndBuffSize() < kLastPart;
-    if (stops) Set(stream->GetRuxCfg()->fixedRate, 1);
+    if (stops) StoreSetting(stream->GetRuxCfg()->fixedRate, 1);
     return stops;
   };
   while (std::ranges::count_if(early, stopsBeforeLastPart) < std::ssize(early)) {
@@ -96,7 +96,7 @@ TEST(ManyClients, CanCompleteLongMessagesWhenMemoryRunsOut) {
   IRuxTcp* const late = send(40'000'000, kRate);
   office.WaitForBroken();
   EXPECT_FALSE(late->IsConnected());
-  for (IRuxTcp* const stream : early) Set(stream->GetRuxCfg()->fixedRate, kRate);
+  for (IRuxTcp* const stream : early) StoreSetting(stream->GetRuxCfg()->fixedRate, kRate);
   server.WaitForData(early.size());
   late->ReleaseLife();
   for (IRuxTcp* const stream : early) stream->ReleaseLife();
@@ -107,7 +107,7 @@ TEST(ManyClients, CanCompleteLongMessagesWhenMemoryRunsOut) {
 TEST(ManyClients, CanSendToASlowApplication) {
   constexpr size_t kStreams = 16;
   Server server;
-  End office(kVersion);
+  TestEndpoint office(kVersion);
   char localhost[] = "127.0.0.1";
   server->SetServerBlockSize(0);  // the server uses two threads
   EXPECT_TRUE(server->Create(localhost, 0));

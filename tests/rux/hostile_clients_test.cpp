@@ -5,7 +5,7 @@
 
 #include <future>
 
-#include "rux/core/messages.h"
+#include "rux/core/message_buffer.h"
 #include "test_rux/raw_peer.h"
 
 namespace rux {
@@ -25,21 +25,22 @@ INSTANTIATE_TEST_SUITE_P(Versions, HostileClients, testing::Values(Version::kOne
 // Even so, it must not be able to complete the handshake, or the endpoint would send data to the
 // forged address.
 TEST_P(HostileClients, CannotMakeAnEndpointSendDataToOthers) {
-  struct Talker : End {
-    using End::End;
+  struct Talker : TestEndpoint {
+    using TestEndpoint::TestEndpoint;
     ~Talker() override { Destroy(); }
     void OnStreamConnect(IRuxTcp* stream, int result) override {
       SendMessage(stream, std::string(50'000, 't'));
-      End::OnStreamConnect(stream, result);
+      TestEndpoint::OnStreamConnect(stream, result);
     }
   } server(GetParam());
   RawPeer stranger(GetParam(), server.address(), kStranger);
   RawPeer forged(GetParam(), server.address(), "127.0.0.66");
-  const uint32_t clock = stranger.Ask(1, 0, {.stream = 1, .key = 1}).dialledClock;
-  const uint16_t number = forged.Ask(1, 0, {.stream = 2, .key = 2}).stream;
+  const uint32_t clock =
+      stranger.ExchangeHandshake(1, 0, {.streamId = 1, .attemptId = 1}).responderClock;
+  const uint16_t number = forged.ExchangeHandshake(1, 0, {.streamId = 2, .attemptId = 2}).streamId;
   const uint32_t guesses[] = {0, clock, clock + 1, clock + 2};
   for (const uint32_t guess : guesses) {
-    forged.Say(3, number, {.stream = 2, .dialledClock = guess, .key = 2});
+    forged.SendHandshake(3, number, {.streamId = 2, .responderClock = guess, .attemptId = 2});
   }
   constexpr size_t kHello = 48;
   EXPECT_LE(forged.CountBytes(milliseconds(300)), 3 * kHello * std::size(guesses));
@@ -51,14 +52,14 @@ constexpr uint32_t kSlots = 5000;  // how many unfinished handshakes an endpoint
 // evicted, because the endpoint has too many half-open streams. The client must connect
 // nevertheless.
 TEST_P(HostileClients, DoNotKeepOutAClientWhoseStreamWasEvicted) {
-  End server(GetParam()), client(GetParam());
+  TestEndpoint server(GetParam()), client(GetParam());
   std::atomic<bool> isCut = true;
   std::atomic<int> thirdSteps = 0;
   sockaddr_in dialler{};
-  const Station path([&](base::UdpSocket& socket, const base::Datagram& datagram) {
+  const UdpListener path([&](base::UdpSocket& socket, const base::Datagram& datagram) {
     const bool isAnswer = datagram.from.sin_port == server.address().sin_port;
     if (!isAnswer) dialler = datagram.from;
-    const bool isThird = ReadPacket(datagram.data, GetParam())->index == 3;
+    const bool isThird = DecodePacket(datagram.data, GetParam())->index == 3;
     if (isThird) ++thirdSteps;
     if (!isThird || !isCut) socket.Send(datagram.data, isAnswer ? dialler : server.address());
   });
@@ -66,32 +67,34 @@ TEST_P(HostileClients, DoNotKeepOutAClientWhoseStreamWasEvicted) {
   client.Connect(path.address(), {}, false);
   while (thirdSteps == 0) std::this_thread::sleep_for(milliseconds(1));
   RawPeer stranger(GetParam(), server.address(), kStranger);
-  for (uint32_t key = 1; key < kSlots; ++key) stranger.Ask(1, 0, {.stream = 5, .key = key});
+  for (uint32_t key = 1; key < kSlots; ++key)
+    stranger.ExchangeHandshake(1, 0, {.streamId = 5, .attemptId = key});
   do {
-    stranger.Say(1, 0, {.stream = 5, .key = kSlots});
+    stranger.SendHandshake(1, 0, {.streamId = 5, .attemptId = kSlots});
   } while (stranger.CountBytes(milliseconds(50)) == 0);
   isCut = false;
   EXPECT_NE(client.WaitForStream(), nullptr);
 }
 
 TEST_P(HostileClients, DoNotBlockOthersWithUnfinishedHandshakes) {
-  End server(GetParam()), client(GetParam());
+  TestEndpoint server(GetParam()), client(GetParam());
   IRuxTcp* const before = client.Connect(server.address());
   RawPeer stranger(GetParam(), server.address(), kStranger), honest(GetParam(), server.address());
-  for (uint32_t key = 1; key < kSlots; ++key) stranger.Ask(1, 0, {.stream = 5, .key = key});
-  const Hello own{.stream = 1, .state = 1};
+  for (uint32_t key = 1; key < kSlots; ++key)
+    stranger.ExchangeHandshake(1, 0, {.streamId = 5, .attemptId = key});
+  const HandshakeMessage own{.streamId = 1, .state = 1};
   const auto start = base::Clock::now();
-  const uint16_t stream = honest.Ask(1, 0, own).stream;
+  const uint16_t stream = honest.ExchangeHandshake(1, 0, own).streamId;
   for (uint32_t key = kSlots; key <= 2 * kSlots + 100; ++key) {
-    stranger.Say(1, 0, {.stream = 5, .key = key});
+    stranger.SendHandshake(1, 0, {.streamId = 5, .attemptId = key});
     if (key % 20 == 0) std::this_thread::sleep_for(milliseconds(1));
   }
   EXPECT_TRUE(Send(before, "still there"));
   EXPECT_THAT(server.WaitForData(1), testing::ElementsAre("still there"));
   // The endpoint has handled all requests by now. It keeps a half-open stream for two seconds, so
   // the honest client can still continue.
-  if (base::Clock::now() - start < milliseconds(400)) honest.Ask(3, stream, own);
-  stranger.Say(1, 0, {.stream = 5, .key = 3 * kSlots});
+  if (base::Clock::now() - start < milliseconds(400)) honest.ExchangeHandshake(3, stream, own);
+  stranger.SendHandshake(1, 0, {.streamId = 5, .attemptId = 3 * kSlots});
   EXPECT_TRUE(client.Connect(server.address())->IsConnected());
   const auto end = base::Clock::now() + std::chrono::seconds(30);
   while (server->GetClientsCount() > static_cast<int>(kSlots) + 3 && base::Clock::now() < end) {
@@ -103,8 +106,8 @@ TEST_P(HostileClients, DoNotBlockOthersWithUnfinishedHandshakes) {
 // An event prevents the endpoint from closing completely. Meanwhile, the endpoint's streams don't
 // handle the data that still arrives.
 TEST_P(HostileClients, CannotFillTheMemoryWhileAnEndpointCloses) {
-  struct Sleeper : End {
-    using End::End;
+  struct Sleeper : TestEndpoint {
+    using TestEndpoint::TestEndpoint;
     ~Sleeper() override { Destroy(); }
     void OnStreamMsgRead(IRuxTcp*, unsigned char*, int) override {
       sleeps.set_value();
@@ -112,10 +115,10 @@ TEST_P(HostileClients, CannotFillTheMemoryWhileAnEndpointCloses) {
     }
     std::promise<void> sleeps, wakesUp;
   } server(GetParam());
-  End client(GetParam());
+  TestEndpoint client(GetParam());
   IRuxTcp* const stream = client.Connect(server.address());
   RawPeer stranger(GetParam(), server.address(), kStranger);
-  const uint16_t number = stranger.Connect({.stream = 5});
+  const uint16_t number = stranger.Connect({.streamId = 5});
   SendMessage(stream, "sleep");
   server.sleeps.get_future().wait();
   std::thread closer([&] { server->Dettach(); });
@@ -137,10 +140,10 @@ TEST_P(HostileClients, CannotFillTheMemoryWhileAnEndpointCloses) {
 // The endpoint answers each request at once, and the other client's too. Version 1 has the same
 // limits, so one version is enough.
 TEST(HostileClientsOfVersionTwo, DoNotDelayOthersWithThousandsOfRequests) {
-  End server(Version::kTwo), client(Version::kTwo);
+  TestEndpoint server(Version::kTwo), client(Version::kTwo);
   RawPeer stranger(Version::kTwo, server.address(), kStranger);
   for (uint32_t key = 1; key < kSlots && !testing::Test::HasFailure(); ++key) {
-    stranger.Ask(1, 0, {.stream = 5, .key = key});
+    stranger.ExchangeHandshake(1, 0, {.streamId = 5, .attemptId = key});
   }
   EXPECT_TRUE(client.Connect(server.address())->IsConnected());
 }
@@ -152,29 +155,29 @@ TEST(HostileClientsOfVersionTwo, CannotFillTheMemoryWithIncompleteMessages) {
   constexpr Version kVersion = Version::kTwo;
   constexpr size_t kPayload = 60'000;
   constexpr uint16_t kPackets = 1000, kStreams = 5;
-  struct PatientEnd : End {
-    using End::End;
+  struct PatientEnd : TestEndpoint {
+    using TestEndpoint::TestEndpoint;
     ~PatientEnd() override { Destroy(); }
     void OnStreamConnect(IRuxTcp* stream, int result) override {
       stream->SetTimeOut(0, 0, 600);  // long enough for a busy machine
-      End::OnStreamConnect(stream, result);
+      TestEndpoint::OnStreamConnect(stream, result);
     }
   } server(kVersion);
   const std::string message(kPayload, 'm'), frame = "\x04" + std::string(3, '\0') + message;
   RawPeer honest(kVersion, server.address());
-  const uint16_t own = honest.Connect({.stream = 1});
-  const std::string whole = Frame(message);
+  const uint16_t own = honest.Connect({.streamId = 1});
+  const std::string whole = AddLengthPrefix(message);
   honest.SendData(own, 0, std::string_view(whole).substr(0, kPayload / 2));
 
   RawPeer stranger(kVersion, server.address(), kStranger);
   std::vector<uint16_t> streams;
   for (uint32_t key = 1; key <= kStreams; ++key) {
-    streams.push_back(stranger.Connect({.stream = 5, .key = key}));
+    streams.push_back(stranger.Connect({.streamId = 5, .attemptId = key}));
   }
   // Repeat everything, because the socket may have dropped some of the packets.
-  for (int round = 0; round < 100 && server.broken() == 0; ++round) {
+  for (int round = 0; round < 100 && server.brokenCount() == 0; ++round) {
     for (const uint16_t stream : streams) {
-      for (uint16_t index = 0; index < kPackets && server.broken() == 0; ++index) {
+      for (uint16_t index = 0; index < kPackets && server.brokenCount() == 0; ++index) {
         stranger.SendData(stream, index, index == 0 ? frame : message);
         if (index % 20 == 0) std::this_thread::sleep_for(milliseconds(1));
       }

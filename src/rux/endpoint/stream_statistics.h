@@ -23,14 +23,14 @@ class CRuxInfo final : public IRuxInfo {
   float GetLostRate() override;
 
   // Copies the current numbers from the stream's connection.
-  void Take(const Connection& connection);
-  void Add(long long IRuxInfo::*count, long long number = 1);
+  void UpdateFrom(const Connection& connection);
+  void AddToCounter(long long IRuxInfo::*counter, long long amount = 1);
 
  private:
   // The connection counts from its beginning, but applications see the numbers since the last
   // Reset. So the connection's numbers at the time of the Reset are stored here and subtracted.
-  std::atomic<bool> startsAnew_ = false;
-  std::array<int64_t, 8> before_{};  // used only by the worker thread
+  std::atomic<bool> isResetPending_ = false;
+  std::array<int64_t, 8> countsAtReset_{};  // used only by the worker thread
 };
 
 }  // namespace rux

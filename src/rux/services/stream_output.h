@@ -6,15 +6,15 @@
 
 namespace rux {
 
-class Carrier {
+class StreamOutput {
  public:
-  virtual ~Carrier() = default;
+  virtual ~StreamOutput() = default;
 
   virtual bool IsConnected() = 0;
   // Returns whether the send buffer has free space for data.
-  virtual bool HasRoom() = 0;
+  virtual bool CanSendData() = 0;
   // Returns whether there is data that hasn't arrived at the peer yet.
-  virtual bool HasData() = 0;
+  virtual bool HasUndeliveredData() = 0;
   // Returns false if the send buffer has no free space. The caller must then try again later.
   virtual bool SendData(std::string_view data) = 0;
   virtual void SendMessage(std::string_view message) = 0;

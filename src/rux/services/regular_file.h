@@ -8,23 +8,23 @@
 
 namespace rux {
 
-class PlainFile {
+class RegularFile {
  public:
-  enum Mode { kRead, kUpdate, kNew };
+  enum Mode { kRead, kUpdate, kCreate };
 
-  PlainFile() = default;
+  RegularFile() = default;
   // Opens a file. If that fails, or if the path isn't a regular file, the object converts to false.
-  PlainFile(const std::string& path, Mode mode);
-  PlainFile(PlainFile&& other) noexcept : fd_(std::exchange(other.fd_, -1)) {}
-  PlainFile& operator=(PlainFile&& other) noexcept;
-  ~PlainFile() { Close(); }
+  RegularFile(const std::string& path, Mode mode);
+  RegularFile(RegularFile&& other) noexcept : fd_(std::exchange(other.fd_, -1)) {}
+  RegularFile& operator=(RegularFile&& other) noexcept;
+  ~RegularFile() { Close(); }
 
   explicit operator bool() const { return fd_ >= 0; }
-  int64_t Length() const;
+  int64_t GetLength() const;
   // Returns fewer than "size" bytes if the file ends before that.
   std::string Read(int64_t position, size_t size) const;
   bool Write(int64_t position, std::string_view data);
-  bool Cut(int64_t length);
+  bool Truncate(int64_t length);
   bool Close();
 
  private:
