@@ -15,7 +15,7 @@ constexpr std::chrono::seconds kMaxLiveDelay{2};
 
 }  // namespace
 
-// --- KeyFrameGate
+// --- KeyFrameFilter
 
 KeyFrameFilter::Channel* KeyFrameFilter::FindChannel(uint32_t frameKind, uint32_t channel) {
   auto& channels = frameKind == kLive ? live_ : recorded_;

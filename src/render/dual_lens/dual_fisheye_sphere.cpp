@@ -43,7 +43,7 @@ void main() {
 const char kFragmentShader[] = R"(
 uniform float vBlending;
 varying vec2 vTextureCoord;
-varying float beyond;  // 90 degrees from the axis
+varying float beyond;  // above 0 if the direction is more than 90 degrees from the lens axis
 
 void main() {
   float alpha = vBlending > 0.0 ? 1.0 - max(beyond, 0.0) / vBlending : 1.0;

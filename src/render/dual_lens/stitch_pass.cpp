@@ -12,17 +12,17 @@ uniform float radius0;
 uniform mat4 rotation1;
 uniform vec2 centre1;
 uniform float radius1;
-uniform float blending;  // in radians
+uniform float blending;  // width of the zone in which one lens fades into the other, in radians
 uniform int stitching;
 uniform float mapWidth;
 varying vec2 vTextureCoord;
 
 const float PI = 3.14159265;
-const float RIM = 97.5 / 180.0 * PI;  // what a lens sees, from its axis
-const float BAND = 10.0;              // pixels on each side of a seam
+const float RIM = 97.5 / 180.0 * PI;  // the largest angle from its axis that a lens sees
+const float BAND = 10.0;              // width of the band on each side of a seam, in pixels
 
-// The colour that a lens, which looks along y, sees in a direction. Its circle shows the angle from
-// the axis as the distance from the centre.
+// Returns the colour that a lens sees in a direction. The lens looks along y. In its circle, the
+// distance from the centre is proportional to the angle from the lens axis.
 vec3 seen(vec3 direction, vec2 centre, float radius) {
   float side = length(direction.xz);
   vec2 toRim = direction.xz / max(side, 0.000001) * atan(side, direction.y) / RIM;

@@ -13,7 +13,7 @@ namespace {
 // hardly wider than high. stretched rotates a coordinate by `turn` and scales it vertically.
 // mapHeight returns the height on a cylinder at which a polar angle is shown.
 const char kFunctions[] = R"(
-// A wide picture's; others count as square.
+// Returns the aspect ratio of a wide picture. Other pictures are treated as square.
 float pictureAspect() {
   float aspect = texwidth / texheight;
   return aspect < 1.29 ? 1.0 : aspect;
@@ -23,7 +23,8 @@ vec2 stretched(vec2 c, float turn, float height) {
   return vec2(c.x + turn, (c.y - 0.5) * height + 0.5);
 }
 
-// On a cylinder, of a polar angle; the first and the last rows lie on its edges.
+// Returns the height on a cylinder at which a polar angle is shown. Angles near the limits are
+// shown at the cylinder's edges.
 float mapHeight(float polar) {
   float up = polar > 250.0 ? -25.0 : polar < 200.0 ? 25.0 : 225.0 - polar;
   return radians(up) * 1.6;

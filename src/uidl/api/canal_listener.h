@@ -32,7 +32,7 @@ class CanalListener {
   void ForwardMessagesToApplication(const AvEntryPointer& entry) const;
   AV_StatusCb onStatus() const { return options_.onStatus; }
 
-  // When a listener began its latest wait for a client, as a value of AvClock().
+  // When a listener began its latest wait for a client, as a value of AvClockMs().
   inline static std::atomic<uint32_t> lastListenTime = 0;
 
  private:

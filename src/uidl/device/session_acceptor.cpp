@@ -247,7 +247,7 @@ void SessionAcceptor::OnMessage(const Message& message, const Peer& from) {
 //   16  uid; ignored if the search is for all devices
 //   52  u32 version of the client
 //   56  random id of the session
-//   64  u32 SearchKey: what the client wants
+//   64  u32 SearchType: what the client wants
 void SessionAcceptor::OnSearch(const Message& message, const Peer& from) {
   constexpr size_t kShortest = 68;
   const bool isOld = message.size() < kShortest;
@@ -296,7 +296,7 @@ void SessionAcceptor::OfferSession(const Message& search, const Peer& from) {
 //    52  name of the device
 //   184  u32 version of the device
 //   188  random id of the session
-//   196  u32 SearchKey
+//   196  u32 SearchType
 Message SessionAcceptor::MakeSearchAnswer(const RandomId& id, SearchType key) const {
   Message answer(MSG_LAN_SEARCH_R, kToClient, 200);
   answer.SetText(16, options_.uid);

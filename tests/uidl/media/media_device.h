@@ -88,8 +88,8 @@ class MediaDevice {
 
   const DeviceSetup setup_;
 
-  // Locked while the client's sinks are called, so that no sink is called after ChannelOff has
-  // returned. The mutex is recursive because a sink may call ChannelOff itself.
+  // Locked while the client's sinks are called, so that no sink is called after TurnOffChannel has
+  // returned. The mutex is recursive because a sink may call TurnOffChannel itself.
   std::recursive_mutex sinksMutex_;
   std::map<uint8_t, uidl::ChannelSink*> sinks_;
 
