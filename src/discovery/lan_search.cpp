@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <cstdio>
 #include <cstdlib>
 #include <iterator>
 #include <map>
@@ -34,12 +35,18 @@ void Copy(char (&to)[Size], std::string_view text) {
   std::fill(std::copy(text.begin(), text.end(), to), to + Size, '\0');
 }
 
+// Returns whether the text is this IPv4 address. Some recorders write their address with leading zeros
+// ("192.168.001.010"), which inet_addr would read as octal numbers.
+bool IsAddress(const std::string& text, const sockaddr_in& address) {
+  unsigned a = 0, b = 0, c = 0, d = 0;
+  return std::sscanf(text.c_str(), "%3u.%3u.%3u.%3u", &a, &b, &c, &d) == 4 &&
+         (a << 24 | b << 16 | c << 8 | d) == ntohl(address.sin_addr.s_addr);
+}
+
 // Reads a recorder's answer. Returns nullopt if the IP address in the answer isn't the sender's.
-// Some recorders write it with leading zeros ("192.168.001.005"), so the texts can't be compared.
 std::optional<SearchDeviceResult> ReadRecorder(const base::Datagram& datagram) {
   const RecorderAnswer answer(datagram.data);
-  if (inet_addr(answer.GetValue("KEIP").c_str()) != datagram.from.sin_addr.s_addr)
-    return std::nullopt;
+  if (!IsAddress(answer.GetValue("KEIP"), datagram.from)) return std::nullopt;
   SearchDeviceResult device{};
   Copy(device.ip, base::AddressText(datagram.from));
   Copy(device.id, answer.GetValue("ID"));

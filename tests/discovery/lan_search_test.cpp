@@ -135,7 +135,10 @@ TEST(LanSearch, FindsHundredsOfRecorders) {
       const base::Socket recorder(socket(AF_INET, SOCK_DGRAM, 0));
       const sockaddr_in address = *base::ResolveIpv4(ip, 0);
       bind(recorder.fd(), reinterpret_cast<const sockaddr*>(&address), sizeof address);
-      const std::string answer = "KEIP" + ip + "&IDDEV" + std::to_string(i) + "&PORT88&HTTP80&CH4";
+      char paddedIp[16];  // with leading zeros, as some recorders write their address
+      std::snprintf(paddedIp, sizeof paddedIp, "127.000.%03d.%03d", 1 + i / 200, 1 + i % 200);
+      const std::string answer =
+          "KEIP" + std::string(paddedIp) + "&IDDEV" + std::to_string(i) + "&PORT88&HTTP80&CH4";
       sendto(recorder.fd(), answer.data(), answer.size(), 0,
              reinterpret_cast<const sockaddr*>(&question->from), sizeof question->from);
     }
