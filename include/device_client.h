@@ -259,7 +259,9 @@ extern "C" {
 // Creates a client. "flag" must be 0; returns null for other numbers.
 IClient* CreateClient(int flag);
 
-// Destroys a client. Its sink isn't called any more once this returns, and may be deleted.
+// Destroys a client. Its sink isn't called any more once this returns, and may be deleted. The sink may
+// call this function, except while it receives STATUS_CONNECTING or STATUS_DISCONNECTING: these are
+// reported inside Connect and Close, which still need the client.
 void DestroyClient(IClient* client);
 
 }  // extern "C"
