@@ -109,7 +109,6 @@ bool GLES_ConnectorManager::CanOpenChannel(int channel, long conn) {
   return channel >= 0 && connections.HasDevice(conn);
 }
 
-// Returns true if the page may open video in the window, or if the connection is recording.
 bool GLES_ConnectorManager::IsVideoNeeded(int window, long conn) {
   return CanOpenVideoIn(window) || connections.GetRecordState(conn);
 }
@@ -121,8 +120,8 @@ bool GLES_ConnectorManager::IsConnectionShownIn(int window, long conn) {
 }
 
 // Removes the window's picture, resets its view and shows the loading ring. From now on, the window
-// accepts the pictures of this connection. If another window has shown the connection until now,
-// that window is cleared, because it would keep the last picture forever.
+// accepts the pictures of this connection. If the connection was shown in another window until now,
+// clears that window, because it would otherwise keep the last picture forever.
 void GLES_ConnectorManager::PrepareWindowForVideo(int window, long conn) {
   if (const int previousWindow = connections.GetScreenIndex(conn); previousWindow != window)
     ClearWindow(previousWindow);
@@ -135,7 +134,7 @@ void GLES_ConnectorManager::PrepareWindowForVideo(int window, long conn) {
   queue.QueuePicture(window, conn, {});
 }
 
-// Removes the window's picture and stops its animations. The window then shows the plain view.
+// Removes the window's picture, stops its animations and returns to the layout kPlainPicture.
 void GLES_ConnectorManager::ClearWindow(int window) {
   const auto view = FindWindow(window);
   if (!view) return;

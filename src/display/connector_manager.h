@@ -23,7 +23,8 @@ struct LiveVideo {
 struct WaitingVideo {
   LiveVideo video;
   long conn = 0;
-  // When to open the video. This is set once the video is needed.
+  // When TakeVideoToOpen will return this request. This is max() until the window becomes visible
+  // or the connection starts to record.
   base::Clock::time_point openTime = base::Clock::time_point::max();
 };
 
@@ -34,9 +35,9 @@ struct RecordedVideo {
   int window = 0;
 };
 
-// Call this class for all requests that change what a window shows, because it also prepares and
-// clears the window. Send all other requests directly to `connections`. Unless a comment says
-// otherwise, only the main thread may call these functions.
+// Use this class for all requests that change what a window shows, because it also prepares the
+// window for new video and clears it afterwards. Send all other requests directly to `connections`.
+// Unless a comment says otherwise, only the main thread may call these functions.
 struct GLES_ConnectorManager {
  public:
   explicit GLES_ConnectorManager(std::unique_ptr<Delivery> delivery);
@@ -44,18 +45,20 @@ struct GLES_ConnectorManager {
   // These three functions show video in a window. They do nothing and return false if the
   // connection has no device, the window doesn't exist or the channel is negative.
   //
-  // If the window is hidden and the connection isn't recording, OpenVideo doesn't open the video
-  // yet and returns false. TakeVideoToOpen returns this request once the video is needed.
+  // OpenVideo also returns false if the window is hidden (see CanOpenVideoIn) and the connection
+  // isn't recording. In this case, it postpones the request: TakeVideoToOpen returns the request
+  // when the window becomes visible or the connection starts to record.
   bool OpenVideo(const LiveVideo& video, long conn);
   bool ChangeStreamVideo(const LiveVideo& video, long conn);
   bool StartPlayback(const RecordedVideo& video, long conn);
 
-  // Returns a request that OpenVideo has postponed and whose video is needed now, or nullopt. The
-  // video must have been needed for 200 ms, so that the page can open the video itself. A newer
-  // request for the same connection or window replaces a postponed request.
+  // Removes and returns a request that OpenVideo has postponed, 200 ms after the window has become
+  // visible or the connection has started to record. Returns nullopt if there is no such request.
+  // During the 200 ms, the page can open video itself. This cancels postponed requests for the same
+  // connection or the same window.
   std::optional<WaitingVideo> TakeVideoToOpen();
-  // Discards the postponed requests for this connection and for this window. Any thread may call
-  // this.
+  // Discards all postponed requests that are for this connection or for this window. Can be called
+  // from any thread.
   void CancelWaitingVideo(long conn, int window = -1);
 
   // Returns true if the page may open video in this window; see GLES_STRUCT::CanOpenVideoIn.
@@ -80,7 +83,8 @@ struct GLES_ConnectorManager {
 
   std::mutex waitingMutex_;
   std::vector<WaitingVideo> waitingVideos_;  // guarded by waitingMutex_
-  // The channel of each connection whose latest request was to play a recording.
+  // For each connection whose latest request was to play a recording: the channel of this
+  // recording.
   std::map<long, int> playedChannels_;
 
  public:

@@ -24,7 +24,7 @@ void StartCruise(GLES_STRUCT& windows, int window, int speed) {
   const bool onCeiling = installMode == kOnCeiling;
   const auto degrees = static_cast<float>(speed * 0.05);
   const auto shift = static_cast<float>(speed * 0.003);
-  // Starts an animation that moves a sub-view by the same amount at every tick, without an end.
+  // Starts an endless animation that moves a sub-view by the same amount at every tick.
   const auto startContinuousMove = [&](int subView, VectorKind kind, bool set,
                                        const Vector3<float>& amount) {
     view->StartAnimation({.kind = kind,
@@ -38,8 +38,8 @@ void StartCruise(GLES_STRUCT& windows, int window, int speed) {
     startContinuousMove(subView, VectorKind::kRotation, false, {0, degrees, 0});
   };
 
-  // On a wall, the cruise of the hemisphere view replaces only the animation that rotates the view.
-  // If both ran, the older one would win. All other animations continue.
+  // If the camera is on a wall, stop only the animation that rotates the view, because it would
+  // override the cruise. The window's other animations continue.
   if (layout->cruiseStyle == CruiseStyle::kHemisphere && !onCeiling) {
     if (installMode > 0) view->ClearAnimation(VectorKind::kRotation, false, 0);
     if (installMode == kOnWall) SwingLeftAndRight(windows, window, 45);

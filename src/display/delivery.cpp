@@ -12,10 +12,10 @@ using media::LensCircle;
 
 namespace {
 
-// Returns the lens circle with which a window shows this picture. If the camera is on the ceiling,
-// the circle is made smaller where it exceeds the picture's upper or lower edge. If the device has
-// reported no circle, or a circle outside the picture, a circle in the picture's centre is assumed.
-// Radius 0 means that the window keeps its previous circle.
+// Returns the circle of the fisheye lens in this picture. This is the circle that the device has
+// reported, or a circle in the picture's centre if the report is missing or invalid. For cameras on
+// the ceiling, a circle that exceeds the picture's upper or lower edge is made smaller. If the
+// returned radius is 0, the window keeps its previous circle.
 LensCircle GetUsableLensCircle(const Picture& picture, int installMode) {
   LensCircle circle = picture.lens;
   const bool isInPicture = circle.x >= 0 && circle.x <= picture.width && circle.y >= 0 &&
@@ -36,7 +36,8 @@ LensCircle GetUsableLensCircle(const Picture& picture, int installMode) {
 void ShowPictureInWindow(GLES_STRUCT& state, int window, long conn, Picture picture) {
   if (!state.queue.AcceptsPicturesFrom(window, conn)) return;
   picture.lens = GetUsableLensCircle(picture, state.InstallMode(window));
-  state.GetWindow(window).CloseVideoLoading();  // the new picture requests the draw
+  // Use GetWindow, which doesn't request a draw, because the new picture requests one anyway.
+  state.GetWindow(window).CloseVideoLoading();
   state.queue.QueuePicture(window, conn, picture);
 }
 
@@ -56,8 +57,8 @@ GLES_STRUCT* Delivery::CurrentRenderState() const {
   return newest == renderStates_.rend() ? nullptr : *newest;
 }
 
-// Also checks which Delivery the render state belongs to, because another embed may have created a
-// new render state at the address of a destroyed one.
+// Checks not only whether the render state exists, but also whether it belongs to this Delivery.
+// Another embed may have created a new render state at the address of a destroyed one.
 bool Delivery::IsAttached(GLES_STRUCT* state) const {
   bool isAttached = false;
   RunIfAlive(state, [&](GLES_STRUCT& living) { isAttached = living.delivery == this; });
@@ -89,15 +90,15 @@ void Delivery::OnStatus(long conn, int window, Status status, int code) {
       break;
   }
 
-  // If the channel was closed only because the connection opens another one, the loading ring stays
-  // until the new channel's first picture arrives.
+  // A channel is also closed when the connection changes to another channel. In this case, the
+  // loading ring stays until the first picture of the new channel arrives.
   const bool isVideoClosed = status == connection::NET_STATUS_CHANNELCLOSE &&
                              !manager_->connections.IsVideoRequested(conn);
   const bool hasFailed = status == connection::NET_STATUS_CONNECTFAIL ||
                          status == connection::NET_STATUS_AUTHOFAIL ||
                          status == connection::NET_STATUS_TIMEOUT;
-  // Discard the request for video that is opened when the window becomes visible. Without a device,
-  // the window would then wait for its first picture forever.
+  // Discard the connection's postponed requests for video. Otherwise, the video would be opened
+  // when its window becomes visible, and the window would wait forever for the first picture.
   if (hasFailed || status == connection::NET_STATUS_DISCONNECTED)
     manager_->CancelWaitingVideo(conn);
   RunIfAlive(CurrentRenderState(), [&](GLES_STRUCT& state) {

@@ -8,15 +8,15 @@
 #include "display_api.h"
 
 // Shows the pictures and the status of each connection in the connection's window. Derived classes
-// report events to the page or to an application. A derived class that overrides OnPicture or
-// OnStatus must also call the function of this class. The connections call all event functions on
+// report events to the page or to an application. If a derived class overrides OnPicture or
+// OnStatus, it must also call the overridden function. The connections call all event functions on
 // their own threads.
 class Delivery : public connection::Events {
  public:
   virtual ~Delivery() = default;
 
-  // Shows the video in the windows of this render state from now on. Once the render state has been
-  // destroyed, the video returns to the windows of the render state that was added before it.
+  // From now on, shows the video in the windows of this render state. When the render state has
+  // been destroyed, the windows of the previous render state show the video again.
   void AddRenderState(GLES_STRUCT* state);
   // Returns the render state that shows the video, or null if there is none.
   GLES_STRUCT* CurrentRenderState() const;
@@ -29,7 +29,8 @@ class Delivery : public connection::Events {
   // Called for the first picture after live video was opened or a playback was started. The picture
   // has already been queued for its window.
   virtual void OnFirstFrame(long /*conn*/, const connection::Picture&) {}
-  // Called when a camera has reported how its fisheye lens is mounted.
+  // Called when an application has reported how a fisheye camera is mounted, with
+  // GLES_OnFishEyeParameter or OnFisheyeNotify.
   virtual void OnFisheyeNotify(long /*conn*/, int /*installMode*/) {}
 
  protected:
@@ -39,7 +40,7 @@ class Delivery : public connection::Events {
  private:
   friend GLES_ConnectorManager;
 
-  // Returns true if the render state still exists and still shows the video of this object.
+  // Returns true if the render state still exists and shows the video that this Delivery receives.
   bool IsAttached(GLES_STRUCT* state) const;
 
   GLES_ConnectorManager* manager_ = nullptr;

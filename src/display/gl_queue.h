@@ -1,4 +1,5 @@
-// A queue of pictures and tasks from other threads for the main thread, which has the GL context.
+// A queue that passes pictures and tasks from other threads to the main thread, which has the GL
+// context.
 #pragma once
 
 #include <array>
@@ -15,23 +16,24 @@
 // Any thread can add pictures and tasks. The main thread processes them before it draws.
 class GlQueue {
  public:
-  // The queue calls onQueued after something was added, on the thread that has added it. "window"
-  // is the window of the new picture, or -1 if a task was added.
+  // After a picture or a task was added, the queue calls onQueued on the thread that has added it.
+  // "window" is the window of the new picture, or -1 for a task.
   explicit GlQueue(std::function<void(int window)> onQueued) : onQueued_(std::move(onQueued)) {}
 
-  // Sets the connection whose pictures the window shows. Late pictures from the previous connection
-  // are dropped. ClearWindowSource makes the window accept only the pictures of a player.
+  // Sets the connection whose pictures the window shows. Pictures of other connections are ignored
+  // from now on. ClearWindowConnection makes the window ignore the pictures of all connections.
   void SetWindowSource(int window, long source);
   void ClearWindowSource(int window);
-  // Makes the window show the pictures of a file player instead of the connection's. This ends with
-  // ClearWindowPlayer, or when the window gets a new connection.
+  // Makes the window show the pictures of a file player instead of the connection's pictures. This
+  // ends with ClearWindowPlayer, or when SetWindowConnection is called.
   void SetWindowPlayer(int window, long player);
   void ClearWindowPlayer(int window, long player);
   // Returns true if the window currently shows the pictures of this connection or player.
   bool AcceptsPicturesFrom(int window, long source);
 
   // Adds a picture for a window. It replaces the window's previous picture if that is still queued.
-  // A picture without pixels removes the window's picture from the screen.
+  // A picture without pixels removes the current picture from the window. Does nothing if the
+  // window shows another connection or player.
   void QueuePicture(int window, long source, const connection::Picture& picture);
 
   // Runs the task on the main thread before the next draw, and waits until it is done. Returns
@@ -41,15 +43,16 @@ class GlQueue {
   bool RunOnMainThreadAndWait(std::function<void()> task);
 
   // Calls "show" for the queued pictures and runs the queued tasks. Returns false if there was
-  // nothing to do. Pictures for which "isWanted" returns false remain in the queue. Whatever is
-  // added during the call has to wait for the next call, so that many cameras can't delay the
-  // drawing. Only the main thread may call this.
+  // nothing to do. Pictures for which "isWanted" returns false remain in the queue. Pictures and
+  // tasks that are added during this call remain in the queue, too. Otherwise, many cameras could
+  // delay the drawing. Only the main thread may call this function.
   using PictureCheck = std::function<bool(int window, const connection::Picture&)>;
   bool ProcessQueue(const PictureCheck& isWanted,
                     const std::function<void(int window, const connection::Picture&)>& show);
 
-  // Stops the queue because nothing will be drawn any more. All present and future calls of
-  // RunOnMainThreadAndWait return false. Waits until the present calls have returned.
+  // Must be called when nothing will be drawn any more. From then on, RunOnMainThreadAndWait
+  // returns false, also on threads that are already waiting. Waits until these threads have
+  // returned from it.
   void Close();
 
  private:
@@ -72,6 +75,6 @@ class GlQueue {
   // Guarded by mutex_:
   std::array<Slot, kWindowCount> slots_;
   std::deque<Task*> tasks_;  // each task is owned by the thread that is waiting for it
-  int waitingThreads_ = 0;   // number of threads that are waiting for a task
+  int waitingThreads_ = 0;   // Close waits until this is 0
   bool closed_ = false;
 };

@@ -8,7 +8,7 @@ namespace {
 constexpr int kPicturesPerCheck = 3;
 constexpr float kGridSize = 50;
 
-// Returns how many moving objects a window can follow at once with this kind of view.
+// Returns how many moving objects can be followed at the same time in this layout.
 int MaxFollowedBoxes(int layoutId) {
   const ViewLayout* layout = FindLayout(layoutId);
   return layout ? layout->rotatableCount : 0;

@@ -8,8 +8,8 @@
 #include "display_api.h"
 #include "render/motion/tracker.h"
 
-// The tracker reports the moving objects of a picture as boxes. Each box gets a slot, which is the
-// number of the sub-view that follows the box. Boxes without a free slot are ignored.
+// The tracker reports each moving object as a box. Each box is followed by one sub-view. If all
+// sub-views already follow other boxes, the box is ignored.
 class MotionFollower {
  public:
   explicit MotionFollower(GLES_STRUCT& state) : state_(state) {}
@@ -24,26 +24,30 @@ class MotionFollower {
   // The tracker's GL objects are lost with the GL context, so each context needs a new tracker.
   void DestroyTracker() { tracker_.reset(); }
   void CreateTracker();
-  // Must be called whenever the window has got a new picture. Every third picture is examined.
+  // Looks for moving objects in the window's new picture and rotates the sub-views toward them.
+  // Must be called for every new picture, but examines only every third one.
   void OnNewPicture(int window);
   // Must be called when the window's video was closed. The next video may come from another camera,
-  // so its first picture isn't compared with the last picture of the old video.
+  // so its first picture isn't compared with the last picture of the closed video.
   void OnVideoClosed(int window);
 
  private:
-  // The largest number of sub-views that can follow objects in one window.
+  // The largest rotatableCount of all view layouts.
   static constexpr int kSlotsPerWindow = 5;
 
-  // The edges of a moving box, in blocks of the tracker's grid. Rows count from the picture's
-  // bottom.
+  // The edges of a moving object's box, in blocks. The tracker divides the picture into 50 x 50
+  // blocks. Rows are counted from the picture's bottom.
   struct Box {
     float left, top, right, bottom;
   };
 
-  // Handles a report of the tracker; see MotionTrackingCallback. Returns the box's slot, or -1 to
-  // make the tracker forget the box.
+  // Rotates a sub-view toward a box that the tracker reports. "subView" is the sub-view that
+  // already follows this box, or -1 for a new box. "isLost" means that the object no longer moves.
+  // Returns the sub-view that follows the box from now on, or -1 to make the tracker forget the
+  // box.
   int OnBoxMoved(int slot, int window, bool isLost, const Box& box);
-  // Returns a slot of the window that was free and marks it as used, or returns -1.
+  // Finds a sub-view that doesn't follow a box yet, and reserves it. Returns its index, or -1 if
+  // all sub-views follow boxes.
   int ReserveFreeSlot(int window);
 
   GLES_STRUCT& state_;

@@ -85,7 +85,7 @@ SharedDistortion GLES_STRUCT::GetSharedDistortion(const distortion_num* table, i
 }
 
 void GLES_STRUCT::Resize(int newWidth, int newHeight) {
-  constexpr int kMaxSize = 16384;  // no OpenGL surface is larger
+  constexpr int kMaxSize = 16384;  // no screen is larger
   RequestDraw();
   width_ = std::clamp(newWidth, 0, kMaxSize);
   height_ = std::clamp(newHeight, 0, kMaxSize);
@@ -246,7 +246,8 @@ void GLES_STRUCT::ProcessGlQueue() {
           motionFollower.OnVideoClosed(window);
           return;
         }
-        // The lens circle is in pixels of this picture, so it must change together with the picture.
+        // The lens circle is in pixels of this picture, so it must change together with the
+        // picture.
         if (const auto& [x, y, radius] = picture.lens; radius != 0 && !view.DualMode()) {
           view.SetFishEyeParameter(x, y, radius, 0, 0, 0, 0);
         }

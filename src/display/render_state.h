@@ -41,16 +41,17 @@ struct RedrawOnRelease {
 // A pointer to a window that the caller may change.
 using EditableWindow = std::unique_ptr<ParametricManagerV2, RedrawOnRelease>;
 
-// The render state of one embed. Only the main thread may call its functions, unless a comment says
-// otherwise. ProcessGlQueue, Draw and GetSharedSurfaces need a GL context and must not be called
-// before RecreateGlObjects. All other functions also work without a context.
+// The render state of one embed. Unless a comment says otherwise, only the main thread may call its
+// functions. ProcessGlQueue, Draw and GetSharedSurfaces need a GL context and must not be called
+// before RecreateGlObjects. All other functions also work without a GL context.
 struct GLES_STRUCT {
  public:
   explicit GLES_STRUCT(const GLES_InitParam& initParam = {});
   ~GLES_STRUCT();
 
   // Creates all GL objects in the current GL context. Must be called for the first context, and
-  // again when a new context has replaced a lost one. "width" and "height" are the embed's size.
+  // again when a new context has replaced a lost one. "width" and "height" are the embed's size in
+  // pixels.
   void RecreateGlObjects(int width, int height);
   void Resize(int width, int height);
   // Sets the picture file that windows without video show, or "" for no picture.
@@ -79,11 +80,12 @@ struct GLES_STRUCT {
   int LayoutAfterNextDraw() const { return pendingLayout_ >= 0 ? pendingLayout_ : layout_; }
   int CurrentPage() const { return page_; }
   int SelectedWindow() const { return selectedWindow_; }
-  // Returns the sub-view that the last mouse press has hit, or -1 if there was none.
+  // Returns the sub-view in which the mouse button was last pressed, or -1 if it was pressed
+  // outside the selectable sub-views.
   int PressedSubView() const { return pressedSubView_; }
-  // Returns true if the page may open video in this window. This is allowed in all visible windows,
-  // in the windows that a maximised window hides, and in all windows whose number isn't greater
-  // than the layout's number of windows.
+  // Returns true if the web page may open video in this window. This is true for all visible
+  // windows, and also for some hidden windows: those behind a maximised window, those on the
+  // layout's first page, and the first window on the layout's second page.
   bool CanOpenVideoIn(int window) const;
   // Returns the window's position and size in the embed, or nullopt if the window is hidden.
   std::optional<PixelRect> WindowRect(int window) const;
@@ -91,8 +93,8 @@ struct GLES_STRUCT {
   int Height() const { return height_; }
 
   // --- Mouse events. Positions are in pixels from the embed's upper left corner. A drag belongs to
-  // the window in which it began. "defaultInstallMode" is used if the window's install mode isn't
-  // set.
+  // the window in which it began. "defaultCameraInstallMode" is used if the window's install mode
+  // isn't set.
 
   // Selects the window at this position and returns its number, or returns -1 if there is no
   // window.
@@ -103,12 +105,12 @@ struct GLES_STRUCT {
 
   SharedSurfaces& GetSharedSurfaces() { return *surfaces_; }
 
-  // --- Any thread may call the functions below.
+  // --- The functions below can be called from any thread.
 
-  // Returns the window and requests a draw when the caller has finished with it. Returns null if
-  // the window doesn't exist.
+  // Returns a window that the caller may change, or null if the window doesn't exist. When the
+  // caller destroys the returned pointer, a draw is requested.
   EditableWindow FindWindow(int window);
-  // Returns an existing window without requesting a draw.
+  // Returns a window without requesting a draw. The window must exist.
   ParametricManagerV2& GetWindow(int window) { return windows_[window]; }
   void SetInstallMode(int mode, int window);
   // Returns how the window's camera is mounted, or -1 if that hasn't been set.
@@ -120,9 +122,8 @@ struct GLES_STRUCT {
     if (!drawRequested_.exchange(true) && onDrawRequest) onDrawRequest();
   }
 
-  // Called when a draw is requested, on the thread that requests it. Further requests don't call
-  // this function again until NeedsDraw has been called. Set it before other threads use this
-  // object.
+  // Called when a draw is requested, on the thread that requests it. It isn't called again until
+  // TestAndClearDrawRequest has been called. Must be set before other threads use this object.
   std::function<void()> onDrawRequest;
 
   // Pictures and tasks from other threads. A new picture for a hidden window doesn't request a
@@ -132,7 +133,8 @@ struct GLES_STRUCT {
   }};
   MotionFollower motionFollower{*this};
   const GLES_InitParam initParam;
-  std::atomic<const Delivery*> delivery = nullptr;  // the source of the video in these windows
+  // The object that passes the connections' video to these windows, or null if there is none.
+  std::atomic<const Delivery*> delivery = nullptr;
 
  private:
   // The window that receives a mouse event, and its position in the embed. "view" is null if the
@@ -182,10 +184,11 @@ struct GLES_STRUCT {
   std::mutex distortionsMutex_;
   std::vector<std::weak_ptr<const DistortionTable>> distortions_;  // guarded by distortionsMutex_
 
-  std::array<std::atomic<bool>, kWindowCount> isVisible_{};  // true for the visible windows
+  // Which windows are visible. Other threads read this when they queue a picture.
+  std::array<std::atomic<bool>, kWindowCount> isVisible_{};
   std::array<base::Clock::time_point, kWindowCount> nextHiddenUpload_{};
   std::atomic<bool> drawRequested_{true};
-  bool wasMoving_ = false;  // whether anything was moving at the last call of NeedsDraw
+  bool wasMoving_ = false;  // whether anything was moving at the last TestAndClearDrawRequest
 
   // This must remain the last member, so that the render state is unregistered before any other
   // member is destroyed.

@@ -6,7 +6,7 @@
 
 #include "display_api.h"
 
-// Registers a render state as long as this object exists.
+// A render state is registered as long as this object exists.
 class RenderStateRegistration {
  public:
   explicit RenderStateRegistration(GLES_STRUCT* state);
@@ -18,10 +18,10 @@ class RenderStateRegistration {
   GLES_STRUCT* const state_;
 };
 
-// Calls the function with the render state if the render state still exists. It can't be destroyed
-// during the call. Any thread may call this, but not from inside such a function.
+// Calls "function" if the render state still exists. The render state can't be destroyed during
+// this call. Can be called from any thread, but not from inside "function".
 void RunIfAlive(GLES_STRUCT* state, const std::function<void(GLES_STRUCT&)>& function);
 
 // Returns the render state that was created last, or null if there is none. Only the main thread
-// may call this, because it destroys the render states.
+// may call this function. On other threads, the result could be destroyed while it is in use.
 GLES_STRUCT* NewestRenderState();

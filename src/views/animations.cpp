@@ -22,8 +22,8 @@ float FullRotation(const KEAnimation& animation, const WindowState& window) {
   return window.HasTwoLenses() ? 1 : 2 * std::numbers::pi_v<float>;
 }
 
-// Takes full rotations off the value. Otherwise, after days of rotation, the value would be so
-// large that adding a small step no longer changes a float.
+// Subtracts full rotations from a value that has become large. Otherwise, after days of rotation,
+// the float would be so large that adding a small step no longer changes it.
 void RemoveFullRotations(Vector3<float>& value, float fullRotation) {
   constexpr float kMaxRotations = 100;
   if (fullRotation == 0) return;

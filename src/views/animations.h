@@ -13,40 +13,41 @@ constexpr base::milliseconds kAnimationTick{10};
 
 struct KEAnimation {
   VectorKind kind = VectorKind::kRotation;
-  bool set = false;  // changes transform set 1 if true, else set 0; see SubViewTransforms
+  bool set = false;  // whether the vector belongs to the second transform in SubViewTransforms
   int subView = 0;
-  // The vector's value at the end of the animation. In a continuous animation without "ease", the
-  // amount that every tick adds to the vector.
+  // The vector's value at the end of the animation. In a continuous animation without "ease", this
+  // is the amount that is added to the vector at every tick.
   Vector3<float> end;
   int steps = 0;            // number of ticks until the vector reaches "end"
   bool continuous = false;  // keeps running until it is stopped
-  // The vector changes fast at first, then slower. In a continuous animation, it swings back and
-  // forth around its first value.
+  // If true, the vector changes fast at first and then more and more slowly. In a continuous
+  // animation, it swings back and forth around its initial value.
   bool ease = false;
 
-  // Called when the animation has reached its end, but not if the animation is stopped before that.
-  // In that case, the function is destroyed while the window's lock is held.
+  // Called when the animation has reached its end, but not if it is stopped earlier. When an
+  // animation is stopped, this function is destroyed while the window's mutex is locked. So objects
+  // that the function has captured must not use the window in their destructors.
   std::function<void()> onEnd = {};
 };
 
-// This class isn't thread-safe: a window only uses its animations while it holds its own lock. An
-// animation's handle is a number above 0 that is never used again.
+// Moves the sub-views of one window. Not thread-safe: the window's mutex must be locked during each
+// call. An animation's handle is a number above 0 that is never reused.
 class Animations {
  public:
-  // Starts an animation from the vector's current value and returns its handle. Returns 0 and
-  // starts nothing while the window is changing its layout.
+  // Starts an animation and returns its handle. The sub-view moves from its current position, scale
+  // or rotation. Returns 0 and starts nothing while the window is changing its layout.
   long StartAnimation(KEAnimation animation, const WindowState& window);
   void StopAnimation(long handle);
   void StopAll() { running_.clear(); }
   void StopAllOfSubView(int subView);
   void StopAllOfVector(VectorKind kind, bool secondSet, int subView);
-  // Multiplies the horizontal positions of the running animations by "factor". Called when the
-  // window gets another shape.
+  // Multiplies the horizontal positions of the running animations by "factor". Must be called when
+  // the window's aspect ratio has changed.
   void ScaleHorizontalPositions(float factor);
   bool IsEmpty() const { return running_.empty(); }
 
-  // Moves all animations on by one tick. Returns the "onEnd" functions of those that have ended;
-  // the caller must run them without holding a lock.
+  // Advances all animations by one tick. Returns the "onEnd" functions of the animations that have
+  // ended. The caller must unlock the window's mutex before it calls them.
   std::vector<std::function<void()>> AdvanceOneTick(WindowState& window);
 
  private:
@@ -60,7 +61,7 @@ class Animations {
     Vector3<float> current;
     int ticks = 0;
   };
-  // The newest animation is first. When two of them change the same vector, the older one is
-  // applied last and wins.
+  // Sorted from the newest to the oldest animation. If two animations change the same vector, the
+  // older one wins, because it is applied last.
   std::list<Running> running_;
 };

@@ -7,7 +7,7 @@
 
 namespace {
 
-// How long the animations after a release take, in ticks.
+// How long the animations after a drag take, in ticks of 10 ms.
 constexpr int kFlingTicks = 100;
 constexpr int kSpinTicks = 75;
 constexpr int kSnapTicks = 33;
@@ -73,8 +73,9 @@ int Gestures::SubViewAt(int x, int y) const {
   return static_cast<int>(found - layout->views.begin());
 }
 
-// Lets a view rotate until its edge reaches the edge of the picture. A view that is wider than the
-// picture gets limits of 0, so it always returns to the middle.
+// Returns the angles at which the view's edge reaches the edge of the picture. If the view shows
+// more than the complete picture, the limits are 0, so the view returns to the middle after each
+// drag.
 Gestures::Limits Gestures::RotationLimits(DragStyle style, const Transform& view) const {
   const float zoom = view.scale.y;
   if (style == DragStyle::kWall) {
@@ -83,7 +84,7 @@ Gestures::Limits Gestures::RotationLimits(DragStyle style, const Transform& view
   return {std::max(90 - window_.viewAngle / zoom / 2, 0.0f), 0};
 }
 
-// Turns the selected small view toward the point of the overview at x, y.
+// Rotates the selected small view toward the point (x, y) of the overview.
 void Gestures::AimSelectedViewAt(int x, int y) {
   const ViewLayout* layout = window_.Layout();
   if (!layout) return;
@@ -121,7 +122,7 @@ void Gestures::OnPointerPress(int x, int y) {
 
   const ViewLayout* layout = window_.Layout();
   if (!layout || !layout->HasSelectableSubViews()) {
-    animatesOnRelease_ = !animations_.IsEmpty();  // the press has stopped a moving view
+    animatesOnRelease_ = !animations_.IsEmpty();  // true if this press stops a moving view
     animations_.StopAll();
     return;
   }
@@ -246,8 +247,8 @@ void Gestures::AnimateVector(VectorKind kind, bool secondSet, Vector3<float> end
   for (int i = 0; window_.TransformsOf(i); ++i) start(i);
 }
 
-// Lets a cylinder or cone spin on after the release. If its shape is between round and flat, an
-// animation makes it either completely round or completely flat.
+// Lets a cylinder or cone keep spinning after the release. If its shape is between round and flat,
+// an animation makes it either completely round or completely flat.
 void Gestures::AnimateSolidShapeAfterRelease(const SubViewTransforms& transforms,
                                              const Fling& fling) {
   const bool twoLenses = window_.HasTwoLenses();
@@ -460,8 +461,9 @@ void Gestures::ZoomSphere(int wheelDelta) {
   }
 }
 
-// Returns how many window pixels one unit of the calibration circles covers. One unit is half the
-// picture's height. The two directions differ because the picture is stretched to fill the window.
+// Returns how many pixels of the window correspond to one unit of the calibration circles, which is
+// half the picture's height. The horizontal and the vertical result differ if the picture is
+// stretched to fill the window.
 Gestures::Offset Gestures::PixelsPerCircleUnit() const {
   return {window_.width / 2.0f / window_.PictureAspect(), window_.height / 2.0f};
 }

@@ -7,7 +7,8 @@
 #include "views/window_state.h"
 
 // The circles that are drawn over the camera's picture to calibrate its lenses. Positions and radii
-// are in units of half the picture's height. Positions count from the picture's centre, y upwards.
+// are in units of half the picture's height. Positions are measured from the picture's centre, with
+// y pointing up.
 struct CalibrationCircles {
   struct Circle {
     float x = 0;
@@ -20,8 +21,10 @@ struct CalibrationCircles {
 };
 
 // Changes a window's views and starts animations when the mouse is used. Points are in pixels from
-// the window's upper left corner. A drag or a release without a press before it has no effect. The
-// install mode says how the camera is mounted: 0 means on the ceiling, 1 and 2 mean on a wall.
+// the window's upper left corner. Drags and releases are ignored if the mouse button wasn't pressed
+// in this window.
+//
+// The install mode is the way the camera is mounted: 0 on the ceiling, 1 or 2 on a wall.
 class Gestures {
  public:
   Gestures(WindowState& window, Animations& animations, CalibrationCircles& circles)
@@ -32,29 +35,31 @@ class Gestures {
   void OnPointerRelease(int x, int y, int installMode);
   void OnWheel(int delta, int x, int y);
 
-  // Sets how far a view keeps spinning after a drag, if "which" is 1. "value" is the angle in
-  // degrees for each pixel that the pointer moved in the last 10 ms. Any other "which" is ignored.
+  // Changes the setting with this index. The only setting has index 1: how far a view keeps
+  // spinning after a drag. Its value is the angle in degrees for each pixel that the pointer moved
+  // in the last 10 ms of the drag. Other indexes are ignored.
   void AdjustActionExperience(int which, float value) {
     if (which == 1) spinPerPixel_ = value;
   }
 
-  // Returns the index of the sub-view on which the mouse button is held down. Returns -1 if the
-  // button is up, on an overview, and in layouts whose sub-views can't be selected.
+  // While the mouse button is down, returns the index of the sub-view in which it was pressed.
+  // Returns -1 if the button is up, if it was pressed on an overview, or if the layout's sub-views
+  // can't be selected.
   int PressedSubView() const { return pressedSubView_; }
 
  private:
-  // A distance in two directions, in pixels or in window widths and heights.
+  // A horizontal and a vertical distance, in pixels or in window widths and heights.
   struct Offset {
     float x;
     float y;
   };
 
-  // How the pointer moved between the press and the release.
+  // How the pointer moved between the press and the release of the mouse button.
   struct Fling {
-    Offset speed;  // in window widths and heights per second
-    bool isFar;    // moved more than 30 pixels to the left or right
-    // isBrief: released within 1.5 seconds. isFlick: isFar and isBrief, but longer than 0.1
-    // seconds. isFastFlick: a flick that took less than 0.8 seconds.
+    Offset speed;  // average speed in window widths and heights per second
+    bool isFar;    // the pointer moved more than 30 pixels to the left or right
+    // isBrief: the button was down for less than 1.5 seconds. isFlick: the drag was far and brief,
+    // but took more than 0.1 seconds. isFastFlick: a flick that took less than 0.8 seconds.
     bool isBrief, isFlick, isFastFlick;
   };
 
@@ -62,8 +67,8 @@ class Gestures {
   struct Limits {
     // The largest pitch. The smallest pitch is 0, or -pitch for a camera on a wall.
     float pitch;
-    // The largest yaw to either side. Only used for a camera on a wall; other views can spin
-    // freely.
+    // The largest yaw to either side. Only used for cameras on a wall, because the views of other
+    // cameras can spin freely.
     float yaw;
   };
 
@@ -95,8 +100,8 @@ class Gestures {
   CalibrationCircles& circles_;
 
   bool pressed_ = false;
-  // Whether the release may start an animation: the pointer has been dragged, or the press has
-  // stopped a moving view.
+  // Whether an animation may start when the mouse button is released. This is the case after a
+  // drag, or if the press has stopped a moving view.
   bool animatesOnRelease_ = false;
   int pressedSubView_ = -1;
   int pressX_ = 0, pressY_ = 0;
@@ -105,8 +110,9 @@ class Gestures {
 
   float spinPerPixel_ = 2.8f;
 
-  // The pointer's sideways speed is measured in samples of 10 ms or more.
-  int sampledSpeed_ = 0;   // pixels to the right during the last complete sample
-  int sampleX_ = 0;        // where the pointer was when the present sample began
-  uint32_t sampleMs_ = 0;  // when the present sample began
+  // During a drag, the pointer's horizontal speed is measured again and again. Each measurement
+  // takes at least 10 ms.
+  int sampledSpeed_ = 0;  // pixels to the right during the last complete measurement
+  int sampleX_ = 0;
+  uint32_t sampleMs_ = 0;
 };

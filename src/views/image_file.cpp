@@ -10,8 +10,8 @@ using media::FfmpegHandle;
 
 namespace {
 
-// Returns the index of the stream that holds the picture, or -1 if there is none. If the file has
-// several pictures, as icon files do, the last one is used.
+// Returns the index of the stream that contains the picture, or -1 if there is none. If the file
+// contains several pictures, as icon files do, returns the last one.
 int FindPictureStream(const AVFormatContext* file) {
   for (int i = static_cast<int>(file->nb_streams) - 1; i >= 0; --i) {
     if (file->streams[i]->codecpar->codec_type == AVMEDIA_TYPE_VIDEO) return i;
@@ -28,7 +28,7 @@ const char* DecodeFirstPicture(AVFormatContext* file, int stream, AVFrame* pictu
   FfmpegHandle<AVCodecContext> decoder(avcodec_alloc_context3(codec));
   avcodec_parameters_to_context(decoder.get(), parameters);
   decoder->max_pixels = media::kMostPixels;
-  decoder->thread_count = 1;  // with more threads, the decoder would hold the first picture back
+  decoder->thread_count = 1;  // with more threads, the decoder would delay the first picture
   if (avcodec_open2(decoder.get(), codec, nullptr) < 0) return "Could not open codec.";
 
   FfmpegHandle<AVPacket> packet(av_packet_alloc());

@@ -48,16 +48,15 @@ bool ShowsStitchedMap(VertexType type) {
   return mode == 1 || mode == 2;
 }
 
-// The size of the complete stitched map, as a multiple of the window's width and height. 0 if no
-// view shows the map.
+// The size of the stitched map, which contains the joined pictures of both lenses. It is given as a
+// multiple of the window's width and height. Both factors are 0 if no view shows the map.
 struct MapSizeFactors {
   float horizontal = 0;
   float vertical = 0;
 };
 
-// Returns a size that is sharp enough for the view that shows the map largest. The view's scale is
-// rounded up to a power of 2, so that the map isn't stitched again whenever the user zooms a
-// little.
+// Returns the map size at which even the most enlarged view is sharp. The enlargement is rounded up
+// to a power of 2. Otherwise, the map would have to be stitched again after every small zoom step.
 MapSizeFactors StitchedMapSize(const WindowState& window) {
   const ViewLayout* layout = window.Layout();
   float largest = 0;
@@ -68,8 +67,8 @@ MapSizeFactors StitchedMapSize(const WindowState& window) {
     const float round = view.type == VERTEX_TYPE_CYLINDER ? 1.5f : 1;
     largest =
         std::max(largest, view.rect.width / 12.0f * (*window.TransformsOf(i))[0].scale.x * round);
-    // A panorama strip shows the map's full width, but only 100 of its 180 degrees of height. Give
-    // the map fewer rows and more columns instead, which keeps the strip sharp while it rotates.
+    // A panorama strip shows the map's full width, but only 100 of its 180 degrees of height. For a
+    // sharp strip, the map needs more columns and can have fewer rows.
     if (view.type == VERTEX_TYPE_PANORAMA) {
       wider = std::sqrt(view.rect.width / (view.rect.height * 1.8f));
     }
@@ -80,7 +79,7 @@ MapSizeFactors StitchedMapSize(const WindowState& window) {
   return {detail * wider, detail / wider};
 }
 
-// Returns true if every view is flat, so that there are no back sides to draw.
+// Returns true if all sub-views are flat, so that there are no back faces to draw.
 bool ShowsOnlyFlatViews(const WindowState& window) {
   const auto isFlat = [](VertexType type) {
     return fisheyeProjections.projections[type]->camera == Camera::kFlat;
@@ -126,8 +125,8 @@ void VertexObjectImplV2::DrawSubViews(const WindowSnapshot& snapshot, const View
     DrawOneLensCamera(snapshot, viewport);
   } else {
     glEnable(GL_CULL_FACE);
-    // A solid shape shows both its inside and its outside. Draw the faces at the back first, so
-    // that the faces at the front cover them.
+    // The inside and the outside of a cylinder or cone are both visible. Draw the faces at the back
+    // first, so that the faces at the front cover them.
     for (const GLenum culled : {GL_BACK, GL_FRONT}) {
       glCullFace(culled);
       DrawOneLensCamera(snapshot, viewport);

@@ -11,8 +11,8 @@
 #include "render/overlays/selection_box.h"
 #include "views/window_state.h"
 
-// Textures with texts that are drawn over a window's picture. A texture of 0 isn't drawn. The code
-// that sets a texture also deletes it.
+// The texts that are drawn over a window's picture, as OpenGL textures. 0 means that there is no
+// text. The code that sets a texture here must also delete it.
 struct WindowTexts {
   unsigned osd = 0;  // a strip of text at the top, 20 times as wide as it is high
   bool showOsd = true;
@@ -21,13 +21,15 @@ struct WindowTexts {
   unsigned info = 0;  // a line of text at the bottom, removed when the next picture arrives
 };
 
-// Everything that is needed to draw a window. Since each draw gets a complete snapshot, nothing
-// from the previously drawn window can appear in this one.
+// Everything that is needed to draw a window. The same VertexObjectImplV2 draws all windows. It
+// gets complete data for each draw, so the settings of one window can't affect the next window.
 struct WindowSnapshot {
   WindowState window;
-  gl::Picture picture;                 // the camera's picture, or the logo if there is none
-  uint64_t pictureNumber = 0;          // different for each picture
-  StitchedMap* stitchedMap = nullptr;  // the window's map; required if the camera has two lenses
+  gl::Picture picture;         // the camera's picture, or the logo if there is none
+  uint64_t pictureNumber = 0;  // changes with each new picture
+  // Keeps the joined pictures of two lenses between the draws. Must not be null if the camera has
+  // two lenses.
+  StitchedMap* stitchedMap = nullptr;
   WindowTexts texts;
 };
 
@@ -38,18 +40,19 @@ struct Viewport {
   int height;
 };
 
-// Draws the windows of an embed, one after another. All of them share this object. Only the thread
-// that owns the GL context may use it.
+// Draws the windows of an embed. There is one object of this class for all windows. Only the thread
+// with the GL context may use it.
 class VertexObjectImplV2 {
  public:
   explicit VertexObjectImplV2(float aspect);
 
-  // Draws a window into this part of the surface. Leaves the GL viewport set to this part.
+  // Draws a window in this viewport, which remains OpenGL's current viewport afterwards.
   void Draw(const WindowSnapshot& snapshot, const Viewport& viewport);
 
-  // Sets a vector toward which a sub-view moves while a window gradually changes to this layout. It
-  // replaces the vector that the sub-view has in the layout, until any window has been drawn in
-  // that layout. Does nothing if the layout, the sub-view or the kind doesn't exist.
+  // Changes where a sub-view moves while a window gradually changes to the layout "targetLayout".
+  // Normally, the sub-view moves to its position, scale and rotation in that layout. This function
+  // replaces one of these three vectors, until any window has been drawn in that layout. Does
+  // nothing if an argument is out of range.
   void TransformVertex(int layout, Vector3<float> value, bool secondSet, VectorKind kind,
                        int subView);
 

@@ -16,14 +16,16 @@ constexpr float kPanoramaLeftEdgePan = 90;
 
 constexpr float kAngleBeyondRim = 180;
 
-// Returns the angle between the lens axis and what the lens shows at this point, in degrees.
+// Returns the angle between the lens axis and the direction that the lens shows at this point, in
+// degrees.
 float AngleFromLensAxis(Vector2<float> lensPoint) {
   return 2 *
          ToDegrees(std::asin(std::min(lensPoint.Length(), 1.0f) / std::numbers::sqrt2_v<float>));
 }
 
-// Returns the rotation of a view that looks in a direction of the picture (y points down), at this
-// angle from the lens axis.
+// Returns the rotation with which a view looks at a point of the picture. "direction" points from
+// the picture's centre to the point, with y pointing down. "angleFromAxis" is the angle between the
+// lens axis and the direction that the lens shows at the point.
 Vector3<float> CeilingCameraRotation(Vector2<float> direction, float angleFromAxis,
                                      float fieldOfView) {
   constexpr int kTiltPastPoint = 12;

@@ -16,8 +16,9 @@ SubView PanoramaView(TwelfthRect rect) {
   return {VERTEX_TYPE_PANORAMA, rect, kIdentity, kIdentity};
 }
 
-// Returns a small view into the scene, rotated by the given angles in degrees. With one lens, the
-// view rotates around the lens axis; with two lenses, around the vertical axis.
+// Returns a sub-view that shows a small part of the scene. For cameras with one lens, the sub-view
+// is initially rotated by oneLensPan around the lens axis. For cameras with two lenses, it is
+// rotated by twoLensPan around the vertical axis. Both angles are in degrees.
 SubView SmallView(TwelfthRect rect, float oneLensPan, float twoLensPan) {
   return {.type = VERTEX_TYPE_HEMISPHERE,
           .rect = rect,
@@ -31,7 +32,8 @@ SubView AsOverview(SubView view) {
   return view;
 }
 
-// Returns a view of a solid shape (a cylinder or cone), seen from the side and a little from above.
+// Returns a view that shows the picture on a cylinder or cone, seen from the side and tilted by 30
+// degrees.
 SubView SolidShapeView(VertexType type, Vector rotationTwoLenses) {
   return {type,
           {},

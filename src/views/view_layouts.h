@@ -1,5 +1,5 @@
-// The layouts that a window can show. A layout arranges one or more sub-views, which all show the
-// same camera picture.
+// The layouts in which a window can show a camera's picture. Each layout consists of one or more
+// sub-views, which all show the same picture.
 #pragma once
 
 #include <vector>
@@ -7,8 +7,9 @@
 #include "render/parametric_surface.h"
 #include "render/projections/projection.h"
 
-// The position and size of a sub-view, in twelfths of the window's width and height, from the
-// window's lower left corner. Parts of a sub-view that lie outside the window aren't visible.
+// The position and size of a sub-view. The units are a twelfth of the window's width and a twelfth
+// of its height, and the position is measured from the window's lower left corner. Parts of a
+// sub-view that lie outside the window aren't visible.
 struct TwelfthRect {
   int x = 0;
   int y = 0;
@@ -19,15 +20,15 @@ struct TwelfthRect {
 struct SubView {
   VertexType type;
   TwelfthRect rect;
-  // The view's transform at the start, for cameras with one lens and with two lenses. This is
-  // transform set 0; set 1 always starts as the identity.
+  // The sub-view's initial position, scale and rotation, for cameras with one lens and for cameras
+  // with two lenses.
   Transform oneLensTransform;
   Transform twoLensTransform;
-  // With one lens, the view looks down into the scene. Its angle at the start depends on the
-  // window's view angle.
+  // If true, the sub-view's initial tilt is calculated from the window's view angle, and replaces
+  // oneLensTransform.rotation.x. Cameras with two lenses aren't affected.
   bool isTilted = false;
-  // An overview marks where the selected sub-view looks. A click on the overview turns that
-  // sub-view toward the clicked point.
+  // True for an overview: it marks the area that the selected sub-view shows, and a click on it
+  // rotates the selected sub-view toward the clicked point.
   bool isOverview = false;
 };
 
@@ -36,8 +37,8 @@ constexpr int kMaxSubViews = 6;
 // Where the border that marks a selected window is drawn.
 enum class SelectionMark { kNone, kAroundWindow, kAroundSubView };
 
-// How a drag moves a view. Each layout has a style, but Gestures may use another one if the camera
-// has two lenses or is mounted on a wall.
+// How a view moves while the user drags it with the mouse. Each layout has a drag style, but
+// Gestures uses a different one in some cases, for example if the camera is mounted on a wall.
 enum class DragStyle {
   kNone,
   kPlain,      // moves the picture within the window
@@ -45,24 +46,26 @@ enum class DragStyle {
   kWall,       // rotates the view up, down and sideways, within limits
   kCeiling,    // tilts the view within limits, and spins it around the lens axis
   kTilted,     // like kCeiling, but tilts without limits
-  kSmallView,  // like kCeiling, but with another animation after the release
+  kSmallView,  // like kCeiling, except for the animation after the button's release
   kSolid,      // spins a cylinder or cone; dragging up makes it flat, down makes it round
   kPanorama,   // moves the panorama sideways
 };
 
+// What happens when the user zooms in with the mouse wheel. Zooming out does the reverse.
 enum class WheelStyle {
   kNone,
   kPlain,       // enlarges the picture
   kHemisphere,  // moves the view closer, then enlarges it
   kSmallView,   // enlarges the sub-view under the pointer
-  kPanorama,    // changes the panorama's size between two limits
-  kSphere,      // enlarges the sphere, or moves it away
+  kPanorama,    // enlarges the panorama, up to twice its initial size
+  kSphere,      // moves the sphere closer, then enlarges it
 };
 
-// How the views of a layout keep moving after a page has started a cruise.
+// How a cruise moves the views of a layout. A cruise is an automatic movement that continues until
+// it is stopped.
 enum class CruiseStyle {
   kNone,
-  kHemisphere,  // rotates the view; for a camera on a wall, from side to side
+  kHemisphere,  // rotates the view, or swings it from side to side (see StartCruise)
   kTurn,        // rotates each of the first "rotatableCount" sub-views
   kSlide,       // moves the picture sideways in every sub-view
 };
@@ -77,13 +80,14 @@ struct ViewLayout {
   bool dragsAllSubViews = false;  // a drag gives all sub-views the same rotation
   WheelStyle wheelStyle = WheelStyle::kNone;
   CruiseStyle cruiseStyle = CruiseStyle::kNone;
-  // Only this many sub-views, counted from the first, can be rotated by a cruise or by the tracking
-  // of moving objects.
+  // The number of sub-views that a cruise can rotate, and that can follow moving objects. These are
+  // the first sub-views in "views".
   int rotatableCount = 0;
-  // Only this many sub-views, counted from the first, can be turned by a click on the overview.
+  // The number of sub-views that a click on the overview can rotate. These are the first sub-views
+  // in "views".
   int steerableCount = kMaxSubViews;
   std::vector<SubView> views;
-  bool isDrawn = true;  // if false, the sub-views can be moved but aren't drawn
+  bool isDrawn = true;  // if false, the sub-views can be moved, but they are invisible
 };
 
 enum LayoutId {
@@ -102,9 +106,9 @@ enum LayoutId {
   kSphere = 14,
   kCone = 16,
 };
-constexpr int kLastPageLayout = kTiltedHemisphere;  // pages can only choose layouts up to this one
+constexpr int kLastPageLayout = kTiltedHemisphere;  // the last layout that a web page can choose
 constexpr int kLastLayoutId = 17;
 
-// Returns the layout with this id, or null if there is none. A window can be switched to an id
-// without a layout; it then shows nothing.
+// Returns the layout with this id, or null if no layout has this id. A window that is switched to
+// an id without a layout shows nothing.
 const ViewLayout* FindLayout(int id);

@@ -30,8 +30,8 @@ std::optional<Vector3<float>> RotationTowardPicturePoint(const WindowState& wind
   const Vector2<float> onLens{(point.x * window.pictureWidth - centre.x) / radius,
                               (point.y * window.pictureHeight - centre.y) / radius};
   const float fieldOfView = FieldOfView(window.viewAngle, view.scale.y);
-  // In layouts with several views, views rotate around the lens axis even if the camera is on a
-  // wall.
+  // In layouts with several views, the views rotate around the lens axis, even if the camera is on
+  // a wall.
   return isOnWall && window.Layout()->views.size() == 1
              ? WallCameraRotationToward(onLens, fieldOfView)
              : CeilingCameraRotationToward(onLens, fieldOfView);
@@ -90,8 +90,8 @@ void ParametricManagerV2::SetWindowWidthHeight(int width, int height) {
   SetWindowSize(width, height);
 }
 
-// Sets the window's size. If an enlarged plain picture is moving, its animation is adapted, so that
-// it still ends at the same part of the picture.
+// Sets the window's size. If an animation is moving an enlarged plain picture, the animation is
+// adapted, so that it still ends at the same part of the picture.
 void ParametricManagerV2::SetWindowSize(int width, int height) {
   const float stretch = state_.SetSize(width, height);
   if (state_.layout == kPlainPicture) animations_.ScaleHorizontalPositions(stretch);
@@ -173,8 +173,8 @@ void ParametricManagerV2::DoUpdateFrame(Vector2<float> point, int subView, bool 
   if (!rotation) return;
   base::pluginLog(base::kLogTrace, "lrotate.x:%f,y:%f,z:%f", rotation->x, rotation->y, rotation->z);
   animations_.StopAllOfSubView(subView);
-  // Add full rotations to the present angles, so that the animation takes the shorter way around,
-  // even where the angles jump from 360 degrees back to 0.
+  // Add or subtract full rotations, so that each angle is at most 180 degrees away from its target.
+  // Otherwise, the animation could rotate the view the long way around.
   view.rotation.y = rotation->y - std::remainder(rotation->y - view.rotation.y, 360.0f);
   view.rotation.z = rotation->z - std::remainder(rotation->z - view.rotation.z, 360.0f);
   animations_.StartAnimation(
@@ -184,7 +184,8 @@ void ParametricManagerV2::DoUpdateFrame(Vector2<float> point, int subView, bool 
 
 void ParametricManagerV2::WakeAnimationThread() {
   if (!HasRunningAnimation()) return;
-  // If no thread can be started, the view doesn't move. The next animation tries again.
+  // If the thread can't be started, the view doesn't move. The next animation tries to start the
+  // thread again.
   if (!animationThread_.joinable())
     base::StartThread(animationThread_, "animation", [this] { RunAnimations(); });
   animationsChanged_.notify_all();

@@ -18,18 +18,19 @@
 #include "views/steering.h"
 #include "views/window_state.h"
 
-// The drawables that all windows of an embed share.
+// The drawable objects that all windows of an embed share.
 struct WindowSurfaces {
   VertexObjectImplV2& multiView;
   ToursLoading& loadingRing;
   CircleFrame& lensCircle;
 };
 
-// Any thread may call these functions, unless a comment says otherwise. Only the GL thread may
-// destroy a window. A window has a thread of its own, which does nothing but move its animations.
+// A window of an embed. Its functions can be called from any thread, unless a comment says
+// otherwise. Only the GL thread may destroy a window. Each window has its own thread, which only
+// runs the window's animations.
 //
-// "subView" is the index of a sub-view in the present layout. "secondSet" selects transform set 1
-// of the sub-view instead of set 0; see SubViewTransforms. Rotations are in degrees.
+// "subView" is the index of a sub-view in the current layout. "inSecondTransform" selects the
+// second of the sub-view's two transforms; see SubViewTransforms. Rotations are in degrees.
 class ParametricManagerV2 {
  public:
   ParametricManagerV2() = default;
@@ -37,17 +38,18 @@ class ParametricManagerV2 {
 
   // --- Layout and display options.
 
-  // Changes to the layout with this id, from 0 to 17. With "animate", the views change gradually
-  // where that is possible; see WindowState::SwitchLayout.
+  // Shows the layout with this id (see LayoutId). Ids below 0 and above 17 are ignored. If
+  // "animate" is true, the views change gradually where that is possible; see
+  // WindowState::SwitchLayout.
   void SwitchMode(int layout, bool animate);
   int GetScreenMode() const;
-  // Tells the window how many lenses the camera has: mode 0 means one lens, mode 1 means two.
+  // Sets whether the camera has one lens (0) or two lenses (1).
   void SetDualMode(int mode);
   bool DualMode() const;
   // Sets the vertical view angle. Ignored unless it is between 0 and 180 degrees.
   void SetViewAngle(float degrees);
   void EnableGrid(bool on) { SetUnderLock(state_.grid, on); }
-  // Selects the window itself, not a sub-view.
+  // Marks the window as selected, or removes this mark. Doesn't change which sub-view is selected.
   void SetSelected(bool on) { SetUnderLock(state_.selected, on); }
   // Returns the index of the selected sub-view.
   int GetSelected() const;
@@ -55,21 +57,23 @@ class ParametricManagerV2 {
 
   // --- The camera's lenses.
 
-  // Sets the centre and the radius of a lens's circle in the camera's picture, and how the lens is
-  // mounted. With one lens, the circle is given in pixels, counted from the upper left corner. With
-  // two lenses, it is given in units of half the picture's height, counted from the picture's
-  // centre.
+  // Sets the centre and the radius of a lens's circle in the camera's picture, and the angles at
+  // which the lens is mounted in the camera. For a camera with one lens, the circle is in pixels
+  // from the picture's upper left corner. For a camera with two lenses, it is in units of half the
+  // picture's height, measured from the picture's centre.
   void SetFishEyeParameter(float x, float y, float radius, float angle1, float angle2, float angle3,
                            int lens);
   void SetDistortion(SharedDistortion table);
+  // Selects how hemisphere views show the pictures of two lenses: SphereStitchImp::SetFactoryMode
+  // lists the modes.
   void SetAutoStitchMode(int mode) { SetUnderLock(state_.autoStitchMode, mode); }
 
   // --- Transforms and their animations.
   void ResetPosition();
   void SetVector(VectorKind kind, Vector3<float> value, bool secondSet, int subView);
   Vector3<float> GetVector(VectorKind kind, bool secondSet, int subView) const;
-  // Starts an animation and returns its handle, which is never used again. Returns 0 and starts
-  // nothing while the layout is changing.
+  // Starts an animation and returns its handle. Handles are never reused. Returns 0 and starts
+  // nothing while the window is changing its layout.
   long StartAnimation(KEAnimation animation);
   void StopAnimation(long handle);
   // Stops all animations of the window, or only those that change the given vector.
@@ -92,6 +96,7 @@ class ParametricManagerV2 {
   void DoTapOrMouseMove(int x, int y, int installMode);
   void DoTapOrMouseUp(int x, int y, int installMode);
   void DoTapOrMouseWheel(int delta, int x, int y);
+  // Sets how far a view keeps spinning after a drag; see Gestures::SetGestureParameter.
   void AdjustActionExperience(int which, float value);
   // Returns the index of the sub-view on which the mouse button is held down, or -1 if there is
   // none.
@@ -99,7 +104,7 @@ class ParametricManagerV2 {
 
   // --- The circles that are drawn over the picture to calibrate the lenses.
 
-  // Shows one or two circles, or hides them if the number is 0.
+  // Shows one or two calibration circles, or hides them if the number is 0.
   void EnableFactoryMode(int circles) { SetUnderLock(circles_.count, circles); }
   std::optional<CalibrationCircles::Circle> Get_FM_CircleOptions(int lens) const;
   void Set_FM_CircleOptions(const CalibrationCircles::Circle& circle, int lens);
@@ -109,10 +114,10 @@ class ParametricManagerV2 {
   // Removes the camera's picture. Until the next picture arrives, the window shows the logo, or
   // nothing if no logo is set.
   void ClearPicture();
-  // Sets the logo. The caller remains the texture's owner.
+  // Sets the picture that the window shows without video. The texture still belongs to the caller.
   void SetNoVideoTexture(unsigned texture) { SetUnderLock(noVideoTexture_, texture); }
 
-  // Returns true while the window must be redrawn all the time, because an animation, a change of
+  // Returns true while the window must be redrawn continuously, because an animation, a change of
   // layout or the loading ring is running.
   bool IsMoving() const;
 
@@ -134,7 +139,7 @@ class ParametricManagerV2 {
   // brightness and colours are stored in separate textures.
   unsigned GetTexture(int* width, int* height) const;
   void Draw(const WindowSurfaces& surfaces, const Viewport& viewport);
-  // Drops all textures. Must be called after the GL context was lost, before the window gets
+  // Forgets all textures. Must be called after the GL context was lost, before the window gets
   // textures of the new context.
   void ForgetTextures();
 
@@ -145,8 +150,8 @@ class ParametricManagerV2 {
     member = value;
   }
 
-  // Says which textures are no longer needed. Any thread may remove a picture, but only the GL
-  // thread can free its memory, so the next draw frees these textures.
+  // The textures that the window no longer needs. Any thread can remove a picture, but only the GL
+  // thread can delete textures, so the next draw deletes them.
   struct UnusedMemory {
     bool texture = false;
     bool planes = false;
@@ -154,7 +159,7 @@ class ParametricManagerV2 {
   };
   void SetPicture(const gl::Picture& picture, int width, int height, UnusedMemory unused);
 
-  // The caller must have locked mutex_ for the functions below.
+  // mutex_ must be locked when the functions below are called.
   bool HasRunningAnimation() const { return !animations_.IsEmpty() || state_.IsChangingLayout(); }
   void WakeAnimationThread();
   void SetWindowSize(int width, int height);
@@ -174,7 +179,7 @@ class ParametricManagerV2 {
   CalibrationCircles circles_;
   Gestures gestures_{state_, animations_, circles_};
   gl::Picture picture_;        // the camera's picture
-  uint64_t pictureCount_ = 0;  // how many pictures the window has had
+  uint64_t pictureCount_ = 0;  // WindowSnapshot::pictureNumber
   UnusedMemory unusedMemory_;
   unsigned noVideoTexture_ = 0;
   WindowTexts texts_;

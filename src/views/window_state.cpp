@@ -72,8 +72,8 @@ float WindowState::SetSize(int newWidth, int newHeight) {
   if (newWidth <= 0 || newHeight <= 0) return 1;
   const float aspect = static_cast<float>(newWidth) / newHeight;
   const float stretch = width > 0 ? aspect / Aspect() : 1;
-  // Positions are in units of half the window's height. Adapt the position to the window's new
-  // shape, so that an enlarged plain picture still shows the same part.
+  // The position of an enlarged plain picture is in units of half the window's height. Adapt it to
+  // the window's new aspect ratio, so that the window still shows the same part of the picture.
   for (LayoutTransforms& places : transforms_) places[kPlainPicture][0][0].position.x *= stretch;
   width = newWidth;
   height = newHeight;

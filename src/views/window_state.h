@@ -8,19 +8,21 @@
 #include "render/dual_lens/mounted_lens.h"
 #include "views/view_layouts.h"
 
-// The two present transforms of a sub-view. Set 0 moves, scales and rotates the view. In set 1,
-// only two values are used: position.x rotates the picture within the view, and scale.x is the
-// diameter of a cylinder or cone.
+// The two transforms of a sub-view. The first one moves, scales and rotates the view. Only two
+// values of the second one are used: position.x rotates the picture within the view, and scale.x is
+// the diameter of a cylinder or cone.
 using SubViewTransforms = std::array<Transform, 2>;
 
-// The vectors of a transform. Pages send these values as numbers, so their order must not change.
+// The vectors of a transform. Web pages send these values as numbers, so their order must not
+// change.
 enum class VectorKind { kPosition, kScale, kRotation };
 
-// Returns the member of Transform that holds this vector, or null if "kind" is out of range.
+// Returns a pointer to the member of Transform that stores this vector, or null if "kind" is out of
+// range.
 Vector3<float> Transform::*TransformMember(VectorKind kind);
 
-// A gradual change to another layout with the same number of sub-views. The old layout remains the
-// window's present layout until the change is complete.
+// A gradual change to another layout with the same number of sub-views. Until the change is
+// complete, WindowState::layout is still the old layout.
 struct LayoutTransition {
   static constexpr int kSteps = 60;  // one step per animation tick
   int target = -1;                   // id of the new layout; -1 while the layout isn't changing
@@ -31,20 +33,21 @@ struct WindowState {
   WindowState();
 
   const ViewLayout* Layout() const { return FindLayout(layout); }
-  // Returns the transforms of a sub-view, in the present layout or in the given one. Returns null
-  // if the layout has no such sub-view.
+  // Returns the transforms of a sub-view, in the current layout or in the given layout. Returns
+  // null if the layout has no such sub-view.
   const SubViewTransforms* TransformsOf(int subView) const { return TransformsOf(subView, layout); }
   const SubViewTransforms* TransformsOf(int subView, int layoutId) const;
   SubViewTransforms* TransformsOf(int subView);
 
-  // Return or change one vector of a sub-view. If the sub-view or the kind doesn't exist, GetVector
-  // returns zeros and SetVector does nothing. SetVector also ignores infinite numbers and NaN,
-  // because no view can be drawn with them.
+  // Return and set the position, scale or rotation in one of a sub-view's two transforms. If the
+  // sub-view or the kind doesn't exist, GetTransformVector returns zeros and SetTransformVector
+  // does nothing. SetTransformVector also ignores vectors with infinite numbers or NaN, because no
+  // view can be drawn with them.
   Vector3<float> GetVector(VectorKind kind, bool secondSet, int subView) const;
   void SetVector(VectorKind kind, Vector3<float> value, bool secondSet, int subView);
 
-  // Changes to another layout. With "animate", the change is gradual, provided that the camera has
-  // one lens and that both layouts are drawn and have the same number of sub-views.
+  // Changes to another layout. The change is gradual if "animate" is true, the camera has one lens,
+  // and both layouts are drawn and have the same number of sub-views.
   void SwitchLayout(int id, bool animate);
   bool IsChangingLayout() const { return transition.target >= 0; }
   void AdvanceLayoutTransition();
@@ -55,7 +58,8 @@ struct WindowState {
   void ResetTransforms() { ResetTransforms(dualMode); }
   void SetViewAngle(float degrees);
 
-  // The selected sub-view of the present layout. Every layout remembers its own.
+  // Return and set the selected sub-view of the current layout. Each layout has its own selected
+  // sub-view, which is kept while the window shows another layout.
   int SelectedSubView() const;
   void SelectSubView(int subView);
 

@@ -92,8 +92,9 @@ int GLES_V2_PF_GetFileDuration(KEPlayer*) {
 
 void GLES_V2_PF_EnabledAudio(KEPlayer*, bool) {}
 
-// Does nothing if the player has no valid window. Otherwise clears the window in the newest embed,
-// because the player doesn't know in which embed its window is.
+// Stops the player, clears its window and deletes the player. The player doesn't know in which
+// embed its window is, so this function clears the window of the newest embed. Does nothing if the
+// player has no valid window.
 void GLES_V2_PF_CloseFile(KEPlayer* player) {
   if (!player || !IsValidWindow(player->GetIndex())) return;
   player->StopPlay();

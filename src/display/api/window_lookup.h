@@ -1,5 +1,5 @@
-// Finds the window that an application has passed to an exported function. The application may have
-// passed a null pointer or the number of a window that doesn't exist. The result is then null.
+// Finds the window that an application has passed to an exported function. Both functions return
+// null if the application has passed a null pointer or the number of a window that doesn't exist.
 #pragma once
 
 #include <string>
@@ -9,7 +9,7 @@
 
 using base::TextOrEmpty;
 
-// Returns a window that the caller only reads, or null if it doesn't exist.
+// Returns a window that the caller won't change, or null if it doesn't exist.
 inline const ParametricManagerV2* FindReadOnlyWindow(GLES_STRUCT* state, int window) {
   return state && IsValidWindow(window) ? &state->GetWindow(window) : nullptr;
 }
