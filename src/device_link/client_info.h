@@ -12,7 +12,8 @@ class ClientInfo {
  public:
   enum Index { kNatType, kClientType, kImei, kIsp, kBundleId, kVersion, kLibraryVersion };
 
-  // Stores a text, which is truncated if it is too long. Returns 0, or -1 if the text is null.
+  // Sets one field of the information. A text that is too long is truncated. Returns 0, or -1 if
+  // "text" is null.
   static int SetClientInfo(const char* text, Index index);
   static std::string GetClientInfo(Index index);
 };

@@ -1,4 +1,4 @@
-// Types for streams, recordings, alarms and PTZ commands, which all device protocols use.
+// Types that all device protocols use, for streams, recordings, alarms and PTZ commands.
 #pragma once
 
 #include <cstddef>
@@ -18,7 +18,7 @@ using enum base::FrameType;
 // a megabyte.
 inline constexpr size_t kMaxIncomingMessageSize = 4 << 20;
 
-// Describes the streams of one channel. The index in "streams" is the number of the stream.
+// Describes the streams of one channel. A stream's number is its index in "streams".
 struct _tagStreamDes {
   struct Stream {
     std::string codec;
@@ -44,7 +44,7 @@ inline constexpr const char* kAlarmTypes[] = {"text", "audio",     "small_img",
 
 // PTZ commands (pan, tilt, zoom), which move a camera or control its lens.
 struct RemotePtz {
-  // The bubble protocol sends these numbers to the device.
+  // The bubble protocol sends the values of these commands to the device, so they must not change.
   enum REMOTE_PTZ_CMD {
     kUp,
     kDown,

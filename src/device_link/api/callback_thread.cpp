@@ -19,15 +19,15 @@ constexpr size_t kCallbackOverhead = 256;  // approximate size of a queued callb
 void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data)> callback) {
   constexpr size_t kMaxQueuedBytes = 64 << 10;  // less than a second of video
   constexpr size_t kMaxQueuedBytesDuringRequests = 64 << 20;
-  // How long Post waits for a slow callback. The waiting thread also has to send keep-alive
-  // messages to the device.
+  // Post waits at most this long for a slow callback, and then allows a longer queue. The waiting
+  // thread is also needed to send keep-alive messages to the device.
   constexpr std::chrono::seconds kMaxWait{2};
   constexpr base::milliseconds kShortRequest{20};
   Callback added{{}, std::move(callback)};
   std::unique_lock lock(mutex_);
-  // Waits until the queue has space. While requests are pending, a longer queue is allowed, but
-  // only after kShortRequest: otherwise each PTZ command would let frames queue up and delay the
-  // video.
+  // Waits until the queue has space. If a request has been pending for longer than kShortRequest,
+  // allows a longer queue. Shorter requests, such as PTZ commands, don't lengthen the queue,
+  // because a long queue delays the video.
   const auto waitForSpace = [&] {
     const auto deadline = base::Clock::now() + kMaxWait;
     while (isRunningCallback_ && queuedBytes_ >= kMaxQueuedBytes && !closed_) {
@@ -40,8 +40,8 @@ void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data
     queueChanged_.wait(lock,
                        [this] { return queuedBytes_ < kMaxQueuedBytesDuringRequests || closed_; });
   };
-  // The running callback may close a gate that this thread has entered. Gate::WaitForThread makes
-  // sure that the callback doesn't wait for this thread then, which would be a deadlock.
+  // The running callback may close a gate that this thread has entered. WaitForThread then prevents
+  // the two threads from waiting for each other.
   if (queuedBytes_ >= kMaxQueuedBytes && !closed_)
     base::Gate::WaitForThread(thread_.get_id(), waitForSpace);
   if (closed_) return;
@@ -53,7 +53,7 @@ void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data
   }
   lock.unlock();
   added.data.assign(data.begin(), data.end());
-  if (!hasThread) return added.run(added.data);  // the system can't start another thread
+  if (!hasThread) return added.run(added.data);  // the thread couldn't be started
   lock.lock();
   queuedBytes_ += data.size() + kCallbackOverhead;
   queue_.push_back(std::move(added));

@@ -1,7 +1,6 @@
-// Runs the callbacks of an application on a separate thread, so that the threads that receive data
-// from the device don't have to wait for them. A callback can therefore block, for example while it
-// waits for the device's answer to a request, or for a lock whose owner waits for the device.
-// Meanwhile, the receive threads continue to read answers and acknowledgements.
+// Runs the callbacks of an application on a separate thread. A callback can therefore block, for
+// example while it waits for the device's answer to a request. Meanwhile, the threads that receive
+// data from the device continue to read answers and acknowledgements.
 #pragma once
 
 #include <condition_variable>
@@ -29,10 +28,10 @@ class CallbackThread {
   // application has caught up. This also slows down the device, so that the application doesn't
   // fall far behind live video.
   void Post(std::span<const uint8_t> data, std::function<void(Data)> callback);
-  // Returns a pointer to the device for a caller that sends a request and waits for the answer.
-  // When the caller has kept the pointer for a moment, Post queues much more data without waiting.
-  // Otherwise the caller could wait forever: the answer may arrive after that data, and the running
-  // callback may itself be waiting for the answer.
+  // Returns another pointer to the same device, for a caller that sends a request and waits for the
+  // answer. While the caller keeps this pointer, Post queues much more data without waiting. This
+  // prevents a deadlock: the answer may arrive after that data, and the running callback may itself
+  // be waiting for the answer.
   template <class Device>
   std::shared_ptr<Device> AllowLongQueueWhileHeld(const std::shared_ptr<Device>& device) {
     return {device.get(), [device, longQueue = AllowLongQueue()](Device*) {}};
@@ -59,15 +58,16 @@ class CallbackThread {
   std::condition_variable queueChanged_;  // Post waits for this when the queue is full
   // Guarded by mutex_:
   std::deque<Callback> queue_;
-  // The size of the queued callbacks and their data.
+  // Size of the queued callbacks and their data, which Post limits.
   size_t queuedBytes_ = 0;
   // Buffers of finished callbacks. They are reused because allocating memory takes longer than
   // copying the data.
   std::vector<std::vector<uint8_t>> spareBuffers_;
-  // False while the thread is idle or waking up. Post doesn't wait then.
+  // False while the thread waits for a callback. In this state, Post doesn't wait for space in the
+  // queue.
   bool isRunningCallback_ = false;
   bool closed_ = false;
-  base::Clock::time_point requestsPendingSince_;  // since when a request has been pending
+  base::Clock::time_point requestsPendingSince_;  // when the oldest pending request began
   std::thread thread_;                            // started by the first call of Post
 };
 

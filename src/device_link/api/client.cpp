@@ -50,8 +50,8 @@ device_link::RecordRange MakeRange(const char* channels, int count, long start, 
   return range;
 }
 
-// Joins a thread that is about to end. If this is the current thread, because a sink has called the
-// client on it, detaches the thread instead.
+// Joins a thread that is about to end. If this is the calling thread, detaches it instead, because
+// a thread can't join itself. This happens when the application's sink calls the client.
 void JoinOrDetach(std::thread thread) {
   if (!thread.joinable()) return;
   thread.get_id() == std::this_thread::get_id() ? thread.detach() : thread.join();
@@ -104,8 +104,8 @@ class Client final : public IClient, private device_link::ClientSink {
   void RunClose();
   void ReportStatus(int status, int argument = 0);
   // Returns the protocol for a request whose answer the caller waits for, or null if the device
-  // isn't connected. While the caller keeps the pointer, many frames may be queued for the
-  // application, because the answer may arrive after them.
+  // isn't connected. While the caller keeps the pointer, slow callbacks of the application don't
+  // delay the answer.
   std::shared_ptr<Protocol> ProtocolForRequest() {
     return callbackThread_.AllowLongQueueWhileHeld(client_->ConnectedProtocol());
   }
@@ -152,19 +152,19 @@ class Client final : public IClient, private device_link::ClientSink {
 };
 
 Client::~Client() {
-  JoinOrDetach(
-      std::move(closeThread_));  // first, because this thread joins the other threads itself
+  // Must be joined first, because this thread joins the other threads itself.
+  JoinOrDetach(std::move(closeThread_));
   client_->Close();
   JoinOrDetach(std::move(connectThread_));
-  callbackThread_.Close();  // before the members that callbacks use are destroyed
+  callbackThread_.Close();  // callbacks use the members that are destroyed next
 }
 
 void Client::ReportStatus(int status, int argument) {
   CallSink([=](IClientSink& sink) { sink.OnConnectStatusChange(status, argument); });
 }
 
-// Calls the application's sink, or the new sink if it is being replaced at this moment. No member
-// may be used after the call, because the sink may have destroyed this client.
+// Calls the application's sink. If the application replaces the sink at this moment, calls the new
+// one. Uses no member after the call, because the sink may have destroyed this client.
 void Client::CallSink(const std::function<void(IClientSink&)>& call) {
   for (bool isCalled = false; !isCalled;) {
     std::unique_lock lock(mutex_);
@@ -179,7 +179,7 @@ void Client::CallSink(const std::function<void(IClientSink&)>& call) {
 }
 
 // Passes data from the device to the sink on the callback thread. Discards the data if the client
-// isn't connected at that time.
+// is no longer connected by then.
 void Client::PostToSink(std::span<const uint8_t> data,
                         std::function<void(IClientSink&, void*)> call) {
   callbackThread_.Post(data, [this, call = std::move(call)](auto copy) {
@@ -227,8 +227,8 @@ int Client::Connect(char* host, char* devid, unsigned int port) {
   const auto run = [=, this, host = TruncatedText(host), id = TruncatedText(devid)] {
     RunConnect(host, id, static_cast<uint16_t>(port));
   };
-  // The thread already exists if the sink has closed the client in the meantime and connected it
-  // again.
+  // The thread already exists if the sink, which was called above, has closed the client and
+  // connected it again.
   if (!connectThread_.joinable() && base::StartThread(connectThread_, "connect", run)) return 0;
   state_ = kDisconnected;
   lock.unlock();
@@ -256,8 +256,9 @@ void Client::RunConnect(const std::string& host, const std::string& id, uint16_t
     OnClose(winner.get());  // the device has already disconnected
 }
 
-// Reports the loss of the connection, but only once, and not if the client has connected again. If
-// the connection itself hasn't been reported yet, RunConnect reports its loss later.
+// Reports that the connection was lost, unless this was already reported or the client has
+// connected again. If the connection itself hasn't been reported yet, does nothing: RunConnect
+// reports the loss later.
 void Client::OnClose(Protocol*) {
   callbackThread_.Post({}, [this](auto) {
     {
@@ -304,7 +305,7 @@ void Client::RunClose() {
   CallSink([this](IClientSink& sink) {
     {
       const std::lock_guard lock(mutex_);
-      // The call below is the last one to the sink, because the sink may be deleted after it.
+      // Prevents further calls, because the application may delete the sink after the call below.
       isDisconnectReported_ = true;
     }
     sink.OnConnectStatusChange(STATUS_DISCONNECT_SUCCESS, 0);
@@ -352,7 +353,7 @@ void Client::CloseChannel() {
   if (protocol->OpenChannel(channel, stream, false) == 0) return;
   lock.lock();
   if (channel_ >= 0) return;  // another stream was opened in the meantime
-  channel_ = channel;         // the stream is still open, so it can be closed again
+  channel_ = channel;         // the stream couldn't be closed, so the next call tries again
   stream_ = stream;
 }
 
@@ -550,8 +551,8 @@ IClient* CreateClient(int flag) {
   return flag == 0 ? new Client : nullptr;
 }
 
-// Deletes the client on a background thread. A sink may call this function on one of the client's
-// own threads, and the destructor waits until these threads have ended.
+// Deletes the client on a background thread, because the destructor waits for the client's threads.
+// A sink may call this function on one of them.
 void DestroyClient(IClient* client) {
   if (!client) return;
   client->setSink(nullptr);

@@ -31,7 +31,7 @@ constexpr size_t kMaxConnections = 256;
 
 struct Library {
   std::mutex initMutex;  // locked while the uidl library is initialised or shut down
-  // Set by ke_p2p_init_roza. Guarded by initMutex.
+  // True from ke_p2p_init_roza to ke_p2p_exit. Guarded by initMutex.
   bool uidlInitialised = false;
 
   std::mutex mutex;
@@ -39,7 +39,8 @@ struct Library {
   bool initialised = false;
   P2PCallBack callbacks{};
   std::map<P2PHandle, std::shared_ptr<P2PSession>> sessions;
-  // The number of running ke_p2p_exit calls. Callbacks of several connections may call it at once.
+  // The number of ke_p2p_exit calls that are running. Callbacks of several connections can call it
+  // at the same time.
   int runningExits = 0;
   // Closed connections whose callbacks may still be running.
   std::vector<std::weak_ptr<P2PSession>> closingSessions;
@@ -47,8 +48,8 @@ struct Library {
   uint16_t relayPort = 0;
 };
 
-// Returns the library's data. It is never destroyed, because connections that are still open when
-// the process ends have threads that use it.
+// Returns the library's data. It is never destroyed, because threads of open connections may use it
+// until the process ends.
 Library& GetLibrary() {
   return base::NeverDestroyedSingleton<Library>();
 }
@@ -59,8 +60,8 @@ P2PCallBack GetCallbacks() {
   return library.callbacks;
 }
 
-// Passes the events of all connections to the application's callbacks. The callbacks may be set
-// after a connection was created, and removed before the connection is destroyed.
+// Passes the events of all connections to the application's callbacks. Reads the callbacks again
+// for each event, because ke_p2p_init and ke_p2p_exit can change them while connections exist.
 class ApplicationEvents final : public SessionEvents {
   void OnConnect(P2PSession& session, const char* method) override {
     CallIfSet(&P2PCallBack::OnConnect, session.handle(), method);
@@ -121,8 +122,8 @@ std::shared_ptr<P2PSession> FindOpenSession(P2PHandle handle) {
   return found == library.sessions.end() ? nullptr : found->second;
 }
 
-// Removes a connection from the list and returns it. If it was removed before but still exists,
-// returns it as well, because one of its callbacks may still be running.
+// Removes a connection from the list of open connections and returns it. Also returns a connection
+// that was removed before but still exists, because one of its callbacks may still be running.
 std::shared_ptr<P2PSession> RemoveSession(P2PHandle handle) {
   Library& library = GetLibrary();
   const std::lock_guard lock(library.mutex);

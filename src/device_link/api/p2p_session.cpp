@@ -26,7 +26,8 @@ const char* AlarmTypeName(int type) {
   return type >= 0 && type < static_cast<int>(std::size(kAlarmTypes)) ? kAlarmTypes[type] : "alarm";
 }
 
-// The header in front of the sound data that the application gets:
+// Returns the header that precedes the sound data in the application's callback:
+//
 //    0  u32  size of the sound data in bytes, divided by 320
 //    4  u32  size of the sound data in bytes
 //    8  u64  time in microseconds
@@ -111,8 +112,8 @@ int P2PSession::Connect(const std::string& id, const std::string& address, uint1
 
   bool isLost = false;
   {
-    // The device may have disconnected already. OnClose didn't report this, because the state
-    // wasn't kConnected yet, so it is reported below.
+    // If the device has already disconnected, OnClose hasn't reported this, because the state
+    // wasn't kConnected yet. It is reported below.
     const std::lock_guard lock(mutex_);
     isConnecting_ = false;
     stateChanged_.notify_all();
@@ -249,7 +250,8 @@ int P2PSession::CloseChannel() {
   if (!protocol || !opened) return 0;
   if (protocol->OpenChannel(opened->first, opened->second, false) == 0) return 0;
   const std::lock_guard lock(mutex_);
-  if (!openStream_) openStream_ = opened;  // the stream is still open, so it can be closed again
+  // Closing has failed. Remember the stream, so that the application can try again.
+  if (!openStream_) openStream_ = opened;
   return 0;
 }
 
@@ -283,13 +285,15 @@ void P2PSession::OnStream(const DeviceFrame& frame) {
   const std::string sound = isSound ? MakeSoundHeader(frame).append(base::AsText(frame.data)) : "";
   const std::span<const uint8_t> data = isSound ? base::AsBytes(sound) : frame.data;
   bool isDelivered = false;
-  eventsGate_.RunIfOpen([&] {  // events_ may be destroyed once the gate is closed
+  eventsGate_.RunIfOpen([&] {  // events_ may no longer exist when the gate is closed
     isDelivered = events_.OnFrameNeverBlocks();
     if (isDelivered) deliverFrame(data);
   });
   if (!isDelivered) PostCallback(data, deliverFrame);
 }
 
+// If the vcon has a receiver and its own connection, the application's callbacks can't delay its
+// answers. The longer queue of ProtocolForRequest isn't needed then.
 std::shared_ptr<Protocol> P2PSession::ProtocolForVcon(bool hasReceiver) {
   auto protocol = ConnectedProtocol();
   const bool isIndependent = hasReceiver && protocol && protocol->VconsHaveOwnConnections();
@@ -419,7 +423,7 @@ void P2PSession::OnFetchRecLists(std::string_view list, int total) {
 
 void P2PSession::OnReplayData(const DeviceFrame& frame) {
   std::unique_lock lock(mutex_);
-  // The receiver is copied, because it may replace replayReceiver_.
+  // Call a copy of the receiver, because the receiver may replace replayReceiver_ while it runs.
   const auto receiver = replayReceiver_;
   lock.unlock();
   if (receiver) eventsGate_.RunIfOpen([&] { receiver(frame); });

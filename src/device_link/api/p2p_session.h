@@ -21,16 +21,16 @@
 #include "device_link/client/client.h"
 #include "ke_p2p.h"
 
-// Receives the events of a connection, which "ke_p2p.h" describes. Data is only valid until the
-// function returns.
+// Receives the events of a connection. P2PCallBack in ke_p2p.h describes them. Data is only valid
+// until the function returns.
 class SessionEvents {
  public:
   virtual void OnConnect(P2PSession&, const char* /*method*/) {}
   virtual void OnDisconnect(P2PSession&, int /*reason*/) {}
   // Receives each frame of the live stream. Sound data begins with a header of 36 bytes.
   virtual void OnFrame(P2PSession&, const device_link::DeviceFrame&) {}
-  // Returns whether OnFrame never blocks. OnFrame is then called directly on the thread that
-  // receives the frames, without copying them.
+  // Returns true if OnFrame never blocks. OnFrame is then called directly on the thread that
+  // receives the frames, which avoids copying them.
   virtual bool OnFrameNeverBlocks() const { return false; }
   virtual void OnLoginResult(P2PSession&, int /*result*/) {}
   virtual void OnPtzResult(P2PSession&, int /*result*/) {}
@@ -72,29 +72,28 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
     return client_->ConnectedProtocol();
   }
   // Returns the protocol for a request whose answer the caller waits for, or null if the device
-  // isn't connected. While the caller keeps the pointer, many frames may be queued for the
-  // application, because the answer may arrive after them.
+  // isn't connected. While the caller keeps the pointer, slow callbacks of the application don't
+  // delay the answer.
   std::shared_ptr<device_link::Protocol> ProtocolForRequest() {
     return callbackThread_.AllowLongQueueWhileHeld(ConnectedProtocol());
   }
-  // Returns the protocol for a request over a vcon, or null if the device isn't connected. Many
-  // frames may be queued only if they can delay the answer: if the vcon has no connection of its
-  // own, or if it has no receiver, so that its data waits in the same queue.
+  // Returns the protocol for a request over a vcon, or null if the device isn't connected. While
+  // the caller keeps the pointer, slow callbacks of the application don't delay the answer.
   std::shared_ptr<device_link::Protocol> ProtocolForVcon(bool hasReceiver = true);
 
   // Returns whether the connection was lost and the application hasn't started to connect again.
   bool HasLostConnection();
 
   // Connects to a device by its id, its address, or both. Returns 0, or a negative number if that
-  // fails. Calls OnConnect or OnDisconnect before it returns. OnConnect receives "eventText" or, if
-  // it is null, the name of the connection method.
+  // fails. Calls OnConnect or OnDisconnect before it returns. OnConnect receives the given text or,
+  // if the text is null, the name of the connection method.
   int Connect(const std::string& id, const std::string& address, uint16_t port,
               const char* eventText = nullptr);
   // The result of Login if the device disconnects before it answers.
   static constexpr int kDisconnectedDuringLogin = -2;
-  // Logs in. Returns 0 if the device accepts the login, 1 if it doesn't answer, 2 if it refuses the
-  // login, -1 if it isn't connected, or kDisconnectedDuringLogin. Calls OnLoginResult, which
-  // reports 1 if the device has disconnected.
+  // Logs in and calls OnLoginResult. Returns 0 if the device accepts the login, 1 if it doesn't
+  // answer, 2 if it refuses the login, and -1 if it isn't connected. If the device disconnects
+  // before it answers, returns kDisconnectedDuringLogin, and OnLoginResult receives 1.
   int Login(const std::string& user, const std::string& password);
   // Connects and logs in with a token that contains the user and the password. Returns 0 if this
   // succeeds, 1 if the device doesn't answer the login, 2 if it refuses the login or the token is
@@ -105,14 +104,16 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   int OpenChannel(int channel, int stream);
   // Closes the live stream that was opened last. Always returns 0.
   int CloseChannel();
-  // Moves a camera or its lens, or stops it if "start" is false. Calls OnPtzResult.
+  // Starts to move a camera or its lens. If "start" is false, stops the movement. Calls
+  // OnPtzResult.
   int PtzCtrl(int channel, device_link::Protocol::REMOTE_PTZ_CMD command, bool start, int8_t param1,
               int8_t param2);
   int PullAlarmMsg(int type, int channel, long ticket);
   int SendData(std::span<const uint8_t> data);
   // Closes the connection for good and calls OnDisconnect. Waits until a running event callback has
   // returned, but never waits for the device. After this function has returned, no more events are
-  // reported. Requests of other threads that are still waiting for the device's answer fail soon.
+  // reported. If other threads are waiting for the device's answer to a request, their requests
+  // fail soon.
   void Close() { Close({shared_from_this()}); }
   static void Close(const std::vector<std::shared_ptr<P2PSession>>& sessions);
 
@@ -122,7 +123,7 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   using VconReceiver = std::function<void(std::span<const uint8_t>)>;
 
   // Opens a vcon to a program on the device. Returns null if that fails. If there is no receiver,
-  // SessionEvents::OnVconRecv gets the data. The handle is valid until DestroyVcon.
+  // SessionEvents::OnVconRecv receives the data. The handle is valid until DestroyVcon.
   VCON_HANDLE* CreateVcon(const std::string& app, VconReceiver receiver = nullptr);
   int SendVcon(const VCON_HANDLE* vcon, std::span<const uint8_t> data);
   // Closes a vcon. After this function has returned, the vcon's receiver isn't called any more. The
@@ -133,11 +134,12 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
 
   // --- Record search and playback ---------------------------------------------------------------
 
-  // Returns whether record search and playback use a vcon to the program "spook" on the device.
-  // Otherwise they call FetchRecLists and Replay of the protocol, and the receivers that are set
-  // below get the answers.
+  // Returns true if record search and playback use a vcon to the program "spook" on the device.
+  // Otherwise, they use the protocol's functions FetchRecLists and Replay, and the answers go to
+  // the receivers that are set below.
   bool recordsOverVcon() const { return recordsOverVcon_; }
-  // Returns the last login that the device has accepted, or nullopt if there is none.
+  // Returns the user and password that the device has accepted, or nullopt if it has accepted none
+  // on this connection.
   std::optional<base::Login> acceptedLogin();
 
   using RecordListReceiver = std::function<void(std::string_view list, int total)>;
@@ -146,8 +148,8 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   // called with a total of -1. After this returns, the previous receiver isn't called any more.
   // Must not be called inside a receiver.
   void SetRecordListReceiver(RecordListReceiver receiver);
-  // Locked from the request for a list until the list has arrived, because a list doesn't show
-  // which request it answers.
+  // Locked while a thread requests a list and waits for it, because a list doesn't show which
+  // request it answers.
   std::mutex recordListRequestMutex;
   // Sets the function that receives the frames of a playback. The previous receiver may still be
   // running when this returns.
@@ -157,8 +159,8 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   // closed before that, the callback is discarded.
   void PostCallback(std::span<const uint8_t> data, Callback callback);
 
-  // Guards the pointers below. A connection can have only one playback at a time. A playback must
-  // not own the session, or neither of the two would ever be destroyed.
+  // Guards the pointers below. A connection can have only one playback at a time. The session owns
+  // the playback, so the playback must not own the session: otherwise, neither would be destroyed.
   std::mutex playbackMutex;
   // Guarded by playbackMutex:
   std::shared_ptr<_tagPlaybackHandle> playback;
@@ -171,7 +173,7 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   struct Vcon {
     VCON_HANDLE& handle = NewVconHandle();
     VconReceiver receiver;
-    // DestroyVcon closes this gate, so that the vcon's data isn't passed on any more.
+    // DestroyVcon closes this gate to stop the delivery of the vcon's data.
     base::Gate deliveryGate;
     std::mutex receiverMutex;  // locked while the receiver is called
     std::atomic<bool> isOpen = true;
@@ -201,7 +203,8 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   SessionEvents& events_;
   // Close closes this gate, so that events_ and the receivers aren't called any more.
   base::Gate eventsGate_;
-  // Guards OnFrame. Opened by OpenChannel and SendData, closed by CloseChannel.
+  // OnFrame is only called while this gate is open. OpenChannel and SendData open the gate, and
+  // CloseChannel closes it.
   base::Gate frameGate_;
   std::atomic<bool> recordsOverVcon_ = true;
   std::atomic<bool> vconCallbackEnabled_ = true;
@@ -209,7 +212,7 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   std::mutex mutex_;
   std::condition_variable stateChanged_;
   // Guarded by mutex_:
-  State state_ = State::kIdle;  // the state that the application was notified of
+  State state_ = State::kIdle;  // the state that was reported to the application
   bool isConnecting_ = false;
   bool isReportingLoss_ = false;
   bool isClosing_ = false;
@@ -222,7 +225,8 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   std::mutex recordListMutex_;             // locked while recordListReceiver_ is called
   RecordListReceiver recordListReceiver_;  // guarded by recordListMutex_
 
-  // The callback thread uses the members above, so it must end before they are destroyed.
+  // The callback thread uses the members above. This member is declared after them, so that it is
+  // destroyed first.
   device_link::CallbackThread callbackThread_;
   // Must be the last member, so that the client's threads end first.
   std::unique_ptr<device_link::DeviceClient> client_;

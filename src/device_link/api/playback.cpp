@@ -28,8 +28,8 @@ bool LogStartFailure(const char* reason) {
 // Starts the playback over a vcon. The vcon's receiver has a shared pointer to the playback,
 // because the callback may stop the playback and thereby release all other pointers.
 bool _tagPlaybackHandle::StartOverVcon(bool download) {
-  // Kept until the answer has arrived. While this pointer exists, many frames may be queued,
-  // because the answer may arrive after them.
+  // Keep this pointer until the answer has arrived. It prevents slow callbacks of the application
+  // from delaying the answer.
   auto device = session_.ProtocolForVcon();
   auto answer = versionPromise_.get_future();
   vcon_ = session_.CreateVcon(
@@ -133,8 +133,8 @@ int _tagPlaybackHandle::SendReplayCommand(const char* command) {
 
 void _tagPlaybackHandle::OnVconRecv(std::span<const uint8_t> data) {
   if (!hasStartAnswer_) return OnStartAnswer(data);
-  // Allows many frames to be queued after the first one. Otherwise, this thread would wait for the
-  // application at every frame in the data.
+  // Set after the first frame. Allows the other frames in "data" to be queued without waiting for
+  // the application each time.
   std::shared_ptr<device_link::Protocol> device;
   while (!data.empty() && state_ != State::kStopped) {
     const auto packet = reader_.ReadPacket(data);

@@ -17,7 +17,7 @@
 #include "device_link/bubble/bubble_packet.h"
 #include "ke_p2p.h"
 
-// One playback. After Start, all functions may be called from any thread, also inside the
+// One playback. Once it is started, all functions may be called from any thread, even inside the
 // playback's callback. The session must exist longer than the playback.
 struct _tagPlaybackHandle : std::enable_shared_from_this<_tagPlaybackHandle> {
  public:
@@ -29,8 +29,8 @@ struct _tagPlaybackHandle : std::enable_shared_from_this<_tagPlaybackHandle> {
   // return it in the form of a pointer.
   unsigned long handle() const { return handle_; }
 
-  // Starts the playback. Returns false if the device doesn't play the recordings. Stop must be
-  // called in this case, too.
+  // Starts the playback. Returns false if the device doesn't play the recordings. Even then, Stop
+  // must be called.
   bool Start(bool download) {
     return session_.recordsOverVcon() ? StartOverVcon(download) : StartWithReplayCommand();
   }
@@ -74,12 +74,12 @@ struct _tagPlaybackHandle : std::enable_shared_from_this<_tagPlaybackHandle> {
   std::atomic<State> state_ = State::kStarting;
 
   // Locked while a request is sent, so that the device receives all requests in the right order.
-  // Never locked while waiting for a callback.
+  // Not locked while a thread waits for a callback, because the callback may send requests, too.
   std::mutex requestMutex_;
-  // Set by Start, afterwards guarded by requestMutex_:
+  // Set when the playback starts, afterwards guarded by requestMutex_:
   device_link::RecordRange range_;
   const VCON_HANDLE* vcon_ = nullptr;  // null if the protocol's own playback command is used
-  std::string bubbleVersion_;          // version of the device's bubble protocol
+  std::string bubbleVersion_;          // "1.0" or "1.1"; determines the format of the requests
 
   // Receives the version of the bubble protocol from the device's answer, or an empty text if the
   // device refuses to play.

@@ -35,16 +35,16 @@ constexpr int64_t kSecondsPerDay = 24 * 60 * 60;
 constexpr int64_t kMaxDays = 366;
 
 // Returns the XML document from the device's answer. Returns nullopt if the document is still
-// incomplete, and an empty text if the device reports an error instead of a document.
+// incomplete, and an empty text if the device answers with an HTTP error.
 std::optional<std::string> ExtractDocument(std::string_view received) {
   const auto answer = base::ParseHttpHead(received);
   if (!answer) return std::nullopt;
   if (answer->status != 200) return "";
   const std::string_view document = received.substr(answer->bodyStart);
   const auto has = [&](std::string_view text) { return document.find(text) != document.npos; };
-  // A list is complete when its closing tag has arrived, because the length that the device
-  // announces may be wrong. An error can be a single tag, so only the announced length shows that
-  // it is complete.
+  // A list is complete when its closing tag has arrived. Its announced length may be wrong. An
+  // error can be a single tag without a closing tag, so it is complete when the announced length
+  // has arrived.
   const bool isError = has("<kemu") && !has("session_index") && answer->IsComplete(received);
   if (has("</kemu>") || isError) return std::string(document);
   return std::nullopt;
@@ -87,7 +87,8 @@ FileRecords* PlaybackSearchTask::NextPage() {
   return &page_;
 }
 
-// Reads a list of recordings. Each one has the form <s>number|unknown|channel|type|start|end</s>.
+// Reads a list of recordings. Each recording has the form
+// <s>number|unknown|channel|type|start|end</s>.
 std::vector<PlaybackSearchTask::Record> PlaybackSearchTask::ReadRecords(std::string_view text) {
   constexpr std::string_view kStart = "<s>";
   constexpr size_t kMaxElementLength = 128;
@@ -134,7 +135,8 @@ std::string PlaybackSearchTask::MakeRequest(time_t from, time_t to, int firstInd
 
 // Adds the recordings of one day to records_. Returns false if the device can't be reached.
 bool PlaybackSearchTask::FetchDay(P2PSession& session, time_t start, time_t end) {
-  // A recording that continues past midnight is in the lists of both days.
+  // A recording that continues past midnight is in the lists of both days, but must be counted only
+  // once.
   const auto isAlreadyListed = [&](const Record& record) {
     return record.start < start && std::ranges::any_of(records_, [&](const Record& one) {
              return std::tie(one.ch, one.type, one.start, one.end) ==
@@ -170,8 +172,8 @@ bool PlaybackSearchTask::FetchDay(P2PSession& session, time_t start, time_t end)
 // be opened, and an empty text if the device doesn't send a list.
 std::optional<std::string> PlaybackSearchTask::RequestPage(P2PSession& session,
                                                            const std::string& request) {
-  // Kept until the answer has arrived. While this pointer exists, many frames may be queued if the
-  // answer may arrive after them.
+  // Keep this pointer until the answer has arrived. It prevents slow callbacks of the application
+  // from delaying the answer.
   const auto device = session.ProtocolForVcon();
   std::promise<std::string> answer;
   auto futureAnswer = answer.get_future();

@@ -20,24 +20,25 @@ namespace device_link {
 // The name of the program on the device that stores the recordings.
 inline constexpr char kRecordApplication[] = "spook";
 
-// Returns the range, or nullopt if "channels" is null or contains a number above 127.
+// Returns a range that selects these recordings. Returns nullopt if "channels" is null or contains
+// a number above 127.
 std::optional<RecordRange> MakeRecordRange(const char* channels, int count, int start, int end,
                                            int type);
 
 }  // namespace device_link
 
-// One search for recordings. It must be used by one thread only.
+// One search for recordings. Only one thread may use it.
 struct PlaybackSearchTask {
  public:
   PlaybackSearchTask(const std::shared_ptr<P2PSession>& session, device_link::RecordRange range);
 
   // Fetches the list of all recordings in the range. Returns false if the device can't be reached.
   bool FetchAllRecords();
-  // Fetches the recordings of the next day only. Over a WebSocket relay, fetches all recordings at
-  // once.
+  // Fetches the recordings of one more day. Over a WebSocket relay, the first call fetches the
+  // recordings of all days.
   bool FetchNextDay();
-  // Returns the time at which the next FetchNextDay begins, or the end of the range if nothing is
-  // left.
+  // Returns where the next day's search begins, in seconds since 1970. Returns the end of the range
+  // if there is nothing left to search.
   int nextStart() const { return nextStart_; }
   // Returns how many recordings were found, or -1 if the device sent no list.
   int recordCount() const { return recordCount_; }

@@ -70,8 +70,8 @@ std::span<uint8_t> PacketReader::GetReceiveBuffer() {
   DropBytes(std::exchange(returnedSize_, 0));
   const size_t packet = GetFirstPacketSize();
   if (packet > kLengthFieldEnd + kMaxIncomingMessageSize) return {};
-  // The buffer has space for the beginning of the next packet's header, but never for a second
-  // complete packet.
+  // AddReceivedBytes returns only one packet, so the buffer must not have space for a second
+  // complete packet. It has space for the beginning of the second packet's header.
   const size_t end = packet + kHeaderSize - 1;
   if (buffer_.size() < end) buffer_.resize(std::bit_ceil(end));
   return {buffer_.data() + bufferedSize_, end - bufferedSize_};
@@ -107,8 +107,8 @@ size_t PacketReader::GetFirstPacketSize() const {
   return bufferedSize_ < kLengthFieldEnd ? 0 : kLengthFieldEnd + ReadBig32(&buffer_[1]);
 }
 
-// Removes "count" bytes from the front of the buffer, and also the bytes after them that can't be
-// the beginning of a packet.
+// Removes "count" bytes from the front of the buffer, and then all bytes before the next one that
+// can begin a packet.
 void PacketReader::DropBytes(size_t count) {
   while (count < bufferedSize_ && !IsMagic(buffer_[count])) ++count;
   if (count == 0) return;

@@ -45,7 +45,7 @@ enum PacketType : uint8_t {
 
 std::string MakePacket(Magic magic, PacketType type, std::string_view payload = {});
 
-// Returns a packet with a command message. The length of the message precedes the message.
+// Returns a packet that contains a command message, preceded by the message's length.
 std::string MakeMessagePacket(std::string_view message);
 
 // Returns a bit mask of the channels: channel c is bit c % 32 of word c / 32. The result has as
@@ -72,17 +72,17 @@ struct Packet {
 //   if (const auto packet = reader.AddReceivedBytes(count)) ...
 class PacketReader {
  public:
-  // Returns the buffer for the next bytes of the stream. The buffer is empty if the stream is
-  // unusable, because a packet claims to be longer than kMaxIncomingMessageSize. The packet that
-  // was returned last becomes invalid.
+  // Returns the buffer for the next bytes of the stream. The buffer is empty if a packet claims to
+  // be longer than kMaxIncomingMessageSize: the stream can't be read any further then. The packet
+  // that was returned last becomes invalid.
   std::span<uint8_t> GetReceiveBuffer();
   // Must be called after "count" bytes have been written to the receive buffer. Returns the packet
   // that these bytes complete, if any.
   std::optional<Packet> AddReceivedBytes(size_t count);
 
-  // Reads data that the caller has received elsewhere: removes some bytes from the front of "bytes"
-  // and returns the packet that they complete, if any. Must be called until "bytes" is empty. A
-  // packet that is too long is skipped.
+  // Reads data that is in a buffer of the caller, as an alternative to the two functions above.
+  // Removes bytes from the front of "bytes" and returns the packet that they complete, if any. Must
+  // be called until "bytes" is empty. Skips packets that are too long.
   std::optional<Packet> ReadPacket(std::span<const uint8_t>& bytes);
 
  private:

@@ -46,8 +46,8 @@ bool CIpcMotionDetection::startMotionDetection(const sockaddr_in& camera,
 void CIpcMotionDetection::stopMotionDetection() {
   {
     const std::lock_guard lock(mutex_);
-    // The callback has called this function, so waiting for the polling thread would never end. The
-    // next call that starts or stops the polling waits for the thread instead.
+    // A thread can't wait for itself. If the polling thread's callback has called this function,
+    // only close the link. The next call that starts or stops the polling waits for the thread.
     if (link_ && link_->IsReceiveThread()) return link_->Close();
   }
   ReplaceLink(nullptr);

@@ -52,7 +52,8 @@ void CNetClient::CloseAll() {
   sessionLink_.Close();
 }
 
-// Requests the list of streams. The result is incomplete if the device doesn't answer in time.
+// Requests the list of streams. The result's kind is kIncomplete if the device doesn't answer in
+// time.
 StreamReply CNetClient::ReqStream(base::TcpLink& link, int channel, int stream) {
   const StreamReply refused{.kind = StreamReply::kRefused};
   if (!link.Send(MakeStreamRequest(channel, stream), kSendTimeout)) return refused;
@@ -74,9 +75,9 @@ StreamReply CNetClient::ReqStream(base::TcpLink& link, int channel, int stream) 
   return refused;
 }
 
-// Updates the list of streams, because the format of a stream may have changed. Uses a second
-// connection. Devices that serve only one connection at a time never answer on it, so they are
-// asked only once.
+// Requests a new list of streams over a second connection, because the format of a stream may have
+// changed. Some devices serve only one connection at a time. If a device doesn't answer on the
+// second connection, its list isn't requested again.
 void CNetClient::UpdateStreamList(int channel, int stream) {
   if (!answersProbes_ || !probeLink_.Connect(address_, kConnectTimeout)) return;
   StreamReply reply = ReqStream(probeLink_, channel, stream);

@@ -18,13 +18,14 @@
 
 namespace device_link::bubble {
 
-// All functions may be called from any thread, but ConnectToServer only from one thread at a time,
-// and CloseAll never from a callback. The callbacks run on the session thread, which exists as long
-// as the connection.
+// All functions may be called from any thread, with two exceptions: only one thread at a time may
+// call ConnectToServer, and the callbacks must not call CloseAll. The callbacks run on the session
+// thread, which exists as long as the connection.
 class CNetClient {
  public:
   using OnPacket = std::function<void(const Packet&)>;
-  // The last callback of a connection. "wasLost" is false if CloseAll has ended the connection.
+  // The last callback of a connection, which reports its end. "lost" is false if CloseAll has ended
+  // the connection.
   using OnConnectionEnd = std::function<void(bool lost)>;
 
   CNetClient(OnPacket onPacket, OnConnectionEnd onConnectionEnd)
@@ -57,11 +58,12 @@ class CNetClient {
   const OnConnectionEnd onConnectionEnd_;
   sockaddr_in address_{};
   std::atomic<bool> connected_ = false;
-  std::atomic<bool> hasOpenStream_ = false;  // true while a live stream is open
+  std::atomic<bool> hasOpenStream_ = false;  // if false, the device isn't expected to send data
   std::atomic<media::Codec> codec_ = media::Codec::kH264;
 
   std::mutex openMutex_;  // locked while a stream is opened or closed
-  // Guarded by openMutex_. False if the device doesn't answer on a second connection.
+  // False if the device hasn't answered on the second connection, probeLink_. Guarded by
+  // openMutex_.
   bool answersProbes_ = true;
 
   std::mutex streamsMutex_;

@@ -42,8 +42,8 @@ uint32_t ParseNumber(const std::string& text) {
   return static_cast<uint32_t>(std::strtoul(text.c_str(), nullptr, 10));
 }
 
-// Returns the codec of a stream by the stream's name, for example "H265" for "main.265". If the
-// name contains no known codec, the stream is H.264.
+// Returns the codec of a stream by the stream's name, for example "H265" for "main.265". Returns
+// "H264" if the name contains no known codec.
 std::string GetCodecName(const std::string& stream) {
   const size_t dot = stream.find('.');
   const std::string number = stream.substr(dot == stream.npos ? 0 : dot + 1, 3);

@@ -28,7 +28,7 @@ struct StreamReply {
   // False if the end of the list is missing. The end may still arrive, unless the device has cut it
   // off.
   bool isComplete = true;
-  // The received data after the list, which contains packets.
+  // The data that was received after the list. It contains packets.
   std::string remainingData;
 };
 

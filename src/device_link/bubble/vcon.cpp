@@ -44,7 +44,7 @@ int VconOverBubble::VconCreate(int vcon, const std::string& app, const sockaddr_
 }
 
 // Removes the channels that the device has closed, because applications don't have to close them.
-// Returns the removed channels, so that the caller can destroy them without the lock.
+// Returns the removed channels, so that the caller can destroy them after it has unlocked mutex_.
 std::vector<VconOverBubble::ChannelPointer> VconOverBubble::TakeEndedChannels() {
   std::vector<ChannelPointer> ended;
   const auto take = [&](const ChannelPointer& channel) {
@@ -91,7 +91,8 @@ int VconOverBubble::VconDestroy(int vcon) {
   destroyed_.push_back(channel);
   lock.unlock();
   channel->link.Disconnect();
-  // Inside a callback of this channel, waiting for the channel's thread would never end.
+  // If a callback of this channel has called this function, don't wait for the channel's thread.
+  // The thread can't end before this function returns.
   if (!channel->gate.CloseAndWait()) return 0;
   lock.lock();
   const bool isStillListed = std::erase(destroyed_, channel) > 0;

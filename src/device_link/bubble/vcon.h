@@ -32,11 +32,11 @@ class VconOverBubble {
   // Connects to the application that listens at the address. The name "app" is only written to the
   // log. Returns 0, or -1 on failure.
   int VconCreate(int vcon, const std::string& app, const sockaddr_in& address);
-  // Returns 0, or -1 on failure.
+  // Sends data to the application. Returns 0, or -1 on failure.
   int VconSend(int vcon, std::span<const uint8_t> data);
-  // Closes the channel. When this function returns, no callback of the channel is running any more,
-  // except a callback that is closing a channel itself. Returns 0, even if the channel doesn't
-  // exist.
+  // Closes the channel and waits until its running callback has returned. Doesn't wait for a
+  // callback that is itself closing a channel, because the two threads could wait for each other.
+  // Returns 0, even if the channel doesn't exist.
   int VconDestroy(int vcon);
   // Closes all channels permanently, and cancels attempts to open one.
   void Close();
@@ -56,7 +56,7 @@ class VconOverBubble {
 
   std::mutex mutex_;
   // Guarded by mutex_:
-  std::map<int, ChannelPointer> channels_;  // by the ids of the vcons
+  std::map<int, ChannelPointer> channels_;  // the open channels, by vcon id
   std::vector<ChannelPointer> destroyed_;  // closed channels whose threads may still run a callback
   bool closed_ = false;
 };

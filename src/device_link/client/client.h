@@ -29,16 +29,16 @@ class ClientSink : public ProtocolSink {
   ~ClientSink() = default;
 };
 
-// The client of one device. All functions may be called from any thread, but not inside a function
-// of the sink.
+// The client of one device. All functions may be called from any thread, but the sink's functions
+// must not call them.
 class DeviceClient {
  public:
   // Closes the client if it is still open.
   virtual ~DeviceClient() = default;
 
-  // Connects to the device by its host, its id, or both, and returns 0 when one of the connection
-  // methods has succeeded. If all methods fail, returns the negative _enStatusEventCode of the hole
-  // punching, or -1 if there is none.
+  // Connects to the device by its host, its id, or both. Returns 0 when one of the connection
+  // methods has succeeded. If all methods fail, returns the reason why hole punching has failed, as
+  // a negative _enStatusEventCode, or -1 if there is no such reason.
   virtual int Connect(const std::string& host, const std::string& devid, uint16_t port) = 0;
   // Starts to close the client for good and returns immediately. A running Connect on another
   // thread fails at once.
@@ -58,8 +58,8 @@ class DeviceClient {
 
 std::unique_ptr<DeviceClient> CreateDeviceClient(ClientSink& sink);
 
-// Returns the name of the first step of the method "bubble", "hole" or "turn", or null for other
-// names.
+// Returns a fixed text for the method "bubble", "hole" or "turn", which names the first step of the
+// method. Returns null for other methods.
 const char* ConnectStepStr(const std::string& method);
 
 }  // namespace device_link

@@ -19,16 +19,16 @@ namespace {
 
 using base::Clock;
 
-// How long an established relay connection has to wait, in case a direct connection succeeds.
+// How long Connect waits for a direct connection before it uses a relay.
 constexpr std::chrono::seconds kRelayDelay{3};
 
-// The length of a UID. The uidl library finds devices with such ids by itself.
+// The length of a UID. Only the uidl library can find devices with such ids.
 constexpr size_t kUidlIdLength = 20;
 
 }  // namespace
 
-// Creates a client. The objects that all clients share are never destroyed, because threads of
-// clients may run until the process ends.
+// Creates a client. All clients share "addresses" and "statistics". These objects are never
+// destroyed, because threads of clients may use them until the process ends.
 std::unique_ptr<DeviceClient> CreateDeviceClient(ClientSink& sink) {
   static RetrieveAddrInfo& addresses = RetrieveAddrInfo::singleton();
   static YoraStatistics& statistics = *new YoraStatistics(addresses);
@@ -73,7 +73,7 @@ int KemuClient::Connect(const std::string& host, const std::string& devid, uint1
 }
 
 bool KemuClient::StartAllConnectors(const Target& target) {
-  CloseAllProtocols();  // closes the protocols of the previous Connect
+  CloseAllProtocols();  // closes what the previous call of Connect has opened
   decltype(protocols_) protocols;
   for (int type = 0; type < Protocol::kTypeCount; ++type) {
     protocols[type] = createProtocol_(static_cast<Method>(type), *this);
@@ -100,8 +100,8 @@ bool KemuClient::StartAllConnectors(const Target& target) {
   return true;
 }
 
-// Starts a thread that runs a connector, which tries the given methods. If the system can't start
-// another thread, marks the methods as failed.
+// Starts a thread that runs the connector, which tries the given methods. If the thread can't be
+// started, marks the methods as failed.
 void KemuClient::StartConnector(const char* name, void (KemuClient::*connector)(const Target&),
                                 const Target& target, std::initializer_list<Method> methods) {
   std::thread thread;
@@ -150,7 +150,8 @@ std::optional<KemuClient::Method> KemuClient::FindBestMethod(bool relaysAllowed)
   return std::nullopt;
 }
 
-// Closes all protocols of the previous Connect and waits until its connector threads have ended.
+// Closes all protocols that the last call of Connect has created, and waits until its connector
+// threads have ended.
 void KemuClient::CloseAllProtocols() {
   decltype(protocols_) protocols;
   {
@@ -207,9 +208,9 @@ void KemuClient::LocalConnector(const Target& target) {
   }
 }
 
-// Returns false if hole punching can't succeed. A symmetric router uses a different port for each
-// peer. Its packets are dropped if the peer's router accepts only packets from known ports, as
-// port-restricted and symmetric routers do.
+// Returns false if hole punching can't succeed. A symmetric router sends from a different port to
+// each peer, so the peer doesn't know this port. If the peer's router is port-restricted or
+// symmetric, it drops packets from unknown ports.
 bool KemuClient::holePunchNeeded(int clientNatType, int deviceNatType) {
   return !(clientNatType == base::kNatSymmetric && deviceNatType >= base::kNatPortRestricted) &&
          !(deviceNatType == base::kNatSymmetric && clientNatType >= base::kNatPortRestricted);
@@ -240,7 +241,7 @@ void KemuClient::YoraHoleConnector(const Target& target) {
 }
 
 void KemuClient::ReportHolePunchFailure(_enStatusEventCode reason) {
-  if (stopAttempts_) return;  // connecting was stopped, so this isn't a real failure
+  if (stopAttempts_) return;  // the attempt was stopped, so it hasn't really failed
   isDeviceOffline_ = reason == STATUS_DEVICE_OFFLINE;
   {
     const std::lock_guard lock(mutex_);
@@ -300,7 +301,8 @@ int KemuClient::TryMethod(Method method, const sockaddr_in& address, const Targe
   return TryMethod(method, base::AddressText(address), ntohs(address.sin_port), target);
 }
 
-// Marks the given methods as failed if they aren't connected. Called after the last attempt.
+// Marks the given methods as failed, except those that have connected. Called when their connector
+// makes no more attempts.
 void KemuClient::MarkAsFailed(const std::vector<Method>& methods) {
   const std::lock_guard lock(mutex_);
   for (const Method method : methods) {
@@ -362,8 +364,8 @@ void KemuClient::OnVconRecv(int vcon, std::span<const uint8_t> data) {
   ExchangeBandwidth("AvgRecvBW(v)");
 }
 
-// Called when data has arrived. Once a second at most, reports the receive rate to the device and
-// writes it to the log.
+// Called whenever data has arrived. At most once a second, sends the measured data rates to the
+// device and writes the receive rate to the log.
 void KemuClient::ExchangeBandwidth(const char* logLabel) {
   const uint32_t now = base::clock_ms();
   uint32_t last = lastBandwidthExchange_;

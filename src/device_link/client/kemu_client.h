@@ -1,10 +1,10 @@
-// Tries the five connection methods for one device at the same time.
+// Tries the five connection methods for one device: directly with bubble or SOUP, by hole punching,
+// and through two kinds of relays.
 //
-// Three threads do this: one for the methods on the local network, one for hole punching, and one
-// for the relays. Each thread tries its methods one after another. A direct connection, with or
-// without hole punching, is used as soon as it is established. A relay is used only after a delay
-// or when hole punching has failed, because a direct connection is better. Connections that aren't
-// used stay open until the next Connect or Close.
+// Three threads work at the same time: one for the two direct methods, one for hole punching, and
+// one for the two relays. A direct connection, with or without hole punching, is used as soon as it
+// is established. A relay is used only after a delay, or when hole punching has failed. Connections
+// that aren't used stay open until the next call of Connect or Close.
 #pragma once
 
 #include <array>
@@ -55,7 +55,7 @@ class KemuClient final : public DeviceClient, private ProtocolSink {
   };
   enum class Result { kPending, kConnected, kFailed };
 
-  // These functions are called on the thread that runs Connect:
+  // These functions run on the thread that has called Connect or Close:
   bool StartAllConnectors(const Target& target);
   void StartConnector(const char* name, void (KemuClient::*connector)(const Target&),
                       const Target& target, std::initializer_list<Method> methods);
@@ -63,13 +63,14 @@ class KemuClient final : public DeviceClient, private ProtocolSink {
   std::optional<Method> FindBestMethod(bool relaysAllowed) const;
   void CloseAllProtocols();
 
-  // Each of these connectors runs on its own thread:
+  // Each of these three connectors runs on its own thread:
   void LocalConnector(const Target& target);
   void YoraHoleConnector(const Target& target);
   void YoraTurnConnector(const Target& target);
   static bool holePunchNeeded(int clientNatType, int deviceNatType);  // of type base::NatType
   void ReportHolePunchFailure(_enStatusEventCode reason);
-  // The steps of the connectors. They return the same values as Protocol::ConnectToServer:
+  // The connectors' attempts to reach the device. These functions return 0 if the device is
+  // connected, and another number otherwise:
   int ConnectByWebSocket(const Target& target);
   int ConnectByRelay(const Target& target);
   int TryMethod(Method method, const std::string& ip, uint16_t port, const Target& target);
@@ -94,10 +95,11 @@ class KemuClient final : public DeviceClient, private ProtocolSink {
   ConnectionReporter report_;
 
   std::atomic<bool> stopAttempts_ = false;     // if true, no new connection attempt begins
-  std::atomic<bool> isDeviceOffline_ = false;  // whether the cloud reports it as offline
+  std::atomic<bool> isDeviceOffline_ = false;  // the cloud server reports the device as offline
   std::atomic<uint32_t> lastBandwidthExchange_ = 0;
-  std::atomic<int> loggedFrames_ = 0;  // number of video frames that were logged
-  // Used by the thread that runs Connect, and after that by the thread that runs Close.
+  std::atomic<int> loggedFrames_ = 0;  // only the first video frames of a connection are logged
+  // Not guarded by mutex_: used by the thread that runs Connect, and by Close after Connect has
+  // returned.
   std::vector<std::thread> connectorThreads_;
   std::mutex closeMutex_;  // locked while the connector threads are joined
 
@@ -108,7 +110,8 @@ class KemuClient final : public DeviceClient, private ProtocolSink {
   bool isClosed_ = false;
   std::string deviceName_;  // the device's name in the log
   base::Clock::time_point connectedAt_;
-  // One protocol for each method. These objects aren't replaced while Connect is running.
+  // One protocol for each connection method. The connectors read this array without locking mutex_,
+  // because it changes only while no connector is running.
   std::array<std::shared_ptr<Protocol>, Protocol::kTypeCount> protocols_;
   std::array<Result, Protocol::kTypeCount> results_{};
   std::shared_ptr<Protocol> connectedProtocol_;

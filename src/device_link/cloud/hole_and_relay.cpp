@@ -32,8 +32,8 @@ int GetNumber(const CloudAnswer& answer, const char* element) {
   return std::atoi(answer.GetElementText(element).c_str());
 }
 
-// Returns whether this is an answer to the request with the given tick. Hosts that haven't received
-// the request don't know the tick.
+// Returns whether this is an answer to the request with the given tick, a random number that the
+// answer must repeat. Other hosts don't know the number, so they can't forge an answer.
 bool IsAnswerTo(const CloudAnswer& answer, const std::string& tick) {
   const int command = answer.ParseCmd();
   const bool isInBody = command == kDeviceIsReady || command == kPunchFromDevice;
@@ -106,8 +106,8 @@ int HolePunch::PunchHole(const sockaddr_in& server, const std::string& id) {
   return !deviceAddress_ ? kNoServerAnswer : isDeviceReady_ ? kNoPunch : kDeviceNotReady;
 }
 
-// Handles answers until there is a result, the device's address arrives, or the time is over.
-// Returns whether there is a result.
+// Handles received answers until result_ is set, the device's address has arrived, or the timeout
+// is over. Returns whether result_ is set.
 bool HolePunch::ReceiveAnswers(milliseconds timeout) {
   const auto deadline = Clock::now() + timeout;
   const bool wasKnown = deviceAddress_.has_value();

@@ -1,9 +1,9 @@
-// Asks a device's cloud server to connect the client with the device, either by hole punching or
-// through a relay.
+// Requests a connection between the client and a device from the device's cloud server, either by
+// hole punching or through a relay.
 //
-// The socket that sends the request must also be used for the session, because the server tells the
-// device this socket's public address. Both functions return when they have a result, or soon after
-// "stop" has become true.
+// The socket that sends the request must also be used for the session, because the server sends the
+// device this socket's public address. HoleReq and TurnReq return when they have a result, or soon
+// after "stop" has become true.
 #pragma once
 
 #include <netinet/in.h>
@@ -23,7 +23,7 @@ struct Peer {
   TransferMethod method = kRux2;  // the default if the server hasn't named a method
 };
 
-// The reasons why hole punching can fail.
+// The results of HoleReq if it fails.
 enum HoleFailure {
   kStopped = -1,
   kNoServerAnswer = -2,

@@ -24,7 +24,7 @@ std::string DescribeClient(const char* libraryVersion) {
          info("ver", ClientInfo::kVersion) + info(libraryVersion, ClientInfo::kLibraryVersion);
 }
 
-// Returns the rate in KB/s.
+// Returns the rate in KB/s. The additional millisecond prevents a division by zero.
 double CalculateRate(uint64_t bytes, Clock::duration time) {
   return bytes / (std::chrono::duration<double, std::milli>(time).count() + 1);
 }
@@ -41,8 +41,9 @@ YoraStatistics::~YoraStatistics() {
 }
 
 void YoraStatistics::AddTask(Report report) {
-  constexpr size_t kMaxQueuedReports =
-      1000;  // each report takes seconds if the server doesn't answer
+  // If a cloud server doesn't answer, each report takes seconds, so the queue could grow without
+  // limit.
+  constexpr size_t kMaxQueuedReports = 1000;
   const std::lock_guard lock(mutex_);
   if (reports_.size() == kMaxQueuedReports) reports_.pop_front();
   reports_.push_back(std::move(report));

@@ -23,7 +23,7 @@ class YoraStatistics {
   struct Report {
     Event event;
     std::string id;       // id of the device
-    std::string session;  // the same for all reports of one client
+    std::string session;  // identifies the client; the same in all reports of a client
     std::string result;
   };
 
@@ -47,7 +47,8 @@ class YoraStatistics {
   std::thread thread_;  // started by the first report
 };
 
-// Reports the connections of one client. All functions may be called from any thread.
+// Reports the connections of one client to the device's cloud server. All functions may be called
+// from any thread.
 class ConnectionReporter {
  public:
   explicit ConnectionReporter(YoraStatistics& statistics);

@@ -119,8 +119,8 @@ int ProtocolBubble::stopMotionDetection() {
   return 0;
 }
 
-// Chooses the TCP port for an application on the device. Only "velkorn" has its own port. The other
-// applications use the same port as the video streams.
+// Connects to an application on the device. The application "velkorn" has its own TCP port. All
+// other applications use the same port as the video streams.
 int ProtocolBubble::VconCreate(int vcon, const std::string& app) {
   constexpr uint16_t kVelkornPort = 5900;
   sockaddr_in address = client_.address();
@@ -139,8 +139,8 @@ int ProtocolBubble::VconDestroy(int vcon) {
 void ProtocolBubble::OnPacket(const bubble::Packet& packet) {
   switch (packet.type) {
     case bubble::kMessage: {
-      // The payload begins with the length of the message, which the packet's length already
-      // implies.
+      // The payload begins with the length of the message. Skip this number, because the length of
+      // the packet already determines it.
       constexpr size_t kCountSize = 4;
       if (packet.payload.size() >= kCountSize) OnCommandMsg(packet.payload.subspan(kCountSize));
       break;

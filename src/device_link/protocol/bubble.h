@@ -58,7 +58,7 @@ class ProtocolBubble final : public Protocol {
   std::mutex mutex_;
   std::condition_variable answered_;
   // Guarded by mutex_:
-  base::Login login_{.user = "admin", .password = {}};  // the last login that the device accepted
+  base::Login login_{.user = "admin", .password = {}};  // the last accepted login, or this default
 
   PendingRequest<int> loginRequest_;
   PendingRequest<int> channelCountRequest_;

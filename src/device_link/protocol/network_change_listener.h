@@ -17,7 +17,7 @@ class NetworkChangeListener {
   // Registers a listener. When the network changes, onNetworkChange has to close the connection and
   // report its loss.
   static std::shared_ptr<NetworkChangeListener> Create(std::function<void()> onNetworkChange);
-  // Calls every registered listener once, on background threads.
+  // Calls every registered listener on a background thread, and unregisters it.
   static void NotifyAll();
 
   // Disables the listener. If its function is running, waits until the function has returned.

@@ -19,17 +19,17 @@ namespace device_link {
 class Protocol;
 
 // Receives everything that a device sends. The functions are called on the protocol's receive
-// threads, which other threads need for the answers to their requests. Therefore, these functions
-// must not wait for the device or for an application.
+// threads. They must not wait for the device or for an application, because the receive threads
+// also have to read the device's answers to requests.
 class ProtocolSink {
  public:
   // Called once, after all other functions, if the connection ends without a call of Close.
   virtual void OnClose(Protocol*) {}
 
   virtual void OnStream(const DeviceFrame&) {}
-  // Empty data means that the device has closed the channel. Not every protocol can detect this.
+  // Empty data means that the device has closed the vcon. Not every protocol can detect this.
   virtual void OnVconRecv(int /*vcon*/, std::span<const uint8_t>) {}
-  // Called before the device sends the stream that was opened last.
+  // Called before the device sends the stream that the last call of OpenChannel has requested.
   virtual void OnStreamReqOpen(int /*channel*/, int /*stream*/, const char* /*description*/) {}
   virtual void OnRecvAlarmMsgImg(const P2PAlarmMsgData&) {}
   virtual void OnFetchRecLists(std::string_view /*list*/, int /*total*/) {}
@@ -58,8 +58,8 @@ class Protocol : public RemotePtz {
   static constexpr int kTypeCount = 5;
 
   static std::unique_ptr<Protocol> CreateProtocolIns(_enProtocolType type, ProtocolSink& sink);
-  // Must be called after the network has changed. Closes every connection that can't survive the
-  // change, and reports its loss to its sink. Returns 0.
+  // Must be called after the network has changed. Closes every connection that can't continue on
+  // the new network, and notifies the connection's sink. Returns 0.
   static int ResetTransfer();
 
   // Derived classes must call Close in their destructors.
@@ -107,8 +107,8 @@ class Protocol : public RemotePtz {
   // "stop". The sink receives the frames in OnReplayData.
   virtual int Replay(const char* /*command*/, const RecordRange&) { return -1; }
 
-  // Sends the connection's measured data rates to the device, unless that would have to wait.
-  // Called about once a second on the receive thread while data arrives.
+  // Sends the measured data rates of the connection to the device, if this is possible without
+  // waiting. Called about once a second on the receive thread while data arrives.
   virtual void ExchangeBandwidth() {}
 };
 

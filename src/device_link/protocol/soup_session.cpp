@@ -160,9 +160,9 @@ int SoupSession::VconCreate(int vcon, const std::string& app) {
   return Send(SOUP::VconCreate(vcon, app));
 }
 
-// Sends long data in several messages, because devices accept messages of up to one megabyte, and
-// can acknowledge at most 664 KB of a message at once over reliable UDP. Messages of other threads
-// can be sent in between.
+// Splits long data into several messages, because devices accept only messages of up to one
+// megabyte. Over reliable UDP, they can acknowledge only 664 KB of a message. Other threads can
+// send messages in between.
 int SoupSession::VconSend(int vcon, std::span<const uint8_t> data) {
   constexpr size_t kMaxChunkSize = 500'000;
   if (!data.data()) return -1;

@@ -84,7 +84,7 @@ class SoupSession : public Protocol, protected TransferSink, protected SoupEvent
 
   ProtocolSink& sink_;
   HangDetector hangDetector_;                // used only by the receive thread
-  std::atomic<bool> hasOpenStream_ = false;  // true while a live stream is open
+  std::atomic<bool> hasOpenStream_ = false;  // if false, the device isn't expected to send data
 
   std::mutex mutex_;
   std::condition_variable answered_;

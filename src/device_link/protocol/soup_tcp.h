@@ -1,5 +1,5 @@
-// Connects directly to a device and uses SOUP over TCP. Devices with a 20-character id are
-// connected through the UIDL library instead.
+// Uses SOUP over a direct TCP connection. For a device with a 20-character id, uses a connection of
+// the UIDL library instead of TCP.
 #pragma once
 
 #include "device_link/protocol/soup_session.h"

@@ -42,7 +42,7 @@ class ProtocolHole final : public CloudAssistedSession {
   int ConnectToServer(const std::string& ip, uint16_t port, const std::string& id) override;
 };
 
-// Connects to a device through a relay.
+// Connects to a device through a relay that the cloud server assigns.
 class ProtocolTurn final : public CloudAssistedSession {
  public:
   explicit ProtocolTurn(ProtocolSink& sink) : CloudAssistedSession(sink) {}

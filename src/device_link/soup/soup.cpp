@@ -173,12 +173,13 @@ std::string ExchangeBandwidth(const FlowData& flow) {
 
 namespace {
 
-// A received message while it is being read.
+// A control message from the device, and the object that receives its contents.
 struct ReceivedMessage {
   std::string_view text;
   std::span<const uint8_t> payload;
   SoupEvents& events;
-  // The part of the text whose record lists haven't been read yet.
+  // A message can contain several lists of recordings. This is the text after the list that was
+  // read last.
   mutable std::string_view unreadRecordLists = text;
 };
 
@@ -377,7 +378,7 @@ void ReplayProc(const ReceivedMessage& message, const TiXmlElement& replay) {
     deviceLog(kLogResult, "OnFetch Result error:\n%s", GetBeginning(message).c_str());
     return;
   }
-  // Applications receive the list exactly as the device has written it.
+  // Applications read the list themselves, so they receive the device's text without changes.
   std::string_view& unreadLists = message.unreadRecordLists;
   unreadLists.remove_prefix(std::min(unreadLists.find("<s>"), unreadLists.size()));
   const std::string_view list = unreadLists.substr(0, unreadLists.find("</Replay>"));

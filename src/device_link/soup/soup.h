@@ -72,8 +72,8 @@ std::string ExchangeBandwidth(const FlowData& flow);
 // of the frame is missing.
 std::optional<DeviceFrame> ReadMediaFrame(std::span<const uint8_t> message);
 
-// Reads a control message and calls the functions of "events" for its contents. Elements that
-// announce a longer payload than the message has are ignored.
+// Reads a control message and calls the functions of "events" for its contents. Ignores elements
+// whose payload is incomplete.
 void DataProc(std::span<const uint8_t> message, SoupEvents& events);
 
 }  // namespace SOUP

@@ -50,7 +50,9 @@ int TransferRdt::SendData(std::span<const uint8_t> message) {
 }
 
 void TransferRdt::TrySend(std::span<const uint8_t> message) {
-  constexpr size_t kMaxUnsentBytes = 64 << 10;  // Write has to wait only at a much higher value
+  // If more data than this is unacknowledged, TrySend drops the message. Write would wait only if
+  // far more data were unacknowledged.
+  constexpr size_t kMaxUnsentBytes = 64 << 10;
   const auto channel = GetChannel();
   const std::unique_lock lock(sendMutex_, std::try_to_lock);
   if (!channel || !lock || channel->status().unacknowledgedBytes > kMaxUnsentBytes) return;

@@ -19,7 +19,7 @@ using std::chrono::seconds;
 constexpr seconds kConnectTimeout{5};  // no new request is sent after this time
 constexpr seconds kReplyTimeout{3};
 constexpr milliseconds kRetransmitInterval{500};  // for fragments that haven't been acknowledged
-// How often the threads check whether a fragment must be retransmitted.
+// Time between two checks whether a fragment must be retransmitted.
 constexpr milliseconds kCheckInterval{100};
 constexpr seconds kCloseTimeout{5};
 
@@ -96,7 +96,8 @@ int TransferRudp::SendData(std::span<const uint8_t> data) {
   if (!isOpen_) return -1;
   if (data.empty()) return 0;
   const auto message = QueueMessage(base::AsText(data));
-  // The receive thread also sends the fragments that are due, but the sink can delay that thread.
+  // The receive thread normally sends the fragments that are due. Also send them here, because the
+  // sink can delay the receive thread.
   while (!messageFinished_.wait_for(lock, kCheckInterval,
                                     [&] { return message->state != OutgoingMessage::kPending; })) {
     SendDueFragments(Clock::now());
@@ -127,8 +128,8 @@ std::shared_ptr<const TransferRudp::OutgoingMessage> TransferRudp::QueueMessage(
   return message;
 }
 
-// Sends the fragments of the first message that are due. If the device hasn't acknowledged the
-// message in time, the message has failed and the next one is sent.
+// Sends or retransmits the fragments of the first queued message. If the device hasn't acknowledged
+// the message within the send timeout, marks it as failed and continues with the next message.
 void TransferRudp::SendDueFragments(Time now) {
   while (!outgoing_.empty()) {
     OutgoingMessage& message = *outgoing_.front();
@@ -255,8 +256,8 @@ void TransferRudp::OnAcknowledgement(const rudp::Packet& packet) {
   }
 }
 
-// Confirms that the device has closed the session. The device repeats kClose until the confirmation
-// has arrived. Then it sends kError.
+// Confirms that the device has closed the session. The device repeats kClose until it has received
+// the confirmation. Then it sends kError.
 void TransferRudp::ConfirmClose() {
   const auto deadline = Clock::now() + kCloseTimeout;
   SendPacket(rudp::kCloseAck);

@@ -17,9 +17,9 @@
 namespace device_link {
 
 struct RudpTimeouts {
-  base::milliseconds heartbeatInterval{10'000};  // time between heartbeat packets
-  base::milliseconds receiveTimeout{
-      30'000};  // the connection is lost if nothing arrives for this long
+  base::milliseconds heartbeatInterval{10'000};
+  // The connection is lost if nothing arrives for this long.
+  base::milliseconds receiveTimeout{30'000};
   base::milliseconds sendTimeout{10'000};  // for one message, not counting its time in the queue
 };
 

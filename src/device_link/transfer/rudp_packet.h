@@ -24,10 +24,10 @@ namespace device_link::rudp {
 
 enum _enCommand : uint32_t {
   kNewSession = 1,  // its body contains the client's key
-  kSessionReply,    // its body contains the same key, and its header the new session id
+  kSessionReply,    // its body contains the client's key, and its header the new session id
   kHeartbeat,
   kFragment,         // its body contains a fragment of a message
-  kAcknowledgement,  // its body contains a pack id and the indexes of the received fragments
+  kAcknowledgement,  // its body lists the fragments of a message that have arrived
   kError,            // its body contains an error code
   kClose,            // the receiver answers with kCloseAck
   kCloseAck,         // the receiver answers with kError
@@ -43,7 +43,7 @@ struct Packet {
   std::string body;
 
   size_t CountBodyNumbers() const { return body.size() / 4; }
-  // Returns the number at this index of the body, which is read as an array of 32-bit numbers.
+  // Reads the body as an array of 32-bit numbers and returns the number at this index.
   uint32_t GetBodyNumber(size_t index) const;
 };
 
@@ -54,8 +54,9 @@ std::string MakePacket(uint32_t session, uint32_t ticket, _enCommand command,
 
 constexpr size_t kMaxFragmentSize = 1320;
 
-// A fragment of a message. The body of a kFragment packet contains these numbers, the length of the
-// data, and the data. "packId" is the number of the message.
+// A fragment of a message. "packId" is the number of the message, "index" the position of the
+// fragment, and "count" the message's number of fragments. In a packet, the length of the data
+// precedes the data.
 struct Fragment {
   uint32_t packId;
   uint32_t index;
@@ -74,7 +75,8 @@ class CFrameContainer {
   void InsertSubPack(const Fragment& fragment);
   // Returns the indexes of the fragments that have arrived.
   std::vector<uint32_t> GetSubIds() const;
-  // Returns the message when all fragments have arrived, but only once. Otherwise returns nullopt.
+  // Returns the message in the first call after all fragments have arrived. Otherwise returns
+  // nullopt.
   std::optional<std::string> TakeCompleteMessage();
 
  private:

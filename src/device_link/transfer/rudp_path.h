@@ -18,7 +18,8 @@ class RudpPath {
 
   void SetPeer(const sockaddr_in& peer) { peer_ = peer; }
 
-  // Prepares a new session. Returns false if that fails or if "stop" becomes true.
+  // Prepares a new session. If the path leads through a relay, requests a token from the relay.
+  // Returns false if that fails or if "stop" becomes true.
   virtual bool Open(const std::atomic<bool>& /*stop*/) { return true; }
   virtual void Send(const std::string& packet) { socket_.Send(packet, peer_); }
   // Waits for a datagram from the peer. Returns nullopt at the deadline, soon after "stop" has

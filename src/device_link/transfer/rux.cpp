@@ -11,7 +11,7 @@ using base::deviceLog;
 using base::kLogDetail;
 using base::kLogResult;
 
-constexpr int kOwnStream = 1;  // user data of the stream that Connect opens
+constexpr int kOwnStream = 1;  // marks the stream that Connect opens; all others are refused
 constexpr size_t kMaxMessageSize = 64 << 20;
 
 std::span<const uint8_t> ToBytes(const unsigned char* data, int length) {
@@ -51,7 +51,7 @@ TransferRux::~TransferRux() {
 }
 
 int TransferRux::Connect(const std::string& ip, uint16_t port, const std::string&) {
-  constexpr int kAttempts = 3;  // another host may answer before the device does
+  constexpr int kAttempts = 3;  // an attempt fails if another host answers before the device
   const auto device = base::ParseIpv4(ip, port);
   if (!device) return -1;
   std::string host = ip, channel = channelName_;

@@ -14,9 +14,9 @@ namespace device_link {
 
 class TransferRux final : public Transfer, private IRuxTcpSink {
  public:
-  // If channelName isn't empty, Connect connects to a relay on which the device has opened the
-  // channel with this name. The connection is lost if the device sends nothing for longer than the
-  // timeout.
+  // If channelName isn't empty, Connect must be called with the address of a relay, on which the
+  // device has opened the channel with this name. The connection is lost if the device sends
+  // nothing for longer than the timeout.
   TransferRux(TransferSink& sink, base::UdpSocket socket, rux::Version version,
               std::string channelName = {},
               std::chrono::seconds timeout = std::chrono::seconds(30));
@@ -48,7 +48,7 @@ class TransferRux final : public Transfer, private IRuxTcpSink {
   // Guarded by mutex_:
   sockaddr_in peerAddress_{};            // address of the device or of its relay
   bool hasUnknownHostAnswered_ = false;  // another host has answered instead of the peer
-  IRuxTcp* stream_ = nullptr;            // kept alive with AddLife
+  IRuxTcp* stream_ = nullptr;            // a call of AddLife keeps it alive
   bool isConnected_ = false;             // true after Connect has succeeded
 };
 

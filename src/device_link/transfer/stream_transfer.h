@@ -9,8 +9,8 @@
 
 namespace device_link {
 
-// Each derived class must call Close in its destructor, because the receive thread uses the whole
-// object.
+// Each derived class must call Close in its destructor, because the receive thread calls functions
+// of the derived class.
 class StreamTransfer : public Transfer {
  public:
   int Connect(const std::string& ip, uint16_t port, const std::string& id) override;

@@ -12,20 +12,21 @@
 
 namespace device_link {
 
-// Receives messages from a transfer. All functions are called on the transfer's receive thread.
-// They may call TrySend, but they must not wait for the device, and must not close or destroy the
-// transfer, because the transfer also needs this thread to send messages.
+// Receives messages from a transfer. All functions are called on the transfer's receive thread,
+// which the transfer also needs to send messages. Therefore, they must not wait for the device, and
+// must not close or destroy the transfer. They may call TrySend.
 class TransferSink {
  public:
   // The message is part of the receive buffer and is valid only during the call.
   virtual void OnPack(std::span<const uint8_t> message) = 0;
-  // Called when a part of a message has arrived, but only by transfers that also call
-  // ShouldKeepWaiting.
+  // Called when a part of a message has arrived, which shows that the device still responds.
+  // Transfers that detect by themselves whether the device responds don't call this function.
   virtual void OnPartialMessage() {}
-  // Called again and again while no data arrives. Returning false closes the connection. Transfers
-  // that detect by themselves that the device no longer responds don't call this function.
+  // Called regularly while no data arrives. If this returns false, the transfer closes the
+  // connection. Transfers that detect by themselves whether the device responds don't call this
+  // function.
   virtual bool ShouldKeepWaiting() { return true; }
-  // The last call. Reports that the connection has ended without a call of Close.
+  // Called after all other functions if the connection ends without a call of Close.
   virtual void OnDisconnect() = 0;
 
  protected:

@@ -24,12 +24,12 @@ constexpr seconds kProxyTimeout{5};
 constexpr seconds kRelayTimeout{15};
 constexpr seconds kSendTimeout{15};
 
-// The result of a handshake with the relay proxy. Other connections to the same device use this
-// result, too.
+// The result of a handshake with the relay proxy. If several connections to a device start at the
+// same time, they share this result.
 struct TcptInfo {
   bool failed = false;
-  // Empty if the proxy hasn't named a relay. If the handshake hasn't failed either, each connection
-  // has to make its own handshake.
+  // The relay that the proxy has named. Empty if the handshake has failed, or if the proxy itself
+  // forwards the data. In the second case, each connection needs its own handshake.
   std::optional<RelayAddress> redirect;
 };
 
@@ -40,8 +40,8 @@ struct TcptInfoMap {
   std::map<std::string, std::shared_future<TcptInfo>> pending;  // guarded by mutex
 };
 
-// Asks the relay proxy where the device can be reached. If another connection is already asking for
-// the same device, waits for that answer instead.
+// Asks the relay proxy where the device can be reached. If another connection is already asking
+// this for the same device, waits for its answer.
 WebSocketHandshake GetTcptInfo(const RelayAddress& proxy, const std::string& resource,
                                const std::string& id, const std::atomic<bool>& stop) {
   auto& map = base::NeverDestroyedSingleton<TcptInfoMap>();
