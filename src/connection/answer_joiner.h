@@ -1,4 +1,4 @@
-// Joins the answers of devices, which arrive in fragments if they are long.
+// Joins the fragments in which devices send long answers.
 #pragma once
 
 #include <map>
@@ -12,9 +12,10 @@
 
 namespace connection {
 
-// Joins the fragments of each answer. Every answer has its own data channel. An answer in JSON
-// shows where it ends, unless the device cuts it off or uses an old character set. Then the answer
-// ends when no more fragments arrive in time. All functions may be called from any thread.
+// Joins the fragments of each answer. Every answer arrives on its own data channel. An answer in
+// JSON is complete when all of its brackets are closed. If this never happens, for example because
+// the device cuts off the answer, the answer ends when no further fragment arrives in time. All
+// functions are thread-safe.
 class AnswerJoiner {
  public:
   // How long to wait for the next fragment of an answer.
@@ -24,8 +25,8 @@ class AnswerJoiner {
   std::optional<std::string> AddFragment(void* vcon, std::string_view fragment,
                                          base::Clock::time_point now);
 
-  // Removes the answer of a data channel that was closed. Returns the text that has arrived so far,
-  // or nullopt if there is none.
+  // Removes the incomplete answer of a data channel that was closed. Returns the text that has
+  // arrived so far, or nullopt if there is none.
   std::optional<std::string> RemoveAnswer(void* vcon);
 
   // An answer that is incomplete because its next fragment hasn't arrived in time.

@@ -5,7 +5,7 @@
 namespace connection {
 namespace {
 
-// Devices with an id of at least this length don't support the P2P link.
+// The library p2p_link doesn't support devices whose id has this length or more.
 constexpr size_t kMinLongIdSize = 16;
 constexpr int kUseOtherLibrary = -12;
 constexpr int kLinkFailure = -13;

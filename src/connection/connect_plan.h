@@ -1,5 +1,5 @@
-// Decides how to connect to a device: reads the page's connect strings and chooses the device
-// library.
+// Decides how to connect to a device: parses the strings of the page's connect command, and chooses
+// the device library.
 #pragma once
 
 #include <cstdint>
@@ -21,24 +21,25 @@ struct Target {
 
 bool IsSameDevice(const Target& a, const Target& b);
 
-// Parses the strings of a connect command. connstr: "address:port" or a device id. verify:
-// "user:password" or a token.
+// Parses the strings of a connect command. "connectString" has the form "address:port", or is a
+// device id. "credentials" has the form "user:password", or is a login token.
 Target ParseConnectString(std::string_view connstr, std::string_view verify);
 
 enum class DeviceLibrary {
   kDeviceLink,
   kP2pLink,
-  kP2pLinkOwnSession,  // each connection has its own session; PlanConnect never chooses this
-  kUidlDevices,        // devices that the online check has found; PlanConnect never chooses this
+  kP2pLinkOwnSession,  // p2p_link with a session for each connection; never chosen by PlanConnect
+  kUidlDevices,        // for devices that an online check has found; never chosen by PlanConnect
 };
 
 struct ConnectPlan {
   DeviceLibrary library = DeviceLibrary::kDeviceLink;
-  // If false, the library doesn't support the port. This counts as the connect result -1.
+  // If false, the library doesn't support the port, and the attempt to connect fails with -1.
   bool isPortSupported = true;
   // If true, connect2 connects with the token. Otherwise, connect3 connects and loginP2P logs in.
   bool usesToken = false;
-  // If true, device_link is tried next when ShouldFallBack returns true for the connect result.
+  // If true, device_link may be tried after the first attempt to connect has failed. The error code
+  // decides this; see ShouldTryDeviceLink.
   bool hasFallback = false;
 
   bool ShouldFallBack(int connectResult) const;

@@ -39,7 +39,8 @@ void KEConnect::Disconnect() {
   if (!device) return;
   device->Disconnect();
   frames_.SetAcceptedStream(StreamMode::kNothing);
-  // Hold the frames, so that no waiting picture is shown after the events that report the end.
+  // Pause processing first. Otherwise, a picture that is already decoded could still be shown after
+  // the events that report the end of the video.
   const int hold = decodeThread_.HoldFrames();
   decodeThread_.PostTask([](Player& player) { player.FinishDisconnect(); });
   decodeThread_.StartStream(StreamMode::kNothing);

@@ -1,4 +1,4 @@
-// A connection of the page, which can be connected to one device after another.
+// A connection between the page and a device. The page can reuse the connection for another device.
 #pragma once
 
 #include <memory>
@@ -12,29 +12,30 @@
 
 namespace connection {
 
-// A connection with its frame buffer (FrameIntake) and its decode thread (DecodeThread). Both
-// remain when the page connects to another device. The caller makes sure that only one thread at a
-// time calls these functions.
+// Owns the frame buffer (FrameIntake) and the decode thread (DecodeThread) of a connection. Both
+// are kept when the page connects to another device. Only one thread at a time may call these
+// functions, except for WaitForCurrentEvent.
 class KEConnect {
  public:
   KEConnect(long conn, Events& events, const Environment& environment);
-  // Waits until a running event function has returned, but doesn't wait for the device.
+  // If an event handler is running, waits until it has returned. Doesn't wait for the device.
   ~KEConnect();
 
   void Connect(const std::string& connstr, const std::string& verify, SharedWindowIndex window);
   void Disconnect();
 
-  // Returns the device of the newest connect, or null after a disconnect. Requests to this device
-  // have no effect after the next connect or disconnect.
+  // Returns the current device, or null if the connection has none. After the next call of Connect
+  // or Disconnect, the returned device ignores all requests.
   std::shared_ptr<Device> GetDevice();
 
-  // Runs a task with the player, in the order of the requests. "namesDownloadFile" means that the
-  // task sets the name of a download's file.
+  // Runs a task on the decode thread, after all earlier requests that change the connection's
+  // video. "startsPendingDownload" is true for a task that names a file to record to. If a download
+  // is waiting for this name, the download starts after the task.
   void PostToPlayer(DecodeThread::Task task, bool namesDownloadFile = false);
 
   void StopEvents() { decodeThread_.StopEvents(); }
   void WaitForCurrentEvent() { decodeThread_.WaitForCurrentEvent(); }
-  int GetBitrate() const { return frames_.GetBytesPerSecond(); }
+  int GetBitrate() const { return frames_.GetBytesPerSecond(); }  // in bytes per second
   bool IsWallMode() const { return decodeThread_.IsWallMode(); }
 
  private:

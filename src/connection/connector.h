@@ -39,8 +39,8 @@ class DeviceEvents {
   virtual void OnDisconnect(int reason) = 0;
   virtual void OnRecvFrame(const DeviceFrame&) = 0;
   virtual void OnRecvRecFrame(const DeviceFrame&) = 0;
-  // "vcon" is the handle from vconCreate, or null if the library doesn't tell which data channel
-  // the data belongs to.
+  // Receives data from a data channel. "vcon" is the handle that vconCreate has returned, or null
+  // if the library doesn't report which channel the data comes from.
   virtual void OnVconRecv(void* vcon, std::string_view data) = 0;
   // Called when the device closes a data channel. Not every library reports this.
   virtual void OnVconClosed(void* /*vcon*/) {}
@@ -50,20 +50,21 @@ class DeviceEvents {
 };
 
 // A connector: an adapter to one of the device libraries. Functions that return an int return 0 for
-// success, unless their comment says otherwise. Every function may wait for the device. Only one of
-// them runs at a time, but Cancel can be called at any time.
+// success, unless their comment says otherwise. Every function can block while it waits for the
+// device. Only one function may run at a time, but Cancel can be called at any time.
 class DED2UManager {
  public:
-  // Closes everything that is still open, so that the device can accept other clients. Events that
-  // are already being sent can still arrive afterwards.
+  // Closes everything that is still open, so that the device can accept other clients. The library
+  // may still be calling a function of DeviceEvents when this returns.
   virtual ~DED2UManager() = default;
 
-  // Ends the connection, so that a running function soon fails. Has no effect if the library can't
-  // interrupt its functions. May be called from any thread.
+  // Ends the connection, so that a function that is waiting for the device soon fails. Has no
+  // effect if the library can't interrupt its functions. Thread-safe.
   virtual void Cancel() = 0;
 
-  // Connects and logs in with a token. Returns 0 for success, 1 for a timeout, 2 if the device
-  // refuses the token, -12 if the other device library has to be used, or another error.
+  // Connects and logs in with a token. Returns 0 for success, 1 for a timeout, and 2 if the device
+  // refuses the token. Returns -12 if this connector can't reach the device, but a connector of the
+  // library device_link may be able to. All other values are other errors.
   virtual int connect2(const std::string& id, const std::string& address, uint16_t port,
                        const std::string& token) = 0;
   // Connects without logging in. Returns a negative value if that fails.
@@ -84,14 +85,15 @@ class DED2UManager {
   // Requests the picture of an alarm. The picture arrives through OnRecvAlarmMsg.
   virtual int pullAlarm(int type, int channel, long ticket) = 0;
 
-  // Calls onRecording for each recording between "start" and "end", in seconds since 1970. Some
-  // devices search only one day per call. Returns the time at which the next call has to continue
-  // the search, or "end" if the search is complete. Returns nullopt if the device can't be reached.
+  // Searches for recordings between "start" and "end" (in seconds since 1970) and calls onRecording
+  // for each of them. Some devices search only one day per call. Returns the "start" for the next
+  // call, or "end" if the search is complete. Returns nullopt if the device can't be reached.
   virtual std::optional<int> findFiles(
       int channel, int start, int end,
       const std::function<void(const Recording&)>& onRecording) = 0;
 
-  // Starts a playback. Its frames arrive through OnRecvRecFrame. Only one playback can run.
+  // Plays the recordings between "start" and "end" (in seconds since 1970). The frames arrive
+  // through OnRecvRecFrame. Only one playback can run at a time.
   virtual bool playBackStart(int channel, int start, int end) = 0;
   virtual int playBackPause() = 0;
   virtual int playBackContinue() = 0;

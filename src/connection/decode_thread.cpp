@@ -80,7 +80,7 @@ void DecodeThread::RunThread() {
     } else if (const auto due = player_.GetPictureShowTime()) {
       if (WaitForTask(*due) || AreFramesHeld()) continue;
       const std::lock_guard lock(eventMutex_);
-      if (!HasTask()) player_.ShowPicture();  // a disconnect would have added a task
+      if (!HasTask()) player_.ShowPicture();  // never after a disconnect, which adds a task
     } else if (nextFrame_) {
       {
         const std::lock_guard lock(eventMutex_);
@@ -98,7 +98,7 @@ void DecodeThread::RunThread() {
   }
 }
 
-// Runs all waiting tasks. Returns false if the thread has to end.
+// Runs all queued tasks. Returns false if the thread must end.
 bool DecodeThread::RunTasks() {
   std::unique_lock lock(mutex_);
   while (!tasks_.empty()) {
@@ -111,14 +111,14 @@ bool DecodeThread::RunTasks() {
   return !isStopping_;
 }
 
-// Waits for a task. Returns false if there is none at the deadline.
+// Waits until a task is queued. Returns false if the deadline passes first.
 bool DecodeThread::WaitForTask(Clock::time_point deadline) {
   std::unique_lock lock(mutex_);
   return changed_.wait_until(lock, deadline, [&] { return isStopping_ || !tasks_.empty(); });
 }
 
-// Returns whether a task is waiting. This is faster than WaitForTask with a deadline that has
-// passed, which matters during downloads because they have many frames.
+// Returns whether a task is queued. WaitForTask with a past deadline would return the same, but
+// this function is faster. That matters during downloads, because it is called for every frame.
 bool DecodeThread::HasTask() {
   const std::lock_guard lock(mutex_);
   return isStopping_ || !tasks_.empty();

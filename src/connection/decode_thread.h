@@ -1,16 +1,16 @@
-// The thread "conn_decode" of a connection, which gives each frame to the player when the frame is
-// due.
+// The thread "conn_decode" of a connection. It decodes the frames and shows each picture at the
+// right time.
 //
-// After the page has switched to another device or another view, late events and pictures of the
-// previous one must not appear. They are held back in these ways:
-// - When the page disconnects from a device, DeviceEventForwarder stops passing on new events and
-//   sets a flag. Every report checks this flag just before it is sent.
-// - This thread itself sends the pictures and the playback times. It sends them only while no task
-//   is waiting, and a disconnect always adds a task.
-// - Both checks are made with eventMutex_ locked, so that WaitForCurrentEvent waits for the last
-//   event.
-// - When the page requests another view of the same device, HoldFrames stops the frames and
-//   pictures until the device has carried out the request.
+// When the page switches to another device or to other video, late events and pictures of the
+// previous video must not reach the page. The following mechanisms prevent this:
+// - When the page disconnects from a device, DeviceEventForwarder stops passing on the device's
+//   events and sets a flag. Reports that are still queued are skipped because of this flag.
+// - This thread sends pictures and playback times only while its task queue is empty. Every
+//   disconnect adds a task to the queue.
+// - eventMutex_ is locked from the check until the event handler has returned. Therefore,
+//   WaitForCurrentEvent can wait for the last event.
+// - When the page requests other video of the same device, StartProcessingPause stops the frames
+//   and pictures until the device has carried out the request.
 // - When the connection is destroyed, StopEvents prevents all further events.
 #pragma once
 
@@ -34,7 +34,7 @@ class DecodeThread {
   using Task = std::function<void(Player&)>;
 
   DecodeThread(long conn, Events& events, FrameIntake& frames);
-  ~DecodeThread();  // first runs all waiting tasks
+  ~DecodeThread();  // runs all queued tasks first
 
   // Returns whether the calling thread is the decode thread of any connection.
   static bool IsOnDecodeThread();
@@ -44,21 +44,21 @@ class DecodeThread {
   // Runs a task on the decode thread, between two frames.
   void PostTask(Task task);
 
-  // Runs a task that reports something about a device. Skips the task if *isCancelled is set by
-  // then.
+  // Runs a task that reports an event of a device to the page. Skips the task if *isCancelled is
+  // true when the task would begin.
   void PostReport(Task report, std::shared_ptr<const std::atomic<bool>> isCancelled);
-  // Waits while a report, a picture or a playback time is being sent to the page.
+  // If a report, a picture or a playback time is being sent to the page, waits until this is done.
   void WaitForCurrentEvent() { const std::lock_guard lock(eventMutex_); }
 
-  // Starts a new stream and drops the frame that is waiting from the old one. The result tells
-  // whether the player is recording.
+  // Prepares the player for a new stream, and drops the last frame of the old stream if it hasn't
+  // been processed yet. The result says whether the player is recording.
   std::future<bool> StartStream(StreamMode mode,
                                 base::Clock::time_point requestTime = base::Clock::now());
 
   bool IsWallMode() const { return player_.IsWallMode(); }
 
-  // Stops processing frames and pictures until ReleaseFrames is called with this hold or a later
-  // one. A recording of live video continues. Returns the hold.
+  // Stops showing pictures and processing frames. Only a recording of live video continues. Returns
+  // the id of this pause. EndProcessingPause ends the pause with this id and all earlier pauses.
   int HoldFrames();
   void ReleaseFrames(int hold);
 
@@ -81,9 +81,9 @@ class DecodeThread {
   std::deque<Task> tasks_;
   bool isStopping_ = false;
 
-  // Only used by the thread:
+  // Used only by the decode thread, except for StopEvents and IsWallMode:
   Player player_;
-  std::optional<MediaFrame> nextFrame_;  // already read, but not processed yet
+  std::optional<MediaFrame> nextFrame_;  // a frame that was read, but isn't processed yet
 
   std::thread thread_;
 };

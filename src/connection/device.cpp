@@ -24,7 +24,7 @@ constexpr base::milliseconds kCloseTimeout{1'000};
 
 struct ConnectOutcome {
   Status status;
-  const char* logText;  // in the log
+  const char* logText;
 };
 
 ConnectOutcome GetConnectOutcome(int result) {
@@ -40,7 +40,7 @@ ConnectOutcome GetConnectOutcome(int result) {
   }
 }
 
-// The devices that the page has disconnected from, but whose threads are still closing them.
+// The devices that are still being closed after the page has disconnected from them.
 class ClosingDevices {
  public:
   void Add(const Device* device, const Target& target) {
@@ -53,10 +53,10 @@ class ClosingDevices {
     targets_.erase(device);
     changed_.notify_all();
   }
-  // Delays a new connect while earlier connections are still closing. Many devices accept only a
-  // few clients, so the earlier connections to the same device get a moment to close. If too many
-  // devices are closing, for example because the user has tried many cameras that don't answer,
-  // waits until there are fewer. Stops waiting when the page disconnects from the new device, too.
+  // Must be called before connecting to a device. Many devices accept only a few clients, so this
+  // first waits up to a second for earlier connections to the same device to close. Then, if 64 or
+  // more devices are being closed, waits until there are fewer. This happens if the user tries many
+  // cameras that don't answer. Stops waiting when the page disconnects from the new device.
   void WaitForFreeSlot(const Device* device, const Target& target) {
     constexpr size_t kMaxDevices = 64;
     const auto isSame = [&](const auto& left) { return IsSameDevice(*left.second, target); };
@@ -110,14 +110,15 @@ void Device::Disconnect() {
     forwarder = eventForwarder_;
   }
   changed_.notify_all();
-  // A thread of the device library may be waiting for free space. This ends the wait.
+  // A thread of the device library may be waiting for free space in the frame buffer. End this wait
+  // first, because StopAndCancelReports would have to wait for the thread.
   frames_.SetAcceptedStream(StreamMode::kNothing);
   forwarder->StopAndCancelReports();
   if (isBusy) base::RunInBackground([self = shared_from_this()] { self->CancelOperation(); });
 }
 
 // Interrupts the current request after the page has disconnected. If the device is connected, the
-// request first gets a moment to finish, so that the device can be closed in an orderly way.
+// request first gets a second to finish, so that the device can be closed normally.
 void Device::CancelOperation() {
   if (isConnected_) WaitUntilClosed(kCloseTimeout);
   const std::lock_guard cancelling(cancelMutex_);
@@ -192,7 +193,8 @@ void Device::QueueRequest(Request request) {
   {
     const std::lock_guard lock(mutex_);
     if (isClosed_ || isDisconnectRequested_) return;
-    // When the page requests another view, the old one must not continue until the device answers.
+    // If the page requests other video, stop showing the old video now. The device needs some time
+    // to switch.
     if (request.viewEffect >= ViewEffect::kChangesView)
       request.frameHold = decodeThread_.HoldFrames();
     requests_.push_back(std::move(request));
@@ -232,7 +234,8 @@ std::optional<Device::Request> Device::WaitForNextRequest() {
   } else if (answerVcons_.empty()) {
     changed_.wait(lock, hasWork);
   } else if (!changed_.wait_for(lock, AnswerJoiner::kFragmentTimeout, hasWork)) {
-    // Return an empty request, so that the thread checks for answers that have timed out.
+    // Return a request that does nothing. After each request, RunThread reports the answers that
+    // have timed out.
     return Request{.run = [] {}};
   }
   while (IsFirstRequestObsolete()) requests_.pop_front();
@@ -244,8 +247,8 @@ std::optional<Device::Request> Device::WaitForNextRequest() {
   return running_;
 }
 
-// Returns whether a later request makes the first one unnecessary. A user who quickly clicks from
-// channel to channel only wants to see the last one.
+// Returns whether a later request makes the first request in the queue unnecessary. For example, a
+// user who quickly clicks on several channels only wants to see the last of these channels.
 bool Device::IsFirstRequestObsolete() const {
   if (requests_.empty() || requests_[0].viewEffect < ViewEffect::kChangesView) return false;
   const auto next = std::find_if(requests_.begin() + 1, requests_.end(), [](const Request& r) {
@@ -289,7 +292,8 @@ void Device::Close() {
     requests_.clear();
   }
   if (hasLeft) GetClosingDevices().Remove(this);
-  // No waiting request will be carried out any more, so release all holds on the frames.
+  // The requests that were still queued can't end their processing pauses any more. End all pauses
+  // here.
   eventForwarder_->RunUnlessStopped(
       [](FrameIntake&, DecodeThread& decode) { decode.ReleaseFrames(decode.HoldFrames()); });
   changed_.notify_all();
@@ -411,8 +415,8 @@ int Device::RequestLiveChannel(bool open) {
 
 // --- Switching between streams
 
-// Switches the player to a new stream. It receives no more frames of the old one. Returns whether
-// the player is recording.
+// Switches the player to a new stream, and discards the remaining frames of the old stream. Returns
+// whether the player is recording.
 bool Device::SwitchStream(StreamMode mode, int channel, Clock::time_point requestTime) {
   std::future<bool> begun;
   eventForwarder_->RunUnlessStopped([&](FrameIntake& frames, DecodeThread& decode) {

@@ -1,4 +1,4 @@
-// One device of a connection, from the connect until the page disconnects.
+// Sends the page's requests to the device of a connection.
 #pragma once
 
 #include <atomic>
@@ -21,22 +21,22 @@
 
 namespace connection {
 
-// Carries out the page's requests to one device. Its thread, "conn_task", carries them out in order
-// and is the only thread that waits for the device. No other thread waits for this one.
+// Carries out the page's requests to one device. The functions only queue a request. The thread
+// "conn_task" then sends the requests one after another and waits for the device. Only Call, HangUp
+// and SendAudioPacket make the calling thread wait for the device.
 //
-// After Disconnect, the device can't reach the connection any more. The thread still carries out
-// the requests that must not be lost, for example to stop the camera's motors. Then it closes the
-// device and ends.
+// After Disconnect, the connection receives nothing more from this device. The thread still carries
+// out the requests that must not be lost, for example to stop the camera's motors. Then it closes
+// the device and ends. No other thread waits for this.
 //
-// All functions may be called from any thread, and have no effect after Disconnect. Only Call,
-// HangUp and SendAudioPacket wait for the device.
+// All functions are thread-safe, and have no effect after Disconnect.
 class Device : public std::enable_shared_from_this<Device> {
  public:
   Device(Target target, const Environment& environment, FrameIntake& frames,
          DecodeThread& decodeThread);
 
   // Starts the thread, which connects to the device. If earlier connections to the same device are
-  // still closing, the thread first gives them a moment to finish.
+  // still being closed, the thread waits a moment before it connects.
   void StartConnecting();
   void Disconnect();
 
@@ -50,7 +50,8 @@ class Device : public std::enable_shared_from_this<Device> {
   void DownloadStartPlayback(int start, int end, int channel);
   void StopPlayback();  // stops a playback or a download
   void SetPlaybackPaused(bool paused);
-  // Pauses or continues the playback when the free space for frames has changed.
+  // Must be called when the result of FrameIntake::ShouldDevicePause has changed. Pauses or
+  // continues the playback on the device.
   void UpdateThrottling();
 
   void CtrlPTZ(int action, int channel, bool start, int param1, int param2);
@@ -58,28 +59,28 @@ class Device : public std::enable_shared_from_this<Device> {
   void PullAlarmmsg(int type, int channel, long ticket);
   void OperateDeviceFile(int operation, int argument, std::string_view name);
 
-  // Send speech to the device. These functions wait for the device and return the connector's
-  // result, or -1 if the device isn't connected.
+  // These functions control a voice call and send speech to the device. They wait for the device,
+  // and return the connector's result, or -1 if the device isn't connected.
   int Call(int channel);
   int HangUp();
   int SendAudioPacket(const TalkPacket& packet);
 
-  // Runs a task on the decode thread. If earlier requests still have to change the view, the task
-  // waits for them. Set "namesDownloadFile" if the task sets the file name that a download may be
-  // waiting for.
+  // Runs a task on the decode thread, after all earlier requests that change the connection's
+  // video. "startsPendingDownload" is true for a task that names a file to record to. If a download
+  // is waiting for this name, the download starts after the task.
   void PostToPlayer(DecodeThread::Task task, bool namesDownloadFile = false);
 
-  // Returns whether device_link was needed after the first device library had failed.
+  // Returns true if the first device library couldn't connect, so that device_link is used now.
   bool UsesFallbackLibrary() const { return usesFallbackLibrary_; }
 
  private:
-  // How a request affects what the connection shows.
+  // How a request affects the connection's video: live video, a playback or a download.
   enum class ViewEffect {
     kNone,
-    kUsesView,
+    kUsesView,  // must wait until earlier requests have changed the video
     kChangesView,
-    // The request shows something else. Earlier requests that only change the view needn't be
-    // carried out.
+    // The request opens other video. If earlier requests to open or change video are still queued,
+    // they are skipped.
     kOpensView,
   };
   struct Request {
@@ -87,7 +88,7 @@ class Device : public std::enable_shared_from_this<Device> {
     ViewEffect viewEffect = ViewEffect::kNone;
     // If true, the request is carried out even after the page has disconnected.
     bool runsAfterDisconnect = false;
-    // The result of DecodeThread::HoldFrames, or 0. Released when the request has been carried out.
+    // The id of the processing pause that lasts until this request has been carried out, or 0.
     int frameHold = 0;
   };
 
@@ -95,7 +96,7 @@ class Device : public std::enable_shared_from_this<Device> {
     int start;
     int end;
     int channel;
-    int nextStart = start;  // the time from which the search continues
+    int nextStart = start;  // the time at which the next part of the search begins
     std::vector<Recording> found{};
   };
 
@@ -104,15 +105,14 @@ class Device : public std::enable_shared_from_this<Device> {
   std::optional<Request> WaitForNextRequest();
   bool IsFirstRequestObsolete() const;
   bool HasNewRequestOrDisconnect();
-  // Returns whether the thread still has to use the device. False once the page has disconnected
-  // and no request is left.
+  // Returns true until the page has disconnected and all remaining requests have been carried out.
   bool IsStillNeeded();
   void WaitUntil(base::Clock::time_point time);
   void WaitUntilClosed(base::milliseconds timeout);
   void CancelOperation();
   void Close();
 
-  // --- Only called on "conn_task"
+  // --- The functions below are called only on the thread "conn_task".
 
   bool Connect();
   int TryConnect(bool useToken);
@@ -142,7 +142,7 @@ class Device : public std::enable_shared_from_this<Device> {
   void ReleaseFrameHold();
   void ReportStatus(Status status);
 
-  // Calls an operation of the connector. Only one operation runs at a time.
+  // Calls the operation with the connector. If another thread is using the connector, waits for it.
   template <class Operation>
   auto CallConnector(Operation operation) {
     const std::lock_guard lock(connectorMutex_);
@@ -154,7 +154,8 @@ class Device : public std::enable_shared_from_this<Device> {
   const Target target_;
   const ConnectorFactory makeConnector_;
   const RequestDelays delays_;
-  // The connection's frame buffer and decode thread, which must not be used after Disconnect.
+  // The connection's frame buffer and decode thread. They must not be used after Disconnect,
+  // because the connection may already be destroyed.
   FrameIntake& frames_;
   DecodeThread& decodeThread_;
   std::atomic<bool> usesFallbackLibrary_ = false;
@@ -163,44 +164,44 @@ class Device : public std::enable_shared_from_this<Device> {
   std::condition_variable changed_;
   // Guarded by mutex_:
   std::deque<Request> requests_;
-  // The request that is being carried out. At first, this is the connect.
+  // The request that is being carried out. The initial value stands for the attempt to connect.
   std::optional<Request> running_ = Request{.run = {}, .viewEffect = ViewEffect::kChangesView};
-  // Starts the download. Set while a download is waiting for the name of its file.
+  // While a download is waiting for the name of its file, this function starts it. Otherwise empty.
   std::function<void()> pendingDownload_;
-  base::Clock::time_point downloadStartTime_;
+  base::Clock::time_point downloadStartTime_;  // when the download starts even without a name
   bool isDisconnectRequested_ = false;
   base::Clock::time_point disconnectTime_;
-  // "conn_task" also reads this flag without locking mutex_.
+  // The thread "conn_task" also reads this flag without locking mutex_.
   std::atomic<bool> isCancelled_ = false;
   bool isClosed_ = false;
-  // Guarded by mutex_ as well. Only "conn_task" changes eventForwarder_ and connector_, so this
-  // thread can read them without the lock.
+  // The following two members are also guarded by mutex_. Only the thread "conn_task" changes them,
+  // so this thread may read them without locking.
   std::shared_ptr<DeviceEventForwarder> eventForwarder_;
   std::unique_ptr<DED2UManager> connector_;
 
   std::mutex connectorMutex_;  // locked while the connector carries out an operation
-  // Locked while the connector is being cancelled, so that it isn't destroyed during this time.
+  // Locked during DED2UManager::Cancel, so that the connector isn't destroyed in the meantime.
   std::mutex cancelMutex_;
   std::atomic<bool> isConnected_ = false;
 
-  // Only used by "conn_task":
-  int frameHold_ = 0;  // released when the current request has been carried out
+  // Used only by the thread "conn_task":
+  int frameHold_ = 0;  // the id of the current request's processing pause, or 0
   // Data channels that are waiting for an answer, the oldest first.
   std::deque<void*> answerVcons_;
-  void* fileVcon_ = nullptr;
+  void* fileVcon_ = nullptr;     // the data channel for OperateDeviceFile, or null
   std::deque<Search> searches_;  // the first element is the running search
   struct Channel {
     int channel;
     int stream;
   };
-  std::optional<Channel> liveChannel_;  // the live video that is open on the device
-  std::optional<Channel> pausedLiveChannel_;
-  // kPlayback or kDownload while a recording is being played or downloaded.
+  std::optional<Channel> liveChannel_;        // the live video that is open on the device
+  std::optional<Channel> pausedLiveChannel_;  // the live video that ResumeLiveVideo opens again
+  // kPlayback or kDownload while a recording is being played or downloaded, otherwise kNothing.
   StreamMode playbackMode_ = StreamMode::kNothing;
   bool isDevicePlaying_ = false;
   bool isPausedByPage_ = false;
   bool isDevicePaused_ = false;
-  // The time from which the device can send other video.
+  // Devices need a pause after video was closed. They can open other video from this time on.
   base::Clock::time_point deviceReadyTime_;
 };
 

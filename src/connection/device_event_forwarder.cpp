@@ -16,15 +16,16 @@ int32_t ReadInt(std::span<const uint8_t> data, size_t offset) {
   return static_cast<int32_t>(base::ReadLittle32(&data[offset]));
 }
 
-// Removes the marker that some recorders put before each picture. In a recorded file, the marker
-// would be an error.
+// Removes the 8-byte marker that some recorders put before each picture. The marker isn't valid
+// video data, so it must not get into recorded files.
 std::span<const uint8_t> RemoveRecorderMarker(std::span<const uint8_t> picture) {
   constexpr std::array<uint8_t, 8> kMarker = {0, 0, 0, 1, 9, 0x10, 0, 0};
   if (picture.size() < kMarker.size() + 2 || !std::ranges::equal(picture.first(8), kMarker)) {
     return picture;
   }
-  // An access unit delimiter can look like the marker. It can be removed too, but then the last two
-  // zeros belong to the next unit and must stay.
+  // An access unit delimiter, which is valid H.264, can begin with the same 8 bytes. It can be
+  // removed too. But its last two zeros must stay, because they belong to the start code of the
+  // next unit.
   const bool isDelimiter = picture[8] == 1 || (picture[8] == 0 && picture[9] == 1);
   return picture.subspan(isDelimiter ? kMarker.size() - 2 : kMarker.size());
 }
@@ -135,9 +136,9 @@ void DeviceEventForwarder::OnRecvAlarmMsg(const AlarmPicture& fragment, size_t t
   });
 }
 
-// Passes the lens circle of a camera on to the player. The device information of a camera with one
-// fisheye lens contains, in little-endian order:
-//    0  u32  0                       12  i32  y of the circle
+// If the device information describes a camera with one fisheye lens, passes the circle that the
+// lens draws in the picture to the player. The information contains these little-endian numbers:
+//    0  i32  0: one fisheye lens     12  i32  y of the circle
 //    8  i32  x of the circle         16  i32  radius of the circle; 0: the device doesn't know it
 //                                    56  i32  mount; 0: on a wall
 // Cameras with two lenses send different information, which isn't used.

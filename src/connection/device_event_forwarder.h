@@ -15,38 +15,39 @@
 namespace connection {
 
 // Passes everything that a device sends on to its connection. The device library calls these
-// functions on its own threads. After Stop, all further data and events are ignored, because the
-// connection may already be destroyed.
+// functions on its own threads. After StopForwarding, all further data and events are ignored,
+// because the connection may already be destroyed.
 class DeviceEventForwarder : public DeviceEvents {
  public:
-  // Calls onAnswer for each complete answer on a data channel, usually on a thread of the device
-  // library. The fragments of a long answer are joined first.
+  // Calls onAnswer when the device has sent a complete answer on the data channel "vcon". This
+  // usually happens on a thread of the device library.
   DeviceEventForwarder(FrameIntake& frames, DecodeThread& decodeThread,
                        std::function<void(void* vcon)> onAnswer);
 
-  // Ignores everything that the device sends from now on. Waits until running calls have returned.
-  // A call that delivers a frame of a recording can take some seconds, because it waits for free
-  // space in the buffer. It returns at once when the connection stops accepting frames.
+  // Ignores everything that the device sends from now on, and waits until all running calls of
+  // DeviceEvents have returned. OnRecvRecFrame can take some seconds, because it waits for free
+  // space in the frame buffer. To end this wait, call FrameIntake::SetAcceptedStream first.
   void Stop();
-  // Stops, and also cancels the reports that haven't reached the page yet. Called when the
-  // connection disconnects from the device.
+  // Does the same as StopForwarding, and also cancels the reports that haven't been sent to the
+  // page yet. Called when the page disconnects from the device.
   void StopAndCancelReports();
 
-  // Calls the function with the connection's frame buffer and decode thread, unless Stop was
-  // called.
+  // Calls the function with the connection's frame buffer and decode thread, unless StopForwarding
+  // was called.
   template <class Function>
   void RunUnlessStopped(Function function) {
     const std::shared_lock lock(mutex_);
     if (!isStopped_) function(frames_, decodeThread_);
   }
-  // Runs the report on the decode thread, unless Stop was called.
+  // Queues a task that reports an event to the page. It runs on the decode thread. Does nothing
+  // after StopForwarding.
   void PostReport(DecodeThread::Task report);
 
   // Sets the data channel for file operations. Its answers are reported through OnVconFileData.
   void SetFileVcon(void* vcon) { fileVcon_ = vcon; }
   // Discards the incomplete answer of a data channel that has been closed.
   void DiscardAnswer(void* vcon) { answers_.RemoveAnswer(vcon); }
-  // Reports the incomplete answers whose next fragment hasn't arrived in time.
+  // Reports the answers that are incomplete because their next fragment hasn't arrived in time.
   void ReportTimedOutAnswers();
 
   void OnDisconnect(int reason) override;
@@ -69,12 +70,14 @@ class DeviceEventForwarder : public DeviceEvents {
   const std::shared_ptr<std::atomic<bool>> reportsCancelled_ =
       std::make_shared<std::atomic<bool>>(false);
 
-  std::shared_mutex mutex_;  // locked shared by every call, exclusively by Stop
+  // Calls from the device library hold a shared lock. StopForwarding takes an exclusive lock, so it
+  // waits for these calls.
+  std::shared_mutex mutex_;
   bool isStopped_ = false;
 
   std::mutex alarmMutex_;
   // Guarded by alarmMutex_:
-  AlarmPicture partialAlarm_;  // joined from the fragments that have arrived
+  AlarmPicture partialAlarm_;  // an alarm picture of which some fragments have arrived
   size_t alarmTotalSize_ = 0;
 };
 

@@ -97,7 +97,8 @@ void Device::DoStartPlayback(int start, int end, int channel) {
 // download.
 void Device::DoStartDownload(int start, int end, int channel, Clock::time_point requestTime) {
   if (playbackMode_ == StreamMode::kDownload) {
-    // Don't return to live video in between, because that would discard the name of the next file.
+    // Another download is running. Stop it without returning to live video. Otherwise, the file
+    // name that the page has already sent for the new download would be lost.
     eventForwarder_->RunUnlessStopped(
         [](FrameIntake& frames, DecodeThread&) { frames.SetAcceptedStream(StreamMode::kNothing); });
     StopDevicePlayback();
@@ -142,7 +143,8 @@ bool Device::StartDevicePlayback(StreamMode mode, int start, int end, int channe
   isDevicePlaying_ = true;
   isPausedByPage_ = false;
   isDevicePaused_ = false;
-  // Some devices start paused, and ignore the first request if it arrives too early.
+  // Some devices start a playback in the paused state. They also ignore the first request to
+  // continue if it arrives too early, so send it twice.
   for (int i = 0; i < 2; ++i) CallConnector([](auto& device) { return device.playBackContinue(); });
   return true;
 }
@@ -159,16 +161,17 @@ void Device::DoStopPlayback() {
   if (stopped == StreamMode::kPlayback) ReportStatus(NET_STATUS_CHANNELCLOSE);
 }
 
-// Stops the playback on the device. Must be called after the connection has stopped accepting the
-// frames. Otherwise, a thread of the device library may still be waiting for free space.
+// Stops the playback on the device. Before this call, the connection must have stopped accepting
+// recorded frames. Otherwise, playBackStop could block: it waits for a thread of the device
+// library, which may itself be waiting for free space in the frame buffer.
 void Device::StopDevicePlayback() {
   if (!std::exchange(isDevicePlaying_, false)) return;
   CallConnector([](auto& device) { device.playBackStop(); });
   deviceReadyTime_ = Clock::now() + delays_.afterStoppingPlayback;
 }
 
-// Pauses or continues the playback on the device. It is paused if the page has paused it, or if
-// there is too little free space for frames.
+// Pauses the playback on the device if the page has paused it, or if too many frames are unread.
+// Otherwise, continues the playback.
 void Device::PauseOrContinuePlayback() {
   if (!isDevicePlaying_) return;
   bool pause = isPausedByPage_;
@@ -232,7 +235,7 @@ void Device::SendData(std::string_view data) {
 }
 
 void Device::DoSendData(const std::string& data) {
-  // Devices support only a few channels, and playing recordings needs some of them.
+  // Devices support only a few data channels, and playbacks need some of them.
   constexpr size_t kMaxAnswerVcons = 16;
   if (answerVcons_.size() >= kMaxAnswerVcons) DestroyVcon(answerVcons_.front());
   int result = -1;
@@ -246,14 +249,15 @@ void Device::DoSendData(const std::string& data) {
   DestroyVcon(vcon);
 }
 
-// Closes a data channel. Each data channel is used for one request and its answer.
+// Closes a data channel that DoSendData has opened. Each of these channels is used for only one
+// request and its answer.
 void Device::DestroyVcon(void* vcon) {
   if (std::erase(answerVcons_, vcon) == 0) return;
   CallConnector([&](auto& device) { device.vconDestroy(vcon); });
   eventForwarder_->DiscardAnswer(vcon);
 }
 
-// Sends a file request to the device. Its format, in big-endian order:
+// Sends a request about a file on the device. Its format, with big-endian numbers:
 //    0  u32  operation
 //    4  u32  argument
 //    8       name, padded with zeros to 256 bytes

@@ -1,4 +1,5 @@
-// The parts of a connection that tests replace: the connectors, and the pauses between requests.
+// Settings of a connection that tests replace: how connectors are created, and how long the pauses
+// between requests are.
 #pragma once
 
 #include <functional>
@@ -15,12 +16,12 @@ struct RequestDelays {
   base::milliseconds afterRequest{10};
   // The pause between two attempts to open live video.
   base::milliseconds betweenOpenAttempts{50};
-  // The pause after live video was closed, before the device is asked for other video.
+  // The pause between closing live video and requesting other video.
   base::milliseconds afterClosingChannel{300};
-  // The pause after a playback was stopped, before the device is asked for other video.
+  // The pause between stopping a playback and requesting other video.
   base::milliseconds afterStoppingPlayback{50};
-  // How long a download waits for its file name, because pages send the name after the download
-  // request.
+  // How long a download waits for its file name, because pages can send the name shortly after the
+  // download request.
   base::milliseconds forDownloadPath{1800};
 };
 
@@ -30,9 +31,8 @@ using ConnectorFactory =
 std::unique_ptr<DED2UManager> MakeConnector(DeviceLibrary library,
                                             std::shared_ptr<DeviceEvents> events);
 
-// Keeps the sessions of the P2P link library open for a while after their last connection has been
-// closed, so that the page can reconnect quickly. Has an effect for as long as the returned object
-// exists.
+// While the returned object exists, a session of the library p2p_link stays open for 30 seconds
+// after its last connection was closed, so that the page can reconnect quickly.
 std::shared_ptr<void> KeepIdleSessionsOpen();
 
 struct Environment {

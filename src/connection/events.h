@@ -16,26 +16,26 @@ enum Status {
   NET_STATUS_CONNECTING = 0,  // the connection starts to contact the device
   NET_STATUS_CONNECTFAIL = 2,
   NET_STATUS_CONNECTED = 3,     // connected and logged in, or a download has started
-  NET_STATUS_DISCONNECTED = 8,  // the device is lost; the code is 5 or -11
-  NET_STATUS_CLOSED = 9,        // a disconnect that the page requested is complete
+  NET_STATUS_DISCONNECTED = 8,  // the connection to the device was lost; the code is 5 or -11
+  NET_STATUS_CLOSED = 9,        // the page has disconnected from the device
   NET_STATUS_AUTHOFAIL = 10,    // the device refused the user, the password or the token
   NET_STATUS_TIMEOUT = 11,
-  NET_STATUS_PEERCLOSED = 12,   // the connection was closed in an orderly way; the code is 4 or -10
-  NET_STATUS_CHANNELOPEN = 13,  // an attempt to open live video has succeeded or failed
+  NET_STATUS_PEERCLOSED = 12,    // the connection was closed normally; the code is 4 or -10
+  NET_STATUS_CHANNELOPEN = 13,   // an attempt to open live video has succeeded or failed
   NET_STATUS_CHANNELCLOSE = 14,  // live video was closed, or a playback has stopped
 };
 
-// The values of "progress" in OnLoadDownProgressUpdate that aren't times.
+// OnLoadDownProgressUpdate usually reports a time. These values report something else.
 enum ProgressCode {
   kDownloadDone = 29401,
-  kRecordingDeleted = 29402,  // the recording was too short to keep
-  kCaptureAccepted = 99999,
+  kRecordingDeleted = 29402,  // the recorded file was deleted because it was too small
+  kCaptureAccepted = 99999,   // a request for a snapshot was accepted
 };
 
 struct Picture : media::Picture {
   // True for the first picture after live video was opened or a playback was started.
   bool isFirstOfStream = false;
-  // True for the first picture after the connection was connected to the device.
+  // True for the first picture that this device has sent since the page connected to it.
   bool isFirstOfDevice = false;
   // The time of a recorded picture in seconds since 1970, or 0 if the device doesn't send it.
   uint32_t unixSeconds = 0;
@@ -64,43 +64,45 @@ struct AlarmPicture {
 
 // Receives the events of the connections. The display implements this class.
 //
-// Each connection calls these functions on a thread of its own, in the order in which the events
-// happened. The functions may call everything in ConnectManager2 except WaitForCurrentEvent and the
-// destructor, because both wait until running event functions have returned. A slow function delays
-// only its own connection. The arguments are valid only during the call.
+// Each connection calls these event handlers on its own thread, in the order of the events. A slow
+// handler delays only its own connection. The arguments are valid only during the call. A handler
+// may call all functions of ConnectManager2 except for WaitForCurrentEvent and the destructor.
+// These two wait until running handlers have returned, so they would never return inside a handler.
 //
-// "window" is the window in which the device's video was opened last, or -1 if there is none. It is
-// -1 before the first opening, after a new connect, and as soon as another connection has opened
-// video in the same window. Therefore late events of a device can't change what the window shows
-// now. The code that opens video in a window has to clear the previous picture itself.
+// "window" is the window that shows the connection's video, or -1. It is -1 until the page opens
+// video of the current device, and again when another connection opens video in the same window.
+// Therefore, late events of a connection can't change a window that now belongs to another one. The
+// code that opens video in a window must clear the previous picture itself.
 class Events {
  public:
   virtual void OnPicture(long /*conn*/, int /*window*/, const Picture&) {}
   virtual void OnStatus(long /*conn*/, int /*window*/, Status, int /*code*/) {}
-  // Called once for each recording that was found, and then once with an empty recording and "last"
-  // set.
+  // Called once for each recording that a search has found. At the end of the search, called once
+  // more with an empty recording, and with true for "last".
   virtual void OnSearchRecData(long /*conn*/, const Recording&, bool /*last*/) {}
-  // Reports the time of the recording that is being played: in seconds since 1970, or as the
-  // frame's time stamp in milliseconds if the device doesn't send the recording's time. The other
-  // argument is 0.
+  // Reports the position of a playback. "seconds" is the time of the recording in seconds since
+  // 1970, and "ms" is 0. If the device doesn't send this time, "seconds" is 0, and "ms" is the time
+  // stamp of the current frame in milliseconds.
   virtual void OnPlaybackTimeUpdate(long /*conn*/, uint64_t /*ms*/, long /*seconds*/) {}
-  // Reports the progress of a download. "progress" is the recording's time in seconds since 1970 or
-  // one of ProgressCode. If it is 0, "ms" is the frame's time stamp.
+  // Reports the progress of a download. "progress" is the time of the recording in seconds since
+  // 1970, or a ProgressCode. If the device doesn't send this time, "progress" is 0, and "ms" is the
+  // time stamp of the current frame in milliseconds.
   virtual void OnLoadDownProgressUpdate(long /*conn*/, uint64_t /*ms*/, long /*progress*/) {}
-  // Passes on the device's answer to SendData.
+  // Receives the device's answer to ConnectManager2::SendData.
   virtual void OnVconData(long /*conn*/, std::string_view) {}
-  // Passes on the device's answer to OperateDeviceFile.
+  // Receives the device's answer to ConnectManager2::OperateDeviceFile.
   virtual void OnVconFileData(long /*conn*/, std::string_view) {}
-  // Called when a snapshot has been written or has failed.
+  // Called when a snapshot was written to its file, or couldn't be written.
   virtual void OnImageCapture(long /*conn*/, bool /*written*/, const std::string& /*path*/) {}
-  // Called when a recording has ended. "written" is false if there is no file.
+  // Called when a recording to a file has ended. "written" is false if the file couldn't be created
+  // or was too small to keep.
   virtual void OnVideoRecord(long /*conn*/, bool /*written*/, const std::string& /*path*/) {}
-  // Passes on the decoded sound of a connection: one channel with 8000 samples per second.
+  // Receives the decoded sound of a connection: one channel with 8000 samples per second.
   virtual void OnAudioData(long /*conn*/, std::span<const int16_t> /*pcm*/) {}
   virtual void OnPullAlarmmsg(long /*conn*/, const AlarmPicture&) {}
 
-  // Returns whether pictures are needed even if no window shows them. Otherwise, hidden video isn't
-  // decoded.
+  // Returns whether OnPicture must be called even for video that no window shows. If not, such
+  // video isn't decoded.
   virtual bool NeedsPicturesWithoutWindow() const { return false; }
 
  protected:

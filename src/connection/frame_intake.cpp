@@ -11,13 +11,14 @@ namespace connection {
 namespace {
 
 constexpr size_t kBufferSize = 10'240'000;
-// Unread frames of a recording may fill only three quarters of the buffer. The rest can stay unused
-// when the buffer starts again from its beginning.
+// How much of the buffer the unread frames of a recording may fill. It can't be filled completely:
+// a frame that doesn't fit at the end is stored at the beginning, and the space at the end stays
+// unused.
 constexpr size_t kMaxUnreadRecording = kBufferSize * 3 / 4;
 constexpr std::chrono::seconds kFreeSpaceTimeout{5};
 
-// The number of unread video frames at which the device is paused, and the number at which it
-// continues.
+// The device is asked to pause when "pauseAt" video frames are unread, and to continue when fewer
+// than "resumeAt" are unread.
 struct ThrottleLimits {
   int pauseAt;
   int resumeAt;
@@ -64,8 +65,8 @@ void FrameIntake::WriteRecordedFrame(const DeviceFrame& frame) {
   CheckIfDeviceIsAhead();
 }
 
-// Writes a codec name that isn't known to the log, once for each stream. The frame is decoded
-// nevertheless, because the name may be another one for a known codec.
+// If the device has sent an unknown codec name, writes it to the log, once for each stream. The
+// frame is decoded nevertheless, because the device may only use another name for a known codec.
 void FrameIntake::LogUnknownCodec(const std::string& name, const MediaFrame& frame) {
   const bool isKnown = frame.IsVideo()
                            ? media::FindVideoCodec(name).has_value()

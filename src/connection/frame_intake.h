@@ -17,24 +17,24 @@ enum class StreamMode { kNothing, kLive, kPlayback, kDownload };
 
 // Receives the frames from the device library and keeps them until the decode thread reads them.
 //
-// If live frames arrive faster than they are read, the oldest frames are dropped. Recordings need
-// all of their frames, so the device library's thread waits until there is free space. To avoid
-// such waits, the device is asked to pause before the buffer is full.
+// If live frames arrive faster than they are read, the oldest frames are dropped. A playback or
+// download needs all of its frames, so the device library's thread waits for free space, for up to
+// 5 seconds. To avoid such waits, the device is asked to pause before the buffer is full.
 class FrameIntake {
  public:
-  // Calls onAheadChanged when the device gets too far ahead of the decode thread, and again when
-  // the decode thread has caught up. The function must not block.
+  // Calls onShouldPauseChanged whenever the result of ShouldDevicePause changes. The function must
+  // not block.
   explicit FrameIntake(std::function<void()> onAheadChanged);
 
   // Drops all buffered frames. From now on, accepts only frames for this mode. If the device
   // library reports the frames' channels, accepts only frames of this channel.
   void SetAcceptedStream(StreamMode mode, int channel = -1);
 
-  // Called on the threads of the device library:
+  // These two functions are called on the threads of the device library.
   void WriteLiveFrame(const DeviceFrame& frame);
   void WriteRecordedFrame(const DeviceFrame& frame);
 
-  // Returns whether the device is too far ahead of the decode thread.
+  // Returns true if the device should pause its playback, because too many frames are unread.
   bool IsDeviceAhead() const;
   int GetBytesPerSecond() const { return buffer_.GetCurrentBitrate(); }
 

@@ -14,7 +14,8 @@ struct ConnectManager2::struct_keconnect2 {
   struct_keconnect2(connection::Events& events, const connection::Environment& environment)
       : connection(reinterpret_cast<long>(this), events, environment) {}
 
-  // The index of the window that shows the connection. Every connect creates a new one.
+  // The number of the window that shows the connection's video, or -1. Connect replaces this
+  // object, so that late events of the previous device don't contain the window of the new device.
   SharedWindowIndex window = std::make_shared<std::atomic<int>>(-1);
   int channel = 1;
   bool isRecordingRequested = false;
@@ -49,8 +50,8 @@ long ConnectManager2::CreateConnector() {
 }
 
 void ConnectManager2::DestroyConnector(long conn) {
-  // Declared before the lock, so that the connections are destroyed after it has been released.
-  // Their destructors wait until running event functions have returned.
+  // Declared before the lock, so that the connections are deleted after mutex_ is unlocked. Their
+  // destructors wait for running event handlers, and these handlers may need mutex_.
   std::vector<ConnectionRecord> destroyed;
   const std::lock_guard lock(mutex_);
   if (!connection::DecodeThread::IsOnDecodeThread()) destroyed.swap(destroyedConnections_);
@@ -58,13 +59,15 @@ void ConnectManager2::DestroyConnector(long conn) {
   if (!found) return;
   found.mapped()->connection.StopEvents();
   found.mapped()->connection.Disconnect();
-  // A connection can't be destroyed by its own decode thread, and no decode thread may wait for the
-  // events of another connection. Another thread destroys the connection later.
+  // Event handlers run on decode threads. A decode thread can't delete its own connection, and it
+  // must not wait for the event handlers of other connections. Therefore, if this is a decode
+  // thread, another thread deletes the connection later.
   (connection::DecodeThread::IsOnDecodeThread() ? destroyedConnections_ : destroyed)
       .push_back(std::move(found.mapped()));
 }
 
-// Calls "request" with the connection, if there is one with this handle.
+// Calls the function with the connection that has this handle, if it exists. mutex_ is locked
+// during the call.
 template <class Request>
 void ConnectManager2::RunOnConnection(long conn, Request request) {
   const std::lock_guard lock(mutex_);
@@ -92,14 +95,14 @@ void ConnectManager2::Disconnect(long conn) {
   });
 }
 
-// Waits without locking mutex_, because the running event function may call this manager.
+// Waits without locking mutex_, because the running event handler may need mutex_.
 void ConnectManager2::WaitForCurrentEvent(long conn) {
   KEConnect* connection = nullptr;
   RunOnConnection(conn, [&](struct_keconnect2& record) { connection = &record.connection; });
   if (connection) connection->WaitForCurrentEvent();
 }
 
-// Assigns the window to this connection. The connection that used the window before loses it.
+// Assigns the window to a connection. The connection that has used the window before loses it.
 void ConnectManager2::AssignWindow(struct_keconnect2& record, int window) {
   windowOwners_.erase(*record.window);
   SharedWindowIndex& shown = windowOwners_[window];
@@ -222,7 +225,9 @@ bool ConnectManager2::StartRecord(const std::string& path, long conn) {
   bool isAccepted = false;
   RunOnConnection(conn, [&](struct_keconnect2& record) {
     isAccepted = record.connection.GetDevice() != nullptr;
-    if (!isAccepted) return;  // otherwise the next device would be recorded
+    // Without a device, don't start a recording. It would wait and then record the next device that
+    // the page connects to.
+    if (!isAccepted) return;
     record.isRecordingRequested = true;
     record.connection.PostToPlayer([=](Player& player) { player.StartRecord(path); }, true);
   });

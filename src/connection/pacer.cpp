@@ -10,7 +10,8 @@ namespace {
 
 constexpr milliseconds kMaxStep{500};
 constexpr milliseconds kMaxLiveStep{30};
-// If a playback is delayed for longer than this, it isn't sped up to make up for the delay.
+// A playback that is late by less than this is sped up until it has caught up. After a longer
+// delay, it continues at normal speed.
 constexpr milliseconds kMaxCatchUp{200};
 
 }  // namespace

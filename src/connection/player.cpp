@@ -13,19 +13,20 @@ namespace {
 
 constexpr uint64_t kMinRecordingSize = 50'000;  // bytes
 
-// If the page names a file at most this long before a download, the file is meant for the download.
+// If the page names a file and requests a download at most this long afterwards, the download is
+// written to this file.
 constexpr std::chrono::seconds kMaxTimeBeforeDownload{3};
 
 // If live video is delayed for longer than this, because the machine can't decode it fast enough,
 // the video continues with the newest key frame.
 constexpr base::milliseconds kMaxLiveDelay{500};
-// Without a newer key frame, late video is still decoded. But once the buffer is full, frames would
-// be missing in a recording. So if more bytes than this are unread during a recording, decoding
-// pauses until the next key frame.
+// If more bytes than this are unread while live video is being recorded, decoding pauses until the
+// next key frame. Otherwise, the buffer could become full, and frames would be missing in the
+// recording.
 constexpr size_t kMaxUnreadWhileRecording = 7'000'000;  // bytes
 
-// Returns whether the frame marks the end of a download. Parameter sets can precede the marker if
-// their picture was never recorded.
+// Returns whether the frame marks the end of a download. Only its last bytes are compared, because
+// parameter sets without a picture can precede the marker.
 bool IsDownloadEnd(const MediaFrame& frame) {
   static constexpr std::array<uint8_t, 8> kMarker = {0, 0, 0, 1, 0, 0, 0, 0};
   return frame.IsVideo() && frame.data.size() >= kMarker.size() &&
@@ -71,8 +72,9 @@ void Player::ReportStatus(Status status, int code) {
   if (earlyLossReason_) ReportConnectionLoss(*earlyLossReason_);
 }
 
-// Reports the loss of the device only after the login. A device that refuses the login often closes
-// the link before the refusal is known here, and this isn't a loss.
+// Reports a lost connection only after the login. A device that refuses the login often closes the
+// connection before the refusal has been processed here. In this case, only the refusal is
+// reported.
 void Player::ReportConnectionLoss(int reason) {
   if (!isConnected_) {
     earlyLossReason_ = reason;
@@ -116,8 +118,8 @@ void Player::SetPaused(bool paused) {
 }
 
 void Player::ReportRecordingTime(const MediaFrame& frame) {
-  // If something is missing in the file, report nothing, so that the page doesn't take it for
-  // complete.
+  // If frames are missing in the file, report no progress. Otherwise, the page would think that the
+  // download is complete.
   if (mode_ == StreamMode::kDownload && !recorder_.IsComplete()) return;
   const bool hasBegun = hasReceivedKeyFrame_ || frame.type == media::FrameType::kKeyFrame;
   if (IsDownloadEnd(frame)) {
@@ -134,7 +136,8 @@ void Player::ReportRecordingTime(const MediaFrame& frame) {
     if (frame.unixSeconds > lastFrameSecond_) {
       SendEvent(&Events::OnPlaybackTimeUpdate, uint64_t{0}, long{frame.unixSeconds});
     }
-    // The time can be lower than before, if the recorder's clock was set back.
+    // Also store a time that is earlier than before, because the recorder's clock may have been set
+    // back.
     lastFrameSecond_ = frame.unixSeconds;
   }
 }
@@ -159,14 +162,14 @@ void Player::ProcessHiddenFrame(const MediaFrame& frame) {
 
 void Player::RecordFrame(const MediaFrame& frame) {
   if (frame.type == media::FrameType::kKeyFrame) hasReceivedKeyFrame_ = true;
-  // A recording continues with sound until the new stream has its first picture.
+  // Until the first key frame of a new stream, record only the sound.
   if (hasReceivedKeyFrame_ || !frame.IsVideo()) recorder_.Write(frame);
 }
 
 // Plays all live sound that has arrived, without waiting for pictures that take long to decode.
 void Player::PlayLiveSound() {
-  // Start at the newest key frame. Older sound has been waiting for the first picture, and would
-  // now be played all at once.
+  // A new reader begins at the newest key frame. It skips the older sound, which has been waiting
+  // for the first picture and would now be played all at once.
   if (!liveSoundReader_) liveSoundReader_.emplace(frameReader_.buffer());
   while (const auto frame = liveSoundReader_->Read(base::Clock::now())) {
     if (!frame->IsVideo()) PlaySound(*frame);

@@ -17,8 +17,8 @@
 
 namespace connection {
 
-// The number of the window that shows the device's video, or -1. The manager can change it at any
-// time.
+// The number of the window that shows the device's video, or -1. ConnectManager2 can change it at
+// any time.
 using SharedWindowIndex = std::shared_ptr<const std::atomic<int>>;
 
 // Processes the frames of a connection. Unless stated otherwise, all functions are called on the
@@ -36,11 +36,11 @@ class Player {
   void ResetForNewDevice(SharedWindowIndex window);
   void FinishDisconnect();
   void ReportStatus(Status status, int code = 0);
-  // Reports that the device is lost. During the login, the report is delayed until the login has
-  // succeeded.
+  // Reports that the connection to the device was lost. If this happens during the login, reports
+  // it only after the login has succeeded.
   void ReportConnectionLoss(int reason);
-  // Sets the lens circle that the device has sent. If the radius is 0, the camera has a fisheye
-  // lens, but doesn't know where the circle is.
+  // Sets the circle that a fisheye lens draws in the picture, as the device has sent it. If the
+  // radius is 0, the device doesn't know the circle, and it is detected in the pictures.
   void SetDeviceLensCircle(const media::LensCircle& circle, bool isOnWall);
   bool IsWallMode() const { return isWallMode_; }  // may be called from any thread
   template <class... Parameters, class... Values>
@@ -50,40 +50,41 @@ class Player {
 
   // --- Frames
 
-  // "requestTime" is when the page requested the stream. The device may have been busy since then.
+  // Prepares the player for a new stream. "requestTime" is when the page has requested the stream.
+  // This can be some time ago if the device was busy.
   void StartStream(StreamMode mode, base::Clock::time_point requestTime = base::Clock::now());
-  // Reports the recording's time or the end of a download, if the frame contains one. Must be
-  // called before ProcessFrame.
+  // Reports the progress of a playback or a download: the time of this frame, or the end of the
+  // download if the frame marks it. Must be called before ProcessFrame.
   void ReportRecordingTime(const MediaFrame& frame);
   void ProcessFrame(const MediaFrame& frame);
   bool HasStream() const { return mode_ != StreamMode::kNothing; }
-  // Releases the decoder's memory. Only called while there is no stream.
+  // Releases the decoder's memory. Must only be called while there is no stream.
   void ReleaseMemory() { decoder_.ReleaseMemory(); }
-  // Records and decodes a frame without showing or playing it, so that the next frame can be shown
-  // again.
+  // Records and decodes a frame, but doesn't show its picture or play its sound. Later frames can
+  // only be decoded if this one was decoded too.
   void ProcessHiddenFrame(const MediaFrame& frame);
-  // Returns when to show the picture that was decoded last, or nullopt if there is none.
+  // Returns when to show the picture that was decoded last, or nullopt if no picture is waiting.
   std::optional<base::Clock::time_point> GetPictureShowTime() const;
   void ShowPicture();
 
-  // Freezes the picture or lets it continue. The first picture of a new stream is always shown.
-  // Frozen live video is still received, so that recordings are complete.
+  // Freezes the picture, or continues to show new pictures. The first picture of a new stream is
+  // always shown. Frozen live video is still received, so that recordings are complete.
   void SetPaused(bool paused);
   bool IsPlaybackFrozen() const { return IsPictureFrozen() && mode_ == StreamMode::kPlayback; }
 
   // --- Snapshots, recordings and the lens circle
 
   void CaptureImage(const std::string& path, bool fullSize);
-  // Saves the next picture in full size. Unlike CaptureImage, doesn't report that the request was
-  // accepted.
+  // Writes the next picture to a PNG file, in full size. Unlike CaptureImage, doesn't send the
+  // event that contains kCaptureAccepted.
   void CaptureCurImage(const std::string& path);
   void StartRecord(const std::string& path);
-  // Returns whether the recording had created a file.
+  // Returns false if there was no recording, or if it hasn't created a file yet.
   bool StopRecord();
   bool IsRecording() const { return !recordingPath_.empty(); }
   bool IsRecordingLiveVideo() const { return IsRecording() && mode_ == StreamMode::kLive; }
-  // Sets the lens circle that the user has chosen. If the radius is 0, the circle is detected in
-  // the pictures.
+  // Sets the circle that a fisheye lens draws in the picture, as the user has chosen it. If the
+  // radius is 0, the circle is detected in the pictures.
   void SetUserLensCircle(const media::LensCircle& circle);
 
  private:
@@ -108,7 +109,8 @@ class Player {
   std::optional<int> earlyLossReason_;  // why the device was lost before the login was complete
 
   StreamMode mode_ = StreamMode::kNothing;
-  // Whether snapshots can be requested: after the connect, and while a stream is open.
+  // Whether the page can request snapshots. This is possible after the login, even before the first
+  // stream is opened. Later, it is possible only while a stream is open.
   bool expectsPictures_ = false;
   bool isPaused_ = false;
   bool hasReceivedKeyFrame_ = false;
@@ -130,8 +132,8 @@ class Player {
   media::Recorder recorder_;
   std::string recordingPath_;  // empty while nothing is recorded
   base::Clock::time_point recordingRequestTime_;
-  // How many files were requested during the current stream. The second file that is requested
-  // during a download can be meant for the next download.
+  // How many times the page has named a file to record to during the current stream. The first name
+  // during a download is for this download. A second one can already be for the next download.
   int requestedFileCount_ = 0;
 };
 

@@ -25,8 +25,9 @@ inline int GetWindowOrSelected(DemoInstance& plugin, int window) {
   return window < 0 ? plugin.windows().SelectedWindow() : window;
 }
 
-// Shows a connection in a window. The connection is assigned to the window first, so that all
-// events name the new window. If "tryToShow" returns false, the previous window is restored.
+// Assigns a connection to a window, so that the connection's events contain this window's number.
+// Then calls "openVideo", which must open the video and return whether it has succeeded. If it
+// returns false, assigns the connection to its previous window again.
 template <class Show>
 void ShowInWindow(int window, long conn, DemoInstance& plugin, const Show& tryToShow) {
   const int previousWindow = plugin.pageContexts().GetModuleWinIndex(conn);

@@ -26,7 +26,8 @@ void DemoInstance::OpenVideo(const LiveVideo& video, long conn) {
 
 namespace {
 
-// Returns the window in which a command opens video. Only -1 means the selected window.
+// Returns the window in which a command opens video. A "winindex" of -1 means the selected window.
+// Other negative numbers are invalid, and are returned unchanged.
 int GetWindowToOpen(DemoInstance& plugin, const PageArguments& arguments) {
   const int window = arguments.GetInteger("winindex");
   return window == -1 ? plugin.windows().SelectedWindow() : window;
@@ -75,7 +76,9 @@ void DisconnectVideo(DemoInstance& plugin, const PageArguments& arguments) {
 void Disconnect(DemoInstance& plugin, const PageArguments& arguments) {
   const long conn = arguments.GetConnectionHandle("conn");
   plugin.videoManager().DisconnectVideo(conn);
-  plugin.connections().WaitForCurrentEvent(conn);  // the next connect may use the same handle
+  // A new connection can get the same handle immediately. Wait until no more events of the old
+  // device arrive, because the page would think that they belong to the new connection.
+  plugin.connections().WaitForCurrentEvent(conn);
   plugin.WriteToConsole("GLES_V2_DisconnectDevice.");
   if (!plugin.connectionPool().ReleaseHandle(conn)) plugin.connections().DestroyConnector(conn);
   plugin.pageContexts().FreeModuleCtx(conn);

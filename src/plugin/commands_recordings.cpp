@@ -15,8 +15,8 @@ void SearchRecord(DemoInstance& plugin, const PageArguments& arguments) {
                    arguments.GetConnectionHandle("conn"));
 }
 
-// Connects to a device and searches for its recordings. The argument "ctx" is also used as the
-// window.
+// Connects to a device and searches for its recordings. No window shows this connection, so its
+// events contain the argument "ctx" instead of a window number.
 void ConnectAndSearchRecord(DemoInstance& plugin, const PageArguments& arguments) {
   const long conn = plugin.handleConnect(arguments, arguments.GetInteger("ctx"));
   SearchRecordings(plugin, arguments, arguments.GetByte("channel"), conn);
@@ -58,7 +58,8 @@ void ContinuePlayback(DemoInstance& plugin, const PageArguments& arguments) {
 }
 
 void StartDownload(DemoInstance& plugin, const PageArguments& arguments) {
-  // Forget live video that is waiting to be opened, because opening it would end the download.
+  // If live video of this connection is still waiting to be opened, cancel it. Opening it later
+  // would end the download.
   plugin.videoManager().CancelWaitingVideo(arguments.GetConnectionHandle("conn"));
   plugin.connections().DownloadStartPlayback(
       arguments.GetInteger("starttime"), arguments.GetInteger("endtime"),

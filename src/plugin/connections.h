@@ -1,4 +1,5 @@
-// The connections of one embed, as the page knows them.
+// Stores what the page has requested for its connections, and which connection handles can be
+// reused.
 #pragma once
 
 #include <mutex>
@@ -8,13 +9,13 @@
 // What the page has requested for a connection.
 struct Module_ctx {
   long conn;   // the connection's handle
-  int window;  // -1 if the page hasn't named a window yet
+  int window;  // -1 if the page hasn't chosen a window yet
   int installMode = 0;
   bool allowAudio = false;
 };
 
-// The page's data about its connections. The main thread changes it, and the connections' threads
-// read it too. If several entries have the same handle or window, the oldest one is used.
+// Stores what the page has requested for each of its connections. All functions are thread-safe. If
+// several entries have the same handle or window, the functions use the oldest entry.
 class PageContexts {
  public:
   void Add(const Module_ctx& context);
@@ -23,7 +24,7 @@ class PageContexts {
   std::optional<Module_ctx> GetPModule_ctx(long conn) const;
   int GetModuleWinIndex(long conn) const;  // the connection's window, or 0 if the handle is unknown
   void SetModuleWinIndex(long conn, int window);
-  long GetConnByIndex(int window) const;  // the connection in the window, or 0
+  long GetConnByIndex(int window) const;  // the connection that is assigned to the window, or 0
 
   void SetModuleAllowAudio(long conn, bool allow);
   bool GetModuleAllowAudio(long conn) const;
@@ -33,8 +34,9 @@ class PageContexts {
   std::vector<Module_ctx> contexts_;  // guarded by mutex_
 };
 
-// The connection handles that this embed has created. A new connect uses the handle of a
-// disconnected connection again, so that the page gets the same "conn". Only for the main thread.
+// Stores the connection handles that this embed has created. When the page has disconnected from a
+// device, the handle becomes free, and the next connection gets it again. Only the main thread may
+// use this class.
 class ConnectionPool {
  public:
   // Returns the first free handle and marks it as used. Returns 0 if no handle is free.

@@ -1,8 +1,10 @@
-// Exports functions that no page command offers. They are for scripts that control the plug-in
-// without a page and can't call C functions.
+// Makes some functions of display_api.h available to scripts that control the plug-in without a
+// page. Scripts can't call C functions, and no page command does the same as these functions.
 //
-// Each function has the name of its C function and the same arguments, but without the render
-// state. A list replaces a pointer and its count. Output parameters become the result.
+// A script passes the same arguments as a C program, with these differences:
+// - The render state is left out.
+// - An array is passed as a list, without its size.
+// - Output parameters are left out. Their values are returned.
 #include <type_traits>
 #include <utility>
 
@@ -35,7 +37,8 @@ pp::ExportedFunction ExportWithRenderState(void (*function)(GLES_STRUCT*, Values
   };
 }
 
-// Expects the arguments [angle, radius, angle, radius...], window, key.
+// Expects three arguments: the points of the distortion curve as a list [angle, radius, angle,
+// radius...], the window, and the radius of the lens's image.
 std::vector<double> SetDistortionParameter(pp::Instance& instance,
                                            const std::vector<pp::Var>& arguments) {
   const pp::VarDictionary list(arguments.empty() ? pp::Var() : arguments[0]);

@@ -90,7 +90,9 @@ void DemoInstance::CreateContext() {
   // If there is no context, continue nevertheless. OpenGL calls then do nothing, and painting stops
   // at the first swap.
   if (!BindGraphics(*context_)) {
-    constexpr int32_t kRetryDelay = 1000;  // milliseconds; the graphics driver may be restarting
+    // The graphics driver may be restarting, so wait for this time in milliseconds before trying
+    // again.
+    constexpr int32_t kRetryDelay = 1000;
     context_ = std::make_unique<pp::Graphics3D>();
     pp::Module::Get()->core()->CallOnMainThread(
         kRetryDelay, callbacks_.NewCallback(&DemoInstance::RetryCreateContext));
@@ -158,8 +160,9 @@ void DemoInstance::Graphics3DContextLost() {
   pp::Module::Get()->core()->CallOnMainThread(0, callbacks_.NewCallback(&DemoInstance::InitGL));
 }
 
-// If the page has assigned several connections to the selected window, returns the one that is
-// visible there.
+// The page can assign several connections to the same window. Returns the connection whose video
+// was requested last for the selected window. If there is none, returns the connection that was
+// assigned first.
 long DemoInstance::GetSelectedConn() {
   const int window = windows_->SelectedWindow();
   const long shown = connections().GetConnectionShownIn(window);

@@ -35,9 +35,8 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
   void HandleMessage(const pp::Var& message) override;
   void Graphics3DContextLost() override;
 
-  // The objects that the page's commands work with:
+  // These functions return the objects that the page's commands use.
   GLES_STRUCT& windows() { return *windows_; }
-  // Shows the devices' video in the windows.
   GLES_ConnectorManager& videoManager() { return *videoManager_; }
   ConnectManager2& connections() { return videoManager_->connections; }
   PageContexts& pageContexts() { return pageContexts_; }
@@ -51,8 +50,8 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
   // Returns the connection that the selected window shows, or 0 if there is none.
   long GetSelectedConn();
 
-  // Selects the only connection whose sound may play, or 0 for none. All embeds of a process share
-  // the loudspeaker. The embed that has selected a connection last is heard.
+  // Selects the connection whose sound is played, or 0 for none. Only one embed of the process can
+  // play sound: the embed that has selected a connection last.
   void SetAudioConnection(long conn);
   bool AllowPlayAudio(long conn) const;
 
@@ -61,8 +60,8 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
   void ToggleMaximised();
   bool IsMaximised() const { return isMaximised_; }
 
-  // Send events, errors and log lines to the page or the browser's console. May be called from any
-  // thread.
+  // PostEvent and HandleError send an event to the page. WriteToConsole writes a line to the
+  // browser's console. All three functions are thread-safe.
   void PostEvent(const std::string& event);
   void HandleError(const char* message, int code);
   void WriteToConsole(const std::string& text) { LogToConsole(PP_LOGLEVEL_LOG, pp::Var(text)); }
@@ -85,7 +84,9 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
   using Callbacks = pp::CompletionCallbackFactory<DemoInstance, pp::ThreadSafeThreadTraits>;
   Callbacks callbacks_{this};
   std::unique_ptr<pp::Graphics3D> context_;
-  std::optional<Callbacks> paintCallbacks_;  // destroyed together with the OpenGL context
+  // Creates the callbacks for painting. This object is destroyed together with the OpenGL context,
+  // which cancels the callbacks.
+  std::optional<Callbacks> paintCallbacks_;
   base::Clock::time_point nextDrawTime_;
   bool isSwapping_ = false;
   bool isIdle_ = false;
@@ -104,7 +105,7 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
     int y = 0;
     uint32_t ms = 0;
   } lastClick_;
-  // Where the mouse was moved last, because wheel events contain no position.
+  // The last position of the mouse pointer. Wheel events need it, because they contain no position.
   pp::Point pointerPosition_;
-  float partialWheelStep_ = 0;  // the part of a wheel step that is left over
+  float partialWheelStep_ = 0;  // the wheel's movement since the last complete step
 };

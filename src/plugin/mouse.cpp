@@ -1,5 +1,5 @@
-// Handles the mouse: gestures in the windows, the wheel, double clicks, and which connection can be
-// heard.
+// Handles mouse input: gestures in the windows, the wheel, and double clicks. A click on a window
+// also selects the connection whose sound is played.
 #include <cstdlib>
 
 #include "base/clock.h"
@@ -10,7 +10,7 @@ namespace {
 
 constexpr uint32_t kDoubleClickMs = 500;
 constexpr int kDoubleClickPixels = 10;
-constexpr int kDefaultInstallMode = 0;  // for windows without an install mode
+constexpr int kDefaultInstallMode = 0;  // used for windows whose install mode isn't set
 
 }  // namespace
 
@@ -73,6 +73,7 @@ void DemoInstance::MouseDbClickTest(const pp::Point& position) {
     PostEvent(base::Format("{\"cmd\":\"OnMouseDBClick\", \"m_Max\":%d, \"winIndex\":%d}\n",
                            isMaximised_, windows_->SelectedWindow()));
   }
-  // After a double click, the next quick click counts as the first click of another double click.
+  // After a double click, store an older time. Otherwise, a quick third click would count as a
+  // second double click.
   lastClick_ = {position.x(), position.y(), isDouble ? now - kDoubleClickMs : now};
 }

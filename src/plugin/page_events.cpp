@@ -125,7 +125,7 @@ void RemoveOnlineCheckReceiver(DemoInstance* instance) {
 }
 
 void DemoInstance::PostEvent(const std::string& event) {
-  // Devices send any bytes, but browsers accept only UTF-8.
+  // The event can contain text from a device in any encoding, but browsers accept only UTF-8.
   const std::string text = base::ToValidUtf8(event);
   WriteToConsole(text);
   PostMessage(pp::Var(text));

@@ -8,7 +8,7 @@
 class DemoInstance;
 struct LanSearchInfo2;
 
-// Sends the events of one embed's connections.
+// Reports the events of one embed's connections to the page.
 class PageEvents : public Delivery {
  public:
   explicit PageEvents(DemoInstance& plugin) : plugin_(plugin) {}
@@ -24,15 +24,15 @@ class PageEvents : public Delivery {
   void OnFisheyeNotify(long conn, int installMode) override;
 
  private:
-  int GetWindow(long conn) const;  // the window that the page has named for the connection
+  int GetWindow(long conn) const;  // the window that the page has chosen for the connection
 
   DemoInstance& plugin_;
 };
 
 std::string MakeSearchDeviceEvent(const LanSearchInfo2& device);
 
-// The device library reports the result of an online check here. In each process, only the first
-// instance that has requested a check receives the results.
+// The device library calls CkeckDeviceOnline with the result of an online check. Only one embed of
+// the process receives the results: the first one that has requested a check.
 void CkeckDeviceOnline(char* uid, unsigned status, unsigned channels, int);
 void SetOnlineCheckReceiver(DemoInstance* instance);
 void RemoveOnlineCheckReceiver(DemoInstance* instance);

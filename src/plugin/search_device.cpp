@@ -59,7 +59,7 @@ void StartDeviceSearch(DemoInstance& receiver) {
     receivers.instances.insert(&receiver);
     if (std::exchange(receivers.isSearching, true)) return;
   }
-  base::RunInBackground(RunSearch);  // searches on this thread if no other can be started
+  base::RunInBackground(RunSearch);  // if no thread can be started, this call runs the search
 }
 
 void RemoveDeviceSearchReceiver(DemoInstance& receiver) {

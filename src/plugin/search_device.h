@@ -8,5 +8,6 @@ class DemoInstance;
 // Starts a search, or joins the running one. The devices are reported as events on the search's
 // thread, three seconds after the search began.
 void StartDeviceSearch(DemoInstance& receiver);
-// After this call, the embed receives no more devices.
+// Must be called before an embed is destroyed. Otherwise, a running search would still report its
+// devices to this embed.
 void RemoveDeviceSearchReceiver(DemoInstance& receiver);

@@ -49,7 +49,7 @@ RUV2OVonnector::~RUV2OVonnector() {
   session_->client().Close();
 }
 
-// Reports that the device is lost. Ignores disconnects that were requested on this side.
+// Reports that the connection to the device was lost. Reports nothing if this side has closed it.
 void RUV2OVonnector::OnDisconnect(P2PSession&, int reason) {
   if (reason != kP2PClosedHere) events_->OnDisconnect(reason);
 }

@@ -57,7 +57,9 @@ int LinkConnector::ptzCtrl(int channel, int action, bool, int param1, int param2
 }
 
 void* LinkConnector::vconCreate(const char*) {
-  return &subscriber_;  // the SDK sends requests without a data channel
+  // The SDK sends requests without a data channel. Return any pointer, because null would mean that
+  // the channel can't be opened.
+  return &subscriber_;
 }
 
 int LinkConnector::vconSend(void*, std::string_view data) {
@@ -106,7 +108,8 @@ std::optional<int> LinkConnector::findFiles(
                    .type = static_cast<uint8_t>(record.type)});
     }
     count += page->count;
-    // If the device doesn't send a total, the next request would return the first page again.
+    // If the device hasn't sent the total number of recordings, stop here. It would answer the next
+    // request with the first page again.
     if (page->count == 0 || search.totalRecords() == 0 || count >= kMaxRecords) break;
   }
   session_->EndSearch();
@@ -184,13 +187,13 @@ int RUV2OVonnectorVLNKSDK::loginP2P(const std::string& user, const std::string& 
   if (!session_) return kNoSession;
   if (!wasSessionOpen_) return LogInToSession(user, password, p2p_link::kLoginTimeout);
 
-  // The device may have disappeared since the session was last used, without closing the
-  // connection.
+  // The session was already open. The device may have disappeared since then without closing the
+  // connection, so use a short timeout first.
   constexpr std::chrono::seconds kSharedLoginTimeout{2};
   const auto start = base::Clock::now();
   int result = LogInToSession(user, password, kSharedLoginTimeout);
   if (result == p2p_link::kNoReply && session_->HasReceivedDataSince(start)) {
-    // The device is alive, but busy.
+    // The device has sent other data, so it is only busy. Try again with the normal timeout.
     result = LogInToSession(user, password, p2p_link::kLoginTimeout);
   }
   const bool isDead = result == p2p_link::kInvalidCall || result == p2p_link::kNoReply ||

@@ -6,8 +6,9 @@
 
 namespace connection {
 
-// The base class of both connectors: everything that a connector does once it has a session. Cancel
-// only ends the connector's own waits, because other connectors may use the same session.
+// The base class of both connectors. Contains all requests that a connector sends over its session.
+// Cancel only interrupts requests of this connector, because other connectors may use the same
+// session.
 class LinkConnector : public DED2UManager {
  public:
   ~LinkConnector() override;
@@ -43,12 +44,12 @@ class LinkConnector : public DED2UManager {
   // Logs in and starts to receive the device's data. Returns 0 or an error.
   int LogInToSession(const std::string& user, const std::string& password,
                      base::milliseconds timeout);
-  // Returns the session for a playback, or null if there is none.
+  // Returns a session for a playback, or null if no session can be opened.
   virtual std::shared_ptr<LinkSession> OpenPlaybackSession() = 0;
 
   const std::shared_ptr<LinkSessionPool> sessionPool_ = LinkSessionPool::GetShared();
   std::stop_source stopSource_;
-  std::shared_ptr<LinkSession> session_;  // null before the connect
+  std::shared_ptr<LinkSession> session_;  // null unless this connector is connected
   SessionSubscriber subscriber_;
 
  private:
@@ -74,11 +75,11 @@ class RUV2OVonnectorVLNKSDK final : public LinkConnector {
   LinkTarget target_;
   std::string user_;
   std::string password_;
-  // Whether the session was already connected when this connector joined it.
+  // Whether the session was already connected when this connector started to use it.
   bool wasSessionOpen_ = false;
 };
 
-// A connector that doesn't share its session. The session also plays recordings during live video.
+// A connector that doesn't share its session. Live video and playbacks use the same session.
 class RUV2OVonnector2 final : public LinkConnector {
  public:
   explicit RUV2OVonnector2(std::shared_ptr<DeviceEvents> events);

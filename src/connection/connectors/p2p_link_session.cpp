@@ -22,8 +22,8 @@ std::vector<std::shared_ptr<DeviceEvents>> SelectReceivers(
 
 }  // namespace
 
-// The result of the connect. The connecting thread shares it, because the thread can outlive the
-// session.
+// The result of the attempt to connect. The thread that connects also owns this object, because the
+// thread can outlive the session.
 struct LinkSession::ConnectResult {
   std::mutex mutex;
   std::condition_variable_any isAvailable;
@@ -147,7 +147,8 @@ int LinkSession::SendSetupRequest(SessionSubscriber& subscriber, std::string_vie
       return p2p_link::kInvalidCall;
     replySubscriber_ = &subscriber;
   }
-  // Returns after OnReply was called with the device's reply.
+  // Wait for the device's reply. When this call returns, ForwardReply has already passed the reply
+  // to the subscriber, so replySubscriber_ can be reset.
   const int result = p2p_link::SendSetupRequest(*session_, data, stop);
   {
     const std::lock_guard lock(mutex_);

@@ -1,4 +1,4 @@
-// A session with one device through the P2P link SDK, as connectors use it.
+// A session with a device through the P2P link SDK. Several connectors can share it.
 #pragma once
 
 #include <atomic>
@@ -24,7 +24,7 @@ struct LinkTarget {
   uint16_t port = 0;
 };
 
-// A connector that receives data from a session. Only the session changes its members.
+// A connector that receives data from a session. Only the session may change the channel.
 struct SessionSubscriber {
   const std::shared_ptr<DeviceEvents> events;
   int channel = -1;  // the channel whose live video is open, or -1
@@ -38,8 +38,8 @@ class LinkSession final : private p2p_link::ClientEvents {
   static std::shared_ptr<LinkSession> Open(const LinkTarget& target,
                                            std::shared_ptr<p2p_link::LinkLibrary> library);
 
-  // Waits for the result of the connect: 0 or an error. Also returns an error if "stop" is
-  // requested.
+  // Waits until the attempt to connect has ended. Returns 0 or an error code. Returns an error code
+  // early if a stop is requested through "stop".
   int WaitUntilConnected(std::stop_token stop);
   bool isConnected();
   bool isUsable();  // true while connected or still connecting
@@ -50,26 +50,29 @@ class LinkSession final : private p2p_link::ClientEvents {
 
   p2p_link::ClientSession& clientSession() { return *session_; }
 
-  // From now on, the subscriber receives the device's data and events. Returns false if the device
-  // is lost.
+  // From now on, the subscriber receives the device's data and events. Returns false if the
+  // connection to the device was lost.
   bool AddSubscriber(SessionSubscriber& subscriber);
   void RemoveSubscriber(SessionSubscriber& subscriber);  // also closes the subscriber's channel
-  // Sets the receiver of recorded frames. Null means that nothing receives them.
+  // Sets the object that receives the frames of a playback. If it is null, these frames are
+  // discarded.
   void SetPlaybackReceiver(std::shared_ptr<DeviceEvents> receiver);
 
-  // Opens live video for a subscriber. All subscribers of a channel receive the same stream: the
-  // one that was requested last. The channel is closed when its last subscriber closes it.
+  // Opens live video for a subscriber. All subscribers of a channel receive the stream that was
+  // requested last, for example the one with the lower resolution. The channel is closed when its
+  // last subscriber closes it.
   int OpenChannel(SessionSubscriber& subscriber, int channel, int stream);
   int CloseChannel(SessionSubscriber& subscriber);
   // Sends a setup request and waits for the device's reply. Only this subscriber receives the
   // reply. Data that the device sends without a request goes to all subscribers.
   int SendSetupRequest(SessionSubscriber& subscriber, std::string_view data, std::stop_token stop);
-  // Waits until no other search is running, because devices support only one at a time. Returns
-  // false if "stop" is requested first.
+  // Must be called before a search for recordings, because devices support only one search at a
+  // time. Waits until no other search is running. Returns false if a stop is requested through
+  // "stop" first.
   bool BeginSearch(std::stop_token stop);
   void EndSearch();
 
-  // Reports to all subscribers that the device is lost. They receive nothing afterwards.
+  // Reports to all subscribers that the connection to the device was lost, and removes them.
   void ReportDeviceLost(int reason);
 
  private:
@@ -88,7 +91,7 @@ class LinkSession final : private p2p_link::ClientEvents {
   Receivers GetChannelReceivers(int channel);
   void OnReply(std::string_view data);
 
-  const std::shared_ptr<ConnectResult> connectResult_;  // the result of the connect
+  const std::shared_ptr<ConnectResult> connectResult_;
   const std::shared_ptr<p2p_link::ClientSession> session_;
 
   std::atomic<base::Clock::time_point> lastReceiveTime_{};  // when the device last sent something
@@ -101,7 +104,7 @@ class LinkSession final : private p2p_link::ClientEvents {
   // Guarded by mutex_:
   std::vector<SessionSubscriber*> subscribers_;
   std::shared_ptr<DeviceEvents> playbackReceiver_;
-  // The subscriber that is waiting for the reply to its setup request.
+  // The subscriber that is waiting for the reply to its setup request, or null.
   SessionSubscriber* replySubscriber_ = nullptr;
   bool isSearching_ = false;
   bool isLost_ = false;

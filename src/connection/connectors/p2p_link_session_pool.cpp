@@ -33,7 +33,7 @@ LinkSessionPool::~LinkSessionPool() {
   changed_.notify_all();
   if (closerThread_.joinable()) closerThread_.join();
   entries_.clear();
-  // The library's threads take a moment to end.
+  // Destroy the library in the background, because its threads take a moment to end.
   base::RunInBackground([library = std::move(library_)] {});
 }
 
@@ -70,7 +70,7 @@ void LinkSessionPool::ReleaseSession(const std::shared_ptr<LinkSession>& session
   if (entry == entries_.end() || --entry->userCount > 0) return;
   entry->closeTime = base::Clock::now() + idleTime_;
   if (session->isConnected() && !isCloserRunning_) {
-    if (closerThread_.joinable()) closerThread_.join();  // this thread has finished its work
+    if (closerThread_.joinable()) closerThread_.join();  // returns at once: this thread has ended
     isCloserRunning_ =
         base::StartThread(closerThread_, "link_closer", [this] { CloseIdleSessions(); });
   }

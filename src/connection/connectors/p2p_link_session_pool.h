@@ -1,4 +1,4 @@
-// The open sessions of the P2P link SDK, which connectors can share.
+// Stores the open sessions of the P2P link SDK, so that several connectors can share a session.
 #pragma once
 
 #include <condition_variable>
@@ -12,12 +12,13 @@
 
 namespace connection {
 
-// Finds the session with a device, so that several connectors can use it. A session whose last user
-// has left stays open for a while, so that reconnecting is quick. All functions may be called from
-// any thread.
+// Stores the open sessions, so that connectors to the same device can share a session. A session
+// that no connector uses any more stays open for a while, so that the page can reconnect quickly.
+// All functions are thread-safe.
 class LinkSessionPool {
  public:
-  // Returns the pool that all pages share. The pool is destroyed when nothing uses it any more.
+  // Returns the only pool of this process, and creates it if necessary. The pool is destroyed
+  // together with the last pointer to it.
   static std::shared_ptr<LinkSessionPool> GetShared();
 
   explicit LinkSessionPool(base::milliseconds idleTime = std::chrono::seconds(30));
@@ -26,8 +27,8 @@ class LinkSessionPool {
   // Opens a session that no other connector can share.
   std::shared_ptr<LinkSession> OpenSession(const LinkTarget& target);
 
-  // Returns the shared session with this device, or opens one. Each call must be followed by
-  // ReleaseSession.
+  // Returns the shared session with this device. Opens a session if there is none. The caller must
+  // call ReleaseSession when it no longer needs the session.
   std::shared_ptr<LinkSession> AcquireSession(const LinkTarget& target);
   void ReleaseSession(const std::shared_ptr<LinkSession>& session);
   // Removes the session, so that AcquireSession no longer returns it.
@@ -39,7 +40,7 @@ class LinkSessionPool {
     LinkTarget target;
     std::shared_ptr<LinkSession> session;
     int userCount = 0;
-    // When to close a session that has no users.
+    // When to close the session. Set while userCount is 0.
     Time closeTime = Time::max();
   };
 

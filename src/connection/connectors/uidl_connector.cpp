@@ -61,7 +61,8 @@ bool DED2ORazevavuz3::playBackStart(int channel, int start, int) {
   auto playback = std::make_unique<uidl::Playback>(
       account_, kLoginTimeout, [events = events_](int, const uidl::MediaFrame& frame) {
         DeviceFrame recorded = frame;
-        // Other devices mark the end with a video frame, too.
+        // The frame that marks the end of the playback must have the type kVideo, as it has with
+        // the other device libraries.
         if (frame.isEnd) recorded.type = kVideo;
         events->OnRecvRecFrame(recorded);
       });

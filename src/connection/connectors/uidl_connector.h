@@ -6,8 +6,8 @@
 
 namespace connection {
 
-// Works only for devices that the online check has found before. Live video uses the logins of that
-// check.
+// Works only for devices that roza_online has already found and logged in to. Live video uses this
+// login. Playbacks log in again, with the account that was passed to loginP2P.
 class DED2ORazevavuz3 final : public DED2UManager {
  public:
   explicit DED2ORazevavuz3(std::shared_ptr<DeviceEvents> events) : events_(std::move(events)) {}
@@ -29,7 +29,7 @@ class DED2ORazevavuz3 final : public DED2UManager {
                                const std::function<void(const Recording&)>& onRecording) override;
   bool playBackStart(int channel, int start, int end) override;
   int playBackPause() override;
-  // Devices have a single command, which pauses the playback or continues it.
+  // Devices have a single command that pauses a playback, or continues it if it is paused.
   int playBackContinue() override { return playBackPause(); }
   void playBackStop() override { playback_ = nullptr; }
 
