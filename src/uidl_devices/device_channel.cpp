@@ -74,7 +74,8 @@ int DeviceChannel::OpenStream(int stream, const void* viewer, MediaReader::OnFra
       return error;
     }
   }
-  // The answer to this request isn't used, and may be missing. Only a failure to send it matters.
+  // Some devices don't answer this request, so the answer is ignored. Fail only if the request
+  // can't be sent.
   const std::string select{static_cast<char>(number_), static_cast<char>(stream), 0, 0};
   const int error = SendRequest(IOTYPE_USER_IPCAM_STREAM_SELECT, select, kAnswerLimit).error;
   if (error != 0) return error;
@@ -99,7 +100,9 @@ int DeviceChannel::CloseStream(const void* viewer) {
 }
 
 void DeviceChannel::SetViewer(const void* viewer, MediaReader::OnFrame onFrame) {
-  std::shared_ptr<MediaReader> earlier;  // destroyed after the lock is released
+  // Declared before the lock, so that its destructor runs after unlocking. The destructor waits for
+  // callbacks, which may lock the same mutex.
+  std::shared_ptr<MediaReader> earlier;
   const std::lock_guard lock(mutex_);
   if (viewer_ == viewer && reader_) return;
   earlier = std::move(reader_);
@@ -109,7 +112,9 @@ void DeviceChannel::SetViewer(const void* viewer, MediaReader::OnFrame onFrame) 
 }
 
 void DeviceChannel::RemoveViewer(const void* viewer) {
-  std::shared_ptr<MediaReader> earlier;  // destroyed after the lock is released
+  // Declared before the lock, so that its destructor runs after unlocking. The destructor waits for
+  // callbacks, which may lock the same mutex.
+  std::shared_ptr<MediaReader> earlier;
   const std::lock_guard lock(mutex_);
   if (viewer && viewer != viewer_) return;
   earlier = std::move(reader_);

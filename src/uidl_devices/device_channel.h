@@ -1,4 +1,4 @@
-// A channel of a device on which the user is logged in: requests, live video and PTZ.
+// A logged-in channel of a device. It sends requests, receives live video and moves the camera.
 #pragma once
 
 #include <memory>
@@ -11,8 +11,8 @@
 
 namespace uidl {
 
-// Several connections may use a channel at the same time: their requests are sent one after
-// another. All functions are thread-safe. They return 0 or an error code of av.h.
+// Several connections can share a channel: their requests are sent one after another. All functions
+// are thread-safe. They return 0 or an error code of av.h, unless a comment says otherwise.
 class DeviceChannel {
  public:
   DeviceChannel(int number, std::shared_ptr<AvClient> client)
@@ -23,30 +23,31 @@ class DeviceChannel {
   int SendMessage(uint32_t type, std::string_view data,
                   milliseconds timeout = std::chrono::seconds(10));
 
-  // error is the result of sending the request. message is the device's next message, or nullopt if
-  // sending has failed or no message has arrived in time.
+  // The result of a request. "error" is 0 if the request was sent. "message" is the next message
+  // from the device, or nullopt if none has arrived in time.
   struct Answer {
     int error = 0;
     std::optional<IOCtrl> message;
   };
-  // Sends a request, and waits for the answer. Sending is tried up to the given number of attempts.
+  // Sends a request and waits for the answer. If sending fails, tries again, up to the given number
+  // of attempts.
   Answer SendRequest(uint32_t type, std::string_view data, milliseconds timeout, int attempts = 1);
-  // Waits for a further message from the device. Returns nullopt if none arrives before the
+  // Waits for the next message from the device. Returns nullopt if none arrives before the
   // deadline.
   std::optional<IOCtrl> ReceiveMessage(Clock::time_point deadline);
 
-  // Starts the live stream. Its frames go to this viewer, and no longer to an earlier one.
-  // viewer is only used to tell viewers apart. Some devices need sendsPrestart, which
-  // announces the stream first.
+  // Starts the live stream and passes its frames to onFrame. A channel has only one viewer at a
+  // time, so a previous viewer gets no more frames. "viewer" can be any address by which the caller
+  // identifies itself. Some devices must receive a "prestart" message before the stream starts.
   int OpenStream(int stream, const void* viewer, MediaReader::OnFrame onFrame,
                  bool sendsPrestart = true);
   // Stops the live stream on the device, and removes the viewer.
   int CloseStream(const void* viewer);
-  // Stops passing frames to the viewer, but leaves the stream running. After this returns, the
-  // viewer gets no more frames. A null viewer stands for the current one.
+  // Stops passing frames to this viewer, or to any viewer if it is null. The stream keeps running.
+  // No more frames are passed after this returns.
   void RemoveViewer(const void* viewer);
 
-  // Moves the camera or its lens. command is a number from 0 to 11, as in roza_ptz_ctrl (roza.h).
+  // Moves the camera or its lens. "command" is a number from 0 to 10: see roza_ptz_ctrl in roza.h.
   int MoveCamera(int command, int speed);
 
   void Close();
@@ -56,8 +57,8 @@ class DeviceChannel {
 
   const int number_;
   const std::shared_ptr<AvClient> client_;
-  std::mutex requestMutex_;  // locked from sending a request to its answer
-  std::mutex sendMutex_;     // locked until the device has confirmed a message
+  std::mutex requestMutex_;  // allows only one unanswered request at a time
+  std::mutex sendMutex_;     // allows only one unconfirmed message at a time
 
   std::mutex mutex_;
   // Guarded by mutex_:

@@ -14,8 +14,8 @@ namespace {
 
 constexpr size_t kLargestFrame = 1 << 20;
 constexpr size_t kSoundBufferSize = 1024;
-// Sound is read only while at least this many frames are queued, so that delayed
-// frames still arrive in time.
+// Sound is read with a delay: only while at least this many frames are queued. This leaves time to
+// request lost frames again.
 constexpr int kMinQueuedSounds = 30;
 constexpr milliseconds kVideoPause{10};
 constexpr milliseconds kSoundPause{25};
@@ -33,8 +33,8 @@ const char* FindCodecName(std::span<const Codec> codecs, uint16_t number) {
   return found == codecs.end() ? nullptr : found->name;
 }
 
-// Returns the name of the codec, or null if it is unknown. Recordings in H.265 can't be recognised
-// by the number, but by their first bytes.
+// Returns the codec's name, or null if the codec is unknown. Recordings in H.265 have an unknown
+// number, but are recognised by their first bytes.
 const char* FindVideoCodecName(uint16_t number, std::span<const uint8_t> data, MediaSource source) {
   constexpr uint8_t kH265[] = {0, 0, 0, 1, 9, 0x10, 0, 0};
   if (const char* codec = FindCodecName(kVideoCodecs, number)) return codec;
@@ -62,7 +62,7 @@ struct MediaReader::Shared {
   const std::shared_ptr<AvClient> client;
   const MediaSource source;
   const OnFrame onFrame;
-  base::Gate gate{};  // guards calls of onFrame
+  base::Gate gate{};  // lets the destructor wait for calls of onFrame
 
   std::mutex mutex;
   std::condition_variable stopped;
@@ -76,7 +76,8 @@ struct MediaReader::Shared {
     gate.RunIfOpen([&] { onFrame(frame); });
   }
   void ReportUnknownCodec(const AV_FrameInfo& info);
-  // Waits until it is time to try to read again. Returns false if the reader has to stop.
+  // Waits for this time before the next attempt to read a frame. Returns false if the reader has to
+  // stop or the session has ended.
   bool WaitForMore(milliseconds time) {
     std::unique_lock lock(mutex);
     stopped.wait_for(lock, time, [this] { return stop.load(); });
@@ -102,7 +103,8 @@ MediaReader::~MediaReader() {
     if (areCallsFinished) {
       thread->join();
     } else {
-      // Joining the thread would never end: onFrame has called this destructor, or waits for it.
+      // Joining this thread would be a deadlock: it is inside onFrame, which has called this
+      // destructor or waits for it.
       thread->detach();
     }
   }

@@ -14,19 +14,19 @@ namespace uidl {
 enum class MediaSource { kLive, kRecording };
 
 struct MediaFrame : base::DeviceFrame {
-  uint8_t value = 0;   // a number that the device adds to each frame
+  uint8_t value = 0;   // a number that the device sends with each video frame
   bool isEnd = false;  // marks the end of a recording
 };
 
-// Reads frames on two threads, for video and sound, and passes them to onFrame. The threads end
-// with this object or with the session.
+// Reads video and sound on two threads, and passes the frames to onFrame. The threads end when this
+// object is destroyed or the session ends.
 class MediaReader {
  public:
   using OnFrame = std::function<void(const MediaFrame& frame)>;
 
   MediaReader(std::shared_ptr<AvClient> client, MediaSource source, OnFrame onFrame);
-  // Waits for calls of onFrame to return, unless onFrame itself has called this destructor.
-  // Afterwards onFrame isn't called again.
+  // Waits until running calls of onFrame have returned, unless onFrame itself has called this
+  // destructor. No new calls follow.
   ~MediaReader();
 
  private:

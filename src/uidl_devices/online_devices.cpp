@@ -97,7 +97,8 @@ OnlineDevices::OnlineDevices(Connector connect, Report report)
 
 void OnlineDevices::DisconnectAll() {
   stop_.request_stop();
-  // Destroyed after the lock is released, since this waits for the threads.
+  // Declared before the lock, so that its destructor runs after unlocking. The destructor waits for
+  // the threads, which lock the same mutex.
   std::vector<std::future<void>> watches;
   const std::lock_guard lock(mutex_);
   watches.swap(watches_);
@@ -174,7 +175,8 @@ std::optional<int> OnlineDevices::KeepOnline(const std::shared_ptr<OnlineDevice>
     end->status = status;
     end->changed.notify_all();
   });
-  int status = device->session()->status();  // the session may have ended already
+  // Check the status, because the session may have ended before the callback was set.
+  int status = device->session()->status();
   if (status == kConnected) {
     std::unique_lock lock(end->mutex);
     end->changed.wait(lock, stop_.get_token(), [&] { return end->status.has_value(); });

@@ -1,4 +1,4 @@
-// Devices that are online. Each has one session, and is logged in on all of its channels.
+// Keeps a session with each device that is online. All connections to the device share it.
 #pragma once
 
 #include <functional>
@@ -38,12 +38,11 @@ class OnlineDevice {
   // Returns the account of the latest successful log-in.
   Account account() const;
 
-  // Returns the channel, or null if it isn't logged in.
+  // Returns the channel with this number, or null if there was no successful log-in on it.
   std::shared_ptr<DeviceChannel> channel(int number) const;
   // Returns the logged-in channel with the highest number, or null if there is none.
   std::shared_ptr<DeviceChannel> anyChannel() const;
   std::vector<std::shared_ptr<DeviceChannel>> channels() const;
-  // Closes all channels.
   void CloseChannels();
 
  private:
@@ -58,8 +57,8 @@ class OnlineDevice {
   Account account_;
 };
 
-// Keeps devices online. Each device has a thread that connects, logs in on all channels and holds
-// the session until either side closes it. All functions are thread-safe.
+// Keeps devices online. Each device has a thread that connects, logs in on all channels, and then
+// waits until the session ends. All functions are thread-safe.
 class OnlineDevices {
  public:
   struct Login {
@@ -69,7 +68,8 @@ class OnlineDevices {
   };
   using Connector =
       std::function<ConnectResult(const std::string& uid, const std::atomic<bool>& stop)>;
-  // Called on the device's thread: once the device is online, and again when its session has ended.
+  // Called on the device's thread when the device has come online, and again when its session has
+  // ended.
   using Report =
       std::function<void(const std::string& uid, bool online, unsigned channels, int error)>;
 
@@ -79,8 +79,9 @@ class OnlineDevices {
   // Disconnects from all devices without calling the report function, and waits for their threads.
   void DisconnectAll();
 
-  // Starts to bring a device online, and returns at once. Nothing is reported if the device is
-  // online already, can't be reached or refuses the log-in.
+  // Starts to connect to a device and to log in on all its channels. Returns immediately. Calls the
+  // report function when this has succeeded. Reports nothing if the device is already online, can't
+  // be reached or refuses the log-in.
   void StartOnlineCheck(Login login);
   // Connects to a device without logging in, and waits for the result: 0 or a negative error code.
   // Doesn't call the report function.
@@ -93,11 +94,12 @@ class OnlineDevices {
 
  private:
   void RunOnlineCheck(const Login& login);
-  // Makes Find return this device until its session ends. Returns how the session has ended, or
-  // nullopt if the device is already online with another session.
+  // Adds the device to the online devices, calls onRegistered, and waits until the device's session
+  // ends. Returns the session's last status, or nullopt if there is already another session with
+  // the device.
   std::optional<int> KeepOnline(const std::shared_ptr<OnlineDevice>& device,
                                 const std::function<void()>& onRegistered);
-  bool StartWatchThread(std::function<void()> watch);  // false if the system has no free thread
+  bool StartWatchThread(std::function<void()> watch);  // false if the system can't create a thread
   ConnectResult ConnectTo(const std::string& uid);
   bool LogInToAllChannels(OnlineDevice& device, const Account& account);
 

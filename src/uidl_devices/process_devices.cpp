@@ -11,7 +11,8 @@ namespace {
 
 using std::chrono::seconds;
 
-// The timeouts are long, since nobody waits for most of these connects.
+// The timeouts are long, because most connections are established in the background, where nobody
+// waits for them.
 constexpr ConnectTimeouts kTimeouts{.lan = seconds(20), .p2p = seconds(20), .session = seconds(60)};
 
 std::atomic<_roza_callback_online_s> onlineCallbacks[2];  // indexed by OnlineListener
@@ -23,8 +24,9 @@ void Report(const std::string& uid, bool online, unsigned channels, int error) {
   }
 }
 
-// Disconnects from the devices when the process exits. Waits for at most one second: exit may have
-// been called in a callback, or with a lock that a callback needs.
+// Disconnects from the devices when the process exits. Waits for one second at most, because
+// disconnecting never finishes if exit() was called inside a callback, or while a lock is held that
+// a callback needs.
 struct DisconnectAtExit {
   ~DisconnectAtExit() {
     constexpr seconds kLongest{1};

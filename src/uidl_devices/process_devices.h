@@ -1,4 +1,4 @@
-// The online devices of this process, which its pages and the application share.
+// The online devices of this process. The plug-in's pages and the application share them.
 #pragma once
 
 #include "roza.h"
@@ -6,11 +6,11 @@
 
 namespace uidl {
 
-// Returns the online devices. The first call initialises the library.
+// Returns the online devices of this process. The first call also initialises the library.
 OnlineDevices& GetProcessDevices();
 
-// Sets the function that is told when a device comes online or goes offline. Pages and the
-// application have one each. May be called before GetProcessDevices.
+// Two functions can be notified when a device comes online or goes offline: one for the plug-in's
+// pages and one for the application. They can be set at any time.
 enum class OnlineListener { kPages, kApplication };
 void SetOnlineCallback(OnlineListener listener, _roza_callback_online_s callback);
 

@@ -27,8 +27,8 @@ enum : uint32_t {
 
 constexpr seconds kAnswerLimit{25};
 
-// Messages contain times as u16 year, u8 month, u8 day, u8 weekday, u8 hour, u8 minute and u8
-// second. The device has no time zone.
+// The size of a time in a message. Its fields are u16 year, u8 month, u8 day, u8 weekday, u8 hour,
+// u8 minute and u8 second, in UTC.
 constexpr size_t kTimeSize = 8;
 
 void AppendTime(std::string& to, time_t time) {
@@ -52,12 +52,12 @@ tm ReadTime(const uint8_t* from) {
   return parts;
 }
 
-// The event types for one type of recordings: the type to request when counting, the type to
-// request when listing, and the type of the events to keep.
+// How to search for recordings of one type: the event type to send when counting, the event type to
+// send when listing, and which of the listed events to keep.
 struct EventTypes {
   uint8_t countType;
   uint8_t listType;
-  int keptType;  // -1 keeps all events, -2 keeps none
+  int keptType;  // type of the listed events to keep; -1 for all, -2 for none
 };
 EventTypes FindEventTypes(uint8_t type) {
   switch (type) {
@@ -98,7 +98,8 @@ std::optional<IOCtrl> RecordSearch::RequestPage(uint8_t channel, uint32_t page, 
   if (answer.error != 0) {
     pluginLog(base::kLogResult, "avSendIOCtrl IOTYPE_USER_IPCAM_LISTEVENT_REQ fail! ret = %d",
               answer.error);
-    // The device may have received the request although its confirmation was lost.
+    // Wait for the answer nevertheless: the device may have received the request, although its
+    // confirmation was lost.
     answer.message = control->ReceiveMessage(Clock::now() + kAnswerLimit);
   }
   return answer.message;
@@ -129,8 +130,8 @@ roza_rec_file_list* RecordSearch::NextPage() {
   const auto answer =
       RequestPage(filter_.channels[channelIndex_], page_, FindEventTypes(filter_.type).listType);
   if (!answer) return nullptr;
-  // If the device sends another message instead, the list stays empty and the next call
-  // requests the page again.
+  // If the answer isn't a list of recordings, return an empty page. The next call then requests
+  // this page again.
   files_.count = 0;
   if (answer->type == IOTYPE_USER_IPCAM_LISTEVENT_RESP) ReadPage(*answer);
   return &files_;

@@ -18,7 +18,7 @@ struct RecordingFilter {
   uint8_t type = 15;  // 15: all types
 };
 
-// Lists the recordings of some channels, page by page. All functions are thread-safe.
+// Lists the recordings of several channels, page by page. All functions are thread-safe.
 class RecordSearch {
  public:
   RecordSearch(std::shared_ptr<OnlineDevice> device, RecordingFilter filter)
@@ -26,7 +26,8 @@ class RecordSearch {
 
   // Asks the device for the number of recordings on all selected channels together.
   int CountRecordings();
-  // Returns the next page of recordings, or null when there are no more.
+  // Returns the next page of recordings, which is valid until the next call. Returns null if there
+  // are no more pages, or if the device doesn't answer.
   roza_rec_file_list* NextPage();
 
  private:
@@ -43,19 +44,21 @@ class RecordSearch {
   roza_rec_file_list files_{};
 };
 
-// Plays recordings of one or more channels. Once StartChannel has returned, any thread may call.
+// Plays recordings of one or more channels. First start all channels on one thread. Afterwards, any
+// thread can pause and continue them.
 class Playback {
  public:
   using OnFrame = std::function<void(int channel, const MediaFrame& frame)>;
 
-  // Each channel that plays needs a log-in of its own, which may take as long as loginTimeout.
+  // Logs in to the device separately for each channel, with this account. Each log-in may take as
+  // long as loginTimeout.
   Playback(Account account, milliseconds loginTimeout, OnFrame onFrame)
       : account_(std::move(account)), loginTimeout_(loginTimeout), onFrame_(std::move(onFrame)) {}
   ~Playback();  // stops all channels
 
   enum class StartResult { kPlaying, kRefused, kLoginFailed };
   StartResult StartChannel(const OnlineDevice& device, int channel, long startTime);
-  // Pauses all channels, or continues if they are paused.
+  // Pauses all channels, or continues them if they are paused.
   void TogglePause();
 
  private:

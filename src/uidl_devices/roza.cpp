@@ -15,12 +15,13 @@
 
 using namespace uidl;
 
-// A connection that the application has created. The application refers to it by its address.
+// An application's handle is the address of this object. The object stores which device the handle
+// selects, and the account for it.
 struct _roza_handle_s {
   explicit _roza_handle_s(void* user) : user(user) {}
 
   void* const user;
-  base::Gate gate;  // guards calls of the application's callbacks
+  base::Gate gate;  // lets roza_close_p2phandle wait for running callbacks
   std::mutex mutex;
   // Guarded by mutex:
   std::string uid;
@@ -50,8 +51,8 @@ using base::pluginLog;
 using base::TextOrEmpty;
 using std::chrono::seconds;
 
-constexpr seconds kOwnSessionLoginTimeout{60};  // for a log-in that opens its own session
-constexpr seconds kPlaybackLoginTimeout{30};    // on a channel that plays a recording
+constexpr seconds kOwnSessionLoginTimeout{60};
+constexpr seconds kPlaybackLoginTimeout{30};
 
 template <size_t Size>
 std::string Text(const char (&field)[Size]) {
@@ -127,7 +128,8 @@ int OpenOrCloseStream(_roza_handle_s* address, int channel, int stream, int open
                    : found->CloseStream(address);
 }
 
-// Returns the device if it is logged in on any channel, otherwise null.
+// Returns the device if it is logged in on at least one channel. Otherwise logs the reason and
+// returns null.
 std::shared_ptr<OnlineDevice> CheckLoggedIn(std::shared_ptr<OnlineDevice> device) {
   if (device && device->anyChannel()) return device;
   pluginLog(base::kLogResult, device ? "not get session" : "not get device");
@@ -211,8 +213,8 @@ int roza_close_p2phandle(_roza_handle_s* handle) {
   if (!handle) return ROZA_NO_HANDLE;
   const auto removed = state().handles.Remove(handle);
   if (!removed) return ROZA_UNKNOWN_HANDLE;
-  // Playbacks of this handle continue, and a stream may be opening right now, but
-  // nothing calls back any more.
+  // The handle's playbacks continue, and another thread may be opening a stream for it. Closing the
+  // gate makes sure that neither of them calls the application's callbacks any more.
   removed->gate.CloseAndWait();
   return unbind_handle(handle);
 }
@@ -302,7 +304,8 @@ int roza_rec_find_file_count(roza_rec_search_handle_s* address) {
 roza_rec_file_list* roza_rec_find_file_next(roza_rec_search_handle_s* address) {
   const auto search = state().searches.Find(address);
   roza_rec_file_list* const files = search ? search->NextPage() : nullptr;
-  // The application may have stopped the search while this function waited.
+  // Another thread may have stopped the search meanwhile. The list is then no longer valid, because
+  // it belongs to the search.
   return state().searches.Find(address) ? files : nullptr;
 }
 
@@ -330,7 +333,7 @@ int roza_rec_play_pause(roza_rec_playback_handle_s* address) {
   return 0;
 }
 
-// Devices have a single command, which pauses a playback or continues it.
+// Devices have a single command, which pauses a playback or continues a paused one.
 int roza_rec_play_continue(roza_rec_playback_handle_s* playback) {
   return roza_rec_play_pause(playback);
 }

@@ -16,12 +16,13 @@ namespace {
 using base::TextOrEmpty;
 using std::chrono::seconds;
 
-// Sessions for which avClientStart (logins) or avServStart (starts) doesn't wait for the peer.
+// The sessions in which the application has turned off waiting: functions that log in or accept a
+// log-in return immediately.
 struct BackgroundSessions {
   std::mutex mutex;
   // Guarded by mutex:
-  std::set<int> logins;
-  std::set<int> starts;
+  std::set<int> logins;  // sessions in which avClientStart doesn't wait for the device's answer
+  std::set<int> starts;  // sessions in which avServStart doesn't wait for a client's log-in
 };
 
 BackgroundSessions& backgroundSessions() {
@@ -46,8 +47,8 @@ Clock::time_point DeadlineAfter(uint32_t ms) {
   return Clock::now() + milliseconds(ms);
 }
 
-// If the error is a mistake of the application, reports it to the servers.
-// Returns the result unchanged.
+// Reports the errors in kReported, most of which are mistakes of the application, to the device's
+// servers. Returns "result" unchanged.
 int ReportMisuse(int sid, int result, const char* function) {
   constexpr int kReported[] = {AV_ER_CHANNEL_TAKEN, AV_ER_ACCOUNT_TOO_LONG, AV_ER_LITE_MODE,
                                AV_ER_NOT_STARTED,   AV_ER_NO_FREE_CHANNEL,  AV_ER_NO_MEMORY,
@@ -106,15 +107,17 @@ int WaitForClient(int sid, uint8_t channel, AvServer::Options options, uint32_t 
   return index;
 }
 
-// Starts a reset without waiting until the client has confirmed it. The request is repeated
-// whenever the device tries to send a frame, and a new reset may replace it.
+// Asks the client to drop its unread frames, and returns without waiting for its confirmation.
+// Until the client confirms, the request is repeated whenever the device sends a frame. Another
+// reset can begin meanwhile.
 int BeginReset(AvServer& server, MediaKind kind) {
   const int error = server.BeginClientBufferReset(kind);
   if (error == 0) server.AbandonClientBufferReset();
   return error;
 }
 
-// Makes the options of a server that accepts this account and password only. Null accepts any text.
+// Makes options with which a device accepts only this account and this password. If one of them is
+// null, it isn't checked.
 AvServer::Options MakeServerOptionsForAccount(const char* account, const char* password,
                                               uint32_t serviceType) {
   const auto isRight = [](const std::optional<std::string>& expected, const std::string& text) {
@@ -131,8 +134,9 @@ AvServer::Options MakeServerOptionsForAccount(const char* account, const char* p
           .serviceType = serviceType};
 }
 
-// Calls a function with the server of an AV index. If the index isn't in use, and this process has
-// never had a server, the result is AV_ER_NOT_SUPPORTED.
+// Calls "send" with the device's end of a media channel, and returns its result. If the AV index
+// "av" isn't in use, returns AV_ER_SESSION_INVALID, or AV_ER_NOT_SUPPORTED if this process has
+// never been a device.
 template <class Send>
 int SendAsDevice(int av, Send send) {
   const auto table = AvTable::Get();
@@ -140,7 +144,7 @@ int SendAsDevice(int av, Send send) {
   return RunWithAvServer(av, send, isDevice ? AV_ER_SESSION_INVALID : AV_ER_NOT_SUPPORTED);
 }
 
-// Returns how much of the limit is in use, from 0 to 1. Returns 0 if the limit is 0.
+// Returns which part of a buffer is filled, from 0 (empty) to 1 (full).
 float UsageRate(size_t bytes, size_t limit) {
   return limit == 0 ? 0.0f : std::min(1.0f, static_cast<float>(bytes) / static_cast<float>(limit));
 }
@@ -205,8 +209,8 @@ int avSendIOCtrl(int av, uint32_t type, const void* data, int length) {
   if (!entry->sendsIOCtrlInBackground && IsBlockingAllowed())
     return entry->avChannel().SendIOCtrl(type, bytes);
   const int result = entry->avChannel().StartSendingIOCtrl(type, bytes);
-  // The message has to be repeated on another thread until the peer confirms it. A
-  // canal has such a thread.
+  // The message must be repeated until the peer confirms it. A canal does this on its own thread.
+  // Without a canal, use a background thread.
   if (result == 0 && !entry->canal()) {
     base::RunInBackground([entry = entry] { entry->avChannel().WaitForIOCtrlDelivery(); });
   }

@@ -16,8 +16,8 @@ Process& process() {
   return base::NeverDestroyedSingleton<Process>();
 }
 
-// Returns whether a master has switched this process to lite mode, in which
-// there are no media channels.
+// Returns whether a master server has put this process into lite mode, in which media channels
+// can't be used.
 bool IsLite() {
   return UIDL_IsLiteMode(UIDL_GUARD) != 0;
 }
@@ -44,7 +44,9 @@ int AvTable::OpenChannel(int sid, uint8_t channel, const PrepareEntry& prepare) 
   const auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
   if (channel >= Link::kChannelCount) return AV_ER_BAD_ARGUMENT;
-  AvEntryPointer entry;  // destroyed after the lock is released
+  // Declared before the lock, so that its destructor runs after unlocking. The destructor waits for
+  // callbacks, which may lock the same mutex.
+  AvEntryPointer entry;
   const std::lock_guard lock(openMutex_);
   if (FindEntry(sid, channel)) return AV_ER_CHANNEL_TAKEN;
   if (entries_.IsFull()) return AV_ER_NO_FREE_CHANNEL;
@@ -123,7 +125,9 @@ int OpenAvServer(int sid, uint8_t channel, AvServer::Options options, const Prep
     entry->server = std::make_shared<AvServer>(entry->session, channel, std::move(options));
     if (prepare) prepare(entry);
   });
-  switch (index) {  // a server has its own error codes for sessions that aren't connected
+  // If the session isn't connected, "index" is the session's status. Devices get their own error
+  // codes for this.
+  switch (index) {
     case kInvalidSession:
       return AV_ER_SESSION_INVALID;
     case kClosedByRemote:

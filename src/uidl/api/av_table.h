@@ -1,4 +1,5 @@
-// The table of open media channels. Applications know each media channel by its AV index (av.h).
+// The table of open media channels. A media channel carries video, sound and messages over one
+// channel of a session. Applications refer to it by a number, its AV index (av.h).
 #pragma once
 
 #include <functional>
@@ -10,7 +11,8 @@
 
 namespace uidl {
 
-// One side of a media channel: either a client or a device's server. Any thread may use it.
+// This process's end of a media channel: an AvClient if the process is the client, or an AvServer
+// if it is the device. All functions are thread-safe.
 struct AvEntry {
   AvEntry(int sid, uint8_t channel, std::shared_ptr<Link> session)
       : sid(sid), channel(channel), session(std::move(session)) {}
@@ -23,31 +25,32 @@ struct AvEntry {
   const uint8_t channel;
   const std::shared_ptr<Link> session;
   std::atomic<int> index = -1;
-  // Why the session has ended: AV_ER_SESSION_GONE or AV_ER_UIDL_SHUT_DOWN. 0 while it is open.
+  // 0 while the session is open. Afterwards the reason for its end: AV_ER_SESSION_GONE or
+  // AV_ER_UIDL_SHUT_DOWN.
   std::atomic<int> endError = 0;
-  // If set, avSendIOCtrl returns without waiting until the peer has confirmed the message.
+  // If true, avSendIOCtrl returns without waiting until the peer has confirmed the message.
   std::atomic<bool> sendsIOCtrlInBackground = false;
   std::atomic<AV_CanalStatusCb> onCanalStatus = nullptr;
   std::atomic<AV_StatusCb> onStatus = nullptr;
   std::atomic<void*> user = nullptr;
 
-  // Either client or server is set. Both stay unchanged once the AV index is known.
+  // One of these two is set before the entry gets its AV index. They don't change afterwards.
   std::shared_ptr<AvClient> client;
   std::shared_ptr<AvServer> server;
-  // Set if this media channel belongs to a canal (canal.h), which sends and receives on its own
-  // thread.
+  // One of these two is set if the media channel belongs to a canal (canal.h). A canal sends and
+  // receives on its own thread.
   std::shared_ptr<CanalClient> canalClient;
   std::shared_ptr<CanalServer> canalServer;
   std::shared_ptr<CanalThread> canal() const {
     if (canalClient) return canalClient;
     return canalServer;
   }
-  // Set for the first canal that a device opens for a client. Only this one
-  // is counted in viewerCount.
+  // True for the first canal that a device opens for a client. Only this canal counts in
+  // viewerCount(), so that a client with several canals is counted once.
   bool countsAsViewer = false;
 };
 using AvEntryPointer = std::shared_ptr<AvEntry>;
-// Sets up a new entry before its AV index is known to anybody.
+// A function that sets up a new entry. It is called before the entry gets its AV index.
 using PrepareEntry = std::function<void(const AvEntryPointer& entry)>;
 
 // All open media channels of the process. The table exists from avInitialize to avDeInitialize.
@@ -58,17 +61,17 @@ class AvTable {
   // Returns the table of the process, or null before avInitialize and after avDeInitialize.
   static std::shared_ptr<AvTable> Get();
 
-  // Opens a media channel on a session's channel and returns its AV index, or a negative error
-  // code. prepare has to set the client or the server of the new entry.
+  // Opens a media channel on a channel of a session. Returns the AV index, or a negative error
+  // code. "prepare" must set the client or the server of the new entry.
   int OpenChannel(int sid, uint8_t channel, const PrepareEntry& prepare);
-  // Closes the media channel with this AV index. Calls that wait for data on it return.
+  // Closes the media channel with this AV index. Functions that are waiting for its data return.
   void CloseChannel(int index);
   void CloseAll();
 
   const base::Handles<AvEntry>& entries() const { return entries_; }
-  // The number of clients with a canal to this device. A client with several canals counts once.
+  // Returns the number of clients that have a canal to this device.
   int viewerCount() const { return viewerCount_; }
-  // Returns whether this process has ever opened the device's side of a media channel.
+  // Returns whether this process has ever opened a media channel as a device.
   bool hasOpenedServer() const { return hasOpenedServer_; }
   AvEntryPointer FindEntry(int sid, uint8_t channel) const;
 
@@ -78,33 +81,35 @@ class AvTable {
   base::Handles<AvEntry> entries_;
   std::atomic<int> viewerCount_ = 0;
   std::atomic<bool> hasOpenedServer_ = false;
-  std::mutex openMutex_;  // locked while a media channel is opened
+  // Prevents two threads from opening the same channel of a session at the same time.
+  std::mutex openMutex_;
 };
 
-// OpenAvClient and OpenAvServer open one side of a media channel on a session's channel. They
-// return its AV index, or a negative error code.
+// These functions open a media channel on a channel of a session: OpenAvClient as the client,
+// OpenAvServer as the device. They return the AV index, or a negative error code.
 int OpenAvClient(int sid, uint8_t channel, const PrepareEntry& prepare = {});
 int OpenAvServer(int sid, uint8_t channel, AvServer::Options options,
                  const PrepareEntry& prepare = {});
-// Makes the options of a server that asks checkPassword about each log-in. If checkPassword is
-// null, every log-in is accepted.
+// Makes options for OpenAvServer. checkPassword decides whether a client may log in. If it is null,
+// every client may.
 AvServer::Options MakeServerOptions(AV_PasswordCb checkPassword, uint32_t serviceType,
                                     bool resends);
 
-// Returns 0 if the table can have this AV index, otherwise an error code.
+// Returns 0 if the AV index is within the table's range, whether it is in use or not. Otherwise
+// returns an error code.
 int CheckAvIndex(const AvTable* table, int index);
 // The result of looking up an AV index: the media channel, or null and an error code.
 struct AvEntryOrError {
   AvEntryPointer entry;
   int error;
 };
-// Returns the media channel with this AV index. If the index isn't in use,
-// the error is errorIfFree.
+// Returns the media channel with this AV index. The second parameter is the error to return if the
+// index isn't in use.
 AvEntryOrError FindAvEntry(int index, int errorIfFree = AV_ER_SESSION_INVALID);
 
-// RunWithAvClient and RunWithAvServer call a function with the client or server of an AV
-// index, and return the function's result. They return AV_ER_NOT_SUPPORTED if the media
-// channel is of the opposite kind.
+// RunWithAvClient runs "call" with the AvClient that has this AV index, RunWithAvServer with the
+// AvServer. Both return the result of "call", or AV_ER_NOT_SUPPORTED if the index belongs to an
+// object of the other class.
 template <class Call>
 int RunWithAvClient(int index, Call call, int errorIfFree = AV_ER_SESSION_INVALID) {
   const auto [entry, error] = FindAvEntry(index, errorIfFree);

@@ -1,4 +1,4 @@
-// The exported functions of canal.h that devices use, and those that both sides use.
+// The exported functions of canal.h, except those that only clients use.
 #include "canal.h"
 
 #include <algorithm>
@@ -46,7 +46,8 @@ uint8_t CountViewers() {
   return static_cast<uint8_t>(table ? table->viewerCount() : 0);
 }
 
-// Returns the AV index of the first open media channel that matches, or -1.
+// Returns the AV index of the first open media channel for which "matches" returns true. Returns -1
+// if there is none.
 template <class IsIt>
 int FindCanal(IsIt matches) {
   const auto table = AvTable::Get();
@@ -78,8 +79,8 @@ std::shared_ptr<CanalListener> GetListener() {
   return process().listener;
 }
 
-// Initialises the library and the media channels, unless that has been done. Returns the number of
-// canals, or a negative error code. The caller must have locked the mutex.
+// Initialises the libraries of uidl.h and av.h, unless the application has done so itself. Returns
+// how many canals can be open at a time, or a negative error code. process().mutex must be locked.
 int Initialize(int sessions, int canals, uint16_t port) {
   if (sessions <= 0 || canals <= 0 || canals > INT_MAX / sessions) return AV_ER_BAD_ARGUMENT;
   if (process().isInitialized) return AV_ER_ALREADY_STARTED;
@@ -192,7 +193,8 @@ int DIDIZ2_ServerStart(const char* uid, int channel, int service_type, AV_Passwo
   }
   if (earlier) earlier->Stop();
   const std::lock_guard lock(process().mutex);
-  if (process().listener) return AV_ER_ALREADY_STARTED;  // another thread has started one
+  // While the mutex was unlocked, another thread may have started a listener.
+  if (process().listener) return AV_ER_ALREADY_STARTED;
   if (!process().isInitialized) {
     if (const int count = Initialize(kUsualSessions, kUsualCanals, 0); count < 0) return count;
   }

@@ -1,4 +1,4 @@
-// The exported functions of canal.h for clients.
+// The exported functions of canal.h that only clients use.
 #include <map>
 
 #include "base/bytes.h"
@@ -9,7 +9,7 @@
 namespace uidl {
 namespace {
 
-// Types of the messages that start and stop a camera's video and sound.
+// The types of the messages that start and stop the video and the sound of a camera.
 enum CameraIOCtrl : uint32_t {
   kStartVideo = 511,
   kStopVideo = 767,
@@ -91,7 +91,7 @@ int StartClient(int sid, uint8_t channel, const ClientOptions& options,
   return error;
 }
 
-// ---- connects
+// ---- connecting
 
 struct CanalConnect {
   int sid;
@@ -141,7 +141,7 @@ void OnConnectState(int state, int error, void* number) {
   connect->ReportStatus(DIDIZ2_CLIENT_NO_CONNECTION, index, -1);
 }
 
-// Sends a message that starts or stops a camera's video or sound.
+// Sends a message that starts or stops the video or the sound of a camera.
 int SendCameraRequest(CanalClient& client, CameraIOCtrl type, int camera) {
   const uint32_t request[] = {static_cast<uint32_t>(camera), 0};
   return client.SendIOCtrl(type, base::AsBytes(request, sizeof request));

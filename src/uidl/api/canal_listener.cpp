@@ -6,7 +6,8 @@
 namespace uidl {
 namespace {
 
-// The state of the device's log-in, which may go on after its listener has been stopped.
+// The latest state of the device's log-in, and its error. These aren't members of CanalListener,
+// because a log-in can continue after the listener that started it is destroyed.
 std::atomic<int> loginState = 0;
 std::atomic<int> loginError = 0;
 
@@ -14,7 +15,8 @@ std::atomic<int> loginError = 0;
 
 bool CanalListener::Start(const std::shared_ptr<CanalListener>& listener) {
   const auto run = [listener] { listener->gate_.RunIfOpen([&] { listener->Run(); }); };
-  return base::StartDetachedThread("uidl_listener", run);  // Stop waits until the thread has ended
+  // Nobody has to join this thread, because Stop waits at the gate until it has ended.
+  return base::StartDetachedThread("uidl_listener", run);
 }
 
 void CanalListener::Stop() {

@@ -1,4 +1,4 @@
-// The background thread of a device that serves its clients through canals (canal.h).
+// The background thread of a device that exchanges data with its clients through canals (canal.h).
 #pragma once
 
 #include "base/gate.h"
@@ -6,7 +6,7 @@
 
 namespace uidl {
 
-// Logs the device in to its servers, accepts the session of each client and opens a canal on it.
+// Logs the device in to its servers, accepts clients, and opens a canal for each of them.
 class CanalListener {
  public:
   struct Options {
@@ -23,16 +23,14 @@ class CanalListener {
 
   // Starts the listener's thread. Returns false if the system can't create another thread.
   static bool Start(const std::shared_ptr<CanalListener>& listener);
-  // Ends the thread and waits for it. A call from a callback doesn't wait: the thread ends soon
-  // afterwards.
+  // Stops the thread and waits until it has ended. Inside a callback, returns without waiting.
   void Stop();
 
-  // Passes the messages that a client sends on this media channel to the
-  // application's onIOCtrl callback.
+  // Makes the media channel pass its client's messages to the application's onIOCtrl callback.
   void ForwardMessagesToApplication(const AvEntryPointer& entry) const;
   AV_StatusCb onStatus() const { return options_.onStatus; }
 
-  // When a listener began its latest wait for a client, as a value of AvClockMs().
+  // When a listener last began to wait for a client, in milliseconds on the clock of AvClockMs().
   inline static std::atomic<uint32_t> lastListenTime = 0;
 
  private:
@@ -45,9 +43,9 @@ class CanalListener {
 
   const Options options_;
   std::atomic<bool> mustStop_ = false;
-  base::Gate gate_;  // entered while the thread runs, so that Stop can wait for it
+  base::Gate gate_;  // the thread runs inside this gate, so that Stop can wait for it
 
-  // Used by the thread alone:
+  // Used only by the listener's thread:
   Clock::time_point nextLogin_;
   bool isLoggedIn_ = false;
 };

@@ -1,4 +1,4 @@
-// Helpers for the exported canal functions (canal.h), which devices and clients share.
+// Helpers for the functions of canal.h, both for devices and for clients.
 #pragma once
 
 #include "canal.h"
@@ -6,19 +6,20 @@
 
 namespace uidl {
 
-// Converts a timeout from the application. 0 stands for 10 seconds.
+// Returns an application's timeout, or 10 seconds if the application hasn't set one.
 inline milliseconds CanalTimeout(int seconds) {
   return std::chrono::seconds(seconds > 0 ? seconds : 10);
 }
 
-// Makes the callbacks through which a canal reports its status and its end to the application.
+// Makes the callbacks with which a canal reports its status and its end to the application.
 CanalThread::Events MakeCanalEvents(const AvEntryPointer& entry);
-// Starts the thread of a new canal. Returns the AV index. If the system has no free thread, closes
-// the media channel and returns AV_ER_TASK_FAILED.
+// Starts the thread of the canal with this AV index, and returns the index. If the system can't
+// create a thread, closes the media channel and returns AV_ER_TASK_FAILED.
 int StartCanal(int index);
 
-// RunWithCanal and the next two functions call a function with the canal of an AV index, and return
-// its result. They return AV_ER_NOT_SUPPORTED if the media channel has no canal of that kind.
+// RunWithCanal runs "call" with the canal that has this AV index, and returns its result.
+// RunWithCanalServer does so only for a device's canal, and RunWithCanalClient only for a client's.
+// If there is no such canal, they return AV_ER_NOT_SUPPORTED.
 template <class Call>
 int RunWithCanal(int index, Call call) {
   const auto [entry, error] = FindAvEntry(index);

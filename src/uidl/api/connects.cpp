@@ -8,11 +8,11 @@
 namespace uidl {
 namespace {
 
-constexpr int kReserveSession = -64;  // stands for a new session in place of a session number
+// Applications pass this number as "sid" when the function is to reserve a session itself.
+constexpr int kReserveSession = -64;
 constexpr std::chrono::seconds kBackgroundTimeout{65};
 
-// The owner of a reserved session: the connect function itself, or the application that has
-// called UIDL_Get_SessionID.
+// Who has reserved a session: a function that connects, or the application with UIDL_Get_SessionID.
 enum class Owner { kConnect, kCaller };
 
 // Reserves a free session. Returns its number, or a negative error code.
@@ -33,7 +33,7 @@ ConnectAttempt::Options MakeOptions(const std::string& uid) {
           .connectOptions = preferences.connectOptions()};
 }
 
-// Returns 0 if the application has reserved this session and not used it for a connect yet.
+// Returns 0 if the application has reserved this session and hasn't used it to connect yet.
 // Otherwise returns an error code.
 int CheckReservedSession(int sid) {
   const auto module = GetModule();
@@ -42,8 +42,8 @@ int CheckReservedSession(int sid) {
   return entry && !entry->link() ? 0 : UIDL_ER_INVALID_SESSION;
 }
 
-// Connects and waits for the result: the session's number or a negative error code. If sid is
-// negative, this function reserves a session.
+// Connects to the device whose id is "text", and waits for the result. Returns the session's number
+// or a negative error code. If sid is negative, reserves a session first.
 int ConnectAndWait(const char* text, int sid) {
   auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
@@ -53,9 +53,9 @@ int ConnectAndWait(const char* text, int sid) {
     if (sid >= 0) UIDL_Session_Close(sid);
     return uid.empty() ? UIDL_ER_INVALID_UID : UIDL_ER_STOPPED;
   }
-  // Only one connect that reserves its own session runs at a time. The lock is kept until a
-  // failed connect has freed its session. It is recursive, since the session's close callback
-  // may start the next connect.
+  // Calls that reserve a session themselves connect one after another. If one of them fails, the
+  // mutex stays locked until its session is closed. The mutex is recursive, because the session's
+  // close callback may connect again.
   static std::recursive_mutex ownConnects;
   std::unique_lock oneAtATime(ownConnects, std::defer_lock);
   if (sid < 0) {
@@ -87,7 +87,8 @@ int ConnectInBackground(const char* text, int sid, UIDL_ConnectCb callback, void
   const auto entry = module->sessions.Get(sid);
   if (!entry || entry->link()) return UIDL_ER_INVALID_SESSION;
   const std::shared_ptr<Endpoint> endpoint = module->endpoint;
-  // The callback may call UIDL_DeInitialize, which waits for the module. So release it first.
+  // The callback may call UIDL_DeInitialize, which waits until this function releases the module.
+  // So release it first.
   const std::weak_ptr<Module> weak = std::exchange(module, nullptr);
   if (callback) callback(kStarted, 0, user);
   ConnectAttempt::Options options = MakeOptions(uid);
@@ -186,7 +187,9 @@ void UIDL_SendErrorCode(int sid, int code, const char* name, const void* data, i
   const std::string_view more(static_cast<const char*>(data), data ? std::max(length, 0) : 0);
   if (const auto connectAttempt = entry->connectAttempt())
     return connectAttempt->ReportError(code, text, more);
-  const auto device = module->GetDevice();  // without a connect attempt, the session is a client's
+  // If there is no connect attempt, a client has opened the session, and this process is the
+  // device.
+  const auto device = module->GetDevice();
   const auto login = device ? device->login() : nullptr;
   if (login) login->ReportError(code, text, more);
 }

@@ -1,4 +1,5 @@
-// The exported functions of a device: it logs in, accepts clients and reports its state.
+// The exported functions for devices. They log the device in, accept clients, and report the
+// device's state.
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
@@ -25,13 +26,14 @@ Process& process() {
   return base::NeverDestroyedSingleton<Process>();
 }
 
-// Returns the device with this id, and creates it if necessary. A process has only one
-// device: a device with another id is replaced, or null is returned if that device
-// still has an active log-in.
+// Returns the device with this id, and creates it if necessary. A process can have only one device,
+// so a device with another id is replaced. Returns null if that device still has an active log-in.
 std::shared_ptr<Device> FindOrCreateDevice(Module& module, const std::string& uid) {
   const Preferences& preferences = Preferences::Get();
   const ConnectOptions manners = preferences.connectOptions();
-  std::shared_ptr<Device> earlier;  // destroyed after the lock is released
+  // Declared before the lock, so that its destructor runs after unlocking. The destructor waits for
+  // callbacks, which may lock the same mutex.
+  std::shared_ptr<Device> earlier;
   const std::lock_guard lock(module.mutex);
   if (module.device && module.device->acceptor().uid() == uid) return module.device;
   if (module.device && module.device->HasActiveLogin()) return nullptr;
@@ -45,8 +47,8 @@ std::shared_ptr<Device> FindOrCreateDevice(Module& module, const std::string& ui
   return module.device;
 }
 
-// Starts to log the device in. Returns 0 or an error code. onState is called by this function
-// first, and later on the endpoint's thread.
+// Starts to log in the device whose id is "text". Returns 0 or an error code. onState is called
+// before this function returns, and again on the endpoint's thread whenever the state changes.
 int StartLogin(std::shared_ptr<Module> module, const char* text,
                std::function<void(int state, int error)> onState) {
   constexpr int kMostWrongIds = 3;
@@ -68,7 +70,8 @@ int StartLogin(std::shared_ptr<Module> module, const char* text,
   if (!module->endpoint->ListenForSearches()) return UIDL_ER_NO_SOCKET;
   const std::shared_ptr<Device> device = FindOrCreateDevice(*module, uid);
   if (!device || device->HasActiveLogin()) return UIDL_ER_LOGIN_RUNS;
-  // The callback may call UIDL_DeInitialize, which waits for the module. So release it first.
+  // The callback may call UIDL_DeInitialize, which waits until this function releases the module.
+  // So release it first.
   const std::weak_ptr<Module> running = std::exchange(module, nullptr);
   onState(UIDL_LOGIN_STARTED, 0);
   if (running.expired()) return UIDL_ER_NOT_INITIALIZED;
@@ -88,8 +91,8 @@ int StartLogin(std::shared_ptr<Module> module, const char* text,
   return begins ? 0 : UIDL_ER_LOGIN_RUNS;
 }
 
-// An accepted session of a client. The function that returns the session's number to the
-// application must also call ReportRouteChanges.
+// The result of accepting a client's session. Call the entry's ReportRouteChanges before returning
+// the session's number to the application.
 struct AcceptedClient {
   int result;  // the session's number, or a negative error code
   std::shared_ptr<SessionEntry> entry;
@@ -105,15 +108,15 @@ AcceptedClient AddClientSession(Module& module, std::shared_ptr<Link> link) {
 }
 
 AcceptedClient WaitForClient(Module& module, int timeoutMs) {
-  constexpr milliseconds kTurn{100};  // longest wait before looking up the device again
+  constexpr milliseconds kTurn{100};  // how often to check whether the device was replaced
   const auto deadline =
       timeoutMs > 0 ? Clock::now() + milliseconds(timeoutMs) : Clock::time_point::max();
   while (!module.isEnding && Clock::now() < deadline) {
     if (module.mustStopListening) return {UIDL_ER_LISTEN_ENDED, nullptr};
     const auto device = module.GetDevice();
     const auto turn = std::min(deadline, Clock::now() + kTurn);
-    // All numbers can be in use although a slot is free: an evicted session keeps its number until
-    // the application closes it.
+    // Wait while there is no free session number, even if there is a free slot: an evicted session
+    // has lost its slot, but keeps its number until the application closes it.
     if (!device || module.sessions.IsFull()) {
       std::this_thread::sleep_for(kPollInterval);
     } else if (auto link = device->acceptor().Accept(turn, module.mustStopListening)) {
@@ -201,7 +204,9 @@ int UIDL_Listen(int timeoutMs) {
   const AcceptedClient client = canAccept ? WaitForClient(*module, timeoutMs)
                                           : AcceptedClient{UIDL_ER_NO_FREE_SESSION, nullptr};
   module->isListening = false;
-  module = nullptr;  // the route callback may call UIDL_DeInitialize
+  // The route callback may call UIDL_DeInitialize, which waits until this function releases the
+  // module.
+  module = nullptr;
   if (client.entry) client.entry->ReportRouteChanges();
   return client.result;
 }
@@ -224,7 +229,9 @@ int UIDL_Accept(int* sid) {
       link ? AddClientSession(*module, std::move(link)) : AcceptedClient{-1, nullptr};
   *sid = client.result;
   if (!client.entry) return module->endpoint->HasFreeSessionSlot() ? 0 : UIDL_ER_NO_FREE_SESSION;
-  module = nullptr;  // the route callback may call UIDL_DeInitialize
+  // The route callback may call UIDL_DeInitialize, which waits until this function releases the
+  // module.
+  module = nullptr;
   client.entry->ReportRouteChanges();
   return 0;
 }

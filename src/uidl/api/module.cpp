@@ -11,7 +11,7 @@ namespace uidl {
 namespace {
 
 struct Process {
-  std::mutex startMutex;  // locked while the library starts
+  std::mutex startMutex;  // prevents two threads from starting the library at the same time
 
   std::mutex mutex;
   // Guarded by mutex:
@@ -29,8 +29,8 @@ int StartModule(Endpoint::Options options) {
   const int sessions = Preferences::Get().maxSessions;
   options.maxSessions = sessions;
   std::shared_ptr<Endpoint> endpoint = Endpoint::GetShared(options);
-  // The plug-in's own connections may have started an endpoint with another port or other masters.
-  // The application then gets a separate endpoint.
+  // The plug-in may already share an endpoint that has another port or other master servers. In
+  // this case, start a separate endpoint for the application.
   if (endpoint && endpoint->options() != options) endpoint = Endpoint::Start(options);
   if (!endpoint) return UIDL_ER_NO_SOCKET;
   if (const int port = Preferences::Get().searchPort; port >= 0) endpoint->SetSearchPort(port);
@@ -45,7 +45,8 @@ int StartModule(Endpoint::Options options) {
   return 0;
 }
 
-// Copies length bytes from in to out. Transforms only the first bytes of the copy, up to limit.
+// Copies "length" bytes from "in" to "out", and applies "transform" to the first "limit" bytes of
+// the copy.
 int CopyAndTransform(void (*transform)(std::span<char>), const void* in, void* out, uint16_t length,
                      uint16_t limit) {
   SetScramblerKey(base::settings().uidlKey);

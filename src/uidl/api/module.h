@@ -1,5 +1,5 @@
-// State that the exported functions share: the endpoint, the sessions and the
-// settings of the process.
+// The state that the exported functions share: the endpoint, the sessions, and the settings of the
+// process.
 #pragma once
 
 #include <array>
@@ -14,20 +14,22 @@
 
 namespace uidl {
 
-// The state of the library from UIDL_Initialize to UIDL_DeInitialize. A function that uses the
-// module keeps a shared pointer to it until it returns.
+// The state of the library between UIDL_Initialize and UIDL_DeInitialize. Each function that uses
+// the module has a shared pointer to it. UIDL_DeInitialize waits until all these pointers are
+// released.
 struct Module {
   Module(std::shared_ptr<Endpoint> endpoint, size_t sessions)
       : endpoint(std::move(endpoint)), sessions(sessions) {}
-  // Closes sessions that other calls have opened since UIDL_DeInitialize closed all sessions.
+  // Closes the sessions that other threads may have opened after UIDL_DeInitialize had closed all
+  // sessions.
   ~Module() { CloseSessions(); }
   void CloseSessions();
 
   const std::shared_ptr<Endpoint> endpoint;
-  std::atomic<bool> isEnding = false;  // tells waiting calls to return
+  std::atomic<bool> isEnding = false;  // makes waiting functions return
   base::Handles<SessionEntry> sessions;
 
-  std::atomic<int> invalidUidCount = 0;  // log-ins with an invalid device id
+  std::atomic<int> invalidUidCount = 0;  // after three log-ins with an invalid id, all others fail
   std::atomic<bool> isListening = false;
   std::atomic<bool> mustStopListening = false;
 
@@ -45,14 +47,14 @@ struct Module {
 // Returns the module, or null if the library isn't initialised.
 std::shared_ptr<Module> GetModule();
 
-// Closes a session and frees its number. Does nothing if another call is closing the session
-// already. The caller must not keep a reference to the module: a close callback may call
-// UIDL_DeInitialize, which waits until the module is no longer in use.
+// Closes a session and frees its number, unless another call is already doing so. The caller must
+// move its reference to the module into this function. Otherwise, there is a deadlock when a close
+// callback calls UIDL_DeInitialize, which waits until all these references are released.
 void CloseSession(std::shared_ptr<Module> module, int sid,
                   const std::shared_ptr<SessionEntry>& entry);
 
-// Reads data within the timeout. A callback must not wait, so there read is called with a timeout
-// of 0. If it returns emptyResult, because there is no data, the callback gets UIDL_ER_STOPPED.
+// Calls "read", which waits for data until the timeout, and returns its result. A callback must not
+// wait, and gets UIDL_ER_STOPPED instead. If there is no data, "read" returns emptyResult.
 template <class Read>
 int ReadWithTimeout(milliseconds timeout, Read read, int emptyResult) {
   if (timeout == milliseconds(0) || IsBlockingAllowed()) return read(timeout);
@@ -60,22 +62,22 @@ int ReadWithTimeout(milliseconds timeout, Read read, int emptyResult) {
   return result == emptyResult ? UIDL_ER_STOPPED : result;
 }
 
-// Settings that the application makes for its future sessions, also before
-// the library is initialised.
+// The application's settings for future sessions. They can be changed even before the library is
+// initialised.
 class Preferences {
  public:
   static Preferences& Get();
 
   ConnectTimeouts timeouts() const;
   ConnectOptions connectOptions() const;
-  // Sets some settings back to their defaults, as UIDL_DeInitialize promises.
+  // Resets the settings that are valid only until UIDL_DeInitialize is called.
   void ResetOnShutdown();
 
   std::atomic<int> maxSessions = 128;
-  std::atomic<int> lanTimeoutMs = -1;  // negative: the default timeout
+  std::atomic<int> lanTimeoutMs = -1;  // a negative value stands for the default timeout
   std::atomic<int> p2pTimeoutMs = -1;
   std::atomic<int> networkCheckTimeoutMs = 10000;
-  std::atomic<int> searchPort = -1;  // negative: the default port
+  std::atomic<int> searchPort = -1;  // a negative value stands for the default port
   std::atomic<uint32_t> sessionTimeoutSeconds = 60;
   std::array<std::atomic<uint8_t>, 4> connectionOptions{1, 0, 0, 0};
   std::atomic<bool> usesOnlyTcpRelays = false;
@@ -85,7 +87,8 @@ class Preferences {
 
   std::string deviceName() const;
   void SetDeviceName(std::string name);
-  // The host names of the four masters that the application can add. A name that isn't set is "".
+  // Returns the host names of the four master servers that the application can add. Names that
+  // aren't set are empty.
   std::vector<std::string> customMasters() const;
   void SetCustomMasters(std::vector<std::string> masters);
 
@@ -96,7 +99,7 @@ class Preferences {
   std::vector<std::string> customMasters_ = std::vector<std::string>(4);
 };
 
-// Copies the text into a field of a record, and cuts off what doesn't fit.
+// Copies a text into an array, and cuts off what doesn't fit.
 template <size_t Size>
 void CopyText(char (&to)[Size], const std::string& text) {
   to[text.copy(to, Size - 1)] = '\0';

@@ -20,8 +20,8 @@ struct Stream {
   std::atomic<bool> isCreated = false;
 };
 
-// A closed stream, with the number that the peer has used for it. Late messages may
-// still carry that number.
+// A closed stream, and the number by which the peer identified it. Late messages with this number
+// must not be mistaken for messages of a new stream.
 struct ClosedStream {
   std::weak_ptr<Link> session;
   uint8_t channel;
@@ -85,13 +85,14 @@ uint8_t TakeClosedPeerNumber(Streams& streams, const std::shared_ptr<Link>& sess
   return number;
 }
 
-// Adds a stream that is still to be opened. Returns its id, or a negative error code.
+// Adds a stream that isn't open yet. Returns its id, or a negative error code.
 int AddStream(Streams& streams, const std::shared_ptr<SessionEntry>& entry, int sid,
               uint8_t channel) {
   constexpr uint8_t kAnsweringProtocol = 6;
   const std::lock_guard lock(streams.mutex);
   if (FindStream(streams, sid, channel)) return RDT_ER_CHANNEL_TAKEN;
-  // Without a free stream on this side, the peer must not be contacted.
+  // Check this before the peer is contacted. Otherwise the peer would open a stream that this side
+  // can't use.
   if (streams.open.IsFull()) return RDT_ER_NO_FREE_CHANNEL;
   const auto session = entry ? entry->link() : nullptr;
   if (!session) return UIDL_ER_INVALID_SESSION;
@@ -105,8 +106,7 @@ int AddStream(Streams& streams, const std::shared_ptr<SessionEntry>& entry, int 
       session, sid, channel, std::make_shared<RdtChannel>(session, channel, options)));
 }
 
-// Frees the id of a closed stream. When several calls close the same stream,
-// only the first one frees it.
+// Frees the id of a closed stream, unless another call has already done so.
 void RemoveStream(int id, const std::shared_ptr<Stream>& stream) {
   const auto streams = GetStreams();
   if (!streams || !stream->isCreated.exchange(false)) return;
@@ -201,7 +201,8 @@ int RDT_Destroy(int id) {
   };
   if (IsBlockingAllowed() || stream->rdt->hasEnded()) return close();
   if (!stream->rdt->hasDeliveredAll()) return UIDL_ER_STOPPED;
-  base::RunInBackground(close);  // closing still has to notify the peer
+  // Closing waits for the peer's answer, which isn't allowed in a callback.
+  base::RunInBackground(close);
   return 0;
 }
 
@@ -218,7 +219,7 @@ int RDT_Write(int id, const char* data, int length) {
   if (!stream) return error;
   if (length < 0 || (length > 0 && !data)) return RDT_ER_INVALID_ARGUMENT;
   const int result = stream->rdt->Write({data, static_cast<size_t>(length)}, false);
-  constexpr milliseconds kPause{5};  // slows down applications that try again at once
+  constexpr milliseconds kPause{5};  // slows down applications that try again immediately
   if (result == RDT_ER_SEND_BUFFER_FULL) std::this_thread::sleep_for(kPause);
   return result;
 }

@@ -35,7 +35,8 @@ int SearchLan(Result* results, int max, int timeoutMs, int periodMs,
 
 constexpr int kUsualPeriodMs = 50;
 
-// Asks a device on this machine what it can do, and waits for the answer.
+// Receives the answer to a capability query. Such a query asks a device on this machine which
+// functions it supports.
 class CapabilityQuery final : public MessageHandler {
  public:
   CapabilityQuery(const std::shared_ptr<Endpoint>&, std::string uid) : uid_(std::move(uid)) {}
@@ -123,8 +124,11 @@ int UIDL_Lan_Search2_Ex(LanSearchInfo2* results, int max, int timeoutMs, int int
   return SearchLan(results, max, timeoutMs, intervalMs, 1);
 }
 
-// The query has the uid at offset 16. The answer has an i32 result at offset 44, and seven
-// capability bytes at offset 48.
+// Sends a message with the device's uid at offset 16, and waits for the answer. Fields of the
+// answer, by byte offset:
+//   16  uid of the device
+//   44  i32 result: see UIDL_Capability
+//   48  seven capability bytes
 int UIDL_Get_Capability(const char* text, UIDL_Capability* capability, uint32_t guard) {
   constexpr int kWrongGuard = -9999;
   constexpr int kOldDevice = -2;

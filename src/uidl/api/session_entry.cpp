@@ -5,7 +5,7 @@
 namespace uidl {
 namespace {
 
-// Passes what a session receives on a channel to the application's callbacks.
+// Passes the messages that arrive on one channel of a session to the application's callbacks.
 class CallbackSink final : public ChannelSink {
  public:
   CallbackSink(int session, uint8_t channel, UIDL_ReceiveCb receive, UIDL_IdleCb idle)

@@ -1,4 +1,4 @@
-// The sessions of the application, which knows each of them by a number.
+// A session of the application. The application refers to it by a number.
 #pragma once
 
 #include <array>
@@ -8,39 +8,42 @@
 
 namespace uidl {
 
-// All that belongs to one session number. Any thread may call these functions.
+// Everything that belongs to one session number: the connect attempt, the link to the peer, and the
+// application's callbacks. All functions are thread-safe.
 class SessionEntry {
  public:
-  // Reserves the session for a connect attempt. The slot limits the number of sessions that exist
-  // at a time. isReservedByConnect is false if the application has called UIDL_Get_SessionID.
+  // Creates an entry for a future connect attempt. "slot" reserves one of the sessions that can
+  // exist at a time.
   SessionEntry(std::shared_ptr<void> slot, bool isReservedByConnect)
       : isReservedByConnect_(isReservedByConnect), slot_(std::move(slot)) {}
-  // Creates the entry for a session that a client has opened to this device.
+  // Creates an entry for a session that a client has opened with this device.
   explicit SessionEntry(std::shared_ptr<Link> link) : link_(std::move(link)) {}
 
   // Sets the session's number. Must be called before any other function.
   void SetSessionNumber(int number) { number_ = number; }
   bool isReservedByConnect() const { return isReservedByConnect_; }
 
-  // Called with a session's first route, and again whenever the route changes.
+  // Called when a session gets its first route to the peer, and whenever the route changes.
   using RouteCallback = void (*)(int session, int road, int value, void* reserved);
-  // Sets the callback for all sessions of the process. Only the first call has an effect.
+  // Sets the callback for all sessions of the process. It can be set only once: later calls are
+  // ignored.
   static void SetRouteCallback(RouteCallback callback);
-  // Starts to report this session's routes to the callback.
+  // Calls the route callback with the current route of this session, and from now on whenever the
+  // route changes.
   void ReportRouteChanges();
 
-  // Starts to connect. Returns false if this entry has already been used for a connect attempt.
+  // Starts to connect. Returns false if this session number was already used to connect.
   bool StartConnecting(const std::shared_ptr<Endpoint>& endpoint,
                        const ConnectAttempt::Options& options, ConnectAttempt::ResultCallback done);
   std::shared_ptr<ConnectAttempt> connectAttempt() const;
   void StopConnecting();
 
-  // Returns the connection to the peer. Returns null before StartConnecting and after Close.
+  // Returns the link to the peer, or null before StartConnecting and after the session is closed.
   std::shared_ptr<Link> link() const;
 
-  // Closes the session and calls its close callbacks. The reason is 1 when the library shuts down,
-  // otherwise 2. Returns false if another call is already closing the session. In that case the
-  // other call frees the number.
+  // Closes the session and passes "reason" to its close callbacks: 1 if the library shuts down,
+  // otherwise 2. Returns false if another call has already closed the session. Only a call that
+  // gets true may free the session's number.
   bool Close(int reason);
 
   int TurnOffChannel(uint8_t channel);

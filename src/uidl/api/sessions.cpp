@@ -8,12 +8,12 @@
 namespace uidl {
 namespace {
 
-// The result of looking up a session number. error says why the session can't be used.
+// The result of looking up a session number.
 struct SessionOrError {
   std::shared_ptr<Module> module;
   std::shared_ptr<SessionEntry> entry;
   std::shared_ptr<Link> link;
-  int error;  // 0 if the session is connected
+  int error;  // 0 if the session is connected, otherwise the reason why it can't be used
 };
 
 SessionOrError FindSession(int sid) {
@@ -25,8 +25,8 @@ SessionOrError FindSession(int sid) {
   return found;
 }
 
-// Returns the session whose callback is to be set, connected or not. Returns null if the guard, the
-// channel or the session's number is wrong.
+// Returns the session for which the application wants to set a callback. The session needn't be
+// connected. Returns null if one of the arguments is invalid.
 std::shared_ptr<SessionEntry> FindEntryForSettings(int sid, uint8_t channel, uint32_t guard) {
   const auto module = GetModule();
   if (guard != UIDL_GUARD || !module || channel >= Link::kChannelCount) return nullptr;

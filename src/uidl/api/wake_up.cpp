@@ -16,8 +16,8 @@ namespace {
 
 constexpr int kWrongGuard = 9999;
 
-// The packet that a sleeping device's network card sends to one server, and the
-// pattern that wakes the device.
+// A packet that a sleeping device's network card keeps sending to a server, and the pattern by
+// which the card recognises the message that wakes the device.
 struct SleepRecord {
   sockaddr_in server;
   std::string packet;
@@ -33,7 +33,7 @@ struct WakeUp {
   // Guarded by mutex:
   bool isInitialized = false;
   bool isOverTcp = false;
-  std::vector<SleepRecord> records;  // one record for each server
+  std::vector<SleepRecord> records;  // one for each server that the device has logged in to
 };
 
 WakeUp& wakeUp() {
@@ -46,8 +46,8 @@ char* CopyBytes(const std::string& bytes) {
   return copy;
 }
 
-// Copies the records for the application, which frees them with UIDL_WakeUp_DeInit. An
-// empty record marks the end.
+// Copies the records for the application, which frees them with UIDL_WakeUp_DeInit. The last record
+// is empty and marks the end.
 UIDL_WakeUpRecord* CopyRecords(const std::vector<SleepRecord>& records) {
   constexpr uint32_t kPeriodSeconds = 25;
   auto* copies =

@@ -1,4 +1,4 @@
-// Callbacks of the device's log-in, for the sleep functions of uidl_device.h.
+// Callbacks through which the sleep functions of uidl_device.h observe the device's log-in.
 #pragma once
 
 #include "uidl/wire/message.h"

@@ -6,9 +6,10 @@
 namespace uidl {
 namespace {
 
-constexpr std::chrono::seconds kCheckInterval{
-    1};  // how often to look for port searches that can end
-constexpr std::chrono::seconds kSearchTimeout{60};  // after the latest punch request
+// How often to check whether a port search is still needed.
+constexpr std::chrono::seconds kCheckInterval{1};
+// How long to search for a port after a server's latest punch request for the client.
+constexpr std::chrono::seconds kSearchTimeout{60};
 constexpr milliseconds kGuessStep{20};
 
 }  // namespace
@@ -33,15 +34,15 @@ void AnnouncedClients::OnMessage(const Message& message, const Peer& from) {
 // Handles a server's request to punch a hole to a client. Fields of the request, by byte offset:
 //    16  uid of the device
 //    36  address of the client
-//   116  random id of the session; in longer requests only
-//   124  u32 kind of the client's router; in longer requests only
-// Only servers may send longer requests, since they make the device send punch
-// messages for a long time.
+//   116  random id of the session; missing if the client is old
+//   124  u32 type of the client's router; missing if the client is old
+// Requests with a session id are accepted only from servers, because they make the device send
+// punch messages for a long time.
 void AnnouncedClients::OnPunchRequest(const Message& message, const Peer& from) {
   const bool isFromServer = intake_->IsServer(from);
   if (!message.SessionId()) {
-    // Older clients tell the id of their session later. On the local network they send
-    // this request themselves.
+    // A request without a session id is for an old client, which sends the id later. On the local
+    // network, old clients send this request themselves, without a server.
     if (!isFromServer && !endpoint_->IsWithinAnswerLimit(message.Address(36))) return;
     Message knock(MSG_KNOCK, kToPeer, 40);
     knock.SetText(16, intake_->uid());
@@ -81,26 +82,28 @@ void AnnouncedClients::SearchPorts(const std::shared_ptr<Link>& link, const Mess
   endpoint_->ScheduleHandler(*this, Clock::now() + kCheckInterval);
 }
 
-// Handles a relay's request to serve a client. Fields of the request, by byte offset:
+// Handles a relay's request to accept a client. Fields of the request, by byte offset:
 //   16  uid of the device
 //   36  random id of the session; missing from older relays
 // Fields of the answer:
+//   16  uid from the request
 //   36  i32: 0 if the device accepts the client, -1 if it refuses
 //   40  random id of the session
-// Requests for another uid are refused: they are meant for a device that has
-// used this address before.
+// The device refuses requests with another uid. They are meant for a device that has used the same
+// address before.
 void AnnouncedClients::OnRelayRequest(const Message& message, const Peer& from) {
   constexpr size_t kSizeWithId = 44;
   constexpr int kRefused = -1;
   const bool hasId = message.size() >= kSizeWithId;
-  const bool isFromServer = intake_->IsServer(from);  // false if the relay is on another host
+  // This can be false, because relays can also run on other hosts than the device's servers.
+  const bool isFromServer = intake_->IsServer(from);
   if (!isFromServer && !endpoint_->IsWithinAnswerLimit(from.address, true)) return;
   if (hasId && intake_->WasClosedRecently(message.Id(36))) return;
   const std::string uid = message.Text(16, kUidLength);
   bool isTakenIn = uid == intake_->uid();
   if (isTakenIn && hasId) {
     const std::shared_ptr<Link> link = intake_->FindOrCreateSession(message.Id(36), isFromServer);
-    if (link && link->status() == kConnected) return;  // the session uses another route
+    if (link && link->status() == kConnected) return;  // the client is already connected
     isTakenIn = link && link->EnsureFreeSlot();
     if (isTakenIn) link->StartRoundTripMeasurement(RouteKind::kRelay);
   } else if (isTakenIn) {
@@ -114,9 +117,9 @@ void AnnouncedClients::OnRelayRequest(const Message& message, const Peer& from) 
   endpoint_->Send(answer, from);
 }
 
-// Ends port searches that are no longer needed. While the session uses a relay, the search goes on,
-// because the session can move to a port that is found later. A port that was found stays open as
-// long as the session uses it.
+// Ends the port searches that are no longer needed. A search continues while its session uses a
+// relay, because the session can still switch to a direct route. If the session uses a port that
+// the search has found, the search is kept, because destroying it would close the port.
 Clock::time_point AnnouncedClients::RunDueTasks(Clock::time_point now) {
   for (auto search = portSearches_.begin(); search != portSearches_.end();) {
     const std::shared_ptr<Link> link = search->second.link.lock();
@@ -129,7 +132,7 @@ Clock::time_point AnnouncedClients::RunDueTasks(Clock::time_point now) {
       ++search;
       continue;
     }
-    // Destroying a port search takes a while.
+    // Destroying a port search takes too long for the endpoint's thread.
     base::RunInBackground([ports = std::move(search->second.ports)] {});
     search = portSearches_.erase(search);
   }

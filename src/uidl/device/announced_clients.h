@@ -1,5 +1,5 @@
-// Connects the device to clients that have found it through a server: by hole
-// punching, or over a relay.
+// Connects the device to clients that a server or a relay has announced, by hole punching or over
+// the relay.
 #pragma once
 
 #include <functional>
@@ -11,8 +11,8 @@ namespace uidl {
 
 class AnnouncedClients final : public MessageHandler {
  public:
-  // onPunchRequest is called with the address of each server that has asked the device to punch a
-  // hole.
+  // onPunchRequest is called whenever a server asks the device to punch a hole to a client. It
+  // receives the server's address.
   AnnouncedClients(std::shared_ptr<Endpoint> endpoint, std::shared_ptr<SessionAcceptor> intake,
                    std::function<void(const sockaddr_in& server)> onPunchRequest);
 
@@ -24,7 +24,7 @@ class AnnouncedClients final : public MessageHandler {
   struct ActivePortSearch {
     std::weak_ptr<Link> link;
     std::shared_ptr<PortSearch> ports;
-    Clock::time_point giveUpTime;  // when to give up if no port has been found
+    Clock::time_point giveUpTime;  // when to end the search if it has found no port
   };
 
   void OnPunchRequest(const Message& message, const Peer& from);

@@ -6,8 +6,8 @@
 
 namespace uidl {
 
-// Clients on the local network can find the device as soon as this object exists. Other clients
-// find it once it has logged in. All functions are thread-safe.
+// Clients on the local network can find the device as soon as this object exists. Other clients can
+// find it after it has logged in. All functions are thread-safe.
 class Device {
  public:
   Device(const std::shared_ptr<Endpoint>& endpoint, const SessionAcceptor::Options& options);

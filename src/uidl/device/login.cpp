@@ -16,12 +16,13 @@ using std::chrono::seconds;
 
 constexpr seconds kMasterTimeout{5};
 constexpr seconds kHelloTimeout{5};
-constexpr seconds kFirstPeriod{1};  // between log-ins until a server answers
+constexpr seconds kFirstPeriod{1};  // the pause between log-ins until a server answers
 constexpr seconds kDoubtPeriod{10};
 constexpr seconds kUsualPeriod{25};
 constexpr seconds kShortestPeriod{5};
-constexpr int kMaxUnanswered = 6;  // unanswered log-ins until the device counts as offline
-constexpr int kUnansweredUntilNewPort = 150;  // unanswered log-ins until another port is tried
+constexpr int kMaxUnanswered = 6;  // after this many unanswered log-ins, the device is offline
+// After this many unanswered log-ins, the device tries another local port.
+constexpr int kUnansweredUntilNewPort = 150;
 constexpr seconds kKeepAlivePeriod{5};
 constexpr std::chrono::hours kRefreshPeriod{24};
 constexpr seconds kRefreshRetryPeriod{20};
@@ -105,8 +106,8 @@ void Login::OnMessage(const Message& message, const Peer& from) {
   Server* server = FindServer(from.address);
   const bool isFromMaster =
       step_ != Step::kFindMasters && std::ranges::any_of(masters_->addresses(), isIt);
-  // A message with another carrier can come from any host, through a port
-  // that was opened for clients.
+  // A transport can also be a port that was opened for clients, where messages from any host
+  // arrive. So check that this transport is the TCP connection to a server.
   const bool isFromLink = from.transport && tcp_ && tcp_->IsCurrentLink(*from.transport);
   if (step_ == Step::kEnded || (!server && !isFromMaster && !isFromLink)) return;
   switch (message.command()) {
@@ -168,7 +169,7 @@ void Login::OnMasterAnswer(const Message& message) {
   if (step_ != Step::kQueryMasters) return;
   if (named.error == UIDL_ER_DEVICE_DENIED) return EndWithError(named.error);
   if (servers_.empty()) {
-    lacksServers_ = true;  // another master may still name servers
+    lacksServers_ = true;  // not an error yet, because another master may name servers
   } else {
     EnterStep(Step::kGreetServers);
   }
@@ -176,7 +177,7 @@ void Login::OnMasterAnswer(const Message& message) {
 
 // Handles the answer to a log-in. Fields of the message, by byte offset:
 //    36  address of this device as the server sees it
-//   220  bit 0 is set if the server knows that the device goes to sleep
+//   220  bit 0 is set if the server confirms that the device goes to sleep
 void Login::OnLoginAnswer(const Message& message, Server* server, const Peer& from) {
   if (message.size() > kSleepFlagAt && message.Byte(kSleepFlagAt) & 1) {
     if (!server && !from.transport) return;
@@ -195,8 +196,8 @@ void Login::OnLoginAnswer(const Message& message, Server* server, const Peer& fr
     if (before.sin_port != 0 && !isSameHost)
       endpoint_->publicAddresses().ClearIfNetworkChanged(seen);
     endpoint_->publicAddresses().AddAddress(seen);
-    // The router has given the device a new port since the last log-in. More frequent
-    // log-ins let it keep the port.
+    // If the router has changed the device's public port since the last log-in, log in more often.
+    // The router then keeps the port.
     const bool hasNewPort = before.sin_port != 0 && isSameHost && before.sin_port != seen.sin_port;
     if (hasNewPort && ++server->portChanges > portChanges_) {
       portChanges_ = server->portChanges;
@@ -210,8 +211,8 @@ void Login::OnAcknowledged() {
   const bool wasWaiting =
       unansweredCount_.exchange(0) > 1 || !(info_ & UIDL_LOGIN_INFO_ACKNOWLEDGED);
   if (wasWaiting && step_ == Step::kLogIn) {
-    // The first log-ins announce a period of one second. Log in again now to
-    // announce the usual period.
+    // Until a server answers, each log-in announces that the next one follows after a second. Now
+    // that a server has answered, log in again to announce the usual pause.
     nextStep_ = Clock::now();
     endpoint_->ScheduleHandler(*this, nextStep_);
   }
@@ -234,21 +235,21 @@ Clock::time_point Login::RunDueTasks(Clock::time_point now) {
   return isOver ? Clock::time_point::max() : std::max(next, now + milliseconds(1));
 }
 
-// Only sets a flag, because LogIn can cause this call while the mutex is locked.
+// Doesn't lock mutex_, because it is already locked if LogIn has replaced the socket.
 void Login::OnNewSocket() {
   hasNewSocket_ = true;
   endpoint_->ScheduleHandler(*this, Clock::now());
 }
 
-// Returns whether to log in now: the device has a new port or TCP connection, or has just found
-// out the kind of its router.
+// Returns whether to log in immediately. This is the case when the device has a new port or a new
+// TCP connection, or when the servers don't know the type of its router yet.
 bool Login::MustLogInNow() {
   return hasNewSocket_.exchange(false) || (tcp_ && tcp_->TakeNewLinkFlag()) ||
          MustReportRouterType();
 }
 
-// Returns whether the servers still have to be told that the router uses another
-// port for each destination.
+// Returns whether the router uses another public port for each destination, and the servers don't
+// know this yet.
 bool Login::MustReportRouterType() const {
   return !hasReportedPortChanges_ && endpoint_->publicAddresses().routerType() == kChangesPort;
 }
@@ -357,7 +358,7 @@ milliseconds Login::LogIn(Clock::time_point now) {
   return announcedPeriod_;
 }
 
-// Asks the masters for the device's servers once a day, since these may change.
+// Once a day, asks the master servers for the device's servers, because these may have changed.
 void Login::RefreshServerList(Clock::time_point now) {
   if (now < nextRefresh_) return;
   mustReplaceServers_ = true;
@@ -367,8 +368,8 @@ void Login::RefreshServerList(Clock::time_point now) {
   }
 }
 
-// Tries another port, since the network may block the current one. Keeps a port that the
-// application has chosen or that sessions use.
+// Switches to another local port, because the network may block the current one. Does nothing if
+// the application has chosen the port, or if the port is still needed for sessions.
 void Login::MoveToAnotherPort() {
   const bool isBound = endpoint_->options().port != 0 || tcp_ || endpoint_->HasSessions();
   if (!isBound) hasChangedPort_ = endpoint_->ReopenSocket(0);
@@ -377,7 +378,7 @@ void Login::MoveToAnotherPort() {
 // Makes a log-in message. Its fields, by byte offset:
 //    16  uid of the device
 //    36  local address of the device
-//    52  u32 kind of the device's router
+//    52  u32 type of the device's router
 //    56  u32 version of this library
 //    60  eight public addresses
 //   188  a u32 for each public address: 1 if its port has changed
@@ -392,7 +393,7 @@ Message Login::MakeLoginMessage(uint32_t serial) const {
   login.SetText(16, uid_);
   if (const auto homes = endpoint_->LocalAddresses(); !homes.empty()) {
     login.SetAddress(36, homes.front());
-    login.SetByte(37, 0);  // the address family isn't sent
+    login.SetByte(37, 0);  // the address family must be 0 here
   }
   login.SetNumber32(52, endpoint_->publicAddresses().routerType());
   login.SetNumber32(56, kLibraryVersion);
@@ -449,7 +450,8 @@ void Login::GoToSleep(uint32_t serial, milliseconds timeout, OnAsleep onAsleep) 
   sleepTimeout_ = timeout;
   onAsleep_ = std::move(onAsleep);
   sleepAcknowledgedBy_.clear();
-  // The log-in ends here, so a call that still waits for its result gets an error.
+  // UIDL_Device_Login may still be waiting for the log-in, which ends here. Make it return an
+  // error.
   if (state_ < UIDL_LOGIN_SERVER_REACHED) SetState(UIDL_LOGIN_FAILED, UIDL_ER_STOPPED);
   EnterStep(Step::kGoToSleep);
 }

@@ -1,4 +1,4 @@
-// Logs a device in to its servers, so that clients find it from outside its local network.
+// Logs a device in to its servers, so that clients outside its local network can find it.
 #pragma once
 
 #include <array>
@@ -12,17 +12,21 @@
 
 namespace uidl {
 
-// Logs in periodically while it is registered with the endpoint. All functions are thread-safe.
+// Begins to log in when it is added to an endpoint, and repeats the log-in periodically. All
+// functions are thread-safe.
 class Login final : public MessageHandler {
  public:
   using Mac = std::array<uint8_t, 6>;
 
-  // Called on the endpoint's thread. The states are the UIDL_LOGIN_ values of uidl_device.h.
+  // These functions are called on the endpoint's thread. "state" is a UIDL_LOGIN_ value of
+  // uidl_device.h.
   struct Callbacks {
     std::function<void(int state, int error)> onState;
-    // Called when a server's answer, or the lack of one, has changed the info bits.
+    // Called when UIDL_LOGIN_INFO_ACKNOWLEDGED or UIDL_LOGIN_INFO_ASLEEP has changed. "info" is the
+    // sum of all UIDL_LOGIN_INFO_ flags that are set.
     std::function<void(uint32_t info)> onInfo;
-    // Called for each log-in message that is sent. Over TCP, the server's address is left empty.
+    // Called for each log-in message, except those that announce the device's sleep. "server" is
+    // empty if the message is sent over TCP.
     std::function<void(const Message& login, const sockaddr_in& server, bool isOverTcp)>
         onLoginSent;
     // Called when a server has confirmed that the device goes to sleep.
@@ -31,7 +35,7 @@ class Login final : public MessageHandler {
 
   struct Options {
     std::string uid;
-    std::optional<Mac> mac;  // used instead of the network card's address
+    std::optional<Mac> mac;  // reported to the servers instead of the network card's own address
     bool usesOnlyTcp = false;
     bool requiresAdvanceMode = false;  // use only masters that offer the advance mode
     milliseconds networkCheckTimeout{10000};
@@ -43,18 +47,20 @@ class Login final : public MessageHandler {
   uint32_t infoBits() const { return info_; }
   int unansweredCount() const { return unansweredCount_; }
   int state() const { return state_; }
-  int error() const { return error_; }  // why the log-in has failed, or 0
+  int error() const { return error_; }  // a UIDL_ER_ code if the log-in has failed, otherwise 0
   // Returns whether the log-in has failed, or has ended because the device sleeps.
   bool hasEnded() const;
 
-  // Returns whether a peer is one of the device's servers. Every port of a server's host counts,
-  // and the TCP connection to a server.
+  // Returns whether a message comes from one of the device's servers, either over the TCP
+  // connection to a server or from any port of a server's host.
   bool IsServer(const Peer& peer) const;
-  // Sends a log-in to another port of this server, so that the server learns how the router chooses
-  // ports. Called after the server has requested a hole punch to a client.
+  // Sends a log-in to an additional port of this server. The server then sees whether the router
+  // uses another public port for each destination. Called after the server has asked the device to
+  // punch a hole to a client.
   void SendLoginToExtraPort(const sockaddr_in& server);
-  // Tells the servers that the device goes to sleep, and ends the log-in. Calls onAsleep when all
-  // servers have confirmed, or at the timeout, with the addresses of those that have.
+  // Notifies the servers that the device goes to sleep, and ends the log-in. Calls onAsleep when
+  // all servers have confirmed this, or after the timeout. onAsleep receives the addresses of the
+  // servers that have confirmed.
   using OnAsleep = std::function<void(const std::vector<sockaddr_in>& servers)>;
   void GoToSleep(uint32_t serial, milliseconds timeout, OnAsleep onAsleep);
   void ReportError(int code, std::string_view name, std::string_view data);
@@ -80,14 +86,15 @@ class Login final : public MessageHandler {
     int portChanges = 0;
   };
 
-  // Call these with mutex_ locked. They queue callbacks, which RunPendingCallbacks calls without
-  // the lock:
+  // The following functions must be called with mutex_ locked. They don't run callbacks, but add
+  // them to pendingCallbacks_. RunPendingCallbacks then runs them without the lock.
   void OnMasterAnswer(const Message& message);
   void OnLoginAnswer(const Message& message, Server* server, const Peer& from);
   void OnAcknowledged();
   bool MustLogInNow();
   bool MustReportRouterType() const;
   void EnterStep(Step step);
+  // Does the work of the current step. Returns how long to wait until the next call.
   milliseconds RunStep(Clock::time_point now);
   milliseconds AnnounceSleep(Clock::time_point now);
   void StartNetworkCheck();
@@ -131,15 +138,15 @@ class Login final : public MessageHandler {
   std::optional<NetworkCheck> network_;
   std::optional<ServerLink> tcp_;
   uint32_t serial_ = 0;
-  std::chrono::seconds loginPeriod_;         // between two log-ins, if servers answer
-  std::chrono::seconds announcedPeriod_{1};  // until the next log-in, as told to the servers
-  int portChanges_ = 0;  // highest number of port changes that a server has seen
+  std::chrono::seconds loginPeriod_;         // pause between two log-ins while servers answer
+  std::chrono::seconds announcedPeriod_{1};  // pause that is announced to the servers
+  int portChanges_ = 0;                      // the most port changes that any server has seen
   bool hasChangedPort_ = false;
   bool hasReportedPortChanges_ = false;
   uint32_t extraPortCount_ = 0;
   milliseconds sleepTimeout_{0};
   OnAsleep onAsleep_;
-  std::vector<sockaddr_in> sleepAcknowledgedBy_;  // servers that have confirmed the sleep
+  std::vector<sockaddr_in> sleepAcknowledgedBy_;  // servers that know that the device sleeps
 };
 
 }  // namespace uidl

@@ -12,7 +12,7 @@ using std::chrono::seconds;
 
 constexpr seconds kConnectTimeout{5};
 constexpr seconds kAnswerTimeout{5};
-constexpr seconds kRetryPause{300};  // before the next attempt when no server can be reached
+constexpr seconds kRetryPause{300};  // how long to wait if no server can be reached
 constexpr seconds kMinLinkDuration{1};
 constexpr std::chrono::hours kRefreshPeriod{24};
 
@@ -76,13 +76,13 @@ void ServerLink::Run() {
     const auto start = Clock::now();
     while (auto message = link->Read())
       endpoint_->QueueReceivedMessage(std::move(*message), {link, link->address()});
-    // If the server has closed the connection at once, wait a little before connecting again.
+    // If the server has closed the connection immediately, wait a little before connecting again.
     if (Clock::now() - start < kMinLinkDuration) Wait(kMinLinkDuration);
   }
 }
 
-// Asks the masters which servers know the device. Each master has a TCP port of its own, and the
-// servers that it names listen on the same port.
+// Asks the master servers for the device's servers. Returns false if they name none. Each master
+// listens on its own TCP port, and the servers that it names use the same port.
 bool ServerLink::FindServers() {
   lastQuery_ = Clock::now();
   const std::vector<uint16_t>& ports = endpoint_->options().masterTcpPorts;

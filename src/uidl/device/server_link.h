@@ -8,22 +8,24 @@
 
 namespace uidl {
 
-// Asks the masters over TCP for the device's servers, and connects to one of them. Connects again
-// when the connection breaks. All functions are thread-safe.
+// Asks the master servers over TCP for the device's servers, and connects to one of them. Connects
+// again when the connection is lost. All functions are thread-safe.
 class ServerLink {
  public:
-  // Wakes the log-in when there is a new connection, or when connecting has failed for good.
+  // "login" is the handler to wake when there is a new connection, or when this object has stopped
+  // trying to connect.
   ServerLink(std::shared_ptr<Endpoint> endpoint, const MessageHandler& login,
              std::shared_ptr<const MasterAddresses> masters, std::string uid,
              bool requiresAdvanceMode);
   ~ServerLink();
 
   bool Send(const Message& message);
-  // Returns whether this carrier is the current connection to the server.
+  // Returns whether this is the current connection to a server.
   bool IsCurrentLink(const MessageTransport& carrier) const;
-  // Returns true once for each new connection: the device has to log in over it.
+  // Returns whether a new connection was established since the last call. The device must then log
+  // in again.
   bool TakeNewLinkFlag() { return hasNewLink_.exchange(false); }
-  // Returns why connecting has failed for good, or 0.
+  // Returns the error after which this object stops trying to connect, or 0.
   int failureCode() const { return failureCode_; }
 
  private:
@@ -31,7 +33,8 @@ class ServerLink {
   void WakeLogin() { endpoint_->ScheduleHandler(login_, Clock::now()); }
   bool FindServers();
   std::shared_ptr<TcpStream> ConnectToFastestServer();
-  // Connects to all addresses at once. Returns the connections that succeeded, the fastest first.
+  // Connects to all addresses at the same time. Returns the successful connections, the fastest
+  // first.
   std::vector<std::shared_ptr<TcpStream>> ConnectToEach(const std::vector<sockaddr_in>& addresses);
   void Wait(std::chrono::seconds time);
 
@@ -42,7 +45,7 @@ class ServerLink {
   const bool requiresAdvanceMode_;
   // Used only on thread_:
   std::vector<sockaddr_in> servers_;
-  Clock::time_point lastQuery_;  // when the masters were asked last
+  Clock::time_point lastQuery_;  // when the master servers were last queried
   bool hasHadLink_ = false;
 
   std::atomic<bool> hasNewLink_ = false;
@@ -53,7 +56,7 @@ class ServerLink {
   std::condition_variable stopped_;
   // Guarded by mutex_:
   std::shared_ptr<TcpStream> link_;
-  std::vector<std::weak_ptr<TcpStream>> streams_;  // kept for the destructor, which closes them
+  std::vector<std::weak_ptr<TcpStream>> streams_;  // closed by the destructor, so that thread_ ends
 
   std::thread thread_;
 };

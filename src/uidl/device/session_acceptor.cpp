@@ -15,7 +15,7 @@ constexpr int kMaxHalfOpen = 128;
 constexpr seconds kHalfOpenTimeout{60};
 constexpr seconds kClosedIdLifetime{20};  // how long the id of a closed session is refused
 constexpr milliseconds kAnswerPeriod{100};
-constexpr seconds kAnswerDuration{1};  // how long a client is told that it can have a session
+constexpr seconds kAnswerDuration{1};  // how long to repeat the answer that offers a session
 constexpr size_t kNameLength = 129;
 
 bool IsHalfOpen(const Link& link) {
@@ -149,9 +149,9 @@ std::shared_ptr<Link> SessionAcceptor::FindOrCreateSession(const RandomId& id,
   return link;
 }
 
-// If there are too many half-open sessions, removes the oldest and returns it. Sessions that
-// only a client's search has created are removed first, since a real client confirms its
-// session within a round trip.
+// If there are too many half-open sessions, removes and returns the oldest one. Otherwise returns
+// null. Sessions that no server has announced are removed first. They are usually requested on the
+// local network, where a real client opens its session almost immediately.
 std::shared_ptr<Link> SessionAcceptor::RemoveOldestHalfOpen() {
   const auto isHalfOpen = [](const Entry& entry) { return IsHalfOpen(*entry.link); };
   if (std::ranges::count_if(entries_, isHalfOpen) < kMaxHalfOpen) return nullptr;
@@ -199,11 +199,14 @@ void SessionAcceptor::OnOpen(Link&) {
 }
 
 void SessionAcceptor::OnClose(Link& link) {
-  std::shared_ptr<Link> closed;  // destroyed after the lock is released
+  // Declared before the lock, so that its destructor runs after unlocking.
+  std::shared_ptr<Link> closed;
   const std::lock_guard lock(mutex_);
   const auto isIt = [&](const Entry& entry) { return entry.link.get() == &link; };
   const auto found = std::ranges::find_if(entries_, isIt);
-  if (found == entries_.end()) return;  // the session was evicted; its client may try again
+  // An evicted session was already removed. Don't add its id to recentlyClosed_, so that its client
+  // can try again.
+  if (found == entries_.end()) return;
   recentlyClosed_[link.id()] = Clock::now();
   closed = std::move(found->link);
   entries_.erase(found);
@@ -227,8 +230,7 @@ bool SessionAcceptor::AcceptsMessage(const Message& message) const {
 void SessionAcceptor::OnMessage(const Message& message, const Peer& from) {
   switch (message.command()) {
     case MSG_LAN_SEARCH2:
-      // This search is only for devices whose random number is the one in the
-      // message (u32 at offset 68).
+      // The u32 at offset 68 selects a group of devices. Only the devices in this group answer.
       if (message.size() < 88 || message.Number32(68) != searchGroup_) return;
       [[fallthrough]];
     case MSG_LAN_SEARCH:
@@ -350,8 +352,8 @@ void SessionAcceptor::OnCapabilityQuery(const Message& message, const Peer& from
   endpoint_->Send(answer, from);
 }
 
-// Handles a punch message of an older client. These clients identify a session by 16 bits, and only
-// when they are about to open it.
+// Handles a punch message of an older client. Such a client sends its session's id, which has only
+// 16 bits, for the first time in this message.
 void SessionAcceptor::OnOldClientPunch(const Message& message, const Peer& from) {
   if (!endpoint_->IsWithinAnswerLimit(from.address)) return;
   const std::shared_ptr<Link> link = FindOrCreateSession({message.Number16(36), 0});
@@ -360,8 +362,8 @@ void SessionAcceptor::OnOldClientPunch(const Message& message, const Peer& from)
   OnPunchMessage(*link, message, from);
 }
 
-// Handles the start of a session over an older relay. Such a session has no id except the one that
-// the relay gives it, a u16 at offset 36. The relay may repeat the message.
+// Opens a session over an older relay. The relay identifies the session only by its own number, the
+// u16 at offset 36. Repeated messages are ignored.
 void SessionAcceptor::OnOldRelayStart(const Message& message, const Peer& from) {
   {
     const auto isIt = [&](const Entry& entry) {

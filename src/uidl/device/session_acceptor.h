@@ -28,38 +28,39 @@ class SessionAcceptor final : public MessageHandler,
   const std::string& uid() const { return options_.uid; }
   bool sendsProbes() const { return options_.sessions.sendsProbes; }
   void SetName(std::string name);
-  // Accepts clients without a session id for the next minute, since an older
-  // relay has announced one.
+  // Accepts clients without a session id for the next minute. Called when an older relay has
+  // announced such a client.
   void AllowClientsWithoutSessionId();
   // Sets the log-in, which knows the addresses of the device's servers.
   void SetLogin(const std::shared_ptr<const Login>& login);
-  // Sets whether the servers know the device. Capability queries on this machine
-  // are answered accordingly.
+  // Sets whether the device is logged in to its servers. Other programs on this machine can query
+  // this with UIDL_Get_Capability.
   void SetKnownToServers(bool isKnownToServers) { isKnownToServers_ = isKnownToServers; }
-  // Returns whether the session was closed within the last 20 seconds. Late
-  // messages must not open it again.
+  // Returns whether the session was closed within the last 20 seconds. Late messages must not open
+  // such a session again.
   bool WasClosedRecently(const RandomId& id);
   std::vector<RandomId> recentlyClosedIds() const;
   // Returns the next open session that the application hasn't accepted yet, or null if there is
   // none. The session is closed when the last reference to it is released.
   std::shared_ptr<Link> Accept();
-  // Waits for the next session. Returns null at the deadline. To end the wait earlier, set stop to
-  // true and call WakeAccept.
+  // Waits for the next open session until the deadline, and returns null if there is none. To end
+  // the wait earlier, set "stop" to true and wake the waiting thread.
   std::shared_ptr<Link> Accept(Clock::time_point deadline, const std::atomic<bool>& stop);
   void WakeAccept();
-  size_t waitingCount() const;   // open sessions to accept
+  size_t waitingCount() const;   // open sessions that the application hasn't accepted yet
   size_t halfOpenCount() const;  // sessions that clients are still opening
 
-  // Returns the session with this id, and creates a half-open one if the id is new. Returns null if
-  // the session was closed recently. When there are too many half-open sessions, those that no
-  // server has announced are evicted first.
+  // Returns the session with this id. If the id is new, creates a half-open session. Returns null
+  // if the session was closed recently. If there are too many half-open sessions, closes one of
+  // them, preferably one that no server has announced.
   std::shared_ptr<Link> FindOrCreateSession(const RandomId& id, bool isAnnouncedByServer = true);
 
   bool AcceptsMessage(const Message& message) const override;
   void OnMessage(const Message& message, const Peer& from) override;
   Clock::time_point RunDueTasks(Clock::time_point now) override;
-  // Frees a slot if all are in use, by evicting the oldest session whose client hasn't logged in or
-  // otherwise shown that it is a real client. Returns false if there is no such session.
+  // Makes sure that a new session can have a slot. If all slots are in use, evicts the oldest
+  // session whose client hasn't proved to be a real one, for example by logging in. Returns false
+  // if there is no such session.
   bool EnsureFreeSlot() override;
   bool IsServer(const Peer& peer) const override;
   WrongPasswords& wrongPasswords() override { return wrongPasswords_; }
@@ -70,8 +71,8 @@ class SessionAcceptor final : public MessageHandler,
   struct Entry {
     std::shared_ptr<Link> link;
     Clock::time_point start;
-    // The client on the local network that searches. It is told several times that it can have a
-    // session.
+    // The client, if it has found the device by a search on the local network. The answer that
+    // offers it a session is repeated a few times, because messages can get lost.
     std::optional<Peer> searcher;
     Clock::time_point nextAnswer;
     bool isAnnouncedByServer = false;
@@ -94,7 +95,7 @@ class SessionAcceptor final : public MessageHandler,
   Message MakeSearchAnswer(const RandomId& id, SearchType key) const;
   void SendTwice(Message message, const Peer& to);
 
-  // Call these with mutex_ locked:
+  // The following functions must be called with mutex_ locked:
   Entry* FindEntry(const RandomId& id);
   bool IsInRecentlyClosed(const RandomId& id);
   std::shared_ptr<Link> RemoveOldestHalfOpen();
@@ -115,7 +116,8 @@ class SessionAcceptor final : public MessageHandler,
   std::string name_;
   std::weak_ptr<const Login> login_;
   std::vector<Entry> entries_;
-  // Recently closed sessions, with the time of the close. Late messages must not open them again.
+  // The ids of recently closed sessions, and when they were closed. Late messages must not open
+  // these sessions again.
   std::map<RandomId, Clock::time_point> recentlyClosed_;
   std::vector<DelayedMessage> delayedMessages_;
   Clock::time_point allowsClientsWithoutIdUntil_;

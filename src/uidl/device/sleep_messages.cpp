@@ -21,7 +21,8 @@ std::string MakeSleepingLoginPacket(Message login) {
   return login.Scrambled();
 }
 
-// Only the last 16 bytes of the scrambled message are compared, since the earlier ones may differ.
+// The network card compares only the last 16 bytes, which contain the end of the uid and
+// kWakeUpWord.
 std::string MakeWakeUpPattern(const std::string& uid) {
   constexpr size_t kCompared = 16;
   std::string message = MakeWakeUpMessage(uid).Scrambled();

@@ -1,5 +1,5 @@
-// Messages for devices that sleep: those that the network card sends meanwhile, and the one that
-// wakes it.
+// The messages that a sleeping device's network card sends to the servers, and the message that
+// wakes the device.
 #pragma once
 
 #include <string>
@@ -8,16 +8,16 @@
 
 namespace uidl {
 
-// Makes the 40-byte message that a sleeping device's network card keeps sending to a server. serial
-// is the number of the log-in that announced the sleep.
+// Makes the 40-byte message that a sleeping device's network card keeps sending to a server.
+// "serial" is the number of the log-in that has announced the sleep.
 Message MakeSleepingDeviceMessage(const std::string& uid, uint32_t serial);
-// Marks a log-in message as that of a sleeping device, and returns the bytes to send.
+// Adds the sleep flag to a log-in message, and returns the scrambled packet.
 std::string MakeSleepingLoginPacket(Message login);
-// Returns the 48 bytes by which a network card recognises the wake-up message. Bytes that it has to
-// ignore are 0.
+// Returns a pattern of 48 bytes by which a network card recognises the wake-up message. Where the
+// pattern is 0, any byte matches.
 std::string MakeWakeUpPattern(const std::string& uid);
 
-// Makes the message that wakes a device. It has to be sent to a server that knows the device.
+// Makes the message that wakes a device. Send it to a server that the device is registered with.
 Message MakeWakeUpMessage(const std::string& uid);
 
 }  // namespace uidl
