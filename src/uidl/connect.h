@@ -24,7 +24,6 @@ struct ConnectTimeouts {
   std::chrono::seconds session{60};
 };
 
-// Options for connecting to a device.
 struct ConnectOptions {
   // Request relays while hole punching is still being tried, not only after it has failed.
   bool requestsRelaysWhilePunching = true;

@@ -359,9 +359,8 @@ std::shared_ptr<MessageHandler> Endpoint::BeginSessionCall(const Message& messag
 }
 
 // Calls a function for each handler of the list that hasn't been removed in the meantime. The list
-// has only weak references, because a strong reference to a removed handler would also keep the
-// endpoint alive. An application that closes everything and then starts an endpoint with other
-// options would still get the old endpoint.
+// has only weak references. Strong references to removed handlers would keep the endpoint alive for
+// a while, even if the application has already closed everything.
 template <class Call>
 void Endpoint::CallHandlers(const HandlerList& handlers, Call call) {
   for (const auto& one : handlers) {
