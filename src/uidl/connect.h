@@ -16,27 +16,27 @@ struct ConnectTimeouts {
   base::milliseconds lan{60000};
   // How long to try hole punching. 0 disables it.
   base::milliseconds p2p{60000};
-  // The limit for hole punching when relays are requested only afterwards.
+  // The limit for hole punching if relays are requested only after hole punching has failed.
   base::milliseconds p2pBeforeRelay{6000};
-  // The limit for the whole connect. With 0, only the limits of the routes count.
+  // The limit for the complete attempt to connect. With 0, only the limits above apply.
   base::milliseconds total{0};
-  // The session ends after this time without data from the device.
+  // The session ends when no data has been received from the device for this long.
   std::chrono::seconds session{60};
 };
 
-// Options for connecting to a device.
 struct ConnectOptions {
-  // Request relays while hole punching is still going on, not only afterwards.
+  // Request relays while hole punching is still being tried, not only after it has failed.
   bool requestsRelaysWhilePunching = true;
-  // Send additional packets that help to get through routers, and guess ports.
+  // Send additional packets that help hole punching. Some of them go to guessed ports of the
+  // device.
   bool sendsProbes = true;
-  // Request hole punches from one server at a time, not from all at once.
+  // Ask one server at a time to arrange hole punching, not all servers at once.
   bool usesOneServerAtATime = false;
-  // Report a direct route as P2P even if the device has a private address.
+  // Report a direct route as P2P, not as LAN, even if the device has a private address.
   bool countsPrivateAddressesAsP2p = false;
   bool usesOnlyTcpRelays = false;
   bool wakesDevices = false;
-  // Use only masters that offer the advance mode.
+  // Connect only to devices for which the master servers offer the "advance" service.
   bool requiresAdvanceMode = false;
 };
 
@@ -45,7 +45,7 @@ struct ConnectResult {
   std::shared_ptr<Session> session;
 };
 
-// Connects to a device and waits for the result. Set stop to true to end the wait early.
+// Connects to a device and waits for the result. To end the wait early, set "stop" to true.
 ConnectResult Connect(const std::string& uid, const ConnectTimeouts& timeouts,
                       const std::atomic<bool>& stop);
 

@@ -17,8 +17,8 @@
 namespace uidl {
 namespace {
 
-thread_local const Endpoint* threadEndpoint =
-    nullptr;  // the endpoint that runs on this thread, or null
+// The endpoint to which the current thread belongs, or null.
+thread_local const Endpoint* threadEndpoint = nullptr;
 std::atomic<bool> areTimeoutsDisabled = false;
 
 }  // namespace
@@ -72,8 +72,8 @@ Endpoint::~Endpoint() {
   if (thread_.joinable()) thread_.join();
 }
 
-// Destroys the endpoint when its last reference is released. If that happens in a callback on the
-// endpoint's own thread, another thread destroys it, because a thread can't join itself.
+// Called when the last reference to the endpoint is released. If that happens in a callback on the
+// endpoint's own thread, another thread destroys the endpoint, because a thread can't join itself.
 void Endpoint::Destroy(Endpoint* endpoint) {
   if (endpoint->IsOnEndpointThread()) {
     base::RunInBackground([endpoint] { delete endpoint; });
@@ -122,7 +122,7 @@ void Endpoint::RemoveHandler(const MessageHandler& handler) {
   const auto isIt = [&](const std::shared_ptr<MessageHandler>& other) {
     return other.get() == &handler;
   };
-  std::vector<std::shared_ptr<MessageHandler>> removed;  // destroyed after the lock is released
+  std::vector<std::shared_ptr<MessageHandler>> removed;  // destroyed after mutex_ is unlocked
   std::unique_lock lock(mutex_);
   for (const HandlerEntry& other : handlers_) {
     if (isIt(other.handler)) removed.push_back(other.handler);
@@ -358,10 +358,9 @@ std::shared_ptr<MessageHandler> Endpoint::BeginSessionCall(const Message& messag
   return nullptr;
 }
 
-// Calls a function for each handler of the list that hasn't been removed meanwhile. The list has
-// only weak references. Strong ones would keep removed handlers alive, and these keep the endpoint
-// alive. An application that then starts an endpoint with other options would still get the old
-// one.
+// Calls a function for each handler of the list that hasn't been removed in the meantime. The list
+// has only weak references. Strong references to removed handlers would keep the endpoint alive for
+// a while, even if the application has already closed everything.
 template <class Call>
 void Endpoint::CallHandlers(const HandlerList& handlers, Call call) {
   for (const auto& one : handlers) {

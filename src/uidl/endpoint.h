@@ -1,5 +1,5 @@
-// An endpoint: the UDP socket that all sessions, connects and searches share, and the thread that
-// receives its messages and runs timers.
+// An endpoint has the UDP socket that all sessions and searches share, and the thread that receives
+// their messages and runs their timed work.
 #pragma once
 
 #include <array>
@@ -23,19 +23,20 @@ namespace uidl {
 using base::Clock;
 using base::milliseconds;
 
-// Returns whether sessions and reliable streams stay open although no data is received. This is for
-// debugging.
+// Returns true if sessions and reliable streams stay open even when no data is received. This is
+// used for debugging.
 bool AreTimeoutsDisabled();
-// Disables the time-outs of sessions if the working directory contains a file "notimeout", and
-// enables them otherwise.
+// Disables the time-outs of sessions if the working directory contains a file named "notimeout",
+// and enables them otherwise.
 void CheckForNoTimeoutFile();
 
 // Returns false on the thread of an endpoint. A callback on that thread must not wait for messages,
-// because none is received until the callback returns. All blocking functions check this first.
+// because the thread receives none until the callback returns. All blocking functions check this
+// first.
 bool IsBlockingAllowed();
 
-// Logs that a limit has affected a client, for example because its request was refused. Writes at
-// most one entry a second.
+// Logs that a peer has reached a limit, for example the limit for wrong passwords. Writes at most
+// one entry a second.
 void LogLimitReached(const sockaddr_in& peer, const char* message);
 
 // Sends messages over something other than the endpoint's own socket, for example over a TCP
@@ -47,25 +48,27 @@ class MessageTransport {
   virtual bool Send(const Message& message, const sockaddr_in& to) = 0;
 };
 
-// The sender of a received message, or the receiver of a message to send.
+// The sender of a received message, or the destination of a message to send.
 struct Peer {
-  std::shared_ptr<MessageTransport> transport;  // null for the endpoint's own socket
+  std::shared_ptr<MessageTransport> transport;  // null if the endpoint's own socket is used
   sockaddr_in address;
 };
 
-// Handles messages that an endpoint receives, and does timed work. The endpoint's thread calls
-// these functions. They must not block, since all sessions share this thread.
+// Handles messages that an endpoint receives, and does timed work. Unless a comment says otherwise,
+// the endpoint's thread calls these functions. They must not block, since all sessions share this
+// thread.
 class MessageHandler {
  public:
   virtual ~MessageHandler() = default;
-  // Returns whether OnMessage is to be called with this message. This function must be fast and
-  // must not call the endpoint, whose lock may be locked.
+  // Returns whether OnMessage must be called with this message. This function must not call the
+  // endpoint, whose mutex can be locked at this time.
   virtual bool AcceptsMessage(const Message& message) const = 0;
   virtual void OnMessage(const Message& message, const Peer& from) = 0;
-  // Does the work that is due, and returns when to call this function again. The function can also
-  // be called earlier, when somebody requests that with ScheduleHandler.
+  // Does the work that is due, and returns when this function must be called again. ScheduleHandler
+  // can cause an earlier call.
   virtual Clock::time_point RunDueTasks(Clock::time_point now) = 0;
-  // Returns whether this is a client's open session with the device. Any thread can call this.
+  // Returns whether this handler is a client's open session with the device that has this uid.
+  // Thread-safe.
   virtual bool IsConnectedTo(const std::string&) const { return false; }
   // Called after the endpoint has replaced its socket, on the thread that called ReopenSocket.
   virtual void OnNewSocket() {}
@@ -74,67 +77,73 @@ class MessageHandler {
 struct EndpointOptions {
   uint16_t port = 0;  // 0 for any free port
   int maxSessions = 128;
-  // The address that searches are sent to. "255.255.255.255" stands for the broadcast addresses of
-  // all local networks.
+  // The address that search messages are sent to. "255.255.255.255" stands for the broadcast
+  // addresses of all local networks.
   std::string broadcastAddress = base::settings().lanBroadcast;
   uint16_t searchPort = base::settings().uidlSearchPort;
-  // The host names of the masters, which know the servers of each device. Over TCP, the first
-  // master is queried on the first port of masterTcpPorts, the second one on the second port, and
-  // so on.
+  // The host names of the master servers, which know the servers of each device. Over TCP, the
+  // first master is queried on the first port of masterTcpPorts, the second one on the second port,
+  // and so on.
   std::vector<std::string> masters = base::settings().uidlMasters;
   uint16_t masterPort = base::settings().uidlMasterPort;
   std::vector<uint16_t> masterTcpPorts = base::settings().uidlTcpPorts;
-  // IPv4 addresses that are used when a master's name can't be resolved.
+  // The IPv4 addresses of master servers. They are used when a master's host name can't be
+  // resolved.
   std::vector<std::string> fallbackMasters = base::settings().uidlFallbackMasters;
-  // Well-known hosts. If one of them accepts a TCP connection, this machine has a network.
+  // Well-known hosts on the internet. If one of them accepts a TCP connection, this machine's
+  // network works.
   std::vector<std::string> networkCheckHosts = base::settings().uidlNetworkCheckHosts;
   uint16_t networkCheckPort = 80;
 
   bool operator==(const EndpointOptions&) const = default;
 };
 
-// All functions are thread-safe, unless their comment says otherwise.
+// Sends messages, and passes received messages to handlers. All functions are thread-safe, unless
+// their comment says otherwise.
 class Endpoint {
  public:
   using Options = EndpointOptions;
 
-  // Starts an endpoint, which runs until its last reference is released. Returns null if no socket
-  // or thread can be created.
+  // Starts an endpoint, which runs until its last reference is released. Returns null if its socket
+  // or its thread can't be created.
   static std::shared_ptr<Endpoint> Start(Options options);
   // Returns the endpoint that the whole process shares. Starts it with these options if it isn't
   // running.
   static std::shared_ptr<Endpoint> GetShared(const Options& options = {});
 
   const Options& options() const { return options_; }
-  // Sets additional masters. Later connects and log-ins query them along with the usual masters.
+  // Sets the host names of additional master servers. Connection attempts and log-ins that start
+  // later query them along with the usual master servers.
   void SetCustomMasters(std::vector<std::string> hosts);
   std::vector<std::string> customMasters() const;
   uint16_t port() const { return socket_.port(); }
   PublicAddresses& publicAddresses() { return publicAddresses_; }
   KnownDevices& knownDevices() { return knownDevices_; }
-  // Stores whether a master has put this application into lite mode, which offers fewer functions.
+  // Stores whether a master server has put this application into lite mode, which offers fewer
+  // functions.
   void SetLiteMode(bool isLiteMode) { isLiteMode_ = isLiteMode; }
   bool isLiteMode() const { return isLiteMode_; }
   // Returns up to four addresses of this machine on its local networks, with the endpoint's port.
   std::vector<sockaddr_in> LocalAddresses() const;
 
-  // Replaces the socket with one on another port, for example after the network has changed.
-  // Returns false and keeps the old socket if that fails.
+  // Replaces the socket with a new socket on this port, for example after the machine has changed
+  // to another network. Returns false and keeps the old socket if that fails.
   bool ReopenSocket(uint16_t port);
 
-  // Adds a handler. It gets all messages that it accepts, except those for the handler of a
-  // session.
+  // Adds a handler. It receives all messages that it accepts, except those that go only to the
+  // handler of a session.
   void AddHandler(const std::shared_ptr<MessageHandler>& handler);
-  // Adds a handler for a session. Messages that name this session go only to this handler, provided
-  // that it accepts them.
+  // Adds a handler for one session. Messages that contain the session's id go only to this handler,
+  // provided that it accepts them.
   void AddSessionHandler(const std::shared_ptr<MessageHandler>& handler, Role role,
                          const RandomId& session);
-  // Removes a handler. The endpoint's thread doesn't call the handler any more after this returns.
-  // Only a call that removes its own handler continues.
+  // Removes a handler. If the endpoint's thread is calling the handler at this moment, waits until
+  // that call returns. Doesn't wait if this function is itself called on the endpoint's thread.
   void RemoveHandler(const MessageHandler& handler);
-  // Returns whether a client's session with this device is open.
+  // Returns whether a client on this endpoint has an open session with this device.
   bool IsConnectedTo(const std::string& uid) const;
-  // Makes the endpoint's thread call the handler's RunDueTasks at this time, or earlier.
+  // Makes the endpoint's thread call the handler's RunDueTasksAndGetNextTime at this time, or
+  // earlier.
   void ScheduleHandler(const MessageHandler& handler, Clock::time_point time);
 
   bool Send(const Message& message, const sockaddr_in& to) {
@@ -145,19 +154,21 @@ class Endpoint {
   bool Send(const Message& message, const Peer& to) {
     return to.transport ? to.transport->Send(message, to.address) : Send(message, to.address);
   }
-  // Opens the search port as well, so that this device receives the broadcasts of searching
-  // clients. Returns false if the port isn't available.
+  // Opens a second socket on the search port, on which a device receives the searches that clients
+  // broadcast. Returns false if the port is already in use.
   bool ListenForSearches();
-  // Returns whether to answer a request that belongs to no session, and counts the answer. Each
-  // host gets at most 50 answers a second, because the sender's address can be forged. Requests for
-  // a session are counted separately, up to 250, because a whole office may connect at once. Only
-  // handlers may call this function, on the endpoint's thread.
+  // Returns whether a host may get another answer in this second, and counts the answer. The limit
+  // is 50 answers, because the sender's address can be forged: an attacker could otherwise make
+  // this machine flood that address. Requests to open a session have a separate limit of 250, since
+  // all clients in an office can have the same public address. Must be called on the endpoint's
+  // thread.
   bool IsWithinAnswerLimit(const sockaddr_in& sender, bool wantsSession = false);
-  // Returns the port on which devices receive searches.
+  // Returns the UDP port on which devices receive searches.
   uint16_t searchPort() const { return searchPort_; }
   void SetSearchPort(uint16_t port) { searchPort_ = port; }
 
-  // Sets whether IPv4 hosts are reached through NAT64, because the network has only IPv6.
+  // Sets whether IPv4 hosts must be reached through NAT64. This is necessary in networks that have
+  // only IPv6.
   void SetUsesNat64(bool usesNat64) { socket_.SetUsesNat64(usesNat64); }
   // Sends data that isn't one of this library's messages.
   bool SendRaw(std::string_view data, const sockaddr_in& to) { return socket_.Send(data, to); }
@@ -167,13 +178,14 @@ class Endpoint {
   // Drops the message if the queue is full.
   void QueueReceivedMessage(Message message, Peer from);
 
-  // Reserves one of the slots that limit the number of sessions, until the last returned reference
-  // is released. Returns null if all slots are in use.
+  // Reserves a slot for a session, since the number of sessions is limited. The slot becomes free
+  // again when the returned pointer and all its copies are released. Returns null if all slots are
+  // in use.
   std::shared_ptr<void> ReserveSessionSlot();
   bool HasFreeSessionSlot() const { return *usedSlots_ < options_.maxSessions; }
   bool HasSessions() const { return *usedSlots_ > 0; }
 
-  // Returns whether the caller runs on this endpoint's thread.
+  // Returns whether this function is called on the endpoint's thread.
   bool IsOnEndpointThread() const;
 
  private:
@@ -181,7 +193,7 @@ class Endpoint {
   using HandlerList = std::vector<std::weak_ptr<MessageHandler>>;
   struct HandlerEntry {
     std::shared_ptr<MessageHandler> handler;
-    Clock::time_point nextTime = Clock::time_point::max();  // when to call RunDueTasks
+    Clock::time_point nextTime = Clock::time_point::max();  // when to call the handler again
   };
 
   explicit Endpoint(Options options);
@@ -204,15 +216,17 @@ class Endpoint {
   const Options options_;
   DatagramSocket socket_;
   std::atomic<uint16_t> searchPort_;
-  const base::Socket wakeUpEvent_;  // an event that wakes the thread
+  const base::Socket wakeUpEvent_;
   PublicAddresses publicAddresses_;
   KnownDevices knownDevices_;
   std::atomic<bool> isLiteMode_ = false;
   const std::shared_ptr<std::atomic<int>> usedSlots_ = std::make_shared<std::atomic<int>>(0);
 
   // Used only by the endpoint's thread:
-  // The number of answers in the current second. The index is made of the last 12 bits of the
-  // receiver's address, and one bit for requests for a session.
+
+  // How many answers hosts have got in the current second. Hosts can share a counter: its index
+  // consists of the last 12 bits of the host's address, and one bit that is 1 for requests to open
+  // a session.
   std::array<uint8_t, 8192> answerCounts_{};
   Clock::time_point answerCountStart_;
 
@@ -221,7 +235,7 @@ class Endpoint {
   // Guarded by mutex_:
   std::vector<HandlerEntry> handlers_;
   std::map<SessionKey, std::shared_ptr<MessageHandler>> sessionHandlers_;
-  const MessageHandler* calledHandler_ = nullptr;  // the handler that is being called
+  const MessageHandler* calledHandler_ = nullptr;  // the handler that is being called, or null
   Clock::time_point nextHandlerTime_ = Clock::time_point::max();  // when the next handler is due
   std::vector<std::pair<Message, Peer>> queuedMessages_;
   std::shared_ptr<DatagramSocket> searchSocket_;

@@ -1,4 +1,4 @@
-// Remembers the masters' answers about the devices that were queried last.
+// Stores what the master servers have answered about the devices that were queried last.
 #pragma once
 
 #include <algorithm>
@@ -13,12 +13,13 @@
 
 namespace uidl {
 
-// The numbers by which a maker identifies a type of device, and the functions that it supports.
+// The numbers that identify a type of device, and the functions that such devices support.
 struct DeviceIds {
   uint16_t vendor = 0;
   uint16_t product = 0;
   uint16_t group = 0;
-  std::array<uint8_t, 7> abilities{1, 1, 1, 1, 1, 1, 1};  // 1 for each supported function, or 0
+  // For each function: 1 if devices of this type support it, otherwise 0.
+  std::array<uint8_t, 7> abilities{1, 1, 1, 1, 1, 1, 1};
 };
 
 struct KnownDevice {
@@ -27,10 +28,11 @@ struct KnownDevice {
   std::vector<sockaddr_in> servers;  // the servers that the device is registered with
 };
 
-// All functions are thread-safe.
+// The 64 devices that were queried last. All functions are thread-safe.
 class KnownDevices {
  public:
-  // Stores a device and its servers. Without ids, the device keeps the ids that it already has.
+  // Stores a device and its servers. If ids is nullopt, the device keeps the ids that were stored
+  // before.
   void AddDevice(const std::string& uid, const std::optional<DeviceIds>& ids,
                  std::vector<sockaddr_in> servers) {
     constexpr size_t kMaxDevices = 64;

@@ -10,32 +10,35 @@
 
 namespace uidl {
 
-// The types of routers, with the numbers that they have in messages.
+// How a router handles UDP packets. These numbers are also used in messages.
 enum RouterType : uint8_t {
   kUnknownRouter = 0,
-  kBlocksDatagrams = 1,  // lets no UDP packets through
+  kBlocksDatagrams = 1,  // blocks all UDP packets
   kKeepsPort = 2,        // uses the same public port for all destinations
-  kChangesPort = 3,      // uses another public port for each destination
+  kChangesPort = 3,      // uses a different public port for each destination
   kOnlyTcp = 10,         // the device behind this router can be reached only over TCP
 };
 
-// All functions are thread-safe.
+// The newest eight public addresses of this machine. All functions are thread-safe.
 class PublicAddresses {
  public:
-  // Adds the address that a server has seen, and derives the router's type from its port.
+  // Adds a public address of this machine that a server has reported. Also updates the router's
+  // type: it is kChangesPort if the port differs from the previously reported port.
   void AddAddress(const sockaddr_in& publicAddress);
   void SetDatagramsBlocked() { SetRouterType(kBlocksDatagrams); }
   void SetRouterType(RouterType routerType);
   void Clear();
-  // Clears the list if the IP address isn't in it, because this machine must then be in another
-  // network. Called when a server sees this machine at another IP address than before.
+  // Clears the list if it doesn't contain this IP address, because this machine must then have
+  // changed to another network. To be called when a server reports another IP address than before.
   void ClearIfNetworkChanged(const sockaddr_in& publicAddress);
-  // Clears the list if it is older than 25 seconds and not in use. Connects that run at the same
-  // time share the list: it is in use until they have released all returned references.
+  // To be called when an attempt to connect starts. Clears the list if it is older than 25 seconds,
+  // unless another attempt is using it. An attempt uses the list until it releases the returned
+  // pointer.
   std::shared_ptr<void> StartUsing();
 
   RouterType routerType() const;
-  // Writes the eight newest addresses and their eight flags (u32) into a message.
+  // Writes the addresses into a message, and for each address a u32 flag that is 1 if its port has
+  // changed.
   void WriteTo(Message& message, size_t addressesOffset, size_t flagsOffset) const;
 
  private:
@@ -43,8 +46,9 @@ class PublicAddresses {
   // Guarded by mutex_:
   RouterType routerType_ = kUnknownRouter;
   uint16_t lastPort_ = 0;
-  std::array<sockaddr_in, 8> addresses_{};     // the newest first
-  std::array<uint32_t, 8> portChangeFlags_{};  // 1 if the port of this address has changed
+  std::array<sockaddr_in, 8> addresses_{};  // newest first; port 0 marks unused elements
+  // For each address in addresses_: 1 if its port has changed, otherwise 0.
+  std::array<uint32_t, 8> portChangeFlags_{};
   base::Clock::time_point clearedAt_;
   std::weak_ptr<void> useToken_;
 };

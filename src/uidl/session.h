@@ -1,6 +1,6 @@
-// A session with a device that has a 20-character id. The device is reached on the local network,
-// by hole punching or through a relay. Each session has 32 channels, on which messages can get
-// lost.
+// A session between a client and a device that has a 20-character id. The device is reached on the
+// local network, by hole punching or through a relay. Each session has 32 channels, on which
+// messages can get lost.
 #pragma once
 
 #include <netinet/in.h>
@@ -13,8 +13,8 @@
 
 namespace uidl {
 
-// The state of a session. The functions of a session that has ended return its state as their
-// error.
+// The state of a session. The functions of a session that has ended return this state as their
+// error code.
 enum SessionStatus {
   kConnected = 0,
   kInvalidSession = -14,
@@ -22,16 +22,16 @@ enum SessionStatus {
   kRemoteTimeout = -23,
 };
 
-// Receives the messages of one channel. The endpoint's thread calls these functions while no lock
-// is locked. They may call any function that doesn't block, and may also close the session.
+// Receives the messages of one channel. The endpoint's thread calls these functions without holding
+// a lock. They can call any function that doesn't block, and can also close the session.
 class ChannelSink {
  public:
   // Handles a message. The data is valid only until the function returns.
   virtual void OnMessage(std::span<const uint8_t> message) = 0;
   // Called when the session ends, unless this side closes it. No other call follows.
   virtual void OnSessionEnd(SessionStatus status) = 0;
-  // Called when no more messages have arrived for half a second. Only sinks that have requested
-  // this call get it.
+  // Called when messages have arrived, and then no more messages for half a second. Only called for
+  // sinks that have requested it in Link::SetSink.
   virtual void OnIdle() {}
 
  protected:
@@ -43,28 +43,29 @@ class Session {
  public:
   static constexpr size_t kMaxMessageSize = 1388;
 
-  // An application's session is closed when its last reference is released. The peer is notified.
+  // When an application releases its last reference to a session, the session is closed and the
+  // peer is notified.
   virtual ~Session() = default;
 
   virtual SessionStatus status() const = 0;
   // Returns the type of the current route: "LAN", "P2P" or "RLY" (relay).
   virtual const char* routeName() const = 0;
-  // Returns whether the device's software is old: its protocol version is below 9 on a direct
-  // route, or its library version is below 1.13.5 on a relayed route.
+  // Returns whether the device has old software. On a direct route, this means a protocol version
+  // below 9. On a relayed route, it means a library version below 1.13.5.
   virtual bool HasOldDevice() const = 0;
   // Returns the version of the peer's library, or 0 if it isn't known yet.
   virtual uint32_t peerVersion() const = 0;
   // Returns the address that messages are sent to, which is the peer's or a relay's.
   virtual sockaddr_in destination() const { return {}; }
 
-  // Called by a device that requires a password. Until the client has sent the right one, the
-  // session can be evicted when another client needs its slot.
+  // Called by a device that requires a password. Until the client has sent the right password, the
+  // device can end this session to free its slot for another client.
   virtual void RequirePassword() {}
   // Returns whether this log-in may be checked now. A host that has sent several different wrong
   // passwords has to wait.
   virtual bool MayTryPassword(const std::string& /*login*/) const { return true; }
-  // Returns whether the log-in is right, according to the given function. That function isn't
-  // called if it has refused the same log-in within the last second.
+  // Returns whether the log-in is right, which the function checkPassword finds out. If the same
+  // log-in was refused less than a second ago, returns false without calling checkPassword.
   virtual bool CheckPassword(const std::string& /*login*/, uint8_t /*channel*/,
                              const std::function<bool()>& checkPassword) {
     return checkPassword();
@@ -74,9 +75,9 @@ class Session {
   // called when this side closes the session.
   virtual void SetEndCallback(std::function<void(SessionStatus status)> callback) = 0;
 
-  // Turns on a channel, whose messages then go to the sink. Returns 0 or a negative error.
+  // Turns on a channel. Its messages are then passed to the sink. Returns 0 or a negative error.
   virtual int TurnOnChannel(uint8_t channel, ChannelSink& sink) = 0;
-  // Turns off a channel. Its sink isn't called any more after this returns.
+  // Turns off a channel. After this returns, the channel's sink isn't called any more.
   virtual void TurnOffChannel(uint8_t channel) = 0;
   // Sends a message. Returns the number of sent bytes or a negative error.
   virtual int Write(uint8_t channel, std::span<const uint8_t> message) = 0;

@@ -12,15 +12,16 @@ namespace {
 
 using std::chrono::seconds;
 
-// During this time, no TCP relay is tried, and errors of the servers don't end the attempt.
+// At the start of an attempt, only direct routes and UDP relays are tried for this long. During
+// this time, errors of the servers don't end the attempt.
 constexpr milliseconds kDirectRouteHeadStart{1500};
-// If the device is online, UDP relays get this time before a TCP relay is tried.
+// How long UDP relays are tried before a TCP relay is tried, if the device is known to be online.
 constexpr seconds kRelayHeadStart{5};
 constexpr milliseconds kSearchInterval{100};
-constexpr int kMaxRepeatDelayMs = 50;  // the longest time between a search and its repetition
+constexpr int kMaxRepeatDelayMs = 50;  // the longest time between sending a search and repeating it
 constexpr seconds kNetworkCheckTimeout{10};
-constexpr milliseconds kStopCheckInterval{
-    10};  // how often to check whether the caller wants to stop
+// How often to check whether the caller wants to stop.
+constexpr milliseconds kStopCheckInterval{10};
 
 }  // namespace
 
@@ -168,7 +169,7 @@ int ConnectAttempt::NoRouteError() const {
     return tcpReason;
   const int udpReason = rendezvous_->NoRouteError();
   if (udpReason != UIDL_ER_SERVERS_SILENT) return udpReason;
-  // No server has answered over UDP. If a server has answered over TCP, that result says more.
+  // No server has answered over UDP. If a server has answered over TCP, its answer explains more.
   if (tcpReason != UIDL_ER_TCP_MASTERS_SILENT) return tcpReason;
   switch (networkCheck_ ? networkCheck_->state() : NetworkCheck::kUndecided) {
     case NetworkCheck::kReachable:

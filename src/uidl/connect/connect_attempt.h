@@ -15,11 +15,11 @@
 
 namespace uidl {
 
-// Returns the first 20 characters in upper case, or "" if they aren't all letters and digits.
+// Returns the first 20 characters in upper case, or "" if they aren't 20 letters and digits.
 std::string NormalizeUid(const std::string& text);
 
-// Continues after the session has opened, since a better route may be found later. The public
-// functions are thread-safe, apart from those of the base class.
+// An attempt continues after the session has opened, since a better route may be found later. The
+// functions of this class are thread-safe, except those that it overrides.
 class ConnectAttempt final : public MessageHandler {
  public:
   struct Options {
@@ -29,7 +29,8 @@ class ConnectAttempt final : public MessageHandler {
     bool onlyChecksPresence = false;  // find out whether the device is online, but open no session
     int timeoutResult = 0;  // the error after a time-out; 0 to report what has failed so far
   };
-  // Called once, on the endpoint's thread, with 0 when there is a route, or with an error.
+  // Called once, on the endpoint's thread. The result is 0 if the attempt has succeeded, otherwise
+  // a negative error.
   using ResultCallback = std::function<void(int result)>;
 
   static std::shared_ptr<ConnectAttempt> Start(const std::shared_ptr<Endpoint>& endpoint,
@@ -56,8 +57,8 @@ class ConnectAttempt final : public MessageHandler {
 
   ConnectFindings GatherFindings(Clock::time_point now) const;
   bool CanQueryMasters() const;
-  // Starts the TCP relay and the check of the network when the usual routes haven't worked for a
-  // while.
+  // Starts the TCP relay and the network check if neither a direct route nor a relay over UDP has
+  // worked for a while. If usesOnlyTcpRelays is true, starts the TCP relay immediately.
   void StartFallbackRoutes(Clock::time_point now);
   // Returns the error that explains best why there is no route yet.
   int NoRouteError() const;
@@ -73,7 +74,7 @@ class ConnectAttempt final : public MessageHandler {
   // Used only by the endpoint's thread:
   ResultCallback callback_;
   Clock::time_point nextSearchTime_;
-  Clock::time_point searchRepeatTime_;  // when to repeat the last search, in case it was lost
+  Clock::time_point searchRepeatTime_;  // when to send the last search again, in case it was lost
 
   std::optional<NetworkCheck> networkCheck_;
   std::optional<TcpRelay> tcpRelay_;

@@ -12,11 +12,11 @@ int DecideConnectResult(const ConnectFindings& findings) {
     bool applies;
     int result;
   };
-  // The result is that of the first row whose condition is true.
+  // The first row whose condition is true determines the result.
   const Verdict ranking[] = {
       {findings.isStopped, UIDL_ER_STOPPED},
-      {findings.sessionStatus != kInvalidSession,
-       findings.sessionStatus},  // the peer may have closed the session already
+      // The status is an error if the peer has already closed the session again.
+      {findings.sessionStatus != kInvalidSession, findings.sessionStatus},
       {findings.onlyChecksPresence && findings.isDeviceOnline, 0},
       {findings.refusalReason != 0, findings.refusalReason},
       {findings.hasTimedOut, findings.timeoutResult},

@@ -5,25 +5,26 @@
 
 namespace uidl {
 
-// Everything that is known about an attempt to connect. An error is 0 if it hasn't occurred.
+// Everything that is known about an attempt to connect. The members of type int are error codes, or
+// 0 if there is no error.
 struct ConnectFindings {
   bool isStopped = false;                         // the caller has stopped the attempt
-  SessionStatus sessionStatus = kInvalidSession;  // changes when the session has a route
-  bool onlyChecksPresence = false;  // the attempt only checks whether the device is online
-  bool isDeviceOnline = false;      // the device has answered, or a server says that it is online
-  int refusalReason = 0;         // the error with which the device or a server refuses the session
-  bool hasTimedOut = false;      // the limit for the whole attempt is reached
-  int timeoutResult = 0;         // the error to return in this case
-  bool isHeadStartOver = false;  // the direct routes have had enough time
-  int tcpFailure = 0;            // the error according to the servers that were reached over TCP
-  bool isDeniedOverTcp = false;  // a master that was reached over TCP denies the device
-  bool hasServers = false;  // a master that was reached over UDP has named the device's servers
-  int udpFailure = 0;       // the error according to the servers that were reached over UDP
-  bool haveAllRoutesFailed = false;  // all routes have failed
-  int noRouteError = 0;              // the error that explains why there is no route
+  SessionStatus sessionStatus = kInvalidSession;  // becomes kConnected with the first route
+  bool onlyChecksPresence = false;  // the attempt only finds out whether the device is online
+  bool isDeviceOnline = false;      // the device has answered, or a server has reported it online
+  int refusalReason = 0;            // why the device or a server refuses the session
+  bool hasTimedOut = false;         // the time limit for the complete attempt has passed
+  int timeoutResult = 0;            // the result if hasTimedOut is true
+  bool isHeadStartOver = false;     // true if errors of the servers can end the attempt
+  int tcpFailure = 0;               // the error that the device's servers have reported over TCP
+  bool isDeniedOverTcp = false;     // over TCP, a master server has refused to help with the device
+  bool hasServers = false;          // over UDP, a master server has named the device's servers
+  int udpFailure = 0;               // the error that the device's servers have reported over UDP
+  bool haveAllRoutesFailed = false;  // no route is left to try
+  int noRouteError = 0;              // the result if haveAllRoutesFailed is true
 };
 
-// The result of an attempt that is still going on.
+// The result of an attempt that hasn't finished yet.
 constexpr int kUndecided = 1;
 
 // Returns 0 if the attempt has succeeded, a negative error if it has failed, or kUndecided.

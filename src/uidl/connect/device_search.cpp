@@ -47,10 +47,10 @@ void DeviceSearch::OnMessage(const Message& message, const Peer& from) {
   foundDevices_.push_back(std::move(device));
 }
 
-// Sends the next search. Fields of the message, by byte offset:
-//   15  u8 1
+// Sends the next search message. Fields of the message, by byte offset:
+//   15  u8: 1, because the search is for all devices
 //   52  u32 library version
-//   68  u32 number of the search; missing in a search for all devices
+//   68  u32 number of the search message; missing for number 0
 Clock::time_point DeviceSearch::RunDueTasks(Clock::time_point now) {
   if (now >= endTime_) return Clock::time_point::max();
   if (now < nextSearchTime_) return nextSearchTime_;

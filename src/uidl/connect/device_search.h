@@ -17,19 +17,19 @@ class DeviceSearch final : public MessageHandler {
     bool isNew = true;
   };
 
-  // The searches are numbered from 0 to 15, over and over again. All devices answer number 0. To
-  // avoid too many answers at once, each of the other numbers is answered only by the devices that
-  // have chosen it at random.
+  // Search messages are numbered from 0 to 15, and then from 0 again. All devices answer number 0.
+  // Each device also answers one of the other numbers, which it has chosen at random. This avoids
+  // too many answers at the same time.
   static constexpr uint32_t kSearchGroups = 16;
 
-  // Searches until the time-out, or without end if it is 0. With one search group, all devices
-  // answer every search.
+  // Searches until the timeout, or without end if "timeout" is 0. If searchGroups is 1, all devices
+  // answer every search message.
   DeviceSearch(std::shared_ptr<Endpoint> endpoint, milliseconds timeout, milliseconds interval,
                uint32_t searchGroups = kSearchGroups);
 
   bool isFinished() const { return Clock::now() >= endTime_; }
-  // Returns found devices, but not more than maxCount. Devices that an earlier call has returned
-  // are left out, unless includesTaken is true.
+  // Returns up to maxCount of the devices that were found. Leaves out devices that an earlier call
+  // has returned, unless includesTaken is true.
   std::vector<Device> TakeFoundDevices(size_t maxCount, bool includesTaken);
 
   bool AcceptsMessage(const Message& message) const override;

@@ -7,15 +7,15 @@
 namespace uidl {
 namespace {
 
-// Servers know for certain whether a device sleeps from this protocol version on.
+// From this protocol version on, servers know for certain whether a device sleeps.
 constexpr uint8_t kFirstSleepProtocol = 18;
-// Servers can wake a device from this protocol version on.
+// From this protocol version on, servers can wake a device.
 constexpr uint8_t kFirstWakingProtocol = 19;
-// Servers can wake a device as part of a relay request from this protocol version on.
+// From this protocol version on, servers can wake a device when they receive a relay request.
 constexpr uint8_t kFirstWakingRelayProtocol = 20;
 
-constexpr std::chrono::seconds kAnswerTimeout{
-    2};  // from the first server's answer to the last one's
+// After the first server's answer, how long to wait for the answers of the other servers.
+constexpr std::chrono::seconds kAnswerTimeout{2};
 
 // Reads a server's result, an i32 at offset 36. 0 means success.
 int32_t ReadResult(const Message& answer) {
@@ -70,8 +70,8 @@ Message DeviceServers::MakePresenceQuery(const Server& server) const {
 // Fields of the message, by byte offset:
 //   16  uid of the device; the message ends here for older devices
 //   36  random id of the session
-//   44  u32 60000; in the form that also wakes the device, 60
-//   48  u32 5, only in the form that also wakes the device
+//   44  u32 60000, or 60 if the server can also wake the device
+//   48  u32 5, only if the server can also wake the device
 Message DeviceServers::MakeRelayRequest(const Server& server, bool isOldDevice) const {
   if (isOldDevice) return MakeServerRequest(MSG_RLY_REQUEST, 36, uid_);
   const bool wakes = wakesDevice_ && server.protocolVersion >= kFirstWakingRelayProtocol;
@@ -102,8 +102,8 @@ Message DeviceServers::MakeRelayStartMessage(const Server& server, bool isOldDev
   return start;
 }
 
-// The answer says how many seconds ago the server has heard from the device. This u32 is at offset
-// 36. If the device sleeps, it is at offset 40 or missing.
+// The answer contains the number of seconds since the server has last received data from the
+// device. This u32 is at offset 36. If the device sleeps, the number is at offset 40 or missing.
 int DeviceServers::OnDeviceAnswer(const Message& answer, Server& server, Time now) {
   constexpr int32_t kMaxSeconds = 1000000;
   const auto milliseconds = [](uint32_t seconds) {

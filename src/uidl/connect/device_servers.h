@@ -1,5 +1,5 @@
-// The servers that a device may be registered with: the requests that a client sends them, and the
-// evaluation of their answers. Clients exchange the same messages with them over UDP and TCP.
+// Makes a client's requests to the servers of a device, and evaluates the answers. The messages are
+// the same over UDP and over TCP.
 #pragma once
 
 #include <string>
@@ -11,16 +11,17 @@
 
 namespace uidl {
 
-constexpr uint8_t kFirstRandomIdProtocol =
-    10;  // first protocol version of servers that know random ids
-constexpr uint8_t kFirstReportProtocol = 12;  // first protocol version of servers that want reports
+// The first protocol version of servers that know random session ids.
+constexpr uint8_t kFirstRandomIdProtocol = 10;
+// The first protocol version of servers that expect a report when an attempt to connect has ended.
+constexpr uint8_t kFirstReportProtocol = 12;
 
-// Returns whether a session with this device must use the short form of its id, because the device
-// or the server that has sent this answer is old.
+// Returns whether sessions with the device must use the short form of their id, because the device
+// or the server that has sent this answer is too old to know the complete id.
 bool IsOldDevice(const Message& answer);
 
-// Returns the error with which a server refuses to help, or 0 if it helps or can be asked again.
-// Accepts a server's answer to any request.
+// Returns the error if a server has refused a request with this answer. Returns 0 if the server has
+// accepted the request, or if the request can be repeated. Works with the answers to all requests.
 int ReadRefusal(const Message& answer);
 
 // Not thread-safe: the owner has to lock a mutex for each call.
@@ -31,46 +32,48 @@ class DeviceServers {
     sockaddr_in address;
     uint8_t protocolVersion = 0;  // protocol version of the server; 0 until it has answered
     enum { kNoAnswer, kDeviceOnline, kDeviceAsleep, kDeviceUnknown } answer = kNoAnswer;
-    int32_t deviceLastSeenMs =
-        -1;  // milliseconds since the server last heard from the device; -1: unknown
+    // The time since the server's last contact with the device, as the server has reported it. -1
+    // if unknown.
+    int32_t deviceLastSeenMs = -1;
     bool canRelay = false;
-    bool isChosenRelay = false;  // the session is to use this server as its relay
+    bool isChosenRelay = false;  // the session uses this server as its relay, or tries to
   };
 
   DeviceServers(std::string uid, const RandomId& sessionId, bool wakesDevice)
       : uid_(std::move(uid)), sessionId_(sessionId), wakesDevice_(wakesDevice) {}
 
-  // Adds a server. Returns false if it is already in the list, or if the list is full. The time in
-  // which all servers have to answer starts again.
+  // Adds a server. Returns false if the server is already in the list, or if the list is full. If
+  // other servers have already answered, the time limit for all answers starts again.
   bool AddServer(const sockaddr_in& address, Time now);
   Server* FindServer(const sockaddr_in& address);
   const std::vector<Server>& servers() const { return servers_; }
 
-  // Makes a message that asks whether the device is online. The server also wakes the device if the
-  // client wants that.
+  // Makes a message that asks whether the device is online. If wakesDevice_ is true, the server
+  // also wakes the device.
   Message MakePresenceQuery(const Server& server) const;
   // Makes a message that asks whether the server can be the session's relay.
   Message MakeRelayRequest(const Server& server, bool isOldDevice) const;
-  // Makes a message that tells the server to start as the session's relay.
+  // Makes a message that tells the server whether it is the chosen relay. The chosen relay then
+  // starts to forward messages.
   Message MakeRelayStartMessage(const Server& server, bool isOldDevice,
                                 uint32_t ownRouterType) const;
 
-  // Handles an answer about the device. Returns the error with which the server refuses to help, or
-  // 0.
+  // Handles an answer to a presence query, and stores the state of the device in "server". Returns
+  // the error if the server refuses to help, or 0.
   int OnDeviceAnswer(const Message& answer, Server& server, Time now);
-  // Handles an answer to a relay request, and chooses the first server that accepts. Returns the
-  // error with which the server refuses to help, or 0.
+  // Handles an answer to a relay request. The first server that accepts becomes the chosen relay.
+  // Returns the error if the server refuses, or 0.
   int OnRelayAnswer(const Message& answer, Server& server);
 
   bool HasChosenRelay() const;
-  // Returns whether the first server has answered less than two seconds ago, so that the others may
-  // still answer.
+  // Returns whether other servers may still answer, because the first answer arrived less than two
+  // seconds ago.
   bool IsWaitingForAnswers(Time now) const;
-  // Returns whether the device sleeps. If the servers disagree, the server that has heard from the
-  // device last decides.
+  // Returns whether the device sleeps. If the servers disagree, the server that has received data
+  // from the device most recently decides.
   bool IsDeviceAsleep(Time now) const;
-  // Returns the error that follows from all answers together, or 0 if the device may still be
-  // reached.
+  // Returns the error if the answers of all servers together show that the device can't be reached,
+  // or 0 if it may still be reached.
   int failureCode(Time now) const;
 
  private:

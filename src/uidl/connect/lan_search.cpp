@@ -67,15 +67,15 @@ void LanSearch::OnMessage(const Message& message, const Peer& from) {
     return link_->SetRefusalReason(isOld ? UIDL_ER_OLD_DEVICE_FULL : UIDL_ER_DEVICE_FULL);
   }
   if (type != SearchType::kRequestSession) return;
-  // Confirm every answer, since an earlier confirmation may have been lost.
+  // Confirm every answer, since the confirmation of an earlier answer may have been lost.
   endpoint_->Send(MakeSearchMessage(link_->uid(), link_->id(), SearchType::kConfirmSession), from);
   if (link_->info().peerVersion == 0) link_->SetPeerInfo(message.Number32(184), message.Byte(2), 0);
   link_->OpenRoute(RouteKind::kLan, message, from);
 }
 
-// Opens a session with an older device by hole punching. The client sends the punch request itself,
-// since no server is involved. The request has the uid at offset 16 and the client's address at
-// offset 36.
+// Opens a session with an older device by hole punching. Normally a server sends the punch request,
+// but on the local network the client sends it itself. The request has the uid at offset 16 and the
+// client's address at offset 36.
 void LanSearch::OnOldDeviceAnswer(const Message& message, const Peer& from) {
   if (link_->status() != kInvalidSession) return;
   link_->UseShortId();

@@ -5,21 +5,22 @@
 
 namespace uidl {
 
-// The purpose of a search message, and the result in the device's answer.
+// The purpose of a search message. The device's answer contains the same number, or kNoFreeSession.
 enum class SearchType : uint32_t { kFindDevice, kRequestSession, kConfirmSession, kNoFreeSession };
 
 Message MakeSearchMessage(const std::string& uid, const RandomId& sessionId, SearchType type);
 
 class LanSearch final : public MessageHandler {
  public:
-  // With onlyChecksPresence, the device is only searched for, and no session is opened.
+  // If onlyChecksPresence is true, only finds out whether the device is on the local network, and
+  // opens no session.
   LanSearch(std::shared_ptr<Endpoint> endpoint, std::shared_ptr<Link> link,
             bool onlyChecksPresence);
 
-  // Sends a search to all hosts on the local networks, and to the device's known local addresses.
-  // Thread-safe.
+  // Sends a search message to all hosts on the local networks, and also to the device's local
+  // addresses if they are known. Thread-safe.
   void SendSearch();
-  // Sets the device's local addresses, which a server has sent. Thread-safe.
+  // Sets the device's local addresses, which a server has reported. Thread-safe.
   void SetDeviceAddresses(std::vector<sockaddr_in> addresses);
   bool hasFoundDevice() const { return hasFoundDevice_; }
 

@@ -76,10 +76,10 @@ std::vector<sockaddr_in> MasterAddresses::addresses() const {
   return all.empty() && pendingCount_ == 0 ? fallback_ : all;
 }
 
-// The names are resolved in detached threads, because the resolver can't be interrupted. The
-// threads may outlive the endpoint, and therefore have only a weak reference. If the name of a
-// usual master can't be resolved, the default addresses take its place, but not for a custom
-// master.
+// Resolves each name in a detached thread, because the resolver can't be interrupted. The threads
+// can outlive the endpoint, so they have only a weak reference to it. If a name can't be resolved,
+// the fallback addresses are used in its place. This doesn't apply to the names of additional
+// master servers.
 std::shared_ptr<const MasterAddresses> ResolveMasters(const std::shared_ptr<Endpoint>& endpoint) {
   const uint16_t port = endpoint->options().masterPort;
   std::vector<std::string> hosts = endpoint->options().masters;
@@ -108,7 +108,7 @@ std::shared_ptr<const MasterAddresses> ResolveMasters(const std::shared_ptr<Endp
 
 // Fields of the message, by byte offset:
 //   16  uid of the device
-//   52  u8 6
+//   52  u8: always 6
 //   53  u8: 1 if the device itself sends the query
 Message MakeDeviceQuery(const std::string& uid, bool isDevice) {
   Message query(MSG_QUERY_DEVICE5, kToMaster, 54);
@@ -157,9 +157,9 @@ MasterAnswer ReadAnswerItems(const Message& message) {
 
 }  // namespace
 
-// Older forms of the answer have no items. They have flags for the master's functions, the device's
+// Older answers consist of fixed fields: flags for the functions of the master server, the device's
 // ids, the number of servers, and the servers' addresses. The device's abilities are in seven bytes
-// at offset 60, or follow from the flags in the oldest form.
+// at offset 60. In the oldest form, they follow from the flags.
 MasterAnswer ReadMasterAnswer(const Message& message) {
   constexpr uint8_t kAdvance = 4;
   constexpr uint8_t kLite = 8;

@@ -1,5 +1,5 @@
 // The master servers, which know the servers that each device is registered with. This file also
-// has the messages that clients and devices alike send to these servers.
+// contains functions for messages that both clients and devices send to servers.
 #pragma once
 
 #include <memory>
@@ -11,17 +11,17 @@
 
 namespace uidl {
 
-// The addresses of the masters. Their host names are resolved at the same time, since each can take
-// long. All functions are thread-safe.
+// The addresses of the master servers. All host names are resolved at the same time, since each
+// name can take long. All functions are thread-safe.
 class MasterAddresses {
  public:
-  // The default addresses are used if no host name can be resolved.
+  // The addresses in "fallback" are used if no host name can be resolved.
   MasterAddresses(size_t nameCount, std::vector<sockaddr_in> fallback)
       : fallback_(std::move(fallback)), resolved_(nameCount), pendingCount_(nameCount) {}
 
   void AddResolvedAddresses(size_t nameIndex, std::vector<sockaddr_in> addresses);
-  // Returns whether all names are resolved, or the first one was resolved more than half a second
-  // ago.
+  // Returns whether the addresses can be used: either all host names are resolved, or half a second
+  // has passed since the first one was resolved.
   bool areResolved() const;
   // Returns the addresses that are known so far, in the order of the host names.
   std::vector<sockaddr_in> addresses() const;
@@ -35,18 +35,20 @@ class MasterAddresses {
   size_t pendingCount_;                             // number of names that aren't resolved yet
   Clock::time_point firstResolvedAt_;
 };
-// Starts to resolve the masters' host names in the background.
+// Starts to resolve the host names of the master servers in the background.
 std::shared_ptr<const MasterAddresses> ResolveMasters(const std::shared_ptr<Endpoint>& endpoint);
 
-// Makes a message that asks a master for a device's servers.
+// Makes a message that asks a master server for a device's servers.
 Message MakeDeviceQuery(const std::string& uid, bool isDevice = false);
-// A master's answer to this query.
+// A master server's answer to a device query.
 struct MasterAnswer {
   std::vector<sockaddr_in> servers;  // the servers that the device is registered with
-  sockaddr_in publicAddress{};       // the address of this machine as the master sees it
+  sockaddr_in publicAddress{};       // address of this machine as the master server sees it
   std::optional<DeviceIds> ids;
-  std::optional<bool> isLite;     // whether this application runs in lite mode
-  bool lacksAdvanceMode = false;  // the master doesn't offer the advance mode
+  // Whether this application runs in lite mode, which offers fewer functions. nullopt if the answer
+  // doesn't say.
+  std::optional<bool> isLite;
+  bool lacksAdvanceMode = false;  // the master server doesn't offer the "advance" service
 };
 MasterAnswer ReadMasterAnswer(const Message& answer);
 inline bool IsMasterAnswer(const Message& message) {
@@ -54,27 +56,29 @@ inline bool IsMasterAnswer(const Message& message) {
          message.command() == MSG_QUERY_DEVICE2_R;
 }
 
-// The servers that a master has named, or the reason why it has named none.
+// The servers that a master server has named for a device, or the reason why it has named none.
 struct ServerListResult {
   std::vector<sockaddr_in> addresses;
-  int error = 0;  // the error if there are no addresses; other masters may still name some
-  sockaddr_in publicAddress{};  // the address of this machine as the master sees it
+  int error = 0;  // why there are no addresses; another master server may still name some
+  sockaddr_in publicAddress{};  // address of this machine as the master server sees it
 };
-// Reads a master's answer, or its message that it denies the device. Stores what the master says
-// about the device and about this application in the endpoint.
+// Reads a master server's answer to a device query. The answer can also be MSG_DEVICE_DENIED.
+// Stores the device's servers and ids in the endpoint, and also whether this application runs in
+// lite mode.
 ServerListResult HandleMasterAnswer(Endpoint& endpoint, const std::string& uid,
                                     const Message& message, bool requiresAdvanceMode);
 
-// Returns a random number, by which servers distinguish this process from others behind the same
-// router.
+// Returns a random number that stays the same as long as this process runs. Servers use it to
+// distinguish this process from other processes behind the same router.
 uint16_t RandomProcessId();
 
-// Makes a message that a server answers with the public address of this machine.
+// Makes a message that a server answers with this machine's public address.
 Message MakeHelloMessage();
 
-// Returns the server's address with one of its additional ports. A message to such a port shows the
-// server whether this side's router uses a new public port for each destination. The additional
-// ports follow basePort, or port 10001 if basePort is 0.
+// Returns the server's address with one of its additional ports. By sending a message there, this
+// side shows the server whether its router uses a different public port for each destination. The
+// additional ports follow basePort, or port 10001 if basePort is 0. Different values of "attempt"
+// select different ports.
 sockaddr_in PickExtraPort(const sockaddr_in& server, uint16_t basePort, uint32_t attempt);
 
 // Makes a message that reports an error to a server.

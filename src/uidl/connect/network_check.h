@@ -1,4 +1,5 @@
-// Finds out whether this machine has a network at all, when no server answers.
+// Finds out whether this machine has an internet connection. This is checked when no server
+// answers.
 #pragma once
 
 #include <atomic>
@@ -10,8 +11,8 @@
 
 namespace uidl {
 
-// Tries to connect to several well-known hosts in the background. The network counts as reachable
-// when one of them accepts the connection.
+// Tries to connect to several well-known hosts in the background. The network is reachable if at
+// least one of them accepts the connection.
 class NetworkCheck {
  public:
   enum NetworkState { kUndecided, kReachable, kUnreachable };
@@ -20,7 +21,7 @@ class NetworkCheck {
   ~NetworkCheck() { result_->stop = true; }
 
   NetworkState state() const;
-  // Returns whether connection attempts are still going on and none has succeeded yet.
+  // Returns whether connection attempts are still running and none of them has succeeded yet.
   bool isRunning() const { return state() == kUndecided && result_->runningCount > 0; }
 
  private:

@@ -83,8 +83,8 @@ OfferedPorts::Ports OfferedPorts::GetPorts() {
 }
 
 void OfferedPorts::RunThread() {
-  constexpr int kCheckIntervalMs =
-      50;  // how often to check for a stop, and for unused ports to close
+  // How often to check whether to stop, and whether unused ports can be closed.
+  constexpr int kCheckIntervalMs = 50;
   std::vector<pollfd> entries;
   for (;;) {
     Ports ports;

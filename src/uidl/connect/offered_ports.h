@@ -1,5 +1,6 @@
-// Additional UDP ports, from which this side sends punch messages. The more ports it uses, the
-// sooner the peer guesses one of the public ports that the router has given them.
+// Additional UDP ports, from which this side sends punch messages. The router gives each of them a
+// public port that the peer has to guess. The more ports there are, the sooner the peer guesses
+// one.
 #pragma once
 
 #include <condition_variable>
@@ -19,8 +20,9 @@ class OfferedPort final : public MessageTransport,
   int fd() const { return socket_.fd(); }
   bool isFoundByDevice() const { return isFoundByDevice_; }
   bool Send(const Message& message, const sockaddr_in& to) override;
-  // Sends punch messages that open this side's router, but expire on their way. They must not
-  // arrive at the peer's router, which could block this machine because of so many packets.
+  // Sends punch messages that make this side's router accept packets from the peer. Their low TTL
+  // (time to live) lets them expire before they reach the peer's router, which could otherwise
+  // block this machine because of so many packets.
   void PunchWithLowTtl(const std::vector<sockaddr_in>& addresses, const Message& punchMessage);
   // Receives a message and passes it to the endpoint.
   void ReceiveMessage(Endpoint& endpoint);
@@ -28,11 +30,12 @@ class OfferedPort final : public MessageTransport,
  private:
   const base::Socket socket_;
   std::atomic<bool> isFoundByDevice_ = false;
-  std::mutex mutex_;  // locked while sending, since the TTL (time to live) of packets is changed
+  std::mutex mutex_;  // locked while sending, because PunchHolesWithLowTtl changes the socket's TTL
 };
 
-// The offered ports of an endpoint. All its port searches share them, because the number of open
-// sockets in a process is limited. A port stays open while a search or a session uses it.
+// The offered ports of an endpoint. All port searches of the endpoint share them, because the
+// number of open sockets in a process is limited. A port stays open while a search or a session
+// uses it.
 class OfferedPorts {
  public:
   using Ports = std::vector<std::shared_ptr<OfferedPort>>;

@@ -9,7 +9,7 @@ namespace uidl {
 namespace {
 
 constexpr milliseconds kOfferInterval{1};
-constexpr milliseconds kStopCheckInterval{50};  // how often to check for a stop
+constexpr milliseconds kStopCheckInterval{50};  // how often to check whether to stop
 
 uint16_t RandomPort() {
   constexpr int kFirst = 1025;

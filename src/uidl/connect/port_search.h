@@ -1,5 +1,5 @@
-// Helps hole punching when the router of one side uses a new public port for each destination. The
-// other side doesn't know this port and has to guess it.
+// Helps hole punching if the router of one side uses a different public port for each destination.
+// The other side doesn't know this port and has to guess it.
 #pragma once
 
 #include <thread>
@@ -13,19 +13,20 @@ class PortSearch {
   explicit PortSearch(std::shared_ptr<Endpoint> endpoint);
   ~PortSearch();
 
-  // Call either GuessPorts or OfferPorts, and only once. Both take the peer's known public
-  // addresses.
+  // Call only one of GuessPorts and OfferPorts, and only once. "addresses" are the peer's known
+  // public addresses.
 
-  // Sends punch messages to many ports of the peer, most of them close to the known ones.
+  // Sends punch messages to many ports of the peer. Most of these ports are close to the known
+  // ports.
   void GuessPorts(const std::vector<sockaddr_in>& addresses, const Message& punchMessage,
                   milliseconds interval = milliseconds(1));
-  // Sends punch messages from many ports, so that the peer can guess one of them. Messages that
-  // arrive there are passed to the endpoint.
+  // Sends punch messages from many ports of this machine, so that the peer can guess one of them.
+  // Messages that arrive at these ports are passed to the endpoint.
   void OfferPorts(const std::vector<sockaddr_in>& addresses, const Message& punchMessage);
   // Adds public addresses of the peer while the search is running.
   void AddAddresses(const std::vector<sockaddr_in>& addresses);
-  // Stops sending punch messages, after success or failure. Ports that the peer has found stay
-  // open.
+  // Stops sending punch messages, because hole punching has succeeded or failed. Ports that the
+  // peer has found stay open.
   void StopPunching() { isPunchingOver_ = true; }
 
  private:
@@ -39,7 +40,8 @@ class PortSearch {
   std::atomic<bool> isPunchingOver_ = false;
   std::atomic<bool> stop_ = false;
   std::shared_ptr<OfferedPorts> offeredPorts_;
-  OfferedPorts::Ports foundPorts_;  // used only by the thread
+  // The offered ports that the peer has found. Used only by thread_.
+  OfferedPorts::Ports foundPorts_;
   std::thread thread_;
 };
 

@@ -15,8 +15,9 @@ using std::chrono::seconds;
 constexpr uint8_t kFirstAddressProtocol = 11;
 
 constexpr seconds kStepTimeout{60};
-constexpr seconds kDenialGracePeriod{
-    1};  // after a denial, how long another master may still name servers
+// After a master server has refused to help, how long to wait for the answers of other master
+// servers.
+constexpr seconds kDenialGracePeriod{1};
 constexpr milliseconds kQueryInterval{500};
 
 }  // namespace
@@ -117,8 +118,8 @@ void Rendezvous::OnMessage(const Message& message, const Peer& from) {
   const std::lock_guard lock(mutex_);
   if (step_ == Step::kEnded) return;
   if (message.command() == MSG_P2P_PUNCH_TO) return OnPunchRequest(message);
-  // Accept messages only from the device's servers, and from masters that were queried. A host can
-  // be both.
+  // Accept messages only from the device's servers, and from master servers that were queried. A
+  // host can be both.
   const auto isIt = [&](const sockaddr_in& master) { return IsSameAddress(master, from.address); };
   const bool isFromMaster =
       step_ != Step::kFindMasters && std::ranges::any_of(masters_->addresses(), isIt);
@@ -142,8 +143,8 @@ void Rendezvous::OnMessage(const Message& message, const Peer& from) {
   }
 }
 
-// Adds the servers that a master has named. Masters can name different servers, and a late answer
-// can arrive when the other servers are already in use.
+// Adds the servers that a master server has named. Master servers can name different servers, and a
+// late answer can arrive when the previously named servers are already in use.
 void Rendezvous::OnServerList(const Message& message) {
   const ServerListResult named = HandleMasterAnswer(*endpoint_, link_->uid(), message,
                                                     options_.connectOptions.requiresAdvanceMode);
@@ -152,7 +153,7 @@ void Rendezvous::OnServerList(const Message& message) {
   if (named.addresses.empty()) return;
   const size_t knownCount = servers_.servers().size();
   for (const sockaddr_in& address : named.addresses) servers_.AddServer(address, Clock::now());
-  std::vector<sockaddr_in> addresses;  // the servers that all masters have named
+  std::vector<sockaddr_in> addresses;  // the servers that the master servers have named so far
   for (const Server& server : servers_.servers()) addresses.push_back(server.address);
   endpoint_->knownDevices().AddDevice(link_->uid(), {}, std::move(addresses));
   if (servers_.servers().size() == knownCount) return;
@@ -194,8 +195,8 @@ void Rendezvous::OnDeviceAnswer(const Message& message, Server& server) {
   CheckForFailure(now);
 }
 
-// Called with the first answer that says that the device is online. The answer has the type of the
-// device's router (u8) at offset 52, and its library version (u32) at offset 56.
+// Called when a server first reports that the device is online. The message has the type of the
+// device's router (u8) at offset 52, and the device's library version (u32) at offset 56.
 void Rendezvous::OnDeviceOnline(const Message& message) {
   isDeviceOnline_ = true;
   isOldDevice_ = IsOldDevice(message);
@@ -216,14 +217,15 @@ void Rendezvous::CheckForFailure(Clock::time_point now) {
 void Rendezvous::OnRelayAnswer(const Message& message, Server& server) {
   const bool hadRelay = servers_.HasChosenRelay();
   const int refusal = servers_.OnRelayAnswer(message, server);
-  if (refusal == UIDL_ER_RELAY_LIMIT && !hadRelay) return;  // another server may still accept
+  // If this server has reached its relay limit, another server may still accept the request.
+  if (refusal == UIDL_ER_RELAY_LIMIT && !hadRelay) return;
   if (refusal != 0) failureCode_ = refusal;
   if (!hadRelay && servers_.HasChosenRelay()) RequestRelay();
 }
 
-// Handles a punch request, in which a server sends the device's addresses. The device gets this
-// side's addresses at the same time, and both sides send punch messages. Longer forms also have the
-// current type of the device's router (u32) at offset 128.
+// Handles a punch request, in which a server sends the device's addresses. The device receives this
+// side's addresses at the same time, and both sides then send punch messages. Longer forms of the
+// request also contain the current type of the device's router (u32) at offset 128.
 void Rendezvous::OnPunchRequest(const Message& message) {
   if (link_->info().route < RouteKind::kRelay) return;
   if (const uint8_t router = message.Byte(128)) deviceRouter_ = router;
@@ -300,9 +302,9 @@ void Rendezvous::QueryDevice(const Server& server) {
   endpoint_->Send(servers_.MakePresenceQuery(server), server.address);
 }
 
-// Returns how long to try hole punching. If both routers change ports, it hardly ever succeeds and
-// gets only 400 ms. If relays are requested only after hole punching, it is skipped when even one
-// router changes ports.
+// Returns how long to try hole punching. If both routers change ports, hole punching hardly ever
+// succeeds and is tried for only 400 ms. If relays are requested only after hole punching, it is
+// skipped even if only one router changes ports.
 milliseconds Rendezvous::PunchingDuration() const {
   const ConnectTimeouts& limits = options_.timeouts;
   const int routerSum = endpoint_->publicAddresses().routerType() + deviceRouter_;
@@ -317,8 +319,8 @@ bool Rendezvous::OneRouterChangesPorts() const {
   return endpoint_->publicAddresses().routerType() + deviceRouter_ == kKeepsPort + kChangesPort;
 }
 
-// Returns the time between two requests for hole punching. It is shorter if each request goes to
-// only one server, so that all servers get one soon.
+// Returns the time between two requests for hole punching. If each request goes to only one server,
+// this time is shorter, so that all servers soon receive a request.
 milliseconds Rendezvous::PunchRequestInterval() const {
   constexpr size_t kManyServers = 4;
   const bool usesOneServer =
@@ -364,8 +366,9 @@ milliseconds Rendezvous::OpenRoutes(Clock::time_point now) {
   return kCheckInterval;
 }
 
-// Starts to guess or offer ports if exactly one of the two routers changes ports. This is checked
-// again until it starts, because this side's router type may become known only later.
+// Starts to guess or offer ports if exactly one of the two routers changes ports. Must be called
+// again until the search has started, because the type of this side's router may become known
+// later.
 void Rendezvous::StartPortSearch() {
   if (!options_.connectOptions.sendsProbes || !OneRouterChangesPorts()) return;
   searchesPorts_ = true;
@@ -385,7 +388,9 @@ void Rendezvous::RequestPunches() {
   if (usable.empty()) return;
   const Server* const first = servers_.FindServer(firstServerWithDevice_);
   if (OneRouterChangesPorts() && std::ranges::count(usable, first) != 0) {
-    usable = {first};  // ports will be guessed close to the one that this server has seen
+    // Use only this server, because the peer guesses ports close to the port that this server has
+    // seen.
+    usable = {first};
   } else if (options_.connectOptions.usesOneServerAtATime) {
     usable = {usable[nextServerIndex_++ % usable.size()]};
   }
@@ -423,13 +428,13 @@ void Rendezvous::RequestPunch(const Server& server) {
 
 void Rendezvous::RequestRelay() {
   // An older device can't distinguish two sessions of this client behind a relay. Don't request a
-  // relay if a session with this device is already open.
+  // relay if this client already has a session with the device.
   if (isOldDevice_ && endpoint_->IsConnectedTo(link_->uid())) return;
   link_->StartRoundTripMeasurement(RouteKind::kRelay);
   for (const Server& server : servers_.servers()) {
     if (server.canRelay) {
-      // Each request makes an older device reserve a session for a while. Send it to one server
-      // only.
+      // Each request makes an older device reserve a session for a while. Therefore send the
+      // request only to the chosen relay.
       if (isOldDevice_ && !server.isChosenRelay) continue;
       endpoint_->Send(servers_.MakeRelayStartMessage(server, isOldDevice_,
                                                      endpoint_->publicAddresses().routerType()),
@@ -440,7 +445,8 @@ void Rendezvous::RequestRelay() {
   }
 }
 
-// Makes the report about the result of the connect. Fields of the message, by byte offset:
+// Makes the report about the result of the attempt to connect. Fields of the message, by byte
+// offset:
 //    16  uid of the device
 //    36  address that session messages are sent to
 //    52  u8 type of the device's router; at 53, type of this side's router
@@ -455,7 +461,7 @@ void Rendezvous::RequestRelay() {
 //   460  a u32 flag for each public address of this side
 //   492  32 bytes from the punch request, returned unchanged
 //   524  address of the relay
-//   540  u32 duration of the connect in milliseconds
+//   540  u32 duration of the attempt in milliseconds
 Message Rendezvous::MakeResultReport(int result) const {
   constexpr uint8_t kRouteCodes[] = {2, 0, 1, 1, 0xFF};
   const Link::Info info = link_->info();
@@ -463,7 +469,7 @@ Message Rendezvous::MakeResultReport(int result) const {
   report.SetText(16, link_->uid());
   if (info.route != RouteKind::kNone) {
     report.SetAddress(36, info.destination);
-    report.SetByte(37, 0);  // this address is sent without its family
+    report.SetByte(37, 0);  // the servers expect this address without its address family
     if (info.route >= RouteKind::kRelay) report.SetAddress(524, info.destination);
   }
   report.SetByte(52, info.peerRouter);
@@ -485,9 +491,9 @@ Message Rendezvous::MakeResultReport(int result) const {
   return report;
 }
 
-// Reports success to an older server. Older servers get no other reports, and only one of them gets
-// this one: the relay, or the first server that has answered. Fields of the message, by byte
-// offset:
+// Reports success to an older server. Only one of the older servers gets this report: the relay, or
+// otherwise the first server that has answered. Older servers get no other reports. Fields of the
+// message, by byte offset:
 //   16  uid of the device
 //   36  address that session messages are sent to
 //   52  u8 type of the device's router; at 53, type of this side's router

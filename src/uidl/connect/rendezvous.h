@@ -1,5 +1,5 @@
-// Reaches a device with the help of servers, over UDP. The masters name the device's servers. These
-// servers arrange hole punching, and one of them can be the relay.
+// Reaches a device with the help of servers, over UDP. The master servers name the device's
+// servers. The device's servers arrange hole punching, and one of them can be the relay.
 #pragma once
 
 #include <optional>
@@ -14,8 +14,8 @@
 
 namespace uidl {
 
-// Runs on the endpoint's thread. When the session has a route over a relay, hole punching
-// continues, so that the session can change to a direct route.
+// Runs on the endpoint's thread. When the session uses a relay, hole punching continues, so that
+// the session can change to a direct route.
 class Rendezvous final : public MessageHandler {
  public:
   struct Options {
@@ -28,22 +28,21 @@ class Rendezvous final : public MessageHandler {
              std::shared_ptr<const MasterAddresses> masters, const Options& options,
              PortSearch& portSearch, LanSearch& lanSearch);
 
-  // Returns whether a master has named the device's servers.
+  // Returns whether a master server has named the device's servers.
   bool HasServers() const;
   // Returns whether a server has reported that the device is online.
   bool isDeviceOnline() const { return isDeviceOnline_; }
-  // Returns the error if the device can't be reached with the servers' help, or 0 while it still
-  // may.
+  // Returns the error if the servers can't help to reach the device, or 0 while they still may.
   int failureCode() const { return failureCode_; }
   // Returns whether the first relay request was sent at least this long ago.
   bool HasRequestedRelaysFor(milliseconds duration) const;
-  // Returns whether the attempt is stuck: no master has an address, or the masters or servers
-  // haven't answered for 60 seconds.
+  // Returns whether the attempt can't continue: either no address of a master server is known, or
+  // the servers haven't answered for 60 seconds.
   bool hasTimedOut() const { return hasTimedOut_; }
   // Returns the error that explains why there is no route yet.
   int NoRouteError() const;
-  // Reports the result of the connect to the servers. Returns the report, so that the caller can
-  // also send it over TCP.
+  // Reports to the device's servers how the attempt to connect has ended. Returns the report, so
+  // that the caller can also send it over TCP.
   Message ReportResult(int result);
   // Sends a message to all servers of the device.
   void SendToServers(const Message& message) const;
@@ -65,7 +64,8 @@ class Rendezvous final : public MessageHandler {
   void OnPunchRequest(const Message& message);
 
   void EnterStep(Step step);
-  // Sends the messages of the current step. Returns after what time to do so again.
+  // Sends the messages of the current step. Returns how long to wait before calling this function
+  // again.
   milliseconds RunStep(Clock::time_point now);
   void CheckForFailure(Clock::time_point now);
   bool RequestsRelaysAfterPunching() const {
@@ -96,7 +96,9 @@ class Rendezvous final : public MessageHandler {
 
   mutable std::mutex mutex_;
   // Guarded by mutex_:
-  // Keeps this machine's public addresses from being cleared. Released when there is a result.
+
+  // While this pointer is set, the list of this machine's public addresses isn't cleared because of
+  // its age. It is released when the attempt has a result.
   std::shared_ptr<void> publicAddressUse_ = endpoint_->publicAddresses().StartUsing();
   Step step_ = Step::kFindMasters;
   Clock::time_point stepStart_ = start_;
@@ -106,8 +108,9 @@ class Rendezvous final : public MessageHandler {
   sockaddr_in firstServerWithDevice_{};  // the first server that has reported the device online
   uint8_t deviceRouter_ = kUnknownRouter;
   bool isOldDevice_ = false;
-  bool isDenied_ = false;                // a master has denied the device
-  std::optional<Message> punchRequest_;  // the last punch request, which has the device's addresses
+  bool isDenied_ = false;  // a master server has refused to help with the device
+  // The last punch request that a server has sent. It contains the device's addresses.
+  std::optional<Message> punchRequest_;
   Clock::time_point nextPunchRequestTime_;
   Clock::time_point nextRelayRequestTime_;
   Clock::time_point firstRelayRequestTime_ = Clock::time_point::max();

@@ -15,8 +15,9 @@ constexpr seconds kConnectTimeout{5};
 constexpr seconds kAnswerTimeout{60};
 constexpr seconds kRequestInterval{2};
 
-constexpr seconds kDenialGracePeriod{
-    2};  // after a denial, how long another master may still name servers
+// After a master server has refused to help, how long to wait for the answers of other master
+// servers.
+constexpr seconds kDenialGracePeriod{2};
 
 }  // namespace
 
@@ -28,7 +29,7 @@ TcpRelay::TcpRelay(std::shared_ptr<Endpoint> endpoint,
       link_(std::move(link)),
       options_(options),
       servers_(link_->uid(), link_->id(), options.wakesDevices) {
-  // Query each master on another port, since the network may block some ports.
+  // Query each master server on a different port, since the network may block some ports.
   const std::vector<uint16_t>& ports = endpoint_->options().masterTcpPorts;
   const std::vector<sockaddr_in> addresses = masters_->addresses();
   for (size_t i = 0; i < std::min(addresses.size(), ports.size()); ++i) {
@@ -74,8 +75,8 @@ bool TcpRelay::isDeviceDenied() const {
          Clock::now() - firstDenialTime_ >= kDenialGracePeriod;
 }
 
-// Once a server has the device online, the others' answers no longer count: they may not know yet
-// that the device is awake.
+// When a server has reported that the device is online, the answers of other servers no longer
+// count, because they may not know yet that the device has woken up.
 int TcpRelay::failureCode() const {
   const std::lock_guard lock(mutex_);
   return isDeviceOnline_ ? 0 : servers_.failureCode(Clock::now());
@@ -117,8 +118,8 @@ void TcpRelay::StartThread(StreamHandler handler, const sockaddr_in& address) {
   }
 }
 
-// Masters and servers listen on the same TCP ports. The servers are contacted on the port on which
-// this master has answered, since the network doesn't block this port.
+// Master servers and other servers listen on the same TCP ports. The device's servers are contacted
+// on the port on which this master server has answered, since the network doesn't block this port.
 void TcpRelay::QueryMaster(TcpStream& master) {
   const auto answer = SendUntilAnswered(
       master, MakeDeviceQuery(link_->uid()),
@@ -188,8 +189,8 @@ void TcpRelay::RequestRelay(TcpStream& server) {
   }
 }
 
-// Passes the relay's messages to the endpoint while the session uses this relay. Until the given
-// time, messages are passed on even if the session doesn't use the relay yet.
+// Passes the relay's messages to the endpoint while the session uses this relay. Until the time
+// "end", also passes them on if the session doesn't use the relay yet.
 void TcpRelay::ForwardMessages(std::optional<Message> message, TcpStream& relay,
                                Clock::time_point end) {
   const std::shared_ptr<TcpStream> carrier = FindStream(relay);
@@ -199,8 +200,8 @@ void TcpRelay::ForwardMessages(std::optional<Message> message, TcpStream& relay,
   }
 }
 
-// Keeps asking a server until it has the device online, and returns that answer. A server that
-// doesn't know the device is asked again as well, since the device may still log in there.
+// Queries a server until it reports that the device is online, and returns this answer. A server
+// that doesn't know the device is also queried again, since the device may still log in there.
 std::optional<Message> TcpRelay::WaitForDevice(TcpStream& server) {
   const std::shared_ptr<TcpStream> stream = FindStream(server);
   const auto end = Clock::now() + kAnswerTimeout;

@@ -4,10 +4,10 @@ namespace uidl {
 namespace {
 
 constexpr size_t kMaxBytes = 1 << 20;
-// Reliable messages have some space of their own, so that unread datagrams don't block them.
+// Reliable messages can use another 64 KiB, so that other unread messages don't block them.
 constexpr size_t kMaxBytesWithReliable = kMaxBytes + (64 << 10);
 
-// Returns how much memory a message counts for: its data and the overhead of storing it.
+// Returns how much of the inbox's capacity a message uses: its data and the overhead of storing it.
 size_t StoredSize(std::span<const uint8_t> data) {
   constexpr size_t kOverhead = 64;
   return kOverhead + data.size();

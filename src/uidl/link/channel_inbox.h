@@ -1,4 +1,4 @@
-// The received messages of a channel that the application hasn't read yet.
+// Stores the received messages of a channel until the application reads them.
 #pragma once
 
 #include <cstdint>
@@ -14,13 +14,13 @@ class ChannelInbox {
   struct ReceivedMessage {
     std::vector<uint8_t> data;
     uint16_t sequenceNumber;
-    bool followsLoss;  // messages before this one were lost
+    bool followsLoss;  // one or more messages before this one were lost
   };
 
   // Adds a message, or drops it if the inbox is full.
   void AddMessage(std::span<const uint8_t> data, uint16_t sequenceNumber);
-  // Reliable messages must not be dropped. Check HasSpaceForReliable before each
-  // AddReliableMessage.
+  // Returns whether a reliable message fits into the inbox. Call this function before each
+  // AddReliableMessage, because reliable messages must not be dropped.
   bool HasSpaceForReliable() const;
   void AddReliableMessage(std::span<const uint8_t> data, uint16_t sequenceNumber);
   std::optional<ReceivedMessage> TakeNextMessage();

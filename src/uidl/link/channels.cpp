@@ -6,7 +6,7 @@ namespace uidl {
 namespace {
 
 constexpr base::milliseconds kReliableSendInterval{50};
-constexpr base::milliseconds kIdleDelay{500};  // from the last message to the call of OnIdle
+constexpr base::milliseconds kIdleDelay{500};  // how long after the last message OnIdle is called
 
 }  // namespace
 

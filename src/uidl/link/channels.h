@@ -1,5 +1,5 @@
-// The channels of a session. Each has a sink or an inbox for received messages, and a queue of
-// reliable messages to send.
+// The channels of a session. Each channel has a sink or an inbox for received messages, and a queue
+// of reliable messages to send.
 #pragma once
 
 #include <algorithm>
@@ -15,8 +15,9 @@
 
 namespace uidl {
 
-// Not thread-safe: the session calls these functions with its own lock locked. Functions that
-// return an int return 0 or a negative error. Channel 0 is always on.
+// Not thread-safe: the session locks its own mutex before it calls these functions. Unless a
+// comment says otherwise, functions that return an int return 0 or a negative error. Channel 0 is
+// always on.
 class Channels {
  public:
   static constexpr size_t kCount = 32;
@@ -28,7 +29,7 @@ class Channels {
     uint32_t receivedCount = 0;
     std::shared_ptr<ChannelSink> sink;
     bool wantsIdleCalls = false;
-    bool hasNewMessages = false;  // messages have arrived since the last call of OnIdle
+    bool hasNewMessages = false;  // messages have arrived since the last OnIdle call
     ChannelInbox inbox;
     ReliableQueue reliableQueue;
   };
@@ -50,16 +51,17 @@ class Channels {
 
   // These functions require a channel number below kCount.
 
-  // Turns off a channel and returns its former content. The former sink may still be in a call.
+  // Turns off a channel and returns its previous content. If the sink is being called at this
+  // moment, that call continues.
   Channel TurnOffChannel(uint8_t channel);
   bool HasSink(uint8_t channel) const { return channels_[channel].sink != nullptr; }
   void SwapSink(uint8_t channel, std::shared_ptr<ChannelSink>& sink, bool wantsIdleCalls);
-  // Returns the channel's sink, or null if there is none. The caller then calls the sink, followed
-  // by EndSinkCall.
+  // Returns the channel's sink, or null if there is none. The caller must then call the sink, and
+  // afterwards EndSinkCall.
   std::shared_ptr<ChannelSink> BeginSinkCall(uint8_t channel);
   void EndSinkCall() { calledSink_ = nullptr; }
-  // Returns the sink that is being called for this channel, or null. This can be a former sink,
-  // which was replaced during the call.
+  // Returns the sink that is being called for this channel, or null. If the sink has been replaced
+  // during the call, this is the previous sink.
   const ChannelSink* calledSink(uint8_t channel) const {
     return calledChannel_ == channel ? calledSink_ : nullptr;
   }
@@ -75,16 +77,18 @@ class Channels {
 
   // These functions concern all channels.
 
-  // Returns the lowest number of a channel that is off, or a negative error.
+  // Returns the lowest number of a channel that is off, or a negative error if all channels are on.
   int FindFreeChannel() const;
   ChannelArray TurnAllOff() { return std::exchange(channels_, {}); }
-  // Return the number of messages on all channels that are on.
+  // These functions return the total number of messages on the channels that are on.
   uint32_t CountSentMessages() const { return SumCounters(&Channel::sentCount); }
   uint32_t CountReceivedMessages() const { return SumCounters(&Channel::receivedCount); }
-  // Returns the reliable messages to send now: all that aren't acknowledged yet, every 50 ms. The
-  // result refers to data in the queues, and is valid until a queue changes.
+  // Returns all reliable messages that the peer hasn't acknowledged, because they must be sent
+  // again every 50 ms. Returns nothing if the 50 ms haven't passed yet. The returned messages refer
+  // to data in the queues, and become invalid when a queue changes.
   std::vector<ReliableMessage> GetReliableMessagesToSend(bool hasRoute, Time now);
-  // Returns the channels whose sinks' OnIdle must be called now.
+  // Returns the channels on which no more messages have arrived for half a second. The caller must
+  // call OnIdle for each of their sinks.
   std::vector<uint8_t> TakeIdleChannels(Time now);
   Time nextIdleCheck() const { return nextIdleCheck_; }
   Time nextDueTime() const { return std::min(nextReliableSend_, nextIdleCheck_); }
@@ -93,7 +97,7 @@ class Channels {
   uint32_t SumCounters(uint32_t Channel::*counter) const;
 
   ChannelArray channels_;
-  const ChannelSink* calledSink_ = nullptr;  // the sink that is being called, or null
+  const ChannelSink* calledSink_ = nullptr;
   uint8_t calledChannel_ = 0;
   Time nextReliableSend_ = Time::max();
   Time nextIdleCheck_ = Time::max();

@@ -7,8 +7,8 @@
 namespace uidl {
 namespace {
 
-constexpr uint8_t kHasNoFreeSession =
-    2;  // flag in the messages of a device that has no free session
+// A flag at offset 11 of a punch message. A device sets it when it has no free session.
+constexpr uint8_t kHasNoFreeSession = 2;
 
 std::vector<sockaddr_in> ReadAddresses(const Message& punchRequest, size_t offset, int count) {
   std::vector<sockaddr_in> addresses;
@@ -78,8 +78,8 @@ void PunchToListedAddresses(Link& link, const Message& punchRequest) {
   if (!link.options().usesLan) return;
   const auto own = link.endpoint().LocalAddresses();
   for (const sockaddr_in& localAddress : ReadLocalAddresses(punchRequest)) {
-    // Local networks often use the same addresses. If the peer has this machine's address, a punch
-    // message would only come back to this machine.
+    // Different local networks often use the same addresses. If the peer has the same local address
+    // as this machine, a punch message would only come back to this machine.
     const auto isIt = [&](const sockaddr_in& other) { return IsSameAddress(localAddress, other); };
     if (std::ranges::none_of(own, isIt)) SendPunchMessage(link, MSG_KNOCK, {nullptr, localAddress});
   }

@@ -9,16 +9,16 @@ void KeepAlive::OnMessageReceived() {
   hasReceivedMessage_ = true;
 }
 
-// The next time is rounded up to a multiple of the interval. All sessions are then due at the same
-// time, so that the endpoint's thread wakes up only once for them.
+// The time of the next action is always a multiple of the interval. All sessions are then due at
+// the same time, and the endpoint's thread wakes up only once for all of them.
 KeepAlive::Action KeepAlive::NextAction(RouteKind route, Time now) {
   using std::chrono::seconds;
-  constexpr seconds kPunchDuration{
-      5};  // how long to repeat punch messages while the device is silent
+  // How long to repeat punch messages if no data arrives from the device.
+  constexpr seconds kPunchDuration{5};
   constexpr milliseconds kPunchInterval{500};
   constexpr seconds kCheckInterval{1};
-  // Keep-alive messages are sent every other second. When no data has been received for longer than
-  // this, they are sent every second.
+  // Keep-alive messages are normally sent every other second. After this many seconds without data,
+  // they are sent every second.
   constexpr int kFewSilentSeconds = 4;
   const auto nextMultipleOf = [&](Clock::duration interval) {
     return Time((now.time_since_epoch() / interval + 1) * interval);

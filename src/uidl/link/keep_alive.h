@@ -9,16 +9,17 @@ namespace uidl {
 class KeepAlive {
  public:
   using Time = base::Clock::time_point;
-  // What the session has to do: nothing, send a keep-alive or a punch message, or end.
+  // What the session has to do next: nothing, send a keep-alive message, send a punch message, or
+  // end.
   enum class Action { kNone, kSendAlive, kSendPunch, kEndSession };
 
   KeepAlive(Role role, std::chrono::seconds timeout) : role_(role), timeout_(timeout) {}
 
-  // Called when the session has its first route.
+  // Called when the session gets its first route.
   void OnSessionOpened(Time now) { startTime_ = nextDueTime_ = now; }
   // Called for every message from the peer.
   void OnMessageReceived();
-  // Returns what the session has to do now. Call this function whenever nextDueTime is reached.
+  // Returns what the session has to do now. Must be called again at nextDueTime.
   Action NextAction(RouteKind route, Time now);
   Time nextDueTime() const { return nextDueTime_; }
 

@@ -53,7 +53,7 @@ void Link::Close() {
   endpoint_->RemoveHandler(*this);
   if (IsBlockingAllowed()) callbackGate_.CloseAndWait();
   if (owner_) owner_->OnClose(*this);
-  Channels::ChannelArray channels;  // destroyed after the lock is released
+  Channels::ChannelArray channels;  // destroyed after mutex_ is unlocked
   const std::lock_guard lock(mutex_);
   channels = channels_.TurnAllOff();
   slot_.reset();
@@ -104,8 +104,8 @@ void Link::WakeConnectHandler() const {
 void Link::UseShortId() {
   if (identity_.usesShortId.exchange(true)) return;
   endpoint_->AddSessionHandler(shared_from_this(), role(), id().ToShortId());
-  if (isClosed())
-    endpoint_->RemoveHandler(*this);  // in case Close has run before AddSessionHandler
+  // If Close has run at the same time, it may have removed the handler before it was added again.
+  if (isClosed()) endpoint_->RemoveHandler(*this);
 }
 
 void Link::SetPeerInfo(uint32_t version, uint8_t protocol, uint8_t router) {
@@ -123,7 +123,7 @@ bool Link::EnsureFreeSlot() {
 }
 
 void Link::OpenDirectRoute(const Message& message, const Peer& from) {
-  // A peer whose messages come from a private address is on the local network.
+  // If messages come from a private address, the peer is on the local network.
   const bool isLocal = IsPrivate(from.address) && !options_.countsPrivateAddressesAsP2p;
   OpenRoute(isLocal ? RouteKind::kLan : RouteKind::kP2p, message, from);
 }
@@ -288,7 +288,8 @@ bool Link::IsChannelOn(uint8_t channel) const {
 }
 
 void Link::SetSink(uint8_t channel, std::shared_ptr<ChannelSink> sink, bool wantsIdleCalls) {
-  const std::lock_guard lock(mutex_);  // released before the former sink is destroyed
+  // The previous sink is moved into the parameter, which is destroyed after mutex_ is unlocked.
+  const std::lock_guard lock(mutex_);
   if (channel < kChannelCount) channels_.SwapSink(channel, sink, wantsIdleCalls);
 }
 
@@ -309,7 +310,7 @@ void Link::SetEndCallback(std::function<void(SessionStatus)> callback) {
 
 void Link::TurnOffChannel(uint8_t channel) {
   if (channel >= kChannelCount) return;
-  Channels::Channel off;  // destroyed after the lock is released
+  Channels::Channel off;  // destroyed after mutex_ is unlocked
   std::unique_lock lock(mutex_);
   off = channels_.TurnOffChannel(channel);
   changed_.notify_all();
@@ -521,8 +522,8 @@ bool Link::IsConnectedTo(const std::string& uid) const {
   return role() == Role::kClient && identity_.uid == uid && status() == kConnected;
 }
 
-// The peer's address may not be valid in a new network. The session has no route until the next
-// message from the peer arrives.
+// The machine may be in another network now, where the peer's address isn't valid. Therefore the
+// session has no route until the next message from the peer arrives.
 void Link::OnNewSocket() {
   const std::lock_guard lock(mutex_);
   path_.ClearRoute();

@@ -1,5 +1,5 @@
-// A link implements a session, for a client as well as for a device. It has the path to the peer,
-// the channels, and the keep-alive. A session is half-open until there is a route to the peer.
+// A link implements a session, both for clients and for devices. It has the path to the peer, the
+// channels, and the keep-alive. A session is half-open until it has its first route to the peer.
 #pragma once
 
 #include <functional>
@@ -18,14 +18,14 @@ namespace uidl {
 class Link;
 class WrongPasswords;
 
-// The device that clients open sessions with.
+// The device to which a link belongs. Links of clients have no owner.
 class LinkOwner {
  public:
   // Returns whether the peer is one of the servers that the device is registered with.
   virtual bool IsServer(const Peer& peer) const = 0;
   virtual WrongPasswords& wrongPasswords() = 0;
-  // Makes sure that a new session can have a slot, if necessary by evicting another session.
-  // Returns false if no slot can be freed.
+  // Makes sure that there is a free slot for a new session. If necessary, ends another session to
+  // free its slot. Returns false if no slot can be freed.
   virtual bool EnsureFreeSlot() = 0;
   virtual void OnOpen(Link& link) = 0;
   virtual void OnClose(Link& link) = 0;
@@ -34,8 +34,8 @@ class LinkOwner {
   ~LinkOwner() = default;
 };
 
-// All public functions are thread-safe. The endpoint's thread handles messages and does the timed
-// work.
+// All public functions are thread-safe. The endpoint's thread handles the session's messages and
+// its timed work.
 class Link final : public Session,
                    public MessageHandler,
                    public std::enable_shared_from_this<Link> {
@@ -43,25 +43,25 @@ class Link final : public Session,
   static constexpr size_t kChannelCount = Channels::kCount;
 
   struct Options {
-    std::chrono::seconds timeout{60};          // the session ends after this time without data
-    bool usesLan = true;                       // also try the peer's local addresses
+    std::chrono::seconds timeout{60};  // the session ends after this time without data
+    bool usesLan = true;               // also send punch messages to the peer's local addresses
     bool countsPrivateAddressesAsP2p = false;  // report a direct route to a private address as P2P
-    bool sendsProbes = true;  // send additional packets that help to get through routers
+    bool sendsProbes = true;                   // send additional packets that help hole punching
   };
   struct Info {
     RouteKind route = RouteKind::kNone;
-    sockaddr_in destination{};  // the address that messages are sent to: the peer's or a relay's
-    sockaddr_in peerPublicAddress{};  // the peer's public address, as the relay has announced it
-    uint32_t sentCount = 0;           // number of sent messages
-    uint32_t receivedCount = 0;       // number of received messages
-    uint32_t peerVersion = 0;         // version of the peer's library
-    uint8_t peerProtocol = 0;         // version of the peer's protocol
+    sockaddr_in destination{};        // where messages are sent: the peer's or a relay's address
+    sockaddr_in peerPublicAddress{};  // the address that the relay has reported
+    uint32_t sentCount = 0;           // messages on the channels that are turned on
+    uint32_t receivedCount = 0;       // messages on the channels that are turned on
+    uint32_t peerVersion = 0;
+    uint8_t peerProtocol = 0;
     uint8_t peerRouter = kUnknownRouter;
     uint8_t relayProtocol = 0;  // version of the relay's protocol; 0 without a relay
   };
 
-  // Creates a session and adds it to the endpoint. A client reserves the slot beforehand. A device
-  // passes null, and the session takes a slot when it opens.
+  // Creates a session and adds it to the endpoint. A client must have reserved the slot before. A
+  // device passes null, and the session reserves a slot when it opens.
   static std::shared_ptr<Link> Create(const std::shared_ptr<Endpoint>& endpoint, Role role,
                                       std::string uid, const RandomId& id, const Options& options,
                                       std::shared_ptr<void> slot,
@@ -70,7 +70,7 @@ class Link final : public Session,
   static RandomId MakeRandomId();
   // Closes the session and notifies the peer.
   void Close();
-  // Ends the session as if the peer had timed out, to make its slot available for another session.
+  // Ends the session as if it had timed out, so that another session can use its slot.
   void Evict();
 
   Role role() const { return identity_.role; }
@@ -79,44 +79,47 @@ class Link final : public Session,
   const Options& options() const { return options_; }
   Endpoint& endpoint() const { return *endpoint_; }
   Info info() const;
-  // Sets the handler that connects this session. It is woken whenever the state of the session
-  // changes, until the session is closed.
+  // Sets the handler that tries to connect this session. WakeConnectHandler makes the endpoint call
+  // this handler, for example because the session has opened or was refused.
   void SetConnectHandler(const MessageHandler& handler);
   void WakeConnectHandler() const;
 
   // ---- The path to the peer
 
-  // Uses only the lowest 16 bits of the session's id from now on, for peers with an old protocol.
+  // Uses only the lowest 16 bits of the session's id from now on, because the peer is too old to
+  // know the complete id.
   void UseShortId();
   bool usesShortId() const { return identity_.usesShortId; }
   void SetPeerInfo(uint32_t version, uint8_t protocol, uint8_t router);
   // Starts to measure the round-trip time. Call this function before sending a message whose answer
   // opens a route of this type.
   void StartRoundTripMeasurement(RouteKind route);
-  // Makes sure that a device has a slot for this session, if necessary by evicting another session.
-  // Returns false if the device is full. Called before the client is told that it can have the
-  // session, and again when the session opens.
+  // Makes sure that a device has a free slot for this session. If necessary, ends another session
+  // to free its slot. Returns false if the device is full. Called before the device offers the
+  // session to the client, and again when the session opens.
   bool EnsureFreeSlot();
-  // Switches to the route over which this message has arrived, if it is better than the present
-  // one. The first route opens the session, provided that it has a slot.
+  // Changes to the route over which this message has arrived, if that route is better than the
+  // current one. The first route opens the session, provided that a slot is free.
   void OpenRoute(RouteKind route, const Message& message, const Peer& from);
-  // Calls OpenRoute for a message that has arrived without a relay. The sender's address decides
-  // whether the route counts as LAN or as P2P.
+  // Calls OpenRoute for a message that has arrived directly, not over a relay. Whether the route
+  // counts as LAN or as P2P depends on the sender's address.
   void OpenDirectRoute(const Message& message, const Peer& from);
   // Handles the message with which a relay starts to forward this session's messages.
   void OnRelayStart(const Message& message, const Peer& from);
-  // Stores why the session can't be opened. Later reasons are ignored.
+  // Stores the error that explains why the session can't be opened. If an error is already stored,
+  // it isn't replaced.
   void SetRefusalReason(int reason);
   int refusalReason() const;
   // Returns whether messages are currently sent over this transport.
   bool UsesTransport(const MessageTransport& transport) const;
-  // Returns whether messages are currently sent over anything but the endpoint's own socket.
+  // Returns whether messages are currently sent over a transport that isn't the endpoint's own
+  // socket.
   bool usesOwnTransport() const;
-  // Returns whether this relay forwards the session under this id.
+  // Returns whether the session uses this relay, and the relay uses this id for the session.
   bool UsesRelay(const sockaddr_in& relay, uint16_t relaySessionId) const;
   bool isClosed() const;
-  // Sends the session's TCP relay a message that isn't meant for the peer. Returns false if the
-  // session doesn't use a TCP relay.
+  // Sends a message to the session's TCP relay. The relay handles the message itself, and doesn't
+  // forward it to the peer. Returns false if the session doesn't use a TCP relay.
   bool SendToTcpRelay(const Message& message) const;
 
   // ---- The session
@@ -126,8 +129,8 @@ class Link final : public Session,
   bool HasOldDevice() const override;
   uint32_t peerVersion() const override { return info().peerVersion; }
   sockaddr_in destination() const override { return info().destination; }
-  // Returns how long to wait for an answer before sending a message again. 0 if the round-trip time
-  // isn't known.
+  // Returns how long to wait for an answer before sending a message again, or 0 if the round-trip
+  // time isn't known.
   milliseconds RetransmissionTimeout() const;
   void RequirePassword() override { requiresPassword_ = true; }
   bool MayTryPassword(const std::string& login) const override;
@@ -135,9 +138,9 @@ class Link final : public Session,
                      const std::function<bool()>& checkPassword) override;
   int secondsWithoutData() const;
   void SetPeerVerified() { isPeerVerified_ = true; }
-  // Returns whether the peer has shown that it is a real client: it has logged in, has opened a
-  // reliable stream, or has sent data although no password is required. All other sessions can be
-  // evicted.
+  // Returns whether the peer is known to be a real client, because it has logged in or has opened a
+  // reliable stream. If the device requires no password, any received data is enough. A device can
+  // end sessions with other peers to free their slots.
   bool isPeerVerified() const {
     return isPeerVerified_ || (hasReceivedData_ && !requiresPassword_);
   }
@@ -159,7 +162,8 @@ class Link final : public Session,
   int TurnOnFreeChannel();
   bool IsChannelOn(uint8_t channel) const;
   void SetSink(uint8_t channel, std::shared_ptr<ChannelSink> sink, bool wantsIdleCalls = false);
-  // Calls the function now, if there is a route, and again whenever the route changes.
+  // Sets a function that is called whenever the route changes. If there already is a route, the
+  // function is also called now.
   void SetRouteCallback(std::function<void(RouteKind road)> callback);
   // Sets a function that is called when the session ends, before the channels' sinks are notified.
   void SetEndCallback(std::function<void(SessionStatus status)> callback) override;
@@ -169,7 +173,7 @@ class Link final : public Session,
   int Read(uint8_t channel, std::span<uint8_t> buffer, milliseconds timeout,
            ChannelInbox::ReceivedMessage& message);
 
-  // Queues a message, which is then repeated until the peer acknowledges it. Returns 0 or a
+  // Queues a message. It is sent again and again until the peer acknowledges it. Returns 0 or a
   // negative error.
   int WriteReliable(uint8_t channel, std::span<const uint8_t> message);
   // Drops all reliable messages of a channel that the peer hasn't acknowledged yet. Returns 0 or a
@@ -207,8 +211,9 @@ class Link final : public Session,
   std::atomic<bool> hasReceivedData_ = false;
   std::atomic<bool> requiresPassword_ = false;
   std::atomic<bool> isPeerVerified_ = false;
-  // Lets Close wait until the callbacks for routes and for the end of the session have returned.
-  // RemoveHandler doesn't wait for them, because they can also run while another handler is called.
+  // Close uses this gate to wait until routeCallback_ and endCallback_ have returned. RemoveHandler
+  // isn't enough for this: it waits only while the endpoint calls this link, but the callbacks can
+  // also run while the endpoint calls another handler.
   base::Gate callbackGate_;
 
   mutable std::mutex mutex_;
@@ -216,8 +221,8 @@ class Link final : public Session,
   // Guarded by mutex_:
   std::shared_ptr<void> slot_;
   const MessageHandler* connectHandler_ = nullptr;
-  SessionStatus status_ = kInvalidSession;  // changes to kConnected with the first route
-  bool isClosed_ = false;                   // this side has closed the session
+  SessionStatus status_ = kInvalidSession;  // becomes kConnected with the first route
+  bool isClosed_ = false;                   // true if this side has closed the session
   int refusalReason_ = 0;
   PeerPath path_{identity_};
   KeepAlive keepAlive_;

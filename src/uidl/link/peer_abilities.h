@@ -1,4 +1,5 @@
-// The abilities of a session's peer. They follow from the versions of its library and its protocol.
+// The features that a session's peer supports. They follow from the versions of its library and its
+// protocol.
 #pragma once
 
 #include <cstdint>
@@ -11,8 +12,8 @@ namespace uidl {
 enum class RouteKind : uint8_t { kLan, kP2p, kRelay, kTcpRelay, kNone };
 
 struct PeerAbilities {
-  uint32_t libraryVersion = 0;            // version of the peer's library
-  uint8_t protocolVersion = 0;            // version of the peer's protocol
+  uint32_t libraryVersion = 0;            // for example 0x010D0500 for version 1.13.5; 0 if unknown
+  uint8_t protocolVersion = 0;            // 0 if unknown
   bool acceptsPartialScrambling = false;  // can read messages of which only the start is scrambled
 
   bool IsOldDevice(RouteKind route) const {
@@ -22,8 +23,8 @@ struct PeerAbilities {
                                      : libraryVersion < kFirstNewVersion;
   }
 
-  // Returns whether the peer accepts reliable messages on a direct route. On a relayed route, this
-  // depends on the relay instead.
+  // Returns whether the peer accepts reliable messages on a direct route. Don't call this function
+  // for a relayed route, on which reliable messages depend only on the relay.
   bool AcceptsReliableMessages(RouteKind route, Role ownRole) const {
     constexpr uint32_t kLastOldVersion = 0x010D09FF;
     constexpr uint8_t kFirstReliableProtocol = 10;

@@ -4,9 +4,9 @@
 
 namespace uidl {
 
-// The relay announces the peer's address. Only the device's own servers are trusted to do that:
-// another host could pretend to be a relay, and announce the address of a host that has nothing to
-// do with it.
+// For a relayed session, the relay reports the peer's address. This address is trusted only if the
+// device is registered with the relay. Any other host could pretend to be a relay and report the
+// address of an innocent host, which would then be blocked.
 sockaddr_in PeerPath::AddressForPasswordLimit() const {
   return route_ >= RouteKind::kRelay && relay_.isDeviceServer ? peerPublicAddress_
                                                               : destination_.address;
@@ -41,8 +41,9 @@ void PeerPath::SetRoute(RouteKind route, const Peer& destination) {
 }
 
 // A router can change the peer's address during the session. The sender of MSG_KNOCK_RR is ignored,
-// because this message can come from any of the peer's ports. This side always keeps sending from
-// the same port: the peer follows it, and if both sides changed ports, they would never settle.
+// because this message can come from any of the peer's ports. This side never changes the port from
+// which it sends. If both sides reacted to each other's new ports, they would never agree on a
+// pair.
 void PeerPath::UpdatePeerAddress(const Message& message, const Peer& from) {
   if (!IsRelayed(message) && route_ == RouteKind::kP2p && message.command() != MSG_KNOCK_RR) {
     destination_.address = from.address;
@@ -74,9 +75,11 @@ void PeerPath::OnRelayStart(const Message& message, const Peer& from, bool isDev
 }
 
 // The session's complete random id proves that a message comes from the peer. Without it, the
-// sender's address is checked: a relayed message must come from the session's relay, and a direct
-// message with the id 0 from the peer's address and port. An id of 16 bits is easy to guess. If the
-// peer knows the complete id, such a message must at least come from the peer's host.
+// sender's address is checked:
+//  - A relayed message must come from the session's relay.
+//  - A direct message with the id 0 must come from the peer's address and port.
+//  - A direct message with only 16 bits of the id must come from the peer's host, because 16 bits
+//    are easy to guess. This isn't checked for older peers, which know only these 16 bits.
 bool PeerPath::IsFromPeer(const Message& message, const Peer& from) const {
   const auto id = message.SessionId();
   if (IsRelayed(message)) return id || IsSameAddress(from.address, relay_.address);
@@ -100,11 +103,11 @@ int PeerPath::ReliableError() const {
 // Fields of the message, by byte offset:
 //   12  u16 id that the relay uses for the session; without a relay, the lowest 16 bits of the
 //       random id
-//   16  in a data message: u32 size of the sub-header (12), the random id, then the data; in all
-//       other messages: the random id
-// For older peers, the random id and the sub-header are left out.
+//   16  in a data message: the sub-header (its size as a u32, and the random id), then the data; in
+//       all other messages: the random id
+// Older peers get neither the sub-header nor the random id.
 Message PeerPath::MakeMessage(MessageKind kind, size_t dataSize) const {
-  constexpr uint32_t kSubHeaderSize = 12;  // the sub-header has its own size and the random id
+  constexpr uint32_t kSubHeaderSize = 12;  // 4 bytes for the size itself, and 8 for the random id
   constexpr struct {
     uint16_t command;
     Direction direction;

@@ -1,5 +1,5 @@
-// The path to a session's peer: the current route, its addresses, and the form of the messages on
-// it.
+// The path to a session's peer. It consists of the current route, the addresses on this route, and
+// the form that messages have on it.
 #pragma once
 
 #include <optional>
@@ -18,24 +18,24 @@ class PeerPath {
   struct Relay {
     sockaddr_in address{};
     uint8_t protocolVersion = 0;   // version of the relay's protocol; 0 without a relay
-    bool isDeviceServer = false;   // the relay is one of the device's servers
+    bool isDeviceServer = false;   // the device is registered with this relay
     bool acceptsReliable = false;  // the relay forwards reliable messages
   };
 
   explicit PeerPath(SessionIdentity& identity) : identity_(identity) {}
 
   RouteKind route() const { return route_; }
-  // Returns where messages are sent: to the peer or to a relay.
+  // Returns the host that messages are sent to, which is the peer or a relay.
   const Peer& destination() const { return destination_; }
   const Relay& relay() const { return relay_; }
-  // Returns the peer's public address, as a relay has announced it.
+  // Returns the peer's public address, which the relay has reported.
   const sockaddr_in& peerPublicAddress() const { return peerPublicAddress_; }
-  // Returns the host that is held responsible for the peer's wrong passwords.
+  // Returns the host for which the peer's wrong passwords are counted.
   sockaddr_in AddressForPasswordLimit() const;
   const PeerAbilities& abilities() const { return abilities_; }
   uint8_t peerRouter() const { return peerRouter_; }
-  // Returns how long to wait for an answer before sending a message again. 0 if the round-trip time
-  // isn't known.
+  // Returns how long to wait for an answer before sending a message again, or 0 if the round-trip
+  // time isn't known.
   milliseconds RetransmissionTimeout() const;
 
   void SetPeerInfo(uint32_t version, uint8_t protocol, uint8_t router);
@@ -48,19 +48,22 @@ class PeerPath {
   void SetRoute(RouteKind route, const Peer& destination);
   // Removes the route. The next message from the peer sets a new one.
   void ClearRoute() { route_ = RouteKind::kNone; }
-  // Updates the peer's address, which its router may have changed, from a received message.
+  // Stores the sender of this message as the peer's address, since the peer's router may have
+  // changed the address.
   void UpdatePeerAddress(const Message& message, const Peer& from);
-  // Reads the relay's and the peer's data from the message with which a relay starts to forward.
+  // Handles the message with which a relay starts to forward this session's messages. Stores what
+  // the message contains about the relay and the peer.
   void OnRelayStart(const Message& message, const Peer& from, bool isDeviceServer);
 
-  // Returns whether a message that refers to this session really comes from the peer or its relay.
+  // Returns whether a message with this session's id really comes from the peer or the relay.
   bool IsFromPeer(const Message& message, const Peer& from) const;
   static bool IsRelayed(const Message& message) { return message.command() >= MSG_RLY_DATA_IN1; }
 
   // Sets whether only the first 64 bytes of data messages are scrambled. Returns false if the peer
   // can't read such messages.
   bool SetPartialScrambling(bool isOn);
-  // Returns 0 if reliable messages can be sent on this path, else the error that says why not.
+  // Returns 0 if reliable messages can be sent on this path, otherwise the error that explains why
+  // not.
   int ReliableError() const;
 
   Message MakeAliveMessage() const { return MakeMessage(kAlive, 0); }
@@ -72,10 +75,11 @@ class PeerPath {
   static std::optional<ReliableMessage> ReadReliable(const Message& message);
 
  private:
-  // The kinds of messages on a path. This number is added to the command of the data message.
+  // The kinds of session messages. The command of a close or keep-alive message is the command of a
+  // data message plus this number.
   enum MessageKind : uint16_t { kData = 0x00, kClose = 0x10, kAlive = 0x20 };
 
-  // Makes a message with its headers filled in, followed by space for data.
+  // Makes a message with complete headers, followed by "dataSize" zero bytes for the data.
   Message MakeMessage(MessageKind kind, size_t dataSize) const;
 
   SessionIdentity& identity_;

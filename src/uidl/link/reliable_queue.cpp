@@ -24,8 +24,8 @@ void ReliableQueue::OnAcknowledged(uint32_t number) {
                 [&](const UnacknowledgedMessage& one) { return one.number == number; });
 }
 
-// Dropped messages are still sent, but without data. The peer delivers messages by their numbers,
-// and would wait forever for a missing number.
+// Dropped messages are still sent, but without data. Otherwise the peer would wait forever for
+// their numbers, because it delivers messages in the order of the numbers.
 void ReliableQueue::EndDropMessages() {
   if (!std::exchange(isDropping_, false)) return;
   for (UnacknowledgedMessage& one : unacknowledged_) one.data.clear();

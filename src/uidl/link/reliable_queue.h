@@ -1,5 +1,5 @@
-// The reliable messages of a channel. Each message is repeated until the peer has acknowledged it,
-// and the receiver delivers them in their order.
+// The reliable messages of a channel. Each message is sent again until the peer has acknowledged
+// it. The receiver delivers the messages in the order in which they were written.
 #pragma once
 
 #include <cstdint>
@@ -10,11 +10,11 @@
 
 namespace uidl {
 
-// A reliable message, or the acknowledgement of one, as it is sent and received.
+// A reliable message or an acknowledgement, as it is sent over the network.
 struct ReliableMessage {
   uint8_t channel;
-  uint16_t sequenceNumber;
-  uint32_t messageNumber;
+  uint16_t sequenceNumber;  // changes each time the message is sent
+  uint32_t messageNumber;   // stays the same when the message is sent again
   std::span<const uint8_t> data;
   bool isAcknowledgement = false;
 };
@@ -28,7 +28,7 @@ class ReliableQueue {
     uint32_t number;
     std::vector<uint8_t> data;
   };
-  // A received message that can't be delivered yet, because an earlier one is missing.
+  // A received message that can't be delivered yet, because a message before it is missing.
   struct EarlyMessage {
     std::vector<uint8_t> data;
     uint16_t sequenceNumber;
@@ -37,19 +37,19 @@ class ReliableQueue {
   // Adds a message to send. Returns false if the queue is full.
   bool AddMessage(std::span<const uint8_t> data);
   void OnAcknowledged(uint32_t number);
-  // Returns the messages to send. Dropped messages are among them, but are empty.
+  // Returns the messages to send. Dropped messages are also returned, but without their data.
   const std::deque<UnacknowledgedMessage>& unacknowledged() const { return unacknowledged_; }
   bool IsEmpty() const { return CountNotDropped() == 0; }
 
-  // BeginDropMessages announces that all messages will be dropped, and EndDropMessages drops them.
-  // Don't add messages in between.
+  // StartDroppingMessages announces that all messages in the queue will be dropped, and
+  // FinishDroppingMessages drops them. Don't add messages between these two calls.
   void BeginDropMessages() { isDropping_ = true; }
   bool isDroppingMessages() const { return isDropping_; }
   void EndDropMessages();
 
-  // Handles a received message, and returns whether to acknowledge it. Adds all messages that can
-  // now be delivered to inOrder. Set hasSpace to false if the receiver can't store any more
-  // messages.
+  // Handles a received message, and returns whether to acknowledge it. Appends all messages that
+  // can now be delivered to deliverableMessages. Set hasSpace to false if the receiver can't store
+  // any more messages.
   bool ReceiveMessage(uint32_t number, std::span<const uint8_t> data, uint16_t sequenceNumber,
                       bool hasSpace, std::vector<EarlyMessage>& inOrder);
 
@@ -59,7 +59,7 @@ class ReliableQueue {
   std::deque<UnacknowledgedMessage> unacknowledged_;
   uint32_t nextNumber_ = 0;
   bool isDropping_ = false;
-  uint32_t firstNotDropped_ = 0;  // messages with lower numbers were dropped
+  uint32_t firstNotDropped_ = 0;  // all messages with lower numbers were dropped
   std::map<uint32_t, EarlyMessage> earlyMessages_;
   uint32_t expectedNumber_ = 0;
 };

@@ -6,12 +6,12 @@ bool SessionIdentity::Matches(const Message& message) const {
   const auto hasMatchingId = [&] {
     const auto messageId = message.SessionId();
     if (messageId == RandomId{}) return usesShortId.load();
-    // Some peers know the long id, but use the short one in reliable messages.
+    // Some peers know the complete id, but use its short form in reliable messages.
     const bool mayBeShort = usesShortId || message.flags() & Message::kIsReliable;
     return messageId ? *messageId == id || (mayBeShort && *messageId == id.ToShortId())
                      : usesShortId && message.Text(16, kUidLength) == uid;
   };
-  // Punch messages of older peers have 16 bits of the id at offset 36, or 0.
+  // Punch messages of older peers have the lowest 16 bits of the id at offset 36, or 0.
   const auto hasOtherShortId = [&] {
     const uint16_t shortId = message.Number16(36);
     return !message.SessionId() && shortId != 0 && shortId != id.ToShortId().first;
@@ -30,8 +30,8 @@ bool SessionIdentity::Matches(const Message& message) const {
     case MSG_KNOCK_RR:
       return hasMatchingId() && !hasOtherShortId();
     case MSG_RLY_SESSION_START:
-      // Older relays don't send the session's id. A device creates a new session for such a
-      // message.
+      // Messages from older relays contain no session id. A device must not use such a message for
+      // an existing session, but creates a new session for it.
       return hasMatchingId() && (message.SessionId() || role == Role::kClient);
     case MSG_RLY_DATA_IN1:
     case MSG_RLY_DATA_IN2:

@@ -1,4 +1,4 @@
-// The ids of a session, by which messages refer to it.
+// The ids that identify a session in messages.
 #pragma once
 
 #include <atomic>
@@ -9,7 +9,7 @@
 
 namespace uidl {
 
-// All functions are thread-safe.
+// The ids of one session, and whether this side is the client or the device. Thread-safe.
 struct SessionIdentity {
   SessionIdentity(Role role, std::string uid, const RandomId& id)
       : role(role), uid(std::move(uid)), id(id) {}
@@ -21,7 +21,7 @@ struct SessionIdentity {
   const std::string uid;
   const RandomId id;
   std::atomic<bool> usesShortId = false;     // the peer knows only the lowest 16 bits of the id
-  std::atomic<uint16_t> relaySessionId = 0;  // the id that the relay uses for this session
+  std::atomic<uint16_t> relaySessionId = 0;  // the id that the relay uses for this session, or 0
 };
 
 }  // namespace uidl

@@ -1,5 +1,5 @@
-// Slows down hosts that try many passwords: after five different wrong log-ins, a host has to wait
-// a second before another one is checked.
+// Slows down hosts that try many passwords. After five different wrong log-ins, the next log-in
+// from this host is checked only after a pause of one second.
 #pragma once
 
 #include <netinet/in.h>
@@ -13,9 +13,9 @@
 
 namespace uidl {
 
-// Counts wrong log-ins separately for each host, so that an attacker doesn't delay other clients. A
-// repeated log-in counts only once, because several windows may use the same outdated password. All
-// functions are thread-safe.
+// Counts wrong log-ins separately for each host, so that an attacker doesn't delay other clients.
+// Repeating the same wrong log-in counts only once, because a client may use an outdated password
+// in several windows. All functions are thread-safe.
 class WrongPasswords {
  public:
   using Time = base::Clock::time_point;
@@ -66,9 +66,9 @@ class WrongPasswords {
     uint8_t channel;
   };
   struct Host {
-    std::map<size_t, Refusal>
-        refusedLogins;  // the last refusal of each log-in, by the log-in's hash
-    Time last;          // when a new log-in was last refused
+    // The last refusal of each log-in. The key is the log-in's hash.
+    std::map<size_t, Refusal> refusedLogins;
+    Time last;  // when a log-in was last added to refusedLogins
   };
 
   static constexpr std::chrono::seconds kRetryPause{1};

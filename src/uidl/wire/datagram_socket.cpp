@@ -44,8 +44,8 @@ uint16_t DatagramSocket::port() const {
                      : reinterpret_cast<const sockaddr_in&>(local).sin_port);
 }
 
-// The new socket takes over the descriptor of the old one. A thread that is sending at this moment
-// uses either of them, but never an invalid descriptor.
+// The new socket takes over the file descriptor of the old socket. A thread that is sending at this
+// moment uses either the old or the new socket, but never an invalid descriptor.
 bool DatagramSocket::Reopen(uint16_t port) {
   const base::Socket newSocket = base::OpenUdp(isV6_ ? AF_INET6 : AF_INET, port);
   if (!newSocket || dup3(newSocket.fd(), socket_.fd(), O_CLOEXEC) < 0) return false;

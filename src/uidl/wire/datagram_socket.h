@@ -16,18 +16,18 @@
 
 namespace uidl {
 
-// Any thread can send, even while another thread replaces the socket.
+// A UDP socket that can be replaced while other threads are sending.
 class DatagramSocket {
  public:
-  // Opens a socket on this port, or on any free port if it is 0. If that fails, the object converts
-  // to false.
+  // Opens a socket on this port, or on any free port if "port" is 0. If that fails, operator bool
+  // returns false.
   explicit DatagramSocket(uint16_t port);
 
   explicit operator bool() const { return bool(socket_); }
   int fd() const { return socket_.fd(); }
   uint16_t port() const;
-  // Replaces the socket by one on another port. Returns false and keeps the old socket if that
-  // fails.
+  // Replaces the socket with a new socket on this port. Returns false and keeps the old socket if
+  // that fails.
   bool Reopen(uint16_t port);
 
   bool Send(std::string_view data, const sockaddr_in& to);
@@ -39,8 +39,8 @@ class DatagramSocket {
   class Reader {
    public:
     Reader();
-    // Calls a function for each datagram that has arrived, with its data and its sender. Doesn't
-    // wait.
+    // Calls a function for each datagram that has arrived, with the datagram's data and sender.
+    // Doesn't wait for more datagrams.
     template <class Call>
     void Read(DatagramSocket& socket, Call callback) {
       const size_t count = ReceiveDatagrams(socket);
@@ -64,11 +64,13 @@ class DatagramSocket {
     std::array<mmsghdr, kMaxDatagrams> headers_;
   };
 
-  // Sets whether IPv4 hosts are reached through NAT64, because the network has only IPv6.
+  // Sets whether IPv4 hosts must be reached through NAT64. This is necessary in networks that have
+  // only IPv6.
   void SetUsesNat64(bool usesNat64) { usesNat64_ = usesNat64; }
 
  private:
-  // An IPv4 address in the form that the socket needs, which may be an IPv6 address.
+  // The address of an IPv4 host in the form that the socket needs. For an IPv6 socket, this is an
+  // IPv6 address that contains the IPv4 address.
   struct Address {
     sockaddr_storage storage;
     socklen_t size;
@@ -80,12 +82,12 @@ class DatagramSocket {
   std::atomic<bool> usesNat64_ = false;
 };
 
-// An IPv4 address that was contained in an IPv6 address.
+// An IPv4 address that was found inside an IPv6 address.
 struct MappedIpv4 {
   in_addr address;
-  bool isNat64;  // the IPv6 address has the prefix of NAT64
+  bool isNat64;  // true if the IPv6 address has the prefix for NAT64
 };
-// Returns nullopt if the IPv6 address contains no IPv4 address.
+// Returns the IPv4 address that an IPv6 address contains, or nullopt if it contains none.
 std::optional<MappedIpv4> ReadMappedIpv4(const in6_addr& address);
 
 }  // namespace uidl

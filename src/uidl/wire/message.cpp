@@ -83,7 +83,7 @@ std::optional<RandomId> Message::SessionId() const {
     size_t minSize;
     size_t idOffset;
     bool requiresFlag;
-    size_t shortIdOffset;  // 0 if this command has no short id
+    size_t shortIdOffset;  // 0 if messages with this command never contain a short id
   } kIdPositions[] = {
       {MSG_DATA_FROM_CLIENT, 28, 20, true, 12},  {MSG_DATA_FROM_DEVICE, 28, 20, true, 12},
       {MSG_RLY_DATA_IN1, 28, 20, true, 0},       {MSG_RLY_DATA_IN2, 28, 20, true, 0},
@@ -96,12 +96,14 @@ std::optional<RandomId> Message::SessionId() const {
       {MSG_P2P_PUNCH_TO, 132, 116, false, 0},    {MSG_RLY_REQUEST_R, 48, 40, false, 0},
       {MSG_RLY_REQUEST_R2, 48, 40, false, 0},    {MSG_RLY_SESSION_START, 96, 72, false, 0},
   };
-  // Reliable messages have their id elsewhere, because they begin with their number.
+  // In reliable messages, the id isn't at the offsets above. Its halves are at the offsets 20 and
+  // 28.
   const bool isData = command() == MSG_DATA_FROM_CLIENT || command() == MSG_DATA_FROM_DEVICE ||
                       command() == MSG_RLY_DATA_IN1 || command() == MSG_RLY_DATA_IN2;
   if (isData && flags() & kIsReliable) {
     if (flags() & kHasRandomId) return RandomId{Number32(20), Number32(28)};
-    // A relayed message without a random id is identified by the relay's own id for the session.
+    // Without a random id, the message can only be recognised by the id at offset 12, which the
+    // relay has chosen for the session.
     if (command() >= MSG_RLY_DATA_IN1) return std::nullopt;
     return RandomId{Number32(20), 0}.ToShortId();
   }

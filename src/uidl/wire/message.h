@@ -7,11 +7,11 @@
 //    4  u16  length of the data after the header
 //    6  u16  sequence number
 //    8  u16  command
-//   10  u8   direction: the kinds of the sender and the receiver
+//   10  u8   direction, for example from a device to a server
 //   11  u8   more flags, whose meaning depends on the command
-//   12  u16  id that a relay uses for the session, or the short form of the session's id
+//   12  u16  the relay's id for the session; without a relay, the short form of the session's id
 //   14  u8   channel
-//   15  u8   1 in a search that the application has started
+//   15  u8   1 in a search for all devices
 //
 // Numbers are little-endian. Messages are scrambled before they are sent.
 #pragma once
@@ -102,7 +102,8 @@ enum Command : uint16_t {
   MSG_HELLO = 0x8003,
   MSG_HELLO_R = 0x8004,
   MSG_HELLO_R_BLOCKED = 0x8005,
-  MSG_PROBE = 0xFFFF,  // ignored by the receiver; it only opens routers on its way
+  // Ignored by the receiver. Makes the sender's router accept packets from the receiver.
+  MSG_PROBE = 0xFFFF,
 };
 
 enum Direction : uint8_t {
@@ -123,7 +124,7 @@ constexpr uint32_t kLibraryVersion = 0x03010521;  // 3.1.5.33
 // Whether this side of a session is the client or the device.
 enum class Role { kClient, kDevice };
 
-// The id of a session in messages. Older devices know only its lowest 16 bits.
+// The random id that identifies a session in messages. Older devices know only its lowest 16 bits.
 struct RandomId {
   uint32_t first;
   uint32_t second;
@@ -135,19 +136,19 @@ struct RandomId {
 
 using base::IsSameAddress;
 
-constexpr size_t kAddressSize = 16;  // size of an address in a message
+constexpr size_t kAddressSize = 16;  // how many bytes an address takes in a message
 
 // Reads and writes the fields of a message by their byte offsets.
 class Message {
  public:
   enum Flag : uint8_t {
     kIsPartlyScrambled = 1,         // only the first 64 bytes of the message are scrambled
-    kAcceptsPartialScrambling = 2,  // the sender can read messages that have the flag above
+    kAcceptsPartialScrambling = 2,  // the sender can read messages with the flag kIsPartlyScrambled
     kIsReliable = 4,
     kHasRandomId = 8,
   };
 
-  // Makes a message with a complete header. All bytes after the header are zero.
+  // Makes a message with this total size. Fills in the header, and sets all bytes after it to zero.
   Message(Command command, Direction direction, size_t size);
   // Unscrambles a received datagram. Returns nullopt if it isn't a message.
   static std::optional<Message> Read(std::string datagram);
@@ -160,25 +161,25 @@ class Message {
   uint8_t channel() const { return Byte(14); }
   size_t size() const { return bytes_.size(); }
 
-  // Return the number at an offset. Bytes after the end of the message count as 0.
+  // These functions return the number at an offset. Bytes after the end of the message count as 0.
   uint8_t Byte(size_t offset) const { return offset < bytes_.size() ? bytes_[offset] : 0; }
   uint16_t Number16(size_t offset) const { return Byte(offset) | Byte(offset + 1) << 8; }
   uint32_t Number32(size_t offset) const {
     return Number16(offset) | uint32_t{Number16(offset + 2)} << 16;
   }
   RandomId Id(size_t offset) const { return {Number32(offset), Number32(offset + 4)}; }
-  // Returns the address at an offset. It has 16 bytes, with the port (u16) at 2 and the IPv4
-  // address at 4, both big-endian. Port 0 means that there is no address.
+  // Returns the address at an offset. An address takes 16 bytes: the port (u16) is at byte 2, and
+  // the IPv4 address at byte 4, both big-endian. Port 0 means that there is no address.
   sockaddr_in Address(size_t offset) const;
-  // Returns the text at an offset. It ends at the first NUL, or has the full length.
+  // Returns the text at an offset. The text ends at the first NUL, or after "length" bytes.
   std::string Text(size_t offset, size_t length) const;
   std::span<const uint8_t> DataFrom(size_t offset) const;
 
-  // Returns the id of the session that the message belongs to, or nullopt if it has none. Messages
-  // of older peers have only the short form of the id.
+  // Returns the session id that the message contains, or nullopt if it contains none. Messages of
+  // older peers have only the id's short form.
   std::optional<RandomId> SessionId() const;
 
-  // These functions write a field. It must lie inside the message.
+  // These functions write a field, which must lie inside the message.
   void SetByte(size_t offset, uint8_t number) { bytes_.at(offset) = static_cast<char>(number); }
   void SetNumber16(size_t offset, uint16_t number);
   void SetNumber32(size_t offset, uint32_t number);
@@ -187,10 +188,10 @@ class Message {
   void SetAddresses(size_t offset, std::span<const sockaddr_in> addresses);
   void SetText(size_t offset, std::string_view text) { bytes_.replace(offset, text.size(), text); }
 
-  // Returns the message in the form in which it is sent.
+  // Returns the message as it is sent: scrambled completely, or only at its start.
   std::string Scrambled() const;
 
-  // The number of scrambled bytes in a message that is only partly scrambled.
+  // How many bytes are scrambled in a message with the flag kIsPartlyScrambled.
   static constexpr size_t kScrambledStartSize = 64;
 
  private:

@@ -22,8 +22,8 @@ constexpr Bytes kInverseByteOrder = [] {
   for (size_t i = 0; i < kBlockSize; ++i) order[kByteOrder[i]] = i;
   return order;
 }();
-// The byte orders for the last block of a message if it has only 2, 4 or 8 bytes. Each of them
-// swaps pairs of bytes, and is therefore its own inverse.
+// The byte orders for the rest of a message after its last complete block, if the rest has 2, 4 or
+// 8 bytes. Each order only swaps pairs of bytes, so the same order also restores them.
 constexpr uint8_t kByteOrderOf2[] = {1, 0};
 constexpr uint8_t kByteOrderOf4[] = {2, 3, 0, 1};
 constexpr uint8_t kByteOrderOf8[] = {5, 7, 4, 6, 2, 0, 3, 1};
@@ -38,8 +38,8 @@ Block XorWithKey(Block block, const Block& key) {
   return block;
 }
 
-// Reorders the bytes of a block. It uses only shifts, so that the block stays in registers, which
-// is several times as fast as copying single bytes in memory.
+// Reorders the bytes of a block with shifts. The block then stays in registers, which is several
+// times as fast as copying single bytes in memory.
 template <const Bytes& order>
 Block ReorderBytes(const Block& block) {
   Block mixed{};
@@ -71,7 +71,8 @@ void ReorderRemainder(std::span<char> bytes) {
   }
 }
 
-// Applies a function to each complete block, and returns the remaining bytes.
+// Applies a function to each complete block of 16 bytes. Returns the bytes after the last complete
+// block.
 template <class Change>
 std::span<char> TransformBlocks(std::span<char> bytes, Change transform) {
   for (; bytes.size() >= kBlockSize; bytes = bytes.subspan(kBlockSize)) {

@@ -8,7 +8,7 @@
 
 namespace uidl {
 
-// Sets the key for the whole process.
+// Sets the key for all messages of this process.
 void SetScramblerKey(const std::array<uint8_t, 16>& key);
 
 void Scramble(std::span<char> bytes);

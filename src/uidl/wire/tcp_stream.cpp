@@ -9,7 +9,7 @@ std::shared_ptr<TcpStream> TcpStream::Connect(const sockaddr_in& address, millis
                                               const std::atomic<bool>& stop) {
   base::Socket socket = base::ConnectTcp(address, timeout, &stop);
   if (!socket) return nullptr;
-  constexpr timeval kMaxPause{30, 0};  // between two parts of a message
+  constexpr timeval kMaxPause{30, 0};  // how long to wait for the rest of a message
   setsockopt(socket.fd(), SOL_SOCKET, SO_RCVTIMEO, &kMaxPause, sizeof kMaxPause);
   return std::shared_ptr<TcpStream>(new TcpStream(std::move(socket), address));
 }
@@ -20,7 +20,9 @@ bool TcpStream::Send(const Message& message, const sockaddr_in&) {
   pollfd writable{socket_.fd(), POLLOUT, 0};
   if (hasEnded_ || poll(&writable, 1, 0) != 1) return false;
   if (base::SendAll(socket_.fd(), bytes.data(), bytes.size(), milliseconds(0))) return true;
-  Close();  // the peer may have received an incomplete message, and can't find the next one
+  // Only a part of the message may have been sent. The peer couldn't tell where the next message
+  // starts, so close the connection.
+  Close();
   return false;
 }
 

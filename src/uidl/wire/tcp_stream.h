@@ -8,26 +8,26 @@
 
 namespace uidl {
 
-// Only one thread may call Read. All other functions are thread-safe.
+// Only one thread at a time may call Read. All other functions are thread-safe.
 class TcpStream final : public MessageTransport {
  public:
-  // Connects to an address. Returns null if that fails, takes longer than the time-out, or if stop
-  // becomes true.
+  // Connects to an address. Returns null if that fails or takes longer than the timeout, or if
+  // "stop" becomes true.
   static std::shared_ptr<TcpStream> Connect(const sockaddr_in& address, milliseconds timeout,
                                             const std::atomic<bool>& stop);
 
   const sockaddr_in& address() const { return address_; }
-  // Sends a message without waiting. If the connection's buffer is full, the message is dropped, as
-  // can happen with UDP.
+  // Sends a message without waiting. If the connection's send buffer is full, the message is lost,
+  // as can happen with UDP.
   bool Send(const Message& message, const sockaddr_in& to) override;
   bool Send(const Message& message) { return Send(message, address_); }
   void Close();
 
-  // Waits for the next message. Returns nullopt when the connection is closed. A connection that
-  // stops in the middle of a message for 30 seconds is closed as well.
+  // Waits for the next message. Returns nullopt when the connection is closed. If a message arrives
+  // only partly and no more data follows for 30 seconds, the connection counts as closed.
   std::optional<Message> Read();
-  // Waits for the next message until the deadline. Returns nullopt if none has begun to arrive by
-  // then.
+  // Waits for the next message, but not longer than until the deadline. Returns nullopt if no
+  // message has begun to arrive by then, or if the connection is closed.
   std::optional<Message> Read(Clock::time_point deadline);
   bool hasEnded() const { return hasEnded_; }
 
