@@ -8,7 +8,7 @@
 namespace p2p_link {
 namespace {
 
-// If an inner object has this name and also contains a member with this name, returns the member.
+// If a member with this name contains another member with the same name, returns the inner member.
 const cJSON* FindAnywhere(const cJSON* object, std::string_view name) {
   const cJSON* member = nullptr;
   cJSON_ArrayForEach(member, object) {

@@ -67,7 +67,7 @@ struct ConnectReport {
   base::milliseconds openLink{0};
   base::milliseconds total{0};
 
-  sockaddr_in p2pServer{};  // forwards the messages that prepare hole punching and relays
+  sockaddr_in p2pServer{};  // server that arranges hole punching and relays
   sockaddr_in relayServer{};
   sockaddr_in device{};  // where the device's messages come from; this can be a relay
   bool isTcp = false;    // whether the device's messages arrive over TCP

@@ -22,9 +22,8 @@ constexpr std::chrono::seconds kDefaultTimeout{10};
 // because it doesn't know how many bytes it must leave free before each message.
 std::atomic<bool> isHeaderSizeKnown = false;
 
-// Runs a task that waits for threads of the library. A callback may be running on one of these
-// threads and must not wait for itself. So if this is called inside a callback, the task runs in
-// the background.
+// Runs a task that waits for threads of the library. Inside a callback, runs the task in the
+// background, because the callback may be running on one of these threads.
 void RunOutsideCallback(std::function<void()> task) {
   if (isInCallback) {
     base::RunInBackground(std::move(task));

@@ -45,7 +45,7 @@ struct iot_t final : p2p_link::Acceptor::Owner {
   bool AddLink(const std::shared_ptr<iot_link_t>& link);
 
   const iot_link_ops_t ops;
-  base::Gate callbackGate;  // closed to stop all callbacks, even those of closed links
+  base::Gate callbackGate;  // closing it stops all callbacks, even those of removed links
   const std::shared_ptr<p2p_link::LinkLibrary> library = std::make_shared<p2p_link::LinkLibrary>();
   // If set, receives the data of all links instead of ops.on_data.
   std::atomic<p2p_link::DataCallback> dataHook = nullptr;

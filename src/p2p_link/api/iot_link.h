@@ -54,7 +54,7 @@ struct iot_link_t final : p2p_link::LinkSink {
   }
 
   void* const user_;
-  base::Gate callbackGate_;  // closed to stop the callbacks of this link
+  base::Gate callbackGate_;  // closing it stops the callbacks of this link
   std::atomic<Phase> phase_ = Phase::kReady;
   // Must be the last member, so that it is destroyed first. Until then, the link calls this object.
   const std::shared_ptr<p2p_link::Link> link_;

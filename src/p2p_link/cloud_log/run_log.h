@@ -17,7 +17,7 @@ namespace p2p_link {
 struct LogOrigin {
   std::string topic = "client";
   std::string source = "127.0.0.1";
-  bool isInCloudNetwork = false;  // set on machines inside the cloud's own network
+  bool isInCloudNetwork = false;  // true on machines inside the cloud's own network
 };
 
 // Sends log files in the background, one after another. If a file can't be sent, tries again after

@@ -22,8 +22,8 @@ using base::Clock;
 
 constexpr size_t kMaxConnections = 200;
 constexpr size_t kMaxLinks = 100;
-// If a client hasn't sent anything for this time, it is lost. The time must be longer than 32
-// seconds, because a client with 64 links sends a ping over each of them only this often.
+// A client that hasn't sent anything for this time is lost. A client with 64 links sends a ping
+// over each link every 32 seconds, so this time must be longer.
 constexpr std::chrono::seconds kIdleTimeout{35};
 constexpr std::chrono::seconds kCloseTimeout{1};
 
@@ -359,8 +359,8 @@ void Acceptor::OnOpenRequest(const Packet& packet, const sockaddr_in& from,
   }
   const std::shared_ptr<Connection> before = link ? link->connection() : nullptr;
   if (link && !before) {
-    // The link has lost its connection. Don't let this client continue it, because the link may be
-    // logged in, and this may be another client.
+    // The link has lost its connection. It may be logged in, and this request may come from another
+    // client. So close the link, and open a new one for this client.
     RemoveLink(kClosed, *link);
     link = nullptr;
   }

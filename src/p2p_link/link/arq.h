@@ -158,7 +158,7 @@ class Arq {
   std::deque<std::vector<uint8_t>> completeMessages_;
   size_t undeliveredFragments_ = 0;             // number of fragments in completeMessages_
   std::vector<Transmission> acknowledgements_;  // acknowledgements that haven't been sent yet
-  Time acknowledgeAt_{};                        // when to send acknowledgements_
+  Time acknowledgeAt_{};
   bool mustReportWindow_ = false;
 };
 

@@ -16,7 +16,6 @@ class CongestionWindow {
 
   explicit CongestionWindow(size_t upperLimit);
 
-  // Returns how many fragments may be in flight.
   size_t maxFragmentsInFlight() const { return static_cast<size_t>(maxInFlight_); }
 
   void OnFragmentSent(Time now);

@@ -42,8 +42,8 @@ class Device {
 
   // Receives searches from clients on the local network.
   std::optional<base::UdpSocket> searchSocket_;
-  // The acceptor calls this object until it is destroyed. Therefore, acceptor_ must be declared
-  // after this member.
+  // The acceptor uses this object. Therefore, acceptor_ must be destroyed first, which means that
+  // it must be declared later.
   std::unique_ptr<Registration> registration_;
   std::unique_ptr<Acceptor> acceptor_;
 };

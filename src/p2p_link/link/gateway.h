@@ -11,7 +11,7 @@ namespace p2p_link {
 
 // The gateway's response to a client that wants to connect to a device.
 struct GatewayResponse {
-  // kOk, or the reason why the request has failed. In this case, the other members are empty.
+  // kOk, or the reason why the request has failed. If it has failed, the other members are empty.
   int result = 0;
   PeerAddress server;
   sockaddr_in echoServer{};  // tells peers their public addresses

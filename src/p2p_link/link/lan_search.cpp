@@ -76,7 +76,7 @@ LanSearchResult LanSearch::FindDevice(const std::string& uid, const std::atomic<
     const auto end = Clock::now() + kRoundDuration;
     while (knownDevice().linkAnswerTime < start && !stop && Clock::now() < end)
       deviceAnswered_.wait_for(lock, kCheckInterval);
-    // Some devices accept links and also speak SOUP. For them, use links, which are better.
+    // If a device supports both links and SOUP, prefer links.
     const KnownDevice found = knownDevice();
     if (found.linkAnswerTime > start - kAnswerLifetime) {
       const auto& [ip, udpPort, tcpPort] = found.address;

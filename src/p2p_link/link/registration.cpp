@@ -181,7 +181,8 @@ void Registration::WaitUntilOffline(const std::string& id, Connection& server) {
   if (!isInterrupted_) onEvent_(kOffline, id);
 }
 
-// Logs the device out. Otherwise, the server would continue to send clients to this device.
+// Logs the device out. Otherwise, the server would continue to tell clients that they can connect
+// to it.
 void Registration::SendCloseMessage(Connection& server) {
   std::unique_lock lock(mutex_);
   const uint32_t ticket = keepAlive_ ? keepAlive_->ticket() : 0;

@@ -51,7 +51,8 @@ class TcpConnection : public Connection {
   // Sets "block" to the content of the next WebSocket frame or, without WebSocket, to the next
   // "size" bytes. Returns how many bytes were used, or 0 if more bytes must arrive first.
   size_t ReadBlock(std::span<uint8_t> bytes, size_t size, std::span<uint8_t>& block);
-  // Sends the block without a message header, but in a WebSocket frame if these are used.
+  // Sends the block without a message header. If WebSocket is used, the block is still sent in a
+  // WebSocket frame.
   void SendBlock(std::string_view block);
 
  private:
@@ -74,7 +75,7 @@ class TcpConnection : public Connection {
 
   // Used only by the thread that runs the transport:
   bool usesWebSocketFrames_ = false;
-  // The size from the last header, or nullopt if the next data is a header.
+  // The size of the next message, or nullopt if its header hasn't been received yet.
   std::optional<uint32_t> nextMessageSize_;
   std::vector<uint8_t> receiveBuffer_;
   size_t receivedSize_ = 0;  // number of received bytes; receiveBuffer_ can be larger

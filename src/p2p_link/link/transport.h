@@ -48,7 +48,7 @@ class Transport {
   std::shared_ptr<Connection> Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly,
                                       const std::atomic<bool>& stop,
                                       const ConnectionOpener& open) const;
-  // Closes all connections except this one. If it is null, closes all connections.
+  // Closes all connections except the given one. If "connection" is null, closes all connections.
   void CloseAllExcept(const std::shared_ptr<Connection>& connection);
 
   // Adds a connection that a client has opened, or that another thread is opening.
@@ -61,7 +61,6 @@ class Transport {
       const std::function<bool(const Connection&)>& matches) const;
   const std::vector<std::shared_ptr<Connection>>& connections() const { return connections_; }
   size_t CountActiveConnections() const;  // includes connections that are still being opened
-  // Removes and returns the closed connections.
   std::vector<std::shared_ptr<Connection>> RemoveClosedConnections();
   int udpSocket() const { return udp_.fd(); }
   // Calls onReadable whenever this socket has data to read.

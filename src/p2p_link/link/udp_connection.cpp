@@ -19,9 +19,9 @@ constexpr std::chrono::seconds kOpenTimeout{3};
 // If the peer has opened the connection, it is closed after this time without data.
 constexpr std::chrono::seconds kIdleTimeout{21};
 
-// A peer can forge its address, so that this side sends data to somebody else. Therefore, before
-// the address is validated, this side sends at most three times as many bytes as it has received.
-// If it receives more than kMaxUnvalidatedBytes, it closes the connection.
+// A peer can forge its address, so that this side sends data to another host. Therefore, before the
+// address is validated, this side sends at most three times as many bytes as it has received. If it
+// receives more than kMaxUnvalidatedBytes, it closes the connection.
 constexpr size_t kMaxAmplification = 3;
 constexpr size_t kMaxUnvalidatedBytes = 16'384;
 
