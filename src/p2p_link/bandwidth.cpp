@@ -13,7 +13,8 @@ std::optional<uint32_t> BandwidthReporter::GetRateToReport(uint32_t measuredRate
   const double change = std::abs(double(measuredRate) - reportedRate_);
   if (change > kNotableChange * reportedRate_) {
     lastChange_ = now;
-    // The first change after a raised report was caused by that report, so it isn't reported.
+    // If the last report was higher than the measured rate, the device has changed its bit rate
+    // because of that report. Don't report this change.
     if (std::exchange(isProbing_, false)) return std::nullopt;
     reportedRate_ = measuredRate;
     return reportedRate_;

@@ -1,4 +1,5 @@
-// Decides which bandwidth is reported to a device. The device uses it to choose its bit rate.
+// Decides which bandwidth a client reports to its device. The device uses it to choose its bit
+// rate.
 #pragma once
 
 #include <cstdint>
@@ -8,8 +9,8 @@
 
 namespace p2p_link {
 
-// Reports every notable change of the measured rate. If the rate is steady, a slightly higher value
-// is reported from time to time, to find out whether the link can carry more.
+// Reports every change of the measured rate by more than 5 %. While the rate is steady, sometimes
+// reports a slightly higher value, to find out whether the link can carry more.
 class BandwidthReporter {
  public:
   // Handles a new measurement, in bytes per second. Returns the rate to report to the device, or
@@ -19,7 +20,7 @@ class BandwidthReporter {
  private:
   uint32_t reportedRate_ = 0;
   base::Clock::time_point lastChange_ = base::Clock::now();
-  bool isProbing_ = false;  // the last report was higher than the measured rate
+  bool isProbing_ = false;  // whether the last report was higher than the measured rate
 };
 
 }  // namespace p2p_link

@@ -15,7 +15,7 @@ constexpr std::chrono::seconds kConnectTimeout{10};
 constexpr int kLoggedFrames = 5;
 
 int ToConnectResult(int linkResult) {
-  // These results mean that another library may be able to reach the device.
+  // With these results, another device library may be able to reach the device.
   constexpr int kOtherLibraryResults[] = {-310, -311, -321, -334};
   if (linkResult == 0) return kSuccess;
   return std::ranges::count(kOtherLibraryResults, linkResult) != 0 ? kUseOtherLibrary
@@ -45,8 +45,8 @@ bool ClientSession::BeginConnect() {
   if (phase_ == Phase::kLost) {
     const std::thread::id receiver = receiveThread_.get_id();
     lock.unlock();
-    // The receive thread may still be inside the event that reports the lost connection. The time
-    // is limited, because that event may be waiting for this function to return.
+    // The receive thread may still be inside the event that reports the lost connection. The wait
+    // has a time limit, because that event may in turn be waiting for this function.
     if (!eventGate_.WaitUntilThreadLeaves(receiver, kConnectTimeout)) return false;
     lock.lock();
   }
@@ -116,7 +116,9 @@ void ClientSession::OnClose(int code) {
 }
 
 bool ClientSession::IsReadyForData() {
-  isDevicePaused_ = true;  // set before the check, so that the receive thread can't miss it
+  // Set this before checking the inbox. Otherwise, the receive thread could make space after the
+  // check, but not see that it must resume the link.
+  isDevicePaused_ = true;
   if (inbox_.HasRoom()) isDevicePaused_ = false;
   return !isDevicePaused_;
 }

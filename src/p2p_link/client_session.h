@@ -1,5 +1,5 @@
-// A client's session with one device. It sends requests, and passes on the device's replies and
-// frames.
+// A client's session with one device. Sends requests to the device, and passes the device's replies
+// and frames to ClientEvents.
 #pragma once
 
 #include <atomic>
@@ -41,9 +41,9 @@ struct RequestResult {
 // session.
 class ClientEvents {
  public:
-  // Called on the thread that connects. "linkType" is a text such as "IpUdp".
+  // Called inside ClientSession::Connect. "linkType" is a text such as "IpUdp".
   virtual void OnConnect(const std::string& /*linkType*/) {}
-  // Can also be called inside ClientSession::Close.
+  // "reason" is VLNK_CLOSED or VLNK_LOST. Can also be called inside ClientSession::Close.
   virtual void OnDisconnect(int reason) = 0;
   // Receives live and recorded frames.
   virtual void OnFrame(const Frame& frame) = 0;
@@ -51,7 +51,8 @@ class ClientEvents {
   virtual void OnSetupReply(const std::string& data) = 0;
   virtual void OnStreamReply(StreamOperation, uint32_t /*channel*/, uint32_t /*stream*/,
                              int /*status*/, const std::string& /*text*/) {}
-  // Reports the device's status after a login, a camera movement or a voice call.
+  // Reports the status with which the device has replied to a log-in, a camera movement or a voice
+  // call.
   virtual void OnRequestResult(Request, int /*status*/) {}
   virtual void OnError(std::string_view) {}
 
@@ -59,9 +60,8 @@ class ClientEvents {
   ~ClientEvents() = default;
 };
 
-// All functions may be called from any thread and inside events. A receive thread calls the events
-// in the order in which the device's messages arrive, so that slow events don't block the link's
-// thread.
+// All functions can be called from any thread, and also inside events. The session has its own
+// receive thread, which calls the events, so a slow event doesn't block the link's thread.
 class ClientSession : private LinkSink, public std::enable_shared_from_this<ClientSession> {
  public:
   // "context" identifies the owner of the session in the log. It isn't used otherwise.
@@ -70,30 +70,32 @@ class ClientSession : private LinkSink, public std::enable_shared_from_this<Clie
 
   // Connects to the device. May be called again after a failure, and after the connection was lost.
   int Connect(const std::string& uid, const std::string& host, uint16_t port);
-  // BeginClose stops the session permanently. Close does the same and waits until all events have
-  // returned, except for an event that calls Close itself. This can take a second. To close several
-  // sessions quickly, call BeginClose for all of them before the first Close.
+  // Starts to close the session permanently, and doesn't wait. To close several sessions quickly,
+  // call this for all of them before the first Close.
   void BeginClose();
+  // Closes the session permanently. Waits until all events have returned, except for an event that
+  // calls Close itself. This can take a second.
   void Close();
 
   int Send(const std::string& message);
-  // Sends a request and doesn't wait for the reply.
+  // Sends a request without waiting for the reply.
   int SendRequest(Request request, std::string_view payload, std::string_view data = {});
-  // Sends a request and waits for the reply. The caller can use "stop" to end the wait, which
-  // doesn't affect the link. Inside an event this returns kInvalidCall, because the receive thread
-  // can't read the reply before the event has returned.
+  // Sends a request and waits for the reply. The caller can use "stop" to cancel the wait. Inside
+  // an event, this function fails with kInvalidCall, because the receive thread can't read the
+  // reply before the event has returned.
   RequestResult SendRequestAndWait(Request request, base::milliseconds timeout,
                                    std::string_view payload, std::string_view data = {},
                                    std::stop_token stop = {});
 
   int OpenStream(uint32_t channel, uint32_t stream);
-  // Drops the channel's numbered video frames until the next key frame arrives.
+  // Drops the channel's video frames until the next key frame, but only frames with a sequence
+  // number.
   void SkipToNextKeyFrame(uint32_t frameKind, uint32_t channel) {
     inbox_.SkipToNextKeyFrame(frameKind, channel);
   }
 
-  // A session can have only one search for recordings at a time. Returns false if there is already
-  // another search.
+  // A session can have only one search for recordings at a time. The first function returns false
+  // if another search hasn't ended yet.
   bool BeginSearch() { return !isSearching_.exchange(true); }
   void EndSearch() { isSearching_ = false; }
 
@@ -109,7 +111,7 @@ class ClientSession : private LinkSink, public std::enable_shared_from_this<Clie
   bool BeginConnect();
   int FinishConnect(int linkResult);
 
-  // These functions run on the receive thread:
+  // These functions are called only on the receive thread:
   void ReceiveMessages();
   void OnMessage(std::vector<uint8_t> message);
   void OnConnectionLost();
@@ -121,17 +123,17 @@ class ClientSession : private LinkSink, public std::enable_shared_from_this<Clie
   long long MsSinceStreamRequest();
 
   ClientEvents& events_;
-  // Close uses these gates to stop the events. The OnDisconnect that reports the close has a gate
-  // of its own, because it is called after all other events have been stopped.
+  // Close uses eventGate_ to stop all events. After that, it calls OnDisconnect, which therefore
+  // has a gate of its own.
   base::Gate eventGate_;
   base::Gate closeEventGate_;
-  // Set when a connected session is closed, until OnDisconnect has reported it.
+  // True from the moment when a connected session is closed until OnDisconnect is called.
   std::atomic<bool> mustReportClose_{false};
   const void* const context_;
   std::atomic<uint32_t> nextRequestId_{1};
   std::atomic<bool> isSearching_{false};
   Inbox inbox_;
-  std::atomic<bool> isDevicePaused_{false};  // set while the inbox is full
+  std::atomic<bool> isDevicePaused_{false};  // true while the inbox is full
   BandwidthReporter bandwidthReporter_;      // used only by the link's thread
 
   std::mutex mutex_;
@@ -145,7 +147,7 @@ class ClientSession : private LinkSink, public std::enable_shared_from_this<Clie
   base::Clock::time_point streamRequestTime_;
   int framesToLog_ = 0;
 
-  // Must be the last member, so that it is destroyed first. The link calls this object until then.
+  // Must be the last member, so that it is destroyed first. Until then, the link calls this object.
   const std::unique_ptr<Link> link_;
 };
 

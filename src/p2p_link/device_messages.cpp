@@ -54,14 +54,15 @@ bool IsReply(Bytes message) {
   return NumberAt(message, 0) == kMessageMagic;
 }
 
-// Some replies have data after their payload. The payload then contains the size of that data. If
-// the device has refused the request, the size is meaningless. Vcon data is an exception, because
-// devices also send it without a request.
+// In some replies, the payload contains the size of data that follows the payload. If the device
+// has refused the request, this size is meaningless. For vcon data, the status is ignored, because
+// devices also send vcon data without a request.
 size_t GetReplySize(Bytes message) {
   const size_t payloadSize = NumberAt(message, 20);
   const size_t size = kMessageHeaderSize + payloadSize;
   const Bytes payload = message.subspan(std::min(kMessageHeaderSize, message.size()));
-  // If the payload is shorter than expected, the bytes after it can belong to the next message.
+  // Read the data's size only from this payload. If the payload is shorter than usual, the bytes
+  // after it can belong to the next message.
   const Bytes availablePayload = payload.first(std::min(payloadSize, payload.size()));
   const uint32_t request = NumberAt(message, 12) - 1;
   if (request == kVconData) return size + NumberAt(availablePayload, 36);

@@ -15,7 +15,7 @@ namespace p2p_link {
 
 using Bytes = std::span<const uint8_t>;
 
-// The commands of requests. The reply to a request has the command's number plus 1.
+// The commands of requests. The command of a reply is the command of its request plus 1.
 enum Request : uint32_t {
   kLogin = 10,
   kPtz = 20,
@@ -36,14 +36,14 @@ enum Request : uint32_t {
 
 enum StreamOperation : uint32_t { kCloseStream = 1, kOpenStream = 2 };
 
-constexpr size_t kRecordSize = 20;  // bytes of an entry in a list of recordings
+constexpr size_t kRecordSize = 20;  // size in bytes of each entry in a list of recordings
 
 struct Reply {
   uint32_t id = 0;  // the id of the request
   uint32_t command = 0;
   int32_t status = 0;  // 0: success
   Bytes payload;
-  Bytes data;  // follows the payload; empty in most replies
+  Bytes data;  // additional data after the payload; empty in most replies
 
   uint32_t ReadNumber(size_t offset) const;
   // Returns the text that starts at this offset of the payload and ends before the next NUL.
@@ -59,23 +59,25 @@ struct Frame {
   uint32_t channel = 0;
   uint64_t timeMs = 0;
   std::string codec;
-  // The width and the height are set only for video, and the other numbers only for sound.
+  // Set only for video frames:
   uint32_t width = 0;
   uint32_t height = 0;
+  // Set only for sound:
   uint32_t sampleRate = 0;
   uint32_t sampleWidth = 0;
   uint32_t channels = 0;
-  float compressionRatio = 0;  // set only for sound that is sent to the device
+  float compressionRatio = 0;  // set only for sound that the client sends
   Bytes data;
 
-  // Set only if the device numbers the video frames of each channel.
+  // The number of a video frame within its channel. Not all devices number their frames.
   std::optional<uint32_t> sequenceNumber;
 
   bool IsVideo() const { return type == kKeyFrame || type == kVideo; }
 };
 
 bool IsReply(Bytes message);
-// Returns the size of the reply at the start of the message, including the data after its payload.
+// Returns the complete size of the reply at the start of the message, including the data after the
+// payload. The message may contain only the first part of the reply.
 size_t GetReplySize(Bytes message);
 std::optional<Reply> ReadReply(Bytes message);
 
@@ -84,9 +86,10 @@ std::optional<Reply> ReadReply(Bytes message);
 size_t GetFrameSize(Bytes message);
 std::optional<Frame> ReadFrame(Bytes message);
 
-// These functions encode the fields of a payload. PadText adds NULs to the text until it has this
-// size, or cuts it off.
+// Encodes the numbers as 32-bit numbers in little-endian order.
 std::string PackNumbers(std::initializer_list<uint32_t> numbers);
+// Returns a text field of this size. If the text is shorter, adds NULs. If it is longer, cuts it
+// off.
 std::string PadText(std::string_view text, size_t size);
 
 std::string MakeRequest(Request kind, uint32_t id, std::string_view payload, std::string_view data);

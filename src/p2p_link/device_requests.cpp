@@ -29,7 +29,8 @@ struct LoginRequest {
 
 // Returns nullopt if the user name or the password is too long.
 std::optional<LoginRequest> MakeLoginRequest(const std::string& user, const std::string& password) {
-  // Sizes of the fields that contain the user name and the password, including a final NUL.
+  // The user name and the password are sent in fields of one of these sizes. Each field ends with a
+  // NUL.
   constexpr size_t kShortFieldSize = 32;
   constexpr size_t kLongFieldSize = 1024;
   const size_t size = std::max(user.size(), password.size()) + 1;
@@ -44,7 +45,8 @@ std::optional<LoginRequest> MakeLoginRequest(const std::string& user, const std:
       kLogin, EncryptBlocks(PadText(user, kShortFieldSize) + PadText(password, kShortFieldSize))};
 }
 
-// The status of a device that refuses a short setup request and requires the long form instead.
+// Some devices return this status for a short setup request, because they only accept the long
+// form.
 constexpr int kLongRequestRequired = -70;
 
 }  // namespace
@@ -96,7 +98,7 @@ int MoveCamera(ClientSession& session, uint32_t channel, uint32_t action, uint32
 
 int SendSetupRequest(ClientSession& session, std::string_view data, std::stop_token stop) {
   constexpr std::chrono::seconds kTimeout{5};
-  constexpr size_t kShortSize = 2048;  // including a final NUL
+  constexpr size_t kShortSize = 2048;  // maximum size for the short form, including a final NUL
   const std::string size = PackNumbers({static_cast<uint32_t>(data.size())});
   if (data.size() < kShortSize) {
     const std::string request = size + PadText(data, kShortSize);

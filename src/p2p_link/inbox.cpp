@@ -10,7 +10,8 @@ namespace {
 
 constexpr size_t kMaxMessageSize = 16 << 20;
 constexpr size_t kMaxQueuedBytes = 32 << 20;
-constexpr size_t kMaxRequiredBytes = 8 << 20;  // the device has to wait when this is reached
+// When the queued replies and recorded frames have this size, the device has to wait.
+constexpr size_t kMaxRequiredBytes = 8 << 20;
 constexpr std::chrono::seconds kMaxLiveDelay{2};
 
 }  // namespace
@@ -40,7 +41,8 @@ bool KeyFrameFilter::AcceptsFrame(const Frame& frame) {
   }
   if (!frame.sequenceNumber) return channel->state != State::kFrameLost;
   if (channel->state != State::kOpen) return false;
-  // If the number is lower than the last one, the device has started to count from the beginning.
+  // If the number is lower than the previous one, the device has started to count from the
+  // beginning again.
   if (*frame.sequenceNumber == channel->lastNumber + 1 ||
       *frame.sequenceNumber < channel->lastNumber) {
     channel->lastNumber = *frame.sequenceNumber;
@@ -81,7 +83,7 @@ void Inbox::StartPartialMessage(PartialMessage partial) {
     return;
   }
   vlnkLog(base::kLogError, "a message of %zu bytes is too large", partial.totalSize);
-  // Pass on the first part of a reply, because a thread may be waiting for it.
+  // A thread may be waiting for this reply, so pass on the first part.
   if (partial.isReply) AddCompleteMessage(std::move(partial.bytes));
 }
 
@@ -90,7 +92,7 @@ void Inbox::ContinuePartialMessage(Bytes fragment) {
   auto& [bytes, total, isReply] = partialMessages_.back();
   bytes.insert(bytes.end(), fragment.begin(), fragment.end());
   if (bytes.size() < total) return;
-  // If the fragments are larger than the announced size, they belong to different messages.
+  // If there is more data than announced, the parts belong to different messages and are dropped.
   if (bytes.size() == total) AddCompleteMessage(std::move(bytes));
   partialMessages_.pop_back();
 }
@@ -99,7 +101,8 @@ void Inbox::AddCompleteMessage(std::vector<uint8_t> message) {
   if (IsReply(message)) return AddItem({.message = std::move(message)});
   const std::optional<Frame> frame = ReadFrame(message);
   DropLateLiveFrames();
-  // Empty frames are dropped, but only after the filter has seen their numbers.
+  // Drop empty frames only after the filter has checked their sequence numbers. Otherwise, the
+  // filter would notice a gap and drop the following frames, too.
   if (!frame || !keyFrameFilter_.AcceptsFrame(*frame) || frame->data.empty()) return;
   const bool isKept = frame->kind == kRecorded;
   if (!isKept && queuedBytes_ + message.size() > kMaxQueuedBytes) {
@@ -110,9 +113,9 @@ void Inbox::AddCompleteMessage(std::vector<uint8_t> message) {
   AddItem({.message = std::move(message), .isRequired = isKept});
 }
 
-// Drops all live frames in the queue if the first one has waited for too long. Otherwise, if a
-// callback is slower than the camera, the video and the replies would be delayed more and more. The
-// video continues with the next key frame.
+// Drops all live frames in the queue if the oldest item is a live frame that has waited for too
+// long. If a callback is slower than the camera, the delay of the video would otherwise grow all
+// the time. The video continues with the next key frame.
 void Inbox::DropLateLiveFrames() {
   if (items_.empty() || items_.front().isRequired) return;
   if (base::Clock::now() - items_.front().arrival <= kMaxLiveDelay) return;

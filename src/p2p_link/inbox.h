@@ -1,4 +1,4 @@
-// A queue that passes a device's messages from the link's thread to the receive thread.
+// A queue that passes a device's messages from the link's thread to the session's receive thread.
 #pragma once
 
 #include <array>
@@ -19,26 +19,28 @@ namespace p2p_link {
 // with the next key frame.
 class KeyFrameFilter {
  public:
-  // Drops the channel's numbered frames until the next key frame. Frames without a number still
-  // pass, because devices that don't number their frames always start a stream with a key frame.
+  // Drops the channel's video frames until the next key frame, but only frames with a sequence
+  // number. Other frames aren't dropped, because devices that don't number their frames always
+  // start a stream with a key frame.
   void BlockUntilKeyFrame(uint32_t frameKind, uint32_t channel);
-  // Must be called if a frame was lost for another reason. Drops all video frames of the frame's
-  // channel until the next key frame, even if they have no numbers.
+  // Must be called when the caller has dropped a frame, for example because the queue is full.
+  // Drops the following video frames of the same channel until the next key frame, even if they
+  // have no sequence numbers.
   void OnFrameLost(const Frame& frame);
 
   // Returns false if the frame must be dropped.
   bool AcceptsFrame(const Frame& frame);
 
  private:
-  // Until the next key frame, kBlocked drops the frames with a number, and kFrameLost drops all
-  // frames.
+  // Until the next key frame, kBlocked drops the frames that have a sequence number, and kFrameLost
+  // drops all frames.
   enum class State { kOpen, kBlocked, kFrameLost };
   struct Channel {
     State state = State::kOpen;
     uint32_t lastNumber = 0;
   };
-  // Returns null for channel numbers above 127, which can't be requested. Their frames are never
-  // dropped.
+  // Returns null if the channel's number is above 127. Clients can't request such channels, so
+  // their frames are never dropped.
   Channel* FindChannel(uint32_t frameKind, uint32_t channel);
 
   std::array<Channel, 128> live_;
@@ -46,18 +48,20 @@ class KeyFrameFilter {
 };
 
 // The link's thread calls AddLinkMessage, and the receive thread calls WaitForMessage. All other
-// functions may be called from any thread.
+// functions can be called from any thread.
 //
-// The link's thread never waits for the receive thread. Instead, live frames are dropped if the
-// queue is full or if they have waited for more than 2 s. All other messages are kept. The device
-// has to wait while there are too many of them (see HasRoom).
+// The link's thread never waits for the receive thread. Live frames are dropped if the queue is
+// full or if they have been queued for more than 2 s. Replies and recorded frames are never
+// dropped. Instead, the device has to wait if there are too many of them.
 class Inbox {
  public:
-  // Adds the replies and frames that a message of the link contains. The last of them may continue
-  // in the following messages.
+  // Adds the replies and frames that are in a message from the link. The last of them can be
+  // incomplete. The next messages then contain the rest.
   void AddLinkMessage(Bytes message);
-  // Returns false while the device has to wait.
+  // Returns false while too many replies and recorded frames are queued. The device must then wait.
   bool HasRoom();
+  // Drops the channel's video frames until the next key frame, but only frames with a sequence
+  // number.
   void SkipToNextKeyFrame(uint32_t frameKind, uint32_t channel);
   // Runs the task on the receive thread, after all messages that are already in the queue.
   void PostTask(std::function<void()> task);
@@ -77,13 +81,15 @@ class Inbox {
   struct Item {
     std::vector<uint8_t> message;
     std::function<void()> task;
+    // False for live frames, which can be dropped.
     bool isRequired = true;
     base::Clock::time_point arrival = base::Clock::now();
 
     size_t memorySize() const { return message.size() + sizeof *this; }
   };
 
-  // The first part of a reply or a frame that continues in later messages of the link.
+  // A reply or a frame of which only the first part has arrived. Later messages of the link contain
+  // the rest.
   struct PartialMessage {
     std::vector<uint8_t> bytes;
     size_t totalSize = 0;
@@ -99,11 +105,11 @@ class Inbox {
   std::mutex mutex_;
   std::condition_variable changed_;
   // Guarded by mutex_:
-  std::vector<PartialMessage> partialMessages_;  // at most one frame and one reply
+  std::vector<PartialMessage> partialMessages_;  // at most one frame and at most one reply
   KeyFrameFilter keyFrameFilter_;
   std::deque<Item> items_;
   size_t queuedBytes_ = 0;
-  size_t requiredBytes_ = 0;  // the same without live frames
+  size_t requiredBytes_ = 0;  // size of all queued items except live frames
   bool hasStopped_ = false;
 };
 

@@ -8,6 +8,7 @@
 namespace p2p_link {
 namespace {
 
+// If a member with this name contains another member with the same name, returns the inner member.
 const cJSON* FindAnywhere(const cJSON* object, std::string_view name) {
   const cJSON* member = nullptr;
   cJSON_ArrayForEach(member, object) {
@@ -40,7 +41,7 @@ std::string Json::GetText(std::string_view name) const {
 
 std::optional<int64_t> Json::GetNumber(std::string_view name) const {
   const cJSON* found = FindMember(name);
-  constexpr double kMaxNumber = 1e18;  // still fits into the result
+  constexpr double kMaxNumber = 1e18;  // below the largest int64_t
   if (cJSON_IsNumber(found)) {
     return static_cast<int64_t>(std::clamp(found->valuedouble, -kMaxNumber, kMaxNumber));
   }

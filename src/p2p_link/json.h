@@ -13,21 +13,21 @@ namespace p2p_link {
 
 class Json {
  public:
-  // Where members are searched: only in the object itself, or also in the objects inside it. If
-  // kAnyDepth finds several members with the same name, the first one is used. The members of an
-  // inner object are checked before the inner object itself.
+  // Where to search for members: only in the outermost object, or also in the objects inside it. If
+  // kAnyDepth finds several members with the same name, it uses the first one.
   enum Depth { kTopLevel, kAnyDepth };
 
-  // Parses the text. Anything after the object is ignored. If the text isn't JSON, the result is an
-  // empty object.
+  // Parses the text, and ignores anything after the JSON object. If the text isn't JSON, the result
+  // is an empty object.
   explicit Json(std::string_view text, Depth depth = kTopLevel);
   explicit operator bool() const { return root_ != nullptr; }  // whether the text was JSON
 
   bool HasMember(std::string_view name) const { return FindMember(name) != nullptr; }
-  // Returns a member's text, or "" if the member is missing or isn't a text. The name "echo.port"
-  // stands for the member "port" of the object "echo", except with kAnyDepth.
+  // Returns a member's text, or "" if the member is missing or isn't a text. With kTopLevel, the
+  // name "echo.port" finds the member "port" of the object "echo".
   std::string GetText(std::string_view name) const;
-  // Returns a member's number, which can also be written as a text.
+  // Returns a member's number. The number can also be in quotes. Returns nullopt if the member is
+  // missing or is neither a number nor a text.
   std::optional<int64_t> GetNumber(std::string_view name) const;
 
  private:

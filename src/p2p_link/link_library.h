@@ -18,8 +18,9 @@ class LinkLibrary {
     const std::lock_guard lock(mutex_);
     return options_;
   }
-  // Changes the options. Links read the options when they connect. Only a new interval for
-  // statistics also applies to links that are already connected.
+  // Runs the function "change", which receives the options and can modify them. The new options
+  // apply to links that are connected later. Only a new interval for statistics also applies to
+  // links that are already connected.
   template <class Change>
   void ChangeOptions(Change change) {
     const std::lock_guard lock(mutex_);
@@ -28,7 +29,8 @@ class LinkLibrary {
 
   void SetLinkType(int type);
   void SetClientInfo(const iot_client_info_t& client);
-  // The address of a server has the form "1.2.3.4" or "1.2.3.4:5678". Any other text is ignored.
+  // These functions set the address of a server, in the form "1.2.3.4" or "1.2.3.4:5678". Any other
+  // text is ignored.
   void SetRelayServer(const std::string& address);
   void SetGateway(const std::string& address);
 

@@ -32,7 +32,8 @@ std::string LinkPrefix(int level) {
          std::string(5 - name.size(), ' ') + name + " | VURUD |  ";
 }
 
-// Converts a level that an application has chosen into the least important level that is written.
+// Converts a level of ConfigureLinkLog into the threshold of a base::Log. Messages with a higher
+// level than the threshold aren't written.
 int ToLogThreshold(int level) {
   if (level <= 1 || level > 5) return base::kLogTrace;
   if (level == 2) return base::kLogResult;

@@ -34,7 +34,7 @@ std::string MakePayload(Operation operation, const RecordingSelection& selection
 std::optional<RecordingSelection> MakeRecordingSelection(std::span<const uint8_t> channels,
                                                          uint32_t from, uint32_t to,
                                                          uint32_t type) {
-  // The number of channels and each channel's own number must be lower than this.
+  // Both the number of channels and the number of each channel must be lower than this.
   constexpr uint32_t kChannelLimit = 128;
   const bool isMissing = !channels.data() && !channels.empty();
   if (isMissing || channels.size() >= kChannelLimit) {
@@ -63,7 +63,7 @@ bool RecordSearch::ReadPage(const RequestResult& answer) {
   const uint32_t count = std::min(reply->ReadNumber(44), kPageSize);
   if (reply->data.size() / kRecordSize < count) return false;
   totalRecords_ = reply->ReadNumber(48);
-  // The device may have skipped some records.
+  // The device can skip records, so the page may begin later than requested.
   if (const uint32_t first = reply->ReadNumber(40); first > nextRecord_ && first < totalRecords_)
     nextRecord_ = first;
 
@@ -74,7 +74,7 @@ bool RecordSearch::ReadPage(const RequestResult& answer) {
     }
     page_.push_back(0);
   }
-  // Without a total, the start of the next page is unknown, and the next call fetches this page
+  // If the device hasn't sent the total number of records, the next call begins with the first page
   // again.
   nextRecord_ = totalRecords_ == 0 ? 0 : nextRecord_ + count;
   lastPageSize_ = count;
@@ -83,7 +83,8 @@ bool RecordSearch::ReadPage(const RequestResult& answer) {
 
 replay_page_t* RecordSearch::FetchNextPage(std::stop_token stop) {
   if (totalRecords_ != 0 && nextRecord_ >= totalRecords_) return nullptr;
-  // Devices expect this number to be the total minus the size of the previous page.
+  // The number of records to request. Devices expect the total number minus the size of the
+  // previous page, but at most one page.
   const uint32_t count =
       totalRecords_ == 0 ? kPageSize : std::min(kPageSize, totalRecords_ - lastPageSize_);
   std::string request = MakePayload(kSearch, selection_);
@@ -110,8 +111,9 @@ int StartFileSearch(ClientSession& session, std::string_view condition,
   return session.SendRequestAndWait(kFindFile, timeout, condition).result;
 }
 
-// The reply contains the record in another order: first its last number (at offset 4), then the
-// number before that (at offset 8), then its other bytes from the beginning (at offset 12).
+// Applications expect the fields of the record in a different order than the reply contains them.
+// The reply's payload has these fields (the number before a field is its offset):
+//   4 the record's last number; 8 the number before it; 12 the beginning of the record
 std::optional<std::string> FindNextFile(ClientSession& session, base::milliseconds timeout) {
   const RequestResult answer = session.SendRequestAndWait(kFindNextFile, timeout, PackNumbers({0}));
   const std::optional<Reply> reply = ReadReply(answer.reply);

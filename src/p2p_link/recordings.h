@@ -14,21 +14,23 @@ namespace p2p_link {
 
 // Selects recordings of a device by their channels, time and type.
 struct RecordingSelection {
-  std::array<uint32_t, 4> channels{};  // one bit for each channel
+  std::array<uint32_t, 4> channels{};  // one bit for each channel, beginning with channel 0
   uint32_t from = 0;                   // seconds since 1970
   uint32_t to = 0;
   uint32_t type = 0;
 };
 
-// Returns nullopt if there are too many channels or if a channel's number is too high.
+// Returns nullopt if there are 128 or more channels, or if a channel's number is above 127.
 std::optional<RecordingSelection> MakeRecordingSelection(std::span<const uint8_t> channels,
                                                          uint32_t from, uint32_t to, uint32_t type);
 
-// Controls the playback of recordings. The session's events receive the frames. A session can have
-// only one playback at a time. Functions with an int result return a code from client_session.h.
+// Controls the playback of recordings. ClientEvents::OnFrame receives the frames. A session can
+// have only one playback at a time. Functions with an int result return a code from
+// client_session.h.
 class Playback {
  public:
-  // Starts to play the selected recordings. Returns null if the request can't be sent.
+  // Starts to play the selected recordings. openType is passed to the device unchanged. Returns
+  // null if the request can't be sent.
   static std::unique_ptr<Playback> Start(std::shared_ptr<ClientSession> session,
                                          const RecordingSelection& selection,
                                          uint32_t openType = 0);
@@ -48,8 +50,8 @@ class RecordSearch {
   RecordSearch(std::shared_ptr<ClientSession> session, const RecordingSelection& selection)
       : session_(std::move(session)), selection_(selection) {}
 
-  // Requests the next page and waits for it. Returns null after the last page, and also if the
-  // device doesn't send the page. In this case the next call requests the same page again.
+  // Requests the next page and waits for it. Returns null after the last page. Also returns null if
+  // the device doesn't send the page. The next call then requests the same page again.
   replay_page_t* FetchNextPage(std::stop_token stop = {});
   uint32_t totalRecords() const { return totalRecords_; }
   ClientSession& session() { return *session_; }
@@ -60,14 +62,16 @@ class RecordSearch {
   const std::shared_ptr<ClientSession> session_;
   const RecordingSelection selection_;
   uint32_t nextRecord_ = 0;    // number of the first record that hasn't been fetched yet
-  uint32_t lastPageSize_ = 0;  // how many records the last page had
+  uint32_t lastPageSize_ = 0;  // number of records in the previous page
   uint32_t totalRecords_ = 0;
-  std::vector<uint32_t> page_;  // a replay_page_t
+  std::vector<uint32_t> page_;  // the current page, in the format of replay_page_t
 };
 
-// These functions search with a condition in the device's own format. They wait for the device.
+// The following functions search for recordings with a condition in the device's own format. They
+// wait for the device's reply.
 int StartFileSearch(ClientSession& session, std::string_view condition, base::milliseconds timeout);
-// Returns the next record, which has VLNK_FIND_RECORD_SIZE bytes, or nullopt after the last record.
+// Returns the next record, which has VLNK_FIND_RECORD_SIZE bytes. Returns nullopt after the last
+// record, and if the device doesn't reply.
 std::optional<std::string> FindNextFile(ClientSession& session, base::milliseconds timeout);
 // Returns false if the device doesn't reply.
 bool StopFileSearch(ClientSession& session, base::milliseconds timeout);

@@ -76,7 +76,8 @@ bool Sessions::Initialise(const vlnk_callbacks_t& callbacks) {
 
 bool Sessions::ShutDown() {
   std::vector<std::shared_ptr<proc_context_t>> sessionsToClose;
-  std::shared_ptr<LinkLibrary> library;  // must be destroyed after the sessions
+  // Destroyed only after mutex_ is unlocked, because the destructor waits for threads.
+  std::shared_ptr<LinkLibrary> library;
   bool wasInitialised = false;
   {
     const std::lock_guard lock(mutex_);
@@ -122,7 +123,7 @@ void Sessions::CloseSession(proc_context_t* handle) {
   {
     const std::lock_guard lock(mutex_);
     std::erase_if(closedSessions_, [](const auto& each) { return each.second.expired(); });
-    // "open" keeps the session alive until "session" does.
+    // The map entry "open" keeps the session alive until the pointer "session" is set.
     const auto open = sessions_.extract(handle);
     if (open) closedSessions_[handle] = open.mapped();
     if (const auto found = closedSessions_.find(handle); found != closedSessions_.end()) {

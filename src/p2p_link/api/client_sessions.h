@@ -9,9 +9,9 @@
 
 #include "p2p_link/client_session.h"
 
-// A session that passes its events to the application's callbacks. A pointer to it is the
-// application's handle. ClientSession must be the first base class, because it writes its own
-// address to the log, which has to be the same as the handle.
+// A session that passes its events to the application's callbacks. Its address is the application's
+// handle. ClientSession must be the first base class, because it logs its own address, which must
+// be the same as the handle.
 struct proc_context_s final : p2p_link::ClientSession, private p2p_link::ClientEvents {
  public:
   proc_context_s(const vlnk_callbacks_t& callbacks, void* user,
@@ -34,8 +34,7 @@ struct proc_context_s final : p2p_link::ClientSession, private p2p_link::ClientE
 
 namespace p2p_link {
 
-// Owns all sessions. All functions may be called from any thread. The mutex isn't locked while a
-// session is being closed.
+// Owns all sessions. All functions can be called from any thread.
 class Sessions {
  public:
   // Returns false if the library is already initialised.
@@ -58,9 +57,9 @@ class Sessions {
   std::optional<vlnk_callbacks_t> callbacks_;
   std::shared_ptr<LinkLibrary> library_;
   std::map<proc_context_t*, std::shared_ptr<proc_context_t>> sessions_;
-  // Closed sessions that other threads may still use: another thread may be closing the session, or
-  // may be inside the callback that has closed it. Closing the session again waits for these
-  // threads.
+  // Closed sessions that may still be in use: a thread may still be closing the session, or may be
+  // inside the callback that has closed it. If the application closes such a session again, that
+  // call waits, too.
   std::map<proc_context_t*, std::weak_ptr<proc_context_t>> closedSessions_;
 };
 

@@ -18,12 +18,12 @@ using base::TextOrEmpty;
 
 constexpr std::chrono::seconds kDefaultTimeout{10};
 
-// Set when the application calls IOT_GetLinkHdrSize. Messages can't be sent until then, because the
-// application must know how many bytes to leave free before each message.
+// True after the application has called IOT_GetLinkHdrSize. Before that, it can't send messages,
+// because it doesn't know how many bytes it must leave free before each message.
 std::atomic<bool> isHeaderSizeKnown = false;
 
-// Runs a task that waits for threads of the library. Inside a callback, the task runs in the
-// background instead, because the callback may be running on one of these threads.
+// Runs a task that waits for threads of the library. Inside a callback, runs the task in the
+// background, because the callback may be running on one of these threads.
 void RunOutsideCallback(std::function<void()> task) {
   if (isInCallback) {
     base::RunInBackground(std::move(task));
@@ -220,7 +220,7 @@ int IOT_SetP2PSvr(iot_t* handle, const char* address) {
 
 int IOT_SetTurnSvr(iot_t* handle, const char* address) {
   const std::shared_ptr<iot_t> iot = instances().Find(handle);
-  // Only clients request a relay.
+  // Only clients can choose a relay. Devices use the relay that the P2P server offers.
   if (!iot || TextOrEmpty(address).empty() || iot->device) return kFailed;
   iot->library->SetRelayServer(address);
   return kOk;

@@ -15,7 +15,7 @@
 
 namespace p2p_link {
 
-// Whether this thread is inside a callback of the application. Such a thread must not wait for the
+// Whether this thread is inside a callback of the application. If so, this thread must not wait for
 // threads of the library, because it can be one of them.
 inline thread_local bool isInCallback = false;
 
@@ -31,21 +31,23 @@ using DataCallback = void (*)(void* user, iot_link_t*, const void* data, unsigne
 
 }  // namespace p2p_link
 
-// All functions may be called from any thread.
+// A client or a device of the link library. All functions can be called from any thread.
 struct iot_t final : p2p_link::Acceptor::Owner {
  public:
   iot_t(const iot_init_info_t& info, const iot_link_ops_t& callbacks);
   ~iot_t() { StopThreads(); }
 
-  // Stops the threads that call the application, except for the threads of clients' links.
+  // Stops all threads that call the application, except those of a client's links. These threads
+  // end when their link is closed.
   void StopThreads();
 
   // Returns false if the instance has the maximum number of links or is being closed.
   bool AddLink(const std::shared_ptr<iot_link_t>& link);
 
   const iot_link_ops_t ops;
-  base::Gate callbackGate;  // guards all callbacks, even those of closed links
+  base::Gate callbackGate;  // closing it stops all callbacks, even those of removed links
   const std::shared_ptr<p2p_link::LinkLibrary> library = std::make_shared<p2p_link::LinkLibrary>();
+  // If set, receives the data of all links instead of ops.on_data.
   std::atomic<p2p_link::DataCallback> dataHook = nullptr;
   base::Handles<iot_link_t> links{100};
   std::optional<p2p_link::Device> device;  // empty if the instance is a client
@@ -57,8 +59,8 @@ struct iot_t final : p2p_link::Acceptor::Owner {
 
 namespace p2p_link {
 
-// Returns all instances that haven't been closed. Pointers that the application passes are looked
-// up here before they are used.
+// Returns all instances that haven't been closed. When an application passes a pointer to an
+// instance, the pointer is looked up here before it is used.
 base::Handles<iot_t>& instances();
 
 }  // namespace p2p_link

@@ -79,7 +79,7 @@ void iot_link_t::OnData(std::span<const uint8_t> message) {
 
 void iot_link_t::OnClose(int code) {
   CallApplication(iot->ops.on_close, code, ResultText(code));
-  // A device's link is freed here. A client has to close its link itself.
+  // On a device, this frees the link. On a client, the application has to close the link.
   if (iot->device) iot->links.Remove(this);
 }
 

@@ -1,11 +1,12 @@
-// A link of an application: either a client's link, which IOT_LINK_Create has created, or a link
-// that a client has opened to the application's device.
+// A link that an application uses. It is either a client's link, which IOT_LINK_Create has created,
+// or a link that a client has opened to the application's device.
 #pragma once
 
 #include "p2p_link/api/iot_instance.h"
 #include "p2p_link/link.h"
 
-// All functions may be called from any thread.
+// Passes the events of a link to the application's callbacks. All functions can be called from any
+// thread.
 struct iot_link_t final : p2p_link::LinkSink {
  public:
   iot_link_t(std::shared_ptr<iot_t> instance, void* user)
@@ -14,16 +15,16 @@ struct iot_link_t final : p2p_link::LinkSink {
   iot_link_t(std::shared_ptr<iot_t> instance, std::shared_ptr<p2p_link::Link> accepted)
       : iot(std::move(instance)), user_(nullptr), link_(std::move(accepted)) {}
 
-  // Connects the link (see p2p_link::Link) and then calls on_connect. Returns kFailed if another
-  // thread is connecting the link.
+  // Connects the link to a device, and then calls on_connect. Returns 0 or a negative code. Returns
+  // kFailed if another thread is connecting the link.
   int Connect(const std::string& uid, const std::string& host, uint16_t port,
               base::milliseconds relayLoginTimeout);
   void ReportConnect();
   p2p_link::SendResult Send(std::span<uint8_t> message, bool hasPriority);
   iot_conn_info_t info() const;
 
-  // These three functions close a link, in this order. To close several links, call each function
-  // for all links before calling the next function.
+  // To close a link, call these three functions in this order. To close several links, call each
+  // function for all links before calling the next function.
   void BeginClose() { link_->BeginClose(); }
   void StopCallbacks() { callbackGate_.CloseAndWait(); }
   void Close() { link_->Close(); }
@@ -31,12 +32,12 @@ struct iot_link_t final : p2p_link::LinkSink {
   const std::shared_ptr<iot_t> iot;
 
  private:
-  // Data from the device is held back until on_connect has returned. But if the application sends a
-  // message inside on_connect, the data is passed on from then on, because the application may be
-  // waiting there for the answer.
+  // During kReporting, on_connect is running, and received data has to wait. But if the application
+  // sends a message inside on_connect, it may also wait there for the answer. Therefore, sending a
+  // message ends this phase.
   enum class Phase { kReady, kConnecting, kReporting };
 
-  // Changes the phase if it still is "from". Returns false if another thread was faster.
+  // Changes the phase from "from" to "to". Returns false if the current phase isn't "from".
   bool ChangePhase(Phase from, Phase to) { return phase_.compare_exchange_strong(from, to); }
 
   bool IsReadyForData() override { return phase_ == Phase::kReady; }
@@ -53,15 +54,15 @@ struct iot_link_t final : p2p_link::LinkSink {
   }
 
   void* const user_;
-  base::Gate callbackGate_;  // guards the callbacks of this link
+  base::Gate callbackGate_;  // closing it stops the callbacks of this link
   std::atomic<Phase> phase_ = Phase::kReady;
-  // Must be the last member, so that it is destroyed first. The link calls this object until then.
+  // Must be the last member, so that it is destroyed first. Until then, the link calls this object.
   const std::shared_ptr<p2p_link::Link> link_;
 };
 
 namespace p2p_link {
 
-// Finds the link with this address. Returns null if there is no such link or if it has been closed.
+// Returns the link with this address, or null if the link doesn't exist or has been closed.
 std::shared_ptr<iot_link_t> FindLink(const iot_link_t* link);
 
 }  // namespace p2p_link

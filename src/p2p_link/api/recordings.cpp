@@ -119,7 +119,8 @@ int vlnk_rec_play_seek(replay_play_context_t*, uint64_t) {
 
 int vlnk_rec_play_stop(replay_play_context_t* playback) {
   if (!playback) return kInvalidCall;
-  // This can fail only if the device is lost, which also ends the playback.
+  // Ignore the result. Stop fails only if the connection is lost, and then the playback has ended
+  // anyway.
   playback->playback->Stop();
   delete playback;
   return kSuccess;

@@ -16,8 +16,8 @@ namespace {
 
 using base::TextOrEmpty;
 
-// Calls the function with the session and returns its result. Returns kInvalidCall if there is no
-// session with this handle.
+// Finds the session with this handle, passes it to the function, and returns the function's result.
+// Returns kInvalidCall if there is no such session.
 template <class Call>
 int RunWithSession(proc_context_t* handle, Call call) {
   const std::shared_ptr<proc_context_t> session = sessions().FindSession(handle);
@@ -26,7 +26,7 @@ int RunWithSession(proc_context_t* handle, Call call) {
   return kInvalidCall;
 }
 
-// Calls the function with the library. Returns kInvalidCall if the library isn't initialised.
+// Passes the library to the function. Returns kInvalidCall if the library isn't initialised.
 template <class Call>
 int RunWithLibrary(Call call) {
   const std::shared_ptr<LinkLibrary> library = sessions().library();
@@ -35,7 +35,8 @@ int RunWithLibrary(Call call) {
   return kSuccess;
 }
 
-// Returns nullopt if the data is too large for a message, or if the pointer is null.
+// Returns nullopt if the data is too large for a message, or if the pointer is null but the size
+// isn't 0.
 std::optional<std::string_view> ToStringView(const void* data, uint64_t size) {
   if (size > UINT32_MAX || (!data && size > 0)) return std::nullopt;
   return std::string_view(static_cast<const char*>(data), size);
@@ -189,7 +190,7 @@ int vlnk_login_nonblock(proc_context_t* handle, const char* user, const char* pa
 }
 
 int vlnk_get_nonce(proc_context_t* handle, char* buffer, uint64_t size) {
-  constexpr size_t kSize = 64;  // of the nonce, including a final NUL
+  constexpr size_t kSize = 64;  // maximum size of a nonce, including a final NUL
   if (!buffer || size < kSize) {
     vlnkLog(base::kLogError, "proc_get_nonce_req: parameters error");
     return kInvalidCall;

@@ -66,8 +66,8 @@ int ToResultCode(RunLog::Result result) {
   return result == RunLog::Result::kDone ? kSuccess : result == RunLog::Result::kBusy ? -3 : -4;
 }
 
-// Calls the function with the log file and returns its result as a code. Returns kNoSuchFile if the
-// log file doesn't exist.
+// Passes the log file to the function, and returns the function's result as a code of vlnk_log.h.
+// Returns kNoSuchFile if the log file doesn't exist.
 template <class Call>
 int RunWithLogFile(const vlnk_log_file_t* file, Call call) {
   const std::shared_ptr<LogService> service = GetService();
@@ -93,7 +93,7 @@ int vlnk_log_init(uint32_t region, int8_t intranet, uint32_t topic, const char* 
 void vlnk_log_deinit() {
   std::unique_lock lock(serviceSlot().mutex);
   const std::shared_ptr<LogService> service = std::move(serviceSlot().service);
-  // The lock isn't held while the service is destroyed, because that waits for its threads.
+  // Unlock before the service is destroyed, because its destructor waits for threads.
   lock.unlock();
   if (!service) return;
   service->log.Stop();

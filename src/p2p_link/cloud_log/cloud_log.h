@@ -30,10 +30,12 @@ class CloudLog {
   explicit CloudLog(LogOrigin origin = {});
   ~CloudLog();  // discards the records that haven't been sent yet
 
-  // Adds the record to a queue, whose records are sent in the background. Doesn't wait.
+  // Queues the record and returns. A background thread sends the queued records. If the queue is
+  // full, the record is dropped.
   void QueueRecord(Record record);
-  // Sends the record and waits for the server's response. Stop ends the wait.
+  // Sends the record and waits for the server's response.
   Result SendRecord(const Record& record);
+  // Permanently stops sending. A thread that is waiting inside SendRecord returns soon.
   void Stop();
 
  private:

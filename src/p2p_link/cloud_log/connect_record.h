@@ -1,4 +1,4 @@
-// Makes the record that reports an attempt to connect, successful or not, to the cloud log.
+// Converts the report about an attempt to connect to a device into a record for the cloud log.
 #pragma once
 
 #include <string>

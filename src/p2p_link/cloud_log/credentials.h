@@ -1,5 +1,5 @@
-// Gets the credentials for the cloud log. A gateway issues them for a limited time. They must never
-// be written to a log.
+// Gets the credentials for the cloud log. A gateway issues them for a limited time. Never log them,
+// because they are secret.
 #pragma once
 
 #include <atomic>
@@ -18,16 +18,16 @@ struct Credentials {
   int64_t expiryTime = 0;  // seconds since 1970
 };
 
-// Returns a signature that proves to the maker's servers that a request comes from this client. The
-// server has issued the request id and the nonce.
+// Returns the signature of a request. It proves to the servers of the SDK's maker that the request
+// comes from this client. The server has issued the request id and the nonce.
 std::string SignRequest(std::string_view requestId, std::string_view nonce);
 
 struct RequestSignature {
   std::string requestId;
   std::string signature;
 };
-// Gets a nonce from the server and makes the signature for one request with it. Returns nullopt if
-// the server sends no nonce.
+// Requests a nonce from the server, and makes a signature with it that is valid for one request.
+// Returns nullopt if the server sends no nonce.
 std::optional<RequestSignature> GetRequestSignature(const std::string& server,
                                                     const std::atomic<bool>& stop);
 

@@ -1,4 +1,4 @@
-// A log that is kept in memory and can be sent as a file to the maker's log server.
+// A log that is kept in memory and can be sent as a file to the log server of the SDK's maker.
 #pragma once
 
 #include <atomic>
@@ -13,15 +13,16 @@
 
 namespace p2p_link {
 
-// Describes the application that sends records and log files to the maker's servers.
+// Describes the application that sends records and log files to the servers of the SDK's maker.
 struct LogOrigin {
   std::string topic = "client";
   std::string source = "127.0.0.1";
-  bool isInCloudNetwork = false;  // set on machines inside the cloud's own network
+  bool isInCloudNetwork = false;  // true on machines inside the cloud's own network
 };
 
-// Sends log files in the background, one after another. If a file can't be sent, this is tried
-// again, each time after a longer delay. Nothing is sent if the settings contain no log server.
+// Sends log files in the background, one after another. If a file can't be sent, tries again after
+// a delay, which becomes longer with each failure. Nothing is sent if the settings contain no log
+// server.
 class RunLogUploader {
  public:
   explicit RunLogUploader(LogOrigin origin) : origin_(std::move(origin)) {}
@@ -52,19 +53,19 @@ class RunLog {
   enum class Result { kDone, kBusy, kFull };
   using Sink = std::function<void(Level, const std::string& line)>;
 
-  // "size" is the largest size of the log in bytes, or 0 if there is no limit. The sink, if given,
-  // receives every line, including those that are dropped.
+  // The log has a maximum size in bytes. 0 means that there is no limit. The sink, if given,
+  // receives every line, including the lines that are dropped because the log is full or locked.
   RunLog(LogOrigin origin, std::string name, size_t size = 0, Sink sink = {});
 
   Result Write(uint32_t session, Level level, const std::string& tag, const std::string& message);
   Result Clear();
   std::string text();
-  // Locks the log and returns its text, which doesn't change until UnlockText is called. Returns
+  // Locks the log and returns its text. While the log is locked, its text doesn't change. Returns
   // null if the log is already locked.
   const std::string* LockText();
   void UnlockText();
-  // Stops the calls of the sink. Waits until a running call has returned, unless this function is
-  // called inside the sink.
+  // Stops calling the sink. Waits until a running call of the sink has returned, unless this
+  // function is called inside the sink.
   void CloseSink() { sinkGate_.CloseAndWait(); }
 
  private:

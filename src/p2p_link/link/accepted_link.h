@@ -12,8 +12,8 @@ namespace p2p_link {
 // open request. The acceptor's thread receives the link's packets.
 class AcceptedLink final : public Link {
  public:
-  // The function wakeThread must wake the acceptor's thread. Applications that still send may cause
-  // calls of this function even after the acceptor has been destroyed.
+  // wakeThread must wake the acceptor's thread. This function can be called even after the acceptor
+  // has been destroyed, because applications may still send.
   AcceptedLink(uint32_t session, std::function<void()> wakeThread)
       : session_(session), wakeThread_(std::move(wakeThread)) {}
 
@@ -26,23 +26,24 @@ class AcceptedLink final : public Link {
   SendResult TrySend(std::span<uint8_t> message, bool hasPriority) override;
   void ResumeReceiving() override { wakeThread_(); }
   void BeginClose() override { Close(); }
-  // Returns immediately, without waiting for the acceptor's thread. That thread can still call the
-  // sink once.
+  // Closes the link, but doesn't wait for the acceptor's thread. That thread can still make one
+  // more call to the sink.
   void Close() override;
 
-  // Only the acceptor's thread may call the following functions.
+  // The following functions can be called only from the acceptor's thread.
 
   uint32_t session() const { return session_; }
   bool isCloseSent() const { return isCloseSent_; }
   bool UsesConnection(const Connection* connection) const;
   std::shared_ptr<Connection> connection() const;  // null if the connection isn't open
-  // Answers a client that has sent an open request over this connection.
+  // Answers a client that has sent an open request over this connection. From now on, the link uses
+  // this connection.
   void OpenForClient(std::shared_ptr<Connection> connection, const sockaddr_in& clientAddress,
                      LinkType type, const std::string& deviceId);
   void OnPacket(const Packet& packet);
   base::Clock::time_point RunDueTasks(base::Clock::time_point now);
-  // Returns whether the client has stopped answering pings. A client that has never answered any
-  // isn't lost, because its application may have switched keep-alive off.
+  // Returns whether the client no longer answers pings. A client that has never answered a ping
+  // isn't lost, because its application may have switched off keep-alive.
   bool isClientLost() const { return answersPings_ && keepAlive_->isPeerLost(); }
 
   std::shared_ptr<LinkSink> sink;  // null until the owner has set it

@@ -13,11 +13,11 @@ constexpr size_t kMaxHttpHeaderSize = 1024;
 constexpr std::string_view kEndOfHttpHeader = "\r\n\r\n";
 constexpr uint32_t kReservedKey = 0xFFFFFFFF;
 
-// Why a connection couldn't be opened.
+// These codes are logged if a connection can't be opened.
 enum OpenError { kBadHeader = -1, kNoUpgrade = -4, kNoOpenRequest = -6 };
 
-// Returns the response to a WebSocket upgrade, or an empty string if the request isn't a valid
-// upgrade.
+// Returns the response to a request for a WebSocket upgrade, or an empty string if the request
+// isn't valid.
 std::string MakeUpgradeResponse(std::string_view requestHeader) {
   const auto request = base::wsParseHandshake(requestHeader);
   const bool isKnown = request && (request->version.empty() || request->version.starts_with("13"));
@@ -63,7 +63,7 @@ size_t AcceptedTcpConnection::ReadGreeting(std::span<uint8_t> bytes) {
   const std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
   if (text.size() <= 3) return 0;
   if (!text.starts_with("GET")) {
-    // Clients that don't use WebSocket first send 20 filler bytes.
+    // A client without WebSocket begins with 20 bytes that have no meaning.
     hasReadGreeting_ = text.size() >= kOpenRequestSize;
     return hasReadGreeting_ ? kOpenRequestSize : 0;
   }

@@ -4,8 +4,8 @@
 
 namespace p2p_link {
 
-// A TCP connection that a client opens to this device, with or without a WebSocket upgrade. The key
-// is 0 until the client has sent its open request.
+// A TCP connection that a client opens to this device, with or without a WebSocket upgrade. key()
+// returns 0 until the client has sent its open request.
 class AcceptedTcpConnection final : public TcpConnection {
  public:
   using OnOpen = std::function<void(const Connection&)>;
@@ -20,7 +20,7 @@ class AcceptedTcpConnection final : public TcpConnection {
   void RejectClient(int errorCode);
 
   const OnOpen onOpen_;
-  // When to close the connection if it still isn't open.
+  // If the connection isn't open at this time, it is closed.
   const base::Clock::time_point openDeadline_;
   bool hasReadGreeting_ = false;
 };

@@ -22,7 +22,8 @@ using base::Clock;
 
 constexpr size_t kMaxConnections = 200;
 constexpr size_t kMaxLinks = 100;
-// A client with 64 links sends a ping over each link only every 32 seconds.
+// A client that hasn't sent anything for this time is lost. A client with 64 links sends a ping
+// over each link every 32 seconds, so this time must be longer.
 constexpr std::chrono::seconds kIdleTimeout{35};
 constexpr std::chrono::seconds kCloseTimeout{1};
 
@@ -56,7 +57,8 @@ in_addr_t PeerHost(const Connection& connection) {
   return connection.peer().sin_addr.s_addr;
 }
 
-// Compares the hosts, too, because another client could use the same key.
+// Returns whether both connections have the same key and the same host. The key isn't enough,
+// because other clients could use it, too.
 bool IsSameClient(const Connection& one, const Connection& other) {
   return one.key() == other.key() && PeerHost(one) == PeerHost(other);
 }
@@ -138,7 +140,8 @@ void Acceptor::RemoveLinks(int code, Condition condition) {
       if (code == kClosedByPeer) on->SetCloseReason(Connection::kClosedByPeer);
       on->CloseGracefully(!link->isCloseSent());
     } else if (on && !link->isCloseSent()) {
-      // The shared connection stays open and logs nothing, so log here why the link was closed.
+      // The connection to the P2P server stays open, so it doesn't log why the link was closed. Log
+      // the reason here.
       linkLog(base::kLogResult, "sid:%d %s", link->session(), ResultText(code));
     }
     const std::shared_ptr<LinkSink> sink = std::exchange(link->sink, nullptr);
@@ -152,7 +155,8 @@ void Acceptor::RemoveLink(int code, const AcceptedLink& link) {
 
 void Acceptor::WakeThreads() {
   transport_.WakeThread();
-  // Locked so that no thread misses the notification between checking its stop flag and waiting.
+  // Lock the mutex, so that no thread misses the notification between checking its stop flag and
+  // starting to wait.
   const std::lock_guard lock(mutex_);
   connectionChanged_.notify_all();
 }
@@ -178,8 +182,8 @@ bool Acceptor::OpenConnection(const std::shared_ptr<Connection>& connection,
 }
 
 void Acceptor::AcceptTcpClients() {
-  // Accept only a few clients at a time, because the connections that are closed for them must be
-  // destroyed in between.
+  // Accept only a few clients at a time. For each new client, an old connection may be closed, but
+  // its socket is released only after this function has returned.
   constexpr int kMaxClients = 50;
   for (int i = 0; i < kMaxClients; ++i) {
     base::Socket client(accept4(listener_.fd(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC));
@@ -197,8 +201,8 @@ void Acceptor::AcceptTcpClients() {
   }
 }
 
-// Accepts one client and disconnects it, although the process has too many files open. Otherwise,
-// the waiting client would keep the acceptor's thread busy.
+// Accepts one client and disconnects it immediately. Used when the process has too many files open.
+// Otherwise, the waiting client would wake the acceptor's thread all the time.
 void Acceptor::RejectTcpClient() {
   spareDescriptor_.Close();
   base::Socket(accept(listener_.fd(), nullptr, nullptr)).Close();
@@ -209,8 +213,8 @@ bool Acceptor::IsServerConnection(const Connection& connection) const {
   return serverPacketHandler_ && serverPacketHandler_->IsServerConnection(connection);
 }
 
-// Closes the client's previous connection with the same key. A client that connects again no longer
-// uses its old connection.
+// If the client already has another connection with the same key, closes that connection. The
+// client no longer uses it.
 void Acceptor::CloseOlderConnection(const Connection& newConnection) {
   const std::shared_ptr<Connection> older = transport_.FindConnection([&](const Connection& each) {
     return &each != &newConnection && IsSameClient(each, newConnection) &&
@@ -222,9 +226,8 @@ void Acceptor::CloseOlderConnection(const Connection& newConnection) {
 }
 
 // If there are too many connections, closes one that has no link, because clients normally open a
-// link at once. The oldest connection of the host with the most such connections is closed, so that
-// one host can't block the others. UDP clients can forge their address. Until their addresses are
-// validated, they all count as one host.
+// link immediately. Finds the host that has the most connections without a link, and closes the
+// oldest of them. So a single host can't block all others.
 bool Acceptor::EnsureFreeConnectionSlot() {
   if (transport_.CountActiveConnections() < kMaxConnections) return true;
   static std::atomic<uint32_t> lastLoggedSecond = 0;
@@ -232,6 +235,8 @@ bool Acceptor::EnsureFreeConnectionSlot() {
     linkLog(base::kLogError, "no room for more connections");
   std::set<const Connection*> connectionsWithLinks;
   for (const auto& [session, link] : links_) connectionsWithLinks.insert(link->connection().get());
+  // UDP clients can forge their addresses. So all clients whose address isn't validated are counted
+  // together, as if they had the same host. For them, the first value is true.
   using Host = std::pair<bool, in_addr_t>;
   const auto hostOf = [](const Connection* each) {
     const bool isUnvalidated = !each->isTcp() && !each->isOpen();
@@ -259,10 +264,9 @@ bool Acceptor::EnsureFreeConnectionSlot() {
   return true;
 }
 
-// If there are too many links, closes one on the host with the most links: the one that has
-// received nothing for the longest time. This is allowed only if the new client's host has fewer
-// links, or if the old client must have vanished. Links over relays are never closed, because many
-// clients share the address of a relay.
+// If there are too many links, closes one: on the host with the most links, the link that has
+// received nothing for the longest time. But if the new client's host has nearly as many links,
+// this link is closed only if its client is lost.
 bool Acceptor::EnsureFreeLinkSlot(const Connection& newConnection) {
   if (links_.size() < kMaxLinks) return true;
   static std::atomic<uint32_t> lastLoggedSecond = 0;
@@ -270,6 +274,7 @@ bool Acceptor::EnsureFreeLinkSlot(const Connection& newConnection) {
     linkLog(base::kLogError, "no room for more links");
   std::map<in_addr_t, int> counts;
   for (const auto& [session, link] : links_) ++counts[link->report().device.sin_addr.s_addr];
+  // Links over relays are never closed, because many clients share the address of a relay.
   const auto rank = [&](const auto& entry) {
     const std::shared_ptr<Connection> on = entry.second->connection();
     if (!on || on->role() == Connection::kOpens) return std::pair(0, Clock::duration());
@@ -315,7 +320,7 @@ void Acceptor::OnMessage(std::span<const uint8_t> message, const sockaddr_in& fr
   }
   if (packet.command == Command::kOpen) return OnOpenRequest(packet, from, connection);
   const auto found = links_.find(packet.session);
-  // Only the client that has opened the link may use it.
+  // Clients can only use their own links.
   const bool isFromItsClient = found != links_.end() && found->second->UsesConnection(&connection);
   const std::shared_ptr<AcceptedLink> link = isFromItsClient ? found->second : nullptr;
   switch (packet.command) {
@@ -335,8 +340,8 @@ void Acceptor::OnMessage(std::span<const uint8_t> message, const sockaddr_in& fr
         return LogPacketOfUnknownLink(packet, from, connection.isTcp());
       break;
     default:
-      // Other packets are also passed on if their session has a link, because the client may be
-      // connecting again.
+      // Pass on all other packets, even if their session already has a link, because the client may
+      // be connecting again.
       break;
   }
   if (serverPacketHandler_) serverPacketHandler_->OnPacket(packet, from, &connection);
@@ -354,8 +359,8 @@ void Acceptor::OnOpenRequest(const Packet& packet, const sockaddr_in& from,
   }
   const std::shared_ptr<Connection> before = link ? link->connection() : nullptr;
   if (link && !before) {
-    // The link has lost its connection. The link may be logged in already, so no other client may
-    // continue it.
+    // The link has lost its connection. It may be logged in, and this request may come from another
+    // client. So close the link, and open a new one for this client.
     RemoveLink(kClosed, *link);
     link = nullptr;
   }
@@ -364,7 +369,8 @@ void Acceptor::OnOpenRequest(const Packet& packet, const sockaddr_in& from,
     link = std::make_shared<AcceptedLink>(packet.session, transport_.wakeFunction());
     links_[packet.session] = link;
   } else if (!IsServerConnection(connection)) {
-    // Another client could use the same session id. It must not take over a link that is logged in.
+    // Another client could send the same session id. It must not take over a link that is logged
+    // in.
     if (!IsSameClient(*before, connection)) return;
     // Ignore repeated requests while the send queue is full. Otherwise, a client that never reads
     // the answers could fill the memory.

@@ -19,21 +19,22 @@ class Acceptor {
   // The device that the acceptor belongs to. The acceptor's thread calls these functions.
   class Owner {
    public:
-    // A client has opened this link, or opened it again. The first time, the owner must set the
-    // link's sink.
+    // Called when a client has opened this link. If link->sink is null, the link is new, and the
+    // owner must set the sink.
     virtual void OnLinkOpen(const std::shared_ptr<AcceptedLink>& link) = 0;
-    // Reports an error that a peer without a link has caused.
+    // Reports an error in a packet that belongs to no link.
     virtual void OnError(int code, const std::string& text) = 0;
 
    protected:
     ~Owner() = default;
   };
 
-  // Handles the packets that belong to no link, for example from the P2P server. The acceptor's
-  // thread calls these functions.
+  // Handles the packets that belong to no link, for example packets from the P2P server. The
+  // acceptor's thread calls these functions.
   class ServerPacketHandler {
    public:
-    // Handles a packet from a server, or a punch message, for which the connection is null.
+    // Handles a packet from a server, or a client's punch message. For a punch message,
+    // "connection" is null, because the message arrives outside any connection.
     virtual void OnPacket(const Packet& packet, const sockaddr_in& from,
                           Connection* connection) = 0;
     // Returns whether this is the connection to the P2P server.
@@ -52,19 +53,20 @@ class Acceptor {
   ~Acceptor();
 
   uint16_t udpPort() const { return udpPort_; }
-  uint16_t tcpPort() const { return tcpPort_; }  // 0 if the port was taken
+  uint16_t tcpPort() const { return tcpPort_; }  // 0 if the port is already in use
 
-  // Must be called before Start().
+  // Must be called before the acceptor's thread is started.
   void SetServerPacketHandler(ServerPacketHandler& handler) { serverPacketHandler_ = &handler; }
-  // Calls onReadable on the acceptor's thread whenever the descriptor is readable. Must be called
-  // before Start().
+  // Calls onReadable on the acceptor's thread whenever the socket has data to read. Must be called
+  // before this thread is started.
   void WatchSocket(int fd, std::function<void()> onReadable) {
     transport_.WatchSocket(fd, std::move(onReadable));
   }
-  // Returns false if the system has no free thread or socket.
+  // Starts the acceptor's thread. Returns false if the system has no free thread or socket.
   bool Start();
 
-  // Sets the id by which clients know the device, once the gateway has assigned the id.
+  // Sets the device's id, which the acceptor sends to clients. Must be called when the gateway has
+  // assigned the id.
   void SetDeviceId(std::string id);
 
   // Connects to a server over UDP or, if that fails, over TCP. Returns null if the server can't be
@@ -78,8 +80,8 @@ class Acceptor {
   sockaddr_in LocalAddressFor(const sockaddr_in& destination) const {
     return transport_.LocalAddressFor(destination);
   }
-  // Wakes the acceptor's thread, which then sends queued packets, and the threads in
-  // ConnectToServer(), which then check their stop flags.
+  // Wakes the acceptor's thread, which then sends queued packets. Also wakes the threads that are
+  // waiting inside ConnectToServer(), which then check their stop flags.
   void WakeThreads();
 
  private:
@@ -91,17 +93,18 @@ class Acceptor {
                       const std::atomic<bool>& stop);
   void AcceptTcpClients();
   void RejectTcpClient();
-  // Returns whether this is the connection to the P2P server, which all clients share.
+  // Returns whether this is the connection to the P2P server, over which many clients can have
+  // links.
   bool IsServerConnection(const Connection& connection) const;
   void CloseOlderConnection(const Connection& newConnection);
-  // Make sure that there is a free slot for a new connection or link, if necessary by closing an
-  // old one. Return false if no old one may be closed.
+  // These functions are called before a new connection or link is added. If there are too many,
+  // they close an old one. They return false if none of the old ones may be closed.
   bool EnsureFreeConnectionSlot();
   bool EnsureFreeLinkSlot(const Connection& newConnection);
   void OnMessage(std::span<const uint8_t> message, const sockaddr_in& from, Connection& connection);
   void OnDatagram(std::span<const uint8_t> datagram, const sockaddr_in& from);
   void OnOpenRequest(const Packet& packet, const sockaddr_in& from, Connection& connection);
-  // Removes the links for which the condition is true, and reports the code to their sinks.
+  // Removes the links for which the condition returns true, and reports the code to their sinks.
   template <class Condition>
   void RemoveLinks(int code, Condition condition);
   void RemoveLink(int code, const AcceptedLink& link);
@@ -111,8 +114,8 @@ class Acceptor {
   ServerPacketHandler* serverPacketHandler_ = nullptr;
   std::atomic<bool> stop_ = false;
   const base::Socket listener_;
-  // An unused descriptor. When the process has too many files open, closing this one makes it
-  // possible to accept a client and reject it.
+  // An unused file descriptor. If the process has too many files open, the acceptor closes this
+  // one, so that it can accept a waiting client and disconnect it.
   base::Socket spareDescriptor_;
   uint16_t udpPort_ = 0;
   uint16_t tcpPort_ = 0;
@@ -121,7 +124,7 @@ class Acceptor {
   std::condition_variable connectionChanged_;
   // Guarded by mutex_:
   std::string deviceId_;
-  // New connections that the acceptor's thread doesn't handle yet.
+  // New connections to servers, which the acceptor's thread will add to transport_.
   std::vector<std::shared_ptr<Connection>> newConnections_;
 
   // Used only by the acceptor's thread:

@@ -21,7 +21,8 @@ enum SegmentKind : uint8_t {
 
 constexpr size_t kMaxDatagramSize = Arq::kHeaderSize + Arq::kFragmentSize;
 constexpr size_t kMaxReceivedMessage = 1024 * 1024;
-constexpr milliseconds kAcknowledgeDelay{10};  // to collect many acknowledgements in one datagram
+// Wait this long, so that one datagram can contain many acknowledgements.
+constexpr milliseconds kAcknowledgeDelay{10};
 constexpr milliseconds kMinTimeout{30};
 constexpr milliseconds kMaxTimeout{3000};
 constexpr milliseconds kWindowRequestInterval{500};
@@ -63,13 +64,15 @@ void Arq::ReceiveDatagram(std::span<const uint8_t> datagram, Clock::time_point n
 
     peerWindow_ = header[6] | header[7] << 8;
     const uint32_t arrived = ReadLittle32(header + 16) - firstInFlight_;
-    // Until the peer's address is validated, only acknowledgements with a correct timestamp count.
+    // This number acknowledges all earlier fragments. Ignore it until the peer's address is
+    // validated, because a peer with a forged address could guess the number.
     for (uint32_t i = 0; isPeerValidated_ && arrived <= inFlight_.size() && i < arrived; ++i) {
       MarkAcknowledged(firstInFlight_ + i, now);
     }
     switch (header[4]) {
       case kData:
-        if (undeliveredFragments_ >= 2 * kReceiveWindow) break;  // the peer ignores the window
+        // Ignore new data if the peer has sent much more than the window allows.
+        if (undeliveredFragments_ >= 2 * kReceiveWindow) break;
         if (acknowledgements_.empty()) acknowledgeAt_ = now + kAcknowledgeDelay;
         StoreFragment(number, header[5], datagram.subspan(kHeaderSize, length));
         if (static_cast<int32_t>(number - nextExpected_) < static_cast<int32_t>(kReceiveWindow)) {
@@ -77,9 +80,9 @@ void Arq::ReceiveDatagram(std::span<const uint8_t> datagram, Clock::time_point n
         }
         break;
       case kAcknowledgement:
-        // The acknowledgement that validates the peer's address isn't measured. The first
-        // measurement makes the timeout so long that clients would give up before a lost answer is
-        // sent again.
+        // Don't measure the round trip of the acknowledgement that validates the peer's address.
+        // The first measurement makes the timeout much longer. If the answer to the open request
+        // were then lost, the client would give up before the answer is sent again.
         if (isPeerValidated_) MeasureRoundTrip({timestamp, number}, now);
         isPeerValidated_ |= number < inFlight_.size() &&
                             ToTimestamp(now) - timestamp <= ToTimestamp(now) - firstTimestamp_;
@@ -106,7 +109,7 @@ void Arq::MarkAcknowledged(uint32_t number, Clock::time_point now) {
 }
 
 void Arq::StoreFragment(uint32_t number, uint8_t followingCount, std::span<const uint8_t> data) {
-  // The fragment has been received before, or lies beyond the window.
+  // Ignore fragments that were received before, and fragments beyond the window.
   if (number - nextExpected_ >= kReceiveWindow) return;
   receivedFragments_.try_emplace(number,
                                  ReceivedFragment{{data.begin(), data.end()}, followingCount});
@@ -127,7 +130,7 @@ std::optional<std::vector<uint8_t>> Arq::TakeNextMessage() {
   if (completeMessages_.empty()) return std::nullopt;
   std::optional message = std::move(completeMessages_.front());
   completeMessages_.pop_front();
-  // A peer that has received a window of 0 waits for a window report before it sends more.
+  // If the window was 0, the peer waits for a window report before it sends more.
   mustReportWindow_ |= freeReceiveWindow() == 0;
   undeliveredFragments_ -= CountFragments(message->size());
   return message;
@@ -140,7 +143,7 @@ bool Arq::Transmission::WasSentAfter(const Transmission& other) const {
 
 void Arq::MeasureRoundTrip(const Transmission& acknowledged, Clock::time_point now) {
   const uint32_t ms = ToTimestamp(now) - acknowledged.timestamp;
-  if (ms > 60'000) return;  // the timestamp isn't from this side's clock
+  if (ms > 60'000) return;  // the peer has sent a wrong timestamp
   shortestRoundTrip_ = std::min(shortestRoundTrip_, ms);
   if (roundTrip_ == 0) {
     roundTrip_ = std::max(1u, ms);
@@ -159,9 +162,9 @@ milliseconds Arq::RetransmitTimeout() const {
   return std::max(newestRoundTrip_, milliseconds(std::lround(roundTrip_))) + timeoutMargin_;
 }
 
-// If the peer has acknowledged a later transmission, the fragment is late and counts as lost after
-// the current timeout. Otherwise, the fragment may just be delayed on a busy path, so every new
-// acknowledgement restarts its timeout.
+// If the peer has already acknowledged a later transmission, the fragment counts as lost after the
+// current timeout. Otherwise, the fragment may just be delayed on a busy path, so its timeout
+// starts again with every new acknowledgement.
 Clock::time_point Arq::TimeOfLoss(const Fragment& fragment, uint32_t number) const {
   const bool isOvertaken = newestAcknowledged_ && newestAcknowledged_->WasSentAfter(
                                                       {ToTimestamp(fragment.sentAt), number});
@@ -173,8 +176,9 @@ Clock::time_point Arq::SendDueDatagrams(Clock::time_point now) {
   const uint32_t time = ToTimestamp(now);
   Time next = Time::max();
 
-  // Don't acknowledge anything until the peer's address is validated. The peer then repeats its
-  // data, and each received byte allows this side to send more.
+  // Don't acknowledge anything until the peer's address is validated. Without acknowledgements, the
+  // peer sends its data again. This helps, because this side may answer an unvalidated address only
+  // with a few times as many bytes as it has received.
   if (isPeerValidated_ && acknowledgeAt_ <= now) AppendAcknowledgements();
   if (isPeerValidated_ && !acknowledgements_.empty()) next = acknowledgeAt_;
   if (mustReportWindow_) AppendSegment(kWindowReport, 0, time, 0);

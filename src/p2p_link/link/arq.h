@@ -1,6 +1,6 @@
-// Sends messages over UDP so that each arrives once, complete and in order. This is the KCP
-// protocol in its message mode. Messages are split into fragments. A datagram contains one or more
-// segments:
+// Sends messages over UDP so that each message arrives once, complete and in order. This is the KCP
+// protocol in its message mode. Messages are split into fragments, and each fragment is sent in a
+// data segment. A datagram contains one or more segments:
 //
 //    0  u32  conversation id
 //    4  u8   kind: 81 data, 82 acknowledgement, 83 window request, 84 window report
@@ -42,35 +42,39 @@ class Arq {
 
   using Output = std::function<void(std::string_view datagram)>;
 
-  // Allows at most maxInFlight fragments that the peer hasn't acknowledged yet.
+  // maxInFlight limits how many sent fragments can be unacknowledged at the same time.
   Arq(uint32_t conversation, Output output, size_t maxInFlight)
       : conversation_(conversation),
         output_(std::move(output)),
         maxInFlight_(maxInFlight),
         congestionWindow_(maxInFlight) {}
 
-  // Queues the message. The next call of SendDueDatagrams() sends it.
+  // Queues the message, which is sent later.
   void Send(std::span<const uint8_t> message);
-  // Return how many fragments haven't been sent yet, and how many the peer hasn't acknowledged.
+  // Returns how many fragments haven't been sent yet.
   size_t queuedFragments() const { return queue_.size(); }
+  // Returns how many fragments the peer hasn't acknowledged, including those that haven't been sent
+  // yet.
   size_t unacknowledgedFragments() const { return queue_.size() + inFlight_.size(); }
 
-  // Treats the peer's address as possibly forged until the peer acknowledges a fragment and returns
-  // its time of sending. That time can't be guessed, because each conversation's clock starts at a
-  // random value.
+  // Doesn't trust the peer's address until the peer has acknowledged a fragment with the correct
+  // time of sending. A peer with a forged address doesn't receive the fragment, and can't guess the
+  // time, because each conversation's clock starts at a random value.
   void RequirePeerValidation() { isPeerValidated_ = false; }
   bool isPeerValidated() const { return isPeerValidated_; }
 
-  // Returns whether the datagram begins a conversation. The datagram must contain at least a
-  // header.
+  // Returns whether the datagram is the first of a conversation. The datagram must be at least as
+  // long as a header.
   static bool StartsConversation(std::span<const uint8_t> datagram);
   void ReceiveDatagram(std::span<const uint8_t> datagram, base::Clock::time_point now);
-  // Returns the next complete message, or nullopt. The window shrinks while messages aren't taken.
+  // Returns the next complete message, or nullopt if there is none. While the caller doesn't take
+  // messages, the peer is told to send less.
   std::optional<std::vector<uint8_t>> TakeNextMessage();
 
   // Acknowledges everything that has been received, without the usual short delay.
   void SendAcknowledgements();
-  // Sends everything that is due. Returns when to call this function again.
+  // Sends all fragments and acknowledgements that are due. Returns when to call this function
+  // again.
   base::Clock::time_point SendDueDatagrams(base::Clock::time_point now);
 
  private:
@@ -79,7 +83,7 @@ class Arq {
   struct Fragment {
     std::vector<uint8_t> data;
     uint8_t followingCount = 0;
-    // Set once the fragment has been sent:
+    // Used only after the fragment has been sent:
     Time sentAt{};
     base::milliseconds timeout{0};
     bool isAcknowledged = false;
@@ -88,14 +92,16 @@ class Arq {
     std::vector<uint8_t> data;
     uint8_t followingCount = 0;
   };
-  // One transmission of a fragment. A fragment that is sent again has a new timestamp.
+  // One transmission of a fragment. If a fragment is sent again, this is another transmission, with
+  // a new timestamp.
   struct Transmission {
     uint32_t timestamp;
     uint32_t number;
     bool WasSentAfter(const Transmission& other) const;
   };
 
-  // Returns the time in milliseconds, on this conversation's own clock.
+  // Converts the time into milliseconds on this conversation's clock, which starts at a random
+  // value.
   uint32_t ToTimestamp(Time time) const;
   size_t freeReceiveWindow() const {
     return kReceiveWindow - std::min(kReceiveWindow, undeliveredFragments_);
@@ -105,10 +111,10 @@ class Arq {
   void MeasureRoundTrip(const Transmission& acknowledged, Time now);
   // Returns how long to wait for the acknowledgement of a fragment that is sent now.
   base::milliseconds RetransmitTimeout() const;
-  // Returns when an unacknowledged fragment counts as lost.
+  // Returns when the fragment counts as lost if it isn't acknowledged before.
   Time TimeOfLoss(const Fragment& fragment, uint32_t number) const;
-  // Sends lost fragments again and then new ones. Returns when the next fragment will count as
-  // lost.
+  // First sends lost fragments again, and then new ones. Returns when the next fragment will count
+  // as lost.
   Time SendFragments(Time now);
   void SendFragment(size_t index, Time now);
   void AppendSegment(uint8_t kind, uint8_t followingCount, uint32_t timestamp, uint32_t number,
@@ -120,21 +126,24 @@ class Arq {
   const Output output_;
   const size_t maxInFlight_;
   const uint32_t clockStart_ = std::random_device{}();
-  std::string pendingDatagram_;  // the datagram that is being filled
+  std::string pendingDatagram_;  // segments that will be sent together in the next datagram
 
   std::deque<Fragment> queue_;
-  // Sent fragments. The first one has the number firstInFlight_ and isn't acknowledged.
+  // Fragments that have been sent, beginning with the first that isn't acknowledged. Its number is
+  // firstInFlight_.
   std::deque<Fragment> inFlight_;
   uint32_t firstInFlight_ = 0;
-  uint32_t peerWindow_ = 128;  // fragments that the peer can receive; 128 until the peer reports it
+  // How many fragments the peer can receive. This is a guess until the peer has reported its
+  // window.
+  uint32_t peerWindow_ = 128;
   Time nextWindowRequest_{};
   double roundTrip_ = 0;  // average in milliseconds
   double deviation_ = 0;
   uint32_t shortestRoundTrip_ = UINT32_MAX;
-  base::milliseconds timeoutMargin_{10};  // added to the round trip time
+  base::milliseconds timeoutMargin_{10};  // added to the round trip time to get the timeout
   Time lastAcknowledgement_{};
-  // The latest transmission that the peer has acknowledged, and how long the acknowledgement took.
-  // The initial time is an estimate.
+  // The latest transmission that the peer has acknowledged, and its round trip time. At first, the
+  // round trip time is a guess.
   std::optional<Transmission> newestAcknowledged_;
   base::milliseconds newestRoundTrip_{190};
   CongestionWindow congestionWindow_;
@@ -142,13 +151,14 @@ class Arq {
   bool isPeerValidated_ = true;
 
   uint32_t nextExpected_ = 0;
-  // Fragments that arrived before an earlier one, by sequence number.
+  // Fragments that arrived out of order, by sequence number. They are kept until the missing ones
+  // before them arrive.
   std::map<uint32_t, ReceivedFragment> receivedFragments_;
-  std::vector<uint8_t> partialMessage_;  // the received part of the next message
+  std::vector<uint8_t> partialMessage_;  // the first fragments of the next message
   std::deque<std::vector<uint8_t>> completeMessages_;
   size_t undeliveredFragments_ = 0;             // number of fragments in completeMessages_
   std::vector<Transmission> acknowledgements_;  // acknowledgements that haven't been sent yet
-  Time acknowledgeAt_{};                        // when to send acknowledgements_
+  Time acknowledgeAt_{};
   bool mustReportWindow_ = false;
 };
 

@@ -56,8 +56,9 @@ bool ClientLink::TryBeginConnect() {
   if (stop_ || isConnecting_) return false;
   if (thread_.joinable()) {
     if (!isConnectionLost_ || std::this_thread::get_id() == threadId_) return false;
-    // The previous thread may still be reporting the loss to the sink. The waiting time is limited,
-    // because two callbacks that connect each other's links would otherwise wait forever.
+    // The link's previous thread may still be reporting the loss to the sink. The wait has a time
+    // limit, because two callbacks could try to connect each other's links, and would then wait
+    // forever.
     stateChanged_.wait_for(lock, kLossReportTimeout,
                            [this] { return isLossReported_ || !isConnectionLost_ || stop_; });
     if (!isLossReported_ || stop_ || isConnecting_) return false;
@@ -82,8 +83,7 @@ int ClientLink::Connect(const std::string& uid, const std::string& host, uint16_
   const LinkOptions options = library_->options();
   ConnectReport report = ConnectAndOpen({uid, host, port, relayLoginTimeout}, options);
   report.total = TimeSince(start);
-  // If Close() has interrupted a step, the step's result code wrongly blames the device or a
-  // server.
+  // If Close() has interrupted the attempt, the result code wrongly blames the device or a server.
   if (stop_ && report.result != kOk) report.result = kFailed;
   LogConnectReport(uid, report);
   if (!uid.empty())
@@ -99,7 +99,8 @@ int ClientLink::Connect(const std::string& uid, const std::string& host, uint16_
     traffic_.RestartCounting(Clock::now());
     const bool isServed = base::StartThread(thread_, "link", [this] { RunThread(); });
     threadId_ = thread_.get_id();
-    // If the link has been closed meanwhile, the thread only sends the close message.
+    // If the application has closed the link in the meantime, the new thread only sends the close
+    // message.
     isOpen_ = isServed && !stop_;
   }
   isConnecting_ = false;
@@ -168,7 +169,7 @@ bool ClientLink::Send(std::span<const uint8_t> message, bool hasPriority) {
   const Packet packet{.command = hasPriority ? Command::kUrgentData : Command::kData,
                       .value = ClockSeconds(),
                       .payload = message};
-  // The link's own thread empties the send queue, so that thread must not wait for free space.
+  // The link's own thread empties the send queue, so it must not wait until the queue has space.
   return channel_.Send(packet, !hasPriority && !isOwnThread);
 }
 
@@ -187,7 +188,8 @@ SendResult ClientLink::TrySend(std::span<uint8_t> message, bool hasPriority) {
 void ClientLink::BeginClose() {
   stop_ = true;
   channel_.WakeThread();
-  // Locked so that no thread misses the notification between checking stop_ and waiting.
+  // Lock the mutex, so that no thread misses the notification between checking stop_ and starting
+  // to wait.
   const std::lock_guard lock(mutex_);
   stateChanged_.notify_all();
 }
@@ -261,8 +263,8 @@ void ClientLink::OnPacket(const Packet& packet) {
   }
 }
 
-// Sends the close message and waits until the device has received it, at most one second.
-// Otherwise, the device might continue to send data.
+// Sends the close message and waits up to one second until the device has received it. Without this
+// message, the device might continue to send data.
 void ClientLink::SendCloseMessage() {
   channel_.Send({.command = Command::kClose, .value = ticket()});
   const auto deadline = Clock::now() + kCloseTimeout;

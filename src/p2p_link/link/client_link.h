@@ -14,8 +14,8 @@
 
 namespace p2p_link {
 
-// The client's side of a link. Connects on the caller's thread. Once connected, the link's own
-// thread receives packets, sends keep-alive pings and calls the sink.
+// The client's side of a link. Connects on the caller's thread. After that, the link's own thread
+// receives packets, sends pings and calls the sink.
 class ClientLink final : public Link {
  public:
   ClientLink(LinkSink& sink, std::shared_ptr<LinkLibrary> library)
@@ -55,7 +55,8 @@ class ClientLink final : public Link {
     Packet packet;
     std::vector<uint8_t> payload;
   };
-  // Packets that arrived together with the answer to the open request.
+  // Packets that have arrived together with the answer to the open request. They are handled as
+  // soon as the sink is ready.
   std::vector<EarlyPacket> earlyPackets_;
   std::optional<KeepAlive> keepAlive_;
   bool isClosedByPeer_ = false;
@@ -65,8 +66,8 @@ class ClientLink final : public Link {
   bool isOpen_ = false;
   ConnectReport report_;
   bool isConnecting_ = false;
-  bool isConnectionLost_ = false;  // the application can connect the link again
-  bool isLossReported_ = false;    // the sink has been notified of the loss
+  bool isConnectionLost_ = false;  // if true, the link can be connected again
+  bool isLossReported_ = false;    // whether the sink has been notified of the loss
   std::condition_variable stateChanged_;
   std::thread thread_;
   std::thread::id threadId_;

@@ -22,8 +22,8 @@ void CongestionWindow::OnFragmentLost(Time sentAt) {
   if (sentAt >= sample_.start && sentAt < sample_.end) ++sample_.lostCount;
 }
 
-// Doubles the limit in each round trip. Once the path has been overloaded, the limit grows more
-// slowly.
+// While the limit is reached, doubles it in each round trip. After the limit was lowered for the
+// first time, it grows more slowly.
 void CongestionWindow::OnFragmentAcknowledged() {
   if (isFull_)
     maxInFlight_ = std::min(upperLimit_, maxInFlight_ + (hasLostTooMuch_ ? 1.0 / 16 : 1));
@@ -31,11 +31,12 @@ void CongestionWindow::OnFragmentAcknowledged() {
 
 void CongestionWindow::AdjustToLosses(Time now, base::milliseconds lossTimeout, bool isDelayed) {
   if (now < sample_.end + lossTimeout) return;
-  // If a datagram with acknowledgements is lost, many fragments count as lost, although they have
-  // arrived. So a few losses are always tolerated.
+  // If a datagram with acknowledgements is lost, many fragments count as lost although they have
+  // arrived. So some losses are always tolerated.
   constexpr size_t kChanceLosses = 16;
   const size_t toleratedLosses = kChanceLosses + sample_.sentCount / (isDelayed ? 5 : 2);
-  // If everything was lost, the path was interrupted and not overloaded.
+  // If all fragments were lost, the connection was interrupted. This doesn't mean that the network
+  // is overloaded.
   const bool isInterrupted = sample_.lostCount >= sample_.sentCount;
   if (!isInterrupted && sample_.lostCount > toleratedLosses) {
     const auto arrivedCount = static_cast<double>(sample_.sentCount - sample_.lostCount);

@@ -1,4 +1,5 @@
-// Limits how many fragments are in flight, so that a network path isn't overloaded.
+// Limits how many fragments are in flight, which means sent but not yet acknowledged. Otherwise, a
+// sender could overload the network.
 #pragma once
 
 #include <cstddef>
@@ -7,29 +8,30 @@
 
 namespace p2p_link {
 
-// Counts the fragments that are lost in each round trip, and lowers the limit when there are too
-// many. A few random losses don't change the limit.
+// Counts how many fragments are lost in each round trip, and lowers the limit if there are too many
+// losses. A few random losses don't change the limit.
 class CongestionWindow {
  public:
   using Time = base::Clock::time_point;
 
   explicit CongestionWindow(size_t upperLimit);
 
-  // Returns how many fragments may be in flight.
   size_t maxFragmentsInFlight() const { return static_cast<size_t>(maxInFlight_); }
 
   void OnFragmentSent(Time now);
   void OnFragmentAcknowledged();
   void OnFragmentLost(Time sentAt);
-  // Records whether the number of fragments in flight has reached the limit. The limit only grows
-  // while it is reached.
+  // Sets whether the number of fragments in flight has reached the limit. The limit grows only
+  // while this is true.
   void SetFull(bool isFull) { isFull_ = isFull; }
-  // Lowers the limit if too many fragments were lost. Must be called before fragments are sent. A
-  // fragment counts as lost after the timeout. Set isDelayed if the round trips have become much
-  // longer, which shows that the path is overloaded.
+  // Lowers the limit if too many fragments were lost. Must be called before fragments are sent.
+  // lossTimeout is the time after which a fragment counts as lost. isDelayed means that round trips
+  // take much longer than at first, which shows that the network is overloaded. Fewer losses are
+  // tolerated then.
   void AdjustToLosses(Time now, base::milliseconds lossTimeout, bool isDelayed);
 
  private:
+  // The numbers of fragments that were sent and lost during a period of about one round trip.
   struct Sample {
     Time start{};
     Time end{};
@@ -40,7 +42,7 @@ class CongestionWindow {
   const double upperLimit_;
   double maxInFlight_;
   bool isFull_ = false;
-  bool hasLostTooMuch_ = false;  // the path has been overloaded before
+  bool hasLostTooMuch_ = false;  // whether the limit has ever been lowered
   Sample sample_;
 };
 

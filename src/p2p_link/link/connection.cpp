@@ -8,7 +8,8 @@
 
 namespace p2p_link {
 
-// Logs only connections that have been open. Otherwise, unknown hosts could fill the log.
+// Logs when a connection is opened, and when an open connection is closed. Failed attempts to open
+// one aren't logged, because unknown hosts could fill the log with them.
 void Connection::SetState(State state) {
   State before = state_;
   do {

@@ -13,14 +13,15 @@
 
 namespace p2p_link {
 
-// Any thread may call the functions once Listen() has returned.
+// After Listen() has returned, all functions can be called from any thread.
 class Device {
  public:
-  // The options of the library apply when the device is registered.
+  // The device uses the options of the library when it is registered.
   Device(Acceptor::Owner& owner, std::shared_ptr<LinkLibrary> library, const iot_init_info_t& info);
   ~Device() { StopThreads(); }
 
-  // Must be called only once. Returns false if the device can't accept links.
+  // Starts to accept clients on this port. Must be called only once. Returns false if the device
+  // can't accept links.
   bool Listen(uint16_t port);
   // Stops accepting clients, and joins the threads that call the owner.
   void StopThreads();
@@ -41,7 +42,8 @@ class Device {
 
   // Receives searches from clients on the local network.
   std::optional<base::UdpSocket> searchSocket_;
-  // Must be destroyed after the acceptor, which calls it.
+  // The acceptor uses this object. Therefore, acceptor_ must be destroyed first, which means that
+  // it must be declared later.
   std::unique_ptr<Registration> registration_;
   std::unique_ptr<Acceptor> acceptor_;
 };

@@ -21,15 +21,17 @@ constexpr auto kClientTimeout = 10s;
 constexpr auto kDeviceTimeout = 30s;
 constexpr auto kAttemptTimeout = 6s;
 constexpr int kMaxAttempts = 4;
-constexpr int kDeviceUnknownError = 1008;  // only in responses to clients
+// The code of this error in responses to clients. In responses to devices, the same number has
+// another meaning.
+constexpr int kDeviceUnknownError = 1008;
 
 struct HttpResult {
-  std::optional<std::string> text;  // nullopt if the gateway doesn't respond
-  bool isHostUnknown = false;       // there is no gateway, or its name can't be resolved
+  std::optional<std::string> text;  // nullopt if the gateway hasn't responded
+  bool isHostUnknown = false;       // no gateway is set, or its name can't be resolved
 };
 
-// Requests the path from the gateway, with POST if there is a body. Tries several times until the
-// gateway responds.
+// Sends a request for this path to the gateway. If there is a body, sends it with POST. Repeats the
+// request a few times if the gateway doesn't respond.
 HttpResult SendRequest(const std::string& path, const std::string& body, const LinkOptions& options,
                        Clock::time_point deadline, const std::atomic<bool>& stop) {
   const base::Settings& settings = base::settings();
@@ -125,7 +127,7 @@ std::string VersionDigits(const std::string& version) {
 }
 
 std::string DescribeStreams(int channels) {
-  constexpr int kMostChannels = 128;  // clients can't request more channels
+  constexpr int kMostChannels = 128;  // clients can only request this many channels
   channels = std::clamp(channels, 0, kMostChannels);
   std::string text = "{\"ch_count\":" + std::to_string(channels) + ",\"channels\":[";
   for (int i = 0; i < channels; ++i) {

@@ -11,13 +11,13 @@ namespace p2p_link {
 
 // The gateway's response to a client that wants to connect to a device.
 struct GatewayResponse {
-  // The result of the request. Unless this is kOk, the other members are empty.
+  // kOk, or the reason why the request has failed. If it has failed, the other members are empty.
   int result = 0;
   PeerAddress server;
-  sockaddr_in echoServer{};  // a server that tells peers their public addresses
+  sockaddr_in echoServer{};  // tells peers their public addresses
   bool tcpOnly = false;
   uint32_t session = 0;
-  // Keys for the connections to the P2P server, the device and a relay:
+  // Keys for the connections to the P2P server, to the device and to a relay:
   uint32_t serverKey = 0;
   uint32_t deviceKey = 0;
   uint32_t relayKey = 0;
@@ -28,7 +28,7 @@ GatewayResponse QueryGateway(const std::string& uid, const LinkOptions& options,
 
 // The gateway's response to a device that registers.
 struct RegistrationResponse {
-  int result = 0;  // unless this is kOk, the other members are empty
+  int result = 0;  // if this isn't kOk, the other members are empty
   std::string id;
   PeerAddress server;
   uint32_t serverKey = 0;

@@ -44,8 +44,8 @@ void KeepAlive::OnPacket(const Packet& packet) {
 }
 
 KeepAlive::Time KeepAlive::SendDueMessages(Time now) {
-  // Answer many pings at once. Otherwise, a peer that never reads the answers could fill the
-  // memory.
+  // Send at most one answer in each interval, even if the peer has sent more pings. Otherwise, a
+  // peer that never reads the answers could fill the memory.
   if (isPongDue_ && now >= nextPong_) {
     isPongDue_ = false;
     nextPong_ = now + kPongInterval;

@@ -9,14 +9,14 @@
 
 namespace p2p_link {
 
-// Only one thread may use an object of this class.
+// The functions must not be called by several threads at the same time.
 class KeepAlive {
  public:
   using Time = base::Clock::time_point;
   using Send = std::function<bool(const Packet&)>;  // returns false if the packet can't be sent
 
-  // The uid is the device's. The ticket is a number that both peers exchange in pings and answers.
-  // Each answer increases it.
+  // "uid" is the device's id. The ticket is a number that both peers send in their pings and
+  // answers. Each answer increases it.
   KeepAlive(std::string uid, uint32_t ticket, Time now, Send send);
 
   uint32_t ticket() const { return ticket_; }
@@ -24,9 +24,10 @@ class KeepAlive {
   void LogPeerLoss() const;
 
   void OnPacket(const Packet& packet);
-  // Must be called while receiving is paused, so that the peer doesn't count as lost.
+  // Must be called while receiving is paused. Otherwise, the peer would seem to be lost, because
+  // its answers aren't read.
   void ResetUnansweredPings() { unansweredPings_ = 0; }
-  // Sends pings and answers that are due. Returns when the next one will be due.
+  // Sends the pings and answers that are due. Returns when to call this function again.
   Time SendDueMessages(Time now);
 
  private:

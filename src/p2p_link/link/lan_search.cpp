@@ -24,7 +24,8 @@ constexpr auto kInitialQueryInterval = 30ms;
 constexpr auto kQueryInterval = 3s;
 constexpr auto kAnswerLifetime = 3 * kQueryInterval;  // how long an answer remains valid
 constexpr auto kReportInterval = 1s;
-// FindDevice() sends this many queries, and waits this long for answers to each of them.
+// FindDevice() searches in this many rounds. In each round, it sends a query and waits this long
+// for answers.
 constexpr int kFindRounds = 4;
 constexpr auto kRoundDuration = 125ms;
 
@@ -67,15 +68,15 @@ LanSearchResult LanSearch::FindDevice(const std::string& uid, const std::atomic<
     BroadcastQuery();
     socket_->Send(soupQuery, BroadcastAddress(base::settings().soupDiscoverPort));
     lock.lock();
-    // First wait for a new answer, because the device may have a new address. After that, an
-    // earlier answer is good enough, because some devices answer slowly.
+    // First wait for a new answer, because the device may have a new address. If there is none, use
+    // an earlier answer, because some devices answer slowly.
     const auto knownDevice = [&] {
       return knownDevices_.contains(id) ? knownDevices_[id] : KnownDevice{};
     };
     const auto end = Clock::now() + kRoundDuration;
     while (knownDevice().linkAnswerTime < start && !stop && Clock::now() < end)
       deviceAnswered_.wait_for(lock, kCheckInterval);
-    // Some devices answer both searches. Links are better than SOUP for them.
+    // If a device supports both links and SOUP, prefer links.
     const KnownDevice found = knownDevice();
     if (found.linkAnswerTime > start - kAnswerLifetime) {
       const auto& [ip, udpPort, tcpPort] = found.address;
@@ -99,7 +100,7 @@ bool LanSearch::StartOrExtendSearch() {
   if (!socket_ || !*socket_) socket_.emplace();
   lastSearchTime_ = Clock::now();
   if (isRunning_ || !*socket_) return bool(*socket_);
-  if (thread_.joinable()) thread_.join();  // the previous thread has finished
+  if (thread_.joinable()) thread_.join();  // doesn't wait, because the previous thread has finished
   isRunning_ = base::StartThread(thread_, "link_search", [this] { RunThread(); });
   return isRunning_;
 }
@@ -161,8 +162,8 @@ void LanSearch::OnAnswer(const base::Datagram& answer) {
   {
     const std::lock_guard lock(mutex_);
     if (knownDevices_.size() >= kMaxKnownDevices && !knownDevices_.contains(id)) {
-      // Any host can send answers, so the number of devices is limited. Remove the device that
-      // hasn't answered for the longest time.
+      // Any host can send answers, so the number of known devices is limited. If there are too
+      // many, remove the device that hasn't answered for the longest time.
       knownDevices_.erase(std::ranges::min_element(knownDevices_, {}, [](const auto& entry) {
         return std::max(entry.second.linkAnswerTime, entry.second.soupAnswerTime);
       }));

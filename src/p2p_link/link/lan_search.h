@@ -21,34 +21,36 @@ namespace p2p_link {
 struct LanSearchResult {
   enum Kind {
     kNotFound,
-    kDevice,      // a device that accepts links at the address
+    kDevice,      // a device that accepts links at "address"
     kSoupDevice,  // a device that speaks SOUP and needs another library
   };
   Kind kind = kNotFound;
   PeerAddress address;
 };
 
-// The client's side of the search. After the first call, a thread repeats the search every few
-// seconds and remembers all devices that have answered, so that slow devices are found, too. The
-// thread ends when it hasn't been needed for a minute. Any thread may call.
+// The client's side of the search. The first call starts a thread, which repeats the search every
+// few seconds and remembers all devices that have answered. So even devices that answer slowly are
+// found. The thread ends when it hasn't been needed for a minute. All functions can be called from
+// any thread.
 class LanSearch {
  public:
   using DeviceCallback = std::function<void(const std::string& uid)>;
 
   ~LanSearch() { StopSearch(); }
 
-  // Ends the search for good and waits until the last callback has returned. Callbacks must not
+  // Ends the search permanently, and waits until the last callback has returned. Callbacks must not
   // call this function.
   void StopSearch();
 
-  // Searches for the device with this id, which must be a number. Returns soon after the stop flag
-  // has been set.
+  // Searches for the device with this id, which must be a number. Takes up to half a second, or
+  // less if the stop flag is set.
   LanSearchResult FindDevice(const std::string& uid, const std::atomic<bool>& stop);
 
   // Calls the callback with the id of every known device once a second. Returns false if devices
   // are already being reported, or if the search can't be started.
   bool StartReportingDevices(DeviceCallback callback);
-  // Waits until the last callback has returned, unless a callback calls this function.
+  // Ends the callbacks. Waits until the last callback has returned, unless this function is called
+  // inside a callback.
   void StopReportingDevices();
 
  private:
@@ -63,8 +65,8 @@ class LanSearch {
     base::Gate gate;
   };
 
-  // Starts the search or extends it by another minute. The caller must hold mutex_. Returns false
-  // if there is no network.
+  // Starts the search, or lets it run for another minute. mutex_ must be locked. Returns false if
+  // the search can't be started.
   bool StartOrExtendSearch();
   void RunThread();
   void BroadcastQuery();
@@ -75,21 +77,22 @@ class LanSearch {
 
   std::mutex mutex_;
   std::condition_variable deviceAnswered_;
-  // Guarded by mutex_:
-  // Once it is open, the socket stays open, because threads use it without locking mutex_.
+  // mutex_ must be locked to open the socket, but not to use it, because it is never closed again.
   std::optional<base::UdpSocket> socket_;
+  // Guarded by mutex_:
   std::map<uint64_t, KnownDevice> knownDevices_;  // by device id
   Time lastSearchTime_{};
   bool isRunning_ = false;
-  // Kept after StopReportingDevices(), because other threads may still wait for the last callback.
+  // Still set after StopReportingDevices(), because other threads may still be waiting for the last
+  // callback.
   std::shared_ptr<Reporter> reporter_;
   bool isReporting_ = false;
 
   std::thread thread_;
 };
 
-// Returns a device's answer to a search. Returns an empty string if the text isn't a search. The
-// address must be one that the searching client can reach.
+// Returns a device's answer to a search, or an empty string if the query isn't a search. "address"
+// must be an address that the searching client can reach.
 std::string MakeLanSearchAnswer(const std::string& query, const iot_init_info_t& device,
                                 const PeerAddress& address);
 

@@ -18,7 +18,7 @@ constexpr uint32_t kMagic = 0xDECDBCAB;
 constexpr uint32_t kConnectionlessMagic = 0xFFFFFFFF;
 constexpr uint32_t kVersion = 0x01000000;
 
-// The names of all commands in the log, in the order of their numbers.
+// The names of the commands for the log. The index is the command's number.
 constexpr const char* kCommandNames[] = {
     "DEV_NONCE_REQ",
     "DEV_NONCE_RES",
@@ -98,7 +98,7 @@ Packet DecodePacket(std::span<const uint8_t> message, bool isConnectionless) {
   if (message.size() < Packet::kHeaderSize) return {.command = Command::kUnreadable};
   const uint8_t* header = message.data();
   const uint32_t magic = ReadLittle32(header);
-  // Packets on a connection may begin with either magic number.
+  // Packets that arrive over a connection may begin with either magic number.
   if (magic != kConnectionlessMagic && (isConnectionless || magic != kMagic)) {
     return {.command = Command::kUnreadable, .session = ReadLittle32(header + 16)};
   }

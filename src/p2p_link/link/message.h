@@ -24,7 +24,8 @@
 namespace p2p_link {
 
 enum class Command : uint32_t {
-  // The device logs in to the P2P server. Each request is followed by its answer.
+  // With these messages, a device logs in to the P2P server. Each request is followed by its
+  // answer.
   kNonceRequest = 0,
   kNonce = 1,
   kSessionRequest = 2,
@@ -69,28 +70,30 @@ struct Packet {
 };
 
 std::string EncodePacket(const Packet& packet);
-// Writes only the packet's header, which announces a payload of this size.
+// Writes only the packet's header into the buffer. The header announces a payload of payloadSize
+// bytes.
 void WritePacketHeader(const Packet& packet, size_t payloadSize, uint8_t* buffer);
 
-// Reads the header. The rest of the message becomes the payload, whatever size the header
-// announces. Returns the command kUnreadable if the header isn't valid.
+// Reads the header. All bytes after the header become the payload, even if the header announces
+// another size. If the header isn't valid, returns the command kUnreadable.
 Packet DecodePacket(std::span<const uint8_t> message, bool isConnectionless);
 
 // Logs a message without a valid header. Any host can send such messages, so at most one per second
 // is logged.
 void LogUnreadableMessage(std::span<const uint8_t> message);
-// Logs a packet for a link that doesn't exist, or no longer exists. At most one per second is
-// logged.
+// Logs a packet whose link doesn't exist or is already closed. At most one such packet per second
+// is logged.
 void LogPacketOfUnknownLink(const Packet& packet, const sockaddr_in& from, bool isTcp);
-// Logs a packet that is sent or, if "from" is set, received. The key identifies the packet's
-// connection. It is 0 for a packet outside any connection.
+// Logs a packet that was received from the address "from" or, if "from" is null, a packet that is
+// being sent. connectionKey is 0 if the packet is sent outside any connection.
 void LogPacket(const Packet& packet, uint32_t connectionKey, size_t payloadSize,
                const sockaddr_in* from = nullptr);
 
-// Returns a field of this size with the text, padded with zeros. A text that is too long is cut.
+// Returns the text in a field of this size, padded with zeros. If the text is too long, it is cut
+// off.
 std::string MakeTextField(std::string_view text, size_t size);
 
-// Address fields in payloads contain a u32 IPv4 address, 16 zero bytes and a u32 port.
+// In payloads, an address is a field with the IPv4 address (u32), 16 zero bytes and the port (u32).
 constexpr size_t kAddressSize = 24;
 std::string MakeAddressField(const sockaddr_in& address);
 sockaddr_in ReadAddressField(const uint8_t* field);

@@ -15,11 +15,12 @@
 namespace p2p_link {
 
 struct LinkOptions {
-  // The kind of link that may be created. kNone allows all kinds. If unset, the settings decide.
+  // The only kind of link that may be created, or kNone for all kinds. If this is nullopt, the kind
+  // is taken from the settings.
   std::optional<LinkType> linkType;
-  bool forceTcp = false;               // connects to the P2P server over TCP only
-  std::optional<sockaddr_in> relay;    // asks the P2P server to use this relay
-  std::optional<sockaddr_in> gateway;  // replaces the gateway of the settings
+  bool forceTcp = false;               // use only TCP to connect to the P2P server
+  std::optional<sockaddr_in> relay;    // the relay to use; if unset, the P2P server chooses one
+  std::optional<sockaddr_in> gateway;  // used instead of the gateway in the settings
   bool usesKeepAlive = true;
   std::chrono::seconds statisticsInterval{1};
   iot_client_info_t clientInfo{};

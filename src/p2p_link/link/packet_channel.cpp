@@ -52,7 +52,9 @@ bool PacketChannel::Send(Packet packet, bool mayWait) {
   if (!connection || (mayWait && !connection->WaitForSendQueueSpace())) return false;
   packet.session = session();
   const bool isSent = sender_.Send(*connection, packet);
-  transport_.WakeThread();  // the thread must also notice if the connection is closed now
+  // Wake the thread even if sending has failed, because it must then notice that the connection
+  // is closed.
+  transport_.WakeThread();
   return isSent;
 }
 

@@ -11,7 +11,7 @@
 
 namespace p2p_link {
 
-// One thread at a time may connect and receive. Any thread may send.
+// Only one thread at a time can connect or receive. All threads can send.
 class PacketChannel {
  public:
   using PacketHandler = std::function<void(const Packet&, const sockaddr_in& from)>;
@@ -20,8 +20,8 @@ class PacketChannel {
   // A caller that sets the stop flag must also call WakeThread().
   explicit PacketChannel(const std::atomic<bool>& stop) : stop_(stop), transport_(stop) {}
 
-  // Sets the session id that is written into every packet. Received packets of other sessions are
-  // dropped.
+  // Sets the session id of the link, which is written into every sent packet. Received packets with
+  // another session id are dropped.
   void SetSession(uint32_t session);
   uint32_t session();
 
@@ -37,13 +37,13 @@ class PacketChannel {
     return connection && connection->isTcp();
   }
 
-  // Returns false if the packet can't be sent. With mayWait, first waits until the send queue has
-  // space.
+  // Returns false if the packet can't be sent. If mayWait is true, first waits until the send queue
+  // has space.
   bool Send(Packet packet, bool mayWait = false);
-  // Sends a payload without copying it. The bytes in front of the payload must be writable, because
-  // the packet's header is put there. Never waits.
+  // Sends a payload without copying it, and never waits. The 32 bytes of memory before the payload
+  // must be writable, because the packet's header is written there.
   SendResult TrySend(Packet packet, std::span<uint8_t> payload);
-  // Sends a request to a server while the link doesn't exist yet.
+  // Sends a request to the P2P server or to a relay. Used before the link is open.
   void SendServerRequest(Command command, std::string_view payload);
   // Sends the packet in a datagram outside any connection.
   void SendConnectionless(Packet packet, const sockaddr_in& to);
@@ -52,12 +52,12 @@ class PacketChannel {
     return transport_.LocalAddressFor(destination);
   }
 
-  // While receiving is paused, messages stay in the peer's send queue.
+  // While receiving is paused, no messages are passed on, and the peer soon has to wait.
   void SetReceivingPaused(bool isPaused) { transport_.SetReceivingPaused(isPaused); }
-  // Waits until packets arrive, at most until the deadline, and passes them to the handler.
+  // Waits for packets, at most until the deadline, and passes them to the handler.
   void ReceivePackets(base::Clock::time_point deadline, const PacketHandler& handler);
-  // Passes received packets to isAnswer until isAnswer returns true. Returns false on a timeout,
-  // when the stop flag is set, and when the connection is closed.
+  // Passes received packets to the function isAnswer until it returns true. Returns false on a
+  // timeout, when the stop flag is set, and when the connection is closed.
   bool WaitForAnswer(base::milliseconds timeout, const AnswerCheck& isAnswer);
   void WakeThread() { transport_.WakeThread(); }
   const std::atomic<bool>& stopFlag() const { return stop_; }

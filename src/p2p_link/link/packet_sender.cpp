@@ -20,8 +20,8 @@ bool PacketSender::SendWithoutCopy(Connection& connection, const Packet& packet,
   do {
     const auto part = payload.first(std::min(payload.size(), maxPayloadSize));
     payload = payload.subspan(part.size());
-    // The header is written in front of each part. There, it overwrites the end of the previous
-    // part, which is restored after sending.
+    // The header of each part is written directly before the part. It overwrites the end of the
+    // previous part, which is restored after sending.
     uint8_t* const start = part.data() - Packet::kHeaderSize;
     std::array<uint8_t, Packet::kHeaderSize> overwritten;
     std::copy_n(start, overwritten.size(), overwritten.begin());

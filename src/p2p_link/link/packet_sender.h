@@ -1,4 +1,3 @@
-// Sends packets over connections.
 #pragma once
 
 #include <mutex>
@@ -8,18 +7,18 @@
 
 namespace p2p_link {
 
-// Splits a payload that is too long for the peer into several packets. No other packet of this
-// sender is sent between them. Any thread may call. All functions return false if the connection is
-// closed.
+// Sends packets over connections. If a payload is too long for the peer, splits it into several
+// packets and sends no other packet between them. The functions can be called from any thread. They
+// return false if the connection is closed.
 class PacketSender {
  public:
   bool Send(Connection& connection, const Packet& packet);
-  // Sends the packet with this payload, without copying the payload. The bytes in front of the
-  // payload must be writable, because the packet's header is put there.
+  // Sends the packet with this payload, but doesn't copy the payload. The 32 bytes of memory before
+  // the payload must be writable, because the packet's header is written there.
   bool SendWithoutCopy(Connection& connection, const Packet& packet, std::span<uint8_t> payload);
 
  private:
-  std::mutex mutex_;  // locked while all packets of a payload are sent
+  std::mutex mutex_;  // locked until all packets of a payload are sent
 };
 
 }  // namespace p2p_link

@@ -19,13 +19,13 @@ constexpr auto kPunchTimeout = 3s;
 constexpr auto kPunchInterval = 500ms;
 constexpr int kNoPunchReceived = -1;
 
-// Client and device exchange their addresses through the P2P server. The payload of these messages
-// is:
+// The client and the device send each other their addresses through the P2P server. The payload of
+// these messages is:
 //
 //     0       device id, 32 bytes
 //    32  i32  type of the sender's router, always 0
 //    36  u32  key of the client's connection to the P2P server
-//    40  u32  number that identifies the punch messages
+//    40  u32  number that both sides then send in their punch messages
 //    44       address fields: the sender's local address, its second address, its public address
 //             (not in the client's request), and the address of the echo server
 constexpr size_t kAddressesOffset = 44;
@@ -40,8 +40,8 @@ std::string MakeHoleRequest(const std::string& uid, const GatewayResponse& gatew
          MakeAddressField(gatewayResponse.echoServer);
 }
 
-// Reads the addresses to which punch messages must be sent. For the public address, several ports
-// are tried, because routers often use the next port for each new peer.
+// Reads the peer's addresses, to which punch messages must be sent. Also adds the next few ports of
+// its public address, because routers often use a new port for each destination.
 std::vector<sockaddr_in> ReadPunchTargets(std::span<const uint8_t> payload) {
   constexpr int kPortsTried = 10;
   if (payload.size() < kAddressesOffset + 3 * kAddressSize) return {};
@@ -83,7 +83,7 @@ PunchResult PunchHole(PacketChannel& channel, const std::string& uid,
   channel.SendServerRequest(Command::kHoleRequest, MakeHoleRequest(uid, gatewayResponse, local));
 
   PunchResult punchResult{.result = kHolePunchingFailed};
-  std::optional<int> answer;  // the status that the P2P server has sent
+  std::optional<int> answer;  // the status in the P2P server's answer
   bool hasReceivedPunch = false;
   std::vector<sockaddr_in> targets;
   const auto readReady = [&](const Packet& packet) {
@@ -106,7 +106,7 @@ PunchResult PunchHole(PacketChannel& channel, const std::string& uid,
     }
     LogReceivedPunch(packet, from);
     hasReceivedPunch = true;
-    if (packet.code == 0) {  // the device has also received a punch message
+    if (packet.code == 0) {  // the device has also received a punch message from this side
       punchResult.result = kOk;
       punchResult.deviceAddress = from;
       return true;

@@ -14,23 +14,24 @@ namespace p2p_link {
 
 struct PunchResult {
   int result = 0;
-  sockaddr_in deviceAddress{};        // the address from which the device's punch message came
+  sockaddr_in deviceAddress{};        // the address from which the device's punch message arrived
   sockaddr_in secondDeviceAddress{};  // the second address that the device has announced
 };
 
-// Punches a hole to the device, which must be registered with this uid. The channel must be
-// connected to the P2P server.
+// Opens a direct path to the device with this id. Before the call, the channel must be connected to
+// the P2P server.
 PunchResult PunchHole(PacketChannel& channel, const std::string& uid,
                       const GatewayResponse& gatewayResponse);
 
-// The device's side of hole punching. Used only by the acceptor's thread.
+// Does the device's part of hole punching. Used only by the acceptor's thread.
 class DeviceHolePuncher {
  public:
   explicit DeviceHolePuncher(Acceptor& acceptor) : acceptor_(acceptor) {}
 
-  // Handles a packet from the P2P server, or a punch message, for which the connection is null.
+  // Handles a packet from the P2P server, or a client's punch message. For a punch message,
+  // "connection" is null, because the message arrives outside any connection.
   void OnPacket(const Packet& packet, const sockaddr_in& from, Connection* connection);
-  // Sends the punch messages that are due. Returns when the next ones will be due.
+  // Sends the punch messages that are due. Returns when to call this function again.
   base::Clock::time_point SendDuePunches(base::Clock::time_point now);
 
  private:
@@ -38,7 +39,7 @@ class DeviceHolePuncher {
     uint32_t punchNumber = 0;  // identifies the punch messages of this client
     std::vector<sockaddr_in> targets;
     base::Clock::time_point deadline;
-    // When to send the next punch messages.
+    // The default value means that the P2P server hasn't yet asked the device to start punching.
     base::Clock::time_point nextPunchTime = base::Clock::time_point::max();
     bool hasReceivedPunch = false;
     int answerCount = 0;

@@ -181,7 +181,8 @@ void Registration::WaitUntilOffline(const std::string& id, Connection& server) {
   if (!isInterrupted_) onEvent_(kOffline, id);
 }
 
-// Logs the device out. Otherwise, the server would continue to send clients to this device.
+// Logs the device out. Otherwise, the server would continue to tell clients that they can connect
+// to it.
 void Registration::SendCloseMessage(Connection& server) {
   std::unique_lock lock(mutex_);
   const uint32_t ticket = keepAlive_ ? keepAlive_->ticket() : 0;
@@ -234,8 +235,8 @@ void Registration::PauseUnlessInterrupted(base::milliseconds duration) {
   stateChanged_.wait_for(lock, duration, [this] { return isInterrupted_.load(); });
 }
 
-// Determines the type of the device's router. The test takes several seconds, so it runs in the
-// background, and StopRegistration() doesn't have to wait for it.
+// Determines the type of the device's router. This takes several seconds, so it runs in the
+// background. StopRegistration() then doesn't have to wait for it.
 int Registration::FindNatType(const std::string& stunServer) {
   const auto isSwitchedOn = [](const char* file) { return access(file, F_OK) == 0; };
   const std::string& testStunServer = base::settings().linkTestStunHost;
@@ -264,8 +265,8 @@ void Registration::OnPacket(const Packet& packet, const sockaddr_in& from, Conne
     pendingRequest.answer = Answer{packet.code, {packet.payload.begin(), packet.payload.end()}};
     stateChanged_.notify_all();
   }
-  // Any host can connect to this device, but only the P2P server may tell the device where to send
-  // something.
+  // Any host can connect to this device, but only the P2P server may ask the device to send
+  // something to another host.
   const bool isFromServer = connection && connection == server_.get();
   if (isFromServer && packet.session == connection->key()) {
     if (keepAlive_) keepAlive_->OnPacket(packet);

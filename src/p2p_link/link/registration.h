@@ -20,7 +20,8 @@ namespace p2p_link {
 // servers.
 class Registration final : public Acceptor::ServerPacketHandler {
  public:
-  // Reports kOnline or kOffline with the device's id, or an error with its text.
+  // Called when the device comes online or goes offline: "code" is then kOnline or kOffline, and
+  // "text" is the device's id. Also called for errors, with an error code and its text.
   using OnEvent = std::function<void(int code, const std::string& text)>;
 
   Registration(Acceptor& acceptor, std::shared_ptr<LinkLibrary> library, OnEvent onEvent);
@@ -28,8 +29,8 @@ class Registration final : public Acceptor::ServerPacketHandler {
   // Registers the device. If the device is already registered, disconnects it and registers it
   // again.
   void StartRegistration(const iot_init_info_t& device);
-  // Must be called before the acceptor is destroyed, because the acceptor calls this object.
-  // Doesn't wait for answers from servers.
+  // Stops all threads of this object. Must be called before the acceptor is destroyed, because the
+  // threads use the acceptor. Doesn't wait until servers have answered.
   void StopRegistration();
 
  private:
@@ -74,7 +75,8 @@ class Registration final : public Acceptor::ServerPacketHandler {
   const std::shared_ptr<LinkLibrary> library_;
   const OnEvent onEvent_;
   std::atomic<bool> stop_ = false;
-  // Interrupts the current registration, to begin a new one or to stop.
+  // If true, the current registration is cancelled, because a new one must begin or because stop_
+  // is set.
   std::atomic<bool> isInterrupted_ = false;
   PacketSender sender_;
 
@@ -89,7 +91,7 @@ class Registration final : public Acceptor::ServerPacketHandler {
   // The connection to the P2P server, and its keep-alive:
   std::shared_ptr<Connection> server_;
   std::optional<KeepAlive> keepAlive_;
-  int relayThreads_ = 0;  // threads that are connecting to relays
+  int relayThreads_ = 0;  // number of threads that are connecting to relays
 
   std::thread thread_;
 };

@@ -17,7 +17,7 @@ constexpr auto kRequestTimeout = 20s;
 // u32 kind of relay, and the address field of the relay.
 constexpr size_t kKindOffset = 36;
 constexpr size_t kRelayOffset = 40;
-constexpr uint32_t kSeparateRelay = 1;  // for other kinds, the P2P server itself relays
+constexpr uint32_t kSeparateRelay = 1;  // for all other kinds, the P2P server itself is the relay
 
 int ToMilliseconds(base::milliseconds time) {
   return static_cast<int>(time.count());
@@ -33,8 +33,8 @@ struct RelayOffer {
   std::optional<sockaddr_in> relay;
 };
 
-// Asks the P2P server for a relay. The request contains the device id (32 bytes), two u32 ones, and
-// the address field of the relay if the application has chosen one.
+// Requests a relay from the P2P server. The request contains the device id (32 bytes), the u32
+// number 1 twice, and the address field of the relay if the application has chosen one.
 std::optional<RelayOffer> RequestRelay(PacketChannel& channel, const std::string& uid,
                                        const std::optional<sockaddr_in>& chosenRelay) {
   std::string request = MakeTextField(uid, 32);

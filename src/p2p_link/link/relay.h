@@ -10,8 +10,8 @@
 
 namespace p2p_link {
 
-// Asks the P2P server for a relay, connects the channel to the relay and logs in there. Before the
-// call, the channel must be connected to the P2P server.
+// Requests a relay from the P2P server, connects the channel to the relay and logs in there. Before
+// the call, the channel must be connected to the P2P server.
 RouteResult ConnectThroughRelay(PacketChannel& channel, const Destination& destination,
                                 const GatewayResponse& gatewayResponse, const LinkOptions& options,
                                 ConnectReport& report);

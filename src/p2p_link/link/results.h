@@ -10,7 +10,7 @@ enum class LinkType {
   kHole = 4,
   kRelayUdp = 8,
   kRelayTcp = 16,
-  kServer = 32,  // relayed by the P2P server
+  kServer = 32,  // the P2P server itself is the relay
 };
 
 // Returns the code that applications receive for a kind of link: 100 to 106, or -1 for kNone.

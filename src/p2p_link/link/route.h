@@ -12,8 +12,8 @@
 namespace p2p_link {
 
 struct Destination {
-  std::string uid;   // the device's id; may be empty if there is a host
-  std::string host;  // the device's address; may be empty if there is an id
+  std::string uid;   // the device's id; can be empty if "host" is set
+  std::string host;  // the device's address; can be empty if "uid" is set
   uint16_t port = 0;
   base::milliseconds relayLoginTimeout{0};
 };
@@ -25,8 +25,9 @@ struct RouteResult {
 
 base::milliseconds TimeSince(base::Clock::time_point start);
 
-// Tries the given address, the local network, hole punching and a relay, as far as the options
-// allow. On success, the channel is connected to the device, but the link isn't open yet.
+// Connects the channel to a device. Tries these routes one after another, as far as the options
+// allow them: the given address, the local network, hole punching, and a relay. After this, the
+// caller must still open the link.
 RouteResult ConnectByBestRoute(PacketChannel& channel, const Destination& destination,
                                const LinkOptions& options, LanSearch& lanSearch,
                                ConnectReport& report);

@@ -23,7 +23,7 @@ constexpr size_t kMaxHttpHeaderSize = 1024;
 constexpr size_t kMaxSendQueueSize = 1024 * 1024;
 constexpr std::chrono::seconds kSendQueueTimeout{5};
 
-constexpr uint8_t kBinaryFrame = 0x82;  // header byte of an unfragmented binary frame
+constexpr uint8_t kBinaryFrame = 0x82;  // first byte of a frame with binary data
 enum Opcode { kCloseFrame = 8, kPingFrame = 9, kPongFrame = 10 };
 
 std::string MakeUpgradeRequest(uint32_t key) {
@@ -154,7 +154,7 @@ void TcpConnection::OnWritable() {
 
 bool TcpConnection::HasSentEverything() {
   const std::lock_guard lock(mutex_);
-  return sendQueue_.empty();  // the system sends the data that it has already accepted
+  return sendQueue_.empty();  // data that the system has accepted counts as sent
 }
 
 void TcpConnection::CloseNow() {
@@ -165,8 +165,9 @@ void TcpConnection::CloseNow() {
   sendQueueChanged_.notify_all();
 }
 
-// Unless the peer has closed the link, shuts down only the sending direction. The peer then closes
-// the connection after it has received everything. Relays would otherwise keep the connection open.
+// If the peer hasn't closed the link, only shuts down the sending direction of the socket. The peer
+// then closes the connection when it has received everything. Without the shutdown, relays would
+// keep the connection open.
 void TcpConnection::CloseGracefully(bool peerHasLeft) {
   if (peerHasLeft) return CloseNow();
   const std::lock_guard lock(mutex_);
@@ -190,8 +191,8 @@ void TcpConnection::OnReadable(const MessageHandler& handler) {
   if (size <= 0) return CloseNow();
   lastReceiveTime_ = base::Clock::now();
   receivedSize_ += size;
-  // Some devices send a message in several small parts, and wait for the acknowledgement of each
-  // part before they send the next one. So acknowledge immediately.
+  // Some devices send a message in several small parts, and wait for an acknowledgement after each
+  // part. So acknowledge received data immediately.
   const int on = 1;
   setsockopt(fd(), IPPROTO_TCP, TCP_QUICKACK, &on, sizeof on);
   size_t used = 0;

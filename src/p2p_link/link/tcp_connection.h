@@ -3,8 +3,9 @@
 //    0  u32  CE FA EF FE
 //    4  u32  size of the message, little-endian
 //
-// After a WebSocket upgrade, the header and the message are sent in one WebSocket frame each. This
-// side doesn't mask its frames. The open request and its answer have no header.
+// After a WebSocket upgrade, the header and the message are sent in two separate WebSocket frames.
+// This side doesn't mask its frames. The request that opens the connection and the answer to it
+// have no header.
 #pragma once
 
 #include <condition_variable>
@@ -40,24 +41,26 @@ class TcpConnection : public Connection {
 
   TcpConnection(Role role, base::Socket socket, uint32_t key, const SizeLimits& limits);
 
-  // Reads the bytes that arrive before the connection is open. Returns how many bytes it has used,
+  // Handles the bytes that arrive before the connection is open. Returns how many bytes were used,
   // or 0 if more bytes must arrive first.
   virtual size_t ReadHandshake(std::span<uint8_t> bytes) = 0;
 
   // From now on, sends and receives everything in WebSocket frames.
   void EnableWebSocketFrames() { usesWebSocketFrames_ = true; }
   bool Write(std::initializer_list<std::span<const uint8_t>> parts);
-  // Reads one WebSocket frame or, without WebSocket, a block of this size. Returns how many bytes
-  // it has used, or 0 if more bytes must arrive first.
+  // Sets "block" to the content of the next WebSocket frame or, without WebSocket, to the next
+  // "size" bytes. Returns how many bytes were used, or 0 if more bytes must arrive first.
   size_t ReadBlock(std::span<uint8_t> bytes, size_t size, std::span<uint8_t>& block);
+  // Sends the block without a message header. If WebSocket is used, the block is still sent in a
+  // WebSocket frame.
   void SendBlock(std::string_view block);
 
  private:
   // If the connection is closing and all data has been sent, shuts down the sending direction of
-  // the socket. The caller must hold mutex_.
+  // the socket. mutex_ must be locked.
   void ShutDownIfAllSent();
-  // Returns the size of a complete ping or pong frame, which can arrive between the frames of a
-  // message. Returns 0 for other frames.
+  // If the bytes begin with a complete ping or pong frame, returns the frame's size. Otherwise,
+  // returns 0. These frames can arrive between the header and the content of a message.
   size_t PingFrameSize(std::span<uint8_t> bytes) const;
   size_t ReadMessage(std::span<uint8_t> bytes, const MessageHandler& handler);
 
@@ -68,13 +71,14 @@ class TcpConnection : public Connection {
   std::condition_variable sendQueueChanged_;
   // Guarded by mutex_:
   std::string sendQueue_;        // data that the system hasn't accepted yet
-  bool closesWhenSent_ = false;  // the connection closes after sendQueue_ has been sent
+  bool closesWhenSent_ = false;  // close the connection when sendQueue_ has been sent
 
   // Used only by the thread that runs the transport:
   bool usesWebSocketFrames_ = false;
-  std::optional<uint32_t> nextMessageSize_;  // set once the message's header has been read
+  // The size of the next message, or nullopt if its header hasn't been received yet.
+  std::optional<uint32_t> nextMessageSize_;
   std::vector<uint8_t> receiveBuffer_;
-  size_t receivedSize_ = 0;  // number of bytes in receiveBuffer_
+  size_t receivedSize_ = 0;  // number of received bytes; receiveBuffer_ can be larger
 };
 
 // A TCP connection that this side opens.

@@ -11,7 +11,8 @@
 
 namespace p2p_link {
 
-// Any thread may count bytes. Only one thread may call the other functions.
+// Bytes can be counted from any thread. The other functions must not be called by several threads
+// at the same time.
 class Traffic {
  public:
   using Time = base::Clock::time_point;
@@ -21,7 +22,7 @@ class Traffic {
   void AddReceived(size_t bytes) { received_.intervalBytes += bytes; }
   void AddSent(size_t bytes) { sent_.intervalBytes += bytes; }
 
-  // Ends the current interval and returns the statistics.
+  // Ends the current interval, begins the next one, and returns the statistics.
   iot_bandwidth_stat_t ReportInterval(Time now);
 
  private:

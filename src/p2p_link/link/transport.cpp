@@ -23,7 +23,8 @@ constexpr milliseconds kTcpTimeout{5000};
 
 base::Socket OpenUdpSocket(uint16_t port) {
   base::Socket udp(socket(AF_INET, SOCK_DGRAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0));
-  const int bufferSize = 1024 * 1024;  // for key frames, whose datagrams arrive all at once
+  // Large, because the datagrams of a key frame arrive all at once.
+  const int bufferSize = 1024 * 1024;
   setsockopt(udp.fd(), SOL_SOCKET, SO_RCVBUF, &bufferSize, sizeof bufferSize);
   sockaddr_in own{};
   own.sin_family = AF_INET;
@@ -181,7 +182,8 @@ void Transport::DeliverMessages(const MessageHandler& handler) {
 }
 
 void Transport::ReadDatagrams(const MessageHandler& handler) {
-  constexpr int kMaxDatagrams = 256;  // acknowledgements must be sent in between
+  // After this many datagrams, stop reading, so that their acknowledgements can be sent.
+  constexpr int kMaxDatagrams = 256;
   uint8_t datagram[2048];
   for (int i = 0; i < kMaxDatagrams; ++i) {
     sockaddr_in from{};

@@ -11,54 +11,56 @@
 
 namespace p2p_link {
 
-// The address of a peer. A port is 0 if the peer doesn't listen on it.
+// The IP address and the ports of a peer. A port is 0 if the peer doesn't accept connections over
+// this protocol.
 struct PeerAddress {
   in_addr ip{};
   uint16_t udpPort = 0;
   uint16_t tcpPort = 0;
 
-  // Relays are tried several times, because they may be busy. They are known by their port numbers.
+  // Relays may be busy, so several attempts are made. Relays are recognised by their port numbers.
   int maxConnectAttempts() const { return tcpPort == 19999 || tcpPort == 9000 ? 4 : 1; }
 
   sockaddr_in udpAddress() const { return {AF_INET, htons(udpPort), ip, {}}; }
   sockaddr_in tcpAddress() const { return {AF_INET, htons(tcpPort), ip, {}}; }
 };
 
-// One thread at a time runs the transport: first the thread that connects, later the link's own
-// thread. Other threads may only send on the connections.
+// Only one thread at a time runs the transport: first the thread that connects, later the link's
+// own thread. Other threads can only send messages over the connections, and call WakeThread().
 class Transport {
  public:
-  // Setting the stop flag cancels all attempts to connect. The caller must then also call
-  // WakeThread(). If the UDP port is taken, the system chooses another one.
+  // To cancel an attempt to connect, set the stop flag and call WakeThread(). If the UDP port is
+  // already in use, the system chooses another port.
   explicit Transport(const std::atomic<bool>& stop, uint16_t udpPort = 0);
 
-  // Returns false if the system had no free sockets. The transport can't be used then, because its
-  // thread couldn't be woken.
+  // Returns false if the system had no free file descriptors. The transport can't be used then.
   bool hasSockets() const { return udp_ && *wakeEvent_; }
 
   // Opens a connection over UDP or, if that fails, over TCP. Returns null if the peer can't be
-  // reached. Messages that arrive on other connections meanwhile are lost.
+  // reached. Messages that arrive on other connections in the meantime are lost.
   std::shared_ptr<Connection> Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly);
-  // Opens a connection for a thread that doesn't run the transport. That thread must provide a
-  // function that waits until the connection is open, and that returns false after the time limit.
+  // Passes a new connection to the thread that runs the transport, and waits until the connection
+  // is open. Returns false if this takes longer than the limit.
   using ConnectionOpener =
       std::function<bool(const std::shared_ptr<Connection>&, base::milliseconds limit)>;
+  // Opens a connection from a thread that doesn't run the transport. The function "open" must wait
+  // until the connection is open. Setting "stop" cancels the attempt.
   std::shared_ptr<Connection> Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly,
                                       const std::atomic<bool>& stop,
                                       const ConnectionOpener& open) const;
-  // Closes all connections except this one. Null closes all connections.
+  // Closes all connections except the given one. If "connection" is null, closes all connections.
   void CloseAllExcept(const std::shared_ptr<Connection>& connection);
 
-  // Adds a connection that a peer has opened.
+  // Adds a connection that a client has opened, or that another thread is opening.
   void AddConnection(std::shared_ptr<Connection> connection) {
     connections_.push_back(std::move(connection));
   }
-  // Returns the oldest open or opening connection for which the function returns true, or null.
+  // Returns the oldest connection that isn't closed and for which "matches" returns true. Returns
+  // null if there is none.
   std::shared_ptr<Connection> FindConnection(
       const std::function<bool(const Connection&)>& matches) const;
   const std::vector<std::shared_ptr<Connection>>& connections() const { return connections_; }
-  size_t CountActiveConnections() const;  // connections that aren't closed
-  // Removes and returns the closed connections.
+  size_t CountActiveConnections() const;  // includes connections that are still being opened
   std::vector<std::shared_ptr<Connection>> RemoveClosedConnections();
   int udpSocket() const { return udp_.fd(); }
   // Calls onReadable whenever this socket has data to read.
@@ -70,15 +72,15 @@ class Transport {
   // Returns the local address from which datagrams to this destination are sent.
   sockaddr_in LocalAddressFor(const sockaddr_in& destination) const;
 
-  // While receiving is paused, messages stay in the peer's send queue.
+  // While receiving is paused, no messages are passed on, and the peer soon has to wait.
   void SetReceivingPaused(bool isPaused) { isReceivingPaused_ = isPaused; }
-  // Waits until messages arrive, at most until the deadline, and passes them to the handler. Also
-  // sends everything that is due.
+  // Waits for messages, at most until the deadline, and passes them to the handler. Can return
+  // earlier without a message. Also sends everything that is due.
   void ProcessEvents(base::Clock::time_point deadline, const MessageHandler& handler);
-  // Keeps sending until the peers have received everything, at most for the given time.
+  // Continues to send until the peers have received all messages, or until the timeout.
   void FinishSending(base::milliseconds timeout);
-  // Wakes the thread that runs the transport, which then sends queued messages. Any thread may
-  // call.
+  // Wakes the thread that runs the transport, which then sends queued messages. Can be called from
+  // any thread.
   void WakeThread() { wakeFunction_(); }
   // Returns a function that wakes the transport's thread. The function can still be called after
   // the transport has been destroyed.

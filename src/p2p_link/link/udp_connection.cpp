@@ -12,18 +12,20 @@ namespace {
 
 using base::Clock;
 
-constexpr size_t kMaxQueuedFragments = 5120;  // a sender waits while more fragments are queued
+// While more fragments than this are queued, threads that want to send have to wait.
+constexpr size_t kMaxQueuedFragments = 5120;
 constexpr std::chrono::seconds kSendQueueTimeout{5};
 constexpr std::chrono::seconds kOpenTimeout{3};
-// Connections that a peer has opened are closed after this time without data.
+// If the peer has opened the connection, it is closed after this time without data.
 constexpr std::chrono::seconds kIdleTimeout{21};
 
-// A peer can forge its address. Until the address is validated, the peer receives at most three
-// times as many bytes as it has sent, and the connection is closed if it sends too much.
+// A peer can forge its address, so that this side sends data to another host. Therefore, before the
+// address is validated, this side sends at most three times as many bytes as it has received. If it
+// receives more than kMaxUnvalidatedBytes, it closes the connection.
 constexpr size_t kMaxAmplification = 3;
 constexpr size_t kMaxUnvalidatedBytes = 16'384;
 
-// The largest number of fragments in flight. Devices have small receive buffers, clients have large
+// How many fragments can be in flight. Devices have small receive buffers, and clients have large
 // ones.
 constexpr size_t kMaxInFlightToDevice = 128;
 constexpr size_t kMaxInFlightToClient = 5120;
@@ -87,9 +89,9 @@ void UdpConnection::CloseGracefully(bool peerHasLeft) {
   sendQueueChanged_.notify_all();
 }
 
-// Returns whether the datagram opens the client's next connection, which can have the same address
-// and key as this one. During the open timeout, the datagram may be a late copy of the first open
-// request, so the function returns false.
+// Returns whether the datagram opens a new connection of the same client, which can have the same
+// address and key as this one. During the first three seconds, the datagram may be a late copy of
+// the request that has opened this connection, so the function returns false.
 bool UdpConnection::StartsNextConversation(std::span<const uint8_t> datagram) const {
   return role_ == kAccepts && Clock::now() >= start_ + kOpenTimeout &&
          Arq::StartsConversation(datagram) &&
@@ -108,7 +110,7 @@ bool UdpConnection::TryHandleDatagram(std::span<const uint8_t> datagram, const s
   arq_.ReceiveDatagram(datagram, now);
   if (arq_.isPeerValidated()) {
     lastReceiveTime_ = now;
-    // The peer has received the answer to its open request, because its address is validated.
+    // The validation shows that the peer has received this side's answer to the open request.
     if (role_ == kAccepts) SetState(State::kOpen);
   } else if (receivedBytes_ > kMaxUnvalidatedBytes) {
     CloseNow();
@@ -135,12 +137,13 @@ void UdpConnection::HandleMessage(std::span<const uint8_t> message, const Messag
     CloseNow();
   } else if (role_ == kAccepts && ReadOpenRequestKey(message)) {
     isOpenRequestAnswered_ = true;
-    // Also answer repeated open requests, unless the peer doesn't read the answers.
+    // Also answer repeated open requests. But if the peer doesn't read the answers, stop when the
+    // send queue is full.
     if (HasSendQueueSpace()) Send(base::AsBytes(settings.linkOpenedText));
   } else if (IsEqual(message, settings.linkOpenedText)) {
     if (role_ == kAccepts || isClosed()) return;
     const std::lock_guard lock(mutex_);
-    arq_.SendAcknowledgements();  // until they receive this, devices ignore all data
+    arq_.SendAcknowledgements();  // devices ignore all data until they receive this
     SetState(State::kOpen);
   } else if (IsEqual(message, settings.linkCloseText)) {
     SetCloseReason(kClosedByPeer);

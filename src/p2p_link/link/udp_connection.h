@@ -36,8 +36,8 @@ class UdpConnection final : public Connection {
   std::condition_variable sendQueueChanged_;
   // Guarded by mutex_:
   Arq arq_;
-  bool closesWhenSent_ = false;  // closes the connection once the peer has received everything
-  // Limit how much is sent while the peer's address isn't validated:
+  bool closesWhenSent_ = false;  // close the connection when the peer has received everything
+  // These numbers limit how much is sent before the peer's address is validated:
   size_t receivedBytes_ = 0;
   size_t sentBytes_ = 0;
 };
