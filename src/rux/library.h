@@ -7,7 +7,6 @@
 namespace rux {
 
 IRuxGlobalCfg& GetGlobalSettings(Version version);
-// Sets all settings to their defaults.
 void ResetGlobalSettings(Version version);
 // Resets the settings. The first call for version 2 also writes the library's version number to the
 // log.

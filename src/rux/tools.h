@@ -16,7 +16,8 @@ IRuxTools* GetTools(Version version);
 // Converts a path to UTF-8. Returns an empty text if "path" is null or isn't valid Unicode.
 std::string PathToUtf8(const wchar_t* path);
 
-// Returns the address as an IPv4 address, or an address of zeros if "address" is null.
+// Returns the address as an IPv4 address, or an address that contains only zeros if "address" is
+// null.
 inline const sockaddr_in& AsIpv4(const sockaddr* address) {
   static constexpr sockaddr_in kNone{};
   return address ? *reinterpret_cast<const sockaddr_in*>(address) : kNone;

@@ -1,20 +1,23 @@
-// Encodes and decodes the payload of ack packets. Besides the index of the next expected packet, an
-// ack reports which of the later packets have arrived. It lists them as runs: consecutive packets
-// that have all arrived, or that are all missing. An ack without runs is called a short ack.
+// Encodes and decodes the payload of ack packets. An ack contains the index of the next expected
+// packet and reports which of the later packets have arrived. These are listed as runs: a run is a
+// series of consecutive packets that have all arrived, or that are all missing. An ack without runs
+// is called a short ack.
 //
 // Version 1:
 //   10  u16  index of the first packet in the runs; in a short ack, of the next expected packet
-//   12  u16  number of run bytes
-//   14       run bytes: bit 0 is 1 if the packets have arrived; bits 1 to 7 are their number
+//   12  u16  number of runs
+//   14       one byte for each run: bit 0 is 1 if its packets have arrived; bits 1 to 7 are the
+//            number of its packets
 //
 // Version 2:
 //   10  u16  index of the first packet in the runs; in a short ack, of the next expected packet
-//   12  u16  little-endian; bits 0 to 11: number of run bytes; bits 12 to 15: exponent
-//   14  u16  bytes per second that the receiver gets, divided by 10 to the power of the exponent
-//   16       run bytes: bit 0 is 1 if the packets have arrived; bits 2 to 7 are their number, or
-//            the number of groups of 63 packets if bit 1 is 1
+//   12  u16  little-endian; bits 0 to 11: number of runs; bits 12 to 15: exponent
+//   14  u16  rate at which data arrives, in bytes per second, divided by 10 to the power of the
+//            exponent
+//   16       one byte for each run: bit 0 is 1 if its packets have arrived; bits 2 to 7 are the
+//            number of its packets or, if bit 1 is 1, the number of packets divided by 63
 //
-// Numbers are big-endian, but the numbers in a short ack are little-endian.
+// Numbers are little-endian in a short ack, and otherwise big-endian.
 #pragma once
 
 #include <cstdint>
@@ -33,13 +36,15 @@ struct PacketRun {
 
 struct AckPayload {
   uint16_t firstIndex = 0;
-  int64_t bytesPerSecond = 0;  // how much data arrives at the receiver; version 2 only
+  int64_t bytesPerSecond = 0;  // rate at which data arrives at the receiver; version 2 only
   std::vector<PacketRun> runs;
 };
 
-// Encodes a short ack if "ack" has no runs. Its firstIndex must then be the next expected packet.
+// If "ack" has no runs, encodes a short ack. In this case, firstIndex must be the index of the next
+// expected packet.
 std::string EncodeAckPayload(const AckPayload& ack, Version version);
-// Returns no runs if the packet is a short ack or if its payload is too short.
+// Decodes the payload of an ack packet. The result has no runs if the packet is a short ack or if
+// its payload is incomplete.
 AckPayload DecodeAckPayload(const Packet& ack, Version version);
 
 }  // namespace rux

@@ -93,8 +93,8 @@ void Connection::OnHandshakePacket(const Packet& packet, const sockaddr_in& from
   const auto hello = DecodeHandshakeMessage(packet);
   const bool isAnswer = packet.index % 2 == 0;
   if (!hello || isInitiator_ != isAnswer) return;
-  // A peer or its relay can answer from another address than the one that the request was sent to.
-  // So packets from all addresses are accepted until the peer is known.
+  // A peer or relay can answer from a different address than the one that the request was sent to.
+  // So accept packets from all addresses until the peer is known.
   const bool isKnown = isInitiator_ ? state_ != State::kConnected : !hasAnsweredStep1_;
   if (!isKnown && !IsFromPeer(from)) return;
   switch (packet.index) {
@@ -153,8 +153,8 @@ void Connection::OnHandshakeStep3(const Packet& packet, const HandshakeMessage& 
   if (!hasAnsweredStep1_) return;
   isMultiCard = isMultiCard || handshake.isMultiCard;
   if (state_ == State::kConnecting) {
-    // Some peers omit the clock when they repeat step 3. They get the clock again, so that they can
-    // return it.
+    // Some peers omit the clock when they repeat step 3. Send them the clock again, so that they
+    // can return it.
     const uint32_t ownClock = handshake.responderClock - key_;
     if (milliseconds(ToClockMs(route_.now) - ownClock) > options.receiveTimeout)
       return SendClockChallenge(from);
@@ -251,8 +251,8 @@ void Connection::RunDueTasks(Time now) {
 
 void Connection::RunPeriodicTasks() {
   const Time now = route_.now;
-  // While an application spent time in an event, packets may have arrived that haven't been handled
-  // yet. So the time-outs only count the time until the previous run.
+  // If the application has spent a long time in an event, packets may have arrived that haven't
+  // been handled yet. So check the timeouts as of the previous run, and not as of now.
   const Time receivedUntil = std::exchange(lastPeriodicRun_, now);
   if (state_ != State::kConnected) {
     if (receivedUntil - (isInitiator_ ? connectStart_ : lastReceiveTime_) >
@@ -304,8 +304,8 @@ void Connection::SendHandshakeRequest(Time now) {
   route_.Send({.type = Packet::kConnect, .index = step, .payload = payload});
 }
 
-// Sends as much as the rate allows. After a pause, one packet can be sent at once. Allowance that
-// wasn't used is not saved for later.
+// Sends as much data as the rate allows. After a pause, the allowance is enough for one packet, so
+// that this packet needn't wait. Apart from that, unused allowance isn't saved for later.
 void Connection::SendAllowedData() {
   constexpr std::chrono::duration<double> kMaxElapsed = milliseconds(50);
   const int64_t fixedRate = options.config.fixedRate;
@@ -331,8 +331,9 @@ void Connection::SendAllowedData() {
 }
 
 void Connection::Close(Time now) {
-  constexpr int64_t kMaxRemainingBytes = 64 << 10;  // bytes that are sent regardless of the rate
-  constexpr int kClosePackets = 4;                  // because the peer doesn't acknowledge them
+  // When closing, up to this many remaining bytes are sent regardless of the rate.
+  constexpr int64_t kMaxRemainingBytes = 64 << 10;
+  constexpr int kClosePackets = 4;  // more than one, because the peer doesn't acknowledge them
   route_.now = now;
   if (state_ == State::kConnected) {
     int64_t remainingBudget = kMaxRemainingBytes;

@@ -4,10 +4,11 @@
 //
 // The initiator is the side that opens the stream, the responder is the other side. They connect in
 // four steps, each of which is one packet:
-//   1  The initiator asks for a connection.
+//   1  The initiator requests a connection.
 //   2  The responder answers with its clock.
 //   3  The initiator returns this clock. This proves that it receives packets at its address.
-//   4  The responder confirms. It is now connected, and the initiator is when it gets this packet.
+//   4  The responder is now connected and confirms this. When the initiator receives the
+//      confirmation, it is connected, too.
 // The initiator repeats steps 1 and 3 until they are answered.
 #pragma once
 
@@ -19,8 +20,8 @@
 namespace rux {
 
 // Sends the packets of a connection and is notified of its events. The connection calls these
-// methods from within its own methods. They may call only SendKeepAliveIfDue and const methods of
-// the connection.
+// methods while it handles a packet or a timer. Meanwhile, the owner may only call
+// SendKeepAliveIfDue and const methods of the connection.
 class ConnectionOwner : public DatagramSender {
  public:
   virtual void OnConnected() = 0;
@@ -49,8 +50,8 @@ struct RelayRoute {
 
 class Connection {
  public:
-  // In the state kUnanswered, the initiator has received no answer yet. Peers see these numbers in
-  // handshake packets.
+  // In the state kUnanswered, the initiator has received no answer yet. Handshake packets contain
+  // the numbers of the states, so these numbers must not change.
   enum class State { kUnanswered, kConnecting, kConnected, kClosed = 4 };
 
   // "streamId" is this side's number of the stream. An initiator sends "key" as the number of its
@@ -82,7 +83,7 @@ class Connection {
   // Closes the connection because the peer sends data that can't be accepted, and reports this to
   // the owner.
   void Abort(Time now);
-  // Returns when RunDueTasks must be called next, or Time::max() if the connection is closed.
+  // Returns when the next timer or transmission is due, or Time::max() if the connection is closed.
   Time NextTaskTime() const;
 
   const SendChannel& sendChannel(Channel channel) const { return sendChannels_[channel]; }
@@ -94,7 +95,8 @@ class Connection {
   const Traffic& traffic() const { return traffic_; }
   const RateControl& rateControl() const { return *rateControl_; }
   int64_t allowance() const { return static_cast<int64_t>(allowance_); }
-  // Returns the start of the time limit for connecting, which begins again with the first answer.
+  // Returns the time from which the time limit for connecting counts: the start of the attempt or,
+  // if the peer has answered, the first answer.
   Time connectStart() const { return connectStart_; }
   Time lastReceiveTime() const { return lastReceiveTime_; }
 
@@ -127,7 +129,8 @@ class Connection {
   const uint32_t key_;
   bool isInitiator_ = false;
   Route route_;
-  // Once the peer is known, packets from other IP addresses are ignored.
+  // The peer's IP address, or 0 until the peer is known. After that, packets from other IP
+  // addresses are ignored.
   in_addr peerIp_{};
   State state_ = State::kConnecting;
   bool hasAnsweredStep1_ = false;

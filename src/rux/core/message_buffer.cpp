@@ -30,7 +30,8 @@ void MessageBuffer::ReleaseReadMessages() {
   if (readBytes_ > 0 && bytes_.capacity() > kKeptCapacity) Reallocate(0);
 }
 
-// Moves the unread bytes into a new string with this capacity.
+// Moves the unread bytes into a new string with the given capacity. This frees the memory of the
+// old string.
 void MessageBuffer::Reallocate(size_t capacity) {
   std::string bytes;
   bytes.reserve(capacity);

@@ -1,5 +1,5 @@
-// Splits the bytes that arrive on a channel into messages. On a channel, each message follows its
-// length, which is a big-endian u32.
+// Splits the bytes that arrive on a channel into messages. Each message is preceded by its length
+// as a big-endian u32.
 #pragma once
 
 #include <optional>
@@ -15,8 +15,9 @@ std::string AddLengthPrefix(std::string_view message);
 class MessageBuffer {
  public:
   void Append(std::string_view bytes);
-  // Returns the next complete message, or nullopt if none is left. The message is valid until the
-  // next call. Call this until it returns nullopt, because that frees the memory of the messages.
+  // Removes the next complete message and returns it, or returns nullopt if there is none. The
+  // message is valid until the buffer is used again. Call this until it returns nullopt, because
+  // only then is the memory of the messages freed.
   std::optional<std::string_view> TakeMessage();
   // Returns whether the next message is longer than kMaxMessageSize.
   bool IsNextMessageTooLong() const;
@@ -32,7 +33,7 @@ class MessageBuffer {
   // Memory up to this size is kept, so that it needn't be allocated again for every message.
   static constexpr size_t kKeptCapacity = 256 << 10;
 
-  // Returns the size of the next message, including the length before it.
+  // Returns the size of the next message, including its length prefix.
   size_t NextMessageSize() const;
   void ReleaseReadMessages();
   void Reallocate(size_t capacity);

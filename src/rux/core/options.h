@@ -1,4 +1,5 @@
-// The settings of a stream.
+// The settings of a stream: those that the application can read and change (RuxTcpCfg), and
+// internal ones.
 #pragma once
 
 #include <algorithm>
@@ -19,17 +20,18 @@ struct Options {
   base::milliseconds receiveTimeout{10'000};
   // The initiator sends a keep-alive packet if it has sent nothing else for this time.
   base::milliseconds keepAliveInterval{3'000};
-  base::milliseconds sendInterval{5};  // between two packets, or between two bursts of packets
-  // How many bytes of data can be queued or in flight before the stream accepts no more.
+  // The pause between two packets or, at high rates, between two bursts of packets.
+  base::milliseconds sendInterval{5};
+  // The stream accepts no more data while this many bytes are queued or in flight.
   size_t sendBufferSize = 8 << 20;
 
   size_t MaxPayloadSize() const {
-    constexpr int kMaxUdpPayload = 65'507;  // the last 4 of these bytes can be a relay key
+    constexpr int kMaxUdpPayload = 65'507;  // including the relay key, which has 4 bytes
     return std::clamp<int>(config.maxDatagramSize, kHeaderSize + 1, kMaxUdpPayload - 4) -
            kHeaderSize;
   }
   size_t WindowSize(int channel) const {
-    constexpr int kMaxWindowSize = 8192;  // a receiver can't store more packets
+    constexpr int kMaxWindowSize = 8192;  // receivers can't store more packets than this
     return std::clamp(channel == kData ? config.dataWindowSize : config.msgWindowSize, 1,
                       kMaxWindowSize);
   }

@@ -5,7 +5,8 @@
 namespace rux {
 namespace {
 
-// The positions of the flags in a packet header.
+// The positions of the flags in the flags field of a packet header. They differ between the two
+// versions.
 struct FlagLayout {
   int typeShift;     // the first bit of the packet type
   int channelShift;  // the first bit of the channel number
@@ -51,7 +52,8 @@ const FlagLayout& FlagLayoutOf(Version version) {
   return version == Version::kOne ? kOne : kTwo;
 }
 
-// Returns 0 if the header contains its correct checksum.
+// Returns the checksum for a header whose checksum field is 0. Returns 0 if the header already
+// contains its correct checksum.
 uint16_t HeaderChecksum(const uint8_t* header) {
   uint32_t sum = 0;
   for (size_t at = 0; at < kHeaderSize; at += 2) sum += base::ReadBig16(header + at);

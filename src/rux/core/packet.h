@@ -2,17 +2,19 @@
 // datagram is one packet:
 //
 //    0  u16  the receiver's number of the stream; 0 if the sender doesn't know it yet
-//    2  u16  transmission number: each data packet and each ack request gets a new one whenever it
-//            is sent, also when it is sent again; an ack contains the latest one that has arrived
+//    2  u16  transmission number: counts the data packets and ack requests that are sent, including
+//            retransmissions; an ack contains the latest transmission number that has arrived
 //    4  u16  index: in a data packet, its position in the channel; in an ack, the next expected
 //            position; in a connect packet, the handshake step (1 to 4); in a keep-alive, a counter
 //    6  u16  flags, little-endian: packet type, channel and others. Each version has its own layout
 //    8  u16  Internet checksum of these ten bytes
 //   10       payload
-//       u32  relay key, only if the flags say so
+//       u32  relay key, at the end of the datagram; only present if a flag is set
 //
-// Numbers are big-endian unless the tables say otherwise. The payload of a connect packet is a
-// HandshakeMessage. The initiator is the side that opens the stream, the responder the other side:
+// Numbers are big-endian unless a table says otherwise.
+//
+// The initiator is the side that opens a stream, and the responder is the side that accepts it. To
+// connect, they exchange packets whose payload is a HandshakeMessage:
 //
 //   10       the receiver's IPv4 address as the sender knows it, a BSD sockaddr_in of 16 bytes
 //   26  u16  the sender's number of the stream; little-endian in steps 2 to 4, but big-endian when
@@ -59,21 +61,21 @@ struct Packet {
   uint16_t transmissionNumber = 0;
   uint16_t index = 0;
   uint8_t channel = 0;
-  // In a data packet: the receiver must acknowledge it immediately. In an ack of version 2: the ack
-  // answers a kAckRequest packet.
+  // In a data packet, true if the receiver must acknowledge the packet immediately. In an ack of
+  // version 2, true if the ack answers a kAckRequest packet.
   bool requestsAck = false;
-  bool isShortAck = false;  // an ack that lists no runs of packets
-  bool isIdleAck = false;   // an ack of version 2: no data has arrived since the previous ack
-  // DecodePacket sets these two flags. EncodePacket ignores them, because a packet with a relay key
-  // is always sent to a relay.
+  bool isShortAck = false;  // the ack lists no packets that arrived out of order
+  bool isIdleAck = false;   // version 2: no data has arrived since the previous ack
+  // DecodePacket sets isForRelay and isForwarded. EncodePacket ignores them: it marks every packet
+  // that has a relay key as "for a relay".
   bool isForRelay = false;
-  bool isForwarded = false;  // a relay has forwarded the packet
+  bool isForwarded = false;  // the packet was forwarded by a relay
   std::optional<uint32_t> relayKey = {};
   std::string_view payload = {};
 };
 
 std::string EncodePacket(const Packet& packet, Version version);
-// Writes the packet to "datagram" and reuses the string's memory.
+// Replaces the content of "datagram" with the encoded packet, and reuses the string's memory.
 void EncodePacket(const Packet& packet, Version version, std::string& datagram);
 // Changes the flags of a datagram from "for a relay" to "forwarded by a relay".
 void MarkForwarded(std::string& datagram, Version version);
@@ -82,7 +84,7 @@ bool HasValidHeader(std::string_view datagram);
 // Returns nullopt if the datagram isn't a valid packet.
 std::optional<Packet> DecodePacket(std::string_view datagram, Version version);
 
-// The payload of a connect packet. The table at the top of this file explains the fields.
+// The payload of a connect packet. The two sides of a new stream exchange such packets to connect.
 struct HandshakeMessage {
   sockaddr_in address{};
   uint16_t streamId = 0;
@@ -98,7 +100,8 @@ struct HandshakeMessage {
 std::string EncodeHandshakeMessage(const HandshakeMessage& message, uint16_t step, bool isAnswer);
 std::optional<HandshakeMessage> DecodeHandshakeMessage(const Packet& packet);
 
-// Returns a - b for packet numbers, which continue with 0 after 65535.
+// Returns a - b for two packet numbers. After 65535, packet numbers start again from 0, so the
+// result for 1 and 65535 is 2.
 inline int WrappedDifference(uint16_t a, uint16_t b) {
   return static_cast<int16_t>(a - b);
 }

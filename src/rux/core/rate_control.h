@@ -8,7 +8,7 @@
 
 namespace rux {
 
-// Data that the channels of a stream and its rate control exchange.
+// Data that is shared between the channels of a stream and its rate control.
 struct Traffic {
   RoundTrip roundTrip;
   // Totals of both channels since the rate control last set them to 0:
@@ -17,14 +17,15 @@ struct Traffic {
   // State of the data channel:
   int64_t bytesInFlight = 0;        // sent but not acknowledged yet
   int64_t newBytes = 0;             // all bytes sent so far, without retransmissions
-  uint16_t latestTransmission = 0;  // number of the latest transmission
+  uint16_t latestTransmission = 0;  // transmission number of the latest packet
 
-  bool areMessagesWaiting = false;  // queued because the rate allows no more at the moment
+  bool areMessagesWaiting = false;  // the rate doesn't allow sending all queued messages now
 
-  // Requests of the rate control. Each is reset when it has been carried out:
-  bool mustIgnoreLosses = false;    // don't count losses among the packets in flight
+  // The rate control sets these flags to request something from the stream. The stream resets a
+  // flag when it has carried out the request:
+  bool mustIgnoreLosses = false;    // ignore losses of packets that are in flight now
   bool mustRequestAck = false;      // the next data packet must request an ack
-  bool mustResetAllowance = false;  // drop the unused part of the sending allowance
+  bool mustResetAllowance = false;  // discard the unused part of the sending allowance
 };
 
 // The information in an ack that the rate control uses.
@@ -33,7 +34,8 @@ struct AckResult {
   size_t newlyAcknowledgedBytes;
   uint16_t latestArrivedTransmission;
   int64_t peerReceiveRate;  // in bytes per second; version 2 only
-  // How many acks in a row have reported that nothing new arrived, although data is in flight.
+  // How many consecutive acks have reported that no new data has arrived, although data is in
+  // flight.
   int idleAcks;
 };
 

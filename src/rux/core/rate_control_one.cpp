@@ -71,8 +71,9 @@ class VersionOneRateControl final : public RateControl {
 };
 
 void VersionOneRateControl::OnAck(const AckResult& ack, Time now) {
-  // The latest probe ends when the next transmission is acknowledged. If nothing was sent since the
-  // probe began, begin its time again: the next transmission may have had to wait for messages.
+  // The latest probe ends when a later transmission is acknowledged. If nothing has been sent since
+  // the probe began, restart its time. Otherwise, the probe would also measure how long the next
+  // packet had to wait before it was sent.
   if (latestProbedTransmission_ == traffic_.latestTransmission)
     probes_[latestProbeIndex_].start = now;
   if (options_.config.fixedRate) {
@@ -195,7 +196,7 @@ void VersionOneRateControl::RestartMeasurement(Time now) {
   StartProbe(now);
 }
 
-// Returns the largest number of probes in flight that is normal when no packets queue up.
+// Returns how many probes can be in flight while no packets queue up in the network.
 int VersionOneRateControl::MaxProbesInFlight() const {
   const int divisor = options_.config.detectorDivisor;
   return divisor ? std::max(14, 700 / divisor + 2) : 14;
@@ -212,8 +213,8 @@ bool VersionOneRateControl::AreProbesLate() const {
          std::ranges::count_if(probes_, &Probe::hasTakenTooLong) > 1;
 }
 
-// Starts a probe, unless the previous one is too recent. Probes begin at regular intervals. So the
-// number of probes in flight shows how long the round trip has become.
+// Starts a probe, unless the previous one is too recent. Because probes start at regular intervals,
+// the number of probes in flight shows how long a round trip takes.
 void VersionOneRateControl::StartProbe(Time now) {
   if (latestProbedTransmission_ == traffic_.latestTransmission) return;
   if (latestProbedTransmission_ &&

@@ -26,8 +26,8 @@ class VersionTwoRateControl final : public RateControl {
  private:
   enum class Phase { kDoubleRate, kIncreaseByQuarter, kIncreaseByStep, kDecreaseByStep };
 
-  // The times in this class are whole milliseconds. Several acks can arrive in one millisecond;
-  // they are counted together.
+  // The times in this class are whole milliseconds. Acks that arrive within the same millisecond
+  // are evaluated together.
   static int64_t ToMs(Time time) {
     return std::chrono::duration_cast<milliseconds>(time.time_since_epoch()).count();
   }
@@ -74,7 +74,7 @@ class VersionTwoRateControl final : public RateControl {
   int64_t newBytesArrived_ = 0;  // bytes that were first sent in this round and have arrived
   // The round ends when a transmission with a higher number than this has arrived.
   uint16_t roundMarker_ = 0;
-  // Until a transmission with a higher number than this arrives, acks are for earlier rounds.
+  // Acks belong to earlier rounds until a transmission with a higher number than this has arrived.
   std::optional<uint16_t> newBytesMarker_;
 
   // Averages over several rounds, and the rate that the peer has reported last:
@@ -82,7 +82,8 @@ class VersionTwoRateControl final : public RateControl {
   int64_t averageArrivalRate_ = kInitialRate;
   int64_t peerReceiveRate_ = 0;
 
-  // Measures how fast data arrives, over a second or more in which there is always data to send:
+  // These members measure how fast data arrives. A measurement takes at least a second, and there
+  // must be data to send all the time:
   int64_t measurementStart_;
   int64_t measurementBytes_ = 0;
   int64_t measuredArrivalRate_ = 0;
@@ -103,7 +104,7 @@ void VersionTwoRateControl::OnAck(const AckResult& ack, Time time) {
   if (rateBeforeStall_) LeaveStall(now);
 
   const int64_t length = now - roundStart_;
-  if (length < 1) return;  // count this ack together with the following ones
+  if (length < 1) return;  // evaluate this ack together with the following ones
   if (options_.config.fixedRate) {
     ResetLossCounts();
     roundStart_ = now;
@@ -153,7 +154,8 @@ void VersionTwoRateControl::StartRound(int64_t now) {
   newBytesAtRoundStart_ = traffic_.newBytes;
 }
 
-// Reduces the rate to a minimum, because the peer sends acks but no data arrives there.
+// Reduces the rate to a minimum. Called when the peer still sends acks, but these report that no
+// data arrives.
 void VersionTwoRateControl::EnterStall(const AckResult& ack, int64_t now) {
   constexpr int64_t kStalledRate = 2048;
   if (!rateBeforeStall_) {
@@ -207,7 +209,7 @@ int64_t VersionTwoRateControl::EndRound(const AckResult& ack, int64_t length) {
   averageArrivalRate_ = (averageArrivalRate_ * 75 + arrivalRate * 25) / 100;
   averageRoundBytes_ =
       averageRoundBytes_ == 0 ? roundBytes_ : (averageRoundBytes_ + roundBytes_) / 2;
-  // The rate that the peer reports doesn't include messages.
+  // Add the messages, because the rate that the peer reports includes only data.
   peerReceiveRate_ = ack.peerReceiveRate + roundMessageBytes_ * 1000 / length;
   MarkRoundEnd();
   traffic_.mustRequestAck = true;
@@ -287,7 +289,8 @@ void VersionTwoRateControl::RestartArrivalMeasurement(int64_t now) {
   measurementBytes_ = measuredArrivalRate_ = 0;
 }
 
-// Returns whether more data is sent or in flight than fits the rate at which it has arrived lately.
+// Returns whether the stream sends faster than data has arrived lately. This shows in the amount of
+// data that was sent in this round, and in the amount that is in flight.
 bool VersionTwoRateControl::IsTooFast(int64_t roundLength) {
   const int64_t trip = RoundTripWithMargin();
   const int64_t reserve = toleratedLossPerMille() / 10;

@@ -15,7 +15,7 @@ class RateMeter {
  private:
   bool hasStarted_ = false;
   int64_t bytesPerSecond_ = 0;
-  int64_t averagePerSecond_ = 0;  // bytes in a complete second, averaged over several seconds
+  int64_t averagePerSecond_ = 0;  // bytes per second, averaged over several seconds
 
   Time intervalStart_, secondStart_;
   int64_t intervalBytes_ = 0, secondBytes_ = 0;

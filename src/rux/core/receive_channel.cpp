@@ -11,9 +11,9 @@ using base::milliseconds;
 
 constexpr int kAckRepeats = 11;
 
-// Limits the memory for packets that wait for an earlier packet. Each packet counts with its
-// payload and this overhead. A sender with packets of the usual size has at most half as much data
-// in flight.
+// Limits the memory for packets that wait for an earlier packet. Each of them counts as the size of
+// its payload plus kPacketOverhead. A peer that sends packets of the usual size never reaches the
+// limit.
 constexpr size_t kPacketOverhead = 100;
 constexpr size_t kMaxEarlyBytes = 16 << 20;
 
@@ -21,8 +21,8 @@ constexpr size_t kMaxEarlyBytes = 16 << 20;
 
 void ReceiveChannel::OnData(const Packet& packet) {
   if (channelNumber_ == kData) rateMeter_.AddPacket(packet.payload.size(), route_.now);
-  // Packet numbers repeat after 65536 packets. So the transmission number of a very late packet can
-  // look newer than all others. It must not be recorded as the latest one.
+  // Ignore the transmission number of a very late packet. Packet numbers repeat after 65536
+  // packets, so this old number could be mistaken for the latest one.
   const int distance = WrappedDifference(packet.index, nextIndex_);
   const bool isExpected = distance >= 0 && distance < kWindowSize;
   if (isExpected || WrappedDifference(packet.transmissionNumber, latestTransmission_) < kWindowSize)
@@ -80,8 +80,9 @@ void ReceiveChannel::UpdateLatestTransmission(const Packet& packet) {
 }
 
 void ReceiveChannel::OnAckRequest(const Packet& packet) {
-  // An ack request has no index that would show whether it is very late. Its transmission number
-  // may be ahead by a whole lost window and by the ack requests sent since then, but not by more.
+  // Ignore the transmission number of a very late ack request, which could be mistaken for the
+  // latest one. If the request is on time, its number is less than two windows ahead, even if a
+  // complete window of packets was lost.
   if (WrappedDifference(packet.transmissionNumber, latestTransmission_) < 2 * kWindowSize)
     UpdateLatestTransmission(packet);
   mustAckNow_ = true;
@@ -105,7 +106,7 @@ void ReceiveChannel::SendAckIfDue(milliseconds interval) {
   AckPayload runs{
       .firstIndex = nextIndex_, .bytesPerSecond = rateMeter_.bytesPerSecond(), .runs = {}};
   if (!earlyPackets_.empty()) runs.firstIndex = earlyPackets_.front().index;
-  uint16_t end = runs.firstIndex;  // index after the last run
+  uint16_t end = runs.firstIndex;  // index of the first packet after the runs
   for (const auto& [index, payload] : earlyPackets_) {
     if (index != end)
       runs.runs.push_back({false, static_cast<size_t>(WrappedDifference(index, end))});

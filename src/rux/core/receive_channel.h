@@ -13,14 +13,15 @@
 namespace rux {
 
 struct ReceiveCounts {
-  int64_t bytes = 0;  // without duplicates and without packets that wait for an earlier packet
+  int64_t bytes = 0;  // bytes received in order, without duplicates
   int64_t duplicates = 0;
   int64_t outOfWindow = 0;
 };
 
 class ReceiveChannel {
  public:
-  // How many packets, from the next expected one on, can be stored.
+  // Size of the receive window in packets. Packets that arrive out of order are stored if they are
+  // in this window, which begins with the next expected packet.
   static constexpr int kWindowSize = 8192;
 
   ReceiveChannel(Route& route, const Options& options, uint8_t channelNumber)
@@ -41,7 +42,7 @@ class ReceiveChannel {
   size_t bufferedBytes() const { return earlyBytes_ + messages.memoryUsed(); }
 
  private:
-  // A packet that has arrived before an earlier one.
+  // A packet that has arrived out of order and waits for an earlier packet.
   struct EarlyPacket {
     uint16_t index;
     std::string payload;
@@ -56,7 +57,7 @@ class ReceiveChannel {
   const Options& options_;
   const uint8_t channelNumber_;
 
-  uint16_t nextIndex_ = 0;                // the next packet that is expected
+  uint16_t nextIndex_ = 0;                // index of the first packet that hasn't arrived
   std::deque<EarlyPacket> earlyPackets_;  // sorted by index
   size_t earlyBytes_ = 0;
 

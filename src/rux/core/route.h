@@ -19,8 +19,7 @@ class Route {
   Route(const VersionRules& rules, DatagramSender& sender) : rules(rules), sender_(sender) {}
 
   void Send(Packet packet) { Send(packet, peerAddress); }
-  // Sends a packet to this address. If the route uses a relay, the packet is sent to the relay
-  // instead.
+  // Sends a packet to "address" or, if the stream uses a relay, to the relay.
   void Send(Packet packet, const sockaddr_in& address);
 
   const VersionRules& rules;

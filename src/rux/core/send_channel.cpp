@@ -15,7 +15,8 @@ void SendChannel::QueueMessage(std::string prefixedMessage) {
 }
 
 bool SendChannel::IsCongested() const {
-  constexpr milliseconds kLongestQueueing{50};  // longest usual delay without congestion
+  // Packets can be delayed this long even if the network isn't congested.
+  constexpr milliseconds kLongestQueueing{50};
   const milliseconds limit = traffic_.roundTrip.shortest + kLongestQueueing;
   return std::ranges::any_of(window_, [&](const SentPacket& packet) {
     return !packet.hasArrived && route_.now - packet.sendTime > limit;
@@ -48,8 +49,8 @@ int64_t SendChannel::SendPackets(int64_t byteBudget, bool isRampingUp) {
   return sent;
 }
 
-// Returns the payload of the next packet. It contains as many queued bytes as fit, unless the
-// application has chosen that messages don't share packets or aren't split.
+// Returns the payload of the next packet: as many queued bytes as fit into it. The application's
+// settings can forbid that messages share a packet, or that they are split between packets.
 std::string SendChannel::TakeNextPayload() {
   const size_t maxSize = options_.MaxPayloadSize();
   const bool canSharePacket = options_.config.packMode != 0;
@@ -91,7 +92,8 @@ void SendChannel::Transmit(SentPacket& packet, size_t windowPosition, bool isRam
   lastSendTime_ = now;
 }
 
-// Returns whether the next packet must request an ack: every few packets, and after a pause.
+// Returns whether the next packet must request an ack. Every few packets do so, and also the first
+// packet after a pause.
 bool SendChannel::MustRequestAck(bool isRampingUp) {
   constexpr int kMinWhileRampingUp = 8;
   const VersionRules& rules = route_.rules;
@@ -112,8 +114,9 @@ bool SendChannel::MustRequestAck(bool isRampingUp) {
   return true;
 }
 
-// Asks the peer for an ack. The ack request has a transmission number of its own. So when the peer
-// acknowledges it, packets that were sent earlier and are still missing are known to be lost.
+// Requests an ack from the peer. The request has its own transmission number. When the peer returns
+// this number in an ack, the packets that were sent before the request and are still missing are
+// probably lost.
 void SendChannel::SendAckRequest() {
   const Time now = route_.now;
   if (now - lastAckRequestPacket_ < route_.rules.ackRequestPacketInterval) return;
@@ -130,8 +133,8 @@ AckResult SendChannel::OnAck(const Packet& ack) {
   AckResult result{.isForData = channelNumber_ == kData,
                    .latestArrivedTransmission = static_cast<uint16_t>(latestArrivedTransmission_)};
   const int expected = WrappedDifference(ack.index, windowStart_);
-  // This ack is extremely late: packet numbers repeat, and its next expected index now seems to lie
-  // after all packets that were sent.
+  // Ignore an ack that seems to expect a packet beyond all packets that were sent. It is extremely
+  // late, and the packet numbers have started again from 0 since then.
   if (expected > static_cast<int>(window_.size())) return result;
   // The ack contains only the low 16 bits of a transmission number. Find the latest transmission
   // with these bits.
@@ -140,7 +143,8 @@ AckResult SendChannel::OnAck(const Packet& ack) {
   if (arrived < 0) return result;
   latestArrivedTransmission_ = std::max(latestArrivedTransmission_, arrived);
   if (route_.rules.acksDelayNextRequest) lastAckRequest_ = route_.now;
-  // An old ack can have an expected index before the window. It then confirms no packets in order.
+  // An ack confirms all packets before the expected index. In an old ack, this index can lie before
+  // the window, so it confirms nothing new.
   const size_t inOrder = expected > 0 ? MarkAsArrived(0, expected) : 0;
   size_t ahead = 0;
   const AckPayload runs = DecodeAckPayload(ack, route_.rules.version);
@@ -159,8 +163,8 @@ AckResult SendChannel::OnAck(const Packet& ack) {
       std::exchange(lastAckTransmission_, ack.transmissionNumber) == ack.transmissionNumber;
   const bool isIdle =
       isRepeated && ack.isIdleAck && !ack.requestsAck && bytesInFlight_ > 0 && inOrder + ahead == 0;
-  // Count an idle ack only if this channel has sent something since the previous ack. While
-  // messages are sent first, no data can arrive.
+  // Count an idle ack only if this channel has sent something since the previous ack. The data
+  // channel pauses while the rate allows only messages, and then it is normal that no data arrives.
   const bool hasSent =
       std::exchange(transmissionAtLastAck_, latestTransmission_) != latestTransmission_;
   idleAcks_ = isIdle ? idleAcks_ + hasSent : 0;
@@ -171,7 +175,8 @@ AckResult SendChannel::OnAck(const Packet& ack) {
   return result;
 }
 
-// Marks packets of the window as arrived. Returns how many payload bytes this has newly marked.
+// Marks packets of the window as arrived. Returns the total payload size of the packets that
+// weren't marked before.
 size_t SendChannel::MarkAsArrived(size_t firstPosition, size_t count) {
   size_t bytes = 0;
   for (const size_t end = std::min(firstPosition + count, window_.size()); firstPosition < end;
@@ -203,12 +208,13 @@ void SendChannel::RemoveDeliveredPackets() {
   }
 }
 
-// Finds packets that are probably lost because later ones have arrived. A packet isn't lost at
-// once, because packets can overtake each other by a little.
+// Marks the packets that are probably lost, because later packets have arrived. A packet that is
+// overtaken by only a few others isn't marked yet, because this often happens in a network.
 void SendChannel::FindLostPackets() {
   const int overtakers = std::max(options_.config.lossThreshold, 1);
   for (SentPacket& packet : window_) {
-    // This packet and all that follow were first sent after the latest one that has arrived.
+    // Stop at the first packet that was sent after the latest one that has arrived. It can't be
+    // known yet whether this packet or a later one is lost.
     if (packet.firstTransmission > latestArrivedTransmission_) break;
     const int64_t later = latestArrivedTransmission_ - packet.latestTransmission;
     if (packet.hasArrived || packet.isLost || later <= 0) continue;

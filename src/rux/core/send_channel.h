@@ -13,10 +13,10 @@
 namespace rux {
 
 struct SendCounts {
-  // These two count only packets that have arrived at the peer together with all earlier packets.
+  // These two numbers count a packet only when all earlier packets have arrived at the peer, too.
   int64_t bytesDelivered = 0;
   int64_t packetsDelivered = 0;
-  // Counts all packets that have arrived at the peer.
+  // Counts each packet as soon as it has arrived at the peer, in any order.
   int64_t packetsAcknowledged = 0;
   int64_t packetsSent = 0;
   int64_t packetsRetransmitted = 0;
@@ -36,10 +36,12 @@ class SendChannel {
   // Returns whether the network is congested: a packet has waited unusually long for its ack.
   bool IsCongested() const;
 
-  // Sends packets until their payloads reach the budget. Returns the number of payload bytes sent.
+  // Sends packets until "byteBudget" bytes of payload are reached, the queue is empty or the window
+  // is full. Returns the number of payload bytes sent. Fewer packets request an ack if
+  // "isRampingUp" is true.
   int64_t SendPackets(int64_t byteBudget, bool isRampingUp);
-  // Handles an ack and returns what the rate control needs to know about it. The messages that have
-  // arrived at the peer can then be taken from deliveredMessages.
+  // Handles an ack and returns what the rate control needs to know about it. Afterwards,
+  // deliveredMessages contains the messages that have arrived at the peer.
   AckResult OnAck(const Packet& ack);
   // If packets that are in flight now turn out to be lost, Traffic::lostBytes won't count them.
   void IgnoreCurrentLosses();
@@ -76,23 +78,25 @@ class SendChannel {
   const uint8_t channelNumber_;
 
   std::deque<std::string> queue_;  // messages with their length prefixes
-  // The first message in queue_ can already be partly in window_: this many of its bytes.
+  // How many bytes of the first message in queue_ are already in window_. A message can be split
+  // into several packets.
   size_t sentBytesOfFirst_ = 0;
   size_t queuedBytes_ = 0;  // bytes in queue_ that aren't in window_ yet
 
-  // Packets that have been sent, from the first one that hasn't arrived.
+  // The packets that have been sent, starting with the first one that hasn't arrived at the peer.
   std::deque<SentPacket> window_;
   uint16_t windowStart_ = 0;  // index of the first packet in window_
   size_t bytesInFlight_ = 0;
   size_t lostPackets_ = 0;  // number of packets that must be retransmitted
 
-  // Transmission numbers. Packets contain only their low 16 bits, which can repeat before a lost
-  // packet arrives.
+  // Complete transmission numbers. Packets contain only the low 16 bits, which can repeat before a
+  // lost packet has arrived.
   int64_t latestTransmission_ = 0;
   int64_t latestArrivedTransmission_ = -1;
-  Time roundTripSendTime_;  // when the packet was sent that gave the latest round-trip time
+  // When the packet was sent that the latest round-trip time was measured with.
+  Time roundTripSendTime_;
   int idleAcks_ = 0;
-  int64_t transmissionAtLastAck_ = 0;  // latestTransmission_ when the last ack arrived
+  int64_t transmissionAtLastAck_ = 0;  // value of latestTransmission_ when the last ack arrived
   uint16_t lastAckTransmission_ = 0xFFFF;
 
   RateMeter rateMeter_;

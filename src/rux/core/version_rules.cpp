@@ -74,7 +74,7 @@ const VersionRules& GetVersionRules(Version version) {
 uint32_t HashRelayChannelName(const std::string& name, Version version) {
   auto key = static_cast<uint32_t>(name.size());
   for (const char c : name) {
-    // Version 1 uses a signed shift, which fills the high bits with the sign.
+    // Version 1 shifts a signed number, which fills the high bits with copies of the sign bit.
     const uint32_t high = version == Version::kOne
                               ? static_cast<uint32_t>(static_cast<int32_t>(key) >> 27)
                               : key >> 27;

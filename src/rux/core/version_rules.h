@@ -17,40 +17,45 @@ struct RoundTrip {
 // Describes a packet that hasn't arrived although packets that were sent later have. The packet is
 // either lost or delayed.
 struct LossEvidence {
-  // How many transmissions after this packet the latest packet that has arrived was sent.
+  // How many packets were sent after this one, up to the latest packet that has arrived.
   int64_t laterTransmissions;
   base::milliseconds age;  // time since the packet was sent
-  // How much earlier it was sent than the packet that gave the latest round-trip time.
+  // The latest round-trip time was measured with a packet that has arrived. The missing packet was
+  // sent this much earlier.
   base::milliseconds sentEarlierBy;
 };
 
 struct VersionRules {
   Version version;
   int dataWindowSize;  // in packets
-  // How much data can be queued without counting against the send buffer, as a multiple of the
-  // buffer's size. This way, there is always enough data to send.
+  // If this is 0, all queued data counts against the send buffer. Otherwise, data that fits into
+  // the send window doesn't count, so that there is always enough data to send. The limit for
+  // uncounted data is the size of the send buffer, multiplied by this number.
   int uncountedBufferSizes;
 
   // A data packet requests an ack when the latest request is older than this.
   base::milliseconds ackRequestInterval;
-  bool acksDelayNextRequest;  // received acks restart this interval, too
-  // The first data packet after a pause also requests an ack. A pause lasts at least the shortest
-  // round-trip time, limited to the range from this value to 20 ms.
+  bool acksDelayNextRequest;  // a received ack also restarts ackRequestInterval
+  // The first data packet after a pause also requests an ack. The minimum length of a pause is the
+  // shortest round-trip time, but not less than this value and not more than 20 ms.
   base::milliseconds minPauseBeforeRequest;
 
-  // Shortest time between acks that weren't requested. RuxTcpCfg::maxAckDelay can reduce it.
+  // Shortest time between two acks that weren't requested. RuxTcpCfg::maxAckDelay can reduce it.
   base::milliseconds ackInterval;
-  bool acksGapsAtOnce;                          // send an ack at once when packets are missing
+  bool acksGapsAtOnce;                          // send an ack immediately when packets are missing
   base::milliseconds ackRequestPacketInterval;  // shortest time between two kAckRequest packets
   bool (*isLost)(const LossEvidence& packet, const RoundTrip& roundTrip);
 
-  // Whether the rate control counts packets that have arrived before an earlier, missing packet.
+  // Whether the rate control counts packets that arrived out of order while an earlier packet is
+  // still missing.
   bool countsEarlyPackets;
-  // The first round-trip time is the handshake's, multiplied by this.
+  // Until data is acknowledged, a stream assumes the round-trip time of the handshake, multiplied
+  // by this.
   int initialRoundTripFactor;
-  bool zeroMeansNoLimit;    // a send buffer size of 0 means that the buffer is unlimited
-  bool closesRelayChannel;  // a stream closes its relay channel when it no longer needs it
-  // A relay removes a pair of peers that was unused for this time.
+  bool zeroMeansNoLimit;  // a send buffer size of 0 means that the buffer is unlimited
+  // Whether a stream closes its relay channel as soon as it has connected or failed to connect.
+  bool closesRelayChannel;
+  // A relay removes a pair of peers that hasn't used the relay for this time.
   base::milliseconds relayPairTimeout;
   // What a relay does when a third peer registers with the key of a pair. If true, the third peer
   // begins a new pair. If false, it replaces the second peer.
@@ -58,15 +63,16 @@ struct VersionRules {
 
   struct {
     base::milliseconds interval, timeout;
-    // Hole punching also tries ports near the peer's known port, from the first to the last offset.
+    // Hole punching also tries the ports near the peer's known port. These two numbers are the
+    // lowest and the highest difference from the known port.
     int firstPortOffset, lastPortOffset;
-    // Whether to also try ports that differ in the high byte, with short pauses between the
-    // packets.
+    // Whether to also try ports whose high byte differs from that of the known port. The packets
+    // are then sent with short pauses between them.
     bool guessesHighBytes;
     bool usesAnswerOfSecondPort;
   } punching;
 
-  bool usesBigEndianFragmentNumbers;  // in multi-card streams
+  bool usesBigEndianFragmentNumbers;  // byte order of block numbers in multi-card streams
 };
 
 const VersionRules& GetVersionRules(Version version);

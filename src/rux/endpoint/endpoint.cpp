@@ -42,7 +42,8 @@ int CRivaRozImp::Create(char* ip, unsigned short port) {
 int CRivaRozImp::Attach(int descriptor) {
   if (IsInsideEvent()) return 0;
   const std::lock_guard turn(openMutex_);
-  // The application may attach the same socket again. Then it must stay open.
+  // If the application attaches the socket that the endpoint already uses, Close must not close
+  // this socket.
   if (const auto socket = FirstSocket(); socket && socket->fd() == descriptor)
     socket->KeepOpenAfterUse();
   return Close() && Open(UdpSocket::Adopt(descriptor));
@@ -78,15 +79,16 @@ bool CRivaRozImp::Open(const std::shared_ptr<UdpSocket>& socket) {
   return false;
 }
 
-// Returns whether the endpoint is completely closed. If the application has called Destroy in one
-// of the final events, this object may no longer exist then.
+// Returns true if the endpoint is completely closed, or false if it is still being closed in the
+// background. If the application calls Destroy in one of the final events, this object may no
+// longer exist when Close returns.
 bool CRivaRozImp::Close() {
   std::unique_lock lock(mutex_);
   const bool wasOpen = runtime_->isOpen();
   if (wasOpen) previousRuntime_ = std::exchange(runtime_, std::make_shared<EndpointRuntime>(*this));
   const auto former = previousRuntime_;
   lock.unlock();
-  if (wasOpen) p2pClient_.Stop();  // otherwise its queued packets could delay the closing
+  if (wasOpen) p2pClient_.Stop();  // otherwise, its queued packets could delay closing the endpoint
   return !former || former->Shutdown();
 }
 
@@ -132,8 +134,8 @@ IRuxTcp* CRivaRozImp::Connect(char* ip, unsigned short port, int wait, long long
                    .relay = isRelayed ? relayChannels_.FindRelay(relayChannel) : std::nullopt,
                    .isInitiator = true,
                    .userData = userData};
-  // If the relay channel isn't open, the stream must fail, because the address alone would lead to
-  // another peer. If the channel is open, the relay's address is sufficient.
+  // If the relay channel isn't open, the stream must fail. Without the relay, the address could
+  // lead to a different peer. If the channel is open, the peer's address isn't needed.
   if (isRelayed && !plan.relay) plan.to.reset();
   if (plan.relay && !plan.to) plan.to = plan.relay->address;
   if (fixedRate) plan.config.fixedRate = static_cast<int>(fixedRate);

@@ -87,8 +87,8 @@ class CRivaRozImp final : public IRivaRoz {
   std::mutex mutex_;
   // Guarded by mutex_:
   std::shared_ptr<EndpointRuntime> runtime_ = std::make_shared<EndpointRuntime>(*this);
-  // The runtime before the last closing. It may still be shutting down, and applications can still
-  // use its streams.
+  // The runtime that was in use until the endpoint was last closed. It may still be shutting down,
+  // and applications can still use its streams.
   std::shared_ptr<EndpointRuntime> previousRuntime_;
 };
 

@@ -15,7 +15,8 @@ namespace {
 using base::Clock;
 using base::milliseconds;
 
-// Limits for the memory of incomplete messages: from one IP address, and from all together.
+// Limits for the memory of incomplete messages: for each IP address that sends them, and for all
+// addresses together.
 constexpr size_t kMaxMemoryPerHost = 256 << 20;
 const size_t kMaxMemory = sysconf(_SC_PHYS_PAGES) / 4 * sysconf(_SC_PAGESIZE);
 
@@ -47,7 +48,7 @@ bool EndpointRuntime::Open(const std::shared_ptr<UdpSocket>& socket) {
 
 bool EndpointRuntime::AddSocket(const std::shared_ptr<UdpSocket>& socket) {
   const std::unique_lock lock(socketsMutex_);
-  if (!isOpen_) return false;  // Shutdown has begun, so nothing would stop the reader
+  if (!isOpen_) return false;  // after Shutdown has begun, nothing would stop new readers
   sockets_.push_back(socket);
   for (int i = 0; i < endpoint_.readersPerSocket(); ++i) {
     std::thread reader;
@@ -188,7 +189,8 @@ void EndpointRuntime::AssignWorker(CRuxTcp& stream) {
 // Adds a stream with a random number. The number must be unpredictable, so that only the peer,
 // which learns it during the handshake, can send packets to the stream.
 EndpointRuntime::StreamPtr EndpointRuntime::AddStream(StreamSetup& setup) {
-  constexpr size_t kMaxStreams = 65'000;  // of 65,535, so that a free number is found quickly
+  // Fewer than the 65,535 possible numbers, so that a free one is found quickly.
+  constexpr size_t kMaxStreams = 65'000;
   if (streams_.size() >= kMaxStreams) return nullptr;
   setup.id = static_cast<uint16_t>(base::RandomNumber());
   for (; setup.id == 0 || streams_.contains(setup.id); ++setup.id) {
@@ -209,7 +211,8 @@ EndpointRuntime::StreamPtr EndpointRuntime::ConnectStream(StreamSetup& setup) {
   // connecting has failed.
   if (!Worker::IsEventThread()) StartWorkers();
   if (const auto stream = AddStream(setup)) return stream;
-  // No stream number is free. A stream without an address reports that it can't connect.
+  // No stream number is free. Return a stream without an address, which reports that it can't
+  // connect.
   setup.to.reset();
   return streams_.contains(setup.id) ? streams_[setup.id] : InsertStream(setup);
 }
@@ -223,9 +226,9 @@ EndpointRuntime::StreamPtr EndpointRuntime::FindStream(uint16_t streamId) {
 // Returns the stream for a peer's request to connect. Peers repeat their requests, so the stream
 // may already exist.
 //
-// The number of half-open streams is limited. If the limit is reached, the oldest one is closed,
-// but not before an honest peer would have continued the handshake. This way, clients that send
-// only requests can't keep others out.
+// A stream is half-open until its peer has completed the handshake. If there are too many half-open
+// streams, the oldest one is closed, unless its peer may still need time for the handshake. This
+// way, clients that never complete a handshake can't keep others out.
 EndpointRuntime::StreamPtr EndpointRuntime::AcceptStream(const Packet& connectRequest,
                                                          const sockaddr_in& from) {
   constexpr size_t kMaxHalfOpen = 5000;
@@ -242,7 +245,7 @@ EndpointRuntime::StreamPtr EndpointRuntime::AcceptStream(const Packet& connectRe
   if (halfOpen_.size() >= kMaxHalfOpen) {
     const auto [oldest, since] = halfOpen_.front();
     if (now - since < kMinHalfOpenTime) return nullptr;
-    // If the stream has just connected, it stays open. It only hasn't left halfOpen_ yet.
+    // A stream that has just connected can still be in halfOpen_. Such a stream stays open.
     if (!streams_[oldest]->IsConnected()) streams_[oldest]->Close();
     halfOpen_.pop_front();
   }
@@ -282,16 +285,16 @@ bool EndpointRuntime::ExceedsMemoryLimit(const CRuxTcp& stream) const {
   return *stream.bufferedBytesOfHost > kMaxMemoryPerHost || bufferedBytes_ > kMaxMemory;
 }
 
-// Frees memory by closing a stream that receives a long message. Chooses the IP address whose
-// incomplete messages use the most memory, and closes its stream that has received the least. The
-// other streams can then complete their messages. If the fullest stream was closed instead, clients
-// that send long messages at the same time could prevent each other from ever completing one.
+// Frees memory by closing a stream that receives a long message. First chooses the IP address whose
+// incomplete messages use the most memory. Then closes the stream from this address that has
+// received the least, so that the others can complete their messages. If the stream with the most
+// data were closed instead, it could happen that no message is ever completed.
 void EndpointRuntime::CloseLeastCompleteStream() {
   constexpr size_t kLongMessage = 256 << 10;
   const std::unique_lock lock(streamsMutex_);
   StreamPtr chosen;
-  // Streams with less than kLongMessage would free too little memory. They are chosen only if there
-  // are no others, the largest one first.
+  // Closing a stream with less than kLongMessage frees too little memory. Such a stream is chosen
+  // only if there are no others, and then the one that uses the most memory.
   const auto priority = [](const CRuxTcp& stream) {
     const size_t bytes = stream.bufferedBytes;
     return std::pair(stream.bufferedBytesOfHost->load(),
@@ -300,7 +303,7 @@ void EndpointRuntime::CloseLeastCompleteStream() {
   for (const auto& [origin, stream] : acceptedStreams_) {
     if (!chosen || priority(*stream) > priority(*chosen)) chosen = stream;
   }
-  // Another thread may have closed a stream already.
+  // Check the limit again, because another thread may have closed a stream already.
   if (!chosen || !ExceedsMemoryLimit(*chosen)) return;
   const size_t freed = chosen->bufferedBytes.exchange(0);
   bufferedBytes_ -= freed;
@@ -319,7 +322,8 @@ void EndpointRuntime::RemoveStream(CRuxTcp& stream) {
       connectAttempts_.erase(origin);
       RemoveHalfOpen(id);
     }
-    // The stream may have been removed already: late packets make its worker run it again.
+    // Late packets make the worker run the stream again, so the stream may have been removed
+    // already.
     if (streams_.erase(id) == 0) return;
   }
   const int id = stream.GetStreamID(), peerId = stream.GetDesStreamID();
@@ -346,7 +350,7 @@ int EndpointRuntime::CountStreams() {
 
 void EndpointRuntime::OnDatagrams(const std::shared_ptr<UdpSocket>& socket, const sockaddr_in& from,
                                   std::string_view datagrams, size_t datagramSize) {
-  // Consecutive datagrams for the same stream are passed to it together.
+  // Pass consecutive datagrams for the same stream to it together.
   StreamPtr stream;
   size_t start = 0;
   const auto postToStream = [&](size_t end) {
@@ -373,7 +377,7 @@ EndpointRuntime::StreamPtr EndpointRuntime::DispatchDatagram(
   const auto packet = DecodePacket(datagram, rules_.version);
   if (!packet) {
     if (!HasValidHeader(datagram) && unknownPacketSink_) {
-      std::string copy(datagram);  // adds a zero byte after the data
+      std::string copy(datagram);  // applications can rely on a zero byte after the data
       sockaddr_in sender = from;
       eventGate_.RunIfOpen([&] {
         unknownPacketSink_->OnUnkownData(reinterpret_cast<sockaddr*>(&sender),
@@ -412,8 +416,8 @@ void EndpointRuntime::OnP2pMessage(const std::shared_ptr<UdpSocket>& socket,
 
 // --- Sockets
 
-// Returns null once the shutdown has begun. No thread reads from the sockets then, and a caller
-// that kept a socket would keep its port in use.
+// Returns null after the shutdown has begun, because a caller that keeps a socket also keeps its
+// port in use.
 std::shared_ptr<UdpSocket> EndpointRuntime::FirstSocket() {
   const std::shared_lock lock(socketsMutex_);
   return isOpen_ && !sockets_.empty() ? sockets_.front() : nullptr;

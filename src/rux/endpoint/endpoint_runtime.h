@@ -43,9 +43,12 @@ class EndpointRuntime final : public std::enable_shared_from_this<EndpointRuntim
 
   bool Open(const std::shared_ptr<UdpSocket>& socket);
   bool AddSocket(const std::shared_ptr<UdpSocket>& socket);
-  // Stops all threads and closes the sockets. If several threads call this, all of them wait until
-  // it is done. Inside an event, it can't wait, because the event's own thread must end. Then it
-  // stops further events, finishes in the background and returns false.
+  // Stops all threads, closes the sockets and returns true. Can be called by several threads at the
+  // same time: all of them wait until it is done.
+  //
+  // Inside an event, waiting is impossible, because the thread that runs the event must end, too.
+  // In this case, Shutdown only prevents further events and returns false. The rest is done in the
+  // background.
   bool Shutdown();
   bool isOpen() const { return isOpen_; }
   bool IsInEvent() const {
@@ -62,10 +65,10 @@ class EndpointRuntime final : public std::enable_shared_from_this<EndpointRuntim
   base::Gate& eventGate() { return eventGate_; }
   std::shared_ptr<UdpSocket> FirstSocket();
   void RemoveStream(CRuxTcp& stream);
-  // Called when an accepted stream has completed its handshake.
+  // Called when an accepted stream has completed its handshake, so it is no longer half-open.
   void OnAcceptedStreamConnected(CRuxTcp& stream);
-  // Sets how much memory the incomplete messages of an accepted stream use. If all streams together
-  // use too much, closes one of them.
+  // Records how much memory the incomplete messages of an accepted stream use. If the streams from
+  // one IP address, or all streams together, use too much, closes one of them.
   void UpdateBufferedBytes(CRuxTcp& stream, size_t bytes);
   MultiCardRegistry& multiCards() { return multiCards_; }
 
@@ -101,7 +104,7 @@ class EndpointRuntime final : public std::enable_shared_from_this<EndpointRuntim
   IRuxUnkownPackSink* unknownPacketSink_ = nullptr;  // set when the endpoint is opened
   std::atomic<bool> isOpen_ = false;
   std::atomic<size_t> bufferedBytes_ = 0;  // memory for incomplete messages of all streams
-  base::Gate eventGate_;                   // guards all events except the final ones
+  base::Gate eventGate_;                   // guards the events that finalEventGate_ doesn't guard
   // Guards the final events, which report that a thread has ended or a stream is released. They are
   // still sent while eventGate_ is closed.
   base::Gate finalEventGate_;
@@ -117,9 +120,10 @@ class EndpointRuntime final : public std::enable_shared_from_this<EndpointRuntim
   // Guarded by streamsMutex_:
   std::map<uint16_t, StreamPtr> streams_;
   std::map<ConnectAttempt, StreamPtr> acceptedStreams_;
-  std::map<uint16_t, ConnectAttempt> connectAttempts_;  // of acceptedStreams_, by stream number
-  // Accepted streams whose peers haven't completed the handshake, with the time of their first
-  // packet. The oldest is first.
+  // The keys of acceptedStreams_, by stream number.
+  std::map<uint16_t, ConnectAttempt> connectAttempts_;
+  // The numbers of the accepted streams whose peers haven't completed the handshake, with the time
+  // of their first packet. The oldest stream is first.
   std::deque<std::pair<uint16_t, Time>> halfOpen_;
   std::vector<std::shared_ptr<Worker>> workers_;
   size_t nextWorker_ = 0;
@@ -129,7 +133,8 @@ class EndpointRuntime final : public std::enable_shared_from_this<EndpointRuntim
   std::condition_variable servicesChanged_;
   std::thread serviceThread_;  // guarded by servicesMutex_
 
-  // These two are destroyed during the shutdown, because they keep the sockets open.
+  // The relay table and the broker are destroyed during the shutdown, because they keep the sockets
+  // open.
   std::optional<RelayTable> relayTable_;
   std::optional<Broker> broker_;
   MultiCardRegistry multiCards_;

@@ -15,7 +15,8 @@ namespace rux {
 
 class Event final : public IWaitEvent {
  public:
-  // On threads for which "canWait" returns false, Wait returns the current state immediately.
+  // Wait first calls "canWait". If this returns false, the calling thread must not wait, and Wait
+  // returns the current state immediately.
   explicit Event(std::function<bool()> canWait = [] { return true; })
       : canWait_(std::move(canWait)) {}
 

@@ -16,12 +16,13 @@ using base::milliseconds;
 
 constexpr milliseconds kPeriodicInterval{50};
 
-// Removes "const", because the applications' callbacks have parameters without it.
+// Removes "const", because the callbacks of applications have parameters without "const".
 unsigned char* ToWritableBytes(std::string_view data) {
   return const_cast<unsigned char*>(reinterpret_cast<const unsigned char*>(data.data()));
 }
 
-// Copies the settings. The application may change them at the same time.
+// Copies the settings. Reads each field atomically, because the application may change it at the
+// same time.
 RuxTcpCfg CopyConfig(RuxTcpCfg& config) {
   constexpr size_t kFields = sizeof(RuxTcpCfg) / sizeof(int);
   RuxTcpCfg copy;
@@ -36,7 +37,7 @@ int ToMs(base::Clock::duration span) {
   return static_cast<int>(std::chrono::duration_cast<milliseconds>(span).count());
 }
 
-// Returns how many streams of a version exist.
+// Returns the counter of the streams that exist. It is only used for the log.
 std::atomic<int>& StreamCountOf(Version version) {
   static std::atomic<int> counts[2];
   return counts[version == Version::kTwo];
@@ -85,7 +86,7 @@ CRuxTcp::~CRuxTcp() {
 
 int CRuxTcp::SendFile(char* path) {
   constexpr int kSendBufferSize = 4 << 20;
-  // File transfers are negotiated over the message channel.
+  // File transfers need the message channel, because their commands are sent as messages.
   if (!path || !CopyConfig(config_).msgChannelOn) return 0;
   StoreSetting(config_.fileMode, 1);
   SetFloatDataSize(kSendBufferSize);
@@ -111,8 +112,9 @@ void CRuxTcp::ReleaseLife() {
     } else if (--lifeCount_ == 0) {
       last = std::move(self_);
     }
-    // Once mutex_ is unlocked, other threads may destroy the stream, unless this call has released
-    // the last life. As long as the endpoint exists, it reports the final release itself.
+    // After mutex_ is unlocked, only the call that has released the last reference may use the
+    // stream, because other threads may destroy it. If the endpoint still exists, it reports the
+    // final release itself.
     if (!last || endpoint_) return;
   }
   if (IRuxTcpSink* const sink = *sink_) sink->OnStreamFinalRelease(this);
@@ -178,8 +180,8 @@ int CRuxTcp::IsFullBuffs(int channel) {
 bool CRuxTcp::QueueMessage(std::string_view message, Channel channel, Source source) {
   if (!isConnected_ || message.size() > kMaxMessageSize) return false;
   if (channel == kData && IsFullBuffs(channel)) return false;
-  std::string frame =
-      AddLengthPrefix(message);  // copied before locking, so that the worker isn't delayed
+  // Copy the message before locking mutex_, so that the worker isn't delayed.
+  std::string frame = AddLengthPrefix(message);
   {
     const std::lock_guard lock(mutex_);
     if (channel == kData && !AcceptsDataFrom(source)) return false;
@@ -191,9 +193,11 @@ bool CRuxTcp::QueueMessage(std::string_view message, Channel channel, Source sou
   return true;
 }
 
-// Queues data. If the stream can't accept it now, the caller can wait for the wait event. To make
-// sure that no change is missed, the event is reset first, and then the state is checked again. A
-// change before the reset is noticed by this check, and a change after the reset sets the event.
+// Queues data. Returns false if the stream can't accept it now. The caller can then wait for the
+// event hasFreeSpace_.
+//
+// The event is reset first, and then the state is checked again. This way, no change is missed:
+// this check notices a change before the reset, and a change after the reset sets the event.
 bool CRuxTcp::QueueData(std::string_view data, Source source) {
   if (AcceptsDataFrom(source) && QueueMessage(data, kData, source)) return true;
   hasFreeSpace_.Reset();
@@ -351,14 +355,14 @@ void CRuxTcp::OnReceived(const ReceivedDatagrams& received, Outbox& outbox) {
     if (packet->type == Packet::kAck) info_.AddToCounter(&IRuxInfo::acksReceived);
     if (connection_.isMultiCard && packet->type == Packet::kData && packet->channel == kData) {
       const auto members = multiCard();
-      // The application doesn't read fast enough. Ignore the packet without an ack; the peer will
-      // send it again later. An ack that reports the packet as missing would make the peer send it
-      // again immediately, and reduce its rate.
+      // If the application doesn't read fast enough, ignore the packet and send no ack. The peer
+      // will then send the packet again later. An ack that reports the packet as missing would make
+      // the peer send it again immediately, and reduce its rate.
       if (members && members->IsReceiveBufferFull()) continue;
     }
     connection_.OnPacket(*packet, received.from, now);
-    // The application may have spent a long time in its events. Send the collected packets now, or
-    // the peer could consider the connection lost.
+    // If the application has spent a long time in its events, send the collected packets now.
+    // Otherwise the peer could consider the connection lost.
     if (const Time later = Clock::now(); later - now >= kMaxTimeWithoutFlush) {
       now = later;
       outbox.Flush();
@@ -387,8 +391,8 @@ Time CRuxTcp::RunDueTasks(Outbox& outbox) {
   PublishState();
   if (connection_.state() != Connection::State::kClosed) return connection_.NextTaskTime();
   if (!isCleanedUp_) CleanUpOnce();
-  // Applications may use the stream for some time after its end. A half-open stream was never
-  // reported to them, so it is removed at once.
+  // Applications may use a stream for a short time after its end, so don't remove it earlier. A
+  // half-open stream was never reported to the application, so it can be removed immediately.
   const bool isInUse = now - std::max(lastUse_, connection_.lastReceiveTime()) <= kTimeUntilRemoval;
   if (IsHeldByApplication() || (isInUse && !isHalfOpen_)) return now + kRemovalCheckInterval;
   socket_.reset();
@@ -450,7 +454,7 @@ void CRuxTcp::CleanUpOnce() {
 void CRuxTcp::CloseNow(Outbox& outbox) {
   outbox_ = &outbox;
   Close();
-  // Send the messages that the application has queued just before.
+  // Send the messages that the application has queued just before the stream was closed.
   TakeQueuedMessages();
   connection_.RunDueTasks(Clock::now());
   CleanUpOnce();
@@ -514,7 +518,8 @@ void CRuxTcp::OnConnected() {
   isRelayed_ = connection_.relayKey().has_value();
   linkType_ = connection_.linkType;
   linkIndex_ = connection_.linkIndex;
-  // A multi-card stream keeps its fragments until a write event reports that they have arrived.
+  // Write events must be on, because a multi-card stream keeps each block until such an event
+  // reports that the block has arrived.
   if (connection_.isMultiCard) StoreSetting(config_.writeEventsOn, 1);
   isConnected_ = !isClosed_;
   if (std::exchange(isHalfOpen_, false)) endpointRuntime_.OnAcceptedStreamConnected(*this);
@@ -577,8 +582,8 @@ void CRuxTcp::OnMessageReceived(Channel channel, std::string_view message) {
   info_.AddToCounter(channel == kData ? &IRuxInfo::dataRead : &IRuxInfo::messagesRead);
   info_.UpdateFrom(connection_);  // the application may read the statistics in this event
   if (channel == kData && connection_.isMultiCard) {
-    // Handle the fragment even if this stream is closing. The peer already knows that it has
-    // arrived, and won't send it again.
+    // Handle the block even if this stream is closing. The peer won't send the block again, because
+    // it already knows that the block has arrived.
     return endpointRuntime_.multiCards().OnMemberMessage(*this, multiCard(), message);
   }
   if (isClosed_) return;

@@ -24,8 +24,8 @@ class CMultCardTcp;
 class CRivaRozImp;
 class EndpointRuntime;
 
-// The pointer to an endpoint's sink, which can change. The endpoint and its streams share it,
-// because streams that an application holds can outlive the endpoint.
+// The pointer to an endpoint's sink, which the application can change. The endpoint and its streams
+// share the pointer, because an application can use a stream for longer than the endpoint.
 using SharedSink = std::atomic<IRuxTcpSink*>;
 
 // The settings with which an endpoint creates a stream.
@@ -109,38 +109,41 @@ class CRuxTcp final : public IRuxTcp,
   // Returns whether the calling thread may wait for this stream. A worker can't wait for its own
   // streams.
   bool CanCallerWait();
-  // Called before the endpoint stops the stream's worker. Wakes the threads that wait for free
-  // space, because no space will become free any more. Such a thread can be inside an event, which
-  // would otherwise delay the closing.
+  // Wakes the threads that wait for free space. Called before the endpoint stops the stream's
+  // worker, because after that, no space becomes free any more. A waiting thread can be inside an
+  // event, and the endpoint can't close before the event has returned.
   void OnEndpointClosing();
-  // Closes the stream because the peer sends more than can be stored.
+  // Closes the stream because the peer sends more data than can be stored.
   void Abort();
-  // Memory used by incomplete messages, as the endpoint has counted it: of this stream, and of all
-  // streams from the same IP address.
+  // The endpoint uses these two numbers to limit the memory for incomplete messages. They count the
+  // bytes of this stream, and of all streams from the same IP address.
   std::atomic<size_t> bufferedBytes = 0;
   std::shared_ptr<std::atomic<size_t>> bufferedBytesOfHost =
       std::make_shared<std::atomic<size_t>>(0);
   bool IsHeldByApplication();
-  // Called when the endpoint has been closed. Returns whether the application still holds the
+  // Called when the endpoint has been closed. Returns whether the application still uses the
   // stream. If so, ReleaseLife will report the final release.
   bool DetachFromEndpoint();
 
-  // --- For multi-card streams. Each consists of several streams on different network cards.
+  // --- Called for multi-card streams, which consist of several streams on different network cards
 
-  // Makes this stream a member of a multi-card stream, which then receives the data.
+  // Makes this stream a member of a multi-card stream, which from then on receives the data of this
+  // stream. Null ends the membership.
   void SetMultiCard(std::shared_ptr<CMultCardTcp> card);
 
   // --- Called by the worker
 
   void OnReceived(const ReceivedDatagrams& received, Outbox& outbox);
-  // Returns when this must be called again, or Time::max() if the stream has ended.
+  // Runs the stream's timers and sends its queued data. Returns when this must be called again, or
+  // Time::max() if the stream has ended.
   Time RunDueTasks(Outbox& outbox);
   // Closes the stream and sends its last packets, because the worker is about to stop.
   void CloseNow(Outbox& outbox);
   Time nextTaskTime;
 
  private:
-  // Where data comes from. Once a file is transferred, the stream accepts data only from kFile.
+  // Which part of the program sends data. After the first file transfer has begun, the stream
+  // accepts data only from kFile.
   enum class Source { kFile, kOther };
 
   // Through this class, the file transfer and the media push send data over the stream.
@@ -215,7 +218,8 @@ class CRuxTcp final : public IRuxTcp,
 
   std::atomic<bool> isConnected_ = false;
   std::atomic<bool> canStillConnect_ = true;
-  std::atomic<bool> isClosed_ = false;  // by this side, not by the peer
+  // True if this side has closed the stream, not if the peer has.
+  std::atomic<bool> isClosed_ = false;
   std::atomic<bool> mustAbort_ = false;
   std::atomic<bool> isEndpointClosing_ = false;
   std::atomic<bool> isWorkerNotified_ = false;  // the worker will run the stream soon
@@ -235,12 +239,13 @@ class CRuxTcp final : public IRuxTcp,
   size_t bytesInFlight_[2] = {};   // sent, but not acknowledged yet
   Options options_;
   int lifeCount_ = 0;
-  std::shared_ptr<CRuxTcp> self_;  // keeps the stream alive while an application holds it
+  std::shared_ptr<CRuxTcp> self_;  // keeps the stream alive while an application uses it
   std::shared_ptr<CMultCardTcp> multiCard_;
 
   // Used only by the worker thread:
   Connection connection_;
-  std::optional<StreamSetup> setup_;  // reset when the worker first runs the stream
+  // Empty after the worker has run the stream for the first time.
+  std::optional<StreamSetup> setup_;
   std::shared_ptr<UdpSocket> socket_;
   Outbox* outbox_ = nullptr;
   bool isHalfOpen_ = false;  // accepted, but the handshake isn't complete

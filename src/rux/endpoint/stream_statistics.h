@@ -27,8 +27,8 @@ class CRuxInfo final : public IRuxInfo {
   void AddToCounter(long long IRuxInfo::*counter, long long amount = 1);
 
  private:
-  // The connection counts from its beginning, but applications see the numbers since the last
-  // Reset. So the connection's numbers at the time of the Reset are stored here and subtracted.
+  // Applications see the counts since the last Reset, but the connection counts from its beginning.
+  // So countsAtReset_ stores what the connection had counted at the last Reset, and is subtracted.
   std::atomic<bool> isResetPending_ = false;
   std::array<int64_t, 8> countsAtReset_{};  // used only by the worker thread
 };

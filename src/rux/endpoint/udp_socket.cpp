@@ -128,7 +128,8 @@ void UdpSocket::ReceiveUntilStopped(const Handler& handler) {
     msghdr message = MakeMessageHeader(from, data, control);
     const ssize_t size = recvmsg(fd(), &message, MSG_DONTWAIT);
     if (size < 0) {
-      // If the application has closed the socket, poll would never wait again.
+      // If the application has closed the socket, stop. Otherwise poll would return immediately
+      // each time, and this loop would never end.
       if (errno == EBADF || errno == ENOTSOCK) return;
       continue;
     }
@@ -181,7 +182,7 @@ void Outbox::SendAllAtOnce() {
   segment->cmsg_len = CMSG_LEN(sizeof(uint16_t));
   const auto each = static_cast<uint16_t>(datagramSize_);
   std::memcpy(CMSG_DATA(segment), &each, sizeof each);
-  // Some kernels and networks can't send several datagrams at once.
+  // Some kernels and networks can't send several datagrams with one call.
   if (sendmsg(socket_->fd(), &message, 0) < 0) SendOneByOne();
 }
 

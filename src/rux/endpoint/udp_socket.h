@@ -21,11 +21,13 @@ class UdpSocket {
   // Takes over a socket of the application. Returns null if it isn't an IPv4 socket.
   static std::shared_ptr<UdpSocket> Adopt(int fd);
   ~UdpSocket();
-  // If the socket belongs to the application, this object won't close it when it is destroyed.
+  // Leaves the socket open when this object is destroyed. Has an effect only if the socket belongs
+  // to the application.
   void KeepOpenAfterUse() { staysOpen_ = isAdopted_; }
 
   int fd() const { return socket_.fd(); }
-  // Returns the socket's port with an IP address at which other machines can reach this one.
+  // Returns the socket's address. If the socket uses all of the machine's addresses, the result
+  // contains one that other machines can reach.
   sockaddr_in& localAddress() { return localAddress_; }
   bool IsOwnAddress(const sockaddr_in& address) const;
   void SetDontFragment(bool isOn);
@@ -36,8 +38,8 @@ class UdpSocket {
   using Handler =
       std::function<void(const sockaddr_in& from, std::string_view datagrams, size_t each)>;
   // Receives datagrams until Stop is called. Each call of the handler gets one or more datagrams
-  // from the same sender, joined in one buffer. Each has the size "datagramSize", but the last one
-  // can be shorter.
+  // from the same sender, joined in one buffer. The handler's last argument is the size of each
+  // datagram, but the last datagram can be shorter.
   void ReceiveUntilStopped(const Handler& handler);
   void Stop();
 
@@ -68,7 +70,7 @@ class Outbox {
 
   std::shared_ptr<UdpSocket> socket_;
   sockaddr_in to_{};
-  std::string datagrams_;  // joined; all but the last have the same size
+  std::string datagrams_;  // the collected datagrams, joined; all but the last have the same size
   size_t datagramSize_ = 0;
   size_t datagramCount_ = 0;
 };

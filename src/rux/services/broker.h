@@ -1,5 +1,5 @@
-// A broker helps two clients behind routers to connect. When each of them has asked for the other,
-// the broker sends both the addresses of their peer.
+// A broker helps two clients behind routers to connect. When each of them has requested a
+// connection to the other, the broker sends both clients the addresses of their peer.
 #pragma once
 
 #include <list>
@@ -15,8 +15,7 @@
 
 namespace rux {
 
-// All functions can be called from any thread. Several receive threads of the endpoint call them at
-// the same time.
+// All functions can be called from any thread.
 class Broker {
  public:
   explicit Broker(Version version) : version_(version) {}
@@ -37,7 +36,8 @@ class Broker {
     // port for each destination.
     std::optional<sockaddr_in> secondPublicAddress;
     sockaddr_in localAddress{};
-    // When the client last received the addresses of its peer, or the time of its first request.
+    // When the client last received the addresses of its peer. Until it has received them, the time
+    // of its first request.
     Time lastIntroduction;
     std::list<std::string>::iterator keyPosition;
   };

@@ -1,7 +1,7 @@
-// The commands by which the two sides of a file transfer agree. They are sent as messages of the
-// stream. Layout, with big-endian numbers:
+// The commands that the two sides of a file transfer send to each other. Each command is sent as
+// one message of the stream. Layout, with big-endian numbers:
 //
-//    0       00 01 77 00 01 02 03 04, by which a file command is recognised
+//    0       the bytes 00 01 77 00 01 02 03 04, which mark a file command
 //    8  u32  1
 //   12  u32  type of the command (FileCommand::Type)
 //   16       12 zero bytes
@@ -38,7 +38,8 @@ struct FileCommand {
   std::string_view payload;
 };
 
-// Returns whether a message is a file command. Applications never receive such messages.
+// Returns whether a message is a file command. The stream doesn't report such messages to the
+// application's IRuxTcpSink.
 bool IsFileCommand(std::string_view message);
 std::optional<FileCommand> ReadFileCommand(std::string_view message);
 void SendFileCommand(StreamOutput& stream, FileCommand::Type type, std::string_view payload = {});
@@ -49,8 +50,8 @@ std::optional<FileOffer> ReadFileOffer(std::string_view payload);
 void CopySamplesToOffer(const RegularFile& file, FileOffer& offer);
 std::string GetFileNameFromPath(const std::string& path);
 
-// These functions convert a file position to 8 little-endian bytes and back. The second function
-// returns -1 if there are fewer bytes.
+// These functions convert a file position to 8 little-endian bytes and back. DecodePosition returns
+// -1 if the payload has fewer than 8 bytes.
 std::string EncodePosition(int64_t position);
 int64_t DecodePosition(std::string_view payload);
 

@@ -32,7 +32,7 @@ bool MatchesOffer(const std::string& path, const FileOffer& offer) {
 
 }  // namespace
 
-// --- For applications
+// --- Called by applications
 
 void FileReceiver::SetSaveFolder(const std::string& folder) {
   const std::lock_guard lock(mutex_);
@@ -61,8 +61,8 @@ void FileReceiver::CancelFile() {
     FinishIfComplete(pendingEvents);
     incoming_.file.Close();
     const bool wasStopped = std::exchange(incoming_.isStopped, true);
-    // If the file is complete, no cancel is sent: the peer would take it for the answer to its next
-    // offer.
+    // Don't send a cancel command for a complete file. The peer would take it for the answer to its
+    // next offer.
     if (!wasStopped && !incoming_.isDone) SendFileCommand(stream_, FileCommand::kCancelReceive);
   }
   events_.Deliver(pendingEvents);
@@ -89,7 +89,7 @@ const char* FileReceiver::GetFilePath() {
   return (incoming_.isDone ? incoming_.targetPath : incoming_.temporaryPath).c_str();
 }
 
-// --- For the stream
+// --- Called by the stream
 
 void FileReceiver::PrepareForOffer() {
   const std::lock_guard lock(mutex_);
@@ -99,7 +99,7 @@ void FileReceiver::PrepareForOffer() {
 
 void FileReceiver::OnOffer(FileOffer offer) {
   const auto refuse = [this] { CancelFile(); };
-  // Reads the sink again, because the application may have removed it in the previous event.
+  // Gets the sink again, because the application may have removed it in the previous event.
   const auto askApplication = [&](bool canResume) {
     IRuxFSink* const sink = events_.sink();
     return sink ? sink->OnFileOffer(&offer, canResume) : AcceptsFiles();
@@ -290,8 +290,8 @@ void FileReceiver::WriteReceivedData(FileEvents::PendingEvents& pendingEvents) {
 }
 
 // Writes a block of data, followed by a trailer if the file isn't complete yet. Both are written
-// with a single call, because another stream can read the trailer at any time: the peer may offer
-// the same file there.
+// with a single call, because another stream can read the trailer at any time, if the peer also
+// offers the same file over that stream.
 bool FileReceiver::WriteBlock(size_t size) {
   IncomingFile& file = incoming_;
   const int64_t position = file.bytesWritten;

@@ -1,13 +1,13 @@
 // Receives the files that the peer offers over a stream, one after another.
 //
 // The data is written block by block to a temporary file, whose name is the final name with a
-// suffix. The temporary file always ends with a trailer. If the transfer is interrupted, a later
-// transfer of the same file reads the trailer and continues from there. Layout of the trailer, with
-// little-endian numbers:
+// suffix. The temporary file always ends with a trailer, which contains the position that the
+// transfer has reached. If the transfer is interrupted, a later transfer of the same file continues
+// from this position. Layout of the trailer, with little-endian numbers:
 //
 //    0       8 bytes that mark a trailer
 //    8  i64  length of the complete file
-//   16  i64  position of the trailer in the file
+//   16  i64  position of the trailer, which is also the position that the transfer has reached
 //   24       MD5 digest of the first 24 bytes, as 32 hexadecimal digits and a zero byte
 #pragma once
 
@@ -30,7 +30,7 @@ class FileReceiver {
   FileReceiver(StreamOutput& stream, Version version, const FileEvents& events)
       : stream_(stream), version_(version), events_(events) {}
 
-  // --- For applications, from any thread, also in events
+  // --- Called by applications, from any thread, also inside events
 
   void SetSaveFolder(const std::string& folder);
   void SetSavePath(const std::string& path);
@@ -43,7 +43,7 @@ class FileReceiver {
   // Returns the path of the current or last file. The text is valid until the next file is offered.
   const char* GetFilePath();
 
-  // --- For the stream, which never calls two of these functions at the same time
+  // --- Called by the stream, which never calls two of these functions at the same time
 
   // Returns whether the peer has ever offered a file that could be accepted.
   bool HasBegunReceivingFiles() const { return hasBegun_; }
@@ -63,7 +63,7 @@ class FileReceiver {
     std::string unwrittenData;  // received data that doesn't fill a block yet
     int64_t length = 0;
     int64_t bytesReceived = 0;  // includes the data of an earlier, interrupted transfer
-    int64_t bytesWritten = 0;   // likewise
+    int64_t bytesWritten = 0;   // includes the data of an earlier, interrupted transfer
     bool isAccepted = false;
     bool isStopped = true;
     bool isDone = false;

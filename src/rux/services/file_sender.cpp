@@ -16,7 +16,7 @@ constexpr int64_t kMinSampledLength = 20;
 
 }  // namespace
 
-// --- For applications
+// --- Called by applications
 
 bool FileSender::SendFile(const std::string& path) {
   if (!stream_.IsConnected()) {
@@ -82,7 +82,7 @@ const char* FileSender::GetFilePath() {
   return outgoing_.path.c_str();
 }
 
-// --- For the stream
+// --- Called by the stream
 
 void FileSender::OnCommand(const FileCommand& command) {
   FileEvents::PendingEvents pendingEvents;
@@ -112,7 +112,8 @@ bool FileSender::IsOutdatedAnswer(int commandType) {
     --outdatedAnswers_;
     return true;
   }
-  if (!pendingOffer_.empty()) return true;  // the current offer hasn't been sent yet
+  // If the current offer hasn't been sent yet, this can't be its answer.
+  if (!pendingOffer_.empty()) return true;
   outgoing_.isAwaitingAnswer = false;
   return false;
 }
@@ -168,8 +169,8 @@ void FileSender::OnFileDelivered(FileEvents::PendingEvents& pendingEvents) {
   if (!outgoing_.isAccepted || outgoing_.isDone) return;
   Log(version_, "send done \n");
   outgoing_.isDone = true;
-  // The peer can confirm the complete file before the stream reports that the last data has
-  // arrived.
+  // The peer may confirm the complete file before the stream has reported that the last data has
+  // arrived. In this case, report the remaining progress now.
   if (const int64_t remaining = outgoing_.length - outgoing_.bytesDelivered; remaining > 0) {
     pendingEvents.push_back([=](IRuxFSink& sink) { sink.OnFileSendProgress(remaining); });
   }
@@ -217,8 +218,8 @@ void FileSender::SendPendingOffer() {
   outgoing_.isAwaitingAnswer = true;
 }
 
-// Sends as much as the stream accepts, without waiting. The stream calls OnFreeSpace when it can
-// accept more.
+// Sends as much as the stream accepts, without waiting. When the stream can accept more, it causes
+// the next call.
 void FileSender::SendPendingData() {
   SendPendingOffer();
   while (SendChunk()) {
@@ -233,8 +234,9 @@ bool FileSender::SendChunk() {
     if (file.bytesRead == file.length || !stream_.CanSendData()) return false;
     const auto remaining = static_cast<size_t>(file.length - file.bytesRead);
     file.unsentChunk = file.file.Read(file.bytesRead, std::min(remaining, kChunkSize));
-    if (file.unsentChunk
-            .empty()) {  // the file has become shorter, and the peer would wait for ever
+    // If the file has become shorter, stop. Otherwise the peer would wait for the missing data for
+    // ever.
+    if (file.unsentChunk.empty()) {
       StopAndNotifyPeer();
       return false;
     }

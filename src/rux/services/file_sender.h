@@ -19,22 +19,21 @@ class FileSender {
   FileSender(StreamOutput& stream, Version version, const FileEvents& events)
       : stream_(stream), version_(version), events_(events) {}
 
-  // --- For applications, from any thread, also in events
+  // --- Called by applications, from any thread, also inside events
 
   bool SendFile(const std::string& path);
   void CancelFile();
   bool IsFileSent();
   float GetProgress();
   int64_t GetFileLength();
-  // Returns the path of the current or last file. The text is valid until the next SendFile.
+  // Returns the path of the current or last file. The text is valid until SendFile is called again.
   const char* GetFilePath();
 
-  // --- For the stream, which never calls two of these functions at the same time
+  // --- Called by the stream, which never calls two of these functions at the same time
 
   // Returns whether SendFile has ever succeeded.
   bool HasBegunSendingFiles() const { return hasBegun_; }
   void OnCommand(const FileCommand& command);
-  // Called when "size" bytes of data have arrived at the peer.
   void OnDataDelivered(size_t size);
   void OnFreeSpace() { SendPendingData(); }
   void OnStreamBroken(FileEvents::PendingEvents& pendingEvents);
@@ -44,8 +43,8 @@ class FileSender {
     RegularFile file;
     std::string path;
     int64_t length = 0;
-    int64_t bytesRead = 0;          // bytes of the file that have been read
-    int64_t bytesDelivered = 0;     // bytes of the file that have arrived at the peer
+    int64_t bytesRead = 0;          // position from which to read the next data of the file
+    int64_t bytesDelivered = 0;     // position up to which the file has arrived at the peer
     std::string unsentChunk;        // read from the file, but not yet accepted by the stream
     bool isAwaitingAnswer = false;  // the offer was sent, but the peer hasn't answered it yet
     bool isAccepted = false;
@@ -72,7 +71,7 @@ class FileSender {
   std::mutex mutex_;
   // Guarded by mutex_:
   std::string pendingOffer_;  // a FileOffer that must still be sent, or empty
-  int outdatedAnswers_ = 0;   // answers to earlier offers that haven't arrived yet
+  int outdatedAnswers_ = 0;   // how many earlier offers the peer hasn't answered yet
   OutgoingFile outgoing_;
 };
 

@@ -21,11 +21,12 @@ namespace rux {
 // while the sink is called.
 class CFileBase {
  public:
-  // Calls "onFirstOffer" when the peer offers a file and no file has been transferred yet. There
-  // the application can set a sink or a folder. If it has set neither, the offer is refused.
+  // Calls "onFirstOffer" when the peer offers a file and no file has been transferred yet. In this
+  // function, the application can set a sink or a folder for received files. If it sets neither,
+  // the offer is refused.
   CFileBase(StreamOutput& stream, Version version, std::function<void()> onFirstOffer);
 
-  // --- For applications. IRuxFileTransmitor describes these functions.
+  // --- Called by applications. IRuxFileTransmitor describes these functions.
 
   float GetPercent(bool isSend) { return isSend ? sender_.GetProgress() : receiver_.GetProgress(); }
   bool SendFile(const std::string& path) { return sender_.SendFile(path); }
@@ -44,19 +45,18 @@ class CFileBase {
     return isSend ? sender_.GetFilePath() : receiver_.GetFilePath();
   }
 
-  // --- For the stream, which never calls two of these functions at the same time
+  // --- Called by the stream, which never calls two of these functions at the same time
 
   // Returns whether a transfer has ever begun, in either direction. From then on, the stream can't
   // carry other data, because the peer couldn't distinguish that data from the content of files.
   bool IsInFileMode() const {
     return sender_.HasBegunSendingFiles() || receiver_.HasBegunReceivingFiles();
   }
-  // Returns whether the peer has offered a file. From then on, received data must be passed to
-  // OnData instead of the application.
+  // Returns whether the peer has offered a file. From then on, received data is the content of
+  // files and must not be passed to the application.
   bool IsReceivingFiles() const { return receiver_.HasBegunReceivingFiles(); }
   void OnCommand(std::string_view message);
   void OnData(std::string_view data) { receiver_.OnData(data); }
-  // Called when "size" bytes of data have arrived at the peer.
   void OnDataDelivered(size_t size) { sender_.OnDataDelivered(size); }
   void OnFreeSpace() { sender_.OnFreeSpace(); }
   void OnStreamBroken();

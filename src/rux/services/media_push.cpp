@@ -108,8 +108,8 @@ void CMediaPush::DiscardLateFrames() {
   for (auto& [source, frames] : video_.bySource) {
     const auto firstNonKey = std::ranges::find(frames, false, &Frame::isKeyFrame);
     if (firstNonKey == frames.end() || firstNonKey->queuedAt >= oldestAllowed) continue;
-    frames.erase(firstNonKey,
-                 frames.end());  // later frames can't be decoded without the late frame
+    // Also discard the frames after the late one, because they can't be decoded without it.
+    frames.erase(firstNonKey, frames.end());
     sourcesNeedingKeyFrame_.insert(source);
   }
 }
@@ -132,7 +132,7 @@ bool CMediaPush::SendAllFrames(SourceQueues& queues) {
 }
 
 // Sends one frame of each source. Returns false if the stream has no free space. The next call then
-// continues with the source that is due.
+// continues with the source whose frame couldn't be sent.
 bool CMediaPush::SendOneFramePerSource(SourceQueues& queues) {
   auto entry =
       queues.nextSource ? queues.bySource.lower_bound(*queues.nextSource) : queues.bySource.begin();
@@ -146,8 +146,8 @@ bool CMediaPush::SendOneFramePerSource(SourceQueues& queues) {
   return true;
 }
 
-// Sends all data, then all audio and then all video. If the stream has no free space left, returns
-// 0 for remaining audio frames and 1 for remaining video frames. Otherwise returns nullopt.
+// Sends all data, then all audio and then all video. Returns 0 if audio frames are left because the
+// stream is full, and 1 if only video frames are left. Otherwise returns nullopt.
 std::optional<int> CMediaPush::SendByPriority() {
   if (!stream_.IsConnected() || !SendAllFrames(data_)) return std::nullopt;
   if (!SendAllFrames(audio_)) return 0;
@@ -160,10 +160,11 @@ void CMediaPush::SendAlternately() {
     if (!SendOneFramePerSource(data_)) return;
   }
   while (stream_.IsConnected() && audio_.CountFrames() + video_.CountFrames() > 0) {
+    // Several audio frames can belong to one picture. So send all audio that is older than the next
+    // picture before sending the picture.
     do {
       if (!SendOneFramePerSource(audio_)) return;
-    } while (audio_.GetOldestTime() <
-             video_.GetOldestTime());  // several audio frames can belong to one picture
+    } while (audio_.GetOldestTime() < video_.GetOldestTime());
     if (!SendOneFramePerSource(video_)) return;
   }
 }

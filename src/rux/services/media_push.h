@@ -50,7 +50,8 @@ class CMediaPush : public IMediaPush {
   using Queue = std::deque<Frame>;
   struct SourceQueues {
     std::map<uint32_t, Queue> bySource;
-    // The source with which SendOneFramePerSource continues after the stream was full.
+    // If the stream was full during the last call, SendOneFramePerSource continues with this
+    // source.
     std::optional<uint32_t> nextSource;
 
     size_t CountFrames() const;

@@ -52,7 +52,7 @@ CMultCardTcp::~CMultCardTcp() {
   if (rules_.version == Version::kTwo) Log(rules_.version, "~CMultCardTcp Construct <==**\n");
 }
 
-// --- For applications
+// --- Called by applications
 
 int CMultCardTcp::AddBinding(int, char* ip, unsigned short port) {
   const bool isVersionOne = rules_.version == Version::kOne;
@@ -182,8 +182,8 @@ uint16_t CMultCardTcp::DecodeNumber(std::string_view message) const {
   return rules_.usesBigEndianFragmentNumbers ? base::ReadBig16(bytes) : base::ReadLittle16(bytes);
 }
 
-// Returns whether the calling thread may wait for free space. It must be allowed to wait for every
-// member.
+// Returns whether the calling thread may wait for free space. This is possible only if it may wait
+// for every member.
 bool CMultCardTcp::MayCurrentThreadWait() {
   if (!Worker::CanWaitFor(nullptr)) return false;  // this thread mustn't wait for any stream
   const std::lock_guard lock(mutex_);
@@ -228,7 +228,7 @@ bool CMultCardTcp::ResetIfDisconnected() {
   return connectingMembers_ == 0 && std::exchange(mustReportBroken_, false);
 }
 
-// Deletes all blocks. After the next connect, both sides number their blocks from 0 again.
+// Deletes all blocks. When the stream connects again, both sides number their blocks from 0.
 void CMultCardTcp::ResetBlocks() {
   sentBlocks_.clear();
   receivedBlocks_.clear();
@@ -340,7 +340,7 @@ void CMultCardTcp::OnBlock(const CRuxTcp& stream, std::string_view message) {
   constexpr size_t kMaxReceivedBytes = 64 << 20;
   std::unique_lock lock(mutex_);
   const Member* const member = FindMember(stream);
-  if (!member || !member->isConfirmed) return;  // a correct peer doesn't send blocks yet
+  if (!member || !member->isConfirmed) return;  // correct peers send no blocks over such streams
   const uint16_t number = DecodeNumber(message);
   const int ahead = WrappedDifference(number, nextReceiveNumber_);
   if (ahead < 0 || ahead > kMaxBlocksAhead) return;
@@ -350,7 +350,8 @@ void CMultCardTcp::OnBlock(const CRuxTcp& stream, std::string_view message) {
     Log(rules_.version, "read dump buff2 %d\n", number);
   }
   // Only one thread at a time passes blocks to the application, because they must stay in order.
-  // The other threads store their blocks until the buffer is half full.
+  // The other threads only store their blocks. When the buffer is half full, the members refuse
+  // further data.
   if (isDelivering_) {
     if (receivedBlocks_.size() > kMaxBlocksAhead / 2 || receivedBytes_ > kMaxReceivedBytes / 2)
       isReceiveBufferFull_ = true;
@@ -358,7 +359,7 @@ void CMultCardTcp::OnBlock(const CRuxTcp& stream, std::string_view message) {
   }
   if (receivedBytes_ > kMaxReceivedBytes && !receivedBlocks_.contains(nextReceiveNumber_)) {
     // Too much data waits for a missing block. The members have already acknowledged this data, so
-    // it can't be refused and requested again.
+    // the peer wouldn't send it again if it were discarded. Close the stream instead.
     lock.unlock();
     return Close();
   }
@@ -407,7 +408,8 @@ void CMultCardTcp::OnMemberClosed(CRuxTcp& stream) {
 
 template <typename Report>
 void CMultCardTcp::CallSink(const Report& report) {
-  // This object exists as long as the endpoints of the members, whose threads call this function.
+  // The runtime can still be used after mutex_ is unlocked. Only threads of the members call this
+  // function, and the runtime exists until these threads have ended.
   EndpointRuntime* opening;
   {
     const std::lock_guard lock(mutex_);

@@ -15,8 +15,11 @@
 // The other messages contain ids of multi-card streams. Numbers are big-endian:
 //
 //    0  u16  types 3 and 4: the server's multi-card stream to which the member belongs; else 0
-//    2  u8   type: 1 announcement of the client, 2 answer of the server, 3 the member belongs to the
-//            multi-card stream of an earlier answer, 4 this is the first member
+//    2  u8   type:
+//            1 the client announces itself on a member
+//            2 the server answers
+//            3 the client assigns the member to the multi-card stream of an earlier answer
+//            4 the client confirms the first answer, so this is the first member
 //    3  u16  the client's multi-card stream
 //    5  u16  types 2 to 4: the server's new multi-card stream; otherwise 0
 #pragma once
@@ -40,13 +43,13 @@ class EndpointRuntime;
 class CRuxTcp;
 class MultiCardRegistry;
 
-// All functions can be called from any thread. The threads of the members call them, too.
+// All functions can be called from any thread.
 class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_this<CMultCardTcp> {
  public:
   CMultCardTcp(MultiCardRegistry& registry, EndpointRuntime& opening, uint16_t id, uint16_t peerId);
   ~CMultCardTcp();
 
-  // --- For applications
+  // --- Called by applications
 
   int AddBinding(int, char* ip, unsigned short port) override;
   int Connect(char* ip, unsigned short port) override;
@@ -62,7 +65,7 @@ class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_t
   int GetLocalIPList(char* text, int& size) override;
   IWaitEvent* GetWaitEvent() override { return &hasFreeSpace_; }
 
-  // --- For the members, which must not hold a lock during these calls
+  // --- Called by the members, which must not hold a lock during the call
 
   void OnMemberConnected(CRuxTcp& stream, bool isConnected);
   void OnMemberMessage(CRuxTcp& stream, std::string_view message);
@@ -75,7 +78,7 @@ class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_t
   // is 0 for all members except the first.
   size_t CountBufferedBytes(const CRuxTcp& stream);
 
-  // --- For the endpoint that has created the multi-card stream
+  // --- Called by the endpoint that has created the multi-card stream
 
   // Adds a stream that the client has assigned to this multi-card stream.
   void AddMember(CRuxTcp& stream);
@@ -86,8 +89,8 @@ class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_t
  private:
   struct Member {
     std::shared_ptr<CRuxTcp> stream;
-    bool isConfirmed =
-        false;  // both sides know that the stream is a member, so it can carry blocks
+    // True if both sides know that the stream is a member. Only then can it carry blocks.
+    bool isConfirmed = false;
   };
   struct SentBlock {
     std::string message;
@@ -124,22 +127,24 @@ class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_t
   std::shared_ptr<CMultCardTcp> self_;  // keeps the object alive while an application uses it
   uint16_t peerId_;                     // 0 until the peer's id is known
   bool isConnected_ = false;
-  bool mustReportBroken_ = false;      // OnMultCardBroken must follow when no member is left
+  // The application must receive OnMultCardBroken when no member is left.
+  bool mustReportBroken_ = false;
   std::list<IRivaRoz*> ownEndpoints_;  // created by AddBinding, one for each network card
-  int connectingMembers_ = 0;          // members whose attempt to connect hasn't ended
+  int connectingMembers_ = 0;          // number of members that are still connecting
   std::list<Member> members_;
 
-  size_t sendBufferSize_ =
-      4 << 20;                   // SendBuff returns 0 while more bytes than this haven't arrived
-  size_t undeliveredBytes_ = 0;  // bytes that haven't arrived at the peer
+  // SendBuff accepts no data while more bytes than this haven't arrived at the peer.
+  size_t sendBufferSize_ = 4 << 20;
+  size_t undeliveredBytes_ = 0;  // size of the data in sentBlocks_
   uint16_t nextSendNumber_ = 0;
   uint16_t oldestUndelivered_ = 0;
-  uint16_t firstUnassigned_ = 0;  // all blocks before this number were given to a member
-  std::map<uint16_t, SentBlock> sentBlocks_;  // blocks from oldestUndelivered_ on, by their numbers
+  uint16_t firstUnassigned_ = 0;  // every block with a lower number was passed to a member
+  // All blocks from oldestUndelivered_ on, by their numbers.
+  std::map<uint16_t, SentBlock> sentBlocks_;
 
   uint16_t nextReceiveNumber_ = 0;
-  std::map<uint16_t, std::string>
-      receivedBlocks_;         // blocks that the application hasn't received yet
+  // Blocks that the application hasn't received yet, by their numbers.
+  std::map<uint16_t, std::string> receivedBlocks_;
   size_t receivedBytes_ = 0;   // total size of receivedBlocks_ in bytes
   bool isDelivering_ = false;  // a thread is passing blocks to the application
 };

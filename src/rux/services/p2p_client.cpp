@@ -95,7 +95,7 @@ void CRuxP2pClient::Start() {
 
 void CRuxP2pClient::Stop() {
   const std::lock_guard lock(mutex_);
-  if (!std::exchange(isStarted_, false)) return;  // attempts that wait for Start are kept
+  if (!std::exchange(isStarted_, false)) return;  // keep the attempts that were added before Start
   attempts_.clear();
   received_.clear();
 }

@@ -15,11 +15,11 @@
 
 namespace rux {
 
-// Applications can call the functions from any thread. The endpoint calls DoPendingWork regularly
-// on its own thread, which also reports the results.
+// Applications can call the functions from any thread. The endpoint's service thread does the work
+// and reports the results.
 class CRuxP2pClient final : public IRuxP2pClient {
  public:
-  // "onWorkAdded" is called when there is new work for DoPendingWork.
+  // "onWorkAdded" is called when there is new work for the service thread.
   CRuxP2pClient(Version version, SendDatagramFunction sendDatagram,
                 std::function<sockaddr_in()> getLocalAddress, std::function<void()> onWorkAdded);
 
@@ -33,10 +33,11 @@ class CRuxP2pClient final : public IRuxP2pClient {
   void Clear() override;
   void SetCB(void (*callback)(void*, int, char*, char*, long long)) override;
 
-  // Queues a message for DoPendingWork. Can be called from any thread. While the client is stopped,
-  // messages are ignored.
+  // Queues a message for the service thread. Can be called from any thread. While the client is
+  // stopped, messages are ignored.
   void OnMessage(const P2pMessage& message, const sockaddr_in& from);
-  // Handles the queued messages, repeats the requests to the broker and reports the results.
+  // Handles the queued messages, repeats the requests to the broker and reports the results. Called
+  // regularly by the service thread.
   void DoPendingWork(Time now);
   bool HasPendingWork();
 
@@ -88,8 +89,8 @@ class CRuxP2pClient final : public IRuxP2pClient {
   void (*callback_)(void*, int, char*, char*, long long) = nullptr;
   base::milliseconds timeout_;
   bool isStarted_ = false;
-  sockaddr_in
-      brokerAddresses_[2]{};  // the broker's address, and the same address with the next port
+  // The broker's address, and the same IP address with the next port.
+  sockaddr_in brokerAddresses_[2]{};
   std::map<std::string, Attempt> attempts_;
   std::deque<Received> received_;
   std::vector<Outgoing> outgoing_;  // sent after mutex_ has been unlocked

@@ -13,8 +13,8 @@ void RelayTable::Register(uint32_t key, const std::shared_ptr<UdpSocket>& socket
   const Client client{socket, from};
   const auto found = pairs_.find(key);
   if (found == pairs_.end()) {
-    // If the table is full, the oldest pair is removed. Pairs with only one client are removed
-    // first, so that a client that registers with many keys doesn't displace pairs that are in use.
+    // If the table is full, remove the oldest pair. Choose a pair with only one client if possible.
+    // Otherwise a client could register with many keys and displace the pairs that are in use.
     if (pairs_.size() >= kMaxPairs)
       RemoveOldest(incompleteKeys_.empty() ? completeKeys_ : incompleteKeys_);
     pairs_[key] = {.first = client,

@@ -15,8 +15,7 @@
 
 namespace rux {
 
-// All functions can be called from any thread. Several receive threads of the endpoint call them at
-// the same time.
+// All functions can be called from any thread.
 class RelayTable {
  public:
   explicit RelayTable(Version version) : rules_(GetVersionRules(version)) {}
