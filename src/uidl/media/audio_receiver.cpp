@@ -30,9 +30,9 @@ void AudioReceiver::OnSoundFrame(const AvMessage& message, Clock::time_point now
   if (++receivedCount_ % kGapCheckInterval == 0) RequestMissingFrames(out);
 }
 
-// Returns whether there is a free slot for this frame. Unreliable sound evicts its oldest frame to
-// get one. Reliable sound refuses new frames, except for the next one to be read: without that
-// frame, the application could never empty the other slots.
+// Makes space for a new frame. Returns false if the frame must be refused. When all slots are in
+// use, unreliable sound drops its oldest frame. Reliable sound accepts only the frame that must be
+// read next, because without it, the application could never read the other frames.
 bool AudioReceiver::FreeSlotFor(uint32_t frameNumber) {
   constexpr size_t kMoreSlots = 4;
   if (frames_.size() < bufferLimit_.maxFrames()) return true;
@@ -108,8 +108,8 @@ int AudioReceiver::ReadFrame(FrameBuffers& buffers, Clock::time_point now, Outbo
 
 int AudioReceiver::HandleMissingFrame(FrameBuffers& buffers, Clock::time_point now, Outbox& out) {
   if (isReliable_) {
-    // If no later frame has arrived, the next frame may be lost or may not have been sent yet.
-    // Request it in both cases, but wait longer before that.
+    // If later frames have arrived, the next frame is probably lost. Otherwise, the device may not
+    // have sent it yet, so wait longer before requesting it.
     constexpr milliseconds kIdleTimeout{250};
     const milliseconds timeout =
         frames_.empty() ? std::max(responseTimeout_, kIdleTimeout) : responseTimeout_;
@@ -131,8 +131,8 @@ int AudioReceiver::HandleMissingFrame(FrameBuffers& buffers, Clock::time_point n
   return AV_ER_LOSED_THIS_FRAME;
 }
 
-// Drops the unread frames and continues after them. Reliable frames after a gap stay: the client
-// can't skip the missing frames, because the device keeps them until they are acknowledged.
+// Drops the unread frames. Reliable sound drops only the frames before the first missing one. It
+// can't skip a missing frame, because the device stores that frame until it is acknowledged.
 void AudioReceiver::DropFrames() {
   if (isReliable_) {
     while (frames_.erase(nextNumber_) > 0) ++nextNumber_;

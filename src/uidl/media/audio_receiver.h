@@ -1,4 +1,4 @@
-// The client's side of sound: keeps received frames until the application reads them.
+// Receives the sound of a device, and stores the frames until the application reads them.
 #pragma once
 
 #include <map>
@@ -10,37 +10,42 @@
 
 namespace uidl {
 
-// A device sends sound in one of three ways:
-// - Unreliable sound: lost frames are requested again, but are given up after a while.
-// - Reliable sound: the device keeps each frame until the client has acknowledged it.
-// - Sound inside the video stream, which resends lost frames itself.
+// Returns the received frames in order. A device sends sound in one of three ways:
+// - Unreliable sound: the client requests lost frames, but stops waiting for them after a while.
+// - Reliable sound: the device stores each frame until the client has acknowledged it.
+// - Sound inside the video stream: lost frames are resent in the same way as video.
 class AudioReceiver {
  public:
-  // Requests are repeated when the device hasn't answered them in this time.
+  // If the device doesn't answer a request or an acknowledgement within responseTimeout, the
+  // message is sent again.
   AudioReceiver(ClientStatistics& statistics, milliseconds responseTimeout)
       : statistics_(statistics), responseTimeout_(responseTimeout) {}
 
   void OnSoundFrame(const AvMessage& message, Clock::time_point now, Outbox& out);
-  // Handles the device's confirmation that it has received the acknowledgement of a frame.
+  // Called when the device has confirmed the acknowledgement of a frame. The acknowledgement isn't
+  // repeated after that.
   void OnAcknowledgementConfirmed(const AvMessage& message);
-  // Handles the device's answer that it can't resend a requested frame.
+  // Called when the device has answered that it can't resend a frame. Reading then skips this
+  // frame.
   void OnFrameLost(const AvMessage& message);
   // Adds a sound frame that arrived inside the video stream.
   void AddFrameFromVideo(std::vector<uint8_t> info, std::vector<uint8_t> data);
 
-  // Copies the next frame into the buffers and returns its length. Returns 0 if the frame is
-  // missing but will be resent, or an AV_ER_ code. A frame that is larger than the data buffer is
-  // dropped.
+  // Copies the next frame into the buffers and returns the length of its data. Returns 0 if the
+  // frame is missing but will be resent. Otherwise returns an AV_ER_ code. A frame that is larger
+  // than the data buffer is lost.
   int ReadFrame(FrameBuffers& buffers, Clock::time_point now, Outbox& out);
   size_t frameCount() const { return frames_.size(); }
 
   void DropFrames();
-  // Drops all frames, because the device has reset its sound and counts a new epoch (av_message.h).
+  // Called when the device has reset its sound. Drops all frames, and from now on accepts only
+  // frames of this new epoch (see av_message.h).
   void StartEpoch(uint32_t epoch);
   uint32_t streamEpoch() const { return epoch_; }
   uint32_t nextFrameNumber() const { return nextNumber_; }
 
   SoundBufferLimit& bufferLimit() { return bufferLimit_; }
+  // Sets how many later frames must arrive before a missing frame of unreliable sound is given up.
   void SetLossThreshold(uint32_t laterFrames) { lossThreshold_ = laterFrames; }
 
  private:
@@ -58,7 +63,7 @@ class AudioReceiver {
   const milliseconds responseTimeout_;
   std::map<uint32_t, Frame, WrappingLess> frames_;
   SoundBufferLimit bufferLimit_;
-  // A missing frame is given up once frames have arrived that are this much later.
+  // How many later frames must arrive before a missing frame of unreliable sound is given up.
   uint32_t lossThreshold_ = 25;
   uint32_t epoch_ = 0;
   uint32_t nextNumber_ = 0;
@@ -68,7 +73,8 @@ class AudioReceiver {
   bool isInsideVideo_ = false;
 
   FrameAcknowledgements acknowledgements_{AV_PKT_AUDIO_DONE};
-  // When the next frame was found missing or was last requested. 0 if the frame isn't missing.
+  // When the next frame was found to be missing, or when it was last requested. 0 if it isn't
+  // missing.
   Clock::time_point missingSince_;
 };
 

@@ -1,4 +1,4 @@
-// The device's side of sound: sends each frame to the client in one datagram.
+// Sends sound from a device to a client. Each frame is sent in one datagram.
 #pragma once
 
 #include <map>
@@ -9,8 +9,8 @@
 
 namespace uidl {
 
-// Keeps the latest frames, so that they can be resent when the client requests them. Reliable
-// frames are kept until the client has acknowledged them.
+// Stores the latest frames, so that it can resend the frames that the client requests. Frames of
+// reliable sound are stored until the client has acknowledged them.
 class AudioSender {
  public:
   explicit AudioSender(ServerStatistics& statistics) : statistics_(statistics) {}
@@ -18,13 +18,14 @@ class AudioSender {
   void MakeReliable() { isReliable_ = true; }
 
   SoundBufferLimit& bufferLimit() { return bufferLimit_; }
-  // Adds a frame to the messages in `out`. Returns 0, or AV_ER_BUFFER_TOO_SMALL while too many
-  // reliable frames aren't acknowledged.
+  // Adds a message that contains the frame to `out`. Returns 0, or AV_ER_BUFFER_TOO_SMALL if the
+  // sound is reliable and too many frames are still unacknowledged.
   int AddFrame(std::span<const uint8_t> data, std::span<const uint8_t> info, Outbox& out);
   void OnResendRequest(const AvMessage& message, Outbox& out);
   void OnFrameAcknowledged(const AvMessage& message, Outbox& out);
 
-  // Forgets all sent frames. The next frame gets this number and belongs to a new epoch.
+  // Begins a new epoch (see av_message.h): forgets all sent frames, and numbers the next frames
+  // from nextNumber on.
   void StartEpoch(uint32_t epoch, uint32_t nextNumber);
   uint32_t streamEpoch() const { return epoch_; }
   uint32_t nextFrameNumber() const { return nextNumber_; }

@@ -27,8 +27,8 @@ void AvChannel::Close() {
 }
 
 void AvChannel::WakeWaitingCalls() {
-  // Lock mutex_ once, so that a call that has just checked the status is already waiting when it is
-  // notified.
+  // Another thread may have checked the status just before it changed, and be about to wait.
+  // Locking mutex_ first ensures that the other thread is already waiting when it is notified.
   { const std::lock_guard lock(mutex_); }
   changed_.notify_all();
 }
@@ -83,8 +83,9 @@ int AvChannel::StartSendingIOCtrl(uint32_t type, std::span<const uint8_t> data) 
 void AvChannel::WaitForIOCtrlDelivery() {
   Lock lock(mutex_);
   SendUntilAnswered(lock, ioCtrlRequest_, kNoDeadline);
-  if (!isInSendIOCtrl_)
-    ioCtrlRequest_.Clear();  // otherwise, SendIOCtrl is already sending a later message
+  // If isInSendIOCtrl_ is true, another thread is already sending a later message with
+  // ioCtrlRequest_.
+  if (!isInSendIOCtrl_) ioCtrlRequest_.Clear();
 }
 
 int AvChannel::PrepareIOCtrl(uint32_t type, std::span<const uint8_t> data) {
@@ -162,7 +163,7 @@ int AvChannel::SendUntilAnswered(Lock& lock, Request& request, Clock::time_point
     const bool isSent = request.nextSend != Clock::time_point();
     if (now >= deadline && isSent) return AV_ER_TIMED_OUT;
     if (const int error = SendIfDue(request, now); error != 0) return error;
-    // Another thread may resend the request meanwhile, which changes its next time of sending.
+    // Copy the time, because another thread can change request.nextSend while this one waits.
     const Clock::time_point next = std::min(request.nextSend, deadline);
     changed_.wait_until(lock, stop_, next, [&] {
       return !request.isPending() || request.abortError != 0 || status() != 0;
@@ -181,18 +182,20 @@ void AvChannel::OnMessage(std::span<const uint8_t> datagram) {
   {
     const std::lock_guard lock(mutex_);
     notification = HandleMessage(*message, datagram, out);
-    // Answer before another thread can read the message, since that thread may close the channel.
+    // Send the answer while mutex_ is locked. Otherwise, another thread could read the message and
+    // close the channel before the answer is sent.
     Send(out);
   }
   changed_.notify_all();
   if (notification) notification();
 }
 
-// Answers a message from the peer's application, and delivers it unless it is a repetition.
+// Answers a message from the peer's application. Passes the message to this side's application,
+// unless it is a repetition.
 AvChannel::Notification AvChannel::HandleIOCtrl(const AvMessage& message,
                                                 std::span<const uint8_t> datagram, Outbox& out) {
   if (message.length < sizeof(uint32_t)) return nullptr;
-  // Answer a repeated message as well, because the first answer may have been lost.
+  // Answer repeated messages as well, because the first answer may have been lost.
   out.push_back(WriteIOCtrlAnswer(datagram, AV_PKT_IOCTRL_ACK));
   if (message.number <= lastReceivedNumber_) return nullptr;
   lastReceivedNumber_ = message.number;
@@ -209,7 +212,8 @@ AvChannel::Notification AvChannel::HandleIOCtrl(const AvMessage& message,
 void AvChannel::HandleIOCtrlAnswer(const AvMessage& message) {
   constexpr milliseconds kShortest{20};
   const milliseconds half = responseTimeout() / 2;
-  // Ignore a late answer to an earlier user of this channel, whose messages had the same numbers.
+  // Ignore late answers to the messages of an earlier user of this channel, because they had the
+  // same numbers.
   if (message.tag != 0 && WrappingLess()(message.tag, ioCtrlStartClock_)) return;
   const milliseconds roundTrip(message.tag == 0 ? 0 : AvClockMs() - message.tag);
   ioCtrlRepeatInterval_ = roundTrip == milliseconds(0)

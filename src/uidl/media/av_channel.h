@@ -1,5 +1,5 @@
-// The part of a media channel that client and device have in common: the messages that their
-// applications exchange, and waiting for the peer's answers.
+// The base class of both ends of a media channel. It exchanges messages between the applications on
+// both sides, and repeats requests until the peer answers.
 #pragma once
 
 #include <atomic>
@@ -26,38 +26,40 @@ struct IOCtrl {
 
 // One end of a media channel: AvClient in the client, AvServer in the device.
 //
-// Any thread may call these functions. Messages from the peer are handled on the endpoint's thread.
-// Unless noted otherwise, functions return 0, a positive result or an AV_ER_ code. Calls that wait
-// return soon after the channel or its session is closed, or after the stop token requests a stop.
+// All public functions are thread-safe. Messages from the peer are handled on the endpoint's
+// thread. Unless noted otherwise, functions return 0 or a positive result on success, and an AV_ER_
+// code on failure. Functions that wait return soon after the channel or its session is closed, or
+// after the stop token requests a stop.
 class AvChannel : public ChannelSink, public std::enable_shared_from_this<AvChannel> {
  public:
-  // Receives the messages of the peer's application. While a handler is set, RecvIOCtrl gets none
-  // of them. Called without any lock held.
+  // Receives the messages from the peer's application. While a handler is set, RecvIOCtrl returns
+  // no new messages. The handler is called while no mutex is locked.
   using IOCtrlHandler = std::function<void(uint32_t type, std::span<const uint8_t> data)>;
   static constexpr Clock::time_point kNoDeadline = Clock::time_point::max();
-  // The most bytes of messages, and likewise of video, that may wait to be read on each channel.
+  // How many bytes of unread messages each channel can store. The same limit applies to its unread
+  // video.
   inline static std::atomic<size_t> maxUnreadBytes = 1024 * 1024;
 
   virtual ~AvChannel() = default;
   AvChannel(const AvChannel&) = delete;
   AvChannel& operator=(const AvChannel&) = delete;
 
-  // Starts to receive messages, of which some may arrive before this returns. Fails with
+  // Starts to receive messages. The first ones can arrive before Open returns. Fails with
   // AV_ER_CHANNEL_TAKEN if the session's channel is already in use.
   int Open();
-  // Stops sending and receiving. The owner must call this and not only drop its shared_ptr, since a
-  // call that is still running may keep the object alive.
+  // Stops sending and receiving. The owner must call Close. It isn't enough to release the
+  // shared_ptr, because a function that is still waiting can keep the object alive.
   void Close();
-  // Makes waiting calls check whether the session is still open.
+  // Makes all functions that are waiting check whether the channel and its session are still open.
   void WakeWaitingCalls();
-  // Returns 0, or an AV_ER_ code for the reason why the channel can't be used.
+  // Returns 0 if the channel can be used, otherwise an AV_ER_ code that says why not.
   int status() const;
-  // Returns AV_ER_CLIENT_ABORTED if the application has aborted the client's log-in,
-  // AV_ER_SERVER_ABORTED if it has aborted the device's wait for a client, otherwise 0.
+  // Returns AV_ER_CLIENT_ABORTED if the application has aborted the log-in to a device, and
+  // AV_ER_SERVER_ABORTED if it has stopped waiting for a client. Otherwise returns 0.
   virtual int abortError() const = 0;
   Session& session() const { return *session_; }
-  // Returns how long the peer may take to answer before a request is repeated. Depends on the
-  // route.
+  // Returns how long to wait for an answer before a request is repeated. This is 50 ms on the local
+  // network, 400 ms through a relay, and otherwise 100 ms.
   milliseconds responseTimeout() const;
 
   // Sends a message to the peer's application and waits until the peer has received it. Fails with
@@ -66,25 +68,26 @@ class AvChannel : public ChannelSink, public std::enable_shared_from_this<AvChan
                  Clock::time_point deadline = kNoDeadline);
   // Makes a waiting SendIOCtrl fail with AV_ER_IOCTRL_ABORTED.
   void AbortSendingIOCtrl();
-  // Waits for a message from the peer, and reads the oldest unread one.
+  // Reads the oldest unread message from the peer's application. If there is none, waits for one.
   int RecvIOCtrl(IOCtrl& message, Clock::time_point deadline);
   void SetIOCtrlHandler(IOCtrlHandler handler);
 
-  // Raises the number of sound frames that are kept: by a client until they are read, by a device
-  // for resending. A number below the present one has no effect.
+  // Sets how many sound frames are stored. A client stores frames until they are read, a device
+  // stores them for resending. The number can only be raised: a lower one has no effect.
   void RaiseSoundBufferLimit(size_t frames);
 
-  // Sends a message without waiting for the peer. Until the message is delivered, the caller must
-  // call RepeatUnansweredRequests regularly, or WaitForIOCtrlDelivery once.
+  // Sends a message to the peer's application, without waiting for the answer. To have the message
+  // repeated if it gets lost, the caller must then call WaitForIOCtrlDelivery, or call
+  // RepeatUnansweredRequests regularly while IsSendingIOCtrl returns true.
   int StartSendingIOCtrl(uint32_t type, std::span<const uint8_t> data);
-  // Waits until the message is delivered or the channel is closed.
+  // Waits until the message of StartSendingIOCtrl is delivered, or until the channel is closed.
   void WaitForIOCtrlDelivery();
   bool IsSendingIOCtrl() const;
-  // Resends all requests that the peer hasn't answered in time.
+  // Repeats all requests that the peer hasn't answered in time.
   void RepeatUnansweredRequests();
 
-  // Return the statistics of the device and of the client. This side counts its own statistics. For
-  // the peer's, it returns the last report that the peer has sent.
+  // These functions return the statistics of the device and of the client. The peer's statistics
+  // come from the last report that it has sent.
   AV_ServerStatistics serverStatistics() const;
   AV_ClientStatistics clientStatistics() const;
 
@@ -93,7 +96,7 @@ class AvChannel : public ChannelSink, public std::enable_shared_from_this<AvChan
   struct Request {
     std::string message;  // empty if no request is pending
     milliseconds repeatInterval{0};
-    // Whether the header's tag is the time of sending, which must be updated before each
+    // If true, the tag in the message's header is the time of sending, and is updated before each
     // repetition.
     bool hasClockTag = false;
     // When to send the message next. 0 if it hasn't been sent yet.
@@ -104,11 +107,12 @@ class AvChannel : public ChannelSink, public std::enable_shared_from_this<AvChan
     void Clear() { message.clear(); }
   };
   using Lock = std::unique_lock<std::mutex>;
-  // Work that must be done after mutex_ is unlocked, such as calling the application's callbacks.
-  // Null if there is none.
+  // A function to be called after mutex_ is unlocked, for example to notify the application. Null
+  // if there is nothing to do.
   using Notification = std::function<void()>;
 
-  // Subclasses must call Close in their destructors.
+  // Subclasses must call Close in their destructors, so that no message arrives during the
+  // destruction.
   AvChannel(std::shared_ptr<Session> session, uint8_t channel, std::stop_token stop);
 
   int Send(const Outbox& outbox);  // returns 0 or a negative code
@@ -119,7 +123,7 @@ class AvChannel : public ChannelSink, public std::enable_shared_from_this<AvChan
   Notification HandleIOCtrl(const AvMessage& message, std::span<const uint8_t> datagram,
                             Outbox& out);
   void HandleIOCtrlAnswer(const AvMessage& message);
-  // Accepts message numbers from 1 again, because a new client starts to count at 1.
+  // Called when a new client logs in, because its message numbers start at 1 again.
   void ResetReceivedMessageNumber() { lastReceivedNumber_ = 0; }
   virtual Notification HandleInternalIOCtrl(uint32_t type, const AvMessage& message);
   // Sends the request repeatedly until the peer answers it. Unlocks mutex_ while it waits.
@@ -151,7 +155,7 @@ class AvChannel : public ChannelSink, public std::enable_shared_from_this<AvChan
   // Guarded by mutex_:
   Request ioCtrlRequest_;
   uint32_t ioCtrlStartClock_ = 0;
-  bool isInSendIOCtrl_ = false;  // while a call of SendIOCtrl waits
+  bool isInSendIOCtrl_ = false;  // true while SendIOCtrl waits for the peer's answer
   uint32_t lastSentNumber_ = 0;
   uint32_t lastReceivedNumber_ = 0;
   milliseconds ioCtrlRepeatInterval_;

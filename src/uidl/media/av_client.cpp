@@ -99,7 +99,7 @@ AvChannel::Notification AvClient::HandleMessage(const AvMessage& message,
 void AvClient::HandleLoginAnswer(const AvMessage& message, Outbox& out) {
   const auto answer = ReadLoginAnswer(message);
   if (!answer || !loginRequest_.isPending()) return;
-  // Ignore a late answer to an earlier client of this channel.
+  // Ignore a late answer to an earlier log-in on this channel.
   if (answer->serial != 0 && answer->serial != loginSerial_) return;
   loginAnswer_ = answer;
   loginRequest_.Clear();
@@ -133,8 +133,8 @@ void AvClient::HandleMedia(const AvMessage& message, Outbox& out) {
   }
 }
 
-// Handles the device's request to reset video or sound. The answer contains the numbers of the
-// frames with which the device must continue.
+// Resets video or sound at the device's request. The answer contains the numbers that the device
+// must give to its next frames.
 void AvClient::HandleReset(const AvMessage& message, Outbox& out) {
   const uint32_t kind = message.ReadPayloadWord(0);
   const uint32_t videoEpoch = message.ReadPayloadWord(4);
@@ -235,7 +235,8 @@ int AvClient::ClearVideoBuffers(Clock::time_point deadline) {
 
 int AvClient::BeginClearingVideoBuffers() {
   constexpr uint32_t kLastVersionWithoutEpochs = 0x02010002;
-  // Newer devices continue with the frame number in the request. Older ones may continue with any.
+  // Devices up to this protocol version may ignore the frame number in the request, and continue
+  // with any number.
   constexpr uint16_t kLastUncertainVersion = 5;
   if (const int error = status(); error != 0) return error;
   const std::lock_guard lock(mutex_);

@@ -14,42 +14,45 @@ class AvClient final : public AvChannel {
   AvClient(std::shared_ptr<Session> session, uint8_t channel, std::stop_token stop = {});
   ~AvClient() override { Close(); }
 
-  // Logs in and waits for the device's answer. Even if the deadline has already passed, it waits
-  // long enough for one answer. With wantsResending, the device is asked to resend lost video.
+  // Logs in and waits for the device's answer. Always waits long enough for one answer, even if the
+  // deadline has already passed. wantsResending asks the device to resend lost video.
   int LogIn(const std::string& account, const std::string& password, Clock::time_point deadline,
             bool wantsResending = true);
   void AbortLogIn();
   int abortError() const override;
-  // Sends the log-in request without waiting. The caller must call RepeatUnansweredRequests
-  // regularly until loginAnswer() returns the device's answer.
+  // Sends the log-in request without waiting for the answer. The caller must then call
+  // RepeatUnansweredRequests regularly until loginAnswer() returns the answer.
   int BeginLogIn(const std::string& account, const std::string& password, bool wantsResending);
   std::optional<AvLoginAnswer> loginAnswer() const;
-  // Returns 0 if the device has accepted the log-in, or an AV_ER_ code for the reason of its
-  // refusal.
+  // Returns 0 if the device has accepted the log-in, otherwise an AV_ER_ code that says why it was
+  // refused.
   static int LoginError(const AvLoginAnswer& answer);
 
-  // The following functions don't wait. They return what the function of the same purpose in
-  // VideoReceiver or AudioReceiver returns, or an error from status().
+  // These functions read or drop the next frame without waiting for it. Reading returns the length
+  // of the frame's data, dropping returns 0. On failure, they return an AV_ER_ code, for example
+  // AV_ER_FRAME_NOT_READY if the frame hasn't arrived yet.
   int ReadVideo(FrameBuffers& buffers);
   int DropVideoFrame();
   int ReadSound(FrameBuffers& buffers);
+  // Returns the number of unread sound frames, or an AV_ER_ code if the channel is closed.
   int CountSoundFrames();
   size_t unreadVideoBytes() const;
-  // Returns how many video frames the device has sent that weren't read yet, including frames that
-  // are incomplete or missing.
+  // Returns the number of unread video frames, including frames that are still incomplete or
+  // missing.
   uint32_t unreadVideoFrames() const;
 
-  // These two functions drop the unread video or sound, without notifying the device.
+  // These two functions drop the unread video or the unread sound. The device isn't notified.
   void ClearLocalVideoBuffer();
   void ClearSoundBuffer();
-  // Drops the unread video. A device that resends lost video is asked to drop its own buffer, too,
-  // and to continue with new frames. Waits until the device has received this request.
+  // Drops the unread video. If the device resends lost video, also makes the device drop its old
+  // frames, and waits for its confirmation.
   int ClearVideoBuffers(Clock::time_point deadline);
-  // Does the same as ClearVideoBuffers, but without waiting for the device.
+  // Does the same as ClearVideoBuffers, but without waiting for the device's confirmation.
   int BeginClearingVideoBuffers();
-  // Returns whether the device hasn't confirmed the request yet.
+  // Returns true until the device has confirmed the last request to clear its video buffer.
   bool IsClearingVideoBuffers() const;
 
+  // Sets how many later sound frames must arrive before a missing sound frame is given up.
   void SetSoundLossThreshold(uint32_t laterFrames);
 
   // Returns whether the device accepts the client's statistics and can send reliable sound.
@@ -69,8 +72,8 @@ class AvClient final : public AvChannel {
   // Begins the next second of the statistics if the current one is over.
   void AdvanceStatistics();
 
-  // Locks mutex_, calls function(now, out), and then sends the messages that it has added to `out`.
-  // Returns the function's result.
+  // Locks mutex_ and calls function(now, out). Then sends the messages that the function has added
+  // to `out`. Returns the function's result, or an AV_ER_ code if the channel is closed.
   template <class Function>
   int CallWithLock(Function function);
 

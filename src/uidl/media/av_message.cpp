@@ -30,8 +30,8 @@ bool IsSound(const AvHeader& header) {
   }
 }
 
-// The message types that this library understands: the number of 32-bit words that follow, then one
-// bit for each type.
+// The message types that this library understands. The first word is the number of words that
+// follow. They have one bit for each type.
 constexpr uint32_t kSupportedTypes[] = {4, 0x001F07FB, 0, 0, 0x00030000};
 
 std::string ReadText(std::span<const uint8_t> field) {
@@ -109,8 +109,9 @@ uint32_t AvClockMs() {
   return start + base::clock_ms();
 }
 
-// Writes a log-in request. Its payload, in this order:
-//   account and password, padded with zeros to fieldSize bytes each
+// Writes a log-in request with this payload:
+//   account, padded with zeros to fieldSize bytes
+//   password, padded with zeros to fieldSize bytes
 //   u8   1 if lost video is to be resent
 //        3 zero bytes
 //        kSupportedTypes, the message types that the client understands
@@ -145,10 +146,11 @@ std::optional<AvLoginRequest> ReadLoginRequest(const AvMessage& message) {
                        (message.ReadPayloadWord(supportedTypesAt + 4) >> AV_PKT_RESET & 1) != 0};
 }
 
-// Writes the answer to a log-in. Its payload:
+// Writes the answer to a log-in, with this payload:
 //    0  u8  result
 //    8  u8  1 if the device resends lost video
-//   12      kSupportedTypes, the message types that the device understands; not for old clients
+//   12      kSupportedTypes, the message types that the device understands. Only sent to clients
+//           with protocol version 2 or later
 std::string WriteLoginAnswer(const AvLoginAnswer& answer, uint16_t clientVersion) {
   constexpr uint16_t kNewerVersion = 2;
   std::string payload;

@@ -5,7 +5,7 @@
 //    2  u16  protocol version of the sender
 //    4  u32  number of the frame or message; in the answer to a log-in, the device's service type
 //    8  u32  size of the frame: for video without its info, for sound with its info
-//   12  u16  video: position of the block in the frame, counted in blocks
+//   12  u16  video: position of the block in the frame, counted in blocks of 1024 bytes
 //   14  u16  size of the frame's info
 //   16  u16  length of the payload; for sound without the info
 //   18  u16  video: the low 16 bits of the sender's clock in ms
@@ -13,8 +13,10 @@
 //            between applications the sender's clock in ms
 //   24       payload
 //
-// A frame's info is a record that describes the frame (AV_FrameInfo in av.h). Video and sound each
-// have an epoch. It is counted up when the stream is reset, and frames of an old epoch are dropped.
+// A frame's info is a record that describes the frame, normally an AV_FrameInfo (av.h).
+//
+// Video and sound each have an epoch. This number increases whenever the stream is reset. Receivers
+// drop frames of an earlier epoch.
 #pragma once
 
 #include <cstdint>
@@ -32,55 +34,59 @@ enum AvGroup : uint8_t { kControl = 0, kMedia = 1 };
 enum AvType : uint8_t {
   // Control group. The client sends these messages unless noted otherwise.
   AV_PKT_LOGIN = 0,
-  AV_PKT_LOGIN_RESP = 1,  // the device's answer to the log-in of an old client
-  // Requests lost frames of unreliable sound. Payload: the u32 numbers of the frames.
+  AV_PKT_LOGIN_RESP = 1,  // the answer to a log-in, for clients with protocol version 0 or 1
+  // Requests lost frames of unreliable sound (AV_PKT_AUDIO). Payload: the u32 numbers of the
+  // frames.
   AV_PKT_AUDIO_RESEND_REQ = 5,
-  // Requests lost blocks of a video frame. Payload: u32 frame number, u32 clock, u16 number of
+  // Requests lost blocks of a video frame. Payload: u32 frame number, u32 time in ms, u16 number of
   // blocks, then the u16 position of each block. With 0 blocks, the complete frame is requested.
   AV_PKT_VIDEO_RESEND_REQ = 7,
-  // Acknowledges a complete video frame. Payload: u32 frame number, u32 clock.
+  // Acknowledges a complete video frame. Payload: u32 frame number, u32 time in ms.
   AV_PKT_VIDEO_DONE = 8,
-  // A message of the library itself. Like AV_PKT_IOCTRL, but its number has only 8 bits.
+  // A message between the libraries on both sides. It has the same format as AV_PKT_IOCTRL, but its
+  // number has only 8 bits.
   AV_PKT_INNER_IOCTRL = 16,
-  AV_PKT_INNER_IOCTRL_ACK = 17,  // sent by the device
-  // The device resets video, sound or both. Payload: u32 MediaKind, u32 video epoch, u32 sound
-  // epoch.
+  AV_PKT_INNER_IOCTRL_ACK = 17,  // the device's answer to AV_PKT_INNER_IOCTRL
+  // Sent by the device. The client drops its unread video, sound or both, and a new epoch begins.
+  // Payload: u32 MediaKind, u32 video epoch, u32 sound epoch.
   AV_PKT_RESET = 18,
-  // Confirms a reset. Payload: as in AV_PKT_RESET, then the u32 numbers of the next video frame and
-  // of the next sound frame.
+  // The client's answer to AV_PKT_RESET. Payload: the same three numbers, then the u32 number of
+  // the next video frame and the u32 number of the next sound frame.
   AV_PKT_RESET_ACK = 19,
-  AV_PKT_LOGIN_RESP2 = 20,  // the device's answer to the log-in of a newer client
-  // Requests lost frames of reliable sound. Payload: the u32 numbers of the frames.
+  AV_PKT_LOGIN_RESP2 = 20,  // the answer to a log-in, for clients with protocol version 2 or later
+  // Requests lost frames of reliable sound (AV_PKT_AUDIO2). Payload: the u32 numbers of the frames.
   AV_PKT_AUDIO_RESEND_REQ2 = 22,
-  // Acknowledges a frame of reliable sound. Payload: u32 frame number, u32 clock.
+  // Acknowledges a frame of reliable sound. Payload: u32 frame number, u32 time in ms.
   AV_PKT_AUDIO_DONE = 23,
-  // A message between the applications, sent by either side. Payload: u32 type, then up to
-  // kMaxIOCtrlData bytes.
+  // A message from one application to the other. Both sides can send it. Payload: u32 type, then up
+  // to kMaxIOCtrlData bytes.
   AV_PKT_IOCTRL = 112,
-  AV_PKT_IOCTRL_ACK = 113,  // sent by the side that has received the message
+  AV_PKT_IOCTRL_ACK = 113,  // the receiver's answer to AV_PKT_IOCTRL
 
   // Media group. Only the device sends these messages.
   AV_PKT_VIDEO = 3,
   AV_PKT_AUDIO = 4,
   AV_PKT_AUDIO_RESENT = 5,
   AV_PKT_VIDEO_RESENT = 6,
-  AV_PKT_VIDEO_DONE_ACK = 9,  // echoes the payload of AV_PKT_VIDEO_DONE
+  AV_PKT_VIDEO_DONE_ACK = 9,  // confirms AV_PKT_VIDEO_DONE and repeats its payload
   AV_PKT_VIDEO_LOST = 10,     // payload: u32 number of a frame that can't be resent any more
-  AV_PKT_AUDIO2 = 21,         // reliable sound
+  AV_PKT_AUDIO2 = 21,         // reliable sound: sent again until the client has acknowledged it
   AV_PKT_AUDIO2_RESENT = 22,
-  AV_PKT_AUDIO_DONE_ACK = 24,  // echoes the payload of AV_PKT_AUDIO_DONE
+  AV_PKT_AUDIO_DONE_ACK = 24,  // confirms AV_PKT_AUDIO_DONE and repeats its payload
   AV_PKT_AUDIO_LOST = 25,      // payload: u32 number of a frame that can't be resent any more
 };
 
 enum MediaKind : uint32_t { kVideo = 0, kAudio = 1, kVideoAndAudio = 2 };
 
-// The types of messages that the library itself exchanges over a media channel. Applications use
-// the types from kFirstApplicationType on.
+// The types of messages that the libraries on both sides exchange over a media channel.
+// Applications use the types from kFirstApplicationType on.
 enum InternalIOCtrl : uint32_t {
   kServerStatistics = 1,
   kClientStatistics = 2,
-  kCleanVideo = 187,  // u32 new video epoch, u32 number of the next frame to be sent
-  kSendDelay = 255,   // u16 pause between datagrams in ms
+  // Makes the device drop the video that the client hasn't acknowledged. Data: u32 new video epoch,
+  // u32 number of the next frame.
+  kCleanVideo = 187,
+  kSendDelay = 255,  // data: u16 pause between datagrams in ms
   kFirstApplicationType = 256,
 };
 
@@ -89,13 +95,13 @@ constexpr size_t kAvHeaderSize = 24;
 constexpr size_t kMaxIOCtrlData = 1020;
 // Video frames are sent in blocks of this size. The last block of a frame may be shorter.
 constexpr size_t kVideoBlockSize = 1024;
-// The largest frames, in bytes, including their info.
+// The maximum size of a frame in bytes, including its info.
 constexpr size_t kMaxVideoFrameSize = kVideoBlockSize * 0x10000;
 constexpr size_t kMaxSoundFrameSize = 1280;
-// The first word in the info of a sound frame that is sent inside the video stream.
+// Marks a sound frame that is sent inside the video stream: its info begins with this number.
 constexpr uint32_t kSoundInVideoTag = 0x4155444F;
 
-// The header's fields, as in the table above.
+// The header of a message. The table at the top of this file describes its fields.
 struct AvHeader {
   uint8_t group = kControl;
   uint8_t type = 0;
@@ -116,22 +122,23 @@ struct AvMessage : AvHeader {
   uint32_t ReadPayloadWord(size_t offset) const;
 };
 
-// Messages that are to be sent, in this order.
+// Messages to be sent, in the order of sending.
 using Outbox = std::vector<std::string>;
 
-// Returns nullopt if the datagram is shorter than its header says.
+// Reads a datagram. Returns nullopt if it is shorter than its header says.
 std::optional<AvMessage> ReadAvMessage(std::span<const uint8_t> datagram);
 
 std::string WriteAvMessage(const AvHeader& header, std::string_view payload);
-// Writes a payload of 32-bit numbers, and sets the header's length field to its size.
+// Writes a message with a payload of 32-bit numbers. Sets the header's length field to the
+// payload's size.
 std::string WriteAvMessage(AvHeader header, std::initializer_list<uint32_t> payload);
-// These functions change one header field of a message that was already written, to resend it.
+// These functions each change one header field of a complete message, so that it can be sent again.
 void SetTagField(std::string& message, uint32_t tag);
 void SetTimeField(std::string& message, uint16_t time);
 void SetTypeField(std::string& message, AvType type);
 
-// Returns the time for the clock fields of messages, in ms. It starts with the time of the wall
-// clock, but doesn't jump when the wall clock is changed.
+// Returns the time that is written into messages, in ms. This clock starts at the wall clock's
+// time, but doesn't jump when the wall clock is changed.
 uint32_t AvClockMs();
 
 struct AvLoginRequest {
@@ -139,17 +146,18 @@ struct AvLoginRequest {
   std::string account;
   std::string password;
   bool wantsResending = false;  // asks the device to resend lost video
-  // Set only by ReadLoginRequest:
+  // Only ReadLoginRequest sets these members:
   uint16_t version = 0;
   bool supportsReset = false;  // whether the client understands AV_PKT_RESET
 };
-// The sizes in bytes of the fields for account and password. The smaller size is for old devices.
+// The size in bytes of the field for the account, and of the field for the password. Old devices
+// have shorter fields.
 constexpr size_t kLoginFieldSize = 257;
 constexpr size_t kOldLoginFieldSize = 16;
 std::string WriteLoginRequest(const AvLoginRequest& login, size_t fieldSize);
 std::optional<AvLoginRequest> ReadLoginRequest(const AvMessage& message);
 
-// The device's answer to a log-in. All other values mean that it is refused, too.
+// The result in a device's answer to a log-in. Every value except kAccepted is a refusal.
 enum AvLoginResult : uint8_t { kAccepted = 0, kBadAccount = 3 };
 struct AvLoginAnswer {
   uint32_t serial = 0;  // the request's serial number; 0 if the device doesn't return it
@@ -162,8 +170,9 @@ std::optional<AvLoginAnswer> ReadLoginAnswer(const AvMessage& message);
 
 std::string WriteIOCtrl(AvType type, uint32_t number, uint32_t ioType,
                         std::span<const uint8_t> data);
-// Writes the answer to a message. It returns the message's header, so that the sender gets its own
-// clock back and can measure the round trip.
+// Writes the answer to an AV_PKT_IOCTRL or AV_PKT_INNER_IOCTRL message. The answer repeats the
+// message's header. This header contains the time of sending, so that the sender can measure the
+// round trip.
 std::string WriteIOCtrlAnswer(std::span<const uint8_t> request, AvType type);
 
 }  // namespace uidl

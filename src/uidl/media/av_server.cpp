@@ -26,7 +26,8 @@ AvServer::AvServer(std::shared_ptr<Session> session, uint8_t channel, Options op
 // ---- log-in
 
 int AvServer::WaitForClient(Clock::time_point deadline) {
-  // If this side closes the session, there may be no notification. So check the status regularly.
+  // If this side closes the session, this thread may not be notified. So check the status
+  // regularly.
   constexpr milliseconds kSessionCheckInterval{100};
   const auto isOver = [this] { return isLoggedIn_ || isAborted_ || status() != 0; };
   Lock lock(mutex_);
@@ -123,12 +124,13 @@ AvChannel::Notification AvServer::HandleLogin(const AvMessage& message) {
     const auto known = std::ranges::find(recentLoginSerials_, login->serial);
     if (known != recentLoginSerials_.end()) {
       if (login->serial != recentLoginSerials_.back())
-        return nullptr;  // a late request of an earlier client
+        return nullptr;  // ignore a late request of an earlier client
       return [this, login] { AnswerLogin(*login, hasLoggedInClient()); };
     }
   }
   const std::string credentials = login->account + '\0' + login->password;
-  // If the password can't be checked now, wait for the client to repeat its request.
+  // After several wrong passwords, a client has to wait before its next attempt. Ignore this
+  // request, because the client will repeat it.
   if (options_.checkPassword && !session_->MayTryPassword(credentials)) return nullptr;
   if (hasSerial) {
     recentLoginSerials_.push_back(login->serial);
@@ -152,8 +154,8 @@ void AvServer::ApplyLogin(const AvLoginRequest& login, bool isAccepted) {
   resendsLostFrames_ = options_.canResend && login.wantsResending;
   video_.SetResending(resendsLostFrames_);
   if (login.version < kSerialVersion) return;
-  // A new client starts with frame number 0 and message number 1, whatever was sent to an earlier
-  // client.
+  // A new client expects frame numbers from 0 on, and its own message numbers start at 1. So forget
+  // the numbers that an earlier client has reached.
   video_.StartEpoch(0, 0);
   sound_.StartEpoch(0, 0);
   resetRequest_.Clear();
@@ -227,8 +229,8 @@ int AvServer::AddVideoFrame(std::span<const uint8_t> data, std::span<const uint8
   if (const int error = CheckLoggedIn(); error != 0) return error;
   if (IsResetPending(kVideo)) return AV_ER_CLEAN_PENDING;
   if (const int error = video_.AddFrame(data, info, Clock::now(), out); error != 0) return error;
-  // End a second of the statistics only after a frame was accepted. The quality is adapted at the
-  // end of each second, which refused frames would skip.
+  // End a second of the statistics only when a frame was accepted. If a refused frame ended it, the
+  // quality adaptation at the end of this function would be skipped for that second.
   const uint32_t clock = AvClockMs();
   const bool isNextSecond = serverStatistics_.IsSecondOver(clock);
   if (isNextSecond) {

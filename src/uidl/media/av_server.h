@@ -13,20 +13,21 @@ namespace uidl {
 class AvServer final : public AvChannel {
  public:
   struct Options {
-    // Returns whether a client may log in with this account and password. If the function is empty,
-    // every client may. Called without any lock held.
+    // Returns whether a client may log in with this account and password. If no function is set,
+    // every client may log in. Called while no mutex is locked.
     std::function<bool(const std::string& account, const std::string& password)> checkPassword;
     uint32_t serviceType = 0;
     bool canResend = false;  // whether to resend lost video to clients that ask for it
-    // Receives all other events: a DIDIZ2_SERVER_ code of canal.h and its value. Called without any
-    // lock held.
+    // Called for each event of the channel while no mutex is locked. `code` is a DIDIZ2_SERVER_
+    // code of canal.h, which also describes `value`.
     std::function<void(int code, int value)> onStatus;
   };
 
   AvServer(std::shared_ptr<Session> session, uint8_t channel, Options options);
   ~AvServer() override { Close(); }
 
-  // Waits until a client has logged in. Returns 0 then.
+  // Waits until a client has logged in. Returns 0, or an AV_ER_ code if no client has logged in
+  // before the deadline.
   int WaitForClient(Clock::time_point deadline);
   void AbortWaitForClient();
   int abortError() const override;
@@ -36,40 +37,44 @@ class AvServer final : public AvChannel {
   // Returns whether the client accepts the device's statistics and understands reliable sound.
   bool clientAcceptsStatistics() const;
 
-  // Returns 0 or an AV_ER_ code. While the quality is adapted, it returns the quality level or
-  // AV_ER_DASA_CLEAN once a second.
+  // These functions send a frame. They return 0 or an AV_ER_ code. While the quality adaptation is
+  // on, one call per second returns the recommended quality level instead of 0, or AV_ER_DASA_CLEAN
+  // if ResetClientBuffers should be called.
   int SendVideo(std::span<const uint8_t> data, std::span<const uint8_t> info);
   int SendSound(std::span<const uint8_t> data, std::span<const uint8_t> info);
+  // Makes the device resend lost sound frames from now on. Fails if the client doesn't support
+  // this.
   int MakeSoundReliable();
 
-  // Makes the client drop its unread frames and continue with new ones. Waits for the client's
-  // confirmation, and returns 0 then. Until it arrives, new frames are refused, even after the
-  // deadline, because the client would drop them.
+  // Makes the client drop its unread frames, and waits for its confirmation. Until the client has
+  // confirmed, it drops all frames. So SendVideo and SendSound fail with AV_ER_CLEAN_PENDING, even
+  // after the deadline.
   int ResetClientBuffers(MediaKind kind, Clock::time_point deadline);
   // Does the same as ResetClientBuffers, but without waiting for the confirmation.
   int BeginClientBufferReset(MediaKind kind);
   bool IsResettingClientBuffers() const;
-  // Allows another reset to begin, although the client hasn't confirmed the current one.
+  // Allows another reset to begin although the client hasn't confirmed the current one.
   void AbandonClientBufferReset();
-  // Returns how often the client has asked to clear the video buffers.
+  // Returns how often the client has asked the device to clear its video buffer.
   uint32_t videoClearCount() const { return videoClearCount_; }
 
-  // Makes SendVideo pause each time it has sent this many datagrams of a frame. This has an effect
-  // only if lost video is resent.
+  // Makes SendVideo pause after every `afterDatagrams` datagrams of a frame. Only has an effect if
+  // lost video is resent.
   void SetSendPause(uint16_t afterDatagrams, milliseconds pause);
   void SetResendBufferLimit(size_t bytes);
   size_t resendBufferLimit() const;
   size_t resendBufferBytes() const;
   size_t resendBufferFrames() const;
 
-  // Starts to adapt the picture quality to the connection. Returns 0 or AV_ER_BAD_ARGUMENT.
+  // Starts to adapt the picture quality to the speed of the connection. Returns 0 or
+  // AV_ER_BAD_ARGUMENT.
   int StartQualityAdaptation(const QualityAdaptation::Settings& settings);
   int StopQualityAdaptation();
   int qualityLevel() const;
   int SetQualityLevel(int level);
 
-  // A canal calls these to complete the statistics: for each sound frame from its application, and
-  // for each frame that it has dropped instead of sending it.
+  // These functions complete the statistics. A canal calls the first one for each sound frame from
+  // the application, and the second one for each frame that it drops instead of sending it.
   void CountSoundFrame(size_t bytes);
   void CountDroppedFrame(MediaKind kind, size_t bytes);
 
@@ -80,21 +85,23 @@ class AvServer final : public AvChannel {
   void SendDueRequests(Clock::time_point now) override;
   SoundBufferLimit& soundBufferLimit() override { return sound_.bufferLimit(); }
 
-  // Must be called with mutex_ locked. The returned function checks the password and answers the
+  // Must be called with mutex_ locked. Returns a function that checks the password and answers the
   // client.
   Notification HandleLogin(const AvMessage& message);
-  // These two must be called without the lock.
+  // These two functions must be called while mutex_ is unlocked.
   void ApplyLogin(const AvLoginRequest& login, bool isAccepted);
   void AnswerLogin(const AvLoginRequest& login, bool isAccepted);
 
   // The following functions must be called with mutex_ locked:
   void HandleResetAnswer(const AvMessage& message);
   Notification HandleClearVideoRequest(const AvMessage& message);
-  // Returns 0 if a client is logged in and the channel is open.
+  // Returns 0 if a client is logged in and the channel is open, otherwise an AV_ER_ code.
   int CheckLoggedIn() const;
-  // Returns whether the client hasn't confirmed a reset of this kind yet. Repeats the request if
-  // needed.
+  // Returns whether the client still has to confirm a reset of this kind. If so, also repeats the
+  // request when it is due.
   bool IsResetPending(MediaKind kind);
+  // If one of the next two functions changes the quality level, its last parameter receives a
+  // function that reports this to the application.
   int AddVideoFrame(std::span<const uint8_t> data, std::span<const uint8_t> info, Outbox& out,
                     Notification& notification);
   int AdaptQuality(Notification& notification);

@@ -50,8 +50,8 @@ int CanalClient::ClearVideoBuffers(milliseconds timeout) {
   {
     const std::lock_guard lock(mutex_);
     if (clearDeadline_) return AV_ER_CLEAN_PENDING;
-    // If an earlier request wasn't confirmed in time, it is still being repeated. It serves this
-    // call, too.
+    // AV_ER_CLEAN_PENDING means that an earlier request is still being repeated, because the device
+    // hasn't confirmed it in time. Its confirmation counts for this call, too.
     const int error = client_->BeginClearingVideoBuffers();
     if (error != 0 && error != AV_ER_CLEAN_PENDING) return error;
     clearDeadline_ = Clock::now() + timeout;
@@ -70,7 +70,7 @@ int CanalClient::ClearLocalVideoBuffer() {
 }
 
 Clock::time_point CanalClient::RunDueTasks(Clock::time_point now) {
-  // Frames are read for at most this long before the thread sends queued messages.
+  // The longest time for which frames are read before the thread sends queued messages.
   constexpr milliseconds kMaxReadTime{60};
   if (isLoginRefused_) return Clock::time_point::max();
   if (!isClientLoggedIn_ && !CheckLogIn(now)) return now + kPollInterval;
@@ -110,8 +110,8 @@ void CanalClient::CheckVideoClear(Clock::time_point now) {
     if (isLate && now < *clearDeadline_) return;
     clearDeadline_.reset();
   }
-  // The request is still repeated: until the device has received it, all frames from the device are
-  // dropped.
+  // The request is repeated even after the timeout, because the client drops all frames until the
+  // device has received the request.
   if (isLate) events_.onStatus(DIDIZ2_CLIENT_CLEAN_LATE, AV_ER_TIMED_OUT);
 }
 
@@ -125,15 +125,15 @@ void CanalClient::SendStatisticsIfDue(Clock::time_point now) {
   nextStatistics_ = now + kPeriod;
 }
 
-// Reads the frames that are available and due, and passes them on. Returns false if there were
-// none.
+// Reads the frames that are available, and passes them to the application's handlers. Returns false
+// if there were none.
 bool CanalClient::ReadNextFrames(bool hasVideoHandler, bool hasSoundHandler) {
-  // Sound is read for at most this long before the next video frame.
+  // The longest time for which sound is read before the next video frame.
   constexpr milliseconds kMaxSoundTime{30};
   const Clock::time_point now = Clock::now();
   if (isSyncOn_ && hasVideoHandler && hasSoundHandler) return ReadFramesInSync(now);
-  // Read several sound frames for each video frame, because the application may need a long time to
-  // show a video frame.
+  // Read several sound frames for each video frame. The application may need a long time to show a
+  // video frame, and the sound must not fall behind meanwhile.
   bool hasReadSound = false;
   while (hasSoundHandler && Clock::now() < now + kMaxSoundTime && ReadFrame(sound_))
     hasReadSound = true;
@@ -141,8 +141,8 @@ bool CanalClient::ReadNextFrames(bool hasVideoHandler, bool hasSoundHandler) {
   return hasReadSound || hasReadVideo;
 }
 
-// Keeps video and sound synchronised. A frame is read when as much time has passed since the first
-// frame as the times in the frames say. If video or sound has fallen behind, it is read first.
+// Keeps video and sound synchronised by the times in their frames. If video or sound is more than
+// kMaxSkew milliseconds behind, only that is read until it has caught up.
 bool CanalClient::ReadFramesInSync(Clock::time_point now) {
   constexpr int kMaxSkew = 30;
   constexpr int kMaxPlausibleSkew = 10000;
@@ -152,7 +152,7 @@ bool CanalClient::ReadFramesInSync(Clock::time_point now) {
   const int sound = static_cast<int>(sound_.lastFrameTime - syncStartFrameTime_);
   if (std::abs(video - sound) > kMaxPlausibleSkew ||
       elapsed - std::min(video, sound) > kMaxPlausibleSkew) {
-    isSyncOn_ = false;  // the times in these frames are unusable
+    isSyncOn_ = false;  // the times differ too much to be right
     return true;
   }
   const bool videoIsBehind = video + kMaxSkew < sound;
@@ -191,8 +191,8 @@ bool CanalClient::ReadFrame(MediaStream& stream) {
     stream.lastFrameTime = base::ReadLittle32(&info[offsetof(AV_FrameInfo, time)]);
     stream.hasReceivedFrame = true;
     MediaStream& other = isVideo ? sound_ : video_;
-    // Until the first frame of the other stream arrives, don't wait for it: some cameras have no
-    // sound.
+    // Some cameras send no sound. Until the other stream has a frame, pretend that it keeps up with
+    // this one, so that this stream doesn't wait for it.
     if (!other.hasReceivedFrame) other.lastFrameTime = stream.lastFrameTime;
     if (!syncStart_) {
       syncStart_ = Clock::now();

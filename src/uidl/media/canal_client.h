@@ -1,5 +1,4 @@
-// The client's end of a canal: passes each frame to the application's handlers as soon as it has
-// arrived.
+// The client's end of a canal: passes the received frames to the application's handlers.
 #pragma once
 
 #include "canal.h"
@@ -10,49 +9,52 @@ namespace uidl {
 
 class CanalClient final : public CanalThread {
  public:
-  // A received frame. If the result is negative, it is an AV_ER_ code, and data and info are empty.
+  // A received frame. `result` is the length of its data, or an AV_ER_ code if the frame was lost
+  // or is incomplete. With an AV_ER_ code, `data` and `info` are empty.
   struct Frame {
     int result;
     std::span<const uint8_t> data;
-    size_t size;  // of the complete frame's data
+    size_t size;  // bytes of data in the complete frame
     std::span<const uint8_t> info;
     uint32_t number;
   };
   using FrameHandler = std::function<void(const Frame& frame)>;
 
-  // The AvClient must have begun to log in. If it isn't logged in within this time,
-  // DIDIZ2_CLIENT_LOGIN_LATE is reported.
+  // `av` must begin to log in before the canal's thread is started. If the device hasn't answered
+  // the log-in within loginTimeout, DIDIZ2_CLIENT_LOGIN_LATE is reported.
   CanalClient(std::shared_ptr<AvClient> av, Events events, milliseconds loginTimeout)
       : CanalThread(*av, std::move(events)),
         client_(std::move(av)),
         loginDeadline_(Clock::now() + loginTimeout) {}
 
-  // These functions set the handlers for received frames. Frames without a handler stay unread.
+  // These functions set the handlers for received frames. Without a handler, the frames aren't
+  // read.
   void SetVideoHandler(FrameHandler handler);
-  void SetMetaDataHandler(FrameHandler handler);  // if set, it receives the video frames instead
+  void SetMetaDataHandler(FrameHandler handler);  // receives the video instead of the video handler
   void SetSoundHandler(FrameHandler handler);
   // Sets whether video and sound are synchronised by the times in their frames.
   void SetAudioVideoSync(bool isOn) { isSyncOn_ = isOn; }
 
-  // Drops the unread video and makes the device continue with new frames. This doesn't wait. If the
-  // device takes longer than the timeout to confirm, DIDIZ2_CLIENT_CLEAN_LATE is reported.
+  // Drops the unread video and makes the device continue with new frames. Doesn't wait for the
+  // device. If the device doesn't confirm this within the timeout, DIDIZ2_CLIENT_CLEAN_LATE is
+  // reported.
   int ClearVideoBuffers(milliseconds timeout);
-  // Drops the unread video without notifying the device. Fails while ClearVideoBuffers is in
-  // progress.
+  // Drops the unread video without notifying the device. Fails with AV_ER_CLEAN_PENDING while
+  // ClearVideoBuffers is still waiting for the device's confirmation.
   int ClearLocalVideoBuffer();
-  // Makes the canal call ClearVideoBuffers by itself when the next frame is missing and more than
-  // this many frames are waiting. 0 turns this off.
+  // If the next video frame is missing, and more than this many video frames are unread, the canal
+  // calls ClearVideoBuffers by itself. 0 turns this off.
   void SetAutoClearThreshold(uint32_t frames) { autoClearThreshold_ = frames; }
 
  private:
-  // Frame buffers grow to a multiple of this size.
+  // The buffer for frames grows in steps of this many bytes.
   static constexpr size_t kBufferStep = 128 * 1024;
 
-  // The video or the sound of the canal.
+  // The video or the sound that the canal receives.
   struct MediaStream {
     MediaKind kind;
     std::vector<uint8_t> buffer;
-    uint32_t lastFrameTime = 0;  // time of the last frame on the device's clock, in ms
+    uint32_t lastFrameTime = 0;  // the time in the last frame that was read, in ms
     bool hasReceivedFrame = false;
   };
 
@@ -74,12 +76,13 @@ class CanalClient final : public CanalThread {
   // Used only by the canal's thread:
   const Clock::time_point loginDeadline_;
   bool isLoginRefused_ = false;
-  bool isLoginLate_ = false;  // whether a late log-in was reported
+  bool isLoginLate_ = false;  // whether DIDIZ2_CLIENT_LOGIN_LATE was reported
   Clock::time_point nextStatistics_;
   MediaStream video_{kVideo, std::vector<uint8_t>(kBufferStep)};
   MediaStream sound_{kAudio, std::vector<uint8_t>(kMaxSoundFrameSize)};
   std::vector<uint8_t> infoBuffer_ = std::vector<uint8_t>(1024);
-  // When the first frame arrived, and that frame's time on the device's clock in ms.
+  // When the first frame was read, and the time in this frame in ms. Video and sound are
+  // synchronised relative to these two times.
   std::optional<Clock::time_point> syncStart_;
   uint32_t syncStartFrameTime_ = 0;
 
@@ -88,7 +91,8 @@ class CanalClient final : public CanalThread {
   FrameHandler videoHandler_;
   FrameHandler metaDataHandler_;
   FrameHandler soundHandler_;
-  std::optional<Clock::time_point> clearDeadline_;  // set while ClearVideoBuffers is in progress
+  // When the current ClearVideoBuffers times out. Empty if the device has nothing to confirm.
+  std::optional<Clock::time_point> clearDeadline_;
 };
 
 }  // namespace uidl

@@ -125,8 +125,8 @@ bool CanalServer::CheckForClient(Clock::time_point now) {
   return false;
 }
 
-// Sends or drops the oldest queued frame. Returns false if the queue is empty or if the frame can't
-// be sent yet.
+// Sends the oldest queued frame, or drops it if it has waited too long. Returns false if the queue
+// is empty or if the frame can't be sent yet.
 bool CanalServer::SendNextFrame(MediaKind kind) {
   std::shared_ptr<const Frame> frame;
   {
@@ -136,7 +136,8 @@ bool CanalServer::SendNextFrame(MediaKind kind) {
   }
   const bool isLate = Clock::now() - frame->queued > kMaxQueueTime;
   const int result = isLate ? 0 : SendFrameNow(kind, frame->info, frame->data);
-  // The frame stays in the queue and may be sent a little later.
+  // The resend buffer is full or is being cleared. Keep the frame in the queue, and try again
+  // later.
   if (result == AV_ER_TOO_BIG || result == AV_ER_CLEAN_PENDING) return false;
   {
     const std::lock_guard lock(mutex_);

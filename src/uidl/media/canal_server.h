@@ -10,7 +10,7 @@ namespace uidl {
 
 class CanalServer final : public CanalThread {
  public:
-  // If no client has logged in within this time, DIDIZ2_SERVER_NO_CLIENT is reported. 0 means no
+  // If no client has logged in within loginTimeout, DIDIZ2_SERVER_NO_CLIENT is reported. 0 means no
   // limit.
   CanalServer(std::shared_ptr<AvServer> av, Events events, milliseconds loginTimeout)
       : CanalThread(*av, std::move(events)),
@@ -18,19 +18,21 @@ class CanalServer final : public CanalThread {
         loginDeadline_(loginTimeout == milliseconds(0) ? Clock::time_point::max()
                                                        : Clock::now() + loginTimeout) {}
 
-  // These functions send a frame or queue it. They return an AV_ER_ code if the frame is refused.
-  // `flags` and `viewers`, the number of open canals, are sent in the frame's info.
+  // These functions send a frame, or queue it if it can't be sent yet. They return an AV_ER_ code
+  // if the frame is refused. `codec`, `flags` and `viewers` are sent with the frame, in its
+  // AV_FrameInfo (av.h).
   int SendVideo(uint16_t codec, uint8_t flags, uint8_t viewers, std::span<const uint8_t> data);
   int SendSound(uint16_t codec, uint8_t flags, uint8_t viewers, std::span<const uint8_t> data);
   int SendMetaData(std::span<const uint8_t> data, std::span<const uint8_t> info);
 
-  // The mode is one of the constants of canal.h, such as DIDIZ2_AUDIO_FIRST.
+  // Sets what is sent first on a slow connection. `mode` is a constant of canal.h, for example
+  // DIDIZ2_AUDIO_FIRST.
   void SetSendMode(uint32_t mode) { mode_ = mode; }
   void SetVideoQueueLimit(size_t bytes);
   void SetSoundQueueLimit(size_t bytes);
 
-  // Drops the queued frames and makes the client drop its unread ones. This doesn't wait: the
-  // result is reported as DIDIZ2_SERVER_RESET_DONE or DIDIZ2_SERVER_RESET_LATE.
+  // Drops the queued frames and makes the client drop its unread frames. Doesn't wait for the
+  // client. The result is reported as DIDIZ2_SERVER_RESET_DONE or DIDIZ2_SERVER_RESET_LATE.
   int ClearBuffers(MediaKind kind, milliseconds timeout);
 
  private:
@@ -67,8 +69,8 @@ class CanalServer final : public CanalThread {
 
   // Used only by the canal's thread:
   const Clock::time_point loginDeadline_;
-  bool isClientLate_ = false;  // whether a late log-in was reported
-  // How many of the client's requests to clear the buffers were already handled.
+  bool isClientLate_ = false;  // whether DIDIZ2_SERVER_NO_CLIENT was reported
+  // How many of the client's requests to clear the video buffer this canal has already handled.
   uint32_t handledClears_ = 0;
   Clock::time_point nextStatistics_;
 
@@ -77,7 +79,7 @@ class CanalServer final : public CanalThread {
   Queue video_;
   Queue sound_;
   bool needsKeyFrame_ = false;
-  std::optional<MediaKind> pendingReset_;  // set until the client confirms the reset
+  std::optional<MediaKind> pendingReset_;  // which buffers the client is resetting, if any
   Clock::time_point resetDeadline_;
 };
 

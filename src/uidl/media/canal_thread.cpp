@@ -10,13 +10,14 @@ namespace uidl {
 
 bool CanalThread::Start(const std::shared_ptr<CanalThread>& canal) {
   const auto run = [canal] { canal->gate_.RunIfOpen([&] { canal->RunThread(); }); };
-  return base::StartDetachedThread("uidl_canal",
-                                   run);  // Stop waits for the thread by closing gate_
+  // A detached thread is fine, because Stop waits for it by closing gate_.
+  return base::StartDetachedThread("uidl_canal", run);
 }
 
 void CanalThread::Stop() {
   mustStop_ = true;
-  avChannel_.Close();  // ends any call of the channel in which the thread is waiting
+  // If the thread is waiting in a function of the channel, this makes the function return.
+  avChannel_.Close();
   WakeThread();
   if (IsBlockingAllowed()) gate_.CloseAndWait();
 }
@@ -70,7 +71,8 @@ void CanalThread::SetIOCtrlQueueLimit(size_t bytes) {
   messageLimit_ = bytes;
 }
 
-// Sends one message at a time, and the next one only after the peer has received it.
+// Sends one message at a time. The next message follows when the peer has received the previous
+// one.
 bool CanalThread::SendQueuedMessages() {
   std::unique_lock lock(mutex_);
   while (!messages_.empty()) {
@@ -78,7 +80,8 @@ bool CanalThread::SendQueuedMessages() {
     if (!isSending_) {
       const Message& message = messages_.front();
       const int error = avChannel_.StartSendingIOCtrl(message.type, message.data);
-      if (error == AV_ER_IOCTRL_BUSY) return true;  // the application is sending its own message
+      // The application is currently sending a message with avSendIOCtrl. Try again later.
+      if (error == AV_ER_IOCTRL_BUSY) return true;
       isSending_ = error == 0;
       if (isSending_) continue;
     }

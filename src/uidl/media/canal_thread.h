@@ -1,5 +1,5 @@
-// The base of both ends of a canal. A canal is a media channel with its own thread, which does
-// everything that takes time, so that the application never has to wait.
+// The base class of both ends of a canal. A canal is a media channel with its own thread. This
+// thread does everything that takes time, so that the application never has to wait.
 #pragma once
 
 #include <condition_variable>
@@ -13,14 +13,16 @@
 
 namespace uidl {
 
-// Any thread may call the public functions. The application's callbacks are called on the canal's
-// thread, without any lock held.
+// The public functions are thread-safe. The application's callbacks are called on the canal's
+// thread while no mutex is locked.
 class CanalThread {
  public:
   struct Events {
-    // Receives a DIDIZ2_SERVER_ or DIDIZ2_CLIENT_ code of canal.h and its value.
+    // Called for each event. `code` is a DIDIZ2_SERVER_ or DIDIZ2_CLIENT_ code of canal.h, which
+    // also describes `value`.
     std::function<void(int code, int value)> onStatus;
-    // Called once, when the session has ended or the application has aborted the log-in.
+    // Called with an AV_ER_ code when the session has ended, or when the application has aborted
+    // the log-in.
     std::function<void(int code)> onEnd;
   };
   using DeliveryHandler = std::function<void()>;
@@ -31,23 +33,23 @@ class CanalThread {
 
   // Starts the canal's thread. Returns false if the system can't create a thread.
   static bool Start(const std::shared_ptr<CanalThread>& canal);
-  // Closes the channel and stops the thread. After this returns, no callback of this canal runs,
-  // except when Stop can't wait for a running callback without a deadlock. That is the case if Stop
-  // is called
-  // - from a callback of this canal
-  // - from a callback of the endpoint
-  // - from a callback of another canal that a callback of this canal is just stopping.
+  // Closes the channel and stops the thread. If a callback of this canal is running, waits until it
+  // has returned. Stop doesn't wait if that would be a deadlock:
+  // - if this callback has called Stop
+  // - if Stop is called by a callback of the endpoint
+  // - if Stop is called by a callback of another canal, and this callback is waiting for that canal
+  //   to stop.
   void Stop();
 
-  // Queues a message to the peer's application. Calls the handler once the peer has received it.
+  // Queues a message to the peer's application. Calls onDelivered when the peer has received it.
   int SendIOCtrl(uint32_t type, std::span<const uint8_t> data,
                  DeliveryHandler onDelivered = nullptr);
   void SetIOCtrlQueueLimit(size_t bytes);
 
  protected:
   static constexpr size_t kDefaultQueueLimit = 256 * 1024;
-  static constexpr milliseconds kPollInterval{
-      10};  // how often the thread looks for answers and frames
+  // How often the thread checks for answers and new frames.
+  static constexpr milliseconds kPollInterval{10};
 
   template <class Record>
   static std::span<const uint8_t> BytesOf(const Record& record) {
@@ -56,15 +58,16 @@ class CanalThread {
 
   CanalThread(AvChannel& av, Events events) : avChannel_(av), events_(std::move(events)) {}
 
-  // Does the work that is due, and returns the time at which it must be called again.
+  // Does the work that is due, for example sends queued frames. Returns when to call this function
+  // again.
   virtual Clock::time_point RunDueTasks(Clock::time_point now) = 0;
-  // Makes the thread call RunDueTasks now.
+  // Wakes the thread, so that it does the work that is due.
   void WakeThread();
   bool mustStop() const { return mustStop_; }
 
   AvChannel& avChannel_;
   const Events events_;
-  // Set by RunDueTasks once the client is logged in. Messages are sent only after that.
+  // Set by the subclass after the client has logged in. Queued messages are sent only after that.
   bool isClientLoggedIn_ = false;
 
  private:
@@ -75,9 +78,9 @@ class CanalThread {
   };
 
   void RunThread();
-  // Returns false once the channel has ended. Reports the end to the application the first time.
+  // Returns false if the channel has ended. The first time, also calls events_.onEnd.
   bool IsChannelAlive();
-  // Returns true while some of the queued messages aren't delivered yet.
+  // Sends the queued messages. Returns true if some of them aren't delivered yet.
   bool SendQueuedMessages();
 
   std::atomic<bool> mustStop_ = false;
@@ -89,7 +92,8 @@ class CanalThread {
   // Guarded by mutex_:
   bool isWoken_ = false;
   std::deque<Message> messages_;
-  bool isSending_ = false;  // whether the first message was sent but isn't delivered yet
+  // Whether the first message in messages_ was sent but isn't delivered yet.
+  bool isSending_ = false;
   size_t messageBytes_ = 0;
   size_t messageLimit_ = kDefaultQueueLimit;
 };

@@ -1,4 +1,5 @@
-// Acknowledges received frames to the device, and repeats this until the device has confirmed it.
+// Sends the device an acknowledgement for each complete frame, and repeats it until the device has
+// confirmed it.
 #pragma once
 
 #include <map>
@@ -10,11 +11,12 @@ namespace uidl {
 
 class FrameAcknowledgements {
  public:
-  // The type of the acknowledgements is AV_PKT_VIDEO_DONE or AV_PKT_AUDIO_DONE.
+  // `type` is AV_PKT_VIDEO_DONE or AV_PKT_AUDIO_DONE, the type of the messages to send.
   explicit FrameAcknowledgements(AvType type) : type_(type) {}
 
-  // Acknowledges a complete frame. `message` is the last message with data of this frame. Its time
-  // is returned to the device, which measures the round trip with it.
+  // Acknowledges a complete frame. `message` is the message that has completed it. The
+  // acknowledgement repeats the time in this message, so that the device can measure the round
+  // trip.
   void Acknowledge(uint32_t frameNumber, const AvMessage& message, Clock::time_point now,
                    Outbox& out) {
     constexpr size_t kMost = 2048;
@@ -42,7 +44,7 @@ class FrameAcknowledgements {
   }
 
   const AvType type_;
-  // For each frame whose acknowledgement isn't confirmed: when that was last sent.
+  // The frames whose acknowledgement isn't confirmed yet, and when it was last sent.
   std::map<uint32_t, Clock::time_point, WrappingLess> unconfirmed_;
 };
 

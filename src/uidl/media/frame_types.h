@@ -1,4 +1,4 @@
-// Small types that the video and sound code of media channels have in common.
+// Small types for both the video and the sound of media channels.
 #pragma once
 
 #include <algorithm>
@@ -14,13 +14,14 @@ namespace uidl {
 using base::Clock;
 using base::milliseconds;
 
-// Compares frame numbers, which start at 0 again after the highest 32-bit number. The numbers to be
-// compared must not be further apart than half of that range.
+// Orders frame numbers. After the highest 32-bit number, frame numbers start at 0 again, so
+// 0xffffffff comes before 0. The compared numbers must be less than 2^31 apart.
 struct WrappingLess {
   bool operator()(uint32_t a, uint32_t b) const { return static_cast<int32_t>(a - b) < 0; }
 };
 
-// How many sound frames a sender or receiver keeps. This number can grow but not shrink.
+// The number of sound frames that a sender or a receiver can store. It can be raised but not
+// lowered.
 class SoundBufferLimit {
  public:
   static constexpr size_t kHighestLimit = 256;
@@ -36,13 +37,13 @@ class SoundBufferLimit {
 struct FrameBuffers {
   std::span<uint8_t> data;
   std::span<uint8_t> info;
-  // How many bytes of a video frame's info may be cut off if the info buffer is too small. The info
-  // of a sound frame is always cut to the size of the buffer.
+  // A video frame can be read even if its info is up to this many bytes longer than the info
+  // buffer. The end of the info is then cut off. The info of a sound frame may always be cut off.
   size_t cuttableInfoBytes = 8;
 
   // Set when a frame is read:
-  size_t receivedBytes = 0;  // bytes of the frame's data that have arrived
-  size_t frameSize = 0;      // bytes of the complete frame's data
+  size_t receivedBytes = 0;  // bytes of the frame's data that were received and copied
+  size_t frameSize = 0;      // bytes of data in the complete frame
   size_t infoLength = 0;
   uint32_t number = 0;
 };

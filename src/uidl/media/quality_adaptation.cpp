@@ -5,7 +5,8 @@
 namespace uidl {
 namespace {
 
-// Returns the completed second that includes this time, or null.
+// Returns the statistics of the second that includes the given time. Returns null if there is none,
+// or if this second isn't over yet.
 const AV_ServerSecond* FindSecondAt(const AV_ServerStatistics& statistics, uint32_t time) {
   for (const AV_ServerSecond& second : statistics.seconds) {
     if (&second == &statistics.seconds[statistics.current] || second.end == 0) continue;
@@ -14,8 +15,8 @@ const AV_ServerSecond* FindSecondAt(const AV_ServerStatistics& statistics, uint3
   return nullptr;
 }
 
-// Returns how many bytes of video the device has sent in the last seconds, the current one
-// included. Returns 0 if the statistics don't reach back that far yet.
+// Returns how many bytes of video the device has sent in the last `seconds` seconds, including the
+// current one. Returns 0 if the statistics don't go back that far yet.
 uint64_t SumVideoBytes(const AV_ServerStatistics& statistics, int seconds, uint32_t now) {
   const uint32_t length = seconds * 1000 + 100;
   uint64_t bytes = statistics.seconds[statistics.current].video_bytes;

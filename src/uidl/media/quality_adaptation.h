@@ -1,4 +1,4 @@
-// Chooses the picture quality that the connection to a client can carry.
+// Chooses the picture quality that suits the speed of the connection to a client.
 #pragma once
 
 #include <functional>
@@ -7,23 +7,25 @@
 
 namespace uidl {
 
-// Once a second, the device compares the video that it has sent with the video that still waits to
-// be acknowledged in its resend buffer. If the buffer fills up, the quality level gets worse.
+// The resend buffer contains the video that was sent but not acknowledged by the client. Once a
+// second, this class compares the buffer's content with the amount of video that was sent. If the
+// buffer fills up, a lower quality is chosen.
 class QualityAdaptation {
  public:
   static constexpr int kLowestQuality = 4;
 
   struct Settings {
-    // How many seconds of sent video are compared with the buffer's content.
+    // How many seconds of video the resend buffer may contain before it must be cleared.
     int windowSeconds = 3;
-    // The fill level in percent at which the buffer must be cleared.
+    // If the resend buffer is filled to this percentage of its limit, it must be cleared.
     int maxBufferUsage = 50;
-    // How many seconds must pass after a change before the level may improve.
+    // How many seconds must pass after a change of the quality level before the quality can
+    // improve.
     int improvementInterval = 5;
-    // How many seconds without congestion must follow each other before the level improves.
+    // The quality improves after this many seconds in a row without congestion.
     int requiredGoodSeconds = 3;
-    // If the bytes sent in a second are less than this percentage of the buffer's growth, the level
-    // gets worse.
+    // The quality gets worse if less video was sent in a second than this percentage of the resend
+    // buffer's growth.
     int growthRatio = 50;
     int level = kLowestQuality;
 
@@ -37,19 +39,20 @@ class QualityAdaptation {
   int qualityLevel() const { return settings_.level; }
   void SetQualityLevel(int level) { settings_.level = level; }
 
-  // Updates the level. Must be called once a second, with the number of bytes in the resend buffer
-  // and their limit. Returns true if the buffer is so full that its content should be dropped.
+  // Updates the quality level. Must be called once a second, with the number of bytes in the resend
+  // buffer and its limit. Returns true if the buffer is so full that it should be cleared.
   bool UpdateLevel(const AV_ServerStatistics& statistics, uint64_t bufferedBytes,
                    uint64_t bufferLimit, uint32_t nowMs);
 
  private:
   int ChooseLevel(const AV_ServerSecond& previousSecond, uint64_t bufferedBytes);
+  // Counts a second without congestion. Returns whether the quality can improve after it.
   bool CanImproveAfterGoodSecond();
 
   Settings settings_;
   bool isOn_ = false;
-  int goodSeconds_ = 0;          // seconds without congestion in a row
-  uint32_t levelChangedAt_ = 0;  // time of the last change of the level, in ms
+  int goodSeconds_ = 0;          // consecutive seconds without congestion
+  uint32_t levelChangedAt_ = 0;  // when the quality level last changed, in ms
 };
 
 }  // namespace uidl

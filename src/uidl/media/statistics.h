@@ -1,5 +1,4 @@
-// The traffic of a media channel in the last ten seconds, and the timeout for answers that follows
-// from the measured round trips.
+// Counts the traffic of a media channel, and measures how quickly the peer answers.
 #pragma once
 
 #include <algorithm>
@@ -12,8 +11,9 @@
 
 namespace uidl {
 
-// Counts the traffic of the last ten seconds, second by second. Records is the structure that is
-// sent to the peer and returned to the application: AV_ServerStatistics or AV_ClientStatistics.
+// Counts the traffic of the last ten seconds, with one record for each second. The type Records is
+// AV_ServerStatistics or AV_ClientStatistics. In this format, the statistics are sent to the peer
+// and returned to the application.
 template <class Records>
 class Statistics {
  public:
@@ -22,7 +22,7 @@ class Statistics {
   const Records& records() const { return records_; }
   Second& currentSecond() { return records_.seconds[records_.current]; }
 
-  // Returns whether the current second is over. The clock is in ms.
+  // Returns whether the current second is over. The first call starts the first second.
   bool IsSecondOver(uint32_t clock) {
     if (currentSecond().start == 0) currentSecond().start = clock;
     return clock - currentSecond().start >= 1000;
@@ -40,7 +40,8 @@ class Statistics {
     currentSecond().most_round_trip = std::max(currentSecond().most_round_trip, time);
   }
 
-  // Replaces all records with those in the peer's report. Fields after the report's end become 0.
+  // Replaces all records with those in the peer's report. Fields that the report doesn't contain
+  // become 0.
   void ReadReport(std::span<const uint8_t> report) {
     constexpr size_t kHeadSize = offsetof(Records, seconds);
     Records& records = records_;
@@ -65,8 +66,8 @@ class Statistics {
 using ServerStatistics = Statistics<AV_ServerStatistics>;
 using ClientStatistics = Statistics<AV_ClientStatistics>;
 
-// How long to wait for an answer before a message is resent. This time adapts to the measured round
-// trips.
+// Determines how long to wait for an answer before a message is sent again. This timeout adapts to
+// the measured round trips.
 class ResponseTimeout {
  public:
   explicit ResponseTimeout(base::milliseconds start) : ms_(static_cast<int>(start.count())) {}

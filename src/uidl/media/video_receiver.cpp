@@ -66,8 +66,8 @@ void VideoReceiver::OnBlock(const AvMessage& message, size_t maxUnreadBytes, Clo
   if (!resends_) return;
 
   Frame& frame = frames_[number];
-  if (isNew)
-    frame.requestedAt = now;  // the frame's other blocks may still arrive without a request
+  // A new frame's other blocks are probably on their way. Don't request them yet.
+  if (isNew) frame.requestedAt = now;
   if (isStored && frame.IsComplete()) {
     acknowledgements_.Acknowledge(number, message, now, out);
     ForwardSound();
@@ -106,8 +106,8 @@ bool VideoReceiver::StoreBlock(const AvMessage& message) {
 // Passes sound frames in the video stream to sound_ as soon as they are complete, even if the
 // application hasn't read the video before them yet.
 void VideoReceiver::ForwardSound() {
-  // The info of a sound frame in the video stream begins with kSoundInVideoTag and the u32 size of
-  // the sound's own info, which follows.
+  // The info of a sound frame in the video stream begins with kSoundInVideoTag and a u32, the size
+  // of the sound's own info. This info follows after these 8 bytes.
   constexpr size_t kTagSize = 8;
   if (!sendsSoundInVideo_) return;
   for (auto next = frames_.find(soundCheckedUpTo_);
@@ -138,8 +138,9 @@ void VideoReceiver::RepeatRequestsIfDue(Clock::time_point now, Outbox& out) {
   nextRepeatTime_ = now + kPeriod;
   RequestMissingBlocks(now, out);
   acknowledgements_.RepeatUnconfirmed(epoch_, responseTimeout_.timeout(), now, out);
-  // If the device's latest frame got lost completely, no later frame reveals that. So after a
-  // pause, request the frame that follows the newest one known.
+  // Missing frames are normally noticed when a later frame arrives. But if the device's latest
+  // frame is lost, no later frame follows. So if nothing has arrived for a while, request the frame
+  // after the newest known one.
   if (now - lastBlockTime_ < kIdleTimeout) return;
   RequestBlocks(endNumber_, {}, out);
   lastBlockTime_ = now;
@@ -198,8 +199,9 @@ void VideoReceiver::OnAcknowledgementConfirmed(const AvMessage& message) {
   responseTimeout_.AddRoundTrip(roundTrip);
 }
 
-// Marks a frame as lost, since the device can't resend it. The device gives the same answer for a
-// frame that it hasn't sent yet, so only frames before the newest one known are marked.
+// Marks a frame as lost, because the device can't resend it. The device also gives this answer for
+// a frame that it hasn't sent yet. So only frames that are older than the newest known frame are
+// marked.
 void VideoReceiver::OnFrameLost(const AvMessage& message) {
   const uint32_t number = message.ReadPayloadWord(0);
   if (message.tag != epoch_ || endNumber_ - nextNumber_ < 2 ||

@@ -1,4 +1,4 @@
-// The client's side of video: keeps received frames until the application reads them.
+// Receives the video of a device, and stores the frames until the application reads them.
 #pragma once
 
 #include <map>
@@ -12,23 +12,25 @@
 namespace uidl {
 
 // Puts frames together from their blocks, and returns them in order. If the device resends lost
-// video, missing blocks are requested from it. Otherwise, frames may be incomplete or missing.
+// video, requests missing blocks from it. Otherwise, frames may be incomplete or missing.
 class VideoReceiver {
  public:
   // Sound frames that arrive inside the video stream are passed to `sound`.
   VideoReceiver(ClientStatistics& statistics, AudioReceiver& sound, milliseconds responseTimeout)
       : statistics_(statistics), sound_(sound), responseTimeout_(responseTimeout) {}
 
-  // Sets what the device can do, as its answer to the log-in says. Some frames may have arrived
-  // before that answer.
+  // Called with the abilities that the device has announced in its answer to the log-in. If the
+  // device resends lost video, this also acknowledges the frames that have arrived before the
+  // answer.
   void SetDeviceAbilities(bool resendsVideo, bool sendsSoundInVideo, Clock::time_point now,
                           Outbox& out);
 
-  // Stores a block of a frame, or drops it if maxUnreadBytes are already waiting to be read.
+  // Stores a block of a frame. Drops it instead if maxUnreadBytes of video are already unread.
   void OnBlock(const AvMessage& message, size_t maxUnreadBytes, Clock::time_point now, Outbox& out);
-  // Handles the device's confirmation that it has received the acknowledgement of a frame.
+  // Called when the device has confirmed the acknowledgement of a frame. The acknowledgement isn't
+  // repeated after that.
   void OnAcknowledgementConfirmed(const AvMessage& message);
-  // Handles the device's answer that it can't resend a requested frame.
+  // Called when the device has answered that it can't resend a frame. Marks this frame as lost.
   void OnFrameLost(const AvMessage& message);
 
   // Copies the next frame into the buffers and returns the length of its data, or an AV_ER_ code. A
@@ -36,18 +38,18 @@ class VideoReceiver {
   int ReadFrame(FrameBuffers& buffers, Clock::time_point now, Outbox& out);
   // Drops the next frame. Returns 0 if it was complete, otherwise an AV_ER_ code.
   int DropFrame(Clock::time_point now, Outbox& out);
-  // Must be called whenever sound is read. If the application reads only sound and no video any
-  // more, this drops old video, so that sound inside the video stream still finds free space.
+  // Must be called whenever sound is read. If the application hasn't read video for 5 seconds, this
+  // drops old video. Otherwise, a full buffer would also stop the sound that arrives inside the
+  // video stream.
   void FreeSpaceForSound(Clock::time_point now, Outbox& out);
 
-  // Drops all frames, because the stream is reset and counts a new epoch (av_message.h). The device
-  // then continues with nextFrameNumber() if isNextNumberKnown, otherwise with any number.
+  // Drops all frames and begins a new epoch (see av_message.h). If isNextNumberKnown is true, the
+  // device continues with the frame number nextFrameNumber(), otherwise with any number.
   void StartEpoch(uint32_t epoch, bool isNextNumberKnown);
   uint32_t streamEpoch() const { return epoch_; }
   uint32_t nextFrameNumber() const { return nextNumber_; }
   size_t unreadBytes() const { return unreadBytes_; }
-  // Returns how many frames the device has sent that weren't read yet, including frames that are
-  // incomplete or missing.
+  // Returns the number of unread frames, including frames that are still incomplete or missing.
   uint32_t unreadFrames() const { return endNumber_ - nextNumber_; }
 
  private:
@@ -55,9 +57,9 @@ class VideoReceiver {
     uint32_t size = 0;
     uint16_t infoSize = 0;
     std::map<uint16_t, std::vector<uint8_t>> blocks;
-    Clock::time_point requestedAt;  // when the missing blocks were last requested
-    bool isForwardedSound = false;  // whether this was a sound frame that sound_ has received
-    bool isLost = false;            // the device can't resend it any more
+    Clock::time_point requestedAt;  // when its missing blocks were last requested
+    bool isForwardedSound = false;  // true after a sound frame was passed to the AudioReceiver
+    bool isLost = false;            // true if the device can't resend this frame
 
     size_t ExpectedBlockCount() const;
     bool IsComplete() const { return !blocks.empty() && blocks.size() == ExpectedBlockCount(); }
@@ -74,6 +76,8 @@ class VideoReceiver {
   void ForwardSound();
   void RepeatRequestsIfDue(Clock::time_point now, Outbox& out);
   void RequestMissingBlocks(Clock::time_point now, Outbox& out);
+  // Requests the missing blocks of a frame, or the complete frame if none of its blocks has
+  // arrived. Returns the number of requested blocks, or 1 for a complete frame.
   size_t RequestBlocks(uint32_t frameNumber, const Frame& frame, Outbox& out);
   int CheckNextFrame();
   size_t CountBlocks(uint32_t frameNumber) const;
@@ -86,25 +90,25 @@ class VideoReceiver {
   bool resends_ = false;
   bool sendsSoundInVideo_ = false;
 
-  Frames frames_;           // the next frame to be read, and later ones
+  Frames frames_;           // the next frame to be read, and later frames
   size_t unreadBytes_ = 0;  // in frames_
   size_t maxUnreadBytes_ = 0;
   size_t blockCount_ = 0;  // in frames_
   uint32_t epoch_ = 0;
-  // Whether the next block that arrives may have any frame number, which is then the next to be
-  // read.
+  // If true, the next block to arrive can have any frame number. Reading then continues with that
+  // frame.
   bool acceptsAnyNumber_ = false;
   // The number of the next frame to be read.
   uint32_t nextNumber_ = 0;
-  // The number after the newest frame of which a block has arrived.
+  // The highest frame number that has arrived, plus 1.
   uint32_t endNumber_ = 0;
-  // All frames before this number were searched for sound.
+  // All frames before this number have been searched for sound.
   uint32_t soundCheckedUpTo_ = 0;
-  // How many sound frames the video stream had before nextNumber_. They aren't counted in the frame
+  // How many of the frames before nextNumber_ were sound frames. They aren't counted in the frame
   // numbers that the application gets.
   uint32_t soundFrameCount_ = 0;
-  // Whether the application has read so slowly that new frames are too far ahead to be kept. This
-  // happens only with devices that don't resend.
+  // True if the application has read so slowly that new frames are ignored (see kMaxFramesAhead).
+  // Always false if the device resends lost video.
   bool isTooFarBehind_ = false;
   Clock::time_point lastReadTime_;
 

@@ -59,7 +59,7 @@ void VideoSender::OnResendRequest(const AvMessage& message, Clock::time_point no
   }
 }
 
-// Resends a block, unless it was sent so recently that it may still arrive.
+// Sends a block again, unless it was sent so recently that it may still arrive.
 void VideoSender::ResendBlock(Block& block, Clock::time_point now, Outbox& out) {
   if (now - block.sent <= responseTimeout_.timeout()) return;
   block.sent = now;

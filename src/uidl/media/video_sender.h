@@ -1,4 +1,4 @@
-// The device's side of video: sends each frame to the client in blocks.
+// Sends video from a device to a client.
 #pragma once
 
 #include <map>
@@ -10,8 +10,8 @@
 
 namespace uidl {
 
-// Splits frames into blocks, and sends each block in one datagram. If the client wants lost video
-// to be resent, each frame is kept until the client has acknowledged it.
+// Splits each frame into blocks and sends each block in one datagram. If lost video is to be
+// resent, stores the frames until the client has acknowledged them.
 class VideoSender {
  public:
   VideoSender(ServerStatistics& statistics, milliseconds responseTimeout)
@@ -19,14 +19,15 @@ class VideoSender {
 
   void SetResending(bool isOn) { resends_ = isOn; }
 
-  // Adds the messages of a frame to `out`. Returns 0, or AV_ER_TOO_BIG if the frame is too large or
-  // if too many bytes are still kept.
+  // Adds the messages that contain the frame to `out`. Returns 0, or AV_ER_TOO_BIG if the frame is
+  // too large or the buffer of unacknowledged frames is full.
   int AddFrame(std::span<const uint8_t> data, std::span<const uint8_t> info, Clock::time_point now,
                Outbox& out);
   void OnResendRequest(const AvMessage& message, Clock::time_point now, Outbox& out);
   void OnFrameAcknowledged(const AvMessage& message, Outbox& out);
 
-  // Forgets all sent frames. The next frame gets this number and belongs to a new epoch.
+  // Begins a new epoch (see av_message.h): forgets all sent frames, and numbers the next frames
+  // from nextNumber on.
   void StartEpoch(uint32_t epoch, uint32_t nextNumber);
   uint32_t streamEpoch() const { return epoch_; }
   uint32_t nextFrameNumber() const { return nextNumber_; }

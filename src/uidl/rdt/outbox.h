@@ -1,4 +1,4 @@
-// The packets that one end of a reliable stream is about to send.
+// The packets that one end of a reliable stream will send next.
 #pragma once
 
 #include <memory>
@@ -17,13 +17,13 @@ using Packet = std::shared_ptr<const std::string>;
 struct Outbox {
   void Add(Packet packet) { packets.push_back(std::move(packet)); }
   void Add(std::string message) { Add(std::make_shared<const std::string>(std::move(message))); }
-  // Adds a message without data, addressed to the peer's stream.
+  // Adds a message without data for the peer's end of the stream.
   void Add(MsgType type, Sequence sequence = 0) {
     Add(MakeMessage(type, peerStreamNumber, sequence));
   }
 
   std::vector<Packet> packets;
-  uint8_t peerStreamNumber = 0;  // 0 while the peer's number isn't known yet
+  uint8_t peerStreamNumber = 0;  // 0 until the peer's number is known
 };
 
 }  // namespace uidl::rdt

@@ -13,7 +13,7 @@ namespace uidl {
 namespace {
 
 constexpr milliseconds kStopCheckInterval{10};       // how often Open checks whether it must stop
-constexpr size_t kMaxUnacknowledgedBytes = 1 << 20;  // above this, writes wait
+constexpr size_t kMaxUnacknowledgedBytes = 1 << 20;  // writes wait while more is unacknowledged
 
 }  // namespace
 
@@ -45,7 +45,7 @@ int RdtChannel::Open(milliseconds timeout, const std::atomic<bool>& stop) {
     changed_.wait_until(lock,
                         std::min<Clock::time_point>(deadline, Clock::now() + kStopCheckInterval));
   }
-  // Return 0 even if the open stream has already ended, because there may still be data to read.
+  // Return 0 even if the stream has already ended again, because there may still be data to read.
   return stream_.isOpen() ? 0 : stream_.endReason();
 }
 
@@ -150,7 +150,8 @@ int RdtChannel::Abort() {
 
 void RdtChannel::ReleaseChannel() {
   if (hasReleasedChannel_.exchange(true)) return;
-  { const std::lock_guard inOrder(sendMutex_); }  // wait for a thread that sends the last packets
+  // Another thread may still be sending the last packets. Wait for it.
+  { const std::lock_guard inOrder(sendMutex_); }
   session_->TurnOffChannel(channel_);
 }
 
@@ -245,7 +246,8 @@ void RdtChannel::OnMessage(std::span<const uint8_t> bytes) {
   const bool wasOpen = stream_.isOpen();
   stream_.OnMessage(*message, Clock::now());
   if (!wasOpen && stream_.isOpen()) changed_.notify_all();
-  // Data packets arrive many at a time. The channel's thread sends their acknowledgements together.
+  // Many data packets arrive in quick succession. thread_ sends the acknowledgements for all of
+  // them together, so don't send them here.
   const bool canWait = message->type == rdt::RDT_MSG_DATA && stream_.endReason() == 0;
   if (!canWait) return SendPackets(lock);
   WakeWaitingThreads();

@@ -10,8 +10,8 @@
 //   18  u16  zero
 //   20       data
 //
-// Each side gives its end of a stream a number, so that late messages of an earlier stream on the
-// same channel can be recognised.
+// Each side gives its end of a stream a number. Late messages of an earlier stream on the same
+// channel are recognised by their different number.
 #pragma once
 
 #include <cstdint>
@@ -34,7 +34,7 @@ enum MsgType : uint8_t {
   RDT_MSG_DATA_ACK = 0x42,
   RDT_MSG_FIN_ACK = 0x43,
   RDT_MSG_DATA_SACK2 = 0x45,  // acknowledges a range of packets after a missing packet
-  RDT_MSG_DATA_ACK2 = 0x46,   // acknowledges all packets up to its sequence number
+  RDT_MSG_DATA_ACK2 = 0x46,   // acknowledges all packets up to the message's sequence number
   RDT_MSG_URGENT_DATA_ACK = 0x50,
   RDT_MSG_ABORT_ACK = 0x60,
   RDT_MSG_CREATE_EXIT = 0x70,
@@ -42,12 +42,12 @@ enum MsgType : uint8_t {
 
 constexpr size_t kMaxDataSize = 1280;
 
-// A sequence number as it is sent in messages. The first packet has number 0. After 0xF0000000, the
-// low 32 bits start at 0 again and the high 32 bits are increased by 1.
+// The number of a packet as it is sent in messages. The first packet has the number 0. After
+// 0xF0000000, the low 32 bits start at 0 again, and the high 32 bits are increased by 1.
 using Sequence = uint64_t;
 constexpr uint64_t kLowWordCount = 0xF0000001;
-// These functions convert between packet numbers, which are counted without a gap, and sequence
-// numbers.
+// These functions convert between sequence numbers and packet numbers. Packet numbers are counted
+// without gaps: 0, 1, 2 and so on.
 constexpr Sequence ToSequenceNumber(uint64_t packetNumber) {
   return packetNumber / kLowWordCount << 32 | packetNumber % kLowWordCount;
 }

@@ -3,18 +3,19 @@
 namespace uidl::rdt {
 namespace {
 
-// While more bytes than this are unread, nothing is acknowledged.
+// While more bytes than this are unread, packets that arrive in order aren't acknowledged.
 constexpr size_t kMaxUnreadBytes = 4 << 20;
-// How many packets are kept that have arrived before an earlier packet.
+// The maximum number of stored packets that have arrived out of order.
 constexpr size_t kMaxOutOfOrder = 4096;
-// How long an acknowledgement may wait for more packets.
+// How long an acknowledgement waits for more packets, so that one message acknowledges them all.
 constexpr base::milliseconds kAcknowledgementDelay{50};
 
 }  // namespace
 
-// When kMaxUnreadBytes are unread, acknowledgements are withheld, so that the peer stops sending.
-// Packets that it has already sent are still accepted, up to twice that size. Old peers and urgent
-// packets need an acknowledgement at once, so their packets are refused instead.
+// While more than kMaxUnreadBytes are unread, acknowledgements are withheld, so that the peer stops
+// sending. The packets that it has already sent are still stored, up to twice that limit. Urgent
+// packets and packets of old peers must be acknowledged immediately. So beyond the limit, they are
+// refused.
 void Receiver::OnData(const Message& message, bool hasOldPeer, Time now) {
   const uint64_t number = ToPacketNumber(message.sequence);
   const bool isAnsweredAtOnce = message.type == RDT_MSG_URGENT_DATA || hasOldPeer;
@@ -48,8 +49,10 @@ void Receiver::StorePacket(const Message& message) {
 
 void Receiver::AcknowledgePacket(uint64_t number, uint64_t expected) {
   if (number < expected) {
+    // The peer has sent this packet again, so an acknowledgement got lost. Acknowledge it again.
+    // Repeat this after a delay, in case the new acknowledgement gets lost, too.
     SendAcknowledgement();
-    pendingAcknowledgements_ = 1;  // repeat it after a pause, in case this one gets lost, too
+    pendingAcknowledgements_ = 1;
   } else if (number == expected) {
     ++pendingAcknowledgements_;
     if (range_ && expected_ > range_->last) range_.reset();

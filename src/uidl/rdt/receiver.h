@@ -13,24 +13,25 @@ class Receiver {
  public:
   explicit Receiver(Outbox& out) : out_(out) {}
 
-  // Stores a data packet and acknowledges it. If there is no space, the packet is ignored, and the
-  // peer sends it again later. Old peers need a separate acknowledgement for each packet.
+  // Stores a data packet and acknowledges it. If there is no space, ignores the packet, and the
+  // peer sends it again later. An old peer needs a separate acknowledgement for each packet.
   void OnData(const Message& message, bool hasOldPeer, Time now);
   // Reads as much data as is available and fits into the buffer. Returns the number of bytes.
   size_t Read(std::span<uint8_t> buffer);
-  // Acknowledges all packets that have arrived in order, even if that was done before.
+  // Acknowledges all packets that have arrived in order, even if they were acknowledged before.
   void AcknowledgeReceivedPackets();
-  // Must be called after data was read. If an acknowledgement was withheld because too much data
-  // was unread, this sends it, so that the peer continues to send.
+  // Must be called after data was read. While too much data is unread, acknowledgements are
+  // withheld, so that the peer stops sending. This sends the withheld acknowledgement when there is
+  // space again.
   void SendWithheldAcknowledgement();
-  // Sets how many received packets may wait for a common acknowledgement.
+  // Sets how many received packets may wait before they are acknowledged together.
   void SetMaxPendingAcknowledgements(uint32_t packets) { maxPendingAcknowledgements_ = packets; }
   // Sends the acknowledgements that have waited long enough. Must be called at nextDueTime().
   void SendDueAcknowledgements(Time now);
   Time nextDueTime() const;
 
   bool canRead() const { return readOffset_ < ready_.size(); }
-  // Returns the number of unread bytes, including those after a missing packet.
+  // Returns the number of unread bytes, including packets that have arrived out of order.
   size_t unreadBytes() const;
 
  private:
@@ -48,10 +49,10 @@ class Receiver {
   Outbox& out_;
   std::string ready_;      // the data that has arrived in order
   size_t readOffset_ = 0;  // how much of ready_ was already read
-  // Packets that have arrived before an earlier packet, by their numbers.
+  // Packets that have arrived out of order, by packet number. They wait for a missing packet.
   std::map<uint64_t, std::string> outOfOrder_;
   uint64_t expected_ = 0;  // the number of the first packet that hasn't arrived yet
-  // A range of packets in outOfOrder_ that isn't acknowledged yet.
+  // Consecutive packets in outOfOrder_ that aren't acknowledged yet.
   std::optional<Range> range_;
   uint32_t rangePackets_ = 0;
   uint32_t pendingAcknowledgements_ = 0;

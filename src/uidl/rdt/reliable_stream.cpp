@@ -12,12 +12,13 @@ using std::chrono::seconds;
 
 constexpr milliseconds kOpeningHeartbeatInterval{100};
 constexpr seconds kHeartbeatInterval{1};
-// How long the peer's end of an earlier stream may continue to send messages.
+// How long the peer may continue to send messages of an earlier stream.
 constexpr seconds kEarlierStreamLinger{3};
-// After this many heartbeats without a message from the peer, a stream that is closing ends.
+// When a stream is closing and all its data has arrived, it ends after this many heartbeats without
+// a message from the peer.
 constexpr int kMaxMissedHeartbeatsInClose = 5;
-// How often RDT_MSG_FIN is repeated if the peer is alive but doesn't answer it. This takes about
-// half a minute.
+// How often RDT_MSG_FIN is repeated if the peer doesn't answer it, although it still sends other
+// messages. This takes about half a minute.
 constexpr int kMaxFinTries = 30;
 
 uint8_t NextStreamNumber() {
@@ -25,8 +26,8 @@ uint8_t NextStreamNumber() {
   return count++ % 254 + 1;
 }
 
-// Returns how many streams later than `other` the stream `number` was opened. Negative if it was
-// earlier.
+// Stream numbers are assigned in the order in which streams are opened. Returns how many numbers
+// `number` is after `other`, or a negative result if it is before `other`.
 int StreamsAhead(uint8_t number, uint8_t other) {
   return static_cast<int8_t>(number - other);
 }
@@ -115,9 +116,9 @@ void ReliableStream::SendHeartbeat(Time now) {
   if (!AreTimeoutsDisabled() && ++missedHeartbeats_ > mostSilence) End(RDT_ER_CLOSED);
 }
 
-// Sends RDT_MSG_FIN once the peer has received everything. Before that, it acknowledges the peer's
-// data again. If the peer is closing the stream, too, and an acknowledgement got lost, the peer
-// would otherwise report that its data got lost.
+// Sends RDT_MSG_FIN after the peer has received all data. Also acknowledges the peer's data once
+// more. The peer may be closing the stream, too. If it had missed an acknowledgement, it would
+// report that its data got lost.
 void ReliableStream::SendFinIfDue(Time now) {
   if (!sender_.hasDeliveredAll()) return;
   if (finSentAt_ != Time()) {
@@ -141,8 +142,9 @@ void ReliableStream::OnMessage(const Message& message, Time now) {
   }
 }
 
-// Answers a repeated RDT_MSG_FIN, whose first answer got lost. By now, the stream that it belongs
-// to is closed. This stream is either that one or a later one on the same channel.
+// Answers an RDT_MSG_FIN that the peer has repeated, because it hasn't received the first answer.
+// The message belongs to a stream that is already closed: this one, or an earlier one on the same
+// channel.
 void ReliableStream::AnswerRepeatedFin(const Message& message, bool isForThisStream) {
   if (isForThisStream && endReason_ != RDT_ER_CLOSED) return;
   const uint8_t peer = isForThisStream ? out_.peerStreamNumber : previousPeerStreamNumber_;
@@ -156,10 +158,10 @@ void ReliableStream::HandleMessage(const Message& message, Time now) {
     case RDT_MSG_HEARTBIT:
       return OnHeartbeat(message, now);
     case RDT_MSG_HEARTBIT_ACK:
-      // Measure the round trip with heartbeats, too. On slow links, data may be retransmitted
-      // before its acknowledgement can arrive, and then gives no measurement. Heartbeats from
-      // before the stream was open are left out: they are sent so often that an answer can't be
-      // matched to one of them.
+      // Heartbeats measure the round trip, too. On slow links, data is retransmitted before its
+      // acknowledgement can arrive, and the round trip of retransmitted packets can't be measured.
+      // Before the stream is open, heartbeats are sent so often that it isn't clear which one was
+      // answered. So these heartbeats aren't used.
       if (measuredHeartbeat_ != Time()) sender_.AddRoundTrip(now - measuredHeartbeat_);
       missedHeartbeats_ = 0;
       hasPeerAnswered_ = true;
@@ -167,8 +169,8 @@ void ReliableStream::HandleMessage(const Message& message, Time now) {
     case RDT_MSG_DATA:
     case RDT_MSG_URGENT_DATA:
       missedHeartbeats_ = 0;
-      hasHeardPeer_ = hasPeerAnswered_ =
-          true;  // a peer sends data only after it has heard from this side
+      // A peer that sends data has already received a message from this side.
+      hasHeardPeer_ = hasPeerAnswered_ = true;
       receiver_.OnData(message, peerVersion_ < kVersionWithRanges, now);
       return OpenIfPeerIsReady();
     case RDT_MSG_DATA_ACK:
@@ -211,14 +213,15 @@ void ReliableStream::OnHeartbeat(const Message& message, Time now) {
   const bool hasNumber = message.version >= kVersionWithNumbers;
   const uint8_t number = message.streamNumber;
   const bool isStale = hasNumber && IsFromEarlierStream(number);
-  // Don't open the stream with the peer's end of an earlier stream, which would accept the data as
-  // its own. That end closes soon, when it receives a heartbeat of this stream. A peer that is
-  // opening a new stream answers heartbeats, whatever its number is.
+  // This heartbeat is from an earlier stream that the peer hasn't closed yet. Ignore it, because
+  // the earlier stream would accept this stream's data as its own. But if the peer has answered a
+  // heartbeat, it is opening a new stream, whatever its number is.
   if (isStale && !hasPeerAnswered_ && now - startTime_ < kEarlierStreamLinger) return;
   if (hasNumber && out_.peerStreamNumber != 0 && number != out_.peerStreamNumber) {
-    if (isStale || StreamsAhead(number, out_.peerStreamNumber) < 0)
-      return;  // from an earlier stream
-    // The peer has opened a new stream, so the old one has ended and its closing messages got lost.
+    // Ignore a late heartbeat of an earlier stream.
+    if (isStale || StreamsAhead(number, out_.peerStreamNumber) < 0) return;
+    // The peer has opened a new stream. So the old one has ended, and its closing messages got
+    // lost.
     if (isOpen_) return End(RDT_ER_CLOSED);
     ForgetPeer();
   }
@@ -230,16 +233,16 @@ void ReliableStream::OnHeartbeat(const Message& message, Time now) {
   OpenIfPeerIsReady();
 }
 
-// Returns whether the number belongs to the previous stream or to one shortly before it. Stream
-// numbers are reused after a while, so a number far behind belongs to a new stream.
+// Returns whether the number belongs to the previous stream, or to one of the last streams before
+// it. Stream numbers are reused after a while, so much lower numbers belong to new streams.
 bool ReliableStream::IsFromEarlierStream(uint8_t streamNumber) const {
   constexpr int kMaxEarlierStreams = 16;  // how many earlier streams may still send messages
   const int ahead = StreamsAhead(streamNumber, previousPeerStreamNumber_);
   return previousPeerStreamNumber_ != 0 && ahead <= 0 && ahead > -kMaxEarlierStreams;
 }
 
-// Waits for a new peer, because the known one has closed its end before the stream was open. The
-// peer may try again with another stream number.
+// Called when the peer has closed its end before the stream was open. The peer may try again with a
+// new stream number, so wait for its next heartbeat.
 void ReliableStream::ForgetPeer() {
   if (out_.peerStreamNumber != 0)
     previousPeerStreamNumber_ = std::exchange(out_.peerStreamNumber, 0);

@@ -1,5 +1,5 @@
-// One end of a reliable stream, without threads or sockets: opens the stream together with the
-// peer, sends heartbeats and notices when the stream ends.
+// One end of a reliable stream, without threads or sockets. Opens the stream together with the
+// peer, sends heartbeats, and detects when the stream has ended.
 #pragma once
 
 #include "uidl/rdt/receiver.h"
@@ -12,13 +12,14 @@ namespace uidl::rdt {
 class ReliableStream {
  public:
   struct Options {
-    size_t packetDataSize = kMaxDataSize;  // the most bytes of data in a packet
-    bool isOldPeer = false;                // whether the peer doesn't answer heartbeats
-    // The peer's stream number in the previous stream on this channel. Messages with this number
-    // may still arrive.
+    size_t packetDataSize = kMaxDataSize;  // the maximum number of data bytes in a packet
+    bool isOldPeer = false;                // whether the peer is too old to answer heartbeats
+    // The peer's stream number in the previous stream on this channel, or 0. Late messages with
+    // this number may still arrive.
     uint8_t previousPeerStreamNumber = 0;
   };
-  // After this many heartbeats, one each second, without a message from the peer, the stream ends.
+  // A heartbeat is sent each second. The stream ends when more than this many heartbeats were sent
+  // without receiving a message from the peer.
   static constexpr int kMaxMissedHeartbeats = 120;
 
   ReliableStream(const Options& options, Time now);
@@ -26,26 +27,27 @@ class ReliableStream {
   ReliableStream& operator=(const ReliableStream&) = delete;
 
   void OnMessage(const Message& message, Time now);
-  // Adds all packets to the outbox that must be sent by now. Must be called again at nextDueTime().
+  // Adds the packets that must be sent now to the outbox. Must be called again at nextDueTime().
   void SendDuePackets(Time now);
   Time nextDueTime() const;
 
   // Returns 0, or an error code if nothing can be written to the stream.
   int WriteError() const;
   size_t Read(std::span<uint8_t> buffer);
-  // Begins to close the stream, which ends after the peer has received everything that was written.
+  // Begins to close the stream. The stream ends when the peer has received everything that was
+  // written.
   void Close(Time now);
   // Returns the result of Close after the stream has ended: 0 if the peer has received everything.
   int CloseResult() const;
-  // Ends the stream at once. If it has already ended, the earlier reason is kept.
+  // Ends the stream immediately. If it has already ended, the earlier reason is kept.
   void End(int reason);
-  // Aborts the stream, here and at the peer. Later calls then fail with RDT_ER_ABORTED, even if the
-  // stream had already ended.
+  // Aborts the stream on both sides. Later calls then fail with RDT_ER_ABORTED, even if the stream
+  // had already ended for another reason.
   void Abort();
-  // Stops opening the stream, here and at the peer. If it is already open, this ends it.
+  // Stops opening the stream, on both sides. If it is already open, ends it.
   void StopOpening();
 
-  // Returns whether the stream has been opened. This stays true after its end.
+  // Returns whether the stream was opened. This stays true after the stream has ended.
   bool isOpen() const { return isOpen_; }
   // Returns why the stream has ended, or 0 if it hasn't.
   int endReason() const { return endReason_; }
@@ -75,15 +77,15 @@ class ReliableStream {
 
   bool isOpen_ = false;
   int endReason_ = 0;
-  bool hasHeardPeer_ = false;     // whether a heartbeat or data of the peer has arrived
+  bool hasHeardPeer_ = false;     // whether a heartbeat or data has arrived from the peer
   bool hasPeerAnswered_ = false;  // whether the peer has answered a heartbeat or sent data
-  // The peer's stream number in the previous stream. Messages with this number, or with the numbers
-  // before it, may still arrive.
+  // The peer's stream number in the previous stream, or 0. Late messages with this number, or with
+  // slightly lower numbers, may still arrive.
   uint8_t previousPeerStreamNumber_;
   uint8_t peerVersion_ = 0;
   int missedHeartbeats_ = 0;  // heartbeats sent since the last message from the peer
   Time lastHeartbeat_;
-  Time measuredHeartbeat_;  // when the last heartbeat was sent that can measure the round trip
+  Time measuredHeartbeat_;  // when the open stream last sent a heartbeat, to measure the round trip
 
   bool isClosing_ = false;
   Time finSentAt_;

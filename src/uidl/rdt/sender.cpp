@@ -9,15 +9,15 @@ namespace {
 using base::milliseconds;
 using std::chrono::microseconds;
 
-// How long written data waits for more data to fill a packet.
+// The longest time for which written data waits until it fills a packet.
 constexpr milliseconds kPackDelay{20};
 
 constexpr double kFirstWindow = 16;
 constexpr double kLargestWindow = 65000;
-// Unless the network is congested, all streams together may always have this many packets in
-// flight.
+// Unless the network is congested, all streams of this process together may always have this many
+// packets in flight.
 constexpr double kMinTotalWindow = 80;
-// The weight of the latest packet in the average loss rate.
+// How much the latest packet counts in the average loss rate.
 constexpr double kLossWeight = 1.0 / 128;
 
 }  // namespace
@@ -43,8 +43,7 @@ void Sender::WriteUrgent(std::string_view bytes, Time now) {
   SendPacket(firstNumber_ + outgoing_.size() - 1, now);
 }
 
-// Packs the written data into packets, as long as at least this many bytes are left, and sends
-// them.
+// Divides the written data into packets and sends them. Stops when fewer than minBytes are left.
 void Sender::PackWrittenData(size_t minBytes, Time now) {
   size_t at = 0;
   for (; unpackedData_.size() - at >= minBytes && at < unpackedData_.size();) {
@@ -65,7 +64,8 @@ void Sender::QueuePacket(MsgType type, std::string_view data) {
 }
 
 void Sender::OnAcknowledged(uint64_t first, uint64_t last, bool showsLoss, Time now) {
-  // Packets may overtake each other by this much without being counted as lost.
+  // If packets overtake each other on the network, a missing packet counts as lost only after a
+  // packet that was sent at least this much later has arrived.
   constexpr milliseconds kReorderingMargin{2};
   if (last < firstNumber_ || outgoing_.empty()) return;
   const uint64_t end = firstNumber_ + outgoing_.size();
@@ -73,8 +73,8 @@ void Sender::OnAcknowledged(uint64_t first, uint64_t last, bool showsLoss, Time 
   last = std::min(last, end - 1);
   const bool mayGrow = isInSlowStart_ && inFlight_ >= window_;
   const size_t before = inFlight_;
-  // An acknowledgement that arrives sooner than this after a retransmission is for an earlier copy
-  // of the packet. After a timeout, every acknowledgement counts for the latest copy.
+  // If a packet was retransmitted, an acknowledgement that arrives within this time is for an
+  // earlier copy of the packet. After a timeout, every acknowledgement counts for the latest copy.
   const Duration soon = timeoutCount_ > 0 ? Duration::zero() : roundTrip_ / 2;
   Time sent;
   for (uint64_t number = first; number <= last; ++number) {
@@ -148,8 +148,8 @@ void Sender::SendNewPackets(Time now) {
   }
 }
 
-// Retransmits the unacknowledged packets whose number is below `beforeNumber` or that were sent
-// before `sentBefore`. They are lost, because packets that were sent after them have arrived.
+// Retransmits the unacknowledged packets whose number is below beforeNumber or that were sent
+// before sentBefore. They are lost, because packets that were sent later have already arrived.
 void Sender::ResendLostPackets(uint64_t beforeNumber, Time sentBefore, Time now) {
   const auto sendAgain = [&](uint64_t number) {
     lossRate_ += (1 - lossRate_) * kLossWeight;
@@ -175,8 +175,8 @@ void Sender::ResendLostPackets(uint64_t beforeNumber, Time sentBefore, Time now)
   }
 }
 
-// If no acknowledgement arrives in time, only the first packet is retransmitted. Its
-// acknowledgement then shows which other packets are lost.
+// If no acknowledgement arrives in time, only the first unacknowledged packet is retransmitted. The
+// answer to it then shows which other packets are lost.
 void Sender::SendDuePackets(Time now) {
   if (inFlight_ > 0 && now >= lastProgress_ + RetransmissionTimeout(timeoutCount_)) {
     SendPacket(firstNumber_, now);
@@ -193,17 +193,16 @@ Time Sender::nextDueTime() const {
 }
 
 // Returns whether more packets are in flight than the network can carry. A few lost packets don't
-// show that, because some networks always lose packets.
+// prove this, because some networks always lose packets.
 bool Sender::IsCongested() const {
   constexpr milliseconds kQueue{50};
   constexpr double kMostLost = 0.2;
   return roundTrip_ > 2 * shortestRoundTrip_ + kQueue || lossRate_ > kMostLost;
 }
 
-// Calculates the size of the congestion window. At first, the window grows with each acknowledged
-// packet (in OnAcknowledged), until packets get lost because of congestion. From then on, each loss
-// shrinks the window by a fifth. After that it grows along a cubic curve, back to its old size and
-// then beyond.
+// Calculates the size of the congestion window after the slow start. Each loss shrinks the window
+// by a fifth. Afterwards, the window grows along a cubic curve, first back to its old size and then
+// further.
 void Sender::UpdateCongestionWindow(Time now, bool isForced) {
   constexpr double kGrowth = 0.4;
   constexpr milliseconds kPeriod{10};

@@ -1,5 +1,5 @@
-// The sending half of a reliable stream: sends packets as fast as the network can carry them, and
-// retransmits lost packets until the peer has acknowledged them.
+// The sending half of a reliable stream. Sends packets as fast as the network can carry them, and
+// retransmits lost packets.
 #pragma once
 
 #include <atomic>
@@ -18,20 +18,21 @@ class Sender {
   Sender(const Sender&) = delete;
   Sender& operator=(const Sender&) = delete;
 
-  // Queues the data for sending. Data that doesn't fill a packet waits a little for more data.
+  // Queues the data for sending. Data that doesn't fill a packet waits up to 20 ms for more data.
   void Write(std::string_view bytes, Time now);
   void Flush(Time now) { PackWrittenData(1, now); }
-  // Sends one packet of data, ahead of all packets that wait to be sent.
+  // Sends the data in one packet, before all packets that are waiting to be sent.
   void WriteUrgent(std::string_view bytes, Time now);
-  // Handles the acknowledgement of the packets with these numbers. With `showsLoss`, unacknowledged
-  // packets before them count as lost.
+  // Marks the packets with the numbers from `first` to `last` as received. The acknowledgement can
+  // also show that earlier packets are lost.
   void OnAcknowledged(uint64_t first, uint64_t last, bool showsLoss, Time now);
   void AddRoundTrip(Duration roundTrip);
   void SendDuePackets(Time now);
   Time nextDueTime() const;
 
   // Returns how long to wait for an acknowledgement before a packet is retransmitted. `tries` is
-  // the number of retransmissions that weren't acknowledged: the time doubles with each of them.
+  // the number of retransmissions that weren't acknowledged. Each of them doubles the timeout, up
+  // to a limit.
   std::chrono::microseconds RetransmissionTimeout(int tries) const;
   bool hasDeliveredAll() const { return outgoing_.empty() && unpackedData_.empty(); }
   size_t unacknowledgedBytes() const { return unacknowledgedBytes_; }
@@ -64,35 +65,37 @@ class Sender {
   Outbox& out_;
   const size_t packetDataSize_;
   Time lastWrite_;
-  // Data that doesn't fill a packet yet.
+  // Written data that doesn't fill a packet yet.
   std::string unpackedData_;
   // All packets from the first unacknowledged one on.
   std::deque<OutgoingPacket> outgoing_;
   // The number of the first packet in outgoing_.
   uint64_t firstNumber_ = 0;
-  // The number of the next packet that is sent for the first time.
+  // The number of the next packet that will be sent for the first time.
   uint64_t nextNumber_ = 0;
-  // All packets before this number were checked for loss.
+  // All packets before this number have been checked for loss.
   uint64_t lossCheckedUpTo_ = 0;
-  // Retransmitted and urgent packets, in the order of sending. All others were sent in the order of
-  // their numbers.
+  // Retransmitted and urgent packets, in the order of sending. All other packets were sent in the
+  // order of their numbers.
   std::deque<Transmission> sentOutOfOrder_;
-  // Whether packets overtake each other on the network. A missing packet may then still arrive.
+  // Whether packets overtake each other on the network. If so, a missing packet may still arrive.
   bool hasReordering_ = false;
-  // When a packet was last acknowledged or retransmitted after a timeout, or when the first of the
-  // packets in flight was sent.
+  // The retransmission timeout is measured from this time. It is updated when a packet is
+  // acknowledged, when a packet is retransmitted after a timeout, and when a packet is sent while
+  // no other is in flight.
   Time lastProgress_;
-  // How often the timeout has passed since the last acknowledgement.
+  // How often the retransmission timeout has passed since the last acknowledgement.
   int timeoutCount_ = 0;
-  // The number of packets that were sent but not acknowledged.
+  // The number of packets that were sent but not acknowledged yet.
   size_t inFlight_ = 0;
   size_t unacknowledgedBytes_ = 0;
-  // The congestion window: how many packets may be in flight.
+  // The congestion window: how many packets may be in flight at once.
   double window_;
   double windowBeforeLoss_;
   Time lossTime_;
   Time windowUpdated_;
-  // Whether the window still grows as at the start, because it hasn't been too large yet.
+  // True from the start of the stream until packets get lost because of congestion. The congestion
+  // window grows quickly during this time.
   bool isInSlowStart_ = true;
   // The share of packets that got lost, averaged over about the last 128 packets.
   double lossRate_ = 0;
