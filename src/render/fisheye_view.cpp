@@ -5,7 +5,7 @@ VertexObject::VertexObject(float radius, float aspect)
 
 void VertexObject::UploadUniforms() {
   ProjectedView::UploadUniforms();
-  // Without a camera picture only the plain view is drawn, which doesn't use the lens circle.
+  // Without a camera picture only the plain view is drawn, which doesn't use these uniforms.
   if (!HasPicture()) return;
   centerx_.Set(lens_.x / window_->pictureWidth - 0.5f);
   centery_.Set(lens_.y / window_->pictureHeight - 0.5f);

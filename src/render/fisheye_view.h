@@ -7,9 +7,9 @@ class VertexObject : public ProjectedView {
  public:
   VertexObject(float radius, float aspect);
 
-  // Sets the centre and the radius of the lens circle, in pixels from the picture's top left
-  // corner. While the radius is 0, the surface can only show the picture as it is, without
-  // dewarping.
+  // Sets the centre and the radius of the lens circle in pixels. The centre is measured from the
+  // picture's top left corner. While the radius is 0, the surface can only show the picture as it
+  // is, without dewarping.
   void SetFishEyeParameter(float x, float y, float radius) { lens_ = {x, y, radius}; }
 
  private:

@@ -1,17 +1,17 @@
-// Views of a map of all directions: an equirectangular picture, 360 degrees wide and 180 high.
+// Shows a map of all directions: an equirectangular picture, 360 degrees wide and 180 degrees high.
 #pragma once
 
 #include "render/projected_view.h"
 #include "render/screen.h"
 
-// Shows the map in any of the seven projections.
+// Shows a map of all directions in any of the seven projections.
 class sphere : public ProjectedView {
  public:
   sphere(float size, float aspect);
 };
 
-// Shows the map on the inside of a complete sphere, seen from the sphere's centre. The field of
-// view is the window's, or 90 degrees if no window is set.
+// Shows a map of all directions on the inside of a sphere, seen from the sphere's centre. Uses the
+// window's field of view, or 90 degrees if no window is set.
 class worldmap_sphere : public BaseScreen {
  public:
   worldmap_sphere(float size, float aspect);

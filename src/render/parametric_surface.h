@@ -28,20 +28,20 @@ class ParametricSurface : public ISurface {
   void DrawSelf(int pass) override;
 
   void SetPosition(Vector3<float> position) override { transform_.position = position; }
-  // Divides the field of view by scale.x: at 2 the view shows half the angle, horizontally and
-  // vertically. Some subclasses enlarge their shape instead.
+  // Zooms in by dividing the field of view by scale.x. Some subclasses enlarge their shape instead.
   void SetScale(Vector3<float> scale) override { transform_.scale = scale; }
   void setRotate(Vector3<float> degrees) override { transform_.rotation = degrees; }
   virtual void ResetPosition();
 
   void SetTexture(const gl::Picture& picture) override;
   void SetNoVideoTexture(const gl::Picture& picture) override { noVideoPicture_ = picture; }
-  // Copies a picture into a texture that the surface owns, and shows it. gl::Texture::Load
-  // describes the pixel formats.
+  // Copies a picture into a texture that the surface owns, and shows it. In the format GL_RGB a
+  // pixel has 16 bits; the other formats have a byte per channel.
   virtual void LoadTexture(int width, int height, GLenum format, const void* pixels);
   virtual void LoadTexture(const gl::PicturePlanes& planes);
 
-  // Sets the window that the next draws are for; null for none.
+  // Sets the window that the surface will be drawn for, or null for no window. Call this before
+  // each draw, because all windows share the same surfaces.
   void SetWindow(const WindowInfo* window) { window_ = window; }
 
   // Sets the aspect ratio (width / height) of the viewport that the surface is drawn in.
@@ -62,9 +62,10 @@ class ParametricSurface : public ISurface {
 
   static constexpr float kDefaultViewAngle = 60;
 
-  // Passes each vertex's picture coordinate on to the fragment shader unchanged.
+  // A vertex shader that only applies the matrices "modelView" and "projection".
   static const char kPlainVertexShader[];
-  // Shows the picture's colour at that coordinate. gl::AddPictureSampling completes this source.
+  // A fragment shader that shows the picture unchanged. It calls the function "colourAt", which
+  // gl::AddPictureSampling must add to it.
   static const char kPictureFragmentShader[];
 
   float zOffset_;  // z position of the surface; the eye is at 0 and looks towards negative z
@@ -80,12 +81,12 @@ class ParametricSurface : public ISurface {
   const gl::Uniform modelView_{program_, "modelView"};
   gl::Texture ownTexture_;
   gl::PlanarTexture ownPlanes_;
-  gl::Picture picture_;  // in ownTexture_, in ownPlanes_ or in textures that the caller owns
+  gl::Picture picture_;  // stored in ownTexture_, in ownPlanes_ or in the caller's textures
   gl::Picture noVideoPicture_;
 };
 
-// Returns a matrix that first scales a vertex, then rotates it about z, y and x, and then moves it.
-// Angles are in degrees.
+// Returns a matrix that first scales a vertex, then rotates it about the z, y and x axes (in this
+// order), and then moves it. Angles are in degrees.
 MXMatrix4 ModelViewMatrix(Vector3<float> position, Vector3<float> rotation, Vector3<float> scale);
 // Returns a perspective projection whose vertical field of view is `viewAngle` degrees.
 MXMatrix4 PerspectiveProjection(float viewAngle, float aspect);

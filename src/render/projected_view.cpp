@@ -31,8 +31,8 @@ varying vec2 vTextureCoord;
 const float PI = 3.14159265;
 )";
 
-// During an animated change, this shader interpolates between the current view and the target view.
-// At the last step (aChangeStep 1) the result is exactly the target view.
+// During an animated change of projection, this shader interpolates between the current view and
+// the target view. At the last step (aChangeStep 1) the result is exactly the target view.
 const char kMain[] = R"(
 void main() {
   gl_Position = projection * modelView * vec4(place(aMode, vPosition.xyz, aDiameter), 1.0);
@@ -47,9 +47,9 @@ void main() {
 }
 )";
 
-// Generates GLSL: a function for each projection (name0, name1 and so on), and a function `name`
-// that calls the right one for its parameter "mode". `body` is the member of Projection that has
-// the functions' bodies.
+// Returns GLSL code: one function for each projection, for example "place0" to "place6", and the
+// function "place", whose parameter "mode" selects the one that it calls. `body` is the member of
+// Projection that contains the functions' bodies.
 std::string Functions(const ProjectionSet& set, const char* type, const std::string& name,
                       const std::string& parameters, const std::string& arguments,
                       const char* Projection::*body) {

@@ -1,5 +1,5 @@
-// Shows a picture that covers many directions, such as a fisheye picture or a panorama, in any of
-// seven projections.
+// Shows a wide-angle picture in any of seven projections. The picture comes from a fisheye lens, or
+// is a map of all directions.
 #pragma once
 
 #include <vector>
@@ -15,23 +15,25 @@ class ProjectedView : public ParametricSurface {
  public:
   void DrawSelf(int pass) override;
 
-  // Selects the projection, a VertexType. Other values are ignored.
+  // Selects one of the seven projections (a VertexType). Invalid values are ignored.
   void SwitchMode(int vertexType);
 
-  // Rotates the picture within the view. For a fisheye picture `rotation` is an angle in radians.
+  // Rotates the picture within the view. For a fisheye picture the value is an angle in radians.
   // For a map of all directions it is a fraction of the full circle: 0.25 rotates by 90 degrees.
   void SetPictureRotation(float rotation) { pictureRotation_ = rotation; }
-  // Sets the diameter of the cylinder and the cone. At 1 the picture goes all the way round. At
-  // larger values it covers only a part of a wider cylinder, which looks flatter.
+  // Sets the diameter of the shape in the cylinder and cone projections. At 1 the picture goes all
+  // the way round the shape. At larger values it covers only a part of the wider shape, which looks
+  // flatter.
   void SetCylinderDiameter(float diameter) { diameter_ = diameter; }
 
-  // Animates a change to the projection `targetVertexType`. While `on` is true, DrawSelf shows step
-  // number `step` of `stepCount`: 0 is the current view, `stepCount` the target view.
+  // Shows one step of an animated change to another projection. Step 0 is the current view, and
+  // step `stepCount` is the target view. The animation ends when `on` is false.
   void SetChangeAnimation(bool on, int step, int stepCount, int targetVertexType);
-  // Sets the transform, the picture rotation and the cylinder diameter of the target view.
+  // Sets the transform, the picture rotation and the cylinder diameter of the view with which an
+  // animated change ends.
   void SetChangePSR(const Transform& transform, float pictureRotation, float diameter);
 
-  // Turns the black grid lines over the picture on or off.
+  // Shows or hides black grid lines over the picture.
   void EnableGrid(bool on) { showsGrid_ = on; }
 
  protected:
@@ -40,7 +42,7 @@ class ProjectedView : public ParametricSurface {
   void UploadUniforms() override;
   // Returns false while the lens circle is unknown. Then only the plain picture can be drawn.
   virtual bool HasLensCircle() const { return true; }
-  // Returns whether the window has a camera picture.
+  // Returns false if the window shows nothing or only a logo.
   bool HasPicture() const;
 
  private:
@@ -53,8 +55,9 @@ class ProjectedView : public ParametricSurface {
   int vertexType_ = VERTEX_TYPE_PANORAMA;
   float pictureRotation_ = 0;
   float diameter_ = 1;
-  std::vector<gl::Mesh> meshes_;  // the index is a VertexType
-  // Replaces the mesh of a flat projection while no change is animated. It has only two triangles.
+  std::vector<gl::Mesh> meshes_;  // one for each projection; the index is a VertexType
+  // A rectangle of only two triangles, which is fast to draw. It replaces the meshes of rectangular
+  // projections, except during an animated change: then the positions of all vertices are needed.
   const gl::Mesh rectangle_;
   SelectedBox selectedBox_;
   bool showsGrid_ = false;

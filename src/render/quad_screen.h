@@ -1,4 +1,4 @@
-// A flat rectangle that shows an upright picture and, if wanted, an information bar at the bottom.
+// A flat rectangle that shows a picture and, if wanted, an information bar at the bottom.
 #pragma once
 
 #include "render/screen.h"
@@ -20,8 +20,8 @@ class QuadScreen : public BaseScreen {
   void ShowInfo(bool on) { showInfo_ = on; }
 
  protected:
-  // A rectangle of height 2 fills the view. `centre` is the position of the rectangle's centre: (0,
-  // 0) is the middle of the view, (1, 1) its top right corner.
+  // A rectangle of height 2 fills the view. `centre` is the position of the rectangle's centre in
+  // the view: {0, 0} is the middle, {1, 1} the top right corner.
   QuadScreen(float height, float aspect, Vector2<float> centre, const char* vertexShader,
              const char* fragmentShader);
 

@@ -1,5 +1,5 @@
-// A picture with the decorations of a video view: a border, a text strip, a loading indicator and
-// outline frames. Each decoration is created when it is first used.
+// A picture with the decorations of a video view: a border, a text strip, a loading indicator, and
+// outlines that mark parts of the picture. Each decoration is created when it is first used.
 #pragma once
 
 #include <memory>
@@ -26,34 +26,37 @@ class BaseScreen : public ParametricSurface {
   void SetLoading(std::unique_ptr<LoadingIndicator> indicator);
   void StartAnimation();
   void StopAnimation();
-  // Tells the surface that an animation is moving the picture. Meanwhile the loading indicator is
-  // hidden.
+  // Must be true while an animation moves the picture. The loading indicator is hidden then.
   void SetIsAnimation(bool on) { isAnimation_ = on; }
 
-  // These set the picture of the text strip (OSD), and show or hide the strip.
+  // The first three functions set the picture of the text strip (OSD). ShowOSD shows or hides the
+  // strip.
   void LoadOSDTexture(int width, int height, GLenum format, const void* pixels);
   void LoadOSDTexture(const gl::PicturePlanes& planes);
   void SetOSDTexture(const gl::Picture& picture);
   void ShowOSD(bool on) { showOSD_ = on; }
 
-  // Adds an outline frame. The caller owns the frame, which must live as long as this surface.
+  // Adds an outline that marks a part of the picture. The caller owns the outline, which must exist
+  // as long as this surface.
   void AddFrame(IFrameDraw* frame) { frames_.push_back(frame); }
-  // Moves the frame that was added as number `index`. An unknown index is ignored.
+  // Makes an outline mark another part of the picture. All angles are in degrees. The outlines are
+  // numbered from 0, in the order in which they were added. An unknown number is ignored.
   void UpdateFrame(float lowElevation, float highElevation, float startAzimuth, float endAzimuth,
                    int index);
   void ShowFrame(bool on) { showFrames_ = on; }
 
-  // Sets the border's colours: the border has the colour of `selectedTexture` while the surface is
-  // selected, otherwise the colour of `normalTexture`.
+  // The border has the colour in the middle of a texture: the first texture while the surface is
+  // selected, otherwise the second.
   void SetBorderColor(unsigned selectedTexture, unsigned normalTexture);
   void SetSelected(bool on) { selected_ = on; }
 
  protected:
-  // The constructor completes the fragment shader's source with gl::AddPictureSampling.
+  // The fragment shader can call the function "colourAt" that gl::AddPictureSampling describes. The
+  // constructor adds this function to the shader.
   BaseScreen(float zOffset, float aspect, const char* vertexShader, const char* fragmentShader,
              gl::Mesh mesh = {});
 
-  // Returns the border's model-view matrix. By default the border is around the middle of the view.
+  // Returns the border's model-view matrix. By default the border is centred in the view.
   virtual MXMatrix4 BorderModelView() const {
     return ModelViewMatrix({0, 0, -1.8725f}, {}, {1, 1, 1});
   }

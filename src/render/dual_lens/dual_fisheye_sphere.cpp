@@ -8,12 +8,12 @@ namespace {
 constexpr int kStep = 3;  // width of a mesh cell, in degrees around the lens axis
 constexpr int kMaxRings = 180;
 
-// Two of the factory modes that SphereStitchImp::SetFactoryMode lists.
+// Two of the values that SetFactoryMode accepts.
 constexpr int kOnlyFirstPass = 1;
 constexpr int kOnlySecondPass = 2;
 
-// In the second pass "vMode" is 1. Then the shader mirrors the mesh onto the other half of the
-// sphere.
+// "vMode" is 0 in the first pass and 1 in the second pass. In the second pass, the shader mirrors
+// the mesh onto the other half of the sphere.
 const char kVertexShader[] = R"(
 attribute vec4 vPosition;
 attribute vec2 aTexCoor;
@@ -38,8 +38,8 @@ void main() {
 }
 )";
 
-// "beyond" is above 0 where a direction is more than 90 degrees from the lens axis. There the
-// picture fades out if "vBlending" is set.
+// If "vBlending" is set, the picture fades out where directions are more than 90 degrees from the
+// lens axis.
 const char kFragmentShader[] = R"(
 uniform float vBlending;
 varying vec2 vTextureCoord;
@@ -96,8 +96,8 @@ void SphereStitch2::DrawSelf(int pass) {
 }
 
 void SphereStitch2::UploadUniforms() {
-  // Each half of the sphere shows the circle of the other lens. The rotation in UploadTransform
-  // then brings the picture to the right place.
+  // Pass 0 shows the circle of lens 1, and pass 1 that of lens 0. If there is only one lens, both
+  // passes show its circle.
   const MountedLens& lens = lenses_[hasSingleLens_ ? 0 : 1 - pass_];
   vMode_.Set(pass_);
   vCenter_.Set(lens.centre);

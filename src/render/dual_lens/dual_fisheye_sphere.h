@@ -8,20 +8,21 @@
 #include "render/dual_lens/mounted_lens.h"
 #include "render/screen.h"
 
-// The lens's distortion table determines the rings of the sphere's mesh. Each lens sees more than a
-// half sphere, so the pictures of the two lenses overlap. There the second pass fades into the
-// first.
+// A sphere whose two halves show the circles of the two lenses. Each lens sees more than half of
+// the sphere, so the halves overlap. There the half that is drawn second fades into the first one.
 class SphereStitch2 : public BaseScreen {
  public:
   SphereStitch2(float size, float aspect);
 
-  // Sets the lenses' distortion table. Without a table nothing is drawn. The mesh for a table is
-  // kept while any window uses the table.
+  // Sets the distortion table of both lenses, which determines the shape of the sphere's mesh.
+  // Without a table nothing is drawn. The mesh for a table is kept while any window uses the table.
   void SetDistortion(SharedDistortion table);
   void SetLens(int lens, const MountedLens& parameters) { lenses_[lens] = parameters; }
-  // Selects which passes are drawn; SphereStitchImp::SetFactoryMode lists the modes.
+  // Selects which lenses are shown. 0: both, with one fading into the other. 1: only lens 1. 2:
+  // only lens 0. 3: both, without fading.
   void SetFactoryMode(int mode) { factoryMode_ = mode; }
-  // Set this if the picture contains only the circle of lens 0. Then both passes draw this circle.
+  // Must be true if the picture contains only the circle of lens 0. Both halves of the sphere then
+  // show this circle.
   void SetSingleMode(bool on) { hasSingleLens_ = on; }
 
   void setZoom(float zoom) { zOffset_ = zoom - 4; }
@@ -30,8 +31,8 @@ class SphereStitch2 : public BaseScreen {
 
   // Returns where the picture shows a direction of the scene, as seen by the given lens. The
   // result's coordinates go from 0 to 1, starting at the picture's top left corner; a coordinate
-  // outside the picture becomes 0. Latitude and longitude are in radians. Positive latitudes are
-  // above the horizon, and longitude 0 is straight ahead.
+  // outside the picture becomes 0. `radiusScale` enlarges the lens circle. Latitude and longitude
+  // are in radians. Positive latitudes are above the horizon, and longitude 0 is straight ahead.
   Vector2<float> FindFishPixel(int lens, float latitude, float longitude, float radiusScale) const;
 
  private:

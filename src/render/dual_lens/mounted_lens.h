@@ -4,7 +4,7 @@
 #include "render/gl/matrix.h"
 #include "render/gl/vector.h"
 
-// The position of the lens's circle in the picture, and the way the lens is mounted in the camera.
+// The position of a lens's circle in the picture, and the way the lens is mounted in the camera.
 struct MountedLens {
   // The circle's centre and radius, in units of half the picture's height. The centre is measured
   // from the middle of the picture, with y pointing up.
@@ -15,7 +15,7 @@ struct MountedLens {
   friend bool operator==(const MountedLens&, const MountedLens&) = default;
 };
 
-// The largest angle from its axis at which such a lens still sees something, in degrees.
+// The largest angle from the lens axis that a lens sees, in degrees.
 constexpr float kLensHalfAngle = 97.5f;
 
 // Returns the rotation that converts a direction of the scene to a direction relative to the lens.

@@ -14,8 +14,8 @@ struct StitchOptions {
   std::array<MountedLens, 2> lenses{};
   // The width in degrees of the zone in which the picture of one lens fades into that of the other.
   float blending = 8;
-  // 0 shows the normal picture. 1 replaces a band along each seam with the difference between the
-  // two lenses. 2 shows only these bands, on black.
+  // 0 shows the normal picture. The other values help to adjust the lenses: 1 replaces a band along
+  // each seam with the difference between the two lenses. 2 shows only these bands, on black.
   int stitching = 0;
 
   friend bool operator==(const StitchOptions&, const StitchOptions&) = default;
@@ -30,7 +30,7 @@ struct StitchedMap {
   StitchOptions options;
 };
 
-// Draws the map. The two lenses must point in opposite directions and see 195 degrees each.
+// Draws stitched maps. The two lenses must point in opposite directions and see 195 degrees each.
 class SphereStitch : public ParametricSurface {
  public:
   SphereStitch();
@@ -40,9 +40,9 @@ class SphereStitch : public ParametricSurface {
   void SetStitching(int mode) { options_.stitching = mode; }
 
   // Stitches a window's map again if the picture or the options have changed. `pictureNumber` must
-  // be different for each picture. `width` and `height` are the map's size, which is limited to the
-  // picture's size. Returns the map's texture. Returns 0 if there is no picture, or if the GPU
-  // can't draw into a texture of this size.
+  // be different for each picture. `width` and `height` are the map's size, but the map never gets
+  // larger than the picture. Returns the map's texture. Returns 0 if there is no picture, or if the
+  // GPU can't draw into a texture of this size.
   unsigned UpdateMap(StitchedMap& map, uint64_t pictureNumber, int width, int height);
 
  private:

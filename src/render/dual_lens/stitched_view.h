@@ -15,33 +15,36 @@ class SphereStitchImp : public ISurface {
   void SetWindow(const WindowInfo* window);
   void UpdateAspect(float aspect);
 
-  // All windows share this surface. Call the functions from here to RenderFBO for each window
-  // before it is drawn.
+  // All windows share this surface. Before a window is drawn, call SetDistortion, SetLens,
+  // SetFactoryMode, SetSingleMode and RenderFBO with the window's values.
   void SetDistortion(SharedDistortion table) { lensCircles_.SetDistortion(std::move(table)); }
   void SetLens(int lens, const MountedLens& parameters);
-  // Selects how hemisphere views show the two lenses. 0: both, with one fading into the other. 1:
-  // only the first pass. 2: only the second pass. 3: both passes without fading.
+  // Selects which lenses hemisphere views show. 0: both, with one fading into the other. 1: only
+  // lens 1. 2: only lens 0. 3: both, without fading.
   void SetFactoryMode(int mode) { lensCircles_.SetFactoryMode(mode); }
-  // Set this if the picture contains the circle of only one lens. It affects only hemisphere views.
+  // Must be true if the picture contains the circle of only one lens. Affects only hemisphere
+  // views.
   void SetSingleMode(bool on) { lensCircles_.SetSingleMode(on); }
-  // Updates the window's map; see SphereStitch::UpdateMap.
+  // Stitches the lens circles into the window's map, if the picture or a setting has changed since
+  // the last call. `pictureNumber` must be different for each picture. The map can't be larger than
+  // the picture.
   void RenderFBO(StitchedMap& map, uint64_t pictureNumber, int width, int height) {
     mapTexture_ = stitchPass_.UpdateMap(map, pictureNumber, width, height);
   }
 
-  // Selects what the next sub-view shows. Mode 0: the lens circles. Modes 1 and 2: the stitched
-  // map, in the projection `vertexType`. Mode 3: the camera's picture as a map that surrounds the
-  // eye.
+  // Selects what the next DrawSelf shows. 0: the lens circles. 1 and 2: the stitched map, in the
+  // given projection (a VertexType). 3: the camera's picture as a map that surrounds the eye.
   void SetMode(int mode, int vertexType);
 
-  // Draws the sub-view in two passes: call this first with pass 0 and front faces culled, then with
-  // pass 1 and back faces culled.
+  // Must be called twice for each sub-view: first with pass 0 while front faces are culled, then
+  // with pass 1 while back faces are culled.
   void DrawSelf(int pass) override;
 
   void SetPosition(Vector3<float> position) override;
   void SetScale(Vector3<float> scale) override;
   void setRotate(Vector3<float> degrees) override;
-  // These functions affect only the stitched map; see ProjectedView.
+  // These two functions affect only the stitched map. A rotation of 0.25 rotates the map by 90
+  // degrees. The diameter is that of the cylinder in cylinder views.
   void SetPictureRotation(float rotation) { map_.SetPictureRotation(rotation); }
   void SetCylinderDiameter(float diameter) { map_.SetCylinderDiameter(diameter); }
 

@@ -3,9 +3,9 @@
 
 #include "render/parametric_surface.h"
 
-// ParametricSurface describes the attributes and uniforms that the shaders can use. They can also
-// use the uniforms "texwidth", which is the picture's width, and "lightpos". A fragment shader that
-// gl::AddPictureSampling has completed can also show pictures in separate planes.
+// The shaders can use the attributes and uniforms that ParametricSurface describes, and the
+// uniforms "texwidth" (the picture's width) and "lightpos". To show pictures in separate planes
+// too, complete the fragment shader with gl::AddPictureSampling.
 class FilterBase : public ParametricSurface {
  public:
   FilterBase(std::string vertexShader, std::string fragmentShader, float aspect);

@@ -3,13 +3,13 @@
 
 #include "render/quad_screen.h"
 
-// The snapshot's first row must be its bottom row, as glReadPixels stores it.
+// The snapshot must start with its bottom row, as glReadPixels stores it.
 class RotatePage : public QuadScreen {
  public:
   RotatePage(float size, float aspect);
 
-  // Sets how far the page has turned, in degrees. At y = 0 the page hasn't turned yet; at y = 180
-  // it shows its other side.
+  // Sets how far the page has turned about its horizontal axis (x) and its vertical axis (y), in
+  // degrees. At y = 180 the page shows its other side.
   void SetXYAngle(float x, float y);
   // Sets the direction in which the page turns: 0 is forward, 1 is back.
   void SetDirect(int direction) { direction_ = direction; }

@@ -5,7 +5,8 @@
 
 class NormalPlay : public QuadScreen {
  public:
-  // The constructor of QuadScreen explains the parameters.
+  // A rectangle of height 2 fills the view. `centre` is the position of the rectangle's centre in
+  // the view: {0, 0} is the middle, {1, 1} the top right corner.
   NormalPlay(float height, float aspect, Vector2<float> centre = {});
 
   void ResetPosition() override;

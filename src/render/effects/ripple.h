@@ -4,8 +4,8 @@
 #include "base/clock.h"
 #include "render/quad_screen.h"
 
-// The viewport must start at the framebuffer's origin. The picture's first row must be its bottom
-// row, as glReadPixels stores it.
+// The viewport must start at the framebuffer's origin. The picture must start with its bottom row,
+// as glReadPixels stores it.
 class WaterDrop : public QuadScreen {
  public:
   WaterDrop(float size, float aspect);

@@ -16,7 +16,8 @@ void mxMatrixMultiply(MXMatrix4* r, const MXMatrix4& a, const MXMatrix4& b) {
 
 bool mxInvert(MXMatrix4* r, const MXMatrix4& source) {
   const auto& s = source.m;
-  // Returns the determinant of the 3 x 3 matrix that remains without this row and this column.
+  // Returns the determinant of the 3 x 3 matrix that remains when this row and this column are
+  // removed.
   const auto minor = [&s](int row, int column) {
     int rows[3], columns[3];
     for (int i = 0, n = 0; i < 4; i++) {

@@ -24,17 +24,17 @@ struct MXMatrix3 {
 
 using MXVec3 = Vector3<float>;
 
-// Stores the matrix product of a and b in r. r may point to a or b.
+// Combines two transformations: r first applies a, then b. r may point to a or b.
 void mxMatrixMultiply(MXMatrix4* r, const MXMatrix4& a, const MXMatrix4& b);
 
-// Stores the inverse in r. Returns false and leaves r unchanged if the matrix has no inverse. r may
-// point to the source.
+// Stores the inverse of `source` in r. Returns false and leaves r unchanged if there is no inverse.
+// r may point to `source`.
 bool mxInvert(MXMatrix4* r, const MXMatrix4& source);
 
-// Stores the transpose in r. r may point to the source.
+// Stores the transpose of `source` in r. r may point to `source`.
 void mxTranspose(MXMatrix4* r, const MXMatrix4& source);
 
-// Copies the first three rows and columns.
+// Copies the first three rows and columns of `source` to r.
 void mxMatrix4ToMatrix3(MXMatrix3* r, const MXMatrix4& source);
 
 // Stores in r the view matrix of a camera at `eye` that looks at `target`. `up` is the direction
@@ -45,15 +45,15 @@ void mxTranslate(MXMatrix4* m, float tx, float ty, float tz);
 void mxScale(MXMatrix4* m, float sx, float sy, float sz);
 void mxRotate(MXMatrix4* m, float angle, float x, float y, float z);
 
-// These add a projection. If the space between the given planes is empty (for example, if left
-// equals right), the matrix stays unchanged.
+// These three functions add a projection to m. They leave m unchanged if there is no space between
+// the given planes, for example if `left` equals `right`.
 void mxFrustum(MXMatrix4* m, float left, float right, float bottom, float top, float nearZ,
                float farZ);
 void mxPerspective(MXMatrix4* m, float fovy, float aspect, float nearZ, float farZ);
 void mxOrtho(MXMatrix4* m, float left, float right, float bottom, float top, float nearZ,
              float farZ);
 
-// In these two functions, r may point to a or b.
+// These two functions store their result in r, which may point to a or b.
 void mxVectorSubtract(MXVec3* r, const MXVec3& a, const MXVec3& b);
 void mxCrossProduct(MXVec3* r, const MXVec3& a, const MXVec3& b);
 float mxVectorLength(const MXVec3& v);

@@ -25,7 +25,7 @@ Mesh::Mesh(int columns, int rows, const std::function<Vertex(int column, int row
       const int corner = row * (columns + 1) + column;
       const int below = corner - (columns + 1);
       // Draw(GL_TRIANGLES) reads these indices as the cell's two triangles. Draw(GL_LINES) reads
-      // them in pairs, as two of the cell's sides.
+      // them as three lines: two of the cell's sides, and a line of length 0.
       for (const int index : {corner, corner - 1, below, below, corner - 1, below - 1}) {
         indices.push_back(index);
       }

@@ -32,8 +32,9 @@ class Mesh {
  public:
   Mesh() = default;  // draws nothing
 
-  // Calls `vertexAt` for each corner of the grid, with a column from 0 to `columns` and a row from
-  // 0 to `rows`. The grid can have at most 65536 corners, because the indices have 16 bits.
+  // Creates a grid with this number of columns and rows of cells. Calls `vertexAt` for every corner
+  // of the cells, so `column` goes from 0 to `columns`, and `row` from 0 to `rows`. A grid can have
+  // at most 65536 corners, because the indices have 16 bits.
   Mesh(int columns, int rows, const std::function<Vertex(int column, int row)>& vertexAt);
 
   // Draws the cells. The shader receives the vertices as "vPosition" and "aTexCoor".
@@ -41,8 +42,9 @@ class Mesh {
   // Draws only the lines between the cells.
   void DrawGridLines() const { Draw(GL_LINES); }
 
-  // Makes the shader receive this mesh's positions as "vChangePosition" while another mesh is
-  // drawn. Call UnbindTargetPositions after drawing.
+  // Prepares an animated change from another mesh to this one: while the other mesh is drawn, the
+  // shader receives the positions of this mesh as "vChangePosition". After drawing, call the next
+  // function.
   void BindTargetPositions() const;
   static void UnbindTargetPositions() { glDisableVertexAttribArray(kChangePosition); }
 

@@ -6,12 +6,12 @@
 
 namespace gl {
 
-// Owns a GL object, such as a texture or a buffer, and deletes it at the end. The name is the
-// number that OpenGL gives the object; 0 means that there is no object.
+// Owns a GL object, such as a texture or a buffer, and deletes it in the destructor. name() returns
+// the object's number in OpenGL, or 0 if there is no object.
 //
-// Destroy it only while the context in which the GL object was created is current. If that context
-// has been lost, destroy the old objects before you create any in the new context, which may give
-// new objects the same names.
+// Destroy an Object only while its GL context is current. If the context has been lost, destroy its
+// Objects before you create new ones. New GL objects can get the same numbers, so the old Objects
+// would delete them.
 template <void (*Delete)(GLuint)>
 class Object {
  public:

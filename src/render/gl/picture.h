@@ -12,8 +12,8 @@ namespace gl {
 // Defines how luma and chroma are converted to red, green and blue. A video stream states which
 // values it uses. The defaults are those of the BT.601 standard.
 struct YuvColourSpace {
-  float redWeight = 0.299f;   // weight of red in the luma
-  float blueWeight = 0.114f;  // weight of blue in the luma
+  float redWeight = 0.299f;   // how much red contributes to the luma
+  float blueWeight = 0.114f;  // how much blue contributes to the luma
   bool fullRange = false;     // if true, luma goes from 0 to 255, otherwise from 16 to 235
 
   friend bool operator==(const YuvColourSpace&, const YuvColourSpace&) = default;
@@ -32,10 +32,9 @@ struct Picture {
 
   // The members below are used only for pictures in separate planes.
   YuvColourSpace colourSpace;
-  // Decoders add padding at the end of the rows, which is part of the textures but must not be
-  // shown. These members say which part of the textures to show: the picture's size, and the
-  // position of its last column, as fractions of the texture's size. They are 1 if there is no
-  // padding.
+  // The textures can have padding at the end of the rows, which must not be shown. These members
+  // are fractions of a texture's size: the size of the picture in the texture, and the largest x
+  // coordinate that may be read.
   float lumaWidth = 1;
   Vector2<float> chromaSize{1, 1};
   float lastLumaColumn = 1, lastChromaColumn = 1;

@@ -13,7 +13,8 @@ struct PicturePlanes {
   int height;
   const void* planes[3];
   // The number of bytes from one row to the next, first for the luma and then for the chroma
-  // planes. 0 means that the rows have no padding. Padding is read too, even that of the last row.
+  // planes. 0 means that the rows have no padding. Load reads the padding too, so it must exist
+  // even after the last row.
   int strides[2] = {};
   YuvColourSpace colourSpace = {};
 };

@@ -127,7 +127,7 @@ void Program::BuildVariant(int textureCount) {
     return;
   }
   build.program = std::move(program);
-  if (textureCount == 1) return;  // a single sampler reads texture unit 0 by default
+  if (textureCount == 1) return;  // the only sampler reads texture unit 0 by default
   glUseProgram(name);
   glUniform1i(glGetUniformLocation(name, "s_texture_cbcr"), 1);
   glUniform1i(glGetUniformLocation(name, "s_texture_u"), 1);

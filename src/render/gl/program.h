@@ -8,8 +8,8 @@
 #include "render/gl/picture.h"
 #include "render/gl/vector.h"
 
-// Every fragment shader begins with this. It asks for high precision where the GPU has it, because
-// medium precision isn't enough for coordinates in a large picture.
+// Every fragment shader must begin with this text. It selects high precision if the GPU supports
+// it, because medium precision isn't enough for coordinates in a large picture.
 #define GLSL_PRECISION                  \
   "#ifdef GL_FRAGMENT_PRECISION_HIGH\n" \
   "precision highp float;\n"            \
@@ -19,16 +19,16 @@
 
 namespace gl {
 
-// The locations of the attributes. They are the same in all shader programs.
+// The locations of the vertex attributes. They are the same in all shader programs.
 enum Attribute : GLuint {
   kPosition,        // "vPosition"
   kCoordinate,      // "aTexCoor"
   kChangePosition,  // "vChangePosition"
 };
 
-// Returns the complete source of a fragment shader that shows a picture. The given source can call
-// the function "vec4 colourAt(vec2 c)", which this adds. It returns the picture's colour at a
-// coordinate from 0 to 1, no matter whether the picture is in one texture or in separate planes.
+// Adds the function "vec4 colourAt(vec2 c)" to the source of a fragment shader, and returns the
+// complete source. colourAt returns the picture's colour at the coordinate c, which goes from 0 to
+// 1. It can read a picture in one texture and a picture in separate planes.
 std::string AddPictureSampling(const std::string& fragmentShader);
 
 // A shader program. Pictures in one texture, in two planes and in three planes need different
@@ -66,7 +66,7 @@ class Program {
   int currentVariant_ = 0;
 };
 
-// One uniform of a shader program. Call Set only while the program is in use.
+// A uniform of a shader program. Its value can be set only while the program is in use.
 class Uniform {
  public:
   Uniform(const Program& program, const char* name) : program_(program), name_(name) {}
@@ -84,7 +84,8 @@ class Uniform {
   static constexpr GLint kNotLookedUp = -2;
   const Program& program_;
   const char* const name_;
-  // The uniform's location in each variant of the program, looked up at the first use.
+  // The uniform's location in each variant of the program. Each location is looked up when it is
+  // first needed.
   mutable std::array<GLint, 3> locations_ = {kNotLookedUp, kNotLookedUp, kNotLookedUp};
 };
 

@@ -9,8 +9,7 @@ class Texture {
  public:
   // Copies a picture into the texture. The rows must not have padding. In the format GL_RGB a pixel
   // is a 16-bit word (5 bits red, 6 green, 5 blue); the other formats have a byte per channel. If
-  // `pixels` is null, the texture gets the size, but its content is undefined. The texture's memory
-  // is reused if the size and the format stay the same.
+  // `pixels` is null, the texture gets this size, but its content is undefined.
   void Load(int width, int height, GLenum format, const void* pixels);
 
   GLuint name() const { return texture_.name(); }

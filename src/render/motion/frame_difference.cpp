@@ -7,8 +7,8 @@ namespace {
 // The texture unit for the samples of the previous picture. Units 0 to 2 are for the new picture.
 constexpr int kPreviousSamplesUnit = 3;
 
-// Draws one pixel for each block: its colour is the block's sample, and its alpha is 1 if the block
-// has changed, otherwise 0.
+// Draws one pixel for each block. The pixel has the colour of the block's top left corner, and its
+// alpha is 1 if the block has changed, otherwise 0.
 const char kFragmentShader[] = R"(
 uniform sampler2D sPrevTexture;
 varying vec2 vTextureCoord;

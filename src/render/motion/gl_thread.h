@@ -18,8 +18,8 @@ class GlThread {
   explicit GlThread(MakeGlContext makeContext);
   ~GlThread();
 
-  // Runs the task on this thread and waits until it is done. Returns false without running the task
-  // if the thread couldn't be started or has no GL context. May be called on any other thread.
+  // Runs the task on the GL thread and waits until the task is done. Returns false without running
+  // it if the thread couldn't be started or has no GL context. Can be called from any other thread.
   bool Run(const std::function<void()>& task);
 
  private:

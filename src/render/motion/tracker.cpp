@@ -34,8 +34,8 @@ int Area(const MovingBox& box, const ChangedBlocks& changed) {
   return area;
 }
 
-// Returns the smallest box that contains the changed blocks beside and above the changed block (x,
-// y). The box has at most 10 x 10 blocks.
+// Returns the smallest box that contains the changed block (x, y) and the changed blocks beside and
+// above it. The box has at most 10 x 10 blocks.
 MovingBox BoxAt(int x, int y, const ChangedBlocks& changed) {
   MovingBox box = {x, y, x, y};
   for (int row = y; row < std::min(y + 2 * kHalfBoxSize, kMotionGridSize); row++) {
@@ -147,7 +147,8 @@ void GPUMotionTracking::ReportBoxes(int window) {
   }
 }
 
-// Moves each tracked box to the change that it overlaps, and adds a new box for every other change.
+// Moves each tracked box to the moving object that it overlaps, and adds a box for every other
+// moving object.
 void GPUMotionTracking::UpdateBoxes(const ChangedBlocks& changed,
                                     std::vector<MovingBox>* boxes) const {
   for (MovingBox& box : *boxes) box.misses++;

@@ -10,20 +10,19 @@
 #include "render/motion/gl_thread.h"
 
 // Reports the position of a moving object: a box in a grid of 50 x 50 blocks over the picture. All
-// four edges are inclusive. Rows are counted from the picture's bottom, so `top` isn't above
-// `bottom`.
+// four edges are inclusive. Rows are counted from the picture's bottom, so `top` is the box's lower
+// edge and `bottom` its upper edge.
 //
-// The callback identifies the box by a number of its choice. `slot` is -1 the first time, and then
-// the number that the callback returned for this box. If it returns a negative number, the box is
-// no longer tracked. `lost` is true in the last report of a box that has stopped moving or
-// disappeared.
+// The callback returns a number that it chooses for this box, or a negative number to stop tracking
+// the box. `slot` is -1 in the first report of a box, and later the number that the callback
+// returned. `lost` is true in the last report, when the object has stopped moving or disappeared.
 using MotionTrackingCallback = int (*)(int slot, int window, void* user, bool lost, float left,
                                        float top, float right, float bottom, float gridWidth,
                                        float gridHeight);
 
 struct MovingBox {
-  int left, top, right, bottom;  // the box's first and last blocks; rows count from the bottom
-  int slot = -1;                 // the callback's number for this box
+  int left, top, right, bottom;  // the box's edges in blocks; rows are counted from the bottom
+  int slot = -1;                 // the number that the callback has chosen for this box
   int misses = 0;                // number of comparisons since something last moved in this box
 };
 
@@ -42,18 +41,20 @@ class GPUMotionTracking {
   bool InitFBO();
 
   // LoadTexture compares a window's new RGBA picture with the window's previous picture. RenderFBO
-  // then reports the boxes that have moved. LoadTexture changes OpenGL's viewport and clear colour.
+  // then reports the moving objects to the callback. LoadTexture changes OpenGL's viewport and
+  // clear colour.
   //
-  // If the tracker has its own thread, LoadTexture reports the boxes as well, before it returns.
-  // RenderFBO then does nothing.
+  // If the tracker has its own thread, LoadTexture also reports the moving objects, before it
+  // returns. RenderFBO then does nothing.
   void LoadTexture(int width, int height, const void* rgba, int window);
   void RenderFBO(int window);
-  // Compares a picture that is already in textures of the current GL context. RenderFBO then
-  // reports the boxes. Does nothing if the tracker has its own thread.
+  // Like the LoadTexture above, compares a window's new picture with the previous one. The new
+  // picture is already in textures of the current GL context. Does nothing if the tracker has its
+  // own thread.
   void LoadTexture(const gl::Picture& picture, int window);
 
   // Removes all boxes of a window without reporting them. Call this when the window is about to
-  // show other video, which must not be compared with the old.
+  // show another video, whose pictures must not be compared with the old ones.
   void ResetWindow(int window);
 
   MotionTrackingCallback callback = nullptr;

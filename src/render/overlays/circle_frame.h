@@ -4,14 +4,14 @@
 
 #include "render/overlays/line_figure.h"
 
-// The position and the radius are in units of half the picture's height. The position is measured
-// from the picture's middle. `aspect` is the picture's aspect ratio; the picture must fill the
-// viewport.
+// The circle's position and radius are in units of half the picture's height. The position is
+// measured from the picture's middle. The picture must fill the viewport, and `aspect` is its
+// aspect ratio.
 class CircleFrame : public LineFigure {
  public:
   explicit CircleFrame(float aspect);
 
-  // Sets the circle's radius.
+  // Sets the circle's radius (not its diameter), in units of half the picture's height.
   void UpdateDiameter(float radius) { radius_ = radius; }
 
  private:

@@ -8,7 +8,7 @@
 namespace {
 
 constexpr int kSegments = 120;
-// The fraction of the space between the inner and the outer radius that the ring fills.
+// The ring fills this fraction of the space between the inner and the outer radius.
 constexpr float kWidth = 0.9f;
 constexpr float kDegreesPerSecond = 1000;
 

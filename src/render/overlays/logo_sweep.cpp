@@ -4,8 +4,8 @@
 
 namespace {
 
-// The band of light starts 2 band widths to the left of the path's middle and ends 2 widths to the
-// right of it. It moves by one width per second.
+// Half the distance that the band of light covers, in widths of the band. The band moves from left
+// to right, by its own width every second.
 constexpr float kReach = 2;
 
 const char kSweep[] = R"(

@@ -9,8 +9,8 @@ class ImageLoading : public LoadingIndicator {
  public:
   explicit ImageLoading(float aspect);
 
-  // Sets the width of the band of light, and the middle of its path as a distance from the
-  // framebuffer's left edge. Both are in pixels.
+  // Sets the width of the band of light, and the position of the middle of its path, measured from
+  // the framebuffer's left edge. Both are in pixels.
   void SetTextureWH(int width, int left);
 
   void DrawSelf(int pass) override;

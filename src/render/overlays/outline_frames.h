@@ -58,14 +58,14 @@ class SixFrameDraw : public OutlineFrame {
   const float radius_;
 };
 
-// An outline on the panorama view: a rectangle. It fits the panorama whatever the view's aspect
-// ratio.
+// A rectangular outline on the panorama view. The panorama always fills its view, so the outline
+// doesn't depend on the view's aspect ratio.
 class ExpandFrameDraw : public OutlineFrame {
  public:
   ExpandFrameDraw(float lowElevation, float highElevation, float startAzimuth, float endAzimuth);
 
-  // Takes the pitch angles of the small view's lower and upper edge instead of elevations. The
-  // azimuths may be outside the range from 0 to 360.
+  // The first two arguments aren't elevations, but the pitch angles of the small view's lower and
+  // upper edge. The azimuths may be outside the range from 0 to 360.
   void UpdatePosition(float lowPitch, float highPitch, float startAzimuth,
                       float endAzimuth) override;
   int GetFrameType() override { return 0; }

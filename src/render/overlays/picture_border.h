@@ -8,7 +8,8 @@ class PictureBorder {
  public:
   PictureBorder();
 
-  // `aspect` is the picture's aspect ratio. The border gets the colour in the middle of `texture`.
+  // `aspect` is the picture's aspect ratio. The border takes its colour from the middle of the
+  // texture.
   void Draw(const MXMatrix4& projection, MXMatrix4 modelView, float aspect, unsigned texture);
 
  private:

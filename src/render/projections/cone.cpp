@@ -1,5 +1,5 @@
-// The cone view. It has the same shape as the cylinder view, but stretches the picture along the
-// height so that it looks like the picture on a cone.
+// The cone view. It has the same shape as the cylinder view, but stretches the picture vertically,
+// so that the picture looks as if it were on a cone.
 #include "render/projections/shapes.h"
 
 const Projection fisheyeCone = {CylinderAngles, R"(

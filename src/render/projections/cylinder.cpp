@@ -20,8 +20,8 @@ const Projection fisheyeCylinder = {CylinderAngles,
                                     Camera::kRound, LensCircleCoordinate,
                                     "return throughLens(c, turn);"};
 
-// On this cylinder both angles grow in the opposite direction to those in a map. So both picture
-// coordinates are reversed.
+// On this cylinder both angles grow in the opposite direction than in a map. So both picture
+// coordinates are reversed (1.0 - c).
 const Projection mapCylinder = {CylinderAngles, R"(
   return onCylinder(p, diameter, mapHeight(p.y));)",
                                 Camera::kRound, MapCoordinate,

@@ -1,6 +1,6 @@
-// Finds directions in the picture of a fisheye lens. The lens draws a circle. In it, the distance
-// from the centre is proportional to the sine of half the angle from the lens axis (an
-// equisolid-angle lens).
+// Calculates where the picture of a fisheye lens shows a direction. The picture contains a circle.
+// In this circle, the distance from the centre is proportional to the sine of half the angle from
+// the lens axis (an equisolid-angle lens).
 #include <cmath>
 #include <numbers>
 

@@ -1,5 +1,5 @@
-// Finds directions in a map of all directions: an equirectangular picture, 360 degrees wide and 180
-// degrees high.
+// Calculates where a map of all directions shows a direction. The map is an equirectangular
+// picture, 360 degrees wide and 180 degrees high.
 #include "render/gl/program.h"
 #include "render/projections/shapes.h"
 
@@ -9,9 +9,8 @@ Vector2<float> MapCoordinate(float azimuth, float polar) {
 
 namespace {
 
-// GLSL functions for maps. pictureAspect returns the picture's aspect ratio, or 1 if the picture is
-// hardly wider than high. stretched rotates a coordinate by `turn` and scales it vertically.
-// mapHeight returns the height on a cylinder at which a polar angle is shown.
+// GLSL functions for maps. "stretched" moves a coordinate sideways by `turn`, a fraction of the
+// full circle, and scales it vertically.
 const char kFunctions[] = R"(
 // Returns the aspect ratio of a wide picture. Other pictures are treated as square.
 float pictureAspect() {

@@ -4,7 +4,8 @@
 
 namespace {
 
-// The polar angle at the ring's inner edge. Vertices further in are moved to the band's lower edge.
+// The polar angle at the ring's inner edge. Vertices nearer to the circle's centre are moved to the
+// band's lower edge.
 constexpr float kInnerEdge = 250;
 
 Vector3<float> OnBand(float azimuth, float polar, float) {
@@ -19,6 +20,6 @@ const char kPlace[] = "return vec3(p.x * aAspect, p.yz);";
 const Projection fisheyePanorama = {OnBand, kPlace, Camera::kFlat, LensCircleCoordinate,
                                     "return throughLens(c, turn);"};
 
-// Shows only the middle 100 of the map's 180 degrees of height.
+// Shows only a band of the map: the middle 100 of its 180 degrees of height.
 const Projection mapPanorama = {FlatRectangleVertex, kPlace, Camera::kFlat, MapCoordinate,
                                 "return stretched(c, turn, 5.0 / 9.0);"};

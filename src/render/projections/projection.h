@@ -1,8 +1,8 @@
-// The seven projections: the ways to show a picture of many directions in a flat view.
+// The seven projections: the ways to show a wide-angle picture in a flat view.
 //
-// Each projection has its own file in this folder, which defines its mesh, shader code and camera.
-// It does so twice: for the circular picture of a fisheye lens, and for a map of all directions (an
-// equirectangular picture).
+// Each projection has its own file in this folder, which defines the projection's mesh, shader code
+// and camera. There is one definition for the circular picture of a fisheye lens, and one for a map
+// of all directions (an equirectangular picture).
 //
 // All meshes are grids over the half sphere that a fisheye lens sees. Two angles in degrees
 // describe a direction: the azimuth goes around the lens axis, from 0 to 360. The polar angle goes
@@ -29,11 +29,11 @@ enum class Camera {
 };
 
 struct Projection {
-  // Returns the position of a direction in the mesh.
+  // Returns the position of the mesh's vertex for a direction.
   Vector3<float> (*vertexAt)(float azimuth, float polar, float radius);
-  // GLSL code: the body of the function "vec3 place(vec3 p, float diameter)". It adapts a position
-  // p of the mesh to the view. It can use the view's aspect ratio "aAspect" and the picture's size,
-  // "texwidth" and "texheight".
+  // GLSL code: the body of the function "vec3 place(vec3 p, float diameter)". It adapts the
+  // position p of a vertex to the view, and can use the view's aspect ratio "aAspect" and the
+  // picture's size, "texwidth" and "texheight".
   const char* placeFunction;
   Camera camera;
   // Returns where the picture shows a direction, as coordinates from 0 to 1.
@@ -46,8 +46,9 @@ struct Projection {
 // All projections for one kind of picture: fisheye pictures or maps.
 struct ProjectionSet {
   const Projection* projections[kVertexTypeCount];  // the index is a VertexType
-  const char* sharedFunctions;  // GLSL functions that "place" and "picture" can call
-  // Shows the picture's colour at "vTextureCoord". gl::AddPictureSampling completes this source.
+  const char* sharedFunctions;  // GLSL functions that the projections' shader code can call
+  // A fragment shader that shows the picture's colour at "vTextureCoord". It calls the function
+  // "colourAt", which gl::AddPictureSampling must add to it.
   const char* fragmentShader;
   int cellDegrees;  // width and height of a mesh cell in degrees
 };

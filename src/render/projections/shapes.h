@@ -4,7 +4,7 @@
 #include "render/gl/matrix.h"
 #include "render/projections/projection.h"
 
-// The z position of flat meshes. They extend from -1 to 1 horizontally and vertically.
+// The z position of flat meshes. Flat meshes extend from -1 to 1 horizontally and vertically.
 constexpr float kFlatDepth = 1.265f;
 
 // Returns a vertex of a flat rectangle. The azimuth grows from left to right, the polar angle from
@@ -13,7 +13,7 @@ Vector3<float> FlatRectangleVertex(float azimuth, float polar, float radius);
 // Returns a vertex of the half sphere after it has been spread out flat. x is the direction's angle
 // about the vertical axis, y its vertical component, both from -1 to 1.
 Vector3<float> FlattenedHemisphereVertex(float azimuth, float polar, float radius);
-// Returns the two angles instead of a position: x is the azimuth in radians, y the polar angle in
+// Returns the two angles in place of a position: x is the azimuth in radians, y the polar angle in
 // degrees. The GLSL function "onCylinder" calculates the position from them.
 Vector3<float> CylinderAngles(float azimuth, float polar, float radius);
 // GLSL code of "vec3 onCylinder(vec3 p, float diameter, float height)". It returns the position on
@@ -23,8 +23,8 @@ extern const char kOnCylinder[];
 
 // Returns where a fisheye picture shows a direction, if the lens circle fills the picture.
 Vector2<float> LensCircleCoordinate(float azimuth, float polar);
-// Returns where a map shows a direction. The azimuth grows from left to right, the polar angle from
-// bottom to top.
+// Returns where a map of all directions shows a direction. The azimuth grows from left to right,
+// the polar angle from bottom to top.
 Vector2<float> MapCoordinate(float azimuth, float polar);
 
 extern const Projection fisheyeHemisphere, fisheyePanorama, fisheyeCylinder, fisheyeExpanded,
