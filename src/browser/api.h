@@ -71,8 +71,9 @@ class Instance;
 
 class Core {
  public:
-  // Calls the callback on the main thread after the delay. Even if the delay is 0, the browser
-  // first lets its current call into the plug-in return. May be called on any thread.
+  // Calls the callback on the main thread after the delay. Even with a delay of 0, the callback
+  // runs only after the plug-in has returned from the browser's current call. Can be called from
+  // any thread.
   void CallOnMainThread(int32_t delayMs, const CompletionCallback& callback, int32_t result = 0);
 };
 
@@ -94,7 +95,7 @@ class Module {
   PPB_GetInterface get_browser_interface() const;
 
   // Makes a function available to programs that control the browser without a page, such as tests.
-  // PPP_GetInterface returns it.
+  // They get the function from PPP_GetInterface.
   void Export(const std::string& name, ExportedFunction function);
 
  private:
@@ -122,7 +123,7 @@ class Instance {
 
   virtual void DidChangeView(const Rect& position, const Rect& clip);
 
-  // Handles a mouse or wheel event. Returns whether the plug-in has used it.
+  // Handles a mouse or wheel event. Returns true if the plug-in has used the event.
   virtual bool HandleInputEvent(const InputEvent& event);
 
   virtual void HandleMessage(const Var& message);
@@ -135,8 +136,8 @@ class Instance {
   // belongs to another instance.
   bool BindGraphics(const Graphics3D& graphics);
 
-  // PostMessage sends a text to the page, LogToConsole to the browser's console. Both may be called
-  // on any thread. Texts from the same thread arrive in order. Once the embed has been removed,
+  // PostMessage sends a text to the page, LogToConsole to the browser's console. Both can be called
+  // from any thread. Texts from the same thread arrive in order. Once the embed has been removed,
   // texts are dropped.
   void PostMessage(const Var& text);
   void LogToConsole(PP_LogLevel level, const Var& text);
@@ -165,9 +166,9 @@ class Graphics3DClient {
 class Graphics3D {
  public:
   Graphics3D() = default;  // no context
-  // Creates a context. If the browser can't create one with these attributes, pp_resource() returns
-  // 0. The browser has 8 bits each for red, green, blue and alpha, but no depth buffer, no stencil
-  // buffer and no multisampling.
+  // Creates a context. If the browser doesn't support these attributes, pp_resource() returns 0. A
+  // context can have up to 8 bits each for red, green, blue and alpha, but no depth buffer, no
+  // stencil buffer and no multisampling.
   Graphics3D(Instance* instance, const int32_t attributes[]);
   ~Graphics3D();
 
@@ -178,7 +179,7 @@ class Graphics3D {
 
   // Shows what has been drawn, and returns at once. The callback is always called later, from the
   // main loop: with PP_OK when the plug-in may draw the next picture, otherwise with an error. A
-  // second swap fails if the first one hasn't finished yet.
+  // swap fails if the previous swap hasn't finished yet.
   int32_t SwapBuffers(const CompletionCallback& callback);
 
   PP_Resource pp_resource() const { return resource_; }

@@ -13,9 +13,9 @@ using CompletionCallback = std::function<void(int32_t result)>;
 // Marks a CompletionCallbackFactory whose NewCallback may be called on any thread.
 struct ThreadSafeThreadTraits {};
 
-// Creates callbacks that call methods of one object. The factory should be a member of that object,
-// because callbacks that are still waiting when the factory is destroyed do nothing. It must be
-// destroyed on the main thread.
+// Creates callbacks that call methods of one object. Make the factory a member of this object: once
+// the factory has been destroyed, its callbacks do nothing, so they never use a destroyed object.
+// The factory must be destroyed on the main thread.
 template <class T, class Traits = ThreadSafeThreadTraits>
 class CompletionCallbackFactory {
  public:
@@ -31,7 +31,7 @@ class CompletionCallbackFactory {
   }
 
  private:
-  // This pointer doesn't own the object. It only lets callbacks find out whether the factory has
+  // Doesn't own the object. The callbacks use this pointer only to find out whether the factory has
   // been destroyed.
   const std::shared_ptr<T> object_;
 };

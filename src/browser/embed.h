@@ -27,15 +27,15 @@ struct Embed {
 
   base::Clock::duration swapInterval{};
   MainLoop::TimePoint lastSwap;
-  int64_t pictureCount = 0;             // number of pictures that the embed has shown
+  int64_t pictureCount = 0;
   Picture* requestedPicture = nullptr;  // if set, receives a copy of the next picture
 };
 
 // Returns the embed of this instance, or null if the embed has been removed.
 Embed* FindEmbed(PP_Instance instance);
 
-// Destroys the instance's graphics contexts with everything in them. Swaps that haven't finished
-// yet end with an error. Returns false if the instance has no context.
+// Destroys the instance's graphics contexts with all their textures, buffers and shader programs.
+// Swaps that haven't finished yet end with an error. Returns false if the instance has no context.
 bool LoseContexts(PP_Instance instance);
 
 }  // namespace browser

@@ -16,8 +16,8 @@ namespace {
 struct Context {
   PP_Instance instance;
   EGLDisplay display;
-  EGLContext handle;  // EGL_NO_CONTEXT once the context is lost or its embed has been removed
-  pp::CompletionCallback swapCallback;  // called at the end of the current swap; empty without one
+  EGLContext handle;  // EGL_NO_CONTEXT after the context was lost or its embed was removed
+  pp::CompletionCallback swapCallback;  // called when the swap ends; null while no swap is running
 };
 
 std::map<PP_Resource, Context> contexts;
@@ -36,8 +36,8 @@ void DestroyContext(Context& context, int32_t swapResult) {
   eglDestroyContext(context.display, std::exchange(context.handle, EGL_NO_CONTEXT));
 }
 
-// Returns the size that the attributes contain. Returns an empty size if they ask for something
-// that the surfaces don't have, such as a depth buffer.
+// Returns the size that the attributes contain. Returns an empty size if they require something
+// that surfaces don't have, such as a depth buffer.
 pp::Size ReadAttributes(const int32_t* attributes) {
   int32_t width = 0;
   int32_t height = 0;
@@ -196,7 +196,8 @@ bool glInitializePPAPI(PPB_GetInterface getBrowserInterface) {
 void glSetCurrentContextPPAPI(PP_Resource resource) {
   const browser::Context* context = browser::FindContext(resource);
   const EGLContext handle = context ? context->handle : EGL_NO_CONTEXT;
-  if (handle == eglGetCurrentContext()) return;  // selecting it again would flush it needlessly
+  // Selecting the current context again would flush it needlessly.
+  if (handle == eglGetCurrentContext()) return;
   if (handle == EGL_NO_CONTEXT) {
     eglMakeCurrent(eglGetCurrentDisplay(), EGL_NO_SURFACE, EGL_NO_SURFACE, EGL_NO_CONTEXT);
   } else {

@@ -129,9 +129,9 @@ std::unique_ptr<Surface> Host::OpenWindow(int embed) {
 }
 
 void Host::DestroyEmbed(int number) {
-  // Delete the instance before its embed, since the instance may use the embed until the end. Texts
-  // that it posts now are dropped: the main loop delivers them later, when the embed no longer
-  // exists.
+  // Delete the instance first, because its destructor may still use the embed. Messages that the
+  // destructor posts never arrive: the main loop would deliver them later, but then the embed no
+  // longer exists.
   EmbedAt(number).instance.reset();
   LoseContexts(instances_[number]);
   embeds.erase(instances_[number]);
@@ -178,7 +178,8 @@ void Host::Resize(pp::Size size, int embed) {
 
 void Host::ChangeView(pp::Size size, int number) {
   Embed& embed = EmbedAt(number);
-  if (embed.size == size) return;  // a window also reports changes that Resize has made itself
+  // After Resize, the window reports the same size again. Don't notify the plug-in twice.
+  if (embed.size == size) return;
   embed.size = size;
   embed.instance->DidChangeView(pp::Rect(size), pp::Rect(size));
 }

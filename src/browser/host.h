@@ -43,13 +43,15 @@ inline bool IsValidEmbedSize(pp::Size size) {
 }
 
 struct HostOptions {
-  std::string plugin;        // the plug-in's file; PluginFile explains which names are possible
+  // The plug-in's file. A name without a folder means a file in the folder of libbrowser.so. An
+  // empty name means that the plug-in is linked into the program.
+  std::string plugin;
   pp::Size size{1280, 720};  // the size of each new embed
   bool window = false;       // if true, each embed gets a window; otherwise it is drawn off screen
   int picturesPerSecond = 60;
 
-  // These functions are called at once for each event and each line on the console. Without them,
-  // events and lines are kept for TakeEvents and TakeConsoleLines.
+  // onEvent is called at once for each event, onConsole for each line on the console. If a function
+  // isn't set, the events or lines are queued for TakeEvents or TakeConsoleLines.
   std::function<void(const Event&)> onEvent = {};
   std::function<void(const ConsoleLine&)> onConsole = {};
 };
@@ -72,8 +74,8 @@ class Host {
   Host(const Host&) = delete;
   Host& operator=(const Host&) = delete;
 
-  // Adds an embed and returns its number. Embeds are numbered in the order in which they are
-  // created. Throws the same exceptions as the constructor.
+  // Adds an embed and returns its number. The first embed has number 0, the next one 1, and so on.
+  // Throws std::runtime_error if this fails.
   int CreateEmbed();
   void DestroyEmbed(int embed);
   bool HasEmbed(int embed) const;
@@ -87,7 +89,8 @@ class Host {
                    int embed = 0);
   void SendInput(const pp::InputEvent& event, int embed = 0);
   void Resize(pp::Size size, int embed = 0);
-  // Destroys the embed's graphics context, as browsers may do. Does nothing if there is no context.
+  // Destroys the embed's graphics context, as real browsers sometimes do, and notifies the plug-in.
+  // Does nothing if there is no context.
   void LoseContext(int embed = 0);
   // Calls a function that the plug-in exports. Returns the function's result, or nullopt if there
   // is no function with this name.
@@ -95,7 +98,7 @@ class Host {
                                                   const std::vector<pp::Var>& arguments,
                                                   int embed = 0);
 
-  // Runs all tasks of the browser that are due now.
+  // Runs all tasks that are due now, for example to deliver the plug-in's events.
   void RunDueTasks();
 
   // Runs the browser until the condition is true. Checks the condition after each task.
@@ -105,7 +108,7 @@ class Host {
   bool RunUntil(const std::function<bool()>& condition,
                 base::milliseconds timeout = kDefaultTimeout);
 
-  // Waits until the embed has drawn `count` more pictures. Returns false if it doesn't do so within
+  // Waits until the embed has drawn `count` more pictures. Returns false if this takes longer than
   // the default timeout.
   bool WaitForPictures(int count, int embed = 0);
 
@@ -118,7 +121,8 @@ class Host {
   Event WaitForEvent(const std::string& name, int embed = 0,
                      base::milliseconds timeout = kDefaultTimeout);
 
-  // Return all events, or all lines on the console, that haven't been returned before, in order.
+  // TakeEvents removes all events from the queue and returns them, oldest first. TakeConsoleLines
+  // does the same with the lines on the console.
   std::vector<Event> TakeEvents();
   std::vector<ConsoleLine> TakeConsoleLines();
 

@@ -28,8 +28,8 @@ enum PP_InputEvent_MouseButton {
 
 namespace pp {
 
-// An event of any kind. Convert it to a MouseInputEvent or a WheelInputEvent to read the details.
-// They are all 0 if the event is of the other kind.
+// An event of any kind. To read the details, convert it to a MouseInputEvent or a WheelInputEvent.
+// If the event is of the other kind, all details are 0.
 class InputEvent {
  public:
   InputEvent(PP_InputEvent_Type type, PP_InputEvent_MouseButton button, const Point& position)
@@ -62,7 +62,7 @@ class WheelInputEvent : public InputEvent {
  public:
   explicit WheelInputEvent(const InputEvent& event) : InputEvent(event) {}
 
-  // Returns how far the wheel was turned. y is above 0 if it was turned up, away from the user.
+  // Returns how far the wheel was turned. y is positive if it was turned up, away from the user.
   FloatPoint GetDelta() const { return wheelDelta_; }
 };
 

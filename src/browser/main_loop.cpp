@@ -17,7 +17,7 @@ void MainLoop::StartAcceptingTasks(bool hasWindows) {
 
 void MainLoop::StopAcceptingTasks() {
   // Declared before the lock, so that the tasks are destroyed after the lock has been released.
-  // They own callbacks, whose destructors may call Post.
+  // They own callbacks whose destructors may call Post, which needs the lock.
   std::multimap<TimePoint, Task> dropped;
   const std::lock_guard lock(mutex_);
   open_ = false;

@@ -12,15 +12,15 @@
 namespace browser {
 
 // A queue of tasks for the main thread. The tasks run one at a time, in the order of their due
-// times. Post may be called on any thread, all other functions only on the main thread.
+// times. Post can be called from any thread, all other functions only on the main thread.
 class MainLoop {
  public:
   using Task = std::function<void()>;
   using TimePoint = base::Clock::time_point;
 
-  // Tasks are dropped until StartAcceptingTasks and after StopAcceptingTasks. So threads that are
-  // still running after the page has been closed can safely call Post. Set `hasWindows` if there
-  // are windows: then the loop also handles their events while it waits.
+  // Tasks that are posted before StartAcceptingTasks or after StopAcceptingTasks are dropped. So
+  // threads that are still running after the page has been closed can safely call Post. If
+  // `hasWindows` is true, the loop also handles the events of windows while it waits.
   void StartAcceptingTasks(bool hasWindows);
   void StopAcceptingTasks();
 

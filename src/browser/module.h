@@ -1,5 +1,6 @@
-// Implements a plug-in's entry points, which do the same in every plug-in. All functions must be
-// called on the main thread.
+// These functions do the work of a plug-in's entry points (PPP_InitializeModule, PPP_GetInterface
+// and PPP_ShutdownModule), which is the same in every plug-in. They must be called on the main
+// thread.
 #pragma once
 
 #include "browser/api.h"

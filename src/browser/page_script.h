@@ -34,8 +34,8 @@ namespace browser {
 
 class PageScript {
  public:
-  // Writes the output to the file descriptor `output`. Throws the same exceptions as Host's
-  // constructor.
+  // Writes the output to the file descriptor `output`. Throws std::runtime_error if the plug-in or
+  // a window can't be started.
   PageScript(const std::string& plugin, pp::Size size, bool window, int output);
 
   // Executes the lines. Returns after the order to quit, after the user has closed the last window,

@@ -31,8 +31,8 @@ class Surface {
   EGLSurface handle_ = EGL_NO_SURFACE;
 };
 
-// Creates a surface that needs neither a display nor a graphics card. It has no buffer until Resize
-// is called. Returns null if there is no OpenGL ES 2.
+// Creates a surface that needs neither a display nor a graphics card. It has no buffer until its
+// size is set. Returns null if there is no OpenGL ES 2.
 std::unique_ptr<Surface> MakeOffscreenSurface();
 
 // Functions that are called when the user does something with a window.

@@ -47,12 +47,12 @@ class Var {
   std::variant<std::monostate, bool, int32_t, double, std::string, Entries> value_;
 };
 
-// A value that is a dictionary.
+// A set of named values, like a JSON object.
 class VarDictionary : public Var {
  public:
   VarDictionary();
   explicit VarDictionary(std::map<std::string, Var> entries);
-  explicit VarDictionary(const Var& value);  // empty if the value isn't a dictionary
+  explicit VarDictionary(const Var& value);  // becomes empty if the value isn't a dictionary
 
   // Returns the value for this key, or an undefined value if the dictionary doesn't have the key.
   Var Get(const Var& key) const;

@@ -93,8 +93,8 @@ bool CanOpenWindows() {
 }
 
 std::unique_ptr<Surface> MakeWindow(pp::Size size, WindowEvents events) {
-  // GLFW creates a context for each window and makes it current. This object restores the previous
-  // context at the end of the function.
+  // Every GLFW window has its own context, which GLFW makes current here. This object restores the
+  // previous context at the end of the function.
   const ScopedCurrent unchanged;
   glfwWindowHint(GLFW_CLIENT_API, GLFW_OPENGL_ES_API);
   glfwWindowHint(GLFW_CONTEXT_CREATION_API, GLFW_EGL_CONTEXT_API);
