@@ -11,16 +11,18 @@ namespace media {
 struct AdtsHeader {
   int sampleRate = 0;
   int channels = 0;
-  uint16_t audioSpecificConfig = 0;  // the AudioSpecificConfig, which video files store for players
-  size_t headerSize = 0;             // bytes of the header alone
-  size_t frameSize = 0;              // bytes of the frame, including the header
+  // Describes the sound to decoders. Video files store this value in place of the ADTS headers.
+  uint16_t audioSpecificConfig = 0;
+  size_t headerSize = 0;  // in bytes
+  size_t frameSize = 0;   // in bytes, including the header
 };
 
-// Returns nullopt unless the data begins with a header and contains the complete frame.
+// Returns the header at the beginning of the data. Returns nullopt if there is none, or if the data
+// doesn't contain the complete frame.
 std::optional<AdtsHeader> ReadAdtsHeader(std::span<const uint8_t> data);
 
-// Returns the header of the first frame in the data. If there is no header, returns values for one
-// frame with one channel and 8000 samples per second.
+// Returns the header at the beginning of the data. If there is none, treats the data as one frame
+// with one channel and 8000 samples per second.
 AdtsHeader ReadAdtsHeaderOrDefault(std::span<const uint8_t> data);
 
 }  // namespace media

@@ -11,7 +11,7 @@ namespace {
 constexpr int kSampleRate = 8000;
 // A new packet is dropped only if both limits are reached. A long queue would delay the sound, but
 // many short packets can arrive at the same time and must not be lost.
-constexpr int kMaxQueuedPackets = 5;                    // packets
+constexpr int kMaxQueuedPackets = 5;
 constexpr int kMaxQueuedSamples = kSampleRate * 2 / 5;  // 0.4 seconds
 
 // Playing starts only when this many packets are queued, so that a late packet causes no gap.
@@ -21,8 +21,8 @@ constexpr int kPacketsBeforeStart = 2;
 // while.
 constexpr base::milliseconds kReopenInterval{2000};
 
-// Closes the sound device when the process ends. Calls to OpenAL would fail after that, because
-// OpenAL destroys its own static objects.
+// Closes the sound device when the process ends, before OpenAL destroys its own static objects.
+// Later calls to OpenAL would fail.
 const struct AtExit {
   ~AtExit() { KE_OpenAL::SharedInstance().ShutDown(); }
 } atExit;
@@ -80,8 +80,8 @@ bool KE_OpenAL::OpenDevice() {
 void KE_OpenAL::openAudio(std::span<const int16_t> pcm) {
   const std::lock_guard lock(mutex_);
   if (pcm.empty() || !OpenDevice()) return;
-  // Remove the played packets first. A source that has run out of data would play them again
-  // otherwise.
+  // Remove the played packets first. Otherwise a source that has run out of data would play them
+  // again.
   RemovePlayedBuffers();
   const int queuedPackets = GetSourceValue(source_, AL_BUFFERS_QUEUED);
   if (queuedPackets >= kMaxQueuedPackets && queuedSamples_ >= kMaxQueuedSamples) return;

@@ -10,14 +10,14 @@
 struct ALCdevice_struct;
 struct ALCcontext_struct;
 
-// The process has one object of this class. Any thread may call it, and no function waits until
-// sound has been played.
+// The process has one object of this class, which can be used from any thread. No function waits
+// until sound has been played.
 class KE_OpenAL {
  public:
   static KE_OpenAL& SharedInstance();
 
-  // Plays a packet after the packets that are queued already. It must have one channel and 8000
-  // samples per second. Drops the packet if the queue is full or the computer has no sound device.
+  // Queues a packet of sound with one channel and 8000 samples per second. Drops the packet if the
+  // queue is full or the computer has no sound device.
   void openAudio(std::span<const int16_t> pcm);
 
   // Stops playing immediately and discards all queued packets.
@@ -45,6 +45,6 @@ class KE_OpenAL {
   int queuedSamples_ = 0;
   bool hasBeenOpened_ = false;
   bool isShutDown_ = false;  // the process is ending, so the device must stay closed
-  // When to try to open the device again. clearQueue() allows the next attempt at once.
+  // OpenDevice doesn't try to open the device again before this time. clearQueue() resets it.
   base::Clock::time_point nextOpenAttempt_;
 };

@@ -19,8 +19,8 @@ struct CodecTraits {
 
 const CodecTraits& GetCodecTraits(Codec codec);
 
-// These find a codec by the name that a device uses for it, ignoring case. They return nullopt if
-// the name is unknown.
+// These functions find a codec by the name that a device uses for it, ignoring case. They return
+// nullopt if the name is unknown.
 std::optional<Codec> FindVideoCodec(std::string_view name);
 std::optional<Codec> FindSoundCodec(std::string_view name);
 

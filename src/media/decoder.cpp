@@ -85,10 +85,6 @@ void VUDerev::DetectCircle() {
   if (circle_.radius == 0) detectsCircle_ = true;
 }
 
-// Updates circle_ for a new picture. An announced circle is scaled to the size of the picture,
-// because devices may announce their circle only once, for the stream that they send at that time.
-// A detected circle is replaced only by a larger one, because in a dark scene only a part of the
-// lens is bright.
 void VUDerev::UpdateCircleForPicture(const AVFrame& picture) {
   const bool sizeChanged = picture.width != width_ || picture.height != height_;
   width_ = picture.width;
@@ -100,6 +96,8 @@ void VUDerev::UpdateCircleForPicture(const AVFrame& picture) {
       announcedWidth_ = width_;
       announcedHeight_ = height_;
     }
+    // Scale the announced circle to this picture. A device may announce its circle only once, and
+    // later send a stream with another picture size.
     if (announcedCircle_.radius > 0) {
       circle_ = {.x = Scale(announcedCircle_.x, announcedWidth_, width_),
                  .y = Scale(announcedCircle_.y, announcedHeight_, height_),
@@ -111,6 +109,8 @@ void VUDerev::UpdateCircleForPicture(const AVFrame& picture) {
   if (!picture.key_frame) return;
   const LensCircle found = media::FindLensCircle(media::GetLumaPlane(picture));
   const std::lock_guard lock(mutex_);
+  // Replace the circle only by a larger one. In a dark scene only a part of the lens is bright, so
+  // the detected circle is too small.
   if (detectsCircle_ && found.radius > circle_.radius) circle_ = found;
 }
 

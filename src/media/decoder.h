@@ -22,36 +22,40 @@ class PictureConverter;
 class VideoDecoder;
 }  // namespace media
 
+// DecodeVideo and ReleaseMemory may be called only on the thread that reads the device's frames.
+// All other functions are thread-safe.
 class VUDerev {
  public:
   VUDerev();
   ~VUDerev();
 
   // Decodes a frame. Returns the picture that the frame completes, or nullopt if it completes none.
-  // Frames before the first key frame are skipped. DecodeVideo and ReleaseMemory may be called only
-  // on the thread that reads the device's frames, all other functions on any thread.
+  // Frames before the first key frame are skipped.
   std::optional<media::Picture> DecodeVideo(const MediaFrame& frame);
-  // Frees the decoder's memory while no stream is open. The next stream takes a little longer to
-  // start then.
+  // Frees the decoder's memory. Call this when no stream is open. The next stream then takes a
+  // little longer to start.
   void ReleaseMemory();
 
   // Must be called when another stream begins. DecodeVideo then skips all frames up to the next key
   // frame and starts a new decoder there.
   void RestartAtNextKeyFrame();
-  // Must be called when the connection changes to another device. Forgets the lens circle, and
-  // reports that requested snapshots weren't written if no picture has arrived for them.
+  // Must be called when the connection changes to another device. Resets the lens circle and the
+  // wall mode. Cancels the snapshots that haven't been written yet, and reports them as failed.
   void ResetData();
 
-  // Sets the lens circle that the device has announced or the user has chosen. It applies until
-  // ResetData is called, and is scaled when the picture size changes. The circle refers to the size
-  // of the pictures that the device sends now. "queuedPictures" is the number of older pictures,
-  // perhaps of another size, that may still be decoded before them.
+  // Sets the lens circle that the device has announced or the user has chosen. Its position and
+  // radius are given in pixels of the pictures that the device sends now. When the picture size
+  // changes later, the circle is scaled.
+  //
+  // Some pictures that the device has sent earlier, perhaps in another size, may not be decoded
+  // yet. "queuedPictures" is the maximum number of these pictures.
   void UpdateCircleParameter(const media::LensCircle& circle, int queuedPictures = 0);
-  // Must be called when the device has a fisheye lens but doesn't announce its circle. The circle
-  // is then detected in pictures that are bright enough.
+  // Must be called when the device has a fisheye lens but doesn't announce where the lens circle
+  // is. The circle is then detected in the decoded pictures, if they are bright enough.
   void DetectCircle();
+  // Returns the lens circle in the newest picture. Its radius is 0 if the circle isn't known.
   media::LensCircle GetFisheyeParameter() const;
-  // Wall mode is on if the camera is a 360-degree camera that is mounted on a wall.
+  // Stores whether the device is a 360-degree camera that is mounted on a wall.
   void SetWallMode(bool on);
   bool WallMode() const;
 
@@ -88,7 +92,7 @@ class VUDerev {
   // The size of the pictures that announcedCircle_ refers to. 0 until the first of them is decoded.
   int announcedWidth_ = 0;
   int announcedHeight_ = 0;
-  // How many pictures may still be decoded that the device sent before it announced the circle.
+  // At most this many of the next pictures were sent before the device announced the circle.
   int queuedPictures_ = 0;
   bool detectsCircle_ = false;
   std::vector<Capture> captures_;

@@ -11,8 +11,9 @@
 namespace media {
 namespace {
 
-// One slot per processor isn't enough: without a graphics card, drawing would take too much
-// processor time from the decoders.
+// How many threads per processor may decode video at the same time. On a computer without a
+// graphics card, the decoders share the processors with the threads that draw. With two decoding
+// threads per processor, the decoders still get enough processor time.
 constexpr unsigned kSlotsPerProcessor = 2;
 
 struct Waiter {

@@ -10,11 +10,6 @@ namespace {
 //    0  u32  chunk count      16  u32  seconds       28  u32  sample rate
 //    4  u32  chunk length     20  text codec         32  u32  sample width
 //    8  u64  time
-//
-// Devices don't announce whether they send this header, so it has to be recognised. Usually its
-// length fits the data that follows: some devices state the total length there, others the length
-// of each chunk. In other cases the data after the header must look like sound: AAC begins with an
-// ADTS header, and G.711 data is a multiple of 10 ms long.
 std::span<const uint8_t> RemoveSoundHeader(std::span<const uint8_t> data, std::string_view codec) {
   constexpr size_t kHeaderSize = 36;
   constexpr size_t kSamplesPer10Ms = 80;
@@ -22,15 +17,20 @@ std::span<const uint8_t> RemoveSoundHeader(std::span<const uint8_t> data, std::s
   const std::span<const uint8_t> sound = data.subspan(kHeaderSize);
   const uint64_t chunkCount = base::ReadLittle32(&data[0]);
   const uint64_t chunkLength = base::ReadLittle32(&data[4]);
+  // Devices don't announce whether they send this header. Usually it is recognised by the chunk
+  // length, which must match the data after the header. Some devices store the length of all chunks
+  // together in this field.
   const bool hasRightLength =
       chunkLength == sound.size() || chunkCount * chunkLength == sound.size();
+  // If the chunk length doesn't match, the data after the header must look like sound: either AAC,
+  // which begins with an ADTS header, or G.711 with a length that is a multiple of 10 ms.
   const bool isG711OfUsualLength =
       FindSoundCodec(codec) != Codec::kAac && sound.size() % kSamplesPer10Ms == 0;
   return hasRightLength || isG711OfUsualLength || ReadAdtsHeader(sound) ? sound : data;
 }
 
 // Recognises AAC by its header, because some recorders send AAC under the name of another codec.
-// They use 8000 or 16,000 samples per second.
+// These recorders use 8000 or 16,000 samples per second.
 bool LooksLikeAac(std::span<const uint8_t> data) {
   const std::optional<AdtsHeader> header = ReadAdtsHeader(data);
   return header && (header->sampleRate == 8000 || header->sampleRate == 16000);

@@ -11,7 +11,8 @@ using base::Clock;
 
 namespace {
 
-// Returns complete memory pages to the system. They get new memory when they are written to again.
+// Returns all complete pages of this memory to the system. The memory can still be used: the system
+// provides new pages when the program writes to it.
 void ReleasePages(std::span<uint8_t> memory) {
   constexpr size_t kLargestPage = 64 * 1024;
   void* begin = memory.data();
@@ -68,9 +69,9 @@ bool MediaBuffer::Write(const MediaFrame& frame) {
   return true;
 }
 
-// Returns whether to store a new key frame at the beginning of the arena. As long as the readers
-// keep up, a stream then uses only two areas in turn, each for the frames from one key frame to the
-// next. This saves memory, because 64 windows would otherwise fill 64 complete arenas.
+// Returns whether to store a new key frame at the beginning of the buffer's memory, although there
+// may be space after the newest frame. A stream whose readers keep up then uses only a small part
+// of the memory. Otherwise the streams of 64 windows would soon fill 64 complete buffers.
 bool MediaBuffer::CanRestartAtArenaBegin(size_t frameSize) const {
   // When key frames are this close together, older frames must stay in the buffer: a recording
   // needs several frames before it can begin.
@@ -83,9 +84,9 @@ bool MediaBuffer::CanRestartAtArenaBegin(size_t frameSize) const {
          });
 }
 
-// Returns the first position with enough space that doesn't overlap a frame in use. Searches from
-// "begin" to the end of the arena, then from the start of the arena. Returns nullopt if there is
-// none.
+// Returns a position in the arena at which "size" bytes can be written without changing a frame
+// that a reader is using. Searches from "begin" to the end of the arena, then from the start of the
+// arena. Returns nullopt if there is no such position.
 std::optional<size_t> MediaBuffer::FindFreePosition(size_t begin, size_t size) const {
   if (size > capacity_) return std::nullopt;
   bool fromStart = false;
@@ -103,8 +104,8 @@ std::optional<size_t> MediaBuffer::FindFreePosition(size_t begin, size_t size) c
   }
 }
 
-// Evicts the oldest frames, as far as a new frame from "begin" to "end" would overwrite them. Also
-// enlarges entries_ if it is full.
+// Evicts the oldest frames until a new frame can be written to the part of the arena from "begin"
+// to "end". Also enlarges entries_ if it is full.
 void MediaBuffer::EvictFrames(size_t begin, size_t end) {
   const bool fromStart = begin < writePosition_;
   const auto isOverwritten = [&](const Entry& entry) {
@@ -132,8 +133,8 @@ void MediaBuffer::Reset() {
   firstWriteTime_.reset();
 }
 
-// Returns the arena's memory to the system, except for the range that contains the frames in use. A
-// recording may have filled the complete arena.
+// Returns the arena's memory to the system, except for the range that contains the frames in use.
+// Otherwise a connection that has played a recording would keep the memory of a full arena.
 void MediaBuffer::ReleaseUnusedMemory() {
   size_t usedBegin = capacity_;
   size_t usedEnd = 0;
@@ -161,7 +162,8 @@ int MediaBuffer::GetCurrentBitrate() const {
   return time.count() > 1 ? static_cast<int>(byteCount_ / time.count()) : 0;
 }
 
-// Returns the number of the frame that the reader gets next, or nextFrame_ if it has to wait.
+// Returns the number of the frame that the reader gets next, or the buffer's nextFrame_ if the
+// reader has to wait for a new frame.
 uint64_t MediaBuffer::GetNextFrameNumber(const Reader& reader) const {
   if (reader.nextFrame_ >= oldestFrame_) return reader.nextFrame_;
   return newestKeyFrame_ >= oldestFrame_ ? newestKeyFrame_ : nextFrame_;

@@ -1,5 +1,5 @@
-// Buffers the newest frames of a connection. The device's thread writes them, and the threads that
-// decode or record them read them.
+// Buffers the newest frames of a connection. The thread that receives them from the device writes
+// to the buffer, and the threads that decode or record video read from it.
 #pragma once
 
 #include <condition_variable>
@@ -14,8 +14,8 @@
 #include "base/clock.h"
 #include "media/frame.h"
 
-// Only one thread may write, and each reader may be used by only one thread. All other functions
-// may be called on any thread.
+// Only one thread may call Write, and each Reader may be used by only one thread. All other
+// functions are thread-safe.
 //
 // A full buffer evicts its oldest frames, but never a frame that a reader is using. A reader that
 // is too slow and has lost frames continues at the newest key frame.
@@ -26,16 +26,17 @@ class MediaBuffer {
   // "capacity" is the total size of the frames that the buffer can store, in bytes.
   explicit MediaBuffer(size_t capacity);
 
-  // Copies a frame into the buffer. The frame's data doesn't need any padding. Returns false if the
-  // frame isn't stored because it is empty or too large. After a video frame has been lost in this
-  // way, all video up to the next key frame is refused as well.
+  // Copies a frame into the buffer and adds the padding that decoders need. Returns false if the
+  // frame is empty or doesn't fit into the buffer. If a video frame doesn't fit, the video frames
+  // after it are refused as well, up to the next key frame.
   bool Write(const MediaFrame& frame);
 
   // Discards all frames and restarts the measurement of the bit rate. Every reader continues with
   // the next frame that is written.
   void Reset();
 
-  // Ends the current wait of every reader. For readers that aren't waiting now, ends the next wait.
+  // Makes Reader::Read return nullopt in all readers that are waiting for a frame. Readers that
+  // aren't waiting now return nullopt the next time that they would have to wait.
   void WakeReaders();
 
   // Returns the average number of bytes per second since the first frame, or 0 during the first
@@ -46,9 +47,10 @@ class MediaBuffer {
   struct Entry {
     MediaFrame frame;
     size_t begin = 0;  // where the frame's data begins in arena_
-    size_t end = 0;    // where its padding ends
+    size_t end = 0;    // where the padding after the data ends
     base::Clock::time_point writeTime;
-    // Number of video frames, and total size of all frames, that were written before this frame:
+    // The number of video frames, and the total size of all frames, that were written to the buffer
+    // before this frame:
     uint64_t videoFramesBefore = 0;
     uint64_t bytesBefore = 0;
   };
@@ -75,7 +77,7 @@ class MediaBuffer {
   uint64_t nextFrame_ = 1;
   uint64_t newestKeyFrame_ = 0;
   size_t writePosition_ = 0;
-  bool needsKeyFrame_ = false;  // video is refused until the next key frame, since a frame was lost
+  bool needsKeyFrame_ = false;  // a frame was lost, so video is refused until a key frame
   uint64_t videoFrameCount_ = 0;
   uint64_t byteCount_ = 0;
   std::optional<base::Clock::time_point> firstWriteTime_;
@@ -83,8 +85,8 @@ class MediaBuffer {
   std::vector<Reader*> readers_;
 };
 
-// Reads the buffer's frames in their order, beginning at the newest key frame. Must be destroyed
-// before its buffer.
+// Reads the buffer's frames in the order in which they were written, beginning at the newest key
+// frame. Must be destroyed before its buffer.
 class MediaBuffer::Reader {
  public:
   explicit Reader(MediaBuffer& buffer);
@@ -103,12 +105,12 @@ class MediaBuffer::Reader {
   // more than "minDelay" ago, and the buffer contains a newer key frame.
   bool CanSkipToNewerKeyFrame(base::milliseconds minDelay) const;
 
-  // Calls "handleFrame" for frames that the reader has read already, up to the last one. Begins at
-  // an earlier key frame: "keyFrameCount" says how many key frames to go back. If the buffer has
-  // fewer than that, begins at its oldest key frame.
+  // Calls "handleFrame" for frames that this reader has already read, up to the last one. Begins
+  // "keyFrameCount" key frames back: 1 means at the last key frame that was read. If the buffer
+  // contains fewer key frames, begins at the oldest one.
   void ReplayFrames(int keyFrameCount, const std::function<void(const MediaFrame&)>& handleFrame);
 
-  // The frames that the reader can read without waiting.
+  // How much the reader can read without waiting.
   struct UnreadFrames {
     int videoFrames = 0;
     size_t bytes = 0;
@@ -125,6 +127,6 @@ class MediaBuffer::Reader {
   uint64_t nextFrame_ = 0;
   size_t usedBegin_ = 0;  // where the frame that the reader is using begins in the arena
   size_t usedEnd_ = 0;
-  base::Clock::time_point usedFrameWriteTime_;  // when the frame in use was written
+  base::Clock::time_point usedFrameWriteTime_;  // when the frame that was read last was written
   bool woken_ = false;
 };

@@ -6,8 +6,8 @@
 namespace media {
 namespace {
 
-// Returns whether a NAL unit contains no picture but describes the next one, such as a parameter
-// set or a delimiter. The first byte of the unit contains its type.
+// Returns whether a NAL unit belongs to the data before a picture, such as a parameter set or a
+// delimiter. "unitHeader" is the unit's first byte, which contains its type.
 bool IsUnitBeforePicture(Codec codec, uint8_t unitHeader) {
   if (codec == Codec::kH264) {
     const int kind = unitHeader & 0x1f;

@@ -1,5 +1,5 @@
 // Joins pictures with their parameter sets. A key frame can't be decoded without its parameter
-// sets, but some devices send them, and other data that precedes a picture, as separate frames.
+// sets, but some devices send the parameter sets as separate frames.
 #pragma once
 
 #include <cstdint>
@@ -10,19 +10,20 @@
 
 namespace media {
 
-// Handles the frames of one stream. Only one thread at a time may use a FrameJoiner.
+// Streams that are received at the same time need separate FrameJoiners. Only one thread at a time
+// may use a FrameJoiner.
 class FrameJoiner {
  public:
-  // Returns the frame, joined with the data that was held back for it. The result is valid until
-  // the next call. If the frame contains no picture, holds back its data for the next frame and
-  // returns nullopt.
+  // If the frame contains no picture, for example only parameter sets, stores its data and returns
+  // nullopt. Otherwise returns the frame, with the stored data before the picture. The returned
+  // frame is valid until the next call.
   std::optional<MediaFrame> JoinWithParameterSets(const MediaFrame& frame);
 
-  // Must be called when another stream begins. Discards the data that was held back.
+  // Must be called when another stream begins. Discards the stored data.
   void Reset() { isWaitingForPicture_ = false; }
 
  private:
-  std::vector<uint8_t> data_;  // held back for the next picture, or already joined with it
+  std::vector<uint8_t> data_;  // data to put before the next picture, or the last joined frame
   bool isWaitingForPicture_ = false;
   bool isKeyFrame_ = false;
 };

@@ -7,9 +7,10 @@
 
 namespace {
 
-// A code consists of a sign bit, three bits for the segment and four bits for the step within the
-// segment. Each segment covers twice the range of the previous one. In A-law codes every other bit
-// is inverted, in mu-law codes every bit except the sign.
+// An 8-bit code consists of a sign bit, three bits for the segment and four bits for the step
+// within the segment. The steps of each segment are usually twice as large as those of the previous
+// segment. In A-law codes, every other bit is inverted. In mu-law codes, every bit except the sign
+// is inverted.
 constexpr int kSign = 0x80;
 constexpr int kAlawMask = 0x55;
 constexpr int kMulawMask = 0x7f;
@@ -20,8 +21,8 @@ int GetSegment(int magnitude) {
   return std::bit_width(unsigned(magnitude) >> 8);
 }
 
-// Tables 3 and 4 of Recommendation G.711, which convert codes between the two laws. The
-// Recommendation numbers the values of each law. A-law numbers begin with 1, mu-law numbers with 0.
+// Tables 3 and 4 of ITU-T Recommendation G.711, which convert between A-law and mu-law. The tables
+// refer to each code by a number. A-law numbers begin with 1, mu-law numbers with 0.
 constexpr uint8_t kAlawOfMulaw[128] = {
     1,   1,   2,   2,   3,   3,   4,   4,   5,   5,   6,   6,   7,   7,   8,   8,    //
     9,   10,  11,  12,  13,  14,  15,  16,  17,  18,  19,  20,  21,  22,  23,  24,   //

@@ -5,8 +5,8 @@
 namespace media {
 namespace {
 
-// Returns whether the bright part of a picture can be a complete lens, which fills most of the
-// height.
+// Returns whether the bright part of a picture is large enough for the image of a complete lens,
+// which fills most of the picture's height.
 bool CanBeLens(const PixelBox& box, int pictureHeight) {
   return std::min(box.Width(), box.Height()) >= 0.7f * pictureHeight;
 }

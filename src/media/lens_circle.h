@@ -1,11 +1,12 @@
-// Finds the circle that a fisheye lens leaves in a video picture.
+// Finds the round image that a fisheye lens produces in a video picture.
 #pragma once
 
 #include <cstdint>
 
 namespace media {
 
-// Position and size in pixels. The radius is 0 while the circle isn't known.
+// The centre and the radius of a fisheye lens's round image, in pixels. The radius is 0 if the
+// circle isn't known.
 struct LensCircle {
   int x = 0;
   int y = 0;
@@ -30,19 +31,19 @@ struct GreyPicture {
   int height = 0;
 };
 
-// Returns the smallest box around the pixels that are brighter than the threshold. Looks for the
-// left and right edge in the middle third of the rows, and for the top and bottom edge in the
-// columns from a third of the width up to endColumn. If no pixel is bright enough, left > right and
-// top > bottom.
+// Returns the smallest box around the pixels that are brighter than the threshold. Searches for the
+// left and right edges only in the middle third of the rows. Searches for the top and bottom edges
+// only in the columns from a third of the width to "endColumn". If no pixel is bright enough,
+// returns a box with left > right and top > bottom.
 PixelBox FindBrightBox(const GreyPicture& picture, int threshold, int endColumn);
 
-// Returns the part of a fisheye picture that the lens fills, which players crop the picture to.
-// This is the bright part of the picture. If that can't be a lens, guesses the part from the
-// picture's size.
+// Returns the part of a fisheye picture that contains the image of the lens. Players crop the
+// picture to this part. Usually it is the bright part of the picture. If the bright part is too
+// small for a lens, the result is a guess that depends on the picture's size.
 PixelBox FindLensBox(const GreyPicture& luma, int threshold);
 
-// Returns the lens circle. Its radius is 0 if the bright part of the picture can't be a complete
-// lens.
+// Returns the lens circle in a picture. Its radius is 0 if the bright part of the picture is too
+// small for the image of a complete lens.
 LensCircle FindLensCircle(const GreyPicture& luma);
 
 }  // namespace media

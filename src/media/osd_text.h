@@ -13,9 +13,9 @@ class KEText {
   // missing.
   bool LoadFont(const std::string& folder);
 
-  // Draws the first 40 bytes of the text in the given colour, on a grey background. Returns a
-  // picture with 32 bits per pixel (0xAABBGGRR) and no gaps between the rows. It is transparent
-  // beside the text, and where the fonts don't contain a character.
+  // Draws the first 40 bytes of the text in the given colour. Returns a picture with 32 bits per
+  // pixel (0xAABBGGRR) and no gaps between the rows. Each character has a grey background, and the
+  // rest of the picture is transparent.
   std::vector<uint32_t> GenTextbuffer(std::string_view text, uint32_t colour, int width,
                                       int height) const;
 

@@ -12,7 +12,7 @@ struct PicturePool::Store {
   std::mutex mutex;
   // Guarded by mutex:
   size_t size = 0;             // the size of the newest picture in bytes
-  std::vector<Memory> unused;  // memory of this size that can be reused
+  std::vector<Memory> unused;  // memory blocks of "size" bytes that can be reused
 
   Memory Allocate(size_t wantedSize) {
     {

@@ -13,7 +13,8 @@ extern "C" {
 namespace media {
 namespace {
 
-// Selects the colour matrix that the stream's encoder has used, if the stream names it.
+// Selects the colour matrix that the stream's encoder has used. If the stream doesn't state the
+// matrix, selects FFmpeg's default.
 void SetColourMatrix(SwsContext* scaler, int colourMatrix) {
   int *from, *to;
   int fromRange, toRange, brightness, contrast, saturation;
@@ -24,9 +25,9 @@ void SetColourMatrix(SwsContext* scaler, int colourMatrix) {
                            brightness, contrast, saturation);
 }
 
-// Copies a plane row by row. Unlike FFmpeg's function, this also works if the rows overlap by a
-// pixel. They do when an application rounds half of an odd width down to get the stride of the U
-// and V planes.
+// Copies a plane row by row. Unlike FFmpeg's function, accepts a stride that is less than the
+// width. Applications pass such a stride for the U and V planes when they divide an odd width by 2
+// and round down.
 void CopyPlane(const uint8_t* from, int stride, int width, int height, AVFrame& to, int plane) {
   for (int y = 0; y < height; ++y) {
     std::memcpy(to.data[plane] + ptrdiff_t{y} * to.linesize[plane], from + ptrdiff_t{y} * stride,
@@ -63,8 +64,8 @@ bool PictureConverter::ConvertToRgba(const AVFrame& from, uint8_t* rgba) {
   to.data[0] = rgba;
   to.linesize[0] = from.width * 4;
 
-  // FFmpeg's fast conversion handles groups of 16 pixels. With other widths, it would leave out the
-  // last columns or write beyond the end of the picture.
+  // FFmpeg's fast conversion handles groups of 16 pixels. If the width isn't a multiple of 16, it
+  // leaves out the last columns or writes beyond the end of the picture.
   if (from.width % 16 == 0) return Convert(from, to);
 
   to.linesize[0] = (from.width + 31) / 16 * 16 * 4;

@@ -11,8 +11,9 @@ struct SwsContext;
 
 namespace media {
 
-// Each stream should have its own converter, because a converter prepares tables for the size and
-// format of the pictures and reuses them. Only one thread at a time may use a converter.
+// Each stream should have its own converter. A converter prepares tables for the size and format of
+// the pictures, and reuses them as long as these don't change. Only one thread at a time may use a
+// converter.
 class PictureConverter {
  public:
   PictureConverter() = default;
@@ -20,11 +21,12 @@ class PictureConverter {
   PictureConverter(const PictureConverter&) = delete;
   PictureConverter& operator=(const PictureConverter&) = delete;
 
-  // Converts a picture to the size and format of "to", whose memory must have been allocated.
+  // Converts a picture to the size and format of "to", whose pixels must already be allocated.
   // Returns false if FFmpeg can't convert between the two formats.
   bool Convert(const AVFrame& from, AVFrame& to);
 
-  // Converts a picture to 8-bit RGBA without changing its size. The rows have no gaps between them.
+  // Converts a picture to 8-bit RGBA without changing its size. Writes width x height x 4 bytes to
+  // "rgba". Returns false if FFmpeg can't convert the picture's format.
   bool ConvertToRgba(const AVFrame& from, uint8_t* rgba);
 
  private:
@@ -40,7 +42,7 @@ class PictureConverter {
 };
 
 // Returns the brightness (luma) of a decoded picture without copying it. Returns an empty picture
-// if the format doesn't store the brightness as a plane with 8 bits per pixel.
+// if the picture's format has no separate luma plane with 8 bits per pixel.
 GreyPicture GetLumaPlane(const AVFrame& picture);
 
 // Converts planar YUV 4:2:0 to RGBA. "uvStride" is the stride of both the U and the V plane.

@@ -38,7 +38,7 @@ FfmpegHandle<AVPacket> EncodePng(const AVFrame& rgb) {
   context->height = rgb.height;
   context->pix_fmt = AV_PIX_FMT_RGB24;
   context->time_base = {1, 1};
-  context->compression_level = 0;  // fast, because live video waits while a snapshot is written
+  context->compression_level = 0;  // no compression, since live video waits for the snapshot
   context->thread_count = 1;
   if (avcodec_open2(context.get(), encoder, nullptr) < 0 ||
       avcodec_send_frame(context.get(), &rgb) < 0 ||

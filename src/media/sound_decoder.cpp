@@ -45,11 +45,11 @@ void SoundDecoder::DecodeG711(const MediaFrame& frame) {
 }
 
 bool SoundDecoder::OpenAacDecoder() {
-  av_log_set_level(AV_LOG_PANIC);  // FFmpeg would log a line for every damaged frame
+  av_log_set_level(AV_LOG_PANIC);  // otherwise FFmpeg logs a line for every damaged frame
   const AVCodec* const decoder = avcodec_find_decoder(AV_CODEC_ID_AAC);
   aacDecoder_.reset(avcodec_alloc_context3(decoder));
   if (!aacDecoder_) return false;
-  // The format of frames without a header. Other frames state their own format.
+  // This format applies to frames without an ADTS header. Other frames state their own format.
   aacDecoder_->sample_rate = 8000;
   av_channel_layout_default(&aacDecoder_->ch_layout, 1);
   const int result = avcodec_open2(aacDecoder_.get(), decoder, nullptr);
@@ -81,8 +81,8 @@ void SoundDecoder::DecodeAac(const MediaFrame& frame) {
   while (avcodec_receive_frame(aacDecoder_.get(), decoded_.get()) == 0) Resample(*decoded_);
 }
 
-// Converts decoded sound to the output's sample rate and appends it to samples_. The resampler
-// keeps its state between frames, because otherwise the last samples of each frame would be lost.
+// Converts decoded sound to the rate sampleRate_ and appends it to samples_. All frames of a stream
+// use the same resampler, because it keeps the last samples of each frame until the next frame.
 void SoundDecoder::Resample(const AVFrame& sound) {
   av_frame_unref(resampled_.get());
   resampled_->format = AV_SAMPLE_FMT_S16;

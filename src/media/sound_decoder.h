@@ -10,15 +10,15 @@
 
 namespace media {
 
-// Decodes one stream. Only one thread may use a SoundDecoder.
+// Decodes one stream at a time. Only one thread may use a SoundDecoder.
 class SoundDecoder {
  public:
   static constexpr int kSampleRate = 8000;  // the rate of the sound output and of most devices
 
   explicit SoundDecoder(int sampleRate = kSampleRate);
 
-  // Returns the frame's sound as one channel at the constructor's sample rate. The samples are
-  // valid until the next call. Returns no samples if the frame can't be decoded.
+  // Returns the frame's sound as one channel, at the sample rate that was given to the constructor.
+  // The samples are valid until the next call. Returns no samples if the frame can't be decoded.
   std::span<const int16_t> Decode(const MediaFrame& frame);
 
   // Must be called when the next frame belongs to another stream.
@@ -34,7 +34,7 @@ class SoundDecoder {
   const int sampleRate_;
   std::vector<int16_t> samples_;
   FfmpegHandle<AVCodecContext> aacDecoder_;
-  bool hasLoggedError_ = false;  // an error of the current stream has been logged
+  bool hasLoggedError_ = false;  // so that only the first error of a stream is logged
   const FfmpegHandle<SwrContext> resampler_;
   const FfmpegHandle<AVPacket> packet_;
   const FfmpegHandle<AVFrame> decoded_;

@@ -9,10 +9,9 @@ namespace {
 
 constexpr char kCantDecode[] = "a frame of the video can't be decoded";
 
-// Removes the lines at the bottom of a picture that are only padding. Coded pictures consist of
-// blocks of 16 lines, and not all devices state how many lines of the last block belong to the
-// picture. Therefore this function compares the height with the usual picture heights, which are
-// multiples of 10.
+// Removes the padding lines at the bottom of a picture. Coded pictures consist of blocks of 16
+// lines, and some devices don't state how many lines of the last block are padding. Therefore this
+// function assumes that the picture has one of the usual heights, which are multiples of 10.
 const AVFrame* RemovePaddingLines(AVFrame& picture) {
   for (const int height : {picture.width * 9 / 16, picture.width * 3 / 4, 1080}) {
     const int coded = (height + 15) / 16 * 16;
@@ -30,7 +29,7 @@ VideoDecoder::VideoDecoder(int threads)
       packet_(av_packet_alloc()),
       picture_(av_frame_alloc()),
       newestPicture_(av_frame_alloc()) {
-  av_log_set_level(AV_LOG_PANIC);  // FFmpeg would log a line for every damaged frame
+  av_log_set_level(AV_LOG_PANIC);  // otherwise FFmpeg logs a line for every damaged frame
 }
 
 bool VideoDecoder::Open(Codec codec) {

@@ -8,7 +8,7 @@
 
 namespace media {
 
-// Decodes one stream. Only one thread may use a VideoDecoder.
+// Decodes one stream at a time. Only one thread may use a VideoDecoder.
 class VideoDecoder {
  public:
   // Additional threads make decoding faster, but each of them delays the pictures by one frame.
@@ -17,21 +17,20 @@ class VideoDecoder {
   // Decodes a frame. Returns the picture that the frame completes, or null if it completes none.
   // The picture is valid until the next call.
   //
-  // The picture should be shown at the time in its "best_effort_timestamp". That is correct whether
-  // the frames' timestamps say when to show a picture or when it was sent. A stream may change its
-  // codec and its picture size at any key frame.
+  // The picture's "best_effort_timestamp" says when to show it, even if the device's timestamps say
+  // when the frames were sent. The codec and the picture size may change at any key frame.
   const AVFrame* Decode(const MediaFrame& frame);
 
-  // Returns the next picture that the decoder still holds after the last frame. Call this until it
-  // returns null. After that, the decoder continues only at a key frame.
+  // After the last frame, the decoder can still contain several pictures. Returns the next of these
+  // pictures, or null if none is left. After that, decoding can continue only at a key frame.
   const AVFrame* FlushNextPicture();
 
-  // Returns how many pictures, at most, precede a picture in the stream although they are shown
-  // after it. This is 0 for streams without B frames, and before the first key frame.
+  // Returns the maximum number of pictures that are sent before a B frame but shown after it.
+  // Returns 0 if the stream has no B frames, or if no key frame has been decoded yet.
   int GetReorderDepth() const { return context_ ? context_->has_b_frames : 0; }
 
-  // Must be called when the next frame belongs to another stream. Decoding begins at its next key
-  // frame.
+  // Must be called when the next frame belongs to another stream. Decoding begins again at the next
+  // key frame.
   void ResetForNewStream();
 
  private:
@@ -41,7 +40,7 @@ class VideoDecoder {
   const int threads_;
   FfmpegHandle<AVCodecContext> context_;
   Codec codec_ = Codec::kH264;   // the codec that context_ decodes
-  bool hasLoggedError_ = false;  // an error of the current stream has been logged
+  bool hasLoggedError_ = false;  // so that only the first error of a stream is logged
   const FfmpegHandle<AVPacket> packet_;
   FfmpegHandle<AVFrame> picture_;
   FfmpegHandle<AVFrame> newestPicture_;

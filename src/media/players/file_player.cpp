@@ -23,8 +23,7 @@ PixelBox FindLensOrWholePicture(const AVFrame& picture) {
   return media::RoundUpToEvenSize(picture, media::FindLensBox(luma, kThreshold)).value_or(whole);
 }
 
-// Returns one thread for each processor, but at most 16. According to FFmpeg, more threads don't
-// make decoding faster.
+// Returns the number of processors, but at most 16, because FFmpeg advises against more threads.
 int GetDecoderThreadCount() {
   return static_cast<int>(std::clamp(std::thread::hardware_concurrency(), 1u, 16u));
 }
@@ -96,15 +95,15 @@ void FilePlayer::PlayFrame(const MediaFrame& frame) {
   if (const AVFrame* const decoded = video_.Decode(frame)) ShowPicture(*decoded);
 }
 
-// Shows the last pictures, which a decoder with several threads still holds at the end of the
-// video.
+// Shows the pictures that are still in the decoder after the last frame, then plays the queued
+// sound. A decoder with several threads returns each picture some frames later.
 void FilePlayer::ShowRemainingPictures() {
   while (const AVFrame* const decoded = video_.FlushNextPicture()) ShowPicture(*decoded);
   PlayRemainingSound();
 }
 
-// Plays the sound that is left at the end of the file, or all of it if the file has no pictures. No
-// more pictures follow to keep the pace, so the sound is played by its own timestamps.
+// Plays all queued sound. Usually sound is played when the pictures of the same time are shown.
+// Here no pictures are left, so the sound's own timestamps say when to play it.
 void FilePlayer::PlayRemainingSound() {
   while (!queuedSounds_.empty()) {
     const Sound sound = std::move(queuedSounds_.front());
@@ -136,8 +135,8 @@ void FilePlayer::ShowPicture(const AVFrame& picture) {
 }
 
 void FilePlayer::PlaySoundUntil(uint64_t ms) {
-  // If more packets than this are waiting, play them anyway: the timestamps of sound and pictures
-  // may come from different clocks.
+  // If more sounds than this are queued, play the oldest ones even if their time hasn't come: the
+  // timestamps of sound and pictures may come from different clocks.
   constexpr size_t kMaxQueuedSounds = 100;
   while (!queuedSounds_.empty() &&
          (queuedSounds_.front().ms <= ms || queuedSounds_.size() > kMaxQueuedSounds)) {
@@ -146,8 +145,8 @@ void FilePlayer::PlaySoundUntil(uint64_t ms) {
   }
 }
 
-// Reports that reading has ended, then the video, then the sound. Applications expect a separate
-// call for each of them.
+// Reports that reading, the video and the sound have ended. Applications expect a separate call for
+// each of them, in this order.
 void FilePlayer::ReportEnd() const {
   if (!callbacks_.onThreadDone) return;
   callbacks_.onThreadDone(0, 0, 1, user_);

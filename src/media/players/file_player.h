@@ -1,4 +1,4 @@
-// Plays a recording file of a device.
+// Plays the recording files that devices write.
 #pragma once
 
 #include <atomic>
@@ -15,8 +15,9 @@
 #include "media/video_decoder.h"
 #include "record_player.h"
 
-// Any thread may call these functions, even from inside a callback. A FilePlayer calls its
-// callbacks on its own thread, which keeps the object alive until the last callback has returned.
+// All functions are thread-safe, and can also be called inside the player's callbacks. The
+// callbacks run on the player's own thread, which keeps the FilePlayer alive until the last
+// callback has returned.
 class FilePlayer : public std::enable_shared_from_this<FilePlayer> {
  public:
   // Returns null if the file can't be read.
@@ -57,10 +58,10 @@ class FilePlayer : public std::enable_shared_from_this<FilePlayer> {
   media::VideoDecoder video_;
   media::Codec codec_ = media::Codec::kH264;
   media::SoundDecoder sound_;
-  std::deque<Sound> queuedSounds_;  // sound that waits until its pictures are decoded
+  std::deque<Sound> queuedSounds_;  // played when the pictures of the same time are shown
   media::PictureConverter converter_;
   std::vector<uint8_t> rgba_;
-  media::PixelBox lensBox_;  // the part to show of pictures with the following size
+  media::PixelBox lensBox_;  // the part that is shown of pictures with the size width_ x height_
   int width_ = 0;
   int height_ = 0;
 };

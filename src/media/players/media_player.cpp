@@ -32,7 +32,8 @@ struct KEPlayer::Shape {
   // for onFrame if called from inside it.
   void WaitForOwnersCallback() {
     gate.CloseAndWait();
-    gate.Open();  // for the next playback. A stopped playback doesn't call onFrame again
+    // Open the gate for the next playback. Stopped playbacks don't call onFrame any more.
+    gate.Open();
   }
 
   base::Gate gate;  // all calls of onFrame pass through this gate
@@ -50,8 +51,9 @@ bool Refuse(const char* why) {
   return false;
 }
 
-// Reads the beginning of the input until its streams' codecs and sizes are known. FFmpeg also decodes
-// pictures for that, with decoders of its own: they get the same limit as the player's decoder.
+// Reads the beginning of the input to find out the codecs and picture sizes of its streams. FFmpeg
+// decodes some pictures for this with its own decoders. These get the same size limit as the
+// player's decoder.
 bool FindStreamInfo(AVFormatContext& input) {
   std::vector<AVDictionary*> decoderOptions(input.nb_streams);
   for (AVDictionary*& options : decoderOptions)
@@ -61,7 +63,8 @@ bool FindStreamInfo(AVFormatContext& input) {
   return result >= 0;
 }
 
-// The disc that a fisheye lens leaves in a picture; nothing if the picture is dark.
+// Returns the part of a picture that contains the round image of a fisheye lens. Returns nullopt if
+// the picture is too dark.
 std::optional<PixelBox> FindLensDisc(const AVFrame& picture) {
   constexpr int kThreshold = 80;
   media::GreyPicture luma = media::GetLumaPlane(picture);
@@ -114,7 +117,7 @@ class KEPlayer::Playback : public std::enable_shared_from_this<Playback> {
   const std::shared_ptr<Shape> shape_;
   media::PlayerClock clock_;
 
-  // Used only by the playback thread once it is running:
+  // Used only by Start, and then by the playback thread that it creates:
   Clock::time_point openUntil_;
   bool isLive_ = false;
   FfmpegHandle<AVFormatContext> input_;
@@ -123,13 +126,13 @@ class KEPlayer::Playback : public std::enable_shared_from_this<Playback> {
   // Whether to play the input again at its end. True if pictures were found, or if a seek may have
   // skipped them.
   bool mayHavePictures_ = false;
-  // Set after a seek, until a key frame has been found that lies before the time "searchEnd". The
-  // latest attempt began to read "distanceBack" before that time.
+  // After a seek, the player searches for a key frame before the time "searchEnd". The latest
+  // attempt began to read "distanceBack" before that time. Both are in units of AV_TIME_BASE.
   struct KeyFrameSearch {
     int64_t searchEnd;
     int64_t distanceBack = 0;
   };
-  std::optional<KeyFrameSearch> search_;
+  std::optional<KeyFrameSearch> search_;  // set from a seek until a key frame has been found
   FfmpegHandle<AVCodecContext> decoder_;
   const FfmpegHandle<AVFrame> frame_{av_frame_alloc()};
   // The part of the picture that the lens fills, for pictures of the size in shape_.
@@ -142,13 +145,13 @@ bool KEPlayer::Playback::Start(const std::string& url, bool overTcp, int bufferS
   if (!OpenInput(url, overTcp, bufferSeconds) || !OpenDecoder()) return false;
   shape_->width = decoder_->width;
   shape_->height = decoder_->height;
-  shape_->discWidth = shape_->discHeight = 0;  // no picture has been looked at
+  shape_->discWidth = shape_->discHeight = 0;  // not known until a picture is cropped
   return base::StartDetachedThread("media_player", [self = shared_from_this()] { self->Run(); });
 }
 
 bool KEPlayer::Playback::OpenInput(const std::string& url, bool overTcp, int bufferSeconds) {
   constexpr auto kOpenTimeout = 10s;
-  av_log_set_level(AV_LOG_PANIC);  // FFmpeg would log a line for every damaged frame
+  av_log_set_level(AV_LOG_PANIC);  // otherwise FFmpeg logs a line for every damaged frame
   isLive_ = strncasecmp(url.c_str(), "rtsp", 4) == 0;
   openUntil_ = Clock::now() + kOpenTimeout;
   AVFormatContext* input = avformat_alloc_context();
@@ -200,9 +203,10 @@ bool KEPlayer::Playback::OpenDecoder() {
     decoder_.reset(avcodec_alloc_context3(codec));
     decoder_->thread_count = 8;
     decoder_->max_pixels = media::kMostPixels;
-    // Other kinds of threads would delay live pictures by several frames.
+    // Decode live video with threads that share the work on each picture. Threads that work on
+    // different pictures would delay the video by several frames.
     if (isLive_) decoder_->thread_type = FF_THREAD_SLICE;
-    decoder_->log_level_offset = AV_LOG_TRACE;  // don't log an error if there is no such card
+    decoder_->log_level_offset = AV_LOG_TRACE;  // don't log an error if there is no suitable card
     if (avcodec_parameters_to_context(decoder_.get(), &parameters) == 0 &&
         avcodec_open2(decoder_.get(), codec, nullptr) == 0)
       return true;
@@ -235,10 +239,11 @@ void KEPlayer::Playback::Run() {
   input_.reset();
 }
 
-// Continues at a time since the beginning of the input, given in units of AV_TIME_BASE.
+// Continues reading at "position", which is the time since the beginning of the input in units of
+// AV_TIME_BASE.
 void KEPlayer::Playback::SeekInput(int64_t position) {
   position += GetStartTime();
-  // In a file, a later position than the requested one is better than none.
+  // In a file, continue after the requested position if there is no suitable position before it.
   const int64_t latest = isLive_ ? position : INT64_MAX;
   const int result = avformat_seek_file(input_.get(), -1, INT64_MIN, position, latest, 0);
   // FFmpeg can't seek by time in a file without timestamps. Go to its beginning instead.
@@ -248,7 +253,7 @@ void KEPlayer::Playback::SeekInput(int64_t position) {
 
 // Returns whether to skip this packet after a seek, because no key frame has been found yet. In
 // transport streams, FFmpeg can seek to a picture that can't be decoded without earlier pictures.
-// In this case, reading starts again further and further back until it finds a key frame.
+// In this case, this function seeks further and further back until it finds a key frame.
 bool KEPlayer::Playback::IsBeforeKeyFrame(const AVPacket& packet) {
   const bool isGood = packet.flags & AV_PKT_FLAG_KEY || packet.dts == AV_NOPTS_VALUE;
   if (isLive_ || isGood) search_.reset();
@@ -265,7 +270,7 @@ bool KEPlayer::Playback::IsBeforeKeyFrame(const AVPacket& packet) {
 }
 
 // Decodes a packet and shows the pictures that it completes. If the packet is null, shows the
-// pictures that the decoder still holds.
+// pictures that are still in the decoder at the end of the input.
 void KEPlayer::Playback::DecodeAndShow(const AVPacket* packet) {
   if (avcodec_send_packet(decoder_.get(), packet) < 0) return;
   while (avcodec_receive_frame(decoder_.get(), frame_.get()) == 0) ShowPicture(*frame_);
@@ -299,7 +304,7 @@ FfmpegHandle<AVFrame> KEPlayer::Playback::CutToDisc(const AVFrame& decoded) {
   return media::CropPicture(decoded, part);
 }
 
-// --- The player ----------------------------------------------------------------------------------
+// --- KEPlayer ------------------------------------------------------------------------------------
 
 KEPlayer::KEPlayer(void* user, void*, int window)
     : user_(user), window_(window), shape_(std::make_shared<Shape>()) {}
@@ -321,7 +326,7 @@ bool KEPlayer::Play(const char* path, bool overTcp, int bufferSeconds) {
   const auto playback = path ? std::make_shared<Playback>(*this) : nullptr;
   std::unique_lock lock(mutex_);
   const std::shared_ptr<Playback> before = playback_.lock();
-  playback_ = playback;  // before it opens the input, so that StopPlay can cancel that
+  playback_ = playback;  // set before Start is called, so that StopPlay can cancel the start
   lock.unlock();
   if (before) before->Stop();
   shape_->WaitForOwnersCallback();

@@ -21,11 +21,12 @@ class PlayerClock {
   // --- Called by the player's thread.
   bool IsStopped() const;
   // Returns the position in seconds that the owner wants to seek to, or nullopt if there was no new
-  // request since the last call. After a request, the next frame is due at once.
+  // request since the last call. The first frame after a seek is due immediately.
   std::optional<int> TakeSeekRequest();
-  // Waits until a frame is due and the player isn't paused. "frameMs" is the frame's timestamp. If
-  // the timestamps don't give a plausible distance to the previous frame, "defaultStep" is used
-  // instead. Returns false if the owner wants to seek or stop: the frame must not be shown then.
+  // Waits until it is time to show the next frame and the player isn't paused. "frameMs" is the
+  // frame's timestamp. If the timestamps aren't plausible, the frame is shown "defaultStep" after
+  // the previous frame. Returns false if the frame must not be shown, because the owner wants to
+  // seek or stop.
   bool WaitUntilFrameIsDue(int64_t frameMs, base::milliseconds defaultStep);
   void WaitForSeekOrStop();
 
@@ -33,8 +34,8 @@ class PlayerClock {
   base::milliseconds AdvanceTo(int64_t frameMs, base::milliseconds defaultStep);
 
   std::optional<int64_t> frameMs_;  // the timestamp of the newest frame
-  // The same timestamp, but increased by the default step for each frame that repeats the previous
-  // frame's timestamp.
+  // The timestamp that the newest frame should have. Differs from frameMs_ if several frames have
+  // the same timestamp: each of them then increases playbackMs_ by the default step.
   uint64_t playbackMs_ = 0;
   base::Clock::time_point due_;  // when to show the newest frame
 

@@ -13,7 +13,7 @@ namespace {
 
 // Each frame consists of a 48-byte header, in which all numbers are little-endian, and its data:
 //    0  i64  codec               24  u32  size of the data
-//    8  i64  codec's timestamp   28  u32  not 0 for a key frame (video)
+//    8  i64  not used            28  u32  not 0 for a key frame (video)
 //   16  u64  ms since 1970       32  u32  pictures per second (video)
 constexpr size_t kHeaderSize = 48;
 
@@ -125,7 +125,7 @@ std::optional<MediaFrame> RecordFile::Read() {
   return std::nullopt;
 }
 
-// Reads the frame at position_. Returns nullopt if the frame doesn't end before the limit.
+// Reads the frame at position_. Returns nullopt if the frame extends beyond the position "maxEnd".
 std::optional<MediaFrame> RecordFile::ReadFrameBefore(uint64_t limit) {
   std::array<uint8_t, kHeaderSize> header;
   if (!ReadBytes(position_, header.data(), header.size())) return std::nullopt;

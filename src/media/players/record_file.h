@@ -27,8 +27,8 @@ class RecordFile {
   // frame of the recording. If a frame is damaged, continues at the next key frame.
   std::optional<MediaFrame> Read();
 
-  // Continues at the key frame for the given second of the recording. Returns false if the
-  // recording has no such second, or no key frames.
+  // Continues at a key frame near the given position in the recording. Returns false if the
+  // recording is shorter, or if the file has no index of its key frames.
   bool Seek(int seconds);
 
  private:
@@ -40,7 +40,7 @@ class RecordFile {
 
   std::ifstream file_;
   uint64_t framesEnd_ = 0;  // the position where the frames end and the index begins
-  std::vector<uint64_t> keyFramePositions_;  // the positions of the key frames in the file
+  std::vector<uint64_t> keyFramePositions_;  // read from the file's index, in ascending order
   int duration_ = 0;
   uint64_t startMs_ = 0;
   std::chrono::milliseconds pictureDuration_{40};

@@ -13,8 +13,8 @@
 namespace media {
 namespace {
 
-// The sum of endSize_ of all files without reserved space. They usually share a disk, so its free
-// space must be large enough for all of them.
+// How many bytes must still be written to finish all files without reserved space. These files are
+// usually on the same disk, so its free space must be large enough for all of them.
 std::atomic<uint64_t> allEndSizes = 0;
 
 }  // namespace
@@ -32,21 +32,23 @@ DiskReservation::~DiskReservation() {
 }
 
 bool DiskReservation::EnsureSpace(uint64_t fileSize, uint64_t endSize) {
-  constexpr uint64_t kAhead = 4 << 20;  // avoids a new reservation for every frame
+  // Reserve more than is needed now, so that not every frame requires a new reservation.
+  constexpr uint64_t kAhead = 4 << 20;
   const uint64_t needed = fileSize + endSize;
   if (needed <= reservedSize_) return true;
   if (canReserve_ && (Reserve(needed + kAhead) || Reserve(needed))) return true;
   return !canReserve_ && HasFreeSpace(endSize);
 }
 
-// Reserves space for a file of this size. Returns false if the disk is full, the file would be too
-// large, or the disk doesn't support reservations. Some disks, such as ZFS and those of Windows
-// servers, report success without reserving anything. The file's number of blocks reveals that.
+// Reserves space for a file of this size. Returns false if the disk is full, if the disk doesn't
+// support reservations, or if the file would be too large for the disk's file system.
 bool DiskReservation::Reserve(uint64_t fileSize) {
   constexpr uint64_t kBlock = 512;
   const int result = fallocate(file_, FALLOC_FL_KEEP_SIZE, static_cast<off_t>(reservedSize_),
                                static_cast<off_t>(fileSize - reservedSize_));
   struct stat file {};
+  // Some file systems, such as ZFS and the shares of Windows servers, report success without
+  // reserving anything. Therefore check how many blocks the file occupies.
   if (result == 0 && fstat(file_, &file) == 0 && file.st_blocks * kBlock >= fileSize) {
     reservedSize_ = fileSize;
     return true;
@@ -55,8 +57,9 @@ bool DiskReservation::Reserve(uint64_t fileSize) {
   return false;
 }
 
-// Returns whether the disk has free space for the ends of all files. Network disks may respond
-// slowly, so the disk is checked again only when other programs could have filled it meanwhile.
+// Returns whether the disk has enough free space to finish all files. Reading the free space of a
+// network disk can take long. Therefore it is read again only when other programs could have filled
+// the disk in the meantime.
 bool DiskReservation::HasFreeSpace(uint64_t endSize) {
   constexpr uint64_t kFastestDisk = 4 << 20;  // bytes per millisecond
   constexpr uint64_t kMaxInterval = 1000;     // milliseconds
@@ -64,7 +67,8 @@ bool DiskReservation::HasFreeSpace(uint64_t endSize) {
   const auto now = base::Clock::now();
   if (now < nextCheck_) return true;
   struct statvfs disk {};
-  const bool isKnown = fstatvfs(file_, &disk) == 0 && disk.f_blocks > 0;  // 0 on some disks
+  // Some disks report 0 blocks. Their free space isn't known, so assume that it is large enough.
+  const bool isKnown = fstatvfs(file_, &disk) == 0 && disk.f_blocks > 0;
   const uint64_t available = isKnown ? disk.f_bavail * disk.f_frsize : UINT64_MAX;
   const uint64_t freeSpace = available - std::min<uint64_t>(available, allEndSizes);
   nextCheck_ = now + base::milliseconds(std::min(freeSpace / kFastestDisk, kMaxInterval));

@@ -8,9 +8,8 @@
 
 namespace media {
 
-// Other programs can't use the reserved space. Some disks don't support reservations. For these,
-// the free space is checked from time to time instead. Only one thread at a time may use a
-// DiskReservation.
+// Other programs can't use the reserved space. If a disk doesn't support reservations, its free
+// space is checked from time to time instead. Only one thread at a time may use a DiskReservation.
 class DiskReservation {
  public:
   explicit DiskReservation(const std::string& path);
@@ -18,8 +17,9 @@ class DiskReservation {
   DiskReservation(const DiskReservation&) = delete;
   DiskReservation& operator=(const DiskReservation&) = delete;
 
-  // Ensures that "endSize" bytes can still be appended to the file, which has "fileSize" bytes now.
-  // Returns false if the disk is nearly full. The end of the file must be written at once then.
+  // Must be called regularly while the file grows. "fileSize" is the current size of the file, and
+  // "remainingSize" is the size of the data that must still be written to finish it. Returns false
+  // if the disk is nearly full. In that case, the file must be finished immediately.
   bool EnsureSpace(uint64_t fileSize, uint64_t endSize);
 
  private:

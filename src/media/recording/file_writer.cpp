@@ -18,7 +18,7 @@ using media::GetFfmpegErrorText;
 
 namespace {
 
-constexpr int kSamplesPerAacFrame = 1024;  // samples
+constexpr int kSamplesPerAacFrame = 1024;
 
 // QuickTime files are written in fragments. If this process crashes, everything except the newest
 // fragment can still be played. Each track's first fragment states when the track begins.
@@ -112,8 +112,8 @@ std::string MP4_FileWriter::Open(const MediaFrame& keyFrame, const std::optional
   if (!AddVideoTrack(keyFrame)) return "the key frame doesn't describe its video";
   if (!isAvi_)
     file->flags |= AVFMT_FLAG_FLUSH_PACKETS;  // write each fragment as soon as it is complete
-  // FFmpeg holds packets back until the other track has reached the same time. Limit this to one
-  // second, because the device may send no sound.
+  // FFmpeg keeps the packets of one track in memory until the other track has reached the same
+  // time. Limit this to one second, because the device may send no sound.
   file->max_interleave_delta = AV_TIME_BASE;
   const bool hasSound = AddSoundTrack(aac);
 
@@ -122,7 +122,7 @@ std::string MP4_FileWriter::Open(const MediaFrame& keyFrame, const std::optional
   if (result < 0) return GetFfmpegErrorText(result);
   AVDictionary* options = nullptr;
   av_dict_set(&options, "movflags", kFragmentFlags, 0);
-  av_dict_set(&options, "use_editlist", "1", 0);  // lets the sound begin later than the video
+  av_dict_set(&options, "use_editlist", "1", 0);  // allows the sound to begin later than the video
   av_dict_set_int(&options, "frag_duration", kMaxFragmentDuration, 0);
   result = avformat_write_header(file, isAvi_ ? nullptr : &options);
   av_dict_free(&options);
@@ -141,8 +141,8 @@ bool MP4_FileWriter::AddVideoTrack(const MediaFrame& keyFrame) {
   const std::optional<media::PictureSize> size = media::GetShownSize(keyFrame.codec, keyFrame.data);
   video_.stream = avformat_new_stream(file_.get(), nullptr);
   if (!size || !video_.stream) return false;
-  // An AVI file needs an index entry for every tick, even without a picture, so its ticks are
-  // longer.
+  // The index of an AVI file has an entry for every tick, even if no picture begins at this tick.
+  // Longer ticks keep the index small.
   video_.stream->time_base = {1, isAvi_ ? 100 : 1000};
   videoCodec_ = keyFrame.codec;
   AVCodecParameters& parameters = *video_.stream->codecpar;
@@ -158,7 +158,8 @@ bool MP4_FileWriter::AddVideoTrack(const MediaFrame& keyFrame) {
   return CopyParameterSets(keyFrame, parameters);
 }
 
-// Adds a track for the sound. Every file gets a sound track, because the sound may begin later.
+// Adds a sound track. A file gets this track even if no sound has arrived yet, because the sound
+// may begin later.
 bool MP4_FileWriter::AddSoundTrack(const std::optional<AdtsHeader>& aac) {
   if (aac && CanStoreCodec(path_, media::Codec::kAac)) {
     copiedFormat_ = aac;
@@ -212,8 +213,8 @@ void MP4_FileWriter::Write(const MediaFrame& frame) {
 // Reserves disk space for the packets that are still in memory and for the index, without which an
 // AVI file can't be played. Returns false if the disk is nearly full.
 bool MP4_FileWriter::EnsureDiskSpace() {
-  // The size of the packets that FFmpeg may hold back until the other track has reached the same
-  // time.
+  // How many bytes to reserve for the packets that FFmpeg keeps in memory until the other track has
+  // reached the same time.
   constexpr uint64_t kQueuedPackets = 4 << 20;
   constexpr uint64_t kIndexEntry = 32;
   // The index of an AVI file has an entry for every tick of the video.
@@ -289,8 +290,8 @@ void MP4_FileWriter::CopyAac(const MediaFrame& frame) {
 }
 
 void MP4_FileWriter::EncodeSound(const MediaFrame& frame, int64_t silentSamples) {
-  // In a QuickTime file, an encoder can begin at any time. Its first sound needs no silence before
-  // it.
+  // In a QuickTime file, the encoded sound can begin at any time. Therefore a new encoder begins
+  // with this frame, and the silence before the frame isn't encoded.
   const bool beginsHere = !encoder_ || (!isAvi_ && soundClock_.nextSoundTime() == silentSamples);
   if (beginsHere && !OpenEncoder(sampleRate_, copiedFormat_ ? copiedFormat_->channels : 1)) return;
   if (!beginsHere) encoder_->EncodeSilence(silentSamples);
@@ -299,15 +300,15 @@ void MP4_FileWriter::EncodeSound(const MediaFrame& frame, int64_t silentSamples)
   soundClock_.Advance(static_cast<int64_t>(samples.size()));
 }
 
-// Writes a packet of encoded sound. Skips the encoder's first packets if they only contain the time
-// before the first sample.
+// Writes a packet of encoded sound. Encoders put some silence before the first sample. Packets that
+// consist mostly of this silence are left out.
 void MP4_FileWriter::WriteEncodedSound(AVPacket& packet) {
   const bool isBefore = packet.pts + packet.duration / 2 < encoderStart_;
   if (!isBefore) WritePacket(sound_, packet, {1, sampleRate_});
 }
 
-// Writes a packet, whose times are in units of timeBase. Corrects the times where they don't
-// increase.
+// Writes a packet. Its times are in units of "timeBase". If a time isn't later than that of the
+// previous packet, increases it.
 void MP4_FileWriter::WritePacket(Track& track, AVPacket& packet, AVRational timeBase) {
   av_packet_rescale_ts(&packet, timeBase, track.stream->time_base);
   if (packet.dts == AV_NOPTS_VALUE) packet.dts = packet.pts;

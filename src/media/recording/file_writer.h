@@ -1,5 +1,5 @@
 // Writes a device's frames to a video file. Video is copied without re-encoding, and so is AAC
-// sound if possible. All other sound is encoded again.
+// sound if possible. All other sound is re-encoded.
 #pragma once
 
 #include <cstdint>
@@ -22,8 +22,9 @@ class MP4_FileWriter {
   // ".avi" or ".AVI", otherwise QuickTime.
   static bool CanStoreCodec(const std::string& path, media::Codec codec);
 
-  // Creates a file. "aac" is the format of the sound, if the device sends AAC. Returns null if the
-  // file can't be created, and puts the reason into "error".
+  // Creates a file for the video that begins with "keyFrame". The key frame itself isn't written
+  // yet. "aac" is the format of the sound if the device sends AAC. Returns null if the file can't
+  // be created, and puts the reason into "error".
   static std::unique_ptr<MP4_FileWriter> Create(const std::string& path, const MediaFrame& keyFrame,
                                                 const std::optional<media::AdtsHeader>& aac,
                                                 std::string& error);
@@ -43,7 +44,7 @@ class MP4_FileWriter {
   };
 
   explicit MP4_FileWriter(const std::string& path);
-  // Creates the file with its tracks. Returns an empty string, or the reason if that fails.
+  // Creates the file with its tracks. If this fails, returns the reason, otherwise an empty string.
   std::string Open(const MediaFrame& keyFrame, const std::optional<media::AdtsHeader>& aac);
   void Finish();
   bool EnsureDiskSpace();
@@ -66,7 +67,7 @@ class MP4_FileWriter {
   media::OutputFileHandle file_;
   const media::FfmpegHandle<AVPacket> packet_{av_packet_alloc()};
   bool isOpen_ = false;           // the header has been written, and the file isn't finished yet
-  bool lastWriteFailed_ = false;  // the newest packet couldn't be written
+  bool lastWriteFailed_ = false;  // so that only the first of several failures is logged
   uint64_t totalPacketSize_ = 0;  // the total size of all packets that FFmpeg was given to write
   std::optional<media::DiskReservation> diskReservation_;
 
@@ -77,9 +78,10 @@ class MP4_FileWriter {
   Track sound_;
   int sampleRate_ = 0;
   media::SoundClock soundClock_;
-  // AAC sound in this format is copied without re-encoding, as long as there is no encoder.
+  // AAC sound in this format is copied without re-encoding. When sound in another format arrives,
+  // encoder_ is created and encodes all further sound.
   std::optional<media::AdtsHeader> copiedFormat_;
   std::unique_ptr<media::SoundEncoder> encoder_;
-  int64_t encoderStart_ = 0;  // the time of the encoder's first sample, in samples
+  int64_t encoderStart_ = 0;  // the time of encoder_'s first sample, counted in samples
   std::unique_ptr<media::SoundDecoder> decoder_;
 };

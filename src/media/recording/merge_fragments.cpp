@@ -24,7 +24,7 @@ using base::Socket;  // used for files here, because it closes any kind of descr
 
 struct FinishedRecording {
   std::string path;
-  struct stat file;  // the finished file's state, to notice if another file has replaced it
+  struct stat file;  // the file's state when it was finished, to notice later changes
 };
 
 // The recordings to convert. Only one is converted at a time, because the disk must stay fast
@@ -44,8 +44,8 @@ std::string GetDescriptorPath(const Socket& file) {
   return "/proc/self/fd/" + std::to_string(file.fd());
 }
 
-// Copies all packets. The first track is the video, and its times are changed so that it begins at
-// 0. In a file with fragments, video with B frames begins a little later.
+// Copies all packets. In a file with fragments, video with B frames begins a little after time 0.
+// Therefore the times of the video, which is the first track, are changed so that it begins at 0.
 bool CopyPackets(AVFormatContext& from, AVFormatContext& to, const Socket& file) {
   // Write to the disk after this many bytes. The process can't end while the system is writing, so
   // each step must be short.
@@ -94,7 +94,8 @@ bool CopyRecording(const Socket& from, const Socket& to) {
          avformat_write_header(output.get(), nullptr) >= 0 && CopyPackets(*input, *output, to);
 }
 
-// Returns whether the path still refers to the same file, and the file hasn't been changed.
+// Returns whether the path still leads to the file that "file" describes, and the file hasn't been
+// changed.
 bool IsUnchangedFile(const std::string& path, const struct stat& file) {
   struct stat current {};
   return stat(path.c_str(), &current) == 0 && current.st_dev == file.st_dev &&

@@ -9,9 +9,10 @@ namespace media {
 // Replaces a finished recording by a file with the same content and a single index. This happens in
 // the background, so the function returns immediately.
 //
-// The recording stays in fragments if the process ends too early, or if the disk has no space for a
-// second copy or doesn't support unnamed files, as FAT. If another program moves, deletes or
-// overwrites the recording meanwhile, the other program's change remains.
+// The recording stays in fragments if the process ends before the new file is complete, if the disk
+// has no space for a second copy, or if its file system doesn't support unnamed files (such as
+// FAT). If another program moves, deletes or overwrites the recording meanwhile, that change is
+// kept.
 void MergeFragmentsInBackground(const std::string& path);
 
 }  // namespace media

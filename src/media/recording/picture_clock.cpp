@@ -22,15 +22,15 @@ PictureClock::Times PictureClock::GetNextPictureTimes(uint64_t deviceMs,
           .followsDeviceClock = step == deviceStep};
 }
 
-// Returns the distance from the newest picture to the next one. This is the device's own step if
-// that is plausible, otherwise the step of 15 pictures per second.
+// Returns the time from the newest picture to the next one. "deviceStep" is this time according to
+// the device's clock. If it isn't plausible, returns the usual time for 15 pictures per second.
 int64_t PictureClock::ChooseStep(int64_t deviceStep, int64_t soundMsSincePicture) const {
   constexpr int64_t kUsualStep = 66;
   constexpr int64_t kJump = 500;
   constexpr int64_t kSlowest = 10'000;
   const bool hasBFrames = reorderDepth_ > 0;
-  // With B frames, the device's clock advances in larger steps, because B frames lie between the
-  // others.
+  // A B frame is sent after a picture that is shown later. Therefore the timestamps of a stream
+  // with B frames advance in larger steps, and go back in between.
   const int64_t jump = hasBFrames ? 4 * kJump : kJump;
   const bool isBetween =
       deviceStep < 0 && deviceStep > -std::clamp(previousDeviceStep_, kJump, jump);
@@ -41,10 +41,10 @@ int64_t PictureClock::ChooseStep(int64_t deviceStep, int64_t soundMsSincePicture
   return deviceStep < jump || isSlowStream || soundWentOn ? deviceStep : kUsualStep;
 }
 
-// Returns when to decode the next picture. Pictures are stored in the order in which they are
-// decoded, so these times must increase. With B frames, the times at which the pictures are shown
-// don't. Therefore each picture is decoded at the earliest show time that no picture before it has
-// used. The first pictures are decoded before the beginning of the file.
+// Returns when to decode the next picture. The decoding times must increase from picture to
+// picture. With B frames, the show times don't. Therefore each picture gets the earliest show time
+// that hasn't been used as a decoding time yet. The first pictures get decoding times before the
+// beginning of the file.
 int64_t PictureClock::ChooseDecodeTime(int64_t showTime, int64_t step) {
   const int64_t stepBefore = allowsNegativeTimes_ ? step : 0;
   if (!hasPicture_)

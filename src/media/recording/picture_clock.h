@@ -6,9 +6,9 @@
 
 namespace media {
 
-// Uses the device's timestamps if they are plausible. The device's clock may also stand still, go
-// back or jump, and the distance between the pictures is estimated then. All times are in
-// milliseconds. Times in the file begin at 0.
+// Uses the device's timestamps if they are plausible. If the device's clock stands still, goes back
+// or jumps, the time between the pictures is estimated. All times are in milliseconds. Times in the
+// file begin at 0.
 class PictureClock {
  public:
   PictureClock() = default;
@@ -20,15 +20,16 @@ class PictureClock {
   struct Times {
     int64_t showTime;
     int64_t decodeTime;
-    int64_t step;  // time since the newest picture. Negative for a B frame that precedes it
+    int64_t step;  // time since the newest picture; negative if this one is shown before it
     bool followsDeviceClock;  // the step was taken from the device's clock, not estimated
   };
-  // Returns the times of the next picture that the device sends. "soundMsSincePicture" is the
-  // length of the sound that has arrived since the newest picture.
+  // Returns the times of the next picture that the device sends. "deviceMs" is its timestamp, and
+  // "soundMsSincePicture" is the length of the sound that has arrived since the newest picture.
   Times GetNextPictureTimes(uint64_t deviceMs, int64_t soundMsSincePicture);
 
-  // These return the time of the newest picture, in the file and by the device's clock. With B
-  // frames, the newest picture is the one that is shown last, not the one that arrived last.
+  // These functions return when the newest picture is shown: in the file, and according to the
+  // device's clock. With B frames, the newest picture is the one that is shown last, not the one
+  // that arrived last.
   int64_t newestShowTime() const { return newestShowTime_; }
   uint64_t newestDeviceMs() const { return newestDeviceMs_; }
 
@@ -41,7 +42,7 @@ class PictureClock {
   bool hasPicture_ = false;
   int64_t newestShowTime_ = 0;
   uint64_t newestDeviceMs_ = 0;
-  // The distance between the two newest pictures by the device's clock.
+  // The time between the two newest pictures, according to the device's clock.
   int64_t previousDeviceStep_ = 0;
   std::multiset<int64_t> freeDecodeTimes_;
 };

@@ -21,12 +21,14 @@ void Recorder::Write(const MediaFrame& frame) {
   }
 }
 
-// Begins the first file, unless it is too early. If there has been no sound, waits for a few more
-// frames: AAC can be copied without re-encoding only if its format is known when the file begins.
+// Begins the first file if enough frames have arrived. AAC sound can be copied without re-encoding
+// only if its format is known when the file begins. Therefore waits for the first sound, but not
+// for more than a few frames.
 void Recorder::TryToBegin() {
   constexpr int kEnoughFrames = 8;
   int frames = 0;
-  bool canBegin = false;  // only with a key frame that states the picture size, which players need
+  // A file can begin only with a key frame that contains the picture size, because players need it.
+  bool canBegin = false;
   bool hasSound = false;
   aacFormat_.reset();
   frames_.ReplayFrames(keyFrameCount_, [&](const MediaFrame& frame) {
@@ -53,7 +55,8 @@ void Recorder::AppendToFile(const MediaFrame& frame) {
 }
 
 bool Recorder::BeginFile(const MediaFrame& keyFrame) {
-  constexpr base::milliseconds kRetry{1000};  // the folder or its disk may become available
+  // How long to wait after a failure. A missing disk may be available by then.
+  constexpr base::milliseconds kRetry{1000};
   if (base::Clock::now() < nextAttempt_) return false;
   const std::string path = paths_.empty() ? path_ : FindNextPath(keyFrame.codec);
   std::string error;
@@ -89,7 +92,7 @@ std::string Recorder::FindNextPath(Codec codec) const {
   }
 }
 
-// Logs why a file can't be created. Does so only once for each file.
+// Logs why a file can't be created, but only once for each file.
 void Recorder::LogFailure(const std::string& path, const std::string& reason) {
   if (std::exchange(hasLoggedFailure_, true)) return;
   base::pluginLog(base::kLogResult, "[VUDerev] can't record to %s: %s", path.c_str(),

@@ -14,7 +14,7 @@ class MP4_FileWriter;
 
 namespace media {
 
-// Used only by the thread that reads the connection's frames.
+// A Recorder may be used only by the thread that reads the connection's frames.
 class Recorder {
  public:
   explicit Recorder(MediaBuffer::Reader& frames);
@@ -24,18 +24,19 @@ class Recorder {
   // running.
   void Write(const MediaFrame& frame);
 
-  // Starts a recording, and finishes a previous one first. The file format is AVI if the path ends
+  // Finishes the previous recording and starts a new one. The file format is AVI if the path ends
   // in ".avi" or ".AVI", otherwise QuickTime.
   //
-  // The file is created as soon as enough frames have arrived. It begins with the key frame before
-  // the call of Start, if that is still in the buffer. If the folder or its disk isn't available,
-  // creating the file is tried again later. When the stream changes its codec, the recording
-  // continues in another file, for example in "x 2.mp4" after "x.mp4".
+  // The file is created as soon as enough frames have arrived. If possible, it begins with the
+  // newest key frame that arrived before this call. If the file can't be created, for example
+  // because its disk isn't available, the Recorder tries again every second. When the stream
+  // changes its codec, the recording continues in another file, for example in "x 2.mp4" after
+  // "x.mp4".
   void Start(const std::string& path);
   // Finishes the recording. Returns the total size of its files in bytes, or nullopt if it has no
-  // file. Deletes the files if their total size is less than "minSize".
+  // file. Deletes the files if their total size is less than "minSizeToKeep".
   std::optional<uint64_t> Stop(uint64_t minSize = 0);
-  // Returns true from Start to Stop, even while no file has been created.
+  // Returns true from the start of a recording to its end, even while it has no file yet.
   bool IsRecording() const { return !path_.empty(); }
   // Returns false if frames are missing from the recording because they couldn't be written.
   bool IsComplete() const;
@@ -49,12 +50,12 @@ class Recorder {
 
   MediaBuffer::Reader& frames_;
   std::string path_;                      // empty while there is no recording
-  int keyFrameCount_ = 0;                 // how many key frames ago the recording begins
+  int keyFrameCount_ = 0;                 // the first file begins this many key frames back
   base::Clock::time_point nextAttempt_;   // when to try again to create a file
-  bool hasLoggedFailure_ = false;         // the reason why no file can be created has been logged
-  bool hasMissedFrames_ = false;          // frames are missing: a file was created too late
+  bool hasLoggedFailure_ = false;         // so that only the first failed attempt is logged
+  bool hasMissedFrames_ = false;          // frames are missing, because a file was created too late
   std::optional<AdtsHeader> aacFormat_;   // the sound's format, if the recording began with AAC
-  std::vector<std::string> paths_;        // the paths of all files of this recording
+  std::vector<std::string> paths_;        // empty until the first file exists
   std::unique_ptr<MP4_FileWriter> file_;  // writes the newest file
 };
 

@@ -36,8 +36,8 @@ int64_t SoundClock::MeasureGap(const PictureClock& pictures, uint64_t deviceMs) 
   const auto sincePicture = static_cast<int64_t>(deviceMs - pictures.newestDeviceMs());
   const auto sinceSound = static_cast<int64_t>(deviceMs - newestDeviceMs_);
   newestDeviceMs_ = deviceMs;
-  // While pictures are lost, the sound's timestamps can move far away from the newest picture. They
-  // remain comparable as long as they don't jump.
+  // If no pictures arrive for a while, the sound's timestamps move far away from that of the newest
+  // picture. They can still be compared with it as long as they don't jump.
   sharesPictureClock_ =
       IsWithin(kJump, sincePicture) || (sharesPictureClock_ && IsWithin(kJump, sinceSound));
   const int64_t due = pictures.newestShowTime() + (sharesPictureClock_ ? sincePicture : 0);

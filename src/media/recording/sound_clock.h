@@ -8,9 +8,9 @@
 
 namespace media {
 
-// Usually each sound packet follows the previous one without a gap. Silence is added, or sound is
-// left out, only when sound and pictures no longer match. Times in the file are measured in
-// samples.
+// Usually each sound packet begins where the previous one ends, because the device's timestamps
+// aren't exact. If the sound no longer matches the pictures, silence is added between two packets,
+// or a packet is left out. Times in the recorded file are measured in samples.
 class SoundClock {
  public:
   SoundClock() = default;
@@ -24,13 +24,13 @@ class SoundClock {
   void OnPicture(const PictureClock::Times& times, uint64_t deviceMs);
 
   // Must be called before each sound packet. Returns how many samples of silence to write before
-  // it, and advances the time by that number. Returns nullopt if the sound is too early for the
-  // pictures and must be left out.
+  // the packet, and advances the time by that number. Returns nullopt if the packet must be left
+  // out, because the file already contains more sound than pictures.
   std::optional<int64_t> AddSilenceBeforeSound(const PictureClock& pictures, uint64_t deviceMs);
-  // Must be called after each picture. During a long pause in the sound, returns how many samples
-  // of silence to write now, and advances the time by that number.
+  // Must be called after each picture. If no sound has arrived for several seconds, returns how
+  // many samples of silence to write now (otherwise 0), and advances the time by that number.
   int64_t AddSilenceDuringPause(const PictureClock& pictures);
-  // Must be called after sound of this length has been written.
+  // Must be called for all sound that is written to the file. "samples" is its length.
   void Advance(int64_t samples);
 
  private:

@@ -13,11 +13,11 @@ namespace media {
 
 class SoundEncoder {
  public:
-  // Called for each encoded packet. The packet's times are measured in samples. The times of the
-  // first packets can be before "beginTime".
+  // Called for each encoded packet. The packet's times are measured in samples. The first packets
+  // can begin before "beginTime", because encoders put some silence before the first sample.
   using PacketHandler = std::function<void(AVPacket&)>;
 
-  // Opens an encoder. "beginTime" is the time of its first sample. Returns null if that fails.
+  // Returns null if the encoder can't be opened. "beginTime" is the time of its first sample.
   static std::unique_ptr<SoundEncoder> Open(AVCodecID codec, int sampleRate, int channels,
                                             int64_t beginTime, PacketHandler handlePacket);
 
@@ -27,6 +27,8 @@ class SoundEncoder {
   // samples.
   void Encode(std::span<const int16_t> samples);
   void EncodeSilence(int64_t samples);
+  // Encodes the remaining samples, and passes all packets that are still in the encoder to the
+  // PacketHandler.
   void Finish();
 
  private:
@@ -40,7 +42,7 @@ class SoundEncoder {
   const FfmpegHandle<AVCodecContext> context_;
   const FfmpegHandle<AVPacket> packet_{av_packet_alloc()};
   const PacketHandler handlePacket_;
-  int64_t nextFrameTime_;                // the time at which the next frame begins
+  int64_t nextFrameTime_;                // measured in samples
   std::vector<int16_t> waitingSamples_;  // samples that wait until they fill a frame
 };
 
