@@ -1,6 +1,6 @@
-// Converts between bytes, text and numbers in the byte order of a message or file. "Big" and
-// "Little" in the names mean big-endian and little-endian. The Read functions check no bounds: the
-// caller makes sure that there are enough bytes.
+// Converts bytes to text and numbers, and back. "Big" and "Little" in the names stand for
+// big-endian and little-endian numbers. The Read functions don't check bounds: the caller must make
+// sure that there are enough bytes.
 #pragma once
 
 #include <cstdint>

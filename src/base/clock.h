@@ -10,7 +10,8 @@ namespace base {
 using Clock = std::chrono::steady_clock;
 using std::chrono::milliseconds;
 
-// Returns the steady clock's milliseconds modulo 2^32. Differences of up to 49 days are correct.
+// Returns the time of the steady clock in milliseconds. It restarts at 0 every 49 days, but the
+// unsigned difference between two times stays correct.
 uint32_t clock_ms();
 
 // Returns the milliseconds since 1970 (Unix time).
@@ -19,8 +20,8 @@ uint64_t WallClockMs();
 // Returns an unpredictable number from 0 to INT_MAX, for ids that a peer must not be able to guess.
 int RandomNumber();
 
-// Sets the calling thread's name, which debuggers and "top" show. Only the first 15 characters are
-// used.
+// Sets the name under which debuggers and "top" show the calling thread. Only the first 15
+// characters are used.
 void NameThread(const char* name);
 
 }  // namespace base

@@ -7,13 +7,13 @@
 
 namespace base {
 
-// The frame types as devices number them. Devices may send other numbers too, which are passed on
-// unchanged.
+// The types of frames, as devices number them. Some devices send other numbers, too. These are
+// stored in DeviceFrame::type unchanged.
 enum FrameType : uint32_t { kSound = 0, kKeyFrame = 1, kVideo = 2, kDeviceInformation = 15 };
 
 struct DeviceFrame {
-  // Points into the receive buffer, so it is valid only until the function that got the frame
-  // returns.
+  // A part of the receive buffer. It is overwritten after the function that receives the frame has
+  // returned.
   std::span<const uint8_t> data;
   uint32_t type = kSound;
   uint64_t timeMs = 0;   // timestamp from the device's clock, in milliseconds
@@ -28,7 +28,7 @@ struct DeviceFrame {
 
   // Set for sound frames only:
   uint32_t sampleRate = 0;
-  uint32_t sampleWidth = 0;
+  uint32_t sampleWidth = 0;  // bits per sample
   uint32_t channels = 0;
   float compressionRatio = 0;  // 0 if unknown
 };

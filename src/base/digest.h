@@ -17,11 +17,11 @@ std::array<uint8_t, 32> HmacSha256(std::string_view key, std::string_view data);
 // Returns the MD5 digest as 32 upper-case hexadecimal digits.
 std::string Md5Hex(std::string_view data);
 
-// Encrypt or decrypt a single 16-byte block with AES. The key must have 16, 24 or 32 bytes; with
-// any other length the result is all zeros. Callers that process several blocks chain them
-// themselves (CBC, for example).
 using AesKey = std::array<uint8_t, 16>;
 using AesBlock = std::array<uint8_t, 16>;
+
+// Encrypt or decrypt one block of 16 bytes with AES. The key must have 16, 24 or 32 bytes. With any
+// other key, the result contains only zeros.
 AesBlock AesEncrypt(std::span<const uint8_t> key, const AesBlock& block);
 AesBlock AesDecrypt(std::span<const uint8_t> key, const AesBlock& block);
 

@@ -9,12 +9,13 @@
 
 namespace base {
 
-// Lists all threads that are waiting for callbacks to return or for another thread. This shows when
-// threads would wait for each other forever.
+// The threads that are waiting for the callbacks of a gate or for another thread. From this list, a
+// gate recognises when threads would wait for each other forever.
 struct Gate::WaitingThreads {
   struct Waiter {
-    const Gate* gate;                             // the gate whose callbacks it waits for, or null
-    std::vector<std::thread::id> awaitedThreads;  // the threads that it is still waiting for
+    const Gate* gate;  // null if the thread isn't waiting for callbacks
+    // Threads that have finished the gate's callbacks are removed from this list.
+    std::vector<std::thread::id> awaitedThreads;
   };
 
   std::mutex mutex;  // shared by all gates
@@ -29,7 +30,8 @@ struct Gate::WaitingThreads {
     changed.notify_all();
   }
 
-  // Returns whether "thread" is waiting for "other", directly or through further threads.
+  // Returns true if "thread" is waiting for "other", directly or through further threads, or if
+  // both are the same thread.
   bool MustWaitFor(std::thread::id thread, std::thread::id other) const {
     std::vector<std::thread::id> chain{thread};
     for (size_t i = 0; i < chain.size(); ++i) {
@@ -43,8 +45,8 @@ struct Gate::WaitingThreads {
     return false;
   }
 
-  // Returns whether the calling thread can stop waiting: each thread that it has been waiting for
-  // either has left the gate or is itself waiting for the calling thread.
+  // Returns whether the calling thread can stop waiting. This is the case when all threads in its
+  // awaitedThreads are themselves waiting for the calling thread, or when the list is empty.
   bool CanContinue() const {
     const auto self = std::this_thread::get_id();
     return std::ranges::all_of(all.at(self).awaitedThreads,

@@ -1,4 +1,4 @@
-// Guards callbacks, so that an object can be destroyed safely while other threads call it.
+// Prevents an object from being destroyed while another thread is running one of its callbacks.
 #pragma once
 
 #include <functional>
@@ -9,12 +9,12 @@
 
 namespace base {
 
-// Runs callbacks while it is open. Once CloseAndWait has returned true, no callback is running and
-// none will start. When threads would wait for each other's callbacks in a circle, the gate doesn't
-// wait, so that there is no deadlock. Any thread may call these functions.
+// Runs callbacks until it is closed. An object closes its gate before it is destroyed, and the gate
+// waits until the running callbacks have returned. If threads would wait for each other forever,
+// the gate notices this and doesn't wait. All functions are thread-safe.
 class Gate {
  public:
-  // Runs the callback "call" on this thread, unless the gate is closed.
+  // Runs the callback "call" on the calling thread, unless the gate is closed.
   template <class Call>
   void RunIfOpen(const Call& call) {
     if (!EnterIfOpen()) return;
@@ -22,24 +22,27 @@ class Gate {
     Leave();
   }
 
-  // Closes the gate and waits until the running callbacks have returned. Two kinds of callbacks are
-  // not waited for, because that would be a deadlock: those that this thread is running itself, and
-  // those that are waiting for this thread. Returns false if such a callback is still running.
+  // Closes the gate, and waits until its running callbacks have returned. Doesn't wait for a
+  // callback that has called this function, or that is itself waiting for the calling thread: this
+  // would be a deadlock. Returns false if such a callback is still running.
   bool CloseAndWait();
-  // Allows callbacks again. A CloseAndWait that is still waiting in another thread doesn't wait for
-  // callbacks that start after this.
+  // Opens the gate again, so that it runs callbacks. Can be called while another thread is still
+  // closing the gate: that thread waits only for the callbacks that had started before.
   void Open();
 
   // Returns whether the calling thread is running one of this gate's callbacks.
   bool IsCurrentThreadInside() const;
-  // Waits until the given thread runs none of this gate's callbacks. Also stops waiting when the
-  // gate is closed, or when the given thread is waiting for this one. Returns false on timeout.
+  // Waits until the given thread isn't running any of this gate's callbacks. Returns early when the
+  // gate is closed, or when the given thread is itself waiting for the calling thread. Returns
+  // false only on timeout.
   bool WaitUntilThreadLeaves(std::thread::id thread, milliseconds timeout);
 
-  // Runs the function "wait", which blocks until the given thread has done something. Use this
-  // instead of a plain wait inside a callback: if the given thread closes a gate meanwhile, it
-  // doesn't wait for the callbacks of this thread, and a deadlock is avoided.
+  // Runs "wait", a function that blocks until the given thread has done something. A callback must
+  // use this when it waits for another thread. Otherwise there would be a deadlock if the other
+  // thread closed the callback's gate: each of them would wait for the other.
   static void WaitForThread(std::thread::id thread, const std::function<void()>& wait);
+  // Joins a thread. Callbacks must use this instead of thread.join(), because the thread may be
+  // closing the callback's gate and waiting for the callback.
   static void Join(std::thread& thread) {
     WaitForThread(thread.get_id(), [&] { thread.join(); });
   }
@@ -52,7 +55,7 @@ class Gate {
 
   // Guarded by the mutex in WaitingThreads, which all gates share:
   bool closed_ = false;
-  std::vector<std::thread::id> threadsInside_;
+  std::vector<std::thread::id> threadsInside_;  // the thread of each running callback
 };
 
 }  // namespace base

@@ -11,12 +11,11 @@
 
 namespace base {
 
-// Any thread may call these functions. An object that is removed while another thread still uses it
-// is destroyed only when that thread releases its shared_ptr.
+// A table of objects of type T. All functions are thread-safe. If an object is removed while
+// another thread is using it, the object is destroyed when that thread releases its shared_ptr.
 template <class T>
 class Handles {
  public:
-  // Limits how many objects the table can hold at the same time.
   explicit Handles(size_t capacity = SIZE_MAX) : capacity_(capacity) {}
 
   size_t capacity() const { return capacity_; }
@@ -38,8 +37,9 @@ class Handles {
     return static_cast<int>(free - objects_.begin());
   }
 
-  // Like Add, but doesn't reuse the ids of recently removed objects. A caller that still uses an
-  // old id then gets an error instead of another object.
+  // Adds the object and returns its id, or -1 if the table is full. Unlike Add, uses the id of a
+  // removed object again only after all other ids. An application that still uses the removed
+  // object's id then gets an error instead of a newer object.
   int AddAvoidingReuse(std::shared_ptr<T> object) {
     const std::lock_guard lock(mutex_);
     for (size_t i = 0; i < capacity_; ++i) {
@@ -63,8 +63,8 @@ class Handles {
     return IsInRange(id) ? std::exchange(objects_[id], nullptr) : nullptr;
   }
 
-  // Removes the object, unless the id belongs to another object by now. Returns whether it was
-  // removed.
+  // Removes the object with this id, but only if it is still the given object. Returns false if the
+  // id is free or belongs to a newer object.
   bool Remove(int id, const std::shared_ptr<T>& object) {
     const std::lock_guard lock(mutex_);
     if (!object || !IsInRange(id) || objects_[id] != object) return false;
@@ -101,7 +101,7 @@ class Handles {
     return all;
   }
 
-  // Returns the objects in the order of their ids. Free ids have a null entry.
+  // Returns all objects. The index of an object is its id, and the entries of free ids are null.
   std::vector<std::shared_ptr<T>> GetAll() const {
     const std::lock_guard lock(mutex_);
     return objects_;

@@ -13,8 +13,8 @@
 namespace base {
 
 std::optional<HttpResponse> ParseHttpHead(std::string_view received) {
-  // The first empty line ends the headers. Its kind ("\r\n" or "\n") must be found first, because
-  // the body can contain empty lines of the other kind.
+  // The headers end with an empty line. Find out first whether the server ends lines with "\r\n" or
+  // with "\n", because the body can contain empty lines of the other kind.
   const bool hasCr = received.find("\r\n\r\n") < received.find("\n\n");
   const std::string_view emptyLine = hasCr ? "\r\n\r\n" : "\n\n";
   const size_t end = received.find(emptyLine);

@@ -1,5 +1,4 @@
-// Receives and parses the responses of HTTP servers. Supports only what cameras and simple web
-// servers send. Chunked responses aren't decoded.
+// Receives and parses HTTP responses. Doesn't decode responses with chunked transfer encoding.
 #pragma once
 
 #include <atomic>
@@ -15,23 +14,23 @@ namespace base {
 struct HttpResponse {
   int status = 0;
   size_t bodyStart = 0;  // position of the body's first byte in the received data
-  std::optional<size_t> contentLength =
-      {};  // size of the body, if the response has a Content-Length
+  // The size of the body in bytes. Nullopt if the response has no Content-Length header.
+  std::optional<size_t> contentLength = {};
 
-  // Returns whether the complete body has been received. Always false without a Content-Length.
-
+  // Returns whether "received" contains the complete body. Always returns false if
+  // contentLength is nullopt, because the end of the body is unknown then.
   bool IsComplete(std::string_view received) const {
     return contentLength && received.size() - bodyStart >= *contentLength;
   }
 };
 
-// Parses the status line and the headers. Returns nullopt as long as they aren't complete. Lines
-// may end with "\r\n" or with "\n" alone.
+// Parses the status line and the headers. Returns nullopt if they haven't been received completely.
+// Lines may end with "\r\n" or with "\n" alone.
 std::optional<HttpResponse> ParseHttpHead(std::string_view received);
 
-// Receives a response and returns its bytes, headers included. Stops when the response is complete,
-// when maxSize bytes have been received, when the server closes the connection, at the deadline, or
-// soon after *stop has become true. The result can therefore be incomplete.
+// Receives a response and returns all of its bytes, including the headers. The result is incomplete
+// if the response has more than maxSize bytes, if the server closes the connection too early, if
+// the deadline passes, or if *stop becomes true.
 std::string ReceiveHttpResponse(int fd, size_t maxSize, Clock::time_point deadline,
                                 const std::atomic<bool>* stop = nullptr);
 

@@ -1,4 +1,4 @@
-// Helpers for code that writes JSON as plain text.
+// Helpers for code that assembles JSON from strings.
 #pragma once
 
 #include <string>
@@ -8,7 +8,7 @@ namespace base {
 // Returns the text as a JSON string: with quotes around it and special characters escaped.
 std::string JsonString(const std::string& text);
 
-// Returns whether the text is exactly one valid JSON value.
+// Returns whether the text is one valid JSON value, without other text before or after it.
 bool IsJson(const std::string& text);
 
 }  // namespace base

@@ -19,12 +19,12 @@
 namespace base {
 namespace {
 
-// Returns the time, process id and thread id, such as "03-07 14:05:09.042 [1200:1201]  ".
+// Returns the time, the process id and the thread id: "03-07 14:05:09.042 [1200:1201]  ".
 std::string PluginLogPrefix(int) {
   return GetTimeForLog().substr(5) + " [" + GetThreadIdForLog() + "]  ";
 }
 
-// Returns the same with the library's name, such as "03-07 14:05:09.042 [RUV2OV 1200:1201]  ".
+// Returns a prefix with the name "RUV2OV": "03-07 14:05:09.042 [RUV2OV 1200:1201]  ".
 std::string DeviceLogPrefix(int) {
   return GetTimeForLog().substr(5) + " [RUV2OV " + GetThreadIdForLog() + "]  ";
 }

@@ -10,16 +10,15 @@ namespace base {
 
 // The level of a log line. A log writes only lines whose level is at most the log's threshold.
 enum LogLevel {
-  kLogError = 0,   // errors, in logs that separate them from other results
+  kLogError = 0,   // errors of the library p2p_link. All other errors have the level kLogResult
   kLogStart = 1,   // start-up
-  kLogResult = 2,  // results of operations, and errors in logs that don't use kLogError
+  kLogResult = 2,  // results of operations, such as "connected" or "timed out"
   kLogDetail = 3,  // progress of operations
   kLogTrace = 4,   // lines for every frame, draw or packet; off by default
 };
 
-// The log of one library. All its lines have the same threshold and the same kind of prefix, such
-// as the time. Any thread may write, and lines of different threads don't get mixed up. Never log a
-// password, a token or a key.
+// The log of one library. Each line begins with a prefix, such as the time. Thread-safe: lines from
+// different threads don't get mixed up. Never log a password, a token or a key.
 class Log {
  public:
   using Prefix = std::string (*)(int level);
@@ -29,12 +28,12 @@ class Log {
   void SetThreshold(int level) { threshold_.store(level, std::memory_order_relaxed); }
   bool IsEnabled(int level) const { return threshold_.load(std::memory_order_relaxed) >= level; }
 
-  // Writes all further lines to this file instead of standard error. The file is emptied now, and
-  // again whenever it has grown beyond maxSize bytes. An empty path switches back to standard
-  // error. Returns false if the file can't be opened.
+  // From now on, writes all lines to this file instead of standard error. Deletes the content of
+  // the file now, and whenever the file has more than maxSize bytes. An empty path switches back to
+  // standard error. Returns false if the file can't be opened.
   bool SetFile(const std::string& path, size_t maxSize);
 
-  // Writes one line. The format may end with a line feed, but needn't.
+  // Writes one line. Adds a line feed if the text doesn't end with one.
   void operator()(int level, const char* format, ...) __attribute__((format(printf, 3, 4)));
 
  private:
@@ -46,19 +45,19 @@ class Log {
   std::atomic<File*> file_{nullptr};
 };
 
-// Writes a line to standard error. Never blocks: if standard error is a pipe that nobody reads and
-// that is full, the line is dropped.
+// Writes a line to standard error. If standard error is a pipe that is full, drops the text instead
+// of waiting.
 void WriteToConsole(int level, std::string_view line);
 // Sets the highest level that any library may write to standard error. 0 turns this output off.
 void SetConsoleThreshold(int level);
 
-// Return texts for the prefix of a log line.
+// These functions return text for the prefix of a log line.
 std::string GetTimeForLog();      // local time, such as "2026-03-07 14:05:09.042"
 std::string GetThreadIdForLog();  // process id and thread id, such as "1200:1201"
 
-// Returns true for the first call in each second. Check this before log lines that any host on the
-// network can trigger, so that they can't flood the log. Each such line needs its own variable
-// lastSecond.
+// Returns true for the first call in each second. Call this before writing a log line that unknown
+// hosts can trigger, and write the line only if the result is true. Then they can't flood the log.
+// The variable stores the second of the last call. Each such log line needs its own variable.
 bool IsFirstInThisSecond(std::atomic<uint32_t>& lastSecond);
 
 extern Log pluginLog;  // the log of the plug-in itself

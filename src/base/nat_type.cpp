@@ -19,13 +19,13 @@ namespace {
 constexpr uint16_t kBindingResponse = 0x0101;
 constexpr uint16_t kMappedAddress = 1;
 constexpr uint16_t kAlternateServerAddress = 5;
-// Asks the server to send its response from another port, or from another address and port.
+// What the server has to change for its response. A STUN server has two addresses and two ports. It
+// normally responds from the address and the port to which the request was sent.
 enum Change { kNothing = 0, kPort = 2, kAddressAndPort = 6 };
 
 struct StunResponse {
-  sockaddr_in
-      publicAddress{};  // this machine's public address, from which the server got the request
-  sockaddr_in alternateServer{};  // the server's second address
+  sockaddr_in publicAddress{};    // this machine's address, as the server sees it
+  sockaddr_in alternateServer{};  // the server's second address, with its second port
 };
 
 uint16_t ReadBig16(std::string_view bytes, size_t at) {
@@ -54,9 +54,10 @@ std::optional<StunResponse> ReadResponse(std::string_view message, std::string_v
   return response;
 }
 
-// Repeats a request until the server responds. Returns nullopt if no response arrives. When the
-// server was asked to respond from another address, responses from its usual address are ignored:
-// they show only that the server doesn't support this, and nothing about the router.
+// Repeats a request until the server responds. Returns nullopt if no response arrives.
+//
+// Some servers can't change their address or port, and respond from the usual address in spite of
+// the request. Such a response says nothing about the router, so it is ignored.
 std::optional<StunResponse> QueryServer(UdpSocket& socket, const sockaddr_in& server,
                                         Change change) {
   std::string id;
@@ -103,7 +104,8 @@ int GetNatType(const std::string& text) {
   if (isOpen) return kNatFullCone;
   sockaddr_in local = FindLocalAddressFor(*server);
   local.sin_port = htons(socket.port());
-  // This machine has a public address, so there is no router, but a firewall blocks datagrams.
+  // The server sees this machine's own address, so there is no router. But the response from the
+  // server's second address hasn't arrived, so a firewall blocks datagrams.
   if (IsSameAddress(first->publicAddress, local)) return kNatUnknown;
 
   const auto second = QueryServer(socket, first->alternateServer, kNothing);

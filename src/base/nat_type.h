@@ -1,5 +1,5 @@
-// Finds out with a STUN server (RFC 3489) which datagrams this machine's router lets in from the
-// internet. This decides whether hole punching can work.
+// Finds out which datagrams from the internet this machine's router accepts. This decides whether
+// hole punching can work. The test requires a STUN server (RFC 3489).
 #pragma once
 
 #include <string>
@@ -7,16 +7,17 @@
 namespace base {
 
 enum NatType {
-  kNatUnknown = -1,        // the server didn't answer, or a firewall blocks datagrams
-  kNatFullCone = 0,        // the router lets in datagrams from any host, or there is no router
-  kNatRestricted = 1,      // lets in datagrams only from hosts that this machine has sent to
-  kNatPortRestricted = 2,  // like kNatRestricted, but the sender's port must match too
+  kNatUnknown = -1,        // the STUN server didn't answer, or a firewall blocks datagrams
+  kNatFullCone = 0,        // datagrams arrive from all hosts on the internet
+  kNatRestricted = 1,      // datagrams arrive only from hosts that this machine has contacted
+  kNatPortRestricted = 2,  // like kNatRestricted, but only from the port that was contacted
   kNatSymmetric = 3,       // the router uses a different public port for each destination
 };
 
-// Returns the NatType. Blocks for up to several seconds. The server is given as "host" or
-// "host:port" with a port from 1024 to 65534; the default port is 3478.
+// Returns a value of NatType. Can take several seconds. The STUN server is given as "host" or
+// "host:port". The port must be from 1024 to 65534, and the default is 3478.
 int GetNatType(const std::string& server);
+// Returns a short name, such as "SYM" for kNatSymmetric.
 const char* GetNatTypeStr(int type);
 
 }  // namespace base

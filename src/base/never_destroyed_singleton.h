@@ -2,8 +2,8 @@
 
 namespace base {
 
-// Returns the process's only object of type T, which is created by the first call. Unlike a static
-// object it is never destroyed, because detached threads may still use it while the process exits.
+// Returns the process's only object of type T, and creates it at the first call. Unlike an ordinary
+// static object, it is never destroyed, so detached threads can use it until the process has ended.
 template <class T>
 T& NeverDestroyedSingleton() {
   static T& object = *new T;

@@ -20,7 +20,7 @@ const Settings& settings() {
 
 void SetSettings(Settings settings) {
   static std::mutex mutex;
-  // Old settings are kept, because threads may still have references to them.
+  // Never delete old settings, because other threads may still have references to them.
   auto& all = NeverDestroyedSingleton<std::deque<Settings>>();
   const std::lock_guard lock(mutex);
   current = &all.emplace_back(std::move(settings));

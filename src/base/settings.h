@@ -19,86 +19,100 @@ struct Settings {
   AesKey linkLoginKey{'#', 'Q', 'z', '7', 'p', 'L', '%', 'r',
                       'T', '2', '@', 'm', 'W', '9', 'x', '?'};
 
-  // The cloud servers of the library device_link, which know the addresses of devices. Servers with
-  // an empty host name aren't used.
-  std::string gatewayHost;  // knows with which cloud server each device is registered
+  // Cloud servers, with which the library device_link finds devices. A server isn't used if its
+  // host name is empty.
+  std::string gatewayHost;  // the server that knows with which cloud server a device is registered
   uint16_t gatewayPort = 60606;
   uint16_t cloudServerPort = 60101;
-  // On this port, a cloud server returns the public address of a device.
+  // On this port, cloud servers answer queries for the public address of a device.
   uint16_t bubbleAddressPort = 50102;
   std::string serverListHost;  // web server with the list of all cloud servers
   uint16_t serverListPort = 80;
-  std::string relayProxyHost;  // WebSocket relay
+  std::string relayProxyHost;  // host name of the WebSocket relay
   uint16_t relayProxyPort = 81;
-  std::string stunServer;  // finds out the router's type, see nat_type.h
+  std::string stunServer;  // tests which datagrams this machine's router accepts, see nat_type.h
   AesKey relayKey{};       // encrypts the device ids that are sent to RUDP relays
-  // When a device has sent no data for this long during live video, it gets a keep-alive request.
+  // If a device sends no data for this long during live video, the client sends it a request, to
+  // find out whether the device still responds.
   int deviceKeepAliveDelayMs = 30'000;
 
-  // Searches for devices on the local network.
+  // Addresses and ports for searches on the local network.
   std::string lanBroadcast = "255.255.255.255";
   uint16_t bubbleSearchPort = 9013;
   uint16_t soupDiscoverPort = 9014;
   std::string cameraSearchGroup = "239.255.255.250";
   uint16_t cameraSearchPort = 8002;
-  // Authorise a request that sets up a camera's network. They are the fields "uri" and "response"
-  // of its digest authentication; the response has 32 hexadecimal digits.
+  // The request that connects a camera to a Wi-Fi network must contain these two texts. They are
+  // the fields "uri" and "response" of its digest authentication.
   std::string cameraSetupUri;
   std::string cameraSetupResponse;
 
-  // UIDL devices, which have a 20-character id. The key scrambles all messages to the devices and
-  // to their servers.
+  // The following settings are for UIDL devices, which have a 20-character id. The key scrambles
+  // all messages between clients, devices and servers.
   std::array<uint8_t, 16> uidlKey{};
   uint16_t uidlSearchPort = 32761;
-  std::vector<std::string> uidlMasters;  // names of the master servers
+  std::vector<std::string> uidlMasters;  // host names of the master servers
   uint16_t uidlMasterPort = 10240;
-  // IP addresses of master servers, used instead of each name above that can't be resolved.
+  // IP addresses of master servers. They are used if a host name in uidlMasters can't be resolved.
   std::vector<std::string> uidlFallbackMasters;
-  // Web servers that are contacted to find out whether this machine has an internet connection.
+  // Web servers. If one of them accepts a connection, this machine has an internet connection.
   std::vector<std::string> uidlNetworkCheckHosts;
-  // The first master server is contacted over TCP on the first port, the second on the second port
-  // and so on, because networks block different ports.
+  // The TCP ports of the master servers: the first port is for the first server, the second port
+  // for the second server, and so on. They differ, because many networks block some ports.
   std::vector<uint16_t> uidlTcpPorts = {21047, 8080, 80, 443, 8000, 80, 443};
 
-  // The P2P link SDK. The routes that a link to a device may use: 0 all routes, 1 direct over UDP
-  // or else TCP, 2 direct over TCP, 4 hole punching, 8 relayed over UDP or else TCP, 16 relayed
-  // over TCP.
+  // The following settings are for the P2P link SDK.
+  //
+  // The route that links to devices must use:
+  //
+  //    0  any route
+  //    1  a direct connection over UDP, or over TCP if UDP fails
+  //    2  a direct connection over TCP
+  //    4  a connection by hole punching
+  //    8  a relay, over UDP, or over TCP if UDP fails
+  //   16  a relay, over TCP
   int linkType = 0;
-  std::string linkGatewayHost;  // knows the devices' servers; if empty, no gateway is used
+  std::string linkGatewayHost;  // returns the address of a device's server; not used if empty
   uint16_t linkGatewayPort = 80;
-  uint16_t linkSearchPort = 9015;  // on this port, devices receive searches on the local network
-  // How long a device waits before it tries to register with its server again. If the gateway has
-  // refused it, the device waits three times as long.
+  // On this port, devices on the local network receive search requests.
+  uint16_t linkSearchPort = 9015;
+  // If a device can't register with its server, it tries again after this time. If the gateway has
+  // refused the device, it waits three times as long.
   int linkRegistrationRetryMs = 10'000;
-  // A STUN server for tests. Used instead of the gateway's STUN server if there is a file
-  // "VURUD.nat.test.on" in /tmp or in the working directory.
+  // A STUN server for tests. Normally the gateway chooses the STUN server. This one is used if
+  // there is a file "VURUD.nat.test.on" in /tmp or in the working directory.
   std::string linkTestStunHost;
-  // The 16-byte texts with which a connection is requested, accepted and closed. Clients and
-  // devices must use the same texts.
+  // These messages request, accept and close a connection. Clients and devices must use the same
+  // texts, with 16 bytes each.
   std::string linkOpenText = "vlnk-open-------";
   std::string linkOpenedText = "vlnk-opened-----";
   std::string linkCloseText = "vlnk-close------";
-  // The fields "Host" and "Sec-WebSocket-Key" of the request that opens a link over TCP. They are
-  // always the same and authenticate nothing.
+  // A link over TCP begins with a WebSocket handshake. These are the headers "Host" and
+  // "Sec-WebSocket-Key" of its request. They aren't secret.
   std::string linkRelayHost = "localhost";
   std::string linkWebSocketKey = "Tq3FhN8sWcY1kMdR6bLxJg==";
 
-  // The cloud log of the P2P link SDK. Statistics are uploaded to https://kemu-yora.REGION.DOMAIN,
-  // or not at all if the domain is empty. The two servers are given as "https://host".
+  // The cloud log of the P2P link SDK. Connection statistics are uploaded to the server
+  // kemu-yora.REGION.DOMAIN. If the domain is empty, they aren't uploaded.
   std::string cloudLogRegion;
   std::string cloudLogDomain;
-  std::string cloudLogGateway;  // issues access keys to clients that know cloudLogSecret
+  // A server, such as "https://host". It gives clients that know cloudLogSecret an access key, with
+  // which they can upload statistics.
+  std::string cloudLogGateway;
   std::string cloudLogSecret;
-  std::string runLogServer;  // receives complete log files; if empty, none are uploaded
-  // A file with the certificates to trust. If empty, the machine's own certificates are used.
+  // A server, such as "https://host", that receives complete log files. If this is empty, log files
+  // aren't uploaded.
+  std::string runLogServer;
+  // The path of a file with the trusted certificates for HTTPS. If it is empty, the certificates of
+  // the operating system are used.
   std::string trustedCertificates;
 
-  // The "Host" field of the HTTP request that searches a device's recordings.
+  // The header "Host" of the HTTP request that searches for recordings on a device.
   std::string recordSearchHost = "127.0.0.1";
 };
 
-// Return and replace the settings. Any thread may call them. Call SetSettings before the first
-// connection is opened, because running connections keep the settings that they have read.
+// Return and replace the settings. Both functions are thread-safe. Call SetSettings before the
+// first connection is opened, because open connections may continue to use the old settings.
 const Settings& settings();
 void SetSettings(Settings settings);
 

@@ -42,7 +42,8 @@ void SetTcpOptions(int fd) {
   set(IPPROTO_TCP, TCP_USER_TIMEOUT, 30'000);  // milliseconds
 }
 
-// Waits until poll reports one of the events or an error. Returns false at the deadline.
+// Waits until poll() reports an error or one of the events, such as POLLIN. Returns false at the
+// deadline.
 bool WaitForEvents(int fd, short events, Clock::time_point deadline) {
   for (;;) {
     pollfd entry{fd, events, 0};
@@ -59,7 +60,7 @@ Socket Connect(const sockaddr* address, socklen_t size, milliseconds timeout,
   SetTcpOptions(tcp.fd());
   if (connect(tcp.fd(), address, size) != 0) {
     if (errno != EINPROGRESS) return {};
-    // Wait in short steps, to check *stop in between.
+    // Wait for short intervals only, to check *stop after each of them.
     constexpr milliseconds kPollInterval{50};
     const auto deadline = Clock::now() + timeout;
     while (!WaitForEvents(tcp.fd(), POLLOUT, std::min(deadline, Clock::now() + kPollInterval))) {
@@ -82,15 +83,15 @@ Addresses QueryResolver(const std::string& host, const addrinfo& hints) {
   return {found, freeaddrinfo};
 }
 
-// Returns whether the text is an IP address, which needs no name server to resolve.
+// Returns whether the host is given as an IP address. No name server is needed in this case.
 bool IsNumeric(const std::string& host) {
   in6_addr unused;
   return inet_pton(AF_INET, host.c_str(), &unused) == 1 ||
          inet_pton(AF_INET6, host.c_str(), &unused) == 1;
 }
 
-// Resolves a host name. Returns null if the host has no address, or soon after *stop has become
-// true. The resolver can't be interrupted, so it runs on its own thread if there is a stop flag.
+// Resolves a host name. Returns null if the host has no address, or if *stop becomes true. The
+// system's resolver can't be interrupted, so it runs on a separate thread if there is a stop flag.
 Addresses Resolve(const std::string& host, int family, const std::atomic<bool>* stop) {
   addrinfo hints{};
   hints.ai_family = family;
@@ -108,9 +109,11 @@ Addresses Resolve(const std::string& host, int family, const std::atomic<bool>* 
   return addresses.get();
 }
 
-// Waits until the socket accepts more data. Returns false if the peer acknowledges no data for as
-// long as the timeout. With a slow peer the wait can take longer: the system reports free space
-// only after a large part of the send buffer has been acknowledged.
+// Waits until the send buffer of the socket has free space. Returns false if the peer acknowledges
+// no data during the timeout.
+//
+// The system reports free space only after the peer has acknowledged a large part of the buffer.
+// With a slow peer this can take long, so the timeout starts again with each acknowledgement.
 bool WaitUntilWritable(int fd, milliseconds timeout) {
   constexpr milliseconds kPollInterval{100};
   const auto countUnacknowledged = [fd] {
@@ -203,7 +206,7 @@ Socket ConnectTcp(const std::string& host, uint16_t port, milliseconds timeout,
        entry = entry->ai_next) {
     sockaddr_storage address{};
     std::memcpy(&address, entry->ai_addr, entry->ai_addrlen);
-    // IPv4 and IPv6 addresses have the port at the same offset.
+    // This also works for IPv6, because sockaddr_in6 has the port at the same offset.
     reinterpret_cast<sockaddr_in*>(&address)->sin_port = htons(port);
     tcp = Connect(reinterpret_cast<sockaddr*>(&address), entry->ai_addrlen, timeout, stop);
   }
@@ -214,7 +217,8 @@ void IgnoreBrokenPipes() {
   struct sigaction action {};
   sigaction(SIGPIPE, nullptr, &action);
   if (action.sa_handler != SIG_DFL) return;
-  // An empty handler is better than SIG_IGN, which programs started by this process would inherit.
+  // Set an empty handler and not SIG_IGN, because programs that this process starts would inherit
+  // SIG_IGN.
   action.sa_handler = [](int) {};
   sigaction(SIGPIPE, &action, nullptr);
 }

@@ -14,8 +14,8 @@
 
 namespace base {
 
-// Owns a socket's file descriptor. To wake another thread that waits for the socket, call Shutdown.
-// Call Close only when no other thread uses the socket any more.
+// Owns a socket's file descriptor. If another thread is waiting for the socket, call Shutdown to
+// wake it. Call Close only when no other thread uses the socket any more.
 class Socket {
  public:
   Socket() = default;
@@ -34,14 +34,13 @@ class Socket {
   int fd_ = -1;
 };
 
-// Returns the first IPv4 address of a host, which is given by its name or as text such as
-// "10.0.0.1". Returns nullopt if there is none. Blocks until the resolver has answered or *stop
-// becomes true.
+// Returns the first IPv4 address of a host, or nullopt if it has none. The host is a name or a text
+// such as "10.0.0.1". Blocks until the resolver has answered or *stop becomes true.
 std::optional<sockaddr_in> ResolveIpv4(const std::string& host, uint16_t port,
                                        const std::atomic<bool>* stop = nullptr);
 
-// Returns a host's IP address as text: the IPv4 address, or the IPv6 address if the host has no
-// IPv4 address. Blocks like ResolveIpv4.
+// Returns a host's IPv4 address as text, or its IPv6 address if it has no IPv4 address. Blocks
+// until the resolver has answered or *stop becomes true.
 std::optional<std::string> ResolveToAddressText(const std::string& host,
                                                 const std::atomic<bool>* stop);
 
@@ -49,41 +48,42 @@ std::optional<std::string> ResolveToAddressText(const std::string& host,
 // contacts a name server, so it is safe for text that was received from the network.
 std::optional<sockaddr_in> ParseIpv4(const std::string& text, uint16_t port);
 
-// Returns whether both have the same IPv4 address and the same port.
+// Returns whether both the IP address and the port are the same.
 bool IsSameAddress(const sockaddr_in& one, const sockaddr_in& other);
 
 // Returns the IPv4 address as text such as "127.0.0.1", without the port.
 std::string AddressText(const sockaddr_in& address);
 
-// Connects to an address over TCP. Returns an empty Socket if that fails, takes longer than the
-// timeout, or *stop becomes true. The connection breaks if the peer's machine stops responding for
+// Connects to an address over TCP. Returns an empty Socket if the connection fails or times out, or
+// if *stop becomes true. An established connection fails if the peer's machine doesn't respond for
 // about 30 seconds.
 Socket ConnectTcp(const sockaddr_in& address, std::chrono::milliseconds timeout,
                   const std::atomic<bool>* stop = nullptr);
-// Connects to a host that is given by its name or its IPv4 or IPv6 address. If the host has several
-// addresses, tries them one after another, each with the full timeout.
+// Connects to a host over TCP. The host is a name, or an IPv4 or IPv6 address. If a name has
+// several addresses, tries one after another, and the timeout applies to each of them.
 Socket ConnectTcp(const std::string& host, uint16_t port, std::chrono::milliseconds timeout,
                   const std::atomic<bool>* stop = nullptr);
 
 // Prevents the signal SIGPIPE from ending the process when it writes to a closed connection. Does
-// nothing if the application has already set its own handling of SIGPIPE.
+// nothing if the application already handles or ignores SIGPIPE.
 void IgnoreBrokenPipes();
 
 // Opens /dev/null in place of each standard stream (0, 1 and 2) that the process has closed.
-// Otherwise the next socket would get the number of standard error, and the log would be sent to a
-// device.
+// Otherwise a new socket could get the number 2, which is standard error. The log would then be
+// sent to the socket's peer.
 void ReplaceClosedStandardStreams();
 
-// Waits until recv wouldn't block: there is data, or the connection has been closed or has failed.
-// Returns false on timeout.
+// Waits until the socket has received data, or until its connection is closed or fails. Returns
+// false on timeout.
 bool WaitUntilReadable(int fd, std::chrono::milliseconds timeout);
 
-// Sends all data. Returns false if the connection fails, or if the peer accepts no data for as long
-// as the timeout. Then a part of the data may have been sent, so the connection must be closed.
+// Sends all data. Returns false if the connection fails, or if the peer accepts no data during the
+// timeout. The caller must then close the connection, because the peer may have received only a
+// part of the data.
 bool SendAll(int fd, const void* data, size_t length, std::chrono::milliseconds timeout);
 
-// Receives until the buffer is full, without a timeout. Returns false if the connection is closed
-// or fails before.
+// Waits until enough data has arrived to fill the buffer. Returns false if the connection is closed
+// or fails before the buffer is full. Has no timeout.
 bool ReceiveAll(int fd, std::span<uint8_t> buffer);
 
 }  // namespace base

@@ -17,46 +17,53 @@
 
 namespace base {
 
-// Manages one TCP connection at a time, which can be replaced by a new connection. Any thread may
-// call Send, TrySend, Disconnect and Close. Only one thread may connect: the receive thread once it
-// runs.
+// Manages one TCP connection at a time. When it is lost, the link can connect again.
+//
+// Send, TrySend, Disconnect and Close are thread-safe. Connect and UseSocket aren't: no other
+// thread may send at the same time. Once the receive thread is running, only this thread may call
+// them.
 class TcpLink {
  public:
   TcpLink() = default;
   TcpLink(const TcpLink&) = delete;
   ~TcpLink() { Close(); }
 
-  // Replace the current connection. Connect opens a new connection, and UseSocket uses a socket
-  // that is already connected. Both return false if that fails or the link is closed.
+  // These functions replace the current connection. Connect opens a new connection, and UseSocket
+  // takes over a socket that is already connected. They return false if the connection fails or if
+  // the link is closed.
   bool Connect(const sockaddr_in& address, milliseconds timeout);
   bool UseSocket(Socket connected);
-  // Starts the receive thread, which runs the function "receive". Returns false if it was started
-  // before, if the system can't create a thread, or if the link is closed.
+  // Starts the receive thread, which runs the function "receive". Returns false if the link already
+  // has a receive thread, if the system can't create one, or if the link is closed.
   bool StartReceiving(const char* threadName, std::function<void()> receive);
 
-  // Sends all bytes. If that fails, closes the connection, because the peer may have received only
-  // a part of the message.
+  // Sends a message. If this fails, closes the connection and returns false, because the peer may
+  // have received only a part of the message.
   bool Send(std::string_view bytes, milliseconds timeout);
-  // Sends a short message if that is possible without waiting. Otherwise drops it.
+  // Sends a short message if this is possible without waiting. Otherwise drops the message.
   void TrySend(std::string_view bytes);
   // Waits for data, reads it into the buffer and returns its size. Returns 0 if the connection has
   // been closed or has failed.
   size_t Receive(std::span<uint8_t> buffer);
-  // Returns a text for the log that says why Receive has returned 0: "closed by the peer" or the
-  // error. Must be called right after Receive, on the same thread.
+  // Returns the reason why Receive has returned 0, as a text for the log: "closed by the peer" or
+  // an error message. Must be called immediately after Receive, on the same thread.
   static std::string GetDisconnectReason();
   int fd() const { return socket_.fd(); }
 
-  // Closes the current connection. The link can connect again.
+  // Closes the current connection. Afterwards, the link can connect again.
   void Disconnect();
-  // Closes the link permanently: stops a running Connect and waits until the receive thread has
-  // ended. The receive thread itself may call this too, but can't wait for itself. It must then
-  // return soon, and another thread must call Close again.
+  // Closes the link permanently. Makes a running Connect return, and waits until the receive thread
+  // has ended.
+  //
+  // If the receive thread itself calls this function, it returns without waiting. Another thread
+  // must then call Close again.
   void Close();
   // Returns whether the calling thread is the receive thread.
   bool IsReceiveThread();
+  // Returns a flag that becomes true when Close is called. Pass it to functions that must stop
+  // then.
   const std::atomic<bool>& closing() const { return closing_; }
-  // Waits until the given time. Returns false as soon as the link is closed.
+  // Waits until the given time, and returns true. Returns false as soon as the link is closed.
   bool WaitUntilTimeOrClose(Clock::time_point time);
 
  private:

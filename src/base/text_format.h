@@ -6,12 +6,12 @@
 
 namespace base {
 
-// Return the text that printf would write. Numbers always have a decimal point, even if the
-// application's locale uses a comma, because pages and devices expect that.
+// These functions return the text that printf would write. Numbers always have a decimal point,
+// because pages and devices expect it. The application's locale might use a comma.
 std::string Format(const char* format, ...) __attribute__((format(printf, 1, 2)));
 std::string FormatArguments(const char* format, va_list arguments);
 
-// Converts text from an application, which may pass null. Returns "" for null.
+// Use this for text that an application passes to an exported function, because it can be null.
 inline std::string TextOrEmpty(const char* text) {
   return text ? text : "";
 }

@@ -24,7 +24,8 @@ BackgroundTasks& GetBackgroundTasks() {
   return NeverDestroyedSingleton<BackgroundTasks>();
 }
 
-// Runs queued tasks until the queue is empty.
+// The body of each background thread. The thread ends when the queue is empty, and RunInBackground
+// starts a new one for the next task.
 void RunTasks() {
   BackgroundTasks& background = GetBackgroundTasks();
   std::unique_lock lock(background.mutex);
@@ -33,7 +34,7 @@ void RunTasks() {
     background.tasks.pop_front();
     lock.unlock();
     task();
-    // Destroy the task's objects before locking again, because that can take long too.
+    // Destroy the objects that the task owns while the mutex is unlocked, because it can take long.
     task = nullptr;
     lock.lock();
   }
@@ -69,7 +70,8 @@ void RunInBackground(std::function<void()> task) {
     if (background.threads == BackgroundTasks::kMaxThreads) return;
     ++background.threads;
   }
-  // Without a new thread, run the tasks here: that delays the caller, but no task gets lost.
+  // If no thread can be created, run the queued tasks here. This delays the caller, but otherwise
+  // they might never run.
   if (!StartDetachedThread("background", RunTasks)) RunTasks();
 }
 

@@ -7,18 +7,20 @@
 namespace base {
 
 // Starts a thread. Debuggers and "top" show the first 15 characters of its name. Returns false if
-// the system can't create another thread, where the constructor of std::thread would throw.
+// the system can't create another thread.
 bool StartThread(std::thread& thread, const char* name, std::function<void()> body);
 
-// Starts a thread that nobody joins. Returns false if the system can't create another thread. The
-// body must own the objects that it uses, or their owner must wait until the body has returned.
+// Starts a thread that is never joined. Returns false if the system can't create another thread.
+// The body must own the objects that it uses. Otherwise, the owner of these objects must wait until
+// the body has returned.
 bool StartDetachedThread(const char* name, std::function<void()> body);
 
-// Runs the task on a background thread that nobody joins. Meant for clean-up that may have to wait
-// for a device or a server. Tasks can still be running while the process exits, so a task must own
-// the objects that it uses, or these objects must never be destroyed. At most 64 tasks run at the
-// same time, and further tasks are queued. If no thread can be created, the calling thread runs the
-// task.
+// Runs the task on a background thread that is never joined. This is meant for clean-up that may
+// have to wait for a device or a server.
+//
+// A task can still be running when the process exits. It may therefore only use objects that it
+// owns, and objects that are never destroyed. At most 64 tasks run at the same time, and the others
+// are queued. If the system can't create a thread, the task runs on the calling thread.
 void RunInBackground(std::function<void()> task);
 
 }  // namespace base

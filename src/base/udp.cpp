@@ -13,8 +13,8 @@ namespace {
 
 constexpr size_t kMaxDatagramSize = 2048;
 constexpr milliseconds kPollInterval{50};  // how often a waiting thread checks its stop flag
-// For this long after the deadline, datagrams that have already arrived are still returned. A busy
-// machine may not have had time to read them earlier.
+// On a busy machine, a datagram may arrive in time but be read late. Therefore Receive still
+// returns datagrams that it finds in the socket's buffer up to this long after the deadline.
 constexpr milliseconds kGracePeriod{200};
 
 sockaddr_in GetBoundAddress(const Socket& socket) {
@@ -29,18 +29,20 @@ bool IsBroadcastOrMulticast(const sockaddr_in& address) {
   return host == INADDR_BROADCAST || IN_MULTICAST(host);
 }
 
-// Returns the networks to which broadcasts and multicasts must be sent one by one. The system's
-// routing table would send them to one network at most, and to none if there is no internet
-// connection. If no network is known, returns an entry of zeros, which leaves the choice to the
-// routing table.
+// Returns the networks to which a broadcast or multicast must be sent. These are all local
+// networks. If none is found, returns one entry that contains only zeros, so that the system
+// chooses.
+//
+// Normally the choice can't be left to the system: it would send to only one network, or to none if
+// there is no internet connection.
 std::vector<LocalNetwork> GetNetworksForMulticast() {
   std::vector<LocalNetwork> networks = LocalNetworks();
   if (networks.empty()) networks.emplace_back();
   return networks;
 }
 
-// Sends a datagram through one network. The sender's address is this machine's address in that
-// network, so that hosts there can answer.
+// Sends a datagram to one network. The datagram contains this machine's address in this network,
+// so that hosts in the network can answer.
 bool SendThroughNetwork(const LocalNetwork& network, int fd, std::string_view data,
                         const sockaddr_in& destination) {
   const in_pktinfo packetInfo{.ipi_ifindex = network.interface, .ipi_spec_dst = network.address};
@@ -82,7 +84,7 @@ std::vector<LocalNetwork> LocalNetworks() {
 
 sockaddr_in FindLocalAddressFor(const sockaddr_in& destination) {
   const Socket probe(socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0));
-  // For UDP, connect sends nothing. It only chooses the local address.
+  // For a UDP socket, connect() sends nothing. It only chooses the socket's local address.
   connect(probe.fd(), reinterpret_cast<const sockaddr*>(&destination), sizeof destination);
   return GetBoundAddress(probe);
 }
@@ -140,7 +142,8 @@ std::optional<Datagram> UdpSocket::Receive(Clock::time_point deadline,
                                            const std::atomic<bool>* stop) {
   while (!(stop && *stop)) {
     const auto left = std::chrono::ceil<milliseconds>(deadline - Clock::now());
-    // Without this limit, a host that keeps sending datagrams could hold the caller here forever.
+    // Check the time even if there are more datagrams. Otherwise, a host that sends datagrams
+    // without a pause could keep the caller busy forever.
     if (left < -kGracePeriod) return std::nullopt;
     if (!WaitUntilReadable(socket_.fd(), std::clamp(left, milliseconds(0), kPollInterval))) {
       if (left.count() <= 0) return std::nullopt;

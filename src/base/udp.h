@@ -19,24 +19,26 @@ struct Datagram {
   sockaddr_in from;
 };
 
-// Returns the local IP address that this machine uses to send to the destination. The port in the
-// result has no meaning.
+// Returns the IP address of this machine from which datagrams to the destination are sent. The port
+// in the result has no meaning.
 sockaddr_in FindLocalAddressFor(const sockaddr_in& destination);
 
-// A network that this machine is connected to, without the loopback network.
+// A local network to which this machine is connected.
 struct LocalNetwork {
   int interface;      // index of the network interface
   in_addr address;    // this machine's address in the network
   in_addr broadcast;  // the network's broadcast address
 };
+
+// Returns all networks to which this machine is connected, except the loopback network.
 std::vector<LocalNetwork> LocalNetworks();
 
-// Opens a UDP socket that can also send broadcasts. The family is AF_INET or AF_INET6; an IPv6
-// socket reaches IPv4 hosts too. Port 0 stands for any free port. Other programs can use the given
-// port at the same time. Returns an empty Socket on failure.
+// Opens a UDP socket, which can also send broadcasts. "family" is AF_INET for IPv4, or AF_INET6 for
+// both IPv6 and IPv4. If the port is 0, the system chooses a free port. Any other port can be
+// shared with other programs. Returns an empty Socket on failure.
 Socket OpenUdp(int family, uint16_t port);
 
-// An IPv4 UDP socket.
+// Sends and receives datagrams over IPv4. A UdpSocket converts to false if it couldn't be opened.
 class UdpSocket {
  public:
   explicit UdpSocket(uint16_t port = 0) : socket_(OpenUdp(AF_INET, port)) {}
@@ -46,11 +48,12 @@ class UdpSocket {
   uint16_t port() const;
 
   bool JoinMulticastGroup(const sockaddr_in& group);
-  // Sends a datagram. Broadcasts and multicasts are sent to all local networks of this machine.
+  // Sends a datagram. If the destination is 255.255.255.255 or a multicast group, sends it to all
+  // networks to which this machine is connected.
   bool Send(std::string_view data, const sockaddr_in& destination);
 
-  // Waits for the next datagram that isn't empty. Returns nullopt at the deadline, or soon after
-  // *stop has become true.
+  // Waits for the next datagram and returns it. Ignores empty datagrams. Returns nullopt at the
+  // deadline, or soon after *stop has become true.
   std::optional<Datagram> Receive(Clock::time_point deadline,
                                   const std::atomic<bool>* stop = nullptr);
 

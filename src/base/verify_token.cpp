@@ -25,7 +25,7 @@ std::optional<Login> SplitLogin(const std::string& text) {
 std::optional<Login> VerifyDecode(std::string_view token, size_t maxLength) {
   const AesKey key = settings().tokenKey;
   std::string cipherText = BASE64_decode(token);
-  // Some tokens arrive without their last bytes. Replace the missing bytes by zeros.
+  // Some tokens arrive without their last bytes. AES needs complete blocks, so add zeros instead.
   cipherText.resize((cipherText.size() + 15) / 16 * 16);
 
   std::string text;
@@ -37,8 +37,9 @@ std::optional<Login> VerifyDecode(std::string_view token, size_t maxLength) {
   }
   text.resize(std::min(text.find('\0'), text.size()));
 
-  // An "&" within a name or password is URL-encoded, so the text is split first and decoded
-  // afterwards. In some tokens the separators are encoded too, and the text must be decoded first.
+  // Split the text before decoding it, because the user name and the password can contain an
+  // encoded "&". If the "&" between the fields are encoded too, decode the text before splitting
+  // it.
   std::optional<Login> login = SplitLogin(text);
   if (login) {
     login = Login{url_decode(login->user), url_decode(login->password)};

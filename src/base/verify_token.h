@@ -1,4 +1,5 @@
-// Decodes verify tokens. A page can send such a token instead of a user name and a password.
+// A "verify token" is an encrypted text with a user name and a password. Pages can log in with such
+// a token, so that they needn't know the password.
 #pragma once
 
 #include <optional>
@@ -12,9 +13,12 @@ struct Login {
   std::string password;
 };
 
-// Returns the user name and the password from a token, or nullopt if the token is invalid or one of
-// them has more than maxLength characters. A token contains the text "...&user&password&...", which
-// was URL-encoded, then encrypted with AES-128 (Settings::tokenKey), then encoded in Base64.
+// Decrypts a token. Returns nullopt if the token is invalid, or if the user name or the password
+// has more than maxLength bytes.
+//
+// Tokens are made as follows: The user name and the password are URL-encoded. The text
+// "...&user&password&..." is encrypted with AES-128 and Settings::tokenKey. The result is encoded
+// as Base64.
 std::optional<Login> VerifyDecode(std::string_view token, size_t maxLength = 63);
 
 }  // namespace base

@@ -9,8 +9,9 @@
 namespace base {
 namespace {
 
-// Returns the value of a header, or "" if it is missing. The header is given in lower case with the
-// preceding line break, for example "\r\nhost:". Upper and lower case in the request don't matter.
+// Returns the value of a header, or "" if the request doesn't contain it. The parameter "header"
+// must be in lower case and begin with a line break, for example "\r\nhost:". In the request, the
+// header can also be in upper case.
 std::string_view GetHeaderValue(std::string_view request, const char* header) {
   const size_t at = LowerCase(request).find(header);
   if (at == request.npos) return {};

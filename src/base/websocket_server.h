@@ -8,18 +8,18 @@
 namespace base {
 
 struct WebSocketRequest {
-  std::string resource;  // "/index?yoraid=ABC"
+  std::string resource;  // the requested path, such as "/index?yoraid=ABC"
   std::string host;
   std::string protocol;
   std::string key;
   std::string version;
 };
 
-// Parses the client's handshake request. Returns nullopt if the request is incomplete or doesn't
-// ask for a WebSocket connection.
+// Parses the client's handshake request. Returns nullopt if the request is incomplete, or if it
+// isn't a request for a WebSocket connection.
 std::optional<WebSocketRequest> wsParseHandshake(std::string_view request);
 
-// Returns the response that accepts the client's request.
+// Returns the HTTP response that accepts the client's request and completes the handshake.
 std::string wsGetHandshakeAnswer(const WebSocketRequest& request);
 
 }  // namespace base

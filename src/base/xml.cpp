@@ -5,22 +5,23 @@
 namespace base {
 namespace {
 
-// Limits for the XML parser. In real messages elements are nested up to 4 deep and have about 20
+// Limits for the XML parser. In real messages, elements are nested up to 4 deep and have about 20
 // attributes. The parser's time grows with the square of the number of attributes.
 constexpr int kMaxDepth = 32;
 constexpr int kMaxAttributes = 1000;
 
 constexpr size_t kNotFound = std::string_view::npos;
 
-// Returns the position after the next occurrence of the mark, or kNotFound.
+// Searches the text for "mark", starting at the position "from". Returns the position after the
+// mark, or kNotFound.
 size_t FindEndOf(std::string_view text, std::string_view mark, size_t from) {
   const size_t at = text.find(mark, from);
   return at == kNotFound ? kNotFound : at + mark.size();
 }
 
 struct Tag {
-  size_t end;
-  int attributes;
+  size_t end;      // position of the ">"
+  int attributes;  // number of attributes
 };
 
 // Finds the end of an element's start tag and counts its attributes. Skips the attributes' values,
@@ -38,8 +39,8 @@ Tag ReadStartTag(std::string_view text, size_t at) {
   return {at, attributes};
 }
 
-// Returns whether the text exceeds the limits for the parser. Reads tag after tag as the parser
-// does. Malformed text needs no check here, because the parser stops at the first error.
+// Returns whether the text exceeds kMaxDepth or kMaxAttributes. Doesn't check whether the text is
+// valid XML, because the parser stops at the first error.
 bool IsTooComplex(std::string_view text) {
   int depth = 0;
   for (size_t at = text.find('<'); at != kNotFound; at = text.find('<', at)) {
@@ -50,8 +51,8 @@ bool IsTooComplex(std::string_view text) {
     } else if (rest.starts_with("<![CDATA[")) {
       at = FindEndOf(text, "]]>", at);
     } else if (first == '?' && depth > 0) {
-      // A declaration belongs before the root element. Within an element, its quotes could hide
-      // tags from this check.
+      // Refuse a declaration inside an element, which is invalid XML. If it contained a text such
+      // as "><!--" in quotes, this function would skip the tags after it, but the parser wouldn't.
       return true;
     } else if (first == '/') {
       if (depth > 0) --depth;
@@ -70,7 +71,8 @@ bool IsTooComplex(std::string_view text) {
   return false;
 }
 
-// Returns the element that follows in document order, or null after the last one below the root.
+// Returns the element that follows "element" in the document, or null if "element" is the last one
+// inside "root".
 const TiXmlElement* FindNext(const TiXmlElement* element, const TiXmlElement* root) {
   if (const TiXmlElement* child = element->FirstChildElement()) return child;
   while (element != root) {

@@ -10,8 +10,9 @@
 namespace base {
 
 // Parses an XML document. Ignores text after the root element. Returns null if there is no element.
-// Messages from the network could be made to exhaust the parser, so this also returns null if
-// elements are nested too deeply (stack overflow) or have too many attributes (minutes of parsing).
+//
+// Also returns null if elements are nested too deeply or have too many attributes. Otherwise, a
+// malicious message could make the parser overflow the stack or run for minutes.
 std::unique_ptr<TiXmlDocument> ParseXml(std::string_view text);
 
 // Escapes & < > and " so that the text can be used as an attribute's value or an element's content.
@@ -20,8 +21,8 @@ std::string EscapeXml(std::string_view text);
 // Returns an attribute's value, or "" if the element doesn't have this attribute.
 std::string Attribute(const TiXmlElement* element, const char* name);
 
-// Iterates in document order over the root element and everything below it. Returns only the
-// elements with the given name, or all elements if the name is empty.
+// Iterates over an element and all elements inside it, in the order of their start tags. Returns
+// only the elements with the given name, or all elements if the name is empty.
 class CXmlTraversal {
  public:
   explicit CXmlTraversal(const TiXmlElement* root, std::string name = {})

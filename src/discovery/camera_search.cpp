@@ -47,12 +47,12 @@ HdsSearchItem parseSearchAck(const std::string& text) {
           .nonce = value("nonce=")};
 }
 
-// The device ids of all cameras that were found. Applications know a camera by its cloud id, but a
-// request that sets up its network must contain the device id.
+// The device ids of all cameras that were found. They are needed because applications identify a
+// camera by its cloud id, but a request that sets up its network must contain its device id.
 class CameraDeviceIds {
  public:
   void Add(const HdsSearchItem& camera) {
-    constexpr size_t kMaxCameras = 1000;  // limits the memory that false answers can use up
+    constexpr size_t kMaxCameras = 1000;  // so that forged answers can't use up the memory
     const std::lock_guard lock(mutex_);
     if (ids_.size() >= kMaxCameras) ids_.clear();
     if (!camera.cloud_id.empty()) ids_[camera.cloud_id] = camera.device_id;
@@ -66,7 +66,7 @@ class CameraDeviceIds {
 
  private:
   std::mutex mutex_;
-  std::map<std::string, std::string> ids_;  // device ids by cloud id; guarded by mutex_
+  std::map<std::string, std::string> ids_;  // key: cloud id, value: device id. Guarded by mutex_
 };
 
 CameraDeviceIds& GetCameraDeviceIds() {

@@ -1,6 +1,6 @@
-// Searches the local network for IP cameras that receive requests through a multicast group. The
-// function SetupDeviceNetwork (ke_p2p.h), which connects such a camera to a Wi-Fi network, is
-// implemented here too.
+// Searches the local network for IP cameras that receive requests through a multicast group. This
+// file also implements SetupDeviceNetwork (ke_p2p.h), which connects such a camera to a Wi-Fi
+// network.
 #pragma once
 
 #include <optional>
@@ -10,7 +10,7 @@
 
 namespace discovery {
 
-// The data in a camera's answer to a search. Fields that the camera didn't send are empty.
+// A camera's answer to a search. Fields that the camera hasn't sent are empty.
 struct HdsSearchItem {
   std::string name;
   std::string model;
@@ -25,16 +25,16 @@ struct HdsSearchItem {
   std::string nonce;
 };
 
-// Sends one search request to all cameras and receives their answers.
+// One search: sends a request to all cameras on the local network, and receives their answers.
 class CameraSearch {
  public:
   CameraSearch();
 
-  // Sends the search request. Returns false on failure.
   bool SendRequest();
   int fd() const { return answers_.fd(); }
-  // Reads the next datagram without waiting. Returns nullopt if there is none, or if it isn't an
-  // answer to this search: cameras send their answers to all searching programs.
+  // Reads the next datagram without waiting. Returns nullopt if no datagram has arrived, or if it
+  // isn't an answer to this search. Cameras send their answers to the multicast group, so the
+  // answers to other programs arrive here, too.
   std::optional<HdsSearchItem> ReceiveAnswer();
 
  private:

@@ -1,5 +1,5 @@
-// Writes and reads the messages that clients exchange with the cloud servers to find devices. Each
-// message is an XML text in a datagram of its own:
+// Writes and reads the messages that clients exchange with cloud servers to find devices. Each
+// datagram contains one message, which is an XML text:
 //
 //   <yora ver="1.0"><head><cmd>NUMBER</cmd><tick>TEXT</tick></head>...</yora>
 #pragma once
@@ -11,8 +11,8 @@
 
 namespace discovery {
 
-// Returns the text of a message. The server repeats the tick in its answer. The body consists of
-// elements that MakeXmlElement has returned.
+// Returns the text of a message. "tick" can be any text, and the server's answer contains the same
+// text. "body" consists of elements that were made with MakeXmlElement.
 std::string MakeCloudMessage(int command, const std::string& tick, const std::string& body);
 
 // Returns "<name>text</name>" with the special characters in the text escaped.

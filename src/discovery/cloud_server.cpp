@@ -127,7 +127,7 @@ Address CloudServerFinder::FindServerOfDevice(const std::string& deviceId, const
   const ServerList servers = host.empty() ? std::nullopt : serverLists_.Get(host, stop);
   const Address server = servers ? QueryServers(socket, *servers, deviceId, stop) : std::nullopt;
   if (server && gateway) {
-    // Report the server to the gateway, so that the next client needn't ask all servers.
+    // Report the server to the gateway, so that the next client doesn't have to query all servers.
     socket.Send(MakeCloudMessage(kGatewayReport, std::to_string(base::WallClockMs() / 1000),
                                  MakeXmlElement("id", deviceId) +
                                      MakeXmlElement("ip", base::AddressText(*server))),
@@ -136,8 +136,8 @@ Address CloudServerFinder::FindServerOfDevice(const std::string& deviceId, const
   return server;
 }
 
-// Downloads the list of cloud servers, which has one IP address per line. Ignores all other lines,
-// such as those of an error page.
+// Downloads the list of cloud servers, which has one IP address per line. Ignores lines that aren't
+// an IP address, because the host may respond with an error page.
 CloudServerFinder::ServerList CloudServerFinder::FetchServerList(const std::string& host,
                                                                  const Stop& stop) {
   const base::Settings& settings = base::settings();

@@ -11,17 +11,19 @@
 
 namespace discovery {
 
-// Looks up the IP addresses of hosts by their names. The port in the result is 0.
+// Resolves host names and caches the addresses. The port of these addresses is 0.
 using HostAddresses = SharedLookup<Address>;
 
-// Finds out with which cloud server a device is registered.
+// Finds the cloud server with which a device is registered. Thread-safe.
 class CloudServerFinder {
  public:
   explicit CloudServerFinder(HostAddresses& hostAddresses) : hostAddresses_(hostAddresses) {}
 
   // Returns the address of the device's cloud server, or nullopt if no server knows the device.
-  // Asks the gateway first. If the gateway doesn't know the device, asks all cloud servers and
-  // chooses the server with the newest registration.
+  //
+  // First queries the gateway, a server that knows the cloud servers of many devices. If this
+  // fails, queries all cloud servers. If several of them know the device, returns the server with
+  // which the device has registered last.
   Address FindServerOfDevice(const std::string& deviceId, const Stop& stop);
 
  private:
@@ -31,16 +33,16 @@ class CloudServerFinder {
   ServerList FetchServerList(const std::string& host, const Stop& stop);
 
   HostAddresses& hostAddresses_;
-  // The downloaded lists, by the host that they come from. After a successful download, a list
-  // isn't downloaded again.
+  // The lists of cloud servers. The key is the host from which a list was downloaded. After a
+  // successful download, the list isn't downloaded again.
   SharedLookup<ServerList> serverLists_{
       {.maxAge = std::chrono::hours(24 * 365)},
       [this](const std::string& host, const Stop& stop) { return FetchServerList(host, stop); }};
 };
 
-// Asks the cloud server for the public address at which the device accepts connections with the
-// bubble protocol. Returns nullopt if the server doesn't answer or the device's router has no open
-// port.
+// Queries the device's cloud server for the public address at which the device accepts connections
+// with the bubble protocol. Returns nullopt if the server doesn't answer, or if the device's router
+// has no open port for the device.
 Address FindPublicBubbleAddress(const std::string& deviceId, const sockaddr_in& cloudServer,
                                 const Stop& stop);
 

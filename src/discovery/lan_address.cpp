@@ -16,8 +16,8 @@ namespace {
 using base::Clock;
 using base::milliseconds;
 
-// Broadcasts the request and passes each answer to the function "accept" until that returns true.
-// After each of the waits, sends the request again.
+// Broadcasts a request, and calls "accept" with each answer until "accept" returns true. Sends the
+// request once for each entry of "waits", and each time waits that long for answers.
 template <class Accept>
 void BroadcastUntilAnswered(const std::string& request, uint16_t port,
                             std::initializer_list<milliseconds> waits, const Stop& stop,
@@ -41,8 +41,9 @@ Address ReadBubbleAnswer(const base::Datagram& datagram, const std::string& id) 
   return port == 0 ? std::nullopt : WithPort(datagram.from, port);
 }
 
-// Returns the device's address with the port from the first port="..." after the given word.
-// Returns nullopt if the answer doesn't contain the word, or no valid port after it.
+// Searches the device's answer for "word", and reads the port from the text port="..." after it.
+// Returns the device's IP address with this port. Returns nullopt if the answer doesn't contain the
+// word or the port.
 Address ReadPortAfter(const char* word, const char* protocol, const base::Datagram& answer,
                       const std::string& id) {
   const char* at = strstr(answer.data.c_str(), word);

@@ -14,18 +14,20 @@ using Address = std::optional<sockaddr_in>;
 
 Address WithPort(Address address, uint16_t port);
 
-// Returns the address at which the device accepts connections with the bubble protocol, or nullopt
-// if it isn't found. Takes up to a second.
+// Searches the local network for a device. Returns the address at which it accepts connections with
+// the bubble protocol, or nullopt if it doesn't answer within a second.
 Address FindBubbleAddress(const std::string& deviceId, const Stop& stop);
 
 // The addresses at which a device accepts connections with the SOUP protocol, over TCP and over
-// RUX. The device may support only one of them. If both are missing, the device wasn't found.
+// RUX. One of them is nullopt if the device supports only the other. Both are nullopt if the device
+// wasn't found.
 struct SoupAddresses {
   Address tcp;
   Address rux;
 
   explicit operator bool() const { return tcp || rux; }
 };
+// Searches the local network for a device. Takes up to half a second.
 SoupAddresses FindSoupAddresses(const std::string& deviceId, const Stop& stop);
 
 }  // namespace discovery

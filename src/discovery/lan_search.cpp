@@ -35,15 +35,16 @@ void Copy(char (&to)[Size], std::string_view text) {
   std::fill(std::copy(text.begin(), text.end(), to), to + Size, '\0');
 }
 
-// Returns whether the text is this IPv4 address. Some recorders write their address with leading zeros
-// ("192.168.001.010"), which inet_addr would read as octal numbers.
+// Returns whether the text is this IPv4 address. Some recorders write their address with leading
+// zeros ("192.168.001.010"), which inet_addr would read as octal numbers.
 bool IsAddress(const std::string& text, const sockaddr_in& address) {
   unsigned a = 0, b = 0, c = 0, d = 0;
   return std::sscanf(text.c_str(), "%3u.%3u.%3u.%3u", &a, &b, &c, &d) == 4 &&
          (a << 24 | b << 16 | c << 8 | d) == ntohl(address.sin_addr.s_addr);
 }
 
-// Reads a recorder's answer. Returns nullopt if the IP address in the answer isn't the sender's.
+// Reads a recorder's answer. Returns nullopt if the IP address in the answer differs from the
+// sender's address.
 std::optional<SearchDeviceResult> ReadRecorder(const base::Datagram& datagram) {
   const RecorderAnswer answer(datagram.data);
   if (!IsAddress(answer.GetValue("KEIP"), datagram.from)) return std::nullopt;
@@ -77,7 +78,7 @@ class Search {
 
   base::UdpSocket recorders_;
   CameraSearch cameras_;
-  std::map<std::string, SearchDeviceResult> found_;  // the devices by their IP addresses
+  std::map<std::string, SearchDeviceResult> found_;  // the key is the IP address
 };
 
 void Search::SendRequests() {
@@ -109,8 +110,9 @@ void Search::Run() {
   }
 }
 
-// Adds a device. A device can answer both the search for recorders and the search for cameras. Its
-// second answer only sets the id and the model if they were missing in the first answer.
+// Adds a device to found_. Some devices answer twice, as a recorder and as a camera. From the
+// second answer, only the id and the model are used, and only if the first answer didn't contain
+// them.
 void Search::AddOrMerge(const char* kind, const SearchDeviceResult& device) {
   deviceLog(kLogDetail, "Got a %s SearchRes:[%s][%s][%s]", kind, device.model, device.id,
             device.ip);

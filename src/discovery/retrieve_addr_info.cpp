@@ -11,8 +11,7 @@ namespace {
 using base::deviceLog;
 using base::kLogDetail;
 
-// Devices with ids of this length are UIDL devices, which the library uidl finds through its own
-// servers.
+// Devices with ids of this length are UIDL devices. The library uidl finds them, not this class.
 constexpr size_t kUidlIdLength = 20;
 
 bool CanBeFound(const std::string& id, const char* getter) {
@@ -50,7 +49,7 @@ std::optional<std::string> ResolveRelayProxy(const std::string& host,
   return address;
 }
 
-// Returns the type of this machine's router, or nullopt if the test fails.
+// Tests which type of router this machine has. Returns nullopt if the test fails.
 std::optional<int> FindNatType(const std::string& server, const std::atomic<bool>&) {
   const int type = base::GetNatType(server);
   deviceLog(kLogDetail, "RAI Detected NatType:%s", base::GetNatTypeStr(type));
@@ -78,8 +77,8 @@ RetrieveAddrInfo::Address RetrieveAddrInfo::GetYoraAddr(const std::string& id, c
 RetrieveAddrInfo::Address RetrieveAddrInfo::GetLocalTcpAddr(const std::string& id,
                                                             const Stop& stop) {
   if (!CanBeFound(id, "GetLocalTcpAddr")) return std::nullopt;
-  // Start the search for a bubble address in the background. If there is no SOUP address, the
-  // caller will need it next.
+  // Start to search for the bubble address in the background. If there is no SOUP address, the
+  // caller will call GetBubbleAddr next, which then needs less time.
   bubbleAddresses_.GetCached(id);
   return LogResult("GetP2PLoalTcpAddr", id, soupAddresses_.Get(id, stop).tcp, "Not in Lan", stop);
 }
@@ -114,7 +113,7 @@ std::optional<std::string> RetrieveAddrInfo::GetTcptProxy(const std::string&, co
   return host.empty() ? std::nullopt : relayProxies_.Get(host, stop);
 }
 
-// The type of the device's router is never known, because no message contains it.
+// The type of the device's router is always kNatUnknown, because devices don't report it.
 void RetrieveAddrInfo::GetNatType(const std::string&, int* local, int* peer) {
   const std::string& server = base::settings().stunServer;
   *local =

@@ -6,10 +6,10 @@
 #include "discovery/lan_address.h"
 #include "discovery/shared_lookup.h"
 
-// Searches for addresses and caches the results for a short time. A function with a stop flag
-// blocks until the search has ended or the flag becomes true, and returns nullopt if it has found
-// no address. When several threads look for the same device at the same time, they share one
-// search.
+// Searches for the addresses of devices and servers, and caches them for a short time. The
+// functions with a parameter "stop" block until the search has ended or the flag becomes true. They
+// return nullopt if they have found no address. Thread-safe: if several threads need the same
+// address at the same time, there is only one search.
 class RetrieveAddrInfo {
  public:
   using Address = discovery::Address;
@@ -26,18 +26,21 @@ class RetrieveAddrInfo {
   // Return the device's address on the local network for the SOUP protocol, over TCP or over RUX.
   virtual Address GetLocalTcpAddr(const std::string& id, const Stop& stop);
   virtual Address GetLocalRuxAddr(const std::string& id, const Stop& stop);
-  // Returns the device's address for the bubble protocol: on the local network or, if the device
-  // isn't there, its public address. Stops searching for a public address when isOffline becomes
-  // true. Returns nullopt if the device supports SOUP on the local network, which is the better
-  // protocol.
+  // Returns the device's address for the bubble protocol. This is the address on the local network
+  // or, if the device isn't found there, its public address. When isOffline becomes true, stops
+  // searching for the public address.
+  //
+  // If the device supports SOUP on the local network, returns nullopt, because SOUP is better.
   virtual Address GetBubbleAddr(const std::string& id, const Stop& stop, const Stop& isOffline);
-  // Returns the IP address of the WebSocket relay as text, because it can be an IPv6 address.
+  // Returns the IP address of the WebSocket relay. The result is a text, because it can be an IPv4
+  // or an IPv6 address. "id" isn't used: there is one relay for all devices.
   virtual std::optional<std::string> GetTcptProxy(const std::string& id, const Stop& stop);
-  // Sets the type of this machine's router (base::NatType) and of the device's router. Doesn't
-  // wait: a type that isn't known yet is kNatUnknown.
+  // Writes the type of this machine's router to *local, and the type of the device's router to
+  // *peer. Both are values of base::NatType. Returns immediately, and writes kNatUnknown if the
+  // type isn't known yet.
   virtual void GetNatType(const std::string& id, int* local, int* peer);
 
-  // Removes all cached addresses. To be called when this machine has changed to another network.
+  // Removes everything from the caches. Call this when the machine has changed to another network.
   void ClearCaches();
 
  private:
@@ -46,23 +49,24 @@ class RetrieveAddrInfo {
 
   Address FindPublicBubbleAddress(const std::string& id, const Stop& stop);
 
-  // The order of these members matters: each uses only members above it.
+  // Don't change the order of these members: some of them use members above them, which must be
+  // destroyed later.
   discovery::HostAddresses hostAddresses_;
-  // Addresses of WebSocket relays, by host name.
+  // The IP addresses of WebSocket relays. The key is the host name.
   discovery::SharedLookup<std::optional<std::string>> relayProxies_;
-  // The type of this machine's router, by the STUN server that is used to find it out.
+  // The type of this machine's router. The key is the STUN server that was used for the test.
   discovery::SharedLookup<std::optional<int>> natTypes_;
   discovery::CloudServerFinder cloudServerFinder_{hostAddresses_};
-  // The cloud server of each device, by device id. Results are cached only briefly, because a
-  // device can move to another server.
+  // The address of each device's cloud server. The key is the device id. The addresses are cached
+  // only briefly, because a device can change to another server.
   discovery::SharedLookup<Address> cloudServers_{
       {.maxAge = kMaxDeviceAge, .returnsStaleAnswers = true},
       [this](const std::string& id, const Stop& stop) {
         return cloudServerFinder_.FindServerOfDevice(id, stop);
       }};
-  // Addresses by device id. Devices can join and leave the local network at any time, so these
-  // results are cached only briefly. Failures are cached too: otherwise each connection attempt
-  // would search several times for a device that isn't there.
+  // The addresses of devices. The key is the device id. The addresses are cached only briefly,
+  // because devices can join and leave the local network at any time. Failed searches are cached,
+  // too. Otherwise, each connection attempt would search several times for a missing device.
   discovery::SharedLookup<discovery::SoupAddresses> soupAddresses_{
       {.maxAge = kMaxDeviceAge, .cachesFailures = true}, discovery::FindSoupAddresses};
   discovery::SharedLookup<Address> bubbleAddresses_{

@@ -17,21 +17,22 @@ namespace discovery {
 
 using Stop = std::atomic<bool>;
 
-// Runs lookups on background threads and caches their results by key. When several threads need the
-// same key at the same time, only one lookup runs. The type Answer must convert to bool, which is
-// false if nothing was found. Any thread may call these functions.
+// Looks up the answer to a key, such as the address of a host name, on a background thread, and
+// caches it. If several threads need the same answer at the same time, they share one lookup. The
+// type Answer must convert to bool: false means that nothing was found. Thread-safe.
 template <class Answer>
 class SharedLookup {
  public:
   using LookUp = std::function<Answer(const std::string& id, const Stop& stop)>;
 
   struct Options {
-    // How long a result is used before the lookup is repeated.
+    // A cached answer that is older than this is outdated, and the lookup is repeated.
     base::milliseconds maxAge;
-    // Whether failed lookups are cached too. Otherwise they are repeated at the next call.
+    // If true, a lookup that has found nothing isn't repeated before maxAge has passed. If false,
+    // the next call repeats it.
     bool cachesFailures = false;
-    // Whether the previous result is returned while the lookup is being repeated, and kept if the
-    // repeated lookup finds nothing.
+    // If true, an outdated answer is still returned while the lookup is being repeated. It is also
+    // kept if the new lookup finds nothing.
     bool returnsStaleAnswers = false;
   };
 
@@ -42,8 +43,8 @@ class SharedLookup {
     changed_.wait(lock, [this] { return runningLookups_ == 0; });
   }
 
-  // Returns the cached result, or runs the lookup and waits for its result. Returns an empty answer
-  // as soon as one of the stop flags becomes true.
+  // Returns the cached answer. If there is none, starts a lookup and waits for the answer. Returns
+  // an empty answer when one of the stop flags becomes true.
   template <class... Stops>
   Answer Get(const std::string& key, const Stops&... stops) {
     constexpr base::milliseconds kPollInterval{20};
@@ -56,8 +57,8 @@ class SharedLookup {
     return entry->answer;
   }
 
-  // Returns the cached result without waiting. If there is none or it is too old, also starts a
-  // lookup in the background.
+  // Returns the cached answer without waiting, or an empty answer if there is none. If the answer
+  // is missing or outdated, also starts a lookup in the background.
   Answer GetCached(const std::string& key) {
     const std::lock_guard lock(mutex_);
     return StartLookupIfDue(key)->answer;
@@ -72,11 +73,11 @@ class SharedLookup {
   struct Entry {
     Answer answer{};
     bool isLookingUp = false;
-    std::optional<base::Clock::time_point> lookupTime;
+    std::optional<base::Clock::time_point> lookupTime;  // when the latest lookup has started
   };
 
-  // Starts a lookup unless the cached result is still good or a lookup is already running. Must be
-  // called with mutex_ locked.
+  // Starts a lookup if the cached answer is missing or outdated, unless a lookup for this key is
+  // already running. Returns the key's entry. mutex_ must be locked.
   std::shared_ptr<Entry> StartLookupIfDue(const std::string& key) {
     std::shared_ptr<Entry>& entry = entries_[key];
     if (!entry) entry = std::make_shared<Entry>();
@@ -109,7 +110,7 @@ class SharedLookup {
   std::condition_variable changed_;
   // Guarded by mutex_:
   std::map<std::string, std::shared_ptr<Entry>> entries_;
-  int runningLookups_ = 0;  // number of lookups that are running
+  int runningLookups_ = 0;
 };
 
 }  // namespace discovery
