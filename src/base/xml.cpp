@@ -50,9 +50,9 @@ bool IsTooComplex(std::string_view text) {
       at = FindEndOf(text, "-->", at + 4);
     } else if (rest.starts_with("<![CDATA[")) {
       at = FindEndOf(text, "]]>", at);
-    } else if (first == '?' && depth > 0) {
-      // Refuse a declaration inside an element, which is invalid XML. If it contained a text such
-      // as "><!--" in quotes, this function would skip the tags after it, but the parser wouldn't.
+    } else if (first == '?') {
+      // Refuse further declarations, which are invalid XML. If one contained a text such as "><!--" in
+      // quotes, this function would skip the tags after it, but the parser wouldn't.
       return true;
     } else if (first == '/') {
       if (depth > 0) --depth;
@@ -71,6 +71,15 @@ bool IsTooComplex(std::string_view text) {
   return false;
 }
 
+// Removes the declaration at the beginning of a message, such as <?xml version="1.0"?>. The parser would
+// accept a ">" in the declaration's quotes, so it could read tags that IsTooComplex has skipped.
+std::string_view WithoutDeclaration(std::string_view text) {
+  const size_t begin = text.find('<');
+  if (begin == kNotFound || !text.substr(begin).starts_with("<?")) return text;
+  const size_t end = FindEndOf(text, ">", begin);
+  return end == kNotFound ? std::string_view() : text.substr(end);
+}
+
 // Returns the element that follows "element" in the document, or null if "element" is the last one
 // inside "root".
 const TiXmlElement* FindNext(const TiXmlElement* element, const TiXmlElement* root) {
@@ -85,6 +94,7 @@ const TiXmlElement* FindNext(const TiXmlElement* element, const TiXmlElement* ro
 }  // namespace
 
 std::unique_ptr<TiXmlDocument> ParseXml(std::string_view text) {
+  text = WithoutDeclaration(text);
   if (IsTooComplex(text)) return nullptr;
   auto document = std::make_unique<TiXmlDocument>();
   document->Parse(std::string(text).c_str(), nullptr, TIXML_ENCODING_LEGACY);

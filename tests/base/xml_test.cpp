@@ -28,6 +28,10 @@ TEST(Xml, RejectsTextThatWouldExhaustTheParser) {
   std::string nested;
   for (int i = 0; i < 100000; ++i) nested += "<a>";
   EXPECT_FALSE(ParseXml(nested));
+  // The parser doesn't take a ">" in quotes for the end of the declaration.
+  for (const char* declaration : {"<?xml version=\"><!--\"?>", "<?xml x\" version=\"?><!--\" ?>"}) {
+    EXPECT_FALSE(ParseXml(declaration + nested));
+  }
   // These tags are nested, but a simple count of opened and closed tags wouldn't notice.
   for (const char* piece : {"<a b=\"/>\">", "<a><!--</a>-->", "<a><![CDATA[</a>]]>",
                             "<a><?xml version=\"</a>\"?>", "<a b='</a>'>", "<!"}) {
