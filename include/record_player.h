@@ -41,17 +41,17 @@ typedef struct PLAYERCALLBACK {
 // handle, or 0 if the file can't be opened.
 long Player_OpenFileWithPath(const char* path, PLAYERCALLBACK callbacks, void* user);
 
-// Starts to play the file. At its end, the player stops and waits for Player_SeekToTime or
-// Player_ClosePlayer, without notifying the application. Returns -1 if the player is already
-// closed, or if the system can't start another thread.
+// Plays the file up to its last key frame. Then the player waits for Player_SeekToTime or
+// Player_ClosePlayer, without notifying the application. This function returns immediately. It
+// returns -1 if the player is already closed, or if the system can't start another thread.
 int Player_StartPlaying(long player);
 
 // Closes a player. Returns immediately, so onVideoBuf may still receive one picture. onThreadDone
 // reports the end.
 int Player_ClosePlayer(long player);
 
-// Continues at this position, counted in seconds from the beginning of the file, and ends a pause.
-// Has no effect if the file is shorter.
+// Continues at the key frame for this second of the file, and ends a pause. Has no effect if the
+// file is shorter.
 int Player_SeekToTime(long player, int seconds);
 
 // Returns the length of the file in seconds, even if the player is already closed.
