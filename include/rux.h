@@ -542,8 +542,8 @@ class IRuxP2pClient {
   // Sets the object that receives the results.
   virtual void SetSink(IRuxP2pSink* sink) = 0;
 
-  // Sets the address of the broker. The client also sends its requests to the port after "port". If
-  // the broker has opened that port with IRivaRoz::AddBinding, hole punching works with more
+  // Sets the address of the broker. The client sends its requests to "port" and to "port" + 1. If
+  // the broker also uses the second port (IRivaRoz::AddBinding), hole punching works with more
   // routers.
   virtual void SetNatServer(char* host, long port) = 0;
 

@@ -257,8 +257,8 @@ int vlnk_find_next_file(find_file_context_t* search, void* record, int32_t timeo
 int vlnk_find_stop(find_file_context_t* search, int32_t timeout);
 
 /* These functions start to play recordings. The callback on_replay_frame receives the frames.
- * "open_type" is passed to the device; vlnk_rec_play_start passes 0. Returns null if the request
- * can't be sent. A session can have only one playback at a time. */
+ * "open_type" is passed to the device; vlnk_rec_play_start passes 0. The functions return null if
+ * the request can't be sent. A session can have only one playback at a time. */
 replay_play_context_t* vlnk_rec_play_start(proc_context_t* session, uint32_t count,
                                            const uint8_t* channels, uint64_t from, uint64_t to,
                                            uint32_t type);
