@@ -249,8 +249,8 @@ class IRuxInfo {
   // Returns which part of the packets had to be sent again, from 0 to 1.
   virtual float GetLostRate() = 0;
 
-  // The following members are for debugging. First come the number of received bytes, the number of
-  // bytes that have arrived at the peer, and how many packets were sent:
+  // The following members are for debugging.
+  // Bytes that were received, bytes that have arrived at the peer, and numbers of sent packets:
   long long bytesRead, bytesSent, spare, packetsAcknowledged, packetsSent, packetsResent;
   // Packets that were received twice or outside the window, and the time in milliseconds at which
   // counting has started. The members from sendBase to nextIndex are packet numbers: they say where
@@ -405,7 +405,7 @@ class IRuxTcp : public IRuxFileTransmitor {
   // Keeps the stream in memory until Destroy or ReleaseLife is called.
   virtual void AddLife() = 0;
 
-  // Closes the stream, and allows the library to free it after AddLife.
+  // Closes the stream. If AddLife was called before, the library can now free the stream.
   virtual void Destroy() = 0;
 
   // Returns whether the stream is connected.
@@ -485,7 +485,8 @@ class IRuxTcp : public IRuxFileTransmitor {
   // that data has arrived, wait for OnStreamWrite or OnStreamMsgWrite before closing the stream.
   virtual void Close() = 0;
 
-  // Allows the library to free the stream after AddLife, but doesn't close it.
+  // Ends the effect of AddLife without closing the stream. The library can free the stream when its
+  // connection has ended.
   virtual void ReleaseLife() = 0;
 
   // Reports the progress of a large block of data: how many bytes of an incomplete block have been
