@@ -1,17 +1,18 @@
-// Connects an application in C++ to one recorder or IP camera. ke_p2p.h offers the same features as
-// C functions, and additionally the recordings of all devices.
+// Connects an application in C++ to one recorder or IP camera: shows live video, moves cameras and
+// transmits speech. ke_p2p.h offers the same features as C functions. It can also search and play
+// the recordings of more devices.
 //
 //   class Sink : public IClientSink { ... };
 //   Sink sink;
 //   IClient* client = CreateClient(0);
 //   client->setSink(&sink);
 //   client->Connect(host, nullptr, 80);  // returns immediately
-//   ...                                  // wait for STATUS_CONNECT_DONE
+//   ...                                  // OnConnectStatusChange reports STATUS_CONNECT_DONE
 //   client->CheckUser(user, password);
 //   client->OpenChannel(0, 0);           // the sink's OnStream receives the live video
 //   ...
 //   client->Close();                     // returns immediately
-//   ...                                  // wait for STATUS_DISCONNECT_SUCCESS
+//   ...                                  // it reports STATUS_DISCONNECT_SUCCESS
 //   DestroyClient(client);
 #pragma once
 
@@ -19,27 +20,35 @@
 
 class IClientSink;
 
-// Represents one device. All methods may be called from any thread. Unless a comment says
-// otherwise, they return 0 if they succeed, and -1 if the device isn't connected or refuses the
-// request. Channels and streams of a device are numbered from 0. A client can connect again after a
-// failure or after the device has disconnected, but not after Close.
+// The connection to one device.
+//
+// All methods may be called from any thread. If they need an answer from the device, they wait for
+// it. Unless a comment says otherwise, they return 0 if they succeed, and -1 if the device isn't
+// connected or refuses the request.
+//
+// "channel" is the number of a camera on the device, and "stream" the number of one of its video
+// streams. Both are counted from 0, and stream 0 has the best quality.
+//
+// A client can connect again after a failure or after the device has disconnected, but not after
+// Close.
 class IClient {
  public:
+  // What ptzCtrl can do with a camera.
   enum REMOTE_PTZ_CMD {
     PTZ_UP,
     PTZ_DOWN,
     PTZ_LEFT,
     PTZ_RIGHT,
-    PTZ_AUTO,
+    PTZ_AUTO,  // move automatically
     PTZ_FOCUS_FAR,
     PTZ_FOCUS_NEAR,
     PTZ_ZOOM_IN,
     PTZ_ZOOM_OUT,
     PTZ_IRIS_OPEN,
     PTZ_IRIS_CLOSE,
-    PTZ_AUX1,
+    PTZ_AUX1,  // switch the first auxiliary device, such as a lamp
     PTZ_AUX2,
-    PTZ_PRESET_SET,
+    PTZ_PRESET_SET,  // save the camera's position as a preset
     PTZ_PRESET_GO,
     PTZ_PRESET_CLEAR,
   };
@@ -52,7 +61,7 @@ class IClient {
     // SOUP over a WebSocket relay. It is -1 if the client was already connected.
     STATUS_CONNECT_SUCCESS = 1,
     STATUS_CONNECT_FAILED = 2,  // "argument" is -1 if the client couldn't start to connect
-    STATUS_CONNECT_DONE = 3,    // follows STATUS_CONNECT_SUCCESS: the client is ready for use
+    STATUS_CONNECT_DONE = 3,    // follows STATUS_CONNECT_SUCCESS: now call CheckUser
     STATUS_DISCONNECTING = 4,
     STATUS_DISCONNECT_SUCCESS = 5,
     STATUS_DISCONNECT_FAILED = 6,
@@ -66,7 +75,7 @@ class IClient {
     STATUS_HOLE_NOT_READY = 12,  // the device wasn't ready for hole punching
   };
 
-  // Describes the device's streams.
+  // The result of getStreamDes: "count" is the number of elements of "streams" that are set.
   struct _tagStreamDes {
     uint32_t count;
     struct {
@@ -78,32 +87,33 @@ class IClient {
 
   virtual ~IClient() = default;
 
-  // Starts to connect by the device's address and port, by its id, or by both, and returns
-  // immediately. "host" or "devid" can be null. The sink's OnConnectStatusChange reports the
-  // result. Returns -1 if the client is being closed.
-  // May wait until the sink has handled the failure of the previous attempt. Don't hold a lock that
-  // the sink needs while calling this.
+  // Starts to connect to a device and returns immediately. The sink's OnConnectStatusChange reports
+  // the result. "host" is the device's address, "devid" its id, and "port" its port. "host" or
+  // "devid" can be null. Returns -1 if the client is being closed.
+  // If the previous attempt has failed, this method waits until the sink has handled the failure.
+  // Don't hold a lock that the sink needs while calling it.
   virtual int Connect(char* host, char* devid, unsigned int port) = 0;
 
   // Does the same as Close.
   virtual int Disconnect() = 0;
 
   // Starts to close the connection and returns immediately. The sink's OnConnectStatusChange
-  // reports the result. Returns 2 if the client is already disconnected, 3 if it is closing, and 4
-  // if it can't be closed.
+  // reports the result. Returns 3 if the client is closing now, 2 if it was already disconnected,
+  // and 4 if it can't be closed.
   virtual int Close() = 0;
 
   // Does nothing and returns -1. Use Connect.
   virtual int Connect2(char*, const char*, unsigned int, unsigned int, int, int) = 0;
 
-  // Returns 0 connected, 1 connecting, 2 disconnected, 3 closing.
+  // Returns the state of the connection: 0 connected, 1 connecting, 2 disconnected, 3 closing.
   virtual int GetConnectStatus() = 0;
 
-  // Logs in. Returns 0 if the device accepts the user and password, 1 if it refuses them, 2 if the
-  // connection was lost meanwhile, 3 if the device isn't connected, and 4 if it doesn't respond.
+  // Logs in to the connected device. Returns 0 if the device accepts the user and the password, 1
+  // if it refuses them, 2 if the connection is lost during the login, 3 if the device isn't
+  // connected, and 4 if it doesn't respond.
   virtual int CheckUser(char* user, char* password) = 0;
 
-  // Opens a live stream, which the sink's OnStream receives.
+  // Starts the live video of a camera. The sink's OnStream receives the frames.
   virtual int OpenChannel(int channel, int stream) = 0;
 
   // Closes the live stream that was opened last.
@@ -114,12 +124,12 @@ class IClient {
   // unless it is called inside that method.
   virtual void setSink(IClientSink* sink) = 0;
 
-  // Moves a camera or its lens if "start" is true, and stops it otherwise. "param1" is the speed,
-  // or the number of a preset.
+  // Moves a camera or its lens if "start" is true, and stops the movement if it is false. "param1"
+  // is the speed of the movement, or the number of a preset. "param2" is normally 0.
   virtual void ptzCtrl(int channel, REMOTE_PTZ_CMD command, bool start, char param1,
                        char param2) = 0;
 
-  // Returns how many channels (cameras) the device has.
+  // Returns how many cameras the device has, or a negative number if it doesn't respond.
   virtual int getChannelCount() = 0;
 
   // These methods start and stop the device's motion detection. The sink's OnMotionDetectionSignal
@@ -127,75 +137,90 @@ class IClient {
   virtual int startMotionDetection() = 0;
   virtual int stopMotionDetection() = 0;
 
-  // Returns the codecs and picture sizes of the device's streams in "description".
+  // Stores the codecs and picture sizes of the device's streams in "description".
   virtual int getStreamDes(_tagStreamDes& description) = 0;
 
-  // Opens a virtual connection to the program with this name on the device. Returns its id, or -1.
+  // Opens a vcon: a virtual connection that carries data between the application and the program
+  // with this name on the device. Returns the vcon's id, or -1.
   virtual int VconCreate(const char* application) = 0;
+
+  // Sends data over a vcon. The sink's OnVconRecv receives the answers.
   virtual int VconSend(int vcon, const void* data, unsigned long length) = 0;
+
+  // Closes a vcon.
   virtual int VconDestroy(int vcon) = 0;
 
-  // Returns the name of the connection method: "bubble", "hole", "turn", "stcp" or "websocket".
-  // Returns "BadProtoName" if the device isn't connected.
+  // Returns the name of the connection method: "bubble" and "stcp" (direct connections), "hole"
+  // (hole punching), "turn" and "websocket" (relays). Returns "BadProtoName" if the device isn't
+  // connected.
   virtual const char* ProtoName() = 0;
 
-  // Returns a fixed text for the connection method "bubble", "hole" or "turn", or null for other
-  // names.
+  // Returns a text that applications can write to their log when a connection method starts:
+  // "BubbleNotYet", "HoleBegin" or "TurnBegin" for "bubble", "hole" or "turn". Returns null for
+  // other names.
   virtual const char* ConnectStepStr(const char* method) = 0;
 
   // Returns whether the device is connected by the method "websocket".
   virtual bool UsedWebsocket() = 0;
 
-  // These methods start and end a voice call to the device. The connection method "bubble" doesn't
-  // support calls.
+  // These methods start and end a voice call to the device. "talkChannel" is the number of one of
+  // the device's talk channels, such as 0. The connection method "bubble" doesn't support calls.
   virtual int VoP2PCall(int talkChannel) = 0;
   virtual int VoP2PHangup() = 0;
 
-  // Sends encoded sound during a voice call. "sampleWidth" is in bits, and "compression" is the
-  // size of the samples divided by the size of the encoded sound, for example 2 for G.711.
+  // Sends encoded sound to the device during a voice call.
+  //   timeMs       when the sound was recorded, in milliseconds
+  //   codec        such as "G711A"
+  //   sampleRate   samples per second
+  //   sampleWidth  bits per sample
+  //   channels     1 mono, 2 stereo
+  //   compression  size of the samples divided by the size of the encoded sound: 2 for G.711
   virtual int VoP2PTalkSend(void* data, unsigned long length, unsigned long long timeMs,
                             const char* codec, int sampleRate, int sampleWidth, int channels,
                             float compression) = 0;
 
-  // Requests the message of an alarm, which the sink's OnRecvAlarmMsgImg receives. "type" is
-  // "text", "audio", "small_img", "img", "large_img" or "video", and "ticket" is the alarm's
-  // number.
+  // Requests what the device has stored about an alarm. The sink's OnRecvAlarmMsgImg receives it.
+  // "type" is "text", "audio", "small_img", "img", "large_img" or "video", and "ticket" is the
+  // alarm's number.
   virtual int PullAlarmMsg(const char* type, int channel, long ticket) = 0;
 
-  // Sends a message in the device's own protocol. The connection method "bubble" doesn't support
-  // this.
+  // Sends a message that is written in the device's own protocol. The connection method "bubble"
+  // doesn't support this.
   virtual int SendData(void* data, unsigned long length) = 0;
 
-  // Requests the list of recordings between two times, which the sink's OnFetchRecLists receives.
-  // Times are in seconds since 1970; "channels" is an array of "count" channel numbers. This method
-  // and Replay work only with the connection method "websocket". For other devices use the
-  // functions of ke_p2p.h that begin with ke_p2p_rec_.
+  // Requests the list of recordings between two times. The sink's OnFetchRecLists receives the
+  // list. Times are in seconds since 1970. "channels" is an array of "count" channel numbers.
+  // "type" is the sum of the recording types to look for; 15 stands for all types.
+  // This method and Replay work only with the connection method "websocket". For other devices use
+  // the functions of ke_p2p.h that begin with ke_p2p_rec_.
   virtual int FetchRecLists(char* channels, int count, long start, long end, int type, int unused1,
                             int unused2) = 0;
 
-  // Controls the playback of recordings, whose frames the sink's OnReplayData receives. "command"
-  // is "play", "pause", "continue", "seek" or "stop".
+  // Controls the playback of recordings. The sink's OnReplayData receives the frames. "command" is
+  // "play", "pause", "continue", "seek" or "stop". The other parameters select the recordings, as
+  // in FetchRecLists.
   virtual void Replay(const char* command, char* channels, int count, int start, int end,
                       int type) = 0;
 
   // Sets the relay server for the next connection.
   virtual int SetTcptServer(const char* host, unsigned short port) = 0;
 
-  // Returns the relay server in "host", a buffer of "size" bytes, and in "port".
+  // Stores the relay server that was set in "host", a buffer of "size" bytes, and in "port".
   virtual int GetTcptServer(char* host, int size, unsigned short* port) = 0;
 
-  // Call this after the machine has changed to another network. Connections of all clients that
-  // can't continue there are closed. Returns 0.
+  // Call this after the machine has changed to another network. Closes the connections of all
+  // clients that can't continue on the new network. Returns 0.
   static int ResetTransfer();
 };
 
 // Receives the events and data of a client. An application derives from this class and overrides
 // the methods that it needs.
 //
-// Whatever the device sends is passed on by a thread of the client, one call after another. A
-// method may wait, also for the device, and may call all methods of the client. But don't call
-// setSink or DestroyClient while holding a lock that the sink needs: both wait until the sink's
-// running method has returned. Data is valid until the method returns.
+// All data from the device is received on one thread of the client. A method may wait for the
+// device and call all methods of the client. Data is valid until the method returns.
+//
+// setSink and DestroyClient wait until a running method of the sink has returned. Don't hold a lock
+// that the sink needs while calling them.
 class IClientSink {
  public:
   virtual ~IClientSink() = default;
@@ -207,8 +232,9 @@ class IClientSink {
   // destroyed inside the call that reports STATUS_DISCONNECT_SUCCESS, but not inside other calls.
   virtual void OnConnectStatusChange(int /*status*/, int /*argument*/) {}
 
-  // Both methods receive every frame of the live stream. The frame type is 0 for sound, 1 for a key
-  // frame and 2 for another video frame.
+  // Both methods receive every frame of the live video. "frameType" is 0 for sound, 1 for a key
+  // frame and 2 for another video frame. "timeMs" is the frame's own time in milliseconds.
+  // "sampleWidth" is in bits. A codec is a name such as "H264" or "G711A".
   virtual void OnStream(void* /*data*/, unsigned int /*length*/, unsigned int /*frameType*/,
                         unsigned long long /*timeMs*/, unsigned int /*width*/,
                         unsigned int /*height*/, unsigned int /*sampleRate*/,
@@ -223,31 +249,34 @@ class IClientSink {
   // Reports whether the device has detected motion.
   virtual void OnMotionDetectionSignal(bool /*motion*/) {}
 
-  // The device refuses the connection.
+  // Called when the device refuses the connection.
   virtual void OnConnectRefuse() {}
 
-  // Receives data from a program on the device: see IClient::VconCreate.
+  // Receives what a program on the device has sent over a vcon: see IClient::VconCreate.
   virtual void OnVconRecv(int /*vcon*/, void* /*data*/, unsigned long /*length*/) {}
 
   // This method is never called.
   virtual void OnConnectReq(int, int, unsigned int /*ip*/, unsigned short /*port*/, unsigned int) {}
 
-  // The device is about to send the live stream that was opened last. The text is the device's own
-  // description of the stream.
+  // Called after IClient::OpenChannel, before OnStream receives the first frame. "text" is the
+  // device's own description of the stream.
   virtual void OnStreamReqOpen(int /*channel*/, int /*stream*/, const char* /*text*/) {}
 
-  // Receives an alarm message, or a part of a long one. "length" is the size of the complete
-  // message, "pieceLength" the size of this part.
+  // Receives what IClient::PullAlarmMsg has requested, in several parts if it is long. "type" is 0
+  // for text, 1 for sound, 2 to 4 for a small, normal or large picture, and 5 for video. "length"
+  // is the complete size in bytes, "pieceLength" the size of this part.
   virtual void OnRecvAlarmMsgImg(int /*type*/, int /*channel*/, long /*ticket*/,
                                  const char* /*source*/, const char* /*codec*/, int /*width*/,
                                  int /*height*/, int /*frameRate*/, int /*length*/,
                                  int /*pieceLength*/, void* /*data*/) {}
 
-  // Receives the list of recordings and their number. For each recording, the text contains
-  // "<s>number|?|channel|type|start|end</s>", with the times in seconds since 1970.
+  // Receives the list that IClient::FetchRecLists has requested, and the number of recordings. For
+  // each recording, the text contains "<s>number|?|channel|type|start|end</s>". The times are in
+  // seconds since 1970, and "?" is a number without a known meaning.
   virtual void OnFetchRecLists(const char* /*text*/, int /*total*/) {}
 
-  // Receives each frame of a playback.
+  // Receives each frame of the playback that IClient::Replay has started. The parameters have the
+  // same meaning as in OnStream. The first one is always 0.
   virtual void OnReplayData(unsigned int, void* /*data*/, unsigned int /*length*/,
                             int /*frameType*/, unsigned long long /*timeMs*/, const char* /*codec*/,
                             int /*width*/, int /*height*/, int /*frameRate*/, int /*sampleRate*/,
@@ -256,12 +285,13 @@ class IClientSink {
 
 extern "C" {
 
-// Creates a client. "flag" must be 0; returns null for other numbers.
+// Creates a client. "flag" must be 0. Returns null for other numbers.
 IClient* CreateClient(int flag);
 
-// Destroys a client. Its sink isn't called any more once this returns, and may be deleted. The sink may
-// call this function, except while it receives STATUS_CONNECTING or STATUS_DISCONNECTING: these are
-// reported inside Connect and Close, which still need the client.
+// Destroys a client. When this function has returned, the client no longer calls its sink, so the
+// sink can be deleted. The sink may call this function itself, except while it receives
+// STATUS_CONNECTING or STATUS_DISCONNECTING: these are reported inside Connect and Close, which
+// still need the client.
 void DestroyClient(IClient* client);
 
 }  // extern "C"

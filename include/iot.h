@@ -1,8 +1,9 @@
-/* The link library: sends messages between a client and a device, over a direct connection or a
- * relay. The client finds the device by its address or its id. vlnk.h builds on it; use this header
- * to write a device, or a client with messages of its own.
+/* The link library sends messages between a client and a device, over a direct connection or a
+ * relay. The client finds the device by its address or its id. Use this header to write a device,
+ * or a client that sends messages of its own. To use a recorder or camera that somebody else has
+ * made, take vlnk.h, which is based on this library.
  *
- * A program creates an instance (iot_t) for each end. A client:
+ * A program creates an instance (iot_t) for each device or client that it contains. A client:
  *
  *   iot_init_info_t info = {.role = IOT_CLIENT};
  *   iot_link_ops_t ops = {.on_data = OnData};
@@ -16,21 +17,22 @@
  *   IOT_LINK_Close(&link);
  *   IOT_Deinit(&client);
  *
- * A device calls IOT_Init with the role IOT_DEVICE and gets its links with on_connect.
+ * A device calls IOT_Init with the role IOT_DEVICE and its port. The callback on_connect receives a
+ * link for each client that connects.
  *
  * Results: unless a comment says otherwise, functions return 0 if they succeed, and a negative code
  * if they fail. IOT_Strerror returns the text of a code. -1 also means that the instance or the
  * link doesn't exist.
  *
- * Threads: all functions may be called from any thread. Callbacks are called on threads of the
- * library; a client's on_connect is called inside IOT_LINK_Connect. A callback may call all
- * functions, and may close its own link, but can't connect that link again. While a callback runs,
- * the link receives nothing else. On a device, this holds for all links of the instance.
+ * Threads: all functions may be called from any thread. Callbacks run on threads of the library,
+ * except a client's on_connect, which runs inside IOT_LINK_Connect. A callback can call all
+ * functions, and can close its own link, but can't connect it again. While a callback runs, its
+ * link receives no data. On a device, no link of the instance receives data meanwhile.
  *
- * Locks: IOT_Deinit, IOT_LINK_Close, IOT_SearchDeviceStop and the IOT_LINK_Connect that follows a
- * lost connection wait until a running callback has returned, unless they are called inside it.
- * Don't hold a lock that the callback needs while calling them. No callback of a closed object runs
- * after the function that closes it has returned. */
+ * Locks: IOT_Deinit, IOT_LINK_Close and IOT_SearchDeviceStop wait until a running callback has
+ * returned, unless they are called inside it. So does IOT_LINK_Connect if it connects a lost link
+ * again. Don't hold a lock that the callback needs while calling these functions. When an instance
+ * or a link is closed, none of its callbacks runs any more. */
 #pragma once
 
 #include <stdint.h>
@@ -39,6 +41,7 @@
 extern "C" {
 #endif
 
+/* The address of a peer. */
 typedef struct iot_addr_t {
   int32_t family;      /* always 2, for IPv4 */
   uint8_t address[16]; /* begins with the address as a 32-bit number in the machine's byte order */
@@ -46,14 +49,16 @@ typedef struct iot_addr_t {
   int32_t tcp_port;
 } iot_addr_t;
 
+/* The roles of an instance. */
 enum { IOT_DEVICE = 0, IOT_CLIENT = 1 };
 
-/* Describes an instance. A client sets only "role", to IOT_CLIENT. */
+/* Describes an instance. A client only has to set "role". A device also describes itself for its
+ * servers. */
 typedef struct iot_init_info_t {
-  uint32_t role;
+  uint32_t role; /* IOT_DEVICE or IOT_CLIENT */
   uint32_t reserved;
-  char sn[32]; /* model name of six characters, followed by the device's id */
-  int32_t max_ch;
+  char sn[32];    /* model name of six characters, followed by the device's id */
+  int32_t max_ch; /* number of cameras */
   char module[32];
   char fwversion[32]; /* four numbers, separated by dots */
   char hwcode[32];
@@ -80,30 +85,30 @@ typedef struct iot_conn_info_t {
   iot_addr_t peer;
   uint32_t sid;       /* number of the session */
   uint32_t link_type; /* one of the types that IOT_SetLinkType lists */
-  /* How many milliseconds the connect and its steps have taken: */
-  uint32_t total;
-  uint32_t total_ip;   /* all attempts at a direct connection */
-  uint32_t total_hole; /* hole punching */
-  uint32_t total_turn; /* all attempts to use a relay */
-  uint32_t search_ip;
-  uint32_t connect_ip;
-  uint32_t resolve;
-  uint32_t connect_p2p;
+  /* The following members say how many milliseconds IOT_LINK_Connect and its steps have taken. */
+  uint32_t total;        /* all steps together */
+  uint32_t total_ip;     /* all attempts to connect directly */
+  uint32_t total_hole;   /* hole punching */
+  uint32_t total_turn;   /* all attempts to connect over a relay */
+  uint32_t search_ip;    /* searching the local network for the device */
+  uint32_t connect_ip;   /* connecting to the device directly */
+  uint32_t resolve;      /* asking the address gateway for the device */
+  uint32_t connect_p2p;  /* connecting to the server that arranges hole punching and relays */
   uint32_t request_hole; /* not measured */
   uint32_t hole_punch;   /* not measured */
-  uint32_t request_turn;
-  uint32_t connect_turn;
-  uint32_t login_turn;
-  uint32_t open_link;
+  uint32_t request_turn; /* asking for a relay */
+  uint32_t connect_turn; /* connecting to the relay */
+  uint32_t login_turn;   /* logging in to the relay */
+  uint32_t open_link;    /* opening the link over the finished connection */
 } iot_conn_info_t;
 
 /* Describes how much a link has received (rx) and sent (tx). Rates are in bytes per second. */
 typedef struct iot_bandwidth_stat_t {
   int32_t rx_rate[10]; /* rates of the last ten intervals, beginning with the newest */
-  int32_t rx_avg;      /* since the link was connected, as the following members */
-  int32_t rx_max;
-  int32_t rx_min;
-  int32_t rx_total; /* in bytes */
+  int32_t rx_avg;      /* average rate since the link was connected */
+  int32_t rx_max;      /* highest rate since then */
+  int32_t rx_min;      /* lowest rate since then */
+  int32_t rx_total;    /* received bytes since then */
   int32_t tx_rate[10];
   int32_t tx_avg;
   int32_t tx_max;
@@ -111,12 +116,12 @@ typedef struct iot_bandwidth_stat_t {
   int32_t tx_total;
 } iot_bandwidth_stat_t;
 
-typedef struct iot_t iot_t;
-typedef struct iot_link_t iot_link_t;
+typedef struct iot_t iot_t;           /* an instance: a device or a client */
+typedef struct iot_link_t iot_link_t; /* a connection between a client and a device */
 
 /* The functions that the application provides to receive events and data. Each pointer may be null.
- * "user" is the pointer that was given to IOT_LINK_Create, and null for a device's links. "text"
- * explains the code or the kind before it. Data is valid until the callback returns. */
+ * "user" is the pointer that was given to IOT_LINK_Create. For a device's links it is null. "text"
+ * explains the parameter "code" or "kind" in English. Data is valid until the callback returns. */
 typedef struct iot_link_ops_t {
   /* A link is connected. "kind" is 100 for a direct connection over UDP, 101 for one over TCP, 102
    * for hole punching, and 103 to 106 for a relay. */
@@ -125,25 +130,33 @@ typedef struct iot_link_ops_t {
   /* The peer has closed the link, or the link is lost. A client can connect the link again or close
    * it. A device's link is freed after this callback. */
   void (*on_close)(void* user, iot_link_t* link, int32_t code, const char* text);
-  /* Reports an error. "link" is null for errors that concern the whole instance. */
+  /* Reports an error. "link" is null for errors that concern the complete instance. */
   void (*on_error)(void* user, iot_link_t* link, int32_t code, const char* text);
+  /* Receives each message that the peer has sent. */
   void (*on_data)(void* user, iot_link_t* link, const void* data, unsigned long size);
-  /* Reports a link's statistics once a second, or as IOT_SetBandwithStatInterval has set. */
+  /* Reports a link's statistics once a second. IOT_SetBandwithStatInterval changes this interval.
+   * "code" is always 0. */
   void (*on_bandwidth_stat)(void* user, iot_link_t* link, const iot_bandwidth_stat_t* statistics,
                             int32_t code, const char* text);
 } iot_link_ops_t;
 
+/* Returns the version of the library as text. */
 const char* IOT_GetVersion(void);
+
+/* Returns an English text that explains a result or a "code" of a callback. */
 const char* IOT_Strerror(int32_t code);
 int IOT_GetLastError(void); /* always returns 0 */
 
-/* Sets what the library logs from the next IOT_Init on: levels 0, 1 and 6 everything, 2 results and
- * errors, 3 and 4 only errors. The log is written to the file VURUD.log in this folder, or to
- * standard error if "folder" is null. Returns -1 if the level is above 6. */
+/* Sets what the library logs. Takes effect at the next IOT_Init. The levels are:
+ *    0, 1, 6  everything            3, 4  only errors
+ *    2        results and errors    5     nothing
+ * The log is written to the file VURUD.log in "folder", or to standard error if "folder" is null.
+ * Returns -1 if the level is above 6. */
 int IOT_SetLog(uint32_t level, const char* folder);
 
-/* Creates an instance. A device accepts links over TCP and UDP on this port, or on any free port if
- * "port" is 0. "address" isn't used. Returns null if the instance can't start. */
+/* Creates an instance. "info" says whether it is a device or a client, and "ops" contains its
+ * callbacks. Both are copied. A device accepts links over TCP and UDP on "port", or on any free
+ * port if "port" is 0. "address" isn't used. Returns null if the instance can't start. */
 iot_t* IOT_Init(const char* address, int32_t port, const iot_init_info_t* info,
                 const iot_link_ops_t* ops);
 
@@ -154,70 +167,96 @@ int IOT_Deinit(iot_t** instance);
  * already has 100 links. */
 iot_link_t* IOT_LINK_Create(iot_t* instance, void* user);
 
-/* Connects a client's link to a device, by the device's id, by its address ("host:port"), or by
- * both. "uid" or "address" can be null. Tries one kind of connection after another, which can take
- * a minute. "timeout" is how many milliseconds a relay has to accept the client. */
+/* Connects a client's link to a device and waits for the result. The device is given by its id, by
+ * its address ("host:port"), or by both: "uid" or "address" can be null. The function tries one
+ * kind of connection after another, which can take a minute. "timeout" only limits how long it
+ * waits for a relay's answer to the login: in milliseconds, or 0 for 10 seconds. */
 int IOT_LINK_Connect(iot_link_t* link, const char* uid, const char* address, int32_t timeout);
 
-/* Returns how many bytes must be free in memory before each message that is given to IOT_LINK_Send.
- * Must be called once before the first message is sent. */
+/* Returns how many bytes of memory IOT_LINK_Send needs before each message. Must be called once
+ * before the first message is sent. */
 int IOT_GetLinkHdrSize(void);
 
-/* Sends a message. The library overwrites the IOT_GetLinkHdrSize() bytes before "payload". Returns
- * "size" if the message was accepted, 0 if the send buffer is full, and -1 if the link is closed.
- * If "prior" is 1, the message is accepted even if the buffer is full.
+/* Sends a message of "size" bytes. "payload" must point into a buffer that has IOT_GetLinkHdrSize()
+ * more bytes before the message, because the library writes a header there. Returns "size" if the
+ * message was accepted, 0 if the send buffer is full, and -1 if the link is closed. If "prior" is
+ * 1, accepts the message even if the buffer is full.
  *
- * The buffer holds several MB, which can be half a minute of live video if the receiver is slow.
+ * The send buffer has several MB. If the receiver is slow, this can be half a minute of live video.
  * To keep the delay at a few seconds, let the receiver acknowledge each key frame. While an
  * acknowledgement is missing, don't send anything from the next key frame on. */
 int IOT_LINK_Send(iot_link_t* link, void* payload, uint64_t size, uint64_t prior);
 
 /* Closes a link, frees it, and sets the caller's pointer to null. */
 int IOT_LINK_Close(iot_link_t** link);
+
+/* Stores in "info" how a link was connected. */
 int IOT_LINK_GetConnInfo(iot_link_t* link, iot_conn_info_t* info);
 
-/* Replaces on_data with the function hooks[0] for all links of an instance. The other hooks aren't
- * used. */
+/* Makes all links of an instance call the function hooks[0] instead of on_data. The other elements
+ * of "hooks" aren't used. */
 int IOT_LINK_SetShellHooks(iot_t* instance, void** hooks);
 
-/* The following functions change settings for the links that are connected afterwards. Servers are
- * IP addresses, optionally followed by a colon and the port. */
+/* --- Settings */
+/* These settings apply to links that are connected afterwards. A server is given by its IP address,
+ * or by its IP address and port, such as "192.168.1.9:8000". */
 
-/* Chooses how links may be connected: 0 in any way, 1 directly over UDP, 2 directly over TCP, 4 by
- * hole punching, 8 over a relay, 16 over a relay by TCP. */
+/* Sets how links can be connected:
+ *    0  in any way             4  by hole punching
+ *    1  directly over UDP      8  over a relay
+ *    2  directly over TCP     16  over a relay, using TCP */
 int IOT_SetLinkType(iot_t* instance, int32_t type);
 
-/* If "on" isn't 0, connects to servers over TCP, even if the address gateway recommends UDP. */
+/* Makes the instance connect to servers over TCP (1), or over the protocol that the address gateway
+ * recommends (0). */
 int IOT_SetForceTcp(iot_t* instance, int32_t on);
 int IOT_SetHole(iot_t* instance, int32_t on); /* does nothing */
+
+/* Describes a client's user and machine for the cloud's connection log. */
 int IOT_SetClientInfo(iot_t* instance, const iot_client_info_t* info);
 int IOT_SetP2PSvr(iot_t* instance, const char* address); /* does nothing */
 
-/* Sets the relay server that a client uses. */
+/* Sets the address of the relay server that a client uses. */
 int IOT_SetTurnSvr(iot_t* instance, const char* address);
 
-/* Sets the address gateway. This is the server that knows where a device can be reached. */
+/* Sets the address of the address gateway. This server knows where each device can be reached. */
 int IOT_SetNgw(iot_t* instance, const char* address);
 
-/* Turns the keep-alive messages on (1) or off (0). They are on at first. */
+/* Turns keep-alive messages on (1) or off (0). Initially they are on. */
 int IOT_SetPingPong(iot_t* instance, int32_t on);
+
+/* Sets how often on_bandwidth_stat is called. */
 int IOT_SetBandwithStatInterval(iot_t* instance, int32_t seconds);
 
 /* Changes the description of a device, and registers the device again with its servers. */
 int IOT_UpdatePeerInfo(iot_t* instance, const iot_init_info_t* info);
 
-/* Searches the local network for devices. Calls "found" once a second for each device that has
- * answered so far, until IOT_SearchDeviceStop is called. Only clients can search. Returns -1 if a
- * search is already running, and -2 if the instance doesn't exist. */
+/* --- Searching the local network */
+
+/* Receives the id of a device. */
 typedef void (*iot_found_device_t)(const char* uid, void* user);
+
+/* Starts to search the local network for devices, and returns immediately. Until
+ * IOT_SearchDeviceStop is called, "found" is called once a second for each device that has
+ * answered. Only clients can search. Returns -1 if a search is already running, and -2 if the
+ * instance doesn't exist or isn't a client. */
 int IOT_SearchDeviceStart(iot_t* instance, iot_found_device_t found, void* user);
+
+/* Ends the search. */
 int IOT_SearchDeviceStop(iot_t* instance);
 
-/* Asks a STUN server which packets this machine's router accepts from outside. Takes some seconds.
- * Returns 0 if the router accepts packets from everybody, 1 and 2 if only from hosts or ports that
- * the machine has sent to, 3 if it also uses another port for each of them, and -1 if the type is
- * unknown. */
+/* --- Router */
+
+/* Finds out which packets this machine's router accepts from the internet. "server" is the address
+ * of a STUN server. Takes several seconds. Returns:
+ *    0  the router accepts packets from every host
+ *    1  only from hosts to which this machine has sent packets
+ *    2  only from ports to which this machine has sent packets
+ *    3  as 2, and the machine has another public port for each peer
+ *   -1  unknown */
 int GetNatType(const char* server);
+
+/* Returns the name of a router type that GetNatType has returned. */
 const char* GetNatTypeStr(int type);
 
 #ifdef __cplusplus

@@ -1,5 +1,5 @@
-// Plays media files and RTSP streams for applications in C++. Each decoded picture is passed to a
-// callback; sound isn't played.
+// Plays media files and RTSP streams for applications in C++. A callback receives each picture.
+// Sound isn't played.
 //
 //   KEPlayer player(user, nullptr, 0);
 //   player.onFrame = OnFrame;
@@ -11,20 +11,21 @@
 #include <memory>
 #include <mutex>
 
-// Plays one file or stream at a time. All functions may be called from any thread, also inside the
-// onFrame callback, which runs on the player's own thread.
+// Plays one file or stream at a time. The callback onFrame runs on the player's own thread. All
+// functions may be called from any thread, also inside this callback.
 class KEPlayer {
  public:
-  // Receives each picture when it is time to show it. "rgba" holds width x height pixels of 4
-  // bytes, "bytes" in total, and is valid until the callback returns. "window" and "user" are the
-  // values given to the constructor. "keyFrame" is always false, "none" always 0 and "null" always
+  // Receives each picture when it is time to show it. "rgba" contains width x height pixels of 4
+  // bytes, and is valid until the callback returns. "bytes" is its size. "window" and "user" are
+  // the values that were given to the constructor. The other parameters are always false, 0 and
   // null.
   using OnFrame = void (*)(int width, int height, unsigned char* rgba, int bytes, bool keyFrame,
                            int none, int window, void* null, void* user);
   // This callback is never called.
   using OnOpen = void (*)(int, int, bool);
 
-  // Creates a player that passes "user" and "window" to the onFrame callback. "data" isn't used.
+  // Creates a player. "user" and "window" are passed to onFrame, and can have any value. "data"
+  // isn't used.
   KEPlayer(void* user, void* data, int window);
   // Stops playing, as StopPlay does.
   ~KEPlayer();
@@ -34,37 +35,39 @@ class KEPlayer {
   // The callback that receives the pictures. Must be set before PlayFile is called.
   OnFrame onFrame = nullptr;
 
-  // Opens and plays a file or an RTSP stream ("rtsp://..."), and stops what played before. A file
-  // is repeated until StopPlay is called. Returns false if the file or stream can't be opened; a
-  // server has 10 seconds to respond.
-  // "overTcp" receives an RTSP stream over TCP instead of UDP, and "bufferSeconds" sets how much of
-  // the stream the receive buffer can hold. The other parameters have no effect.
+  // Opens a file or an RTSP stream ("rtsp://...") and starts to play it. The player stops what it
+  // has played before. At the end of a file, it starts again from the beginning. Returns false if
+  // the file or stream can't be opened, or if the stream's server doesn't respond within 10
+  // seconds.
+  //   overTcp        whether to receive an RTSP stream over TCP instead of UDP
+  //   bufferSeconds  how many seconds of an RTSP stream the receive buffer can store
+  // The other parameters have no effect.
   bool PlayFile(const char* path, bool ownContext, bool unused, long long start, OnOpen onOpen);
   bool PlayFile(const char* path, bool ownContext, bool unused, bool overTcp, int bufferSeconds,
                 long long start, OnOpen onOpen);
 
-  // Stops playing. Waits until a running onFrame callback has returned, unless it is called inside
-  // that callback. The callback isn't called again after this returns.
+  // Stops playing. onFrame isn't called after this function has returned. Unless it is called
+  // inside onFrame, the function waits until a running onFrame has returned.
   void StopPlay();
 
-  // Continues at this position, counted in seconds from the beginning. Playback starts at the last
-  // key frame before the position.
+  // Continues at the last key frame before this position. The position is counted in seconds from
+  // the beginning of the file.
   void SeekFile(int seconds);
 
-  // Crops the following pictures to the round image that a fisheye lens produces.
+  // Sets whether the following pictures are cropped to the circle that a fisheye lens draws.
   void EnableCrop(bool on);
 
-  // These functions return the size of the pictures, which is known once PlayFile has returned.
-  // While cropping is enabled, it is the size of the cropped picture, and 0 until the first picture
-  // has been cropped.
+  // These functions return the size of the pictures in pixels. It is known as soon as PlayFile has
+  // returned. While cropping is enabled, they return the size of the last cropped picture, or 0 if
+  // there is none yet.
   int VideoWidth() const;
   int VideoHeight() const;
 
-  // Returns whether the pictures come from a fisheye camera on a wall, which is assumed when the
-  // cropped picture is much wider than high. Always false while cropping is disabled.
+  // Returns whether the pictures come from a fisheye camera on a wall. The player assumes this if
+  // the cropped pictures are much wider than high. Returns false while cropping is disabled.
   bool WallMode() const;
 
-  // Returns the window number given to the constructor.
+  // Returns the number "window" that was given to the constructor.
   int GetIndex() const { return window_; }
 
  private:

@@ -1,5 +1,5 @@
-// Plays the recording files that devices write to their own disks. The pictures are passed to a
-// callback, the sound is played on the loudspeaker.
+// Plays the files that recorders write to their own disks. A callback receives the pictures, and
+// the library plays the sound on the loudspeaker.
 //
 //   PLAYERCALLBACK callbacks = {OnThreadDone, OnPicture, NULL};
 //   long player = Player_OpenFileWithPath("recording.dat", callbacks, user);
@@ -7,50 +7,57 @@
 //   ...
 //   Player_ClosePlayer(player);
 //
-// All functions may be called from any thread, also inside a player's callback, and none of them
-// waits for the player. Unless a comment says otherwise, they return 0, or -1 if no player has ever
-// had this handle. A handle remains valid after its player has been closed, but has no effect then.
+// Threads: all functions may be called from any thread, also inside a player's callback. They don't
+// wait for the player.
+//
+// Results: unless a comment says otherwise, functions return 0, or -1 if there has never been a
+// player with this handle. Calls for a player that is already closed have no effect.
 #pragma once
 
 #ifdef __cplusplus
 extern "C" {
 #endif
 
-// The functions that a player calls, on a thread of its own. Each pointer may be null.
+// The functions that the application provides. They are called on the player's own thread. Each
+// pointer may be null. "user" is the pointer that was given to Player_OpenFileWithPath.
 typedef struct PLAYERCALLBACK {
-  // Called three times in a row after a player that had been started is closed. Each call has one
-  // more of the three flags set to 1. After the third call the player no longer uses "user".
+  // Called after a player is closed, if it had been started. The player calls this function three
+  // times, and each time one more of the first three parameters is 1. After the third call, the
+  // player no longer uses "user".
   void (*onThreadDone)(int videoDone, int audioDone, int readDone, void* user);
-  // Called with each picture when it is time to show it. "rgba" holds width x height pixels of 4
-  // bytes and is valid until the callback returns. A fisheye picture is cropped to the part that
-  // the lens fills. "encodedSize" is the size of the encoded picture in bytes. "duration" and
-  // "progress" are the file's length and the current position in seconds, "ms" is the recording
-  // time in milliseconds since 1970.
+  // Receives each picture when it is time to show it. "rgba" contains width x height pixels of 4
+  // bytes, and is valid until the function returns. A fisheye picture is cropped to the circle that
+  // the lens draws.
+  //   encodedSize  size of the encoded picture in bytes
+  //   duration     length of the file in seconds
+  //   progress     position of the picture in the file, in seconds
+  //   ms           when the picture was recorded, in milliseconds since 1970
   void (*onVideoBuf)(void* rgba, int encodedSize, int width, int height, int duration, int progress,
                      unsigned long long ms, void* user);
   void (*onAudioBuf)(void);  // never called, because the player plays the sound itself
 } PLAYERCALLBACK;
 
-// Opens a recording file without starting to play it. "user" is passed to the callbacks. Returns
-// the player's handle, or 0 if the file can't be opened.
+// Opens a file for Player_StartPlaying. "user" is passed to the callbacks. Returns the player's
+// handle, or 0 if the file can't be opened.
 long Player_OpenFileWithPath(const char* path, PLAYERCALLBACK callbacks, void* user);
 
-// Starts playing. The player stops after the file's last key frame without notifying the
-// application, and can continue after a seek. Also returns -1 if the player is closed or can't
-// start its thread.
+// Plays the file up to its last key frame. Then the player waits for Player_SeekToTime or
+// Player_ClosePlayer, without notifying the application. This function returns immediately. It
+// returns -1 if the player is already closed, or if the system can't start another thread.
 int Player_StartPlaying(long player);
 
-// Tells the player to end. The callback may still receive the current picture, but no further one.
+// Closes a player. Returns immediately, so onVideoBuf may still receive one picture. onThreadDone
+// reports the end.
 int Player_ClosePlayer(long player);
 
-// Continues at the key frame for this second of the recording, and ends a pause. Returns 0 without
-// any effect if the file is shorter than that.
+// Continues at the key frame for this second of the file, and ends a pause. Has no effect if the
+// file is shorter.
 int Player_SeekToTime(long player, int seconds);
 
-// Returns the length of the recording in seconds, also after the player has been closed.
+// Returns the length of the file in seconds, even if the player is already closed.
 int Player_GetDuration(long player);
 
-// Pauses the player, or continues if "paused" is 0.
+// Pauses the player (1), or continues (0).
 int Player_setPause(long player, int paused);
 
 #ifdef __cplusplus

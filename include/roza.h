@@ -14,15 +14,20 @@
 //   ...
 //   roza_close_p2phandle(recorder);
 //
-// All parts of a program share one connection to each recorder, which roza_online creates. A handle
-// selects a recorder for the functions below.
+// roza_online creates a connection to a recorder, which all parts of the program share. To use the
+// recorder, a part of the program creates a handle and selects the recorder for it.
 //
-// Results: unless a comment says otherwise, functions return 0 if they succeed, and a code of
-// RozaError, av.h or uidl.h if they fail.
+// Parameters: "uid" is the 20-character id of a recorder. "channel" is the number of one of its
+// cameras, counted from 0. Parameters named "unused" have no effect.
 //
-// Threads: all functions may be called from any thread. Except for roza_online, they may wait for
-// the device. Functions that close a handle, a stream or a playback wait until its running callback
-// has returned, unless they are called inside it. Don't hold a lock that the callback needs while
+// Results: unless a comment says otherwise, functions return 0 if they succeed. If they fail, they
+// return a RozaError, or an error code of av.h or uidl.h.
+//
+// Threads: all functions may be called from any thread. If they need an answer from the recorder,
+// they wait for it.
+//
+// Locks: functions that close a handle, a stream or a playback wait until its running callback has
+// returned, unless they are called inside it. Don't hold a lock that the callback needs while
 // calling them.
 #pragma once
 
@@ -33,6 +38,7 @@
 extern "C" {
 #endif
 
+// Why a function has failed.
 enum RozaError {
   ROZA_NOT_ONLINE = -1,
   ROZA_BAD_CHANNEL = -1000,
@@ -59,81 +65,94 @@ typedef struct _roza_device_login_s {
   char pwd[64];
 } _roza_device_login_s;
 
-// Called with status 1 and the number of channels when a recorder is online, and with status 0 and
-// an error code when its connection has ended.
+// Called when a recorder is connected and logged in ("status" 1), and when this connection has
+// ended ("status" 0). "channels" is the recorder's number of cameras. "error" says why the
+// connection has ended.
 typedef void (*_roza_callback_online_s)(char* uid, unsigned status, unsigned channels, int error);
 
-// Sets the function that reports which recorders are online. A program can have one such function.
-// Null is ignored.
+// Sets the function that is called when a recorder comes online or goes offline. A program can have
+// only one such function. Null is ignored.
 void initCallBack(_roza_callback_online_s callback);
 
-// Starts to connect to a recorder and to log in on all its channels. Returns 0 immediately. If this
-// succeeds, the function set with initCallBack is called. Nothing is reported if the recorder can't
-// be reached, if it refuses the login, or if it is already online.
+// Starts to connect to a recorder and to log in for all its cameras. Returns 0 immediately. When
+// this has succeeded, the function that was set with initCallBack is called. It isn't called if the
+// recorder can't be reached, if it refuses the login, or if it is already online.
 int roza_online(_roza_device_login_s* device);
 
-// Asks a recorder for its number of channels, over a separate connection. Returns this number, or
-// ROZA_NOT_ONLINE.
+// Connects to a recorder separately, asks how many cameras it has, and disconnects. Returns this
+// number, or ROZA_NOT_ONLINE if that fails.
 int roza_get_channel_number(const char* uid, const char* user, const char* password);
 
 // ---- live video and camera control
 
-typedef struct _roza_handle_s _roza_handle_s;
+typedef struct _roza_handle_s _roza_handle_s;  // selects a recorder and receives its video
 
-// The functions that receive video and sound. Each pointer may be null. They are called on threads
-// of their own and may call all functions. "user" is the pointer that was given to
-// roza_create_p2phandle. "frame_type" is 0 for sound, 1 for a key frame and 2 for another video
-// frame. "rate_or_value" is the sample rate of sound, and a number of the device for video.
+// The functions that receive video and sound. Each pointer may be null. They run on threads of
+// their own, and may call all functions. Data is valid until they return.
+//   user           the pointer that was given to roza_create_p2phandle
+//   frame_type     0 for sound, 1 for a key frame, 2 for another video frame
+//   ms             the frame's own time in milliseconds
+//   rate_or_value  the sample rate of sound. For video, a number of the device that can be ignored
+//   sample_width   bits per sample of sound
+//   codec          a name such as "H264" or "G711A"
 typedef struct _roza_callback_s {
-  // This callback is never called. When a recorder is lost, it sends no more frames.
+  // This callback is never called. The function that was set with initCallBack reports when a
+  // connection has ended.
   void (*on_disconnect)(_roza_handle_s* handle, void* user, int reason);
+  // Receives each frame of the live video.
   void (*on_frame)(_roza_handle_s* handle, void* user, unsigned short frame_type, void* data,
                    int size, unsigned long long ms, unsigned width, unsigned height,
                    unsigned rate_or_value, unsigned sample_width, unsigned channels, char* codec);
-  // Receives the frames of a playback. "progress" is 100 at the end of the recording, otherwise 99.
+  // Receives each frame of a playback. "channel" is the number of the camera. "progress" is 99. At
+  // the end of the recording, the function is called once more with "progress" 100 and data that
+  // contains neither a picture nor sound.
   void (*on_record_frame)(_roza_handle_s* handle, unsigned short frame_type, void* user, void* data,
                           int size, unsigned channel, unsigned long long ms, unsigned width,
                           unsigned height, unsigned rate_or_value, unsigned sample_width,
                           unsigned char channels, unsigned progress, const char* codec);
 } _roza_callback_s;
 
-// Initialises the library. "callbacks" is copied. Can be called only once in a process.
+// Initialises the library with the application's callbacks, which are copied. Can be called only
+// once in a process.
 int roza_init(_roza_callback_s* callbacks);
 
 // Creates a handle. "user" is passed to the callbacks and must not be null. Returns null if
 // roza_init hasn't been called, or if 256 handles are in use.
 _roza_handle_s* roza_create_p2phandle(void* user);
 
-// Closes a handle. Its callbacks aren't called any more once this returns. The recorder stays
-// logged in. Playbacks that the handle has started must be stopped separately.
+// Closes a handle. No callback receives frames for this handle after the function has returned. The
+// recorder stays online. Playbacks of the handle must be stopped with roza_rec_play_stop2.
 int roza_close_p2phandle(_roza_handle_s* handle);
 
-// Stops passing live video to this handle.
+// Stops all live video of a handle, without notifying the recorder.
 int unbind_handle(_roza_handle_s* handle);
 
-// Selects the recorder for this handle. Returns ROZA_NOT_ONLINE if the recorder isn't online yet.
-// "address" and "port" aren't used.
+// Selects the recorder for a handle. Returns ROZA_NOT_ONLINE if roza_online hasn't connected the
+// recorder yet. "address" and "port" aren't used.
 int roza_connect3_online(_roza_handle_s* handle, const char* uid, const char* address,
                          unsigned short port);
 
-// Stores the user and the password in the handle. Playbacks need them, because they log in again.
+// Stores the user and the password in a handle. They are needed to play recordings, because each
+// playback logs in again.
 int roza_login_online(_roza_handle_s* handle, const char* user, const char* password);
 
-// Opens (1) or closes (0) the live video of a channel. "stream" is 0 or 1.
+// Starts the live video of a camera if "open" is 1, and stops it if "open" is 0. The callback
+// on_frame receives the frames. "stream" is the number of the camera's video stream: 0 or 1. Only
+// one handle at a time can receive the live video of a camera: the one that has started it last.
 int open_stream_online(_roza_handle_s* handle, int channel, int stream, int open);
 
-// These functions can be used instead of roza_connect3_online, roza_login_online and
-// open_stream_online. They don't need roza_online: they connect and log in to the recorder if
-// necessary, and wait for the result.
+// These functions do the same as roza_connect3_online, roza_login_online and open_stream_online,
+// but don't need roza_online. They connect and log in to the recorder themselves, and wait until
+// this is done.
 int roza_connect3(_roza_handle_s* handle, const char* uid, const char* address,
                   unsigned short port);
 int roza_login(_roza_handle_s* handle, const char* user, const char* password);
 int open_stream(_roza_handle_s* handle, int channel, int stream, int open);
 
-// Sends a control code to a camera's motors. What a code does depends on the device. Commands other
-// than 0 to 10 send the code 0.
-//   command        0  1  2  3  4   5   6   7   8   9  10
-//   control code   9  1  6  2  3  26  25  23  24  21  22
+// Controls the motors of a camera. The function translates "command" to a control code and sends
+// this code to the recorder, whose documentation says what the code does:
+//   command        0  1  2  3  4   5   6   7   8   9  10  others
+//   control code   9  1  6  2  3  26  25  23  24  21  22       0
 int roza_ptz_ctrl(_roza_handle_s* handle, int channel, int command, int unused1, int speed,
                   int unused2);
 
@@ -142,45 +161,49 @@ int roza_ptz_ctrl(_roza_handle_s* handle, int channel, int command, int unused1,
 // A recording. Times are in seconds since 1970.
 typedef struct roza_rec_file {
   uint32_t channel;
-  uint8_t type;  // 1 or 2
+  uint8_t type;  // 1 or 2: the two types of recordings that a recorder can distinguish
   uint32_t start;
   uint32_t end;  // always the end of the day, because recorders report only the start
   uint32_t unused;
 } roza_rec_file;
 static_assert(sizeof(roza_rec_file) == 20, "");
 
-// A page of search results.
+// A page of search results. The first "count" elements of "files" are set.
 typedef struct roza_rec_file_list {
   uint32_t count;
   roza_rec_file files[100];
 } roza_rec_file_list;
 
-typedef struct roza_rec_search_handle_s roza_rec_search_handle_s;
-typedef struct roza_rec_playback_handle_s roza_rec_playback_handle_s;
+typedef struct roza_rec_search_handle_s roza_rec_search_handle_s;      // a search for recordings
+typedef struct roza_rec_playback_handle_s roza_rec_playback_handle_s;  // a playback of recordings
 
-// Prepares a search for recordings between two times. "channels" is an array of channel numbers.
-// "type" is 1, 2 or 15 for all types. Returns null if the recorder isn't online.
+// Prepares a search for recordings between "start" and "end". Use the next two functions to get the
+// results. "channels" is an array of "channel_count" camera numbers. "type" 1 or 2 searches only
+// for recordings of this type, 15 for both types. Returns null if the recorder isn't online.
 roza_rec_search_handle_s* roza_rec_find_file_start2(_roza_handle_s* handle, unsigned channel_count,
                                                     unsigned char* channels, long start, long end,
                                                     unsigned char type);
 
-// Asks the recorder how many recordings there are on all channels of the search.
+// Asks the recorder how many recordings the search finds for all its cameras together. Returns this
+// number.
 int roza_rec_find_file_count(roza_rec_search_handle_s* search);
 
-// Requests the next page of results. The page can be empty, and is valid until the next call.
-// Returns null after the last page, and if the recorder doesn't respond.
+// Requests the next page of results, which is valid until the next call. The page can be empty,
+// even if more pages follow. Returns null after the last page, and also if the recorder doesn't
+// respond.
 roza_rec_file_list* roza_rec_find_file_next(roza_rec_search_handle_s* search);
 
 // Ends the search and frees it.
 int roza_rec_find_file_stop2(roza_rec_search_handle_s* search);
 
-// Starts to play the recordings of these channels at the time "start"; "end" and "type" aren't
-// used. on_record_frame receives the frames. Returns null if the recorder isn't online.
+// Starts to play the recordings of these cameras, beginning at the time "start". The callback
+// on_record_frame receives the frames. "end" and "type" aren't used. Returns null if the recorder
+// isn't online.
 roza_rec_playback_handle_s* roza_rec_play_start2(_roza_handle_s* handle, unsigned channel_count,
                                                  unsigned char* channels, long start, long end,
                                                  unsigned char type);
 
-// These functions pause a playback, or continue it if it is already paused.
+// Both functions pause a playback. If it is already paused, they continue it.
 int roza_rec_play_pause(roza_rec_playback_handle_s* playback);
 int roza_rec_play_continue(roza_rec_playback_handle_s* playback);
 
@@ -191,9 +214,9 @@ int roza_rec_play_stop2(roza_rec_playback_handle_s* playback);
 // null.
 roza_rec_playback_handle_s* roza_rec_play_start_bad(const char* uid, long time);
 
-// These functions search and play recordings like those with a 2 at the end of their names, but
-// over separate connections: one for a search, and one for each channel of a playback. They don't
-// need roza_online.
+// These functions do the same as the functions above whose names end with 2, but don't need
+// roza_online. They connect to the recorder themselves: once for a search, and once for each camera
+// of a playback.
 roza_rec_search_handle_s* roza_rec_find_file_start(_roza_handle_s* handle, unsigned channel_count,
                                                    unsigned char* channels, long start, long end,
                                                    unsigned char type);
@@ -214,19 +237,20 @@ typedef struct roza_lan_device_s {
 } roza_lan_device_s;
 static_assert(sizeof(roza_lan_device_s) == 174, "");
 
-// The result of a search: "count" devices, or an error code of uidl.h in "count".
+// The result of roza_search_device.
 typedef struct roza_lan_search_s {
-  void* user_data;
-  int32_t count;
+  void* user_data;  // the parameter "user" of roza_search_device
+  int32_t count;    // number of devices that were found, or a negative error code of uidl.h
   roza_lan_device_s devices[100];
 } roza_lan_search_s;
 
-// Searches the local network for three seconds. "user" is returned in "user_data".
+// Searches the local network for three seconds, and returns the devices that have answered.
 roza_lan_search_s roza_search_device(void* user);
 
 #ifdef __cplusplus
 }  // extern "C"
 
-// Returns the number of channels of a recorder, or ROZA_NOT_ONLINE.
+// Returns how many cameras a recorder has, or ROZA_NOT_ONLINE if roza_online hasn't connected it
+// yet. Only for C++.
 int roza_login_online(_roza_device_login_s* device);
 #endif

@@ -1,5 +1,6 @@
 // Reliable streams over UDP, for applications in C++. An endpoint owns a UDP socket. It connects
-// streams to other endpoints and accepts streams from them.
+// streams to other endpoints and accepts streams from them. The streams can also transfer files,
+// live video and sound, and reach peers behind routers.
 //
 //   class Sink : public IRuxTcpSink {
 //     void OnStreamRead(IRuxTcp* stream, unsigned char* data, int length) override { ... }
@@ -15,26 +16,32 @@
 //   stream->Destroy();
 //   endpoint->Destroy();
 //
+// The peer creates its endpoint in the same way. Its sink receives the new stream with
+// OnStreamConnect, and the data with OnStreamRead.
+//
 // Versions: there are two versions of the protocol, which can't connect to each other. The
 // functions in the global namespace create objects of version 1, those in the namespace RUX2
 // objects of version 2. The classes are the same.
 //
-// Events: an endpoint calls the methods of a sink to report events. They run on threads of the
-// library, and the library holds no lock meanwhile. A sink must exist until the Destroy of its
-// endpoint has returned.
+// Events: an application derives its sink from IRuxTcpSink. The library calls the sink's methods to
+// report events. A sink must exist until the Destroy of its endpoint has returned. Data is valid
+// until the method returns.
 //
-// Threads: all methods may be called from any thread, also inside events. But inside an event
-// nothing waits for the library's threads: Create and Attach of the same endpoint fail, Dettach and
-// Destroy stop further events and finish in the background, and Connect returns immediately.
+// Threads: all methods may be called from any thread, also inside events. Events run on threads of
+// the library, which can't wait for each other. Therefore some methods of the endpoint behave
+// differently inside its events: Create and Attach fail, Connect doesn't wait, and Dettach and
+// Destroy finish in the background.
 //
-// Locks: outside events, Create, Attach, Dettach and Destroy of an endpoint and Destroy of an
-// IMultCardTcp wait until running events have returned. Don't hold a lock that an event needs while
-// calling them, or while releasing a stream whose endpoint has been closed, because that calls
-// OnStreamFinalRelease.
+// Locks: Create, Attach, Dettach and Destroy of an endpoint, and Destroy of an IMultCardTcp, wait
+// until running events have returned, unless they are called inside an event. Don't hold a lock
+// that an event needs while calling them. The same applies to Destroy and ReleaseLife of a stream
+// whose endpoint is already closed, because they call OnStreamFinalRelease.
 //
-// Values: an int that stands for "yes" or "no" is 1 or 0. This includes the results of methods that
-// can fail, unless a comment says otherwise. Objects are freed with their method Destroy. Only
-// streams are freed by the library: see IRuxTcp.
+// Results: unless a comment says otherwise, methods that return an int return 1 for success or
+// "yes", and 0 for failure or "no". Parameters use the same numbers.
+//
+// Memory: an application frees objects with their method Destroy. Streams are an exception, which
+// the comment of IRuxTcp explains.
 #pragma once
 
 #include <netinet/in.h>
@@ -44,7 +51,7 @@ class IRivaRoz;
 class IRuxTcp;
 
 // --- Events -------------------------------------------------------------------------------------
-// All methods do nothing by default. An application overrides those that it needs.
+// The methods of all sinks do nothing by default. An application overrides those that it needs.
 
 // Receives the events of an endpoint's streams.
 class IRuxTcpSink {
@@ -52,22 +59,22 @@ class IRuxTcpSink {
   // This method is never called.
   virtual void OnStreamPreConnect(sockaddr*, IRuxTcp*, int) {}
 
-  // A stream has been accepted, or an attempt to connect has ended. "result" is 0 if the stream is
-  // connected, and 3 if the attempt has timed out.
+  // A peer has connected a stream to this endpoint, or an attempt of this endpoint to connect has
+  // ended. "result" is 0 if the stream is connected, and 3 if the attempt has failed.
   virtual void OnStreamConnect(IRuxTcp* /*stream*/, int /*result*/) {}
 
-  // The peer offers its first file. Call SetSaveFileDir, SetSaveFileName or SetFSink of the stream
-  // here to accept files.
+  // The peer wants to send a file over this stream for the first time. To accept files, call the
+  // stream's method SetSaveFileDir, SetSaveFileName or SetFSink here.
   virtual void OnFileStreamConnect(IRuxTcp* /*stream*/, int /*always 0*/) {}
 
-  // The peer has closed the stream, or nothing has been received from it for 10 seconds. SetTimeOut
-  // changes this time.
+  // The peer has closed the stream, or no data has arrived from the peer for 10 seconds.
+  // IRuxTcp::SetTimeOut changes this time.
   virtual void OnStreamBroken(IRuxTcp* /*stream*/) {}
 
-  // Receives data that the peer has sent with SendBuff. Each call of SendBuff causes one event.
+  // Receives the data that the peer has sent with one call of SendBuff.
   virtual void OnStreamRead(IRuxTcp* /*stream*/, unsigned char* /*data*/, int /*length*/) {}
 
-  // Data that was sent with SendBuff has arrived at the peer.
+  // The data of one call of SendBuff has arrived at the peer.
   virtual void OnStreamWrite(IRuxTcp* /*stream*/, unsigned char* /*data*/, int /*length*/) {}
 
   // Receives a message that the peer has sent with SendMsg.
@@ -76,27 +83,30 @@ class IRuxTcpSink {
   // A message that was sent with SendMsg has arrived at the peer.
   virtual void OnStreamMsgWrite(IRuxTcp* /*stream*/, unsigned char* /*data*/, int /*length*/) {}
 
-  // The stream can accept more data. "room" is the free space in bytes.
+  // The peer has acknowledged data. "room" is how many bytes now fit into the send buffer; it can
+  // be negative.
   virtual void OnStreamNeedMoreData(IRuxTcp* /*stream*/, int /*room*/) {}
 
-  // A worker thread of the endpoint has ended.
+  // One of the endpoint's threads has ended, because the endpoint is being closed.
   virtual void OnInteranlThreadExit() {}
 
-  // A keep-alive message has arrived from the peer.
+  // The peer has sent a keep-alive message, because it has no data to send.
   virtual void OnStreamLinkIdle(IRuxTcp* /*stream*/) {}
 
-  // Called every 50 ms while the stream is connected, so that the application can send more data.
+  // Called every 50 ms while the stream is connected. The application can send more data here.
   virtual void OnStreamChancetoFillBuff(IRuxTcp* /*stream*/) {}
 
-  // Version 1 only: an IMediaPush couldn't send all its frames. "kind" is 0 if audio frames are
-  // left, and 1 if only video frames are left.
+  // Version 1 only: the stream's IMediaPush still has frames to send, because the connection is too
+  // slow. "kind" is 0 if audio frames are waiting, and 1 if only video frames are. "audioFrames" is
+  // the number of waiting audio frames.
   virtual void OnMediaPushFrameEvent(int /*always 0*/, int /*kind*/, int /*audioFrames*/) {}
 
-  // The last event of a stream. The stream doesn't exist any more when this method has returned.
+  // The last event of a stream. The library frees the stream when this method has returned.
   virtual void OnStreamFinalRelease(IRuxTcp* /*stream*/) {}
 
-  // These methods report the events of streams over several network cards. OnMultCardBroken is also
-  // called if the stream couldn't be connected.
+  // These methods report the events of streams that use several network cards (IMultCardTcp). They
+  // correspond to OnStreamConnect, OnStreamBroken and OnStreamRead. If such a stream can't be
+  // connected, OnMultCardBroken is called. "members" is the number of network cards in use.
   virtual void OnMultCardConnect(IMultCardTcp* /*stream*/, int /*always 0*/, int /*members*/) {}
   virtual void OnMultCardBroken(IMultCardTcp* /*stream*/) {}
   virtual void OnMultCardRead(IMultCardTcp* /*stream*/, unsigned char* /*data*/, int /*length*/) {}
@@ -105,14 +115,15 @@ class IRuxTcpSink {
 // Receives the packets of other protocols that arrive at an endpoint's socket.
 class IRuxUnkownPackSink {
  public:
+  // Receives one packet and the address of its sender.
   virtual void OnUnkownData(sockaddr* /*from*/, unsigned char* /*data*/, long /*length*/) {}
 
-  // A thread that receives packets has ended.
+  // One of the threads that receive packets has ended, because the endpoint is being closed.
   virtual void OnThreadExit() {}
 };
 
-// Describes a file that the peer wants to send. The samples are parts of the file's content. They
-// are set if the file has 20 bytes or more.
+// Describes a file that the peer wants to send: its length, its name, and a few bytes from its
+// beginning, middle and end. Files of less than 20 bytes have no such samples.
 struct FileOffer {
   long long filelen;
   char name[256];
@@ -121,186 +132,212 @@ struct FileOffer {
   char tailsample[10];
 } __attribute__((packed));
 
-// Receives the events of the files that a stream sends and receives.
+// Receives the events of the files that a stream sends and receives. "isSent" is 1 for the file
+// that this side sends, and 0 for the file that it receives.
 class IRuxFSink {
  public:
-  // Decides about a file that the peer offers. Returns 0 to refuse the file, 1 to receive the
-  // complete file, and 2 to continue an earlier transfer that was interrupted. 2 is possible only
-  // if "canBeResumed" is 1.
+  // Decides whether to accept a file that the peer offers. Returns 0 to refuse the file, and 1 to
+  // receive it from its beginning. If "canBeResumed" is 1, an earlier transfer of this file was
+  // interrupted. The method can then return 2 to receive only the rest of the file.
   virtual int OnFileOffer(FileOffer* /*offer*/, int /*canBeResumed*/) { return 0; }
 
-  // The peer has accepted the file that this side sends. On the receiving side this is called only
-  // if the complete file already exists there.
+  // The peer has accepted the file that this side sends. On the receiving side, this method is only
+  // called if the file already exists there and needn't be sent.
   virtual void OnFileStart(const char* /*path*/, int /*isSent*/) {}
 
-  // The transfer has ended before the file was complete. The returned value isn't used.
+  // A transfer has ended before the file was complete. "isReceived" is 1 for the file that this
+  // side receives, and 0 for the file that it sends. The returned value isn't used.
   virtual int OnFileBroken(int /*isReceived*/) { return 0; }
+
+  // A file has been transferred completely.
   virtual void OnFileDone(const char* /*path*/, int /*isSent*/) {}
 
-  // An interrupted transfer continues at this position of the file.
+  // An earlier transfer was interrupted, and now continues at this position of the file.
   virtual void OnFilePosition(long long /*position*/, int /*isSent*/) {}
 
-  // These methods report how many bytes have arrived since the last call. For a resumed transfer,
-  // the first call reports the bytes of the earlier transfer.
+  // These methods report how many bytes were received, or have arrived at the peer, since the last
+  // call. If an interrupted transfer continues, the first call reports the bytes that were
+  // transferred before.
   virtual void OnFileReadProgress(long long /*bytes*/) {}
   virtual void OnFileSendProgress(long long /*bytes*/) {}
 
-  // These methods show the file's content while it is sent or received.
+  // These methods receive each part of a file's content while the file is sent or received.
   virtual void OnFileSendData(const unsigned char* /*data*/, long long /*length*/) {}
   virtual void OnFileReadData(const unsigned char* /*data*/, long long /*length*/) {}
 
-  // Called before OnFileOffer. Returns 1 to receive the complete file in any case. With 0, the
-  // library checks whether the file, or a part of it from an earlier transfer, already exists.
+  // Called before OnFileOffer. If the method returns 0, the library checks whether this file, or a
+  // part of it from an earlier transfer, already exists here. Returning 1 skips this check, so that
+  // the complete file is received.
   virtual int OnFileCheck(FileOffer* /*offer*/) { return 0; }
 
-  // The receiving side can't write the file.
+  // The receiving side can't write the file. Both sides are notified.
   virtual void OnFileError(int /*always 20*/) {}
 
-  // The peer has acknowledged that this side has cancelled the transfer.
+  // This side has cancelled a transfer, and the peer has acknowledged this.
   virtual void OnFileCancelAck(int /*isSent*/) {}
 };
 
 // Receives the results of IRuxP2pClient.
 class IRuxP2pSink {
  public:
-  // An attempt to reach another client has ended. If "result" is 0, "address" can be used to
-  // connect a stream. If it is 1, the attempt has failed.
+  // An attempt of IRuxP2pClient::ConnectServer has ended. If "result" is 0, the other client can be
+  // reached: pass "address" to IRivaRoz::Connect. If it is 1, the attempt has failed. The last
+  // three parameters are those of ConnectServer.
   virtual void OnP2pConnectResult(sockaddr /*address*/, int /*result*/, char* /*localName*/,
                                   char* /*remoteName*/, long long /*userData*/) {}
 };
 
 // --- Settings and statistics --------------------------------------------------------------------
 
-// Two numbers that an application can choose for a stream. The peer can read them with GetLinkType
-// and GetLinkIndex.
+// Two numbers that an application can choose when it connects a stream, for example to say what the
+// stream is for. The peer reads them with IRuxTcp::GetLinkType and IRuxTcp::GetLinkIndex.
 struct RuxConnectInfo {
   unsigned short linkType;
   unsigned short linkIndex;
 };
 
-// The settings of a stream. IRuxTcp::GetRuxCfg returns them, and they can be changed at any time.
+// The settings of a stream. IRuxTcp::GetRuxCfg returns them. They can be changed at any time.
 struct RuxTcpCfg {
-  int applyToNewStreams = 0;  // 1 in GetPreCreateRuxTcpCfg: new streams start with these settings
-  int msgWindowSize = 256;    // packets of messages that can be sent before an acknowledgement
-  int dataWindowSize = 4096;  // packets of data before an acknowledgement; version 1: 8192
-  int maxDatagramSize = 1024;
-  int lossPerMille = 50;  // packet loss up to which the stream doesn't send more slowly
-  int fixedRate = 0;      // bytes per second to send at, or 0 to adapt the rate to the network
-  int maxRate = 0;        // highest rate in bytes per second, or 0 for no limit
-  int minRate = 0;        // version 2: lowest rate in bytes per second
+  int applyToNewStreams = 0;  // see IRivaRoz::GetPreCreateRuxTcpCfg
+  // How many packets of messages and of data can be sent before the peer acknowledges them. In
+  // version 1, dataWindowSize is initially 8192.
+  int msgWindowSize = 256;
+  int dataWindowSize = 4096;
+  int maxDatagramSize = 1024;  // size of the largest packets in bytes
+  int lossPerMille = 50;       // how many of 1000 packets can get lost without reducing the rate
+  int fixedRate = 0;  // how many bytes to send per second, or 0 to adapt this to the network
+  int maxRate = 0;    // how many bytes to send per second at most, or 0 for no limit
+  int minRate = 0;    // version 2 only: how many bytes to send per second at least
   int unused8 = 0;
-  int packMode = 1;    // 1: several small messages can share a packet
-  int keepPieces = 0;  // 1: a message that fits into one packet isn't split between two packets
+  int packMode = 1;    // whether several small messages can share a packet
+  int keepPieces = 0;  // whether messages that fit into one packet are never split between packets
   int unused11[2] = {};
-  int fileMode = 0;  // set to 1 by SendFile
+  int fileMode = 0;  // SendFile sets this to 1
   int unused14 = 0;
-  int lossThreshold = 3;     // a packet counts as lost when so many later packets have arrived
-  int ackEvery = 0;          // packets for each acknowledgement, or 0 to adapt it to the rate
-  int maxAckDelay = 50;      // longest delay of an acknowledgement in milliseconds
-  int detectorDivisor = 50;  // version 1: a lower number allows longer queues in the network
-  int msgChannelOn = 1;      // 0: the stream can't send or receive messages
-  int writeEventsOn = 1;     // 0: no events report that data has arrived
+  int lossThreshold = 3;  // a packet counts as lost when so many packets after it have arrived
+  int ackEvery = 0;  // how many packets are acknowledged together, or 0 to adapt this to the rate
+  int maxAckDelay = 50;      // how many milliseconds an acknowledgement can wait for more packets
+  int detectorDivisor = 50;  // version 1 only: a lower number allows longer queues in the network
+  int msgChannelOn = 1;      // whether the stream can send and receive messages
+  int writeEventsOn = 1;     // whether OnStreamWrite and OnStreamMsgWrite are called
   int unused21 = 0;
 };
 
-// The statistics of a stream. Speeds are in bytes per second. "isSend" selects sent (1) or received
-// (0) data.
+// The statistics of a stream. Speeds are in bytes per second. "isSend" is 1 for sent data and 0 for
+// received data.
 class IRuxInfo {
  public:
-  // Writes a speed as text, such as "1.50MB", to the buffer. "current" selects the speed of the
-  // last second (1) or the average (0).
+  // Writes a speed as text, such as "1.50MB", to the buffer "text". If "current" is 1, this is the
+  // speed of the last second, otherwise the average.
   virtual void GetSpeedStr(char* text, int isSend, int current) = 0;
+
+  // Returns the speed of the last second.
   virtual unsigned long long GetCurrentSpeed(int isSend) = 0;
+
+  // Returns the average speed.
   virtual unsigned long long GetSpeed(int isSend) = 0;
 
   // Always returns an empty text.
   virtual char* GetInfo() = 0;
 
-  // Sets all counters to 0.
+  // Sets all counters to 0, and starts to calculate the average speeds again.
   virtual void Reset() = 0;
 
   // Calculates the current speed again. The library does this itself while the stream is connected.
   virtual void UpDateCurrentSpeed() = 0;
 
-  // Returns the share of packets that were sent again, from 0 to 1.
+  // Returns which part of the packets had to be sent again, from 0 to 1.
   virtual float GetLostRate() = 0;
 
+  // The following members are for debugging.
+  // Bytes that were received, bytes that have arrived at the peer, and numbers of sent packets:
   long long bytesRead, bytesSent, spare, packetsAcknowledged, packetsSent, packetsResent;
-  // "start" is a time in milliseconds. The members from sendBase to nextIndex are packet numbers:
-  // where the windows of sent and received packets begin and end.
+  // Packets that were received twice or outside the window, and the time in milliseconds at which
+  // counting has started. The members from sendBase to nextIndex are packet numbers: they say where
+  // the windows of sent and received packets begin and end.
   long long duplicates, outOfWindow, start, sendBase, sendEnd, readBase, readEnd, nextIndex;
   long long acksReceived, readSpeed, sendSpeed, speedTick;
-  int rtt, minRtt, roundSent, roundLost;  // the round-trip times are in milliseconds
-  long long ackCounterA;  // reduced by one for each packet that has arrived at the peer
-  long long ackCounterB;  // number of packets that have arrived before an earlier packet
+  // The latest and the shortest round-trip time in milliseconds, and the bytes that were recently
+  // sent and lost:
+  int rtt, minRtt, roundSent, roundLost;
+  long long ackCounterA;  // minus the number of packets that the peer has acknowledged
+  long long ackCounterB;  // number of acknowledged packets that an earlier, missing packet delays
+  // Packets that aren't acknowledged yet, bytes to send per second, and KB that may be sent now:
   long long spare2, inFlight, sendRate, credit;
-  int notifies;
+  int notifies;  // how many packets were sent only to request an acknowledgement
+  // How many messages (SendMsg) and blocks of data (SendBuff) were sent, have arrived at the peer,
+  // and were received:
   long long messagesSent, dataSent, messagesWritten, dataWritten, messagesRead, dataRead;
-  long long lastSent, lastRead;
+  long long lastSent, lastRead;  // bytesSent and bytesRead when the speed was last calculated
   char text[1024];
 };
 
+// Receives the library's log.
 class IRuxLogSink {
  public:
-  // Receives each line of the library's log. Must not call the library.
+  // Receives one line of the log. Must not call any function of the library.
   virtual void OnLog(const char* line) = 0;
 };
 
-// The settings of one version of the library, which GetRuxGlobalCfg returns. They are reset when an
-// endpoint is created while there is no other one. So change them after creating the first
-// endpoint.
+// The settings of one version of the library. GetRuxGlobalCfg returns them. Change them after
+// creating the first endpoint, because creating it resets them to their initial values.
 #pragma pack(push, 1)
 struct IRuxGlobalCfg {
   int initialised;
   int versionMajor;
   int versionMinor;
-  int timerTick;  // milliseconds between the packets that a new stream sends; initially 5
+  int timerTick;  // how many milliseconds new streams wait between two packets. Initially 5
   int reservedA;
   int reservedB;
   int maxRttSample;
   int reservedC;
   int reservedD;
   long long reservedE;
-  char tempFileSuffix[10];  // added to the names of incomplete files; initially ".TRUX"
-  IRuxLogSink* logSink;     // receives the log in addition to standard error; can be null
+  char tempFileSuffix[10];  // added to the names of incomplete files. Initially ".TRUX"
+  IRuxLogSink* logSink;     // receives the log, in addition to standard error. Can be null
   int logSilent;            // 1 turns the log off
 };
 #pragma pack(pop)
 
 // --- Streams ------------------------------------------------------------------------------------
 
-// An event that wakes threads which wait until a stream is connected or has free space for data.
+// Lets a thread wait until a stream is connected and can accept more data. IRuxTcp::GetWaitEvent
+// returns this object.
 class IWaitEvent {
  public:
-  // Waits until there is free space to send data, for at most "ms" milliseconds. Returns whether
-  // there is free space.
+  // Waits until the stream can accept data, for at most "ms" milliseconds. Returns 1 if it can
+  // accept data, otherwise 0.
   //
-  // An endpoint runs its streams and their events on a few threads. Inside an event, Wait returns at
-  // once if the stream runs on the same thread. The same holds for an IMultCardTcp of which one stream
-  // does. An application that forwards data in OnStreamRead therefore needs a second endpoint for the
-  // receivers. Inside events of IRuxUnkownPackSink and IRuxP2pSink, Wait always returns at once.
-  //
-  // While an event waits, the other streams of its thread stand still. An application that forwards
-  // large amounts in both directions must do so on its own thread: inside events, both directions can
-  // block each other for ever.
+  // It is best to call Wait on a thread of the application. Inside an event of the library, there
+  // are two limits:
+  // - An endpoint runs several streams and their events on the same thread. If the stream of this
+  //   object runs on the calling thread, Wait returns immediately. An application that forwards
+  //   data inside OnStreamRead therefore needs another endpoint for the streams to which it sends.
+  // - While Wait waits, the other streams of the calling thread stop. If an application forwards
+  //   large amounts of data in both directions, they can block each other for ever.
+  // Inside events of IRuxUnkownPackSink and IRuxP2pSink, Wait always returns immediately.
   virtual int Wait(unsigned long ms) = 0;
+
+  // Makes Wait return 1, as if the stream could accept data.
   virtual void SetEvent() = 0;
 };
 
 // Sends live audio and video of several sources over one stream. If the connection is too slow,
-// frames that have waited for a second are discarded, except data and the latest key frame. The
-// peer receives each frame with one OnStreamRead: 4 bytes for the source (big-endian), 1 byte for
-// "tag << 2 | type", and then the frame.
+// audio and video frames that have waited for a second are discarded. Only the latest key frame of
+// each source is kept. The peer receives each frame with one call of OnStreamRead: first 4 bytes
+// with the number of the source (big-endian), then 1 byte with "tag << 2 | type", then the frame.
 class IMediaPush {
  public:
-  // Queues a frame. Types: 0 audio, 1 key frame, 2 other video frame, 3 data.
+  // Queues a frame. "source" is any number that the application has chosen for the source, and
+  // "tag" any number from 0 to 63. "type" is 0 for audio, 1 for a key frame, 2 for another video
+  // frame and 3 for other data.
   virtual void SendFrame(unsigned source, unsigned char* frame, int length, int type, int tag) = 0;
 
-  // Sets how many audio frames of each source can wait, and returns this number, which is at least
-  // 50.
+  // Sets how many audio frames of each source can be queued. The least number is 50. Returns the
+  // number that is now set.
   virtual int SetAudioFrameMaxCount(int count) = 0;
 
-  // Tries to send the queued frames. The library does this itself when the stream has free space.
+  // Sends as many of the queued frames as the stream accepts. The library also does this itself.
   // Returns 0.
   virtual int SendFrames() = 0;
 
@@ -308,358 +345,444 @@ class IMediaPush {
   virtual void Reset() = 0;
 };
 
-// Sends and receives files over a stream, one at a time in each direction. From the first file on,
-// the stream can't carry other data: SendBuff returns 0, but SendMsg still works. "isSend" selects
-// the file that this side sends (1) or receives (0).
+// Sends and receives files over a stream, one file at a time in each direction. After its first
+// file, a stream can't be used for other data: SendBuff always returns 0. SendMsg still works.
+// "isSend" is 1 for the file that this side sends, and 0 for the file that it receives.
 class IRuxFileTransmitor {
  public:
   // Returns which part of the file has been transferred, from 0 to 1.
   virtual float GetPercent(int isSend) = 0;
 
-  // Offers a file to the peer and sends it when the peer has accepted it. Returns 0 if the file
-  // can't be read or if another file is still being sent.
+  // Offers a file to the peer, and sends it when the peer accepts it. Returns immediately. Returns
+  // 0 if the file can't be read, or if another file is still being sent.
   virtual int SendFile(char* path) = 0;
 
-  // Returns whether the transfer is complete.
+  // Returns whether the complete file has been transferred.
   virtual int IsDone(int isSend) = 0;
 
-  // These methods set the folder for received files, or the complete path at which each file is
-  // saved. Without an IRuxFSink, every file is accepted once a folder or a path is set: anybody who
-  // can connect can then replace files there.
+  // These methods set where received files are saved: SetSaveFileDir sets the folder, and
+  // SetSaveFileName the complete path for every file. To decide about each file, also call
+  // SetFSink. Without an IRuxFSink, all files are accepted, so that everybody who can connect to
+  // this endpoint can replace files in the folder.
   virtual void SetSaveFileDir(char* folder) = 0;
   virtual void SetSaveFileName(char* path) = 0;
 
-  // Sets the object that receives the events of the transfers.
+  // Sets the object that decides about received files and is notified of the progress.
   virtual void SetFSink(IRuxFSink* sink) = 0;
+
+  // Cancels the transfer of the current file.
   virtual void Cancel(int isSend) = 0;
 
-  // These methods return the size of the current file.
+  // These methods return the size of the file that is being sent or received, in bytes.
   virtual long long GetTotalSendfileLen() = 0;
   virtual long long GetTotalReadfileLen() = 0;
 
-  // Sets the size of the blocks in which a received file is written. An interrupted transfer can be
-  // resumed after the last complete block.
+  // Sets after how many received bytes the file on the disk is updated, at least 1024. If the
+  // transfer is interrupted, it can later continue at the last update.
   virtual void SetBPLength(long length) = 0;
+
+  // Returns the number that SetBPLength has set.
   virtual long GetBPLength() = 0;
 
-  // These methods return the path of the current file. The text is valid until the next transfer
-  // begins.
+  // These methods return the path of the file that is being sent or received. The text is valid
+  // until the next transfer begins.
   virtual const char* GetSendFileName() = 0;
   virtual const char* GetReadFileName() = 0;
 
-  // Does the same as SendFile.
+  // Does the same as SendFile, for a path of wide characters.
   virtual int SendFileW(wchar_t* path) = 0;
 };
 
-// A reliable stream. It has two channels: 0 for messages, which are sent first, and 1 for data.
+// A reliable stream: everything that one side sends arrives at the other side completely and in
+// order. A stream has two channels. Channel 0 carries messages, which are sent first, and channel 1
+// carries data.
 //
-// The library frees a stream one second after its connection has ended. An application that uses it
-// longer must call AddLife as soon as Connect or OnStreamConnect has provided the stream. Each
-// AddLife needs one call of Destroy or ReleaseLife.
+// The library frees a stream one second after its connection has ended. To use a stream for longer,
+// call AddLife as soon as you get it from Connect or OnStreamConnect. The stream then exists until
+// Destroy or ReleaseLife has been called as often as AddLife.
 class IRuxTcp : public IRuxFileTransmitor {
  public:
+  // Keeps the stream in memory until Destroy or ReleaseLife is called.
   virtual void AddLife() = 0;
 
-  // Closes the stream and does the same as ReleaseLife.
+  // Closes the stream. If AddLife was called before, the library can now free the stream.
   virtual void Destroy() = 0;
+
+  // Returns whether the stream is connected.
   virtual int IsConnected() = 0;
 
-  // Returns 1 if the channel can't accept more data at the moment.
+  // Returns 1 if the channel can't accept more data at the moment, otherwise 0.
   virtual int IsFullBuffs(int channel) = 0;
 
   // Does nothing. Use SetFloatDataSize.
   virtual void SetBuffWindow(int channel, unsigned long size) = 0;
 
-  // Sets how many packets can be sent before the peer acknowledges them.
+  // Sets how many packets of a channel can be sent before the peer acknowledges them.
   virtual void SetMaxDataWindowSize(int channel, unsigned long packets) = 0;
 
-  // These methods send data or a message of up to 64 MB, and return 1 if it was accepted. SendBuff
-  // returns 0 if the send buffer is full, and if the stream is used for files. GetWaitEvent helps
-  // to wait for free space. A receiving endpoint stores incomplete messages only up to a limit: 256
-  // MB for each sender's address, and a quarter of the machine's memory in total. Beyond this limit
-  // it closes a stream that sends a large message. Divide large messages into smaller ones if many
-  // are sent at the same time.
+  // Sends data of up to 64 MB over channel 1. Returns immediately. Returns 0 if the send buffer is
+  // full: then wait with GetWaitEvent, and try again. Always returns 0 if the stream is used for
+  // files.
+  //
+  // If many large blocks are sent at the same time, divide them into smaller ones. The receiving
+  // endpoint stores up to 256 MB of incomplete blocks from each address, or less if its machine has
+  // little memory. It closes streams that send more.
   virtual int SendBuff(unsigned char* data, int length) = 0;
+
+  // Sends a message of up to 64 MB over channel 0. Returns immediately.
   virtual int SendMsg(unsigned char* data, int length) = 0;
+
+  // Returns the stream's statistics, which the library updates continuously.
   virtual IRuxInfo* GetRuxInfo() = 0;
+
+  // Returns the stream's settings. The application can change them at any time.
   virtual RuxTcpCfg* GetRuxCfg() = 0;
 
-  // These methods return the numbers that this endpoint and the peer use for the stream.
+  // These methods return the numbers by which this endpoint and the peer identify the stream.
   virtual unsigned short GetStreamID() = 0;
   virtual unsigned short GetDesStreamID() = 0;
 
-  // These methods store a number for the application in the stream.
+  // These methods get and set any number that the application wants to store in the stream.
   virtual long long GetUserData() = 0;
   virtual void SetUserData(long long data) = 0;
 
-  // Returns an event that is set when the stream is connected and has free space for data.
+  // Returns an object with which a thread can wait until the stream is connected and can accept
+  // data.
   virtual IWaitEvent* GetWaitEvent() = 0;
+
+  // Returns the peer's address.
   virtual sockaddr* GetRemoteAddr() = 0;
 
-  // Sends a packet of the application's own over the endpoint's socket, without using the stream.
+  // Sends a UDP packet to any address through the endpoint's socket. The packet isn't part of the
+  // stream and can get lost.
   virtual int __DSendRuxBuff(sockaddr* to, unsigned char* data, int length) = 0;
 
-  // Returns how many bytes of data the peer hasn't acknowledged yet, including those that wait to
-  // be sent.
+  // Returns how many bytes of data the peer hasn't acknowledged yet. Data that wasn't sent yet is
+  // included.
   virtual unsigned long GetAppBuffAndRuxWndBuffSize() = 0;
 
-  // Returns how many bytes of a channel have to wait until earlier packets are acknowledged.
+  // Returns how many bytes of a channel can't be sent before earlier packets are acknowledged.
   virtual unsigned long GetBuffWindow(int channel) = 0;
 
-  // Sets three times in seconds; 0 leaves a time unchanged. "connect" is the time limit for
-  // connecting. If nothing is sent during "tick", the stream sends a keep-alive message. If nothing
-  // is received during "link", the connection counts as lost.
+  // Sets three times in seconds. 0 leaves a time unchanged.
+  //   connect  how long the stream tries to connect. Initially 10
+  //   tick     how long the stream sends nothing before it sends a keep-alive message. Initially 3
+  //   link     how long the stream receives nothing before it counts as broken. Initially 10
   virtual void SetTimeOut(int connect, int tick, int link) = 0;
 
-  // Returns 240 bytes that the application can use as it likes.
+  // Returns a buffer of 240 bytes in which the application can store data of its own.
   virtual unsigned char* GetRuxTrackData() = 0;
 
-  // Sets the size of the send buffer: how many bytes can wait or be on their way before SendBuff
-  // returns 0. Version 2 adapts this size to the speed, unless EnableAutoAjustBuffs(0) is called.
+  // Sets the size of the send buffer. SendBuff returns 0 while more bytes are unacknowledged or
+  // waiting to be sent. In version 2, the library changes this size when the speed of the
+  // connection changes, unless EnableAutoAjustBuffs(0) is called.
   virtual void SetFloatDataSize(int size) = 0;
+
+  // Returns the size of the send buffer.
   virtual int GetFloatDataSize() = 0;
 
-  // Closes the stream without waiting for running events. Data that the peer hasn't acknowledged
-  // can get lost: up to 64 KB of waiting data are sent once more, but not retransmitted. To be sure
-  // that data has arrived, wait for OnStreamWrite or OnStreamMsgWrite before closing.
+  // Closes the stream immediately. Data that the peer hasn't acknowledged can get lost. To be sure
+  // that data has arrived, wait for OnStreamWrite or OnStreamMsgWrite before closing the stream.
   virtual void Close() = 0;
+
+  // Ends the effect of AddLife without closing the stream. The library can free the stream when its
+  // connection has ended.
   virtual void ReleaseLife() = 0;
 
-  // Returns how many bytes of incomplete data have been received, and have arrived at the peer.
+  // Reports the progress of a large block of data: how many bytes of an incomplete block have been
+  // received ("read"), and how many bytes of one have arrived at the peer ("written").
   virtual void DetectReadedBuffSize(long& read, long& written) = 0;
+
+  // Returns an object that sends live audio and video over this stream.
   virtual IMediaPush* GetMediaPush() = 0;
 
-  // Returns the endpoint of the stream, or null if it has been closed.
+  // Returns the endpoint of the stream, or null if the endpoint has been closed.
   virtual IRivaRoz* GetRivaRoz() = 0;
 
-  // These methods return whether the stream uses a relay, and the relay's address.
+  // Returns whether the stream uses a relay.
   virtual int IsTransLink() = 0;
+
+  // Returns the relay's address.
   virtual sockaddr* GetTransServerAddr() = 0;
 
-  // These methods return the numbers of RuxConnectInfo.
+  // These methods return the numbers that the side that has connected the stream has chosen: see
+  // RuxConnectInfo.
   virtual unsigned short GetLinkType() = 0;
   virtual unsigned short GetLinkIndex() = 0;
+
+  // Sets whether the library adapts the size of the send buffer to the speed of the connection (1)
+  // or not (0). Only version 2 does this.
   virtual void EnableAutoAjustBuffs(int isOn) = 0;
 };
 
 // --- Endpoints ----------------------------------------------------------------------------------
 
-// Connects two endpoints over a relay. Every endpoint can be a relay. Both sides open a channel
-// with the same name at the same relay. Then one side passes this name to IRivaRoz::Connect.
+// Connects two endpoints over a relay, if they can't reach each other directly. Any endpoint that
+// both sides can reach works as a relay, without further settings. Both sides open a channel with
+// the same name at this relay. Then one of them connects a stream, and passes the name to
+// IRivaRoz::Connect.
 class IRuxTrans {
  public:
+  // Opens a channel at the relay with this address. The name can be any text. The channel closes by
+  // itself after 15 seconds, so connect the stream before.
   virtual void OpenChannel(char* ip, unsigned short port, char* name) = 0;
+
+  // Closes a channel. Only "name" is used.
   virtual void CloseChannel(char* ip, unsigned short port, char* name) = 0;
+
+  // Closes all channels that this endpoint has opened.
   virtual void CloseAllChannels() = 0;
 };
 
-// Reaches another client behind a router by hole punching. Both clients need the same broker, which
-// tells them each other's address. Every endpoint can be a broker.
+// Finds the address at which another client behind a router can be reached. Both clients call
+// ConnectServer and then punch holes: they send packets to each other at the same time, so that
+// their routers accept the packets. A broker tells each client the other's address. Any endpoint
+// that both clients can reach works as a broker, without further settings.
 class IRuxP2pClient {
  public:
+  // Sets the object that receives the results.
   virtual void SetSink(IRuxP2pSink* sink) = 0;
 
-  // Sets the address of the broker. Requests are also sent to the broker's next port. If the broker
-  // opens that port, too (IRivaRoz::AddBinding), hole punching works with more routers.
+  // Sets the address of the broker. The client sends its requests to "port" and to "port" + 1. If
+  // the broker also uses the second port (IRivaRoz::AddBinding), hole punching works with more
+  // routers.
   virtual void SetNatServer(char* host, long port) = 0;
 
-  // Sets the time limit for the following attempts.
+  // Sets how long the following attempts can take, in milliseconds. Initially this is 30 seconds in
+  // version 1, and 10 seconds in version 2.
   virtual void SetTimeOut(unsigned long ms) = 0;
 
-  // Starts an attempt to reach the client that has called this method with the same names in
-  // reverse order. A name can have 25 characters. The sink receives the result.
+  // Starts an attempt to reach another client. Both clients must call this method. The localName of
+  // one client must be the remoteName of the other. Names can have up to 25 characters. The sink
+  // receives the result, together with "userData".
   virtual int ConnectServer(char* localName, char* remoteName, long long userData) = 0;
+
+  // Returns the local address of the endpoint.
   virtual sockaddr GetLocalAddr() = 0;
 
-  // Starts the client. Attempts can't succeed before this is called.
+  // Starts the client. It makes no attempts before this method is called.
   virtual void Start() = 0;
 
-  // Ends all attempts without a result, and ignores packets until Start is called again.
+  // Stops the client and cancels all attempts. Their results aren't reported.
   virtual void Stop() = 0;
 
-  // Ends all attempts without a result.
+  // Cancels all attempts, but doesn't stop the client. Their results aren't reported.
   virtual void Clear() = 0;
 
-  // Sets a function that receives the results of all attempts, in addition to the sink.
+  // Sets a function that receives the results of all attempts, in addition to the sink. Its
+  // parameters are those of IRuxP2pSink::OnP2pConnectResult. "address" points to a sockaddr.
   virtual void SetCB(void (*callback)(void* address, int result, char* local, char* remote,
                                       long long userData)) = 0;
 };
 
-// One stream that uses several network cards at the same time. IRivaRoz::CreateMultCard creates it.
-// The peer gets such a stream with OnMultCardConnect.
+// A stream that uses several network cards at the same time. The side that connects it gets it from
+// IRivaRoz::CreateMultCard, and the other side from IRuxTcpSink::OnMultCardConnect.
 class IMultCardTcp {
  public:
-  // Adds a network card by its local IP address. "port" is the local port, or 0 for any.
+  // Adds a network card of this machine to the stream. "ip" is the card's IP address, and "port"
+  // the local port, or 0 for any free port.
   virtual int AddBinding(int unused, char* ip, unsigned short port) = 0;
 
-  // Starts to connect over all network cards that were added. Returns 0 if there are none.
+  // Starts to connect to an endpoint with this address, over all network cards that were added.
+  // Returns 0 if there are none. OnMultCardConnect or OnMultCardBroken reports the result.
   virtual int Connect(char* ip, unsigned short port) = 0;
+
+  // Closes the stream.
   virtual void Close() = 0;
 
-  // Closes the stream and releases it, as after AddLife.
+  // Closes the stream and frees the object.
   virtual void Destroy() = 0;
 
-  // Sends data. Returns 0 if the send buffer is full.
+  // Sends data. Returns immediately. Returns 0 if the send buffer is full.
   virtual int SendBuff(unsigned char* data, int length) = 0;
 
-  // Keeps the object until Destroy is called. Only needed for streams that the peer has connected.
+  // Keeps a stream from OnMultCardConnect in memory until Destroy is called. Not needed for a
+  // stream from CreateMultCard.
   virtual void AddLife() = 0;
+
+  // Returns whether the stream is connected over at least one network card.
   virtual int IsConnected() = 0;
 
-  // These methods return the numbers that this endpoint and the peer use for the stream.
+  // These methods return the numbers by which this endpoint and the peer identify the stream.
   virtual unsigned short GetMultCardID() = 0;
   virtual unsigned short GetMultCardDesID() = 0;
 
   // Sets the size of the send buffer in bytes.
   virtual void SetFloatSize(int size) = 0;
 
-  // These two methods return an empty text.
+  // Both methods fill "text", a buffer of "size" bytes, with zeros, and return 0.
   virtual int GetRemoteIPList(char* text, int& size) = 0;
   virtual int GetLocalIPList(char* text, int& size) = 0;
 
-  // Returns an event that is set when the stream has free space for data.
+  // Returns an object with which a thread can wait until the stream can accept data.
   virtual IWaitEvent* GetWaitEvent() = 0;
 };
 
-// An endpoint: a UDP socket, with the streams that use it.
+// An endpoint: a UDP socket, and the streams that use it.
 class IRivaRoz {
  public:
-  // Opens the socket at a local address. Null stands for any IP address, and 0 for any port.
+  // Opens the endpoint's socket. "ip" is the IP address of one of this machine's network cards, or
+  // null for all of them. "port" is the local port, or 0 for any free port.
   virtual int Create(char* ip, unsigned short port) = 0;
 
-  // Adds another socket, through which the endpoint also accepts streams.
+  // Opens another socket, on which the endpoint also accepts streams. The parameters are those of
+  // Create.
   virtual int AddBinding(char* ip, unsigned short port) = 0;
 
-  // Connects a stream to another endpoint, and never returns null. If "wait" is 1, waits until the
-  // attempt has ended; check IsConnected then. Otherwise OnStreamConnect reports the result.
-  // "fixedRate" and "lossPerMille" are settings of RuxTcpCfg; the usual values are 0 and 50. The
-  // last three parameters can be null: "relayChannel" is the name of a channel that was opened with
-  // GetRuxTrans, "card" is used only by the library, and "info" contains numbers for the peer.
+  // Connects a stream to another endpoint. Never returns null.
+  //   ip, port      address of the other endpoint
+  //   wait          1 to wait until the stream is connected or the attempt has failed: then call
+  //                 IsConnected. With 0, OnStreamConnect reports the result
+  //   userData      any number: see IRuxTcp::GetUserData
+  //   fixedRate     normally 0: see RuxTcpCfg
+  //   lossPerMille  normally 50: see RuxTcpCfg
+  //   relayChannel  name of a channel that was opened with GetRuxTrans, or null to connect directly
+  //   card          must be null
+  //   info          two numbers for the peer, or null
   virtual IRuxTcp* Connect(char* ip, unsigned short port, int wait, long long userData,
                            long long fixedRate, int lossPerMille, char* relayChannel,
                            IMultCardTcp* card, RuxConnectInfo* info) = 0;
 
-  // Uses a socket of the application instead of Create. The endpoint closes the socket when it is
-  // closed.
+  // Opens the endpoint with a UDP socket that the application has already opened. Use it instead of
+  // Create. Destroy also closes this socket.
   virtual int Attach(int socket) = 0;
 
-  // Closes the endpoint, but leaves the attached socket open. Returns 0.
+  // Closes the endpoint and all its streams, but leaves the socket open. Returns 0.
   virtual int Dettach() = 0;
 
-  // Closes the endpoint with all its streams, and frees it.
+  // Closes the endpoint and all its streams, and frees the endpoint.
   virtual void Destroy() = 0;
 
-  // Sets the object that receives packets of other protocols. Call it before Create.
+  // Sets the object that receives packets of other protocols. Must be called before Create.
   virtual void SetUnkownPackSink(IRuxUnkownPackSink* sink) = 0;
 
-  // Sets the object that receives the events of the streams.
+  // Sets the object that receives the events of the endpoint's streams.
   virtual void SetSink(IRuxTcpSink* sink) = 0;
 
-  // Sets the number of worker threads, which is "size" + 2. Initially "size" is 8. Call it before
-  // Create.
+  // Sets on how many threads the endpoint runs its streams: "size" + 2. Initially "size" is 8. Must
+  // be called before Create.
   virtual int SetServerBlockSize(int size) = 0;
 
-  // Returns the local address, or null if the endpoint isn't open.
+  // Returns the local address of the endpoint's socket, or null if the endpoint isn't open.
   virtual sockaddr* GetLocalAddr() = 0;
+
+  // Returns the object that finds other clients behind routers.
   virtual IRuxP2pClient* GetP2pClient() = 0;
 
-  // Sends a packet of the application's own over the endpoint's socket. Returns 0.
+  // Sends a UDP packet to any address through the endpoint's socket. The packet isn't part of a
+  // stream and can get lost. Returns 0.
   virtual int __DSendRuxBuff(sockaddr* to, unsigned char* data, int length) = 0;
+
+  // Returns the object that opens channels at relays.
   virtual IRuxTrans* GetRuxTrans() = 0;
 
-  // Uses two threads instead of one to receive packets if "count" is above 3. Call it before
-  // Create.
+  // If "count" is above 3, the endpoint receives packets on two threads instead of one. Must be
+  // called before Create.
   virtual void SetUdpSendThreadCount(int count) = 0;
 
-  // Sets the time limit for connecting. Initially it is 10 seconds.
+  // Sets how long new streams try to connect. Initially this is 10 seconds.
   virtual void SetConnectTimeOut(int seconds) = 0;
 
-  // Forbids (1) or allows (0) that the network divides large packets into fragments.
+  // Sets whether routers may divide large packets into fragments: 0 they may, 1 they may not.
   virtual void Enable_DONTFRAGMENT(int isOn) = 0;
 
-  // Returns the number of streams.
+  // Returns how many streams the endpoint has.
   virtual int GetClientsCount() = 0;
 
-  // Returns the settings for new streams. They are used only if "applyToNewStreams" is 1.
+  // Returns the settings with which new streams start. To use changed settings, also set
+  // "applyToNewStreams" to 1.
   virtual RuxTcpCfg* GetPreCreateRuxTcpCfg() = 0;
 
   // Sets a function that receives the events of all streams, in addition to the sink. "stream" is
-  // the IRuxTcp*. Events: 0 connected or failed ("code" is the result of OnStreamConnect), 1
-  // message received, 2 message has arrived, 3 data received, 4 data has arrived, 5 connection
-  // ended, 6 chance to send more data.
+  // the IRuxTcp*, converted to a number. "event" corresponds to a method of IRuxTcpSink:
+  //   0  OnStreamConnect, with "code" as its result    4  OnStreamWrite
+  //   1  OnStreamMsgRead                               5  OnStreamBroken
+  //   2  OnStreamMsgWrite                              6  OnStreamChancetoFillBuff
+  //   3  OnStreamRead
   virtual void SetCB(void (*callback)(int event, int code, long stream, unsigned char* data,
                                       int length)) = 0;
 
   // Creates a stream that uses several network cards.
   virtual IMultCardTcp* CreateMultCard() = 0;
 
-  // These two methods store a number for the application. They and LowCost exist only in version 2.
+  // The following three methods are only for version 2.
+
+  // These methods set and get any number that the application wants to store in the endpoint.
   virtual void SetUserData(long long data) = 0;
   virtual long long GetUserData() = 0;
 
-  // Version 2 only: makes the endpoint use fewer threads. New streams can't send messages and don't
-  // report when data has arrived. Call it before Create.
+  // Makes the endpoint use fewer threads. Its streams then can't send messages, and don't report
+  // that data has arrived. Must be called before Create.
   virtual void LowCost() = 0;
 };
 
 // --- Tools --------------------------------------------------------------------------------------
-// These classes are for applications that don't want to write such tools themselves. The library
-// doesn't require them.
+// Applications can use these classes, but don't have to: the library works without them. Objects
+// are created with the functions at the end of this file, and freed with Destroy.
 
+// Small functions. GetRuxTools returns this object, which must not be freed.
 class IRuxTools {
  public:
-  // Combines an address and a number into one number.
+  // Combines an IPv4 address, its port and another number into one number.
   virtual unsigned long long Addr2Int64(sockaddr* address, unsigned long value) = 0;
 
   // Writes an address to the library's log.
   virtual void TraceAddr(sockaddr* address) = 0;
 
-  // Writes a number of bytes as text, such as "1.50MB", to the buffer. Returns the length of the
-  // text.
+  // Converts a number of bytes to a text, such as "1.50MB", and writes it to the buffer "text".
+  // Returns the length of the text.
   virtual int GetSpeedStr(char* text, long long bytes) = 0;
 
   // Writes a text to the library's log.
   virtual void Trace(const char* text) = 0;
 
-  // Writes the MD5 digest of the data to "text", which must have room for 33 characters. Returns
-  // 32.
+  // Writes the MD5 digest of the data as text to the buffer "text", which must have room for 33
+  // characters. Returns 32.
   virtual int GetMD5(unsigned char* data, int length, char* text) = 0;
 
   // Returns a hash value of a text.
   virtual unsigned GetHashLong(char* text) = 0;
 };
 
-// A buffer that grows as needed.
+// A buffer that grows as needed. Only one thread at a time may use it.
 class IRuxBuff {
  public:
-  // Sets the length and returns the buffer's memory.
+  // Sets the length of the content, and returns the buffer's memory.
   virtual unsigned char* ChangePoint(int length) = 0;
+
+  // Returns the buffer's memory.
   virtual unsigned char* GetBuff() = 0;
+
+  // Returns the length of the content in bytes.
   virtual int GetLen() = 0;
 
-  // Returns how many bytes fit into the memory that the buffer has now.
+  // Returns how long the content can become before the buffer needs more memory.
   virtual int GetMaxLen() = 0;
 
-  // Sets all bytes to 0.
+  // Sets all bytes of the content to 0.
   virtual void Zero() = 0;
 
-  // Frees the memory and sets the length to 0.
+  // Removes the content and frees its memory.
   virtual void FreeMem() = 0;
   virtual void Reset() = 0;  // does nothing
 
   // Replaces the content with a copy of this data.
   virtual void Bind(unsigned char* data, int length) = 0;
 
-  // Removes the first "length" bytes and copies them to "to". Returns 0 if there are fewer bytes.
+  // Copies the first "length" bytes to "to", and removes them from the buffer. Returns 0 and does
+  // nothing if the content is shorter.
   virtual int Pop(unsigned char* to, int length) = 0;
+
+  // Adds a copy of this data at the end of the content.
   virtual void AppendBuff(unsigned char* data, int length) = 0;
 
-  // Frees the buffer if Destroy has been called once more often than AddLife.
+  // Destroy frees the buffer. Several owners can share a buffer: each additional owner calls
+  // AddLife first, and the buffer is freed when all owners have called Destroy.
   virtual void Destroy() = 0;
   virtual void AddLife() = 0;
 };
 
-// A mutex that a thread can lock several times.
+// A mutex. A thread that has locked it can lock it again, and must then unlock it as often.
 class IRuxLock {
  public:
   virtual void Lock() = 0;
@@ -667,38 +790,44 @@ class IRuxLock {
   virtual void Destroy() = 0;
 };
 
-// Wakes waiting threads. If no thread is waiting, SetEvent has no effect.
+// An event on which threads can wait.
 class IRuxEvent {
  public:
-  // Wakes all threads that are waiting.
+  // Wakes all threads that are waiting now. Threads that call Wait later aren't affected.
   virtual void SetEvent() = 0;
   virtual void ResetEvent() = 0;  // does nothing
 
-  // Returns 1 if SetEvent was called in time. "ms" -1 waits without a limit.
+  // Waits until SetEvent is called, for at most "ms" milliseconds. -1 sets no limit. Returns 1 if
+  // SetEvent was called, and 0 if the time has passed.
   virtual int Wait(int ms) = 0;
   virtual void Destroy() = 0;
 };
 
+// A clock.
 class IRuxTime {
  public:
-  // Returns the time in milliseconds since an arbitrary moment.
+  // Returns the time in milliseconds. Only the difference between two such times has a meaning.
   virtual unsigned GetTickCount() = 0;
   virtual void Destroy() = 0;
 };
 
+// The work of an IRuxThread.
 class IRuxThreadSink {
  public:
-  // Does the work of the thread, which ends when this method returns.
+  // Runs on the new thread. The thread ends when this method returns.
   virtual void OnRun() = 0;
 };
 
-// A thread that runs IRuxThreadSink::OnRun.
+// A thread.
 class IRuxThread {
  public:
+  // Starts the thread, which calls the sink's OnRun. SetCB must have been called before.
   virtual void Start() = 0;
 
-  // Waits until OnRun has returned.
+  // Waits until OnRun has returned. Doesn't ask OnRun to return.
   virtual void Stop() = 0;
+
+  // Sets the object whose OnRun the thread calls.
   virtual void SetCB(IRuxThreadSink* sink) = 0;
 
   // Waits until OnRun has returned, and frees the object.
@@ -708,86 +837,102 @@ class IRuxThread {
 // A reference counter that starts at 0.
 class IRuxRef {
  public:
+  // Adds 1 to the counter, and returns the new number.
   virtual long AddRef() = 0;
 
-  // Reduces the counter and returns it. The object is freed when the counter is 0.
+  // Subtracts 1 from the counter, and returns the new number. If this is 0, the object is freed.
   virtual long Release() = 0;
 };
 
-// A queue of buffers, for several threads.
+// A queue of buffers. Several threads can use it at the same time.
 class IRuxFifoList {
  public:
-  // Adds a buffer, which then belongs to the queue.
+  // Adds a buffer at the end. The buffer then belongs to the queue.
   virtual void AddBuff(IRuxBuff* buffer) = 0;
 
-  // Removes the first buffer, which then belongs to the caller. Returns null if the queue is empty.
+  // Removes the first buffer and returns it. The caller must free it with its method Destroy.
+  // Returns null if the queue is empty.
   virtual IRuxBuff* GetBuff() = 0;
 
-  // Adds a buffer with a copy of this data.
+  // Adds a new buffer that contains a copy of this data.
   virtual void AddBuff(unsigned char* data, int length) = 0;
 
-  // Removes the first buffer and returns a copy of its content. The caller must free it with
-  // FreeBuff.
+  // Removes the first buffer. Stores a copy of its content in "data", which the caller must free
+  // with FreeBuff, and its length in "length". Returns 0 if the queue is empty.
   virtual int GetBuff(unsigned char** data, int& length) = 0;
+
+  // Frees data that the previous method has returned.
   virtual void FreeBuff(unsigned char* data) = 0;
 
-  // Removes up to "size" bytes from the queue and copies them to "to". Returns the number of bytes.
+  // Copies up to "size" bytes from the beginning of the queue to "to", and removes them from the
+  // queue. Returns the number of copied bytes.
   virtual int GetBuff(unsigned char* to, int size) = 0;
 
-  // Returns the number of bytes in the queue.
+  // Returns how many bytes all buffers in the queue contain together.
   virtual int GetBuffSize() = 0;
 
   // Returns the number of buffers in the queue.
   virtual int GetBuffCount() = 0;
 
-  // Must be called before Wait, unless SetWaitEvent is used.
+  // Must be called once before Wait can be used.
   virtual void EnableEvent(int unused) = 0;
 
-  // Waits until a buffer is added. Returns 0 if that doesn't happen in time.
+  // Waits until a buffer is added, for at most "ms" milliseconds. Returns 0 if none was added.
   virtual int Wait(int ms) = 0;
+
+  // Removes and frees all buffers.
   virtual void Clear() = 0;
   virtual void Destroy() = 0;
 
-  // Sets the event that is used to wait. It is also set when a buffer is added.
+  // Makes the queue use an event of the application, which is set whenever a buffer is added. Can
+  // be called instead of EnableEvent.
   virtual void SetWaitEvent(IRuxEvent* event) = 0;
 };
 
-// A file on this machine.
+// A file on this machine. Only one thread at a time may use the object.
 class IRuxFile {
  public:
-  // These methods open a file that exists, for reading (0) or for reading and writing (1).
+  // These methods open an existing file, for reading ("forWriting" 0) or for reading and writing
+  // (1).
   virtual int OpenFile(char* path, int forWriting) = 0;
   virtual int OpenFileW(wchar_t* path, int forWriting) = 0;
 
-  // Creates an empty file, and replaces a file that exists.
+  // Creates an empty file and opens it for writing. Replaces an existing file.
   virtual int CreateFile(char* path) = 0;
 
-  // Returns 0 if the file was closed without an error.
+  // Closes the file. Returns 0 if there was no error.
   virtual int Close() = 0;
+
+  // Returns whether a file is open.
   virtual int IsOpen() = 0;
 
-  // Returns the file's length, and moves the position to the beginning.
+  // Returns the file's length in bytes. Also moves the position to the beginning of the file.
   virtual long long GetFileLength() = 0;
 
-  // These methods return the number of bytes that were written or read.
+  // These methods write or read "length" bytes at the current position, and move the position. They
+  // return how many bytes were written or read.
   virtual int Write(unsigned char* data, int length) = 0;
   virtual int Read(unsigned char* to, int length) = 0;
 
-  // These methods move the position, counted from the beginning (0) or the end (1) of the file.
-  // They return 0 if they succeed.
+  // Moves the position to the beginning (0) or the end (1) of the file. Returns 0 if this succeeds.
   virtual int Seek(int toEnd) = 0;
+
+  // Moves the position to "offset" bytes from the beginning (0) or the end (1) of the file. Returns
+  // 0 if this succeeds.
   virtual int SeekTo(int fromEnd, long long offset) = 0;
   virtual void Destroy() = 0;
 };
 
 // --- Functions ----------------------------------------------------------------------------------
-// Both versions have the same functions, which this macro declares:
-//   CreateRivaRoz      creates an endpoint
-//   GetRuxGlobalCfg    returns the settings of this version
-//   RuxGlobalInit      resets these settings and returns them
-//   RuxInit            resets them, too; the first endpoint does this itself
-//   DebugStr           writes a text to the library's log
-//   all others         return the tools above, or create one of them
+// Both versions have the same functions. This macro declares them for one version:
+//   CreateRivaRoz    creates an endpoint
+//   GetRuxGlobalCfg  returns the settings of this version
+//   RuxGlobalInit    resets these settings and returns them
+//   RuxInit          resets these settings. Creating the first endpoint also does this
+//   DebugStr         writes a text to the library's log. The parameters are the same as for printf
+//   GetRuxTools      returns the IRuxTools
+// The other functions create an object of the class that their name contains. CreateRuxList creates
+// an IRuxFifoList. The parameter "flag" isn't used.
 
 #define RUX_FUNCTIONS                                                           \
   IRivaRoz* CreateRivaRoz();                                                    \
@@ -836,9 +981,11 @@ using ::IWaitEvent;
 using ::RuxConnectInfo;
 using ::RuxTcpCfg;
 
-// The events of files in version 2. Some methods have other names than in version 1, but do the
-// same: OnFileReadRequest is OnFileOffer, OnFileResume is OnFilePosition, OnFileReadBytes is
-// OnFileReadProgress, OnFileSendBytes is OnFileSendProgress, and OnFileOffer is OnFileCheck.
+// Receives the events of files in version 2. Some methods do the same as in version 1, but have
+// other names:
+//   version 1    OnFileOffer        OnFilePosition  OnFileReadProgress  OnFileSendProgress
+//   version 2    OnFileReadRequest  OnFileResume    OnFileReadBytes     OnFileSendBytes
+// OnFileCheck of version 1 is OnFileOffer with only one parameter in version 2.
 class IRuxFSink : public ::IRuxFSink {
  public:
   virtual int OnFileReadRequest(FileOffer* /*offer*/, int /*canBeResumed*/) { return 0; }
@@ -857,7 +1004,7 @@ class IRuxFSink : public ::IRuxFSink {
   int OnFileCheck(FileOffer* offer) final { return OnFileOffer(offer); }
 };
 
-// Receives the results of IRuxP2pClient in version 2. OnP2pResult does the same as
+// Receives the results of IRuxP2pClient in version 2. The method OnP2pResult does the same as
 // OnP2pConnectResult in version 1.
 class IRuxP2pSink : public ::IRuxP2pSink {
  public:
