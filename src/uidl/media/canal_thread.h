@@ -13,8 +13,9 @@
 
 namespace uidl {
 
-// The public functions are thread-safe. The application's callbacks are called on the canal's
-// thread while no mutex is locked.
+// The public functions are thread-safe. The application's callbacks are called while no mutex is
+// locked. The callbacks for messages and passwords run on the endpoint's thread, the others on the
+// canal's thread.
 class CanalThread {
  public:
   struct Events {
