@@ -21,7 +21,7 @@ int RandomNumber() {
   return static_cast<int>(std::random_device{}() & 0x7FFFFFFF);
 }
 
-void NameThread(const char* name) {
+void NameCurrentThread(const char* name) {
   pthread_setname_np(pthread_self(), std::string(name).substr(0, 15).c_str());
 }
 

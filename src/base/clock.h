@@ -22,6 +22,6 @@ int RandomNumber();
 
 // Sets the name under which debuggers and "top" show the calling thread. Only the first 15
 // characters are used.
-void NameThread(const char* name);
+void NameCurrentThread(const char* name);
 
 }  // namespace base

@@ -54,13 +54,13 @@ struct Gate::WaitingThreads {
   }
 };
 
-bool Gate::EnterIfOpen() {
+bool Gate::BeginCallbackIfOpen() {
   const std::lock_guard lock(WaitingThreads::Get().mutex);
   if (!closed_) threadsInside_.push_back(std::this_thread::get_id());
   return !closed_;
 }
 
-void Gate::Leave() {
+void Gate::EndCallback() {
   const auto self = std::this_thread::get_id();
   WaitingThreads& waitingThreads = WaitingThreads::Get();
   const std::lock_guard lock(waitingThreads.mutex);
@@ -73,12 +73,12 @@ void Gate::Leave() {
   waitingThreads.changed.notify_all();
 }
 
-bool Gate::IsCurrentThreadInside() const {
+bool Gate::IsCurrentThreadInCallback() const {
   const std::lock_guard lock(WaitingThreads::Get().mutex);
   return std::ranges::find(threadsInside_, std::this_thread::get_id()) != threadsInside_.end();
 }
 
-void Gate::WaitForThread(std::thread::id thread, const std::function<void()>& wait) {
+void Gate::WaitWithoutDeadlock(std::thread::id thread, const std::function<void()>& wait) {
   WaitingThreads& waitingThreads = WaitingThreads::Get();
   std::unique_lock lock(waitingThreads.mutex);
   waitingThreads.Add({nullptr, {thread}});
@@ -88,7 +88,7 @@ void Gate::WaitForThread(std::thread::id thread, const std::function<void()>& wa
   waitingThreads.all.erase(std::this_thread::get_id());
 }
 
-bool Gate::WaitUntilThreadLeaves(std::thread::id thread, milliseconds timeout) {
+bool Gate::WaitForCallbacksOfThread(std::thread::id thread, milliseconds timeout) {
   WaitingThreads& waitingThreads = WaitingThreads::Get();
   std::unique_lock lock(waitingThreads.mutex);
   if (std::ranges::find(threadsInside_, thread) == threadsInside_.end()) return true;
@@ -104,7 +104,7 @@ void Gate::Open() {
   closed_ = false;
 }
 
-bool Gate::CloseAndWait() {
+bool Gate::CloseAndWaitForCallbacks() {
   WaitingThreads& waitingThreads = WaitingThreads::Get();
   std::unique_lock lock(waitingThreads.mutex);
   closed_ = true;

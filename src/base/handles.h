@@ -40,7 +40,7 @@ class Handles {
   // Adds the object and returns its id, or -1 if the table is full. Unlike Add, uses the id of a
   // removed object again only after all other ids. An application that still uses the removed
   // object's id then gets an error instead of a newer object.
-  int AddAvoidingReuse(std::shared_ptr<T> object) {
+  int AddWithoutReusingId(std::shared_ptr<T> object) {
     const std::lock_guard lock(mutex_);
     for (size_t i = 0; i < capacity_; ++i) {
       const size_t id = (nextId_ + i) % capacity_;
@@ -65,9 +65,9 @@ class Handles {
 
   // Removes the object with this id, but only if it is still the given object. Returns false if the
   // id is free or belongs to a newer object.
-  bool Remove(int id, const std::shared_ptr<T>& object) {
+  bool RemoveIfSame(int id, const std::shared_ptr<T>& expected) {
     const std::lock_guard lock(mutex_);
-    if (!object || !IsInRange(id) || objects_[id] != object) return false;
+    if (!expected || !IsInRange(id) || objects_[id] != expected) return false;
     objects_[id] = nullptr;
     return true;
   }

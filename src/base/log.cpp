@@ -53,9 +53,9 @@ std::string GetThreadIdForLog() {
   return Format("%d:%ld", getpid(), syscall(SYS_gettid));
 }
 
-bool IsFirstInThisSecond(std::atomic<uint32_t>& lastSecond) {
+bool AllowLogOncePerSecond(std::atomic<uint32_t>& lastLogSecond) {
   const uint32_t second = clock_ms() / 1000;
-  return lastSecond.exchange(second) != second;
+  return lastLogSecond.exchange(second) != second;
 }
 
 void SetConsoleThreshold(int level) {
@@ -92,7 +92,7 @@ struct Log::File {
   }
 };
 
-bool Log::SetFile(const std::string& path, size_t maxSize) {
+bool Log::SetLogFile(const std::string& path, size_t maxSize) {
   if (!file_) {
     File* none = nullptr;
     const auto file = new File;  // never deleted, because threads can write until the process exits

@@ -31,7 +31,7 @@ class Log {
   // From now on, writes all lines to this file instead of standard error. Deletes the content of
   // the file now, and whenever the file has more than maxSize bytes. An empty path switches back to
   // standard error. Returns false if the file can't be opened.
-  bool SetFile(const std::string& path, size_t maxSize);
+  bool SetLogFile(const std::string& path, size_t maxSize);
 
   // Writes one line. Adds a line feed if the text doesn't end with one.
   void operator()(int level, const char* format, ...) __attribute__((format(printf, 3, 4)));
@@ -58,7 +58,7 @@ std::string GetThreadIdForLog();  // process id and thread id, such as "1200:120
 // Returns true for the first call in each second. Call this before writing a log line that unknown
 // hosts can trigger, and write the line only if the result is true. Then they can't flood the log.
 // The variable stores the second of the last call. Each such log line needs its own variable.
-bool IsFirstInThisSecond(std::atomic<uint32_t>& lastSecond);
+bool AllowLogOncePerSecond(std::atomic<uint32_t>& lastLogSecond);
 
 extern Log pluginLog;  // the log of the plug-in itself
 extern Log deviceLog;  // the log of the device libraries; its lines contain "RUV2OV"

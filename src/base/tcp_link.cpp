@@ -65,17 +65,17 @@ void TcpLink::Close() {
     socket_.Shutdown();
   }
   closed_.notify_all();
-  if (!IsReceiveThread() && thread_.joinable()) thread_.join();
+  if (!IsOnReceiveThread() && thread_.joinable()) thread_.join();
 }
 
-bool TcpLink::IsReceiveThread() {
+bool TcpLink::IsOnReceiveThread() {
   const std::lock_guard lock(mutex_);
   return thread_.get_id() == std::this_thread::get_id();
 }
 
-bool TcpLink::WaitUntilTimeOrClose(Clock::time_point time) {
+bool TcpLink::WaitUnlessClosed(Clock::time_point endTime) {
   std::unique_lock lock(mutex_);
-  return !closed_.wait_until(lock, time, [this] { return closing_.load(); });
+  return !closed_.wait_until(lock, endTime, [this] { return closing_.load(); });
 }
 
 }  // namespace base

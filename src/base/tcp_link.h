@@ -59,12 +59,12 @@ class TcpLink {
   // must then call Close again.
   void Close();
   // Returns whether the calling thread is the receive thread.
-  bool IsReceiveThread();
+  bool IsOnReceiveThread();
   // Returns a flag that becomes true when Close is called. Pass it to functions that must stop
   // then.
   const std::atomic<bool>& closing() const { return closing_; }
   // Waits until the given time, and returns true. Returns false as soon as the link is closed.
-  bool WaitUntilTimeOrClose(Clock::time_point time);
+  bool WaitUnlessClosed(Clock::time_point endTime);
 
  private:
   std::mutex mutex_;  // locked while the socket is replaced or shut down

@@ -46,7 +46,7 @@ void RunTasks() {
 bool StartThread(std::thread& thread, const char* name, std::function<void()> body) {
   try {
     thread = std::thread([name, body = std::move(body)] {
-      NameThread(name);
+      NameCurrentThread(name);
       body();
     });
     return true;

@@ -27,7 +27,7 @@ struct Embed {
 
   base::Clock::duration swapInterval{};
   MainLoop::TimePoint lastSwap;
-  int64_t pictureCount = 0;
+  int64_t shownPictureCount = 0;
   Picture* requestedPicture = nullptr;  // if set, receives a copy of the next picture
 };
 
@@ -36,6 +36,6 @@ Embed* FindEmbed(PP_Instance instance);
 
 // Destroys the instance's graphics contexts with all their textures, buffers and shader programs.
 // Swaps that haven't finished yet end with an error. Returns false if the instance has no context.
-bool LoseContexts(PP_Instance instance);
+bool DestroyGraphicsContexts(PP_Instance instance);
 
 }  // namespace browser

@@ -97,7 +97,7 @@ void PresentPicture(Embed& embed, const Context& context) {
   }
   glFlush();  // for an off-screen surface, eglSwapBuffers doesn't start the drawing
   eglSwapBuffers(embed.surface->display(), embed.surface->handle());
-  ++embed.pictureCount;
+  ++embed.shownPictureCount;
 }
 
 int32_t StartSwap(PP_Resource resource, const pp::CompletionCallback& callback) {
@@ -125,7 +125,7 @@ int32_t StartSwap(PP_Resource resource, const pp::CompletionCallback& callback) 
 
 }  // namespace
 
-bool LoseContexts(PP_Instance instance) {
+bool DestroyGraphicsContexts(PP_Instance instance) {
   bool lost = false;
   for (auto& [resource, context] : contexts) {
     if (context.instance != instance || context.handle == EGL_NO_CONTEXT) continue;
@@ -146,7 +146,7 @@ using browser::FindEmbed;
 Graphics3D::Graphics3D(Instance* instance, const int32_t attributes[]) {
   browser::Embed* embed = FindEmbed(instance->pp_instance());
   const Size size = browser::ReadAttributes(attributes);
-  if (!embed || size.IsEmpty() || !embed->surface->Resize(size)) return;
+  if (!embed || size.IsEmpty() || !embed->surface->ResizeBuffer(size)) return;
 
   const browser::Surface& surface = *embed->surface;
   const EGLint version[] = {EGL_CONTEXT_CLIENT_VERSION, 2, EGL_NONE};
@@ -169,7 +169,7 @@ Graphics3D::~Graphics3D() {
 int32_t Graphics3D::ResizeBuffers(int32_t width, int32_t height) {
   const browser::Context* context = FindContext(resource_);
   browser::Embed* embed = context ? FindEmbed(context->instance) : nullptr;
-  const bool resized = embed && embed->surface->Resize({width, height});
+  const bool resized = embed && embed->surface->ResizeBuffer({width, height});
   return resized ? PP_OK : PP_ERROR_FAILED;
 }
 

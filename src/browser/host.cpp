@@ -61,16 +61,16 @@ Host::Host(HostOptions options) : options_(std::move(options)), plugin_(options_
     }
     CreateEmbed();
   } catch (...) {
-    Unload();
+    ShutDownPlugin();
     throw;
   }
 }
 
 Host::~Host() {
-  Unload();
+  ShutDownPlugin();
 }
 
-void Host::Unload() {
+void Host::ShutDownPlugin() {
   for (int embed = 0; embed < std::ssize(instances_); ++embed) {
     if (HasEmbed(embed)) DestroyEmbed(embed);
   }
@@ -113,7 +113,7 @@ int Host::CreateEmbed() {
     DestroyEmbed(number);
     throw std::runtime_error("The plug-in refuses to start.");
   }
-  ChangeView(options_.size, number);
+  SetEmbedSize(options_.size, number);
   return number;
 }
 
@@ -124,7 +124,7 @@ std::unique_ptr<Surface> Host::OpenWindow(int embed) {
   };
   return MakeWindow(options_.size,
                     {.input = [=, this](const pp::InputEvent& event) { SendInput(event, embed); },
-                     .resized = [=, this](pp::Size size) { ChangeView(size, embed); },
+                     .resized = [=, this](pp::Size size) { SetEmbedSize(size, embed); },
                      .closed = [=] { mainLoop().Post(close); }});
 }
 
@@ -133,7 +133,7 @@ void Host::DestroyEmbed(int number) {
   // destructor posts never arrive: the main loop would deliver them later, but then the embed no
   // longer exists.
   EmbedAt(number).instance.reset();
-  LoseContexts(instances_[number]);
+  DestroyGraphicsContexts(instances_[number]);
   embeds.erase(instances_[number]);
 }
 
@@ -145,14 +145,14 @@ Embed& Host::EmbedAt(int number) const {
   return embeds.at(instances_.at(number));
 }
 
-void Host::PostMessage(const pp::Var& message, int embed) {
+void Host::SendMessageToPlugin(const pp::Var& message, int embed) {
   EmbedAt(embed).instance->HandleMessage(message);
 }
 
 void Host::SendCommand(const std::string& name, std::map<std::string, pp::Var> arguments,
                        int embed) {
   arguments["command"] = name;
-  PostMessage(pp::VarDictionary(std::move(arguments)), embed);
+  SendMessageToPlugin(pp::VarDictionary(std::move(arguments)), embed);
 }
 
 void Host::SendInput(const pp::InputEvent& event, int number) {
@@ -173,10 +173,10 @@ void Host::SendInput(const pp::InputEvent& event, int number) {
 
 void Host::Resize(pp::Size size, int embed) {
   EmbedAt(embed).surface->ResizeWindow(size);
-  ChangeView(size, embed);
+  SetEmbedSize(size, embed);
 }
 
-void Host::ChangeView(pp::Size size, int number) {
+void Host::SetEmbedSize(pp::Size size, int number) {
   Embed& embed = EmbedAt(number);
   // After Resize, the window reports the same size again. Don't notify the plug-in twice.
   if (embed.size == size) return;
@@ -184,9 +184,9 @@ void Host::ChangeView(pp::Size size, int number) {
   embed.instance->DidChangeView(pp::Rect(size), pp::Rect(size));
 }
 
-void Host::LoseContext(int number) {
+void Host::SimulateContextLoss(int number) {
   pp::Graphics3DClient* client = EmbedAt(number).graphicsClient;
-  if (LoseContexts(instances_[number]) && client) client->Graphics3DContextLost();
+  if (DestroyGraphicsContexts(instances_[number]) && client) client->Graphics3DContextLost();
 }
 
 std::optional<std::vector<double>> Host::CallFunction(const std::string& name,
@@ -197,7 +197,7 @@ std::optional<std::vector<double>> Host::CallFunction(const std::string& name,
   return (*static_cast<const pp::ExportedFunction*>(function))(*EmbedAt(embed).instance, arguments);
 }
 
-void Host::RunWithoutTimeout(const std::function<bool()>& condition) {
+void Host::RunWithoutTimeoutUntil(const std::function<bool()>& condition) {
   while (!condition()) mainLoop().RunNextTask(MainLoop::TimePoint::max());
 }
 
@@ -211,8 +211,8 @@ bool Host::RunUntil(const std::function<bool()>& condition, base::milliseconds t
 }
 
 bool Host::WaitForPictures(int count, int number) {
-  const int64_t last = EmbedAt(number).pictureCount + count;
-  return RunUntil([&] { return EmbedAt(number).pictureCount >= last; });
+  const int64_t last = EmbedAt(number).shownPictureCount + count;
+  return RunUntil([&] { return EmbedAt(number).shownPictureCount >= last; });
 }
 
 Picture Host::NextPicture(int number) {
@@ -256,7 +256,7 @@ std::vector<ConsoleLine> Host::TakeConsoleLines() {
 void Host::RunDueTasks() {
   bool done = false;
   mainLoop().Post([&] { done = true; });
-  RunWithoutTimeout([&] { return done; });
+  RunWithoutTimeoutUntil([&] { return done; });
 }
 
 }  // namespace browser

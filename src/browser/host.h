@@ -84,14 +84,14 @@ class Host {
 
   // These functions return after the plug-in has handled the message, the input or the new size.
   // The plug-in's answers arrive as events.
-  void PostMessage(const pp::Var& message, int embed = 0);
+  void SendMessageToPlugin(const pp::Var& message, int embed = 0);
   void SendCommand(const std::string& name, std::map<std::string, pp::Var> arguments = {},
                    int embed = 0);
   void SendInput(const pp::InputEvent& event, int embed = 0);
   void Resize(pp::Size size, int embed = 0);
   // Destroys the embed's graphics context, as real browsers sometimes do, and notifies the plug-in.
   // Does nothing if there is no context.
-  void LoseContext(int embed = 0);
+  void SimulateContextLoss(int embed = 0);
   // Calls a function that the plug-in exports. Returns the function's result, or nullopt if there
   // is no function with this name.
   std::optional<std::vector<double>> CallFunction(const std::string& function,
@@ -102,7 +102,7 @@ class Host {
   void RunDueTasks();
 
   // Runs the browser until the condition is true. Checks the condition after each task.
-  void RunWithoutTimeout(const std::function<bool()>& condition);
+  void RunWithoutTimeoutUntil(const std::function<bool()>& condition);
   // Runs the browser until the condition is true. Returns false if this takes longer than the
   // timeout.
   bool RunUntil(const std::function<bool()>& condition,
@@ -128,9 +128,9 @@ class Host {
 
  private:
   Embed& EmbedAt(int embed) const;
-  void ChangeView(pp::Size size, int embed);
+  void SetEmbedSize(pp::Size size, int embed);
   std::unique_ptr<Surface> OpenWindow(int embed);
-  void Unload();
+  void ShutDownPlugin();
 
   const HostOptions options_;
   const PluginFile plugin_;

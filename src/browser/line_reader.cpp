@@ -32,7 +32,7 @@ std::string LineReader::TakeLine() {
   return line;
 }
 
-bool LineReader::AtEnd() {
+bool LineReader::IsAtEnd() {
   const std::lock_guard lock(mutex_);
   return ended_ && lines_.empty();
 }

@@ -19,7 +19,7 @@ class LineReader {
 
   bool HasLine();
   std::string TakeLine();  // may be called only if HasLine() returns true
-  bool AtEnd();            // returns true once the input has ended and all lines have been taken
+  bool IsAtEnd();          // returns true once the input has ended and all lines have been taken
 
  private:
   void ReadLines(int descriptor);

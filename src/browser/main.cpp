@@ -60,7 +60,7 @@ int main(int argc, char* argv[]) {
     const bool window = !options.offscreen && browser::CanOpenWindows();
     browser::PageScript script(options.plugin, options.size, window, pageOutput);
     browser::LineReader lines(STDIN_FILENO);
-    script.Run(lines);
+    script.ExecuteLines(lines);
     return 0;
   } catch (const std::exception& error) {
     std::fprintf(stderr, "%s\n", error.what());

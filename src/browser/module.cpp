@@ -19,9 +19,9 @@ LoadedModule loaded;
 
 }  // namespace
 
-int32_t StartModule(PPB_GetInterface getBrowserInterface, pp::Module* (*create)()) {
+int32_t StartModule(PPB_GetInterface getBrowserInterface, pp::Module* (*createModule)()) {
   loaded.getBrowserInterface = getBrowserInterface;
-  loaded.module.reset(create());
+  loaded.module.reset(createModule());
   return loaded.module ? PP_OK : PP_ERROR_FAILED;
 }
 

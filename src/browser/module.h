@@ -7,7 +7,7 @@
 
 namespace browser {
 
-int32_t StartModule(PPB_GetInterface getBrowserInterface, pp::Module* (*create)());
+int32_t StartModule(PPB_GetInterface getBrowserInterface, pp::Module* (*createModule)());
 const pp::ExportedFunction* FindExportedFunction(const char* name);
 void EndModule();
 

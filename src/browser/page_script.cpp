@@ -39,7 +39,7 @@ const std::map<std::string, PageScript::Order> PageScript::kOrders = {
     {"picture", {&PageScript::SavePicture, true}},
     {"wait", {&PageScript::WaitForEvent, false}},
     {"sleep", {&PageScript::Sleep, false}},
-    {"lose-context", {&PageScript::LoseContext, true}},
+    {"lose-context", {&PageScript::SimulateContextLoss, true}},
     {"create", {&PageScript::CreateEmbed, false}},
     {"destroy", {&PageScript::DestroyEmbed, true}},
     {"call", {&PageScript::CallFunction, true}},
@@ -53,14 +53,14 @@ PageScript::PageScript(const std::string& plugin, pp::Size size, bool window, in
           {.plugin = plugin,
            .size = size,
            .window = window,
-           .onEvent = [this](const Event& event) { OnEvent(event); },
+           .onEvent = [this](const Event& event) { CountAndWriteEvent(event); },
            .onConsole =
                [](const ConsoleLine& line) { std::fprintf(stderr, "%s\n", line.text.c_str()); }}) {}
 
-void PageScript::Run(LineReader& lines) {
+void PageScript::ExecuteLines(LineReader& lines) {
   while (!finished_) {
-    host_.RunWithoutTimeout([&] {
-      finished_ = host_.AreAllWindowsClosed() || (lines.AtEnd() && !window_);
+    host_.RunWithoutTimeoutUntil([&] {
+      finished_ = host_.AreAllWindowsClosed() || (lines.IsAtEnd() && !window_);
       return finished_ || lines.HasLine();
     });
     if (finished_) return;
@@ -89,7 +89,7 @@ std::string PageScript::ExecuteLine(const pp::VarDictionary& line) {
 std::string PageScript::PostCommand(const pp::VarDictionary& command, int embed) {
   std::map<std::string, pp::Var> message = command.entries();
   message.erase("instance");
-  host_.PostMessage(pp::VarDictionary(std::move(message)), embed);
+  host_.SendMessageToPlugin(pp::VarDictionary(std::move(message)), embed);
   return {};
 }
 
@@ -155,8 +155,8 @@ std::string PageScript::Sleep(const pp::VarDictionary& order, int) {
   return {};
 }
 
-std::string PageScript::LoseContext(const pp::VarDictionary&, int embed) {
-  host_.LoseContext(embed);
+std::string PageScript::SimulateContextLoss(const pp::VarDictionary&, int embed) {
+  host_.SimulateContextLoss(embed);
   return {};
 }
 
@@ -195,7 +195,7 @@ std::string PageScript::Quit(const pp::VarDictionary&, int) {
   return {};
 }
 
-void PageScript::OnEvent(const Event& event) {
+void PageScript::CountAndWriteEvent(const Event& event) {
   ++unclaimedEvents_[{event.embed, event.Name()}];
   std::string line = event.text;
   // Write each event on one line. In JSON, line breaks only occur between tokens, so they can be

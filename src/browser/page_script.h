@@ -40,7 +40,7 @@ class PageScript {
 
   // Executes the lines. Returns after the order to quit, after the user has closed the last window,
   // or, if there are no windows, at the end of the input.
-  void Run(LineReader& lines);
+  void ExecuteLines(LineReader& lines);
 
  private:
   struct Order;
@@ -56,13 +56,13 @@ class PageScript {
   std::string SavePicture(const pp::VarDictionary& order, int embed);
   std::string WaitForEvent(const pp::VarDictionary& order, int embed);
   std::string Sleep(const pp::VarDictionary& order, int embed);
-  std::string LoseContext(const pp::VarDictionary& order, int embed);
+  std::string SimulateContextLoss(const pp::VarDictionary& order, int embed);
   std::string CreateEmbed(const pp::VarDictionary& order, int embed);
   std::string DestroyEmbed(const pp::VarDictionary& order, int embed);
   std::string CallFunction(const pp::VarDictionary& order, int embed);
   std::string Quit(const pp::VarDictionary& order, int embed);
 
-  void OnEvent(const Event& event);
+  void CountAndWriteEvent(const Event& event);
   void WriteLine(std::string line);
 
   const bool window_;

@@ -17,7 +17,7 @@ std::ostream& operator<<(std::ostream& out, Colour colour) {
              << ")";
 }
 
-int Distance(Colour a, Colour b) {
+int MaxChannelDifference(Colour a, Colour b) {
   return std::max(
       {std::abs(a.red - b.red), std::abs(a.green - b.green), std::abs(a.blue - b.blue)});
 }

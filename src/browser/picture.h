@@ -20,7 +20,7 @@ std::ostream& operator<<(std::ostream& out, Colour colour);
 
 // Returns the difference between the two colours in the channel in which they differ most. Tests
 // use it to tolerate the small changes that codecs and filters make.
-int Distance(Colour a, Colour b);
+int MaxChannelDifference(Colour a, Colour b);
 
 struct Picture {
   int width = 0;

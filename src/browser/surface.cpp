@@ -18,7 +18,7 @@ class OffscreenSurface : public Surface {
     if (handle_ != EGL_NO_SURFACE) eglDestroySurface(display_, handle_);
   }
 
-  bool Resize(pp::Size size) override {
+  bool ResizeBuffer(pp::Size size) override {
     const EGLint attributes[] = {EGL_WIDTH, size.width(), EGL_HEIGHT, size.height(), EGL_NONE};
     const EGLSurface resized = eglCreatePbufferSurface(display_, config_, attributes);
     if (resized == EGL_NO_SURFACE) return false;

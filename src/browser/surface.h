@@ -17,7 +17,7 @@ class Surface {
 
   // Gives the surface a new buffer of this size. Returns false and keeps the old buffer if this
   // fails. Has no effect on a window, whose buffer always has the window's size.
-  virtual bool Resize(pp::Size size) = 0;
+  virtual bool ResizeBuffer(pp::Size size) = 0;
 
   virtual void ResizeWindow(pp::Size) {}
 

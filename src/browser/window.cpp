@@ -63,7 +63,7 @@ class Window : public Surface {
 
   ~Window() override { glfwDestroyWindow(window_); }
 
-  bool Resize(pp::Size) override { return true; }
+  bool ResizeBuffer(pp::Size) override { return true; }
 
   void ResizeWindow(pp::Size size) override {
     glfwSetWindowSize(window_, size.width(), size.height());

@@ -36,7 +36,7 @@ std::optional<std::string> AnswerJoiner::AddFragment(void* vcon, std::string_vie
   const std::lock_guard lock(mutex_);
   PartialAnswer& answer = partialAnswers_[vcon];
   answer.text += fragment;
-  answer.last = now;
+  answer.lastFragmentTime = now;
   if (!IsCompleteAnswer(answer.text) && answer.text.size() < kMaxSize) return std::nullopt;
   return std::move(partialAnswers_.extract(vcon).mapped().text);
 }
@@ -48,7 +48,7 @@ std::optional<std::string> AnswerJoiner::RemoveAnswer(void* vcon) {
   return std::move(answer.mapped().text);
 }
 
-std::vector<AnswerJoiner::Answer> AnswerJoiner::TakeTimedOutAnswers(Clock::time_point now) {
+std::vector<AnswerJoiner::Answer> AnswerJoiner::RemoveTimedOutAnswers(Clock::time_point now) {
   std::vector<Answer> unfinished;
   const std::lock_guard lock(mutex_);
   std::erase_if(partialAnswers_, [&](auto& each) {

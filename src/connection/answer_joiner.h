@@ -34,12 +34,12 @@ class AnswerJoiner {
     void* vcon;
     std::string text;
   };
-  std::vector<Answer> TakeTimedOutAnswers(base::Clock::time_point now);
+  std::vector<Answer> RemoveTimedOutAnswers(base::Clock::time_point now);
 
  private:
   struct PartialAnswer {
     std::string text;
-    base::Clock::time_point last;  // when the newest fragment arrived
+    base::Clock::time_point lastFragmentTime;  // when the newest fragment arrived
   };
 
   std::mutex mutex_;

@@ -13,19 +13,20 @@ constexpr int kFailure = -1;
 
 }  // namespace
 
-Target ParseConnectString(std::string_view connstr, std::string_view verify) {
+Target ParseConnectString(std::string_view connectString, std::string_view credentials) {
   Target target;
-  if (const size_t colon = connstr.find(':'); colon == std::string_view::npos) {
-    target.id = connstr;
+  if (const size_t colon = connectString.find(':'); colon == std::string_view::npos) {
+    target.id = connectString;
   } else {
-    target.address = connstr.substr(0, colon);
-    target.port = static_cast<uint16_t>(std::atoi(std::string(connstr.substr(colon + 1)).c_str()));
+    target.address = connectString.substr(0, colon);
+    target.port =
+        static_cast<uint16_t>(std::atoi(std::string(connectString.substr(colon + 1)).c_str()));
   }
-  if (const size_t colon = verify.find(':'); colon == std::string_view::npos) {
-    target.token = verify;
+  if (const size_t colon = credentials.find(':'); colon == std::string_view::npos) {
+    target.token = credentials;
   } else {
-    target.user = verify.substr(0, colon);
-    const std::string_view rest = verify.substr(colon + 1);
+    target.user = credentials.substr(0, colon);
+    const std::string_view rest = credentials.substr(colon + 1);
     target.password = rest.substr(0, rest.find(':'));
   }
   return target;
@@ -38,15 +39,15 @@ ConnectPlan PlanConnect(const Target& target) {
   return {.library = direct ? DeviceLibrary::kDeviceLink : DeviceLibrary::kP2pLink,
           .isPortSupported = target.port == 0 || target.port == 80 || target.port == 10000,
           .usesToken = !target.token.empty(),
-          .hasFallback = true};
+          .canFallBackToDeviceLink = true};
 }
 
 bool IsSameDevice(const Target& a, const Target& b) {
   return a.address == b.address && a.port == b.port && a.id == b.id;
 }
 
-bool ConnectPlan::ShouldFallBack(int connectResult) const {
-  if (!hasFallback) return false;
+bool ConnectPlan::ShouldTryDeviceLink(int connectResult) const {
+  if (!canFallBackToDeviceLink) return false;
   if (connectResult == kUseOtherLibrary) return true;
   return !usesToken && (connectResult == kLinkFailure || connectResult == kFailure);
 }

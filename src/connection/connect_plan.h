@@ -23,7 +23,7 @@ bool IsSameDevice(const Target& a, const Target& b);
 
 // Parses the strings of a connect command. "connectString" has the form "address:port", or is a
 // device id. "credentials" has the form "user:password", or is a login token.
-Target ParseConnectString(std::string_view connstr, std::string_view verify);
+Target ParseConnectString(std::string_view connectString, std::string_view credentials);
 
 enum class DeviceLibrary {
   kDeviceLink,
@@ -40,9 +40,9 @@ struct ConnectPlan {
   bool usesToken = false;
   // If true, device_link may be tried after the first attempt to connect has failed. The error code
   // decides this; see ShouldTryDeviceLink.
-  bool hasFallback = false;
+  bool canFallBackToDeviceLink = false;
 
-  bool ShouldFallBack(int connectResult) const;
+  bool ShouldTryDeviceLink(int connectResult) const;
 };
 
 ConnectPlan PlanConnect(const Target& target);

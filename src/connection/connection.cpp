@@ -7,7 +7,7 @@ namespace connection {
 KEConnect::KEConnect(long conn, Events& events, const Environment& environment)
     : environment_(environment),
       frames_([this] {
-        if (const auto device = GetDevice()) device->UpdateThrottling();
+        if (const auto device = GetDevice()) device->AdaptPlaybackToFreeSpace();
       }),
       decodeThread_(conn, events, frames_) {}
 
@@ -15,13 +15,13 @@ KEConnect::~KEConnect() {
   Disconnect();
 }
 
-void KEConnect::Connect(const std::string& connstr, const std::string& verify,
+void KEConnect::Connect(const std::string& connectString, const std::string& credentials,
                         SharedWindowIndex window) {
   Disconnect();
   decodeThread_.PostTask(
       [window = std::move(window)](Player& player) { player.ResetForNewDevice(window); });
-  const auto device = std::make_shared<Device>(ParseConnectString(connstr, verify), environment_,
-                                               frames_, decodeThread_);
+  const auto device = std::make_shared<Device>(ParseConnectString(connectString, credentials),
+                                               environment_, frames_, decodeThread_);
   {
     const std::lock_guard lock(mutex_);
     device_ = device;
@@ -41,10 +41,10 @@ void KEConnect::Disconnect() {
   frames_.SetAcceptedStream(StreamMode::kNothing);
   // Pause processing first. Otherwise, a picture that is already decoded could still be shown after
   // the events that report the end of the video.
-  const int hold = decodeThread_.HoldFrames();
+  const int pauseId = decodeThread_.StartProcessingPause();
   decodeThread_.PostTask([](Player& player) { player.FinishDisconnect(); });
   decodeThread_.StartStream(StreamMode::kNothing);
-  decodeThread_.ReleaseFrames(hold);
+  decodeThread_.EndProcessingPause(pauseId);
 }
 
 std::shared_ptr<Device> KEConnect::GetDevice() {
@@ -52,9 +52,9 @@ std::shared_ptr<Device> KEConnect::GetDevice() {
   return device_;
 }
 
-void KEConnect::PostToPlayer(DecodeThread::Task task, bool namesDownloadFile) {
+void KEConnect::PostToPlayer(DecodeThread::Task task, bool startsPendingDownload) {
   if (const auto device = GetDevice()) {
-    device->PostToPlayer(std::move(task), namesDownloadFile);
+    device->PostToPlayer(std::move(task), startsPendingDownload);
   } else {
     decodeThread_.PostTask(std::move(task));
   }

@@ -21,7 +21,8 @@ class KEConnect {
   // If an event handler is running, waits until it has returned. Doesn't wait for the device.
   ~KEConnect();
 
-  void Connect(const std::string& connstr, const std::string& verify, SharedWindowIndex window);
+  void Connect(const std::string& connectString, const std::string& credentials,
+               SharedWindowIndex window);
   void Disconnect();
 
   // Returns the current device, or null if the connection has none. After the next call of Connect
@@ -31,7 +32,7 @@ class KEConnect {
   // Runs a task on the decode thread, after all earlier requests that change the connection's
   // video. "startsPendingDownload" is true for a task that names a file to record to. If a download
   // is waiting for this name, the download starts after the task.
-  void PostToPlayer(DecodeThread::Task task, bool namesDownloadFile = false);
+  void PostToPlayer(DecodeThread::Task task, bool startsPendingDownload = false);
 
   void StopEvents() { decodeThread_.StopEvents(); }
   void WaitForCurrentEvent() { decodeThread_.WaitForCurrentEvent(); }

@@ -72,7 +72,8 @@ class DED2UManager {
   virtual int loginP2P(const std::string& user, const std::string& password) = 0;
 
   virtual int openChannel(int channel, int stream, bool open) = 0;
-  virtual int ptzCtrl(int channel, int action, bool start, int param1, int param2) = 0;
+  virtual int ptzCtrl(int channel, int action, bool start, int speedOrPreset,
+                      int extraParameter) = 0;
 
   // Opens a data channel to an application on the device. Returns null if that fails.
   virtual void* vconCreate(const char* application) = 0;

@@ -42,9 +42,10 @@ void DecodeThread::PostTask(Task task) {
 }
 
 void DecodeThread::PostReport(Task report, std::shared_ptr<const std::atomic<bool>> isCancelled) {
-  PostTask([this, news = std::move(report), isLeft = std::move(isCancelled)](Player& player) {
+  PostTask([this, queuedReport = std::move(report),
+            isReportCancelled = std::move(isCancelled)](Player& player) {
     const std::lock_guard lock(eventMutex_);
-    if (!*isLeft) news(player);
+    if (!*isReportCancelled) queuedReport(player);
   });
 }
 
@@ -58,48 +59,48 @@ std::future<bool> DecodeThread::StartStream(StreamMode mode, Clock::time_point r
   return isRecording->get_future();
 }
 
-int DecodeThread::HoldFrames() {
-  return ++newestHold_;
+int DecodeThread::StartProcessingPause() {
+  return ++newestPauseId_;
 }
 
-void DecodeThread::ReleaseFrames(int hold) {
-  releasedHold_ = hold;
+void DecodeThread::EndProcessingPause(int pauseId) {
+  endedPauseId_ = pauseId;
   PostTask([](Player&) {});
 }
 
 void DecodeThread::RunThread() {
-  base::NameThread("conn_decode");
+  base::NameCurrentThread("conn_decode");
   isDecodeThread = true;
-  while (RunTasks()) {
-    const bool isHeld = AreFramesHeld();
-    if (player_.IsPlaybackFrozen() || (isHeld && !player_.IsRecordingLiveVideo())) {
+  while (RunQueuedTasks()) {
+    const bool isPaused = IsProcessingPaused();
+    if (player_.IsPlaybackFrozen() || (isPaused && !player_.IsRecordingLiveVideo())) {
       WaitForTask(Clock::time_point::max());
-    } else if (isHeld) {
-      if (nextFrame_) player_.ProcessHiddenFrame(*nextFrame_);
+    } else if (isPaused) {
+      if (nextFrame_) player_.ProcessFrameWithoutShowing(*nextFrame_);
       nextFrame_ = frames_.ReadFrame();
     } else if (const auto due = player_.GetPictureShowTime()) {
-      if (WaitForTask(*due) || AreFramesHeld()) continue;
+      if (WaitForTask(*due) || IsProcessingPaused()) continue;
       const std::lock_guard lock(eventMutex_);
-      if (!HasTask()) player_.ShowPicture();  // never after a disconnect, which adds a task
+      if (!HasTask()) player_.ShowPendingPicture();  // never after a disconnect, which adds a task
     } else if (nextFrame_) {
       {
         const std::lock_guard lock(eventMutex_);
         if (HasTask()) continue;
-        player_.ReportRecordingTime(*nextFrame_);
+        player_.ReportPlaybackProgress(*nextFrame_);
       }
       player_.ProcessFrame(*nextFrame_);
       nextFrame_.reset();
     } else if (player_.HasStream()) {
       nextFrame_ = frames_.ReadFrame();
     } else if (!WaitForTask(Clock::now() + kMemoryReleaseDelay)) {
-      player_.ReleaseMemory();
+      player_.ReleaseDecoderMemory();
       WaitForTask(Clock::time_point::max());
     }
   }
 }
 
 // Runs all queued tasks. Returns false if the thread must end.
-bool DecodeThread::RunTasks() {
+bool DecodeThread::RunQueuedTasks() {
   std::unique_lock lock(mutex_);
   while (!tasks_.empty()) {
     const Task task = std::move(tasks_.front());

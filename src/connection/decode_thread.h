@@ -59,19 +59,19 @@ class DecodeThread {
 
   // Stops showing pictures and processing frames. Only a recording of live video continues. Returns
   // the id of this pause. EndProcessingPause ends the pause with this id and all earlier pauses.
-  int HoldFrames();
-  void ReleaseFrames(int hold);
+  int StartProcessingPause();
+  void EndProcessingPause(int pauseId);
 
  private:
   void RunThread();
-  bool RunTasks();
+  bool RunQueuedTasks();
   bool WaitForTask(base::Clock::time_point deadline);
   bool HasTask();
-  bool AreFramesHeld() const { return releasedHold_ < newestHold_; }
+  bool IsProcessingPaused() const { return endedPauseId_ < newestPauseId_; }
 
   FrameIntake& frames_;
-  std::atomic<int> newestHold_{0};
-  std::atomic<int> releasedHold_{0};
+  std::atomic<int> newestPauseId_{0};
+  std::atomic<int> endedPauseId_{0};
   // Locked while a report, a picture or a playback time is being sent.
   std::mutex eventMutex_;
 

@@ -114,12 +114,13 @@ void Device::Disconnect() {
   // first, because StopAndCancelReports would have to wait for the thread.
   frames_.SetAcceptedStream(StreamMode::kNothing);
   forwarder->StopAndCancelReports();
-  if (isBusy) base::RunInBackground([self = shared_from_this()] { self->CancelOperation(); });
+  if (isBusy)
+    base::RunInBackground([self = shared_from_this()] { self->InterruptCurrentRequest(); });
 }
 
 // Interrupts the current request after the page has disconnected. If the device is connected, the
 // request first gets a second to finish, so that the device can be closed normally.
-void Device::CancelOperation() {
+void Device::InterruptCurrentRequest() {
   if (isConnected_) WaitUntilClosed(kCloseTimeout);
   const std::lock_guard cancelling(cancelMutex_);
   DED2UManager* connector = nullptr;
@@ -135,8 +136,8 @@ void Device::CancelOperation() {
 // --- Requests
 
 void Device::OpenChannel(int channel, int stream) {
-  QueueRequest(
-      {.run = [=, this] { DoOpenChannel(channel, stream); }, .viewEffect = ViewEffect::kOpensView});
+  QueueRequest({.run = [=, this] { DoOpenChannel(channel, stream); },
+                .videoEffect = VideoEffect::kOpensVideo});
 }
 
 void Device::CloseChannel() {
@@ -145,7 +146,7 @@ void Device::CloseChannel() {
                       CloseLiveChannel();
                       if (playbackMode_ == StreamMode::kPlayback) DoStopPlayback();
                     },
-                .viewEffect = ViewEffect::kChangesView});
+                .videoEffect = VideoEffect::kChangesVideo});
 }
 
 void Device::PauseLiveVideo() {
@@ -154,7 +155,7 @@ void Device::PauseLiveVideo() {
                       if (liveChannel_) pausedLiveChannel_ = liveChannel_;
                       CloseLiveChannel();
                     },
-                .viewEffect = ViewEffect::kChangesView});
+                .videoEffect = VideoEffect::kChangesVideo});
 }
 
 void Device::ResumeLiveVideo() {
@@ -163,19 +164,19 @@ void Device::ResumeLiveVideo() {
                       if (pausedLiveChannel_ && !liveChannel_)
                         DoOpenChannel(pausedLiveChannel_->channel, pausedLiveChannel_->stream);
                     },
-                .viewEffect = ViewEffect::kChangesView});
+                .videoEffect = VideoEffect::kChangesVideo});
 }
 
-void Device::PostToPlayer(DecodeThread::Task task, bool namesDownloadFile) {
-  const auto isAboutView = [](const Request& request) {
-    return request.viewEffect != ViewEffect::kNone;
+void Device::PostToPlayer(DecodeThread::Task task, bool startsPendingDownload) {
+  const auto concernsVideo = [](const Request& request) {
+    return request.videoEffect != VideoEffect::kNone;
   };
   {
     const std::lock_guard lock(mutex_);
     if (isDisconnectRequested_) return;
     const bool isInOrder =
-        !(running_ && isAboutView(*running_)) && std::ranges::none_of(requests_, isAboutView);
-    if (isClosed_ || (isInOrder && !(namesDownloadFile && pendingDownload_))) {
+        !(running_ && concernsVideo(*running_)) && std::ranges::none_of(requests_, concernsVideo);
+    if (isClosed_ || (isInOrder && !(startsPendingDownload && pendingDownload_))) {
       decodeThread_.PostTask(std::move(task));
       return;
     }
@@ -184,9 +185,9 @@ void Device::PostToPlayer(DecodeThread::Task task, bool namesDownloadFile) {
                     [=, this, task = std::move(task)] {
                       eventForwarder_->RunUnlessStopped(
                           [&](FrameIntake&, DecodeThread& decode) { decode.PostTask(task); });
-                      if (namesDownloadFile) StartPendingDownload();
+                      if (startsPendingDownload) StartPendingDownload();
                     },
-                .viewEffect = ViewEffect::kUsesView});
+                .videoEffect = VideoEffect::kUsesVideo});
 }
 
 void Device::QueueRequest(Request request) {
@@ -195,8 +196,8 @@ void Device::QueueRequest(Request request) {
     if (isClosed_ || isDisconnectRequested_) return;
     // If the page requests other video, stop showing the old video now. The device needs some time
     // to switch.
-    if (request.viewEffect >= ViewEffect::kChangesView)
-      request.frameHold = decodeThread_.HoldFrames();
+    if (request.videoEffect >= VideoEffect::kChangesVideo)
+      request.processingPauseId = decodeThread_.StartProcessingPause();
     requests_.push_back(std::move(request));
   }
   changed_.notify_all();
@@ -208,12 +209,12 @@ void Device::RunThread() {
   GetClosingDevices().WaitForFreeSlot(this, target_);
   if (Connect()) {
     while (const std::optional<Request> request = WaitForNextRequest()) {
-      frameHold_ = request->frameHold;
+      processingPauseId_ = request->processingPauseId;
       request->run();
-      ReleaseFrameHold();
+      EndProcessingPause();
       eventForwarder_->ReportTimedOutAnswers();
-      if (request->viewEffect != ViewEffect::kUsesView)
-        WaitUntil(Clock::now() + delays_.afterRequest);
+      if (request->videoEffect != VideoEffect::kUsesVideo)
+        WaitUntilTimeOrDisconnect(Clock::now() + delays_.afterRequest);
     }
   }
   Close();
@@ -228,7 +229,7 @@ std::optional<Device::Request> Device::WaitForNextRequest() {
   if (pendingDownload_) {
     if (!changed_.wait_until(lock, downloadStartTime_, hasWork)) {
       running_ = Request{.run = [this] { StartPendingDownload(); },
-                         .viewEffect = ViewEffect::kChangesView};
+                         .videoEffect = VideoEffect::kChangesVideo};
       return running_;
     }
   } else if (answerVcons_.empty()) {
@@ -250,11 +251,11 @@ std::optional<Device::Request> Device::WaitForNextRequest() {
 // Returns whether a later request makes the first request in the queue unnecessary. For example, a
 // user who quickly clicks on several channels only wants to see the last of these channels.
 bool Device::IsFirstRequestObsolete() const {
-  if (requests_.empty() || requests_[0].viewEffect < ViewEffect::kChangesView) return false;
+  if (requests_.empty() || requests_[0].videoEffect < VideoEffect::kChangesVideo) return false;
   const auto next = std::find_if(requests_.begin() + 1, requests_.end(), [](const Request& r) {
-    return r.viewEffect != ViewEffect::kChangesView;
+    return r.videoEffect != VideoEffect::kChangesVideo;
   });
-  return next != requests_.end() && next->viewEffect == ViewEffect::kOpensView;
+  return next != requests_.end() && next->videoEffect == VideoEffect::kOpensVideo;
 }
 
 // Returns whether the page has sent another request or has disconnected.
@@ -263,12 +264,12 @@ bool Device::HasNewRequestOrDisconnect() {
   return isDisconnectRequested_ || !requests_.empty();
 }
 
-bool Device::IsStillNeeded() {
+bool Device::IsDeviceStillNeeded() {
   const std::lock_guard lock(mutex_);
   return !isDisconnectRequested_ || !requests_.empty();
 }
 
-void Device::WaitUntil(Clock::time_point time) {
+void Device::WaitUntilTimeOrDisconnect(Clock::time_point time) {
   std::unique_lock lock(mutex_);
   changed_.wait_until(lock, time, [&] { return isDisconnectRequested_; });
 }
@@ -280,7 +281,7 @@ void Device::WaitUntilClosed(base::milliseconds timeout) {
 
 void Device::Close() {
   if (connector_ && !isCancelled_) {
-    if (liveChannel_) RequestLiveChannel(false);
+    if (liveChannel_) OpenOrCloseLiveChannel(false);
     if (isDevicePlaying_) CallConnector([](auto& device) { device.playBackStop(); });
   }
   CloseConnector();
@@ -294,8 +295,9 @@ void Device::Close() {
   if (hasLeft) GetClosingDevices().Remove(this);
   // The requests that were still queued can't end their processing pauses any more. End all pauses
   // here.
-  eventForwarder_->RunUnlessStopped(
-      [](FrameIntake&, DecodeThread& decode) { decode.ReleaseFrames(decode.HoldFrames()); });
+  eventForwarder_->RunUnlessStopped([](FrameIntake&, DecodeThread& decode) {
+    decode.EndProcessingPause(decode.StartProcessingPause());
+  });
   changed_.notify_all();
 }
 
@@ -303,16 +305,16 @@ void Device::Close() {
 
 bool Device::Connect() {
   const ConnectPlan plan = PlanConnect(target_);
-  if (!IsStillNeeded()) return false;
+  if (!IsDeviceStillNeeded()) return false;
   OpenConnector(plan.library);
   ReportStatus(NET_STATUS_CONNECTING);
   int result = plan.isPortSupported ? TryConnect(plan.usesToken) : kPortNotSupported;
-  if (plan.ShouldFallBack(result) && IsStillNeeded()) {
+  if (plan.ShouldTryDeviceLink(result) && IsDeviceStillNeeded()) {
     OpenConnector(DeviceLibrary::kDeviceLink);
     usesFallbackLibrary_ = true;
     result = TryConnect(plan.usesToken);
   }
-  if (result >= 0 && !plan.usesToken && IsStillNeeded()) {
+  if (result >= 0 && !plan.usesToken && IsDeviceStillNeeded()) {
     result = CallConnector(
         [&](auto& device) { return device.loginP2P(target_.user, target_.password); });
     LogConnectStep("loginP2P", result);
@@ -359,7 +361,7 @@ void Device::OpenConnector(DeviceLibrary library) {
     eventForwarder_ = forwarder;
     hasLeft = isDisconnectRequested_;
   }
-  if (hasLeft) forwarder->Stop();
+  if (hasLeft) forwarder->StopForwarding();
   std::unique_ptr<DED2UManager> connector = makeConnector_(library, forwarder);
   const std::scoped_lock lock(connectorMutex_, mutex_);
   connector_ = std::move(connector);
@@ -367,7 +369,7 @@ void Device::OpenConnector(DeviceLibrary library) {
 
 void Device::CloseConnector() {
   if (!connector_) return;
-  eventForwarder_->Stop();
+  eventForwarder_->StopForwarding();
   std::unique_ptr<DED2UManager> connector;
   {
     const std::scoped_lock lock(cancelMutex_, connectorMutex_, mutex_);
@@ -382,28 +384,28 @@ void Device::CloseConnector() {
 void Device::DoOpenChannel(int channel, int stream) {
   CloseLiveChannel();
   DoStopPlayback();
-  WaitUntil(deviceReadyTime_);
+  WaitUntilTimeOrDisconnect(deviceReadyTime_);
   liveChannel_ = {channel, stream};
   pausedLiveChannel_.reset();
   SwitchStream(StreamMode::kLive, channel);
-  for (int attempt = 1; IsStillNeeded(); ++attempt) {
-    const int result = RequestLiveChannel(true);
+  for (int attempt = 1; IsDeviceStillNeeded(); ++attempt) {
+    const int result = OpenOrCloseLiveChannel(true);
     ReportStatus(NET_STATUS_CHANNELOPEN);
     if (result == 0 || attempt == kMaxOpenAttempts) return;
-    WaitUntil(Clock::now() + delays_.betweenOpenAttempts);
+    WaitUntilTimeOrDisconnect(Clock::now() + delays_.betweenOpenAttempts);
   }
 }
 
 void Device::CloseLiveChannel() {
   if (!liveChannel_) return;
   if (playbackMode_ == StreamMode::kNothing) SwitchStream(StreamMode::kNothing);
-  RequestLiveChannel(false);
+  OpenOrCloseLiveChannel(false);
   liveChannel_.reset();
   deviceReadyTime_ = Clock::now() + delays_.afterClosingChannel;
   ReportStatus(NET_STATUS_CHANNELCLOSE);
 }
 
-int Device::RequestLiveChannel(bool open) {
+int Device::OpenOrCloseLiveChannel(bool open) {
   const auto [channel, stream] = *liveChannel_;
   const int result =
       CallConnector([&](auto& device) { return device.openChannel(channel, stream, open); });
@@ -424,7 +426,7 @@ bool Device::SwitchStream(StreamMode mode, int channel, Clock::time_point reques
     begun = decode.StartStream(mode, requestTime);
   });
   const bool isRecording = begun.valid() && begun.get();
-  ReleaseFrameHold();
+  EndProcessingPause();
   eventForwarder_->RunUnlessStopped(
       [&](FrameIntake& frames, DecodeThread&) { frames.SetAcceptedStream(mode, channel); });
   return isRecording;
@@ -438,11 +440,11 @@ void Device::ReturnToLiveVideo() {
   }
 }
 
-void Device::ReleaseFrameHold() {
-  if (frameHold_ == 0) return;
+void Device::EndProcessingPause() {
+  if (processingPauseId_ == 0) return;
   eventForwarder_->RunUnlessStopped(
-      [&](FrameIntake&, DecodeThread& decode) { decode.ReleaseFrames(frameHold_); });
-  frameHold_ = 0;
+      [&](FrameIntake&, DecodeThread& decode) { decode.EndProcessingPause(processingPauseId_); });
+  processingPauseId_ = 0;
 }
 
 void Device::ReportStatus(Status status) {

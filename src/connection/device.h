@@ -52,9 +52,9 @@ class Device : public std::enable_shared_from_this<Device> {
   void SetPlaybackPaused(bool paused);
   // Must be called when the result of FrameIntake::ShouldDevicePause has changed. Pauses or
   // continues the playback on the device.
-  void UpdateThrottling();
+  void AdaptPlaybackToFreeSpace();
 
-  void CtrlPTZ(int action, int channel, bool start, int param1, int param2);
+  void CtrlPTZ(int action, int channel, bool start, int speedOrPreset, int extraParameter);
   void SendData(std::string_view data);
   void PullAlarmmsg(int type, int channel, long ticket);
   void OperateDeviceFile(int operation, int argument, std::string_view name);
@@ -68,28 +68,28 @@ class Device : public std::enable_shared_from_this<Device> {
   // Runs a task on the decode thread, after all earlier requests that change the connection's
   // video. "startsPendingDownload" is true for a task that names a file to record to. If a download
   // is waiting for this name, the download starts after the task.
-  void PostToPlayer(DecodeThread::Task task, bool namesDownloadFile = false);
+  void PostToPlayer(DecodeThread::Task task, bool startsPendingDownload = false);
 
   // Returns true if the first device library couldn't connect, so that device_link is used now.
   bool UsesFallbackLibrary() const { return usesFallbackLibrary_; }
 
  private:
   // How a request affects the connection's video: live video, a playback or a download.
-  enum class ViewEffect {
+  enum class VideoEffect {
     kNone,
-    kUsesView,  // must wait until earlier requests have changed the video
-    kChangesView,
+    kUsesVideo,  // must wait until earlier requests have changed the video
+    kChangesVideo,
     // The request opens other video. If earlier requests to open or change video are still queued,
     // they are skipped.
-    kOpensView,
+    kOpensVideo,
   };
   struct Request {
     std::function<void()> run;
-    ViewEffect viewEffect = ViewEffect::kNone;
+    VideoEffect videoEffect = VideoEffect::kNone;
     // If true, the request is carried out even after the page has disconnected.
     bool runsAfterDisconnect = false;
     // The id of the processing pause that lasts until this request has been carried out, or 0.
-    int frameHold = 0;
+    int processingPauseId = 0;
   };
 
   struct Search {
@@ -106,10 +106,10 @@ class Device : public std::enable_shared_from_this<Device> {
   bool IsFirstRequestObsolete() const;
   bool HasNewRequestOrDisconnect();
   // Returns true until the page has disconnected and all remaining requests have been carried out.
-  bool IsStillNeeded();
-  void WaitUntil(base::Clock::time_point time);
+  bool IsDeviceStillNeeded();
+  void WaitUntilTimeOrDisconnect(base::Clock::time_point time);
   void WaitUntilClosed(base::milliseconds timeout);
-  void CancelOperation();
+  void InterruptCurrentRequest();
   void Close();
 
   // --- The functions below are called only on the thread "conn_task".
@@ -122,24 +122,24 @@ class Device : public std::enable_shared_from_this<Device> {
 
   void DoOpenChannel(int channel, int stream);
   void CloseLiveChannel();
-  int RequestLiveChannel(bool open);
+  int OpenOrCloseLiveChannel(bool open);
   void DoSearchRec();
   bool SearchNextPart(Search& search);
   void DoStartPlayback(int start, int end, int channel);
-  void DoStartDownload(int start, int end, int channel, base::Clock::time_point requestTime);
+  void PrepareDownload(int start, int end, int channel, base::Clock::time_point requestTime);
   void StartPendingDownload();
   bool StartDevicePlayback(StreamMode mode, int start, int end, int channel);
   void DoStopPlayback();
   void StopDevicePlayback();
-  void PauseOrContinuePlayback();
+  void SendPauseStateToDevice();
   void DoSendData(const std::string& data);
   void DestroyVcon(void* vcon);
-  void DoOperateDeviceFile(const std::string& request);
+  void SendFileRequest(const std::string& request);
 
   bool SwitchStream(StreamMode mode, int channel = -1,
                     base::Clock::time_point requestTime = base::Clock::now());
   void ReturnToLiveVideo();
-  void ReleaseFrameHold();
+  void EndProcessingPause();
   void ReportStatus(Status status);
 
   // Calls the operation with the connector. If another thread is using the connector, waits for it.
@@ -165,7 +165,7 @@ class Device : public std::enable_shared_from_this<Device> {
   // Guarded by mutex_:
   std::deque<Request> requests_;
   // The request that is being carried out. The initial value stands for the attempt to connect.
-  std::optional<Request> running_ = Request{.run = {}, .viewEffect = ViewEffect::kChangesView};
+  std::optional<Request> running_ = Request{.run = {}, .videoEffect = VideoEffect::kChangesVideo};
   // While a download is waiting for the name of its file, this function starts it. Otherwise empty.
   std::function<void()> pendingDownload_;
   base::Clock::time_point downloadStartTime_;  // when the download starts even without a name
@@ -185,7 +185,7 @@ class Device : public std::enable_shared_from_this<Device> {
   std::atomic<bool> isConnected_ = false;
 
   // Used only by the thread "conn_task":
-  int frameHold_ = 0;  // the id of the current request's processing pause, or 0
+  int processingPauseId_ = 0;  // the id of the current request's processing pause, or 0
   // Data channels that are waiting for an answer, the oldest first.
   std::deque<void*> answerVcons_;
   void* fileVcon_ = nullptr;     // the data channel for OperateDeviceFile, or null

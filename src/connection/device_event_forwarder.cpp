@@ -36,14 +36,14 @@ DeviceEventForwarder::DeviceEventForwarder(FrameIntake& frames, DecodeThread& de
                                            std::function<void(void* vcon)> onAnswer)
     : frames_(frames), decodeThread_(decodeThread), onAnswer_(std::move(onAnswer)) {}
 
-void DeviceEventForwarder::Stop() {
+void DeviceEventForwarder::StopForwarding() {
   const std::lock_guard lock(mutex_);
   isStopped_ = true;
 }
 
 void DeviceEventForwarder::StopAndCancelReports() {
   *reportsCancelled_ = true;
-  Stop();
+  StopForwarding();
 }
 
 void DeviceEventForwarder::PostReport(DecodeThread::Task report) {
@@ -64,7 +64,7 @@ void DeviceEventForwarder::OnRecvFrame(const DeviceFrame& frame) {
   const std::shared_lock lock(mutex_);
   if (isStopped_ || frame.type == kUnusedFrameType) return;
   if (frame.type == kDeviceInformation) {
-    HandleDeviceInformation(frame.data);
+    ForwardLensCircle(frame.data);
   } else {
     frames_.WriteLiveFrame(frame);
   }
@@ -76,7 +76,7 @@ void DeviceEventForwarder::OnRecvRecFrame(const DeviceFrame& frame) {
   const std::shared_lock lock(mutex_);
   if (isStopped_) return;
   if (frame.type == kDeviceInformation) {
-    HandleDeviceInformation(frame.data);
+    ForwardLensCircle(frame.data);
   } else {
     frames_.WriteRecordedFrame(frameWithoutMarker);
   }
@@ -105,7 +105,7 @@ void DeviceEventForwarder::OnVconClosed(void* vcon) {
 void DeviceEventForwarder::ReportTimedOutAnswers() {
   const std::shared_lock lock(mutex_);
   if (isStopped_) return;
-  for (auto& [vcon, text] : answers_.TakeTimedOutAnswers(base::Clock::now())) {
+  for (auto& [vcon, text] : answers_.RemoveTimedOutAnswers(base::Clock::now())) {
     ReportAnswer(vcon, std::move(text));
   }
 }
@@ -142,13 +142,15 @@ void DeviceEventForwarder::OnRecvAlarmMsg(const AlarmPicture& fragment, size_t t
 //    8  i32  x of the circle         16  i32  radius of the circle; 0: the device doesn't know it
 //                                    56  i32  mount; 0: on a wall
 // Cameras with two lenses send different information, which isn't used.
-void DeviceEventForwarder::HandleDeviceInformation(std::span<const uint8_t> record) {
+void DeviceEventForwarder::ForwardLensCircle(std::span<const uint8_t> deviceInformation) {
   constexpr size_t kRecordSize = 64;
   constexpr int kSingleFisheye = 0;
-  if (record.size() < kRecordSize || ReadInt(record, 0) != kSingleFisheye) return;
-  const media::LensCircle circle{
-      .x = ReadInt(record, 8), .y = ReadInt(record, 12), .radius = ReadInt(record, 16)};
-  const bool onWall = ReadInt(record, 56) == 0;
+  if (deviceInformation.size() < kRecordSize || ReadInt(deviceInformation, 0) != kSingleFisheye)
+    return;
+  const media::LensCircle circle{.x = ReadInt(deviceInformation, 8),
+                                 .y = ReadInt(deviceInformation, 12),
+                                 .radius = ReadInt(deviceInformation, 16)};
+  const bool onWall = ReadInt(deviceInformation, 56) == 0;
   decodeThread_.PostTask(
       [circle, onWall](Player& player) { player.SetDeviceLensCircle(circle, onWall); });
 }

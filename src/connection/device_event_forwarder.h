@@ -27,7 +27,7 @@ class DeviceEventForwarder : public DeviceEvents {
   // Ignores everything that the device sends from now on, and waits until all running calls of
   // DeviceEvents have returned. OnRecvRecFrame can take some seconds, because it waits for free
   // space in the frame buffer. To end this wait, call FrameIntake::SetAcceptedStream first.
-  void Stop();
+  void StopForwarding();
   // Does the same as StopForwarding, and also cancels the reports that haven't been sent to the
   // page yet. Called when the page disconnects from the device.
   void StopAndCancelReports();
@@ -46,7 +46,7 @@ class DeviceEventForwarder : public DeviceEvents {
   // Sets the data channel for file operations. Its answers are reported through OnVconFileData.
   void SetFileVcon(void* vcon) { fileVcon_ = vcon; }
   // Discards the incomplete answer of a data channel that has been closed.
-  void DiscardAnswer(void* vcon) { answers_.RemoveAnswer(vcon); }
+  void DiscardPartialAnswer(void* vcon) { answers_.RemoveAnswer(vcon); }
   // Reports the answers that are incomplete because their next fragment hasn't arrived in time.
   void ReportTimedOutAnswers();
 
@@ -58,7 +58,7 @@ class DeviceEventForwarder : public DeviceEvents {
   void OnRecvAlarmMsg(const AlarmPicture& fragment, size_t totalSize) override;
 
  private:
-  void HandleDeviceInformation(std::span<const uint8_t> record);
+  void ForwardLensCircle(std::span<const uint8_t> deviceInformation);
   void PostReportUnderLock(DecodeThread::Task report);
   void ReportAnswer(void* vcon, std::string answer);
 

@@ -60,34 +60,35 @@ bool Device::SearchNextPart(Search& search) {
 
 void Device::StartPlayback(int start, int end, int channel) {
   QueueRequest({.run = [=, this] { DoStartPlayback(start, end, channel); },
-                .viewEffect = ViewEffect::kOpensView});
+                .videoEffect = VideoEffect::kOpensVideo});
 }
 
 void Device::DownloadStartPlayback(int start, int end, int channel) {
   QueueRequest(
-      {.run = [=, this, asked = Clock::now()] { DoStartDownload(start, end, channel, asked); },
-       .viewEffect = ViewEffect::kChangesView});
+      {.run = [=, this,
+               requestTime = Clock::now()] { PrepareDownload(start, end, channel, requestTime); },
+       .videoEffect = VideoEffect::kChangesVideo});
 }
 
 void Device::StopPlayback() {
-  QueueRequest({.run = [this] { DoStopPlayback(); }, .viewEffect = ViewEffect::kChangesView});
+  QueueRequest({.run = [this] { DoStopPlayback(); }, .videoEffect = VideoEffect::kChangesVideo});
 }
 
 void Device::SetPlaybackPaused(bool paused) {
   QueueRequest({.run = [=, this] {
     isPausedByPage_ = paused;
-    PauseOrContinuePlayback();
+    SendPauseStateToDevice();
   }});
 }
 
-void Device::UpdateThrottling() {
-  QueueRequest({.run = [this] { PauseOrContinuePlayback(); }});
+void Device::AdaptPlaybackToFreeSpace() {
+  QueueRequest({.run = [this] { SendPauseStateToDevice(); }});
 }
 
 void Device::DoStartPlayback(int start, int end, int channel) {
   CloseLiveChannel();
   DoStopPlayback();
-  WaitUntil(deviceReadyTime_);
+  WaitUntilTimeOrDisconnect(deviceReadyTime_);
   SwitchStream(StreamMode::kPlayback);
   StartDevicePlayback(StreamMode::kPlayback, start, end, channel);
 }
@@ -95,7 +96,7 @@ void Device::DoStartPlayback(int start, int end, int channel) {
 // Prepares a download. The page may send the name of the file before or after the download request.
 // The device starts to send when the name is known, so that the file contains the complete
 // download.
-void Device::DoStartDownload(int start, int end, int channel, Clock::time_point requestTime) {
+void Device::PrepareDownload(int start, int end, int channel, Clock::time_point requestTime) {
   if (playbackMode_ == StreamMode::kDownload) {
     // Another download is running. Stop it without returning to live video. Otherwise, the file
     // name that the page has already sent for the new download would be lost.
@@ -105,7 +106,7 @@ void Device::DoStartDownload(int start, int end, int channel, Clock::time_point 
   } else {
     DoStopPlayback();
   }
-  WaitUntil(deviceReadyTime_);
+  WaitUntilTimeOrDisconnect(deviceReadyTime_);
   playbackMode_ = StreamMode::kDownload;
   const bool isNamed = SwitchStream(StreamMode::kDownload, -1, requestTime);
   {
@@ -172,11 +173,11 @@ void Device::StopDevicePlayback() {
 
 // Pauses the playback on the device if the page has paused it, or if too many frames are unread.
 // Otherwise, continues the playback.
-void Device::PauseOrContinuePlayback() {
+void Device::SendPauseStateToDevice() {
   if (!isDevicePlaying_) return;
   bool pause = isPausedByPage_;
   eventForwarder_->RunUnlessStopped(
-      [&](FrameIntake& frames, DecodeThread&) { pause = pause || frames.IsDeviceAhead(); });
+      [&](FrameIntake& frames, DecodeThread&) { pause = pause || frames.ShouldDevicePause(); });
   if (pause == isDevicePaused_) return;
   const int result = CallConnector(
       [&](auto& device) { return pause ? device.playBackPause() : device.playBackContinue(); });
@@ -185,7 +186,7 @@ void Device::PauseOrContinuePlayback() {
 
 // --- Motors, talk and alarms
 
-void Device::CtrlPTZ(int action, int channel, bool start, int param1, int param2) {
+void Device::CtrlPTZ(int action, int channel, bool start, int speedOrPreset, int extraParameter) {
   if (start) {
     pluginLog(base::kLogDetail, "VURUD CtrlPTZ, cmd:%d, channelNo:%d", action, channel);
   } else {
@@ -194,7 +195,8 @@ void Device::CtrlPTZ(int action, int channel, bool start, int param1, int param2
   QueueRequest({.run =
                     [=, this] {
                       CallConnector([&](auto& device) {
-                        return device.ptzCtrl(channel, action, start, param1, param2);
+                        return device.ptzCtrl(channel, action, start, speedOrPreset,
+                                              extraParameter);
                       });
                     },
                 .runsAfterDisconnect = true});
@@ -254,7 +256,7 @@ void Device::DoSendData(const std::string& data) {
 void Device::DestroyVcon(void* vcon) {
   if (std::erase(answerVcons_, vcon) == 0) return;
   CallConnector([&](auto& device) { device.vconDestroy(vcon); });
-  eventForwarder_->DiscardAnswer(vcon);
+  eventForwarder_->DiscardPartialAnswer(vcon);
 }
 
 // Sends a request about a file on the device. Its format, with big-endian numbers:
@@ -268,11 +270,11 @@ void Device::OperateDeviceFile(int operation, int argument, std::string_view nam
   base::AppendBig32(request, argument);
   request += name.substr(0, kNameSize);
   request.resize(8 + kNameSize);
-  QueueRequest({.run = [this, request = std::move(request)] { DoOperateDeviceFile(request); },
+  QueueRequest({.run = [this, request = std::move(request)] { SendFileRequest(request); },
                 .runsAfterDisconnect = true});
 }
 
-void Device::DoOperateDeviceFile(const std::string& request) {
+void Device::SendFileRequest(const std::string& request) {
   if (!fileVcon_) {
     fileVcon_ = CallConnector([](auto& device) { return device.vconCreate("ke_trans_file"); });
     eventForwarder_->SetFileVcon(fileVcon_);

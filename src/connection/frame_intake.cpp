@@ -28,15 +28,17 @@ constexpr ThrottleLimits kDownloadLimits{500, 250};
 
 }  // namespace
 
-FrameIntake::FrameIntake(std::function<void()> onAheadChanged)
-    : onAheadChanged_(std::move(onAheadChanged)), buffer_(kBufferSize), reader_(buffer_) {}
+FrameIntake::FrameIntake(std::function<void()> onShouldPauseChanged)
+    : onShouldPauseChanged_(std::move(onShouldPauseChanged)),
+      buffer_(kBufferSize),
+      reader_(buffer_) {}
 
 void FrameIntake::SetAcceptedStream(StreamMode mode, int channel) {
   {
     const std::lock_guard lock(mutex_);
     mode_ = mode;
     channel_ = channel;
-    isDeviceAhead_ = false;
+    shouldDevicePause_ = false;
     hasLoggedUnknownVideo_ = hasLoggedUnknownSound_ = false;
     joiner_.Reset();
     buffer_.Reset();
@@ -62,12 +64,12 @@ void FrameIntake::WriteRecordedFrame(const DeviceFrame& frame) {
     if (mode_ != mode) return;
     WriteFrame(frame);
   }
-  CheckIfDeviceIsAhead();
+  UpdateShouldDevicePause();
 }
 
 // If the device has sent an unknown codec name, writes it to the log, once for each stream. The
 // frame is decoded nevertheless, because the device may only use another name for a known codec.
-void FrameIntake::LogUnknownCodec(const std::string& name, const MediaFrame& frame) {
+void FrameIntake::LogCodecIfUnknown(const std::string& name, const MediaFrame& frame) {
   const bool isKnown = frame.IsVideo()
                            ? media::FindVideoCodec(name).has_value()
                            : frame.codec != media::Codec::kMulaw || media::FindSoundCodec(name);
@@ -85,7 +87,7 @@ void FrameIntake::WriteFrame(const DeviceFrame& deviceFrame) {
   const auto type = static_cast<media::FrameType>(std::min<uint32_t>(deviceFrame.type, kVideo));
   const MediaFrame frame = media::MakeMediaFrame(deviceFrame.data, type, deviceFrame.timeMs,
                                                  deviceFrame.seconds, deviceFrame.codec);
-  LogUnknownCodec(deviceFrame.codec, frame);
+  LogCodecIfUnknown(deviceFrame.codec, frame);
   const std::optional<MediaFrame> joined = joiner_.JoinWithParameterSets(frame);
   if (joined && !buffer_.Write(*joined)) {
     base::pluginLog(base::kLogTrace, "[connection] a frame of %zu bytes is lost",
@@ -101,29 +103,29 @@ std::optional<MediaFrame> FrameIntake::ReadFrame() {
     const std::lock_guard lock(mutex_);
     changed_.notify_all();
   }
-  CheckIfDeviceIsAhead();
+  UpdateShouldDevicePause();
   return frame;
 }
 
-bool FrameIntake::IsDeviceAhead() const {
+bool FrameIntake::ShouldDevicePause() const {
   const std::lock_guard lock(mutex_);
-  return isDeviceAhead_;
+  return shouldDevicePause_;
 }
 
-void FrameIntake::CheckIfDeviceIsAhead() {
+void FrameIntake::UpdateShouldDevicePause() {
   {
     const std::lock_guard lock(mutex_);
     if (mode_ != StreamMode::kPlayback && mode_ != StreamMode::kDownload) return;
     const ThrottleLimits limits =
         mode_ == StreamMode::kPlayback ? kPlaybackLimits : kDownloadLimits;
     const auto [videoFrames, bytes] = reader_.CountUnreadFrames();
-    const bool isAhead = isDeviceAhead_
-                             ? videoFrames >= limits.resumeAt || bytes >= kMaxUnreadRecording / 4
-                             : videoFrames >= limits.pauseAt || bytes >= kMaxUnreadRecording / 2;
-    if (isAhead == isDeviceAhead_) return;
-    isDeviceAhead_ = isAhead;
+    const bool shouldPause =
+        shouldDevicePause_ ? videoFrames >= limits.resumeAt || bytes >= kMaxUnreadRecording / 4
+                           : videoFrames >= limits.pauseAt || bytes >= kMaxUnreadRecording / 2;
+    if (shouldPause == shouldDevicePause_) return;
+    shouldDevicePause_ = shouldPause;
   }
-  onAheadChanged_();
+  onShouldPauseChanged_();
 }
 
 }  // namespace connection

@@ -24,7 +24,7 @@ class FrameIntake {
  public:
   // Calls onShouldPauseChanged whenever the result of ShouldDevicePause changes. The function must
   // not block.
-  explicit FrameIntake(std::function<void()> onAheadChanged);
+  explicit FrameIntake(std::function<void()> onShouldPauseChanged);
 
   // Drops all buffered frames. From now on, accepts only frames for this mode. If the device
   // library reports the frames' channels, accepts only frames of this channel.
@@ -35,7 +35,7 @@ class FrameIntake {
   void WriteRecordedFrame(const DeviceFrame& frame);
 
   // Returns true if the device should pause its playback, because too many frames are unread.
-  bool IsDeviceAhead() const;
+  bool ShouldDevicePause() const;
   int GetBytesPerSecond() const { return buffer_.GetCurrentBitrate(); }
 
   // Waits for the next frame, which is valid until the next call. Returns nullopt after WakeReader.
@@ -47,10 +47,10 @@ class FrameIntake {
 
  private:
   void WriteFrame(const DeviceFrame& deviceFrame);
-  void LogUnknownCodec(const std::string& name, const MediaFrame& frame);
-  void CheckIfDeviceIsAhead();
+  void LogCodecIfUnknown(const std::string& name, const MediaFrame& frame);
+  void UpdateShouldDevicePause();
 
-  const std::function<void()> onAheadChanged_;
+  const std::function<void()> onShouldPauseChanged_;
   MediaBuffer buffer_;
   MediaBuffer::Reader reader_;
 
@@ -60,7 +60,7 @@ class FrameIntake {
   StreamMode mode_ = StreamMode::kNothing;
   int channel_ = -1;
   media::FrameJoiner joiner_;
-  bool isDeviceAhead_ = false;
+  bool shouldDevicePause_ = false;
   bool hasLoggedUnknownVideo_ = false;
   bool hasLoggedUnknownSound_ = false;
 };

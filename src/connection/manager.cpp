@@ -27,32 +27,32 @@ ConnectManager2::ConnectManager2(connection::Events& events, connection::Environ
     : events_(events), environment_(std::move(environment)) {}
 
 ConnectManager2::~ConnectManager2() {
-  std::map<long, ConnectionRecord> records;
+  std::map<long, ConnectionEntry> entries;
   {
     const std::lock_guard lock(mutex_);
-    records.swap(connections_);
+    entries.swap(connections_);
   }
-  for (const auto& [conn, record] : records) record->connection.StopEvents();
+  for (const auto& [conn, entry] : entries) entry->connection.StopEvents();
 }
 
 long ConnectManager2::CreateConnector() {
-  ConnectionRecord record;
+  ConnectionEntry entry;
   try {
-    record = std::make_unique<struct_keconnect2>(events_, environment_);
+    entry = std::make_unique<struct_keconnect2>(events_, environment_);
   } catch (const std::system_error& error) {
     base::pluginLog(base::kLogResult, "[connection] can't begin another one: %s", error.what());
     return 0;
   }
-  const long conn = reinterpret_cast<long>(record.get());
+  const long conn = reinterpret_cast<long>(entry.get());
   const std::lock_guard lock(mutex_);
-  connections_[conn] = std::move(record);
+  connections_[conn] = std::move(entry);
   return conn;
 }
 
 void ConnectManager2::DestroyConnector(long conn) {
   // Declared before the lock, so that the connections are deleted after mutex_ is unlocked. Their
   // destructors wait for running event handlers, and these handlers may need mutex_.
-  std::vector<ConnectionRecord> destroyed;
+  std::vector<ConnectionEntry> destroyed;
   const std::lock_guard lock(mutex_);
   if (!connection::DecodeThread::IsOnDecodeThread()) destroyed.swap(destroyedConnections_);
   auto found = connections_.extract(conn);
@@ -68,77 +68,79 @@ void ConnectManager2::DestroyConnector(long conn) {
 
 // Calls the function with the connection that has this handle, if it exists. mutex_ is locked
 // during the call.
-template <class Request>
-void ConnectManager2::RunOnConnection(long conn, Request request) {
+template <class Function>
+void ConnectManager2::CallWithConnection(long conn, Function function) {
   const std::lock_guard lock(mutex_);
   if (const auto found = connections_.find(conn); found != connections_.end())
-    request(*found->second);
+    function(*found->second);
 }
 
 std::shared_ptr<Device> ConnectManager2::FindDevice(long conn) {
   std::shared_ptr<Device> device;
-  RunOnConnection(conn, [&](struct_keconnect2& record) { device = record.connection.GetDevice(); });
+  CallWithConnection(conn,
+                     [&](struct_keconnect2& entry) { device = entry.connection.GetDevice(); });
   return device;
 }
 
-void ConnectManager2::Connect(const std::string& connstr, const std::string& verify, long conn) {
-  RunOnConnection(conn, [&](struct_keconnect2& record) {
-    record.window = std::make_shared<std::atomic<int>>(-1);
-    record.connection.Connect(connstr, verify, record.window);
+void ConnectManager2::Connect(const std::string& connectString, const std::string& credentials,
+                              long conn) {
+  CallWithConnection(conn, [&](struct_keconnect2& entry) {
+    entry.window = std::make_shared<std::atomic<int>>(-1);
+    entry.connection.Connect(connectString, credentials, entry.window);
   });
 }
 
 void ConnectManager2::Disconnect(long conn) {
-  RunOnConnection(conn, [](struct_keconnect2& record) {
-    record.connection.Disconnect();
-    record.isRecordingRequested = record.isVideoRequested = false;
+  CallWithConnection(conn, [](struct_keconnect2& entry) {
+    entry.connection.Disconnect();
+    entry.isRecordingRequested = entry.isVideoRequested = false;
   });
 }
 
 // Waits without locking mutex_, because the running event handler may need mutex_.
 void ConnectManager2::WaitForCurrentEvent(long conn) {
   KEConnect* connection = nullptr;
-  RunOnConnection(conn, [&](struct_keconnect2& record) { connection = &record.connection; });
+  CallWithConnection(conn, [&](struct_keconnect2& entry) { connection = &entry.connection; });
   if (connection) connection->WaitForCurrentEvent();
 }
 
 // Assigns the window to a connection. The connection that has used the window before loses it.
-void ConnectManager2::AssignWindow(struct_keconnect2& record, int window) {
-  windowOwners_.erase(*record.window);
+void ConnectManager2::AssignWindow(struct_keconnect2& newOwner, int window) {
+  windowOwners_.erase(*newOwner.window);
   SharedWindowIndex& shown = windowOwners_[window];
   if (shown) *shown = -1;
-  shown = record.window;
+  shown = newOwner.window;
   *shown = window;
 }
 
 void ConnectManager2::OpenChannel(int stream, int channel, int window, long conn) {
   if (channel < 0) return;
-  RunOnConnection(conn, [&](struct_keconnect2& record) {
-    AssignWindow(record, window);
-    record.channel = channel;
-    record.isVideoRequested = true;
-    if (const auto device = record.connection.GetDevice()) device->OpenChannel(channel, stream);
+  CallWithConnection(conn, [&](struct_keconnect2& entry) {
+    AssignWindow(entry, window);
+    entry.channel = channel;
+    entry.isVideoRequested = true;
+    if (const auto device = entry.connection.GetDevice()) device->OpenChannel(channel, stream);
   });
 }
 
 void ConnectManager2::CloseChannel(long conn) {
-  RunOnConnection(conn, [](struct_keconnect2& record) {
-    record.isVideoRequested = false;
-    if (const auto device = record.connection.GetDevice()) device->CloseChannel();
+  CallWithConnection(conn, [](struct_keconnect2& entry) {
+    entry.isVideoRequested = false;
+    if (const auto device = entry.connection.GetDevice()) device->CloseChannel();
   });
 }
 
 void ConnectManager2::LivePause() {
   const std::lock_guard lock(mutex_);
-  for (const auto& [conn, record] : connections_) {
-    if (const auto device = record->connection.GetDevice()) device->PauseLiveVideo();
+  for (const auto& [conn, entry] : connections_) {
+    if (const auto device = entry->connection.GetDevice()) device->PauseLiveVideo();
   }
 }
 
 void ConnectManager2::LiveResume() {
   const std::lock_guard lock(mutex_);
-  for (const auto& [conn, record] : connections_) {
-    if (const auto device = record->connection.GetDevice()) device->ResumeLiveVideo();
+  for (const auto& [conn, entry] : connections_) {
+    if (const auto device = entry->connection.GetDevice()) device->ResumeLiveVideo();
   }
 }
 
@@ -151,11 +153,11 @@ void ConnectManager2::SearchRec(int start, int end, int channel, long conn) {
 
 void ConnectManager2::StartPlayback(int start, int end, int channel, int window, long conn) {
   if (channel < 0) return;
-  RunOnConnection(conn, [&](struct_keconnect2& record) {
-    AssignWindow(record, window);
-    record.channel = channel;
-    record.isVideoRequested = true;
-    if (const auto device = record.connection.GetDevice()) {
+  CallWithConnection(conn, [&](struct_keconnect2& entry) {
+    AssignWindow(entry, window);
+    entry.channel = channel;
+    entry.isVideoRequested = true;
+    if (const auto device = entry.connection.GetDevice()) {
       device->StartPlayback(start, end, channel);
     }
   });
@@ -176,9 +178,9 @@ void ConnectManager2::ResumePlayback(long conn) {
 void ConnectManager2::DownloadStartPlayback(int start, int end, int channel, long conn) {
   if (channel < 0) return;
   base::pluginLog(base::kLogDetail, "HandleConnect DoDownloadStartPlayback conn = %ld", conn);
-  RunOnConnection(conn, [&](struct_keconnect2& record) {
-    record.channel = channel;
-    if (const auto device = record.connection.GetDevice()) {
+  CallWithConnection(conn, [&](struct_keconnect2& entry) {
+    entry.channel = channel;
+    if (const auto device = entry.connection.GetDevice()) {
       device->DownloadStartPlayback(start, end, channel);
     }
   });
@@ -189,32 +191,32 @@ void ConnectManager2::DownloadStopPlayback(long conn) {
 }
 
 void ConnectManager2::DecoderPause(long conn) {
-  RunOnConnection(conn, [](struct_keconnect2& record) {
-    record.connection.PostToPlayer([](Player& player) { player.SetPaused(true); });
+  CallWithConnection(conn, [](struct_keconnect2& entry) {
+    entry.connection.PostToPlayer([](Player& player) { player.SetPaused(true); });
   });
 }
 
 void ConnectManager2::DecoderResume(long conn) {
-  RunOnConnection(conn, [](struct_keconnect2& record) {
-    record.connection.PostToPlayer([](Player& player) { player.SetPaused(false); });
+  CallWithConnection(conn, [](struct_keconnect2& entry) {
+    entry.connection.PostToPlayer([](Player& player) { player.SetPaused(false); });
   });
 }
 
 bool ConnectManager2::CaptureImage(const std::string& path, bool fullSize, long conn) {
   base::pluginLog(base::kLogDetail, "ConnectManager2::CaptureImage");
   bool isAccepted = false;
-  RunOnConnection(conn, [&](struct_keconnect2& record) {
-    isAccepted = record.connection.GetDevice() != nullptr;
-    record.connection.PostToPlayer([=](Player& player) { player.CaptureImage(path, fullSize); });
+  CallWithConnection(conn, [&](struct_keconnect2& entry) {
+    isAccepted = entry.connection.GetDevice() != nullptr;
+    entry.connection.PostToPlayer([=](Player& player) { player.CaptureImage(path, fullSize); });
   });
   return isAccepted;
 }
 
 bool ConnectManager2::CaptureCurImage(const std::string& path, long conn) {
   bool isAccepted = false;
-  RunOnConnection(conn, [&](struct_keconnect2& record) {
-    isAccepted = record.connection.GetDevice() != nullptr;
-    record.connection.PostToPlayer([=](Player& player) { player.CaptureCurImage(path); });
+  CallWithConnection(conn, [&](struct_keconnect2& entry) {
+    isAccepted = entry.connection.GetDevice() != nullptr;
+    entry.connection.PostToPlayer([=](Player& player) { player.CaptureCurImage(path); });
   });
   return isAccepted;
 }
@@ -223,28 +225,28 @@ bool ConnectManager2::StartRecord(const std::string& path, long conn) {
   base::pluginLog(base::kLogDetail, "ConnectManager2::StartRecord, filename:%s, conn:%ld",
                   path.c_str(), conn);
   bool isAccepted = false;
-  RunOnConnection(conn, [&](struct_keconnect2& record) {
-    isAccepted = record.connection.GetDevice() != nullptr;
+  CallWithConnection(conn, [&](struct_keconnect2& entry) {
+    isAccepted = entry.connection.GetDevice() != nullptr;
     // Without a device, don't start a recording. It would wait and then record the next device that
     // the page connects to.
     if (!isAccepted) return;
-    record.isRecordingRequested = true;
-    record.connection.PostToPlayer([=](Player& player) { player.StartRecord(path); }, true);
+    entry.isRecordingRequested = true;
+    entry.connection.PostToPlayer([=](Player& player) { player.StartRecord(path); }, true);
   });
   return isAccepted;
 }
 
 void ConnectManager2::StopRecord(long conn) {
-  RunOnConnection(conn, [](struct_keconnect2& record) {
-    record.isRecordingRequested = false;
-    record.connection.PostToPlayer([](Player& player) { player.StopRecord(); });
+  CallWithConnection(conn, [](struct_keconnect2& entry) {
+    entry.isRecordingRequested = false;
+    entry.connection.PostToPlayer([](Player& player) { player.StopRecord(); });
   });
 }
 
 void ConnectManager2::UpdateCircleCenter(int radius, int x, int y, long conn) {
-  RunOnConnection(conn, [&](struct_keconnect2& record) {
+  CallWithConnection(conn, [&](struct_keconnect2& entry) {
     const media::LensCircle circle{.x = x, .y = y, .radius = radius};
-    record.connection.PostToPlayer([=](Player& player) { player.SetUserLensCircle(circle); });
+    entry.connection.PostToPlayer([=](Player& player) { player.SetUserLensCircle(circle); });
   });
 }
 
@@ -252,10 +254,11 @@ int ConnectManager2::PtzCtrl(int command, int channel, long conn) {
   return PtzCtrl2(command, channel, 1, 0, conn);
 }
 
-int ConnectManager2::PtzCtrl2(int command, int channel, int param1, int param2, long conn) {
+int ConnectManager2::PtzCtrl2(int command, int channel, int speedOrPreset, int extraParameter,
+                              long conn) {
   const auto device = FindDevice(conn);
   if (!device || channel < 0) return -1;
-  device->CtrlPTZ(command, channel, true, param1, param2);
+  device->CtrlPTZ(command, channel, true, speedOrPreset, extraParameter);
   return 0;
 }
 
@@ -302,41 +305,41 @@ bool ConnectManager2::HasDevice(long conn) {
 
 int ConnectManager2::GetScreenIndex(long conn) {
   int window = -1;
-  RunOnConnection(conn, [&](struct_keconnect2& record) { window = *record.window; });
+  CallWithConnection(conn, [&](struct_keconnect2& entry) { window = *entry.window; });
   return window;
 }
 
 int ConnectManager2::GetChannel(long conn) {
   int channel = -2;
-  RunOnConnection(conn, [&](struct_keconnect2& record) { channel = record.channel; });
+  CallWithConnection(conn, [&](struct_keconnect2& entry) { channel = entry.channel; });
   return channel;
 }
 
 bool ConnectManager2::GetRecordState(long conn) {
   bool recording = false;
-  RunOnConnection(conn,
-                  [&](struct_keconnect2& record) { recording = record.isRecordingRequested; });
+  CallWithConnection(conn,
+                     [&](struct_keconnect2& entry) { recording = entry.isRecordingRequested; });
   return recording;
 }
 
 bool ConnectManager2::IsVideoRequested(long conn) {
   bool isRequested = false;
-  RunOnConnection(conn, [&](struct_keconnect2& record) { isRequested = record.isVideoRequested; });
+  CallWithConnection(conn, [&](struct_keconnect2& entry) { isRequested = entry.isVideoRequested; });
   return isRequested;
 }
 
 long ConnectManager2::GetConnectionShownIn(int window) {
   const std::lock_guard lock(mutex_);
-  for (const auto& [conn, record] : connections_) {
-    if (record->isVideoRequested && *record->window == window) return conn;
+  for (const auto& [conn, entry] : connections_) {
+    if (entry->isVideoRequested && *entry->window == window) return conn;
   }
   return 0;
 }
 
 int ConnectManager2::GetStreamNo(long conn) {
   int number = -1;
-  RunOnConnection(conn, [&](struct_keconnect2& record) {
-    const auto device = record.connection.GetDevice();
+  CallWithConnection(conn, [&](struct_keconnect2& entry) {
+    const auto device = entry.connection.GetDevice();
     number = device && device->UsesFallbackLibrary();
   });
   return number;
@@ -344,26 +347,26 @@ int ConnectManager2::GetStreamNo(long conn) {
 
 bool ConnectManager2::IsWallMode(long conn) {
   bool isOnWall = false;
-  RunOnConnection(conn,
-                  [&](struct_keconnect2& record) { isOnWall = record.connection.IsWallMode(); });
+  CallWithConnection(conn,
+                     [&](struct_keconnect2& entry) { isOnWall = entry.connection.IsWallMode(); });
   return isOnWall;
 }
 
 int ConnectManager2::GetNetWorkSpeed(long conn) {
   int rate = -1;
-  RunOnConnection(conn, [&](struct_keconnect2& record) { rate = record.connection.GetBitrate(); });
+  CallWithConnection(conn, [&](struct_keconnect2& entry) { rate = entry.connection.GetBitrate(); });
   return rate;
 }
 
 int ConnectManager2::GetBitrate(long conn) {
   int rate = 0;
-  RunOnConnection(conn, [&](struct_keconnect2& record) { rate = record.connection.GetBitrate(); });
+  CallWithConnection(conn, [&](struct_keconnect2& entry) { rate = entry.connection.GetBitrate(); });
   return rate;
 }
 
 int ConnectManager2::GetAllNetWorkSpeed() {
   const std::lock_guard lock(mutex_);
   int sum = 0;
-  for (const auto& [conn, record] : connections_) sum += record->connection.GetBitrate();
+  for (const auto& [conn, entry] : connections_) sum += entry->connection.GetBitrate();
   return sum;
 }

@@ -36,7 +36,7 @@ class ConnectManager2 {
   // Connects to a device and logs in. If the connection already has a device, disconnects from it
   // first. "connectString" has the form "address:port", or is a device id. "credentials" has the
   // form "user:password", or is a login token.
-  void Connect(const std::string& connstr, const std::string& verify, long conn);
+  void Connect(const std::string& connectString, const std::string& credentials, long conn);
   void Disconnect(long conn);
   // If the connection is running an event handler, waits until the handler has returned. Call this
   // after Disconnect to be sure that no more data of the device arrives. Only a moment of sound,
@@ -82,7 +82,7 @@ class ConnectManager2 {
   // --- Device functions. They return 0 if the request was queued, or -1 if the connection has no
   // device.
   int PtzCtrl(int command, int channel, long conn);
-  int PtzCtrl2(int command, int channel, int param1, int param2, long conn);
+  int PtzCtrl2(int command, int channel, int speedOrPreset, int extraParameter, long conn);
   int StopPTZ(int channel, long conn);
   void SendData(std::string_view data, long conn);  // the answer arrives through OnVconData
   int OperateDeviceFile(int operation, int argument, std::string_view name, long conn);
@@ -117,23 +117,23 @@ class ConnectManager2 {
   // used as the connection's handle.
   struct struct_keconnect2;
   using SharedWindowIndex = std::shared_ptr<std::atomic<int>>;
-  using ConnectionRecord = std::unique_ptr<struct_keconnect2>;
+  using ConnectionEntry = std::unique_ptr<struct_keconnect2>;
 
-  template <class Request>
-  void RunOnConnection(long conn, Request request);
+  template <class Function>
+  void CallWithConnection(long conn, Function function);
   std::shared_ptr<connection::Device> FindDevice(long conn);
-  void AssignWindow(struct_keconnect2& record, int window);
+  void AssignWindow(struct_keconnect2& newOwner, int window);
 
   connection::Events& events_;
   const connection::Environment environment_;
 
   std::mutex mutex_;
   // Guarded by mutex_:
-  std::map<long, ConnectionRecord> connections_;
+  std::map<long, ConnectionEntry> connections_;
   // For each window, the SharedWindowIndex of the connection whose video it shows. When the window
   // shows another connection, the previous connection's index is set to -1.
   std::map<int, SharedWindowIndex> windowOwners_;
   // Connections for which an event handler has called DestroyConnector. They can only be deleted
   // after the handler has returned.
-  std::vector<ConnectionRecord> destroyedConnections_;
+  std::vector<ConnectionEntry> destroyedConnections_;
 };

@@ -92,7 +92,7 @@ void Player::StartStream(StreamMode mode, base::Clock::time_point requestTime) {
     if (mode == StreamMode::kDownload && isForNextDownload &&
         requestTime < recordingRequestTime_ + kMaxTimeBeforeDownload) {
       recorder_.Stop(UINT64_MAX);  // deletes what the file contains so far
-      recorder_.Start(path);
+      recorder_.StartRecording(path);
     } else if (!StopRecord() && mode == StreamMode::kDownload) {
       StartRecord(path);
     }
@@ -117,10 +117,10 @@ void Player::SetPaused(bool paused) {
   if (IsPictureFrozen() && mode_ == StreamMode::kLive) pendingPicture_.reset();
 }
 
-void Player::ReportRecordingTime(const MediaFrame& frame) {
+void Player::ReportPlaybackProgress(const MediaFrame& frame) {
   // If frames are missing in the file, report no progress. Otherwise, the page would think that the
   // download is complete.
-  if (mode_ == StreamMode::kDownload && !recorder_.IsComplete()) return;
+  if (mode_ == StreamMode::kDownload && !recorder_.HasAllFrames()) return;
   const bool hasBegun = hasReceivedKeyFrame_ || frame.type == media::FrameType::kKeyFrame;
   if (IsDownloadEnd(frame)) {
     if (mode_ == StreamMode::kDownload) {
@@ -155,7 +155,7 @@ void Player::ProcessFrame(const MediaFrame& frame) {
   }
 }
 
-void Player::ProcessHiddenFrame(const MediaFrame& frame) {
+void Player::ProcessFrameWithoutShowing(const MediaFrame& frame) {
   RecordFrame(frame);
   if (hasReceivedKeyFrame_ && frame.IsVideo()) ProcessVideoFrame(frame);
 }
@@ -217,7 +217,7 @@ std::optional<base::Clock::time_point> Player::GetPictureShowTime() const {
   return pictureShowTime_;
 }
 
-void Player::ShowPicture() {
+void Player::ShowPendingPicture() {
   isWallMode_ = decoder_.WallMode();
   const Picture picture{
       std::move(*pendingPicture_), !hasShownPicture_, !hasShownPictureOfDevice_,
@@ -253,7 +253,7 @@ void Player::StartRecord(const std::string& path) {
   recordingPath_ = path;
   recordingRequestTime_ = base::Clock::now();
   ++requestedFileCount_;
-  recorder_.Start(path);
+  recorder_.StartRecording(path);
 }
 
 bool Player::StopRecord() {

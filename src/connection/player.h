@@ -55,17 +55,17 @@ class Player {
   void StartStream(StreamMode mode, base::Clock::time_point requestTime = base::Clock::now());
   // Reports the progress of a playback or a download: the time of this frame, or the end of the
   // download if the frame marks it. Must be called before ProcessFrame.
-  void ReportRecordingTime(const MediaFrame& frame);
+  void ReportPlaybackProgress(const MediaFrame& frame);
   void ProcessFrame(const MediaFrame& frame);
   bool HasStream() const { return mode_ != StreamMode::kNothing; }
   // Releases the decoder's memory. Must only be called while there is no stream.
-  void ReleaseMemory() { decoder_.ReleaseMemory(); }
+  void ReleaseDecoderMemory() { decoder_.ReleaseMemory(); }
   // Records and decodes a frame, but doesn't show its picture or play its sound. Later frames can
   // only be decoded if this one was decoded too.
-  void ProcessHiddenFrame(const MediaFrame& frame);
+  void ProcessFrameWithoutShowing(const MediaFrame& frame);
   // Returns when to show the picture that was decoded last, or nullopt if no picture is waiting.
   std::optional<base::Clock::time_point> GetPictureShowTime() const;
-  void ShowPicture();
+  void ShowPendingPicture();
 
   // Freezes the picture, or continues to show new pictures. The first picture of a new stream is
   // always shown. Frozen live video is still received, so that recordings are complete.

@@ -82,7 +82,7 @@ bool IsOneWord(const char* text) {
 CameraSearch::CameraSearch()
     : clientId_(MakeClientId("Search")), answers_(base::settings().cameraSearchPort) {}
 
-bool CameraSearch::SendRequest() {
+bool CameraSearch::SendSearchRequest() {
   const base::Settings& settings = base::settings();
   const auto group = base::ParseIpv4(settings.cameraSearchGroup, settings.cameraSearchPort);
   return group && answers_ && answers_.JoinMulticastGroup(*group) &&

@@ -30,7 +30,7 @@ class CameraSearch {
  public:
   CameraSearch();
 
-  bool SendRequest();
+  bool SendSearchRequest();
   int fd() const { return answers_.fd(); }
   // Reads the next datagram without waiting. Returns nullopt if no datagram has arrived, or if it
   // isn't an answer to this search. Cameras send their answers to the multicast group, so the

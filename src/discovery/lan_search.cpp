@@ -88,7 +88,7 @@ void Search::SendRequests() {
     deviceLog(kLogDetail, "send \"SEARCHDEV\" to %s:%d,socket:%d ret:%d errno:%d",
               settings.lanBroadcast.c_str(), settings.bubbleSearchPort, recorders_.fd(), -1, errno);
   }
-  if (!cameras_.SendRequest()) deviceLog(kLogDetail, "LAN search: cameras can't be asked");
+  if (!cameras_.SendSearchRequest()) deviceLog(kLogDetail, "LAN search: cameras can't be asked");
 }
 
 void Search::Run() {

@@ -79,7 +79,7 @@ RetrieveAddrInfo::Address RetrieveAddrInfo::GetLocalTcpAddr(const std::string& i
   if (!CanBeFound(id, "GetLocalTcpAddr")) return std::nullopt;
   // Start to search for the bubble address in the background. If there is no SOUP address, the
   // caller will call GetBubbleAddr next, which then needs less time.
-  bubbleAddresses_.GetCached(id);
+  bubbleAddresses_.GetCachedOrStartLookup(id);
   return LogResult("GetP2PLoalTcpAddr", id, soupAddresses_.Get(id, stop).tcp, "Not in Lan", stop);
 }
 
@@ -93,7 +93,7 @@ RetrieveAddrInfo::Address RetrieveAddrInfo::GetBubbleAddr(const std::string& id,
                                                           const Stop& isOffline) {
   constexpr char kGetter[] = "GetBubbleAddr";
   if (!CanBeFound(id, kGetter)) return std::nullopt;
-  bubbleAddresses_.GetCached(id);
+  bubbleAddresses_.GetCachedOrStartLookup(id);
   if (soupAddresses_.Get(id, stop)) {
     return LogResult(kGetter, id, std::nullopt, "ignore, cauze P2PDiscovered", stop);
   }
@@ -116,8 +116,8 @@ std::optional<std::string> RetrieveAddrInfo::GetTcptProxy(const std::string&, co
 // The type of the device's router is always kNatUnknown, because devices don't report it.
 void RetrieveAddrInfo::GetNatType(const std::string&, int* local, int* peer) {
   const std::string& server = base::settings().stunServer;
-  *local =
-      server.empty() ? base::kNatUnknown : natTypes_.GetCached(server).value_or(base::kNatUnknown);
+  *local = server.empty() ? base::kNatUnknown
+                          : natTypes_.GetCachedOrStartLookup(server).value_or(base::kNatUnknown);
   *peer = base::kNatUnknown;
 }
 

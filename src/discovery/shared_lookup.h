@@ -59,7 +59,7 @@ class SharedLookup {
 
   // Returns the cached answer without waiting, or an empty answer if there is none. If the answer
   // is missing or outdated, also starts a lookup in the background.
-  Answer GetCached(const std::string& key) {
+  Answer GetCachedOrStartLookup(const std::string& key) {
     const std::lock_guard lock(mutex_);
     return StartLookupIfDue(key)->answer;
   }

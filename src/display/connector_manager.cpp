@@ -26,7 +26,7 @@ bool GLES_ConnectorManager::OpenVideo(const LiveVideo& video, long conn) {
   return true;
 }
 
-bool GLES_ConnectorManager::ChangeStreamVideo(const LiveVideo& video, long conn) {
+bool GLES_ConnectorManager::ChangeStream(const LiveVideo& video, long conn) {
   if (!CanOpenChannel(video.channel, conn) || !IsValidWindow(video.window)) return false;
   CancelWaitingVideo(conn, video.window);
   playedChannels_.erase(conn);
@@ -130,7 +130,7 @@ void GLES_ConnectorManager::PrepareWindowForVideo(int window, long conn) {
   view->ResetPosition();
   view->ConnectVideoLoading();
   GlQueue& queue = delivery->CurrentRenderState()->queue;
-  queue.SetWindowSource(window, conn);
+  queue.SetWindowConnection(window, conn);
   queue.QueuePicture(window, conn, {});
 }
 
@@ -138,7 +138,7 @@ void GLES_ConnectorManager::PrepareWindowForVideo(int window, long conn) {
 void GLES_ConnectorManager::ClearWindow(int window) {
   const auto view = FindWindow(window);
   if (!view) return;
-  delivery->CurrentRenderState()->queue.ClearWindowSource(window);
+  delivery->CurrentRenderState()->queue.ClearWindowConnection(window);
   view->CloseVideoLoading();
   view->ClearAnimation();
   view->SwitchMode(kPlainPicture, false);

@@ -49,7 +49,7 @@ struct GLES_ConnectorManager {
   // isn't recording. In this case, it postpones the request: TakeVideoToOpen returns the request
   // when the window becomes visible or the connection starts to record.
   bool OpenVideo(const LiveVideo& video, long conn);
-  bool ChangeStreamVideo(const LiveVideo& video, long conn);
+  bool ChangeStream(const LiveVideo& video, long conn);
   bool StartPlayback(const RecordedVideo& video, long conn);
 
   // Removes and returns a request that OpenVideo has postponed, 200 ms after the window has become

@@ -8,7 +8,7 @@ namespace {
 // window's animations are stopped.
 void SwingLeftAndRight(GLES_STRUCT& windows, int window, float degrees) {
   const auto view = windows.FindWindow(window);
-  const Vector3<float> now = view->GetVector(VectorKind::kRotation, false, 0);
+  const Vector3<float> now = view->GetTransformVector(VectorKind::kRotation, false, 0);
   view->StartAnimation({.end = {now.x, degrees, now.z}, .steps = 1000, .onEnd = [=, &windows] {
                           SwingLeftAndRight(windows, window, -degrees);
                         }});

@@ -45,7 +45,7 @@ void ShowPictureInWindow(GLES_STRUCT& state, int window, long conn, Picture pict
 
 void Delivery::AddRenderState(GLES_STRUCT* state) {
   const std::lock_guard lock(mutex_);
-  std::erase_if(renderStates_, [this](GLES_STRUCT* each) { return !IsAttached(each); });
+  std::erase_if(renderStates_, [this](GLES_STRUCT* each) { return !StillShowsOurVideo(each); });
   state->delivery = this;
   renderStates_.push_back(state);
 }
@@ -53,13 +53,13 @@ void Delivery::AddRenderState(GLES_STRUCT* state) {
 GLES_STRUCT* Delivery::CurrentRenderState() const {
   const std::lock_guard lock(mutex_);
   const auto newest = std::find_if(renderStates_.rbegin(), renderStates_.rend(),
-                                   [this](GLES_STRUCT* each) { return IsAttached(each); });
+                                   [this](GLES_STRUCT* each) { return StillShowsOurVideo(each); });
   return newest == renderStates_.rend() ? nullptr : *newest;
 }
 
 // Checks not only whether the render state exists, but also whether it belongs to this Delivery.
 // Another embed may have created a new render state at the address of a destroyed one.
-bool Delivery::IsAttached(GLES_STRUCT* state) const {
+bool Delivery::StillShowsOurVideo(GLES_STRUCT* state) const {
   bool isAttached = false;
   RunIfAlive(state, [&](GLES_STRUCT& living) { isAttached = living.delivery == this; });
   return isAttached;

@@ -3,12 +3,12 @@
 #include <utility>
 #include <vector>
 
-void GlQueue::SetWindowSource(int window, long source) {
+void GlQueue::SetWindowConnection(int window, long conn) {
   std::lock_guard lock(mutex_);
-  slots_[window] = {.source = source, .waitingPicture = {}};
+  slots_[window] = {.conn = conn, .waitingPicture = {}};
 }
 
-void GlQueue::ClearWindowSource(int window) {
+void GlQueue::ClearWindowConnection(int window) {
   std::lock_guard lock(mutex_);
   slots_[window] = {.player = slots_[window].player, .waitingPicture = {}};
 }
@@ -23,15 +23,15 @@ void GlQueue::ClearWindowPlayer(int window, long player) {
   if (slots_[window].player == player) slots_[window].player = 0;
 }
 
-bool GlQueue::AcceptsPicturesFrom(int window, long source) {
+bool GlQueue::AcceptsPicturesFrom(int window, long connOrPlayer) {
   std::lock_guard lock(mutex_);
-  return slots_[window].CurrentSource() == source;
+  return slots_[window].CurrentConnOrPlayer() == connOrPlayer;
 }
 
-void GlQueue::QueuePicture(int window, long source, const connection::Picture& picture) {
+void GlQueue::QueuePicture(int window, long connOrPlayer, const connection::Picture& picture) {
   {
     std::lock_guard lock(mutex_);
-    if (slots_[window].CurrentSource() != source) return;
+    if (slots_[window].CurrentConnOrPlayer() != connOrPlayer) return;
     slots_[window].waitingPicture = picture;
   }
   onQueued_(window);

@@ -22,19 +22,19 @@ class GlQueue {
 
   // Sets the connection whose pictures the window shows. Pictures of other connections are ignored
   // from now on. ClearWindowConnection makes the window ignore the pictures of all connections.
-  void SetWindowSource(int window, long source);
-  void ClearWindowSource(int window);
+  void SetWindowConnection(int window, long conn);
+  void ClearWindowConnection(int window);
   // Makes the window show the pictures of a file player instead of the connection's pictures. This
   // ends with ClearWindowPlayer, or when SetWindowConnection is called.
   void SetWindowPlayer(int window, long player);
   void ClearWindowPlayer(int window, long player);
   // Returns true if the window currently shows the pictures of this connection or player.
-  bool AcceptsPicturesFrom(int window, long source);
+  bool AcceptsPicturesFrom(int window, long connOrPlayer);
 
   // Adds a picture for a window. It replaces the window's previous picture if that is still queued.
   // A picture without pixels removes the current picture from the window. Does nothing if the
   // window shows another connection or player.
-  void QueuePicture(int window, long source, const connection::Picture& picture);
+  void QueuePicture(int window, long connOrPlayer, const connection::Picture& picture);
 
   // Runs the task on the main thread before the next draw, and waits until it is done. Returns
   // false if the queue is closed, or if the main thread hasn't started the task within a second.
@@ -61,11 +61,11 @@ class GlQueue {
     bool done = false;
   };
   struct Slot {
-    long source = 0;  // the connection that the window shows, or 0 for none
+    long conn = 0;    // the connection that the window shows, or 0 for none
     long player = 0;  // the player that the window shows instead of the connection, or 0
     std::optional<connection::Picture> waitingPicture;
 
-    long CurrentSource() const { return player != 0 ? player : source; }
+    long CurrentConnOrPlayer() const { return player != 0 ? player : conn; }
   };
 
   const std::function<void(int window)> onQueued_;

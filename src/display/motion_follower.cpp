@@ -16,13 +16,13 @@ int MaxFollowedBoxes(int layoutId) {
 
 }  // namespace
 
-void MotionFollower::SetEnabled(int window, bool enabled) {
+void MotionFollower::EnableMotionFollowing(int window, bool enabled) {
   if (!IsValidWindow(window)) return;
   if (enabled && !enabled_[window]) needsReset_[window] = true;
   enabled_[window] = enabled;
 }
 
-void MotionFollower::SetOptions(int areaThreshold, int missLimit) {
+void MotionFollower::SetTrackerOptions(int areaThreshold, int missLimit) {
   areaThreshold_ = areaThreshold;
   missLimit_ = missLimit;
   if (!tracker_) return;
@@ -31,7 +31,7 @@ void MotionFollower::SetOptions(int areaThreshold, int missLimit) {
 }
 
 void MotionFollower::CreateTracker() {
-  isSlotUsed_ = {};
+  isFollowingBox_ = {};
   tracker_ = std::make_unique<GPUMotionTracking>();
   tracker_->areaThreshold = areaThreshold_;
   tracker_->missLimit = missLimit_;
@@ -44,49 +44,50 @@ void MotionFollower::CreateTracker() {
   tracker_->InitFBO();
 }
 
-void MotionFollower::OnNewPicture(int window) {
+void MotionFollower::TrackMotionInNewPicture(int window) {
   if (pictureCounts_[window]++ % kPicturesPerCheck != 0 || !enabled_[window]) return;
   const gl::Picture picture = state_.GetWindow(window).CameraPicture();
   if (!picture) return;  // another thread has just removed the picture
   if (needsReset_[window].exchange(false)) {
-    tracker_->ResetWindow(window);
-    isSlotUsed_[window] = {};
+    tracker_->ForgetMovingObjects(window);
+    isFollowingBox_[window] = {};
   }
   tracker_->LoadTexture(picture, window);
   tracker_->RenderFBO(window);
 }
 
-void MotionFollower::OnVideoClosed(int window) {
+void MotionFollower::ResetTracking(int window) {
   needsReset_[window] = true;
 }
 
-int MotionFollower::ReserveFreeSlot(int window) {
-  for (int slot = 0; slot < kSlotsPerWindow; ++slot) {
-    if (isSlotUsed_[window][slot]) continue;
-    isSlotUsed_[window][slot] = true;
-    return slot;
+int MotionFollower::ReserveFreeSubView(int window) {
+  for (int subView = 0; subView < kMaxFollowingSubViews; ++subView) {
+    if (isFollowingBox_[window][subView]) continue;
+    isFollowingBox_[window][subView] = true;
+    return subView;
   }
   return -1;
 }
 
-int MotionFollower::OnBoxMoved(int slot, int window, bool isLost, const Box& box) {
+int MotionFollower::OnBoxMoved(int subView, int window, bool isLost, const Box& box) {
   base::pluginLog(base::kLogTrace, "OnMotionTracking.......");
-  if (!isLost && slot < 0) slot = ReserveFreeSlot(window);
-  if (slot < 0) return -1;
+  if (!isLost && subView < 0) subView = ReserveFreeSubView(window);
+  if (subView < 0) return -1;
   ParametricManagerV2& view = state_.GetWindow(window);
   const int mode = view.GetScreenMode();
-  if (isLost || slot >= MaxFollowedBoxes(mode)) {
-    isSlotUsed_[window][slot] = false;
+  if (isLost || subView >= MaxFollowedBoxes(mode)) {
+    isFollowingBox_[window][subView] = false;
     return -1;
   }
 
   constexpr float kCloseEnough = 3;
-  if (mode == kHemisphere && view.GetVector(VectorKind::kPosition, false, 0).z < kCloseEnough) {
-    view.SetVector(VectorKind::kPosition, {0, 0, kCloseEnough}, false, 0);
+  if (mode == kHemisphere &&
+      view.GetTransformVector(VectorKind::kPosition, false, 0).z < kCloseEnough) {
+    view.SetTransformVector(VectorKind::kPosition, {0, 0, kCloseEnough}, false, 0);
   }
-  view.SetVector(VectorKind::kScale, {1, 1, 1}, false, slot);
+  view.SetTransformVector(VectorKind::kScale, {1, 1, 1}, false, subView);
   const Vector2<float> middle{(box.left + box.right + 1) / 2 / kGridSize,
                               1 - (box.top + box.bottom + 1) / 2 / kGridSize};
-  view.DoUpdateFrame(middle, slot, state_.InstallMode(window) > 0);
-  return slot;
+  view.DoUpdateFrame(middle, subView, state_.InstallMode(window) > 0);
+  return subView;
 }

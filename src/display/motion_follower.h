@@ -14,10 +14,10 @@ class MotionFollower {
  public:
   explicit MotionFollower(GLES_STRUCT& state) : state_(state) {}
 
-  bool IsEnabled(int window) const { return enabled_[window]; }
+  bool IsMotionFollowingEnabled(int window) const { return enabled_[window]; }
 
-  void SetEnabled(int window, bool enabled);
-  void SetOptions(int areaThreshold, int missLimit);
+  void EnableMotionFollowing(int window, bool enabled);
+  void SetTrackerOptions(int areaThreshold, int missLimit);
 
   // Only the main thread may call the functions below.
 
@@ -26,14 +26,14 @@ class MotionFollower {
   void CreateTracker();
   // Looks for moving objects in the window's new picture and rotates the sub-views toward them.
   // Must be called for every new picture, but examines only every third one.
-  void OnNewPicture(int window);
+  void TrackMotionInNewPicture(int window);
   // Must be called when the window's video was closed. The next video may come from another camera,
   // so its first picture isn't compared with the last picture of the closed video.
-  void OnVideoClosed(int window);
+  void ResetTracking(int window);
 
  private:
   // The largest rotatableCount of all view layouts.
-  static constexpr int kSlotsPerWindow = 5;
+  static constexpr int kMaxFollowingSubViews = 5;
 
   // The edges of a moving object's box, in blocks. The tracker divides the picture into 50 x 50
   // blocks. Rows are counted from the picture's bottom.
@@ -45,10 +45,10 @@ class MotionFollower {
   // already follows this box, or -1 for a new box. "isLost" means that the object no longer moves.
   // Returns the sub-view that follows the box from now on, or -1 to make the tracker forget the
   // box.
-  int OnBoxMoved(int slot, int window, bool isLost, const Box& box);
+  int OnBoxMoved(int subView, int window, bool isLost, const Box& box);
   // Finds a sub-view that doesn't follow a box yet, and reserves it. Returns its index, or -1 if
   // all sub-views follow boxes.
-  int ReserveFreeSlot(int window);
+  int ReserveFreeSubView(int window);
 
   GLES_STRUCT& state_;
   std::unique_ptr<GPUMotionTracking> tracker_;
@@ -57,5 +57,5 @@ class MotionFollower {
   std::array<std::atomic<bool>, kWindowCount> enabled_{};
   std::array<std::atomic<bool>, kWindowCount> needsReset_{};
   std::array<unsigned, kWindowCount> pictureCounts_{};
-  std::array<std::array<bool, kSlotsPerWindow>, kWindowCount> isSlotUsed_{};
+  std::array<std::array<bool, kMaxFollowingSubViews>, kWindowCount> isFollowingBox_{};
 };

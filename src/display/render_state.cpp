@@ -131,13 +131,13 @@ bool GLES_STRUCT::CanOpenVideoIn(int window) const {
            window / WindowCountInLayout(layoutBeforeMaximizing_) == page_));
 }
 
-void GLES_STRUCT::SetSplitMode(int layout) {
+void GLES_STRUCT::SetSplitLayout(int layout) {
   if (layout < 0 || layout >= kLayoutCount) return;
   pendingLayout_ = layout;
   RequestDraw();
 }
 
-void GLES_STRUCT::MouseDblClick() {
+void GLES_STRUCT::ToggleMaximised() {
   if (LayoutAfterNextDraw() != kSingleLayout) {
     layoutBeforeMaximizing_ = LayoutAfterNextDraw();
     pendingLayout_ = kSingleLayout;
@@ -187,9 +187,9 @@ GLES_STRUCT::PointerTarget GLES_STRUCT::FindPointerTarget(int window) {
   return {std::move(view), rect->left, rect->top};
 }
 
-int GLES_STRUCT::PressedWindowInstallMode(int defaultInstallMode) const {
+int GLES_STRUCT::PressedWindowInstallMode(int defaultCameraInstallMode) const {
   const int own = InstallMode(pressedWindow_);
-  return own >= 0 ? own : defaultInstallMode;
+  return own >= 0 ? own : defaultCameraInstallMode;
 }
 
 int GLES_STRUCT::MouseDown(int x, int y) {
@@ -205,17 +205,17 @@ int GLES_STRUCT::MouseDown(int x, int y) {
   return pressedWindow_;
 }
 
-void GLES_STRUCT::MouseMove(int x, int y, int defaultInstallMode) {
+void GLES_STRUCT::MouseMove(int x, int y, int defaultCameraInstallMode) {
   if (const PointerTarget target = FindPointerTarget(pressedWindow_); target.view) {
     target.view->DoTapOrMouseMove(x - target.left, y - target.top,
-                                  PressedWindowInstallMode(defaultInstallMode));
+                                  PressedWindowInstallMode(defaultCameraInstallMode));
   }
 }
 
-void GLES_STRUCT::MouseUp(int x, int y, int defaultInstallMode) {
+void GLES_STRUCT::MouseUp(int x, int y, int defaultCameraInstallMode) {
   if (const PointerTarget target = FindPointerTarget(pressedWindow_); target.view) {
     target.view->DoTapOrMouseUp(x - target.left, y - target.top,
-                                PressedWindowInstallMode(defaultInstallMode));
+                                PressedWindowInstallMode(defaultCameraInstallMode));
   }
 }
 
@@ -231,9 +231,9 @@ void GLES_STRUCT::MouseWheel(int delta, int x, int y) {
 void GLES_STRUCT::ProcessGlQueue() {
   constexpr base::milliseconds kHiddenUploadInterval{1000};
   const auto now = base::Clock::now();
-  UpdateVisibleWindows();
+  UpdateWindowVisibility();
   const auto isWanted = [&](int window, const connection::Picture& picture) {
-    return isVisible_[window] || !picture.rgba || motionFollower.IsEnabled(window) ||
+    return isVisible_[window] || !picture.rgba || motionFollower.IsMotionFollowingEnabled(window) ||
            now >= nextHiddenUpload_[window];
   };
   const bool hasProcessed =
@@ -243,7 +243,7 @@ void GLES_STRUCT::ProcessGlQueue() {
             picture.rgba ? now + kHiddenUploadInterval : base::Clock::time_point();
         if (!picture.rgba) {
           view.ClearPicture();
-          motionFollower.OnVideoClosed(window);
+          motionFollower.ResetTracking(window);
           return;
         }
         // The lens circle is in pixels of this picture, so it must change together with the
@@ -252,12 +252,12 @@ void GLES_STRUCT::ProcessGlQueue() {
           view.SetFishEyeParameter(x, y, radius, 0, 0, 0, 0);
         }
         view.LoadTexture(picture.width, picture.height, picture.rgba.get());
-        motionFollower.OnNewPicture(window);
+        motionFollower.TrackMotionInNewPicture(window);
       });
   if (hasProcessed) RequestDraw();
 }
 
-bool GLES_STRUCT::NeedsDraw() {
+bool GLES_STRUCT::TestAndClearDrawRequest() {
   const auto isMoving = [this](int cell) {
     const int window = WindowInCell(cell);
     return window >= 0 && windows_[window].IsMoving();
@@ -290,10 +290,10 @@ void GLES_STRUCT::Draw() {
     if (!HasPage(pageTurn_.targetPage)) pageTurn_.targetPage = -1;
     if (WindowInCell(0) < 0) page_ = selectedWindow_ / WindowCountInLayout(layout_);
   }
-  UpdateVisibleWindows();
+  UpdateWindowVisibility();
 }
 
-void GLES_STRUCT::UpdateVisibleWindows() {
+void GLES_STRUCT::UpdateWindowVisibility() {
   std::array<bool, kWindowCount> isVisible{};
   for (int cell = 0; cell < CurrentLayout().WindowCount(); ++cell) {
     if (const int window = WindowInCell(cell); window >= 0) isVisible[window] = true;

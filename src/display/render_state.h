@@ -63,20 +63,20 @@ struct GLES_STRUCT {
   void ProcessGlQueue();
   // Returns true if something may have changed since the last draw. The caller must then call Draw,
   // because this function forgets the draw request.
-  bool NeedsDraw();
+  bool TestAndClearDrawRequest();
   void Draw();
 
   // --- Split layout, page and selection. Layouts, pages and windows that don't exist are ignored.
 
   // Changes the split layout at the end of the next draw.
-  void SetSplitMode(int layout);
+  void SetSplitLayout(int layout);
   // Shows only the selected window, or returns to the previous layout.
-  void MouseDblClick();
+  void ToggleMaximised();
   void SetPage(int page, bool animate);
   // Selects the window and shows the page that contains it.
   void SelectWindow(int window);
 
-  int SplitMode() const { return layout_; }
+  int SplitLayoutIndex() const { return layout_; }
   int LayoutAfterNextDraw() const { return pendingLayout_ >= 0 ? pendingLayout_ : layout_; }
   int CurrentPage() const { return page_; }
   int SelectedWindow() const { return selectedWindow_; }
@@ -99,8 +99,8 @@ struct GLES_STRUCT {
   // Selects the window at this position and returns its number, or returns -1 if there is no
   // window.
   int MouseDown(int x, int y);
-  void MouseMove(int x, int y, int defaultInstallMode);
-  void MouseUp(int x, int y, int defaultInstallMode);
+  void MouseMove(int x, int y, int defaultCameraInstallMode);
+  void MouseUp(int x, int y, int defaultCameraInstallMode);
   void MouseWheel(int delta, int x, int y);
 
   SharedSurfaces& GetSharedSurfaces() { return *surfaces_; }
@@ -153,9 +153,9 @@ struct GLES_STRUCT {
   // Returns the window at a position in the embed, or -1 if there is none.
   int WindowAt(int x, int y) const;
   PointerTarget FindPointerTarget(int window);
-  int PressedWindowInstallMode(int defaultInstallMode) const;
+  int PressedWindowInstallMode(int defaultCameraInstallMode) const;
   void SetSelectedWindow(int window);
-  void UpdateVisibleWindows();
+  void UpdateWindowVisibility();
   void DrawCell(int cell);
   void DrawPageTurn();
 

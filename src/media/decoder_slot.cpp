@@ -35,26 +35,26 @@ SlotPool& GetSlotPool() {
 }  // namespace
 
 DecoderSlot::DecoderSlot() {
-  SlotPool& turns = GetSlotPool();
-  std::unique_lock lock(turns.mutex);
-  if (turns.freeSlots > 0) {
-    --turns.freeSlots;
+  SlotPool& pool = GetSlotPool();
+  std::unique_lock lock(pool.mutex);
+  if (pool.freeSlots > 0) {
+    --pool.freeSlots;
     return;
   }
   Waiter waiter;
-  turns.waiters.push_back(&waiter);
+  pool.waiters.push_back(&waiter);
   waiter.changed.wait(lock, [&] { return waiter.hasSlot; });
 }
 
 DecoderSlot::~DecoderSlot() {
-  SlotPool& turns = GetSlotPool();
-  const std::lock_guard lock(turns.mutex);
-  if (turns.waiters.empty()) {
-    ++turns.freeSlots;
+  SlotPool& pool = GetSlotPool();
+  const std::lock_guard lock(pool.mutex);
+  if (pool.waiters.empty()) {
+    ++pool.freeSlots;
     return;
   }
-  Waiter& next = *turns.waiters.front();
-  turns.waiters.pop_front();
+  Waiter& next = *pool.waiters.front();
+  pool.waiters.pop_front();
   next.hasSlot = true;
   next.changed.notify_one();
 }

@@ -35,7 +35,7 @@ using OutputFileHandle = std::unique_ptr<AVFormatContext, OutputFileDeleter>;
 
 // Decoders refuse pictures with more pixels than this. Without this limit, a few bytes from a
 // device could announce a picture that takes gigabytes of memory.
-constexpr int64_t kMostPixels = 8192 * 8192;
+constexpr int64_t kMaxPicturePixels = 8192 * 8192;
 
 inline std::string GetFfmpegErrorText(int error) {
   char text[AV_ERROR_MAX_STRING_SIZE] = "";

@@ -43,7 +43,7 @@ bool MediaBuffer::Write(const MediaFrame& frame) {
     if (frame.IsVideo()) needsKeyFrame_ = !begin;
     if (!begin) return false;
 
-    EvictFrames(*begin, *begin + paddedSize);
+    EvictOverwrittenFrames(*begin, *begin + paddedSize);
     uint8_t* const data = arena_.get() + *begin;
     std::memcpy(data, frame.data.data(), frame.data.size());
     std::memset(data + frame.data.size(), 0, MediaFrame::kPadding);
@@ -106,7 +106,7 @@ std::optional<size_t> MediaBuffer::FindFreePosition(size_t begin, size_t size) c
 
 // Evicts the oldest frames until a new frame can be written to the part of the arena from "begin"
 // to "end". Also enlarges entries_ if it is full.
-void MediaBuffer::EvictFrames(size_t begin, size_t end) {
+void MediaBuffer::EvictOverwrittenFrames(size_t begin, size_t end) {
   const bool fromStart = begin < writePosition_;
   const auto isOverwritten = [&](const Entry& entry) {
     const bool behindNewest = entry.begin >= writePosition_;

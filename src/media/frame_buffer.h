@@ -61,7 +61,7 @@ class MediaBuffer {
   }
   bool CanRestartAtArenaBegin(size_t frameSize) const;
   std::optional<size_t> FindFreePosition(size_t begin, size_t size) const;
-  void EvictFrames(size_t begin, size_t end);
+  void EvictOverwrittenFrames(size_t begin, size_t end);
   void ReleaseUnusedMemory();
   uint64_t GetNextFrameNumber(const Reader& reader) const;
 

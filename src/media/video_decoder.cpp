@@ -32,13 +32,13 @@ VideoDecoder::VideoDecoder(int threads)
   av_log_set_level(AV_LOG_PANIC);  // otherwise FFmpeg logs a line for every damaged frame
 }
 
-bool VideoDecoder::Open(Codec codec) {
+bool VideoDecoder::OpenDecoder(Codec codec) {
   const AVCodec* const decoder =
       avcodec_find_decoder(static_cast<AVCodecID>(GetCodecTraits(codec).ffmpegId));
   context_.reset(avcodec_alloc_context3(decoder));
   if (!context_) return false;
   context_->thread_count = threads_;
-  context_->max_pixels = kMostPixels;
+  context_->max_pixels = kMaxPicturePixels;
   codec_ = codec;
   const int result = avcodec_open2(context_.get(), decoder, nullptr);
   if (result == 0) return true;
@@ -56,7 +56,7 @@ void VideoDecoder::LogFirstError(const char* failure, int error) {
 
 const AVFrame* VideoDecoder::Decode(const MediaFrame& frame) {
   const bool isOpen = context_ && codec_ == frame.codec;
-  if (!isOpen && (frame.type != FrameType::kKeyFrame || !Open(frame.codec))) return nullptr;
+  if (!isOpen && (frame.type != FrameType::kKeyFrame || !OpenDecoder(frame.codec))) return nullptr;
 
   // A decoder with one thread can read the frame's data in place, because it has finished with the
   // data when avcodec_send_packet returns. With several threads the packet gets no buffer, and
@@ -86,7 +86,7 @@ const AVFrame* VideoDecoder::Decode(const MediaFrame& frame) {
   return complete ? RemovePaddingLines(*newestPicture_) : nullptr;
 }
 
-const AVFrame* VideoDecoder::FlushNextPicture() {
+const AVFrame* VideoDecoder::DecodeRemainingPicture() {
   if (!context_) return nullptr;
   avcodec_send_packet(context_.get(), nullptr);
   if (avcodec_receive_frame(context_.get(), picture_.get()) == 0)

@@ -23,7 +23,7 @@ class VideoDecoder {
 
   // After the last frame, the decoder can still contain several pictures. Returns the next of these
   // pictures, or null if none is left. After that, decoding can continue only at a key frame.
-  const AVFrame* FlushNextPicture();
+  const AVFrame* DecodeRemainingPicture();
 
   // Returns the maximum number of pictures that are sent before a B frame but shown after it.
   // Returns 0 if the stream has no B frames, or if no key frame has been decoded yet.
@@ -34,7 +34,7 @@ class VideoDecoder {
   void ResetForNewStream();
 
  private:
-  bool Open(Codec codec);
+  bool OpenDecoder(Codec codec);
   void LogFirstError(const char* failure, int error);
 
   const int threads_;

@@ -36,18 +36,18 @@ std::optional<std::string> ReadAnnouncedText(Bytes bytes, size_t announcedSize) 
 
 ClientSession::ClientSession(ClientEvents& events, const void* context,
                              std::shared_ptr<LinkLibrary> library)
-    : events_(events), context_(context), link_(CreateLink(*this, std::move(library))) {}
+    : events_(events), context_(context), link_(CreateClientLink(*this, std::move(library))) {}
 
 // --- Connection
 
-bool ClientSession::BeginConnect() {
+bool ClientSession::TryBeginConnect() {
   std::unique_lock lock(mutex_);
   if (phase_ == Phase::kLost) {
     const std::thread::id receiver = receiveThread_.get_id();
     lock.unlock();
     // The receive thread may still be inside the event that reports the lost connection. The wait
     // has a time limit, because that event may in turn be waiting for this function.
-    if (!eventGate_.WaitUntilThreadLeaves(receiver, kConnectTimeout)) return false;
+    if (!eventGate_.WaitForCallbacksOfThread(receiver, kConnectTimeout)) return false;
     lock.lock();
   }
   if (phase_ != Phase::kNew && phase_ != Phase::kLost) return false;
@@ -60,7 +60,7 @@ bool ClientSession::BeginConnect() {
 }
 
 int ClientSession::Connect(const std::string& uid, const std::string& host, uint16_t port) {
-  if (!BeginConnect()) return kLinkFailure;
+  if (!TryBeginConnect()) return kLinkFailure;
   const int code = link_->Connect(uid, host, port, kConnectTimeout);
   const std::string address = host.empty() ? "null" : host + ":" + std::to_string(port);
   vlnkLog(base::kLogResult,
@@ -99,7 +99,7 @@ void ClientSession::BeginClose() {
 void ClientSession::Close() {
   BeginClose();
   link_->Close();
-  const bool isInEvent = !eventGate_.CloseAndWait();
+  const bool isInEvent = !eventGate_.CloseAndWaitForCallbacks();
   std::unique_lock lock(mutex_);
   std::thread receiver = std::move(receiveThread_);
   lock.unlock();
@@ -107,19 +107,19 @@ void ClientSession::Close() {
   closeEventGate_.RunIfOpen([&] {
     if (mustReportClose_.exchange(false)) events_.OnDisconnect(VLNK_CLOSED);
   });
-  closeEventGate_.CloseAndWait();
+  closeEventGate_.CloseAndWaitForCallbacks();
 }
 
 void ClientSession::OnClose(int code) {
   vlnkLog(base::kLogResult, "link closed(p2p_handle=%p) --> rc=%d", static_cast<void*>(this), code);
-  inbox_.StopAccepting();
+  inbox_.StopAcceptingMessages();
 }
 
 bool ClientSession::IsReadyForData() {
   // Set this before checking the inbox. Otherwise, the receive thread could make space after the
   // check, but not see that it must resume the link.
   isDevicePaused_ = true;
-  if (inbox_.HasRoom()) isDevicePaused_ = false;
+  if (inbox_.HasFreeSpace()) isDevicePaused_ = false;
   return !isDevicePaused_;
 }
 
@@ -159,7 +159,7 @@ RequestResult ClientSession::SendRequestAndWait(Request request, base::milliseco
   // The old thread, which is still inside on_disconnect, may then wait for them.
   const bool isInEvent = receiveThread_.joinable()
                              ? receiveThread_.get_id() == std::this_thread::get_id()
-                             : eventGate_.IsCurrentThreadInside();
+                             : eventGate_.IsCurrentThreadInCallback();
   if (isInEvent) return {kInvalidCall};
   const uint32_t id = nextRequestId_++;
   const auto isClosed = [this] { return phase_ == Phase::kClosed; };
@@ -198,7 +198,7 @@ int ClientSession::OpenStream(uint32_t channel, uint32_t stream) {
 
 void ClientSession::ReceiveMessages() {
   while (std::optional<std::vector<uint8_t>> message = inbox_.WaitForMessage()) {
-    if (isDevicePaused_ && inbox_.HasRoom()) link_->ResumeReceiving();
+    if (isDevicePaused_ && inbox_.HasFreeSpace()) link_->ResumeReceiving();
     eventGate_.RunIfOpen([&] { OnMessage(std::move(*message)); });
   }
   eventGate_.RunIfOpen([&] { OnConnectionLost(); });
@@ -226,14 +226,14 @@ void ClientSession::OnConnectionLost() {
 }
 
 void ClientSession::OnFrame(const Frame& frame) {
-  if (frame.kind == kLive && frame.IsVideo()) LogFirstFrames(frame);
+  if (frame.kind == kLive && frame.IsVideo()) LogIfAmongFirstFrames(frame);
   const bool isForClients =
       frame.IsVideo() || frame.type == kSound || frame.type == kDeviceInformation;
   if (frame.kind == kRecorded || (frame.kind == kLive && isForClients)) events_.OnFrame(frame);
 }
 
 // Logs the first frames of a live stream, with the time since the stream was requested.
-void ClientSession::LogFirstFrames(const Frame& frame) {
+void ClientSession::LogIfAmongFirstFrames(const Frame& frame) {
   {
     const std::lock_guard lock(mutex_);
     if (framesToLog_ == 0) return;
@@ -310,9 +310,9 @@ void ClientSession::OnStreamReply(const Reply& reply) {
   }
 }
 
-void ClientSession::OnSetupReply(const Reply& reply, Bytes bytes, uint32_t size) {
+void ClientSession::OnSetupReply(const Reply& reply, Bytes receivedData, uint32_t announcedSize) {
   if (reply.status != 0) return;
-  if (const auto data = ReadAnnouncedText(bytes, size)) events_.OnSetupReply(*data);
+  if (const auto data = ReadAnnouncedText(receivedData, announcedSize)) events_.OnSetupReply(*data);
 }
 
 }  // namespace p2p_link

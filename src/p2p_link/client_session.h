@@ -96,8 +96,8 @@ class ClientSession : private LinkSink, public std::enable_shared_from_this<Clie
 
   // A session can have only one search for recordings at a time. The first function returns false
   // if another search hasn't ended yet.
-  bool BeginSearch() { return !isSearching_.exchange(true); }
-  void EndSearch() { isSearching_ = false; }
+  bool TryBeginRecordSearch() { return !isSearching_.exchange(true); }
+  void EndRecordSearch() { isSearching_ = false; }
 
  private:
   enum class Phase { kNew, kConnecting, kConnected, kLost, kClosed };
@@ -108,7 +108,7 @@ class ClientSession : private LinkSink, public std::enable_shared_from_this<Clie
   void OnError(int code) override;
   void OnBandwidthStatistics(const iot_bandwidth_stat_t& traffic) override;
 
-  bool BeginConnect();
+  bool TryBeginConnect();
   int FinishConnect(int linkResult);
 
   // These functions are called only on the receive thread:
@@ -118,8 +118,8 @@ class ClientSession : private LinkSink, public std::enable_shared_from_this<Clie
   void OnFrame(const Frame& frame);
   void OnReply(const Reply& reply);
   void OnStreamReply(const Reply& reply);
-  void OnSetupReply(const Reply& reply, Bytes bytes, uint32_t size);
-  void LogFirstFrames(const Frame& frame);
+  void OnSetupReply(const Reply& reply, Bytes receivedData, uint32_t announcedSize);
+  void LogIfAmongFirstFrames(const Frame& frame);
   long long MsSinceStreamRequest();
 
   ClientEvents& events_;

@@ -58,7 +58,7 @@ int LogIn(ClientSession& session, const std::string& user, const std::string& pa
                : kInvalidCall;
 }
 
-int BeginLogIn(ClientSession& session, const std::string& user, const std::string& password) {
+int SendLoginRequest(ClientSession& session, const std::string& user, const std::string& password) {
   const std::optional<LoginRequest> login = MakeLoginRequest(user, password);
   return login ? session.SendRequest(login->kind, login->payload) : kInvalidCall;
 }

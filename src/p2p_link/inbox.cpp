@@ -98,7 +98,7 @@ void Inbox::ContinuePartialMessage(Bytes fragment) {
 }
 
 void Inbox::AddCompleteMessage(std::vector<uint8_t> message) {
-  if (IsReply(message)) return AddItem({.message = std::move(message)});
+  if (IsReply(message)) return AddToQueue({.message = std::move(message)});
   const std::optional<Frame> frame = ReadFrame(message);
   DropLateLiveFrames();
   // Drop empty frames only after the filter has checked their sequence numbers. Otherwise, the
@@ -110,7 +110,7 @@ void Inbox::AddCompleteMessage(std::vector<uint8_t> message) {
     vlnkLog(base::kLogTrace, "no room for %zu bytes", message.size());
     return;
   }
-  AddItem({.message = std::move(message), .isRequired = isKept});
+  AddToQueue({.message = std::move(message), .isRequired = isKept});
 }
 
 // Drops all live frames in the queue if the oldest item is a live frame that has waited for too
@@ -128,13 +128,13 @@ void Inbox::DropLateLiveFrames() {
   vlnkLog(base::kLogTrace, "the callback is too slow: %zu live frames are dropped", dropped);
 }
 
-void Inbox::AddItem(Item item) {
+void Inbox::AddToQueue(Item item) {
   queuedBytes_ += item.memorySize();
   if (item.isRequired) requiredBytes_ += item.memorySize();
   items_.push_back(std::move(item));
 }
 
-bool Inbox::HasRoom() {
+bool Inbox::HasFreeSpace() {
   const std::lock_guard lock(mutex_);
   return requiredBytes_ < kMaxRequiredBytes;
 }
@@ -143,7 +143,7 @@ void Inbox::PostTask(std::function<void()> task) {
   {
     const std::lock_guard lock(mutex_);
     if (hasStopped_) return;
-    AddItem({.task = std::move(task)});
+    AddToQueue({.task = std::move(task)});
   }
   changed_.notify_all();
 }
@@ -178,7 +178,7 @@ void Inbox::Reset() {
   hasStopped_ = false;
 }
 
-void Inbox::StopAccepting() {
+void Inbox::StopAcceptingMessages() {
   {
     const std::lock_guard lock(mutex_);
     hasStopped_ = true;

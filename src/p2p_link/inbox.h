@@ -59,7 +59,7 @@ class Inbox {
   // incomplete. The next messages then contain the rest.
   void AddLinkMessage(Bytes message);
   // Returns false while too many replies and recorded frames are queued. The device must then wait.
-  bool HasRoom();
+  bool HasFreeSpace();
   // Drops the channel's video frames until the next key frame, but only frames with a sequence
   // number.
   void SkipToNextKeyFrame(uint32_t frameKind, uint32_t channel);
@@ -73,7 +73,7 @@ class Inbox {
   // Clears the queue and starts to accept messages again.
   void Reset();
   // Stops accepting messages. The messages in the queue can still be read.
-  void StopAccepting();
+  void StopAcceptingMessages();
   // Stops accepting messages and clears the queue.
   void StopAndClear();
 
@@ -100,7 +100,7 @@ class Inbox {
   void ContinuePartialMessage(Bytes fragment);
   void AddCompleteMessage(std::vector<uint8_t> message);
   void DropLateLiveFrames();
-  void AddItem(Item item);
+  void AddToQueue(Item item);
 
   std::mutex mutex_;
   std::condition_variable changed_;

@@ -112,6 +112,7 @@ class Link {
 
 // Creates a link for a client. All links with the same library share its options and its search for
 // devices. If "library" is null, the link has a library of its own.
-std::unique_ptr<Link> CreateLink(LinkSink& sink, std::shared_ptr<LinkLibrary> library = nullptr);
+std::unique_ptr<Link> CreateClientLink(LinkSink& sink,
+                                       std::shared_ptr<LinkLibrary> library = nullptr);
 
 }  // namespace p2p_link

@@ -84,7 +84,7 @@ void StartLinkLog() {
   const std::lock_guard lock(config.mutex);
   linkLog.SetThreshold(ToLogThreshold(config.level));
   const std::string path = config.folder.empty() ? "" : config.folder + "/VURUD.log";
-  if (!linkLog.SetFile(path, kMaxFileSize)) {
+  if (!linkLog.SetLogFile(path, kMaxFileSize)) {
     linkLog(base::kLogError, "iot_log_init failed: open %s", path.c_str());
   }
   linkLog(base::kLogResult, "  version : %s", IOT_GetVersion());

@@ -22,15 +22,16 @@ std::span<const Command> DeviceCommands();
 
 // Returns the window that a command's argument means. Any negative value means the selected window.
 inline int GetWindowOrSelected(DemoInstance& plugin, int window) {
-  return window < 0 ? plugin.windows().SelectedWindow() : window;
+  return window < 0 ? plugin.renderState().SelectedWindow() : window;
 }
 
 // Assigns a connection to a window, so that the connection's events contain this window's number.
 // Then calls "openVideo", which must open the video and return whether it has succeeded. If it
 // returns false, assigns the connection to its previous window again.
-template <class Show>
-void ShowInWindow(int window, long conn, DemoInstance& plugin, const Show& tryToShow) {
+template <class Function>
+void AssignWindowAndOpenVideo(int window, long conn, DemoInstance& plugin,
+                              const Function& openVideo) {
   const int previousWindow = plugin.pageContexts().GetModuleWinIndex(conn);
   plugin.pageContexts().SetModuleWinIndex(conn, window);
-  if (!tryToShow()) plugin.pageContexts().SetModuleWinIndex(conn, previousWindow);
+  if (!openVideo()) plugin.pageContexts().SetModuleWinIndex(conn, previousWindow);
 }

@@ -21,7 +21,8 @@ long DemoInstance::handleConnect(const PageArguments& arguments, int window) {
 }
 
 void DemoInstance::OpenVideo(const LiveVideo& video, long conn) {
-  ShowInWindow(video.window, conn, *this, [&] { return videoManager_->OpenVideo(video, conn); });
+  AssignWindowAndOpenVideo(video.window, conn, *this,
+                           [&] { return videoManager_->OpenVideo(video, conn); });
 }
 
 namespace {
@@ -30,7 +31,7 @@ namespace {
 // Other negative numbers are invalid, and are returned unchanged.
 int GetWindowToOpen(DemoInstance& plugin, const PageArguments& arguments) {
   const int window = arguments.GetInteger("winindex");
-  return window == -1 ? plugin.windows().SelectedWindow() : window;
+  return window == -1 ? plugin.renderState().SelectedWindow() : window;
 }
 
 void Connect(DemoInstance& plugin, const PageArguments& arguments) {
@@ -62,7 +63,7 @@ void OpenVideo(DemoInstance& plugin, const PageArguments& arguments) {
 }
 
 void CloseVideo(DemoInstance& plugin, const PageArguments& arguments) {
-  if (plugin.IsMaximised()) plugin.windows().FindWindow(0)->ClearAnimation();
+  if (plugin.IsMaximised()) plugin.renderState().FindWindow(0)->ClearAnimation();
   plugin.videoManager().CloseVideo(arguments.GetConnectionHandle("conn"));
   plugin.WriteToConsole("GLES_V2_CloseVideo.");
 }
@@ -90,8 +91,8 @@ void ChangeStreamMode(DemoInstance& plugin, const PageArguments& arguments) {
   if (window < 0) window = plugin.pageContexts().GetModuleWinIndex(conn);
   if (window < 0) return;
   const LiveVideo video{arguments.GetByte("channel"), arguments.GetByte("streamid"), window};
-  ShowInWindow(window, conn, plugin,
-               [&] { return plugin.videoManager().ChangeStreamVideo(video, conn); });
+  AssignWindowAndOpenVideo(window, conn, plugin,
+                           [&] { return plugin.videoManager().ChangeStream(video, conn); });
 }
 
 constexpr Command kCommands[] = {

@@ -34,7 +34,7 @@ void OpenAudio(DemoInstance& plugin, const PageArguments& arguments) {
   const long conn = GetAudioConnection(plugin, arguments);
   if (conn <= 0) return;
   plugin.pageContexts().SetModuleAllowAudio(conn, true);
-  plugin.SetAudioConnection(conn);
+  plugin.SetAudibleConnection(conn);
 }
 
 void CloseAudio(DemoInstance& plugin, const PageArguments& arguments) {
@@ -42,7 +42,7 @@ void CloseAudio(DemoInstance& plugin, const PageArguments& arguments) {
   const long conn = GetAudioConnection(plugin, arguments);
   if (conn <= 0) return;
   plugin.pageContexts().SetModuleAllowAudio(conn, false);
-  plugin.SetAudioConnection(0);
+  plugin.SetAudibleConnection(0);
 }
 
 constexpr Command kCommands[] = {

@@ -33,12 +33,12 @@ bool PlayRecording(DemoInstance& plugin, const PageArguments& arguments, int win
 void StartPlayback(DemoInstance& plugin, const PageArguments& arguments) {
   const long conn = arguments.GetConnectionHandle("conn");
   const int window = GetWindowOrSelected(plugin, arguments.GetInteger("winIndex"));
-  ShowInWindow(window, conn, plugin,
-               [&] { return PlayRecording(plugin, arguments, window, conn); });
+  AssignWindowAndOpenVideo(window, conn, plugin,
+                           [&] { return PlayRecording(plugin, arguments, window, conn); });
 }
 
 void ConnectAndPlayback(DemoInstance& plugin, const PageArguments& arguments) {
-  const int window = plugin.windows().SelectedWindow();
+  const int window = plugin.renderState().SelectedWindow();
   PlayRecording(plugin, arguments, window, plugin.handleConnect(arguments, window));
 }
 

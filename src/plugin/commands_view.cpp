@@ -6,10 +6,10 @@
 #include "views/view_layouts.h"
 
 void DemoInstance::ToggleMaximised() {
-  windows_->MouseDblClick();
+  renderState_->ToggleMaximised();
   isMaximised_ = !isMaximised_;
   PostEvent(base::Format(R"({"cmd":"OnMaxEvent", "handle":"%lu", "EventNumber":%d})",
-                         reinterpret_cast<unsigned long>(windows_.get()), isMaximised_));
+                         reinterpret_cast<unsigned long>(renderState_.get()), isMaximised_));
 }
 
 namespace {
@@ -19,10 +19,10 @@ namespace {
 void SplitScreen(DemoInstance& plugin, const PageArguments& arguments) {
   const int layout = arguments.GetByte("mode");
   const bool maximises =
-      layout == kSingleLayout && plugin.windows().LayoutAfterNextDraw() != kSingleLayout;
+      layout == kSingleLayout && plugin.renderState().LayoutAfterNextDraw() != kSingleLayout;
   const bool restores = layout != kSingleLayout;
   if (plugin.IsMaximised() ? restores : maximises) plugin.ToggleMaximised();
-  plugin.windows().SetSplitMode(layout);
+  plugin.renderState().SetSplitLayout(layout);
   plugin.WriteToConsole(base::Format("GLES_V2_SetSplitMode:%d", layout));
 }
 
@@ -32,7 +32,7 @@ void SwitchMaximised(DemoInstance& plugin, const PageArguments&) {
 
 void PostLogoPath(DemoInstance& plugin, const PageArguments& arguments) {
   constexpr size_t kLongestPath = 299;
-  plugin.windows().LoadLogo(arguments.GetText("logoPath").substr(0, kLongestPath));
+  plugin.renderState().LoadLogo(arguments.GetText("logoPath").substr(0, kLongestPath));
 }
 
 // Pages send the commands "changewindows" and "setscreencount", but there are always 64 windows. So
@@ -67,47 +67,47 @@ void SwitchMode(DemoInstance& plugin, const PageArguments& arguments) {
   if (mode < 0 || mode > kLastPageLayout) mode = kPlainPicture;
   const int index = GetWindowOrSelected(plugin, arguments.GetInteger("winIndex"));
   const int installMode = arguments.GetInteger("installmode");
-  const auto window = plugin.windows().FindWindow(index);
+  const auto window = plugin.renderState().FindWindow(index);
   if (!window) return;
 
   window->ClearAnimation();
-  plugin.windows().SetInstallMode(installMode, index);
+  plugin.renderState().SetInstallMode(installMode, index);
   if (const float angle = GetDefaultViewAngle(installMode, mode); angle > 0)
     window->SetViewAngle(angle);
   window->SwitchMode(mode, false);
 }
 
 void SetInstallMode(DemoInstance& plugin, const PageArguments& arguments) {
-  plugin.windows().SetInstallMode(arguments.GetInteger("mode"), arguments.GetInteger("index"));
+  plugin.renderState().SetInstallMode(arguments.GetInteger("mode"), arguments.GetInteger("index"));
 }
 
 void UpdateViewAngle(DemoInstance& plugin, const PageArguments& arguments) {
-  if (const auto window = plugin.windows().FindWindow(arguments.GetInteger("index"))) {
+  if (const auto window = plugin.renderState().FindWindow(arguments.GetInteger("index"))) {
     window->SetViewAngle(arguments.GetNumber("angle"));
   }
 }
 
 template <bool On>
 void EnableGrid(DemoInstance& plugin, const PageArguments&) {
-  plugin.windows().FindWindow(plugin.windows().SelectedWindow())->EnableGrid(On);
+  plugin.renderState().FindWindow(plugin.renderState().SelectedWindow())->EnableGrid(On);
 }
 
 template <void (ParametricManagerV2::*Function)()>
 void CallWindowFunction(DemoInstance& plugin, const PageArguments& arguments) {
-  if (const auto window = plugin.windows().FindWindow(arguments.GetInteger("index"))) {
+  if (const auto window = plugin.renderState().FindWindow(arguments.GetInteger("index"))) {
     (*window.*Function)();
   }
 }
 
 template <bool On>
 void TrackMotion(DemoInstance& plugin, const PageArguments& arguments) {
-  plugin.windows().motionFollower.SetEnabled(arguments.GetInteger("index"), On);
+  plugin.renderState().motionFollower.EnableMotionFollowing(arguments.GetInteger("index"), On);
 }
 
 // Animations.
 
 void StartAnimation(DemoInstance& plugin, const PageArguments& arguments) {
-  const auto window = plugin.windows().FindWindow(arguments.GetInteger("srcindex"));
+  const auto window = plugin.renderState().FindWindow(arguments.GetInteger("srcindex"));
   const KEAnimation animation{
       .kind = static_cast<VectorKind>(arguments.GetInteger("anitype")),
       .set = arguments.GetInteger("texture") != 0,
@@ -121,7 +121,7 @@ void StartAnimation(DemoInstance& plugin, const PageArguments& arguments) {
 }
 
 void StopAnimation(DemoInstance& plugin, const PageArguments& arguments) {
-  if (const auto window = plugin.windows().FindWindow(arguments.GetInteger("srcindex"))) {
+  if (const auto window = plugin.renderState().FindWindow(arguments.GetInteger("srcindex"))) {
     window->StopAnimation(arguments.GetAnimationHandle("phandle"));
   }
 }
@@ -133,10 +133,11 @@ int SubViewOrSelected(const ParametricManagerV2& window, int subView) {
 }
 
 void GetCurrentPosition(DemoInstance& plugin, const PageArguments& arguments) {
-  const ParametricManagerV2& window = plugin.windows().GetWindow(plugin.windows().SelectedWindow());
+  const ParametricManagerV2& window =
+      plugin.renderState().GetWindow(plugin.renderState().SelectedWindow());
   const int subView = SubViewOrSelected(window, arguments.GetInteger("index"));
   for (const VectorKind kind : {VectorKind::kPosition, VectorKind::kScale, VectorKind::kRotation}) {
-    const Vector3<float> now = window.GetVector(kind, false, subView);
+    const Vector3<float> now = window.GetTransformVector(kind, false, subView);
     plugin.PostEvent(base::Format(
         R"({"cmd":"OnGetCurrentPosition", "winIndex":%d,"type":%d, "x":%f, "y":%f, "z":%f})",
         subView, static_cast<int>(kind), now.x, now.y, now.z));
@@ -145,12 +146,12 @@ void GetCurrentPosition(DemoInstance& plugin, const PageArguments& arguments) {
 
 void GetCruiseSelectIndex(DemoInstance& plugin, const PageArguments&) {
   plugin.PostEvent(base::Format(R"({"cmd":"onGetcuriseselectIndex", "srcindex":%d})",
-                                plugin.windows().PressedSubView()));
+                                plugin.renderState().PressedSubView()));
 }
 
 void StartPresetCruise(DemoInstance& plugin, const PageArguments& arguments) {
-  const auto window =
-      plugin.windows().FindWindow(GetWindowOrSelected(plugin, arguments.GetInteger("winIndex")));
+  const auto window = plugin.renderState().FindWindow(
+      GetWindowOrSelected(plugin, arguments.GetInteger("winIndex")));
   if (!window) return;
   const auto kind = static_cast<VectorKind>(arguments.GetInteger("type"));
   const int subView = SubViewOrSelected(*window, arguments.GetInteger("index"));
@@ -165,15 +166,16 @@ void StartPresetCruise(DemoInstance& plugin, const PageArguments& arguments) {
 
 void StopPresetCruise(DemoInstance& plugin, const PageArguments& arguments) {
   const int index = GetWindowOrSelected(plugin, arguments.GetInteger("winIndex"));
-  if (const auto window = plugin.windows().FindWindow(index)) window->ClearAnimation();
+  if (const auto window = plugin.renderState().FindWindow(index)) window->ClearAnimation();
 }
 
 void StopCruise(DemoInstance& plugin, const PageArguments&) {
-  plugin.windows().FindWindow(plugin.windows().SelectedWindow())->ClearAnimation();
+  plugin.renderState().FindWindow(plugin.renderState().SelectedWindow())->ClearAnimation();
 }
 
 void StartCruise(DemoInstance& plugin, const PageArguments& arguments) {
-  StartCruise(plugin.windows(), plugin.windows().SelectedWindow(), arguments.GetInteger("speed"));
+  StartCruise(plugin.renderState(), plugin.renderState().SelectedWindow(),
+              arguments.GetInteger("speed"));
 }
 
 constexpr Command kCommands[] = {

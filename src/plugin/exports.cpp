@@ -14,7 +14,7 @@
 namespace {
 
 GLES_STRUCT* GetRenderState(pp::Instance& instance) {
-  return &static_cast<DemoInstance&>(instance).windows();
+  return &static_cast<DemoInstance&>(instance).renderState();
 }
 
 template <typename Value>

@@ -21,10 +21,10 @@ pp::Instance* DemoModule::CreateInstance(PP_Instance instance) {
 DemoInstance::DemoInstance(PP_Instance instance)
     : pp::Instance(instance),
       pp::Graphics3DClient(this),
-      windows_(std::make_unique<GLES_STRUCT>()),
+      renderState_(std::make_unique<GLES_STRUCT>()),
       videoManager_(std::make_unique<GLES_ConnectorManager>(std::make_unique<PageEvents>(*this))) {
-  videoManager_->delivery->AddRenderState(windows_.get());
-  windows_->onDrawRequest = [this] {
+  videoManager_->delivery->AddRenderState(renderState_.get());
+  renderState_->onDrawRequest = [this] {
     pp::Module::Get()->core()->CallOnMainThread(
         0, callbacks_.NewCallback(&DemoInstance::OnDrawRequest));
   };
@@ -37,7 +37,7 @@ DemoInstance::~DemoInstance() {
   RemoveDeviceSearchReceiver(*this);
   MakeContextCurrent();
   videoManager_.reset();
-  windows_.reset();
+  renderState_.reset();
   glSetCurrentContextPPAPI(0);
   context_.reset();
   glTerminatePPAPI();
@@ -57,17 +57,17 @@ void DemoInstance::DidChangeView(const pp::Rect& position, const pp::Rect&) {
 }
 
 void DemoInstance::InitGL(int32_t) {
-  SetAudioConnection(0);
+  SetAudibleConnection(0);
   if (context_) {
     MakeContextCurrent();
     context_->ResizeBuffers(size_.width(), size_.height());
-    windows_->Resize(size_.width(), size_.height());
+    renderState_->Resize(size_.width(), size_.height());
     return;
   }
 
   CreateContext();
   WriteToConsole("Start init ......................");
-  windows_->RecreateGlObjects(size_.width(), size_.height());
+  renderState_->RecreateGlObjects(size_.width(), size_.height());
   WriteToConsole("End init ......................");
   Paint();
 }
@@ -105,7 +105,7 @@ void DemoInstance::CreateContext() {
 void DemoInstance::RetryCreateContext(int32_t) {
   CreateContext();
   if (context_->pp_resource() == 0) return;
-  windows_->RecreateGlObjects(size_.width(), size_.height());
+  renderState_->RecreateGlObjects(size_.width(), size_.height());
   Paint();
 }
 
@@ -119,12 +119,12 @@ void DemoInstance::MakeContextCurrent() {
 void DemoInstance::Paint() {
   constexpr base::milliseconds kMaxIdleTime{250};
   MakeContextCurrent();
-  windows_->ProcessGlQueue();
+  renderState_->ProcessGlQueue();
   while (const auto due = videoManager_->TakeVideoToOpen()) OpenVideo(due->video, due->conn);
   const auto now = base::Clock::now();
-  if (windows_->NeedsDraw() || now >= nextDrawTime_) {
+  if (renderState_->TestAndClearDrawRequest() || now >= nextDrawTime_) {
     nextDrawTime_ = now + kMaxIdleTime;
-    windows_->Draw();
+    renderState_->Draw();
     isSwapping_ = true;
     context_->SwapBuffers(paintCallbacks_->NewCallback(&DemoInstance::OnBuffersSwapped));
   } else if (!isIdle_) {
@@ -138,8 +138,8 @@ void DemoInstance::Paint() {
 
 // Continues to paint after the buffers have been swapped. If the swap has failed, painting stops
 // until there is a new context.
-void DemoInstance::OnBuffersSwapped(int32_t result) {
-  if (result != PP_OK) return;
+void DemoInstance::OnBuffersSwapped(int32_t swapResult) {
+  if (swapResult != PP_OK) return;
   isSwapping_ = false;
   Paint();
 }
@@ -164,17 +164,17 @@ void DemoInstance::Graphics3DContextLost() {
 // was requested last for the selected window. If there is none, returns the connection that was
 // assigned first.
 long DemoInstance::GetSelectedConn() {
-  const int window = windows_->SelectedWindow();
+  const int window = renderState_->SelectedWindow();
   const long shown = connections().GetConnectionShownIn(window);
   return shown != 0 ? shown : pageContexts_.GetConnByIndex(window);
 }
 
-void DemoInstance::SetAudioConnection(long conn) {
-  audioConnection_ = conn;
+void DemoInstance::SetAudibleConnection(long conn) {
+  audibleConnection_ = conn;
   if (conn != 0) audibleInstance = this;
 }
 
 bool DemoInstance::AllowPlayAudio(long conn) const {
-  return audibleInstance == this && conn == audioConnection_ &&
+  return audibleInstance == this && conn == audibleConnection_ &&
          pageContexts_.GetModuleAllowAudio(conn);
 }

@@ -36,7 +36,7 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
   void Graphics3DContextLost() override;
 
   // These functions return the objects that the page's commands use.
-  GLES_STRUCT& windows() { return *windows_; }
+  GLES_STRUCT& renderState() { return *renderState_; }
   GLES_ConnectorManager& videoManager() { return *videoManager_; }
   ConnectManager2& connections() { return videoManager_->connections; }
   PageContexts& pageContexts() { return pageContexts_; }
@@ -52,7 +52,7 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
 
   // Selects the connection whose sound is played, or 0 for none. Only one embed of the process can
   // play sound: the embed that has selected a connection last.
-  void SetAudioConnection(long conn);
+  void SetAudibleConnection(long conn);
   bool AllowPlayAudio(long conn) const;
 
   // Shows only the selected window, or returns to the previous layout. Reports the change to the
@@ -67,13 +67,13 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
   void WriteToConsole(const std::string& text) { LogToConsole(PP_LOGLEVEL_LOG, pp::Var(text)); }
 
  private:
-  void InitGL(int32_t result);
+  void InitGL(int32_t unusedResult);
   void CreateContext();
-  void RetryCreateContext(int32_t result);
+  void RetryCreateContext(int32_t unusedResult);
   void Paint();
-  void OnBuffersSwapped(int32_t result);
-  void OnIdleTimeout(int32_t result);
-  void OnDrawRequest(int32_t result);
+  void OnBuffersSwapped(int32_t swapResult);
+  void OnIdleTimeout(int32_t unusedResult);
+  void OnDrawRequest(int32_t unusedResult);
   void MakeContextCurrent();
 
   void OnMouseWheel(float delta);
@@ -92,12 +92,12 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
   bool isIdle_ = false;
   pp::Size size_;
 
-  std::unique_ptr<GLES_STRUCT> windows_;
+  std::unique_ptr<GLES_STRUCT> renderState_;
   std::unique_ptr<GLES_ConnectorManager> videoManager_;
 
   PageContexts pageContexts_;
   ConnectionPool connectionPool_;
-  std::atomic<long> audioConnection_{0};
+  std::atomic<long> audibleConnection_{0};
   bool isMaximised_ = false;
 
   struct {

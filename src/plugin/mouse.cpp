@@ -30,7 +30,7 @@ bool DemoInstance::HandleInputEvent(const pp::InputEvent& event) {
   const pp::Point position = mouse.GetPosition();
   const bool left = mouse.GetButton() == PP_INPUTEVENT_MOUSEBUTTON_LEFT;
   if (type == PP_INPUTEVENT_TYPE_MOUSEMOVE) {
-    if (left) windows_->MouseMove(position.x(), position.y(), kDefaultInstallMode);
+    if (left) renderState_->MouseMove(position.x(), position.y(), kDefaultInstallMode);
     pointerPosition_ = position;
   } else if (left && type == PP_INPUTEVENT_TYPE_MOUSEDOWN) {
     OnLeftButtonDown(position);
@@ -45,20 +45,20 @@ void DemoInstance::OnMouseWheel(float delta) {
   partialWheelStep_ += delta;
   const int steps = static_cast<int>(partialWheelStep_);
   partialWheelStep_ -= steps;
-  if (steps != 0) windows_->MouseWheel(steps, pointerPosition_.x(), pointerPosition_.y());
+  if (steps != 0) renderState_->MouseWheel(steps, pointerPosition_.x(), pointerPosition_.y());
 }
 
 void DemoInstance::OnLeftButtonDown(const pp::Point& position) {
-  const int window = windows_->MouseDown(position.x(), position.y());
+  const int window = renderState_->MouseDown(position.x(), position.y());
   PostEvent(base::Format(R"({"cmd":"OnSelectWin","index":%d})", window));
 
   const long conn = GetSelectedConn();
   pageContexts_.SetModuleAllowAudio(conn, true);
-  SetAudioConnection(conn);
+  SetAudibleConnection(conn);
 }
 
 void DemoInstance::OnLeftButtonUp(const pp::Point& position) {
-  windows_->MouseUp(position.x(), position.y(), kDefaultInstallMode);
+  renderState_->MouseUp(position.x(), position.y(), kDefaultInstallMode);
   MouseDbClickTest(position);
 }
 
@@ -71,7 +71,7 @@ void DemoInstance::MouseDbClickTest(const pp::Point& position) {
                         abs(position.y() - lastClick_.y) < kDoubleClickPixels;
   if (isDouble) {
     PostEvent(base::Format("{\"cmd\":\"OnMouseDBClick\", \"m_Max\":%d, \"winIndex\":%d}\n",
-                           isMaximised_, windows_->SelectedWindow()));
+                           isMaximised_, renderState_->SelectedWindow()));
   }
   // After a double click, store an older time. Otherwise, a quick third click would count as a
   // second double click.

@@ -93,8 +93,8 @@ void PageEvents::OnAudioData(long conn, std::span<const int16_t> pcm) {
 void PageEvents::OnFisheyeNotify(long conn, int) {
   const auto context = plugin_.pageContexts().GetPModule_ctx(conn);
   if (!context) return;
-  plugin_.windows().SetInstallMode(context->installMode, context->window);
-  if (const auto window = plugin_.windows().FindWindow(context->window)) {
+  plugin_.renderState().SetInstallMode(context->installMode, context->window);
+  if (const auto window = plugin_.renderState().FindWindow(context->window)) {
     window->SwitchMode(kHemisphere, false);
   }
 }

@@ -38,7 +38,7 @@ ParametricSurface::ParametricSurface(float zOffset, float aspect, std::string ve
       mesh_(std::move(mesh)) {}
 
 void ParametricSurface::DrawSelf(int) {
-  if (!program_.Use(picture_ ? picture_ : noVideoPicture_)) return;
+  if (!program_.PrepareToDraw(picture_ ? picture_ : noVideoPicture_)) return;
   UploadUniforms();
   UploadTransform();
   DrawShape();
@@ -75,8 +75,8 @@ void ParametricSurface::UploadTransform() {
 
 void ParametricSurface::UploadMatrices(const MXMatrix4& projection,
                                        const MXMatrix4& modelView) const {
-  projection_.Set(projection);
-  modelView_.Set(modelView);
+  projection_.UploadToShader(projection);
+  modelView_.UploadToShader(modelView);
 }
 
 MXMatrix4 ModelViewMatrix(Vector3<float> position, Vector3<float> rotation, Vector3<float> scale) {

@@ -93,16 +93,16 @@ ProjectedView::ProjectedView(const ProjectionSet& set, float radius, float aspec
   }
 }
 
-void ProjectedView::SwitchMode(int vertexType) {
-  if (vertexType >= 0 && vertexType < kVertexTypeCount) vertexType_ = vertexType;
+void ProjectedView::SwitchMode(int projectionType) {
+  if (projectionType >= 0 && projectionType < kVertexTypeCount) projectionType_ = projectionType;
 }
 
-void ProjectedView::SetChangeAnimation(bool on, int step, int stepCount, int targetVertexType) {
+void ProjectedView::SetChangeAnimation(bool on, int step, int stepCount, int targetProjectionType) {
   transition_.on =
-      on && stepCount > 0 && targetVertexType >= 0 && targetVertexType < kVertexTypeCount;
+      on && stepCount > 0 && targetProjectionType >= 0 && targetProjectionType < kVertexTypeCount;
   if (!transition_.on) return;
   transition_.step = float(step) / stepCount;
-  transition_.vertexType = targetVertexType;
+  transition_.projectionType = targetProjectionType;
 }
 
 void ProjectedView::SetChangePSR(const Transform& transform, float pictureRotation,
@@ -112,39 +112,39 @@ void ProjectedView::SetChangePSR(const Transform& transform, float pictureRotati
   transition_.diameter = diameter;
 }
 
-bool ProjectedView::HasPicture() const {
+bool ProjectedView::HasCameraPicture() const {
   return window_ && window_->pictureWidth > 0 && window_->pictureHeight > 0;
 }
 
 void ProjectedView::DrawSelf(int pass) {
-  const bool plain = vertexType_ == VERTEX_TYPE_NORMAL;
+  const bool plain = projectionType_ == VERTEX_TYPE_NORMAL;
   if (!plain && !HasLensCircle()) return;
-  if (plain || HasPicture()) ParametricSurface::DrawSelf(pass);
+  if (plain || HasCameraPicture()) ParametricSurface::DrawSelf(pass);
   if (pass == kDrawSelectionMark) selectedBox_.DrawSelf(0);
 }
 
 void ProjectedView::UploadUniforms() {
-  aMode_.Set(vertexType_);
-  aRotate_.Set(pictureRotation_);
-  aDiameter_.Set(diameter_);
-  aAspect_.Set(aspect_);
-  texwidth_.Set(window_ ? float(window_->pictureWidth) : 0);
-  texheight_.Set(window_ ? float(window_->pictureHeight) : 0);
-  aChangeAnimation_.Set(int(transition_.on));
+  aMode_.UploadToShader(projectionType_);
+  aRotate_.UploadToShader(pictureRotation_);
+  aDiameter_.UploadToShader(diameter_);
+  aAspect_.UploadToShader(aspect_);
+  texwidth_.UploadToShader(window_ ? float(window_->pictureWidth) : 0);
+  texheight_.UploadToShader(window_ ? float(window_->pictureHeight) : 0);
+  aChangeAnimation_.UploadToShader(int(transition_.on));
   if (!transition_.on) return;
-  aChangeStep_.Set(transition_.step);
-  aChangeMode_.Set(transition_.vertexType);
-  aChangeRotate_.Set(transition_.pictureRotation);
-  aChangeDiameter_.Set(transition_.diameter);
+  aChangeStep_.UploadToShader(transition_.step);
+  aChangeMode_.UploadToShader(transition_.projectionType);
+  aChangeRotate_.UploadToShader(transition_.pictureRotation);
+  aChangeDiameter_.UploadToShader(transition_.diameter);
 }
 
 void ProjectedView::UploadTransform() {
-  const Camera camera = projectionSet_.projections[vertexType_]->camera;
+  const Camera camera = projectionSet_.projections[projectionType_]->camera;
   UploadMatrices(CameraProjection(camera, transform_), CameraModelView(camera, transform_));
   if (!transition_.on) return;
-  const Camera changeCamera = projectionSet_.projections[transition_.vertexType]->camera;
-  changeprojection_.Set(CameraProjection(changeCamera, transition_.transform));
-  changemodelView_.Set(CameraModelView(changeCamera, transition_.transform));
+  const Camera changeCamera = projectionSet_.projections[transition_.projectionType]->camera;
+  changeprojection_.UploadToShader(CameraProjection(changeCamera, transition_.transform));
+  changemodelView_.UploadToShader(CameraModelView(changeCamera, transition_.transform));
 }
 
 MXMatrix4 ProjectedView::CameraProjection(Camera camera, const Transform& transform) const {
@@ -174,10 +174,11 @@ MXMatrix4 ProjectedView::CameraModelView(Camera camera, const Transform& transfo
 }
 
 void ProjectedView::DrawShape() {
-  const gl::Mesh& mesh = meshes_[vertexType_];
+  const gl::Mesh& mesh = meshes_[projectionType_];
   const bool isRectangle =
-      !transition_.on && projectionSet_.projections[vertexType_]->vertexAt == FlatRectangleVertex;
-  if (transition_.on) meshes_[transition_.vertexType].BindTargetPositions();
+      !transition_.on &&
+      projectionSet_.projections[projectionType_]->vertexAt == FlatRectangleVertex;
+  if (transition_.on) meshes_[transition_.projectionType].BindAsAnimationTarget();
   (isRectangle ? rectangle_ : mesh).Draw();
   if (showsGrid_) {
     glEnable(GL_BLEND);
@@ -186,5 +187,5 @@ void ProjectedView::DrawShape() {
     mesh.DrawGridLines();
     glDisable(GL_BLEND);
   }
-  if (transition_.on) gl::Mesh::UnbindTargetPositions();
+  if (transition_.on) gl::Mesh::UnbindAnimationTarget();
 }

@@ -16,7 +16,7 @@ class ProjectedView : public ParametricSurface {
   void DrawSelf(int pass) override;
 
   // Selects one of the seven projections (a VertexType). Invalid values are ignored.
-  void SwitchMode(int vertexType);
+  void SwitchMode(int projectionType);
 
   // Rotates the picture within the view. For a fisheye picture the value is an angle in radians.
   // For a map of all directions it is a fraction of the full circle: 0.25 rotates by 90 degrees.
@@ -28,7 +28,7 @@ class ProjectedView : public ParametricSurface {
 
   // Shows one step of an animated change to another projection. Step 0 is the current view, and
   // step `stepCount` is the target view. The animation ends when `on` is false.
-  void SetChangeAnimation(bool on, int step, int stepCount, int targetVertexType);
+  void SetChangeAnimation(bool on, int step, int stepCount, int targetProjectionType);
   // Sets the transform, the picture rotation and the cylinder diameter of the view with which an
   // animated change ends.
   void SetChangePSR(const Transform& transform, float pictureRotation, float diameter);
@@ -43,7 +43,7 @@ class ProjectedView : public ParametricSurface {
   // Returns false while the lens circle is unknown. Then only the plain picture can be drawn.
   virtual bool HasLensCircle() const { return true; }
   // Returns false if the window shows nothing or only a logo.
-  bool HasPicture() const;
+  bool HasCameraPicture() const;
 
  private:
   void UploadTransform() override;
@@ -52,7 +52,7 @@ class ProjectedView : public ParametricSurface {
   MXMatrix4 CameraModelView(Camera camera, const Transform& transform) const;
 
   const ProjectionSet& projectionSet_;
-  int vertexType_ = VERTEX_TYPE_PANORAMA;
+  int projectionType_ = VERTEX_TYPE_PANORAMA;
   float pictureRotation_ = 0;
   float diameter_ = 1;
   std::vector<gl::Mesh> meshes_;  // one for each projection; the index is a VertexType
@@ -65,7 +65,7 @@ class ProjectedView : public ParametricSurface {
   struct Transition {
     bool on = false;
     float step = 0;  // progress of the animation, from 0 to 1
-    int vertexType = 0;
+    int projectionType = 0;
     Transform transform;
     float pictureRotation = 0;
     float diameter = 1;

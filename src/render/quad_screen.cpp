@@ -18,7 +18,7 @@ QuadScreen::~QuadScreen() = default;
 
 void QuadScreen::DrawSelf(int pass) {
   BaseScreen::DrawSelf(pass);
-  if (!infoBar_ || !showInfo_ || IsAnimation()) return;
+  if (!infoBar_ || !showInfo_ || IsMovedByAnimation()) return;
   const auto& [position, scale, rotation] = transform_;
   const float bottom = position.y - scale.y / 2;
   infoBar_->SetPosition({position.x, bottom + 0.1f, position.z});
@@ -30,11 +30,11 @@ void QuadScreen::ReSetBuffer(float aspect) {
   mesh_ = gl::Quad(height_, aspect, centre_);
 }
 
-void QuadScreen::PutInfo(const gl::Picture& picture) {
-  infoBar_ = picture ? std::make_unique<NormalPlay>(0.05f, aspect_) : nullptr;
+void QuadScreen::PutInfo(const gl::Picture& infoBarPicture) {
+  infoBar_ = infoBarPicture ? std::make_unique<NormalPlay>(0.05f, aspect_) : nullptr;
   if (!infoBar_) return;
   infoBar_->SetScale({14, 1.3f, 1});
-  infoBar_->SetTexture(picture);
+  infoBar_->SetTexture(infoBarPicture);
 }
 
 void QuadScreen::UploadTransform() {

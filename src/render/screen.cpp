@@ -13,7 +13,7 @@ BaseScreen::~BaseScreen() = default;
 
 void BaseScreen::DrawSelf(int pass) {
   ParametricSurface::DrawSelf(pass);
-  if (isLoading_ && !isAnimation_) {
+  if (isLoading_ && !isMovedByAnimation_) {
     loadingIndicator_->UpdateAspect(aspect_);
     loadingIndicator_->SetPosition({transform_.position.x, transform_.position.y, 0});
     loadingIndicator_->DrawSelf(0);
@@ -27,7 +27,7 @@ void BaseScreen::DrawSelf(int pass) {
 
 void BaseScreen::ResetPosition() {
   ParametricSurface::ResetPosition();
-  isAnimation_ = false;
+  isMovedByAnimation_ = false;
 }
 
 void BaseScreen::SetLoading(std::unique_ptr<LoadingIndicator> indicator) {
@@ -47,7 +47,7 @@ void BaseScreen::StopAnimation() {
   isLoading_ = false;
 }
 
-NormalPlay& BaseScreen::OsdSurface() {
+NormalPlay& BaseScreen::GetOrCreateOsdSurface() {
   if (!osd_) {
     osd_ = std::make_unique<NormalPlay>(0.1f, aspect_);
     osd_->SetScale({12, 1, 1});
@@ -57,30 +57,30 @@ NormalPlay& BaseScreen::OsdSurface() {
 }
 
 void BaseScreen::LoadOSDTexture(int width, int height, GLenum format, const void* pixels) {
-  OsdSurface().LoadTexture(width, height, format, pixels);
+  GetOrCreateOsdSurface().LoadTexture(width, height, format, pixels);
 }
 
 void BaseScreen::LoadOSDTexture(const gl::PicturePlanes& planes) {
-  OsdSurface().LoadTexture(planes);
+  GetOrCreateOsdSurface().LoadTexture(planes);
 }
 
 void BaseScreen::SetOSDTexture(const gl::Picture& picture) {
-  OsdSurface().SetTexture(picture);
+  GetOrCreateOsdSurface().SetTexture(picture);
 }
 
 void BaseScreen::UpdateFrame(float lowElevation, float highElevation, float startAzimuth,
-                             float endAzimuth, int index) {
-  if (index < 0 || index >= int(frames_.size())) return;
-  frames_[index]->UpdatePosition(lowElevation, highElevation, startAzimuth, endAzimuth);
+                             float endAzimuth, int outlineIndex) {
+  if (outlineIndex < 0 || outlineIndex >= int(frames_.size())) return;
+  frames_[outlineIndex]->UpdatePosition(lowElevation, highElevation, startAzimuth, endAzimuth);
 }
 
-void BaseScreen::SetBorderColor(unsigned selectedTexture, unsigned normalTexture) {
-  selectedBorder_ = selectedTexture;
-  normalBorder_ = normalTexture;
+void BaseScreen::SetBorderColor(unsigned selectedColourTexture, unsigned normalColourTexture) {
+  selectedBorder_ = selectedColourTexture;
+  normalBorder_ = normalColourTexture;
 }
 
 void BaseScreen::DrawBorder() {
   if (!border_) border_ = std::make_unique<PictureBorder>();
-  border_->Draw(PerspectiveProjection(kDefaultViewAngle, aspect_), BorderModelView(), aspect_,
-                selected_ ? selectedBorder_ : normalBorder_);
+  border_->DrawBorder(PerspectiveProjection(kDefaultViewAngle, aspect_), BorderModelView(), aspect_,
+                      selected_ ? selectedBorder_ : normalBorder_);
 }

@@ -27,7 +27,7 @@ class BaseScreen : public ParametricSurface {
   void StartAnimation();
   void StopAnimation();
   // Must be true while an animation moves the picture. The loading indicator is hidden then.
-  void SetIsAnimation(bool on) { isAnimation_ = on; }
+  void SetIsAnimation(bool isMovedByAnimation) { isMovedByAnimation_ = isMovedByAnimation; }
 
   // The first three functions set the picture of the text strip (OSD). ShowOSD shows or hides the
   // strip.
@@ -38,16 +38,16 @@ class BaseScreen : public ParametricSurface {
 
   // Adds an outline that marks a part of the picture. The caller owns the outline, which must exist
   // as long as this surface.
-  void AddFrame(IFrameDraw* frame) { frames_.push_back(frame); }
+  void AddFrame(IFrameDraw* outline) { frames_.push_back(outline); }
   // Makes an outline mark another part of the picture. All angles are in degrees. The outlines are
   // numbered from 0, in the order in which they were added. An unknown number is ignored.
   void UpdateFrame(float lowElevation, float highElevation, float startAzimuth, float endAzimuth,
-                   int index);
+                   int outlineIndex);
   void ShowFrame(bool on) { showFrames_ = on; }
 
   // The border has the colour in the middle of a texture: the first texture while the surface is
   // selected, otherwise the second.
-  void SetBorderColor(unsigned selectedTexture, unsigned normalTexture);
+  void SetBorderColor(unsigned selectedColourTexture, unsigned normalColourTexture);
   void SetSelected(bool on) { selected_ = on; }
 
  protected:
@@ -61,15 +61,15 @@ class BaseScreen : public ParametricSurface {
     return ModelViewMatrix({0, 0, -1.8725f}, {}, {1, 1, 1});
   }
 
-  bool IsAnimation() const { return isAnimation_; }
+  bool IsMovedByAnimation() const { return isMovedByAnimation_; }
 
  private:
-  NormalPlay& OsdSurface();
+  NormalPlay& GetOrCreateOsdSurface();
   void DrawBorder();
 
   std::unique_ptr<LoadingIndicator> loadingIndicator_;
   bool isLoading_ = false;
-  bool isAnimation_ = false;
+  bool isMovedByAnimation_ = false;
 
   std::unique_ptr<NormalPlay> osd_;
   bool showOSD_ = true;

@@ -17,7 +17,7 @@ void InitLibrary(Version version);
 void Log(Version version, const char* format, ...) __attribute__((format(printf, 2, 3)));
 
 // These functions count the endpoints that exist. The first endpoint initialises the library.
-void OnEndpointCreated(Version version);
-void OnEndpointDestroyed(Version version);
+void CountCreatedEndpoint(Version version);
+void CountDestroyedEndpoint(Version version);
 
 }  // namespace rux

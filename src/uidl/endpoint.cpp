@@ -27,7 +27,7 @@ bool AreTimeoutsDisabled() {
   return areTimeoutsDisabled;
 }
 
-void CheckForNoTimeoutFile() {
+void LoadTimeoutSetting() {
   areTimeoutsDisabled = access("notimeout", R_OK) == 0;
 }
 
@@ -37,12 +37,12 @@ bool IsBlockingAllowed() {
 
 void LogLimitReached(const sockaddr_in& peer, const char* message) {
   static std::atomic<uint32_t> last = 0;
-  if (!base::IsFirstInThisSecond(last)) return;
+  if (!base::AllowLogOncePerSecond(last)) return;
   base::deviceLog(base::kLogResult, "%s: %s", base::AddressText(peer).c_str(), message);
 }
 
 std::shared_ptr<Endpoint> Endpoint::Start(Options options) {
-  CheckForNoTimeoutFile();
+  LoadTimeoutSetting();
   SetScramblerKey(base::settings().uidlKey);
   const std::shared_ptr<Endpoint> endpoint(new Endpoint(std::move(options)), Destroy);
   if (!endpoint->socket_ || !endpoint->wakeUpEvent_) return nullptr;
@@ -94,14 +94,14 @@ bool Endpoint::ReopenSocket(uint16_t port) {
   return true;
 }
 
-void Endpoint::SetCustomMasters(std::vector<std::string> hosts) {
+void Endpoint::SetAdditionalMasterServers(std::vector<std::string> hosts) {
   const std::lock_guard lock(mutex_);
-  customMasters_ = std::move(hosts);
+  additionalMasterServers_ = std::move(hosts);
 }
 
-std::vector<std::string> Endpoint::customMasters() const {
+std::vector<std::string> Endpoint::additionalMasterServers() const {
   const std::lock_guard lock(mutex_);
-  return customMasters_;
+  return additionalMasterServers_;
 }
 
 void Endpoint::AddHandler(const std::shared_ptr<MessageHandler>& handler) {
@@ -293,10 +293,10 @@ void Endpoint::RunDueHandlers(Clock::time_point now) {
 
 void Endpoint::DispatchMessage(const Message& message, const Peer& from) {
   if (message.command() == MSG_RTT_PROBE) {
-    if (IsWithinAnswerLimit(from.address)) AnswerRoundTripProbe(message, from);
+    if (CountAnswerIfWithinLimit(from.address)) AnswerRoundTripProbe(message, from);
     return;
   }
-  if (std::shared_ptr<MessageHandler> sessionHandler = BeginSessionCall(message)) {
+  if (std::shared_ptr<MessageHandler> sessionHandler = BeginSessionHandlerCall(message)) {
     sessionHandler->OnMessage(message, from);
     sessionHandler.reset();
     EndHandlerCall();
@@ -312,7 +312,7 @@ void Endpoint::DispatchMessage(const Message& message, const Peer& from) {
   });
 }
 
-bool Endpoint::IsWithinAnswerLimit(const sockaddr_in& sender, bool wantsSession) {
+bool Endpoint::CountAnswerIfWithinLimit(const sockaddr_in& sender, bool wantsSession) {
   const uint8_t limit = wantsSession ? 250 : 50;
   const auto now = Clock::now();
   if (now - answerCountStart_ >= std::chrono::seconds(1)) {
@@ -345,7 +345,7 @@ void Endpoint::AnswerRoundTripProbe(const Message& probe, const Peer& from) {
   Send(answer, from);
 }
 
-std::shared_ptr<MessageHandler> Endpoint::BeginSessionCall(const Message& message) {
+std::shared_ptr<MessageHandler> Endpoint::BeginSessionHandlerCall(const Message& message) {
   const auto id = message.SessionId();
   if (!id) return nullptr;
   const std::lock_guard lock(mutex_);

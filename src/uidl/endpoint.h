@@ -28,7 +28,7 @@ using base::milliseconds;
 bool AreTimeoutsDisabled();
 // Disables the time-outs of sessions if the working directory contains a file named "notimeout",
 // and enables them otherwise.
-void CheckForNoTimeoutFile();
+void LoadTimeoutSetting();
 
 // Returns false on the thread of an endpoint. A callback on that thread must not wait for messages,
 // because the thread receives none until the callback returns. All blocking functions check this
@@ -114,8 +114,8 @@ class Endpoint {
   const Options& options() const { return options_; }
   // Sets the host names of additional master servers. Connection attempts and log-ins that start
   // later query them along with the usual master servers.
-  void SetCustomMasters(std::vector<std::string> hosts);
-  std::vector<std::string> customMasters() const;
+  void SetAdditionalMasterServers(std::vector<std::string> hosts);
+  std::vector<std::string> additionalMasterServers() const;
   uint16_t port() const { return socket_.port(); }
   PublicAddresses& publicAddresses() { return publicAddresses_; }
   KnownDevices& knownDevices() { return knownDevices_; }
@@ -162,14 +162,14 @@ class Endpoint {
   // this machine flood that address. Requests to open a session have a separate limit of 250, since
   // all clients in an office can have the same public address. Must be called on the endpoint's
   // thread.
-  bool IsWithinAnswerLimit(const sockaddr_in& sender, bool wantsSession = false);
+  bool CountAnswerIfWithinLimit(const sockaddr_in& sender, bool wantsSession = false);
   // Returns the UDP port on which devices receive searches.
   uint16_t searchPort() const { return searchPort_; }
   void SetSearchPort(uint16_t port) { searchPort_ = port; }
 
   // Sets whether IPv4 hosts must be reached through NAT64. This is necessary in networks that have
   // only IPv6.
-  void SetUsesNat64(bool usesNat64) { socket_.SetUsesNat64(usesNat64); }
+  void SetNat64Enabled(bool isEnabled) { socket_.SetNat64Enabled(isEnabled); }
   // Sends data that isn't one of this library's messages.
   bool SendRaw(std::string_view data, const sockaddr_in& to) { return socket_.Send(data, to); }
   // Sends a message to all hosts on the local networks.
@@ -206,7 +206,7 @@ class Endpoint {
   void RunDueHandlers(Clock::time_point now);
   void DispatchMessage(const Message& message, const Peer& from);
   void AnswerRoundTripProbe(const Message& probe, const Peer& from);
-  std::shared_ptr<MessageHandler> BeginSessionCall(const Message& message);
+  std::shared_ptr<MessageHandler> BeginSessionHandlerCall(const Message& message);
   template <class Call>
   void CallHandlers(const HandlerList& handlers, Call call);
   std::vector<std::shared_ptr<MessageHandler>> handlers() const;
@@ -239,7 +239,7 @@ class Endpoint {
   Clock::time_point nextHandlerTime_ = Clock::time_point::max();  // when the next handler is due
   std::vector<std::pair<Message, Peer>> queuedMessages_;
   std::shared_ptr<DatagramSocket> searchSocket_;
-  std::vector<std::string> customMasters_;
+  std::vector<std::string> additionalMasterServers_;
 
   std::atomic<bool> stop_ = false;
   std::thread thread_;

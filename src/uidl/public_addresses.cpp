@@ -31,7 +31,7 @@ void PublicAddresses::ClearIfNetworkChanged(const sockaddr_in& publicAddress) {
   Clear();
 }
 
-std::shared_ptr<void> PublicAddresses::StartUsing() {
+std::shared_ptr<void> PublicAddresses::StartUsingAddresses() {
   constexpr std::chrono::seconds kMaxAge{25};
   std::unique_lock lock(mutex_);
   std::shared_ptr<void> useToken = useToken_.lock();
@@ -74,7 +74,8 @@ void PublicAddresses::AddAddress(const sockaddr_in& publicAddress) {
   }
 }
 
-void PublicAddresses::WriteTo(Message& message, size_t addressesOffset, size_t flagsOffset) const {
+void PublicAddresses::WriteAddressesTo(Message& message, size_t addressesOffset,
+                                       size_t flagsOffset) const {
   const std::lock_guard lock(mutex_);
   const auto end = std::ranges::find(addresses_, 0, &sockaddr_in::sin_port);
   message.SetAddresses(addressesOffset, std::span(addresses_.begin(), end));

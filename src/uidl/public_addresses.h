@@ -34,12 +34,12 @@ class PublicAddresses {
   // To be called when an attempt to connect starts. Clears the list if it is older than 25 seconds,
   // unless another attempt is using it. An attempt uses the list until it releases the returned
   // pointer.
-  std::shared_ptr<void> StartUsing();
+  std::shared_ptr<void> StartUsingAddresses();
 
   RouterType routerType() const;
   // Writes the addresses into a message, and for each address a u32 flag that is 1 if its port has
   // changed.
-  void WriteTo(Message& message, size_t addressesOffset, size_t flagsOffset) const;
+  void WriteAddressesTo(Message& message, size_t addressesOffset, size_t flagsOffset) const;
 
  private:
   mutable std::mutex mutex_;

@@ -97,7 +97,7 @@ MediaReader::~MediaReader() {
     shared_->stop = true;
   }
   shared_->stopped.notify_all();
-  const bool areCallsFinished = shared_->gate.CloseAndWait();
+  const bool areCallsFinished = shared_->gate.CloseAndWaitForCallbacks();
   for (std::thread* thread : {&video_, &sound_}) {
     if (!thread->joinable()) continue;
     if (areCallsFinished) {
@@ -114,9 +114,9 @@ void MediaReader::Shared::ReadVideo() {
   std::vector<uint8_t> buffer(kLargestFrame);
   while (!stop) {
     AV_FrameInfo info{};
-    FrameBuffers room{buffer, {reinterpret_cast<uint8_t*>(&info), sizeof info}};
-    const int length = client->ReadVideo(room);
-    if (length == AV_ER_BUFFER_TOO_SMALL) client->DropVideoFrame();
+    FrameBuffers buffers{buffer, {reinterpret_cast<uint8_t*>(&info), sizeof info}};
+    const int length = client->ReadVideo(buffers);
+    if (length == AV_ER_BUFFER_TOO_SMALL) client->DropNextVideoFrame();
     if (length < 0) {
       if (!WaitForMore(kVideoPause)) return;
       continue;
@@ -161,8 +161,9 @@ void MediaReader::Shared::ReadSound() {
   std::vector<uint8_t> buffer(kSoundBufferSize);
   while (!stop) {
     AV_FrameInfo info{};
-    FrameBuffers room{buffer, {reinterpret_cast<uint8_t*>(&info), sizeof info}};
-    const int length = client->CountSoundFrames() < kMinQueuedSounds ? 0 : client->ReadSound(room);
+    FrameBuffers buffers{buffer, {reinterpret_cast<uint8_t*>(&info), sizeof info}};
+    const int length =
+        client->CountSoundFrames() < kMinQueuedSounds ? 0 : client->ReadSound(buffers);
     if (length <= 0) {
       if (!WaitForMore(kSoundPause)) return;
       continue;

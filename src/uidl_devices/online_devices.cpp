@@ -124,13 +124,13 @@ void OnlineDevices::StartOnlineCheck(Login login) {
 }
 
 void OnlineDevices::RunOnlineCheck(const Login& login) {
-  base::NameThread("uidl_online");
+  base::NameCurrentThread("uidl_online");
   const std::shared_ptr<Session> session = ConnectTo(login.uid).session;
   if (!session) return;
   const auto device = std::make_shared<OnlineDevice>(login.uid, session, stop_.get_token());
   if (LogInToAllChannels(*device, {login.user, login.password})) {
     const unsigned channels = device->channelCount();
-    const auto end = KeepOnline(device, [&] { report_(login.uid, true, channels, 0); });
+    const auto end = RegisterAndWaitForEnd(device, [&] { report_(login.uid, true, channels, 0); });
     if (end && !stop_.stop_requested()) report_(login.uid, false, channels, *end);
   }
   device->CloseChannels();
@@ -145,8 +145,8 @@ int OnlineDevices::Connect(const std::string& uid) {
   auto isFound = found.get_future();
   const bool isWatched = StartWatchThread(
       [this, device, found = std::make_shared<std::promise<void>>(std::move(found))] {
-        base::NameThread("uidl_online");
-        if (!KeepOnline(device, [&] { found->set_value(); })) found->set_value();
+        base::NameCurrentThread("uidl_online");
+        if (!RegisterAndWaitForEnd(device, [&] { found->set_value(); })) found->set_value();
         device->CloseChannels();
       });
   if (!isWatched) {
@@ -157,8 +157,8 @@ int OnlineDevices::Connect(const std::string& uid) {
   return 0;
 }
 
-std::optional<int> OnlineDevices::KeepOnline(const std::shared_ptr<OnlineDevice>& device,
-                                             const std::function<void()>& onRegistered) {
+std::optional<int> OnlineDevices::RegisterAndWaitForEnd(const std::shared_ptr<OnlineDevice>& device,
+                                                        const std::function<void()>& onRegistered) {
   struct End {
     std::mutex mutex;
     std::condition_variable_any changed;

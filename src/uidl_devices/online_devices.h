@@ -97,8 +97,8 @@ class OnlineDevices {
   // Adds the device to the online devices, calls onRegistered, and waits until the device's session
   // ends. Returns the session's last status, or nullopt if there is already another session with
   // the device.
-  std::optional<int> KeepOnline(const std::shared_ptr<OnlineDevice>& device,
-                                const std::function<void()>& onRegistered);
+  std::optional<int> RegisterAndWaitForEnd(const std::shared_ptr<OnlineDevice>& device,
+                                           const std::function<void()>& onRegistered);
   bool StartWatchThread(std::function<void()> watch);  // false if the system can't create a thread
   ConnectResult ConnectTo(const std::string& uid);
   bool LogInToAllChannels(OnlineDevice& device, const Account& account);

@@ -33,7 +33,7 @@ struct DisconnectAtExit {
     const auto left = std::make_shared<std::promise<void>>();
     const auto over = left->get_future();
     base::RunInBackground([left] {
-      GetProcessDevices().DisconnectAll();
+      GetSharedOnlineDevices().DisconnectAll();
       left->set_value();
     });
     over.wait_for(kLongest);
@@ -42,7 +42,7 @@ struct DisconnectAtExit {
 
 }  // namespace
 
-OnlineDevices& GetProcessDevices() {
+OnlineDevices& GetSharedOnlineDevices() {
   [[maybe_unused]] static const int started = UIDL_Initialize2(0);
   const auto connect = [](const std::string& uid, const std::atomic<bool>& stop) {
     return Connect(uid, kTimeouts, stop);

@@ -7,7 +7,7 @@
 namespace uidl {
 
 // Returns the online devices of this process. The first call also initialises the library.
-OnlineDevices& GetProcessDevices();
+OnlineDevices& GetSharedOnlineDevices();
 
 // Two functions can be notified when a device comes online or goes offline: one for the plug-in's
 // pages and one for the application. They can be set at any time.

@@ -78,7 +78,7 @@ State& state() {
 }
 
 std::shared_ptr<OnlineDevice> FindDevice(_roza_handle_s& handle) {
-  return GetProcessDevices().Find(handle.GetUid());
+  return GetSharedOnlineDevices().Find(handle.GetUid());
 }
 
 // Returns a function that passes live frames to the application's on_frame callback.
@@ -158,14 +158,15 @@ void initCallBack(_roza_callback_online_s callback) {
 int roza_online(_roza_device_login_s* device) {
   constexpr int kNoDevice = -2;
   if (!device) return kNoDevice;
-  GetProcessDevices().StartOnlineCheck({Text(device->uid), Text(device->user), Text(device->pwd)});
+  GetSharedOnlineDevices().StartOnlineCheck(
+      {Text(device->uid), Text(device->user), Text(device->pwd)});
   return 0;
 }
 
 int roza_login_online(_roza_device_login_s* request) {
   constexpr int kNoDevice = -2;
   if (!request) return kNoDevice;
-  const auto device = GetProcessDevices().Find(Text(request->uid));
+  const auto device = GetSharedOnlineDevices().Find(Text(request->uid));
   const int channels = device ? static_cast<int>(device->channelCount()) : 0;
   return channels > 0 ? channels : ROZA_NOT_ONLINE;
 }
@@ -192,7 +193,7 @@ int roza_init(_roza_callback_s* callbacks) {
   if (state().callbacks) return ROZA_ALREADY_INITIALIZED;
   if (!callbacks) return ROZA_NO_CALLBACKS;
   state().callbacks = *callbacks;
-  GetProcessDevices();
+  GetSharedOnlineDevices();
   return 0;
 }
 
@@ -205,7 +206,7 @@ _roza_handle_s* roza_create_p2phandle(void* user) {
 }
 
 int unbind_handle(_roza_handle_s* handle) {
-  if (handle) GetProcessDevices().RemoveViewer(handle);
+  if (handle) GetSharedOnlineDevices().RemoveViewer(handle);
   return 0;
 }
 
@@ -215,7 +216,7 @@ int roza_close_p2phandle(_roza_handle_s* handle) {
   if (!removed) return ROZA_UNKNOWN_HANDLE;
   // The handle's playbacks continue, and another thread may be opening a stream for it. Closing the
   // gate makes sure that neither of them calls the application's callbacks any more.
-  removed->gate.CloseAndWait();
+  removed->gate.CloseAndWaitForCallbacks();
   return unbind_handle(handle);
 }
 
@@ -247,7 +248,7 @@ int open_stream_online(_roza_handle_s* handle, int channel, int stream, int open
 int roza_connect3(_roza_handle_s* handle, const char* uid, const char* address,
                   unsigned short port) {
   const int result = roza_connect3_online(handle, uid, address, port);
-  return result == ROZA_NOT_ONLINE ? GetProcessDevices().Connect(uid) : result;
+  return result == ROZA_NOT_ONLINE ? GetSharedOnlineDevices().Connect(uid) : result;
 }
 
 int roza_login(_roza_handle_s* address, const char* user, const char* password) {
@@ -344,7 +345,7 @@ int roza_rec_play_stop2(roza_rec_playback_handle_s* playback) {
 
 roza_rec_playback_handle_s* roza_rec_play_start_bad(const char* uid, long time) {
   constexpr int kChannel = 1;
-  if (const auto device = CheckLoggedIn(GetProcessDevices().Find(TextOrEmpty(uid)))) {
+  if (const auto device = CheckLoggedIn(GetSharedOnlineDevices().Find(TextOrEmpty(uid)))) {
     Playback playback(device->account(), kPlaybackLoginTimeout, [](int, const MediaFrame&) {});
     playback.StartChannel(*device, kChannel, time);
   }
@@ -395,7 +396,7 @@ roza_lan_search_s roza_search_device(void* user) {
   constexpr seconds kTime{3};
   constexpr int kMost = 100;
   roza_lan_search_s found{.user_data = user};
-  GetProcessDevices();
+  GetSharedOnlineDevices();
   UIDL_Search_Device_Start(kLimitMs, kLimitMs);
   std::this_thread::sleep_for(kTime);
   std::vector<UIDL_LanSearchResult> devices(kMost);

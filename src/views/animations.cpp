@@ -35,7 +35,8 @@ void RemoveFullRotations(Vector3<float>& value, float fullRotation) {
 
 long Animations::StartAnimation(KEAnimation animation, const WindowState& window) {
   if (window.IsChangingLayout()) return 0;
-  const Vector3<float> start = window.GetVector(animation.kind, animation.set, animation.subView);
+  const Vector3<float> start =
+      window.GetTransformVector(animation.kind, animation.set, animation.subView);
   const long handle = nextHandle++;
   running_.push_front({handle, std::move(animation), start, start});
   return handle;
@@ -45,14 +46,14 @@ void Animations::StopAnimation(long handle) {
   running_.remove_if([=](const Running& running) { return running.handle == handle; });
 }
 
-void Animations::StopAllOfSubView(int subView) {
+void Animations::StopAnimationsOfSubView(int subView) {
   running_.remove_if([=](const Running& running) { return running.animation.subView == subView; });
 }
 
-void Animations::StopAllOfVector(VectorKind kind, bool secondSet, int subView) {
+void Animations::StopAnimationsOfVector(VectorKind kind, bool inSecondTransform, int subView) {
   running_.remove_if([=](const Running& running) {
     const KEAnimation& each = running.animation;
-    return each.kind == kind && each.set == secondSet && each.subView == subView;
+    return each.kind == kind && each.set == inSecondTransform && each.subView == subView;
   });
 }
 
@@ -86,7 +87,7 @@ std::vector<std::function<void()>> Animations::AdvanceOneTick(WindowState& windo
     KEAnimation& animation = running->animation;
     if (animation.continuous)
       RemoveFullRotations(running->current, FullRotation(animation, window));
-    window.SetVector(animation.kind, running->current, animation.set, animation.subView);
+    window.SetTransformVector(animation.kind, running->current, animation.set, animation.subView);
 
     if (running->HasEnded()) {
       if (animation.onEnd) ended.push_back(std::move(animation.onEnd));

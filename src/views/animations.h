@@ -38,9 +38,9 @@ class Animations {
   // or rotation. Returns 0 and starts nothing while the window is changing its layout.
   long StartAnimation(KEAnimation animation, const WindowState& window);
   void StopAnimation(long handle);
-  void StopAll() { running_.clear(); }
-  void StopAllOfSubView(int subView);
-  void StopAllOfVector(VectorKind kind, bool secondSet, int subView);
+  void StopAllAnimations() { running_.clear(); }
+  void StopAnimationsOfSubView(int subView);
+  void StopAnimationsOfVector(VectorKind kind, bool inSecondTransform, int subView);
   // Multiplies the horizontal positions of the running animations by "factor". Must be called when
   // the window's aspect ratio has changed.
   void ScaleHorizontalPositions(float factor);

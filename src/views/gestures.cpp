@@ -28,7 +28,7 @@ Vector3<float> UniformScale(float value) {
 
 }  // namespace
 
-DragStyle Gestures::DragStyleFor(int installMode) const {
+DragStyle Gestures::DragStyleFor(int cameraInstallMode) const {
   const ViewLayout* layout = window_.Layout();
   if (!layout) return DragStyle::kNone;
   if (layout->HasSelectableSubViews()) {
@@ -41,7 +41,7 @@ DragStyle Gestures::DragStyleFor(int installMode) const {
     case DragStyle::kTilted:
     case DragStyle::kSmallView: {
       if (window_.HasTwoLenses()) return DragStyle::kFree;
-      const bool onWall = installMode != 0 && layout->views.size() == 1;
+      const bool onWall = cameraInstallMode != 0 && layout->views.size() == 1;
       return onWall ? DragStyle::kWall : layout->dragStyle;
     }
     default:
@@ -92,7 +92,7 @@ void Gestures::AimSelectedViewAt(int x, int y) {
   const int selected = window_.SelectedSubView();
   SubViewTransforms* transforms = window_.TransformsOf(selected);
   if (overview == layout->views.end() || !transforms) return;
-  animations_.StopAllOfSubView(selected);
+  animations_.StopAnimationsOfSubView(selected);
   if (window_.HasTwoLenses() || selected >= layout->steerableCount) return;
 
   Transform& view = (*transforms)[0];
@@ -111,10 +111,10 @@ void Gestures::OnPointerPress(int x, int y) {
   pressed_ = true;
   pressedSubView_ = -1;
   animatesOnRelease_ = false;
-  pressX_ = lastX_ = sampleX_ = x;
+  pressX_ = lastX_ = measurementStartX_ = x;
   pressY_ = lastY_ = y;
-  pressMs_ = sampleMs_ = base::clock_ms();
-  sampledSpeed_ = 0;
+  pressMs_ = measurementStartMs_ = base::clock_ms();
+  measuredSpeed_ = 0;
   if (circles_.count != 0) {
     PickCircleAt(x, y);
     return;
@@ -123,12 +123,12 @@ void Gestures::OnPointerPress(int x, int y) {
   const ViewLayout* layout = window_.Layout();
   if (!layout || !layout->HasSelectableSubViews()) {
     animatesOnRelease_ = !animations_.IsEmpty();  // true if this press stops a moving view
-    animations_.StopAll();
+    animations_.StopAllAnimations();
     return;
   }
   pressedSubView_ = SubViewAt(x, y);
   if (pressedSubView_ >= 0) {
-    animations_.StopAllOfSubView(pressedSubView_);
+    animations_.StopAnimationsOfSubView(pressedSubView_);
     window_.SelectSubView(pressedSubView_);
   } else {
     AimSelectedViewAt(x, y);
@@ -138,7 +138,7 @@ void Gestures::OnPointerPress(int x, int y) {
 // Limits the position so that an enlarged picture always fills the window. Positions are in units
 // of half the window's height.
 void Gestures::KeepPictureInWindow(Vector3<float>& position, Vector3<float> scale) const {
-  const float x = std::max(scale.x - 1, 0.0f) * window_.Aspect();
+  const float x = std::max(scale.x - 1, 0.0f) * window_.AspectRatio();
   const float y = std::max(scale.y - 1, 0.0f);
   position.x = std::clamp(position.x, -x, x);
   position.y = std::clamp(position.y, -y, y);
@@ -151,7 +151,7 @@ void Gestures::DragPlainPicture(Transform& view, Offset offset) {
   KeepPictureInWindow(view.position, view.scale);
 }
 
-void Gestures::DragSolidShape(SubViewTransforms& transforms, Offset offset, int yFromPress) {
+void Gestures::DragCylinderOrCone(SubViewTransforms& transforms, Offset offset, int yFromPress) {
   constexpr float kSidewaysPixels = 20;
   const bool twoLenses = window_.HasTwoLenses();
   float& diameter = transforms[1].scale.x;
@@ -165,13 +165,13 @@ void Gestures::DragSolidShape(SubViewTransforms& transforms, Offset offset, int 
   transforms[1].position.x += twoLenses ? -turn : turn;
 }
 
-void Gestures::OnPointerDrag(int x, int y, int installMode) {
+void Gestures::OnPointerDrag(int x, int y, int cameraInstallMode) {
   if (!pressed_) return;
-  constexpr uint32_t kSampleMs = 10;
-  if (const uint32_t now = base::clock_ms(); now - sampleMs_ >= kSampleMs) {
-    sampledSpeed_ = x - sampleX_;
-    sampleX_ = x;
-    sampleMs_ = now;
+  constexpr uint32_t kMeasurementMs = 10;
+  if (const uint32_t now = base::clock_ms(); now - measurementStartMs_ >= kMeasurementMs) {
+    measuredSpeed_ = x - measurementStartX_;
+    measurementStartX_ = x;
+    measurementStartMs_ = now;
   }
   const Offset offset{static_cast<float>(x - lastX_), static_cast<float>(y - lastY_)};
   lastX_ = x;
@@ -187,7 +187,7 @@ void Gestures::OnPointerDrag(int x, int y, int installMode) {
     return;
   }
 
-  const DragStyle style = DragStyleFor(installMode);
+  const DragStyle style = DragStyleFor(cameraInstallMode);
   const int subView = SubViewToMove();
   SubViewTransforms* transforms = window_.TransformsOf(subView);
   if (!transforms) return;
@@ -223,8 +223,8 @@ void Gestures::OnPointerDrag(int x, int y, int installMode) {
                                      RotationLimits(style, view).pitch + kPitchOvershoot);
       }
       break;
-    case DragStyle::kSolid:
-      DragSolidShape(*transforms, offset, y - pressY_);
+    case DragStyle::kCylinderOrCone:
+      DragCylinderOrCone(*transforms, offset, y - pressY_);
       break;
     case DragStyle::kPanorama:
       // In a layout with several sub-views, the panorama moves twice as far as in the layout that
@@ -239,9 +239,11 @@ void Gestures::OnPointerDrag(int x, int y, int installMode) {
   }
 }
 
-void Gestures::AnimateVector(VectorKind kind, bool secondSet, Vector3<float> end, int steps) {
+void Gestures::AnimateVector(VectorKind kind, bool inSecondTransform, Vector3<float> endValue,
+                             int steps) {
   const auto start = [&](int subView) {
-    animations_.StartAnimation({kind, secondSet, subView, end, steps, false, true}, window_);
+    animations_.StartAnimation({kind, inSecondTransform, subView, endValue, steps, false, true},
+                               window_);
   };
   if (!window_.Layout()->dragsAllSubViews) return start(SubViewToMove());
   for (int i = 0; window_.TransformsOf(i); ++i) start(i);
@@ -249,8 +251,8 @@ void Gestures::AnimateVector(VectorKind kind, bool secondSet, Vector3<float> end
 
 // Lets a cylinder or cone keep spinning after the release. If its shape is between round and flat,
 // an animation makes it either completely round or completely flat.
-void Gestures::AnimateSolidShapeAfterRelease(const SubViewTransforms& transforms,
-                                             const Fling& fling) {
+void Gestures::AnimateCylinderOrConeAfterRelease(const SubViewTransforms& transforms,
+                                                 const Fling& fling) {
   const bool twoLenses = window_.HasTwoLenses();
   Vector3<float> position = transforms[1].position;
   if (fling.isBrief) position.x += twoLenses ? -2 * fling.speed.x : 2 * fling.speed.x;
@@ -269,7 +271,7 @@ void Gestures::AnimateSolidShapeAfterRelease(const SubViewTransforms& transforms
   AnimateVector(VectorKind::kScale, false, UniformScale(round ? 1 : 1.5f), kSnapTicks);
 }
 
-void Gestures::OnPointerRelease(int x, int y, int installMode) {
+void Gestures::OnPointerRelease(int x, int y, int cameraInstallMode) {
   if (!pressed_) return;
   pressed_ = false;
   circles_.pickedIndex = -1;
@@ -277,7 +279,7 @@ void Gestures::OnPointerRelease(int x, int y, int installMode) {
   // A click on a view that was at rest starts no animation.
   if (animatesOnRelease_ && transforms && circles_.count == 0 && window_.width > 0 &&
       window_.height > 0) {
-    AnimateAfterRelease(*transforms, DragStyleFor(installMode), MeasureFling(x, y));
+    AnimateAfterRelease(*transforms, DragStyleFor(cameraInstallMode), MeasureFling(x, y));
   }
   pressedSubView_ = -1;
 }
@@ -329,8 +331,8 @@ void Gestures::AnimateAfterRelease(const SubViewTransforms& transforms, DragStyl
       if (style != DragStyle::kTilted) {
         rotation.x = std::clamp(rotation.x, 0.0f, limits.pitch);
       }
-      rotation.z += sampledSpeed_ * spinPerPixel_;
-      if (fling.isFar && std::abs(sampledSpeed_) > kMinSpinSpeed) {
+      rotation.z += measuredSpeed_ * spinPerPixel_;
+      if (fling.isFar && std::abs(measuredSpeed_) > kMinSpinSpeed) {
         AnimateVector(VectorKind::kRotation, false, rotation, kSpinTicks);
       }
       break;
@@ -341,8 +343,8 @@ void Gestures::AnimateAfterRelease(const SubViewTransforms& transforms, DragStyl
       if (fling.isFar && fling.isBrief)
         AnimateVector(VectorKind::kRotation, false, rotation, kFlingTicks);
       break;
-    case DragStyle::kSolid:
-      AnimateSolidShapeAfterRelease(transforms, fling);
+    case DragStyle::kCylinderOrCone:
+      AnimateCylinderOrConeAfterRelease(transforms, fling);
       break;
     case DragStyle::kPanorama: {
       Vector3<float> position = transforms[1].position;
@@ -386,7 +388,7 @@ void Gestures::OnWheel(int delta, int x, int y) {
 void Gestures::ZoomPlainPicture(int wheelDelta) {
   constexpr float kStep = 0.1f;
   constexpr float kMaxScale = 8;
-  animations_.StopAll();
+  animations_.StopAllAnimations();
   Transform& view = (*window_.TransformsOf(0))[0];
   const float scale = std::clamp(view.scale.x + (wheelDelta > 0 ? kStep : -kStep), 1.0f, kMaxScale);
   const float growth = scale / std::max(view.scale.x, 1.0f);
@@ -404,7 +406,7 @@ void Gestures::ZoomHemisphere(int wheelDelta) {
   const SubView& initialView = window_.Layout()->views[0];
   const bool tilted = initialView.isTilted;
   if (tilted && window_.HasTwoLenses()) return;
-  animations_.StopAll();
+  animations_.StopAllAnimations();
 
   Transform& view = (*window_.TransformsOf(0))[0];
   const float factor = window_.viewAngle / 60;
@@ -433,7 +435,7 @@ void Gestures::ZoomSmallView(int wheelDelta, int subView) {
   if (!transforms) return;
   const float factor = window_.viewAngle / 60;
   const float step = (wheelDelta > 0 ? 0.02f : -0.02f) * factor;
-  animations_.StopAllOfSubView(subView);
+  animations_.StopAnimationsOfSubView(subView);
   Vector3<float>& scale = (*transforms)[0].scale;
   scale = UniformScale(std::clamp(scale.x + step, 1.0f, std::max(4 * factor, 1.0f)));
 }
@@ -448,7 +450,7 @@ void Gestures::ZoomPanorama(int wheelDelta) {
 
 void Gestures::ZoomSphere(int wheelDelta) {
   constexpr float kStep = 0.006f;
-  animations_.StopAll();
+  animations_.StopAllAnimations();
   Transform& view = (*window_.TransformsOf(0))[0];
   if (wheelDelta > 0 && view.position.z < 0) {
     view.position.z = std::min(view.position.z + 0.2f, 0.0f);
@@ -465,7 +467,7 @@ void Gestures::ZoomSphere(int wheelDelta) {
 // half the picture's height. The horizontal and the vertical result differ if the picture is
 // stretched to fill the window.
 Gestures::Offset Gestures::PixelsPerCircleUnit() const {
-  return {window_.width / 2.0f / window_.PictureAspect(), window_.height / 2.0f};
+  return {window_.width / 2.0f / window_.PictureAspectRatio(), window_.height / 2.0f};
 }
 
 void Gestures::PickCircleAt(int x, int y) {

@@ -31,15 +31,15 @@ class Gestures {
       : window_(window), animations_(animations), circles_(circles) {}
 
   void OnPointerPress(int x, int y);
-  void OnPointerDrag(int x, int y, int installMode);
-  void OnPointerRelease(int x, int y, int installMode);
+  void OnPointerDrag(int x, int y, int cameraInstallMode);
+  void OnPointerRelease(int x, int y, int cameraInstallMode);
   void OnWheel(int delta, int x, int y);
 
   // Changes the setting with this index. The only setting has index 1: how far a view keeps
   // spinning after a drag. Its value is the angle in degrees for each pixel that the pointer moved
   // in the last 10 ms of the drag. Other indexes are ignored.
-  void AdjustActionExperience(int which, float value) {
-    if (which == 1) spinPerPixel_ = value;
+  void SetGestureParameter(int index, float value) {
+    if (index == 1) spinPerPixel_ = value;
   }
 
   // While the mouse button is down, returns the index of the sub-view in which it was pressed.
@@ -72,7 +72,7 @@ class Gestures {
     float yaw;
   };
 
-  DragStyle DragStyleFor(int installMode) const;
+  DragStyle DragStyleFor(int cameraInstallMode) const;
   int SubViewToMove() const;
   int SubViewAt(int x, int y) const;
   Limits RotationLimits(DragStyle style, const Transform& view) const;
@@ -80,12 +80,12 @@ class Gestures {
 
   void KeepPictureInWindow(Vector3<float>& position, Vector3<float> scale) const;
   void DragPlainPicture(Transform& view, Offset offset);
-  void DragSolidShape(SubViewTransforms& transforms, Offset offset, int yFromPress);
+  void DragCylinderOrCone(SubViewTransforms& transforms, Offset offset, int yFromPress);
   Fling MeasureFling(int releaseX, int releaseY) const;
   void AnimateAfterRelease(const SubViewTransforms& transforms, DragStyle style,
                            const Fling& fling);
-  void AnimateSolidShapeAfterRelease(const SubViewTransforms& transforms, const Fling& fling);
-  void AnimateVector(VectorKind kind, bool secondSet, Vector3<float> end, int steps);
+  void AnimateCylinderOrConeAfterRelease(const SubViewTransforms& transforms, const Fling& fling);
+  void AnimateVector(VectorKind kind, bool inSecondTransform, Vector3<float> endValue, int steps);
 
   void ZoomPlainPicture(int wheelDelta);
   void ZoomHemisphere(int wheelDelta);
@@ -112,7 +112,7 @@ class Gestures {
 
   // During a drag, the pointer's horizontal speed is measured again and again. Each measurement
   // takes at least 10 ms.
-  int sampledSpeed_ = 0;  // pixels to the right during the last complete measurement
-  int sampleX_ = 0;
-  uint32_t sampleMs_ = 0;
+  int measuredSpeed_ = 0;  // pixels to the right during the last complete measurement
+  int measurementStartX_ = 0;
+  uint32_t measurementStartMs_ = 0;
 };

@@ -27,7 +27,7 @@ const char* DecodeFirstPicture(AVFormatContext* file, int stream, AVFrame* pictu
   if (!codec) return "Codec not found.";
   FfmpegHandle<AVCodecContext> decoder(avcodec_alloc_context3(codec));
   avcodec_parameters_to_context(decoder.get(), parameters);
-  decoder->max_pixels = media::kMostPixels;
+  decoder->max_pixels = media::kMaxPicturePixels;
   decoder->thread_count = 1;  // with more threads, the decoder would delay the first picture
   if (avcodec_open2(decoder.get(), codec, nullptr) < 0) return "Could not open codec.";
 

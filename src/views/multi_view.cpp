@@ -107,9 +107,10 @@ void VertexObjectImplV2::Draw(const WindowSnapshot& snapshot, const Viewport& vi
   glViewport(viewport.x, viewport.y, viewport.width, viewport.height);
   if (window.selected && layout->selectionMark == SelectionMark::kAroundWindow)
     selectionBox_.DrawSelf(0);
-  DrawTexts(snapshot.texts, window.Aspect());
-  std::erase_if(transitionTargets_,
-                [&](const TransitionTarget& detour) { return detour.layout == window.layout; });
+  DrawTexts(snapshot.texts, window.AspectRatio());
+  std::erase_if(transitionTargets_, [&](const TransitionTarget& replacement) {
+    return replacement.layout == window.layout;
+  });
 }
 
 void VertexObjectImplV2::DrawSubViews(const WindowSnapshot& snapshot, const Viewport& viewport) {
@@ -120,16 +121,16 @@ void VertexObjectImplV2::DrawSubViews(const WindowSnapshot& snapshot, const View
   const bool plain = window.layout == kPlainPicture;
   if (!plain && !window.HasPicture()) DrawLogo(snapshot, viewport);
   if (window.HasTwoLenses() && !plain) {
-    DrawTwoLensCamera(snapshot, viewport);
+    DrawTwoLensPicture(snapshot, viewport);
   } else if (ShowsOnlyFlatViews(window)) {
-    DrawOneLensCamera(snapshot, viewport);
+    DrawOneLensPicture(snapshot, viewport);
   } else {
     glEnable(GL_CULL_FACE);
     // The inside and the outside of a cylinder or cone are both visible. Draw the faces at the back
     // first, so that the faces at the front cover them.
     for (const GLenum culled : {GL_BACK, GL_FRONT}) {
       glCullFace(culled);
-      DrawOneLensCamera(snapshot, viewport);
+      DrawOneLensPicture(snapshot, viewport);
     }
     glDisable(GL_CULL_FACE);
   }
@@ -144,13 +145,13 @@ void VertexObjectImplV2::DrawLogo(const WindowSnapshot& snapshot, const Viewport
   fisheye_.SetTexture(snapshot.picture);
   fisheye_.SwitchMode(VERTEX_TYPE_NORMAL);
   fisheye_.SetChangeAnimation(false, 0, 0, 0);
-  fisheye_.UpdateAspect(snapshot.window.Aspect());
+  fisheye_.UpdateAspect(snapshot.window.AspectRatio());
   fisheye_.EnableGrid(false);
   fisheye_.DrawSelf(0);
 }
 
-void VertexObjectImplV2::DrawOneLensCamera(const WindowSnapshot& snapshot,
-                                           const Viewport& viewport) {
+void VertexObjectImplV2::DrawOneLensPicture(const WindowSnapshot& snapshot,
+                                            const Viewport& viewport) {
   const WindowState& window = snapshot.window;
   const ViewLayout* layout = window.Layout();
   const MountedLens& lens = window.lenses[0];
@@ -164,8 +165,8 @@ void VertexObjectImplV2::DrawOneLensCamera(const WindowSnapshot& snapshot,
     SetSubViewport(viewport, subView.rect);
     ApplyTransforms(fisheye_, isLogo ? SubViewTransforms() : *window.TransformsOf(i));
     fisheye_.SwitchMode(subView.type);
-    fisheye_.UpdateAspect(window.Aspect() * subView.rect.width / subView.rect.height);
-    SetLayoutTransition(window, i);
+    fisheye_.UpdateAspect(window.AspectRatio() * subView.rect.width / subView.rect.height);
+    ApplyLayoutTransition(window, i);
 
     const bool marked = window.selected && layout->selectionMark == SelectionMark::kAroundSubView &&
                         i == window.SelectedSubView();
@@ -174,14 +175,15 @@ void VertexObjectImplV2::DrawOneLensCamera(const WindowSnapshot& snapshot,
   }
 }
 
-void VertexObjectImplV2::SetLayoutTransition(const WindowState& window, int subView) {
+void VertexObjectImplV2::ApplyLayoutTransition(const WindowState& window, int subView) {
   const auto& [layout, step] = window.transition;
   const SubViewTransforms* target = window.TransformsOf(subView, layout);
   if (!target) return fisheye_.SetChangeAnimation(false, 0, 0, 0);
   SubViewTransforms transforms = *target;
-  for (const TransitionTarget& detour : transitionTargets_) {
-    if (detour.layout != layout || detour.subView != subView) continue;
-    transforms[detour.secondSet].*TransformMember(detour.kind) = detour.value;
+  for (const TransitionTarget& replacement : transitionTargets_) {
+    if (replacement.layout != layout || replacement.subView != subView) continue;
+    transforms[replacement.inSecondTransform].*GetTransformMemberPointer(replacement.kind) =
+        replacement.value;
   }
   const auto& [shape, picture] = transforms;
   fisheye_.SetChangePSR(shape, picture.position.x, picture.scale.x);
@@ -189,20 +191,21 @@ void VertexObjectImplV2::SetLayoutTransition(const WindowState& window, int subV
                               FindLayout(layout)->views[subView].type);
 }
 
-void VertexObjectImplV2::TransformVertex(int layout, Vector3<float> value, bool secondSet,
-                                         VectorKind kind, int subView) {
-  const ViewLayout* target = FindLayout(layout);
-  if (!target || subView < 0 || subView >= std::ssize(target->views) || !TransformMember(kind))
+void VertexObjectImplV2::TransformVertex(int targetLayout, Vector3<float> value,
+                                         bool inSecondTransform, VectorKind kind, int subView) {
+  const ViewLayout* target = FindLayout(targetLayout);
+  if (!target || subView < 0 || subView >= std::ssize(target->views) ||
+      !GetTransformMemberPointer(kind))
     return;
   std::erase_if(transitionTargets_, [&](const TransitionTarget& known) {
-    return known.layout == layout && known.subView == subView && known.secondSet == secondSet &&
-           known.kind == kind;
+    return known.layout == targetLayout && known.subView == subView &&
+           known.inSecondTransform == inSecondTransform && known.kind == kind;
   });
-  transitionTargets_.push_back({layout, subView, secondSet, kind, value});
+  transitionTargets_.push_back({targetLayout, subView, inSecondTransform, kind, value});
 }
 
-void VertexObjectImplV2::DrawTwoLensCamera(const WindowSnapshot& snapshot,
-                                           const Viewport& viewport) {
+void VertexObjectImplV2::DrawTwoLensPicture(const WindowSnapshot& snapshot,
+                                            const Viewport& viewport) {
   const WindowState& window = snapshot.window;
   const ViewLayout* layout = window.Layout();
   if (!window.HasPicture()) return;
@@ -225,7 +228,7 @@ void VertexObjectImplV2::DrawTwoLensCamera(const WindowSnapshot& snapshot,
       const SubView& subView = layout->views[i];
       SetSubViewport(viewport, subView.rect);
       ApplyTransforms(twoLenses_, *window.TransformsOf(i));
-      twoLenses_.UpdateAspect(window.Aspect() * subView.rect.width / subView.rect.height);
+      twoLenses_.UpdateAspect(window.AspectRatio() * subView.rect.width / subView.rect.height);
       twoLenses_.SetMode(StitchMode(subView.type), subView.type);
       twoLenses_.DrawSelf(pass);
     }
@@ -241,10 +244,10 @@ void VertexObjectImplV2::DrawOutlineOnOverview(const WindowState& window, Vertex
   const float fieldOfView = FieldOfView(window.viewAngle, view.scale.y);
   const bool onPanorama = overviewType == VERTEX_TYPE_PANORAMA;
   const FrameExtent extent =
-      onPanorama ? ViewOutlineOnPanorama(view.rotation, fieldOfView, window.Aspect())
-                 : ViewOutlineOnHemisphere(view.rotation, fieldOfView, window.Aspect());
+      onPanorama ? ViewOutlineOnPanorama(view.rotation, fieldOfView, window.AspectRatio())
+                 : ViewOutlineOnHemisphere(view.rotation, fieldOfView, window.AspectRatio());
   IFrameDraw& frame = onPanorama ? static_cast<IFrameDraw&>(panoramaFrame_) : hemisphereFrame_;
-  frame.UpdateAspect(window.Aspect());
+  frame.UpdateAspect(window.AspectRatio());
   frame.UpdatePosition(extent.lowElevation, extent.highElevation, extent.startAzimuth,
                        extent.endAzimuth);
   frame.DrawSelf(-1);

@@ -53,22 +53,22 @@ class VertexObjectImplV2 {
   // Normally, the sub-view moves to its position, scale and rotation in that layout. This function
   // replaces one of these three vectors, until any window has been drawn in that layout. Does
   // nothing if an argument is out of range.
-  void TransformVertex(int layout, Vector3<float> value, bool secondSet, VectorKind kind,
-                       int subView);
+  void TransformVertex(int targetLayout, Vector3<float> value, bool inSecondTransform,
+                       VectorKind kind, int subView);
 
  private:
   struct TransitionTarget {
     int layout, subView;
-    bool secondSet;
+    bool inSecondTransform;
     VectorKind kind;
     Vector3<float> value;
   };
 
   void DrawSubViews(const WindowSnapshot& snapshot, const Viewport& viewport);
   void DrawLogo(const WindowSnapshot& snapshot, const Viewport& viewport);
-  void DrawOneLensCamera(const WindowSnapshot& snapshot, const Viewport& viewport);
-  void DrawTwoLensCamera(const WindowSnapshot& snapshot, const Viewport& viewport);
-  void SetLayoutTransition(const WindowState& window, int subView);
+  void DrawOneLensPicture(const WindowSnapshot& snapshot, const Viewport& viewport);
+  void DrawTwoLensPicture(const WindowSnapshot& snapshot, const Viewport& viewport);
+  void ApplyLayoutTransition(const WindowState& window, int subView);
   void DrawOutlineOnOverview(const WindowState& window, VertexType overviewType);
   void DrawTexts(const WindowTexts& texts, float aspect);
 

@@ -34,7 +34,7 @@ SubView AsOverview(SubView view) {
 
 // Returns a view that shows the picture on a cylinder or cone, seen from the side and tilted by 30
 // degrees.
-SubView SolidShapeView(VertexType type, Vector rotationTwoLenses) {
+SubView CylinderOrConeView(VertexType type, Vector rotationTwoLenses) {
   return {type,
           {},
           {.position = {0, 0, -6}, .rotation = {30, 180, 0}},
@@ -61,9 +61,9 @@ const std::vector<ViewLayout>& Layouts() {
        .views = {SingleView(VERTEX_TYPE_HEMISPHERE)}},
       {.id = kCylinder,
        .selectionMark = SelectionMark::kAroundWindow,
-       .dragStyle = DragStyle::kSolid,
+       .dragStyle = DragStyle::kCylinderOrCone,
        .cruiseStyle = CruiseStyle::kSlide,
-       .views = {SolidShapeView(VERTEX_TYPE_CYLINDER, {-30, 0, 0})}},
+       .views = {CylinderOrConeView(VERTEX_TYPE_CYLINDER, {-30, 0, 0})}},
       {.id = kExpanded,
        .selectionMark = SelectionMark::kAroundWindow,
        .views = {SingleView(VERTEX_TYPE_EXPAND)}},
@@ -137,9 +137,9 @@ const std::vector<ViewLayout>& Layouts() {
        .isDrawn = false},
       {.id = kCone,
        .selectionMark = SelectionMark::kNone,
-       .dragStyle = DragStyle::kSolid,
+       .dragStyle = DragStyle::kCylinderOrCone,
        .cruiseStyle = CruiseStyle::kSlide,
-       .views = {SolidShapeView(VERTEX_TYPE_CONE, {30, 180, 0})},
+       .views = {CylinderOrConeView(VERTEX_TYPE_CONE, {30, 180, 0})},
        .isDrawn = false},
   };
   return layouts;

@@ -41,14 +41,14 @@ enum class SelectionMark { kNone, kAroundWindow, kAroundSubView };
 // Gestures uses a different one in some cases, for example if the camera is mounted on a wall.
 enum class DragStyle {
   kNone,
-  kPlain,      // moves the picture within the window
-  kFree,       // rotates the view in any direction
-  kWall,       // rotates the view up, down and sideways, within limits
-  kCeiling,    // tilts the view within limits, and spins it around the lens axis
-  kTilted,     // like kCeiling, but tilts without limits
-  kSmallView,  // like kCeiling, except for the animation after the button's release
-  kSolid,      // spins a cylinder or cone; dragging up makes it flat, down makes it round
-  kPanorama,   // moves the panorama sideways
+  kPlain,           // moves the picture within the window
+  kFree,            // rotates the view in any direction
+  kWall,            // rotates the view up, down and sideways, within limits
+  kCeiling,         // tilts the view within limits, and spins it around the lens axis
+  kTilted,          // like kCeiling, but tilts without limits
+  kSmallView,       // like kCeiling, except for the animation after the button's release
+  kCylinderOrCone,  // spins a cylinder or cone; dragging up makes it flat, down makes it round
+  kPanorama,        // moves the panorama sideways
 };
 
 // What happens when the user zooms in with the mouse wheel. Zooming out does the reverse.

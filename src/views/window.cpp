@@ -20,7 +20,8 @@ std::optional<Vector3<float>> RotationTowardPicturePoint(const WindowState& wind
                                                          const Transform& view, bool isOnWall) {
   const auto& lenses = window.lenses;
   if (window.HasTwoLenses()) {
-    const Vector2<float> fromMiddle{(2 * point.x - 1) * window.PictureAspect(), 1 - 2 * point.y};
+    const Vector2<float> fromMiddle{(2 * point.x - 1) * window.PictureAspectRatio(),
+                                    1 - 2 * point.y};
     const int lens = fromMiddle.x > 0;
     if (lenses[lens].radius <= 0) return std::nullopt;
     return TwoLensCameraRotationToward(SceneDirectionAt(fromMiddle, lenses[lens], lens));
@@ -50,11 +51,11 @@ ParametricManagerV2::~ParametricManagerV2() {
 
 // --- Layout and display options
 
-void ParametricManagerV2::SwitchMode(int layout, bool animate) {
-  if (layout < 0 || layout > kLastLayoutId) return;
+void ParametricManagerV2::SwitchMode(int displayMode, bool animate) {
+  if (displayMode < 0 || displayMode > kLastLayoutId) return;
   std::lock_guard lock(mutex_);
-  state_.SwitchLayout(layout, animate);
-  WakeAnimationThread();
+  state_.SwitchLayout(displayMode, animate);
+  StartOrWakeAnimationThread();
 }
 
 int ParametricManagerV2::GetScreenMode() const {
@@ -62,11 +63,11 @@ int ParametricManagerV2::GetScreenMode() const {
   return state_.layout;
 }
 
-void ParametricManagerV2::SetDualMode(int mode) {
-  if (mode != 0 && mode != 1) return;
+void ParametricManagerV2::SetDualMode(int hasTwoLenses) {
+  if (hasTwoLenses != 0 && hasTwoLenses != 1) return;
   std::lock_guard lock(mutex_);
-  state_.dualMode = mode;
-  if (!state_.HasTwoLenses()) unusedMemory_.stitched = true;
+  state_.dualMode = hasTwoLenses;
+  if (!state_.HasTwoLenses()) texturesToDelete_.stitched = true;
 }
 
 bool ParametricManagerV2::DualMode() const {
@@ -99,11 +100,11 @@ void ParametricManagerV2::SetWindowSize(int width, int height) {
 
 // --- Lenses
 
-void ParametricManagerV2::SetFishEyeParameter(float x, float y, float radius, float angle1,
-                                              float angle2, float angle3, int lens) {
+void ParametricManagerV2::SetFishEyeParameter(float centreX, float centreY, float radius,
+                                              float tilt, float pan, float roll, int lens) {
   if (lens != 0 && lens != 1) return;
   std::lock_guard lock(mutex_);
-  state_.lenses[lens] = {{x, y}, radius, {angle1, angle2, angle3}};
+  state_.lenses[lens] = {{centreX, centreY}, radius, {tilt, pan, roll}};
 }
 
 void ParametricManagerV2::SetDistortion(SharedDistortion table) {
@@ -117,19 +118,21 @@ void ParametricManagerV2::ResetPosition() {
   std::lock_guard lock(mutex_);
   // Stop moving an enlarged picture. The reset gives the picture its original size, so the
   // animation would move it out of the window.
-  if (state_.layout == kPlainPicture) animations_.StopAllOfVector(VectorKind::kPosition, false, 0);
+  if (state_.layout == kPlainPicture)
+    animations_.StopAnimationsOfVector(VectorKind::kPosition, false, 0);
   state_.ResetTransforms();
 }
 
-void ParametricManagerV2::SetVector(VectorKind kind, Vector3<float> value, bool secondSet,
-                                    int subView) {
+void ParametricManagerV2::SetTransformVector(VectorKind kind, Vector3<float> value,
+                                             bool inSecondTransform, int subView) {
   std::lock_guard lock(mutex_);
-  state_.SetVector(kind, value, secondSet, subView);
+  state_.SetTransformVector(kind, value, inSecondTransform, subView);
 }
 
-Vector3<float> ParametricManagerV2::GetVector(VectorKind kind, bool secondSet, int subView) const {
+Vector3<float> ParametricManagerV2::GetTransformVector(VectorKind kind, bool inSecondTransform,
+                                                       int subView) const {
   std::lock_guard lock(mutex_);
-  return state_.GetVector(kind, secondSet, subView);
+  return state_.GetTransformVector(kind, inSecondTransform, subView);
 }
 
 long ParametricManagerV2::StartAnimation(KEAnimation animation) {
@@ -137,7 +140,7 @@ long ParametricManagerV2::StartAnimation(KEAnimation animation) {
   if (stopRequested_) return 0;
   const int layout = state_.layout;
   const long handle = animations_.StartAnimation(std::move(animation), state_);
-  WakeAnimationThread();
+  StartOrWakeAnimationThread();
   lock.unlock();
   if (handle != 0) {
     base::pluginLog(base::kLogDetail, "ParametricManagerV2::StartAnimation  _current_mode=%d",
@@ -155,34 +158,35 @@ void ParametricManagerV2::StopAnimation(long handle) {
 
 void ParametricManagerV2::ClearAnimation() {
   std::lock_guard lock(mutex_);
-  animations_.StopAll();
+  animations_.StopAllAnimations();
 }
 
-void ParametricManagerV2::ClearAnimation(VectorKind kind, bool secondSet, int subView) {
+void ParametricManagerV2::ClearAnimation(VectorKind kind, bool inSecondTransform, int subView) {
   std::lock_guard lock(mutex_);
-  animations_.StopAllOfVector(kind, secondSet, subView);
+  animations_.StopAnimationsOfVector(kind, inSecondTransform, subView);
 }
 
-void ParametricManagerV2::DoUpdateFrame(Vector2<float> point, int subView, bool isOnWall) {
+void ParametricManagerV2::DoUpdateFrame(Vector2<float> pointToLookAt, int subView,
+                                        bool isCameraOnWall) {
   constexpr int kSteps = 50;
   std::lock_guard lock(mutex_);
   SubViewTransforms* transforms = state_.TransformsOf(subView);
   if (!transforms || !state_.HasPicture()) return;
   Transform& view = (*transforms)[0];
-  const auto rotation = RotationTowardPicturePoint(state_, point, view, isOnWall);
+  const auto rotation = RotationTowardPicturePoint(state_, pointToLookAt, view, isCameraOnWall);
   if (!rotation) return;
   base::pluginLog(base::kLogTrace, "lrotate.x:%f,y:%f,z:%f", rotation->x, rotation->y, rotation->z);
-  animations_.StopAllOfSubView(subView);
+  animations_.StopAnimationsOfSubView(subView);
   // Add or subtract full rotations, so that each angle is at most 180 degrees away from its target.
   // Otherwise, the animation could rotate the view the long way around.
   view.rotation.y = rotation->y - std::remainder(rotation->y - view.rotation.y, 360.0f);
   view.rotation.z = rotation->z - std::remainder(rotation->z - view.rotation.z, 360.0f);
   animations_.StartAnimation(
       {VectorKind::kRotation, false, subView, *rotation, kSteps, false, true}, state_);
-  WakeAnimationThread();
+  StartOrWakeAnimationThread();
 }
 
-void ParametricManagerV2::WakeAnimationThread() {
+void ParametricManagerV2::StartOrWakeAnimationThread() {
   if (!HasRunningAnimation()) return;
   // If the thread can't be started, the view doesn't move. The next animation tries to start the
   // thread again.
@@ -232,15 +236,15 @@ void ParametricManagerV2::DoTapOrMouseDown(int x, int y) {
   gestures_.OnPointerPress(x, y);
 }
 
-void ParametricManagerV2::DoTapOrMouseMove(int x, int y, int installMode) {
+void ParametricManagerV2::DoTapOrMouseMove(int x, int y, int cameraInstallMode) {
   std::lock_guard lock(mutex_);
-  gestures_.OnPointerDrag(x, y, installMode);
+  gestures_.OnPointerDrag(x, y, cameraInstallMode);
 }
 
-void ParametricManagerV2::DoTapOrMouseUp(int x, int y, int installMode) {
+void ParametricManagerV2::DoTapOrMouseUp(int x, int y, int cameraInstallMode) {
   std::lock_guard lock(mutex_);
-  gestures_.OnPointerRelease(x, y, installMode);
-  WakeAnimationThread();
+  gestures_.OnPointerRelease(x, y, cameraInstallMode);
+  StartOrWakeAnimationThread();
 }
 
 void ParametricManagerV2::DoTapOrMouseWheel(int delta, int x, int y) {
@@ -248,9 +252,9 @@ void ParametricManagerV2::DoTapOrMouseWheel(int delta, int x, int y) {
   gestures_.OnWheel(delta, x, y);
 }
 
-void ParametricManagerV2::AdjustActionExperience(int which, float value) {
+void ParametricManagerV2::AdjustActionExperience(int parameterIndex, float value) {
   std::lock_guard lock(mutex_);
-  gestures_.AdjustActionExperience(which, value);
+  gestures_.SetGestureParameter(parameterIndex, value);
 }
 
 int ParametricManagerV2::PressedSubView() const {
@@ -299,15 +303,15 @@ void ParametricManagerV2::SetTexture(const gl::Picture& picture, int width, int 
 }
 
 void ParametricManagerV2::SetPicture(const gl::Picture& picture, int width, int height,
-                                     UnusedMemory unused) {
+                                     TexturesToDelete toDelete) {
   std::lock_guard lock(mutex_);
   picture_ = picture;
   texts_.info = 0;
   state_.pictureWidth = width;
   state_.pictureHeight = height;
   ++pictureCount_;
-  unused.stitched = unusedMemory_.stitched || !state_.HasPicture();
-  unusedMemory_ = unused;
+  toDelete.stitched = texturesToDelete_.stitched || !state_.HasPicture();
+  texturesToDelete_ = toDelete;
 }
 
 gl::Picture ParametricManagerV2::CameraPicture() const {
@@ -336,7 +340,7 @@ void ParametricManagerV2::Draw(const WindowSurfaces& surfaces, const Viewport& v
   WindowSnapshot snapshot;
   CalibrationCircles circles;
   std::optional<float> ringMs;
-  UnusedMemory unused;
+  TexturesToDelete toDelete;
   {
     std::lock_guard lock(mutex_);
     SetWindowSize(viewport.width, viewport.height);
@@ -345,18 +349,18 @@ void ParametricManagerV2::Draw(const WindowSurfaces& surfaces, const Viewport& v
     snapshot.texts = texts_;
     snapshot.pictureNumber = pictureCount_;
     circles = circles_;
-    unused = std::exchange(unusedMemory_, {});
+    toDelete = std::exchange(texturesToDelete_, {});
     if (const auto now = base::Clock::now(); now < loadingUntil_) {
       ringMs = std::chrono::duration<float, std::milli>(now - loadingSince_).count();
     }
   }
-  if (unused.texture) ownTexture_ = {};
-  if (unused.planes) ownPlanes_ = {};
-  if (unused.stitched) stitched_ = {};
+  if (toDelete.texture) ownTexture_ = {};
+  if (toDelete.planes) ownPlanes_ = {};
+  if (toDelete.stitched) stitched_ = {};
   snapshot.stitchedMap = &stitched_;
 
   surfaces.multiView.Draw(snapshot, viewport);
-  const float aspect = snapshot.window.Aspect();
+  const float aspect = snapshot.window.AspectRatio();
   if (ringMs && snapshot.window.Layout()) {
     surfaces.loadingRing.UpdateAspect(aspect);
     surfaces.loadingRing.setRotate({0, 0, *ringMs * kRingDegreesPerMs});
@@ -364,7 +368,7 @@ void ParametricManagerV2::Draw(const WindowSurfaces& surfaces, const Viewport& v
   }
   for (int i = 0; i < std::min(circles.count, 2); ++i) {
     const auto& [x, y, radius] = circles.circles[i];
-    surfaces.lensCircle.UpdateAspect(snapshot.window.PictureAspect());
+    surfaces.lensCircle.UpdateAspect(snapshot.window.PictureAspectRatio());
     surfaces.lensCircle.SetPosition({x, y, 0});
     surfaces.lensCircle.UpdateDiameter(radius);
     surfaces.lensCircle.DrawSelf(0);

@@ -41,10 +41,10 @@ class ParametricManagerV2 {
   // Shows the layout with this id (see LayoutId). Ids below 0 and above 17 are ignored. If
   // "animate" is true, the views change gradually where that is possible; see
   // WindowState::SwitchLayout.
-  void SwitchMode(int layout, bool animate);
+  void SwitchMode(int displayMode, bool animate);
   int GetScreenMode() const;
   // Sets whether the camera has one lens (0) or two lenses (1).
-  void SetDualMode(int mode);
+  void SetDualMode(int hasTwoLenses);
   bool DualMode() const;
   // Sets the vertical view angle. Ignored unless it is between 0 and 180 degrees.
   void SetViewAngle(float degrees);
@@ -61,27 +61,28 @@ class ParametricManagerV2 {
   // which the lens is mounted in the camera. For a camera with one lens, the circle is in pixels
   // from the picture's upper left corner. For a camera with two lenses, it is in units of half the
   // picture's height, measured from the picture's centre.
-  void SetFishEyeParameter(float x, float y, float radius, float angle1, float angle2, float angle3,
-                           int lens);
+  void SetFishEyeParameter(float centreX, float centreY, float radius, float tilt, float pan,
+                           float roll, int lens);
   void SetDistortion(SharedDistortion table);
   // Selects how hemisphere views show the pictures of two lenses: SphereStitchImp::SetFactoryMode
   // lists the modes.
-  void SetAutoStitchMode(int mode) { SetUnderLock(state_.autoStitchMode, mode); }
+  void SetAutoStitchMode(int lensBlendMode) { SetUnderLock(state_.autoStitchMode, lensBlendMode); }
 
   // --- Transforms and their animations.
   void ResetPosition();
-  void SetVector(VectorKind kind, Vector3<float> value, bool secondSet, int subView);
-  Vector3<float> GetVector(VectorKind kind, bool secondSet, int subView) const;
+  void SetTransformVector(VectorKind kind, Vector3<float> value, bool inSecondTransform,
+                          int subView);
+  Vector3<float> GetTransformVector(VectorKind kind, bool inSecondTransform, int subView) const;
   // Starts an animation and returns its handle. Handles are never reused. Returns 0 and starts
   // nothing while the window is changing its layout.
   long StartAnimation(KEAnimation animation);
   void StopAnimation(long handle);
   // Stops all animations of the window, or only those that change the given vector.
   void ClearAnimation();
-  void ClearAnimation(VectorKind kind, bool secondSet, int subView);
+  void ClearAnimation(VectorKind kind, bool inSecondTransform, int subView);
   // Rotates a sub-view, with an animation, until it looks at a point of the camera's picture. The
   // point's coordinates run from 0 to 1, starting at the picture's upper left corner.
-  void DoUpdateFrame(Vector2<float> point, int subView, bool isOnWall);
+  void DoUpdateFrame(Vector2<float> pointToLookAt, int subView, bool isCameraOnWall);
 
   // --- Loading ring.
 
@@ -93,11 +94,11 @@ class ParametricManagerV2 {
 
   // --- Mouse events. Points are in pixels from the window's upper left corner; see Gestures.
   void DoTapOrMouseDown(int x, int y);
-  void DoTapOrMouseMove(int x, int y, int installMode);
-  void DoTapOrMouseUp(int x, int y, int installMode);
+  void DoTapOrMouseMove(int x, int y, int cameraInstallMode);
+  void DoTapOrMouseUp(int x, int y, int cameraInstallMode);
   void DoTapOrMouseWheel(int delta, int x, int y);
   // Sets how far a view keeps spinning after a drag; see Gestures::SetGestureParameter.
-  void AdjustActionExperience(int which, float value);
+  void AdjustActionExperience(int parameterIndex, float value);
   // Returns the index of the sub-view on which the mouse button is held down, or -1 if there is
   // none.
   int PressedSubView() const;
@@ -105,7 +106,9 @@ class ParametricManagerV2 {
   // --- The circles that are drawn over the picture to calibrate the lenses.
 
   // Shows one or two calibration circles, or hides them if the number is 0.
-  void EnableFactoryMode(int circles) { SetUnderLock(circles_.count, circles); }
+  void EnableFactoryMode(int calibrationCircleCount) {
+    SetUnderLock(circles_.count, calibrationCircleCount);
+  }
   std::optional<CalibrationCircles::Circle> Get_FM_CircleOptions(int lens) const;
   void Set_FM_CircleOptions(const CalibrationCircles::Circle& circle, int lens);
 
@@ -126,7 +129,7 @@ class ParametricManagerV2 {
   void ShowOSD(bool on) { SetUnderLock(texts_.showOsd, on); }
   void LoadRecordStatuTexture(unsigned texture) { SetUnderLock(texts_.recordMark, texture); }
   void ShowRecordStatu(bool on) { SetUnderLock(texts_.showRecordMark, on); }
-  void PutInfo(unsigned texture) { SetUnderLock(texts_.info, texture); }
+  void PutInfo(unsigned textTexture) { SetUnderLock(texts_.info, textTexture); }
 
   // --- Only the GL thread may call the functions below.
   void LoadTexture(int width, int height, const void* rgba);
@@ -152,16 +155,16 @@ class ParametricManagerV2 {
 
   // The textures that the window no longer needs. Any thread can remove a picture, but only the GL
   // thread can delete textures, so the next draw deletes them.
-  struct UnusedMemory {
+  struct TexturesToDelete {
     bool texture = false;
     bool planes = false;
     bool stitched = false;
   };
-  void SetPicture(const gl::Picture& picture, int width, int height, UnusedMemory unused);
+  void SetPicture(const gl::Picture& picture, int width, int height, TexturesToDelete toDelete);
 
   // mutex_ must be locked when the functions below are called.
   bool HasRunningAnimation() const { return !animations_.IsEmpty() || state_.IsChangingLayout(); }
-  void WakeAnimationThread();
+  void StartOrWakeAnimationThread();
   void SetWindowSize(int width, int height);
 
   // The animation thread runs this function until the window is destroyed.
@@ -180,7 +183,7 @@ class ParametricManagerV2 {
   Gestures gestures_{state_, animations_, circles_};
   gl::Picture picture_;        // the camera's picture
   uint64_t pictureCount_ = 0;  // WindowSnapshot::pictureNumber
-  UnusedMemory unusedMemory_;
+  TexturesToDelete texturesToDelete_;
   unsigned noVideoTexture_ = 0;
   WindowTexts texts_;
   base::Clock::time_point loadingSince_;  // when the loading ring last began to rotate

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <utility>
 
-Vector3<float> Transform::*TransformMember(VectorKind kind) {
+Vector3<float> Transform::*GetTransformMemberPointer(VectorKind kind) {
   switch (kind) {
     case VectorKind::kPosition:
       return &Transform::position;
@@ -17,7 +17,7 @@ Vector3<float> Transform::*TransformMember(VectorKind kind) {
 
 WindowState::WindowState() {
   lenses[0].radius = 1;
-  for (const int lensMode : {0, 1}) ResetTransforms(lensMode);
+  for (const int hasTwoLenses : {0, 1}) ResetTransforms(hasTwoLenses);
 }
 
 void WindowState::SwitchLayout(int id, bool animate) {
@@ -48,21 +48,23 @@ SubViewTransforms* WindowState::TransformsOf(int subView) {
   return const_cast<SubViewTransforms*>(std::as_const(*this).TransformsOf(subView));
 }
 
-Vector3<float> WindowState::GetVector(VectorKind kind, bool secondSet, int subView) const {
+Vector3<float> WindowState::GetTransformVector(VectorKind kind, bool inSecondTransform,
+                                               int subView) const {
   const SubViewTransforms* transforms = TransformsOf(subView);
-  const auto member = TransformMember(kind);
-  return transforms && member ? (*transforms)[secondSet].*member : Vector3<float>{};
+  const auto member = GetTransformMemberPointer(kind);
+  return transforms && member ? (*transforms)[inSecondTransform].*member : Vector3<float>{};
 }
 
-void WindowState::SetVector(VectorKind kind, Vector3<float> value, bool secondSet, int subView) {
+void WindowState::SetTransformVector(VectorKind kind, Vector3<float> value, bool inSecondTransform,
+                                     int subView) {
   SubViewTransforms* transforms = TransformsOf(subView);
-  const auto member = TransformMember(kind);
+  const auto member = GetTransformMemberPointer(kind);
   const bool isFinite = std::isfinite(value.x) && std::isfinite(value.y) && std::isfinite(value.z);
-  if (transforms && member && isFinite) (*transforms)[secondSet].*member = value;
+  if (transforms && member && isFinite) (*transforms)[inSecondTransform].*member = value;
 }
 
-Transform WindowState::InitialTransform(const SubView& view, int lensMode) const {
-  if (lensMode == 1) return view.twoLensTransform;
+Transform WindowState::InitialTransform(const SubView& view, int hasTwoLenses) const {
+  if (hasTwoLenses == 1) return view.twoLensTransform;
   Transform transform = view.oneLensTransform;
   if (view.isTilted) transform.rotation.x = 90 - viewAngle / 2;
   return transform;
@@ -71,7 +73,7 @@ Transform WindowState::InitialTransform(const SubView& view, int lensMode) const
 float WindowState::SetSize(int newWidth, int newHeight) {
   if (newWidth <= 0 || newHeight <= 0) return 1;
   const float aspect = static_cast<float>(newWidth) / newHeight;
-  const float stretch = width > 0 ? aspect / Aspect() : 1;
+  const float stretch = width > 0 ? aspect / AspectRatio() : 1;
   // The position of an enlarged plain picture is in units of half the window's height. Adapt it to
   // the window's new aspect ratio, so that the window still shows the same part of the picture.
   for (LayoutTransforms& places : transforms_) places[kPlainPicture][0][0].position.x *= stretch;
@@ -80,11 +82,11 @@ float WindowState::SetSize(int newWidth, int newHeight) {
   return stretch;
 }
 
-void WindowState::ResetTransforms(int lensMode) {
+void WindowState::ResetTransforms(int hasTwoLenses) {
   for (int id = 0; id <= kLastLayoutId; ++id) {
     const ViewLayout* each = FindLayout(id);
     for (size_t i = 0; each && i < each->views.size(); ++i) {
-      transforms_[lensMode][id][i] = {InitialTransform(each->views[i], lensMode), {}};
+      transforms_[hasTwoLenses][id][i] = {InitialTransform(each->views[i], hasTwoLenses), {}};
     }
   }
 }

@@ -19,7 +19,7 @@ enum class VectorKind { kPosition, kScale, kRotation };
 
 // Returns a pointer to the member of Transform that stores this vector, or null if "kind" is out of
 // range.
-Vector3<float> Transform::*TransformMember(VectorKind kind);
+Vector3<float> Transform::*GetTransformMemberPointer(VectorKind kind);
 
 // A gradual change to another layout with the same number of sub-views. Until the change is
 // complete, WindowState::layout is still the old layout.
@@ -43,8 +43,9 @@ struct WindowState {
   // sub-view or the kind doesn't exist, GetTransformVector returns zeros and SetTransformVector
   // does nothing. SetTransformVector also ignores vectors with infinite numbers or NaN, because no
   // view can be drawn with them.
-  Vector3<float> GetVector(VectorKind kind, bool secondSet, int subView) const;
-  void SetVector(VectorKind kind, Vector3<float> value, bool secondSet, int subView);
+  Vector3<float> GetTransformVector(VectorKind kind, bool inSecondTransform, int subView) const;
+  void SetTransformVector(VectorKind kind, Vector3<float> value, bool inSecondTransform,
+                          int subView);
 
   // Changes to another layout. The change is gradual if "animate" is true, the camera has one lens,
   // and both layouts are drawn and have the same number of sub-views.
@@ -64,12 +65,12 @@ struct WindowState {
   void SelectSubView(int subView);
 
   bool HasTwoLenses() const { return dualMode == 1; }
-  float Aspect() const { return height > 0 ? static_cast<float>(width) / height : 1; }
+  float AspectRatio() const { return height > 0 ? static_cast<float>(width) / height : 1; }
   bool HasPicture() const { return pictureWidth > 0 && pictureHeight > 0; }
   // Returns the width of the camera's picture divided by its height. Without a picture, returns the
   // window's aspect ratio.
-  float PictureAspect() const {
-    return HasPicture() ? static_cast<float>(pictureWidth) / pictureHeight : Aspect();
+  float PictureAspectRatio() const {
+    return HasPicture() ? static_cast<float>(pictureWidth) / pictureHeight : AspectRatio();
   }
 
   int width = 0;  // size of the window in pixels
@@ -91,8 +92,8 @@ struct WindowState {
   using LayoutTransforms =
       std::array<std::array<SubViewTransforms, kMaxSubViews>, kLastLayoutId + 1>;
 
-  Transform InitialTransform(const SubView& view, int lensMode) const;
-  void ResetTransforms(int lensMode);
+  Transform InitialTransform(const SubView& view, int hasTwoLenses) const;
+  void ResetTransforms(int hasTwoLenses);
 
   std::array<LayoutTransforms, 2> transforms_;  // indexed by dualMode, layout id and sub-view
   std::array<int, kLastLayoutId + 1> selectedSubViews_{};

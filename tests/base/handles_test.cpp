@@ -24,13 +24,13 @@ TEST(Handles, AddReturnsTheLowestFreeId) {
 TEST(Handles, AddAvoidingReuseSkipsRecentlyUsedIds) {
   Table table(3);
   for (int expected : {0, 1, 2, 0, 1}) {
-    const int id = table.AddAvoidingReuse(MakeObject(0));
+    const int id = table.AddWithoutReusingId(MakeObject(0));
     EXPECT_EQ(id, expected);
     table.Remove(id);
   }
   table.Add(MakeObject(0));
   table.RemoveAll();
-  EXPECT_EQ(table.AddAvoidingReuse(MakeObject(0)), 2);
+  EXPECT_EQ(table.AddWithoutReusingId(MakeObject(0)), 2);
 }
 
 TEST(Handles, RemoveKeepsANewObjectWithTheSameId) {
@@ -38,9 +38,9 @@ TEST(Handles, RemoveKeepsANewObjectWithTheSameId) {
   const auto before = MakeObject(1);
   const auto now = MakeObject(2);
   const int id = table.Add(before);
-  EXPECT_TRUE(table.Remove(id, before));
+  EXPECT_TRUE(table.RemoveIfSame(id, before));
   EXPECT_EQ(table.Add(now), id);
-  EXPECT_FALSE(table.Remove(id, before));
+  EXPECT_FALSE(table.RemoveIfSame(id, before));
   EXPECT_EQ(table.Get(id), now);
 }
 

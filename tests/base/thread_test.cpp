@@ -49,7 +49,7 @@ TEST(Gate, CloseWaitsForRunningCallbacks) {
     });
   });
   inside.arrive_and_wait();
-  gate.CloseAndWait();
+  gate.CloseAndWaitForCallbacks();
   EXPECT_TRUE(hasLeft);
   gate.RunIfOpen([] { ADD_FAILURE() << "it is closed"; });
   caller.join();
@@ -60,7 +60,7 @@ TEST(Gate, CloseReturnsEvenIfTheGateIsOpenedAgain) {
   base::Gate gate;
   std::future<bool> closed;
   gate.RunIfOpen([&] {
-    closed = std::async(std::launch::async, [&] { return gate.CloseAndWait(); });
+    closed = std::async(std::launch::async, [&] { return gate.CloseAndWaitForCallbacks(); });
     for (bool isOpen = true; isOpen; std::this_thread::yield()) {
       isOpen = false;
       gate.RunIfOpen([&] { isOpen = true; });
@@ -84,7 +84,8 @@ TEST(Gate, CallbacksThatCloseEachOthersGatesDoNotDeadlock) {
     std::thread([all, i] {
       all->gates[i].RunIfOpen([&] {
         all->inside.arrive_and_wait();
-        for (int next = 0; next <= kGates; ++next) all->gates[(i + next) % kGates].CloseAndWait();
+        for (int next = 0; next <= kGates; ++next)
+          all->gates[(i + next) % kGates].CloseAndWaitForCallbacks();
       });
       ++all->ended;
     }).detach();
@@ -99,16 +100,16 @@ TEST(Gate, WaitingForAThreadToLeaveTimesOut) {
   const auto caller = std::this_thread::get_id();
   const auto await = [&](std::chrono::milliseconds limit) {
     return std::async(std::launch::async,
-                      [&, limit] { return gate.WaitUntilThreadLeaves(caller, limit); });
+                      [&, limit] { return gate.WaitForCallbacksOfThread(caller, limit); });
   };
   EXPECT_TRUE(await(1h).get());
   std::future<bool> waits;
   gate.RunIfOpen([&] {
-    EXPECT_TRUE(gate.WaitUntilThreadLeaves(caller, 1h)) << "itself";
+    EXPECT_TRUE(gate.WaitForCallbacksOfThread(caller, 1h)) << "itself";
     EXPECT_FALSE(await(10ms).get());
     waits = await(1h);
     EXPECT_EQ(waits.wait_for(10ms), std::future_status::timeout);
-    gate.CloseAndWait();
+    gate.CloseAndWaitForCallbacks();
     EXPECT_TRUE(waits.get()) << "the gate is closed";
     gate.Open();
     waits = await(1h);

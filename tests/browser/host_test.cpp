@@ -63,7 +63,7 @@ TEST(Host, LostContextFailsItsSwapAndTheNextContextDraws) {
   std::vector<int32_t>& results = ColourInstance::all.front()->swapResults;
 
   results.clear();
-  host.LoseContext();
+  host.SimulateContextLoss();
   EXPECT_EQ(glGetString(GL_VERSION), nullptr);
   EXPECT_EQ(host.NextPicture().At(5, 5), kRed);
   ASSERT_TRUE(host.WaitForPictures(10));

@@ -168,7 +168,7 @@ TEST(Window, EachEmbedHasItsOwnWindowWhichSurvivesALostContext) {
   host.CreateEmbed();
   host.SendCommand("colour", {{"red", 255}}, 0);
   host.SendCommand("colour", {{"green", 255}}, 1);
-  host.LoseContext(0);
+  host.SimulateContextLoss(0);
   EXPECT_EQ(host.NextPicture(0).At(5, 5), kRed);
   EXPECT_EQ(host.NextPicture(1).At(5, 5), kGreen);
 }

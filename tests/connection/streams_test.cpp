@@ -84,7 +84,7 @@ struct LivePlayer {
   bool ProcessNextFrame() {
     const auto frame = reader.Read(base::Clock::now());
     if (!frame) return false;
-    player.ReportRecordingTime(*frame);
+    player.ReportPlaybackProgress(*frame);
     player.ProcessFrame(*frame);
     return true;
   }
@@ -205,7 +205,7 @@ TEST_F(Streams, PausedLiveVideoIsRecorded) {
     if (number == kFrames - 1) player.SetPaused(false);
     live.Write(frame);
     live.ProcessNextFrame();
-    if (player.GetPictureShowTime()) player.ShowPicture();
+    if (player.GetPictureShowTime()) player.ShowPendingPicture();
   }
   player.StopRecord();
   auto shown = NumbersBelow(kPauseAt);
@@ -272,7 +272,7 @@ TEST_F(Streams, LateLiveVideoContinuesAtTheNewestKeyFrame) {
   std::this_thread::sleep_for(milliseconds(600));
   while (live.ProcessNextFrame()) {
     EXPECT_EQ(events_.ReceivedSound().size(), (kFrames - kNewestKeyFrame) * sound.size());
-    if (player.GetPictureShowTime()) player.ShowPicture();
+    if (player.GetPictureShowTime()) player.ShowPendingPicture();
   }
   player.StopRecord();
   const std::vector<int> all = NumbersBelow(kFrames);
@@ -289,7 +289,7 @@ TEST_F(Streams, LateLiveVideoIsRecordedCompletely) {
   const auto takeUntilAPicture = [&] {
     while (live.ProcessNextFrame()) {
       if (!player.GetPictureShowTime()) continue;
-      player.ShowPicture();
+      player.ShowPendingPicture();
       return true;
     }
     return false;

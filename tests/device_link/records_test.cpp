@@ -330,7 +330,7 @@ TEST(RecordsByProtocol, SearchAndPlaybackUseTheCommandsOfTheProtocol) {
   Screen screen;
   const auto playback = std::make_shared<_tagPlaybackHandle>(*session, RecordRange{.start = 1},
                                                              Screen::Show, &screen);
-  ASSERT_TRUE(playback->Start(false));
+  ASSERT_TRUE(playback->StartPlaying(false));
   EXPECT_EQ(playback->Pause(), 0);
   EXPECT_EQ(playback->Continue(), 0);
   EXPECT_EQ(playback->Seek(2, 3, 0), 0);

@@ -282,7 +282,7 @@ TEST(Session, VconHandlesOfALostConnectionStayInvalid) {
   std::vector<VCON_HANDLE*> present;
   for (int i = 0; i < 32; ++i) present.push_back(session->CreateVcon("new"));
   for (VCON_HANDLE* vcon : old) {
-    EXPECT_EQ(session->SendVcon(vcon, {}), -1);
+    EXPECT_EQ(session->SendOverVcon(vcon, {}), -1);
     EXPECT_EQ(session->DestroyVcon(vcon), -1);
   }
   EXPECT_TRUE(std::static_pointer_cast<FakeDevice>(client.ConnectedProtocol())->destroyed.empty());

@@ -156,7 +156,7 @@ bool TcpServer::WaitForLinks(size_t count, base::milliseconds timeout) {
 }
 
 void TcpServer::RunThread() {
-  base::NameThread("device");
+  base::NameCurrentThread("device");
   while (!stop_) {
     const Clock::time_point now = Clock::now();
     Clock::time_point next = Clock::time_point::max();

@@ -236,7 +236,7 @@ TEST_F(Windows, AllWindowsAreDrawnWhileCamerasSendWithoutPause) {
   std::atomic<bool> stop = false;
   std::vector<std::jthread> cameras;
   for (int window = 0; window < kWindowCount; ++window) {
-    state_->queue.SetWindowSource(window, window + 1);
+    state_->queue.SetWindowConnection(window, window + 1);
     cameras.emplace_back([&, window] {
       const connection::Picture picture = ToConnectionPicture(SolidPicture(WindowColour(window)));
       while (!stop) manager_->delivery->OnPicture(window + 1, window, picture);
@@ -250,7 +250,7 @@ TEST_F(Windows, AllWindowsAreDrawnWhileCamerasSendWithoutPause) {
 // Most pictures for hidden windows are never uploaded to a texture.
 TEST_F(Windows, AWindowThatBecomesVisibleShowsItsNewestPicture) {
   constexpr int kWindow = 10, kConn = 7;
-  state_->queue.SetWindowSource(kWindow, kConn);
+  state_->queue.SetWindowConnection(kWindow, kConn);
   for (const int colour : {1, 2, 3}) {
     manager_->delivery->OnPicture(kConn, kWindow,
                                   ToConnectionPicture(SolidPicture(WindowColour(colour))));
@@ -269,7 +269,7 @@ TEST_F(Windows, AWindowThatBecomesVisibleShowsItsNewestPicture) {
 TEST_F(Windows, EachPictureIsShownWithItsOwnLensCircle) {
   constexpr int kWindow = 0, kConn = 7;
   GLES_V2_SwitchMode(state_, 1, kWindow, false);
-  state_->queue.SetWindowSource(kWindow, kConn);
+  state_->queue.SetWindowConnection(kWindow, kConn);
   manager_->delivery->OnPicture(kConn, kWindow,
                                 ToConnectionPicture(test_support::CompassPicture(256, 256)));
   Paint();
@@ -299,7 +299,7 @@ TEST_F(Windows, TheLensCircleIsLimitedToThePicture) {
                   {{300, 100, 90}, {100, 100, 100}},
                   {{100, 100, 0}, {100, 100, 100}}};
   GLES_V2_SetInstallMode(state_, 0, kWindow);
-  state_->queue.SetWindowSource(kWindow, kConn);
+  state_->queue.SetWindowConnection(kWindow, kConn);
   for (const auto& [told, shown] : kCircles) {
     connection::Picture picture = ToConnectionPicture(Picture(kSize, kSize));
     picture.lens = told;
@@ -379,7 +379,7 @@ TEST_F(Windows, AFisheyeViewFollowsMovingObjects) {
     return rotation() != before;
   };
 
-  state_->queue.SetWindowSource(kWindow, 1);
+  state_->queue.SetWindowConnection(kWindow, 1);
   GLES_V2_SetFishEyeParameter(state_, 0, kWindow, 200, 200, 200, 0, 0, 0);
   GLES_V2_StartMotionTracking(state_, kWindow);
   EXPECT_TRUE(follows(1000));
@@ -487,7 +487,7 @@ TEST_F(Windows, TheLoadingRingDisappearsWhenTheConnectionFails) {
   constexpr long kConn = 7;
   for (const auto status : {connection::NET_STATUS_CONNECTFAIL, connection::NET_STATUS_AUTHOFAIL,
                             connection::NET_STATUS_TIMEOUT}) {
-    state_->queue.SetWindowSource(kWindow, kConn);
+    state_->queue.SetWindowConnection(kWindow, kConn);
     GLES_V2_StartLoadingAnimation(state_, kWindow);
     EXPECT_TRUE(state_->GetWindow(kWindow).IsMoving());
     manager_->delivery->OnStatus(kConn, kWindow, status, 0);
@@ -592,7 +592,7 @@ TEST_F(Windows, AWindowPlaysARecordingFileAndThenShowsItsConnectionAgain) {
   std::ofstream(path, std::ios::binary) << test_support::DeviceRecording().FileContents();
   static std::atomic<int> duration = 0;
   constexpr long kCamera = 7;
-  state_->queue.SetWindowSource(0, kCamera);
+  state_->queue.SetWindowConnection(0, kCamera);
   const long player =
       GLES_V2_TF_PlayFile(state_, path.c_str(), [](int, int whole, int) { duration = whole; });
   ASSERT_NE(player, 0);

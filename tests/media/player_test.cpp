@@ -302,7 +302,7 @@ TEST(RecordFile, SkipsDamagedFrames) {
     WriteFile(path, bytes);
     auto file = media::RecordFile::Open(path);
     int frames = 0;
-    while (file && file->Read()) ++frames;
+    while (file && file->ReadNextFrame()) ++frames;
     if (file) file->Seek(30);
     std::filesystem::remove(path);
     return frames;
@@ -357,7 +357,7 @@ class MediaFile {
   explicit MediaFile(const std::vector<AccessUnit>& units) {
     Device device;
     media::Recorder recorder(device.reader());
-    recorder.Start(path_);
+    recorder.StartRecording(path_);
     for (const AccessUnit& unit : units) recorder.Write(device.SendFrame(unit, "H264"));
     recorder.Stop();
   }

@@ -157,7 +157,7 @@ TEST_P(Recorded, FileHasThePicturesSoundAndLengthOfTheStream) {
   auto sound = tone.begin();
   for (const AccessUnit& unit : units) {
     // The recording is started in the middle of the stream, but begins with the key frame before.
-    if (unit.ms == 400) recorder.Start(file.path());
+    if (unit.ms == 400) recorder.StartRecording(file.path());
     recorder.Write(device.SendFrame(unit, videoText));
     for (; sound != tone.end() && sound->ms <= unit.ms; ++sound)
       recorder.Write(device.SendFrame(AddSoundHeader(sound->data), FrameType::kSound, sound->ms,
@@ -220,7 +220,7 @@ TEST(Recorder, PictureTimesIncreaseEvenIfTheDeviceClockDoesNot) {
     TemporaryFile file(".mov");
     Device device;
     Recorder recorder(device.reader());
-    recorder.Start(file.path());
+    recorder.StartRecording(file.path());
     for (size_t i = 0; i < units.size(); ++i) {
       AccessUnit unit = units[i];
       unit.ms = stamps[i];
@@ -237,7 +237,7 @@ TEST(Recorder, VideoWithBFramesKeepsItsTimes) {
     TemporaryFile file(".mov");
     Device device;
     Recorder recorder(device.reader());
-    recorder.Start(file.path());
+    recorder.StartRecording(file.path());
     for (const AccessUnit& unit : test_support::EncodeVideo(
              test_support::PaintTestPicture,
              {.codec = codec, .framesPerSecond = framesPerSecond, .bFrames = 2}))
@@ -261,7 +261,7 @@ TEST(Recorder, ContainsOnlyTheStreamThatFollowsAReset) {
   Device device;
   Recorder recorder(device.reader());
   for (size_t i = 0; i < 3; ++i) recorder.Write(device.SendFrame(units[i], "H264"));
-  recorder.Start(file.path());
+  recorder.StartRecording(file.path());
   device.StartNewStream();
   for (const AccessUnit& unit : units) recorder.Write(device.SendFrame(unit, "H264"));
   recorder.Stop();
@@ -277,7 +277,7 @@ TEST(Recorder, FilesAreCompleteAfterAnyNumberOfFrames) {
   for (const size_t frames : {1, 2, 9, 10, 49}) {
     for (const char* const extension : {".avi", ".mov"}) {
       TemporaryFile file(extension);
-      recorder.Start(file.path());
+      recorder.StartRecording(file.path());
       device.StartNewStream();
       for (size_t i = 0; i < frames; ++i) {
         recorder.Write(device.SendFrame(units[i], "H264"));
@@ -314,7 +314,7 @@ TEST(Recorder, OnlyTheLastSecondsAreLostWhenTheProcessIsKilled) {
                                     {.frames = kFrames, .keyFrameDistance = keyFrameDistance});
       Device& device = devices.emplace_back();
       Recorder& recorder = recorders.emplace_back(device.reader());
-      recorder.Start(folder / name);
+      recorder.StartRecording(folder / name);
       for (size_t i = 0; i < kFrames; ++i) {
         recorder.Write(device.SendFrame(units[i], "H264"));
         if (!hasSound) continue;
@@ -346,7 +346,7 @@ TEST(Recorder, KeepsFilesThatOtherProgramsHaveMovedOrChanged) {
   Device device;
   Recorder recorder(device.reader());
   const auto record = [&](const std::string& path, size_t frames) {
-    recorder.Start(path);
+    recorder.StartRecording(path);
     device.StartNewStream();
     for (size_t i = 0; i < frames; ++i) recorder.Write(device.SendFrame(units[i], "H264"));
     recorder.Stop();
@@ -387,7 +387,7 @@ TEST(Recorder, KeepsANewerRecordingWithTheSameName) {
   Recorder recorder(device.reader());
   const auto record = [&](const std::string& path, size_t begin, size_t end) {
     if (begin == 0) {
-      recorder.Start(path);
+      recorder.StartRecording(path);
       device.StartNewStream();
     }
     for (size_t i = begin; i < end; ++i) recorder.Write(device.SendFrame(units[i], "H264"));
@@ -419,7 +419,7 @@ TEST(Recorder, FilesArePlayableWhenTheDiskIsFull) {
     if (!hasDisk) return;
     Device device;
     Recorder recorder(device.reader());
-    recorder.Start(disk + "/a.mov");
+    recorder.StartRecording(disk + "/a.mov");
     for (const AccessUnit& unit : units) {
       if (unit.ms == 4000) std::ofstream(disk + "/other") << std::string(70'000'000, 'x');
       recorder.Write(device.SendFrame(unit, "H264"));
@@ -432,14 +432,14 @@ TEST(Recorder, FilesArePlayableWhenTheDiskIsFull) {
     std::filesystem::remove(disk + "/other");
     std::deque<Recorder> others;
     const auto path = [&](size_t number) { return disk + "/" + std::to_string(number) + ".avi"; };
-    for (size_t i = 0; i < 8; ++i) others.emplace_back(device.reader()).Start(path(i));
+    for (size_t i = 0; i < 8; ++i) others.emplace_back(device.reader()).StartRecording(path(i));
     for (int i = 0; i < 150; ++i) {
       const AccessUnit& unit = units[i % units.size()];
       const FrameType type = unit.key ? FrameType::kKeyFrame : FrameType::kVideo;
       const MediaFrame frame = device.SendFrame(unit.data, type, i * 9000, "H264");
       for (Recorder& other : others) other.Write(frame);
     }
-    for (const Recorder& other : others) areWhole = areWhole && other.IsComplete();
+    for (const Recorder& other : others) areWhole = areWhole && other.HasAllFrames();
     for (Recorder& other : others) other.Stop();
     for (size_t i = 0; i < others.size(); ++i) slowFrames.push_back(Probe(path(i), "v").frames);
   });
@@ -458,9 +458,9 @@ TEST(DiskReservation, ChecksTheSpaceForAllFilesIfTheDiskCannotReserveAny) {
   for (const bool isPretended : {false, true}) {
     pretendsToReserve = isPretended;
     media::DiskReservation first("/dev/null");
-    EXPECT_TRUE(first.EnsureSpace(0, available / 2));
-    EXPECT_TRUE(media::DiskReservation("/dev/null").EnsureSpace(0, available / 3));
-    EXPECT_FALSE(media::DiskReservation("/dev/null").EnsureSpace(0, available / 2 + 1));
+    EXPECT_TRUE(first.EnsureSpaceToFinish(0, available / 2));
+    EXPECT_TRUE(media::DiskReservation("/dev/null").EnsureSpaceToFinish(0, available / 3));
+    EXPECT_FALSE(media::DiskReservation("/dev/null").EnsureSpaceToFinish(0, available / 2 + 1));
   }
   pretendsToReserve = false;
 }
@@ -473,22 +473,22 @@ TEST(Recorder, KeepsOtherFilesWhenItCannotCreateOne) {
 
   Device device;
   Recorder recorder(device.reader());
-  recorder.Start(older.path());
+  recorder.StartRecording(older.path());
   EXPECT_TRUE(recorder.IsRecording());
   EXPECT_EQ(recorder.Stop(), std::nullopt);  // stopped before the first frame
 
-  recorder.Start(older.path());  // AVI can't hold HEVC
+  recorder.StartRecording(older.path());  // AVI can't hold HEVC
   for (const AccessUnit& unit : units) recorder.Write(device.SendFrame(unit, "H265"));
   EXPECT_EQ(recorder.Stop(), std::nullopt);
   EXPECT_EQ(std::filesystem::file_size(older.path()), 5);
 
-  recorder.Start("/no such folder/x.mov");
+  recorder.StartRecording("/no such folder/x.mov");
   for (const AccessUnit& unit : units) recorder.Write(device.SendFrame(unit, "H265"));
   EXPECT_EQ(recorder.Stop(), std::nullopt);
 
   const TemporaryFile link(".mov");
   std::filesystem::create_symlink("/dev/full", link.path());
-  recorder.Start(link.path());
+  recorder.StartRecording(link.path());
   for (const AccessUnit& unit : units) recorder.Write(device.SendFrame(unit, "H265"));
   EXPECT_EQ(recorder.Stop(), std::nullopt);
   EXPECT_TRUE(std::filesystem::is_symlink(link.path()));
@@ -501,7 +501,7 @@ TEST(Recorder, BeginsOnceItsFolderExists) {
   const std::string path = folder / "a.mov";
   Device device;
   Recorder recorder(device.reader());
-  recorder.Start(path);
+  recorder.StartRecording(path);
   for (const AccessUnit& unit : units) recorder.Write(device.SendFrame(unit, "H264"));
   std::filesystem::create_directory(folder);
   const auto limit = base::Clock::now() + std::chrono::minutes(1);
@@ -524,7 +524,7 @@ TEST(Recorder, RecordsVideoWithoutSoundFromItsFirstKeyFrame) {
     TemporaryFile file(".mov");
     Device device;
     Recorder recorder(device.reader());
-    recorder.Start(file.path());
+    recorder.StartRecording(file.path());
     for (const AccessUnit& unit : units) recorder.Write(device.SendFrame(unit, "H264"));
     EXPECT_GT(recorder.Stop(), 0) << distance;
     EXPECT_EQ(Probe(file.path(), "v").frames, 20) << distance;
@@ -539,7 +539,7 @@ TEST(Recorder, LogsOnceWhyItCannotBegin) {
   Device device;
   Recorder recorder(device.reader());
   for (int recording = 0; recording < 2; ++recording) {
-    recorder.Start(file.path());
+    recorder.StartRecording(file.path());
     testing::internal::CaptureStderr();
     for (int i = 0; i < 20; ++i)
       recorder.Write(device.SendFrame(unreadable, FrameType::kKeyFrame, 40 * i, "MJPEG"));
@@ -596,7 +596,7 @@ class RecordedSound : public testing::TestWithParam<Stream> {
     TemporaryFile file(extension);
     Device device;
     Recorder recorder(device.reader());
-    recorder.Start(file.path());
+    recorder.StartRecording(file.path());
     auto packet = tone.begin();
     for (AccessUnit& unit : test_support::EncodeVideo(
              test_support::PaintTestPicture, {.frames = 25 * seconds, .keyFrameDistance = 50})) {
@@ -672,7 +672,7 @@ TEST(Recorder, ContinuesInAnotherFileWhenTheCodecChanges) {
 
     Device device;
     Recorder recorder(device.reader());
-    recorder.Start(folder / first);
+    recorder.StartRecording(folder / first);
     size_t packet = 0;
     for (const auto* const units : {&h264, &hevc, &h264}) {
       const uint64_t begin = tone[packet].ms;
@@ -708,7 +708,7 @@ TEST(Recorder, SoundMatchesThePicturesAfterVideoWasLost) {
     TemporaryFile file(".mov");
     Device device;
     Recorder recorder(device.reader());
-    recorder.Start(file.path());
+    recorder.StartRecording(file.path());
     uint64_t ms = 1000;
     const auto sendSound = [&](const SoundPacket& packet) {
       recorder.Write(device.SendFrame(packet.data, FrameType::kSound, ms, "G711A"));
@@ -741,7 +741,7 @@ TEST(Recorder, SoundIsCompleteWhenTheDeviceClockIsSet) {
       TemporaryFile file(".mov");
       Device device;
       Recorder recorder(device.reader());
-      recorder.Start(file.path());
+      recorder.StartRecording(file.path());
       const auto clock = [&](size_t i) {
         return 10'000'000 + units[i].ms + (i < 100 ? 0 : change);
       };
@@ -773,7 +773,7 @@ TEST(Recorder, SoundStaysInSyncWhenItsClockHasAnotherSpeed) {
     TemporaryFile file(".mov");
     Device device;
     Recorder recorder(device.reader());
-    recorder.Start(file.path());
+    recorder.StartRecording(file.path());
     for (size_t i = 0; i < 1500; ++i) {
       AccessUnit unit = units[i % units.size()];
       unit.ms = 5000 + 40 * i;
@@ -795,7 +795,7 @@ TEST(Recorder, AviFilesContinueAfterElevenMinutesWithoutPictures) {
   TemporaryFile file(".avi");
   Device device;
   Recorder recorder(device.reader());
-  recorder.Start(file.path());
+  recorder.StartRecording(file.path());
   for (AccessUnit unit : units) {
     if (unit.ms == 400) {
       for (uint64_t ms = 400; ms < 660'400; ms += 1000)
@@ -823,7 +823,7 @@ TEST(Recorder, SoundCanChangeItsCodec) {
     TemporaryFile file(".mov");
     Device device;
     Recorder recorder(device.reader());
-    recorder.Start(file.path());
+    recorder.StartRecording(file.path());
     for (size_t i = 0, packet = 0; i < units.size(); ++i) {
       recorder.Write(device.SendFrame(units[i], "H264"));
       if ((i < 75) != beginsWithAac)
@@ -849,7 +849,7 @@ TEST(Recorder, RecordsAStreamWithoutSound) {
     TemporaryFile file(extension);
     Device device;
     Recorder recorder(device.reader());
-    recorder.Start(file.path());
+    recorder.StartRecording(file.path());
     for (const AccessUnit& unit : units) recorder.Write(device.SendFrame(unit, "H264"));
     recorder.Stop();
     EXPECT_EQ(Probe(file.path(), "v").frames, 100);

@@ -96,9 +96,10 @@ TEST(SoundClock, KeepsSoundInSyncWithThePictures) {
       for (int i = 0; i < part.steps; ++i) {
         const uint64_t ms = part.deviceMs + 40 * i;
         if (part.what != kSound)
-          sound.OnPicture(pictures.GetNextPictureTimes(ms, sound.GetSoundMsSincePicture()), ms);
+          sound.UpdateForNewPicture(
+              pictures.GetNextPictureTimes(ms, sound.GetSoundMsSincePicture()), ms);
         if (part.what == kPictures) continue;
-        if (const auto pause = sound.AddSilenceBeforeSound(pictures, ms)) {
+        if (const auto pause = sound.AddSilentSamplesBeforeSound(pictures, ms)) {
           pauses += *pause;
           sound.Advance(320);
         } else {
@@ -120,8 +121,8 @@ TEST(SoundClock, FillsALongPauseWithSilenceWhileItLasts) {
   int64_t most = 0;
   int64_t all = 0;
   for (uint64_t ms = 0; ms <= 60'000; ms += 40) {
-    sound.OnPicture(pictures.GetNextPictureTimes(ms, 0), ms);
-    const int64_t pause = sound.AddSilenceDuringPause(pictures);
+    sound.UpdateForNewPicture(pictures.GetNextPictureTimes(ms, 0), ms);
+    const int64_t pause = sound.AddSilentSamplesDuringPause(pictures);
     most = std::max(most, pause);
     all += pause;
   }

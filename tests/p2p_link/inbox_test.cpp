@@ -27,7 +27,7 @@ std::string Frame(int type, std::string_view data, uint32_t channel = 0, uint32_
 // read from it.
 std::vector<std::string> PassThroughInbox(Inbox& inbox, const std::vector<std::string>& messages) {
   for (const std::string& message : messages) inbox.AddLinkMessage(base::AsBytes(message));
-  inbox.StopAccepting();
+  inbox.StopAcceptingMessages();
   std::vector<std::string> taken;
   while (const auto message = inbox.WaitForMessage()) {
     const auto frame = p2p_link::ReadFrame(*message);

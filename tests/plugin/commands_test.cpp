@@ -87,7 +87,7 @@ TEST(Commands, AcceptAnyArguments) {
   }
 
   host.TakeConsoleLines();
-  host.PostMessage("connect");
+  host.SendMessageToPlugin("connect");
   host.SendCommand("Connect");
   std::vector<std::string> errors;
   for (const browser::ConsoleLine& line : host.TakeConsoleLines()) {

@@ -126,8 +126,8 @@ TEST(Events, ReportOfAFisheyeLensChangesTheView) {
   DemoInstance& plugin = GetPlugin(host);
   plugin.videoManager().delivery->OnFisheyeNotify(
       std::stol(announced.values.Get("conn").AsString()), 0);
-  EXPECT_EQ(plugin.windows().GetWindow(kWindow).GetScreenMode(), 1);
-  EXPECT_EQ(plugin.windows().InstallMode(kWindow), 2);
+  EXPECT_EQ(plugin.renderState().GetWindow(kWindow).GetScreenMode(), 1);
+  EXPECT_EQ(plugin.renderState().InstallMode(kWindow), 2);
 }
 
 // The first embed that requests an online check receives all results until it is destroyed.

@@ -196,7 +196,7 @@ TEST(LiveVideo, BeginsOnceItsWindowIsShown) {
     const auto isSeen = [&](int window, Colour colour) {
       return host.RunUntil([&] {
         const browser::Colour seen = host.NextPicture().At(window % 3 * 160 + 80, 300);
-        return Distance(seen, {colour.red, colour.green, colour.blue}) <= 8;
+        return MaxChannelDifference(seen, {colour.red, colour.green, colour.blue}) <= 8;
       });
     };
     const std::string conn = connect(camera, kHidden);
@@ -367,14 +367,14 @@ TEST(Embeds, SurviveLostContextsAndTheEndOfOtherEmbeds) {
   EXPECT_TRUE(ShowsColour(host.NextPicture(second), 1, kBlack));
 
   // The page doesn't notice that the OpenGL context was created again.
-  host.LoseContext(second);
+  host.SimulateContextLoss(second);
   EXPECT_TRUE(WaitForColour(host, 2, kGreen, second));
   host.SendCommand("openvideo", {{"conn", conn}, {"channel", 1}, {"winindex", 3}}, second);
   EXPECT_TRUE(WaitForColour(host, 3, kBlue, second));
 
   // Creating a new context can fail for a while.
   hasNoContexts = true;
-  host.LoseContext(second);
+  host.SimulateContextLoss(second);
   host.RunUntil([] { return false; }, std::chrono::milliseconds(100));
   hasNoContexts = false;
   EXPECT_TRUE(WaitForColour(host, 3, kBlue, second));

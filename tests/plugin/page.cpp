@@ -48,7 +48,7 @@ bool ShowsColour(const browser::Picture& page, int window, test_support::Colour 
   constexpr int kCodecError = 8;
   const browser::Colour shown = page.At(window % 2 * kWindowWidth + kWindowWidth / 2,
                                         window / 2 * kWindowHeight + kWindowHeight / 2);
-  return Distance(shown, {colour.red, colour.green, colour.blue}) <= kCodecError;
+  return MaxChannelDifference(shown, {colour.red, colour.green, colour.blue}) <= kCodecError;
 }
 
 bool WaitForColour(browser::Host& host, int window, test_support::Colour colour, int embed) {

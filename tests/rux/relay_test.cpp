@@ -107,12 +107,13 @@ TEST_P(RelayedStream, RelayKeepsClientsThatWaitForTheirPeer) {
   const auto life = GetVersionRules(GetParam()).relayPairTimeout;
   const std::string hello = EncodePacket({.type = Packet::kConnect, .relayKey = 7}, GetParam());
   Time now = base::Clock::now();
-  for (uint32_t key = 100; key < 5000; ++key) table.Register(key, socket, LocalhostAddress(1), now);
-  table.Register(7, socket, LocalhostAddress(first.port()), now);
-  table.Forward(7, hello, LocalhostAddress(first.port()), now += life / 2);
+  for (uint32_t key = 100; key < 5000; ++key)
+    table.RegisterClient(key, socket, LocalhostAddress(1), now);
+  table.RegisterClient(7, socket, LocalhostAddress(first.port()), now);
+  table.ForwardDatagram(7, hello, LocalhostAddress(first.port()), now += life / 2);
   table.RemoveExpiredPairs(now += life * 3 / 4);
-  table.Register(7, socket, LocalhostAddress(second.port()), now);
-  table.Forward(7, hello, LocalhostAddress(first.port()), now);
+  table.RegisterClient(7, socket, LocalhostAddress(second.port()), now);
+  table.ForwardDatagram(7, hello, LocalhostAddress(first.port()), now);
   EXPECT_EQ(second.Receive(base::Clock::now() + seconds(5)).value_or(base::Datagram{}).data.size(),
             hello.size());
 }
@@ -123,11 +124,11 @@ TEST_P(RelayedStream, RelayDropsDatagramsOfOtherClients) {
   const auto socket = UdpSocket::Bind("127.0.0.1", 0);
   base::UdpSocket ends[2], stranger;
   const Time now = base::Clock::now();
-  for (const auto& end : ends) table.Register(7, socket, LocalhostAddress(end.port()), now);
+  for (const auto& end : ends) table.RegisterClient(7, socket, LocalhostAddress(end.port()), now);
   const auto pass = [&](const base::UdpSocket& from, std::string_view text) {
-    table.Forward(7,
-                  EncodePacket({.type = Packet::kData, .relayKey = 7, .payload = text}, GetParam()),
-                  LocalhostAddress(from.port()), now);
+    table.ForwardDatagram(
+        7, EncodePacket({.type = Packet::kData, .relayKey = 7, .payload = text}, GetParam()),
+        LocalhostAddress(from.port()), now);
   };
   pass(stranger, "stranger");
   for (const int end : {0, 1}) {
@@ -148,13 +149,14 @@ TEST_P(RelayedStream, FullRelayAcceptsNewClients) {
     const uint32_t own = 1'000'000 * ports;
     for (uint32_t key = 0; key < 100'000; ++key) {
       for (uint16_t port = 1; port <= ports; ++port) {
-        table.Register(own + key, socket, *base::ParseIpv4("127.0.0.77", port), now);
+        table.RegisterClient(own + key, socket, *base::ParseIpv4("127.0.0.77", port), now);
       }
     }
-    for (const auto& end : ends) table.Register(ports, socket, LocalhostAddress(end.port()), now);
+    for (const auto& end : ends)
+      table.RegisterClient(ports, socket, LocalhostAddress(end.port()), now);
     const std::string hello =
         EncodePacket({.type = Packet::kConnect, .relayKey = ports}, GetParam());
-    table.Forward(ports, hello, LocalhostAddress(ends[0].port()), now);
+    table.ForwardDatagram(ports, hello, LocalhostAddress(ends[0].port()), now);
     EXPECT_TRUE(ends[1].Receive(base::Clock::now() + seconds(5)));
   }
 }

@@ -38,7 +38,7 @@ class VirtualLink {
 
     void Send(std::string_view message, Channel channel = kData) {
       connection.QueueMessage(AddLengthPrefix(message), channel);
-      connection.RunDueTasks(link_.now);
+      connection.RunTimersAndSendData(link_.now);
     }
 
     Connection connection;
@@ -91,7 +91,7 @@ class VirtualLink {
         datagram.to->connection.OnPacket(packet.value(), datagram.from, now);
       }
       for (Peer* one : {&client, &server}) {
-        if (one->connection.NextTaskTime() <= now) one->connection.RunDueTasks(now);
+        if (one->connection.NextTaskTime() <= now) one->connection.RunTimersAndSendData(now);
       }
     }
     return true;

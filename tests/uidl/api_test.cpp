@@ -76,7 +76,8 @@ TEST(ApiCodes, AddedMastersAreKeptAfterDeInitialize) {
   EXPECT_EQ(UIDL_DeInitialize(), 0);
   ASSERT_EQ(UIDL_Initialize(), 0);
   EXPECT_EQ(UIDL_Add_MasterServer("other", nullptr, nullptr, nullptr), 0);
-  EXPECT_THAT(uidl::GetModule()->endpoint->customMasters(), ElementsAre("other", "two", "", ""));
+  EXPECT_THAT(uidl::GetModule()->endpoint->additionalMasterServers(),
+              ElementsAre("other", "two", "", ""));
   EXPECT_EQ(UIDL_DeInitialize(), 0);
   uidl::Preferences::Get().SetCustomMasters({"", "", "", ""});
 }

@@ -28,13 +28,13 @@ class ConnectedChannels : public testing::Test {
     now_ += 50ms;
     for (const ReliableMessage& message : sender_.GetReliableMessagesToSend(true, now_)) {
       for (int copies = isLost() ? 0 : 1 + isLost(); copies > 0; --copies) {
-        const auto answer = receiver_.ReceiveReliableMessage(message);
-        if (answer && !isLost()) sender_.ReceiveReliableMessage(*answer);
+        const auto answer = receiver_.ReceiveAndAcknowledge(message);
+        if (answer && !isLost()) sender_.ReceiveAndAcknowledge(*answer);
       }
     }
   }
   int Write(std::string_view text) {
-    return sender_.WriteReliable(kChannel, base::AsBytes(text), now_);
+    return sender_.QueueReliableMessage(kChannel, base::AsBytes(text), now_);
   }
   std::string Read() {
     const auto letter = receiver_.inbox(kChannel).TakeNextMessage();

@@ -84,7 +84,7 @@ class DeviceClientAndServer : public testing::Test {
   // Sends normal and reliable messages in both directions, and checks that they arrive.
   void ExpectMessagesBothWays() {
     const std::shared_ptr<Link> device =
-        device_->acceptor().Accept(Clock::now() + seconds(20), kNoStop);
+        device_->acceptor().AcceptSession(Clock::now() + seconds(20), kNoStop);
     ASSERT_TRUE(device);
     Link& client = *attempt_->link();
     for (const auto& [from, to] :
@@ -99,7 +99,7 @@ class DeviceClientAndServer : public testing::Test {
       ASSERT_EQ(from->Write(0, Bytes(text)), int(text.size()));
       EXPECT_EQ(read(), int(text.size()));
       EXPECT_EQ(buffer, text);
-      EXPECT_EQ(from->WriteReliable(0, Bytes("surely")), 0);
+      EXPECT_EQ(from->WriteReliableMessage(0, Bytes("surely")), 0);
       EXPECT_EQ(read(), 6);
       const auto end = Clock::now() + seconds(20);
       while (!from->AreReliableMessagesDelivered(0) && Clock::now() < end) {
@@ -257,7 +257,7 @@ TEST_F(DeviceClientAndServer, CanConnectAgainAfterTheClientsPortHasChanged) {
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
   ASSERT_EQ(Connect(), 0);
   const std::shared_ptr<Link> device =
-      device_->acceptor().Accept(Clock::now() + seconds(20), kNoStop);
+      device_->acceptor().AcceptSession(Clock::now() + seconds(20), kNoStop);
   const uint16_t before = clientEndpoint_->port();
   ASSERT_TRUE(clientEndpoint_->ReopenSocket(0));
   EXPECT_NE(clientEndpoint_->port(), before);
@@ -300,7 +300,7 @@ TEST_F(DeviceClientAndServer, RepeatedMessageOfAnOlderRelayOpensNoSecondSession)
   for (const char number : {7, 8, 7}) send(0x0303, number + std::string(39, '\0'));
   send(0x0103, "");
   for (int i = 0; i < 4; ++i) ASSERT_TRUE(relay.Receive(Clock::now() + seconds(20)));
-  EXPECT_EQ(device_->acceptor().waitingCount(), 2u);
+  EXPECT_EQ(device_->acceptor().waitingSessionCount(), 2u);
 }
 
 TEST_F(DeviceClientAndServer, LogInReportsThatThereIsNoNetwork) {

@@ -98,7 +98,7 @@ TEST(DamagedMessages, OfAClientDoNotEndASession) {
   send(MakeUidlMessage(0x0601, 0x21, wish));
   send(data);
   const std::atomic<bool> stop = false;
-  const auto session = device.acceptor().Accept(Clock::now() + seconds(20), stop);
+  const auto session = device.acceptor().AcceptSession(Clock::now() + seconds(20), stop);
   ASSERT_TRUE(session);
   SendDamaged(uid, id, send);
   EXPECT_EQ(session->status(), uidl::kConnected);

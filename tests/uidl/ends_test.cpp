@@ -55,7 +55,9 @@ class DeviceAndClient : public testing::Test {
   void Close() {
     if (connecting_) connecting_->Close();
   }
-  std::shared_ptr<Link> Accept() { return (*intake_)->Accept(Clock::now() + seconds(20), kNoStop); }
+  std::shared_ptr<Link> Accept() {
+    return (*intake_)->AcceptSession(Clock::now() + seconds(20), kNoStop);
+  }
 
   static std::string Read(Link& link, uint8_t channel) {
     std::string text(Session::kMaxMessageSize, '\0');
@@ -306,7 +308,7 @@ TEST_F(PoorNetwork, ReliableMessagesKeepTheirOrder) {
   constexpr int kCount = 100;
   auto sender = std::async(std::launch::async, [&] {
     for (int i = 0; i < kCount;) {
-      const int result = client_->WriteReliable(0, Bytes(std::to_string(i)));
+      const int result = client_->WriteReliableMessage(0, Bytes(std::to_string(i)));
       if (result == 0) {
         ++i;
       } else if (result != -62) {
@@ -319,21 +321,22 @@ TEST_F(PoorNetwork, ReliableMessagesKeepTheirOrder) {
   });
   for (int i = 0; i < kCount; ++i) ASSERT_EQ(Read(*device_, 0), std::to_string(i));
   EXPECT_EQ(sender.get(), 0);
-  EXPECT_EQ(client_->WriteReliable(0, Bytes(std::string(1385, 'x'))), -53);
+  EXPECT_EQ(client_->WriteReliableMessage(0, Bytes(std::string(1385, 'x'))), -53);
 }
 
 // The receiver waits for every message number, so empty messages have to replace the dropped ones.
 TEST_F(PoorNetwork, DroppedReliableMessagesDoNotBlockLaterOnes) {
   link_.SetFaults({.lost = 1});
-  for (const char* text : {"one", "two"}) EXPECT_EQ(client_->WriteReliable(0, Bytes(text)), 0);
+  for (const char* text : {"one", "two"})
+    EXPECT_EQ(client_->WriteReliableMessage(0, Bytes(text)), 0);
   std::this_thread::sleep_for(milliseconds(100));
   EXPECT_EQ(client_->DropReliableMessages(0), 0);
-  EXPECT_EQ(client_->WriteReliable(0, Bytes("early")), -52);
+  EXPECT_EQ(client_->WriteReliableMessage(0, Bytes("early")), -52);
   const auto end = Clock::now() + seconds(20);
   while (!client_->AreReliableMessagesDelivered(0) && Clock::now() < end) {
     std::this_thread::sleep_for(milliseconds(5));
   }
-  EXPECT_EQ(client_->WriteReliable(0, Bytes("three")), 0);
+  EXPECT_EQ(client_->WriteReliableMessage(0, Bytes("three")), 0);
   link_.SetFaults({});
   EXPECT_EQ(Read(*device_, 0), "three");
 }
@@ -347,7 +350,7 @@ TEST_F(DeviceAndClient, PunchMessagesGoToAllAddressesOnlyWithProbes) {
   for (const bool sendsProbes : {false, true}) {
     const auto link = Link::Create(clientEndpoint_, Role::kClient, kUid, Link::MakeRandomId(),
                                    {.sendsProbes = sendsProbes}, nullptr);
-    PunchToListedAddresses(*link, punch);
+    PunchHolesToListedAddresses(*link, punch);
     EXPECT_TRUE(latest.Receive(Clock::now() + seconds(20)));
     EXPECT_EQ(earlier.Receive(Clock::now() + milliseconds(50)).has_value(), sendsProbes);
     link->Close();

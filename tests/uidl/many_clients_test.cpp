@@ -61,7 +61,7 @@ class ManyClients : public testing::Test {
  protected:
   ~ManyClients() override {
     stop_ = true;
-    device_.acceptor().WakeAccept();
+    device_.acceptor().WakeWaitingThread();
     application_.join();
   }
 
@@ -76,7 +76,7 @@ class ManyClients : public testing::Test {
       return password == "right";
     };
     std::vector<std::unique_ptr<AvServer>> clients;
-    while (auto session = device_.acceptor().Accept(Clock::time_point::max(), stop_)) {
+    while (auto session = device_.acceptor().AcceptSession(Clock::time_point::max(), stop_)) {
       clients.push_back(std::make_unique<AvServer>(std::move(session), kChannel,
                                                    AvServer::Options{.checkPassword = check}));
       clients.back()->Open();

@@ -53,7 +53,7 @@ void ConnectThroughNat64() {
   std::copy_n(test_devices::kUidlKey, settings.uidlKey.size(), settings.uidlKey.begin());
   base::SetSettings(settings);
   DatagramSocket server(0);
-  server.SetUsesNat64(true);
+  server.SetNat64Enabled(true);
   Endpoint::Options options;
   options.masters = {kHost};
   options.masterPort = server.port();

@@ -40,7 +40,7 @@ class Stream {
         client.sender().Write(std::string(kStep, 'x'), now);
       }
       std::array<uint8_t, 1 << 16> room;
-      while (isReading && device.receiver().canRead()) read += device.Read(room);
+      while (isReading && device.receiver().hasDataToRead()) read += device.Read(room);
       Carry(client, toDevice_);
       Carry(device, toClient_);
       const Time next = std::min(

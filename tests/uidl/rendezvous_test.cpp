@@ -123,7 +123,7 @@ TEST_F(RendezvousTest, RequestsRelaysForOlderDevicesOnlyAfterHolePunching) {
   StartUntilDeviceOnline({.p2pBeforeRelay = milliseconds(5500)}, kOldDevice, kKeepsPort);
   AdvanceTime(milliseconds(5400));
   EXPECT_EQ(CountMessages(MSG_RLY_REQUEST), (Counts{0, 0}));
-  EXPECT_FALSE(rendezvous_->HasRequestedRelaysFor(milliseconds(0)));
+  EXPECT_FALSE(rendezvous_->HasWaitedForRelays(milliseconds(0)));
   AdvanceTime(milliseconds(200));
   EXPECT_EQ(CountMessages(MSG_RLY_REQUEST), (Counts{1, 1}));
 }

@@ -240,7 +240,7 @@ TEST(PortSearch, SharesItsPortsWithOtherSearches) {
   EXPECT_GT(waitFor([](size_t count) { return count > 200; }), 200u);
   std::this_thread::sleep_for(base::milliseconds(100));
   EXPECT_LT(CountDescriptors() - before, 300u);
-  for (PortSearch& search : searches) search.StopPunching();
+  for (PortSearch& search : searches) search.StopHolePunching();
   EXPECT_LT(waitFor([](size_t count) { return count < 10; }), 10u);
 }
 

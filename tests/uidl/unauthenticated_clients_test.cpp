@@ -93,7 +93,7 @@ class UnauthenticatedClients : public testing::Test {
     return viewer_->WaitForResult(kNoStop);
   }
   std::shared_ptr<Link> Accept() {
-    return device_.acceptor().Accept(Clock::now() + seconds(20), kNoStop);
+    return device_.acceptor().AcceptSession(Clock::now() + seconds(20), kNoStop);
   }
 
   SimulatedMaster server_;
@@ -182,7 +182,7 @@ TEST_F(UnauthenticatedClients, DoNotBlockNewClients) {
       // Pause from time to time, so that no message gets lost.
       if (i % 50 == 0) std::this_thread::sleep_for(milliseconds(2));
     }
-    while (auto session = device_.acceptor().Accept()) held.push_back(std::move(session));
+    while (auto session = device_.acceptor().AcceptSession()) held.push_back(std::move(session));
     EXPECT_EQ(Connect(true), 0) << what;
     EXPECT_EQ(viewer_->link()->Write(0, std::vector<uint8_t>(1)), 1);
   }
@@ -212,7 +212,7 @@ TEST_F(UnauthenticatedClients, DoNotBlockClientsWithThePassword) {
       stranger.Send(MakeSearchMessage(kUid, id, SearchType::kRequestSession), device());
       stranger.Send(MakeSearchMessage(kUid, id, SearchType::kConfirmSession), device());
       stranger.Send(data, device());
-      while (auto session = device_.acceptor().Accept()) takeIn(std::move(session));
+      while (auto session = device_.acceptor().AcceptSession()) takeIn(std::move(session));
     }
   };
   comeInCrowds("127.0.1.");
@@ -382,7 +382,7 @@ TEST_F(UnauthenticatedClients, FillAtMostOneMegabyteOfAnUnreadChannel) {
     viewer_->link()->Write(0, message);
     std::this_thread::sleep_for(std::chrono::microseconds(20));
   }
-  ASSERT_EQ(viewer_->link()->WriteReliable(0, std::vector<uint8_t>{1}), 0);
+  ASSERT_EQ(viewer_->link()->WriteReliableMessage(0, std::vector<uint8_t>{1}), 0);
   size_t waiting = 0;
   ChannelInbox::ReceivedMessage letter;
   for (int length = 0; length != 1; waiting += length) {

@@ -37,7 +37,7 @@ SimulatedRecorder::SimulatedRecorder()
 
 SimulatedRecorder::~SimulatedRecorder() {
   stop_ = true;
-  acceptor_->WakeAccept();
+  acceptor_->WakeWaitingThread();
   thread_.join();
   std::vector<std::thread> threads;
   {
@@ -69,7 +69,7 @@ bool SimulatedRecorder::WaitUntilNothingPlays() {
 
 void SimulatedRecorder::AcceptClients() {
   while (!stop_) {
-    const auto session = acceptor_->Accept(Clock::now() + std::chrono::seconds(1), stop_);
+    const auto session = acceptor_->AcceptSession(Clock::now() + std::chrono::seconds(1), stop_);
     if (!session) continue;
     const std::lock_guard lock(mutex_);
     for (int channel = 0; channel < kChannels; ++channel) {
@@ -151,7 +151,7 @@ void SimulatedRecorder::StartPlayback(const std::shared_ptr<Link>& session) {
   players_[session.get()] = player;
   threads_.emplace_back([this, player] {
     const std::atomic<bool> isPlaying = true;
-    if (player->WaitForClient(DeadlineInOneMinute()) == 0) PlayClip(player, true, isPlaying);
+    if (player->WaitForClientLogin(DeadlineInOneMinute()) == 0) PlayClip(player, true, isPlaying);
   });
 }
 

@@ -13,7 +13,7 @@ class AnimationsTest : public testing::Test {
     std::vector<float> values;
     for (int i = 0; i < ticks; ++i) {
       for (const auto& callback : animations_.AdvanceOneTick(window_)) callback();
-      values.push_back(window_.GetVector(VectorKind::kPosition, false, 0).x);
+      values.push_back(window_.GetTransformVector(VectorKind::kPosition, false, 0).x);
     }
     return values;
   }
@@ -39,7 +39,7 @@ TEST_F(AnimationsTest, EveryKindOfAnimationMovesAsExpected) {
       {"swinging", 3, true, true, {1, 6, 9.660254f, 11, 9.660254f, 6, 1, -4}},
   };
   for (const Case& each : cases) {
-    window_.SetVector(VectorKind::kPosition, {1, 0, 0}, false, 0);
+    window_.SetTransformVector(VectorKind::kPosition, {1, 0, 0}, false, 0);
     const float end = each.continuous && !each.ease ? 10 : 11;
     animations_.StartAnimation(
         {VectorKind::kPosition, false, 0, {end, 0, 0}, each.steps, each.continuous, each.ease},
@@ -49,7 +49,7 @@ TEST_F(AnimationsTest, EveryKindOfAnimationMovesAsExpected) {
       EXPECT_NEAR(course[i], each.course[i], 1e-4) << each.name << ", tick " << i + 1;
     }
     EXPECT_EQ(animations_.IsEmpty(), !each.continuous) << each.name;
-    animations_.StopAll();
+    animations_.StopAllAnimations();
   }
 }
 
@@ -67,12 +67,12 @@ TEST_F(AnimationsTest, AViewThatHasRotatedForDaysKeepsRotating) {
   for (const auto& turn : kTurns) {
     constexpr float kBefore = 2'000'000;
     window_.dualMode = turn.dualMode;
-    window_.SetVector(turn.kind, {kBefore, 0, 0}, turn.set, 0);
+    window_.SetTransformVector(turn.kind, {kBefore, 0, 0}, turn.set, 0);
     animations_.StartAnimation({turn.kind, turn.set, 0, {turn.step, 0, 0}, 1, true}, window_);
     RunTicks(100);
-    const double way = window_.GetVector(turn.kind, turn.set, 0).x - double{kBefore};
+    const double way = window_.GetTransformVector(turn.kind, turn.set, 0).x - double{kBefore};
     EXPECT_NEAR(std::remainder(way - 100 * turn.step, turn.wholeTurn), 0, 0.04 * turn.wholeTurn);
-    animations_.StopAll();
+    animations_.StopAllAnimations();
   }
 }
 
@@ -91,6 +91,7 @@ TEST_F(AnimationsTest, AnAnimationOfAnUnknownKindMovesNothingButStillEnds) {
   RunTicks(3);
   EXPECT_EQ(ends, 1);
   for (const VectorKind kind : {VectorKind::kPosition, VectorKind::kScale, VectorKind::kRotation}) {
-    EXPECT_EQ(window_.GetVector(kind, false, 0), before.GetVector(kind, false, 0));
+    EXPECT_EQ(window_.GetTransformVector(kind, false, 0),
+              before.GetTransformVector(kind, false, 0));
   }
 }

@@ -182,14 +182,14 @@ TEST(GesturesTest, TheWheelMovesAViewCloserAndThenEnlargesIt) {
 
 TEST(GesturesTest, ZoomingOutOfAHemisphereReducesItsTiltToZero) {
   GestureTester pointer(kHemisphere, 1);
-  pointer.window.SetVector(VectorKind::kPosition, {0, 0, 3}, false, 0);
-  pointer.window.SetVector(VectorKind::kRotation, {45, 0, 0}, false, 0);
+  pointer.window.SetTransformVector(VectorKind::kPosition, {0, 0, 3}, false, 0);
+  pointer.window.SetTransformVector(VectorKind::kRotation, {45, 0, 0}, false, 0);
   for (int i = 0; i < 10; ++i) pointer.gestures.OnWheel(-1, 300, 300);
   EXPECT_NEAR(pointer.Place()[0].rotation.x, 15, 0.001);
   for (int i = 0; i < 10; ++i) pointer.gestures.OnWheel(-1, 300, 300);
   EXPECT_EQ(pointer.Place()[0].rotation.x, 0);
 
-  pointer.window.SetVector(VectorKind::kRotation, {-20, 0, 0}, false, 0);
+  pointer.window.SetTransformVector(VectorKind::kRotation, {-20, 0, 0}, false, 0);
   pointer.gestures.OnWheel(-1, 300, 300);
   EXPECT_EQ(pointer.Place()[0].rotation.x, -17);
 }
@@ -290,7 +290,7 @@ TEST(GesturesTest, TheSpinAfterADragCanBeAdjusted) {
   float spins[2];
   for (const int i : {0, 1}) {
     GestureTester pointer(kHemisphere, 1);
-    if (i == 1) pointer.gestures.AdjustActionExperience(1, 5.6f);
+    if (i == 1) pointer.gestures.SetGestureParameter(1, 5.6f);
     pointer.gestures.OnPointerPress(100, 100);
     std::this_thread::sleep_for(std::chrono::milliseconds(12));
     pointer.gestures.OnPointerDrag(160, 100, 0);
@@ -330,7 +330,7 @@ TEST(GesturesTest, ACylinderBecomesFlatOrRoundAfterADrag) {
   }
   for (const int lenses : {1, 2}) {
     GestureTester pointer(kCylinder, lenses);
-    pointer.window.SetVector(VectorKind::kScale, {1.2f, 1, 1}, true, 0);
+    pointer.window.SetTransformVector(VectorKind::kScale, {1.2f, 1, 1}, true, 0);
     pointer.Drag(300, 300, 5, 0);
     pointer.Release(305, 300);
     EXPECT_EQ(pointer.Place()[1].scale.x, 1);

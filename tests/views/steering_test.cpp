@@ -88,7 +88,7 @@ TEST(SteeringTest, AClickOnThePanoramaStripTurnsTheSelectedViewToThatPoint) {
     window.SetFishEyeParameter(256, 256, 240, 0, 0, 0, 0);
     window.SwitchMode(kTwoViewsAndStrip, false);
     // Start with a rotation that may remain after a cruise.
-    window.SetVector(VectorKind::kRotation, {60, 50, 0}, false, 0);
+    window.SetTransformVector(VectorKind::kRotation, {60, 50, 0}, false, 0);
     const auto draw = [&] {
       glClearColor(0, 0, 0, 1);
       glClear(GL_COLOR_BUFFER_BIT);
@@ -153,9 +153,9 @@ TEST(SteeringTest, AViewTurnsToThePointThatItFollows) {
       window.SetFishEyeParameter(260, 250, 240, 0, 0, 0, 0);
     }
     window.SwitchMode(layout, false);
-    window.SetVector(VectorKind::kPosition, {0, 0, 3}, false, 0);
+    window.SetTransformVector(VectorKind::kPosition, {0, 0, 3}, false, 0);
     // Start with a rotation that may remain after a cruise or from another way of mounting.
-    window.SetVector(VectorKind::kRotation, {10, 50, 50}, false, 0);
+    window.SetTransformVector(VectorKind::kRotation, {10, 50, 50}, false, 0);
     window.DoUpdateFrame({(dot.x + 0.5f) / picture.width, (dot.y + 0.5f) / picture.height}, 0,
                          onWall);
   }

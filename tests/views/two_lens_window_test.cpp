@@ -93,7 +93,7 @@ TEST_F(TwoLensWindowTest, APanoramaIsEquallySharpAtEveryRotation) {
   }
   Show(window_, stripes, kTwoStrips);
   const auto contrast = [&](float pixels) {
-    window_.SetVector(VectorKind::kPosition, {pixels / kStrip, 0, 0}, true, 1);
+    window_.SetTransformVector(VectorKind::kPosition, {pixels / kStrip, 0, 0}, true, 1);
     window_.Draw(surfaces_.ForWindows(), {0, 0, kStrip / 2, kHeight});
     const Picture view = context_.ReadPixels();
     double sum = 0;
@@ -171,7 +171,7 @@ TEST_F(TwoLensWindowTest, SmallViewsOfAnyShapeDoNotDistortThePicture) {
     if (lenses == 1) {
       window_.SetDualMode(0);
       window_.SetFishEyeParameter(256, 256, 240, 0, 0, 0, 0);
-      window_.SetVector(VectorKind::kRotation, {}, false, 0);
+      window_.SetTransformVector(VectorKind::kRotation, {}, false, 0);
     }
     const Picture view = Draw(window_, surfaces_);
     int left = kWidth, right = 0, top = kHeight, bottom = 0;

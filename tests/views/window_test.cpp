@@ -97,9 +97,9 @@ class WindowTest : public testing::Test {
   }
 
   Vector3<float> Rotation(int subView) {
-    return window_.GetVector(VectorKind::kRotation, false, subView);
+    return window_.GetTransformVector(VectorKind::kRotation, false, subView);
   }
-  Vector3<float> Position() { return window_.GetVector(VectorKind::kPosition, false, 0); }
+  Vector3<float> Position() { return window_.GetTransformVector(VectorKind::kPosition, false, 0); }
 
   const test_support::GlContext context_{kSize, kSize};
   ViewSurfaces surfaces_;
@@ -217,7 +217,7 @@ TEST_F(WindowTest, AnEnlargedPictureCanBeDraggedToItsEdgesInWindowsOfAnyShape) {
   ShowPicture(window_, picture);
   for (const auto& [width, height] : {std::pair{600, 300}, {300, 600}}) {
     window_.SetWindowWidthHeight(width, height);
-    window_.SetVector(VectorKind::kScale, {2, 2, 2}, false, 0);
+    window_.SetTransformVector(VectorKind::kScale, {2, 2, 2}, false, 0);
     const auto drag = [&](int from, int to) {
       for (int i = 0; i < 10; ++i) Drag(from, 100, to, 100, 0ms);
       glClear(GL_COLOR_BUFFER_BIT);
@@ -234,14 +234,14 @@ TEST_F(WindowTest, AnEnlargedPictureStillFillsTheWindowAfterAResize) {
   picture.Fill(0, 0, 100, 100, {255, 0, 0});
   ShowPicture(window_, picture);
   window_.SetWindowWidthHeight(600, 200);
-  window_.SetVector(VectorKind::kScale, {4, 4, 4}, false, 0);
+  window_.SetTransformVector(VectorKind::kScale, {4, 4, 4}, false, 0);
   for (int i = 0; i < 20; ++i) Drag(0, 100, 600, 100, 0ms);
   EXPECT_EQ(ColoursAlongRow(Draw(), 0, 600, 300, 6), "rrrrrr");
 }
 
 TEST_F(WindowTest, AMovingEnlargedPictureStaysInTheWindowAfterAResizeOrReset) {
   window_.SetWindowWidthHeight(600, 200);
-  window_.SetVector(VectorKind::kScale, {4, 4, 4}, false, 0);
+  window_.SetTransformVector(VectorKind::kScale, {4, 4, 4}, false, 0);
   const auto swing = [&](float end) {
     window_.StartAnimation({.kind = VectorKind::kPosition, .end = {end, 0, 0}, .steps = 50});
   };
@@ -260,7 +260,7 @@ TEST_F(WindowTest, AMovingEnlargedPictureStaysInTheWindowAfterAResizeOrReset) {
 
 TEST_F(WindowTest, AViewTakesTheShorterWayAroundToAFollowedPoint) {
   window_.SwitchMode(kFourViews, false);
-  window_.SetVector(VectorKind::kRotation, {45, 0, 720 - 89}, false, 0);
+  window_.SetTransformVector(VectorKind::kRotation, {45, 0, 720 - 89}, false, 0);
   window_.DoUpdateFrame({0.7f, 0.501f}, 0, false);
   EXPECT_NEAR(Rotation(0).z, 360 - 89, 1.3f);
   EXPECT_TRUE(WaitUntil([&] { return !window_.IsMoving(); }));
@@ -277,7 +277,7 @@ TEST_F(WindowTest, AnEnlargedPictureMovesExactlyWithThePointer) {
   window_.SetWindowWidthHeight(kWidth, kHeight);
   for (const float zoom : {1.5f, 2.0f, 4.0f, 8.0f}) {
     window_.ResetPosition();
-    window_.SetVector(VectorKind::kScale, {zoom, zoom, zoom}, false, 0);
+    window_.SetTransformVector(VectorKind::kScale, {zoom, zoom, zoom}, false, 0);
     window_.DoTapOrMouseDown(300, 150);
     for (int i = 1; i <= kDown; ++i) window_.DoTapOrMouseMove(300 + 2 * i, 150 + i, 0);
     glClear(GL_COLOR_BUFFER_BIT);
@@ -321,7 +321,7 @@ TEST_F(WindowTest, ASmallerViewAngleDoesNotBreakAViewThatIsZoomedInFar) {
   window_.SwitchMode(kFiveViewsAndOverview, false);
   window_.SetViewAngle(90);
   for (int i = 0; i < 300; ++i) window_.DoTapOrMouseWheel(1, 500, 100);
-  EXPECT_FLOAT_EQ(window_.GetVector(VectorKind::kScale, false, 0).x, 6);
+  EXPECT_FLOAT_EQ(window_.GetTransformVector(VectorKind::kScale, false, 0).x, 6);
   window_.SetViewAngle(60);
   Draw();
 }
@@ -364,7 +364,7 @@ TEST_F(WindowTest, AnAnimationReachesItsTargetAndCallsOnEndOnce) {
   EXPECT_NE(finished, 0);
   ASSERT_EQ(again.get_future().wait_for(30s), std::future_status::ready);
   EXPECT_EQ(calls, 1);
-  EXPECT_EQ(window_.GetVector(VectorKind::kPosition, false, 0), (Vector3<float>{2, 0, 0}));
+  EXPECT_EQ(window_.GetTransformVector(VectorKind::kPosition, false, 0), (Vector3<float>{2, 0, 0}));
 
   // The handle of an animation that has ended must not stop another animation.
   window_.StartAnimation({VectorKind::kRotation, false, 0, {0, 0, 1}, 1, true});
@@ -614,8 +614,8 @@ TEST_F(WindowTest, TheLogoIsShownWhileThereIsNoVideo) {
 
   EXPECT_EQ(ColoursAlongRow(Draw(), 150, 450, 150, 2), "rg") << "the video goes first";
   // Enlarge and move the video. This must not affect the logo.
-  window_.SetVector(VectorKind::kScale, {4, 4, 4}, false, 0);
-  window_.SetVector(VectorKind::kPosition, {0, 3, 0}, false, 0);
+  window_.SetTransformVector(VectorKind::kScale, {4, 4, 4}, false, 0);
+  window_.SetTransformVector(VectorKind::kPosition, {0, 3, 0}, false, 0);
   window_.ClearPicture();
   EXPECT_EQ(ColoursAlongRow(Draw(), 150, 450, 150, 2), "rr");
   EXPECT_EQ(ColoursAlongRow(Draw(), 150, 450, 450, 2), "bb");

@@ -97,10 +97,11 @@ int RUV2OVonnector::openChannel(int channel, int stream, bool open) {
   return open ? session_->OpenChannel(channel, stream) : session_->CloseChannel();
 }
 
-int RUV2OVonnector::ptzCtrl(int channel, int action, bool start, int param1, int param2) {
+int RUV2OVonnector::ptzCtrl(int channel, int action, bool start, int speedOrPreset,
+                            int extraParameter) {
   if (action < 0 || action >= static_cast<int>(kPtzCommands.size())) return -1;
-  return session_->PtzCtrl(channel, kPtzCommands[action], start, static_cast<int8_t>(param1),
-                           static_cast<int8_t>(param2));
+  return session_->PtzCtrl(channel, kPtzCommands[action], start, static_cast<int8_t>(speedOrPreset),
+                           static_cast<int8_t>(extraParameter));
 }
 
 void* RUV2OVonnector::vconCreate(const char* application) {
@@ -108,7 +109,7 @@ void* RUV2OVonnector::vconCreate(const char* application) {
 }
 
 int RUV2OVonnector::vconSend(void* vcon, std::string_view data) {
-  return session_->SendVcon(static_cast<VCON_HANDLE*>(vcon), base::AsBytes(data));
+  return session_->SendOverVcon(static_cast<VCON_HANDLE*>(vcon), base::AsBytes(data));
 }
 
 void RUV2OVonnector::vconDestroy(void* vcon) {
@@ -145,7 +146,7 @@ int RUV2OVonnector::pullAlarm(int type, int channel, long ticket) {
 std::optional<int> RUV2OVonnector::findFiles(
     int channel, int start, int end, const std::function<void(const Recording&)>& onRecording) {
   PlaybackSearchTask search(session_, MakeRecordRange(channel, start, end));
-  if (!search.FetchNextDay()) return std::nullopt;
+  if (!search.FetchRecordsOfNextDay()) return std::nullopt;
   for (const FileRecords* page = search.NextPage(); page->count > 0; page = search.NextPage()) {
     for (const auto& record : std::span(page->entry).first(page->count)) {
       onRecording({.start = static_cast<uint32_t>(record.start),
@@ -153,7 +154,7 @@ std::optional<int> RUV2OVonnector::findFiles(
                    .type = static_cast<uint8_t>(record.type)});
     }
   }
-  return search.nextStart();
+  return search.nextFetchStart();
 }
 
 bool RUV2OVonnector::playBackStart(int channel, int start, int end) {

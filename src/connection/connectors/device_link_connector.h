@@ -21,7 +21,7 @@ class RUV2OVonnector final : public DED2UManager, private SessionEvents {
   int loginP2P(const std::string& user, const std::string& password) override;
 
   int openChannel(int channel, int stream, bool open) override;
-  int ptzCtrl(int channel, int action, bool start, int param1, int param2) override;
+  int ptzCtrl(int channel, int action, bool start, int speedOrPreset, int extraParameter) override;
 
   void* vconCreate(const char* application) override;
   int vconSend(void* vcon, std::string_view data) override;
@@ -44,7 +44,7 @@ class RUV2OVonnector final : public DED2UManager, private SessionEvents {
   // Called on the library's threads:
   void OnDisconnect(P2PSession&, int reason) override;
   void OnFrame(P2PSession&, const DeviceFrame& frame) override;
-  bool OnFrameNeverBlocks() const override { return true; }
+  bool IsOnFrameNonBlocking() const override { return true; }
   void OnVconRecv(VCON_HANDLE& vcon, std::span<const uint8_t> data) override;
   void OnVconClosed(VCON_HANDLE& vcon) override;
   void OnRecvAlarmMsg(P2PSession&, const P2PAlarmMsgData& message) override;

@@ -51,9 +51,10 @@ int LinkConnector::openChannel(int channel, int stream, bool open) {
               : session_->CloseChannel(subscriber_);
 }
 
-int LinkConnector::ptzCtrl(int channel, int action, bool, int param1, int param2) {
+int LinkConnector::ptzCtrl(int channel, int action, bool, int speedOrPreset, int extraParameter) {
   if (!session_) return kNoDevice;
-  return p2p_link::MoveCamera(session_->clientSession(), channel, action, param1, param2);
+  return p2p_link::MoveCamera(session_->clientSession(), channel, action, speedOrPreset,
+                              extraParameter);
 }
 
 void* LinkConnector::vconCreate(const char*) {
@@ -96,7 +97,7 @@ std::optional<int> LinkConnector::findFiles(
   const uint8_t channels[] = {static_cast<uint8_t>(channel)};
   const auto selection = p2p_link::MakeRecordingSelection(channels, start, end, kAnyRecordType);
   const std::stop_token stop = stopSource_.get_token();
-  if (!session_ || !selection || !session_->BeginSearch(stop)) return std::nullopt;
+  if (!session_ || !selection || !session_->AcquireSearchSlot(stop)) return std::nullopt;
 
   p2p_link::RecordSearch search(session_->clientSession().shared_from_this(), *selection);
   int count = 0;
@@ -112,7 +113,7 @@ std::optional<int> LinkConnector::findFiles(
     // request with the first page again.
     if (page->count == 0 || search.totalRecords() == 0 || count >= kMaxRecords) break;
   }
-  session_->EndSearch();
+  session_->ReleaseSearchSlot();
   return end;
 }
 

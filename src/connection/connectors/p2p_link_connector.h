@@ -19,7 +19,7 @@ class LinkConnector : public DED2UManager {
                const std::string& token) override;
 
   int openChannel(int channel, int stream, bool open) override;
-  int ptzCtrl(int channel, int action, bool start, int param1, int param2) override;
+  int ptzCtrl(int channel, int action, bool start, int speedOrPreset, int extraParameter) override;
 
   void* vconCreate(const char* application) override;
   int vconSend(void* vcon, std::string_view data) override;

@@ -185,7 +185,7 @@ void LinkSession::OnStreamReply(p2p_link::StreamOperation operation, uint32_t ch
                   text.c_str());
 }
 
-void LinkSession::OnReply(std::string_view data) {
+void LinkSession::ForwardReply(std::string_view data) {
   lastReceiveTime_ = base::Clock::now();
   Receivers receivers;
   {
@@ -197,14 +197,14 @@ void LinkSession::OnReply(std::string_view data) {
   for (const auto& events : receivers) events->OnVconRecv(nullptr, data);
 }
 
-bool LinkSession::BeginSearch(std::stop_token stop) {
+bool LinkSession::AcquireSearchSlot(std::stop_token stop) {
   std::unique_lock lock(mutex_);
   if (!requestEnded_.wait(lock, stop, [this] { return !isSearching_; })) return false;
   isSearching_ = true;
   return true;
 }
 
-void LinkSession::EndSearch() {
+void LinkSession::ReleaseSearchSlot() {
   {
     const std::lock_guard lock(mutex_);
     isSearching_ = false;

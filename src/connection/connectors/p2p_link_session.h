@@ -69,8 +69,8 @@ class LinkSession final : private p2p_link::ClientEvents {
   // Must be called before a search for recordings, because devices support only one search at a
   // time. Waits until no other search is running. Returns false if a stop is requested through
   // "stop" first.
-  bool BeginSearch(std::stop_token stop);
-  void EndSearch();
+  bool AcquireSearchSlot(std::stop_token stop);
+  void ReleaseSearchSlot();
 
   // Reports to all subscribers that the connection to the device was lost, and removes them.
   void ReportDeviceLost(int reason);
@@ -83,13 +83,13 @@ class LinkSession final : private p2p_link::ClientEvents {
 
   void OnDisconnect(int reason) override { ReportDeviceLost(reason); }
   void OnFrame(const p2p_link::Frame& frame) override;
-  void OnVconData(uint32_t, const std::string& data) override { OnReply(data); }
-  void OnSetupReply(const std::string& data) override { OnReply(data); }
+  void OnVconData(uint32_t, const std::string& data) override { ForwardReply(data); }
+  void OnSetupReply(const std::string& data) override { ForwardReply(data); }
   void OnStreamReply(p2p_link::StreamOperation operation, uint32_t channel, uint32_t stream,
                      int status, const std::string& text) override;
 
   Receivers GetChannelReceivers(int channel);
-  void OnReply(std::string_view data);
+  void ForwardReply(std::string_view data);
 
   const std::shared_ptr<ConnectResult> connectResult_;
   const std::shared_ptr<p2p_link::ClientSession> session_;

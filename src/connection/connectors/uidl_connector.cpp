@@ -9,11 +9,11 @@ namespace connection {
 
 DED2ORazevavuz3::~DED2ORazevavuz3() {
   playBackStop();
-  uidl::GetProcessDevices().RemoveViewer(this);
+  uidl::GetSharedOnlineDevices().RemoveViewer(this);
 }
 
 std::shared_ptr<uidl::OnlineDevice> DED2ORazevavuz3::FindDevice() const {
-  return uidl::GetProcessDevices().Find(uid_);
+  return uidl::GetSharedOnlineDevices().Find(uid_);
 }
 
 int DED2ORazevavuz3::connect3(const std::string& id, const std::string&, uint16_t) {

@@ -43,7 +43,7 @@ void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data
   // The running callback may close a gate that this thread has entered. WaitForThread then prevents
   // the two threads from waiting for each other.
   if (queuedBytes_ >= kMaxQueuedBytes && !closed_)
-    base::Gate::WaitForThread(thread_.get_id(), waitForSpace);
+    base::Gate::WaitWithoutDeadlock(thread_.get_id(), waitForSpace);
   if (closed_) return;
   const bool hasThread =
       thread_.joinable() || base::StartThread(thread_, "callbacks", [this] { RunCallbacks(); });
@@ -61,7 +61,7 @@ void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data
   callbackAdded_.notify_one();
 }
 
-std::shared_ptr<void> CallbackThread::AllowLongQueue() {
+std::shared_ptr<void> CallbackThread::AddPendingRequest() {
   const std::lock_guard lock(mutex_);
   if (pendingRequests_.use_count() == 1) requestsPendingSince_ = base::Clock::now();
   queueChanged_.notify_all();

@@ -33,8 +33,8 @@ class CallbackThread {
   // prevents a deadlock: the answer may arrive after that data, and the running callback may itself
   // be waiting for the answer.
   template <class Device>
-  std::shared_ptr<Device> AllowLongQueueWhileHeld(const std::shared_ptr<Device>& device) {
-    return {device.get(), [device, longQueue = AllowLongQueue()](Device*) {}};
+  std::shared_ptr<Device> AllowLongQueueWhileInUse(const std::shared_ptr<Device>& device) {
+    return {device.get(), [device, pendingRequest = AddPendingRequest()](Device*) {}};
   }
   // Waits until the running callback has returned. Discards all queued callbacks, and those that
   // are posted later.
@@ -47,7 +47,7 @@ class CallbackThread {
   };
 
   void RunCallbacks();
-  std::shared_ptr<void> AllowLongQueue();
+  std::shared_ptr<void> AddPendingRequest();
 
   // Every caller that is waiting for the device has a copy of this pointer, so the number of copies
   // shows whether requests are pending. A copy can exist longer than this object.

@@ -81,7 +81,7 @@ VCON_HANDLE* ke_p2p_vcon_create(P2PHandle handle, const char* application) {
 
 int ke_p2p_vcon_send(VCON_HANDLE* vcon, int length, void* data) {
   const auto session = FindSessionOfVcon(vcon);
-  return session ? session->SendVcon(vcon, base::AsBytes(data, length)) : -1;
+  return session ? session->SendOverVcon(vcon, base::AsBytes(data, length)) : -1;
 }
 
 int ke_p2p_vcon_destroy(VCON_HANDLE* vcon) {

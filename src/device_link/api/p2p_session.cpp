@@ -52,12 +52,12 @@ std::string MakeSoundHeader(const DeviceFrame& frame) {
 
 }  // namespace
 
-unsigned long NewHandle() {
+unsigned long MakeUniqueHandle() {
   static std::atomic<unsigned long> last = 0;
   return ++last;
 }
 
-VCON_HANDLE& NewVconHandle() {
+VCON_HANDLE& MakeVconHandle() {
   struct Handles {
     std::mutex mutex;
     std::deque<VCON_HANDLE> all;  // guarded by mutex
@@ -76,8 +76,8 @@ std::shared_ptr<P2PSession> P2PSession::Create(SessionEvents& events,
 }
 
 int P2PSession::Connect(const std::string& id, const std::string& address, uint16_t port,
-                        const char* eventText) {
-  if (eventsGate_.IsCurrentThreadInside()) {
+                        const char* onConnectText) {
+  if (eventsGate_.IsCurrentThreadInCallback()) {
     deviceLog(kLogResult,
               "ke_p2p_connect3 return[%#lx]: ERR: called from the connection's callback", handle_);
     return -1;
@@ -104,7 +104,7 @@ int P2PSession::Connect(const std::string& id, const std::string& address, uint1
   if (winner) recordsOverVcon_ = winner->ProtoName() != std::string_view("websocket");
   eventsGate_.RunIfOpen([&] {
     if (winner) {
-      events_.OnConnect(*this, eventText ? eventText : winner->ProtoName());
+      events_.OnConnect(*this, onConnectText ? onConnectText : winner->ProtoName());
     } else {
       events_.OnDisconnect(*this, kP2PConnectFailed);
     }
@@ -181,7 +181,7 @@ void P2PSession::Close(const std::vector<std::shared_ptr<P2PSession>>& sessions)
       });
     }
   });
-  for (const auto& session : sessions) session->eventsGate_.CloseAndWait();
+  for (const auto& session : sessions) session->eventsGate_.CloseAndWaitForCallbacks();
   for (const auto& session : open) {
     std::unique_lock lock(session->mutex_);
     const bool isLost = session->state_ == State::kLost;
@@ -240,7 +240,7 @@ int P2PSession::OpenChannel(int channel, int stream) {
 }
 
 int P2PSession::CloseChannel() {
-  frameGate_.CloseAndWait();
+  frameGate_.CloseAndWaitForCallbacks();
   std::optional<std::pair<int, int>> opened;
   {
     const std::lock_guard lock(mutex_);
@@ -286,7 +286,7 @@ void P2PSession::OnStream(const DeviceFrame& frame) {
   const std::span<const uint8_t> data = isSound ? base::AsBytes(sound) : frame.data;
   bool isDelivered = false;
   eventsGate_.RunIfOpen([&] {  // events_ may no longer exist when the gate is closed
-    isDelivered = events_.OnFrameNeverBlocks();
+    isDelivered = events_.IsOnFrameNonBlocking();
     if (isDelivered) deliverFrame(data);
   });
   if (!isDelivered) PostCallback(data, deliverFrame);
@@ -294,9 +294,9 @@ void P2PSession::OnStream(const DeviceFrame& frame) {
 
 // If the vcon has a receiver and its own connection, the application's callbacks can't delay its
 // answers. The longer queue of ProtocolForRequest isn't needed then.
-std::shared_ptr<Protocol> P2PSession::ProtocolForVcon(bool hasReceiver) {
+std::shared_ptr<Protocol> P2PSession::ProtocolForVcon(bool vconHasReceiver) {
   auto protocol = ConnectedProtocol();
-  const bool isIndependent = hasReceiver && protocol && protocol->VconsHaveOwnConnections();
+  const bool isIndependent = vconHasReceiver && protocol && protocol->VconsHaveOwnConnections();
   return isIndependent ? protocol : ProtocolForRequest();
 }
 
@@ -325,11 +325,11 @@ VCON_HANDLE* P2PSession::CreateVcon(const std::string& app, VconReceiver receive
   }
   // Wait until a running receiver has returned. Without a receiver, don't wait: the application
   // gets the vcon's data in a callback, which may itself be waiting for this call.
-  if (vcon->receiver) vcon->deliveryGate.CloseAndWait();
+  if (vcon->receiver) vcon->deliveryGate.CloseAndWaitForCallbacks();
   return nullptr;
 }
 
-int P2PSession::SendVcon(const VCON_HANDLE* handle, std::span<const uint8_t> data) {
+int P2PSession::SendOverVcon(const VCON_HANDLE* handle, std::span<const uint8_t> data) {
   const auto vcon = FindVcon(handle);
   if (!vcon || !vcon->isOpen) return -1;
   const auto protocol = ProtocolForVcon(vcon->receiver != nullptr);
@@ -343,7 +343,7 @@ int P2PSession::DestroyVcon(const VCON_HANDLE* handle) {
     const std::lock_guard lock(mutex_);
     std::erase(vcons_, vcon);
   }
-  vcon->deliveryGate.CloseAndWait();
+  vcon->deliveryGate.CloseAndWaitForCallbacks();
   if (!vcon->isOpen.exchange(false)) return -1;
   const auto protocol = ProtocolForVcon(vcon->receiver != nullptr);
   return protocol ? protocol->VconDestroy(vcon->handle.id) : -1;

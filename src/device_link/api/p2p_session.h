@@ -31,7 +31,7 @@ class SessionEvents {
   virtual void OnFrame(P2PSession&, const device_link::DeviceFrame&) {}
   // Returns true if OnFrame never blocks. OnFrame is then called directly on the thread that
   // receives the frames, which avoids copying them.
-  virtual bool OnFrameNeverBlocks() const { return false; }
+  virtual bool IsOnFrameNonBlocking() const { return false; }
   virtual void OnLoginResult(P2PSession&, int /*result*/) {}
   virtual void OnPtzResult(P2PSession&, int /*result*/) {}
   virtual void OnVconRecv(VCON_HANDLE&, std::span<const uint8_t>) {}
@@ -45,10 +45,10 @@ class SessionEvents {
 
 // Returns a new number by which an application identifies a connection or a playback. Numbers are
 // never reused, so closing the same object twice can't close another object.
-unsigned long NewHandle();
+unsigned long MakeUniqueHandle();
 // Returns a new vcon handle, which an application identifies by its address. The handle lives as
 // long as the process, so the address is never reused either.
-VCON_HANDLE& NewVconHandle();
+VCON_HANDLE& MakeVconHandle();
 
 // All functions may be called from any thread. A connection may be closed while other threads still
 // use it, so each of them must own a shared pointer to the session. Releasing the last pointer
@@ -75,11 +75,11 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   // isn't connected. While the caller keeps the pointer, slow callbacks of the application don't
   // delay the answer.
   std::shared_ptr<device_link::Protocol> ProtocolForRequest() {
-    return callbackThread_.AllowLongQueueWhileHeld(ConnectedProtocol());
+    return callbackThread_.AllowLongQueueWhileInUse(ConnectedProtocol());
   }
   // Returns the protocol for a request over a vcon, or null if the device isn't connected. While
   // the caller keeps the pointer, slow callbacks of the application don't delay the answer.
-  std::shared_ptr<device_link::Protocol> ProtocolForVcon(bool hasReceiver = true);
+  std::shared_ptr<device_link::Protocol> ProtocolForVcon(bool vconHasReceiver = true);
 
   // Returns whether the connection was lost and the application hasn't started to connect again.
   bool HasLostConnection();
@@ -88,7 +88,7 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   // fails. Calls OnConnect or OnDisconnect before it returns. OnConnect receives the given text or,
   // if the text is null, the name of the connection method.
   int Connect(const std::string& id, const std::string& address, uint16_t port,
-              const char* eventText = nullptr);
+              const char* onConnectText = nullptr);
   // The result of Login if the device disconnects before it answers.
   static constexpr int kDisconnectedDuringLogin = -2;
   // Logs in and calls OnLoginResult. Returns 0 if the device accepts the login, 1 if it doesn't
@@ -125,7 +125,7 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   // Opens a vcon to a program on the device. Returns null if that fails. If there is no receiver,
   // SessionEvents::OnVconRecv receives the data. The handle is valid until DestroyVcon.
   VCON_HANDLE* CreateVcon(const std::string& app, VconReceiver receiver = nullptr);
-  int SendVcon(const VCON_HANDLE* vcon, std::span<const uint8_t> data);
+  int SendOverVcon(const VCON_HANDLE* vcon, std::span<const uint8_t> data);
   // Closes a vcon. After this function has returned, the vcon's receiver isn't called any more. The
   // receiver itself may call this function.
   int DestroyVcon(const VCON_HANDLE* vcon);
@@ -171,7 +171,7 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   enum class State { kIdle, kConnected, kLost };
 
   struct Vcon {
-    VCON_HANDLE& handle = NewVconHandle();
+    VCON_HANDLE& handle = MakeVconHandle();
     VconReceiver receiver;
     // DestroyVcon closes this gate to stop the delivery of the vcon's data.
     base::Gate deliveryGate;
@@ -181,7 +181,7 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
 
   P2PSession(SessionEvents& events, const ClientFactory& createClient)
       : events_(events), client_(createClient(*this)) {
-    frameGate_.CloseAndWait();
+    frameGate_.CloseAndWaitForCallbacks();
   }
   ~P2PSession() = default;
 
@@ -199,7 +199,7 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   std::shared_ptr<Vcon> FindVcon(const VCON_HANDLE* vcon);
   std::shared_ptr<Vcon> FindVcon(int id);  // the caller must have locked mutex_
 
-  const P2PHandle handle_ = NewHandle();
+  const P2PHandle handle_ = MakeUniqueHandle();
   SessionEvents& events_;
   // Close closes this gate, so that events_ and the receivers aren't called any more.
   base::Gate eventsGate_;

@@ -27,7 +27,7 @@ bool LogStartFailure(const char* reason) {
 
 // Starts the playback over a vcon. The vcon's receiver has a shared pointer to the playback,
 // because the callback may stop the playback and thereby release all other pointers.
-bool _tagPlaybackHandle::StartOverVcon(bool download) {
+bool _tagPlaybackHandle::PlayOverVcon(bool isDownload) {
   // Keep this pointer until the answer has arrived. It prevents slow callbacks of the application
   // from delaying the answer.
   auto device = session_.ProtocolForVcon();
@@ -36,7 +36,7 @@ bool _tagPlaybackHandle::StartOverVcon(bool download) {
       device_link::kRecordApplication,
       [self = shared_from_this()](std::span<const uint8_t> data) { self->OnVconRecv(data); });
   if (!vcon_) return LogStartFailure("create virtual connection fail");
-  if (SendOverVcon(bubble::MakeReplayStreamRequest(download)) != 0) {
+  if (SendOverVcon(bubble::MakeReplayStreamRequest(isDownload)) != 0) {
     return LogStartFailure("send GET BUBBLE fail");
   }
   if (answer.wait_for(kAnswerTimeout) != std::future_status::ready) {
@@ -48,7 +48,7 @@ bool _tagPlaybackHandle::StartOverVcon(bool download) {
   return RequestFrames() == 0 || LogStartFailure("send playback require fail");
 }
 
-bool _tagPlaybackHandle::StartWithReplayCommand() {
+bool _tagPlaybackHandle::PlayWithReplayCommand() {
   session_.SetReplayReceiver([self = shared_from_this()](const DeviceFrame& frame) {
     const auto seconds = static_cast<unsigned int>(frame.timeMs / 1000);
     if (self->state_ == State::kPlaying) self->OnFrame(frame, 0, seconds);
@@ -58,35 +58,35 @@ bool _tagPlaybackHandle::StartWithReplayCommand() {
 }
 
 int _tagPlaybackHandle::Pause() {
-  return ChangeState(State::kPlaying, State::kPaused, "pause", bubble::kPauseReplay);
+  return RequestStateChange(State::kPlaying, State::kPaused, "pause", bubble::kPauseReplay);
 }
 
 int _tagPlaybackHandle::Continue() {
-  return ChangeState(State::kPaused, State::kPlaying, "continue", bubble::kContinueReplay);
+  return RequestStateChange(State::kPaused, State::kPlaying, "continue", bubble::kContinueReplay);
 }
 
-int _tagPlaybackHandle::ChangeState(State from, State to, const char* command,
-                                    bubble::PacketType packet) {
+int _tagPlaybackHandle::RequestStateChange(State from, State to, const char* replayCommand,
+                                           bubble::PacketType vconPacket) {
   const std::lock_guard turn(requestMutex_);
   if (state_ != from) {
-    deviceLog(kLogResult, "playback %s: operate timing error!", command);
+    deviceLog(kLogResult, "playback %s: operate timing error!", replayCommand);
     return -1;
   }
   state_ = to;  // set before sending, because frames may arrive immediately
-  const int result = vcon_ ? SendOverVcon(bubble::MakePacket(bubble::kReplay, packet))
-                           : SendReplayCommand(command);
+  const int result = vcon_ ? SendOverVcon(bubble::MakePacket(bubble::kReplay, vconPacket))
+                           : SendReplayCommand(replayCommand);
   if (result == 0) return 0;
-  deviceLog(kLogResult, "playback %s: send %s require fail", command, command);
+  deviceLog(kLogResult, "playback %s: send %s require fail", replayCommand, replayCommand);
   state_ = from;
   return -1;
 }
 
-int _tagPlaybackHandle::Seek(int start, int end, int type) {
+int _tagPlaybackHandle::Seek(int startTime, int endTime, int recordTypes) {
   const std::lock_guard turn(requestMutex_);
   if (state_ == State::kStopped) return -1;
-  range_.start = start;
-  range_.end = end;
-  range_.type = type;
+  range_.start = startTime;
+  range_.end = endTime;
+  range_.type = recordTypes;
   if (!vcon_) return SendReplayCommand("seek");
   if (state_ == State::kPlaying && SendStopPacket() != 0) return -1;
   state_ = State::kPlaying;
@@ -107,12 +107,12 @@ void _tagPlaybackHandle::Stop() {
   }
   // Discards the queued frames. This must be done first: DestroyVcon waits for the receiver, which
   // may be waiting for space in the queue.
-  callbackGate_.CloseAndWait();
+  callbackGate_.CloseAndWaitForCallbacks();
   if (vcon) session_.DestroyVcon(vcon);
 }
 
 int _tagPlaybackHandle::SendOverVcon(std::string_view bytes) {
-  return session_.SendVcon(vcon_, base::AsBytes(bytes));
+  return session_.SendOverVcon(vcon_, base::AsBytes(bytes));
 }
 
 int _tagPlaybackHandle::SendStopPacket() {
@@ -132,7 +132,7 @@ int _tagPlaybackHandle::SendReplayCommand(const char* command) {
 }
 
 void _tagPlaybackHandle::OnVconRecv(std::span<const uint8_t> data) {
-  if (!hasStartAnswer_) return OnStartAnswer(data);
+  if (!hasStartAnswer_) return ReadStartAnswer(data);
   // Set after the first frame. Allows the other frames in "data" to be queued without waiting for
   // the application each time.
   std::shared_ptr<device_link::Protocol> device;
@@ -148,7 +148,7 @@ void _tagPlaybackHandle::OnVconRecv(std::span<const uint8_t> data) {
 
 // Reads the device's answer to the request for a stream. The answer is text, and all data after it
 // consists of packets.
-void _tagPlaybackHandle::OnStartAnswer(std::span<const uint8_t> data) {
+void _tagPlaybackHandle::ReadStartAnswer(std::span<const uint8_t> data) {
   startAnswer_.append(data.begin(), data.end());
   const bubble::StreamReply reply = bubble::ReadStreamReply(startAnswer_);
   if (reply.kind == bubble::StreamReply::kIncomplete && !data.empty() &&
@@ -174,7 +174,7 @@ void _tagPlaybackHandle::OnFrame(const DeviceFrame& frame, int subKind, unsigned
 namespace device_link {
 
 std::shared_ptr<_tagPlaybackHandle> StartPlayback(P2PSession& session, const RecordRange& range,
-                                                  bool download, PlaybackData* callback,
+                                                  bool isDownload, PlaybackData* callback,
                                                   void* user) {
   if (range.start < 0 || range.start >= range.end || range.type < 0 || !callback) {
     deviceLog(kLogResult, "playback start: input param error!!!, ch_cnt:%zu, time<%d--%d> typo(%d)",
@@ -190,7 +190,7 @@ std::shared_ptr<_tagPlaybackHandle> StartPlayback(P2PSession& session, const Rec
     }
     session.playback = playback;
   }
-  if (!playback->Start(download)) {
+  if (!playback->StartPlaying(isDownload)) {
     StopPlayback(session, playback);
     return nullptr;
   }

@@ -31,15 +31,15 @@ struct _tagPlaybackHandle : std::enable_shared_from_this<_tagPlaybackHandle> {
 
   // Starts the playback. Returns false if the device doesn't play the recordings. Even then, Stop
   // must be called.
-  bool Start(bool download) {
-    return session_.recordsOverVcon() ? StartOverVcon(download) : StartWithReplayCommand();
+  bool StartPlaying(bool isDownload) {
+    return session_.recordsOverVcon() ? PlayOverVcon(isDownload) : PlayWithReplayCommand();
   }
 
   // These functions return 0, or -1 if the playback is in the wrong state or the request can't be
   // sent.
   int Pause();
   int Continue();
-  int Seek(int start, int end, int type);
+  int Seek(int startTime, int endTime, int recordTypes);
   // Stops the playback. After this returns, the callback isn't called any more. The callback itself
   // may call this function.
   void Stop();
@@ -48,10 +48,10 @@ struct _tagPlaybackHandle : std::enable_shared_from_this<_tagPlaybackHandle> {
   using PacketReader = device_link::bubble::PacketReader;
   enum class State { kStarting, kPlaying, kPaused, kStopped };
 
-  bool StartOverVcon(bool download);
-  bool StartWithReplayCommand();
-  int ChangeState(State from, State to, const char* command,
-                  device_link::bubble::PacketType packet);
+  bool PlayOverVcon(bool isDownload);
+  bool PlayWithReplayCommand();
+  int RequestStateChange(State from, State to, const char* replayCommand,
+                         device_link::bubble::PacketType vconPacket);
 
   // For playback over a vcon:
   int SendOverVcon(std::string_view bytes);
@@ -62,10 +62,10 @@ struct _tagPlaybackHandle : std::enable_shared_from_this<_tagPlaybackHandle> {
 
   // These functions are called on a receive thread:
   void OnVconRecv(std::span<const uint8_t> data);
-  void OnStartAnswer(std::span<const uint8_t> data);
+  void ReadStartAnswer(std::span<const uint8_t> data);
   void OnFrame(const device_link::DeviceFrame& frame, int subKind, unsigned int timeSec);
 
-  const unsigned long handle_ = NewHandle();
+  const unsigned long handle_ = MakeUniqueHandle();
   P2PSession& session_;
   PlaybackData* const callback_;
   void* const user_;
@@ -95,7 +95,7 @@ namespace device_link {
 // Starts a playback. Returns null if the device doesn't play the recordings, or if the connection
 // already has a playback.
 std::shared_ptr<_tagPlaybackHandle> StartPlayback(P2PSession& session, const RecordRange& range,
-                                                  bool download, PlaybackData* callback,
+                                                  bool isDownload, PlaybackData* callback,
                                                   void* user);
 // Stops a playback. After this returns, its callback isn't called any more.
 void StopPlayback(P2PSession& session, const std::shared_ptr<_tagPlaybackHandle>& playback);

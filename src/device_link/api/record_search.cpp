@@ -57,25 +57,25 @@ PlaybackSearchTask::PlaybackSearchTask(const std::shared_ptr<P2PSession>& sessio
     : session_(session),
       login_(session->acceptedLogin().value_or(base::Login{})),
       range_(std::move(range)),
-      nextStart_(std::max<int64_t>(range_.start, range_.end - kMaxDays * kSecondsPerDay)) {}
+      nextFetchStart_(std::max<int64_t>(range_.start, range_.end - kMaxDays * kSecondsPerDay)) {}
 
 bool PlaybackSearchTask::FetchAllRecords() {
   do {
-    if (!FetchNextDay()) return false;
-  } while (nextStart_ < range_.end);
+    if (!FetchRecordsOfNextDay()) return false;
+  } while (nextFetchStart_ < range_.end);
   return true;
 }
 
-bool PlaybackSearchTask::FetchNextDay() {
+bool PlaybackSearchTask::FetchRecordsOfNextDay() {
   const auto session = session_.lock();
-  const int64_t start = std::exchange(nextStart_, range_.end);
+  const int64_t start = std::exchange(nextFetchStart_, range_.end);
   if (!session->recordsOverVcon()) return FetchRecordList(*session);
   const int64_t nextDay = (start / kSecondsPerDay + 1) * kSecondsPerDay;
-  if (!FetchDay(*session, start, std::min<int64_t>(range_.end, nextDay - 1))) return false;
+  if (!FetchRecordsOfDay(*session, start, std::min<int64_t>(range_.end, nextDay - 1))) return false;
   if (hasTimedOut_) {
     recordCount_ = -1;
   } else {
-    nextStart_ = std::min<int64_t>(range_.end, nextDay);
+    nextFetchStart_ = std::min<int64_t>(range_.end, nextDay);
   }
   return true;
 }
@@ -104,7 +104,7 @@ std::vector<PlaybackSearchTask::Record> PlaybackSearchTask::ReadRecords(std::str
   return records;
 }
 
-std::string PlaybackSearchTask::MakeRequest(time_t from, time_t to, int firstIndex) const {
+std::string PlaybackSearchTask::MakeSearchRequest(time_t from, time_t to, int firstIndex) const {
   std::string channels;
   const std::vector<uint32_t> mask = device_link::bubble::MakeChannelsext(range_.channels);
   for (size_t i = 0; i < mask.size(); ++i) {
@@ -134,7 +134,7 @@ std::string PlaybackSearchTask::MakeRequest(time_t from, time_t to, int firstInd
 }
 
 // Adds the recordings of one day to records_. Returns false if the device can't be reached.
-bool PlaybackSearchTask::FetchDay(P2PSession& session, time_t start, time_t end) {
+bool PlaybackSearchTask::FetchRecordsOfDay(P2PSession& session, time_t start, time_t end) {
   // A recording that continues past midnight is in the lists of both days, but must be counted only
   // once.
   const auto isAlreadyListed = [&](const Record& record) {
@@ -147,7 +147,7 @@ bool PlaybackSearchTask::FetchDay(P2PSession& session, time_t start, time_t end)
   int announcedRecords = 0;
   int recordsOnPage = 0;
   do {
-    const auto page = RequestPage(session, MakeRequest(start, end, receivedRecords));
+    const auto page = RequestRecordPage(session, MakeSearchRequest(start, end, receivedRecords));
     if (!page) return false;
     if (page->empty()) {
       deviceLog(kLogResult, "search task: the device gave no list");
@@ -170,8 +170,8 @@ bool PlaybackSearchTask::FetchDay(P2PSession& session, time_t start, time_t end)
 
 // Sends a request over a new vcon and returns the device's answer. Returns nullopt if no vcon can
 // be opened, and an empty text if the device doesn't send a list.
-std::optional<std::string> PlaybackSearchTask::RequestPage(P2PSession& session,
-                                                           const std::string& request) {
+std::optional<std::string> PlaybackSearchTask::RequestRecordPage(P2PSession& session,
+                                                                 const std::string& request) {
   // Keep this pointer until the answer has arrived. It prevents slow callbacks of the application
   // from delaying the answer.
   const auto device = session.ProtocolForVcon();
@@ -191,7 +191,7 @@ std::optional<std::string> PlaybackSearchTask::RequestPage(P2PSession& session,
     deviceLog(kLogResult, "search_task_vcon create failed");
     return std::nullopt;
   }
-  const bool isAnswered = session.SendVcon(vcon, base::AsBytes(request)) == 0 &&
+  const bool isAnswered = session.SendOverVcon(vcon, base::AsBytes(request)) == 0 &&
                           futureAnswer.wait_for(kAnswerTimeout) == std::future_status::ready;
   session.DestroyVcon(vcon);
   hasTimedOut_ = !isAnswered;

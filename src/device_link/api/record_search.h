@@ -36,10 +36,10 @@ struct PlaybackSearchTask {
   bool FetchAllRecords();
   // Fetches the recordings of one more day. Over a WebSocket relay, the first call fetches the
   // recordings of all days.
-  bool FetchNextDay();
+  bool FetchRecordsOfNextDay();
   // Returns where the next day's search begins, in seconds since 1970. Returns the end of the range
   // if there is nothing left to search.
-  int nextStart() const { return nextStart_; }
+  int nextFetchStart() const { return nextFetchStart_; }
   // Returns how many recordings were found, or -1 if the device sent no list.
   int recordCount() const { return recordCount_; }
   // Returns the next page of recordings, which is valid until the next call. After the last
@@ -50,16 +50,16 @@ struct PlaybackSearchTask {
   using Record = std::remove_extent_t<decltype(FileRecords::entry)>;
 
   static std::vector<Record> ReadRecords(std::string_view text);
-  bool FetchDay(P2PSession& session, time_t start, time_t end);
+  bool FetchRecordsOfDay(P2PSession& session, time_t start, time_t end);
   bool FetchRecordList(P2PSession& session);
-  std::string MakeRequest(time_t from, time_t to, int firstIndex) const;
-  std::optional<std::string> RequestPage(P2PSession& session, const std::string& request);
+  std::string MakeSearchRequest(time_t from, time_t to, int firstIndex) const;
+  std::optional<std::string> RequestRecordPage(P2PSession& session, const std::string& request);
 
   const std::weak_ptr<P2PSession> session_;
   const base::Login login_;
   const device_link::RecordRange range_;
 
-  int nextStart_;
+  int nextFetchStart_;
   int recordCount_ = -1;  // how many recordings were found, or -1 if the device sent no list
   bool hasTimedOut_ = false;
   std::vector<Record> records_;

@@ -48,7 +48,7 @@ void CIpcMotionDetection::stopMotionDetection() {
     const std::lock_guard lock(mutex_);
     // A thread can't wait for itself. If the polling thread's callback has called this function,
     // only close the link. The next call that starts or stops the polling waits for the thread.
-    if (link_ && link_->IsReceiveThread()) return link_->Close();
+    if (link_ && link_->IsOnReceiveThread()) return link_->Close();
   }
   ReplaceLink(nullptr);
 }
@@ -65,17 +65,17 @@ void CIpcMotionDetection::ReplaceLink(std::shared_ptr<base::TcpLink> link) {
 void CIpcMotionDetection::PollUntilClosed(base::TcpLink& link, const sockaddr_in& camera,
                                           const std::string& request) {
   Clock::time_point next = Clock::now();
-  while (link.WaitUntilTimeOrClose(next)) {
+  while (link.WaitUnlessClosed(next)) {
     next = Clock::now() + kPollInterval;
-    if (PollOnce(link, request)) continue;
-    while (link.WaitUntilTimeOrClose(Clock::now() + kReconnectInterval)) {
+    if (PollCamera(link, request)) continue;
+    while (link.WaitUnlessClosed(Clock::now() + kReconnectInterval)) {
       if (link.Connect(camera, kConnectTimeout)) break;
     }
   }
 }
 
 // Sends one request and reads the response. Returns false if the connection is no longer usable.
-bool CIpcMotionDetection::PollOnce(base::TcpLink& link, const std::string& request) {
+bool CIpcMotionDetection::PollCamera(base::TcpLink& link, const std::string& request) {
   if (!link.Send(request, kSendTimeout)) return false;
   std::string received;
   while (received.size() <= kMaxResponseSize) {

@@ -125,9 +125,9 @@ bool CNetClient::Send(std::string_view packet) {
   return connected_ && sessionLink_.Send(packet, kSendTimeout);
 }
 
-void CNetClient::SocketThread(const std::string& received) {
+void CNetClient::SocketThread(const std::string& initialData) {
   PacketReader reader;
-  std::span bytes(reinterpret_cast<const uint8_t*>(received.data()), received.size());
+  std::span bytes(reinterpret_cast<const uint8_t*>(initialData.data()), initialData.size());
   while (!bytes.empty()) {
     if (const auto packet = reader.ReadPacket(bytes)) onPacket_(*packet);
   }

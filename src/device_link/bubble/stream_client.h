@@ -51,7 +51,7 @@ class CNetClient {
  private:
   StreamReply ReqStream(base::TcpLink& link, int channel, int stream);
   void UpdateStreamList(int channel, int stream);
-  void SocketThread(const std::string& received);
+  void SocketThread(const std::string& initialData);
   std::string ReadPackets(PacketReader& reader);
 
   const OnPacket onPacket_;

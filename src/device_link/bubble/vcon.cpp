@@ -23,7 +23,7 @@ int VconOverBubble::VconCreate(int vcon, const std::string& app, const sockaddr_
   {
     const std::lock_guard lock(mutex_);
     if (closed_) return -1;
-    ended = TakeEndedChannels();
+    ended = RemoveEndedChannels();
     if (channels_.size() >= kMaxVcons) {
       base::deviceLog(base::kLogResult, "vcon session create failed, max:%zu", kMaxVcons);
       return -1;
@@ -45,7 +45,7 @@ int VconOverBubble::VconCreate(int vcon, const std::string& app, const sockaddr_
 
 // Removes the channels that the device has closed, because applications don't have to close them.
 // Returns the removed channels, so that the caller can destroy them after it has unlocked mutex_.
-std::vector<VconOverBubble::ChannelPointer> VconOverBubble::TakeEndedChannels() {
+std::vector<VconOverBubble::ChannelPointer> VconOverBubble::RemoveEndedChannels() {
   std::vector<ChannelPointer> ended;
   const auto take = [&](const ChannelPointer& channel) {
     const bool isEnded = channel->hasEnded;
@@ -93,7 +93,7 @@ int VconOverBubble::VconDestroy(int vcon) {
   channel->link.Disconnect();
   // If a callback of this channel has called this function, don't wait for the channel's thread.
   // The thread can't end before this function returns.
-  if (!channel->gate.CloseAndWait()) return 0;
+  if (!channel->gate.CloseAndWaitForCallbacks()) return 0;
   lock.lock();
   const bool isStillListed = std::erase(destroyed_, channel) > 0;
   lock.unlock();

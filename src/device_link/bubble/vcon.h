@@ -50,7 +50,7 @@ class VconOverBubble {
   using ChannelPointer = std::shared_ptr<Channel>;
 
   void ReceiveData(int vcon, Channel& channel);
-  std::vector<ChannelPointer> TakeEndedChannels();
+  std::vector<ChannelPointer> RemoveEndedChannels();
 
   const OnVconRecv onVconRecv_;
 

@@ -68,7 +68,7 @@ int KemuClient::Connect(const std::string& host, const std::string& devid, uint1
     report_.ReportConnected(winner->ProtoName());
     return 0;
   }
-  report_.ReportFailure(isDeviceOffline_);
+  report_.ReportConnectFailure(isDeviceOffline_);
   return holeFailure_ != 0 ? -holeFailure_ : -1;
 }
 
@@ -186,13 +186,13 @@ void KemuClient::Close() {
 
 void KemuClient::LocalConnector(const Target& target) {
   if (target.id.size() == kUidlIdLength) {
-    TryMethod(Protocol::kSoupOverTcp, "", 0, target);
+    TryConnectionMethod(Protocol::kSoupOverTcp, "", 0, target);
     return;
   }
   if (!target.host.empty() && target.port != 0) {
     if (const auto address = base::ResolveIpv4(target.host, target.port, &stopAttempts_)) {
-      if (TryMethod(Protocol::kBubble, *address, target) == 0) return;
-      if (TryMethod(Protocol::kSoupOverTcp, *address, target) == 0) return;
+      if (TryConnectionMethod(Protocol::kBubble, *address, target) == 0) return;
+      if (TryConnectionMethod(Protocol::kSoupOverTcp, *address, target) == 0) return;
     } else if (!stopAttempts_) {
       base::deviceLog(base::kLogResult, "[MILESTONE][%s] client[%p] Resolve error [%s:%u]",
                       target.logName().c_str(), static_cast<void*>(this), target.host.c_str(),
@@ -201,10 +201,10 @@ void KemuClient::LocalConnector(const Target& target) {
   }
   if (target.id.empty()) return;
   if (const auto soup = addresses_.GetLocalTcpAddr(target.id, stopAttempts_)) {
-    TryMethod(Protocol::kSoupOverTcp, *soup, target);
+    TryConnectionMethod(Protocol::kSoupOverTcp, *soup, target);
   } else if (const auto bubble =
                  addresses_.GetBubbleAddr(target.id, stopAttempts_, isDeviceOffline_)) {
-    TryMethod(Protocol::kBubble, *bubble, target);
+    TryConnectionMethod(Protocol::kBubble, *bubble, target);
   }
 }
 
@@ -228,7 +228,7 @@ void KemuClient::YoraHoleConnector(const Target& target) {
   const auto server = addresses_.GetYoraAddr(target.id, stopAttempts_);
   if (!server) return ReportHolePunchFailure(STATUS_CLOUD_ADDR_FAILED);
   protocols_[Protocol::kHole]->setYoraServer(*server);
-  switch (TryMethod(Protocol::kHole, "", 0, target)) {
+  switch (TryConnectionMethod(Protocol::kHole, "", 0, target)) {
     case cloud::kNoServerAnswer:
       return ReportHolePunchFailure(STATUS_HOLE_TIMEOUT);
     case cloud::kNoPunch:
@@ -263,10 +263,11 @@ int KemuClient::ConnectByWebSocket(const Target& target) {
     port = relayPort_;
   }
   if (!host.empty() && port != 0)
-    return TryMethod(Protocol::kSoupOverWebSocket, host, port, target);
+    return TryConnectionMethod(Protocol::kSoupOverWebSocket, host, port, target);
   const auto proxy = addresses_.GetTcptProxy(target.id, stopAttempts_);
   if (proxy) {
-    return TryMethod(Protocol::kSoupOverWebSocket, *proxy, base::settings().relayProxyPort, target);
+    return TryConnectionMethod(Protocol::kSoupOverWebSocket, *proxy,
+                               base::settings().relayProxyPort, target);
   }
   base::deviceLog(base::kLogResult,
                   "Resovle WebsocketTurnServer Err! No relay is set, or its name is unknown");
@@ -278,11 +279,11 @@ int KemuClient::ConnectByRelay(const Target& target) {
   const auto server = addresses_.GetYoraAddr(target.id, stopAttempts_);
   if (!server) return -1;
   protocols_[Protocol::kTurn]->setYoraServer(*server);
-  return TryMethod(Protocol::kTurn, target.host, target.port, target);
+  return TryConnectionMethod(Protocol::kTurn, target.host, target.port, target);
 }
 
-int KemuClient::TryMethod(Method method, const std::string& ip, uint16_t port,
-                          const Target& target) {
+int KemuClient::TryConnectionMethod(Method method, const std::string& ip, uint16_t port,
+                                    const Target& target) {
   if (stopAttempts_) return -1;
   Protocol& protocol = *protocols_[method];
   base::deviceLog(base::kLogDetail, "[MILESTONE][%s] client[%p] start %s Connect, svrInfo[%s:%u]",
@@ -297,8 +298,9 @@ int KemuClient::TryMethod(Method method, const std::string& ip, uint16_t port,
   return 0;
 }
 
-int KemuClient::TryMethod(Method method, const sockaddr_in& address, const Target& target) {
-  return TryMethod(method, base::AddressText(address), ntohs(address.sin_port), target);
+int KemuClient::TryConnectionMethod(Method method, const sockaddr_in& address,
+                                    const Target& target) {
+  return TryConnectionMethod(method, base::AddressText(address), ntohs(address.sin_port), target);
 }
 
 // Marks the given methods as failed, except those that have connected. Called when their connector
@@ -343,7 +345,7 @@ void KemuClient::OnStream(const DeviceFrame& frame) {
       loggedFrames_++ < kMaxLoggedFrames) {
     LogVideoFrame(frame);
   }
-  report_.AddReceivedBytes(frame.data.size());
+  report_.CountReceivedBytes(frame.data.size());
   ExchangeBandwidth("AvgRecvBW");
   sink_.OnStream(frame);
 }
@@ -380,7 +382,7 @@ void KemuClient::OnStreamReqOpen(int channel, int stream, const char* descriptio
   sink_.OnStreamReqOpen(channel, stream, description);
 }
 void KemuClient::OnRecvAlarmMsgImg(const P2PAlarmMsgData& message) {
-  report_.AddReceivedBytes(message.cur_length);
+  report_.CountReceivedBytes(message.cur_length);
   sink_.OnRecvAlarmMsgImg(message);
 }
 void KemuClient::OnFetchRecLists(std::string_view list, int total) {

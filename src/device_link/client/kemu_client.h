@@ -73,8 +73,9 @@ class KemuClient final : public DeviceClient, private ProtocolSink {
   // connected, and another number otherwise:
   int ConnectByWebSocket(const Target& target);
   int ConnectByRelay(const Target& target);
-  int TryMethod(Method method, const std::string& ip, uint16_t port, const Target& target);
-  int TryMethod(Method method, const sockaddr_in& address, const Target& target);
+  int TryConnectionMethod(Method method, const std::string& ip, uint16_t port,
+                          const Target& target);
+  int TryConnectionMethod(Method method, const sockaddr_in& address, const Target& target);
   void MarkAsFailed(const std::vector<Method>& methods);
 
   void OnClose(Protocol* protocol) override;

@@ -47,11 +47,12 @@ void YoraStatistics::AddTask(Report report) {
   const std::lock_guard lock(mutex_);
   if (reports_.size() == kMaxQueuedReports) reports_.pop_front();
   reports_.push_back(std::move(report));
-  if (!thread_.joinable()) base::StartThread(thread_, "statistics", [this] { RunThread(); });
+  if (!thread_.joinable())
+    base::StartThread(thread_, "statistics", [this] { SendQueuedReports(); });
   reportAdded_.notify_all();
 }
 
-void YoraStatistics::RunThread() {
+void YoraStatistics::SendQueuedReports() {
   std::unique_lock lock(mutex_);
   for (;;) {
     reportAdded_.wait(lock, [&] { return stopRequested_ || !reports_.empty(); });
@@ -112,9 +113,9 @@ void ConnectionReporter::ReportConnected(const std::string& protocol) {
   AddReport(YoraStatistics::kConnectResult, protocol + "2" + DescribeClient("sver"));
 }
 
-void ConnectionReporter::ReportFailure(bool isOffline) {
+void ConnectionReporter::ReportConnectFailure(bool isDeviceOffline) {
   AddReport(YoraStatistics::kConnectResult,
-            (isOffline ? "offline2" : "failed2") + DescribeClient("sver"));
+            (isDeviceOffline ? "offline2" : "failed2") + DescribeClient("sver"));
 }
 
 double ConnectionReporter::GetReceiveRate() {

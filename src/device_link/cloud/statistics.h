@@ -34,7 +34,7 @@ class YoraStatistics {
   void AddTask(Report report);
 
  private:
-  void RunThread();
+  void SendQueuedReports();
   void SendReport(const Report& report);
 
   RetrieveAddrInfo& addresses_;
@@ -55,8 +55,8 @@ class ConnectionReporter {
 
   void ReportConnecting(const std::string& id);
   void ReportConnected(const std::string& protocol);
-  void ReportFailure(bool isOffline);
-  void AddReceivedBytes(size_t bytes) { receivedBytes_ += bytes; }
+  void ReportConnectFailure(bool isDeviceOffline);
+  void CountReceivedBytes(size_t bytes) { receivedBytes_ += bytes; }
   // Returns the average rate since the connection was made, in KB/s.
   double GetReceiveRate();
   // Reports how much data the connection has received. Does nothing if there was no connection.

@@ -31,7 +31,7 @@ std::shared_ptr<NetworkChangeListener> NetworkChangeListener::Create(
   return listener;
 }
 
-void NetworkChangeListener::NotifyAll() {
+void NetworkChangeListener::NotifyAllListeners() {
   std::vector<std::weak_ptr<NetworkChangeListener>> all;
   {
     Listeners& listeners = GetListeners();

@@ -18,10 +18,10 @@ class NetworkChangeListener {
   // report its loss.
   static std::shared_ptr<NetworkChangeListener> Create(std::function<void()> onNetworkChange);
   // Calls every registered listener on a background thread, and unregisters it.
-  static void NotifyAll();
+  static void NotifyAllListeners();
 
   // Disables the listener. If its function is running, waits until the function has returned.
-  void Close() { gate_.CloseAndWait(); }
+  void Close() { gate_.CloseAndWaitForCallbacks(); }
 
  private:
   explicit NetworkChangeListener(std::function<void()> onNetworkChange)

@@ -251,7 +251,7 @@ void SoupSession::OnPack(std::span<const uint8_t> message) {
   hangDetector_.Reset();
 }
 
-bool SoupSession::ShouldKeepWaiting() {
+bool SoupSession::ShouldKeepWaitingForData() {
   if (!hasOpenStream_) hangDetector_.Reset();
   return hangDetector_.IsDeviceResponding([this] {
     if (const auto transfer = CurrentTransfer()) {

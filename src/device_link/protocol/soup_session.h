@@ -60,7 +60,7 @@ class SoupSession : public Protocol, protected TransferSink, protected SoupEvent
   // Reports the loss of the connection to the sink, but only once.
   void OnDisconnect() override;
   void OnPartialMessage() override { hangDetector_.Reset(); }
-  bool ShouldKeepWaiting() override;
+  bool ShouldKeepWaitingForData() override;
   void OnStreamReqOpen(const char* description, int error) override;
 
  private:

@@ -44,7 +44,7 @@ int TransferRdt::Connect(const std::string&, uint16_t, const std::string& id) {
 int TransferRdt::SendData(std::span<const uint8_t> message) {
   const auto channel = GetChannel();
   if (!channel) return -1;
-  flow_.AddSent(message.size());
+  flow_.CountSentBytes(message.size());
   const std::lock_guard lock(sendMutex_);
   return channel->Write(MakeLtcpFrame(message)) ? 0 : -1;
 }
@@ -56,7 +56,7 @@ void TransferRdt::TrySend(std::span<const uint8_t> message) {
   const auto channel = GetChannel();
   const std::unique_lock lock(sendMutex_, std::try_to_lock);
   if (!channel || !lock || channel->status().unacknowledgedBytes > kMaxUnsentBytes) return;
-  flow_.AddSent(message.size());
+  flow_.CountSentBytes(message.size());
   channel->Write(MakeLtcpFrame(message));
 }
 
@@ -84,7 +84,7 @@ void TransferRdt::RecvThread() {
   const std::string end =
       ReadLtcpMessages([&](std::span<uint8_t> buffer) { return channel.ReadFully(buffer); },
                        [&](std::span<const uint8_t> message) {
-                         flow_.AddReceived(message.size());
+                         flow_.CountReceivedBytes(message.size());
                          sink_.OnPack(message);
                        });
   deviceLog(kLogDetail, "transfer[%p] recv thread: exit! RDT %s", static_cast<void*>(this),

@@ -57,15 +57,15 @@ int TransferRudp::Connect(const std::string& ip, uint16_t port, const std::strin
 bool TransferRudp::CreateNewSession() {
   const auto lastRequestTime = Clock::now() + kConnectTimeout;
   while (!closing_ && Clock::now() < lastRequestTime) {
-    if (!path_->Open(closing_)) return false;
+    if (!path_->PrepareSession(closing_)) return false;
     SendPacket(rudp::kNewSession, {key_});
     for (const auto deadline = Clock::now() + kReplyTimeout;
          !closing_ && Clock::now() < deadline;) {
       const auto packet = ReceivePacket(deadline);
       if (!packet) continue;
       if (packet->command == rudp::kError) return false;
-      if (packet->command != rudp::kSessionReply || packet->CountBodyNumbers() < 1) continue;
-      if (packet->GetBodyNumber(0) != key_) return false;
+      if (packet->command != rudp::kSessionReply || packet->CountNumbersInBody() < 1) continue;
+      if (packet->GetNumberInBody(0) != key_) return false;
       sessionId_ = packet->session;
       return true;
     }
@@ -195,8 +195,8 @@ TransferRudp::EndReason TransferRudp::HandlePackets() {
     if (packet->command == rudp::kFragment) OnFragment(*packet);
     if (packet->command == rudp::kAcknowledgement) OnAcknowledgement(*packet);
     if (packet->command == rudp::kClose) return EndReason::kClosedByPeer;
-    if (packet->command == rudp::kError && packet->CountBodyNumbers() > 0 &&
-        packet->GetBodyNumber(0) == rudp::kSessionIsOver) {
+    if (packet->command == rudp::kError && packet->CountNumbersInBody() > 0 &&
+        packet->GetNumberInBody(0) == rudp::kSessionIsOver) {
       return EndReason::kSessionOver;
     }
     // Don't use "now" here: the sink may have needed a long time to handle the message.
@@ -243,11 +243,11 @@ void TransferRudp::SessionPackAck() {
 
 void TransferRudp::OnAcknowledgement(const rudp::Packet& packet) {
   const std::lock_guard lock(mutex_);
-  if (outgoing_.empty() || packet.CountBodyNumbers() < 1) return;
+  if (outgoing_.empty() || packet.CountNumbersInBody() < 1) return;
   OutgoingMessage& message = *outgoing_.front();
-  if (packet.GetBodyNumber(0) != message.packId) return;
-  for (size_t i = 1; i < packet.CountBodyNumbers(); ++i) {
-    const uint32_t index = packet.GetBodyNumber(i);
+  if (packet.GetNumberInBody(0) != message.packId) return;
+  for (size_t i = 1; i < packet.CountNumbersInBody(); ++i) {
+    const uint32_t index = packet.GetNumberInBody(i);
     if (index < message.fragments.size()) message.fragments[index].acknowledged = true;
   }
   if (std::ranges::all_of(message.fragments, &OutgoingMessage::Fragment::acknowledged)) {

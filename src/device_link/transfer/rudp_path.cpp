@@ -34,7 +34,7 @@ std::optional<base::Datagram> RudpPath::Receive(base::Clock::time_point deadline
   return datagram;
 }
 
-std::string RudpRelayPath::MakeHeader(uint32_t kind, std::string_view token) const {
+std::string RudpRelayPath::MakeRelayHeader(uint32_t kind, std::string_view token) const {
   std::string header;
   for (const uint32_t number : {kMagic, kind, key_}) base::AppendLittle32(header, number);
   header += token;
@@ -42,10 +42,10 @@ std::string RudpRelayPath::MakeHeader(uint32_t kind, std::string_view token) con
   return header;
 }
 
-bool RudpRelayPath::Open(const std::atomic<bool>& stop) {
+bool RudpRelayPath::PrepareSession(const std::atomic<bool>& stop) {
   constexpr int kMaxWaits = 3;
   constexpr std::chrono::seconds kAnswerTimeout{3};
-  const std::string request = MakeHeader(kRequest, EncryptDeviceId(id_, key_));
+  const std::string request = MakeRelayHeader(kRequest, EncryptDeviceId(id_, key_));
   hasRelayAnswered_ = false;
   for (int waits = 0;; ++waits) {
     socket_.Send(request, peer_);
@@ -58,7 +58,7 @@ bool RudpRelayPath::Open(const std::atomic<bool>& stop) {
 
 void RudpRelayPath::Send(const std::string& packet) {
   const RelayToken token = token_;
-  socket_.Send(MakeHeader(kData, {token.data(), token.size()}) + packet, peer_);
+  socket_.Send(MakeRelayHeader(kData, {token.data(), token.size()}) + packet, peer_);
 }
 
 std::optional<base::Datagram> RudpRelayPath::Receive(base::Clock::time_point deadline,

@@ -105,13 +105,14 @@ int TransferRux::SendData(std::span<const uint8_t> message) {
   }
   stream->ReleaseLife();
   if (!isSent) return -1;
-  flow_.AddSent(message.size());
+  flow_.CountSentBytes(message.size());
   return 0;
 }
 
 void TransferRux::TrySend(std::span<const uint8_t> message) {
   const std::lock_guard lock(mutex_);
-  if (stream_ && !message.empty() && SendBuff(*stream_, message)) flow_.AddSent(message.size());
+  if (stream_ && !message.empty() && SendBuff(*stream_, message))
+    flow_.CountSentBytes(message.size());
 }
 
 // Accepts a stream only if Connect has requested it and if it comes from the peer's address.
@@ -146,7 +147,7 @@ void TransferRux::PassToSink(IRuxTcp* stream, std::span<const uint8_t> message) 
 }
 
 void TransferRux::OnStreamRead(IRuxTcp* stream, unsigned char* data, int length) {
-  flow_.AddReceived(length);
+  flow_.CountReceivedBytes(length);
   PassToSink(stream, ToBytes(data, length));
 }
 

@@ -16,13 +16,13 @@ int StreamTransfer::Connect(const std::string& ip, uint16_t port, const std::str
 
 int StreamTransfer::SendData(std::span<const uint8_t> message) {
   if (!connected_) return -1;
-  flow_.AddSent(message.size());
+  flow_.CountSentBytes(message.size());
   return link_.Send(MakeFrame(message), sendTimeout_) ? 0 : -1;
 }
 
 void StreamTransfer::TrySend(std::span<const uint8_t> message) {
   if (!connected_) return;
-  flow_.AddSent(message.size());
+  flow_.CountSentBytes(message.size());
   link_.TrySend(MakeFrame(message));
 }
 
@@ -39,7 +39,7 @@ void StreamTransfer::RecvThread() {
 bool StreamTransfer::ReceiveAll(std::span<uint8_t> buffer) {
   while (!buffer.empty()) {
     if (!base::WaitUntilReadable(link_.fd(), HangDetector::kCheckInterval)) {
-      if (!CanKeepWaiting()) return false;
+      if (!IsDeviceResponding()) return false;
       continue;
     }
     const size_t count = link_.Receive(buffer);
@@ -53,14 +53,14 @@ bool StreamTransfer::ReceiveAll(std::span<uint8_t> buffer) {
   return true;
 }
 
-bool StreamTransfer::CanKeepWaiting() {
-  if (sink_.ShouldKeepWaiting()) return true;
+bool StreamTransfer::IsDeviceResponding() {
+  if (sink_.ShouldKeepWaitingForData()) return true;
   endReason_ = "the device hangs";
   return false;
 }
 
 void StreamTransfer::PassToSink(std::span<const uint8_t> message) {
-  flow_.AddReceived(message.size());
+  flow_.CountReceivedBytes(message.size());
   sink_.OnPack(message);
 }
 

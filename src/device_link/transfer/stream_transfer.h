@@ -38,7 +38,7 @@ class StreamTransfer : public Transfer {
   bool ReceiveAll(std::span<uint8_t> buffer);
   // Returns false if the device no longer responds. ReadMessages must call this function every
   // HangDetector::kCheckInterval while no data arrives.
-  bool CanKeepWaiting();
+  bool IsDeviceResponding();
   void PassToSink(std::span<const uint8_t> message);
   base::TcpLink& link() { return link_; }
 

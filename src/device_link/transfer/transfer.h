@@ -25,7 +25,7 @@ class TransferSink {
   // Called regularly while no data arrives. If this returns false, the transfer closes the
   // connection. Transfers that detect by themselves whether the device responds don't call this
   // function.
-  virtual bool ShouldKeepWaiting() { return true; }
+  virtual bool ShouldKeepWaitingForData() { return true; }
   // Called after all other functions if the connection ends without a call of Close.
   virtual void OnDisconnect() = 0;
 
@@ -34,7 +34,7 @@ class TransferSink {
 };
 
 // Fills the buffer with the next received bytes. Returns false if the connection ends before that.
-using ReceiveAll = std::function<bool(std::span<uint8_t> room)>;
+using ReceiveAll = std::function<bool(std::span<uint8_t> buffer)>;
 
 // Average data rates since the connection was made, in bytes per millisecond.
 struct FlowData {
@@ -46,8 +46,8 @@ struct FlowData {
 class FlowCounter {
  public:
   void ResetFlowData();
-  void AddSent(size_t bytes) { sent_ += bytes; }
-  void AddReceived(size_t bytes) { received_ += bytes; }
+  void CountSentBytes(size_t bytes) { sent_ += bytes; }
+  void CountReceivedBytes(size_t bytes) { received_ += bytes; }
   FlowData GetAvgFlowData() const;
 
  private:

@@ -120,7 +120,7 @@ std::string TransferWebSocket::ReadMessages(int fd) {
       nextPing = now + pingInterval_;
     }
     if (!base::WaitUntilReadable(fd, HangDetector::kCheckInterval)) {
-      if (!CanKeepWaiting()) return "WebSocket";
+      if (!IsDeviceResponding()) return "WebSocket";
       continue;
     }
     const auto message =

@@ -119,7 +119,7 @@ void GLES_V2_CloseVideo(GLES_ConnectorManager* manager, int, int, long conn) {
 
 void GLES_V2_ChangeStreamVideo(GLES_ConnectorManager* manager, int channel, int, int newStream,
                                int window, long conn) {
-  if (manager) manager->ChangeStreamVideo({channel, newStream, window}, conn);
+  if (manager) manager->ChangeStream({channel, newStream, window}, conn);
 }
 
 void GLES_V2_SearchRecrod(GLES_ConnectorManager* manager, int start, int end, int channel,

@@ -13,7 +13,7 @@ constexpr int kPlayerWindow = 0;
 // Shows the pictures of a player that GLES_V2_TF_PlayFile has started. Exists until the player has
 // ended.
 struct PlayerOutput {
-  long SourceId() const { return reinterpret_cast<long>(this); }
+  long IdInQueue() const { return reinterpret_cast<long>(this); }
 
   GLES_STRUCT* const state;
   const GLES_PlayProgress onProgress;
@@ -27,7 +27,7 @@ void OnVideoBuf(void* rgba, int, int width, int height, int duration, int progre
   const std::shared_ptr<uint8_t> copy = screen.pictures.AllocatePixels(size);
   std::memcpy(copy.get(), rgba, size);
   RunIfAlive(screen.state, [&](GLES_STRUCT& state) {
-    state.queue.QueuePicture(kPlayerWindow, screen.SourceId(),
+    state.queue.QueuePicture(kPlayerWindow, screen.IdInQueue(),
                              {{.width = width, .height = height, .rgba = copy}});
   });
   if (screen.onProgress) screen.onProgress(progress, duration, 0);
@@ -37,7 +37,7 @@ void OnPlayerThreadDone(int videoDone, int audioDone, int readDone, void* user) 
   if (!videoDone || !audioDone || !readDone) return;
   const std::unique_ptr<PlayerOutput> screen(static_cast<PlayerOutput*>(user));
   RunIfAlive(screen->state, [&](GLES_STRUCT& state) {
-    state.queue.ClearWindowPlayer(kPlayerWindow, screen->SourceId());
+    state.queue.ClearWindowPlayer(kPlayerWindow, screen->IdInQueue());
   });
 }
 
@@ -49,9 +49,9 @@ long GLES_V2_TF_PlayFile(GLES_STRUCT* state, const char* path, GLES_PlayProgress
   const long player =
       Player_OpenFileWithPath(path, {OnPlayerThreadDone, OnVideoBuf, nullptr}, screen.get());
   if (player == 0) return 0;
-  state->queue.SetWindowPlayer(kPlayerWindow, screen->SourceId());
+  state->queue.SetWindowPlayer(kPlayerWindow, screen->IdInQueue());
   if (Player_StartPlaying(player) != 0) {
-    state->queue.ClearWindowPlayer(kPlayerWindow, screen->SourceId());
+    state->queue.ClearWindowPlayer(kPlayerWindow, screen->IdInQueue());
     Player_ClosePlayer(player);
     return 0;
   }

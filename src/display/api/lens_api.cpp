@@ -30,7 +30,7 @@ void GLES_V2_FM_EnabledCircle(GLES_STRUCT* state, int mode, int window) {
 
 void GLES_V2_FM_GetCircleOptions(GLES_STRUCT* state, float* x, float* y, float* radius, int lens,
                                  int window) {
-  const auto* view = FindReadOnlyWindow(state, window);
+  const auto* view = FindWindowForReading(state, window);
   if (!view) return;
   const auto circle = view->Get_FM_CircleOptions(lens).value_or(CalibrationCircles::Circle{});
   *x = circle.x;
@@ -89,13 +89,13 @@ void OnFisheyeNotify(long conn, int installMode, int window, GLES_ConnectorManag
 }
 
 void GLES_V2_StartMotionTracking(GLES_STRUCT* state, int window) {
-  if (state) state->motionFollower.SetEnabled(window, true);
+  if (state) state->motionFollower.EnableMotionFollowing(window, true);
 }
 
 void GLES_V2_StopMotionTracking(GLES_STRUCT* state, int window) {
-  if (state) state->motionFollower.SetEnabled(window, false);
+  if (state) state->motionFollower.EnableMotionFollowing(window, false);
 }
 
 void GLES_V2_SetupMotionTrackingOptions(GLES_STRUCT* state, int areaThreshold, int missLimit) {
-  if (state) state->motionFollower.SetOptions(areaThreshold, missLimit);
+  if (state) state->motionFollower.SetTrackerOptions(areaThreshold, missLimit);
 }

@@ -75,7 +75,7 @@ void GLES_V2_SetTexture(GLES_STRUCT* state, unsigned texture, int width, int hei
 }
 
 unsigned GLES_V2_GetTexture(GLES_STRUCT* state, int* width, int* height, int window) {
-  const auto* view = FindReadOnlyWindow(state, window);
+  const auto* view = FindWindowForReading(state, window);
   int unwanted;
   return view ? view->GetTexture(width ? width : &unwanted, height ? height : &unwanted) : 0;
 }

@@ -53,7 +53,7 @@ void GLES_V2_RequestDraw(GLES_STRUCT* state, int) {
 }
 
 bool GLES_V2_NeedsDraw(GLES_STRUCT* state) {
-  return state && state->NeedsDraw();
+  return state && state->TestAndClearDrawRequest();
 }
 
 void GLES_V2_ForceDraw(GLES_STRUCT* state, int) {
@@ -63,15 +63,15 @@ void GLES_V2_ForceDraw(GLES_STRUCT* state, int) {
 // --- Split layout, page and selection -----------------------------------------------------------
 
 void GLES_V2_SetSplitMode(GLES_STRUCT* state, int layout, int) {
-  if (state) state->SetSplitMode(layout);
+  if (state) state->SetSplitLayout(layout);
 }
 
 int GLES_V2_GetSplitMode(GLES_STRUCT* state) {
-  return state ? state->SplitMode() : 0;
+  return state ? state->SplitLayoutIndex() : 0;
 }
 
 void GLES_V2_MouseDblClick(GLES_STRUCT* state) {
-  if (state) state->MouseDblClick();
+  if (state) state->ToggleMaximised();
 }
 
 void GLES_V2_SetPage(GLES_STRUCT* state, int page, bool animate) {
@@ -98,7 +98,7 @@ int GLES_V2_GetSubIndexSelected(GLES_STRUCT* state) {
 }
 
 int GLES_V2_GetCurrentModeSelected(GLES_STRUCT* state, int window) {
-  const auto* view = FindReadOnlyWindow(state, window);
+  const auto* view = FindWindowForReading(state, window);
   return view ? view->GetSelected() : 0;
 }
 
@@ -110,7 +110,7 @@ void GLES_V2_SwitchMode(GLES_STRUCT* state, int mode, int window, bool animate) 
 }
 
 int GLES_V2_GetScreenMode(GLES_STRUCT* state, int window) {
-  const auto* view = FindReadOnlyWindow(state, window);
+  const auto* view = FindWindowForReading(state, window);
   return view ? view->GetScreenMode() : 0;
 }
 
@@ -119,7 +119,7 @@ void GLES_V2_SetInstallMode(GLES_STRUCT* state, int mode, int window) {
 }
 
 int GLES_V2_GetInstallMode(GLES_STRUCT* state, int window) {
-  return FindReadOnlyWindow(state, window) ? state->InstallMode(window) : 0;
+  return FindWindowForReading(state, window) ? state->InstallMode(window) : 0;
 }
 
 void GLES_V2_UpdateViewAngle(GLES_STRUCT* state, int window, float degrees) {
@@ -181,7 +181,7 @@ void GLES_V2_TransformObject(GLES_STRUCT* state, int kind, int set, int subView,
                              float x, float y, float z) {
   const auto view = FindWindow(state, window);
   if (view && IsVectorKind(kind)) {
-    view->SetVector(static_cast<VectorKind>(kind), {x, y, z}, set != 0, subView);
+    view->SetTransformVector(static_cast<VectorKind>(kind), {x, y, z}, set != 0, subView);
   }
 }
 
@@ -194,9 +194,10 @@ void GLES_V2_InvisibleTransformObject(GLES_STRUCT* state, int mode, int kind, in
 
 void GLES_V2_GetObjectPositionWeb(GLES_STRUCT* state, float* xyz, int kind, int set, int subView,
                                   int window) {
-  const auto* view = FindReadOnlyWindow(state, window);
+  const auto* view = FindWindowForReading(state, window);
   if (!view || !IsVectorKind(kind)) return;
-  const Vector3<float> value = view->GetVector(static_cast<VectorKind>(kind), set != 0, subView);
+  const Vector3<float> value =
+      view->GetTransformVector(static_cast<VectorKind>(kind), set != 0, subView);
   xyz[0] = value.x;
   xyz[1] = value.y;
   xyz[2] = value.z;

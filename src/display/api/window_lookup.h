@@ -10,7 +10,7 @@
 using base::TextOrEmpty;
 
 // Returns a window that the caller won't change, or null if it doesn't exist.
-inline const ParametricManagerV2* FindReadOnlyWindow(GLES_STRUCT* state, int window) {
+inline const ParametricManagerV2* FindWindowForReading(GLES_STRUCT* state, int window) {
   return state && IsValidWindow(window) ? &state->GetWindow(window) : nullptr;
 }
 

@@ -44,9 +44,10 @@ FilePlayer::FilePlayer(media::RecordFile file, const PLAYERCALLBACK& callbacks, 
       file_(std::move(file)),
       video_(GetDecoderThreadCount()) {}
 
-bool FilePlayer::Start() {
+bool FilePlayer::StartPlaying() {
   if (started_.exchange(true)) return true;
-  started_ = base::StartDetachedThread("file_player", [self = shared_from_this()] { self->Run(); });
+  started_ = base::StartDetachedThread("file_player",
+                                       [self = shared_from_this()] { self->PlayUntilClosed(); });
   return started_;
 }
 
@@ -63,13 +64,13 @@ void FilePlayer::Close() {
   clock_.Stop();
 }
 
-void FilePlayer::Run() {
+void FilePlayer::PlayUntilClosed() {
   while (!clock_.IsStopped()) {
     if (const std::optional<int> second = clock_.TakeSeekRequest()) SeekInFile(*second);
-    if (const std::optional<MediaFrame> frame = file_.Read()) {
+    if (const std::optional<MediaFrame> frame = file_.ReadNextFrame()) {
       PlayFrame(*frame);
     } else {
-      ShowRemainingPictures();
+      PlayRemainingPicturesAndSound();
       clock_.WaitForSeekOrStop();
     }
   }
@@ -91,14 +92,14 @@ void FilePlayer::PlayFrame(const MediaFrame& frame) {
     queuedSounds_.push_back({frame.ms, {samples.begin(), samples.end()}});
     return;
   }
-  if (std::exchange(codec_, frame.codec) != frame.codec) ShowRemainingPictures();
+  if (std::exchange(codec_, frame.codec) != frame.codec) PlayRemainingPicturesAndSound();
   if (const AVFrame* const decoded = video_.Decode(frame)) ShowPicture(*decoded);
 }
 
 // Shows the pictures that are still in the decoder after the last frame, then plays the queued
 // sound. A decoder with several threads returns each picture some frames later.
-void FilePlayer::ShowRemainingPictures() {
-  while (const AVFrame* const decoded = video_.FlushNextPicture()) ShowPicture(*decoded);
+void FilePlayer::PlayRemainingPicturesAndSound() {
+  while (const AVFrame* const decoded = video_.DecodeRemainingPicture()) ShowPicture(*decoded);
   PlayRemainingSound();
 }
 
@@ -127,7 +128,7 @@ void FilePlayer::ShowPicture(const AVFrame& picture) {
   if (!clock_.WaitUntilFrameIsDue(picture.best_effort_timestamp, file_.pictureDuration())) return;
   PlaySoundUntil(ms);
   // The difference is negative if the device's clock was set back during the recording.
-  const auto progress = std::max<int64_t>(static_cast<int64_t>(ms - file_.startMs()) / 1000, 0);
+  const auto progress = std::max<int64_t>(static_cast<int64_t>(ms - file_.startUnixMs()) / 1000, 0);
   if (callbacks_.onVideoBuf) {
     callbacks_.onVideoBuf(rgba_.data(), picture.pkt_size, lens->width, lens->height, duration_,
                           static_cast<int>(progress), ms, user_);

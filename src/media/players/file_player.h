@@ -27,7 +27,7 @@ class FilePlayer : public std::enable_shared_from_this<FilePlayer> {
 
   int GetDuration() const { return duration_; }
   // Starts the player's thread. Returns false if the system can't create another thread.
-  bool Start();
+  bool StartPlaying();
   void SeekToTime(int seconds);
   void SetPause(bool paused);
   void Close();
@@ -38,10 +38,10 @@ class FilePlayer : public std::enable_shared_from_this<FilePlayer> {
     std::vector<int16_t> samples;
   };
 
-  void Run();
+  void PlayUntilClosed();
   void SeekInFile(int second);
   void PlayFrame(const MediaFrame& frame);
-  void ShowRemainingPictures();
+  void PlayRemainingPicturesAndSound();
   void ShowPicture(const AVFrame& picture);
   void PlaySoundUntil(uint64_t ms);
   void PlayRemainingSound();

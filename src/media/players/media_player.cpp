@@ -31,7 +31,7 @@ struct KEPlayer::Shape {
   // Waits until no playback thread is inside the owner's onFrame function any more. Doesn't wait
   // for onFrame if called from inside it.
   void WaitForOwnersCallback() {
-    gate.CloseAndWait();
+    gate.CloseAndWaitForCallbacks();
     // Open the gate for the next playback. Stopped playbacks don't call onFrame any more.
     gate.Open();
   }
@@ -57,7 +57,7 @@ bool Refuse(const char* why) {
 bool FindStreamInfo(AVFormatContext& input) {
   std::vector<AVDictionary*> decoderOptions(input.nb_streams);
   for (AVDictionary*& options : decoderOptions)
-    av_dict_set_int(&options, "max_pixels", media::kMostPixels, 0);
+    av_dict_set_int(&options, "max_pixels", media::kMaxPicturePixels, 0);
   const int result = avformat_find_stream_info(&input, decoderOptions.data());
   for (AVDictionary*& options : decoderOptions) av_dict_free(&options);
   return result >= 0;
@@ -102,7 +102,7 @@ class KEPlayer::Playback : public std::enable_shared_from_this<Playback> {
   bool OpenInput(const std::string& url, bool overTcp, int bufferSeconds);
   bool MustGiveUpOpening() const { return clock_.IsStopped() || Clock::now() > openUntil_; }
   bool OpenDecoder();
-  void Run();
+  void PlayUntilStopped();
   bool HasTimestamps() const { return input_->start_time != AV_NOPTS_VALUE; }
   int64_t GetStartTime() const { return HasTimestamps() ? input_->start_time : 0; }
   void SeekInput(int64_t position);
@@ -146,7 +146,8 @@ bool KEPlayer::Playback::Start(const std::string& url, bool overTcp, int bufferS
   shape_->width = decoder_->width;
   shape_->height = decoder_->height;
   shape_->discWidth = shape_->discHeight = 0;  // not known until a picture is cropped
-  return base::StartDetachedThread("media_player", [self = shared_from_this()] { self->Run(); });
+  return base::StartDetachedThread("media_player",
+                                   [self = shared_from_this()] { self->PlayUntilStopped(); });
 }
 
 bool KEPlayer::Playback::OpenInput(const std::string& url, bool overTcp, int bufferSeconds) {
@@ -202,7 +203,7 @@ bool KEPlayer::Playback::OpenDecoder() {
     if (!codec) continue;
     decoder_.reset(avcodec_alloc_context3(codec));
     decoder_->thread_count = 8;
-    decoder_->max_pixels = media::kMostPixels;
+    decoder_->max_pixels = media::kMaxPicturePixels;
     // Decode live video with threads that share the work on each picture. Threads that work on
     // different pictures would delay the video by several frames.
     if (isLive_) decoder_->thread_type = FF_THREAD_SLICE;
@@ -214,7 +215,7 @@ bool KEPlayer::Playback::OpenDecoder() {
   return Refuse(decoder_ ? "Could not open codec." : "Codec not found.");
 }
 
-void KEPlayer::Playback::Run() {
+void KEPlayer::Playback::PlayUntilStopped() {
   const FfmpegHandle<AVPacket> packet(av_packet_alloc());
   while (!clock_.IsStopped()) {
     if (const std::optional<int> seconds = clock_.TakeSeekRequest()) {

@@ -74,8 +74,8 @@ bool RecordFile::ReadIndex() {
   const auto start = static_cast<int32_t>(base::ReadLittle32(&index[1640]));
   const auto end = static_cast<int32_t>(base::ReadLittle32(&index[1644]));
   duration_ = static_cast<int>(std::clamp<int64_t>(int64_t{end} - start, 0, INT32_MAX));
-  startMs_ = base::ReadLittle64(&header[16]);
-  const bool isFrame = FindCodec(&header[0]).has_value() && ReadFrameBefore(framesEnd_);
+  startUnixMs_ = base::ReadLittle64(&header[16]);
+  const bool isFrame = FindCodec(&header[0]).has_value() && ReadFrameAtPosition(framesEnd_);
   position_ = 0;
   // If the device lost its power while it was recording, the file has no index. It can be played,
   // but has no known duration. Other kinds of files have neither an index nor a frame at the
@@ -110,14 +110,14 @@ bool RecordFile::ReadBytes(uint64_t position, uint8_t* bytes, size_t size) {
   return static_cast<bool>(file_.read(reinterpret_cast<char*>(bytes), size));
 }
 
-std::optional<MediaFrame> RecordFile::Read() {
+std::optional<MediaFrame> RecordFile::ReadNextFrame() {
   // The file doesn't say where its last frame ends. Therefore the last key frame is the last frame
   // that is certainly valid, and reading stops after it.
   while (!lastKeyFrameRead_ && position_ < framesEnd_) {
     lastKeyFrameRead_ = !keyFramePositions_.empty() && position_ == keyFramePositions_.back();
     const auto next = std::ranges::upper_bound(keyFramePositions_, position_);
     const uint64_t limit = next == keyFramePositions_.end() ? framesEnd_ : *next;
-    if (const std::optional<MediaFrame> frame = ReadFrameBefore(limit)) return frame;
+    if (const std::optional<MediaFrame> frame = ReadFrameAtPosition(limit)) return frame;
     base::pluginLog(base::kLogResult, "Invalid head. Try jumping to next I frame position. %llu",
                     static_cast<unsigned long long>(limit));
     position_ = limit;
@@ -126,12 +126,12 @@ std::optional<MediaFrame> RecordFile::Read() {
 }
 
 // Reads the frame at position_. Returns nullopt if the frame extends beyond the position "maxEnd".
-std::optional<MediaFrame> RecordFile::ReadFrameBefore(uint64_t limit) {
+std::optional<MediaFrame> RecordFile::ReadFrameAtPosition(uint64_t maxEnd) {
   std::array<uint8_t, kHeaderSize> header;
   if (!ReadBytes(position_, header.data(), header.size())) return std::nullopt;
   const size_t size = base::ReadLittle32(&header[24]);
   const uint64_t dataPosition = position_ + kHeaderSize;
-  if (size == 0 || dataPosition + size > limit) return std::nullopt;
+  if (size == 0 || dataPosition + size > maxEnd) return std::nullopt;
   data_.assign(size + MediaFrame::kPadding, 0);
   if (!ReadBytes(dataPosition, data_.data(), size)) return std::nullopt;
   position_ = dataPosition + size;

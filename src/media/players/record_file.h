@@ -19,13 +19,13 @@ class RecordFile {
   static std::optional<RecordFile> Open(const std::string& path);
 
   int duration() const { return duration_; }  // seconds
-  uint64_t startMs() const { return startMs_; }
+  uint64_t startUnixMs() const { return startUnixMs_; }
   // Returns how long to show a picture, according to the frame rate in the newest picture's header.
   std::chrono::milliseconds pictureDuration() const { return pictureDuration_; }
 
   // Returns the next frame, which is valid until the next call. Returns nullopt after the last key
   // frame of the recording. If a frame is damaged, continues at the next key frame.
-  std::optional<MediaFrame> Read();
+  std::optional<MediaFrame> ReadNextFrame();
 
   // Continues at a key frame near the given position in the recording. Returns false if the
   // recording is shorter, or if the file has no index of its key frames.
@@ -36,13 +36,13 @@ class RecordFile {
   bool ReadIndex();
   void LogIndex(const uint8_t* index) const;
   bool ReadBytes(uint64_t position, uint8_t* bytes, size_t size);
-  std::optional<MediaFrame> ReadFrameBefore(uint64_t limit);
+  std::optional<MediaFrame> ReadFrameAtPosition(uint64_t maxEnd);
 
   std::ifstream file_;
   uint64_t framesEnd_ = 0;  // the position where the frames end and the index begins
   std::vector<uint64_t> keyFramePositions_;  // read from the file's index, in ascending order
   int duration_ = 0;
-  uint64_t startMs_ = 0;
+  uint64_t startUnixMs_ = 0;
   std::chrono::milliseconds pictureDuration_{40};
 
   uint64_t position_ = 0;

@@ -67,7 +67,8 @@ long Player_OpenFileWithPath(const char* path, PLAYERCALLBACK callbacks, void* u
 
 int Player_StartPlaying(long handle) {
   bool started = false;
-  const int result = RunWithPlayer(handle, [&](FilePlayer& player) { started = player.Start(); });
+  const int result =
+      RunWithPlayer(handle, [&](FilePlayer& player) { started = player.StartPlaying(); });
   return started ? result : kNoPlayer;
 }
 

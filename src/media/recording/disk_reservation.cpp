@@ -15,7 +15,7 @@ namespace {
 
 // How many bytes must still be written to finish all files without reserved space. These files are
 // usually on the same disk, so its free space must be large enough for all of them.
-std::atomic<uint64_t> allEndSizes = 0;
+std::atomic<uint64_t> allRemainingSizes = 0;
 
 }  // namespace
 
@@ -23,7 +23,7 @@ DiskReservation::DiskReservation(const std::string& path)
     : file_(open(path.c_str(), O_WRONLY | O_CLOEXEC)) {}
 
 DiskReservation::~DiskReservation() {
-  allEndSizes -= endSize_;
+  allRemainingSizes -= remainingSize_;
   if (reservedSize_ > 0) {
     // If this fails, the file only occupies more disk space than it needs.
     [[maybe_unused]] const int result = ftruncate(file_, lseek(file_, 0, SEEK_END));
@@ -31,18 +31,18 @@ DiskReservation::~DiskReservation() {
   if (file_ >= 0) close(file_);
 }
 
-bool DiskReservation::EnsureSpace(uint64_t fileSize, uint64_t endSize) {
+bool DiskReservation::EnsureSpaceToFinish(uint64_t fileSize, uint64_t remainingSize) {
   // Reserve more than is needed now, so that not every frame requires a new reservation.
   constexpr uint64_t kAhead = 4 << 20;
-  const uint64_t needed = fileSize + endSize;
+  const uint64_t needed = fileSize + remainingSize;
   if (needed <= reservedSize_) return true;
-  if (canReserve_ && (Reserve(needed + kAhead) || Reserve(needed))) return true;
-  return !canReserve_ && HasFreeSpace(endSize);
+  if (canReserve_ && (ReserveSpace(needed + kAhead) || ReserveSpace(needed))) return true;
+  return !canReserve_ && HasFreeSpace(remainingSize);
 }
 
 // Reserves space for a file of this size. Returns false if the disk is full, if the disk doesn't
 // support reservations, or if the file would be too large for the disk's file system.
-bool DiskReservation::Reserve(uint64_t fileSize) {
+bool DiskReservation::ReserveSpace(uint64_t fileSize) {
   constexpr uint64_t kBlock = 512;
   const int result = fallocate(file_, FALLOC_FL_KEEP_SIZE, static_cast<off_t>(reservedSize_),
                                static_cast<off_t>(fileSize - reservedSize_));
@@ -60,17 +60,17 @@ bool DiskReservation::Reserve(uint64_t fileSize) {
 // Returns whether the disk has enough free space to finish all files. Reading the free space of a
 // network disk can take long. Therefore it is read again only when other programs could have filled
 // the disk in the meantime.
-bool DiskReservation::HasFreeSpace(uint64_t endSize) {
+bool DiskReservation::HasFreeSpace(uint64_t remainingSize) {
   constexpr uint64_t kFastestDisk = 4 << 20;  // bytes per millisecond
   constexpr uint64_t kMaxInterval = 1000;     // milliseconds
-  allEndSizes += endSize - std::exchange(endSize_, endSize);
+  allRemainingSizes += remainingSize - std::exchange(remainingSize_, remainingSize);
   const auto now = base::Clock::now();
   if (now < nextCheck_) return true;
   struct statvfs disk {};
   // Some disks report 0 blocks. Their free space isn't known, so assume that it is large enough.
   const bool isKnown = fstatvfs(file_, &disk) == 0 && disk.f_blocks > 0;
   const uint64_t available = isKnown ? disk.f_bavail * disk.f_frsize : UINT64_MAX;
-  const uint64_t freeSpace = available - std::min<uint64_t>(available, allEndSizes);
+  const uint64_t freeSpace = available - std::min<uint64_t>(available, allRemainingSizes);
   nextCheck_ = now + base::milliseconds(std::min(freeSpace / kFastestDisk, kMaxInterval));
   return freeSpace > 0;
 }

@@ -20,17 +20,17 @@ class DiskReservation {
   // Must be called regularly while the file grows. "fileSize" is the current size of the file, and
   // "remainingSize" is the size of the data that must still be written to finish it. Returns false
   // if the disk is nearly full. In that case, the file must be finished immediately.
-  bool EnsureSpace(uint64_t fileSize, uint64_t endSize);
+  bool EnsureSpaceToFinish(uint64_t fileSize, uint64_t remainingSize);
 
  private:
-  bool Reserve(uint64_t fileSize);
-  bool HasFreeSpace(uint64_t endSize);
+  bool ReserveSpace(uint64_t fileSize);
+  bool HasFreeSpace(uint64_t remainingSize);
 
   const int file_;
   bool canReserve_ = true;
   uint64_t reservedSize_ = 0;  // the file can grow to this size in the reserved space
   // Used only if the disk doesn't support reservations:
-  uint64_t endSize_ = 0;
+  uint64_t remainingSize_ = 0;
   base::Clock::time_point nextCheck_;
 };
 

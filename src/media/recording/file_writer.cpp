@@ -79,7 +79,7 @@ std::unique_ptr<MP4_FileWriter> MP4_FileWriter::Create(const std::string& path,
                                                        const std::optional<AdtsHeader>& aac,
                                                        std::string& error) {
   std::unique_ptr<MP4_FileWriter> writer(new MP4_FileWriter(path));
-  error = writer->Open(keyFrame, aac);
+  error = writer->OpenOrGetError(keyFrame, aac);
   if (!writer->isOpen_) return nullptr;
   return writer;
 }
@@ -87,19 +87,20 @@ std::unique_ptr<MP4_FileWriter> MP4_FileWriter::Create(const std::string& path,
 MP4_FileWriter::MP4_FileWriter(const std::string& path) : path_(path), isAvi_(IsAvi(path)) {}
 
 MP4_FileWriter::~MP4_FileWriter() {
-  Finish();
+  FinishFile();
 }
 
-void MP4_FileWriter::Finish() {
+void MP4_FileWriter::FinishFile() {
   if (!std::exchange(isOpen_, false)) return;
-  if (encoder_) encoder_->Finish();
+  if (encoder_) encoder_->FinishEncoding();
   const int result = av_write_trailer(file_.get());
   if (result < 0) LogError("can't finish the recording", path_, result);
   diskReservation_.reset();
   if (!isAvi_) media::MergeFragmentsInBackground(path_);
 }
 
-std::string MP4_FileWriter::Open(const MediaFrame& keyFrame, const std::optional<AdtsHeader>& aac) {
+std::string MP4_FileWriter::OpenOrGetError(const MediaFrame& keyFrame,
+                                           const std::optional<AdtsHeader>& aac) {
   if (!CanStoreCodec(path_, keyFrame.codec)) {
     return std::string(isAvi_ ? "AVI" : "QuickTime") + " files can't hold " +
            media::GetCodecTraits(keyFrame.codec).name + " video";
@@ -163,7 +164,7 @@ bool MP4_FileWriter::AddVideoTrack(const MediaFrame& keyFrame) {
 bool MP4_FileWriter::AddSoundTrack(const std::optional<AdtsHeader>& aac) {
   if (aac && CanStoreCodec(path_, media::Codec::kAac)) {
     copiedFormat_ = aac;
-  } else if (!OpenEncoder(media::SoundDecoder::kSampleRate, 1)) {
+  } else if (!OpenSoundEncoder(media::SoundDecoder::kSampleRate, 1)) {
     return false;
   }
   AVStream* const track = avformat_new_stream(file_.get(), nullptr);
@@ -188,7 +189,7 @@ bool MP4_FileWriter::AddSoundTrack(const std::optional<AdtsHeader>& aac) {
   return true;
 }
 
-bool MP4_FileWriter::OpenEncoder(int sampleRate, int channels) {
+bool MP4_FileWriter::OpenSoundEncoder(int sampleRate, int channels) {
   encoder_ = media::SoundEncoder::Open(isAvi_ ? AV_CODEC_ID_MP3 : AV_CODEC_ID_AAC, sampleRate,
                                        channels, soundClock_.nextSoundTime(),
                                        [this](AVPacket& packet) { WriteEncodedSound(packet); });
@@ -207,7 +208,7 @@ void MP4_FileWriter::Write(const MediaFrame& frame) {
   if (EnsureDiskSpace()) return;
   base::pluginLog(base::kLogResult, "[VUDerev] the recording %s ends: its disk is nearly full",
                   path_.c_str());
-  Finish();
+  FinishFile();
 }
 
 // Reserves disk space for the packets that are still in memory and for the index, without which an
@@ -222,13 +223,14 @@ bool MP4_FileWriter::EnsureDiskSpace() {
   if (sound_.stream) entries += sound_.stream->nb_frames;
   const uint64_t written = avio_tell(file_->pb);
   const uint64_t fragment = totalPacketSize_ - std::min(totalPacketSize_, written);
-  return diskReservation_->EnsureSpace(written, fragment + kQueuedPackets + entries * kIndexEntry);
+  return diskReservation_->EnsureSpaceToFinish(written,
+                                               fragment + kQueuedPackets + entries * kIndexEntry);
 }
 
 void MP4_FileWriter::WriteVideo(const MediaFrame& frame) {
   const auto times =
       pictureClock_.GetNextPictureTimes(frame.ms, soundClock_.GetSoundMsSincePicture());
-  soundClock_.OnPicture(times, frame.ms);
+  soundClock_.UpdateForNewPicture(times, frame.ms);
   if (isAvi_) FillVideoGap(times.showTime - times.step, times.showTime);
 
   SetPacketData(*packet_, frame.data);
@@ -253,10 +255,11 @@ void MP4_FileWriter::FillVideoGap(int64_t fromMs, int64_t toMs) {
 }
 
 void MP4_FileWriter::WriteSound(const MediaFrame& frame) {
-  const std::optional<int64_t> pause = soundClock_.AddSilenceBeforeSound(pictureClock_, frame.ms);
+  const std::optional<int64_t> pause =
+      soundClock_.AddSilentSamplesBeforeSound(pictureClock_, frame.ms);
   if (!pause) return;
   if (CanCopySound(frame)) {
-    CopyAac(frame);
+    WriteAacUnchanged(frame);
   } else {
     EncodeSound(frame, *pause);
   }
@@ -266,7 +269,7 @@ void MP4_FileWriter::WriteSound(const MediaFrame& frame) {
 // pause would delay the live pictures.
 void MP4_FileWriter::FillSoundGap() {
   if (!encoder_ || (!isAvi_ && soundClock_.nextSoundTime() == 0)) return;
-  encoder_->EncodeSilence(soundClock_.AddSilenceDuringPause(pictureClock_));
+  encoder_->EncodeSilence(soundClock_.AddSilentSamplesDuringPause(pictureClock_));
 }
 
 bool MP4_FileWriter::CanCopySound(const MediaFrame& frame) const {
@@ -275,7 +278,7 @@ bool MP4_FileWriter::CanCopySound(const MediaFrame& frame) const {
              copiedFormat_->audioSpecificConfig;
 }
 
-void MP4_FileWriter::CopyAac(const MediaFrame& frame) {
+void MP4_FileWriter::WriteAacUnchanged(const MediaFrame& frame) {
   std::span<const uint8_t> rest = frame.data;
   while (!rest.empty()) {
     const AdtsHeader header = media::ReadAdtsHeaderOrDefault(rest);
@@ -289,12 +292,14 @@ void MP4_FileWriter::CopyAac(const MediaFrame& frame) {
   }
 }
 
-void MP4_FileWriter::EncodeSound(const MediaFrame& frame, int64_t silentSamples) {
+void MP4_FileWriter::EncodeSound(const MediaFrame& frame, int64_t silentSamplesBefore) {
   // In a QuickTime file, the encoded sound can begin at any time. Therefore a new encoder begins
   // with this frame, and the silence before the frame isn't encoded.
-  const bool beginsHere = !encoder_ || (!isAvi_ && soundClock_.nextSoundTime() == silentSamples);
-  if (beginsHere && !OpenEncoder(sampleRate_, copiedFormat_ ? copiedFormat_->channels : 1)) return;
-  if (!beginsHere) encoder_->EncodeSilence(silentSamples);
+  const bool beginsHere =
+      !encoder_ || (!isAvi_ && soundClock_.nextSoundTime() == silentSamplesBefore);
+  if (beginsHere && !OpenSoundEncoder(sampleRate_, copiedFormat_ ? copiedFormat_->channels : 1))
+    return;
+  if (!beginsHere) encoder_->EncodeSilence(silentSamplesBefore);
   const std::span<const int16_t> samples = decoder_->Decode(frame);
   encoder_->Encode(samples);
   soundClock_.Advance(static_cast<int64_t>(samples.size()));

@@ -45,20 +45,21 @@ class MP4_FileWriter {
 
   explicit MP4_FileWriter(const std::string& path);
   // Creates the file with its tracks. If this fails, returns the reason, otherwise an empty string.
-  std::string Open(const MediaFrame& keyFrame, const std::optional<media::AdtsHeader>& aac);
-  void Finish();
+  std::string OpenOrGetError(const MediaFrame& keyFrame,
+                             const std::optional<media::AdtsHeader>& aac);
+  void FinishFile();
   bool EnsureDiskSpace();
   bool AddVideoTrack(const MediaFrame& keyFrame);
   bool AddSoundTrack(const std::optional<media::AdtsHeader>& aac);
-  bool OpenEncoder(int sampleRate, int channels);
+  bool OpenSoundEncoder(int sampleRate, int channels);
 
   void WriteVideo(const MediaFrame& frame);
   void FillVideoGap(int64_t fromMs, int64_t toMs);
   void WriteSound(const MediaFrame& frame);
   void FillSoundGap();
   bool CanCopySound(const MediaFrame& frame) const;
-  void CopyAac(const MediaFrame& frame);
-  void EncodeSound(const MediaFrame& frame, int64_t silentSamples);
+  void WriteAacUnchanged(const MediaFrame& frame);
+  void EncodeSound(const MediaFrame& frame, int64_t silentSamplesBefore);
   void WriteEncodedSound(AVPacket& packet);
   void WritePacket(Track& track, AVPacket& packet, AVRational timeBase);
 

@@ -7,7 +7,7 @@ namespace media {
 PictureClock::Times PictureClock::GetNextPictureTimes(uint64_t deviceMs,
                                                       int64_t soundMsSincePicture) {
   const int64_t deviceStep = hasPicture_ ? static_cast<int64_t>(deviceMs - newestDeviceMs_) : 0;
-  const int64_t step = ChooseStep(deviceStep, soundMsSincePicture);
+  const int64_t step = ChooseTimeStep(deviceStep, soundMsSincePicture);
   const int64_t shown = hasPicture_ ? newestShowTime_ + step : 0;
   const int64_t decoded = ChooseDecodeTime(shown, step);
   hasPicture_ = true;
@@ -24,7 +24,7 @@ PictureClock::Times PictureClock::GetNextPictureTimes(uint64_t deviceMs,
 
 // Returns the time from the newest picture to the next one. "deviceStep" is this time according to
 // the device's clock. If it isn't plausible, returns the usual time for 15 pictures per second.
-int64_t PictureClock::ChooseStep(int64_t deviceStep, int64_t soundMsSincePicture) const {
+int64_t PictureClock::ChooseTimeStep(int64_t deviceStep, int64_t soundMsSincePicture) const {
   constexpr int64_t kUsualStep = 66;
   constexpr int64_t kJump = 500;
   constexpr int64_t kSlowest = 10'000;

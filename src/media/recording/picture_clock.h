@@ -34,7 +34,7 @@ class PictureClock {
   uint64_t newestDeviceMs() const { return newestDeviceMs_; }
 
  private:
-  int64_t ChooseStep(int64_t deviceStep, int64_t soundMsSincePicture) const;
+  int64_t ChooseTimeStep(int64_t deviceStep, int64_t soundMsSincePicture) const;
   int64_t ChooseDecodeTime(int64_t showTime, int64_t step);
 
   int reorderDepth_ = 0;

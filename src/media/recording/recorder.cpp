@@ -17,31 +17,31 @@ void Recorder::Write(const MediaFrame& frame) {
     AppendToFile(frame);
   } else if (IsRecording()) {
     if (frame.type == FrameType::kKeyFrame) ++keyFrameCount_;
-    if (base::Clock::now() >= nextAttempt_) TryToBegin();
+    if (base::Clock::now() >= nextAttempt_) TryToBeginFirstFile();
   }
 }
 
 // Begins the first file if enough frames have arrived. AAC sound can be copied without re-encoding
 // only if its format is known when the file begins. Therefore waits for the first sound, but not
 // for more than a few frames.
-void Recorder::TryToBegin() {
+void Recorder::TryToBeginFirstFile() {
   constexpr int kEnoughFrames = 8;
   int frames = 0;
   // A file can begin only with a key frame that contains the picture size, because players need it.
-  bool canBegin = false;
+  bool hasPictureSize = false;
   bool hasSound = false;
   aacFormat_.reset();
   frames_.ReplayFrames(keyFrameCount_, [&](const MediaFrame& frame) {
-    if (frames++ == 0) canBegin = GetShownSize(frame.codec, frame.data).has_value();
+    if (frames++ == 0) hasPictureSize = GetShownSize(frame.codec, frame.data).has_value();
     if (frame.IsVideo() || hasSound) return;
     hasSound = true;
     if (frame.codec == Codec::kAac) aacFormat_ = ReadAdtsHeaderOrDefault(frame.data);
   });
-  if (frames > 0 && !canBegin) {
+  if (frames > 0 && !hasPictureSize) {
     keyFrameCount_ = 0;  // try again with the next key frame
     LogFailure(path_, "the key frame tells no picture size");
   }
-  if (!canBegin || (!hasSound && frames < kEnoughFrames)) return;
+  if (!hasPictureSize || (!hasSound && frames < kEnoughFrames)) return;
   frames_.ReplayFrames(keyFrameCount_, [this](const MediaFrame& frame) { AppendToFile(frame); });
 }
 
@@ -58,7 +58,7 @@ bool Recorder::BeginFile(const MediaFrame& keyFrame) {
   // How long to wait after a failure. A missing disk may be available by then.
   constexpr base::milliseconds kRetry{1000};
   if (base::Clock::now() < nextAttempt_) return false;
-  const std::string path = paths_.empty() ? path_ : FindNextPath(keyFrame.codec);
+  const std::string path = paths_.empty() ? path_ : FindPathForNextFile(keyFrame.codec);
   std::string error;
   auto file = MP4_FileWriter::Create(path, keyFrame, aacFormat_, error);
   if (!file) {
@@ -80,7 +80,7 @@ bool Recorder::BeginFile(const MediaFrame& keyFrame) {
 
 // Returns the path for the recording's next file. The user hasn't chosen this path, so no existing
 // file may be overwritten.
-std::string Recorder::FindNextPath(Codec codec) const {
+std::string Recorder::FindPathForNextFile(Codec codec) const {
   std::filesystem::path name = path_;
   const std::string extension =
       MP4_FileWriter::CanStoreCodec(path_, codec) ? name.extension().string() : ".mp4";
@@ -99,11 +99,11 @@ void Recorder::LogFailure(const std::string& path, const std::string& reason) {
                   reason.c_str());
 }
 
-bool Recorder::IsComplete() const {
+bool Recorder::HasAllFrames() const {
   return !hasMissedFrames_ && (!file_ || file_->AcceptsFrames());
 }
 
-void Recorder::Start(const std::string& path) {
+void Recorder::StartRecording(const std::string& path) {
   Stop();
   path_ = path;
   keyFrameCount_ = 1;
@@ -111,7 +111,7 @@ void Recorder::Start(const std::string& path) {
   hasLoggedFailure_ = false;
 }
 
-std::optional<uint64_t> Recorder::Stop(uint64_t minSize) {
+std::optional<uint64_t> Recorder::Stop(uint64_t minSizeToKeep) {
   path_.clear();
   hasMissedFrames_ = false;
   file_.reset();
@@ -122,7 +122,7 @@ std::optional<uint64_t> Recorder::Stop(uint64_t minSize) {
     const uintmax_t bytes = std::filesystem::file_size(path, error);
     if (!error) size = size.value_or(0) + bytes;
   }
-  if (!size || *size >= minSize) return size;
+  if (!size || *size >= minSizeToKeep) return size;
   for (const std::string& path : files) {
     std::filesystem::remove(path, error);
     base::pluginLog(base::kLogResult, "file_size  remove remove size=%d filename=%s rt=%d",

@@ -32,20 +32,20 @@ class Recorder {
   // because its disk isn't available, the Recorder tries again every second. When the stream
   // changes its codec, the recording continues in another file, for example in "x 2.mp4" after
   // "x.mp4".
-  void Start(const std::string& path);
+  void StartRecording(const std::string& path);
   // Finishes the recording. Returns the total size of its files in bytes, or nullopt if it has no
   // file. Deletes the files if their total size is less than "minSizeToKeep".
-  std::optional<uint64_t> Stop(uint64_t minSize = 0);
+  std::optional<uint64_t> Stop(uint64_t minSizeToKeep = 0);
   // Returns true from the start of a recording to its end, even while it has no file yet.
   bool IsRecording() const { return !path_.empty(); }
   // Returns false if frames are missing from the recording because they couldn't be written.
-  bool IsComplete() const;
+  bool HasAllFrames() const;
 
  private:
-  void TryToBegin();
+  void TryToBeginFirstFile();
   void AppendToFile(const MediaFrame& frame);
   bool BeginFile(const MediaFrame& keyFrame);
-  std::string FindNextPath(Codec codec) const;
+  std::string FindPathForNextFile(Codec codec) const;
   void LogFailure(const std::string& path, const std::string& reason);
 
   MediaBuffer::Reader& frames_;

@@ -9,7 +9,7 @@ bool IsWithin(int64_t limit, int64_t time) {
 
 }  // namespace
 
-void SoundClock::OnPicture(const PictureClock::Times& times, uint64_t deviceMs) {
+void SoundClock::UpdateForNewPicture(const PictureClock::Times& times, uint64_t deviceMs) {
   // If the timestamps of picture and sound are further apart than this, they can't be compared. The
   // device's clock may have been set while sound still arrives with the old time, or the sound's
   // clock runs at another speed.
@@ -19,9 +19,9 @@ void SoundClock::OnPicture(const PictureClock::Times& times, uint64_t deviceMs) 
   if (times.step > 0) samplesSincePicture_ = 0;
 }
 
-std::optional<int64_t> SoundClock::AddSilenceBeforeSound(const PictureClock& pictures,
-                                                         uint64_t deviceMs) {
-  const int64_t gap = MeasureGap(pictures, deviceMs);
+std::optional<int64_t> SoundClock::AddSilentSamplesBeforeSound(const PictureClock& pictures,
+                                                               uint64_t deviceMs) {
+  const int64_t gap = MeasureGapInSamples(pictures, deviceMs);
   const int64_t slack = nextSoundTime_ > 0 ? sampleRate_ / 4 : 0;
   if (gap < -sampleRate_ / 4) return std::nullopt;
   const int64_t pause = gap > slack ? gap : 0;
@@ -31,7 +31,7 @@ std::optional<int64_t> SoundClock::AddSilenceBeforeSound(const PictureClock& pic
 
 // Returns how many samples are missing between the end of the file's sound and the sound that the
 // device sends now. The result is negative if the file has too much sound already.
-int64_t SoundClock::MeasureGap(const PictureClock& pictures, uint64_t deviceMs) {
+int64_t SoundClock::MeasureGapInSamples(const PictureClock& pictures, uint64_t deviceMs) {
   constexpr int64_t kJump = 2000;
   const auto sincePicture = static_cast<int64_t>(deviceMs - pictures.newestDeviceMs());
   const auto sinceSound = static_cast<int64_t>(deviceMs - newestDeviceMs_);
@@ -44,7 +44,7 @@ int64_t SoundClock::MeasureGap(const PictureClock& pictures, uint64_t deviceMs) 
   return due * sampleRate_ / 1000 - nextSoundTime_;
 }
 
-int64_t SoundClock::AddSilenceDuringPause(const PictureClock& pictures) {
+int64_t SoundClock::AddSilentSamplesDuringPause(const PictureClock& pictures) {
   const int64_t late = pictures.newestShowTime() * sampleRate_ / 1000 - nextSoundTime_;
   if (late < 5 * sampleRate_) return 0;
   const int64_t pause = late - 4 * sampleRate_;

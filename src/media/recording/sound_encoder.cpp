@@ -42,10 +42,10 @@ void SoundEncoder::EncodeSilence(int64_t samples) {
     Encode(std::span(silence).first(std::min<int64_t>(samples - done, silence.size())));
 }
 
-void SoundEncoder::Finish() {
+void SoundEncoder::FinishEncoding() {
   if (!waitingSamples_.empty()) EncodeFrame(waitingSamples_);
   avcodec_send_frame(context_.get(), nullptr);
-  WritePackets();
+  HandleFinishedPackets();
 }
 
 void SoundEncoder::EncodeFrame(std::span<const int16_t> samples) {
@@ -62,10 +62,10 @@ void SoundEncoder::EncodeFrame(std::span<const int16_t> samples) {
     std::ranges::transform(samples, reinterpret_cast<float*>(frame->extended_data[channel]),
                            [](int16_t sample) { return sample / 32768.f; });
   }
-  if (avcodec_send_frame(context_.get(), frame.get()) == 0) WritePackets();
+  if (avcodec_send_frame(context_.get(), frame.get()) == 0) HandleFinishedPackets();
 }
 
-void SoundEncoder::WritePackets() {
+void SoundEncoder::HandleFinishedPackets() {
   while (avcodec_receive_packet(context_.get(), packet_.get()) == 0) handlePacket_(*packet_);
 }
 

@@ -29,7 +29,7 @@ class SoundEncoder {
   void EncodeSilence(int64_t samples);
   // Encodes the remaining samples, and passes all packets that are still in the encoder to the
   // PacketHandler.
-  void Finish();
+  void FinishEncoding();
 
  private:
   SoundEncoder(FfmpegHandle<AVCodecContext> context, int64_t beginTime, PacketHandler handlePacket)
@@ -37,7 +37,7 @@ class SoundEncoder {
         handlePacket_(std::move(handlePacket)),
         nextFrameTime_(beginTime) {}
   void EncodeFrame(std::span<const int16_t> samples);
-  void WritePackets();
+  void HandleFinishedPackets();
 
   const FfmpegHandle<AVCodecContext> context_;
   const FfmpegHandle<AVPacket> packet_{av_packet_alloc()};

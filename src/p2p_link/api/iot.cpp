@@ -88,7 +88,7 @@ int IOT_Deinit(iot_t** handle) {
   const std::vector<std::shared_ptr<iot_link_t>> links = iot->links.RemoveAll();
   for (const auto& link : links) link->BeginClose();
   for (const auto& link : links) link->StopCallbacks();
-  iot->callbackGate.CloseAndWait();
+  iot->callbackGate.CloseAndWaitForCallbacks();
   iot->library->lanSearch().StopReportingDevices();
   RunOutsideCallback([iot, links] {
     for (const auto& link : links) link->Close();
@@ -159,7 +159,7 @@ int IOT_LINK_Close(iot_link_t** handle) {
 int IOT_LINK_GetConnInfo(iot_link_t* handle, iot_conn_info_t* info) {
   const std::shared_ptr<iot_link_t> link = FindLink(handle);
   if (!link || !info) return kFailed;
-  *info = link->info();
+  *info = link->connectionInfo();
   return kOk;
 }
 

@@ -35,7 +35,7 @@ void iot_t::OnLinkOpen(const std::shared_ptr<AcceptedLink>& link) {
     if (!opened->iot || !AddLink(opened)) return link->Close();
     link->sink = opened;
   }
-  opened->ReportConnect();
+  opened->CallOnConnect();
 }
 
 void iot_t::OnError(int code, const std::string& text) {

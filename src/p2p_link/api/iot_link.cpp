@@ -44,16 +44,16 @@ std::shared_ptr<iot_link_t> p2p_link::FindLink(const iot_link_t* link) {
 
 int iot_link_t::Connect(const std::string& uid, const std::string& host, uint16_t port,
                         base::milliseconds relayLoginTimeout) {
-  if (!ChangePhase(Phase::kReady, Phase::kConnecting)) return kFailed;
+  if (!TryChangePhase(Phase::kReady, Phase::kConnecting)) return kFailed;
   const int result = link_->Connect(uid, host, port, relayLoginTimeout);
-  ChangePhase(Phase::kConnecting, Phase::kReporting);
-  if (result == kOk) ReportConnect();
-  ChangePhase(Phase::kReporting, Phase::kReady);
+  TryChangePhase(Phase::kConnecting, Phase::kReporting);
+  if (result == kOk) CallOnConnect();
+  TryChangePhase(Phase::kReporting, Phase::kReady);
   link_->ResumeReceiving();
   return result;
 }
 
-void iot_link_t::ReportConnect() {
+void iot_link_t::CallOnConnect() {
   const ConnectReport report = link_->report();
   const iot_conn_info_t info = MakeConnectInfo({.type = report.type,
                                                 .session = report.session,
@@ -64,11 +64,11 @@ void iot_link_t::ReportConnect() {
 }
 
 SendResult iot_link_t::Send(std::span<uint8_t> message, bool hasPriority) {
-  ChangePhase(Phase::kReporting, Phase::kReady);
+  TryChangePhase(Phase::kReporting, Phase::kReady);
   return link_->TrySend(message, hasPriority);
 }
 
-iot_conn_info_t iot_link_t::info() const {
+iot_conn_info_t iot_link_t::connectionInfo() const {
   return MakeConnectInfo(link_->report());
 }
 

@@ -10,7 +10,7 @@
 struct iot_link_t final : p2p_link::LinkSink {
  public:
   iot_link_t(std::shared_ptr<iot_t> instance, void* user)
-      : iot(std::move(instance)), user_(user), link_(CreateLink(*this, iot->library)) {}
+      : iot(std::move(instance)), user_(user), link_(CreateClientLink(*this, iot->library)) {}
   // Creates the device's end of a link that a client has opened.
   iot_link_t(std::shared_ptr<iot_t> instance, std::shared_ptr<p2p_link::Link> accepted)
       : iot(std::move(instance)), user_(nullptr), link_(std::move(accepted)) {}
@@ -19,14 +19,14 @@ struct iot_link_t final : p2p_link::LinkSink {
   // kFailed if another thread is connecting the link.
   int Connect(const std::string& uid, const std::string& host, uint16_t port,
               base::milliseconds relayLoginTimeout);
-  void ReportConnect();
+  void CallOnConnect();
   p2p_link::SendResult Send(std::span<uint8_t> message, bool hasPriority);
-  iot_conn_info_t info() const;
+  iot_conn_info_t connectionInfo() const;
 
   // To close a link, call these three functions in this order. To close several links, call each
   // function for all links before calling the next function.
   void BeginClose() { link_->BeginClose(); }
-  void StopCallbacks() { callbackGate_.CloseAndWait(); }
+  void StopCallbacks() { callbackGate_.CloseAndWaitForCallbacks(); }
   void Close() { link_->Close(); }
 
   const std::shared_ptr<iot_t> iot;
@@ -38,7 +38,7 @@ struct iot_link_t final : p2p_link::LinkSink {
   enum class Phase { kReady, kConnecting, kReporting };
 
   // Changes the phase from "from" to "to". Returns false if the current phase isn't "from".
-  bool ChangePhase(Phase from, Phase to) { return phase_.compare_exchange_strong(from, to); }
+  bool TryChangePhase(Phase from, Phase to) { return phase_.compare_exchange_strong(from, to); }
 
   bool IsReadyForData() override { return phase_ == Phase::kReady; }
   void OnData(std::span<const uint8_t> message) override;

@@ -26,7 +26,7 @@ replay_search_context_t* vlnk_rec_find_file_start(proc_context_t* handle, uint32
   const std::shared_ptr<proc_context_t> session = sessions().FindSession(handle);
   const auto selection = MakeRecordingSelection({channels, count}, static_cast<uint32_t>(from),
                                                 static_cast<uint32_t>(to), type);
-  if (!session || !selection || !session->BeginSearch()) return nullptr;
+  if (!session || !selection || !session->TryBeginRecordSearch()) return nullptr;
   const auto search = new replay_search_context_t(session, *selection);
   vlnkLog(base::kLogResult,
           "vlnk_rec_find_file_start(p2p_handle=%p, chn_cnt=%u, start_time=%u, end_time=%u, "
@@ -47,7 +47,7 @@ uint32_t vlnk_rec_find_file_count(replay_search_context_t* search) {
 int vlnk_rec_find_file_stop(replay_search_context_t* search) {
   vlnkLog(base::kLogResult, "vlnk_rec_find_file_stop(search_handle=%p) --> rc=0",
           static_cast<void*>(search));
-  if (search) search->session().EndSearch();
+  if (search) search->session().EndRecordSearch();
   delete search;
   return kSuccess;
 }

@@ -182,7 +182,7 @@ int vlnk_login(proc_context_t* handle, const char* user, const char* password) {
 
 int vlnk_login_nonblock(proc_context_t* handle, const char* user, const char* password) {
   const int result = RunWithSession(handle, [&](ClientSession& session) {
-    return BeginLogIn(session, TextOrEmpty(user), TextOrEmpty(password));
+    return SendLoginRequest(session, TextOrEmpty(user), TextOrEmpty(password));
   });
   vlnkLog(base::kLogResult, "vlnk_login_nonblock(p2p_handle=%p, user=%s) --> rc=%d",
           static_cast<void*>(handle), TextOrEmpty(user).c_str(), result);

@@ -96,8 +96,8 @@ void vlnk_log_deinit() {
   // Unlock before the service is destroyed, because its destructor waits for threads.
   lock.unlock();
   if (!service) return;
-  service->log.Stop();
-  for (const auto& file : service->files.RemoveAll()) file->log.CloseSink();
+  service->log.StopSending();
+  for (const auto& file : service->files.RemoveAll()) file->log.StopCallingSink();
 }
 
 // --- Records
@@ -174,7 +174,7 @@ int vlnk_log_file_lock_buffer(vlnk_log_file_t* file, const char** text, uint64_t
   if (text) *text = nullptr;
   if (length) *length = 0;
   return RunWithLogFile(file, [&](RunLog& log, LogService&) {
-    const std::string* lockedText = log.LockText();
+    const std::string* lockedText = log.LockAndGetText();
     if (!lockedText) return RunLog::Result::kBusy;
     if (text) *text = lockedText->c_str();
     if (length) *length = lockedText->size();
@@ -184,16 +184,16 @@ int vlnk_log_file_lock_buffer(vlnk_log_file_t* file, const char** text, uint64_t
 
 int vlnk_log_file_unlock_buffer(vlnk_log_file_t* file) {
   return RunWithLogFile(file, [](RunLog& log, LogService&) {
-    log.UnlockText();
+    log.Unlock();
     return RunLog::Result::kDone;
   });
 }
 
 int vlnk_log_file_close(vlnk_log_file_t* file) {
   return RunWithLogFile(file, [&](RunLog& log, LogService& service) {
-    if (!log.LockText()) return RunLog::Result::kBusy;
+    if (!log.LockAndGetText()) return RunLog::Result::kBusy;
     service.files.Remove(file);
-    log.CloseSink();
+    log.StopCallingSink();
     return RunLog::Result::kDone;
   });
 }

@@ -66,11 +66,11 @@ std::optional<CloudLog::Record> CloudLog::ParseRecord(const std::string& json) {
 CloudLog::CloudLog(LogOrigin origin) : origin_(std::move(origin)) {}
 
 CloudLog::~CloudLog() {
-  Stop();
+  StopSending();
   if (thread_.joinable()) thread_.join();
 }
 
-void CloudLog::Stop() {
+void CloudLog::StopSending() {
   {
     const std::lock_guard lock(mutex_);
     stop_ = true;

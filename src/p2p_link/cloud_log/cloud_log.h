@@ -36,7 +36,7 @@ class CloudLog {
   // Sends the record and waits for the server's response.
   Result SendRecord(const Record& record);
   // Permanently stops sending. A thread that is waiting inside SendRecord returns soon.
-  void Stop();
+  void StopSending();
 
  private:
   void SendQueuedRecords();

@@ -99,8 +99,11 @@ bool RunLogUploader::SendFile(const std::string& text) {
 
 // --- The log
 
-RunLog::RunLog(LogOrigin origin, std::string name, size_t size, Sink sink)
-    : origin_(std::move(origin)), name_(std::move(name)), size_(size), sink_(std::move(sink)) {}
+RunLog::RunLog(LogOrigin origin, std::string name, size_t maxSize, Sink sink)
+    : origin_(std::move(origin)),
+      name_(std::move(name)),
+      maxSize_(maxSize),
+      sink_(std::move(sink)) {}
 
 RunLog::Result RunLog::Write(uint32_t session, Level level, const std::string& tag,
                              const std::string& message) {
@@ -112,7 +115,7 @@ RunLog::Result RunLog::Write(uint32_t session, Level level, const std::string& t
   if (sink_) sinkGate_.RunIfOpen([&] { sink_(level, line); });
   const std::lock_guard lock(mutex_);
   if (isLocked_) return Result::kBusy;
-  if (size_ != 0 && text_.size() + line.size() >= size_) return Result::kFull;
+  if (maxSize_ != 0 && text_.size() + line.size() >= maxSize_) return Result::kFull;
   text_ += line;
   return Result::kDone;
 }
@@ -129,12 +132,12 @@ std::string RunLog::text() {
   return text_;
 }
 
-const std::string* RunLog::LockText() {
+const std::string* RunLog::LockAndGetText() {
   const std::lock_guard lock(mutex_);
   return std::exchange(isLocked_, true) ? nullptr : &text_;
 }
 
-void RunLog::UnlockText() {
+void RunLog::Unlock() {
   const std::lock_guard lock(mutex_);
   isLocked_ = false;
 }

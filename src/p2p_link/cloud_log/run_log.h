@@ -55,23 +55,23 @@ class RunLog {
 
   // The log has a maximum size in bytes. 0 means that there is no limit. The sink, if given,
   // receives every line, including the lines that are dropped because the log is full or locked.
-  RunLog(LogOrigin origin, std::string name, size_t size = 0, Sink sink = {});
+  RunLog(LogOrigin origin, std::string name, size_t maxSize = 0, Sink sink = {});
 
   Result Write(uint32_t session, Level level, const std::string& tag, const std::string& message);
   Result Clear();
   std::string text();
   // Locks the log and returns its text. While the log is locked, its text doesn't change. Returns
   // null if the log is already locked.
-  const std::string* LockText();
-  void UnlockText();
+  const std::string* LockAndGetText();
+  void Unlock();
   // Stops calling the sink. Waits until a running call of the sink has returned, unless this
   // function is called inside the sink.
-  void CloseSink() { sinkGate_.CloseAndWait(); }
+  void StopCallingSink() { sinkGate_.CloseAndWaitForCallbacks(); }
 
  private:
   const LogOrigin origin_;
   const std::string name_;
-  const size_t size_;
+  const size_t maxSize_;
   const Sink sink_;
   base::Gate sinkGate_;
 

@@ -32,7 +32,7 @@ class AcceptedLink final : public Link {
 
   // The following functions can be called only from the acceptor's thread.
 
-  uint32_t session() const { return session_; }
+  uint32_t sessionId() const { return session_; }
   bool isCloseSent() const { return isCloseSent_; }
   bool UsesConnection(const Connection* connection) const;
   std::shared_ptr<Connection> connection() const;  // null if the connection isn't open

@@ -84,7 +84,7 @@ Acceptor::~Acceptor() {
     link->sink = nullptr;  // otherwise, link and sink would keep each other alive
 }
 
-bool Acceptor::Start() {
+bool Acceptor::StartThread() {
   return transport_.hasSockets() &&
          base::StartThread(thread_, "link_acceptor", [this] { RunThread(); });
 }
@@ -127,7 +127,7 @@ Acceptor::Time Acceptor::RunDueTasks(Time now) {
 }
 
 template <class Condition>
-void Acceptor::RemoveLinks(int code, Condition condition) {
+void Acceptor::RemoveLinks(int closeCode, Condition condition) {
   std::vector<std::shared_ptr<AcceptedLink>> removed;
   std::erase_if(links_, [&](const auto& entry) {
     const bool isRemoved = condition(*entry.second);
@@ -137,20 +137,20 @@ void Acceptor::RemoveLinks(int code, Condition condition) {
   for (const auto& link : removed) {
     const std::shared_ptr<Connection> on = link->connection();
     if (on && !IsServerConnection(*on)) {
-      if (code == kClosedByPeer) on->SetCloseReason(Connection::kClosedByPeer);
+      if (closeCode == kClosedByPeer) on->SetCloseReason(Connection::kClosedByPeer);
       on->CloseGracefully(!link->isCloseSent());
     } else if (on && !link->isCloseSent()) {
       // The connection to the P2P server stays open, so it doesn't log why the link was closed. Log
       // the reason here.
-      linkLog(base::kLogResult, "sid:%d %s", link->session(), ResultText(code));
+      linkLog(base::kLogResult, "sid:%d %s", link->sessionId(), ResultText(closeCode));
     }
     const std::shared_ptr<LinkSink> sink = std::exchange(link->sink, nullptr);
-    if (sink && !link->isCloseSent()) sink->OnClose(code);
+    if (sink && !link->isCloseSent()) sink->OnClose(closeCode);
   }
 }
 
-void Acceptor::RemoveLink(int code, const AcceptedLink& link) {
-  RemoveLinks(code, [&](const AcceptedLink& each) { return &each == &link; });
+void Acceptor::RemoveLink(int closeCode, const AcceptedLink& link) {
+  RemoveLinks(closeCode, [&](const AcceptedLink& each) { return &each == &link; });
 }
 
 void Acceptor::WakeThreads() {
@@ -231,7 +231,7 @@ void Acceptor::CloseOlderConnection(const Connection& newConnection) {
 bool Acceptor::EnsureFreeConnectionSlot() {
   if (transport_.CountActiveConnections() < kMaxConnections) return true;
   static std::atomic<uint32_t> lastLoggedSecond = 0;
-  if (base::IsFirstInThisSecond(lastLoggedSecond))
+  if (base::AllowLogOncePerSecond(lastLoggedSecond))
     linkLog(base::kLogError, "no room for more connections");
   std::set<const Connection*> connectionsWithLinks;
   for (const auto& [session, link] : links_) connectionsWithLinks.insert(link->connection().get());
@@ -270,7 +270,7 @@ bool Acceptor::EnsureFreeConnectionSlot() {
 bool Acceptor::EnsureFreeLinkSlot(const Connection& newConnection) {
   if (links_.size() < kMaxLinks) return true;
   static std::atomic<uint32_t> lastLoggedSecond = 0;
-  if (base::IsFirstInThisSecond(lastLoggedSecond))
+  if (base::AllowLogOncePerSecond(lastLoggedSecond))
     linkLog(base::kLogError, "no room for more links");
   std::map<in_addr_t, int> counts;
   for (const auto& [session, link] : links_) ++counts[link->report().device.sin_addr.s_addr];
@@ -318,7 +318,7 @@ void Acceptor::OnMessage(std::span<const uint8_t> message, const sockaddr_in& fr
   if (packet.command != Command::kUnreadable) {
     LogPacket(packet, connection.key(), packet.payload.size(), &from);
   }
-  if (packet.command == Command::kOpen) return OnOpenRequest(packet, from, connection);
+  if (packet.command == Command::kOpen) return AnswerOpenRequest(packet, from, connection);
   const auto found = links_.find(packet.session);
   // Clients can only use their own links.
   const bool isFromItsClient = found != links_.end() && found->second->UsesConnection(&connection);
@@ -347,8 +347,8 @@ void Acceptor::OnMessage(std::span<const uint8_t> message, const sockaddr_in& fr
   if (serverPacketHandler_) serverPacketHandler_->OnPacket(packet, from, &connection);
 }
 
-void Acceptor::OnOpenRequest(const Packet& packet, const sockaddr_in& from,
-                             Connection& connection) {
+void Acceptor::AnswerOpenRequest(const Packet& packet, const sockaddr_in& from,
+                                 Connection& connection) {
   if (packet.session == 0 || packet.payload.size() < 8) return;
   const auto found = links_.find(packet.session);
   std::shared_ptr<AcceptedLink> link = found == links_.end() ? nullptr : found->second;

@@ -63,7 +63,7 @@ class Acceptor {
     transport_.WatchSocket(fd, std::move(onReadable));
   }
   // Starts the acceptor's thread. Returns false if the system has no free thread or socket.
-  bool Start();
+  bool StartThread();
 
   // Sets the device's id, which the acceptor sends to clients. Must be called when the gateway has
   // assigned the id.
@@ -103,11 +103,11 @@ class Acceptor {
   bool EnsureFreeLinkSlot(const Connection& newConnection);
   void OnMessage(std::span<const uint8_t> message, const sockaddr_in& from, Connection& connection);
   void OnDatagram(std::span<const uint8_t> datagram, const sockaddr_in& from);
-  void OnOpenRequest(const Packet& packet, const sockaddr_in& from, Connection& connection);
+  void AnswerOpenRequest(const Packet& packet, const sockaddr_in& from, Connection& connection);
   // Removes the links for which the condition returns true, and reports the code to their sinks.
   template <class Condition>
-  void RemoveLinks(int code, Condition condition);
-  void RemoveLink(int code, const AcceptedLink& link);
+  void RemoveLinks(int closeCode, Condition condition);
+  void RemoveLink(int closeCode, const AcceptedLink& link);
   Time RunDueTasks(Time now);
 
   Owner& owner_;

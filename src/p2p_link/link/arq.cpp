@@ -67,7 +67,7 @@ void Arq::ReceiveDatagram(std::span<const uint8_t> datagram, Clock::time_point n
     // This number acknowledges all earlier fragments. Ignore it until the peer's address is
     // validated, because a peer with a forged address could guess the number.
     for (uint32_t i = 0; isPeerValidated_ && arrived <= inFlight_.size() && i < arrived; ++i) {
-      MarkAcknowledged(firstInFlight_ + i, now);
+      MarkFragmentAcknowledged(firstInFlight_ + i, now);
     }
     switch (header[4]) {
       case kData:
@@ -86,7 +86,7 @@ void Arq::ReceiveDatagram(std::span<const uint8_t> datagram, Clock::time_point n
         if (isPeerValidated_) MeasureRoundTrip({timestamp, number}, now);
         isPeerValidated_ |= number < inFlight_.size() &&
                             ToTimestamp(now) - timestamp <= ToTimestamp(now) - firstTimestamp_;
-        if (isPeerValidated_) MarkAcknowledged(number, now);
+        if (isPeerValidated_) MarkFragmentAcknowledged(number, now);
         break;
       case kWindowRequest:
         mustReportWindow_ = true;
@@ -100,7 +100,7 @@ void Arq::ReceiveDatagram(std::span<const uint8_t> datagram, Clock::time_point n
   }
 }
 
-void Arq::MarkAcknowledged(uint32_t number, Clock::time_point now) {
+void Arq::MarkFragmentAcknowledged(uint32_t number, Clock::time_point now) {
   const uint32_t index = number - firstInFlight_;
   if (index >= inFlight_.size() || inFlight_[index].isAcknowledged) return;
   inFlight_[index].isAcknowledged = true;
@@ -165,9 +165,10 @@ milliseconds Arq::RetransmitTimeout() const {
 // If the peer has already acknowledged a later transmission, the fragment counts as lost after the
 // current timeout. Otherwise, the fragment may just be delayed on a busy path, so its timeout
 // starts again with every new acknowledgement.
-Clock::time_point Arq::TimeOfLoss(const Fragment& fragment, uint32_t number) const {
-  const bool isOvertaken = newestAcknowledged_ && newestAcknowledged_->WasSentAfter(
-                                                      {ToTimestamp(fragment.sentAt), number});
+Clock::time_point Arq::TimeOfLoss(const Fragment& fragment, uint32_t sequenceNumber) const {
+  const bool isOvertaken =
+      newestAcknowledged_ &&
+      newestAcknowledged_->WasSentAfter({ToTimestamp(fragment.sentAt), sequenceNumber});
   if (isOvertaken) return fragment.sentAt + RetransmitTimeout();
   return std::max(fragment.sentAt, lastAcknowledgement_) + fragment.timeout;
 }

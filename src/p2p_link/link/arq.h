@@ -106,13 +106,13 @@ class Arq {
   size_t freeReceiveWindow() const {
     return kReceiveWindow - std::min(kReceiveWindow, undeliveredFragments_);
   }
-  void MarkAcknowledged(uint32_t number, Time now);
+  void MarkFragmentAcknowledged(uint32_t number, Time now);
   void StoreFragment(uint32_t number, uint8_t followingCount, std::span<const uint8_t> data);
   void MeasureRoundTrip(const Transmission& acknowledged, Time now);
   // Returns how long to wait for the acknowledgement of a fragment that is sent now.
   base::milliseconds RetransmitTimeout() const;
   // Returns when the fragment counts as lost if it isn't acknowledged before.
-  Time TimeOfLoss(const Fragment& fragment, uint32_t number) const;
+  Time TimeOfLoss(const Fragment& fragment, uint32_t sequenceNumber) const;
   // First sends lost fragments again, and then new ones. Returns when the next fragment will count
   // as lost.
   Time SendFragments(Time now);

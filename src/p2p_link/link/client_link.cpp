@@ -44,7 +44,7 @@ void LogConnectReport(const std::string& uid, const ConnectReport& report) {
 
 }  // namespace
 
-std::unique_ptr<Link> CreateLink(LinkSink& sink, std::shared_ptr<LinkLibrary> library) {
+std::unique_ptr<Link> CreateClientLink(LinkSink& sink, std::shared_ptr<LinkLibrary> library) {
   if (!library) library = std::make_shared<LinkLibrary>();
   return std::make_unique<ClientLink>(sink, std::move(library));
 }
@@ -116,7 +116,7 @@ ConnectReport ClientLink::ConnectAndOpen(const Destination& destination,
       ConnectByBestRoute(channel_, destination, options, library_->lanSearch(), report);
   report.result = route.result;
   report.type = route.type;
-  report.session = channel_.session();
+  report.session = channel_.sessionId();
   if (route.result != kOk) {
     channel_.Disconnect();
   } else if (OpenLink(report)) {
@@ -131,7 +131,7 @@ ConnectReport ClientLink::ConnectAndOpen(const Destination& destination,
 bool ClientLink::OpenLink(ConnectReport& report) {
   const auto start = Clock::now();
   std::string request;
-  base::AppendLittle32(request, channel_.session());
+  base::AppendLittle32(request, channel_.sessionId());
   base::AppendLittle32(request, static_cast<uint32_t>(report.type));
   channel_.Send({.command = Command::kOpen, .payload = base::AsBytes(request)});
   bool isOpen = false;
@@ -165,7 +165,7 @@ bool ClientLink::Send(std::span<const uint8_t> message, bool hasPriority) {
     if (!isOpen_) return false;
     isOwnThread = std::this_thread::get_id() == threadId_;
   }
-  traffic_.AddSent(message.size());
+  traffic_.CountSentBytes(message.size());
   const Packet packet{.command = hasPriority ? Command::kUrgentData : Command::kData,
                       .value = ClockSeconds(),
                       .payload = message};
@@ -181,7 +181,7 @@ SendResult ClientLink::TrySend(std::span<uint8_t> message, bool hasPriority) {
   const Packet packet{.command = hasPriority ? Command::kUrgentData : Command::kData,
                       .value = ClockSeconds()};
   const SendResult result = channel_.TrySend(packet, message);
-  if (result == SendResult::kSent) traffic_.AddSent(message.size());
+  if (result == SendResult::kSent) traffic_.CountSentBytes(message.size());
   return result;
 }
 
@@ -249,7 +249,7 @@ void ClientLink::OnPacket(const Packet& packet) {
   switch (packet.command) {
     case Command::kData:
     case Command::kUrgentData:
-      traffic_.AddReceived(packet.payload.size());
+      traffic_.CountReceivedBytes(packet.payload.size());
       sink_.OnData(packet.payload);
       break;
     case Command::kClose:

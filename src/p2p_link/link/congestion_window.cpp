@@ -10,8 +10,8 @@ constexpr double kMinFragments = 64;
 
 }  // namespace
 
-CongestionWindow::CongestionWindow(size_t upperLimit)
-    : upperLimit_(static_cast<double>(upperLimit)),
+CongestionWindow::CongestionWindow(size_t maxFragments)
+    : upperLimit_(static_cast<double>(maxFragments)),
       maxInFlight_(std::min(kInitialFragments, upperLimit_)) {}
 
 void CongestionWindow::OnFragmentSent(Time now) {

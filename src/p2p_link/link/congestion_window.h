@@ -14,7 +14,7 @@ class CongestionWindow {
  public:
   using Time = base::Clock::time_point;
 
-  explicit CongestionWindow(size_t upperLimit);
+  explicit CongestionWindow(size_t maxFragments);
 
   size_t maxFragmentsInFlight() const { return static_cast<size_t>(maxInFlight_); }
 

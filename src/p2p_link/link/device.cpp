@@ -18,7 +18,7 @@ bool Device::Listen(uint16_t port) {
   if (searchSocket_.emplace(base::settings().linkSearchPort)) {
     acceptor_->WatchSocket(searchSocket_->fd(), [this, &own = *acceptor_] { AnswerSearch(own); });
   }
-  return acceptor_->Start();
+  return acceptor_->StartThread();
 }
 
 void Device::StopThreads() {

@@ -56,7 +56,7 @@ KeepAlive::Time KeepAlive::SendDueMessages(Time now) {
   }
   if (now >= nextPing_) {
     nextPing_ = now + kPingInterval;
-    std::string payload = MakeTextField(uid_, 32);
+    std::string payload = PadTextWithZeros(uid_, 32);
     payload.resize(96);
     isLastPingSent_ =
         send_({.command = Command::kPing, .value = ticket_, .payload = base::AsBytes(payload)});

@@ -191,7 +191,7 @@ void LanSearch::StopReportingDevices() {
   isReporting_ = false;
   const std::shared_ptr<Reporter> reporter = reporter_;
   lock.unlock();
-  if (reporter) reporter->gate.CloseAndWait();
+  if (reporter) reporter->gate.CloseAndWaitForCallbacks();
 }
 
 void LanSearch::ReportKnownDevices() {

@@ -112,7 +112,7 @@ Packet DecodePacket(std::span<const uint8_t> message, bool isConnectionless) {
 
 void LogUnreadableMessage(std::span<const uint8_t> message) {
   static std::atomic<uint32_t> lastLoggedSecond = 0;
-  if (!base::IsFirstInThisSecond(lastLoggedSecond)) return;
+  if (!base::AllowLogOncePerSecond(lastLoggedSecond)) return;
   const bool hasHeader = message.size() >= Packet::kHeaderSize;
   linkLog(base::kLogError, "sid:%d invalid_data len:%zu cal_len:%u",
           hasHeader ? ReadLittle32(&message[16]) : 0, message.size(),
@@ -135,20 +135,20 @@ void LogPacket(const Packet& packet, uint32_t connectionKey, size_t payloadSize,
 
 void LogPacketOfUnknownLink(const Packet& packet, const sockaddr_in& from, bool isTcp) {
   static std::atomic<uint32_t> lastLoggedSecond = 0;
-  if (!base::IsFirstInThisSecond(lastLoggedSecond)) return;
+  if (!base::AllowLogOncePerSecond(lastLoggedSecond)) return;
   const uint16_t port = ntohs(from.sin_port);
   linkLog(base::kLogError, "obsoleted data len:%zu cmd:%s from[%08x:%u/%u]",
           Packet::kHeaderSize + packet.payload.size(), CommandName(packet.command),
           ntohl(from.sin_addr.s_addr), isTcp ? 0 : port, isTcp ? port : 0);
 }
 
-std::string MakeTextField(std::string_view text, size_t size) {
+std::string PadTextWithZeros(std::string_view text, size_t size) {
   std::string field(text.substr(0, size - 1));
   field.resize(size);
   return field;
 }
 
-std::string MakeAddressField(const sockaddr_in& address) {
+std::string EncodeAddress(const sockaddr_in& address) {
   std::string field;
   AppendLittle32(field, ntohl(address.sin_addr.s_addr));
   field.append(16, '\0');
@@ -156,7 +156,7 @@ std::string MakeAddressField(const sockaddr_in& address) {
   return field;
 }
 
-sockaddr_in ReadAddressField(const uint8_t* field) {
+sockaddr_in DecodeAddress(const uint8_t* field) {
   sockaddr_in address{};
   address.sin_family = AF_INET;
   address.sin_addr.s_addr = htonl(ReadLittle32(field));

@@ -91,11 +91,11 @@ void LogPacket(const Packet& packet, uint32_t connectionKey, size_t payloadSize,
 
 // Returns the text in a field of this size, padded with zeros. If the text is too long, it is cut
 // off.
-std::string MakeTextField(std::string_view text, size_t size);
+std::string PadTextWithZeros(std::string_view text, size_t size);
 
 // In payloads, an address is a field with the IPv4 address (u32), 16 zero bytes and the port (u32).
 constexpr size_t kAddressSize = 24;
-std::string MakeAddressField(const sockaddr_in& address);
-sockaddr_in ReadAddressField(const uint8_t* field);
+std::string EncodeAddress(const sockaddr_in& address);
+sockaddr_in DecodeAddress(const uint8_t* field);
 
 }  // namespace p2p_link

@@ -9,12 +9,12 @@ namespace p2p_link {
 
 using base::Clock;
 
-void PacketChannel::SetSession(uint32_t session) {
+void PacketChannel::SetSessionId(uint32_t session) {
   const std::lock_guard lock(mutex_);
   session_ = session;
 }
 
-uint32_t PacketChannel::session() {
+uint32_t PacketChannel::sessionId() {
   const std::lock_guard lock(mutex_);
   return session_;
 }
@@ -50,7 +50,7 @@ void PacketChannel::CloseOtherConnections() {
 bool PacketChannel::Send(Packet packet, bool mayWait) {
   const std::shared_ptr<Connection> connection = CurrentConnection();
   if (!connection || (mayWait && !connection->WaitForSendQueueSpace())) return false;
-  packet.session = session();
+  packet.session = sessionId();
   const bool isSent = sender_.Send(*connection, packet);
   // Wake the thread even if sending has failed, because it must then notice that the connection
   // is closed.
@@ -63,13 +63,13 @@ SendResult PacketChannel::TrySend(Packet packet, std::span<uint8_t> payload) {
   if (!connection) return SendResult::kNotConnected;
   const bool hasPriority = packet.command == Command::kUrgentData;
   if (!hasPriority && !connection->HasSendQueueSpace()) return SendResult::kBufferFull;
-  packet.session = session();
+  packet.session = sessionId();
   const bool isSent = sender_.SendWithoutCopy(*connection, packet, payload);
   transport_.WakeThread();
   return isSent ? SendResult::kSent : SendResult::kNotConnected;
 }
 
-void PacketChannel::SendServerRequest(Command command, std::string_view payload) {
+void PacketChannel::SendRequestToServer(Command command, std::string_view payload) {
   constexpr int kNoLinkYet = -1;
   Send({.command = command,
         .value = base::clock_ms() / 1000,
@@ -78,7 +78,7 @@ void PacketChannel::SendServerRequest(Command command, std::string_view payload)
 }
 
 void PacketChannel::SendConnectionless(Packet packet, const sockaddr_in& to) {
-  packet.session = session();
+  packet.session = sessionId();
   packet.isConnectionless = true;
   transport_.SendDatagram(EncodePacket(packet), to);
 }
@@ -94,7 +94,7 @@ void PacketChannel::ReceivePackets(Clock::time_point deadline, const PacketHandl
                              const Packet packet = DecodePacket(message, !on);
                              if (packet.command != Command::kUnreadable) {
                                LogPacket(packet, on ? on->key() : 0, packet.payload.size(), &from);
-                               if (packet.session != session())
+                               if (packet.session != sessionId())
                                  return LogPacketOfUnknownLink(packet, from, on && on->isTcp());
                              } else if (on) {
                                LogUnreadableMessage(message);

@@ -22,8 +22,8 @@ class PacketChannel {
 
   // Sets the session id of the link, which is written into every sent packet. Received packets with
   // another session id are dropped.
-  void SetSession(uint32_t session);
-  uint32_t session();
+  void SetSessionId(uint32_t session);
+  uint32_t sessionId();
 
   // Opens a connection and uses it for all following packets. The previous connections stay open
   // until CloseOtherConnections() is called.
@@ -44,7 +44,7 @@ class PacketChannel {
   // must be writable, because the packet's header is written there.
   SendResult TrySend(Packet packet, std::span<uint8_t> payload);
   // Sends a request to the P2P server or to a relay. Used before the link is open.
-  void SendServerRequest(Command command, std::string_view payload);
+  void SendRequestToServer(Command command, std::string_view payload);
   // Sends the packet in a datagram outside any connection.
   void SendConnectionless(Packet packet, const sockaddr_in& to);
   bool HasSentEverything();

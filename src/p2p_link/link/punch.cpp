@@ -32,12 +32,12 @@ constexpr size_t kAddressesOffset = 44;
 
 std::string MakeHoleRequest(const std::string& uid, const GatewayResponse& gatewayResponse,
                             const sockaddr_in& local) {
-  std::string request = MakeTextField(uid, 32);
+  std::string request = PadTextWithZeros(uid, 32);
   base::AppendLittle32(request, 0);
   base::AppendLittle32(request, gatewayResponse.serverKey);
   base::AppendLittle32(request, gatewayResponse.deviceKey);
-  return request + MakeAddressField(local) + MakeAddressField({}) +
-         MakeAddressField(gatewayResponse.echoServer);
+  return request + EncodeAddress(local) + EncodeAddress({}) +
+         EncodeAddress(gatewayResponse.echoServer);
 }
 
 // Reads the peer's addresses, to which punch messages must be sent. Also adds the next few ports of
@@ -47,7 +47,7 @@ std::vector<sockaddr_in> ReadPunchTargets(std::span<const uint8_t> payload) {
   if (payload.size() < kAddressesOffset + 3 * kAddressSize) return {};
   std::vector<sockaddr_in> targets;
   for (int i = 0; i < 3; ++i) {
-    sockaddr_in address = ReadAddressField(&payload[kAddressesOffset + i * kAddressSize]);
+    sockaddr_in address = DecodeAddress(&payload[kAddressesOffset + i * kAddressSize]);
     const int port = ntohs(address.sin_port);
     if (address.sin_addr.s_addr == 0 || port == 0) continue;
     const int last = i == 2 ? std::min(port + kPortsTried - 1, 65535) : port;
@@ -80,7 +80,7 @@ PunchResult PunchHole(PacketChannel& channel, const std::string& uid,
   };
 
   const sockaddr_in local = channel.LocalAddressFor(gatewayResponse.server.udpAddress());
-  channel.SendServerRequest(Command::kHoleRequest, MakeHoleRequest(uid, gatewayResponse, local));
+  channel.SendRequestToServer(Command::kHoleRequest, MakeHoleRequest(uid, gatewayResponse, local));
 
   PunchResult punchResult{.result = kHolePunchingFailed};
   std::optional<int> answer;  // the status in the P2P server's answer
@@ -90,7 +90,7 @@ PunchResult PunchHole(PacketChannel& channel, const std::string& uid,
     targets = ReadPunchTargets(packet.payload);
     if (packet.payload.size() >= kAddressesOffset + 2 * kAddressSize) {
       punchResult.secondDeviceAddress =
-          ReadAddressField(&packet.payload[kAddressesOffset + kAddressSize]);
+          DecodeAddress(&packet.payload[kAddressesOffset + kAddressSize]);
     }
     answer = packet.code;
     if (packet.code == kServerReportsOffline) punchResult.result = kDeviceOffline;
@@ -139,7 +139,7 @@ void DeviceHolePuncher::OnPacket(const Packet& packet, const sockaddr_in& from,
                                  Connection* connection) {
   constexpr int kMostAnswers = 5;
   if (packet.command == Command::kHoleOffer && connection)
-    return AcceptHoleOffer(packet, from, *connection);
+    return PrepareHolePunching(packet, from, *connection);
   const auto found = clients_.find(packet.session);
   if (found == clients_.end()) return;
   Client& client = found->second;
@@ -150,19 +150,19 @@ void DeviceHolePuncher::OnPacket(const Packet& packet, const sockaddr_in& from,
              base::ReadLittle32(packet.payload.data()) == client.punchNumber) {
     LogReceivedPunch(packet, from);
     client.hasReceivedPunch = true;
-    if (++client.answerCount <= kMostAnswers) SendPunch(packet.session, client, from);
+    if (++client.answerCount <= kMostAnswers) SendPunchMessage(packet.session, client, from);
   }
 }
 
-void DeviceHolePuncher::AcceptHoleOffer(const Packet& request, const sockaddr_in& from,
-                                        Connection& server) {
+void DeviceHolePuncher::PrepareHolePunching(const Packet& request, const sockaddr_in& from,
+                                            Connection& server) {
   constexpr size_t kMostClients = 100;
   constexpr size_t kEchoServerOffset = kAddressesOffset + 3 * kAddressSize;
   const auto payload = request.payload;
   if (payload.size() < kEchoServerOffset + kAddressSize) return;
   if (clients_.size() >= kMostClients) {
     static std::atomic<uint32_t> lastLoggedSecond = 0;
-    if (base::IsFirstInThisSecond(lastLoggedSecond))
+    if (base::AllowLogOncePerSecond(lastLoggedSecond))
       linkLog(base::kLogError, "no room for more clients' punches");
     return;
   }
@@ -170,10 +170,10 @@ void DeviceHolePuncher::AcceptHoleOffer(const Packet& request, const sockaddr_in
                                .targets = ReadPunchTargets(payload),
                                .deadline = Clock::now() + 2 * kPunchTimeout};
 
-  const std::string local = MakeAddressField(acceptor_.LocalAddressFor(from));
+  const std::string local = EncodeAddress(acceptor_.LocalAddressFor(from));
   std::string answer(payload.begin(), payload.begin() + kAddressesOffset);
   answer.replace(32, 4, std::string(4, '\0'));
-  answer += local + MakeAddressField({}) + local;
+  answer += local + EncodeAddress({}) + local;
   answer.append(payload.begin() + kEchoServerOffset,
                 payload.begin() + kEchoServerOffset + kAddressSize);
   PacketSender().Send(server, {.command = Command::kHoleAccepted,
@@ -182,7 +182,8 @@ void DeviceHolePuncher::AcceptHoleOffer(const Packet& request, const sockaddr_in
                                .payload = base::AsBytes(answer)});
 }
 
-void DeviceHolePuncher::SendPunch(uint32_t session, const Client& client, const sockaddr_in& to) {
+void DeviceHolePuncher::SendPunchMessage(uint32_t session, const Client& client,
+                                         const sockaddr_in& to) {
   std::string number;
   base::AppendLittle32(number, client.punchNumber);
   acceptor_.SendDatagram(EncodePacket({.command = Command::kHolePunch,
@@ -199,7 +200,7 @@ Clock::time_point DeviceHolePuncher::SendDuePunches(Clock::time_point now) {
   Clock::time_point next = Clock::time_point::max();
   for (auto& [session, client] : clients_) {
     if (client.nextPunchTime <= now) {
-      for (const sockaddr_in& target : client.targets) SendPunch(session, client, target);
+      for (const sockaddr_in& target : client.targets) SendPunchMessage(session, client, target);
       client.nextPunchTime = now + kPunchInterval;
     }
     next = std::min({next, client.nextPunchTime, client.deadline});

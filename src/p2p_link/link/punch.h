@@ -45,8 +45,8 @@ class DeviceHolePuncher {
     int answerCount = 0;
   };
 
-  void AcceptHoleOffer(const Packet& request, const sockaddr_in& from, Connection& server);
-  void SendPunch(uint32_t session, const Client& client, const sockaddr_in& to);
+  void PrepareHolePunching(const Packet& request, const sockaddr_in& from, Connection& server);
+  void SendPunchMessage(uint32_t session, const Client& client, const sockaddr_in& to);
 
   Acceptor& acceptor_;
   std::map<uint32_t, Client> clients_;  // by session id of the client's link

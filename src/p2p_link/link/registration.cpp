@@ -148,9 +148,9 @@ bool Registration::LogIn(const iot_init_info_t& device, const RegistrationRespon
   if (!ticket) return false;
 
   std::string login(kUidSize, '\0');
-  login += MakeTextField(gatewayResponse.id, kUidSize) +
-           MakeTextField(ReadTextField(device.fwversion), 32);
-  login += MakeTextField(IOT_GetVersion(), 32) + MakeTextField(ReadTextField(device.odm), 16);
+  login += PadTextWithZeros(gatewayResponse.id, kUidSize) +
+           PadTextWithZeros(ReadTextField(device.fwversion), 32);
+  login += PadTextWithZeros(IOT_GetVersion(), 32) + PadTextWithZeros(ReadTextField(device.odm), 16);
   for (const int number : {0, device.max_ch, FindNatType(gatewayResponse.stunServer)}) {
     base::AppendLittle32(login, static_cast<uint32_t>(number));
   }
@@ -198,7 +198,8 @@ std::optional<Registration::Answer> Registration::RequestUntilValid(Connection& 
                                                                     const AnswerCheck& isValid) {
   constexpr int kMaxFailures = 6;
   for (int i = 0; i < kMaxFailures && !isInterrupted_ && server.isOpen(); ++i) {
-    std::optional<Answer> answer = RequestAnswer(server, request, answerCommand, kAnswerTimeout);
+    std::optional<Answer> answer =
+        SendRequestAndWait(server, request, answerCommand, kAnswerTimeout);
     if (answer && isValid(*answer)) return answer;
     if (isInterrupted_) break;
     onEvent_(failureCode, ResultText(failureCode));
@@ -208,10 +209,10 @@ std::optional<Registration::Answer> Registration::RequestUntilValid(Connection& 
   return std::nullopt;
 }
 
-std::optional<Registration::Answer> Registration::RequestAnswer(Connection& server,
-                                                                const Packet& request,
-                                                                Command answerCommand,
-                                                                base::milliseconds timeout) {
+std::optional<Registration::Answer> Registration::SendRequestAndWait(Connection& server,
+                                                                     const Packet& request,
+                                                                     Command answerCommand,
+                                                                     base::milliseconds timeout) {
   std::unique_lock lock(mutex_);
   const auto pendingRequest = pendingRequests_.insert(
       pendingRequests_.end(), {&server, request.session, answerCommand, {}});
@@ -275,7 +276,7 @@ void Registration::OnPacket(const Packet& packet, const sockaddr_in& from, Conne
   lock.unlock();
   if (connection && !isFromServer) return;
   if (packet.command == Command::kRelayOffer) {
-    if (connection) OnRelayOffer(packet, *connection);
+    if (connection) StartJoiningRelay(packet, *connection);
   } else {
     holePuncher_.OnPacket(packet, from, connection);
   }
@@ -299,7 +300,7 @@ Clock::time_point Registration::RunDueTasks(Clock::time_point now) {
   return std::min(next, nextPing);
 }
 
-void Registration::OnRelayOffer(const Packet& packet, Connection& server) {
+void Registration::StartJoiningRelay(const Packet& packet, Connection& server) {
   const std::lock_guard lock(mutex_);
   if (stop_) return;
   std::vector<uint8_t> record(packet.payload.begin(), packet.payload.end());
@@ -320,34 +321,34 @@ void Registration::OnRelayOffer(const Packet& packet, Connection& server) {
 //     4       device id, 32 bytes
 //    36  u32  kind of relay
 //    40       address field of the relay
-void Registration::JoinRelay(const Packet& request, const std::vector<uint8_t>& record,
+void Registration::JoinRelay(const Packet& offer, const std::vector<uint8_t>& offerPayload,
                              Connection& server) {
   constexpr uint32_t kSeparateRelay = 1;  // for other kinds, the P2P server itself relays
-  if (record.size() < 40 + kAddressSize) return;
+  if (offerPayload.size() < 40 + kAddressSize) return;
   std::shared_ptr<Connection> relay = server.shared_from_this();
-  if (ReadNumberAt(record, 36) == kSeparateRelay) {
-    const sockaddr_in address = ReadAddressField(&record[40]);
+  if (ReadNumberAt(offerPayload, 36) == kSeparateRelay) {
+    const sockaddr_in address = DecodeAddress(&offerPayload[40]);
     const PeerAddress peer{.ip = address.sin_addr, .tcpPort = ntohs(address.sin_port)};
-    relay = acceptor_.ConnectToServer(request.session, peer, true, stop_);
+    relay = acceptor_.ConnectToServer(offer.session, peer, true, stop_);
   }
   int result = relay ? kOk : kRelayRefused;
   if (relay) {
-    std::string login(record.begin() + 4, record.begin() + 4 + kUidSize);
+    std::string login(offerPayload.begin() + 4, offerPayload.begin() + 4 + kUidSize);
     login.resize(40);
-    const auto answer = RequestAnswer(*relay,
-                                      {.command = Command::kDeviceRelayLogin,
-                                       .value = ClockSeconds(),
-                                       .session = request.session,
-                                       .payload = base::AsBytes(login)},
-                                      Command::kDeviceRelayLoginAnswer, kRelayLoginWait);
+    const auto answer = SendRequestAndWait(*relay,
+                                           {.command = Command::kDeviceRelayLogin,
+                                            .value = ClockSeconds(),
+                                            .session = offer.session,
+                                            .payload = base::AsBytes(login)},
+                                           Command::kDeviceRelayLoginAnswer, kRelayLoginWait);
     if (!answer || answer->code != 0) result = kDeviceRelayTimeout;
   }
-  linkLog(base::kLogResult, "sid:%u relay:%d", request.session, result);
+  linkLog(base::kLogResult, "sid:%u relay:%d", offer.session, result);
   if (result != kOk && relay && relay.get() != &server) relay->CloseNow();
   SendPacket(server, {.command = Command::kRelayAnswer,
-                      .session = request.session,
+                      .session = offer.session,
                       .code = result,
-                      .payload = record});
+                      .payload = offerPayload});
 }
 
 }  // namespace p2p_link

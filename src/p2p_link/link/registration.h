@@ -52,8 +52,8 @@ class Registration final : public Acceptor::ServerPacketHandler {
              Connection& server);
   void WaitUntilOffline(const std::string& id, Connection& server);
   void SendCloseMessage(Connection& server);
-  void OnRelayOffer(const Packet& packet, Connection& server);
-  void JoinRelay(const Packet& request, const std::vector<uint8_t>& record, Connection& server);
+  void StartJoiningRelay(const Packet& packet, Connection& server);
+  void JoinRelay(const Packet& offer, const std::vector<uint8_t>& offerPayload, Connection& server);
 
   // Repeats the request until the answer is valid, and reports the failure code after each failed
   // attempt. Gives up after six attempts, because the server may have forgotten the earlier steps
@@ -61,8 +61,8 @@ class Registration final : public Acceptor::ServerPacketHandler {
   std::optional<Answer> RequestUntilValid(Connection& server, const Packet& request,
                                           Command answerCommand, int failureCode,
                                           const AnswerCheck& isValid);
-  std::optional<Answer> RequestAnswer(Connection& server, const Packet& request,
-                                      Command answerCommand, base::milliseconds timeout);
+  std::optional<Answer> SendRequestAndWait(Connection& server, const Packet& request,
+                                           Command answerCommand, base::milliseconds timeout);
   void SendPacket(Connection& to, const Packet& packet);
   void PauseUnlessInterrupted(base::milliseconds duration);
   int FindNatType(const std::string& stunServer);

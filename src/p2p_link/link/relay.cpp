@@ -37,19 +37,19 @@ struct RelayOffer {
 // number 1 twice, and the address field of the relay if the application has chosen one.
 std::optional<RelayOffer> RequestRelay(PacketChannel& channel, const std::string& uid,
                                        const std::optional<sockaddr_in>& chosenRelay) {
-  std::string request = MakeTextField(uid, 32);
+  std::string request = PadTextWithZeros(uid, 32);
   base::AppendLittle32(request, 1);
   base::AppendLittle32(request, 1);
-  if (chosenRelay) request += MakeAddressField(*chosenRelay);
-  channel.SendServerRequest(chosenRelay ? Command::kChosenRelayRequest : Command::kRelayRequest,
-                            request);
+  if (chosenRelay) request += EncodeAddress(*chosenRelay);
+  channel.SendRequestToServer(chosenRelay ? Command::kChosenRelayRequest : Command::kRelayRequest,
+                              request);
   std::optional<RelayOffer> offer;
   channel.WaitForAnswer(kRequestTimeout, [&](const Packet& packet, auto&) {
     if (packet.command != Command::kRelayReady || packet.isConnectionless) return false;
     offer = RelayOffer{.code = packet.code, .relay = {}};
     if (packet.payload.size() >= kRelayOffset + kAddressSize &&
         base::ReadLittle32(&packet.payload[kKindOffset]) == kSeparateRelay) {
-      offer->relay = ReadAddressField(&packet.payload[kRelayOffset]);
+      offer->relay = DecodeAddress(&packet.payload[kRelayOffset]);
     }
     return true;
   });
@@ -57,7 +57,7 @@ std::optional<RelayOffer> RequestRelay(PacketChannel& channel, const std::string
 }
 
 int LogInToRelay(PacketChannel& channel, base::milliseconds timeout) {
-  channel.SendServerRequest(Command::kRelayLogin, {});
+  channel.SendRequestToServer(Command::kRelayLogin, {});
   int code = 0;
   const bool isAnswered = channel.WaitForAnswer(timeout, [&](const Packet& packet, auto&) {
     code = packet.code;

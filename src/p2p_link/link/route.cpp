@@ -42,7 +42,7 @@ RouteResult RouteFinder::ConnectDirectly(const PeerAddress& device) {
   const auto start = Clock::now();
   const auto session = static_cast<uint32_t>(std::max(1, base::RandomNumber()));
   const bool tcpOnly = allowed_ != LinkType::kUdp;
-  channel_.SetSession(session);
+  channel_.SetSessionId(session);
   const bool isConnected = channel_.Connect(session, device, tcpOnly);
   report_.connectDevice = TimeSince(start);
   if (!isConnected) return {.result = kDeviceUnreachable};
@@ -81,7 +81,7 @@ RouteResult RouteFinder::ConnectThroughServer(const Destination& destination) {
   start = Clock::now();
   const bool tcpOnly = options_.forceTcp || gatewayResponse.tcpOnly;
   report_.p2pServer = gatewayResponse.server.udpAddress();
-  channel_.SetSession(gatewayResponse.session);
+  channel_.SetSessionId(gatewayResponse.session);
   const bool isConnected =
       channel_.Connect(gatewayResponse.serverKey, gatewayResponse.server, tcpOnly);
   report_.connectServer = TimeSince(start);

@@ -168,8 +168,8 @@ void TcpConnection::CloseNow() {
 // If the peer hasn't closed the link, only shuts down the sending direction of the socket. The peer
 // then closes the connection when it has received everything. Without the shutdown, relays would
 // keep the connection open.
-void TcpConnection::CloseGracefully(bool peerHasLeft) {
-  if (peerHasLeft) return CloseNow();
+void TcpConnection::CloseGracefully(bool hasPeerClosed) {
+  if (hasPeerClosed) return CloseNow();
   const std::lock_guard lock(mutex_);
   closesWhenSent_ = true;
   ShutDownIfAllSent();
@@ -198,7 +198,7 @@ void TcpConnection::OnReadable(const MessageHandler& handler) {
   size_t used = 0;
   while (!isClosed()) {
     const auto bytes = std::span(receiveBuffer_).subspan(used, receivedSize_ - used);
-    size_t step = PingFrameSize(bytes);
+    size_t step = GetPingFrameSize(bytes);
     if (step == 0) step = isOpen() ? ReadMessage(bytes, handler) : ReadHandshake(bytes);
     if (step == 0) break;
     used += step;
@@ -209,7 +209,7 @@ void TcpConnection::OnReadable(const MessageHandler& handler) {
   receivedSize_ -= used;
 }
 
-size_t TcpConnection::PingFrameSize(std::span<uint8_t> bytes) const {
+size_t TcpConnection::GetPingFrameSize(std::span<uint8_t> bytes) const {
   if (!usesWebSocketFrames_ || bytes.empty()) return 0;
   const int opcode = bytes[0] & 0x0F;
   return opcode == kPingFrame || opcode == kPongFrame ? ReadFrame(bytes).frameSize : 0;

@@ -25,7 +25,7 @@ class TcpConnection : public Connection {
   bool Send(std::span<const uint8_t> message) override;
   bool HasSentEverything() override;
   void CloseNow() override;
-  void CloseGracefully(bool peerHasLeft) override;
+  void CloseGracefully(bool hasPeerClosed) override;
 
   int fd() const override { return socket_.fd(); }
   bool WantsToWrite() override { return !HasSentEverything(); }
@@ -61,7 +61,7 @@ class TcpConnection : public Connection {
   void ShutDownIfAllSent();
   // If the bytes begin with a complete ping or pong frame, returns the frame's size. Otherwise,
   // returns 0. These frames can arrive between the header and the content of a message.
-  size_t PingFrameSize(std::span<uint8_t> bytes) const;
+  size_t GetPingFrameSize(std::span<uint8_t> bytes) const;
   size_t ReadMessage(std::span<uint8_t> bytes, const MessageHandler& handler);
 
   const base::Socket socket_;

@@ -29,11 +29,11 @@ void Traffic::Direction::EndInterval(base::milliseconds duration) {
   maxRate = std::max(maxRate, rates[0]);
 }
 
-int32_t Traffic::Direction::AverageRate(base::milliseconds duration) const {
+int32_t Traffic::Direction::AverageBytesPerSecond(base::milliseconds duration) const {
   return BytesPerSecond(totalBytes, duration);
 }
 
-int32_t Traffic::Direction::MinRate(int intervalCount) const {
+int32_t Traffic::Direction::MinBytesPerSecond(int intervalCount) const {
   return *std::min_element(rates.begin(), rates.begin() + intervalCount);
 }
 
@@ -52,13 +52,13 @@ iot_bandwidth_stat_t Traffic::ReportInterval(Time now) {
   lastReport_ = now;
   intervalCount_ = std::min<int>(intervalCount_ + 1, received_.rates.size());
 
-  iot_bandwidth_stat_t report{.rx_avg = received_.AverageRate(age),
+  iot_bandwidth_stat_t report{.rx_avg = received_.AverageBytesPerSecond(age),
                               .rx_max = received_.maxRate,
-                              .rx_min = received_.MinRate(intervalCount_),
+                              .rx_min = received_.MinBytesPerSecond(intervalCount_),
                               .rx_total = ClampToInt32(received_.totalBytes),
-                              .tx_avg = sent_.AverageRate(age),
+                              .tx_avg = sent_.AverageBytesPerSecond(age),
                               .tx_max = sent_.maxRate,
-                              .tx_min = sent_.MinRate(intervalCount_),
+                              .tx_min = sent_.MinBytesPerSecond(intervalCount_),
                               .tx_total = ClampToInt32(sent_.totalBytes)};
   std::ranges::copy(received_.rates, report.rx_rate);
   std::ranges::copy(sent_.rates, report.tx_rate);

@@ -19,8 +19,8 @@ class Traffic {
 
   // Sets all counters to zero and starts the first interval.
   void RestartCounting(Time now);
-  void AddReceived(size_t bytes) { received_.intervalBytes += bytes; }
-  void AddSent(size_t bytes) { sent_.intervalBytes += bytes; }
+  void CountReceivedBytes(size_t bytes) { received_.intervalBytes += bytes; }
+  void CountSentBytes(size_t bytes) { sent_.intervalBytes += bytes; }
 
   // Ends the current interval, begins the next one, and returns the statistics.
   iot_bandwidth_stat_t ReportInterval(Time now);
@@ -34,8 +34,8 @@ class Traffic {
 
     void ResetCounters();
     void EndInterval(base::milliseconds duration);
-    int32_t AverageRate(base::milliseconds duration) const;
-    int32_t MinRate(int intervalCount) const;
+    int32_t AverageBytesPerSecond(base::milliseconds duration) const;
+    int32_t MinBytesPerSecond(int intervalCount) const;
   };
 
   Time start_{};

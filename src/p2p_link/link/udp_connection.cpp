@@ -80,10 +80,10 @@ bool UdpConnection::HasSentEverything() {
   return arq_.unacknowledgedFragments() == 0;
 }
 
-void UdpConnection::CloseGracefully(bool peerHasLeft) {
+void UdpConnection::CloseGracefully(bool hasPeerClosed) {
   const std::lock_guard lock(mutex_);
   closesWhenSent_ = true;
-  if (!peerHasLeft) return;
+  if (!hasPeerClosed) return;
   arq_.SendAcknowledgements();  // the peer waits for the acknowledgement of its close message
   CloseNow();
   sendQueueChanged_.notify_all();

@@ -99,11 +99,12 @@ void SphereStitch2::UploadUniforms() {
   // Pass 0 shows the circle of lens 1, and pass 1 that of lens 0. If there is only one lens, both
   // passes show its circle.
   const MountedLens& lens = lenses_[hasSingleLens_ ? 0 : 1 - pass_];
-  vMode_.Set(pass_);
-  vCenter_.Set(lens.centre);
-  vRadius_.Set(lens.radius);
-  vTexAspect_.Set(hasSingleLens_ ? 1 : PictureAspect());
-  vBlending_.Set(FadesIntoOtherLens() ? -std::cos(table_->samples.back().x * kDegree) : 0.0f);
+  vMode_.UploadToShader(pass_);
+  vCenter_.UploadToShader(lens.centre);
+  vRadius_.UploadToShader(lens.radius);
+  vTexAspect_.UploadToShader(hasSingleLens_ ? 1 : PictureAspect());
+  vBlending_.UploadToShader(FadesIntoOtherLens() ? -std::cos(table_->samples.back().x * kDegree)
+                                                 : 0.0f);
 }
 
 void SphereStitch2::UploadTransform() {

@@ -20,10 +20,10 @@ class SphereStitch2 : public BaseScreen {
   void SetLens(int lens, const MountedLens& parameters) { lenses_[lens] = parameters; }
   // Selects which lenses are shown. 0: both, with one fading into the other. 1: only lens 1. 2:
   // only lens 0. 3: both, without fading.
-  void SetFactoryMode(int mode) { factoryMode_ = mode; }
+  void SetFactoryMode(int lensSelection) { factoryMode_ = lensSelection; }
   // Must be true if the picture contains only the circle of lens 0. Both halves of the sphere then
   // show this circle.
-  void SetSingleMode(bool on) { hasSingleLens_ = on; }
+  void SetSingleMode(bool hasSingleLens) { hasSingleLens_ = hasSingleLens; }
 
   void setZoom(float zoom) { zOffset_ = zoom - 4; }
 

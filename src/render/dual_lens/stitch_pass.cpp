@@ -91,14 +91,14 @@ void SphereStitch::DrawInto(const gl::Framebuffer& buffer) {
 }
 
 void SphereStitch::UploadUniforms() {
-  pictureAspect_.Set(float(window_->pictureWidth) / window_->pictureHeight);
-  blending_.Set(options_.blending * kDegree);
-  stitching_.Set(options_.stitching);
-  mapWidthUniform_.Set(float(mapWidth_));
+  pictureAspect_.UploadToShader(float(window_->pictureWidth) / window_->pictureHeight);
+  blending_.UploadToShader(options_.blending * kDegree);
+  stitching_.UploadToShader(options_.stitching);
+  mapWidthUniform_.UploadToShader(float(mapWidth_));
   for (int i = 0; i < 2; i++) {
     const MountedLens& lens = options_.lenses[i];
-    lensUniforms_[i].rotation.Set(SceneToLensRotation(lens, i));
-    lensUniforms_[i].centre.Set(lens.centre);
-    lensUniforms_[i].radius.Set(lens.radius);
+    lensUniforms_[i].rotation.UploadToShader(SceneToLensRotation(lens, i));
+    lensUniforms_[i].centre.UploadToShader(lens.centre);
+    lensUniforms_[i].radius.UploadToShader(lens.radius);
   }
 }

@@ -36,8 +36,8 @@ class SphereStitch : public ParametricSurface {
   SphereStitch();
 
   void SetLens(int lens, const MountedLens& parameters) { options_.lenses[lens] = parameters; }
-  void SetBlending(float degrees) { options_.blending = degrees; }
-  void SetStitching(int mode) { options_.stitching = mode; }
+  void SetBlending(float widthDegrees) { options_.blending = widthDegrees; }
+  void SetStitching(int seamDifferenceMode) { options_.stitching = seamDifferenceMode; }
 
   // Stitches a window's map again if the picture or the options have changed. `pictureNumber` must
   // be different for each picture. `width` and `height` are the map's size, but the map never gets

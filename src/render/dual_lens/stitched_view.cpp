@@ -27,13 +27,13 @@ void SphereStitchImp::SetLens(int lens, const MountedLens& parameters) {
   stitchPass_.SetLens(lens, parameters);
 }
 
-void SphereStitchImp::SetMode(int mode, int vertexType) {
-  mode_ = mode;
-  map_.SwitchMode(vertexType);
+void SphereStitchImp::SetMode(int pictureSource, int mapProjectionType) {
+  pictureSource_ = pictureSource;
+  map_.SwitchMode(mapProjectionType);
 }
 
 void SphereStitchImp::DrawSelf(int pass) {
-  switch (mode_) {
+  switch (pictureSource_) {
     case 0:
       return lensCircles_.DrawSelf(pass);
     case 1:

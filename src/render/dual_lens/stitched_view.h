@@ -21,20 +21,20 @@ class SphereStitchImp : public ISurface {
   void SetLens(int lens, const MountedLens& parameters);
   // Selects which lenses hemisphere views show. 0: both, with one fading into the other. 1: only
   // lens 1. 2: only lens 0. 3: both, without fading.
-  void SetFactoryMode(int mode) { lensCircles_.SetFactoryMode(mode); }
+  void SetFactoryMode(int lensSelection) { lensCircles_.SetFactoryMode(lensSelection); }
   // Must be true if the picture contains the circle of only one lens. Affects only hemisphere
   // views.
-  void SetSingleMode(bool on) { lensCircles_.SetSingleMode(on); }
+  void SetSingleMode(bool hasSingleLens) { lensCircles_.SetSingleMode(hasSingleLens); }
   // Stitches the lens circles into the window's map, if the picture or a setting has changed since
   // the last call. `pictureNumber` must be different for each picture. The map can't be larger than
   // the picture.
-  void RenderFBO(StitchedMap& map, uint64_t pictureNumber, int width, int height) {
-    mapTexture_ = stitchPass_.UpdateMap(map, pictureNumber, width, height);
+  void RenderFBO(StitchedMap& targetMap, uint64_t pictureNumber, int width, int height) {
+    mapTexture_ = stitchPass_.UpdateMap(targetMap, pictureNumber, width, height);
   }
 
   // Selects what the next DrawSelf shows. 0: the lens circles. 1 and 2: the stitched map, in the
   // given projection (a VertexType). 3: the camera's picture as a map that surrounds the eye.
-  void SetMode(int mode, int vertexType);
+  void SetMode(int pictureSource, int mapProjectionType);
 
   // Must be called twice for each sub-view: first with pass 0 while front faces are culled, then
   // with pass 1 while back faces are culled.
@@ -52,7 +52,7 @@ class SphereStitchImp : public ISurface {
   void SetNoVideoTexture(const gl::Picture& picture) override;
 
  private:
-  int mode_ = 0;
+  int pictureSource_ = 0;
   SphereStitch2 lensCircles_;
   SphereStitch stitchPass_;
   unsigned mapTexture_ = 0;

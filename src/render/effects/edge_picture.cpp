@@ -41,6 +41,6 @@ void CircleDetection::LoadTexture(const gl::PicturePlanes& planes) {
 }
 
 void CircleDetection::UploadUniforms() {
-  texelWidth_.Set(texelSize_.x);
-  texelHeight_.Set(texelSize_.y);
+  texelWidth_.UploadToShader(texelSize_.x);
+  texelHeight_.UploadToShader(texelSize_.y);
 }

@@ -17,6 +17,6 @@ void FilterBase::LoadTexture(const gl::PicturePlanes& planes) {
 }
 
 void FilterBase::UploadUniforms() {
-  width_.Set(float(pictureWidth_));
-  lightPosition_.Set(std::fmod(position_, 5.0f));
+  width_.UploadToShader(float(pictureWidth_));
+  lightPosition_.UploadToShader(std::fmod(position_, 5.0f));
 }

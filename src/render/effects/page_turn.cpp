@@ -39,7 +39,7 @@ void RotatePage::SetXYAngle(float x, float y) {
 }
 
 void RotatePage::UploadUniforms() {
-  xAngleUniform_.Set(xAngle_);
-  yAngleUniform_.Set(yAngle_);
-  directUniform_.Set(direction_);
+  xAngleUniform_.UploadToShader(xAngle_);
+  yAngleUniform_.UploadToShader(yAngle_);
+  directUniform_.UploadToShader(direction_);
 }

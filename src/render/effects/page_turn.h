@@ -12,7 +12,7 @@ class RotatePage : public QuadScreen {
   // degrees. At y = 180 the page shows its other side.
   void SetXYAngle(float x, float y);
   // Sets the direction in which the page turns: 0 is forward, 1 is back.
-  void SetDirect(int direction) { direction_ = direction; }
+  void SetDirect(int turnDirection) { direction_ = turnDirection; }
 
  private:
   void UploadUniforms() override;

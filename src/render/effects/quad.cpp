@@ -42,6 +42,6 @@ void NormalPlay::SetPicturePan(Vector2<float> pan) {
 }
 
 void NormalPlay::UploadUniforms() {
-  zoom_.Set(1 / pictureZoom_);
-  offset_.Set(pan_);
+  zoom_.UploadToShader(1 / pictureZoom_);
+  offset_.UploadToShader(pan_);
 }

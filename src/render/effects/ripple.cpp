@@ -29,6 +29,6 @@ WaterDrop::WaterDrop(float size, float aspect)
 void WaterDrop::UploadUniforms() {
   GLint viewport[4];
   glGetIntegerv(GL_VIEWPORT, viewport);
-  time_.Set(SecondsIntoPeriod(start_, kPeriod));
-  resolution_.Set(Vector2<float>{float(viewport[2]), float(viewport[3])});
+  time_.UploadToShader(SecondsIntoPeriod(start_, kPeriod));
+  resolution_.UploadToShader(Vector2<float>{float(viewport[2]), float(viewport[3])});
 }

@@ -45,8 +45,8 @@ class Mesh {
   // Prepares an animated change from another mesh to this one: while the other mesh is drawn, the
   // shader receives the positions of this mesh as "vChangePosition". After drawing, call the next
   // function.
-  void BindTargetPositions() const;
-  static void UnbindTargetPositions() { glDisableVertexAttribArray(kChangePosition); }
+  void BindAsAnimationTarget() const;
+  static void UnbindAnimationTarget() { glDisableVertexAttribArray(kChangePosition); }
 
  private:
   void Draw(GLenum mode) const;

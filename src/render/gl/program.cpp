@@ -99,10 +99,10 @@ std::string AddPictureSampling(const std::string& fragmentShader) {
 
 Program::Program(std::string vertexSource, std::string fragmentSource)
     : vertexSource_(std::move(vertexSource)), fragmentSource_(std::move(fragmentSource)) {
-  BuildVariant(1);
+  BuildProgramVariant(1);
 }
 
-void Program::BuildVariant(int textureCount) {
+void Program::BuildProgramVariant(int textureCount) {
   Variant& build = variants_[textureCount - 1];
   build.tried = true;
   const std::string head =
@@ -137,9 +137,9 @@ void Program::BuildVariant(int textureCount) {
   build.lastColumns = glGetUniformLocation(name, "lastColumns");
 }
 
-bool Program::Use(const Picture& picture) {
+bool Program::PrepareToDraw(const Picture& picture) {
   currentVariant_ = picture.textureCount - 1;
-  if (!variants_[currentVariant_].tried) BuildVariant(picture.textureCount);
+  if (!variants_[currentVariant_].tried) BuildProgramVariant(picture.textureCount);
   if (!name()) return false;
   glUseProgram(name());
   for (int i = picture.textureCount - 1; i >= 0; i--) {
@@ -157,7 +157,7 @@ void Program::UploadPlaneUniforms(const Picture& picture) const {
   glUniform2f(build.lastColumns, picture.lastLumaColumn, picture.lastChromaColumn);
 }
 
-GLint Uniform::Location() const {
+GLint Uniform::GetUniformLocation() const {
   GLint& location = locations_[program_.currentVariant_];
   if (location == kNotLookedUp) location = glGetUniformLocation(program_.name(), name_);
   return location;

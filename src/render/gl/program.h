@@ -46,7 +46,7 @@ class Program {
   // Prepares OpenGL to draw this picture: selects the right variant of the program and binds the
   // picture's textures to texture units 0, 1 and 2. Unit 0 is active afterwards. Returns false if
   // the variant couldn't be built.
-  bool Use(const Picture& picture = {});
+  bool PrepareToDraw(const Picture& picture = {});
 
  private:
   friend class Uniform;
@@ -57,7 +57,7 @@ class Program {
     Object<Delete> program;
     GLint toRgb = -1, parts = -1, lastColumns = -1;
   };
-  void BuildVariant(int textureCount);
+  void BuildProgramVariant(int textureCount);
   void UploadPlaneUniforms(const Picture& picture) const;
 
   const std::string vertexSource_;
@@ -71,15 +71,17 @@ class Uniform {
  public:
   Uniform(const Program& program, const char* name) : program_(program), name_(name) {}
 
-  void Set(int value) const { glUniform1i(Location(), value); }
-  void Set(float value) const { glUniform1f(Location(), value); }
-  void Set(Vector2<float> value) const { glUniform2f(Location(), value.x, value.y); }
-  void Set(const MXMatrix4& value) const {
-    glUniformMatrix4fv(Location(), 1, GL_FALSE, value.m[0]);
+  void UploadToShader(int value) const { glUniform1i(GetUniformLocation(), value); }
+  void UploadToShader(float value) const { glUniform1f(GetUniformLocation(), value); }
+  void UploadToShader(Vector2<float> value) const {
+    glUniform2f(GetUniformLocation(), value.x, value.y);
+  }
+  void UploadToShader(const MXMatrix4& value) const {
+    glUniformMatrix4fv(GetUniformLocation(), 1, GL_FALSE, value.m[0]);
   }
 
  private:
-  GLint Location() const;
+  GLint GetUniformLocation() const;
 
   static constexpr GLint kNotLookedUp = -2;
   const Program& program_;

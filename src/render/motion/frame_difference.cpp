@@ -40,8 +40,8 @@ ChangedBlocks FrameDifference::CompareWithPrevious(const gl::Picture& picture, i
   if (first) before.Load(kMotionGridSize, kMotionGridSize, GL_RGBA, nullptr);
 
   blocks_.BindAndClear();
-  program_.Use(picture);
-  sPrevTexture_.Set(kPreviousSamplesUnit);
+  program_.PrepareToDraw(picture);
+  sPrevTexture_.UploadToShader(kPreviousSamplesUnit);
   glActiveTexture(GL_TEXTURE0 + kPreviousSamplesUnit);
   glBindTexture(GL_TEXTURE_2D, before.name());
   glActiveTexture(GL_TEXTURE0);

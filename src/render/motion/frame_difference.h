@@ -18,7 +18,7 @@ using ChangedBlocks = std::array<std::array<bool, kMotionGridSize>, kMotionGridS
 class FrameDifference {
  public:
   FrameDifference();
-  bool CanCompare() const { return blocks_.IsComplete(); }
+  bool CanComparePictures() const { return blocks_.IsComplete(); }
 
   // Returns which blocks have changed since the window's previous picture. For a window's first
   // picture, returns no changes. Changes OpenGL's viewport and clear colour.

@@ -5,7 +5,9 @@
 #include "base/thread.h"
 
 GlThread::GlThread(MakeGlContext makeContext) {
-  const auto work = [this, makeContext = std::move(makeContext)] { RunTasks(makeContext); };
+  const auto work = [this, makeContext = std::move(makeContext)] {
+    CreateContextAndRunTasks(makeContext);
+  };
   if (base::StartThread(thread_, "gl", work)) return;
   std::lock_guard lock(mutex_);
   canRunTasks_ = false;
@@ -20,7 +22,7 @@ GlThread::~GlThread() {
   if (thread_.joinable()) thread_.join();
 }
 
-bool GlThread::Run(const std::function<void()>& run) {
+bool GlThread::RunAndWait(const std::function<void()>& run) {
   Task task{run};
   std::unique_lock lock(mutex_);
   tasks_.push_back(&task);
@@ -30,7 +32,7 @@ bool GlThread::Run(const std::function<void()>& run) {
   return task.done;
 }
 
-void GlThread::RunTasks(const MakeGlContext& makeContext) {
+void GlThread::CreateContextAndRunTasks(const MakeGlContext& makeContext) {
   const std::shared_ptr<void> context = makeContext();
   std::unique_lock lock(mutex_);
   while (context) {

@@ -20,14 +20,14 @@ class GlThread {
 
   // Runs the task on the GL thread and waits until the task is done. Returns false without running
   // it if the thread couldn't be started or has no GL context. Can be called from any other thread.
-  bool Run(const std::function<void()>& task);
+  bool RunAndWait(const std::function<void()>& task);
 
  private:
   struct Task {
     const std::function<void()>& run;
     bool done = false;
   };
-  void RunTasks(const MakeGlContext& makeContext);
+  void CreateContextAndRunTasks(const MakeGlContext& makeContext);
 
   std::mutex mutex_;
   std::condition_variable changed_;

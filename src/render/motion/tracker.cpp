@@ -80,17 +80,17 @@ MovingBox WithStandardSize(const MovingBox& box) {
 
 GPUMotionTracking::GPUMotionTracking(MakeGlContext makeContext)
     : thread_(std::make_unique<GlThread>(std::move(makeContext))) {
-  thread_->Run([this] { InitFBO(); });
+  thread_->RunAndWait([this] { InitFBO(); });
 }
 
 GPUMotionTracking::~GPUMotionTracking() {
-  if (thread_) thread_->Run([this] { difference_.reset(); });
+  if (thread_) thread_->RunAndWait([this] { difference_.reset(); });
 }
 
 bool GPUMotionTracking::InitFBO() {
   difference_.reset();
   auto difference = std::make_unique<FrameDifference>();
-  if (!difference->CanCompare()) return false;
+  if (!difference->CanComparePictures()) return false;
   difference_ = std::move(difference);
   return true;
 }
@@ -105,7 +105,7 @@ void GPUMotionTracking::LoadTexture(int width, int height, const void* rgba, int
       changedBlocks_[window] = difference_->CompareWithPrevious(width, height, rgba, window);
   };
   if (!thread_) return compare();
-  thread_->Run([&] {
+  thread_->RunAndWait([&] {
     compare();
     ReportBoxes(window);
   });
@@ -120,7 +120,7 @@ void GPUMotionTracking::RenderFBO(int window) {
   if (!thread_) ReportBoxes(window);
 }
 
-void GPUMotionTracking::ResetWindow(int window) {
+void GPUMotionTracking::ForgetMovingObjects(int window) {
   const auto forget = [&] {
     if (!CanTrack(window)) return;
     difference_->ForgetPreviousPicture(window);
@@ -128,7 +128,7 @@ void GPUMotionTracking::ResetWindow(int window) {
     boxes_[window].clear();
   };
   if (!thread_) return forget();
-  thread_->Run(forget);
+  thread_->RunAndWait(forget);
 }
 
 void GPUMotionTracking::ReportBoxes(int window) {
@@ -167,7 +167,7 @@ void GPUMotionTracking::UpdateBoxes(const ChangedBlocks& changed,
   }
 }
 
-int GPUMotionTracking::ReportBox(const MovingBox& box, int window, bool lost) const {
-  return callback(box.slot, window, user, lost, box.left, box.top, box.right, box.bottom,
+int GPUMotionTracking::ReportBox(const MovingBox& box, int window, bool isLost) const {
+  return callback(box.slot, window, user, isLost, box.left, box.top, box.right, box.bottom,
                   kMotionGridSize, kMotionGridSize);
 }

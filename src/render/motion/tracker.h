@@ -55,7 +55,7 @@ class GPUMotionTracking {
 
   // Removes all boxes of a window without reporting them. Call this when the window is about to
   // show another video, whose pictures must not be compared with the old ones.
-  void ResetWindow(int window);
+  void ForgetMovingObjects(int window);
 
   MotionTrackingCallback callback = nullptr;
   void* user = nullptr;
@@ -66,7 +66,7 @@ class GPUMotionTracking {
   bool CanTrack(int window) const;
   void ReportBoxes(int window);
   void UpdateBoxes(const ChangedBlocks& changed, std::vector<MovingBox>* boxes) const;
-  int ReportBox(const MovingBox& box, int window, bool lost) const;
+  int ReportBox(const MovingBox& box, int window, bool isLost) const;
 
   std::unique_ptr<FrameDifference> difference_;
   // Changes that LoadTexture has found and RenderFBO hasn't handled yet.

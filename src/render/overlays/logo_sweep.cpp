@@ -27,9 +27,9 @@ ImageLoading::ImageLoading(float aspect)
     : LoadingIndicator(-2.74f, aspect, kPlainVertexShader, gl::AddPictureSampling(kSweep),
                        gl::Quad(0.2f, aspect)) {}
 
-void ImageLoading::SetTextureWH(int width, int left) {
-  bandWidth_ = width;
-  bandLeft_ = left;
+void ImageLoading::SetTextureWH(int bandWidth, int pathMiddle) {
+  bandWidth_ = bandWidth;
+  pathMiddle_ = pathMiddle;
 }
 
 void ImageLoading::StartAnimation() {
@@ -42,7 +42,7 @@ void ImageLoading::DrawSelf(int pass) {
 }
 
 void ImageLoading::UploadUniforms() {
-  width_.Set(float(bandWidth_));
-  left_.Set(float(bandLeft_));
-  lightPosition_.Set(SecondsIntoPeriod(started_, 2 * kReach) - kReach);
+  width_.UploadToShader(float(bandWidth_));
+  left_.UploadToShader(float(pathMiddle_));
+  lightPosition_.UploadToShader(SecondsIntoPeriod(started_, 2 * kReach) - kReach);
 }

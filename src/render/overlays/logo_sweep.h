@@ -11,7 +11,7 @@ class ImageLoading : public LoadingIndicator {
 
   // Sets the width of the band of light, and the position of the middle of its path, measured from
   // the framebuffer's left edge. Both are in pixels.
-  void SetTextureWH(int width, int left);
+  void SetTextureWH(int bandWidth, int pathMiddle);
 
   void DrawSelf(int pass) override;
   void StartAnimation() override;
@@ -24,7 +24,7 @@ class ImageLoading : public LoadingIndicator {
   const gl::Uniform left_{program_, "texleft"};
   const gl::Uniform lightPosition_{program_, "lightpos"};
   int bandWidth_ = 1;
-  int bandLeft_ = 0;
+  int pathMiddle_ = 0;
   bool isRunning_ = false;
   base::Clock::time_point started_;
 };

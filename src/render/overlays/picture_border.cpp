@@ -25,12 +25,12 @@ PictureBorder::PictureBorder()
       lines_(GL_LINE_LOOP,
              {{-0.5f, -0.5f, 1}, {0.5f, -0.5f, 1}, {0.5f, 0.5f, 1}, {-0.5f, 0.5f, 1}}) {}
 
-void PictureBorder::Draw(const MXMatrix4& projection, MXMatrix4 modelView, float aspect,
-                         unsigned texture) {
-  if (!program_.Use(texture)) return;
+void PictureBorder::DrawBorder(const MXMatrix4& projection, MXMatrix4 modelView, float aspect,
+                               unsigned colourTexture) {
+  if (!program_.PrepareToDraw(colourTexture)) return;
   mxScale(&modelView, aspect, 1, 1);
-  projection_.Set(projection);
-  modelView_.Set(modelView);
+  projection_.UploadToShader(projection);
+  modelView_.UploadToShader(modelView);
   lines_.Draw(2);
   glBindTexture(GL_TEXTURE_2D, 0);
 }

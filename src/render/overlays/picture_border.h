@@ -10,7 +10,8 @@ class PictureBorder {
 
   // `aspect` is the picture's aspect ratio. The border takes its colour from the middle of the
   // texture.
-  void Draw(const MXMatrix4& projection, MXMatrix4 modelView, float aspect, unsigned texture);
+  void DrawBorder(const MXMatrix4& projection, MXMatrix4 modelView, float aspect,
+                  unsigned colourTexture);
 
  private:
   gl::Program program_;

@@ -2,13 +2,13 @@
 // so that the picture looks as if it were on a cone.
 #include "render/projections/shapes.h"
 
-const Projection fisheyeCone = {CylinderAngles, R"(
+const Projection fisheyeCone = {PackAnglesIntoVertex, R"(
   float down = p.y > 250.0 ? 35.0 : (1.0 - abs(cos(radians(p.y)))) * 90.0 - 35.0;
   return onCylinder(p, diameter, -radians(down) * 1.1);)",
                                 Camera::kRound, LensCircleCoordinate,
                                 "return throughLens(c, turn);"};
 
-const Projection mapCone = {CylinderAngles, R"(
+const Projection mapCone = {PackAnglesIntoVertex, R"(
   return onCylinder(p, diameter, mapHeight(p.y));)",
                             Camera::kRound, LensCircleCoordinate,
                             "return stretched(c, turn, pictureAspect());"};

@@ -1,7 +1,7 @@
 // The cylinder view: the panorama, wrapped around a cylinder that is seen from outside.
 #include "render/projections/shapes.h"
 
-Vector3<float> CylinderAngles(float azimuth, float polar, float) {
+Vector3<float> PackAnglesIntoVertex(float azimuth, float polar, float) {
   return {azimuth * kDegree, polar, 1};
 }
 
@@ -13,7 +13,7 @@ vec3 onCylinder(vec3 p, float diameter, float height) {
 }
 )";
 
-const Projection fisheyeCylinder = {CylinderAngles,
+const Projection fisheyeCylinder = {PackAnglesIntoVertex,
                                     R"(
   float down = p.y > 250.0 ? 35.0 : p.y - 215.0;
   return onCylinder(p, diameter, -radians(down) * 1.1);)",
@@ -22,7 +22,7 @@ const Projection fisheyeCylinder = {CylinderAngles,
 
 // On this cylinder both angles grow in the opposite direction than in a map. So both picture
 // coordinates are reversed (1.0 - c).
-const Projection mapCylinder = {CylinderAngles, R"(
+const Projection mapCylinder = {PackAnglesIntoVertex, R"(
   return onCylinder(p, diameter, mapHeight(p.y));)",
                                 Camera::kRound, MapCoordinate,
                                 "return stretched(1.0 - c, turn, 1.0);"};

@@ -15,7 +15,7 @@ Vector3<float> FlatRectangleVertex(float azimuth, float polar, float radius);
 Vector3<float> FlattenedHemisphereVertex(float azimuth, float polar, float radius);
 // Returns the two angles in place of a position: x is the azimuth in radians, y the polar angle in
 // degrees. The GLSL function "onCylinder" calculates the position from them.
-Vector3<float> CylinderAngles(float azimuth, float polar, float radius);
+Vector3<float> PackAnglesIntoVertex(float azimuth, float polar, float radius);
 // GLSL code of "vec3 onCylinder(vec3 p, float diameter, float height)". It returns the position on
 // a cylinder for the angles in p. With diameter 1 the picture goes all the way round the cylinder.
 // With a larger diameter it covers only a part of a wider cylinder, which looks flatter.

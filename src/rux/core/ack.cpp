@@ -31,9 +31,9 @@ void AppendRun(std::string& runBytes, const PacketRun& run, Version version) {
 }
 
 PacketRun DecodeRun(uint8_t byte, Version version) {
-  const bool hasCome = byte & 1;
-  if (version == Version::kOne) return {hasCome, static_cast<size_t>(byte >> 1)};
-  return {hasCome, (byte >> 2) * (byte & 2 ? kMaxRunLengthOfVersionTwo : 1)};
+  const bool isReceived = byte & 1;
+  if (version == Version::kOne) return {isReceived, static_cast<size_t>(byte >> 1)};
+  return {isReceived, (byte >> 2) * (byte & 2 ? kMaxRunLengthOfVersionTwo : 1)};
 }
 
 }  // namespace
@@ -63,7 +63,7 @@ AckPayload DecodeAckPayload(const Packet& ack, Version version) {
   const size_t headSize = version == Version::kOne ? 4 : 6;
   if (ack.payload.size() < headSize) return {};
   const auto payload = base::AsBytes(ack.payload);
-  AckPayload runs;
+  AckPayload result;
   size_t count = 0;
   if (version == Version::kOne) {
     count = base::ReadBig16(&payload[2]);
@@ -71,18 +71,18 @@ AckPayload DecodeAckPayload(const Packet& ack, Version version) {
     const uint16_t counts = base::ReadLittle16(&payload[2]);
     count = counts & 0x0FFF;
     const auto read = ack.isShortAck ? base::ReadLittle16 : base::ReadBig16;
-    runs.bytesPerSecond = read(&payload[4]);
+    result.bytesPerSecond = read(&payload[4]);
     for (int exponent = std::min(counts >> 12, kMaxExponent); exponent > 0; --exponent) {
-      runs.bytesPerSecond *= 10;
+      result.bytesPerSecond *= 10;
     }
   }
-  if (ack.isShortAck) return runs;
-  runs.firstIndex = base::ReadBig16(&payload[0]);
+  if (ack.isShortAck) return result;
+  result.firstIndex = base::ReadBig16(&payload[0]);
   for (const uint8_t byte :
        payload.subspan(headSize).first(std::min(count, payload.size() - headSize))) {
-    runs.runs.push_back(DecodeRun(byte, version));
+    result.runs.push_back(DecodeRun(byte, version));
   }
-  return runs;
+  return result;
 }
 
 }  // namespace rux

@@ -78,7 +78,7 @@ void Connection::OnPacket(const Packet& packet, const sockaddr_in& from, Time no
       receiveChannels_[channel].OnAckRequest(packet);
       break;
     case Packet::kData:
-      receiveChannels_[channel].OnData(packet);
+      receiveChannels_[channel].OnDataPacket(packet);
       DeliverReceivedMessages(channel);
       break;
     case Packet::kClose:
@@ -90,34 +90,34 @@ void Connection::OnPacket(const Packet& packet, const sockaddr_in& from, Time no
 }
 
 void Connection::OnHandshakePacket(const Packet& packet, const sockaddr_in& from) {
-  const auto hello = DecodeHandshakeMessage(packet);
+  const auto handshake = DecodeHandshakeMessage(packet);
   const bool isAnswer = packet.index % 2 == 0;
-  if (!hello || isInitiator_ != isAnswer) return;
+  if (!handshake || isInitiator_ != isAnswer) return;
   // A peer or relay can answer from a different address than the one that the request was sent to.
   // So accept packets from all addresses until the peer is known.
   const bool isKnown = isInitiator_ ? state_ != State::kConnected : !hasAnsweredStep1_;
   if (!isKnown && !IsFromPeer(from)) return;
   switch (packet.index) {
     case 1:
-      OnHandshakeStep1(packet, *hello, from);
+      OnHandshakeStep1(packet, *handshake, from);
       break;
     case 2:
       if (state_ == State::kConnected) return;
       if (state_ == State::kUnanswered) connectStart_ = route_.now;
       state_ = State::kConnecting;
-      route_.peerStreamId = hello->streamId;
-      peerClock_ = hello->responderClock;
+      route_.peerStreamId = handshake->streamId;
+      peerClock_ = handshake->responderClock;
       SendHandshakeAnswer(
           3, {.initiatorClock = ToClockMs(route_.now), .responderClock = peerClock_}, from);
       break;
     case 3:
-      OnHandshakeStep3(packet, *hello, from);
+      OnHandshakeStep3(packet, *handshake, from);
       break;
     case 4:
       if (state_ != State::kConnecting) return;
       peerIp_ = from.sin_addr;
       if (!route_.relayKey) route_.peerAddress.sin_addr = from.sin_addr;
-      FinishHandshake(packet, hello->initiatorClock);
+      FinishHandshake(packet, handshake->initiatorClock);
       break;
   }
 }
@@ -133,18 +133,18 @@ void Connection::OnHandshakeStep1(const Packet& packet, const HandshakeMessage& 
     route_.peerStreamId = handshake.streamId;
     linkType = handshake.linkType;
     linkIndex = handshake.linkIndex;
-    UseRelayOfPacket(packet, from);
+    SetRelayFromPacket(packet, from);
   }
   isMultiCard = isMultiCard || handshake.isMultiCard;
   peerIp_ = from.sin_addr;
   hasAnsweredStep1_ = true;
   lastReceiveTime_ = route_.now;
-  SendClockChallenge(from);
+  SendOwnClock(from);
 }
 
 // Sends this side's clock to the address that has asked for a connection. Only a peer that really
 // receives packets there can return the clock in step 3.
-void Connection::SendClockChallenge(const sockaddr_in& to) {
+void Connection::SendOwnClock(const sockaddr_in& to) {
   SendHandshakeAnswer(2, {.responderClock = ToClockMs(route_.now) + key_}, to);
 }
 
@@ -157,8 +157,8 @@ void Connection::OnHandshakeStep3(const Packet& packet, const HandshakeMessage& 
     // can return it.
     const uint32_t ownClock = handshake.responderClock - key_;
     if (milliseconds(ToClockMs(route_.now) - ownClock) > options.receiveTimeout)
-      return SendClockChallenge(from);
-    UseRelayOfPacket(packet, from);
+      return SendOwnClock(from);
+    SetRelayFromPacket(packet, from);
     linkType = handshake.linkType;
     linkIndex = handshake.linkIndex;
     // Send the answer first, because the owner may send data as soon as OnConnected is called.
@@ -169,7 +169,7 @@ void Connection::OnHandshakeStep3(const Packet& packet, const HandshakeMessage& 
   }
 }
 
-void Connection::UseRelayOfPacket(const Packet& packet, const sockaddr_in& from) {
+void Connection::SetRelayFromPacket(const Packet& packet, const sockaddr_in& from) {
   if (!packet.relayKey) return;
   route_.relayKey = packet.relayKey;
   route_.relayAddress = from;
@@ -242,14 +242,14 @@ Time Connection::NextTaskTime() const {
                 : lastPeriodicRun_ + kPeriodicInterval;
 }
 
-void Connection::RunDueTasks(Time now) {
+void Connection::RunTimersAndSendData(Time now) {
   route_.now = now;
   if (state_ == State::kClosed) return;
-  if (now - lastPeriodicRun_ >= kPeriodicInterval) RunPeriodicTasks();
+  if (now - lastPeriodicRun_ >= kPeriodicInterval) RunTimers();
   if (state_ == State::kConnected) SendAllowedData();
 }
 
-void Connection::RunPeriodicTasks() {
+void Connection::RunTimers() {
   const Time now = route_.now;
   // If the application has spent a long time in an event, packets may have arrived that haven't
   // been handled yet. So check the timeouts as of the previous run, and not as of now.
@@ -264,8 +264,8 @@ void Connection::RunPeriodicTasks() {
   } else if (receivedUntil - lastReceiveTime_ > options.receiveTimeout) {
     Disconnect(true);
   } else {
-    if (options.config.msgChannelOn) receiveChannels_[kMessages].RunAckTimer();
-    receiveChannels_[kData].RunAckTimer();
+    if (options.config.msgChannelOn) receiveChannels_[kMessages].SendOrRepeatAck();
+    receiveChannels_[kData].SendOrRepeatAck();
     if (isInitiator_) SendKeepAliveIfDue(now);
   }
 }

@@ -76,7 +76,7 @@ class Connection {
     sendChannels_[channel].QueueMessage(std::move(prefixedMessage));
   }
   void OnPacket(const Packet& packet, const sockaddr_in& from, Time now);
-  void RunDueTasks(Time now);
+  void RunTimersAndSendData(Time now);
   // Sends a keep-alive packet if nothing has been sent for a while. Returns whether it was sent.
   bool SendKeepAliveIfDue(Time now);
   void Close(Time now);
@@ -94,7 +94,7 @@ class Connection {
   }
   const Traffic& traffic() const { return traffic_; }
   const RateControl& rateControl() const { return *rateControl_; }
-  int64_t allowance() const { return static_cast<int64_t>(allowance_); }
+  int64_t sendAllowance() const { return static_cast<int64_t>(allowance_); }
   // Returns the time from which the time limit for connecting counts: the start of the attempt or,
   // if the peer has answered, the first answer.
   Time connectStart() const { return connectStart_; }
@@ -110,18 +110,18 @@ class Connection {
   void OnHandshakePacket(const Packet& packet, const sockaddr_in& from);
   void OnHandshakeStep1(const Packet& packet, const HandshakeMessage& handshake,
                         const sockaddr_in& from);
-  void SendClockChallenge(const sockaddr_in& to);
+  void SendOwnClock(const sockaddr_in& to);
   void OnHandshakeStep3(const Packet& packet, const HandshakeMessage& handshake,
                         const sockaddr_in& from);
   void SendHandshakeAnswer(uint16_t step, HandshakeMessage handshake, const sockaddr_in& to);
-  void UseRelayOfPacket(const Packet& packet, const sockaddr_in& from);
+  void SetRelayFromPacket(const Packet& packet, const sockaddr_in& from);
   void FinishHandshake(const Packet& packet, uint32_t echoedClock);
   void OnAck(const Packet& packet);
   void DeliverReceivedMessages(Channel channel);
   void Disconnect(bool hasTimedOut);
   void OnConnectTimeout();
   void EnterClosedState();
-  void RunPeriodicTasks();
+  void RunTimers();
   void SendAllowedData();
 
   ConnectionOwner& owner_;

@@ -26,7 +26,7 @@ void MessageBuffer::Append(std::string_view bytes) {
   bytes_ += bytes;
 }
 
-void MessageBuffer::ReleaseReadMessages() {
+void MessageBuffer::FreeMemoryOfReadMessages() {
   if (readBytes_ > 0 && bytes_.capacity() > kKeptCapacity) Reallocate(0);
 }
 
@@ -53,7 +53,7 @@ size_t MessageBuffer::NextMessageSize() const {
 std::optional<std::string_view> MessageBuffer::TakeMessage() {
   const size_t size = NextMessageSize();
   if (unreadBytes() < size || IsNextMessageTooLong()) {
-    ReleaseReadMessages();
+    FreeMemoryOfReadMessages();
     return std::nullopt;
   }
   readBytes_ += size;

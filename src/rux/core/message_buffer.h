@@ -35,7 +35,7 @@ class MessageBuffer {
 
   // Returns the size of the next message, including its length prefix.
   size_t NextMessageSize() const;
-  void ReleaseReadMessages();
+  void FreeMemoryOfReadMessages();
   void Reallocate(size_t capacity);
 
   std::string bytes_;

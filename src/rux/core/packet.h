@@ -102,7 +102,7 @@ std::optional<HandshakeMessage> DecodeHandshakeMessage(const Packet& packet);
 
 // Returns a - b for two packet numbers. After 65535, packet numbers start again from 0, so the
 // result for 1 and 65535 is 2.
-inline int WrappedDifference(uint16_t a, uint16_t b) {
+inline int SubtractPacketNumbers(uint16_t a, uint16_t b) {
   return static_cast<int16_t>(a - b);
 }
 

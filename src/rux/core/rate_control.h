@@ -58,7 +58,7 @@ class RateControl {
   // Returns whether the rate still grows quickly because the limit of the network isn't known yet.
   virtual bool IsRampingUp() const = 0;
   // Returns the send buffer size that suits the rate, or nullopt while the rate isn't steady yet.
-  virtual std::optional<size_t> SendBufferSize() const { return std::nullopt; }
+  virtual std::optional<size_t> RecommendedSendBufferSize() const { return std::nullopt; }
 
  protected:
   int64_t toleratedLossPerMille() const { return std::max(options_.config.lossPerMille, 0); }

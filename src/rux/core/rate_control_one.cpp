@@ -151,8 +151,9 @@ void VersionOneRateControl::ApproachCeiling(bool isTooFast, Time now) {
 
 // Changes the rate at the end of a round. Returns false if the round isn't over yet.
 bool VersionOneRateControl::AdjustOncePerRound(const AckResult& ack, bool isLossy, Time now) {
-  const bool hasMarkerArrived = ack.isForData && roundMarker_ &&
-                                WrappedDifference(ack.latestArrivedTransmission, *roundMarker_) > 0;
+  const bool hasMarkerArrived =
+      ack.isForData && roundMarker_ &&
+      SubtractPacketNumbers(ack.latestArrivedTransmission, *roundMarker_) > 0;
   if (now - roundStart_ < milliseconds(1000) && !hasMarkerArrived) return false;
   roundStart_ = now;
   roundMarker_ = traffic_.latestTransmission;
@@ -233,7 +234,7 @@ void VersionOneRateControl::UpdateProbes(uint16_t latestArrived, Time now) {
       shortest < milliseconds(100) ? milliseconds(250) : 2 * shortest + milliseconds(50);
   for (Probe& probe : probes_) {
     if (!probe.isArmed || probe.hasArrived ||
-        WrappedDifference(latestArrived, probe.transmission) <= 0)
+        SubtractPacketNumbers(latestArrived, probe.transmission) <= 0)
       continue;
     probe.hasArrived = true;
     probe.hasTakenTooLong = now - probe.start > limit;

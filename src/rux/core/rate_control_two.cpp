@@ -21,7 +21,7 @@ class VersionTwoRateControl final : public RateControl {
   bool IsRampingUp() const override {
     return phase_ == Phase::kDoubleRate || phase_ == Phase::kIncreaseByQuarter;
   }
-  std::optional<size_t> SendBufferSize() const override;
+  std::optional<size_t> RecommendedSendBufferSize() const override;
 
  private:
   enum class Phase { kDoubleRate, kIncreaseByQuarter, kIncreaseByStep, kDecreaseByStep };
@@ -143,7 +143,7 @@ void VersionTwoRateControl::CountAcknowledgedBytes(const AckResult& ack) {
     roundMessageBytes_ += bytes;
     return;
   }
-  if (newBytesMarker_ && WrappedDifference(ack.latestArrivedTransmission, *newBytesMarker_) > 0)
+  if (newBytesMarker_ && SubtractPacketNumbers(ack.latestArrivedTransmission, *newBytesMarker_) > 0)
     newBytesMarker_.reset();
   if (!newBytesMarker_ && NewBytesInFlight() >= bytes) newBytesArrived_ += bytes;
 }
@@ -197,7 +197,7 @@ int64_t VersionTwoRateControl::RoundTripWithMargin() const {
 }
 
 bool VersionTwoRateControl::IsRoundOver(const AckResult& ack, int64_t length) const {
-  if (ack.isForData ? WrappedDifference(ack.latestArrivedTransmission, roundMarker_) > 0
+  if (ack.isForData ? SubtractPacketNumbers(ack.latestArrivedTransmission, roundMarker_) > 0
                     : length > latestRoundTripMs())
     return true;
   return length >= MaxRoundLength();
@@ -337,7 +337,7 @@ void VersionTwoRateControl::OnKeepAlive(Time now) {
   RestartMeasurements(ToMs(now));
 }
 
-std::optional<size_t> VersionTwoRateControl::SendBufferSize() const {
+std::optional<size_t> VersionTwoRateControl::RecommendedSendBufferSize() const {
   if (IsRampingUp()) return std::nullopt;
   const int64_t span = std::min<int64_t>(latestRoundTripMs() + 50, 1000);
   return std::clamp<int64_t>(averageArrivalRate_ * 130 / 100 * span / 1000, 51'200, 4'194'304);

@@ -19,13 +19,14 @@ constexpr size_t kMaxEarlyBytes = 16 << 20;
 
 }  // namespace
 
-void ReceiveChannel::OnData(const Packet& packet) {
+void ReceiveChannel::OnDataPacket(const Packet& packet) {
   if (channelNumber_ == kData) rateMeter_.AddPacket(packet.payload.size(), route_.now);
   // Ignore the transmission number of a very late packet. Packet numbers repeat after 65536
   // packets, so this old number could be mistaken for the latest one.
-  const int distance = WrappedDifference(packet.index, nextIndex_);
+  const int distance = SubtractPacketNumbers(packet.index, nextIndex_);
   const bool isExpected = distance >= 0 && distance < kWindowSize;
-  if (isExpected || WrappedDifference(packet.transmissionNumber, latestTransmission_) < kWindowSize)
+  if (isExpected ||
+      SubtractPacketNumbers(packet.transmissionNumber, latestTransmission_) < kWindowSize)
     UpdateLatestTransmission(packet);
   StorePacket(packet);
   ++packetsSinceAck_;
@@ -36,7 +37,7 @@ void ReceiveChannel::OnData(const Packet& packet) {
 }
 
 void ReceiveChannel::StorePacket(const Packet& packet) {
-  const int distance = WrappedDifference(packet.index, nextIndex_);
+  const int distance = SubtractPacketNumbers(packet.index, nextIndex_);
   const size_t cost = packet.payload.size() + kPacketOverhead;
   const auto take = [&](std::string_view payload) {
     counts.bytes += static_cast<int64_t>(payload.size());
@@ -55,7 +56,7 @@ void ReceiveChannel::StorePacket(const Packet& packet) {
   }
   const auto later = std::ranges::lower_bound(
       earlyPackets_, distance, {},
-      [this](const EarlyPacket& one) { return WrappedDifference(one.index, nextIndex_); });
+      [this](const EarlyPacket& one) { return SubtractPacketNumbers(one.index, nextIndex_); });
   if (distance < 0 || (later != earlyPackets_.end() && later->index == packet.index)) {
     ++counts.duplicates;
   } else if (distance >= kWindowSize || earlyBytes_ + cost > kMaxEarlyBytes) {
@@ -73,9 +74,9 @@ void ReceiveChannel::Clear() {
 }
 
 void ReceiveChannel::UpdateLatestTransmission(const Packet& packet) {
-  const int ahead = WrappedDifference(packet.transmissionNumber, latestTransmission_);
+  const int ahead = SubtractPacketNumbers(packet.transmissionNumber, latestTransmission_);
   if (ahead > 0) latestTransmission_ = packet.transmissionNumber;
-  if (route_.rules.acksGapsAtOnce && ahead > std::max(options_.config.lossThreshold, 1))
+  if (route_.rules.acksGapsImmediately && ahead > std::max(options_.config.lossThreshold, 1))
     mustAckNow_ = true;
 }
 
@@ -83,7 +84,7 @@ void ReceiveChannel::OnAckRequest(const Packet& packet) {
   // Ignore the transmission number of a very late ack request, which could be mistaken for the
   // latest one. If the request is on time, its number is less than two windows ahead, even if a
   // complete window of packets was lost.
-  if (WrappedDifference(packet.transmissionNumber, latestTransmission_) < 2 * kWindowSize)
+  if (SubtractPacketNumbers(packet.transmissionNumber, latestTransmission_) < 2 * kWindowSize)
     UpdateLatestTransmission(packet);
   mustAckNow_ = true;
   answersAckRequest_ = true;
@@ -91,7 +92,7 @@ void ReceiveChannel::OnAckRequest(const Packet& packet) {
   remainingRepeats_ = kAckRepeats;
 }
 
-void ReceiveChannel::RunAckTimer() {
+void ReceiveChannel::SendOrRepeatAck() {
   if (packetsSinceAck_ == 0) {
     if (remainingRepeats_ == 0) return;
     --remainingRepeats_;
@@ -103,25 +104,25 @@ void ReceiveChannel::SendAckIfDue(milliseconds interval) {
   constexpr int kMinInterval = 5;
   interval = std::min(interval, milliseconds(std::max(options_.config.maxAckDelay, kMinInterval)));
   if (!mustAckNow_ && route_.now - lastAckTime_ < interval) return;
-  AckPayload runs{
+  AckPayload ack{
       .firstIndex = nextIndex_, .bytesPerSecond = rateMeter_.bytesPerSecond(), .runs = {}};
-  if (!earlyPackets_.empty()) runs.firstIndex = earlyPackets_.front().index;
-  uint16_t end = runs.firstIndex;  // index of the first packet after the runs
+  if (!earlyPackets_.empty()) ack.firstIndex = earlyPackets_.front().index;
+  uint16_t end = ack.firstIndex;  // index of the first packet after the runs
   for (const auto& [index, payload] : earlyPackets_) {
     if (index != end)
-      runs.runs.push_back({false, static_cast<size_t>(WrappedDifference(index, end))});
-    if (runs.runs.empty() || !runs.runs.back().isReceived) runs.runs.push_back({true, 0});
-    ++runs.runs.back().length;
+      ack.runs.push_back({false, static_cast<size_t>(SubtractPacketNumbers(index, end))});
+    if (ack.runs.empty() || !ack.runs.back().isReceived) ack.runs.push_back({true, 0});
+    ++ack.runs.back().length;
     end = static_cast<uint16_t>(index + 1);
   }
   const Version version = route_.rules.version;
-  const std::string payload = EncodeAckPayload(runs, version);
+  const std::string payload = EncodeAckPayload(ack, version);
   route_.Send({.type = Packet::kAck,
                .transmissionNumber = latestTransmission_,
                .index = nextIndex_,
                .channel = channelNumber_,
                .requestsAck = version == Version::kTwo && answersAckRequest_,
-               .isShortAck = runs.runs.empty(),
+               .isShortAck = ack.runs.empty(),
                .isIdleAck = packetsSinceAck_ == 0 && !answersAckRequest_,
                .payload = payload});
   lastAckTime_ = route_.now;

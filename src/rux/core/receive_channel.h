@@ -28,11 +28,11 @@ class ReceiveChannel {
       : route_(route), options_(options), channelNumber_(channelNumber) {}
 
   // Handles a data packet. Call messages.TakeMessage() afterwards to get the complete messages.
-  void OnData(const Packet& packet);
+  void OnDataPacket(const Packet& packet);
   void OnAckRequest(const Packet& packet);
   // Sends an ack if packets haven't been acknowledged yet. Otherwise repeats the last ack a few
   // times, because it may have been lost. Must be called every 50 ms.
-  void RunAckTimer();
+  void SendOrRepeatAck();
   void Clear();
 
   MessageBuffer messages;

@@ -132,7 +132,7 @@ void SendChannel::SendAckRequest() {
 AckResult SendChannel::OnAck(const Packet& ack) {
   AckResult result{.isForData = channelNumber_ == kData,
                    .latestArrivedTransmission = static_cast<uint16_t>(latestArrivedTransmission_)};
-  const int expected = WrappedDifference(ack.index, windowStart_);
+  const int expected = SubtractPacketNumbers(ack.index, windowStart_);
   // Ignore an ack that seems to expect a packet beyond all packets that were sent. It is extremely
   // late, and the packet numbers have started again from 0 since then.
   if (expected > static_cast<int>(window_.size())) return result;
@@ -145,19 +145,19 @@ AckResult SendChannel::OnAck(const Packet& ack) {
   if (route_.rules.acksDelayNextRequest) lastAckRequest_ = route_.now;
   // An ack confirms all packets before the expected index. In an old ack, this index can lie before
   // the window, so it confirms nothing new.
-  const size_t inOrder = expected > 0 ? MarkAsArrived(0, expected) : 0;
+  const size_t inOrder = expected > 0 ? MarkArrivedAndCountBytes(0, expected) : 0;
   size_t ahead = 0;
-  const AckPayload runs = DecodeAckPayload(ack, route_.rules.version);
-  uint16_t index = runs.firstIndex;
-  for (const PacketRun& run : runs.runs) {
+  const AckPayload ackPayload = DecodeAckPayload(ack, route_.rules.version);
+  uint16_t index = ackPayload.firstIndex;
+  for (const PacketRun& run : ackPayload.runs) {
     if (run.isReceived)
-      ahead += MarkAsArrived(static_cast<uint16_t>(index - windowStart_), run.length);
+      ahead += MarkArrivedAndCountBytes(static_cast<uint16_t>(index - windowStart_), run.length);
     index = static_cast<uint16_t>(index + run.length);
   }
   bytesInFlight_ -= inOrder + ahead;
   if (channelNumber_ == kData) traffic_.bytesInFlight = static_cast<int64_t>(bytesInFlight_);
   RemoveDeliveredPackets();
-  FindLostPackets();
+  MarkLostPackets();
 
   const bool isRepeated =
       std::exchange(lastAckTransmission_, ack.transmissionNumber) == ack.transmissionNumber;
@@ -170,17 +170,17 @@ AckResult SendChannel::OnAck(const Packet& ack) {
   idleAcks_ = isIdle ? idleAcks_ + hasSent : 0;
   result.newlyAcknowledgedBytes = route_.rules.countsEarlyPackets ? inOrder + ahead : inOrder;
   result.latestArrivedTransmission = static_cast<uint16_t>(latestArrivedTransmission_);
-  result.peerReceiveRate = runs.bytesPerSecond;
+  result.peerReceiveRate = ackPayload.bytesPerSecond;
   result.idleAcks = idleAcks_;
   return result;
 }
 
 // Marks packets of the window as arrived. Returns the total payload size of the packets that
 // weren't marked before.
-size_t SendChannel::MarkAsArrived(size_t firstPosition, size_t count) {
+size_t SendChannel::MarkArrivedAndCountBytes(size_t firstPosition, size_t packetCount) {
   size_t bytes = 0;
-  for (const size_t end = std::min(firstPosition + count, window_.size()); firstPosition < end;
-       ++firstPosition) {
+  for (const size_t end = std::min(firstPosition + packetCount, window_.size());
+       firstPosition < end; ++firstPosition) {
     SentPacket& packet = window_[firstPosition];
     if (packet.hasArrived) continue;
     packet.hasArrived = true;
@@ -210,7 +210,7 @@ void SendChannel::RemoveDeliveredPackets() {
 
 // Marks the packets that are probably lost, because later packets have arrived. A packet that is
 // overtaken by only a few others isn't marked yet, because this often happens in a network.
-void SendChannel::FindLostPackets() {
+void SendChannel::MarkLostPackets() {
   const int overtakers = std::max(options_.config.lossThreshold, 1);
   for (SentPacket& packet : window_) {
     // Stop at the first packet that was sent after the latest one that has arrived. It can't be

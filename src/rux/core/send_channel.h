@@ -68,9 +68,9 @@ class SendChannel {
   void Transmit(SentPacket& packet, size_t windowPosition, bool isRampingUp);
   bool MustRequestAck(bool isRampingUp);
   void SendAckRequest();
-  size_t MarkAsArrived(size_t firstPosition, size_t count);
+  size_t MarkArrivedAndCountBytes(size_t firstPosition, size_t packetCount);
   void RemoveDeliveredPackets();
-  void FindLostPackets();
+  void MarkLostPackets();
 
   Route& route_;
   Traffic& traffic_;

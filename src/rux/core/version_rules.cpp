@@ -24,7 +24,7 @@ constexpr VersionRules kOne{.version = Version::kOne,
                             .acksDelayNextRequest = false,
                             .minPauseBeforeRequest = 20ms,
                             .ackInterval = base::milliseconds::max(),
-                            .acksGapsAtOnce = false,
+                            .acksGapsImmediately = false,
                             .ackRequestPacketInterval = 50ms,
                             .isLost = IsLostInVersionOne,
                             .countsEarlyPackets = false,
@@ -39,7 +39,7 @@ constexpr VersionRules kOne{.version = Version::kOne,
                                          .lastPortOffset = 19,
                                          .guessesHighBytes = true,
                                          .usesAnswerOfSecondPort = true},
-                            .usesBigEndianFragmentNumbers = true};
+                            .usesBigEndianBlockNumbers = true};
 
 constexpr VersionRules kTwo{.version = Version::kTwo,
                             .dataWindowSize = 4096,
@@ -48,7 +48,7 @@ constexpr VersionRules kTwo{.version = Version::kTwo,
                             .acksDelayNextRequest = true,
                             .minPauseBeforeRequest = 10ms,
                             .ackInterval = 25ms,
-                            .acksGapsAtOnce = true,
+                            .acksGapsImmediately = true,
                             .ackRequestPacketInterval = 25ms,
                             .isLost = IsLostInVersionTwo,
                             .countsEarlyPackets = true,
@@ -63,7 +63,7 @@ constexpr VersionRules kTwo{.version = Version::kTwo,
                                          .lastPortOffset = 9,
                                          .guessesHighBytes = false,
                                          .usesAnswerOfSecondPort = false},
-                            .usesBigEndianFragmentNumbers = false};
+                            .usesBigEndianBlockNumbers = false};
 
 }  // namespace
 

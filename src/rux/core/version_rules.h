@@ -42,7 +42,7 @@ struct VersionRules {
 
   // Shortest time between two acks that weren't requested. RuxTcpCfg::maxAckDelay can reduce it.
   base::milliseconds ackInterval;
-  bool acksGapsAtOnce;                          // send an ack immediately when packets are missing
+  bool acksGapsImmediately;                     // send an ack immediately when packets are missing
   base::milliseconds ackRequestPacketInterval;  // shortest time between two kAckRequest packets
   bool (*isLost)(const LossEvidence& packet, const RoundTrip& roundTrip);
 
@@ -72,7 +72,7 @@ struct VersionRules {
     bool usesAnswerOfSecondPort;
   } punching;
 
-  bool usesBigEndianFragmentNumbers;  // byte order of block numbers in multi-card streams
+  bool usesBigEndianBlockNumbers;  // byte order of block numbers in multi-card streams
 };
 
 const VersionRules& GetVersionRules(Version version);

@@ -28,19 +28,19 @@ CRivaRozImp::CRivaRozImp(Version version)
           },
           [this] { runtime()->StartServiceThread(); }) {
   newStreamConfig_.dataWindowSize = rules_.dataWindowSize;
-  OnEndpointCreated(version);
+  CountCreatedEndpoint(version);
 }
 
 // --- Opening and closing
 
 int CRivaRozImp::Create(char* ip, unsigned short port) {
-  if (IsInsideEvent()) return 0;
+  if (IsCalledInsideEvent()) return 0;
   const std::lock_guard turn(openMutex_);
   return Close() && Open(UdpSocket::Bind(ip, port));
 }
 
 int CRivaRozImp::Attach(int descriptor) {
-  if (IsInsideEvent()) return 0;
+  if (IsCalledInsideEvent()) return 0;
   const std::lock_guard turn(openMutex_);
   // If the application attaches the socket that the endpoint already uses, Close must not close
   // this socket.
@@ -60,7 +60,7 @@ void CRivaRozImp::Destroy() {
   // The current runtime must be shut down as well, because streams may have been started while the
   // endpoint was closed.
   if (!Close() || !runtime()->Shutdown()) return base::RunInBackground([this] { Destroy(); });
-  OnEndpointDestroyed(rules_.version);
+  CountDestroyedEndpoint(rules_.version);
   delete this;
 }
 
@@ -86,15 +86,16 @@ bool CRivaRozImp::Close() {
   std::unique_lock lock(mutex_);
   const bool wasOpen = runtime_->isOpen();
   if (wasOpen) previousRuntime_ = std::exchange(runtime_, std::make_shared<EndpointRuntime>(*this));
-  const auto former = previousRuntime_;
+  const auto previous = previousRuntime_;
   lock.unlock();
   if (wasOpen) p2pClient_.Stop();  // otherwise, its queued packets could delay closing the endpoint
-  return !former || former->Shutdown();
+  return !previous || previous->Shutdown();
 }
 
-bool CRivaRozImp::IsInsideEvent() {
+bool CRivaRozImp::IsCalledInsideEvent() {
   const std::lock_guard lock(mutex_);
-  return runtime_->IsInEvent() || (previousRuntime_ && previousRuntime_->IsInEvent());
+  return runtime_->IsCalledInsideEvent() ||
+         (previousRuntime_ && previousRuntime_->IsCalledInsideEvent());
 }
 
 std::shared_ptr<EndpointRuntime> CRivaRozImp::runtime() {
@@ -127,33 +128,33 @@ IRuxTcp* CRivaRozImp::Connect(char* ip, unsigned short port, int wait, long long
   } else {
     Log(rules_.version, "RivaRoz new Connect to port %d....\n", port);
   }
-  StreamSetup plan{.connectionKey = nextAttemptId_++,
-                   .config = MakeStreamConfig(),
-                   .connectTimeout = std::chrono::seconds(connectTimeoutSeconds_),
-                   .to = base::ResolveIpv4(host, port),
-                   .relay = isRelayed ? relayChannels_.FindRelay(relayChannel) : std::nullopt,
-                   .isInitiator = true,
-                   .userData = userData};
+  StreamSetup setup{.connectionKey = nextAttemptId_++,
+                    .config = MakeStreamConfig(),
+                    .connectTimeout = std::chrono::seconds(connectTimeoutSeconds_),
+                    .to = base::ResolveIpv4(host, port),
+                    .relay = isRelayed ? relayChannels_.FindRelay(relayChannel) : std::nullopt,
+                    .isInitiator = true,
+                    .userData = userData};
   // If the relay channel isn't open, the stream must fail. Without the relay, the address could
   // lead to a different peer. If the channel is open, the peer's address isn't needed.
-  if (isRelayed && !plan.relay) plan.to.reset();
-  if (plan.relay && !plan.to) plan.to = plan.relay->address;
-  if (fixedRate) plan.config.fixedRate = static_cast<int>(fixedRate);
-  plan.config.lossPerMille = lossPerMille;
-  if (info) plan.connectInfo = *info;
-  if (card) plan.multiCard = static_cast<CMultCardTcp*>(card)->shared_from_this();
+  if (isRelayed && !setup.relay) setup.to.reset();
+  if (setup.relay && !setup.to) setup.to = setup.relay->address;
+  if (fixedRate) setup.config.fixedRate = static_cast<int>(fixedRate);
+  setup.config.lossPerMille = lossPerMille;
+  if (info) setup.connectInfo = *info;
+  if (card) setup.multiCard = static_cast<CMultCardTcp*>(card)->shared_from_this();
 
   std::unique_lock lock(mutex_);  // so that the runtime isn't replaced meanwhile
   const auto runtime = runtime_;
-  const auto stream = runtime->ConnectStream(plan);
+  const auto stream = runtime->ConnectStream(setup);
   lock.unlock();
-  if (wait && runtime->isOpen() && !Worker::IsEventThread())
-    stream->WaitForConnect(plan.connectTimeout);
+  if (wait && runtime->isOpen() && !Worker::IsCalledOnEventThread())
+    stream->WaitForConnectResult(setup.connectTimeout);
   return stream.get();
 }
 
-void CRivaRozImp::InvokeCallback(int event, int code, CRuxTcp* stream, unsigned char* data,
-                                 int length) {
+void CRivaRozImp::InvokeApplicationCallback(int event, int code, CRuxTcp* stream,
+                                            unsigned char* data, int length) {
   const auto callback = callback_.load();
   if (!callback) return;
   callback(event, code, reinterpret_cast<long>(static_cast<IRuxTcp*>(stream)), data, length);
@@ -161,7 +162,7 @@ void CRivaRozImp::InvokeCallback(int event, int code, CRuxTcp* stream, unsigned 
 
 IMultCardTcp* CRivaRozImp::CreateMultCard() {
   const std::lock_guard lock(mutex_);
-  const std::shared_ptr<CMultCardTcp> card = runtime_->multiCards().Create();
+  const std::shared_ptr<CMultCardTcp> card = runtime_->multiCards().CreateMultiCard();
   card->AddLife();
   return card.get();
 }

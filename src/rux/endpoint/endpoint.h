@@ -50,13 +50,16 @@ class CRivaRozImp final : public IRivaRoz {
   Version version() const { return rules_.version; }
   const std::shared_ptr<SharedSink>& sink() const { return sink_; }
   IRuxUnkownPackSink* unknownPacketSink() const { return unknownPacketSink_; }
-  void InvokeCallback(int event, int code, CRuxTcp* stream, unsigned char* data, int length);
+  void InvokeApplicationCallback(int event, int code, CRuxTcp* stream, unsigned char* data,
+                                 int length);
   RuxTcpCfg MakeStreamConfig() const;
   int workerCount() const { return blockSize_ + 2; }
   int readersPerSocket() const { return readersPerSocket_; }
   CRuxTransSessionM& relayChannels() { return relayChannels_; }
   CRuxP2pClient& p2pClient() { return p2pClient_; }
-  bool HasServiceWork() { return relayChannels_.HasChannels() || p2pClient_.HasPendingWork(); }
+  bool HasWorkForServiceThread() {
+    return relayChannels_.HasChannels() || p2pClient_.HasAttemptsOrMessages();
+  }
 
  private:
   ~CRivaRozImp() = default;
@@ -64,7 +67,7 @@ class CRivaRozImp final : public IRivaRoz {
   std::shared_ptr<EndpointRuntime> runtime();
   std::shared_ptr<UdpSocket> FirstSocket() { return runtime()->FirstSocket(); }
   void Send(std::string_view datagram, const sockaddr_in& to);
-  bool IsInsideEvent();
+  bool IsCalledInsideEvent();
   bool Close();
   bool Open(const std::shared_ptr<UdpSocket>& socket);
 

@@ -42,7 +42,7 @@ bool EndpointRuntime::Open(const std::shared_ptr<UdpSocket>& socket) {
   unknownPacketSink_ = endpoint_.unknownPacketSink();
   isOpen_ = true;
   AddSocket(socket);
-  if (endpoint_.HasServiceWork()) StartServiceThread();
+  if (endpoint_.HasWorkForServiceThread()) StartServiceThread();
   return true;
 }
 
@@ -53,7 +53,7 @@ bool EndpointRuntime::AddSocket(const std::shared_ptr<UdpSocket>& socket) {
   for (int i = 0; i < endpoint_.readersPerSocket(); ++i) {
     std::thread reader;
     const bool hasStarted = base::StartThread(reader, "rux_reader", [this, socket] {
-      Worker::MarkEventThread();
+      Worker::MarkCurrentThreadAsEventThread();
       socket->ReceiveUntilStopped([&](const sockaddr_in& from, std::string_view datagrams,
                                       size_t each) { OnDatagrams(socket, from, datagrams, each); });
       finalEventGate_.RunIfOpen([this] {
@@ -84,9 +84,9 @@ bool EndpointRuntime::Shutdown() {
     const std::shared_lock lock(streamsMutex_);
     for (const auto& [id, stream] : streams_) (*stream.*act)();
   };
-  forStreams(&CRuxTcp::OnEndpointClosing);
-  if (!eventGate_.CloseAndWait() || finalEventGate_.IsCurrentThreadInside()) {
-    finalEventGate_.CloseAndWait();
+  forStreams(&CRuxTcp::WakeThreadsForClosing);
+  if (!eventGate_.CloseAndWaitForCallbacks() || finalEventGate_.IsCurrentThreadInCallback()) {
+    finalEventGate_.CloseAndWaitForCallbacks();
     forStreams(&CRuxTcp::Close);
     base::RunInBackground([self = shared_from_this()] { self->Shutdown(); });
     return false;
@@ -96,7 +96,7 @@ bool EndpointRuntime::Shutdown() {
     StopThreads();
     shutdownDone_.count_down();
   } else {
-    base::Gate::WaitForThread(other, [this] { shutdownDone_.wait(); });
+    base::Gate::WaitWithoutDeadlock(other, [this] { shutdownDone_.wait(); });
   }
   return true;
 }
@@ -106,7 +106,7 @@ void EndpointRuntime::StopThreads() {
   multiCards_.CloseAll();
   for (const auto& worker : workers_) worker->Stop();
   for (const auto& [id, stream] : streams_) {
-    if (!stream->DetachFromEndpoint()) ReportFinalRelease(*stream);
+    if (!stream->DetachAndCheckIfUsed()) ReportFinalRelease(*stream);
   }
   workers_.clear();
   std::vector<std::shared_ptr<UdpSocket>> sockets;
@@ -115,7 +115,7 @@ void EndpointRuntime::StopThreads() {
     sockets.swap(sockets_);
   }
   for (const auto& socket : sockets) socket->Stop();
-  for (std::thread& reader : readers_) base::Gate::Join(reader);
+  for (std::thread& reader : readers_) base::Gate::JoinWithoutDeadlock(reader);
   relayTable_.reset();
   broker_.reset();
   if (sockets.empty()) return;
@@ -138,7 +138,7 @@ void EndpointRuntime::StartServiceThread() {
 
 void EndpointRuntime::RunServiceThread() {
   constexpr milliseconds kRegistrationInterval{50}, kCleanupInterval{200};
-  Worker::MarkEventThread();
+  Worker::MarkCurrentThreadAsEventThread();
   Time lastRegistration{}, lastCleaning{};
   std::unique_lock lock(servicesMutex_);
   while (isOpen_) {
@@ -153,9 +153,9 @@ void EndpointRuntime::RunServiceThread() {
       relayTable_->RemoveExpiredPairs(now);
       broker_->RemoveExpiredClients(now);
     }
-    eventGate_.RunIfOpen([&] { endpoint_.p2pClient().DoPendingWork(now); });
+    eventGate_.RunIfOpen([&] { endpoint_.p2pClient().ContinueAttempts(now); });
     hasServiceWork_ = false;  // StartServiceThread sets this again if more work is added
-    if (endpoint_.HasServiceWork() || relayTable_->HasPairs() || broker_->HasClients()) {
+    if (endpoint_.HasWorkForServiceThread() || relayTable_->HasPairs() || broker_->HasClients()) {
       hasServiceWork_ = true;
     }
     lock.lock();
@@ -188,7 +188,7 @@ void EndpointRuntime::AssignWorker(CRuxTcp& stream) {
 
 // Adds a stream with a random number. The number must be unpredictable, so that only the peer,
 // which learns it during the handshake, can send packets to the stream.
-EndpointRuntime::StreamPtr EndpointRuntime::AddStream(StreamSetup& setup) {
+EndpointRuntime::StreamPtr EndpointRuntime::AddStreamWithRandomId(StreamSetup& setup) {
   // Fewer than the 65,535 possible numbers, so that a free one is found quickly.
   constexpr size_t kMaxStreams = 65'000;
   if (streams_.size() >= kMaxStreams) return nullptr;
@@ -196,10 +196,10 @@ EndpointRuntime::StreamPtr EndpointRuntime::AddStream(StreamSetup& setup) {
   for (; setup.id == 0 || streams_.contains(setup.id); ++setup.id) {
     if (setup.id != 0) Log(rules_.version, "find stream id faild %d\n", setup.id);
   }
-  return InsertStream(setup);
+  return AddStreamWithGivenId(setup);
 }
 
-EndpointRuntime::StreamPtr EndpointRuntime::InsertStream(const StreamSetup& setup) {
+EndpointRuntime::StreamPtr EndpointRuntime::AddStreamWithGivenId(const StreamSetup& setup) {
   const auto stream = std::make_shared<CRuxTcp>(*this, rules_, setup);
   AssignWorker(*stream);
   return streams_[setup.id] = stream;
@@ -209,12 +209,12 @@ EndpointRuntime::StreamPtr EndpointRuntime::ConnectStream(StreamSetup& setup) {
   const std::unique_lock lock(streamsMutex_);
   // A closed endpoint has no workers yet. Without a worker, the stream could never report that
   // connecting has failed.
-  if (!Worker::IsEventThread()) StartWorkers();
-  if (const auto stream = AddStream(setup)) return stream;
+  if (!Worker::IsCalledOnEventThread()) StartWorkers();
+  if (const auto stream = AddStreamWithRandomId(setup)) return stream;
   // No stream number is free. Return a stream without an address, which reports that it can't
   // connect.
   setup.to.reset();
-  return streams_.contains(setup.id) ? streams_[setup.id] : InsertStream(setup);
+  return streams_.contains(setup.id) ? streams_[setup.id] : AddStreamWithGivenId(setup);
 }
 
 EndpointRuntime::StreamPtr EndpointRuntime::FindStream(uint16_t streamId) {
@@ -233,10 +233,10 @@ EndpointRuntime::StreamPtr EndpointRuntime::AcceptStream(const Packet& connectRe
                                                          const sockaddr_in& from) {
   constexpr size_t kMaxHalfOpen = 5000;
   constexpr milliseconds kMinHalfOpenTime{2000};  // enough for a slow network and a busy endpoint
-  const auto hello = DecodeHandshakeMessage(connectRequest);
-  if (!hello) return nullptr;
-  const ConnectAttempt origin{from.sin_addr.s_addr, from.sin_port, hello->streamId,
-                              hello->attemptId};
+  const auto handshake = DecodeHandshakeMessage(connectRequest);
+  if (!handshake) return nullptr;
+  const ConnectAttempt origin{from.sin_addr.s_addr, from.sin_port, handshake->streamId,
+                              handshake->attemptId};
   const std::unique_lock lock(streamsMutex_);
   if (const auto known = acceptedStreams_.find(origin); known != acceptedStreams_.end())
     return known->second;
@@ -249,9 +249,9 @@ EndpointRuntime::StreamPtr EndpointRuntime::AcceptStream(const Packet& connectRe
     if (!streams_[oldest]->IsConnected()) streams_[oldest]->Close();
     halfOpen_.pop_front();
   }
-  StreamSetup plan{.connectionKey = static_cast<uint32_t>(base::RandomNumber()),
-                   .config = endpoint_.MakeStreamConfig()};
-  StreamPtr stream = AddStream(plan);
+  StreamSetup setup{.connectionKey = static_cast<uint32_t>(base::RandomNumber()),
+                    .config = endpoint_.MakeStreamConfig()};
+  StreamPtr stream = AddStreamWithRandomId(setup);
   if (!stream) return nullptr;
   const auto neighbour = acceptedStreams_.lower_bound({from.sin_addr.s_addr, 0, 0, 0});
   if (neighbour != acceptedStreams_.end() &&
@@ -259,17 +259,17 @@ EndpointRuntime::StreamPtr EndpointRuntime::AcceptStream(const Packet& connectRe
     stream->bufferedBytesOfHost = neighbour->second->bufferedBytesOfHost;
   }
   acceptedStreams_[origin] = stream;
-  connectAttempts_[plan.id] = origin;
-  halfOpen_.push_back({plan.id, now});
+  connectAttempts_[setup.id] = origin;
+  halfOpen_.push_back({setup.id, now});
   return stream;
 }
 
 void EndpointRuntime::OnAcceptedStreamConnected(CRuxTcp& stream) {
   const std::unique_lock lock(streamsMutex_);
-  RemoveHalfOpen(stream.GetStreamID());
+  RemoveFromHalfOpenStreams(stream.GetStreamID());
 }
 
-void EndpointRuntime::RemoveHalfOpen(uint16_t streamId) {
+void EndpointRuntime::RemoveFromHalfOpenStreams(uint16_t streamId) {
   std::erase_if(halfOpen_, [streamId](const auto& one) { return one.first == streamId; });
 }
 
@@ -320,7 +320,7 @@ void EndpointRuntime::RemoveStream(CRuxTcp& stream) {
     if (const auto origin = connectAttempts_.find(id); origin != connectAttempts_.end()) {
       acceptedStreams_.erase(origin->second);
       connectAttempts_.erase(origin);
-      RemoveHalfOpen(id);
+      RemoveFromHalfOpenStreams(id);
     }
     // Late packets make the worker run the stream again, so the stream may have been removed
     // already.
@@ -355,10 +355,10 @@ void EndpointRuntime::OnDatagrams(const std::shared_ptr<UdpSocket>& socket, cons
   size_t start = 0;
   const auto postToStream = [&](size_t end) {
     if (!stream) return;
-    stream->PostReceived({.socket = socket,
-                          .from = from,
-                          .datagrams = std::string(datagrams.substr(start, end - start)),
-                          .datagramSize = datagramSize});
+    stream->QueueReceivedDatagrams({.socket = socket,
+                                    .from = from,
+                                    .datagrams = std::string(datagrams.substr(start, end - start)),
+                                    .datagramSize = datagramSize});
   };
   for (size_t at = 0; at < datagrams.size(); at += datagramSize) {
     StreamPtr next = DispatchDatagram(socket, from, datagrams.substr(at, datagramSize));
@@ -390,10 +390,11 @@ EndpointRuntime::StreamPtr EndpointRuntime::DispatchDatagram(
   if (packet->type == Packet::kP2pMessage) {
     OnP2pMessage(socket, from, packet->payload);
   } else if (packet->type == Packet::kRegisterAtRelay) {
-    if (packet->relayKey) relayTable_->Register(*packet->relayKey, socket, from, Clock::now());
+    if (packet->relayKey)
+      relayTable_->RegisterClient(*packet->relayKey, socket, from, Clock::now());
     if (!hasServiceWork_) StartServiceThread();
   } else if (packet->relayKey && packet->isForRelay) {
-    relayTable_->Forward(*packet->relayKey, datagram, from, Clock::now());
+    relayTable_->ForwardDatagram(*packet->relayKey, datagram, from, Clock::now());
   } else if (packet->type == Packet::kConnect && packet->streamId == 0 && packet->index == 1) {
     return AcceptStream(*packet, from);
   } else {

@@ -51,8 +51,8 @@ class EndpointRuntime final : public std::enable_shared_from_this<EndpointRuntim
   // background.
   bool Shutdown();
   bool isOpen() const { return isOpen_; }
-  bool IsInEvent() const {
-    return eventGate_.IsCurrentThreadInside() || finalEventGate_.IsCurrentThreadInside();
+  bool IsCalledInsideEvent() const {
+    return eventGate_.IsCurrentThreadInCallback() || finalEventGate_.IsCurrentThreadInCallback();
   }
   void StartServiceThread();
   StreamPtr ConnectStream(StreamSetup& setup);
@@ -95,9 +95,9 @@ class EndpointRuntime final : public std::enable_shared_from_this<EndpointRuntim
   void StartWorkers();
   void AssignWorker(CRuxTcp& stream);
   // Returns null if all stream numbers are in use.
-  StreamPtr AddStream(StreamSetup& setup);
-  StreamPtr InsertStream(const StreamSetup& setup);
-  void RemoveHalfOpen(uint16_t streamId);
+  StreamPtr AddStreamWithRandomId(StreamSetup& setup);
+  StreamPtr AddStreamWithGivenId(const StreamSetup& setup);
+  void RemoveFromHalfOpenStreams(uint16_t streamId);
 
   CRivaRozImp& endpoint_;
   const VersionRules& rules_;

@@ -120,19 +120,19 @@ void CRuxTcp::ReleaseLife() {
   if (IRuxTcpSink* const sink = *sink_) sink->OnStreamFinalRelease(this);
 }
 
-bool CRuxTcp::IsHeldByApplication() {
+bool CRuxTcp::IsUsedByApplication() {
   const std::lock_guard lock(mutex_);
   return lifeCount_ > 0;
 }
 
 void CRuxTcp::Destroy() {
   Close();
-  int left = 0;
+  int remaining = 0;
   {
     const std::lock_guard lock(mutex_);
-    left = std::max(lifeCount_ - 1, 0);
+    remaining = std::max(lifeCount_ - 1, 0);
   }
-  Log(rules_.version, "Ruxtcp close kernel ref is : %d\n", left);
+  Log(rules_.version, "Ruxtcp close kernel ref is : %d\n", remaining);
   ReleaseLife();
 }
 
@@ -151,13 +151,13 @@ void CRuxTcp::Close() {
 size_t CRuxTcp::CountBytesBeyondWindow(Channel channel) {
   Options options = options_;
   options.config = CopyConfig(config_);
-  size_t room = options.WindowSize(channel) * options.MaxPayloadSize();
+  size_t freeSpace = options.WindowSize(channel) * options.MaxPayloadSize();
   if (channel == kData && rules_.uncountedBufferSizes > 0) {
-    room = std::min(room, rules_.uncountedBufferSizes * options_.sendBufferSize);
+    freeSpace = std::min(freeSpace, rules_.uncountedBufferSizes * options_.sendBufferSize);
   }
-  room -= std::min(room, bytesInFlight_[channel]);
+  freeSpace -= std::min(freeSpace, bytesInFlight_[channel]);
   const size_t queued = CountQueuedBytes(channel);
-  return queued - std::min(queued, room);
+  return queued - std::min(queued, freeSpace);
 }
 
 // Returns how many bytes of data count against the size of the send buffer.
@@ -293,15 +293,15 @@ void CRuxTcp::SetWorker(std::shared_ptr<Worker> worker) {
 
 void CRuxTcp::WakeWorker() {
   if (isWorkerNotified_.exchange(true)) return;
-  PostReceived({});
+  QueueReceivedDatagrams({});
 }
 
-bool CRuxTcp::CanCallerWait() {
+bool CRuxTcp::CanCurrentThreadWait() {
   const std::lock_guard lock(mutex_);
-  return Worker::CanWaitFor(worker_.get());
+  return Worker::CanCurrentThreadWaitFor(worker_.get());
 }
 
-void CRuxTcp::OnEndpointClosing() {
+void CRuxTcp::WakeThreadsForClosing() {
   isEndpointClosing_ = true;
   hasFreeSpace_.SetEvent();
 }
@@ -311,16 +311,16 @@ void CRuxTcp::Abort() {
   WakeWorker();
 }
 
-void CRuxTcp::PostReceived(ReceivedDatagrams received) {
+void CRuxTcp::QueueReceivedDatagrams(ReceivedDatagrams received) {
   std::shared_ptr<Worker> worker;
   {
     const std::lock_guard lock(mutex_);
     worker = worker_;
   }
-  if (worker) worker->QueueJob(shared_from_this(), std::move(received));
+  if (worker) worker->QueueStream(shared_from_this(), std::move(received));
 }
 
-bool CRuxTcp::DetachFromEndpoint() {
+bool CRuxTcp::DetachAndCheckIfUsed() {
   isClosed_ = true;
   isConnected_ = canStillConnect_ = false;
   connectEnded_.SetEvent();
@@ -343,7 +343,7 @@ std::shared_ptr<CMultCardTcp> CRuxTcp::multiCard() {
 
 // --- On the worker thread
 
-void CRuxTcp::OnReceived(const ReceivedDatagrams& received, Outbox& outbox) {
+void CRuxTcp::HandleReceivedDatagrams(const ReceivedDatagrams& received, Outbox& outbox) {
   constexpr milliseconds kMaxTimeWithoutFlush{50};
   outbox_ = &outbox;
   Time now = Clock::now();
@@ -378,29 +378,30 @@ Time CRuxTcp::RunDueTasks(Outbox& outbox) {
   if (isWorkerNotified_.exchange(false)) lastUse_ = now;
   // Read isClosed_ before taking the queued messages, so that the last messages aren't missed.
   const bool isClosed = isClosed_;
-  TakeQueuedMessages();
+  PassMessagesToConnection();
   if (mustAbort_) connection_.Abort(now);
   if (isClosed) {
-    connection_.RunDueTasks(now);
-    CleanUpOnce();
+    connection_.RunTimersAndSendData(now);
+    EndConnectionAndTransfers();
   } else {
     if (setup_) StartConnecting();
-    connection_.RunDueTasks(now);
-    if (isConnected_ && now - lastPeriodicRun_ >= kPeriodicInterval) RunPeriodicTasks(now);
+    connection_.RunTimersAndSendData(now);
+    if (isConnected_ && now - lastPeriodicRun_ >= kPeriodicInterval)
+      RequestDataFromApplication(now);
   }
-  PublishState();
+  CopyStateForOtherThreads();
   if (connection_.state() != Connection::State::kClosed) return connection_.NextTaskTime();
-  if (!isCleanedUp_) CleanUpOnce();
+  if (!isCleanedUp_) EndConnectionAndTransfers();
   // Applications may use a stream for a short time after its end, so don't remove it earlier. A
   // half-open stream was never reported to the application, so it can be removed immediately.
   const bool isInUse = now - std::max(lastUse_, connection_.lastReceiveTime()) <= kTimeUntilRemoval;
-  if (IsHeldByApplication() || (isInUse && !isHalfOpen_)) return now + kRemovalCheckInterval;
+  if (IsUsedByApplication() || (isInUse && !isHalfOpen_)) return now + kRemovalCheckInterval;
   socket_.reset();
   endpointRuntime_.RemoveStream(*this);
   return Time::max();
 }
 
-void CRuxTcp::TakeQueuedMessages() {
+void CRuxTcp::PassMessagesToConnection() {
   QueuedMessages outgoing[2];
   {
     const std::lock_guard lock(mutex_);
@@ -419,13 +420,13 @@ void CRuxTcp::TakeQueuedMessages() {
 }
 
 void CRuxTcp::StartConnecting() {
-  const StreamSetup plan = *std::exchange(setup_, std::nullopt);
-  if (!plan.isInitiator) return;
-  connection_.isMultiCard = plan.multiCard != nullptr;
-  connection_.linkType = plan.connectInfo.linkType;
-  connection_.linkIndex = plan.connectInfo.linkIndex;
-  if (plan.to) {
-    connection_.StartConnecting(*plan.to, plan.relay, Clock::now());
+  const StreamSetup setup = *std::exchange(setup_, std::nullopt);
+  if (!setup.isInitiator) return;
+  connection_.isMultiCard = setup.multiCard != nullptr;
+  connection_.linkType = setup.connectInfo.linkType;
+  connection_.linkIndex = setup.connectInfo.linkIndex;
+  if (setup.to) {
+    connection_.StartConnecting(*setup.to, setup.relay, Clock::now());
   } else {
     connection_.Close(Clock::now());
     ReportConnectResult(3);
@@ -434,7 +435,7 @@ void CRuxTcp::StartConnecting() {
 
 // Closes the connection if it is still open, ends the transfers and wakes all waiting threads. Only
 // the first call has an effect.
-void CRuxTcp::CleanUpOnce() {
+void CRuxTcp::EndConnectionAndTransfers() {
   if (std::exchange(isCleanedUp_, true)) return;
   if (rules_.version == Version::kOne && isClosed_) {
     Log(rules_.version, "====local close %d-%d broken event====\n", streamId_,
@@ -451,33 +452,33 @@ void CRuxTcp::CleanUpOnce() {
   lastUse_ = Clock::now();
 }
 
-void CRuxTcp::CloseNow(Outbox& outbox) {
+void CRuxTcp::CloseOnWorkerThread(Outbox& outbox) {
   outbox_ = &outbox;
   Close();
   // Send the messages that the application has queued just before the stream was closed.
-  TakeQueuedMessages();
-  connection_.RunDueTasks(Clock::now());
-  CleanUpOnce();
+  PassMessagesToConnection();
+  connection_.RunTimersAndSendData(Clock::now());
+  EndConnectionAndTransfers();
   outbox.Flush();
   socket_.reset();
 }
 
-void CRuxTcp::RunPeriodicTasks(Time now) {
+void CRuxTcp::RequestDataFromApplication(Time now) {
   lastPeriodicRun_ = now;
   info_.UpDateCurrentSpeed();
   if (const auto members = multiCard()) {
     members->OnMemberHasFreeSpace();
   } else {
     CallSink([this](IRuxTcpSink& sink) { sink.OnStreamChancetoFillBuff(this); });
-    InvokeCallback(6, 0);
+    InvokeApplicationCallback(6, 0);
   }
-  const auto limit = connection_.rateControl().SendBufferSize();
+  const auto limit = connection_.rateControl().RecommendedSendBufferSize();
   if (!limit || !adaptsSendBuffer_) return;
   const std::lock_guard lock(mutex_);
   options_.sendBufferSize = *limit;
 }
 
-void CRuxTcp::PublishState() {
+void CRuxTcp::CopyStateForOtherThreads() {
   info_.UpdateFrom(connection_);
   partlyReadBytes_ = static_cast<long>(connection_.receiveChannel(kData).messages.unreadBytes());
   partlyWrittenBytes_ =
@@ -499,16 +500,16 @@ void CRuxTcp::SendDatagram(std::string_view datagram, const sockaddr_in& to) {
   if (socket_) outbox_->Add(socket_, datagram, to);
 }
 
-template <typename Report>
-void CRuxTcp::CallSink(const Report& call) {
+template <typename CallMethod>
+void CRuxTcp::CallSink(const CallMethod& callMethod) {
   IRuxTcpSink* const sink = *sink_;
-  if (sink && !isClosed_) call(*sink);
+  if (sink && !isClosed_) callMethod(*sink);
 }
 
-void CRuxTcp::InvokeCallback(int event, int code, std::string_view data) {
+void CRuxTcp::InvokeApplicationCallback(int event, int code, std::string_view data) {
   if (isClosed_) return;
-  endpointRuntime_.endpoint().InvokeCallback(event, code, this, ToWritableBytes(data),
-                                             static_cast<int>(data.size()));
+  endpointRuntime_.endpoint().InvokeApplicationCallback(event, code, this, ToWritableBytes(data),
+                                                        static_cast<int>(data.size()));
 }
 
 void CRuxTcp::OnConnected() {
@@ -547,31 +548,32 @@ void CRuxTcp::ReportConnectResult(int result) {
   if (const auto members = multiCard()) members->OnMemberConnected(*this, result == 0);
   CRivaRozImp& endpoint = endpointRuntime_.endpoint();
   if (!isClosed_) {
-    endpoint.InvokeCallback(0, result, this, reinterpret_cast<unsigned char*>(&endpoint), 0);
+    endpoint.InvokeApplicationCallback(0, result, this, reinterpret_cast<unsigned char*>(&endpoint),
+                                       0);
   }
   if (!*sink_) Log(rules_.version, "Rux OnConnected no callback sink %d\n", streamId_);
   CallSink([=, this](IRuxTcpSink& sink) { sink.OnStreamConnect(this, result); });
   connectEnded_.SetEvent();
 }
 
-void CRuxTcp::OnDisconnected(bool isSilent) {
+void CRuxTcp::OnDisconnected(bool hasTimedOut) {
   const bool wasConnected = isConnected_.exchange(false);
   isRelayed_ = false;
   hasFreeSpace_.SetEvent();
-  if (isSilent) {
+  if (hasTimedOut) {
     Log(rules_.version, "%d LINK TIME OUT %d ms src - des: %d - %d\n", connection_.isInitiator(),
         ToMs(Clock::now() - connection_.lastReceiveTime()), streamId_, peerStreamId_.load());
   }
   if (!wasConnected) return;
   if (rules_.version == Version::kOne) {
     Log(rules_.version,
-        isSilent ? "====ruxtcp timeout event at stream %d-%d - %d broken event====\n"
-                 : "====ruxtcp recv remote close event at stream %d-%d - %d broken event====\n",
-        streamId_, peerStreamId_.load(), isSilent);
+        hasTimedOut ? "====ruxtcp timeout event at stream %d-%d - %d broken event====\n"
+                    : "====ruxtcp recv remote close event at stream %d-%d - %d broken event====\n",
+        streamId_, peerStreamId_.load(), hasTimedOut);
   }
   file_.OnStreamBroken();
   if (!multiCard()) CallSink([this](IRuxTcpSink& sink) { sink.OnStreamBroken(this); });
-  InvokeCallback(5, isSilent);
+  InvokeApplicationCallback(5, hasTimedOut);
 }
 
 void CRuxTcp::OnMessageReceived(Channel channel, std::string_view message) {
@@ -594,12 +596,12 @@ void CRuxTcp::OnMessageReceived(Channel channel, std::string_view message) {
       CallSink(
           [&](IRuxTcpSink& sink) { sink.OnStreamMsgRead(this, ToWritableBytes(message), length); });
     }
-    InvokeCallback(1, 0, message);
+    InvokeApplicationCallback(1, 0, message);
   } else if (file_.IsReceivingFiles()) {
-    file_.OnData(message);
+    file_.OnFileData(message);
   } else {
     CallSink([&](IRuxTcpSink& sink) { sink.OnStreamRead(this, ToWritableBytes(message), length); });
-    InvokeCallback(3, 0, message);
+    InvokeApplicationCallback(3, 0, message);
   }
 }
 
@@ -613,7 +615,7 @@ void CRuxTcp::OnMessageDelivered(Channel channel, std::string_view message) {
         sink.OnStreamMsgWrite(this, ToWritableBytes(message), length);
       });
     }
-    InvokeCallback(2, 0, message);
+    InvokeApplicationCallback(2, 0, message);
   } else if (connection_.isMultiCard) {
     if (const auto members = multiCard()) members->OnBlockDelivered(message);
   } else if (file_.IsInFileMode()) {
@@ -621,24 +623,24 @@ void CRuxTcp::OnMessageDelivered(Channel channel, std::string_view message) {
   } else {
     CallSink(
         [&](IRuxTcpSink& sink) { sink.OnStreamWrite(this, ToWritableBytes(message), length); });
-    InvokeCallback(4, 0, message);
+    InvokeApplicationCallback(4, 0, message);
   }
 }
 
 void CRuxTcp::OnDataAcknowledged() {
-  PublishState();
+  CopyStateForOtherThreads();
   if (!IsFullBuffs(kData)) hasFreeSpace_.SetEvent();
   if (isClosed_) return;
   media_.SendFrames();
-  file_.OnFreeSpace();
-  int room;
+  file_.OnStreamHasFreeSpace();
+  int freeSpace;
   {
     const std::lock_guard lock(mutex_);
-    const size_t taken =
+    const size_t usedSpace =
         rules_.uncountedBufferSizes > 0 ? bytesInFlight_[kData] : CountBytesInSendBuffer();
-    room = static_cast<int>(options_.sendBufferSize) - static_cast<int>(taken);
+    freeSpace = static_cast<int>(options_.sendBufferSize) - static_cast<int>(usedSpace);
   }
-  CallSink([=, this](IRuxTcpSink& sink) { sink.OnStreamNeedMoreData(this, room); });
+  CallSink([=, this](IRuxTcpSink& sink) { sink.OnStreamNeedMoreData(this, freeSpace); });
   if (const auto members = multiCard()) members->OnMemberHasFreeSpace();
 }
 
@@ -646,8 +648,8 @@ void CRuxTcp::OnKeepAlive() {
   CallSink([this](IRuxTcpSink& sink) { sink.OnStreamLinkIdle(this); });
 }
 
-void CRuxTcp::OnRelayRegistrationUnneeded(uint32_t key) {
-  if (rules_.closesRelayChannel) endpointRuntime_.endpoint().relayChannels().CloseChannel(key);
+void CRuxTcp::OnRelayRegistrationUnneeded(uint32_t relayKey) {
+  if (rules_.closesRelayChannel) endpointRuntime_.endpoint().relayChannels().CloseChannel(relayKey);
 }
 
 }  // namespace rux

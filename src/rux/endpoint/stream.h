@@ -103,16 +103,16 @@ class CRuxTcp final : public IRuxTcp,
   // --- Called by the endpoint
 
   void SetWorker(std::shared_ptr<Worker> worker);
-  void PostReceived(ReceivedDatagrams received);
+  void QueueReceivedDatagrams(ReceivedDatagrams received);
   // Waits until the attempt to connect has succeeded or failed.
-  void WaitForConnect(base::milliseconds limit) { connectEnded_.Wait(limit.count()); }
+  void WaitForConnectResult(base::milliseconds timeout) { connectEnded_.Wait(timeout.count()); }
   // Returns whether the calling thread may wait for this stream. A worker can't wait for its own
   // streams.
-  bool CanCallerWait();
+  bool CanCurrentThreadWait();
   // Wakes the threads that wait for free space. Called before the endpoint stops the stream's
   // worker, because after that, no space becomes free any more. A waiting thread can be inside an
   // event, and the endpoint can't close before the event has returned.
-  void OnEndpointClosing();
+  void WakeThreadsForClosing();
   // Closes the stream because the peer sends more data than can be stored.
   void Abort();
   // The endpoint uses these two numbers to limit the memory for incomplete messages. They count the
@@ -120,10 +120,10 @@ class CRuxTcp final : public IRuxTcp,
   std::atomic<size_t> bufferedBytes = 0;
   std::shared_ptr<std::atomic<size_t>> bufferedBytesOfHost =
       std::make_shared<std::atomic<size_t>>(0);
-  bool IsHeldByApplication();
+  bool IsUsedByApplication();
   // Called when the endpoint has been closed. Returns whether the application still uses the
   // stream. If so, ReleaseLife will report the final release.
-  bool DetachFromEndpoint();
+  bool DetachAndCheckIfUsed();
 
   // --- Called for multi-card streams, which consist of several streams on different network cards
 
@@ -133,12 +133,12 @@ class CRuxTcp final : public IRuxTcp,
 
   // --- Called by the worker
 
-  void OnReceived(const ReceivedDatagrams& received, Outbox& outbox);
+  void HandleReceivedDatagrams(const ReceivedDatagrams& received, Outbox& outbox);
   // Runs the stream's timers and sends its queued data. Returns when this must be called again, or
   // Time::max() if the stream has ended.
   Time RunDueTasks(Outbox& outbox);
   // Closes the stream and sends its last packets, because the worker is about to stop.
-  void CloseNow(Outbox& outbox);
+  void CloseOnWorkerThread(Outbox& outbox);
   Time nextTaskTime;
 
  private:
@@ -175,12 +175,12 @@ class CRuxTcp final : public IRuxTcp,
   void SendDatagram(std::string_view datagram, const sockaddr_in& to) override;
   void OnConnected() override;
   void OnConnectTimedOut() override;
-  void OnDisconnected(bool isSilent) override;
+  void OnDisconnected(bool hasTimedOut) override;
   void OnMessageReceived(Channel channel, std::string_view message) override;
   void OnMessageDelivered(Channel channel, std::string_view message) override;
   void OnDataAcknowledged() override;
   void OnKeepAlive() override;
-  void OnRelayRegistrationUnneeded(uint32_t key) override;
+  void OnRelayRegistrationUnneeded(uint32_t relayKey) override;
 
   void WakeWorker();
   bool AcceptsDataFrom(Source source) const {
@@ -198,14 +198,14 @@ class CRuxTcp final : public IRuxTcp,
   bool IsSendBufferFull();
 
   void ReportConnectResult(int result);
-  template <typename Report>
-  void CallSink(const Report& call);
-  void InvokeCallback(int event, int code, std::string_view data = {});
-  void TakeQueuedMessages();
+  template <typename CallMethod>
+  void CallSink(const CallMethod& callMethod);
+  void InvokeApplicationCallback(int event, int code, std::string_view data = {});
+  void PassMessagesToConnection();
   void StartConnecting();
-  void CleanUpOnce();
-  void RunPeriodicTasks(Time now);
-  void PublishState();
+  void EndConnectionAndTransfers();
+  void RequestDataFromApplication(Time now);
+  void CopyStateForOtherThreads();
   std::shared_ptr<CMultCardTcp> multiCard();
 
   EndpointRuntime& endpointRuntime_;  // used only on the endpoint's threads
@@ -228,7 +228,7 @@ class CRuxTcp final : public IRuxTcp,
   std::atomic<uint16_t> peerStreamId_ = 0, linkType_ = 0, linkIndex_ = 0;
   std::atomic<long long> userData_ = 0;
   std::atomic<long> partlyReadBytes_ = 0, partlyWrittenBytes_ = 0;
-  Event connectEnded_, hasFreeSpace_{[this] { return CanCallerWait(); }};
+  Event connectEnded_, hasFreeSpace_{[this] { return CanCurrentThreadWait(); }};
 
   std::mutex mutex_;
   // Guarded by mutex_:

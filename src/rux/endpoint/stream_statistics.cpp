@@ -100,7 +100,7 @@ void CRuxInfo::UpdateFrom(const Connection& connection) {
                               data.packetsDelivered - messages.packetsDelivered);
   StoreField(inFlight, sending.packetsInWindow());
   StoreField(sendRate, fixedRate ? fixedRate : connection.rateControl().bytesPerSecond());
-  StoreField(credit, connection.allowance() / 1000);
+  StoreField(credit, connection.sendAllowance() / 1000);
   StoreField(notifies, data.ackRequestPackets);
 }
 

@@ -167,12 +167,12 @@ void Outbox::Add(const std::shared_ptr<UdpSocket>& socket, std::string_view data
 }
 
 void Outbox::Flush() {
-  if (datagramCount_ > 0 && socket_) datagramCount_ > 1 ? SendAllAtOnce() : SendOneByOne();
+  if (datagramCount_ > 0 && socket_) datagramCount_ > 1 ? SendInOneCall() : SendOneByOne();
   datagrams_.clear();
   datagramCount_ = 0;
 }
 
-void Outbox::SendAllAtOnce() {
+void Outbox::SendInOneCall() {
   iovec data{datagrams_.data(), datagrams_.size()};
   alignas(cmsghdr) char control[CMSG_SPACE(sizeof(uint16_t))] = {};
   const msghdr message = MakeMessageHeader(to_, data, control);

@@ -36,7 +36,7 @@ class UdpSocket {
   void Send(std::string_view datagram, const sockaddr_in& to);
 
   using Handler =
-      std::function<void(const sockaddr_in& from, std::string_view datagrams, size_t each)>;
+      std::function<void(const sockaddr_in& from, std::string_view datagrams, size_t datagramSize)>;
   // Receives datagrams until Stop is called. Each call of the handler gets one or more datagrams
   // from the same sender, joined in one buffer. The handler's last argument is the size of each
   // datagram, but the last datagram can be shorter.
@@ -65,7 +65,7 @@ class Outbox {
   void Flush();
 
  private:
-  void SendAllAtOnce();
+  void SendInOneCall();
   void SendOneByOne();
 
   std::shared_ptr<UdpSocket> socket_;

@@ -17,7 +17,7 @@ constexpr size_t kMaxQueuedBytes = 64 << 20;
 
 bool Worker::Start(std::function<void()> onExit) {
   return base::StartThread(thread_, "rux", [this, onExit = std::move(onExit)] {
-    MarkEventThread(this);
+    MarkCurrentThreadAsEventThread(this);
     RunUntilStopped();
     onExit();
   });
@@ -29,10 +29,10 @@ void Worker::Stop() {
     mustStop_ = true;
   }
   hasJobs_.notify_one();
-  if (thread_.joinable()) base::Gate::Join(thread_);
+  if (thread_.joinable()) base::Gate::JoinWithoutDeadlock(thread_);
 }
 
-void Worker::QueueJob(std::shared_ptr<CRuxTcp> stream, ReceivedDatagrams received) {
+void Worker::QueueStream(std::shared_ptr<CRuxTcp> stream, ReceivedDatagrams received) {
   bool isAsleep = false;
   {
     const std::lock_guard lock(mutex_);
@@ -76,14 +76,15 @@ void Worker::RunUntilStopped() {
   }
   jobs.swap(jobs_);
   lock.unlock();
-  for (const Job& job : jobs) job.stream->CloseNow(outbox_);
-  for (const auto& [time, stream] : std::exchange(schedule_, {})) stream->CloseNow(outbox_);
+  for (const Job& job : jobs) job.stream->CloseOnWorkerThread(outbox_);
+  for (const auto& [time, stream] : std::exchange(schedule_, {}))
+    stream->CloseOnWorkerThread(outbox_);
   outbox_.Flush();
 }
 
 void Worker::RunJobs(std::vector<Job>& jobs) {
   for (Job& job : jobs) {
-    if (!job.received.datagrams.empty()) job.stream->OnReceived(job.received, outbox_);
+    if (!job.received.datagrams.empty()) job.stream->HandleReceivedDatagrams(job.received, outbox_);
   }
   std::ranges::sort(jobs, {}, &Job::stream);
   const auto doubles = std::ranges::unique(jobs, {}, &Job::stream);

@@ -42,16 +42,18 @@ class Worker {
 
   // Queues a stream for the worker. The worker passes the received datagrams to the stream, if
   // there are any, and then runs the due tasks of the stream.
-  void QueueJob(std::shared_ptr<CRuxTcp> stream, ReceivedDatagrams received = {});
+  void QueueStream(std::shared_ptr<CRuxTcp> stream, ReceivedDatagrams received = {});
 
   // Returns whether the calling thread is one that calls the events of applications. Such a thread
   // must not wait for a stream to connect. Workers are marked as such threads automatically. Other
   // threads that call events must mark themselves.
-  static bool IsEventThread() { return currentWorker_.has_value(); }
-  static void MarkEventThread(const Worker* worker = nullptr) { currentWorker_ = worker; }
+  static bool IsCalledOnEventThread() { return currentWorker_.has_value(); }
+  static void MarkCurrentThreadAsEventThread(const Worker* worker = nullptr) {
+    currentWorker_ = worker;
+  }
   // Returns whether the calling thread can wait for something that the given worker has to do. A
   // worker can't wait for itself, and event threads that aren't workers can't wait for any worker.
-  static bool CanWaitFor(const Worker* worker) {
+  static bool CanCurrentThreadWaitFor(const Worker* worker) {
     return !currentWorker_ || (*currentWorker_ && *currentWorker_ != worker);
   }
 

@@ -42,8 +42,9 @@ class Broker {
     std::list<std::string>::iterator keyPosition;
   };
 
-  void OnRequest(const P2pMessage& message, const std::shared_ptr<UdpSocket>& socket,
-                 const sockaddr_in& from, Time now);
+  void RegisterAndIntroduceClient(const P2pMessage& message,
+                                  const std::shared_ptr<UdpSocket>& socket, const sockaddr_in& from,
+                                  Time now);
   void ExtendLifetime(Client& client, Time now);
   void RemoveClient(const std::string& key);
   void SendPeerAddress(const std::string& key, const Client& client, const Client& peer);

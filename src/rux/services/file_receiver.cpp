@@ -199,12 +199,12 @@ void FileReceiver::AcceptExistingFile(const std::string& targetPath, const FileO
 }
 
 void FileReceiver::StartReceiving(const std::string& targetPath, const FileOffer& offer,
-                                  bool resume) {
+                                  bool mustResume) {
   std::error_code ignored;  // without the folder, opening the file fails below
   std::filesystem::create_directories(std::filesystem::path(targetPath).parent_path(), ignored);
   const std::string temporaryPath = targetPath + GetTemporarySuffix();
   const std::optional<int64_t> resumePosition =
-      resume ? FindResumePosition(temporaryPath, offer) : 0;
+      mustResume ? FindResumePosition(temporaryPath, offer) : 0;
 
   FileEvents::PendingEvents pendingEvents;
   {
@@ -215,12 +215,12 @@ void FileReceiver::StartReceiving(const std::string& targetPath, const FileOffer
     incoming_.length = offer.filelen;
     if (resumePosition)
       incoming_.file =
-          RegularFile(temporaryPath, resume ? RegularFile::kUpdate : RegularFile::kCreate);
+          RegularFile(temporaryPath, mustResume ? RegularFile::kUpdate : RegularFile::kCreate);
     if (!incoming_.file) {
-      Log(version_, resume ? "OpenFile file faild %s\n" : "create file faild %s\n",
+      Log(version_, mustResume ? "OpenFile file faild %s\n" : "create file faild %s\n",
           ReplaceControlCharacters(temporaryPath).c_str());
-      StopWithError(resume ? kCannotResume : kCannotWrite, pendingEvents);
-    } else if (resume) {
+      StopWithError(mustResume ? kCannotResume : kCannotWrite, pendingEvents);
+    } else if (mustResume) {
       incoming_.isAccepted = true;
       incoming_.bytesReceived = incoming_.bytesWritten = *resumePosition;
       SendFileCommand(stream_, FileCommand::kResume, EncodePosition(*resumePosition));
@@ -254,7 +254,7 @@ void FileReceiver::OnSenderCancelled() {
   events_.Deliver(pendingEvents);
 }
 
-void FileReceiver::OnData(std::string_view data) {
+void FileReceiver::OnFileData(std::string_view data) {
   {
     const std::lock_guard lock(mutex_);
     if (!incoming_.IsInProgress()) return;

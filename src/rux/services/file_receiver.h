@@ -52,7 +52,7 @@ class FileReceiver {
   void PrepareForOffer();
   void OnOffer(FileOffer offer);
   void OnSenderCancelled();
-  void OnData(std::string_view data);
+  void OnFileData(std::string_view data);
   void OnStreamBroken(FileEvents::PendingEvents& pendingEvents);
 
  private:
@@ -78,7 +78,7 @@ class FileReceiver {
   std::string MakeTrailer(int64_t length, int64_t position) const;
   std::optional<int64_t> FindResumePosition(const std::string& path, const FileOffer& offer);
   void AcceptExistingFile(const std::string& targetPath, const FileOffer& offer);
-  void StartReceiving(const std::string& targetPath, const FileOffer& offer, bool resume);
+  void StartReceiving(const std::string& targetPath, const FileOffer& offer, bool mustResume);
   // These functions must be called with mutex_ locked:
   void WriteReceivedData(FileEvents::PendingEvents& pendingEvents);
   bool WriteBlock(size_t size);

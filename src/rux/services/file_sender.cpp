@@ -42,7 +42,7 @@ bool FileSender::SendFile(const std::string& path) {
       Log(version_, "RUX still sends %s\n", outgoing_.path.c_str());
       return false;
     }
-    if (outgoing_.isAwaitingAnswer) ++outdatedAnswers_;
+    if (outgoing_.isAwaitingAnswer) ++unansweredEarlierOffers_;
     outgoing_ = OutgoingFile{.file = std::move(file),
                              .path = path,
                              .length = offer.filelen,
@@ -69,7 +69,7 @@ float FileSender::GetProgress() {
   const std::lock_guard lock(mutex_);
   if (!outgoing_.isAccepted) return 0;
   return outgoing_.length == 0 ? 1
-                               : static_cast<float>(outgoing_.bytesDelivered) / outgoing_.length;
+                               : static_cast<float>(outgoing_.deliveredPosition) / outgoing_.length;
 }
 
 int64_t FileSender::GetFileLength() {
@@ -108,8 +108,8 @@ bool FileSender::IsOutdatedAnswer(int commandType) {
                               FileCommand::kAlreadyExists, FileCommand::kCancelReceive,
                               FileCommand::kError};
   if (std::ranges::count(kAnswers, commandType) == 0) return false;
-  if (outdatedAnswers_ > 0) {
-    --outdatedAnswers_;
+  if (unansweredEarlierOffers_ > 0) {
+    --unansweredEarlierOffers_;
     return true;
   }
   // If the current offer hasn't been sent yet, this can't be its answer.
@@ -123,16 +123,16 @@ void FileSender::HandleCommand(const FileCommand& command,
   switch (command.type) {
     case FileCommand::kAccept:
       Log(version_, "Remote agree to send file\n");
-      OnAccepted(0, pendingEvents);
+      StartSendingFrom(0, pendingEvents);
       break;
     case FileCommand::kResume:
-      OnAccepted(DecodePosition(command.payload), pendingEvents);
+      StartSendingFrom(DecodePosition(command.payload), pendingEvents);
       break;
     case FileCommand::kAlreadyExists:
-      OnAccepted(outgoing_.length, pendingEvents);
+      StartSendingFrom(outgoing_.length, pendingEvents);
       break;
     case FileCommand::kDone:
-      OnFileDelivered(pendingEvents);
+      MarkFileAsSent(pendingEvents);
       break;
     case FileCommand::kCancelReceive:
       outgoing_.isStopped = true;
@@ -153,11 +153,11 @@ void FileSender::HandleCommand(const FileCommand& command,
   }
 }
 
-void FileSender::OnAccepted(int64_t position, FileEvents::PendingEvents& pendingEvents) {
+void FileSender::StartSendingFrom(int64_t position, FileEvents::PendingEvents& pendingEvents) {
   if (outgoing_.isStopped || outgoing_.isAccepted) return;
   if (position < 0 || position > outgoing_.length) return StopAndNotifyPeer();
   outgoing_.isAccepted = true;
-  outgoing_.bytesRead = outgoing_.bytesDelivered = position;
+  outgoing_.readPosition = outgoing_.deliveredPosition = position;
   pendingEvents.push_back(
       [path = outgoing_.path](IRuxFSink& sink) { sink.OnFileStart(path.c_str(), 1); });
   if (position == 0 || position == outgoing_.length) return;
@@ -165,18 +165,18 @@ void FileSender::OnAccepted(int64_t position, FileEvents::PendingEvents& pending
   pendingEvents.push_back([=](IRuxFSink& sink) { sink.OnFileSendProgress(position); });
 }
 
-void FileSender::OnFileDelivered(FileEvents::PendingEvents& pendingEvents) {
+void FileSender::MarkFileAsSent(FileEvents::PendingEvents& pendingEvents) {
   if (!outgoing_.isAccepted || outgoing_.isDone) return;
   Log(version_, "send done \n");
   outgoing_.isDone = true;
   // The peer may confirm the complete file before the stream has reported that the last data has
   // arrived. In this case, report the remaining progress now.
-  if (const int64_t remaining = outgoing_.length - outgoing_.bytesDelivered; remaining > 0) {
+  if (const int64_t remaining = outgoing_.length - outgoing_.deliveredPosition; remaining > 0) {
     pendingEvents.push_back([=](IRuxFSink& sink) { sink.OnFileSendProgress(remaining); });
   }
   pendingEvents.push_back(
       [path = outgoing_.path](IRuxFSink& sink) { sink.OnFileDone(path.c_str(), 1); });
-  outgoing_.bytesDelivered = outgoing_.length;
+  outgoing_.deliveredPosition = outgoing_.length;
 }
 
 void FileSender::OnDataDelivered(size_t size) {
@@ -184,7 +184,7 @@ void FileSender::OnDataDelivered(size_t size) {
   {
     const std::lock_guard lock(mutex_);
     isFileData = outgoing_.isAccepted && !outgoing_.isDone;
-    if (isFileData) outgoing_.bytesDelivered += static_cast<int64_t>(size);
+    if (isFileData) outgoing_.deliveredPosition += static_cast<int64_t>(size);
   }
   if (isFileData) {
     events_.Deliver(
@@ -231,16 +231,16 @@ bool FileSender::SendChunk() {
   OutgoingFile& file = outgoing_;
   if (!file.isAccepted || !IsSending() || !stream_.IsConnected()) return false;
   if (file.unsentChunk.empty()) {
-    if (file.bytesRead == file.length || !stream_.CanSendData()) return false;
-    const auto remaining = static_cast<size_t>(file.length - file.bytesRead);
-    file.unsentChunk = file.file.Read(file.bytesRead, std::min(remaining, kChunkSize));
+    if (file.readPosition == file.length || !stream_.CanSendData()) return false;
+    const auto remaining = static_cast<size_t>(file.length - file.readPosition);
+    file.unsentChunk = file.file.Read(file.readPosition, std::min(remaining, kChunkSize));
     // If the file has become shorter, stop. Otherwise the peer would wait for the missing data for
     // ever.
     if (file.unsentChunk.empty()) {
       StopAndNotifyPeer();
       return false;
     }
-    file.bytesRead += static_cast<int64_t>(file.unsentChunk.size());
+    file.readPosition += static_cast<int64_t>(file.unsentChunk.size());
     if (events_.sink()) {
       const std::string chunk = file.unsentChunk;
       lock.unlock();

@@ -35,7 +35,7 @@ class FileSender {
   bool HasBegunSendingFiles() const { return hasBegun_; }
   void OnCommand(const FileCommand& command);
   void OnDataDelivered(size_t size);
-  void OnFreeSpace() { SendPendingData(); }
+  void OnStreamHasFreeSpace() { SendPendingData(); }
   void OnStreamBroken(FileEvents::PendingEvents& pendingEvents);
 
  private:
@@ -43,8 +43,8 @@ class FileSender {
     RegularFile file;
     std::string path;
     int64_t length = 0;
-    int64_t bytesRead = 0;          // position from which to read the next data of the file
-    int64_t bytesDelivered = 0;     // position up to which the file has arrived at the peer
+    int64_t readPosition = 0;       // position from which to read the next data of the file
+    int64_t deliveredPosition = 0;  // position up to which the file has arrived at the peer
     std::string unsentChunk;        // read from the file, but not yet accepted by the stream
     bool isAwaitingAnswer = false;  // the offer was sent, but the peer hasn't answered it yet
     bool isAccepted = false;
@@ -58,8 +58,8 @@ class FileSender {
   // These functions must be called with mutex_ locked:
   bool IsOutdatedAnswer(int commandType);
   void HandleCommand(const FileCommand& command, FileEvents::PendingEvents& pendingEvents);
-  void OnAccepted(int64_t position, FileEvents::PendingEvents& pendingEvents);
-  void OnFileDelivered(FileEvents::PendingEvents& pendingEvents);
+  void StartSendingFrom(int64_t position, FileEvents::PendingEvents& pendingEvents);
+  void MarkFileAsSent(FileEvents::PendingEvents& pendingEvents);
   bool IsSending() const { return !outgoing_.isStopped && !outgoing_.isDone; }
   void StopAndNotifyPeer();
 
@@ -70,8 +70,8 @@ class FileSender {
 
   std::mutex mutex_;
   // Guarded by mutex_:
-  std::string pendingOffer_;  // a FileOffer that must still be sent, or empty
-  int outdatedAnswers_ = 0;   // how many earlier offers the peer hasn't answered yet
+  std::string pendingOffer_;         // a FileOffer that must still be sent, or empty
+  int unansweredEarlierOffers_ = 0;  // how many earlier offers the peer hasn't answered yet
   OutgoingFile outgoing_;
 };
 

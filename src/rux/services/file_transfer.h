@@ -28,21 +28,25 @@ class CFileBase {
 
   // --- Called by applications. IRuxFileTransmitor describes these functions.
 
-  float GetPercent(bool isSend) { return isSend ? sender_.GetProgress() : receiver_.GetProgress(); }
+  float GetPercent(bool isSending) {
+    return isSending ? sender_.GetProgress() : receiver_.GetProgress();
+  }
   bool SendFile(const std::string& path) { return sender_.SendFile(path); }
-  bool IsDone(bool isSend) { return isSend ? sender_.IsFileSent() : receiver_.IsFileReceived(); }
+  bool IsDone(bool isSending) {
+    return isSending ? sender_.IsFileSent() : receiver_.IsFileReceived();
+  }
   void SetSaveFileDir(const std::string& folder) { receiver_.SetSaveFolder(folder); }
   void SetSaveFileName(const std::string& path) { receiver_.SetSavePath(path); }
   void SetFSink(IRuxFSink* sink) { events_.SetSink(sink); }
-  void Cancel(bool isSend) { isSend ? sender_.CancelFile() : receiver_.CancelFile(); }
-  int64_t GetFileLength(bool isSend) {
-    return isSend ? sender_.GetFileLength() : receiver_.GetFileLength();
+  void Cancel(bool isSending) { isSending ? sender_.CancelFile() : receiver_.CancelFile(); }
+  int64_t GetFileLength(bool isSending) {
+    return isSending ? sender_.GetFileLength() : receiver_.GetFileLength();
   }
   void SetBPLength(int64_t length) { receiver_.SetBlockLength(length); }
   int64_t GetBPLength() { return receiver_.GetBlockLength(); }
   // Returns the path of the current or last file. The text is valid until the next file begins.
-  const char* GetFilePath(bool isSend) {
-    return isSend ? sender_.GetFilePath() : receiver_.GetFilePath();
+  const char* GetFilePath(bool isSending) {
+    return isSending ? sender_.GetFilePath() : receiver_.GetFilePath();
   }
 
   // --- Called by the stream, which never calls two of these functions at the same time
@@ -56,9 +60,9 @@ class CFileBase {
   // files and must not be passed to the application.
   bool IsReceivingFiles() const { return receiver_.HasBegunReceivingFiles(); }
   void OnCommand(std::string_view message);
-  void OnData(std::string_view data) { receiver_.OnData(data); }
+  void OnFileData(std::string_view data) { receiver_.OnFileData(data); }
   void OnDataDelivered(size_t size) { sender_.OnDataDelivered(size); }
-  void OnFreeSpace() { sender_.OnFreeSpace(); }
+  void OnStreamHasFreeSpace() { sender_.OnStreamHasFreeSpace(); }
   void OnStreamBroken();
 
  private:

@@ -62,7 +62,7 @@ int CMediaPush::SendFrames() {
   std::unique_lock lock(mutex_);
   DiscardLateFrames();
   if (version_ == Version::kTwo) {
-    SendAlternately();
+    SendAudioAndVideoAlternately();
     return 0;
   }
   const std::optional<int> unsentKind = SendByPriority();
@@ -90,7 +90,7 @@ size_t CMediaPush::SourceQueues::CountFrames() const {
   return count;
 }
 
-Time CMediaPush::SourceQueues::GetOldestTime() const {
+Time CMediaPush::SourceQueues::GetTimeOfOldestFrame() const {
   Time oldest = Time::max();
   for (const auto& [source, frames] : bySource) {
     if (!frames.empty()) oldest = std::min(oldest, frames.front().queuedAt);
@@ -155,7 +155,7 @@ std::optional<int> CMediaPush::SendByPriority() {
   return std::nullopt;
 }
 
-void CMediaPush::SendAlternately() {
+void CMediaPush::SendAudioAndVideoAlternately() {
   while (stream_.IsConnected() && data_.CountFrames() > 0) {
     if (!SendOneFramePerSource(data_)) return;
   }
@@ -164,7 +164,7 @@ void CMediaPush::SendAlternately() {
     // picture before sending the picture.
     do {
       if (!SendOneFramePerSource(audio_)) return;
-    } while (audio_.GetOldestTime() < video_.GetOldestTime());
+    } while (audio_.GetTimeOfOldestFrame() < video_.GetTimeOfOldestFrame());
     if (!SendOneFramePerSource(video_)) return;
   }
 }

@@ -55,7 +55,7 @@ class CMediaPush : public IMediaPush {
     std::optional<uint32_t> nextSource;
 
     size_t CountFrames() const;
-    Time GetOldestTime() const;
+    Time GetTimeOfOldestFrame() const;
   };
 
   void DiscardLateFrames();
@@ -63,7 +63,7 @@ class CMediaPush : public IMediaPush {
   bool SendAllFrames(SourceQueues& queues);
   bool SendOneFramePerSource(SourceQueues& queues);
   std::optional<int> SendByPriority();
-  void SendAlternately();
+  void SendAudioAndVideoAlternately();
 
   StreamOutput& stream_;
   const Version version_;

@@ -38,12 +38,12 @@ bool SendToMember(CRuxTcp& stream, std::string message) {
 
 }  // namespace
 
-CMultCardTcp::CMultCardTcp(MultiCardRegistry& registry, EndpointRuntime& opening, uint16_t id,
+CMultCardTcp::CMultCardTcp(MultiCardRegistry& registry, EndpointRuntime& runtime, uint16_t id,
                            uint16_t peerId)
     : registry_(registry),
       rules_(GetVersionRules(registry.version())),
       id_(id),
-      opening_(&opening),
+      runtime_(&runtime),
       peerId_(peerId) {
   if (rules_.version == Version::kTwo) Log(rules_.version, "CMultCardTcp Construct ==>\n");
 }
@@ -61,7 +61,7 @@ int CMultCardTcp::AddBinding(int, char* ip, unsigned short port) {
   endpoint->SetUdpSendThreadCount(1);
   if (endpoint->Create(ip, port)) {
     const std::lock_guard lock(mutex_);
-    if (opening_) {
+    if (runtime_) {
       ownEndpoints_.push_back(endpoint);
       return 1;
     }
@@ -111,9 +111,9 @@ void CMultCardTcp::DetachFromEndpoint() {
     // Another thread may be closing the endpoint with CloseAll, which waits only for members'
     // endpoints that have been counted. So count them before this object is removed from the
     // registry.
-    if (std::exchange(opening_, nullptr)) {
+    if (std::exchange(runtime_, nullptr)) {
       endpoints.swap(ownEndpoints_);
-      registry_.AddEndingEndpoints(endpoints.size());
+      registry_.AnnounceEndpointDestruction(endpoints.size());
       registry_.Remove(id_, peerId_);
     }
   }
@@ -157,12 +157,12 @@ int CMultCardTcp::SendBuff(unsigned char* data, int length) {
   if (!data || length <= 0 || length > kMaxLength) return 0;
   const std::lock_guard lock(mutex_);
   const auto undeliveredBlocks = static_cast<uint16_t>(nextSendNumber_ - oldestUndelivered_);
-  if (!opening_ || undeliveredBytes_ > sendBufferSize_ ||
+  if (!runtime_ || undeliveredBytes_ > sendBufferSize_ ||
       undeliveredBlocks > kMaxUndeliveredBlocks) {
     hasFreeSpace_.Reset();
     return 0;
   }
-  std::string message = EncodeNumber(nextSendNumber_) + static_cast<char>(kBlock);
+  std::string message = EncodeBlockNumber(nextSendNumber_) + static_cast<char>(kBlock);
   message.append(reinterpret_cast<const char*>(data), length);
   sentBlocks_[nextSendNumber_++] = {.message = std::move(message)};
   undeliveredBytes_ += length;
@@ -170,25 +170,26 @@ int CMultCardTcp::SendBuff(unsigned char* data, int length) {
   return 1;
 }
 
-std::string CMultCardTcp::EncodeNumber(uint16_t number) const {
+std::string CMultCardTcp::EncodeBlockNumber(uint16_t number) const {
   std::string text;
-  rules_.usesBigEndianFragmentNumbers ? base::AppendBig16(text, number)
-                                      : base::AppendLittle16(text, number);
+  rules_.usesBigEndianBlockNumbers ? base::AppendBig16(text, number)
+                                   : base::AppendLittle16(text, number);
   return text;
 }
 
-uint16_t CMultCardTcp::DecodeNumber(std::string_view message) const {
+uint16_t CMultCardTcp::DecodeBlockNumber(std::string_view message) const {
   const uint8_t* bytes = base::AsBytes(message).data();
-  return rules_.usesBigEndianFragmentNumbers ? base::ReadBig16(bytes) : base::ReadLittle16(bytes);
+  return rules_.usesBigEndianBlockNumbers ? base::ReadBig16(bytes) : base::ReadLittle16(bytes);
 }
 
 // Returns whether the calling thread may wait for free space. This is possible only if it may wait
 // for every member.
 bool CMultCardTcp::MayCurrentThreadWait() {
-  if (!Worker::CanWaitFor(nullptr)) return false;  // this thread mustn't wait for any stream
+  if (!Worker::CanCurrentThreadWaitFor(nullptr))
+    return false;  // this thread mustn't wait for any stream
   const std::lock_guard lock(mutex_);
-  return std::ranges::all_of(members_,
-                             [](const Member& member) { return member.stream->CanCallerWait(); });
+  return std::ranges::all_of(
+      members_, [](const Member& member) { return member.stream->CanCurrentThreadWait(); });
 }
 
 // --- Members
@@ -261,11 +262,13 @@ bool CMultCardTcp::HasPeerId(uint16_t peerId) {
 }
 
 void CMultCardTcp::OnMemberMessage(CRuxTcp& stream, std::string_view message) {
-  if (message.size() >= kBlockHeaderSize && message[2] == kBlock) return OnBlock(stream, message);
-  if (message.size() >= kControlMessageSize && message[2] == kAnswer) OnAnswer(stream, message);
+  if (message.size() >= kBlockHeaderSize && message[2] == kBlock)
+    return OnBlockReceived(stream, message);
+  if (message.size() >= kControlMessageSize && message[2] == kAnswer)
+    OnServerAnswer(stream, message);
 }
 
-void CMultCardTcp::OnAnswer(CRuxTcp& stream, std::string_view message) {
+void CMultCardTcp::OnServerAnswer(CRuxTcp& stream, std::string_view message) {
   const uint16_t newId = ReadWord(message, 5);
   bool isFirst = false;
   int members = 0;
@@ -322,7 +325,7 @@ void CMultCardTcp::SendWaitingBlocks() {
 void CMultCardTcp::OnBlockDelivered(std::string_view message) {
   if (message.size() < kBlockHeaderSize || message[2] != kBlock) return;
   const std::lock_guard lock(mutex_);
-  const auto found = sentBlocks_.find(DecodeNumber(message));
+  const auto found = sentBlocks_.find(DecodeBlockNumber(message));
   if (found == sentBlocks_.end()) return;
   found->second.isDelivered = true;
   for (auto at = sentBlocks_.find(oldestUndelivered_);
@@ -335,14 +338,14 @@ void CMultCardTcp::OnBlockDelivered(std::string_view message) {
   hasFreeSpace_.SetEvent();
 }
 
-void CMultCardTcp::OnBlock(const CRuxTcp& stream, std::string_view message) {
+void CMultCardTcp::OnBlockReceived(const CRuxTcp& stream, std::string_view message) {
   constexpr int kMaxBlocksAhead = 8192;
   constexpr size_t kMaxReceivedBytes = 64 << 20;
   std::unique_lock lock(mutex_);
   const Member* const member = FindMember(stream);
   if (!member || !member->isConfirmed) return;  // correct peers send no blocks over such streams
-  const uint16_t number = DecodeNumber(message);
-  const int ahead = WrappedDifference(number, nextReceiveNumber_);
+  const uint16_t number = DecodeBlockNumber(message);
+  const int ahead = SubtractPacketNumbers(number, nextReceiveNumber_);
   if (ahead < 0 || ahead > kMaxBlocksAhead) return;
   if (receivedBlocks_.try_emplace(number, message.substr(kBlockHeaderSize)).second) {
     receivedBytes_ += message.size();
@@ -395,8 +398,8 @@ void CMultCardTcp::OnMemberClosed(CRuxTcp& stream) {
     std::erase_if(members_, [&](const Member& member) { return member.stream == closedMember; });
     // The blocks that this member has sent may not have arrived, so send them again over other
     // members. The peer recognises duplicates by their numbers.
-    for (auto& [number, piece] : sentBlocks_) {
-      if (piece.member == &stream) piece.member = nullptr;
+    for (auto& [number, block] : sentBlocks_) {
+      if (block.member == &stream) block.member = nullptr;
     }
     firstUnassigned_ = oldestUndelivered_;
     isLast = ResetIfDisconnected();
@@ -406,24 +409,24 @@ void CMultCardTcp::OnMemberClosed(CRuxTcp& stream) {
   if (isLast) CallSink([this](IRuxTcpSink& sink) { sink.OnMultCardBroken(this); });
 }
 
-template <typename Report>
-void CMultCardTcp::CallSink(const Report& report) {
+template <typename CallMethod>
+void CMultCardTcp::CallSink(const CallMethod& callMethod) {
   // The runtime can still be used after mutex_ is unlocked. Only threads of the members call this
   // function, and the runtime exists until these threads have ended.
-  EndpointRuntime* opening;
+  EndpointRuntime* runtime;
   {
     const std::lock_guard lock(mutex_);
-    opening = opening_;
+    runtime = runtime_;
   }
-  if (!opening) return;
-  opening->eventGate().RunIfOpen([&] {
-    if (IRuxTcpSink* const sink = *opening->endpoint().sink()) report(*sink);
+  if (!runtime) return;
+  runtime->eventGate().RunIfOpen([&] {
+    if (IRuxTcpSink* const sink = *runtime->endpoint().sink()) callMethod(*sink);
   });
 }
 
 // --- The registry
 
-std::shared_ptr<CMultCardTcp> MultiCardRegistry::Create(uint16_t peerId) {
+std::shared_ptr<CMultCardTcp> MultiCardRegistry::CreateMultiCard(uint16_t peerId) {
   const std::lock_guard lock(mutex_);
   // Remove the multi-card streams that neither a member nor an application uses any more.
   std::erase_if(streams_, [](const auto& entry) { return entry.second.use_count() == 1; });
@@ -431,7 +434,7 @@ std::shared_ptr<CMultCardTcp> MultiCardRegistry::Create(uint16_t peerId) {
     ++lastId_;
   } while (lastId_ == 0 || streams_.contains(lastId_));
   Log(version_, "CreateMultCard %d\n", lastId_);
-  return streams_[lastId_] = std::make_shared<CMultCardTcp>(*this, opening_, lastId_, peerId);
+  return streams_[lastId_] = std::make_shared<CMultCardTcp>(*this, runtime_, lastId_, peerId);
 }
 
 std::shared_ptr<CMultCardTcp> MultiCardRegistry::Find(uint16_t id) {
@@ -440,14 +443,14 @@ std::shared_ptr<CMultCardTcp> MultiCardRegistry::Find(uint16_t id) {
   return found == streams_.end() ? nullptr : found->second;
 }
 
-void MultiCardRegistry::Remove(uint16_t id, uint16_t peerId) {
+void MultiCardRegistry::Remove(uint16_t id, uint16_t peerIdForLog) {
   std::shared_ptr<CMultCardTcp> last;
   const std::lock_guard lock(mutex_);
   const auto found = streams_.find(id);
   if (found == streams_.end()) return;
   last = found->second;
   streams_.erase(found);
-  Log(version_, "remove mtcp %d-%d\n", id, peerId);
+  Log(version_, "remove mtcp %d-%d\n", id, peerIdForLog);
 }
 
 void MultiCardRegistry::OnMemberMessage(CRuxTcp& member, std::shared_ptr<CMultCardTcp> multiCard,
@@ -461,7 +464,7 @@ void MultiCardRegistry::OnMemberMessage(CRuxTcp& member, std::shared_ptr<CMultCa
   if (message.size() < kControlMessageSize) return;
   const uint16_t clientId = ReadWord(message, 3);
   if (type == kAnnouncement && !multiCard) {
-    multiCard = Create(clientId);
+    multiCard = CreateMultiCard(clientId);
     Log(version_, "===========new multcardtcp %d\n", multiCard->GetMultCardID());
     member.SetMultiCard(multiCard);
     SendToMember(member, MakeControlMessage(0, kAnswer, clientId, multiCard->GetMultCardID()));
@@ -482,7 +485,7 @@ void MultiCardRegistry::OnMemberMessage(CRuxTcp& member, std::shared_ptr<CMultCa
   }
 }
 
-void MultiCardRegistry::AddEndingEndpoints(size_t count) {
+void MultiCardRegistry::AnnounceEndpointDestruction(size_t count) {
   const std::lock_guard lock(mutex_);
   endingEndpoints_ += count;
 }
@@ -494,7 +497,7 @@ void MultiCardRegistry::DestroyEndpoint(IRivaRoz* endpoint) {
     --endingEndpoints_;
     endpointDestroyed_.notify_all();
   };
-  Worker::IsEventThread() ? base::RunInBackground(end) : end();
+  Worker::IsCalledOnEventThread() ? base::RunInBackground(end) : end();
 }
 
 void MultiCardRegistry::CloseAll() {

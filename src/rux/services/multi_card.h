@@ -46,7 +46,7 @@ class MultiCardRegistry;
 // All functions can be called from any thread.
 class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_this<CMultCardTcp> {
  public:
-  CMultCardTcp(MultiCardRegistry& registry, EndpointRuntime& opening, uint16_t id, uint16_t peerId);
+  CMultCardTcp(MultiCardRegistry& registry, EndpointRuntime& runtime, uint16_t id, uint16_t peerId);
   ~CMultCardTcp();
 
   // --- Called by applications
@@ -98,13 +98,13 @@ class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_t
     bool isDelivered = false;
   };
 
-  std::string EncodeNumber(uint16_t number) const;
-  uint16_t DecodeNumber(std::string_view message) const;
-  void OnAnswer(CRuxTcp& stream, std::string_view message);
-  void OnBlock(const CRuxTcp& stream, std::string_view message);
+  std::string EncodeBlockNumber(uint16_t number) const;
+  uint16_t DecodeBlockNumber(std::string_view message) const;
+  void OnServerAnswer(CRuxTcp& stream, std::string_view message);
+  void OnBlockReceived(const CRuxTcp& stream, std::string_view message);
   bool MayCurrentThreadWait();
-  template <typename Report>
-  void CallSink(const Report& report);
+  template <typename CallMethod>
+  void CallSink(const CallMethod& callMethod);
   // These functions must be called with mutex_ locked:
   void SendAnnouncements();
   void SendWaitingBlocks();
@@ -122,7 +122,7 @@ class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_t
 
   std::mutex mutex_;
   // Guarded by mutex_:
-  EndpointRuntime* opening_;  // null after DetachFromEndpoint
+  EndpointRuntime* runtime_;  // null after DetachFromEndpoint
   int referenceCount_ = 0;
   std::shared_ptr<CMultCardTcp> self_;  // keeps the object alive while an application uses it
   uint16_t peerId_;                     // 0 until the peer's id is known
@@ -152,13 +152,13 @@ class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_t
 // All multi-card streams of an endpoint, by their ids.
 class MultiCardRegistry {
  public:
-  MultiCardRegistry(Version version, EndpointRuntime& opening)
-      : version_(version), opening_(opening) {}
+  MultiCardRegistry(Version version, EndpointRuntime& runtime)
+      : version_(version), runtime_(runtime) {}
 
   // Creates a multi-card stream. "peerId" is the id that the client has announced, or 0 if this
   // side is the client.
-  std::shared_ptr<CMultCardTcp> Create(uint16_t peerId = 0);
-  void Remove(uint16_t id, uint16_t peerId);
+  std::shared_ptr<CMultCardTcp> CreateMultiCard(uint16_t peerId = 0);
+  void Remove(uint16_t id, uint16_t peerIdForLog);
   // Handles a message that a member has received. "multiCard" is the multi-card stream of the
   // member, or null if the member doesn't belong to one yet.
   void OnMemberMessage(CRuxTcp& member, std::shared_ptr<CMultCardTcp> multiCard,
@@ -167,7 +167,7 @@ class MultiCardRegistry {
 
   // Announces that DestroyEndpoint will be called for "count" endpoints of members. CloseAll waits
   // until these endpoints have been destroyed.
-  void AddEndingEndpoints(size_t count);
+  void AnnounceEndpointDestruction(size_t count);
   // Destroys an endpoint. Inside an event, this happens in the background.
   void DestroyEndpoint(IRivaRoz* endpoint);
 
@@ -177,7 +177,7 @@ class MultiCardRegistry {
   std::shared_ptr<CMultCardTcp> Find(uint16_t id);
 
   const Version version_;
-  EndpointRuntime& opening_;
+  EndpointRuntime& runtime_;
 
   std::mutex mutex_;
   std::condition_variable endpointDestroyed_;

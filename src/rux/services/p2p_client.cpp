@@ -123,7 +123,7 @@ void CRuxP2pClient::OnMessage(const P2pMessage& message, const sockaddr_in& from
   onWorkAdded_();
 }
 
-void CRuxP2pClient::DoPendingWork(Time now) {
+void CRuxP2pClient::ContinueAttempts(Time now) {
   std::vector<Attempt> endedAttempts;
   std::vector<Outgoing> outgoing;
   {
@@ -139,8 +139,8 @@ void CRuxP2pClient::DoPendingWork(Time now) {
           at = attempts_.erase(at);
           continue;
         }
-        SendRequest(key);
-        CheckTimeout(attempt);
+        SendRequestToBroker(key);
+        FailIfTimedOut(attempt);
         ++at;
       }
     }
@@ -155,7 +155,7 @@ void CRuxP2pClient::DoPendingWork(Time now) {
   ReportResults(endedAttempts);
 }
 
-bool CRuxP2pClient::HasPendingWork() {
+bool CRuxP2pClient::HasAttemptsOrMessages() {
   const std::lock_guard lock(mutex_);
   return isStarted_ && !(attempts_.empty() && received_.empty());
 }
@@ -182,14 +182,14 @@ void CRuxP2pClient::QueueDatagram(std::string datagram, const sockaddr_in& desti
   outgoing_.push_back({std::move(datagram), destination, pauseAfter});
 }
 
-void CRuxP2pClient::SendRequest(const std::string& key) {
+void CRuxP2pClient::SendRequestToBroker(const std::string& key) {
   const std::string request = EncodeP2pMessage(
       {.command = P2pMessage::kRequest, .key = key, .localAddress = getLocalAddress_()},
       rules_.version);
   for (const sockaddr_in& broker : brokerAddresses_) QueueDatagram(request, broker);
 }
 
-void CRuxP2pClient::CheckTimeout(Attempt& attempt) {
+void CRuxP2pClient::FailIfTimedOut(Attempt& attempt) {
   constexpr int kMaxRoundsSinceAnswer = 30;
   ++attempt.rounds;
   if (attempt.roundsSinceAnswer >= 0) ++attempt.roundsSinceAnswer;
@@ -246,21 +246,21 @@ void CRuxP2pClient::OnPeerAddress(const std::string& key, Attempt& attempt,
   if (isSecond) {
     attempt.answerFromSecondPort = received.message;
   } else if (attempt.answerFromSecondPort && rules_.punching.usesAnswerOfSecondPort) {
-    SendPunches(key, *attempt.answerFromSecondPort);
+    SendPunchMessages(key, *attempt.answerFromSecondPort);
   }
-  SendPunches(key, received.message);
+  SendPunchMessages(key, received.message);
 }
 
 // Sends punch messages to all addresses at which the peer may be reachable. This client's router
 // then accepts datagrams from these addresses.
-void CRuxP2pClient::SendPunches(const std::string& key, const P2pMessage& answer) {
+void CRuxP2pClient::SendPunchMessages(const std::string& key, const P2pMessage& answer) {
   const std::string peerKey = GetPeerKey(key);
   const std::string punch =
       EncodeP2pMessage({.command = P2pMessage::kPunch, .key = peerKey, .step = 1}, rules_.version);
   // The public address is missing if the peer hasn't sent a request to this port of the broker yet.
   if (answer.publicAddress.sin_port == 0) return QueueDatagram(punch, answer.localAddress);
   QueueDatagram(punch, answer.publicAddress);
-  if (!answer.isSameNetwork) PunchGuessedPorts(punch, answer.publicAddress);
+  if (!answer.isSameNetwork) SendToGuessedPorts(punch, answer.publicAddress);
   QueueDatagram(punch, answer.localAddress);
   sockaddr_in forwarded = answer.publicAddress;
   forwarded.sin_port = answer.localAddress.sin_port;
@@ -276,9 +276,9 @@ void CRuxP2pClient::SendPunches(const std::string& key, const P2pMessage& answer
 
 // Sends punch messages to ports near the peer's known port. Many routers use the next port for each
 // new destination, so the peer probably sends to this client from one of them.
-void CRuxP2pClient::PunchGuessedPorts(const std::string& datagram, const sockaddr_in& address) {
+void CRuxP2pClient::SendToGuessedPorts(const std::string& datagram, const sockaddr_in& address) {
   constexpr int kRounds = 4;
-  const auto& [pass, limit, first, last, guessesHighBytes, usesSecond] = rules_.punching;
+  const auto& [interval, timeout, first, last, guessesHighBytes, usesSecond] = rules_.punching;
   const uint16_t port = ntohs(address.sin_port);
   sockaddr_in guessedAddress = address;
   for (int round = 0; round < kRounds; ++round) {

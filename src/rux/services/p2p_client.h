@@ -38,8 +38,8 @@ class CRuxP2pClient final : public IRuxP2pClient {
   void OnMessage(const P2pMessage& message, const sockaddr_in& from);
   // Handles the queued messages, repeats the requests to the broker and reports the results. Called
   // regularly by the service thread.
-  void DoPendingWork(Time now);
-  bool HasPendingWork();
+  void ContinueAttempts(Time now);
+  bool HasAttemptsOrMessages();
 
  private:
   enum class State { kWaitingForBroker, kPunching, kPunchReceived, kConnected, kFailed };
@@ -70,11 +70,11 @@ class CRuxP2pClient final : public IRuxP2pClient {
                      base::milliseconds pauseAfter = {});
   void HandleMessage(const Received& received);
   void OnPeerAddress(const std::string& key, Attempt& attempt, const Received& received);
-  void SendPunches(const std::string& key, const P2pMessage& answer);
-  void PunchGuessedPorts(const std::string& datagram, const sockaddr_in& address);
+  void SendPunchMessages(const std::string& key, const P2pMessage& answer);
+  void SendToGuessedPorts(const std::string& datagram, const sockaddr_in& address);
   void SendConfirmation(const std::string& key, const sockaddr_in& destination, int step);
-  void SendRequest(const std::string& key);
-  void CheckTimeout(Attempt& attempt);
+  void SendRequestToBroker(const std::string& key);
+  void FailIfTimedOut(Attempt& attempt);
 
   void ReportResults(const std::vector<Attempt>& endedAttempts);
 

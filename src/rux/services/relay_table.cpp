@@ -6,8 +6,8 @@
 
 namespace rux {
 
-void RelayTable::Register(uint32_t key, const std::shared_ptr<UdpSocket>& socket,
-                          const sockaddr_in& from, Time now) {
+void RelayTable::RegisterClient(uint32_t key, const std::shared_ptr<UdpSocket>& socket,
+                                const sockaddr_in& from, Time now) {
   constexpr size_t kMaxPairs = 100'000;  // so that unknown clients can't use up the memory
   const std::lock_guard lock(mutex_);
   const Client client{socket, from};
@@ -16,7 +16,7 @@ void RelayTable::Register(uint32_t key, const std::shared_ptr<UdpSocket>& socket
     // If the table is full, remove the oldest pair. Choose a pair with only one client if possible.
     // Otherwise a client could register with many keys and displace the pairs that are in use.
     if (pairs_.size() >= kMaxPairs)
-      RemoveOldest(incompleteKeys_.empty() ? completeKeys_ : incompleteKeys_);
+      RemoveOldestPair(incompleteKeys_.empty() ? completeKeys_ : incompleteKeys_);
     pairs_[key] = {.first = client,
                    .second = {},
                    .lastActivity = now,
@@ -24,9 +24,10 @@ void RelayTable::Register(uint32_t key, const std::shared_ptr<UdpSocket>& socket
     return;
   }
   Pair& pair = found->second;
-  if (pair.first.Is(from)) return;  // a repeated registration doesn't extend the pair's lifetime
+  if (pair.first.HasAddress(from))
+    return;  // a repeated registration doesn't extend the pair's lifetime
   KeyList& previousList = GetKeyList(pair);
-  const bool isThirdClient = pair.second && !pair.second->Is(from);
+  const bool isThirdClient = pair.second && !pair.second->HasAddress(from);
   if (isThirdClient && rules_.thirdPeerResetsPair) {
     pair.first = client;
     pair.second.reset();
@@ -36,25 +37,25 @@ void RelayTable::Register(uint32_t key, const std::shared_ptr<UdpSocket>& socket
   UpdateActivity(pair, previousList, now);
 }
 
-void RelayTable::UpdateActivity(Pair& pair, KeyList& previousList, Time now) {
+void RelayTable::UpdateActivity(Pair& pair, KeyList& currentKeyList, Time now) {
   KeyList& keys = GetKeyList(pair);
-  keys.splice(keys.end(), previousList, pair.keyPosition);
+  keys.splice(keys.end(), currentKeyList, pair.keyPosition);
   pair.lastActivity = now;
 }
 
-void RelayTable::RemoveOldest(KeyList& keys) {
+void RelayTable::RemoveOldestPair(KeyList& keys) {
   pairs_.erase(keys.front());
   keys.pop_front();
 }
 
-void RelayTable::Forward(uint32_t key, std::string_view datagram, const sockaddr_in& from,
-                         Time now) {
+void RelayTable::ForwardDatagram(uint32_t key, std::string_view datagram, const sockaddr_in& from,
+                                 Time now) {
   const std::lock_guard lock(mutex_);
   const auto found = pairs_.find(key);
   if (found == pairs_.end()) return;
   Pair& pair = found->second;
-  const bool isFromFirst = pair.first.Is(from);
-  if (!isFromFirst && !(pair.second && pair.second->Is(from))) return;
+  const bool isFromFirst = pair.first.HasAddress(from);
+  if (!isFromFirst && !(pair.second && pair.second->HasAddress(from))) return;
   UpdateActivity(pair, GetKeyList(pair), now);
   if (!pair.second) return;  // the second client hasn't registered yet
   std::string forwarded(datagram);
@@ -70,7 +71,7 @@ void RelayTable::RemoveExpiredPairs(Time now) {
       if (rules_.version == Version::kOne) {
         Log(rules_.version, "remove %d stream\n", static_cast<int>(keys->front()));
       }
-      RemoveOldest(*keys);
+      RemoveOldestPair(*keys);
     }
   }
 }

@@ -20,9 +20,9 @@ class RelayTable {
  public:
   explicit RelayTable(Version version) : rules_(GetVersionRules(version)) {}
 
-  void Register(uint32_t key, const std::shared_ptr<UdpSocket>& socket, const sockaddr_in& from,
-                Time now);
-  void Forward(uint32_t key, std::string_view datagram, const sockaddr_in& from, Time now);
+  void RegisterClient(uint32_t key, const std::shared_ptr<UdpSocket>& socket,
+                      const sockaddr_in& from, Time now);
+  void ForwardDatagram(uint32_t key, std::string_view datagram, const sockaddr_in& from, Time now);
   // Removes the pairs that haven't been used for a while. Must be called regularly while HasPairs
   // returns true.
   void RemoveExpiredPairs(Time now);
@@ -35,7 +35,7 @@ class RelayTable {
     std::shared_ptr<UdpSocket> socket;
     sockaddr_in address{};
 
-    bool Is(const sockaddr_in& other) const { return base::IsSameAddress(address, other); }
+    bool HasAddress(const sockaddr_in& other) const { return base::IsSameAddress(address, other); }
   };
   using KeyList = std::list<uint32_t>;
   struct Pair {
@@ -47,8 +47,8 @@ class RelayTable {
 
   // These functions must be called with mutex_ locked:
   KeyList& GetKeyList(const Pair& pair) { return pair.second ? completeKeys_ : incompleteKeys_; }
-  void UpdateActivity(Pair& pair, KeyList& previousList, Time now);
-  void RemoveOldest(KeyList& keys);
+  void UpdateActivity(Pair& pair, KeyList& currentKeyList, Time now);
+  void RemoveOldestPair(KeyList& keys);
 
   const VersionRules& rules_;
 

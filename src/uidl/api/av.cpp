@@ -97,8 +97,8 @@ int WaitForClient(int sid, uint8_t channel, AvServer::Options options, uint32_t 
   const AvEntryPointer entry = table->entries().Get(index);
   if (!entry) return AV_ER_SERVER_ABORTED;
   const bool isLimited = timeoutS != 0 && timeoutS <= kLongest;
-  const int error = entry->server->WaitForClient(isLimited ? Clock::now() + seconds(timeoutS)
-                                                           : AvChannel::kNoDeadline);
+  const int error = entry->server->WaitForClientLogin(isLimited ? Clock::now() + seconds(timeoutS)
+                                                                : AvChannel::kNoDeadline);
   if (error != 0) {
     table->CloseChannel(index);
     return error;
@@ -140,7 +140,7 @@ AvServer::Options MakeServerOptionsForAccount(const char* account, const char* p
 template <class Send>
 int SendAsDevice(int av, Send send) {
   const auto table = AvTable::Get();
-  const bool isDevice = table && table->hasOpenedServer();
+  const bool isDevice = table && table->hasOpenedAvServer();
   return RunWithAvServer(av, send, isDevice ? AV_ER_SESSION_INVALID : AV_ER_NOT_SUPPORTED);
 }
 
@@ -236,10 +236,10 @@ int avRecvIOCtrl(int av, uint32_t* type, void* buffer, int size, uint32_t timeou
       AV_ER_TIMED_OUT);
   if (result == AV_ER_TIMED_OUT && timeout_ms == 0) return AV_ER_FRAME_NOT_READY;
   if (result != 0) return result;
-  const auto room = AsBuffer(buffer, size);
-  if (message.data.size() > room.size()) return AV_ER_BUFFER_TOO_SMALL;
+  const auto destination = AsBuffer(buffer, size);
+  if (message.data.size() > destination.size()) return AV_ER_BUFFER_TOO_SMALL;
   if (type) *type = message.type;
-  std::ranges::copy(message.data, room.begin());
+  std::ranges::copy(message.data, destination.begin());
   return static_cast<int>(message.data.size());
 }
 
@@ -284,11 +284,11 @@ int avRecvFrameData(int av, void* buffer, int size, void* info, int info_size, u
     return AvTable::Get() ? AV_ER_BAD_ARGUMENT : AV_ER_NOT_STARTED;
   }
   return RunWithAvClient(av, [&](AvClient& client) {
-    FrameBuffers room{.data = AsBuffer(buffer, size),
-                      .info = AsBuffer(info, info_size),
-                      .cuttableInfoBytes = UINT16_MAX};
-    const int result = client.ReadVideo(room);
-    *number = room.number;
+    FrameBuffers buffers{.data = AsBuffer(buffer, size),
+                         .info = AsBuffer(info, info_size),
+                         .cuttableInfoBytes = UINT16_MAX};
+    const int result = client.ReadVideo(buffers);
+    *number = buffers.number;
     return result;
   });
 }
@@ -298,18 +298,18 @@ int avRecvFrameData2(int av, void* buffer, int size, int* received, int* frame_s
   const bool isComplete = buffer && size > 0 && received && frame_size && number;
   if (!isComplete) return AvTable::Get() ? AV_ER_BAD_ARGUMENT : AV_ER_NOT_STARTED;
   return RunWithAvClient(av, [&](AvClient& client) {
-    FrameBuffers room{.data = AsBuffer(buffer, size), .info = AsBuffer(info, info_size)};
-    const int result = client.ReadVideo(room);
-    *received = static_cast<int>(room.receivedBytes);
-    *frame_size = static_cast<int>(room.frameSize);
-    *number = room.number;
-    if (info_length) *info_length = static_cast<int>(room.infoLength);
+    FrameBuffers buffers{.data = AsBuffer(buffer, size), .info = AsBuffer(info, info_size)};
+    const int result = client.ReadVideo(buffers);
+    *received = static_cast<int>(buffers.receivedBytes);
+    *frame_size = static_cast<int>(buffers.frameSize);
+    *number = buffers.number;
+    if (info_length) *info_length = static_cast<int>(buffers.infoLength);
     return result;
   });
 }
 
 int avClientDropFrames(int av) {
-  return RunWithAvClient(av, [](AvClient& client) { return client.DropVideoFrame(); });
+  return RunWithAvClient(av, [](AvClient& client) { return client.DropNextVideoFrame(); });
 }
 
 float avClientRecvBufUsageRate(int av) {
@@ -326,9 +326,9 @@ int avRecvAudioData(int av, void* buffer, int size, void* info, int info_size, u
     return AvTable::Get() ? AV_ER_BAD_ARGUMENT : AV_ER_NOT_STARTED;
   }
   return RunWithAvClient(av, [&](AvClient& client) {
-    FrameBuffers room{.data = AsBuffer(buffer, size), .info = AsBuffer(info, info_size)};
-    const int result = client.ReadSound(room);
-    *number = room.number;
+    FrameBuffers buffers{.data = AsBuffer(buffer, size), .info = AsBuffer(info, info_size)};
+    const int result = client.ReadSound(buffers);
+    *number = buffers.number;
     return result;
   });
 }
@@ -345,7 +345,7 @@ void avSetAudioSlotSize(int av, int count) {
 int avSetAudioLostCondition(int av, int frames) {
   if (frames < 0) return AV_ER_BAD_ARGUMENT;
   return RunWithAvClient(av, [&](AvClient& client) {
-    client.SetSoundLossThreshold(static_cast<uint32_t>(frames));
+    client.GiveUpMissingSoundAfter(static_cast<uint32_t>(frames));
     return 0;
   });
 }
@@ -364,7 +364,7 @@ int avClientCleanAudioBuf(int av) {
   return RunWithAvClient(
       av,
       [](AvClient& client) {
-        client.ClearSoundBuffer();
+        client.ClearLocalSoundBuffer();
         return 0;
       },
       AV_ER_BAD_ARGUMENT);
@@ -428,7 +428,7 @@ int avServExit(int sid, uint8_t channel) {
   const auto table = AvTable::Get();
   const auto entry = table ? table->FindEntry(sid, channel) : nullptr;
   if (!entry || !entry->server) return AV_ER_BAD_ARGUMENT;
-  entry->server->AbortWaitForClient();
+  entry->server->AbortWaitForClientLogin();
   return 0;
 }
 

@@ -24,11 +24,11 @@ bool IsLite() {
 
 }  // namespace
 
-void AvEntry::ReportCanalStatus(int code) const {
+void AvEntry::ReportChannelEnd(int reason) const {
   const auto callback = onCanalStatus.load();
   UIDL_SessionInfo info;
   const bool isConnected = callback && UIDL_Session_Check(sid, &info) == 0;
-  if (callback) callback(index, code, channel, isConnected ? &info : nullptr, user);
+  if (callback) callback(index, reason, channel, isConnected ? &info : nullptr, user);
 }
 
 void AvEntry::ReportStatus(int code, int value, const UIDL_SessionInfo* info) const {
@@ -61,7 +61,7 @@ int AvTable::OpenChannel(int sid, uint8_t channel, const PrepareEntry& prepare) 
   entry->avChannel().Open();
   const int index = entries_.Add(entry);
   entry->index = index;
-  if (entry->server) hasOpenedServer_ = true;
+  if (entry->server) hasOpenedAvServer_ = true;
   if (entry->countsAsViewer) ++viewerCount_;
   session->SetCloseCallback(channel, OnSessionClosed);
   return index;
@@ -93,13 +93,13 @@ AvEntryPointer AvTable::FindEntry(int sid, uint8_t channel) const {
 }
 
 void AvTable::OnSessionClosed(int sid, uint8_t channel, int reason) {
-  constexpr int kKitEnds = 1;
+  constexpr int kLibraryShutsDown = 1;
   const auto table = Get();
   const auto entry = table ? table->FindEntry(sid, channel) : nullptr;
   if (!entry) return;
-  entry->endError = reason == kKitEnds ? AV_ER_UIDL_SHUT_DOWN : AV_ER_SESSION_GONE;
+  entry->endError = reason == kLibraryShutsDown ? AV_ER_UIDL_SHUT_DOWN : AV_ER_SESSION_GONE;
   entry->avChannel().WakeWaitingCalls();
-  entry->ReportCanalStatus(AV_ER_SESSION_GONE);
+  entry->ReportChannelEnd(AV_ER_SESSION_GONE);
 }
 
 int OpenAvClient(int sid, uint8_t channel, const PrepareEntry& prepare) {
@@ -140,8 +140,9 @@ int OpenAvServer(int sid, uint8_t channel, AvServer::Options options, const Prep
 }
 
 AvServer::Options MakeServerOptions(AV_PasswordCb checkPassword, uint32_t serviceType,
-                                    bool resends) {
-  AvServer::Options options{.checkPassword = {}, .serviceType = serviceType, .canResend = resends};
+                                    bool canResend) {
+  AvServer::Options options{
+      .checkPassword = {}, .serviceType = serviceType, .canResend = canResend};
   if (checkPassword) {
     options.checkPassword = [checkPassword](const std::string& account,
                                             const std::string& password) {
@@ -158,11 +159,11 @@ int CheckAvIndex(const AvTable* table, int index) {
   return isInTable ? 0 : AV_ER_BAD_ARGUMENT;
 }
 
-AvEntryOrError FindAvEntry(int index, int errorIfFree) {
+AvEntryOrError FindAvEntry(int index, int errorIfUnused) {
   const auto table = AvTable::Get();
   if (const int error = CheckAvIndex(table.get(), index); error != 0) return {nullptr, error};
   const auto entry = table->entries().Get(index);
-  if (!entry) return {nullptr, errorIfFree};
+  if (!entry) return {nullptr, errorIfUnused};
   if (const int end = entry->endError; end != 0) return {nullptr, end};
   return {entry, 0};
 }

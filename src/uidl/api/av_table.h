@@ -18,7 +18,7 @@ struct AvEntry {
       : sid(sid), channel(channel), session(std::move(session)) {}
 
   AvChannel& avChannel() const { return client ? static_cast<AvChannel&>(*client) : *server; }
-  void ReportCanalStatus(int code) const;
+  void ReportChannelEnd(int reason) const;
   void ReportStatus(int code, int value, const UIDL_SessionInfo* info = nullptr) const;
 
   const int sid;
@@ -72,7 +72,7 @@ class AvTable {
   // Returns the number of clients that have a canal to this device.
   int viewerCount() const { return viewerCount_; }
   // Returns whether this process has ever opened a media channel as a device.
-  bool hasOpenedServer() const { return hasOpenedServer_; }
+  bool hasOpenedAvServer() const { return hasOpenedAvServer_; }
   AvEntryPointer FindEntry(int sid, uint8_t channel) const;
 
  private:
@@ -80,7 +80,7 @@ class AvTable {
 
   base::Handles<AvEntry> entries_;
   std::atomic<int> viewerCount_ = 0;
-  std::atomic<bool> hasOpenedServer_ = false;
+  std::atomic<bool> hasOpenedAvServer_ = false;
   // Prevents two threads from opening the same channel of a session at the same time.
   std::mutex openMutex_;
 };
@@ -93,7 +93,7 @@ int OpenAvServer(int sid, uint8_t channel, AvServer::Options options,
 // Makes options for OpenAvServer. checkPassword decides whether a client may log in. If it is null,
 // every client may.
 AvServer::Options MakeServerOptions(AV_PasswordCb checkPassword, uint32_t serviceType,
-                                    bool resends);
+                                    bool canResend);
 
 // Returns 0 if the AV index is within the table's range, whether it is in use or not. Otherwise
 // returns an error code.
@@ -105,20 +105,20 @@ struct AvEntryOrError {
 };
 // Returns the media channel with this AV index. The second parameter is the error to return if the
 // index isn't in use.
-AvEntryOrError FindAvEntry(int index, int errorIfFree = AV_ER_SESSION_INVALID);
+AvEntryOrError FindAvEntry(int index, int errorIfUnused = AV_ER_SESSION_INVALID);
 
 // RunWithAvClient runs "call" with the AvClient that has this AV index, RunWithAvServer with the
 // AvServer. Both return the result of "call", or AV_ER_NOT_SUPPORTED if the index belongs to an
 // object of the other class.
 template <class Call>
-int RunWithAvClient(int index, Call call, int errorIfFree = AV_ER_SESSION_INVALID) {
-  const auto [entry, error] = FindAvEntry(index, errorIfFree);
+int RunWithAvClient(int index, Call call, int errorIfUnused = AV_ER_SESSION_INVALID) {
+  const auto [entry, error] = FindAvEntry(index, errorIfUnused);
   if (!entry) return error;
   return entry->client ? call(*entry->client) : static_cast<int>(AV_ER_NOT_SUPPORTED);
 }
 template <class Call>
-int RunWithAvServer(int index, Call call, int errorIfFree = AV_ER_SESSION_INVALID) {
-  const auto [entry, error] = FindAvEntry(index, errorIfFree);
+int RunWithAvServer(int index, Call call, int errorIfUnused = AV_ER_SESSION_INVALID) {
+  const auto [entry, error] = FindAvEntry(index, errorIfUnused);
   if (!entry) return error;
   return entry->server ? call(*entry->server) : static_cast<int>(AV_ER_NOT_SUPPORTED);
 }

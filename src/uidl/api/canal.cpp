@@ -14,7 +14,7 @@
 
 namespace uidl {
 
-CanalThread::Events MakeCanalEvents(const AvEntryPointer& entry) {
+CanalThread::Events MakeCanalCallbacks(const AvEntryPointer& entry) {
   return {.onStatus =
               [weak = std::weak_ptr(entry)](int code, int value) {
                 if (const auto entry = weak.lock()) entry->ReportStatus(code, value);
@@ -22,13 +22,13 @@ CanalThread::Events MakeCanalEvents(const AvEntryPointer& entry) {
           .onEnd =
               [weak = std::weak_ptr(entry)](int code) {
                 const auto entry = weak.lock();
-                if (entry && entry->endError == 0) entry->ReportCanalStatus(code);
+                if (entry && entry->endError == 0) entry->ReportChannelEnd(code);
               }};
 }
 
 int StartCanal(int index) {
   const auto entry = FindAvEntry(index).entry;
-  if (entry && CanalThread::Start(entry->canal())) return index;
+  if (entry && CanalThread::StartThread(entry->canal())) return index;
   if (const auto table = AvTable::Get()) table->CloseChannel(index);
   return AV_ER_TASK_FAILED;
 }
@@ -64,7 +64,7 @@ struct Process {
   std::mutex mutex;
   // Guarded by mutex:
   bool isInitialized = false;
-  bool hasStartedKit = false;
+  bool hasStartedLibrary = false;
   bool hasStartedAv = false;
   int channel = 0;
   std::shared_ptr<CanalListener> listener;
@@ -85,17 +85,17 @@ int Initialize(int sessions, int canals, uint16_t port) {
   if (sessions <= 0 || canals <= 0 || canals > INT_MAX / sessions) return AV_ER_BAD_ARGUMENT;
   if (process().isInitialized) return AV_ER_ALREADY_STARTED;
   UIDL_Set_Max_Session_Number(sessions);
-  const int kit = UIDL_Initialize2(port);
-  if (kit != 0 && kit != UIDL_ER_ALREADY_INITIALIZED) return kit;
+  const int startError = UIDL_Initialize2(port);
+  if (startError != 0 && startError != UIDL_ER_ALREADY_INITIALIZED) return startError;
   const bool hadAv = AvTable::Get() != nullptr;
   const int64_t all = int64_t{sessions} * canals;
   const int count = avInitialize(static_cast<int>(std::min<int64_t>(all, INT32_MAX)));
   if (count < 0) {
-    if (kit == 0) UIDL_DeInitialize();
+    if (startError == 0) UIDL_DeInitialize();
     return count;
   }
   process().isInitialized = true;
-  process().hasStartedKit = kit == 0;
+  process().hasStartedLibrary = startError == 0;
   process().hasStartedAv = !hadAv;
   return count;
 }
@@ -116,14 +116,14 @@ int DIDIZ2_SetCanalLimit(int sessions, int canals) {
 
 int DIDIZ2_GetVersion(char* buffer, int size) {
   if (!buffer || size < 2) return AV_ER_BAD_ARGUMENT;
-  uint32_t kit = 0;
-  UIDL_Get_Version(&kit);
+  uint32_t libraryVersion = 0;
+  UIDL_Get_Version(&libraryVersion);
   const auto av = static_cast<uint32_t>(avGetAVApiVer());
   const auto byte = [](uint32_t version, int index) { return version >> (24 - 8 * index) & 0xff; };
   std::snprintf(buffer, static_cast<size_t>(size),
-                "ZARODAR version[%u.%u.%u.%u] DIDIZ2 version[%u.%u.%u.%u]\n", byte(kit, 0),
-                byte(kit, 1), byte(kit, 2), byte(kit, 3), byte(av, 0), byte(av, 1), byte(av, 2),
-                byte(av, 3));
+                "ZARODAR version[%u.%u.%u.%u] DIDIZ2 version[%u.%u.%u.%u]\n",
+                byte(libraryVersion, 0), byte(libraryVersion, 1), byte(libraryVersion, 2),
+                byte(libraryVersion, 3), byte(av, 0), byte(av, 1), byte(av, 2), byte(av, 3));
   return 0;
 }
 
@@ -208,12 +208,12 @@ int DIDIZ2_ServerStart(const char* uid, int channel, int service_type, AV_Passwo
 
 int DIDIZ2_ServerStop() {
   std::shared_ptr<CanalListener> listener;
-  bool hasStartedKit;
+  bool hasStartedLibrary;
   bool hasStartedAv;
   {
     const std::lock_guard lock(process().mutex);
     listener.swap(process().listener);
-    hasStartedKit = std::exchange(process().hasStartedKit, false);
+    hasStartedLibrary = std::exchange(process().hasStartedLibrary, false);
     hasStartedAv = std::exchange(process().hasStartedAv, false);
     process().isInitialized = false;
   }
@@ -224,7 +224,7 @@ int DIDIZ2_ServerStop() {
     }
   }
   if (hasStartedAv) avDeInitialize();
-  if (hasStartedKit) UIDL_DeInitialize();
+  if (hasStartedLibrary) UIDL_DeInitialize();
   return 0;
 }
 
@@ -256,7 +256,7 @@ int DIDIZ2_CreateChannelForSend(int sid, int timeout_s, int service_type, uint8_
         entry->onStatus = status;
         entry->onCanalStatus = canal_status;
         entry->canalServer = std::make_shared<CanalServer>(
-            entry->server, MakeCanalEvents(entry), std::chrono::seconds(std::max(timeout_s, 0)));
+            entry->server, MakeCanalCallbacks(entry), std::chrono::seconds(std::max(timeout_s, 0)));
       });
   return index < 0 ? index : StartCanal(index);
 }
@@ -329,19 +329,19 @@ int DIDIZ2_ServerSetIoCtrlBufSize(int canal, int kilobytes) {
 
 int DIDIZ2_ServerCleanBuf(int canal, int timeout_s) {
   return RunWithCanalServer(canal, [&](CanalServer& server) {
-    return server.ClearBuffers(kVideoAndAudio, CanalTimeout(timeout_s));
+    return server.ClearBuffers(kVideoAndAudio, TimeoutOrDefault(timeout_s));
   });
 }
 
 int DIDIZ2_ServerCleanVideoBuf(int canal, int timeout_s) {
   return RunWithCanalServer(canal, [&](CanalServer& server) {
-    return server.ClearBuffers(kVideo, CanalTimeout(timeout_s));
+    return server.ClearBuffers(kVideo, TimeoutOrDefault(timeout_s));
   });
 }
 
 int DIDIZ2_ServerCleanAudioBuf(int canal, int timeout_s) {
   return RunWithCanalServer(canal, [&](CanalServer& server) {
-    return server.ClearBuffers(kAudio, CanalTimeout(timeout_s));
+    return server.ClearBuffers(kAudio, TimeoutOrDefault(timeout_s));
   });
 }
 

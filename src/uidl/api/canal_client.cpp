@@ -70,8 +70,8 @@ int OpenClient(int sid, uint8_t channel, const ClientOptions& options,
     entry->onStatus = options.onStatus;
     entry->onCanalStatus = options.onCanalStatus;
     entry->user = options.user;
-    entry->canalClient = std::make_shared<CanalClient>(entry->client, MakeCanalEvents(entry),
-                                                       CanalTimeout(options.timeoutS));
+    entry->canalClient = std::make_shared<CanalClient>(entry->client, MakeCanalCallbacks(entry),
+                                                       TimeoutOrDefault(options.timeoutS));
     if (prepare) prepare(entry);
   });
 }
@@ -315,7 +315,7 @@ int DIDIZ2_ClientCleanBuf(int canal, int timeout_s, int is_blocking) {
 
 int DIDIZ2_ClientCleanVideoBuf(int canal, int timeout_s, int is_blocking) {
   return RunWithCanalClient(canal, [&](CanalClient& client, const AvEntryPointer&) {
-    return is_blocking ? client.ClearVideoBuffers(CanalTimeout(timeout_s))
+    return is_blocking ? client.ClearVideoBuffers(TimeoutOrDefault(timeout_s))
                        : client.ClearLocalVideoBuffer();
   });
 }

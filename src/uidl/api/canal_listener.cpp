@@ -14,7 +14,7 @@ std::atomic<int> loginError = 0;
 }  // namespace
 
 bool CanalListener::Start(const std::shared_ptr<CanalListener>& listener) {
-  const auto run = [listener] { listener->gate_.RunIfOpen([&] { listener->Run(); }); };
+  const auto run = [listener] { listener->gate_.RunIfOpen([&] { listener->RunThread(); }); };
   // Nobody has to join this thread, because Stop waits at the gate until it has ended.
   return base::StartDetachedThread("uidl_listener", run);
 }
@@ -22,10 +22,10 @@ bool CanalListener::Start(const std::shared_ptr<CanalListener>& listener) {
 void CanalListener::Stop() {
   mustStop_ = true;
   UIDL_Listen_Exit();
-  if (IsBlockingAllowed()) gate_.CloseAndWait();
+  if (IsBlockingAllowed()) gate_.CloseAndWaitForCallbacks();
 }
 
-void CanalListener::Run() {
+void CanalListener::RunThread() {
   constexpr int kTurnMs = 250;
   constexpr milliseconds kBackOff{1000};
   loginState = 0;
@@ -33,7 +33,7 @@ void CanalListener::Run() {
   ReportStatus(DIDIZ2_SERVER_STARTED, 0);
   while (!mustStop_) {
     if (!isLoggedIn_) LogIn();
-    lastListenTime = AvClockMs();
+    lastListenTime = GetMessageTimestampMs();
     const int sid = UIDL_Listen(kTurnMs);
     if (mustStop_) {
       if (sid >= 0) UIDL_Session_Close(sid);
@@ -41,7 +41,7 @@ void CanalListener::Run() {
       AcceptClient(sid);
     } else if (sid != UIDL_ER_TIMED_OUT) {
       ReportStatus(DIDIZ2_SERVER_NO_CLIENT, sid);
-      Pause(kBackOff);
+      SleepUnlessStopped(kBackOff);
     }
   }
 }
@@ -88,7 +88,7 @@ void CanalListener::SetUpEntry(const AvEntryPointer& entry) const {
   entry->onStatus = options_.onStatus;
   entry->onCanalStatus = options_.onCanalStatus;
   entry->canalServer =
-      std::make_shared<CanalServer>(entry->server, MakeCanalEvents(entry), milliseconds(0));
+      std::make_shared<CanalServer>(entry->server, MakeCanalCallbacks(entry), milliseconds(0));
   entry->countsAsViewer = true;
   ForwardMessagesToApplication(entry);
 }
@@ -105,7 +105,7 @@ void CanalListener::ForwardMessagesToApplication(const AvEntryPointer& entry) co
       });
 }
 
-void CanalListener::Pause(milliseconds time) const {
+void CanalListener::SleepUnlessStopped(milliseconds time) const {
   constexpr milliseconds kLook{20};
   for (const auto end = Clock::now() + time; !mustStop_ && Clock::now() < end;) {
     std::this_thread::sleep_for(kLook);

@@ -34,11 +34,11 @@ class CanalListener {
   inline static std::atomic<uint32_t> lastListenTime = 0;
 
  private:
-  void Run();
+  void RunThread();
   void LogIn();
   void AcceptClient(int sid);
   void SetUpEntry(const AvEntryPointer& entry) const;
-  void Pause(milliseconds time) const;
+  void SleepUnlessStopped(milliseconds time) const;
   void ReportStatus(int code, int value) const;
 
   const Options options_;

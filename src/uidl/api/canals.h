@@ -7,12 +7,12 @@
 namespace uidl {
 
 // Returns an application's timeout, or 10 seconds if the application hasn't set one.
-inline milliseconds CanalTimeout(int seconds) {
+inline milliseconds TimeoutOrDefault(int seconds) {
   return std::chrono::seconds(seconds > 0 ? seconds : 10);
 }
 
 // Makes the callbacks with which a canal reports its status and its end to the application.
-CanalThread::Events MakeCanalEvents(const AvEntryPointer& entry);
+CanalThread::Events MakeCanalCallbacks(const AvEntryPointer& entry);
 // Starts the thread of the canal with this AV index, and returns the index. If the system can't
 // create a thread, closes the media channel and returns AV_ER_TASK_FAILED.
 int StartCanal(int index);

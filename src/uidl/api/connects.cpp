@@ -143,7 +143,7 @@ void UIDL_Connect_Stop() {
   const auto module = GetModule();
   if (!module) return;
   for (const auto& entry : module->sessions.GetAll()) {
-    if (entry && entry->isReservedByConnect()) entry->StopConnecting();
+    if (entry && entry->isReservedByLibrary()) entry->StopConnecting();
   }
 }
 

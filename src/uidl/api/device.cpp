@@ -30,7 +30,7 @@ Process& process() {
 // so a device with another id is replaced. Returns null if that device still has an active log-in.
 std::shared_ptr<Device> FindOrCreateDevice(Module& module, const std::string& uid) {
   const Preferences& preferences = Preferences::Get();
-  const ConnectOptions manners = preferences.connectOptions();
+  const ConnectOptions connectOptions = preferences.connectOptions();
   // Declared before the lock, so that its destructor runs after unlocking. The destructor waits for
   // callbacks, which may lock the same mutex.
   std::shared_ptr<Device> earlier;
@@ -41,8 +41,8 @@ std::shared_ptr<Device> FindOrCreateDevice(Module& module, const std::string& ui
       .uid = uid,
       .name = preferences.deviceName(),
       .sessions = {.usesLan = preferences.timeouts().lan != milliseconds(0),
-                   .countsPrivateAddressesAsP2p = manners.countsPrivateAddressesAsP2p,
-                   .sendsProbes = manners.sendsProbes}};
+                   .countsPrivateAddressesAsP2p = connectOptions.countsPrivateAddressesAsP2p,
+                   .sendsProbes = connectOptions.sendsProbes}};
   earlier = std::exchange(module.device, std::make_shared<Device>(module.endpoint, options));
   return module.device;
 }
@@ -119,7 +119,7 @@ AcceptedClient WaitForClient(Module& module, int timeoutMs) {
     // has lost its slot, but keeps its number until the application closes it.
     if (!device || module.sessions.IsFull()) {
       std::this_thread::sleep_for(kPollInterval);
-    } else if (auto link = device->acceptor().Accept(turn, module.mustStopListening)) {
+    } else if (auto link = device->acceptor().AcceptSession(turn, module.mustStopListening)) {
       return AddClientSession(module, std::move(link));
     }
   }
@@ -170,8 +170,8 @@ int UIDL_Get_Login_Info(uint32_t* info) {
   if (!module) return UIDL_ER_NOT_INITIALIZED;
   const auto device = module->GetDevice();
   const auto login = device ? device->login() : nullptr;
-  if (info) *info = login ? login->infoBits() : 0;
-  return login ? login->unansweredCount() : 0;
+  if (info) *info = login ? login->loginInfoFlags() : 0;
+  return login ? login->unansweredLoginCount() : 0;
 }
 
 void UIDL_Get_Login_Info_ByCallBackFn(void (*callback)(uint32_t info)) {
@@ -198,8 +198,8 @@ int UIDL_Listen(int timeoutMs) {
   if (module->isListening.exchange(true)) return UIDL_ER_LISTEN_RUNS;
   module->mustStopListening = false;
   auto device = module->GetDevice();
-  const bool canAccept =
-      module->endpoint->HasFreeSessionSlot() || (device && device->acceptor().waitingCount() > 0);
+  const bool canAccept = module->endpoint->HasFreeSessionSlot() ||
+                         (device && device->acceptor().waitingSessionCount() > 0);
   device = nullptr;
   const AcceptedClient client = canAccept ? WaitForClient(*module, timeoutMs)
                                           : AcceptedClient{UIDL_ER_NO_FREE_SESSION, nullptr};
@@ -215,7 +215,7 @@ void UIDL_Listen_Exit() {
   const auto module = GetModule();
   if (!module) return;
   module->mustStopListening = true;
-  if (const auto device = module->GetDevice()) device->acceptor().WakeAccept();
+  if (const auto device = module->GetDevice()) device->acceptor().WakeWaitingThread();
 }
 
 int UIDL_Accept(int* sid) {
@@ -223,7 +223,7 @@ int UIDL_Accept(int* sid) {
   auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
   auto device = module->GetDevice();
-  auto link = device && !module->sessions.IsFull() ? device->acceptor().Accept() : nullptr;
+  auto link = device && !module->sessions.IsFull() ? device->acceptor().AcceptSession() : nullptr;
   device = nullptr;
   const AcceptedClient client =
       link ? AddClientSession(*module, std::move(link)) : AcceptedClient{-1, nullptr};
@@ -253,14 +253,14 @@ int UIDL_Get_Device_Status(UIDL_DeviceStatus* status) {
                                                        : kLoginRuns;
     status->error = login->error();
   }
-  status->waiting = static_cast<int>(device->acceptor().waitingCount());
+  status->waiting = static_cast<int>(device->acceptor().waitingSessionCount());
   status->used = status->waiting;
   for (const auto& entry : module->sessions.GetAll()) {
     const auto link = entry ? entry->link() : nullptr;
     if (link && link->role() == Role::kDevice) ++status->used;
   }
   if (status->used > 0) status->state = kHasClients;
-  if (device->acceptor().halfOpenCount() > 0) status->state = kClientConnects;
+  if (device->acceptor().halfOpenSessionCount() > 0) status->state = kClientConnects;
   return 0;
 }
 

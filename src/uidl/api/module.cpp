@@ -34,7 +34,7 @@ int StartModule(Endpoint::Options options) {
   if (endpoint && endpoint->options() != options) endpoint = Endpoint::Start(options);
   if (!endpoint) return UIDL_ER_NO_SOCKET;
   if (const int port = Preferences::Get().searchPort; port >= 0) endpoint->SetSearchPort(port);
-  endpoint->SetCustomMasters(Preferences::Get().customMasters());
+  endpoint->SetAdditionalMasterServers(Preferences::Get().customMasters());
   const auto gone = std::make_shared<std::promise<void>>();
   const std::lock_guard lock(process().mutex);
   process().moduleIsGone = gone->get_future();
@@ -58,9 +58,9 @@ int CopyAndTransform(void (*transform)(std::span<char>), const void* in, void* o
 }  // namespace
 
 void Module::CloseSessions() {
-  constexpr int kKitEnds = 1;
+  constexpr int kLibraryShutsDown = 1;
   for (const auto& session : sessions.GetAll()) {
-    if (session) session->Close(kKitEnds);
+    if (session) session->CloseIfOpen(kLibraryShutsDown);
   }
 }
 
@@ -167,7 +167,7 @@ void UIDL_Get_Version(uint32_t* version) {
 void UIDL_Set_Log_Path(const char*, int) {}
 
 void UIDL_DebugMode() {
-  CheckForNoTimeoutFile();
+  LoadTimeoutSetting();
 }
 
 void UIDL_Set_Max_Session_Number(int count) {
@@ -217,7 +217,7 @@ void UIDL_Set_Device_Name(const char* name) {
   Preferences::Get().SetDeviceName({name, strnlen(name, kLongest)});
   const auto module = GetModule();
   const auto device = module ? module->GetDevice() : nullptr;
-  if (device) device->acceptor().SetName(Preferences::Get().deviceName());
+  if (device) device->acceptor().SetDeviceName(Preferences::Get().deviceName());
 }
 
 void UIDL_Set_Anvance_Mode(uint32_t guard, uint8_t mode) {
@@ -240,7 +240,7 @@ int UIDL_Add_MasterServer(const char* name1, const char* name2, const char* name
     if (names[i]) masters[i] = names[i];
   }
   Preferences::Get().SetCustomMasters(masters);
-  module->endpoint->SetCustomMasters(std::move(masters));
+  module->endpoint->SetAdditionalMasterServers(std::move(masters));
   return 0;
 }
 

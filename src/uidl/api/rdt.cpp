@@ -102,7 +102,7 @@ int AddStream(Streams& streams, const std::shared_ptr<SessionEntry>& entry, int 
       .packetDataSize = static_cast<size_t>(process().packetDataSize.load()),
       .isOldPeer = session->info().peerProtocol < kAnsweringProtocol,
       .previousPeerStreamNumber = TakeClosedPeerNumber(streams, session, channel)};
-  return streams.open.AddAvoidingReuse(std::make_shared<Stream>(
+  return streams.open.AddWithoutReusingId(std::make_shared<Stream>(
       session, sid, channel, std::make_shared<RdtChannel>(session, channel, options)));
 }
 
@@ -127,7 +127,7 @@ int RDT_GetRDTApiVer() {
 int RDT_Initialize() {
   const std::lock_guard lock(process().mutex);
   if (process().streams) return RDT_ER_ALREADY_INITIALIZED;
-  CheckForNoTimeoutFile();
+  LoadTimeoutSetting();
   if (AreTimeoutsDisabled()) std::puts("RDT_DebugMode ON");
   process().streams = std::make_shared<Streams>(process().maxStreams);
   return static_cast<int>(process().maxStreams);
@@ -200,7 +200,7 @@ int RDT_Destroy(int id) {
     return result;
   };
   if (IsBlockingAllowed() || stream->rdt->hasEnded()) return close();
-  if (!stream->rdt->hasDeliveredAll()) return UIDL_ER_STOPPED;
+  if (!stream->rdt->hasDeliveredAllData()) return UIDL_ER_STOPPED;
   // Closing waits for the peer's answer, which isn't allowed in a callback.
   base::RunInBackground(close);
   return 0;
@@ -240,10 +240,11 @@ int RDT_Read(int id, char* buffer, int size, int timeoutMs) {
   const auto [stream, error] = FindStream(id);
   if (!stream) return error;
   if (size < 0 || timeoutMs < 0 || (size > 0 && !buffer)) return RDT_ER_INVALID_ARGUMENT;
-  const std::span room(reinterpret_cast<uint8_t*>(buffer), static_cast<size_t>(size));
+  const std::span destination(reinterpret_cast<uint8_t*>(buffer), static_cast<size_t>(size));
   return ReadWithTimeout(
       milliseconds(timeoutMs),
-      [&](milliseconds limit) { return stream->rdt->ReadSome(room, limit); }, RDT_ER_TIMED_OUT);
+      [&](milliseconds limit) { return stream->rdt->ReadSome(destination, limit); },
+      RDT_ER_TIMED_OUT);
 }
 
 int RDT_Set_Max_SendBuffer_Size(int id, int size) {

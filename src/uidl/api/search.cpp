@@ -143,18 +143,18 @@ int UIDL_Get_Capability(const char* text, UIDL_Capability* capability, uint32_t 
   Message query(MSG_QUERY_CAPABILITY, kToDevice, 44);
   query.SetText(16, uid);
   module->endpoint->Send(query, *base::ParseIpv4("127.0.0.1", module->endpoint->searchPort()));
-  const auto heard = answer->Wait(kLimit);
-  if (!heard || !capability) return 0;
-  const int result = static_cast<int>(heard->Number32(44));
+  const auto received = answer->Wait(kLimit);
+  if (!received || !capability) return 0;
+  const int result = static_cast<int>(received->Number32(44));
   if (result < 1) {
-    capability->result = heard->Byte(2) <= kOldProtocol ? kOldDevice : result;
+    capability->result = received->Byte(2) <= kOldProtocol ? kOldDevice : result;
     return 0;
   }
   *capability = {};
-  CopyText(capability->uid, heard->Text(16, sizeof capability->uid));
+  CopyText(capability->uid, received->Text(16, sizeof capability->uid));
   capability->result = result;
   for (size_t i = 0; i < sizeof capability->capability; ++i) {
-    capability->capability[i] = heard->Byte(48 + i);
+    capability->capability[i] = received->Byte(48 + i);
   }
   return 0;
 }

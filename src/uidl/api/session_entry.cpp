@@ -79,7 +79,7 @@ std::shared_ptr<Link> SessionEntry::link() const {
   return link_;
 }
 
-bool SessionEntry::Close(int reason) {
+bool SessionEntry::CloseIfOpen(int reason) {
   std::shared_ptr<ConnectAttempt> connectAttempt;
   std::shared_ptr<Link> link;
   std::array<Callbacks, Link::kChannelCount> callbacks;

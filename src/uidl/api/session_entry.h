@@ -14,17 +14,17 @@ class SessionEntry {
  public:
   // Creates an entry for a future connect attempt. "slot" reserves one of the sessions that can
   // exist at a time.
-  SessionEntry(std::shared_ptr<void> slot, bool isReservedByConnect)
-      : isReservedByConnect_(isReservedByConnect), slot_(std::move(slot)) {}
+  SessionEntry(std::shared_ptr<void> slot, bool isReservedByLibrary)
+      : isReservedByLibrary_(isReservedByLibrary), slot_(std::move(slot)) {}
   // Creates an entry for a session that a client has opened with this device.
   explicit SessionEntry(std::shared_ptr<Link> link) : link_(std::move(link)) {}
 
   // Sets the session's number. Must be called before any other function.
   void SetSessionNumber(int number) { number_ = number; }
-  bool isReservedByConnect() const { return isReservedByConnect_; }
+  bool isReservedByLibrary() const { return isReservedByLibrary_; }
 
   // Called when a session gets its first route to the peer, and whenever the route changes.
-  using RouteCallback = void (*)(int session, int road, int value, void* reserved);
+  using RouteCallback = void (*)(int session, int route, int value, void* reserved);
   // Sets the callback for all sessions of the process. It can be set only once: later calls are
   // ignored.
   static void SetRouteCallback(RouteCallback callback);
@@ -44,7 +44,7 @@ class SessionEntry {
   // Closes the session and passes "reason" to its close callbacks: 1 if the library shuts down,
   // otherwise 2. Returns false if another call has already closed the session. Only a call that
   // gets true may free the session's number.
-  bool Close(int reason);
+  bool CloseIfOpen(int reason);
 
   int TurnOffChannel(uint8_t channel);
   void SetReceiveCallback(uint8_t channel, UIDL_ReceiveCb callback);
@@ -61,7 +61,7 @@ class SessionEntry {
   void ApplyCallbacks(uint8_t channel);  // mutex_ must be locked
 
   int number_ = -1;
-  const bool isReservedByConnect_ = false;
+  const bool isReservedByLibrary_ = false;
 
   mutable std::mutex mutex_;
   // Guarded by mutex_:

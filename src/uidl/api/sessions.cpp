@@ -75,9 +75,9 @@ void CloseSession(std::shared_ptr<Module> module, int sid,
                   const std::shared_ptr<SessionEntry>& entry) {
   constexpr int kClosedHere = 2;
   const std::weak_ptr<Module> weak = std::exchange(module, nullptr);
-  if (!entry || !entry->Close(kClosedHere)) return;
+  if (!entry || !entry->CloseIfOpen(kClosedHere)) return;
   module = weak.lock();
-  if (module) module->sessions.Remove(sid, entry);
+  if (module) module->sessions.RemoveIfSame(sid, entry);
 }
 
 }  // namespace uidl
@@ -187,14 +187,15 @@ int UIDL_Session_Read_Check_Lost(int sid, char* buffer, int size, int timeoutMs,
                                  uint8_t* isLost, uint8_t channel) {
   const SessionOrError session = FindSession(sid);
   if (session.error != 0) return session.error;
-  const std::span room(reinterpret_cast<uint8_t*>(buffer), buffer ? std::max(size, 0) : 0);
-  ChannelInbox::ReceivedMessage letter{};
+  const std::span destination(reinterpret_cast<uint8_t*>(buffer), buffer ? std::max(size, 0) : 0);
+  ChannelInbox::ReceivedMessage message{};
   const int length = ReadWithTimeout(
       milliseconds(timeoutMs),
-      [&](milliseconds limit) { return session.link->Read(channel, room, limit, letter); }, 0);
+      [&](milliseconds limit) { return session.link->Read(channel, destination, limit, message); },
+      0);
   if (length == UIDL_ER_INVALID_SESSION && session.module->isEnding) return UIDL_ER_TIMED_OUT;
-  if (length > 0 && sequence) *sequence = letter.sequenceNumber;
-  if (length > 0 && isLost) *isLost = letter.followsLoss;
+  if (length > 0 && sequence) *sequence = message.sequenceNumber;
+  if (length > 0 && isLost) *isLost = message.followsLoss;
   return length;
 }
 
@@ -226,8 +227,9 @@ int UIDL_Session_Write_Reliable_NB(int sid, const char* data, int length, uint8_
     return UIDL_ER_RELIABLE_TOO_LONG;
   }
   const SessionOrError session = FindSession(sid);
-  return session.error != 0 ? session.error
-                            : session.link->WriteReliable(channel, base::AsBytes(data, length));
+  return session.error != 0
+             ? session.error
+             : session.link->WriteReliableMessage(channel, base::AsBytes(data, length));
 }
 
 int UIDL_Session_Write_Reliable_NB_Abort(int sid, uint8_t channel) {

@@ -96,7 +96,7 @@ Clock::time_point ConnectAttempt::RunDueTasks(Clock::time_point now) {
   if (!callback_) return Clock::time_point::max();
   const int result = DecideConnectResult(GatherFindings(now));
   if (result != kUndecided) {
-    Finish(result);
+    FinishAttempt(result);
     return Clock::time_point::max();
   }
   StartFallbackRoutes(now);
@@ -120,7 +120,7 @@ ConnectFindings ConnectAttempt::GatherFindings(Clock::time_point now) const {
   const bool hasUdpFailed = options_.connectOptions.usesOnlyTcpRelays
                                 ? masters_->areResolved()
                                 : isHeadStartOver && rendezvous_->hasTimedOut();
-  const int noRouteError = NoRouteError();
+  const int noRouteError = GetErrorForMissingRoute();
   return {
       .isStopped = isStopped_,
       .sessionStatus = link_->status(),
@@ -148,12 +148,11 @@ void ConnectAttempt::StartFallbackRoutes(Clock::time_point now) {
   const ConnectOptions& connectOptions = options_.connectOptions;
   if (!connectOptions.usesOnlyTcpRelays) {
     if (now - start_ < kDirectRouteHeadStart) return;
-    if (!networkCheck_ && rendezvous_->NoRouteError() == UIDL_ER_SERVERS_SILENT) {
+    if (!networkCheck_ && rendezvous_->GetErrorForMissingRoute() == UIDL_ER_SERVERS_SILENT) {
       networkCheck_.emplace(endpoint_->options().networkCheckHosts,
                             endpoint_->options().networkCheckPort, kNetworkCheckTimeout);
     }
-    if (rendezvous_->isDeviceOnline() && !rendezvous_->HasRequestedRelaysFor(kRelayHeadStart))
-      return;
+    if (rendezvous_->isDeviceOnline() && !rendezvous_->HasWaitedForRelays(kRelayHeadStart)) return;
   }
   if (tcpRelay_ || !CanQueryMasters()) return;
   tcpRelay_.emplace(
@@ -163,11 +162,12 @@ void ConnectAttempt::StartFallbackRoutes(Clock::time_point now) {
                       .requiresAdvanceMode = connectOptions.requiresAdvanceMode});
 }
 
-int ConnectAttempt::NoRouteError() const {
-  const int tcpReason = tcpRelay_ ? tcpRelay_->NoRouteError() : UIDL_ER_TCP_MASTERS_SILENT;
+int ConnectAttempt::GetErrorForMissingRoute() const {
+  const int tcpReason =
+      tcpRelay_ ? tcpRelay_->GetErrorForMissingRoute() : UIDL_ER_TCP_MASTERS_SILENT;
   if (tcpRelay_ && (options_.connectOptions.usesOnlyTcpRelays || tcpRelay_->isDeviceOnline()))
     return tcpReason;
-  const int udpReason = rendezvous_->NoRouteError();
+  const int udpReason = rendezvous_->GetErrorForMissingRoute();
   if (udpReason != UIDL_ER_SERVERS_SILENT) return udpReason;
   // No server has answered over UDP. If a server has answered over TCP, its answer explains more.
   if (tcpReason != UIDL_ER_TCP_MASTERS_SILENT) return tcpReason;
@@ -182,11 +182,11 @@ int ConnectAttempt::NoRouteError() const {
   return udpReason;
 }
 
-void ConnectAttempt::Finish(int result) {
+void ConnectAttempt::FinishAttempt(int result) {
   const bool isOver = result != 0 || options_.onlyChecksPresence;
-  const Message report = rendezvous_->ReportResult(result);
+  const Message report = rendezvous_->SendResultReport(result);
   if (tcpRelay_ && !options_.onlyChecksPresence) tcpRelay_->SendReport(report);
-  if (tcpRelay_ && (isOver || !tcpRelay_->IsUsedBy(*link_))) tcpRelay_->Stop();
+  if (tcpRelay_ && (isOver || !tcpRelay_->IsUsedBy(*link_))) tcpRelay_->CloseConnections();
   const ResultCallback callback = std::exchange(callback_, nullptr);
   {
     const std::lock_guard lock(mutex_);

@@ -61,8 +61,8 @@ class ConnectAttempt final : public MessageHandler {
   // worked for a while. If usesOnlyTcpRelays is true, starts the TCP relay immediately.
   void StartFallbackRoutes(Clock::time_point now);
   // Returns the error that explains best why there is no route yet.
-  int NoRouteError() const;
-  void Finish(int result);
+  int GetErrorForMissingRoute() const;
+  void FinishAttempt(int result);
 
   const std::shared_ptr<Endpoint> endpoint_;
   const Options options_;

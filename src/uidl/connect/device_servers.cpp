@@ -32,12 +32,12 @@ Message MakeServerRequest(Command command, size_t size, const std::string& uid) 
 }  // namespace
 
 // The answer has the device's library version (u32) at offset 56.
-bool IsOldDevice(const Message& answer) {
+bool RequiresShortId(const Message& answer) {
   constexpr uint32_t kFirstNewDevice = 0x010E0000;
   return answer.Byte(2) < kFirstRandomIdProtocol || answer.Number32(56) < kFirstNewDevice;
 }
 
-int ReadRefusal(const Message& answer) {
+int ReadRefusalError(const Message& answer) {
   enum { kDeviceIsFull = -1, kRelayLimit = -5, kServerRefuses = -6 };
   const int32_t result = ReadResult(answer);
   if (result == kServerRefuses) return UIDL_ER_REFUSED_BY_SERVER;
@@ -104,7 +104,7 @@ Message DeviceServers::MakeRelayStartMessage(const Server& server, bool isOldDev
 
 // The answer contains the number of seconds since the server has last received data from the
 // device. This u32 is at offset 36. If the device sleeps, the number is at offset 40 or missing.
-int DeviceServers::OnDeviceAnswer(const Message& answer, Server& server, Time now) {
+int DeviceServers::StoreAnswerOrGetRefusal(const Message& answer, Server& server, Time now) {
   constexpr int32_t kMaxSeconds = 1000000;
   const auto milliseconds = [](uint32_t seconds) {
     return seconds > kMaxSeconds ? -1 : static_cast<int32_t>(seconds) * 1000;
@@ -112,7 +112,7 @@ int DeviceServers::OnDeviceAnswer(const Message& answer, Server& server, Time no
   server.protocolVersion = answer.Byte(2);
   switch (answer.command()) {
     case MSG_PRECHECK_ERR:
-      return ReadRefusal(answer);
+      return ReadRefusalError(answer);
     case MSG_PRECHECK_UNKNOWN:
       server.answer = Server::kDeviceUnknown;
       break;
@@ -129,9 +129,9 @@ int DeviceServers::OnDeviceAnswer(const Message& answer, Server& server, Time no
   return 0;
 }
 
-int DeviceServers::OnRelayAnswer(const Message& answer, Server& server) {
+int DeviceServers::ChooseRelayOrGetRefusal(const Message& answer, Server& server) {
   server.protocolVersion = answer.Byte(2);
-  if (ReadResult(answer) != 0) return ReadRefusal(answer);
+  if (ReadResult(answer) != 0) return ReadRefusalError(answer);
   server.canRelay = true;
   if (!HasChosenRelay()) server.isChosenRelay = true;
   return 0;

@@ -57,7 +57,7 @@ void LanSearch::OnMessage(const Message& message, const Peer& from) {
   constexpr uint8_t kFirstNewProtocol = 7;
   hasFoundDevice_ = true;
   if (onlyChecksPresence_) return link_->WakeConnectHandler();
-  if (!message.SessionId()) return OnOldDeviceAnswer(message, from);
+  if (!message.SessionId()) return ConnectToOldDevice(message, from);
   const auto type = static_cast<SearchType>(message.Number32(196));
   const bool isRefusal =
       type == SearchType::kNoFreeSession ||
@@ -76,7 +76,7 @@ void LanSearch::OnMessage(const Message& message, const Peer& from) {
 // Opens a session with an older device by hole punching. Normally a server sends the punch request,
 // but on the local network the client sends it itself. The request has the uid at offset 16 and the
 // client's address at offset 36.
-void LanSearch::OnOldDeviceAnswer(const Message& message, const Peer& from) {
+void LanSearch::ConnectToOldDevice(const Message& message, const Peer& from) {
   if (link_->status() != kInvalidSession) return;
   link_->UseShortId();
   Message punchRequest(MSG_P2P_PUNCH_TO, kToDevice, 52);
@@ -84,7 +84,7 @@ void LanSearch::OnOldDeviceAnswer(const Message& message, const Peer& from) {
   punchRequest.SetAddress(36, message.Address(36));
   endpoint_->Send(punchRequest, from);
   link_->StartRoundTripMeasurement(RouteKind::kP2p);
-  Message punchMessage = MakePunchMessage(*link_, MSG_KNOCK);
+  Message punchMessage = MakeHolePunchMessage(*link_, MSG_KNOCK);
   punchMessage.SetByte(15, 1);
   endpoint_->Send(punchMessage, from);
 }

@@ -29,7 +29,7 @@ class LanSearch final : public MessageHandler {
   Clock::time_point RunDueTasks(Clock::time_point) override { return Clock::time_point::max(); }
 
  private:
-  void OnOldDeviceAnswer(const Message& message, const Peer& from);
+  void ConnectToOldDevice(const Message& message, const Peer& from);
 
   const std::shared_ptr<Endpoint> endpoint_;
   const std::shared_ptr<Link> link_;

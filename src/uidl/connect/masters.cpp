@@ -85,7 +85,7 @@ std::shared_ptr<const MasterAddresses> ResolveMasters(const std::shared_ptr<Endp
   std::vector<std::string> hosts = endpoint->options().masters;
   std::erase(hosts, "");
   const size_t usualCount = hosts.size();
-  std::ranges::copy(endpoint->customMasters(), std::back_inserter(hosts));
+  std::ranges::copy(endpoint->additionalMasterServers(), std::back_inserter(hosts));
   std::erase(hosts, "");
   std::vector<sockaddr_in> fallback;
   for (const std::string& address : endpoint->options().fallbackMasters) {
@@ -99,7 +99,7 @@ std::shared_ptr<const MasterAddresses> ResolveMasters(const std::shared_ptr<Endp
           ResolvedName found = ResolveName(host, port);
           if (found.addresses.empty()) found.addresses = fallbackAddresses;
           const std::shared_ptr<Endpoint> running = endpoint.lock();
-          if (running && found.usesNat64) running->SetUsesNat64(true);
+          if (running && found.usesNat64) running->SetNat64Enabled(true);
           masters->AddResolvedAddresses(i, std::move(found.addresses));
         });
   }
@@ -184,8 +184,8 @@ MasterAnswer ReadMasterAnswer(const Message& message) {
   return answer;
 }
 
-ServerListResult HandleMasterAnswer(Endpoint& endpoint, const std::string& uid,
-                                    const Message& message, bool requiresAdvanceMode) {
+ServerListResult StoreMasterAnswer(Endpoint& endpoint, const std::string& uid,
+                                   const Message& message, bool requiresAdvanceMode) {
   if (message.command() == MSG_DEVICE_DENIED) return {.error = UIDL_ER_DEVICE_DENIED};
   const MasterAnswer answer = ReadMasterAnswer(message);
   if (requiresAdvanceMode && answer.lacksAdvanceMode) {

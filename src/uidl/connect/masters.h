@@ -65,8 +65,8 @@ struct ServerListResult {
 // Reads a master server's answer to a device query. The answer can also be MSG_DEVICE_DENIED.
 // Stores the device's servers and ids in the endpoint, and also whether this application runs in
 // lite mode.
-ServerListResult HandleMasterAnswer(Endpoint& endpoint, const std::string& uid,
-                                    const Message& message, bool requiresAdvanceMode);
+ServerListResult StoreMasterAnswer(Endpoint& endpoint, const std::string& uid,
+                                   const Message& message, bool requiresAdvanceMode);
 
 // Returns a random number that stays the same as long as this process runs. Servers use it to
 // distinguish this process from other processes behind the same router.

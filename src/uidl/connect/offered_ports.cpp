@@ -21,8 +21,8 @@ bool OfferedPort::Send(const Message& message, const sockaddr_in& to) {
                 sizeof to) == static_cast<ssize_t>(data.size());
 }
 
-void OfferedPort::PunchWithLowTtl(const std::vector<sockaddr_in>& addresses,
-                                  const Message& punchMessage) {
+void OfferedPort::PunchHolesWithLowTtl(const std::vector<sockaddr_in>& addresses,
+                                       const Message& punchMessage) {
   constexpr int kLowTtl = 12;
   constexpr int kDefaultTtl = 128;
   const std::string data = punchMessage.Scrambled();
@@ -34,7 +34,7 @@ void OfferedPort::PunchWithLowTtl(const std::vector<sockaddr_in>& addresses,
   setsockopt(fd(), IPPROTO_IP, IP_TTL, &kDefaultTtl, sizeof kDefaultTtl);
 }
 
-void OfferedPort::ReceiveMessage(Endpoint& endpoint) {
+void OfferedPort::ForwardMessageTo(Endpoint& endpoint) {
   constexpr size_t kMaxDatagramSize = 2048;
   std::string data(kMaxDatagramSize, '\0');
   sockaddr_in from{};
@@ -74,7 +74,7 @@ OfferedPorts::~OfferedPorts() {
   if (thread_.joinable()) thread_.join();
 }
 
-OfferedPorts::Ports OfferedPorts::GetPorts() {
+OfferedPorts::Ports OfferedPorts::OpenPorts() {
   constexpr size_t kPortCount = 230;
   const std::lock_guard lock(mutex_);
   while (ports_.size() < kPortCount) ports_.push_back(std::make_shared<OfferedPort>());
@@ -99,7 +99,7 @@ void OfferedPorts::RunThread() {
     for (const auto& port : ports) entries.push_back({port->fd(), POLLIN, 0});
     if (poll(entries.data(), entries.size(), kCheckIntervalMs) <= 0) continue;
     for (size_t i = 0; i < ports.size(); ++i) {
-      if (entries[i].revents != 0) ports[i]->ReceiveMessage(*endpoint_);
+      if (entries[i].revents != 0) ports[i]->ForwardMessageTo(*endpoint_);
     }
   }
 }

@@ -23,9 +23,9 @@ class OfferedPort final : public MessageTransport,
   // Sends punch messages that make this side's router accept packets from the peer. Their low TTL
   // (time to live) lets them expire before they reach the peer's router, which could otherwise
   // block this machine because of so many packets.
-  void PunchWithLowTtl(const std::vector<sockaddr_in>& addresses, const Message& punchMessage);
+  void PunchHolesWithLowTtl(const std::vector<sockaddr_in>& addresses, const Message& punchMessage);
   // Receives a message and passes it to the endpoint.
-  void ReceiveMessage(Endpoint& endpoint);
+  void ForwardMessageTo(Endpoint& endpoint);
 
  private:
   const base::Socket socket_;
@@ -44,7 +44,7 @@ class OfferedPorts {
   explicit OfferedPorts(std::shared_ptr<Endpoint> endpoint);
   ~OfferedPorts();
 
-  Ports GetPorts();
+  Ports OpenPorts();
 
  private:
   void RunThread();

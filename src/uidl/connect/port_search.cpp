@@ -28,15 +28,17 @@ PortSearch::~PortSearch() {
 void PortSearch::GuessPorts(const std::vector<sockaddr_in>& addresses, const Message& punchMessage,
                             milliseconds interval) {
   AddAddresses(addresses);
-  base::StartThread(thread_, "uidl_ports",
-                    [this, punchMessage, interval] { RunGuesses(punchMessage, interval); });
+  base::StartThread(thread_, "uidl_ports", [this, punchMessage, interval] {
+    PunchToGuessedPorts(punchMessage, interval);
+  });
 }
 
 void PortSearch::OfferPorts(const std::vector<sockaddr_in>& addresses,
                             const Message& punchMessage) {
   AddAddresses(addresses);
   offeredPorts_ = OfferedPorts::GetForEndpoint(endpoint_);
-  base::StartThread(thread_, "uidl_ports", [this, punchMessage] { RunOffers(punchMessage); });
+  base::StartThread(thread_, "uidl_ports",
+                    [this, punchMessage] { PunchFromOfferedPorts(punchMessage); });
 }
 
 void PortSearch::AddAddresses(const std::vector<sockaddr_in>& addresses) {
@@ -56,7 +58,7 @@ std::vector<sockaddr_in> PortSearch::addresses() const {
 
 // Each round tries ports above and below a base port, and random ports. The base ports are the
 // peer's known ports, and in the last round a random port.
-void PortSearch::RunGuesses(const Message& punchMessage, milliseconds interval) {
+void PortSearch::PunchToGuessedPorts(const Message& punchMessage, milliseconds interval) {
   constexpr int kRounds = 3;
   constexpr int kSteps = 1024;
   auto next = Clock::now();
@@ -77,12 +79,12 @@ void PortSearch::RunGuesses(const Message& punchMessage, milliseconds interval) 
   }
 }
 
-void PortSearch::RunOffers(const Message& punchMessage) {
+void PortSearch::PunchFromOfferedPorts(const Message& punchMessage) {
   constexpr std::chrono::seconds kRepeatInterval{5};
-  const OfferedPorts::Ports ports = offeredPorts_->GetPorts();
+  const OfferedPorts::Ports ports = offeredPorts_->OpenPorts();
   while (!stop_ && !isPunchingOver_) {
     for (const auto& port : ports) {
-      port->PunchWithLowTtl(addresses(), punchMessage);
+      port->PunchHolesWithLowTtl(addresses(), punchMessage);
       std::this_thread::sleep_for(kOfferInterval);
       if (stop_ || isPunchingOver_) break;
     }

@@ -27,11 +27,11 @@ class PortSearch {
   void AddAddresses(const std::vector<sockaddr_in>& addresses);
   // Stops sending punch messages, because hole punching has succeeded or failed. Ports that the
   // peer has found stay open.
-  void StopPunching() { isPunchingOver_ = true; }
+  void StopHolePunching() { isPunchingOver_ = true; }
 
  private:
-  void RunGuesses(const Message& punchMessage, milliseconds interval);
-  void RunOffers(const Message& punchMessage);
+  void PunchToGuessedPorts(const Message& punchMessage, milliseconds interval);
+  void PunchFromOfferedPorts(const Message& punchMessage);
   std::vector<sockaddr_in> addresses() const;
 
   const std::shared_ptr<Endpoint> endpoint_;

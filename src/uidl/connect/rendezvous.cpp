@@ -34,7 +34,7 @@ Rendezvous::Rendezvous(std::shared_ptr<Endpoint> endpoint, std::shared_ptr<Link>
       servers_(link_->uid(), link_->id(),
                options_.connectOptions.wakesDevices && !options_.onlyChecksPresence) {}
 
-Message Rendezvous::ReportResult(int result) {
+Message Rendezvous::SendResultReport(int result) {
   const std::lock_guard lock(mutex_);
   publicAddressUse_.reset();
   const Message report = MakeResultReport(result);
@@ -42,7 +42,7 @@ Message Rendezvous::ReportResult(int result) {
     for (const Server& server : servers_.servers()) {
       if (server.protocolVersion >= kFirstReportProtocol) endpoint_->Send(report, server.address);
     }
-    if (result == 0) ReportToOldServer();
+    if (result == 0) ReportSuccessToOldServer();
   }
   if (result != 0 || options_.onlyChecksPresence || step_ != Step::kOpenRoutes)
     step_ = Step::kEnded;
@@ -59,12 +59,12 @@ bool Rendezvous::HasServers() const {
   return !servers_.servers().empty();
 }
 
-bool Rendezvous::HasRequestedRelaysFor(milliseconds duration) const {
+bool Rendezvous::HasWaitedForRelays(milliseconds duration) const {
   const std::lock_guard lock(mutex_);
   return firstRelayRequestTime_ <= Clock::now() - duration;
 }
 
-int Rendezvous::NoRouteError() const {
+int Rendezvous::GetErrorForMissingRoute() const {
   const std::lock_guard lock(mutex_);
   switch (step_) {
     case Step::kFindMasters:
@@ -117,7 +117,7 @@ bool Rendezvous::AcceptsMessage(const Message& message) const {
 void Rendezvous::OnMessage(const Message& message, const Peer& from) {
   const std::lock_guard lock(mutex_);
   if (step_ == Step::kEnded) return;
-  if (message.command() == MSG_P2P_PUNCH_TO) return OnPunchRequest(message);
+  if (message.command() == MSG_P2P_PUNCH_TO) return TryDeviceAddresses(message);
   // Accept messages only from the device's servers, and from master servers that were queried. A
   // host can be both.
   const auto isIt = [&](const sockaddr_in& master) { return IsSameAddress(master, from.address); };
@@ -136,18 +136,18 @@ void Rendezvous::OnMessage(const Message& message, const Peer& from) {
     case MSG_QUERY_DEVICE2_R:
     case MSG_QUERY_DEVICE4_R:
     case MSG_QUERY_DEVICE5_R:
-      return OnServerList(message);
+      return AddListedServers(message);
     default:
-      if (server) OnServerAnswer(message, *server);
+      if (server) DispatchServerAnswer(message, *server);
       return;
   }
 }
 
 // Adds the servers that a master server has named. Master servers can name different servers, and a
 // late answer can arrive when the previously named servers are already in use.
-void Rendezvous::OnServerList(const Message& message) {
-  const ServerListResult named = HandleMasterAnswer(*endpoint_, link_->uid(), message,
-                                                    options_.connectOptions.requiresAdvanceMode);
+void Rendezvous::AddListedServers(const Message& message) {
+  const ServerListResult named = StoreMasterAnswer(*endpoint_, link_->uid(), message,
+                                                   options_.connectOptions.requiresAdvanceMode);
   endpoint_->publicAddresses().AddAddress(named.publicAddress);
   if (named.error == UIDL_ER_DEVICE_DENIED) failureCode_ = named.error;
   if (named.addresses.empty()) return;
@@ -160,11 +160,11 @@ void Rendezvous::OnServerList(const Message& message) {
   if (step_ == Step::kQueryMasters) return EnterStep(Step::kGreetServers);
   if (step_ == Step::kGreetServers) return;
   for (size_t i = knownCount; i < servers_.servers().size(); ++i)
-    QueryDevice(servers_.servers()[i]);
+    SendPresenceQuery(servers_.servers()[i]);
   nextQueryTime_ = Clock::now() + kQueryInterval;
 }
 
-void Rendezvous::OnServerAnswer(const Message& message, Server& server) {
+void Rendezvous::DispatchServerAnswer(const Message& message, Server& server) {
   switch (message.command()) {
     case MSG_HELLO_R_BLOCKED:
     case MSG_DIAG_HELLO_R_BLOCKED:
@@ -176,30 +176,31 @@ void Rendezvous::OnServerAnswer(const Message& message, Server& server) {
       break;
     case MSG_RLY_REQUEST_R:
     case MSG_RLY_REQUEST_R2:
-      return OnRelayAnswer(message, server);
+      return ChooseRelay(message, server);
     default:
-      return OnDeviceAnswer(message, server);
+      return UpdateDeviceState(message, server);
   }
   server.protocolVersion = message.Byte(2);
   if (step_ == Step::kGreetServers) EnterStep(Step::kQueryDevice);
 }
 
-void Rendezvous::OnDeviceAnswer(const Message& message, Server& server) {
+void Rendezvous::UpdateDeviceState(const Message& message, Server& server) {
   const auto now = Clock::now();
-  if (const int refusal = servers_.OnDeviceAnswer(message, server, now)) failureCode_ = refusal;
+  if (const int refusal = servers_.StoreAnswerOrGetRefusal(message, server, now))
+    failureCode_ = refusal;
   if (message.command() == MSG_PRECHECK_ERR) return;
   if (server.answer == Server::kDeviceOnline && step_ == Step::kQueryDevice) {
     firstServerWithDevice_ = server.address;
     OnDeviceOnline(message);
   }
-  CheckForFailure(now);
+  UpdateFailureCode(now);
 }
 
 // Called when a server first reports that the device is online. The message has the type of the
 // device's router (u8) at offset 52, and the device's library version (u32) at offset 56.
 void Rendezvous::OnDeviceOnline(const Message& message) {
   isDeviceOnline_ = true;
-  isOldDevice_ = IsOldDevice(message);
+  isOldDevice_ = RequiresShortId(message);
   deviceRouter_ = message.Byte(52);
   if (options_.onlyChecksPresence) return link_->WakeConnectHandler();
   link_->SetPeerInfo(message.Number32(56), 0, deviceRouter_);
@@ -208,15 +209,15 @@ void Rendezvous::OnDeviceOnline(const Message& message) {
 }
 
 // Ends the attempt early if the servers' answers show that the device can't be reached.
-void Rendezvous::CheckForFailure(Clock::time_point now) {
+void Rendezvous::UpdateFailureCode(Clock::time_point now) {
   const int failure = servers_.failureCode(now);
   if (failure == UIDL_ER_DEVICE_ASLEEP && link_->info().route != RouteKind::kNone) return;
   if (failure != 0) failureCode_ = failure;
 }
 
-void Rendezvous::OnRelayAnswer(const Message& message, Server& server) {
+void Rendezvous::ChooseRelay(const Message& message, Server& server) {
   const bool hadRelay = servers_.HasChosenRelay();
-  const int refusal = servers_.OnRelayAnswer(message, server);
+  const int refusal = servers_.ChooseRelayOrGetRefusal(message, server);
   // If this server has reached its relay limit, another server may still accept the request.
   if (refusal == UIDL_ER_RELAY_LIMIT && !hadRelay) return;
   if (refusal != 0) failureCode_ = refusal;
@@ -226,15 +227,15 @@ void Rendezvous::OnRelayAnswer(const Message& message, Server& server) {
 // Handles a punch request, in which a server sends the device's addresses. The device receives this
 // side's addresses at the same time, and both sides then send punch messages. Longer forms of the
 // request also contain the current type of the device's router (u32) at offset 128.
-void Rendezvous::OnPunchRequest(const Message& message) {
+void Rendezvous::TryDeviceAddresses(const Message& punchRequest) {
   if (link_->info().route < RouteKind::kRelay) return;
-  if (const uint8_t router = message.Byte(128)) deviceRouter_ = router;
+  if (const uint8_t router = punchRequest.Byte(128)) deviceRouter_ = router;
   const bool isFirst = !punchRequest_;
-  punchRequest_ = message;
-  if (searchesPorts_) portSearch_.AddAddresses(ReadPublicAddresses(message));
-  PunchToListedAddresses(*link_, message);
+  punchRequest_ = punchRequest;
+  if (searchesPorts_) portSearch_.AddAddresses(ReadPublicAddresses(punchRequest));
+  PunchHolesToListedAddresses(*link_, punchRequest);
   if (!isFirst || !link_->options().usesLan) return;
-  lanSearch_.SetDeviceAddresses(ReadLocalAddresses(message));
+  lanSearch_.SetDeviceAddresses(ReadLocalAddresses(punchRequest));
   lanSearch_.SendSearch();
 }
 
@@ -286,8 +287,8 @@ milliseconds Rendezvous::RunStep(Clock::time_point now) {
         endpoint_->Send(MakeHelloMessage(), server.address);
       return seconds(1);
     case Step::kQueryDevice:
-      for (const Server& server : servers_.servers()) QueryDevice(server);
-      CheckForFailure(now);
+      for (const Server& server : servers_.servers()) SendPresenceQuery(server);
+      UpdateFailureCode(now);
       return kQueryInterval;
     case Step::kOpenRoutes:
       return OpenRoutes(now);
@@ -298,21 +299,23 @@ milliseconds Rendezvous::RunStep(Clock::time_point now) {
 }
 
 // Asks a server whether the device is online.
-void Rendezvous::QueryDevice(const Server& server) {
+void Rendezvous::SendPresenceQuery(const Server& server) {
   endpoint_->Send(servers_.MakePresenceQuery(server), server.address);
 }
 
 // Returns how long to try hole punching. If both routers change ports, hole punching hardly ever
 // succeeds and is tried for only 400 ms. If relays are requested only after hole punching, it is
 // skipped even if only one router changes ports.
-milliseconds Rendezvous::PunchingDuration() const {
+milliseconds Rendezvous::HolePunchingDuration() const {
   const ConnectTimeouts& limits = options_.timeouts;
   const int routerSum = endpoint_->publicAddresses().routerType() + deviceRouter_;
-  if (deviceRouter_ == kOnlyTcp || (RequestsRelaysAfterPunching() && routerSum > 2 * kKeepsPort)) {
+  if (deviceRouter_ == kOnlyTcp ||
+      (RequestsRelaysAfterHolePunching() && routerSum > 2 * kKeepsPort)) {
     return milliseconds(0);
   }
   if (routerSum == 2 * kChangesPort) return std::min(limits.p2p, milliseconds(400));
-  return RequestsRelaysAfterPunching() ? std::min(limits.p2p, limits.p2pBeforeRelay) : limits.p2p;
+  return RequestsRelaysAfterHolePunching() ? std::min(limits.p2p, limits.p2pBeforeRelay)
+                                           : limits.p2p;
 }
 
 bool Rendezvous::OneRouterChangesPorts() const {
@@ -321,7 +324,7 @@ bool Rendezvous::OneRouterChangesPorts() const {
 
 // Returns the time between two requests for hole punching. If each request goes to only one server,
 // this time is shorter, so that all servers soon receive a request.
-milliseconds Rendezvous::PunchRequestInterval() const {
+milliseconds Rendezvous::HolePunchRequestInterval() const {
   constexpr size_t kManyServers = 4;
   const bool usesOneServer =
       options_.connectOptions.usesOneServerAtATime && !OneRouterChangesPorts();
@@ -336,27 +339,28 @@ milliseconds Rendezvous::OpenRoutes(Clock::time_point now) {
   if (now >= nextQueryTime_ && servers_.IsWaitingForAnswers(now)) {
     nextQueryTime_ = now + kQueryInterval;
     for (const Server& server : servers_.servers()) {
-      if (server.answer == Server::kNoAnswer) QueryDevice(server);
+      if (server.answer == Server::kNoAnswer) SendPresenceQuery(server);
     }
   }
   const RouteKind route = link_->info().route;
   const auto elapsed = now - stepStart_;
-  const milliseconds punchingTime = PunchingDuration();
-  const milliseconds relayStart = RequestsRelaysAfterPunching() ? punchingTime : milliseconds(0);
+  const milliseconds punchingTime = HolePunchingDuration();
+  const milliseconds relayStart =
+      RequestsRelaysAfterHolePunching() ? punchingTime : milliseconds(0);
   const bool mayPunch = elapsed < punchingTime;
   const bool mayRelay =
       route == RouteKind::kNone && elapsed >= relayStart && elapsed < relayStart + kStepTimeout;
   if (route < RouteKind::kRelay || (!mayPunch && !mayRelay)) {
     if (route == RouteKind::kNone) failureCode_ = UIDL_ER_NO_ROAD;
-    portSearch_.StopPunching();
+    portSearch_.StopHolePunching();
     step_ = Step::kEnded;
     return kStepTimeout;
   }
-  if (route == RouteKind::kNone) CheckForFailure(now);
-  if (punchRequest_ && !searchesPorts_) StartPortSearch();
+  if (route == RouteKind::kNone) UpdateFailureCode(now);
+  if (punchRequest_ && !searchesPorts_) StartPortSearchIfUseful();
   if (mayPunch && now >= nextPunchRequestTime_) {
-    nextPunchRequestTime_ = now + PunchRequestInterval();
-    RequestPunches();
+    nextPunchRequestTime_ = now + HolePunchRequestInterval();
+    RequestHolePunching();
   }
   if (mayRelay && now >= nextRelayRequestTime_) {
     nextRelayRequestTime_ = now + kRelayRequestInterval;
@@ -369,10 +373,10 @@ milliseconds Rendezvous::OpenRoutes(Clock::time_point now) {
 // Starts to guess or offer ports if exactly one of the two routers changes ports. Must be called
 // again until the search has started, because the type of this side's router may become known
 // later.
-void Rendezvous::StartPortSearch() {
+void Rendezvous::StartPortSearchIfUseful() {
   if (!options_.connectOptions.sendsProbes || !OneRouterChangesPorts()) return;
   searchesPorts_ = true;
-  const Message punchMessage = MakePunchMessage(*link_, MSG_KNOCK);
+  const Message punchMessage = MakeHolePunchMessage(*link_, MSG_KNOCK);
   if (deviceRouter_ == kChangesPort) {
     portSearch_.GuessPorts(ReadPublicAddresses(*punchRequest_), punchMessage);
   } else {
@@ -380,7 +384,7 @@ void Rendezvous::StartPortSearch() {
   }
 }
 
-void Rendezvous::RequestPunches() {
+void Rendezvous::RequestHolePunching() {
   std::vector<const Server*> usable;
   for (const Server& server : servers_.servers()) {
     if (isOldDevice_ || server.protocolVersion >= kFirstRandomIdProtocol) usable.push_back(&server);
@@ -394,7 +398,7 @@ void Rendezvous::RequestPunches() {
   } else if (options_.connectOptions.usesOneServerAtATime) {
     usable = {usable[nextServerIndex_++ % usable.size()]};
   }
-  for (const Server* server : usable) RequestPunch(*server);
+  for (const Server* server : usable) RequestHolePunchingFrom(*server);
 }
 
 // Asks a server to arrange hole punching. Fields of the message, by byte offset:
@@ -404,7 +408,7 @@ void Rendezvous::RequestPunches() {
 //   108  u32 type of this side's router
 //   112  eight public addresses of this side; left out for older servers
 //   240  a u32 flag for each public address; left out for older servers
-void Rendezvous::RequestPunch(const Server& server) {
+void Rendezvous::RequestHolePunchingFrom(const Server& server) {
   const bool isLong = server.protocolVersion >= kFirstAddressProtocol;
   Message request(MSG_P2P_REQUEST, kToPunchingServer, isOldDevice_ ? 52 : isLong ? 288 : 112);
   request.SetText(16, link_->uid());
@@ -412,7 +416,7 @@ void Rendezvous::RequestPunch(const Server& server) {
     if (link_->options().usesLan) request.SetAddresses(36, endpoint_->LocalAddresses());
     request.SetId(100, link_->id());
     request.SetNumber32(108, endpoint_->publicAddresses().routerType());
-    if (isLong) endpoint_->publicAddresses().WriteTo(request, 112, 240);
+    if (isLong) endpoint_->publicAddresses().WriteAddressesTo(request, 112, 240);
   }
   endpoint_->Send(request, server.address);
   if (options_.connectOptions.sendsProbes &&
@@ -480,7 +484,7 @@ Message Rendezvous::MakeResultReport(int result) const {
   report.SetNumber32(64, kLibraryVersion);
   report.SetId(68, link_->id());
   report.SetAddresses(76, endpoint_->LocalAddresses());
-  endpoint_->publicAddresses().WriteTo(report, 140, 460);
+  endpoint_->publicAddresses().WriteAddressesTo(report, 140, 460);
   if (punchRequest_) {
     report.SetAddresses(268, ReadLocalAddresses(*punchRequest_));
     report.SetAddresses(332, ReadPublicAddresses(*punchRequest_));
@@ -498,7 +502,7 @@ Message Rendezvous::MakeResultReport(int result) const {
 //   36  address that session messages are sent to
 //   52  u8 type of the device's router; at 53, type of this side's router
 //   54  u8 type of the route: 0 P2P, 1 relay, 2 LAN
-void Rendezvous::ReportToOldServer() {
+void Rendezvous::ReportSuccessToOldServer() {
   const Link::Info info = link_->info();
   const bool hasOldTcpRelay =
       info.route == RouteKind::kTcpRelay && info.relayProtocol < kFirstReportProtocol;

@@ -35,15 +35,15 @@ class Rendezvous final : public MessageHandler {
   // Returns the error if the servers can't help to reach the device, or 0 while they still may.
   int failureCode() const { return failureCode_; }
   // Returns whether the first relay request was sent at least this long ago.
-  bool HasRequestedRelaysFor(milliseconds duration) const;
+  bool HasWaitedForRelays(milliseconds duration) const;
   // Returns whether the attempt can't continue: either no address of a master server is known, or
   // the servers haven't answered for 60 seconds.
   bool hasTimedOut() const { return hasTimedOut_; }
   // Returns the error that explains why there is no route yet.
-  int NoRouteError() const;
+  int GetErrorForMissingRoute() const;
   // Reports to the device's servers how the attempt to connect has ended. Returns the report, so
   // that the caller can also send it over TCP.
-  Message ReportResult(int result);
+  Message SendResultReport(int result);
   // Sends a message to all servers of the device.
   void SendToServers(const Message& message) const;
 
@@ -56,32 +56,32 @@ class Rendezvous final : public MessageHandler {
   using Server = DeviceServers::Server;
 
   // Call these functions with mutex_ locked:
-  void OnServerList(const Message& message);
-  void OnServerAnswer(const Message& message, Server& server);
-  void OnDeviceAnswer(const Message& message, Server& server);
+  void AddListedServers(const Message& message);
+  void DispatchServerAnswer(const Message& message, Server& server);
+  void UpdateDeviceState(const Message& message, Server& server);
   void OnDeviceOnline(const Message& message);
-  void OnRelayAnswer(const Message& message, Server& server);
-  void OnPunchRequest(const Message& message);
+  void ChooseRelay(const Message& message, Server& server);
+  void TryDeviceAddresses(const Message& punchRequest);
 
   void EnterStep(Step step);
   // Sends the messages of the current step. Returns how long to wait before calling this function
   // again.
   milliseconds RunStep(Clock::time_point now);
-  void CheckForFailure(Clock::time_point now);
-  bool RequestsRelaysAfterPunching() const {
+  void UpdateFailureCode(Clock::time_point now);
+  bool RequestsRelaysAfterHolePunching() const {
     return isOldDevice_ || !options_.connectOptions.requestsRelaysWhilePunching;
   }
-  milliseconds PunchingDuration() const;
+  milliseconds HolePunchingDuration() const;
   bool OneRouterChangesPorts() const;
-  milliseconds PunchRequestInterval() const;
+  milliseconds HolePunchRequestInterval() const;
   milliseconds OpenRoutes(Clock::time_point now);
-  void StartPortSearch();
-  void RequestPunches();
-  void RequestPunch(const Server& server);
+  void StartPortSearchIfUseful();
+  void RequestHolePunching();
+  void RequestHolePunchingFrom(const Server& server);
   void RequestRelay();
   Message MakeResultReport(int result) const;
-  void ReportToOldServer();
-  void QueryDevice(const Server& server);
+  void ReportSuccessToOldServer();
+  void SendPresenceQuery(const Server& server);
 
   const std::shared_ptr<Endpoint> endpoint_;
   const std::shared_ptr<Link> link_;
@@ -99,7 +99,7 @@ class Rendezvous final : public MessageHandler {
 
   // While this pointer is set, the list of this machine's public addresses isn't cleared because of
   // its age. It is released when the attempt has a result.
-  std::shared_ptr<void> publicAddressUse_ = endpoint_->publicAddresses().StartUsing();
+  std::shared_ptr<void> publicAddressUse_ = endpoint_->publicAddresses().StartUsingAddresses();
   Step step_ = Step::kFindMasters;
   Clock::time_point stepStart_ = start_;
   Clock::time_point nextStepTime_;

@@ -35,12 +35,12 @@ TcpRelay::TcpRelay(std::shared_ptr<Endpoint> endpoint,
   for (size_t i = 0; i < std::min(addresses.size(), ports.size()); ++i) {
     sockaddr_in master = addresses[i];
     master.sin_port = htons(ports[i]);
-    StartThread(&TcpRelay::QueryMaster, master);
+    ConnectOnNewThread(&TcpRelay::QueryMaster, master);
   }
 }
 
 TcpRelay::~TcpRelay() {
-  Stop();
+  CloseConnections();
   std::vector<std::thread> threads;
   {
     const std::lock_guard lock(mutex_);
@@ -49,7 +49,7 @@ TcpRelay::~TcpRelay() {
   for (std::thread& thread : threads) thread.join();
 }
 
-void TcpRelay::Stop() {
+void TcpRelay::CloseConnections() {
   const std::lock_guard lock(mutex_);
   stop_ = true;
   for (const auto& stream : streams_) stream->Close();
@@ -82,7 +82,7 @@ int TcpRelay::failureCode() const {
   return isDeviceOnline_ ? 0 : servers_.failureCode(Clock::now());
 }
 
-int TcpRelay::NoRouteError() const {
+int TcpRelay::GetErrorForMissingRoute() const {
   if (!hasMasterAnswered_) return UIDL_ER_TCP_MASTERS_SILENT;
   if (isDeviceOnline_) return isRelayLimitReached_ ? UIDL_ER_RELAY_LIMIT : UIDL_ER_NO_ROAD;
   const std::lock_guard lock(mutex_);
@@ -93,7 +93,7 @@ int TcpRelay::NoRouteError() const {
   return failure != 0 ? failure : UIDL_ER_DEVICE_OFFLINE;
 }
 
-void TcpRelay::StartThread(StreamHandler handler, const sockaddr_in& address) {
+void TcpRelay::ConnectOnNewThread(StreamHandler handler, const sockaddr_in& address) {
   const std::lock_guard lock(mutex_);
   if (stop_) return;
   ++runningThreads_;
@@ -127,7 +127,7 @@ void TcpRelay::QueryMaster(TcpStream& master) {
       seconds(1));
   if (!answer) return;
   const ServerListResult named =
-      HandleMasterAnswer(*endpoint_, link_->uid(), *answer, options_.requiresAdvanceMode);
+      StoreMasterAnswer(*endpoint_, link_->uid(), *answer, options_.requiresAdvanceMode);
   hasMasterAnswered_ = true;
   if (answer->command() == MSG_DEVICE_DENIED) {
     const std::lock_guard lock(mutex_);
@@ -140,7 +140,7 @@ void TcpRelay::QueryMaster(TcpStream& master) {
     std::unique_lock lock(mutex_);
     const bool isNew = servers_.AddServer(server, Clock::now());
     lock.unlock();
-    if (isNew) StartThread(&TcpRelay::RequestRelay, server);
+    if (isNew) ConnectOnNewThread(&TcpRelay::RequestRelay, server);
   }
 }
 
@@ -151,38 +151,39 @@ void TcpRelay::RequestRelay(TcpStream& server) {
   isDeviceOnline_ = true;
   if (options_.onlyChecksPresence) return link_->WakeConnectHandler();
   link_->SetPeerInfo(device->Number32(56), 0, device->Byte(52));
-  const bool isOld = IsOldDevice(*device);
+  const bool isOld = RequiresShortId(*device);
   const auto end = Clock::now() + kAnswerTimeout;
   while (IsStillNeeded(server) && Clock::now() < end) {
     if (HasChosenRelay() || (isOld && endpoint_->IsConnectedTo(link_->uid()))) {
       server.Read(Clock::now() + kRequestInterval);
       continue;
     }
-    const Message request = WithServerEntry(
+    const Message request = CallWithServerEntry(
         server, [&](const auto& entry) { return servers_.MakeRelayRequest(entry, isOld); });
     const auto answer = SendUntilAnswered(server, request, {MSG_RLY_REQUEST_R, MSG_RLY_REQUEST_R2},
                                           kRequestInterval);
     if (!answer) return;
-    const int refusal = WithServerEntry(
-        server, [&](auto& entry) { return servers_.OnRelayAnswer(*answer, entry); });
+    const int refusal = CallWithServerEntry(
+        server, [&](auto& entry) { return servers_.ChooseRelayOrGetRefusal(*answer, entry); });
     if (refusal == UIDL_ER_RELAY_LIMIT) {
       isRelayLimitReached_ = true;
     } else if (refusal != 0) {
       return link_->SetRefusalReason(refusal);
     }
-    if (!WithServerEntry(server, [](const auto& entry) { return entry.isChosenRelay; })) {
+    if (!CallWithServerEntry(server, [](const auto& entry) { return entry.isChosenRelay; })) {
       server.Read(Clock::now() + kRequestInterval);
       continue;
     }
     if (isOld) link_->UseShortId();
     link_->StartRoundTripMeasurement(RouteKind::kTcpRelay);
     const uint8_t router = endpoint_->publicAddresses().routerType();
-    const Message begin = WithServerEntry(server, [&](const auto& entry) {
+    const Message begin = CallWithServerEntry(server, [&](const auto& entry) {
       return servers_.MakeRelayStartMessage(entry, isOld, router);
     });
     auto start = SendUntilAnswered(server, begin, {MSG_RLY_SESSION_START}, kRequestInterval);
     if (!start) {
-      WithServerEntry(server, [](auto& entry) { entry.canRelay = entry.isChosenRelay = false; });
+      CallWithServerEntry(server,
+                          [](auto& entry) { entry.canRelay = entry.isChosenRelay = false; });
       return;
     }
     return ForwardMessages(std::move(start), server, end);
@@ -193,7 +194,7 @@ void TcpRelay::RequestRelay(TcpStream& server) {
 // "end", also passes them on if the session doesn't use the relay yet.
 void TcpRelay::ForwardMessages(std::optional<Message> message, TcpStream& relay,
                                Clock::time_point end) {
-  const std::shared_ptr<TcpStream> carrier = FindStream(relay);
+  const std::shared_ptr<TcpStream> carrier = GetSharedPointer(relay);
   while (message || (!relay.hasEnded() && (link_->UsesTransport(relay) || Clock::now() < end))) {
     if (message) endpoint_->QueueReceivedMessage(std::move(*message), {carrier, relay.address()});
     message = relay.Read(Clock::now() + kRequestInterval);
@@ -203,10 +204,10 @@ void TcpRelay::ForwardMessages(std::optional<Message> message, TcpStream& relay,
 // Queries a server until it reports that the device is online, and returns this answer. A server
 // that doesn't know the device is also queried again, since the device may still log in there.
 std::optional<Message> TcpRelay::WaitForDevice(TcpStream& server) {
-  const std::shared_ptr<TcpStream> stream = FindStream(server);
+  const std::shared_ptr<TcpStream> stream = GetSharedPointer(server);
   const auto end = Clock::now() + kAnswerTimeout;
   while (IsStillNeeded(server) && Clock::now() < end) {
-    const Message query = WithServerEntry(
+    const Message query = CallWithServerEntry(
         server, [&](const auto& entry) { return servers_.MakePresenceQuery(entry); });
     const auto answer = SendUntilAnswered(server, query,
                                           {MSG_PRECHECK_R, MSG_PRECHECK2_R, MSG_PRECHECK_ERR,
@@ -214,8 +215,8 @@ std::optional<Message> TcpRelay::WaitForDevice(TcpStream& server) {
                                           seconds(1));
     if (!answer) break;
     bool isOnLine = false;
-    const int refusal = WithServerEntry(server, [&](auto& entry) {
-      const int refusal = servers_.OnDeviceAnswer(*answer, entry, Clock::now());
+    const int refusal = CallWithServerEntry(server, [&](auto& entry) {
+      const int refusal = servers_.StoreAnswerOrGetRefusal(*answer, entry, Clock::now());
       const bool wantsReport = refusal == 0 && entry.protocolVersion >= kFirstReportProtocol;
       if (wantsReport && !options_.onlyChecksPresence) reportStreams_.insert(stream);
       isOnLine = entry.answer == DeviceServers::Server::kDeviceOnline;
@@ -240,7 +241,7 @@ bool TcpRelay::IsStillNeeded(const TcpStream& stream) const {
   return !stop_ && !stream.hasEnded() && link_->status() == kInvalidSession;
 }
 
-std::shared_ptr<TcpStream> TcpRelay::FindStream(const TcpStream& stream) const {
+std::shared_ptr<TcpStream> TcpRelay::GetSharedPointer(const TcpStream& stream) const {
   const std::lock_guard lock(mutex_);
   return *std::ranges::find(streams_, &stream, &std::shared_ptr<TcpStream>::get);
 }
@@ -253,7 +254,7 @@ std::optional<Message> TcpRelay::SendUntilAnswered(TcpStream& stream, const Mess
     if (!stream.Send(request)) break;
     const auto next = Clock::now() + interval;
     while (auto message = stream.Read(next)) {
-      if (message->command() == MSG_PRECHECK_ERR && ReadRefusal(*message) == 0) continue;
+      if (message->command() == MSG_PRECHECK_ERR && ReadRefusalError(*message) == 0) continue;
       if (std::ranges::find(answerCommands, message->command()) != answerCommands.end())
         return message;
     }

@@ -29,7 +29,7 @@ class TcpRelay {
   ~TcpRelay();
 
   // Closes all connections, including the connection to the relay.
-  void Stop();
+  void CloseConnections();
   // Returns whether the session's messages are sent over one of the connections that this object
   // has opened.
   bool IsUsedBy(const Link& link) const;
@@ -48,13 +48,13 @@ class TcpRelay {
   // device have been tried.
   bool hasFailed() const { return runningThreads_ == 0; }
   // Returns the error that explains why there is no route yet.
-  int NoRouteError() const;
+  int GetErrorForMissingRoute() const;
 
  private:
   using StreamHandler = void (TcpRelay::*)(TcpStream& stream);
 
   // Connects to the address on a new thread, and calls the handler with the connection.
-  void StartThread(StreamHandler handler, const sockaddr_in& address);
+  void ConnectOnNewThread(StreamHandler handler, const sockaddr_in& address);
   // Gets the device's servers from a master server, and starts RequestRelay for each of them.
   void QueryMaster(TcpStream& master);
   // Waits until the server reports that the device is online. Then tries to use the server as the
@@ -72,11 +72,11 @@ class TcpRelay {
   bool HasChosenRelay() const;
   // Calls a function with the server's entry in servers_, while mutex_ is locked.
   template <class Call>
-  auto WithServerEntry(const TcpStream& server, Call call) {
+  auto CallWithServerEntry(const TcpStream& server, Call call) {
     const std::lock_guard lock(mutex_);
     return call(*servers_.FindServer(server.address()));
   }
-  std::shared_ptr<TcpStream> FindStream(const TcpStream& stream) const;
+  std::shared_ptr<TcpStream> GetSharedPointer(const TcpStream& stream) const;
 
   const std::shared_ptr<Endpoint> endpoint_;
   const std::shared_ptr<const MasterAddresses> masters_;

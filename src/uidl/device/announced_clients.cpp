@@ -15,20 +15,20 @@ constexpr milliseconds kGuessStep{20};
 }  // namespace
 
 AnnouncedClients::AnnouncedClients(std::shared_ptr<Endpoint> endpoint,
-                                   std::shared_ptr<SessionAcceptor> intake,
+                                   std::shared_ptr<SessionAcceptor> acceptor,
                                    std::function<void(const sockaddr_in& server)> onPunchRequest)
     : endpoint_(std::move(endpoint)),
-      intake_(std::move(intake)),
+      acceptor_(std::move(acceptor)),
       onPunchRequest_(std::move(onPunchRequest)) {}
 
 bool AnnouncedClients::AcceptsMessage(const Message& message) const {
-  return message.command() == MSG_RLY_KNOCK ||
-         (message.command() == MSG_P2P_PUNCH_TO && message.Text(16, kUidLength) == intake_->uid());
+  return message.command() == MSG_RLY_KNOCK || (message.command() == MSG_P2P_PUNCH_TO &&
+                                                message.Text(16, kUidLength) == acceptor_->uid());
 }
 
 void AnnouncedClients::OnMessage(const Message& message, const Peer& from) {
-  return message.command() == MSG_RLY_KNOCK ? OnRelayRequest(message, from)
-                                            : OnPunchRequest(message, from);
+  return message.command() == MSG_RLY_KNOCK ? AnswerRelayRequest(message, from)
+                                            : PunchHoleToClient(message, from);
 }
 
 // Handles a server's request to punch a hole to a client. Fields of the request, by byte offset:
@@ -38,45 +38,46 @@ void AnnouncedClients::OnMessage(const Message& message, const Peer& from) {
 //   124  u32 type of the client's router; missing if the client is old
 // Requests with a session id are accepted only from servers, because they make the device send
 // punch messages for a long time.
-void AnnouncedClients::OnPunchRequest(const Message& message, const Peer& from) {
-  const bool isFromServer = intake_->IsServer(from);
+void AnnouncedClients::PunchHoleToClient(const Message& message, const Peer& from) {
+  const bool isFromServer = acceptor_->IsServer(from);
   if (!message.SessionId()) {
     // A request without a session id is for an old client, which sends the id later. On the local
     // network, old clients send this request themselves, without a server.
-    if (!isFromServer && !endpoint_->IsWithinAnswerLimit(message.Address(36))) return;
-    Message knock(MSG_KNOCK, kToPeer, 40);
-    knock.SetText(16, intake_->uid());
-    endpoint_->Send(knock, message.Address(36));
+    if (!isFromServer && !endpoint_->CountAnswerIfWithinLimit(message.Address(36))) return;
+    Message punchMessage(MSG_KNOCK, kToPeer, 40);
+    punchMessage.SetText(16, acceptor_->uid());
+    endpoint_->Send(punchMessage, message.Address(36));
     if (isFromServer) onPunchRequest_(from.address);
     return;
   }
   if (!isFromServer) return;
-  const std::shared_ptr<Link> link = intake_->FindOrCreateSession(*message.SessionId());
+  const std::shared_ptr<Link> link = acceptor_->FindOrCreateSession(*message.SessionId());
   if (!link || link->status() < kInvalidSession) return;
   if (link->status() == kInvalidSession) link->SetPeerInfo(0, 0, message.Byte(124));
-  PunchToListedAddresses(*link, message);
-  if (!intake_->sendsProbes()) return;
-  SearchPorts(link, message);
+  PunchHolesToListedAddresses(*link, message);
+  if (!acceptor_->sendsProbes()) return;
+  StartPortSearch(link, message);
   onPunchRequest_(from.address);
 }
 
-void AnnouncedClients::SearchPorts(const std::shared_ptr<Link>& link, const Message& punch) {
+void AnnouncedClients::StartPortSearch(const std::shared_ptr<Link>& link,
+                                       const Message& punchRequest) {
   const uint8_t ownRouter = endpoint_->publicAddresses().routerType();
-  const uint8_t clientRouter = punch.Byte(124);
+  const uint8_t clientRouter = punchRequest.Byte(124);
   const bool mustGuessPorts = ownRouter == kKeepsPort && clientRouter == kChangesPort;
   const bool mustOfferPorts = ownRouter == kChangesPort && clientRouter == kKeepsPort;
   if (!mustGuessPorts && !mustOfferPorts) return;
   const auto end = Clock::now() + kSearchTimeout;
   if (const auto search = portSearches_.find(link->id()); search != portSearches_.end()) {
     search->second.giveUpTime = end;
-    return search->second.ports->AddAddresses(ReadPublicAddresses(punch));
+    return search->second.ports->AddAddresses(ReadPublicAddresses(punchRequest));
   }
   const auto ports = std::make_shared<PortSearch>(endpoint_);
-  const Message knock = MakePunchMessage(*link, MSG_KNOCK);
+  const Message punchMessage = MakeHolePunchMessage(*link, MSG_KNOCK);
   if (mustGuessPorts) {
-    ports->GuessPorts(ReadPublicAddresses(punch), knock, kGuessStep);
+    ports->GuessPorts(ReadPublicAddresses(punchRequest), punchMessage, kGuessStep);
   } else {
-    ports->OfferPorts(ReadPublicAddresses(punch), knock);
+    ports->OfferPorts(ReadPublicAddresses(punchRequest), punchMessage);
   }
   portSearches_[link->id()] = {link, ports, end};
   endpoint_->ScheduleHandler(*this, Clock::now() + kCheckInterval);
@@ -91,28 +92,28 @@ void AnnouncedClients::SearchPorts(const std::shared_ptr<Link>& link, const Mess
 //   40  random id of the session
 // The device refuses requests with another uid. They are meant for a device that has used the same
 // address before.
-void AnnouncedClients::OnRelayRequest(const Message& message, const Peer& from) {
+void AnnouncedClients::AnswerRelayRequest(const Message& message, const Peer& from) {
   constexpr size_t kSizeWithId = 44;
   constexpr int kRefused = -1;
   const bool hasId = message.size() >= kSizeWithId;
   // This can be false, because relays can also run on other hosts than the device's servers.
-  const bool isFromServer = intake_->IsServer(from);
-  if (!isFromServer && !endpoint_->IsWithinAnswerLimit(from.address, true)) return;
-  if (hasId && intake_->WasClosedRecently(message.Id(36))) return;
+  const bool isFromServer = acceptor_->IsServer(from);
+  if (!isFromServer && !endpoint_->CountAnswerIfWithinLimit(from.address, true)) return;
+  if (hasId && acceptor_->WasClosedRecently(message.Id(36))) return;
   const std::string uid = message.Text(16, kUidLength);
-  bool isTakenIn = uid == intake_->uid();
-  if (isTakenIn && hasId) {
-    const std::shared_ptr<Link> link = intake_->FindOrCreateSession(message.Id(36), isFromServer);
+  bool isAccepted = uid == acceptor_->uid();
+  if (isAccepted && hasId) {
+    const std::shared_ptr<Link> link = acceptor_->FindOrCreateSession(message.Id(36), isFromServer);
     if (link && link->status() == kConnected) return;  // the client is already connected
-    isTakenIn = link && link->EnsureFreeSlot();
-    if (isTakenIn) link->StartRoundTripMeasurement(RouteKind::kRelay);
-  } else if (isTakenIn) {
-    isTakenIn = intake_->EnsureFreeSlot();
-    if (isTakenIn) intake_->AllowClientsWithoutSessionId();
+    isAccepted = link && link->EnsureFreeSessionSlot();
+    if (isAccepted) link->StartRoundTripMeasurement(RouteKind::kRelay);
+  } else if (isAccepted) {
+    isAccepted = acceptor_->EnsureFreeSessionSlot();
+    if (isAccepted) acceptor_->AllowClientsWithoutSessionId();
   }
   Message answer(MSG_RLY_KNOCK, kFromDeviceToServer, hasId ? 48 : 40);
   answer.SetText(16, uid);
-  answer.SetNumber32(36, isTakenIn ? 0 : kRefused);
+  answer.SetNumber32(36, isAccepted ? 0 : kRefused);
   if (hasId) answer.SetId(40, message.Id(36));
   endpoint_->Send(answer, from);
 }
@@ -126,9 +127,9 @@ Clock::time_point AnnouncedClients::RunDueTasks(Clock::time_point now) {
     const bool lives = link && !link->isClosed() && link->status() >= kInvalidSession;
     const bool isDirect = lives && link->info().route < RouteKind::kRelay;
     const bool isNeeded =
-        isDirect ? link->usesOwnTransport() : lives && now < search->second.giveUpTime;
+        isDirect ? link->BypassesEndpointSocket() : lives && now < search->second.giveUpTime;
     if (isNeeded) {
-      if (isDirect) search->second.ports->StopPunching();
+      if (isDirect) search->second.ports->StopHolePunching();
       ++search;
       continue;
     }

@@ -13,7 +13,7 @@ class AnnouncedClients final : public MessageHandler {
  public:
   // onPunchRequest is called whenever a server asks the device to punch a hole to a client. It
   // receives the server's address.
-  AnnouncedClients(std::shared_ptr<Endpoint> endpoint, std::shared_ptr<SessionAcceptor> intake,
+  AnnouncedClients(std::shared_ptr<Endpoint> endpoint, std::shared_ptr<SessionAcceptor> acceptor,
                    std::function<void(const sockaddr_in& server)> onPunchRequest);
 
   bool AcceptsMessage(const Message& message) const override;
@@ -27,12 +27,12 @@ class AnnouncedClients final : public MessageHandler {
     Clock::time_point giveUpTime;  // when to end the search if it has found no port
   };
 
-  void OnPunchRequest(const Message& message, const Peer& from);
-  void OnRelayRequest(const Message& message, const Peer& from);
-  void SearchPorts(const std::shared_ptr<Link>& link, const Message& punch);
+  void PunchHoleToClient(const Message& message, const Peer& from);
+  void AnswerRelayRequest(const Message& message, const Peer& from);
+  void StartPortSearch(const std::shared_ptr<Link>& link, const Message& punchRequest);
 
   const std::shared_ptr<Endpoint> endpoint_;
-  const std::shared_ptr<SessionAcceptor> intake_;
+  const std::shared_ptr<SessionAcceptor> acceptor_;
   const std::function<void(const sockaddr_in&)> onPunchRequest_;
   std::map<RandomId, ActivePortSearch> portSearches_;  // used only on the endpoint's thread
 };

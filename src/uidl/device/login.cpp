@@ -59,7 +59,7 @@ Login::Login(std::shared_ptr<Endpoint> endpoint, const Options& options, Callbac
       masters_(ResolveMasters(endpoint_)),
       callbacks_(std::move(callbacks)),
       loginPeriod_(kUsualPeriod) {
-  SetInfoBits(UIDL_LOGIN_INFO_SOCKETS, true);
+  SetLoginInfoFlags(UIDL_LOGIN_INFO_SOCKETS, true);
   SetState(UIDL_LOGIN_HAS_SOCKETS);
 }
 
@@ -115,7 +115,7 @@ void Login::OnMessage(const Message& message, const Peer& from) {
     case MSG_QUERY_DEVICE2_R:
     case MSG_QUERY_DEVICE4_R:
     case MSG_QUERY_DEVICE5_R:
-      OnMasterAnswer(message);
+      AddServersFromAnswer(message);
       break;
     case MSG_QUERY_DEVICE2_BLOCKED:
     case MSG_QUERY_DEVICE4_BLOCKED:
@@ -134,17 +134,17 @@ void Login::OnMessage(const Message& message, const Peer& from) {
       if (step_ == Step::kGreetServers) EnterStep(Step::kLogIn);
       break;
     case MSG_DEV_LOGIN_R:
-      OnAcknowledged();
+      SetAcknowledged();
       break;
     case MSG_DEV_LOGIN1_R:
       OnLoginAnswer(message, server, from);
       break;
     case MSG_DEV_LOGIN_SLEEP_ON:
-      SetInfoBits(UIDL_LOGIN_INFO_ASLEEP, true);
+      SetLoginInfoFlags(UIDL_LOGIN_INFO_ASLEEP, true);
       SetState(UIDL_LOGIN_ASLEEP);
       break;
     case MSG_DEV_LOGIN_SLEEP_OFF:
-      SetInfoBits(UIDL_LOGIN_INFO_ASLEEP, false);
+      SetLoginInfoFlags(UIDL_LOGIN_INFO_ASLEEP, false);
       SetState(UIDL_LOGIN_ACKNOWLEDGED);
       break;
     default:
@@ -155,9 +155,8 @@ void Login::OnMessage(const Message& message, const Peer& from) {
   RunPendingCallbacks(lock);
 }
 
-void Login::OnMasterAnswer(const Message& message) {
-  const ServerListResult named =
-      HandleMasterAnswer(*endpoint_, uid_, message, requiresAdvanceMode_);
+void Login::AddServersFromAnswer(const Message& message) {
+  const ServerListResult named = StoreMasterAnswer(*endpoint_, uid_, message, requiresAdvanceMode_);
   endpoint_->publicAddresses().AddAddress(named.publicAddress);
   if (!named.addresses.empty() && std::exchange(mustReplaceServers_, false)) {
     servers_.clear();
@@ -204,19 +203,19 @@ void Login::OnLoginAnswer(const Message& message, Server* server, const Peer& fr
       loginPeriod_ = std::max(loginPeriod_ - kShortestPeriod, kShortestPeriod);
     }
   }
-  OnAcknowledged();
+  SetAcknowledged();
 }
 
-void Login::OnAcknowledged() {
+void Login::SetAcknowledged() {
   const bool wasWaiting =
-      unansweredCount_.exchange(0) > 1 || !(info_ & UIDL_LOGIN_INFO_ACKNOWLEDGED);
+      unansweredLoginCount_.exchange(0) > 1 || !(info_ & UIDL_LOGIN_INFO_ACKNOWLEDGED);
   if (wasWaiting && step_ == Step::kLogIn) {
     // Until a server answers, each log-in announces that the next one follows after a second. Now
     // that a server has answered, log in again to announce the usual pause.
     nextStep_ = Clock::now();
     endpoint_->ScheduleHandler(*this, nextStep_);
   }
-  SetInfoBits(UIDL_LOGIN_INFO_ACKNOWLEDGED, true);
+  SetLoginInfoFlags(UIDL_LOGIN_INFO_ACKNOWLEDGED, true);
   SetState(UIDL_LOGIN_ACKNOWLEDGED);
 }
 
@@ -244,7 +243,7 @@ void Login::OnNewSocket() {
 // Returns whether to log in immediately. This is the case when the device has a new port or a new
 // TCP connection, or when the servers don't know the type of its router yet.
 bool Login::MustLogInNow() {
-  return hasNewSocket_.exchange(false) || (tcp_ && tcp_->TakeNewLinkFlag()) ||
+  return hasNewSocket_.exchange(false) || (tcp_ && tcp_->HasNewLinkSinceLastCall()) ||
          MustReportRouterType();
 }
 
@@ -258,7 +257,7 @@ void Login::EnterStep(Step step) {
   step_ = step;
   stepStart_ = Clock::now();
   if (step == Step::kLogIn) {
-    SetInfoBits(UIDL_LOGIN_INFO_RUNS, true);
+    SetLoginInfoFlags(UIDL_LOGIN_INFO_RUNS, true);
     SetState(UIDL_LOGIN_SERVER_REACHED);
     nextRefresh_ = stepStart_ + kRefreshPeriod;
   }
@@ -310,7 +309,7 @@ milliseconds Login::RunStep(Clock::time_point now) {
         tcp_.emplace(endpoint_, *this, masters_, uid_, requiresAdvanceMode_);
         StartNetworkCheck();
       }
-      if (tcp_->TakeNewLinkFlag()) {
+      if (tcp_->HasNewLinkSinceLastCall()) {
         endpoint_->publicAddresses().SetRouterType(kOnlyTcp);
         EnterStep(Step::kLogIn);
       } else if (tcp_->failureCode() != 0) {
@@ -337,10 +336,10 @@ void Login::StartNetworkCheck() {
 
 milliseconds Login::LogIn(Clock::time_point now) {
   RefreshServerList(now);
-  const int unanswered = unansweredCount_;
+  const int unanswered = unansweredLoginCount_;
   const bool wasAcknowledged = info_ & UIDL_LOGIN_INFO_ACKNOWLEDGED;
   if (unanswered == kMaxUnanswered) {
-    SetInfoBits(UIDL_LOGIN_INFO_ACKNOWLEDGED, false);
+    SetLoginInfoFlags(UIDL_LOGIN_INFO_ACKNOWLEDGED, false);
     SetState(UIDL_LOGIN_LOST);
   }
   if (unanswered == 0 && wasAcknowledged) {
@@ -352,7 +351,7 @@ milliseconds Login::LogIn(Clock::time_point now) {
   }
   if (unanswered < kUnansweredUntilNewPort) hasChangedPort_ = false;
   if (unanswered >= kUnansweredUntilNewPort && !hasChangedPort_) MoveToAnotherPort();
-  ++unansweredCount_;
+  ++unansweredLoginCount_;
   hasReportedPortChanges_ = endpoint_->publicAddresses().routerType() == kChangesPort;
   SendLogin(MakeLoginMessage(serial_++));
   return announcedPeriod_;
@@ -391,13 +390,13 @@ void Login::MoveToAnotherPort() {
 Message Login::MakeLoginMessage(uint32_t serial) const {
   Message login(MSG_DEV_LOGIN1, kFromDeviceToServer, 288);
   login.SetText(16, uid_);
-  if (const auto homes = endpoint_->LocalAddresses(); !homes.empty()) {
-    login.SetAddress(36, homes.front());
+  if (const auto localAddresses = endpoint_->LocalAddresses(); !localAddresses.empty()) {
+    login.SetAddress(36, localAddresses.front());
     login.SetByte(37, 0);  // the address family must be 0 here
   }
   login.SetNumber32(52, endpoint_->publicAddresses().routerType());
   login.SetNumber32(56, kLibraryVersion);
-  endpoint_->publicAddresses().WriteTo(login, 60, 188);
+  endpoint_->publicAddresses().WriteAddressesTo(login, 60, 188);
   if (step_ == Step::kGoToSleep) login.SetByte(kSleepFlagAt, 1);
   login.SetNumber32(236, serial);
   login.SetNumber16(240, RandomProcessId());
@@ -481,9 +480,9 @@ void Login::SetState(int state, int error) {
   pendingCallbacks_.push_back([this, state, error] { callbacks_.onState(state, error); });
 }
 
-void Login::SetInfoBits(uint32_t bits, bool isOn) {
+void Login::SetLoginInfoFlags(uint32_t flags, bool isOn) {
   const uint32_t before = info_;
-  const uint32_t after = isOn ? before | bits : before & ~bits;
+  const uint32_t after = isOn ? before | flags : before & ~flags;
   info_ = after;
   constexpr uint32_t kFromServers = UIDL_LOGIN_INFO_ACKNOWLEDGED | UIDL_LOGIN_INFO_ASLEEP;
   if (((before ^ after) & kFromServers) == 0 || !callbacks_.onInfo) return;

@@ -44,8 +44,8 @@ class Login final : public MessageHandler {
   Login(std::shared_ptr<Endpoint> endpoint, const Options& options, Callbacks callbacks);
 
   const std::string& uid() const { return uid_; }
-  uint32_t infoBits() const { return info_; }
-  int unansweredCount() const { return unansweredCount_; }
+  uint32_t loginInfoFlags() const { return info_; }
+  int unansweredLoginCount() const { return unansweredLoginCount_; }
   int state() const { return state_; }
   int error() const { return error_; }  // a UIDL_ER_ code if the log-in has failed, otherwise 0
   // Returns whether the log-in has failed, or has ended because the device sleeps.
@@ -88,9 +88,9 @@ class Login final : public MessageHandler {
 
   // The following functions must be called with mutex_ locked. They don't run callbacks, but add
   // them to pendingCallbacks_. RunPendingCallbacks then runs them without the lock.
-  void OnMasterAnswer(const Message& message);
+  void AddServersFromAnswer(const Message& message);
   void OnLoginAnswer(const Message& message, Server* server, const Peer& from);
-  void OnAcknowledged();
+  void SetAcknowledged();
   bool MustLogInNow();
   bool MustReportRouterType() const;
   void EnterStep(Step step);
@@ -105,7 +105,7 @@ class Login final : public MessageHandler {
   void SendLogin(const Message& login);
   void EndWithError(int error);
   void SetState(int state, int error = 0);
-  void SetInfoBits(uint32_t bits, bool isOn);
+  void SetLoginInfoFlags(uint32_t flags, bool isOn);
   Server* FindServer(const sockaddr_in& address);
 
   void RunPendingCallbacks(std::unique_lock<std::mutex>& lock);
@@ -119,7 +119,7 @@ class Login final : public MessageHandler {
   const std::shared_ptr<const MasterAddresses> masters_;
   const Callbacks callbacks_;
   std::atomic<uint32_t> info_ = 0;
-  std::atomic<int> unansweredCount_ = 0;
+  std::atomic<int> unansweredLoginCount_ = 0;
   std::atomic<int> state_ = 0;
   std::atomic<int> error_ = 0;
   std::atomic<bool> hasNewSocket_ = false;

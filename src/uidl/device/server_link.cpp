@@ -26,7 +26,8 @@ ServerLink::ServerLink(std::shared_ptr<Endpoint> endpoint, const MessageHandler&
       masters_(std::move(masters)),
       uid_(std::move(uid)),
       requiresAdvanceMode_(requiresAdvanceMode) {
-  if (!base::StartThread(thread_, "uidl_tcp", [this] { Run(); })) failureCode_ = UIDL_ER_NO_TASK;
+  if (!base::StartThread(thread_, "uidl_tcp", [this] { RunThread(); }))
+    failureCode_ = UIDL_ER_NO_TASK;
 }
 
 ServerLink::~ServerLink() {
@@ -50,12 +51,12 @@ bool ServerLink::Send(const Message& message) {
   return link && link->Send(message);
 }
 
-bool ServerLink::IsCurrentLink(const MessageTransport& carrier) const {
+bool ServerLink::IsCurrentLink(const MessageTransport& transport) const {
   const std::lock_guard lock(mutex_);
-  return link_.get() == &carrier;
+  return link_.get() == &transport;
 }
 
-void ServerLink::Run() {
+void ServerLink::RunThread() {
   if (!FindServers()) {
     if (!stop_ && failureCode_ == 0) failureCode_ = UIDL_ER_TCP_MASTERS_SILENT;
     return WakeLogin();
@@ -66,7 +67,7 @@ void ServerLink::Run() {
     if (!link && !hasHadLink_ && !stop_) failureCode_ = UIDL_ER_SERVERS_SILENT;
     if (failureCode_ != 0) return WakeLogin();
     if (!link) {
-      Wait(kRetryPause);
+      WaitUnlessStopped(kRetryPause);
       FindServers();  // the masters may name other servers by now
       continue;
     }
@@ -77,7 +78,7 @@ void ServerLink::Run() {
     while (auto message = link->Read())
       endpoint_->QueueReceivedMessage(std::move(*message), {link, link->address()});
     // If the server has closed the connection immediately, wait a little before connecting again.
-    if (Clock::now() - start < kMinLinkDuration) Wait(kMinLinkDuration);
+    if (Clock::now() - start < kMinLinkDuration) WaitUnlessStopped(kMinLinkDuration);
   }
 }
 
@@ -99,7 +100,7 @@ bool ServerLink::FindServers() {
       if (!answer) continue;
       if (answer->command() != MSG_DEVICE_DENIED && !IsMasterAnswer(*answer)) continue;
       const ServerListResult named =
-          HandleMasterAnswer(*endpoint_, uid_, *answer, requiresAdvanceMode_);
+          StoreMasterAnswer(*endpoint_, uid_, *answer, requiresAdvanceMode_);
       if (!hasHadLink_ && named.error == UIDL_ER_DEVICE_DENIED) {
         failureCode_ = named.error;
         return false;
@@ -143,7 +144,7 @@ std::vector<std::shared_ptr<TcpStream>> ServerLink::ConnectToEach(
   return connected;
 }
 
-void ServerLink::Wait(seconds time) {
+void ServerLink::WaitUnlessStopped(seconds time) {
   std::unique_lock lock(mutex_);
   stopped_.wait_for(lock, time, [&] { return stop_.load(); });
 }

@@ -21,22 +21,22 @@ class ServerLink {
 
   bool Send(const Message& message);
   // Returns whether this is the current connection to a server.
-  bool IsCurrentLink(const MessageTransport& carrier) const;
+  bool IsCurrentLink(const MessageTransport& transport) const;
   // Returns whether a new connection was established since the last call. The device must then log
   // in again.
-  bool TakeNewLinkFlag() { return hasNewLink_.exchange(false); }
+  bool HasNewLinkSinceLastCall() { return hasNewLink_.exchange(false); }
   // Returns the error after which this object stops trying to connect, or 0.
   int failureCode() const { return failureCode_; }
 
  private:
-  void Run();
+  void RunThread();
   void WakeLogin() { endpoint_->ScheduleHandler(login_, Clock::now()); }
   bool FindServers();
   std::shared_ptr<TcpStream> ConnectToFastestServer();
   // Connects to all addresses at the same time. Returns the successful connections, the fastest
   // first.
   std::vector<std::shared_ptr<TcpStream>> ConnectToEach(const std::vector<sockaddr_in>& addresses);
-  void Wait(std::chrono::seconds time);
+  void WaitUnlessStopped(std::chrono::seconds time);
 
   const std::shared_ptr<Endpoint> endpoint_;
   const MessageHandler& login_;

@@ -32,12 +32,12 @@ SessionAcceptor::SessionAcceptor(std::shared_ptr<Endpoint> endpoint, Options opt
   endpoint_->ListenForSearches();
 }
 
-void SessionAcceptor::SetName(std::string name) {
+void SessionAcceptor::SetDeviceName(std::string name) {
   const std::lock_guard lock(mutex_);
   name_ = std::move(name);
 }
 
-std::string SessionAcceptor::name() const {
+std::string SessionAcceptor::deviceName() const {
   const std::lock_guard lock(mutex_);
   return name_.substr(0, kNameLength);
 }
@@ -69,13 +69,13 @@ void SessionAcceptor::Stop() {
   }
 }
 
-std::shared_ptr<Link> SessionAcceptor::Accept() {
+std::shared_ptr<Link> SessionAcceptor::AcceptSession() {
   const std::lock_guard lock(mutex_);
   return TakeNextSession();
 }
 
-std::shared_ptr<Link> SessionAcceptor::Accept(Clock::time_point deadline,
-                                              const std::atomic<bool>& stop) {
+std::shared_ptr<Link> SessionAcceptor::AcceptSession(Clock::time_point deadline,
+                                                     const std::atomic<bool>& stop) {
   std::unique_lock lock(mutex_);
   std::shared_ptr<Link> next;
   sessionOpened_.wait_until(lock, deadline,
@@ -83,7 +83,7 @@ std::shared_ptr<Link> SessionAcceptor::Accept(Clock::time_point deadline,
   return next;
 }
 
-void SessionAcceptor::WakeAccept() {
+void SessionAcceptor::WakeWaitingThread() {
   const std::lock_guard lock(mutex_);
   sessionOpened_.notify_all();
 }
@@ -98,13 +98,13 @@ std::shared_ptr<Link> SessionAcceptor::TakeNextSession() {
   return {next->link.get(), [link = next->link](Link*) { link->Close(); }};
 }
 
-size_t SessionAcceptor::waitingCount() const {
+size_t SessionAcceptor::waitingSessionCount() const {
   const std::lock_guard lock(mutex_);
   return std::ranges::count_if(
       entries_, [](const Entry& entry) { return !entry.isHandedOut && !IsHalfOpen(*entry.link); });
 }
 
-size_t SessionAcceptor::halfOpenCount() const {
+size_t SessionAcceptor::halfOpenSessionCount() const {
   const std::lock_guard lock(mutex_);
   return std::ranges::count_if(entries_,
                                [](const Entry& entry) { return IsHalfOpen(*entry.link); });
@@ -136,7 +136,7 @@ std::shared_ptr<Link> SessionAcceptor::FindOrCreateSession(const RandomId& id,
     if (isStopped_ || IsInRecentlyClosed(id)) return nullptr;
     Entry* entry = FindEntry(id);
     if (!entry) {
-      evicted = RemoveOldestHalfOpen();
+      evicted = RemoveExcessHalfOpenSession();
       link = Link::Create(endpoint_, Role::kDevice, options_.uid, id, options_.sessions, nullptr,
                           shared_from_this());
       entry = &entries_.emplace_back(Entry{.link = link, .start = Clock::now()});
@@ -152,7 +152,7 @@ std::shared_ptr<Link> SessionAcceptor::FindOrCreateSession(const RandomId& id,
 // If there are too many half-open sessions, removes and returns the oldest one. Otherwise returns
 // null. Sessions that no server has announced are removed first. They are usually requested on the
 // local network, where a real client opens its session almost immediately.
-std::shared_ptr<Link> SessionAcceptor::RemoveOldestHalfOpen() {
+std::shared_ptr<Link> SessionAcceptor::RemoveExcessHalfOpenSession() {
   const auto isHalfOpen = [](const Entry& entry) { return IsHalfOpen(*entry.link); };
   if (std::ranges::count_if(entries_, isHalfOpen) < kMaxHalfOpen) return nullptr;
   auto oldest = std::ranges::find_if(entries_, [&](const Entry& entry) {
@@ -164,7 +164,7 @@ std::shared_ptr<Link> SessionAcceptor::RemoveOldestHalfOpen() {
   return link;
 }
 
-bool SessionAcceptor::EnsureFreeSlot() {
+bool SessionAcceptor::EnsureFreeSessionSlot() {
   if (endpoint_->HasFreeSessionSlot()) return true;
   std::unique_lock lock(mutex_);
   const auto found = std::ranges::find_if(entries_, [](const Entry& entry) {
@@ -175,7 +175,7 @@ bool SessionAcceptor::EnsureFreeSlot() {
   if (!oldest.isHandedOut) entries_.erase(found);
   lock.unlock();
   LogLimitReached(oldest.link->destination(), "makes room for others");
-  oldest.link->Evict();
+  oldest.link->EvictSession();
   if (!oldest.isHandedOut) oldest.link->Close();
   return endpoint_->HasFreeSessionSlot();
 }
@@ -234,14 +234,14 @@ void SessionAcceptor::OnMessage(const Message& message, const Peer& from) {
       if (message.size() < 88 || message.Number32(68) != searchGroup_) return;
       [[fallthrough]];
     case MSG_LAN_SEARCH:
-      return OnSearch(message, from);
+      return AnswerSearch(message, from);
     case MSG_KNOCK_R:
     case MSG_KNOCK_RR:
-      return OnOldClientPunch(message, from);
+      return AnswerOldClientPunch(message, from);
     case MSG_RLY_SESSION_START:
-      return OnOldRelayStart(message, from);
+      return OpenSessionOverOldRelay(message, from);
     default:
-      return OnCapabilityQuery(message, from);
+      return AnswerCapabilityQuery(message, from);
   }
 }
 
@@ -250,20 +250,21 @@ void SessionAcceptor::OnMessage(const Message& message, const Peer& from) {
 //   52  u32 version of the client
 //   56  random id of the session
 //   64  u32 SearchType: what the client wants
-void SessionAcceptor::OnSearch(const Message& message, const Peer& from) {
+void SessionAcceptor::AnswerSearch(const Message& message, const Peer& from) {
   constexpr size_t kShortest = 68;
   const bool isOld = message.size() < kShortest;
-  const auto key = isOld ? SearchType::kFindDevice : static_cast<SearchType>(message.Number32(64));
-  if (key != SearchType::kFindDevice && message.Text(16, kUidLength) != options_.uid) return;
-  if (key == SearchType::kConfirmSession) return OnSessionConfirmed(message, from);
-  if (key > SearchType::kRequestSession) return;
-  if (!endpoint_->IsWithinAnswerLimit(from.address, key == SearchType::kRequestSession)) return;
-  if (isOld) return OnOldClientSearch(message, from);
-  if (key == SearchType::kRequestSession) return OfferSession(message, from);
-  SendTwice(MakeSearchAnswer({}, key), from);
+  const auto type = isOld ? SearchType::kFindDevice : static_cast<SearchType>(message.Number32(64));
+  if (type != SearchType::kFindDevice && message.Text(16, kUidLength) != options_.uid) return;
+  if (type == SearchType::kConfirmSession) return OpenConfirmedSession(message, from);
+  if (type > SearchType::kRequestSession) return;
+  if (!endpoint_->CountAnswerIfWithinLimit(from.address, type == SearchType::kRequestSession))
+    return;
+  if (isOld) return AnswerOldClientSearch(message, from);
+  if (type == SearchType::kRequestSession) return OfferSession(message, from);
+  SendTwice(MakeSearchAnswer({}, type), from);
 }
 
-void SessionAcceptor::OnSessionConfirmed(const Message& message, const Peer& from) {
+void SessionAcceptor::OpenConfirmedSession(const Message& message, const Peer& from) {
   std::shared_ptr<Link> link;
   {
     const std::lock_guard lock(mutex_);
@@ -278,7 +279,7 @@ void SessionAcceptor::OfferSession(const Message& search, const Peer& from) {
   const RandomId id = search.Id(56);
   if (WasClosedRecently(id)) return;
   const std::shared_ptr<Link> link = FindOrCreateSession(id, false);
-  if (!link || !link->EnsureFreeSlot()) {
+  if (!link || !link->EnsureFreeSessionSlot()) {
     LogLimitReached(from.address, "finds no free session");
     return SendTwice(MakeSearchAnswer(id, SearchType::kNoFreeSession), from);
   }
@@ -299,13 +300,13 @@ void SessionAcceptor::OfferSession(const Message& search, const Peer& from) {
 //   184  u32 version of the device
 //   188  random id of the session
 //   196  u32 SearchType
-Message SessionAcceptor::MakeSearchAnswer(const RandomId& id, SearchType key) const {
+Message SessionAcceptor::MakeSearchAnswer(const RandomId& id, SearchType type) const {
   Message answer(MSG_LAN_SEARCH_R, kToClient, 200);
   answer.SetText(16, options_.uid);
-  answer.SetText(52, name());
+  answer.SetText(52, deviceName());
   answer.SetNumber32(184, kLibraryVersion);
   answer.SetId(188, id);
-  answer.SetNumber32(196, static_cast<uint32_t>(key));
+  answer.SetNumber32(196, static_cast<uint32_t>(type));
   return answer;
 }
 
@@ -313,11 +314,11 @@ Message SessionAcceptor::MakeSearchAnswer(const RandomId& id, SearchType key) co
 //   16  uid of the device
 //   36  address of the client
 //   52  name of the device
-void SessionAcceptor::OnOldClientSearch(const Message&, const Peer& from) {
+void SessionAcceptor::AnswerOldClientSearch(const Message&, const Peer& from) {
   Message answer(MSG_LAN_SEARCH_R, kToClient, 184);
   answer.SetText(16, options_.uid);
   answer.SetAddress(36, from.address);
-  answer.SetText(52, name());
+  answer.SetText(52, deviceName());
   endpoint_->Send(answer, from);
 }
 
@@ -340,9 +341,9 @@ void SessionAcceptor::SendTwice(Message message, const Peer& to) {
 //   16  uid of the device
 //   44  i32: -1 if the query is for another device, 2 if the servers know this device, otherwise 1
 //   48  seven capability bytes, each 0 or 1
-void SessionAcceptor::OnCapabilityQuery(const Message& message, const Peer& from) {
+void SessionAcceptor::AnswerCapabilityQuery(const Message& message, const Peer& from) {
   constexpr uint8_t kOldProtocol = 5;
-  if (message.Byte(2) <= kOldProtocol || !endpoint_->IsWithinAnswerLimit(from.address)) return;
+  if (message.Byte(2) <= kOldProtocol || !endpoint_->CountAnswerIfWithinLimit(from.address)) return;
   const bool isMeant = message.Text(16, kUidLength) == options_.uid;
   Message answer(MSG_QUERY_CAPABILITY_R, kToClient, 64);
   answer.SetText(16, options_.uid);
@@ -354,17 +355,17 @@ void SessionAcceptor::OnCapabilityQuery(const Message& message, const Peer& from
 
 // Handles a punch message of an older client. Such a client sends its session's id, which has only
 // 16 bits, for the first time in this message.
-void SessionAcceptor::OnOldClientPunch(const Message& message, const Peer& from) {
-  if (!endpoint_->IsWithinAnswerLimit(from.address)) return;
+void SessionAcceptor::AnswerOldClientPunch(const Message& message, const Peer& from) {
+  if (!endpoint_->CountAnswerIfWithinLimit(from.address)) return;
   const std::shared_ptr<Link> link = FindOrCreateSession({message.Number16(36), 0});
   if (!link) return;
   link->UseShortId();
-  OnPunchMessage(*link, message, from);
+  AnswerHolePunchOrOpenRoute(*link, message, from);
 }
 
 // Opens a session over an older relay. The relay identifies the session only by its own number, the
 // u16 at offset 36. Repeated messages are ignored.
-void SessionAcceptor::OnOldRelayStart(const Message& message, const Peer& from) {
+void SessionAcceptor::OpenSessionOverOldRelay(const Message& message, const Peer& from) {
   {
     const auto isIt = [&](const Entry& entry) {
       return entry.link->UsesRelay(from.address, message.Number16(36));
@@ -375,7 +376,7 @@ void SessionAcceptor::OnOldRelayStart(const Message& message, const Peer& from) 
   const std::shared_ptr<Link> link = FindOrCreateSession(Link::MakeRandomId().ToShortId());
   if (!link) return;
   link->UseShortId();
-  link->OnRelayStart(message, from);
+  link->OpenRelayedRoute(message, from);
 }
 
 Clock::time_point SessionAcceptor::RunDueTasks(Clock::time_point now) {
@@ -407,7 +408,7 @@ Clock::time_point SessionAcceptor::RunDueTasks(Clock::time_point now) {
   }
   for (const DelayedMessage& one : due) endpoint_->Send(one.message, one.to);
   for (const auto& [id, peer] : searchers) {
-    if (endpoint_->IsWithinAnswerLimit(peer.address, true))
+    if (endpoint_->CountAnswerIfWithinLimit(peer.address, true))
       endpoint_->Send(MakeSearchAnswer(id, SearchType::kRequestSession), peer);
   }
   for (const auto& link : timedOut) link->Close();

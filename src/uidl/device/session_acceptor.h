@@ -27,7 +27,7 @@ class SessionAcceptor final : public MessageHandler,
 
   const std::string& uid() const { return options_.uid; }
   bool sendsProbes() const { return options_.sessions.sendsProbes; }
-  void SetName(std::string name);
+  void SetDeviceName(std::string name);
   // Accepts clients without a session id for the next minute. Called when an older relay has
   // announced such a client.
   void AllowClientsWithoutSessionId();
@@ -42,13 +42,13 @@ class SessionAcceptor final : public MessageHandler,
   std::vector<RandomId> recentlyClosedIds() const;
   // Returns the next open session that the application hasn't accepted yet, or null if there is
   // none. The session is closed when the last reference to it is released.
-  std::shared_ptr<Link> Accept();
+  std::shared_ptr<Link> AcceptSession();
   // Waits for the next open session until the deadline, and returns null if there is none. To end
   // the wait earlier, set "stop" to true and wake the waiting thread.
-  std::shared_ptr<Link> Accept(Clock::time_point deadline, const std::atomic<bool>& stop);
-  void WakeAccept();
-  size_t waitingCount() const;   // open sessions that the application hasn't accepted yet
-  size_t halfOpenCount() const;  // sessions that clients are still opening
+  std::shared_ptr<Link> AcceptSession(Clock::time_point deadline, const std::atomic<bool>& stop);
+  void WakeWaitingThread();
+  size_t waitingSessionCount() const;   // open sessions that the application hasn't accepted yet
+  size_t halfOpenSessionCount() const;  // sessions that clients are still opening
 
   // Returns the session with this id. If the id is new, creates a half-open session. Returns null
   // if the session was closed recently. If there are too many half-open sessions, closes one of
@@ -61,7 +61,7 @@ class SessionAcceptor final : public MessageHandler,
   // Makes sure that a new session can have a slot. If all slots are in use, evicts the oldest
   // session whose client hasn't proved to be a real one, for example by logging in. Returns false
   // if there is no such session.
-  bool EnsureFreeSlot() override;
+  bool EnsureFreeSessionSlot() override;
   bool IsServer(const Peer& peer) const override;
   WrongPasswords& wrongPasswords() override { return wrongPasswords_; }
   void OnOpen(Link& link) override;
@@ -84,21 +84,21 @@ class SessionAcceptor final : public MessageHandler,
     Peer to;
   };
 
-  std::string name() const;
-  void OnSearch(const Message& message, const Peer& from);
-  void OnSessionConfirmed(const Message& message, const Peer& from);
-  void OnOldClientSearch(const Message& message, const Peer& from);
-  void OnCapabilityQuery(const Message& message, const Peer& from);
-  void OnOldClientPunch(const Message& message, const Peer& from);
-  void OnOldRelayStart(const Message& message, const Peer& from);
+  std::string deviceName() const;
+  void AnswerSearch(const Message& message, const Peer& from);
+  void OpenConfirmedSession(const Message& message, const Peer& from);
+  void AnswerOldClientSearch(const Message& message, const Peer& from);
+  void AnswerCapabilityQuery(const Message& message, const Peer& from);
+  void AnswerOldClientPunch(const Message& message, const Peer& from);
+  void OpenSessionOverOldRelay(const Message& message, const Peer& from);
   void OfferSession(const Message& search, const Peer& from);
-  Message MakeSearchAnswer(const RandomId& id, SearchType key) const;
+  Message MakeSearchAnswer(const RandomId& id, SearchType type) const;
   void SendTwice(Message message, const Peer& to);
 
   // The following functions must be called with mutex_ locked:
   Entry* FindEntry(const RandomId& id);
   bool IsInRecentlyClosed(const RandomId& id);
-  std::shared_ptr<Link> RemoveOldestHalfOpen();
+  std::shared_ptr<Link> RemoveExcessHalfOpenSession();
   std::shared_ptr<Link> TakeNextSession();
 
   const std::shared_ptr<Endpoint> endpoint_;

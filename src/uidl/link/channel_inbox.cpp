@@ -19,7 +19,7 @@ void ChannelInbox::AddMessage(std::span<const uint8_t> data, uint16_t sequenceNu
   if (bytes_ + StoredSize(data) <= kMaxBytes) AddReliableMessage(data, sequenceNumber);
 }
 
-bool ChannelInbox::HasSpaceForReliable() const {
+bool ChannelInbox::HasSpaceForReliableMessage() const {
   return bytes_ < kMaxBytesWithReliable;
 }
 

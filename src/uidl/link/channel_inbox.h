@@ -21,7 +21,7 @@ class ChannelInbox {
   void AddMessage(std::span<const uint8_t> data, uint16_t sequenceNumber);
   // Returns whether a reliable message fits into the inbox. Call this function before each
   // AddReliableMessage, because reliable messages must not be dropped.
-  bool HasSpaceForReliable() const;
+  bool HasSpaceForReliableMessage() const;
   void AddReliableMessage(std::span<const uint8_t> data, uint16_t sequenceNumber);
   std::optional<ReceivedMessage> TakeNextMessage();
 

@@ -67,7 +67,7 @@ Channels::Recipient Channels::ReceiveMessage(uint8_t channel, std::span<const ui
   return Recipient::kSink;
 }
 
-int Channels::WriteReliable(uint8_t channel, std::span<const uint8_t> data, Time now) {
+int Channels::QueueReliableMessage(uint8_t channel, std::span<const uint8_t> data, Time now) {
   if (!IsChannelOn(channel)) return UIDL_ER_CHANNEL_OFF;
   ReliableQueue& queue = channels_[channel].reliableQueue;
   if (queue.isDroppingMessages()) return UIDL_ER_RELIABLE_ABORTED;
@@ -78,7 +78,7 @@ int Channels::WriteReliable(uint8_t channel, std::span<const uint8_t> data, Time
 
 int Channels::DropReliableMessages(uint8_t channel, Time now) {
   if (!IsChannelOn(channel)) return UIDL_ER_CHANNEL_OFF;
-  channels_[channel].reliableQueue.BeginDropMessages();
+  channels_[channel].reliableQueue.StartDroppingMessages();
   nextReliableSend_ = std::min<Time>(nextReliableSend_, now + kReliableSendInterval);
   return 0;
 }
@@ -87,23 +87,23 @@ bool Channels::AreReliableMessagesDelivered(uint8_t channel) const {
   return channel >= kCount || channels_[channel].reliableQueue.IsEmpty();
 }
 
-std::optional<ReliableMessage> Channels::ReceiveReliableMessage(const ReliableMessage& message) {
+std::optional<ReliableMessage> Channels::ReceiveAndAcknowledge(const ReliableMessage& message) {
   const auto& [channel, sequence, number, data, acknowledges] = message;
   if (!IsChannelOn(channel)) return std::nullopt;
   Channel& target = channels_[channel];
   if (acknowledges) {
-    target.reliableQueue.OnAcknowledged(number);
+    target.reliableQueue.RemoveAcknowledgedMessage(number);
     return std::nullopt;
   }
   std::vector<ReliableQueue::EarlyMessage> inOrder;
-  const bool hasSpace = target.inbox.HasSpaceForReliable();
+  const bool hasSpace = target.inbox.HasSpaceForReliableMessage();
   if (!target.reliableQueue.ReceiveMessage(number, data, sequence, hasSpace, inOrder))
     return std::nullopt;
   for (const auto& one : inOrder) {
     ++target.receivedCount;
     target.inbox.AddReliableMessage(one.data, one.sequenceNumber);
   }
-  return ReliableMessage{channel, NextSequenceNumber(channel), number, {}, true};
+  return ReliableMessage{channel, TakeNextSequenceNumber(channel), number, {}, true};
 }
 
 std::vector<ReliableMessage> Channels::GetReliableMessagesToSend(bool hasRoute, Time now) {
@@ -112,11 +112,11 @@ std::vector<ReliableMessage> Channels::GetReliableMessagesToSend(bool hasRoute, 
   nextReliableSend_ = Time::max();
   for (uint8_t channel = 0; channel < kCount; ++channel) {
     ReliableQueue& queue = channels_[channel].reliableQueue;
-    queue.EndDropMessages();
+    queue.FinishDroppingMessages();
     if (!queue.unacknowledged().empty()) nextReliableSend_ = now + kReliableSendInterval;
     if (!hasRoute) continue;
     for (const auto& one : queue.unacknowledged()) {
-      messages.push_back({channel, NextSequenceNumber(channel), one.number, one.data});
+      messages.push_back({channel, TakeNextSequenceNumber(channel), one.number, one.data});
     }
   }
   return messages;

@@ -41,13 +41,13 @@ class Channels {
 
   bool IsChannelOn(uint8_t channel) const { return channel < kCount && channels_[channel].isOn; }
   int TurnOnChannel(uint8_t channel);
-  int WriteReliable(uint8_t channel, std::span<const uint8_t> data, Time now);
+  int QueueReliableMessage(uint8_t channel, std::span<const uint8_t> data, Time now);
   int DropReliableMessages(uint8_t channel, Time now);
   bool AreReliableMessagesDelivered(uint8_t channel) const;
   // Handles a received reliable message or acknowledgement, and returns the acknowledgement to
   // send, if any. A message that doesn't fit into the inbox isn't acknowledged, so that the peer
   // repeats it.
-  std::optional<ReliableMessage> ReceiveReliableMessage(const ReliableMessage& message);
+  std::optional<ReliableMessage> ReceiveAndAcknowledge(const ReliableMessage& message);
 
   // These functions require a channel number below kCount.
 
@@ -71,7 +71,7 @@ class Channels {
   Recipient ReceiveMessage(uint8_t channel, std::span<const uint8_t> data, uint16_t sequenceNumber,
                            Time now);
   ChannelInbox& inbox(uint8_t channel) { return channels_[channel].inbox; }
-  uint16_t NextSequenceNumber(uint8_t channel) {
+  uint16_t TakeNextSequenceNumber(uint8_t channel) {
     return static_cast<uint16_t>(channels_[channel].sentCount++);
   }
 
@@ -79,7 +79,7 @@ class Channels {
 
   // Returns the lowest number of a channel that is off, or a negative error if all channels are on.
   int FindFreeChannel() const;
-  ChannelArray TurnAllOff() { return std::exchange(channels_, {}); }
+  ChannelArray TurnOffAllChannels() { return std::exchange(channels_, {}); }
   // These functions return the total number of messages on the channels that are on.
   uint32_t CountSentMessages() const { return SumCounters(&Channel::sentCount); }
   uint32_t CountReceivedMessages() const { return SumCounters(&Channel::receivedCount); }

@@ -44,7 +44,7 @@ std::vector<sockaddr_in> ReadPublicAddresses(const Message& punchRequest) {
 
 // A punch message has the uid at offset 16 and the session's random id at offset 36. Older peers
 // get only the id's lowest 16 bits.
-Message MakePunchMessage(Link& link, Command command) {
+Message MakeHolePunchMessage(Link& link, Command command) {
   Message message(command, kToPeer, link.usesShortId() ? 40 : 44);
   message.SetText(16, link.uid());
   if (link.usesShortId()) {
@@ -52,11 +52,11 @@ Message MakePunchMessage(Link& link, Command command) {
   } else {
     message.SetId(36, link.id());
   }
-  if (!link.EnsureFreeSlot()) message.SetByte(11, kHasNoFreeSession);
+  if (!link.EnsureFreeSessionSlot()) message.SetByte(11, kHasNoFreeSession);
   return message;
 }
 
-void SendPunchMessage(Link& link, Command command, const Peer& to, uint16_t sequenceNumber) {
+void SendHolePunchMessage(Link& link, Command command, const Peer& to, uint16_t sequenceNumber) {
   if (command != MSG_KNOCK_RR && link.options().sendsProbes) {
     // The peer ignores this probe. It only makes this side's router accept packets from the peer.
     Message probe(MSG_PROBE, kToPeer, 40);
@@ -64,15 +64,15 @@ void SendPunchMessage(Link& link, Command command, const Peer& to, uint16_t sequ
     probe.SetNumber32(36, link.id().first);
     for (int i = 0; i < 2; ++i) link.endpoint().Send(probe, to);
   }
-  Message message = MakePunchMessage(link, command);
+  Message message = MakeHolePunchMessage(link, command);
   message.SetNumber16(6, sequenceNumber);
   if (command != MSG_KNOCK_RR) link.StartRoundTripMeasurement(RouteKind::kP2p);
   link.endpoint().Send(message, to);
 }
 
-void PunchToListedAddresses(Link& link, const Message& punchRequest) {
+void PunchHolesToListedAddresses(Link& link, const Message& punchRequest) {
   for (const sockaddr_in& publicAddress : ReadPublicAddresses(punchRequest)) {
-    SendPunchMessage(link, MSG_KNOCK, {nullptr, publicAddress});
+    SendHolePunchMessage(link, MSG_KNOCK, {nullptr, publicAddress});
     if (!link.options().sendsProbes) break;  // use only the first address, which is the newest
   }
   if (!link.options().usesLan) return;
@@ -81,11 +81,12 @@ void PunchToListedAddresses(Link& link, const Message& punchRequest) {
     // Different local networks often use the same addresses. If the peer has the same local address
     // as this machine, a punch message would only come back to this machine.
     const auto isIt = [&](const sockaddr_in& other) { return IsSameAddress(localAddress, other); };
-    if (std::ranges::none_of(own, isIt)) SendPunchMessage(link, MSG_KNOCK, {nullptr, localAddress});
+    if (std::ranges::none_of(own, isIt))
+      SendHolePunchMessage(link, MSG_KNOCK, {nullptr, localAddress});
   }
 }
 
-void OnPunchMessage(Link& link, const Message& message, const Peer& from) {
+void AnswerHolePunchOrOpenRoute(Link& link, const Message& message, const Peer& from) {
   constexpr uint8_t kFirstRefusingProtocol = 7;
   const bool isRefusal = link.role() == Role::kClient && message.Byte(11) & kHasNoFreeSession &&
                          message.Byte(2) >= kFirstRefusingProtocol;
@@ -93,9 +94,9 @@ void OnPunchMessage(Link& link, const Message& message, const Peer& from) {
     return link.SetRefusalReason(UIDL_ER_DEVICE_FULL);
   switch (message.command()) {
     case MSG_KNOCK:
-      return SendPunchMessage(link, MSG_KNOCK_R, from);
+      return SendHolePunchMessage(link, MSG_KNOCK_R, from);
     case MSG_KNOCK_R:
-      SendPunchMessage(link, MSG_KNOCK_RR, from, message.Number16(6));
+      SendHolePunchMessage(link, MSG_KNOCK_RR, from, message.Number16(6));
       return link.OpenDirectRoute(message, from);
     default:
       return link.OpenDirectRoute(message, from);

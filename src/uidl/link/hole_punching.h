@@ -16,12 +16,12 @@ std::vector<sockaddr_in> ReadPublicAddresses(const Message& punchRequest);
 
 // Punch messages have three commands: the first message is MSG_KNOCK, its answer is MSG_KNOCK_R,
 // and the answer to MSG_KNOCK_R is MSG_KNOCK_RR.
-Message MakePunchMessage(Link& link, Command command);
-void SendPunchMessage(Link& link, Command command, const Peer& to, uint16_t sequenceNumber = 0);
+Message MakeHolePunchMessage(Link& link, Command command);
+void SendHolePunchMessage(Link& link, Command command, const Peer& to, uint16_t sequenceNumber = 0);
 // Sends punch messages to the peer's addresses that a punch request contains.
-void PunchToListedAddresses(Link& link, const Message& punchRequest);
+void PunchHolesToListedAddresses(Link& link, const Message& punchRequest);
 // Answers a punch message from the peer. If the message is itself an answer, messages arrive in
 // both directions, so this function also opens the route.
-void OnPunchMessage(Link& link, const Message& message, const Peer& from);
+void AnswerHolePunchOrOpenRoute(Link& link, const Message& message, const Peer& from);
 
 }  // namespace uidl

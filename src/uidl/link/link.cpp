@@ -51,16 +51,16 @@ void Link::Close() {
   }
   changed_.notify_all();
   endpoint_->RemoveHandler(*this);
-  if (IsBlockingAllowed()) callbackGate_.CloseAndWait();
+  if (IsBlockingAllowed()) callbackGate_.CloseAndWaitForCallbacks();
   if (owner_) owner_->OnClose(*this);
   Channels::ChannelArray channels;  // destroyed after mutex_ is unlocked
   const std::lock_guard lock(mutex_);
-  channels = channels_.TurnAllOff();
+  channels = channels_.TurnOffAllChannels();
   slot_.reset();
   if (status == kConnected) SendCloseMessages();
 }
 
-void Link::Evict() {
+void Link::EvictSession() {
   {
     const std::lock_guard lock(mutex_);
     slot_.reset();
@@ -108,9 +108,9 @@ void Link::UseShortId() {
   if (isClosed()) endpoint_->RemoveHandler(*this);
 }
 
-void Link::SetPeerInfo(uint32_t version, uint8_t protocol, uint8_t router) {
+void Link::SetPeerInfo(uint32_t libraryVersion, uint8_t protocolVersion, uint8_t routerType) {
   const std::lock_guard lock(mutex_);
-  path_.SetPeerInfo(version, protocol, router);
+  path_.SetPeerInfo(libraryVersion, protocolVersion, routerType);
 }
 
 void Link::StartRoundTripMeasurement(RouteKind route) {
@@ -118,8 +118,8 @@ void Link::StartRoundTripMeasurement(RouteKind route) {
   path_.StartRoundTripMeasurement(route, Clock::now());
 }
 
-bool Link::EnsureFreeSlot() {
-  return !owner_ || status() != kInvalidSession || owner_->EnsureFreeSlot();
+bool Link::EnsureFreeSessionSlot() {
+  return !owner_ || status() != kInvalidSession || owner_->EnsureFreeSessionSlot();
 }
 
 void Link::OpenDirectRoute(const Message& message, const Peer& from) {
@@ -129,7 +129,7 @@ void Link::OpenDirectRoute(const Message& message, const Peer& from) {
 }
 
 void Link::OpenRoute(RouteKind route, const Message& message, const Peer& from) {
-  if (!EnsureFreeSlot()) return;
+  if (!EnsureFreeSessionSlot()) return;
   bool isOpening;
   std::function<void(RouteKind)> callback;
   {
@@ -175,7 +175,7 @@ bool Link::UsesTransport(const MessageTransport& transport) const {
   return path_.destination().transport.get() == &transport;
 }
 
-bool Link::usesOwnTransport() const {
+bool Link::BypassesEndpointSocket() const {
   const std::lock_guard lock(mutex_);
   return path_.destination().transport != nullptr;
 }
@@ -219,10 +219,9 @@ milliseconds Link::RetransmissionTimeout() const {
 
 bool Link::MayTryPassword(const std::string& login) const {
   const std::lock_guard lock(mutex_);
-  if (!owner_ ||
-      owner_->wrongPasswords().MayTryLogin(path_.AddressForPasswordLimit(), login, Clock::now()))
+  if (!owner_ || owner_->wrongPasswords().MayTryLogin(path_.PasswordSender(), login, Clock::now()))
     return true;
-  LogLimitReached(path_.AddressForPasswordLimit(), "has tried too many passwords");
+  LogLimitReached(path_.PasswordSender(), "has tried too many passwords");
   return false;
 }
 
@@ -230,14 +229,13 @@ bool Link::CheckPassword(const std::string& login, uint8_t channel,
                          const std::function<bool()>& checkPassword) {
   std::unique_lock lock(mutex_);
   WrongPasswords* const wrong = owner_ ? &owner_->wrongPasswords() : nullptr;
-  if (wrong && wrong->WasJustRefused(path_.AddressForPasswordLimit(), login, channel, Clock::now()))
+  if (wrong && wrong->WasJustRefused(path_.PasswordSender(), login, channel, Clock::now()))
     return false;
   lock.unlock();
   const bool isRight = checkPassword();
   if (isRight) SetPeerVerified();
   lock.lock();
-  if (wrong && !isRight)
-    wrong->AddWrongLogin(path_.AddressForPasswordLimit(), login, channel, Clock::now());
+  if (wrong && !isRight) wrong->AddWrongLogin(path_.PasswordSender(), login, channel, Clock::now());
   return isRight;
 }
 
@@ -319,7 +317,7 @@ void Link::TurnOffChannel(uint8_t channel) {
   changed_.wait(lock, [&] { return channels_.calledSink(channel) != called; });
 }
 
-int Link::CheckCanWrite(uint8_t channel) const {
+int Link::GetWriteError(uint8_t channel) const {
   if (status_ != kConnected) return status_;
   if (!channels_.IsChannelOn(channel)) return UIDL_ER_CHANNEL_OFF;
   return path_.route() == RouteKind::kNone ? static_cast<int>(UIDL_ER_NO_PATH) : 0;
@@ -328,9 +326,9 @@ int Link::CheckCanWrite(uint8_t channel) const {
 int Link::Write(uint8_t channel, std::span<const uint8_t> data) {
   if (data.size() > kMaxMessageSize) return UIDL_ER_INVALID_ARGUMENT;
   std::unique_lock lock(mutex_);
-  if (const int error = CheckCanWrite(channel); error != 0) return error;
+  if (const int error = GetWriteError(channel); error != 0) return error;
   const Message message =
-      path_.MakeDataMessage(channel, channels_.NextSequenceNumber(channel), data);
+      path_.MakeDataMessage(channel, channels_.TakeNextSequenceNumber(channel), data);
   const Peer to = path_.destination();
   lock.unlock();
   return endpoint_->Send(message, to) ? static_cast<int>(data.size()) : 0;
@@ -338,12 +336,13 @@ int Link::Write(uint8_t channel, std::span<const uint8_t> data) {
 
 int Link::WriteAll(uint8_t channel, std::span<const std::span<const uint8_t>> messages) {
   std::unique_lock lock(mutex_);
-  if (const int error = CheckCanWrite(channel); error != 0) return error;
+  if (const int error = GetWriteError(channel); error != 0) return error;
   std::vector<Message> prepared;
   prepared.reserve(messages.size());
   for (const auto& data : messages) {
     if (data.size() > kMaxMessageSize) return UIDL_ER_INVALID_ARGUMENT;
-    prepared.push_back(path_.MakeDataMessage(channel, channels_.NextSequenceNumber(channel), data));
+    prepared.push_back(
+        path_.MakeDataMessage(channel, channels_.TakeNextSequenceNumber(channel), data));
   }
   const Peer to = path_.destination();
   lock.unlock();
@@ -374,16 +373,16 @@ int Link::Read(uint8_t channel, std::span<uint8_t> buffer, milliseconds timeout,
   }
 }
 
-int Link::CheckCanWriteReliable() const {
-  return status_ != kConnected ? status_ : path_.ReliableError();
+int Link::GetReliableWriteError() const {
+  return status_ != kConnected ? status_ : path_.GetReliableMessageError();
 }
 
-int Link::WriteReliable(uint8_t channel, std::span<const uint8_t> message) {
+int Link::WriteReliableMessage(uint8_t channel, std::span<const uint8_t> message) {
   if (message.size() > ReliableQueue::kMaxMessageSize) return UIDL_ER_RELIABLE_TOO_LONG;
   {
     const std::lock_guard lock(mutex_);
-    if (const int error = CheckCanWriteReliable(); error != 0) return error;
-    const int error = channels_.WriteReliable(channel, message, Clock::now());
+    if (const int error = GetReliableWriteError(); error != 0) return error;
+    const int error = channels_.QueueReliableMessage(channel, message, Clock::now());
     if (error != 0) return error;
   }
   endpoint_->ScheduleHandler(*this, Clock::now());
@@ -394,7 +393,7 @@ int Link::DropReliableMessages(uint8_t channel) {
   Clock::time_point due;
   {
     const std::lock_guard lock(mutex_);
-    if (const int error = CheckCanWriteReliable(); error != 0) {
+    if (const int error = GetReliableWriteError(); error != 0) {
       return error == UIDL_ER_RELAY_NOT_RELIABLE ? UIDL_ER_NOT_RELIABLE : error;
     }
     if (const int error = channels_.DropReliableMessages(channel, Clock::now()); error != 0)
@@ -417,31 +416,32 @@ void Link::OnMessage(const Message& message, const Peer& from) {
   }
   switch (message.command()) {
     case MSG_RLY_SESSION_START:
-      return OnRelayStart(message, from);
+      return OpenRelayedRoute(message, from);
     case MSG_KNOCK:
     case MSG_KNOCK_R:
     case MSG_KNOCK_RR:
-      OnPunchMessage(*this, message, from);
-      if (message.command() == MSG_KNOCK_RR) OnMessageFromPeer(message, from);
+      AnswerHolePunchOrOpenRoute(*this, message, from);
+      if (message.command() == MSG_KNOCK_RR) UpdatePathAndKeepAlive(message, from);
       return;
     case MSG_DATA_FROM_CLIENT:
     case MSG_DATA_FROM_DEVICE:
     case MSG_RLY_DATA_IN1:
     case MSG_RLY_DATA_IN2:
       hasReceivedData_ = true;
-      OnMessageFromPeer(message, from);
-      return message.flags() & Message::kIsReliable ? OnReliableData(message) : OnData(message);
+      UpdatePathAndKeepAlive(message, from);
+      return message.flags() & Message::kIsReliable ? DeliverReliableData(message)
+                                                    : DeliverData(message);
     case MSG_CLOSE_FROM_CLIENT:
     case MSG_CLOSE_FROM_DEVICE:
     case MSG_RLY_CLOSE_IN1:
     case MSG_RLY_CLOSE_IN2:
       return EndSession(kClosedByRemote);
     default:
-      return OnMessageFromPeer(message, from);
+      return UpdatePathAndKeepAlive(message, from);
   }
 }
 
-void Link::OnRelayStart(const Message& message, const Peer& from) {
+void Link::OpenRelayedRoute(const Message& message, const Peer& from) {
   const bool isClient = role() == Role::kClient;
   const bool isRepeated = status() == kConnected;
   if (message.SessionId() && (isClient || isRepeated)) {
@@ -455,19 +455,19 @@ void Link::OnRelayStart(const Message& message, const Peer& from) {
   const bool isKnown = owner_ && owner_->IsServer(from);
   {
     const std::lock_guard lock(mutex_);
-    path_.OnRelayStart(message, from, isKnown);
+    path_.StoreRelayInfo(message, from, isKnown);
   }
   OpenRoute(from.transport ? RouteKind::kTcpRelay : RouteKind::kRelay, message, from);
 }
 
-void Link::OnMessageFromPeer(const Message& message, const Peer& from) {
+void Link::UpdatePathAndKeepAlive(const Message& message, const Peer& from) {
   if (!PeerPath::IsRelayed(message)) OpenDirectRoute(message, from);
   const std::lock_guard lock(mutex_);
   keepAlive_.OnMessageReceived();
   path_.UpdatePeerAddress(message, from);
 }
 
-void Link::OnData(const Message& message) {
+void Link::DeliverData(const Message& message) {
   const auto data = PeerPath::ReadData(message);
   const uint8_t channel = message.channel();
   if (!data || channel >= kChannelCount) return;
@@ -485,11 +485,11 @@ void Link::OnData(const Message& message) {
   }
 }
 
-void Link::OnReliableData(const Message& message) {
-  const auto reliable = PeerPath::ReadReliable(message);
+void Link::DeliverReliableData(const Message& message) {
+  const auto reliable = PeerPath::ReadReliableMessage(message);
   const std::lock_guard lock(mutex_);
   if (!reliable || status_ != kConnected) return;
-  const auto answer = channels_.ReceiveReliableMessage(*reliable);
+  const auto answer = channels_.ReceiveAndAcknowledge(*reliable);
   if (!answer) return;
   Send(path_.MakeReliableMessage(*answer));
   changed_.notify_all();
@@ -511,7 +511,7 @@ Clock::time_point Link::RunDueTasks(Clock::time_point now) {
     peer = path_.destination();
   }
   for (const uint8_t channel : idle) CallSink(channel, [](ChannelSink& sink) { sink.OnIdle(); });
-  if (action == KeepAlive::Action::kSendPunch) SendPunchMessage(*this, MSG_KNOCK_R, peer);
+  if (action == KeepAlive::Action::kSendPunch) SendHolePunchMessage(*this, MSG_KNOCK_R, peer);
   if (action == KeepAlive::Action::kEndSession) EndSession(kRemoteTimeout);
   const std::lock_guard lock(mutex_);
   if (status_ != kConnected) return Clock::time_point::max();

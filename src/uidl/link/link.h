@@ -26,7 +26,7 @@ class LinkOwner {
   virtual WrongPasswords& wrongPasswords() = 0;
   // Makes sure that there is a free slot for a new session. If necessary, ends another session to
   // free its slot. Returns false if no slot can be freed.
-  virtual bool EnsureFreeSlot() = 0;
+  virtual bool EnsureFreeSessionSlot() = 0;
   virtual void OnOpen(Link& link) = 0;
   virtual void OnClose(Link& link) = 0;
 
@@ -71,7 +71,7 @@ class Link final : public Session,
   // Closes the session and notifies the peer.
   void Close();
   // Ends the session as if it had timed out, so that another session can use its slot.
-  void Evict();
+  void EvictSession();
 
   Role role() const { return identity_.role; }
   const std::string& uid() const { return identity_.uid; }
@@ -90,14 +90,14 @@ class Link final : public Session,
   // know the complete id.
   void UseShortId();
   bool usesShortId() const { return identity_.usesShortId; }
-  void SetPeerInfo(uint32_t version, uint8_t protocol, uint8_t router);
+  void SetPeerInfo(uint32_t libraryVersion, uint8_t protocolVersion, uint8_t routerType);
   // Starts to measure the round-trip time. Call this function before sending a message whose answer
   // opens a route of this type.
   void StartRoundTripMeasurement(RouteKind route);
   // Makes sure that a device has a free slot for this session. If necessary, ends another session
   // to free its slot. Returns false if the device is full. Called before the device offers the
   // session to the client, and again when the session opens.
-  bool EnsureFreeSlot();
+  bool EnsureFreeSessionSlot();
   // Changes to the route over which this message has arrived, if that route is better than the
   // current one. The first route opens the session, provided that a slot is free.
   void OpenRoute(RouteKind route, const Message& message, const Peer& from);
@@ -105,7 +105,7 @@ class Link final : public Session,
   // counts as LAN or as P2P depends on the sender's address.
   void OpenDirectRoute(const Message& message, const Peer& from);
   // Handles the message with which a relay starts to forward this session's messages.
-  void OnRelayStart(const Message& message, const Peer& from);
+  void OpenRelayedRoute(const Message& message, const Peer& from);
   // Stores the error that explains why the session can't be opened. If an error is already stored,
   // it isn't replaced.
   void SetRefusalReason(int reason);
@@ -114,7 +114,7 @@ class Link final : public Session,
   bool UsesTransport(const MessageTransport& transport) const;
   // Returns whether messages are currently sent over a transport that isn't the endpoint's own
   // socket.
-  bool usesOwnTransport() const;
+  bool BypassesEndpointSocket() const;
   // Returns whether the session uses this relay, and the relay uses this id for the session.
   bool UsesRelay(const sockaddr_in& relay, uint16_t relaySessionId) const;
   bool isClosed() const;
@@ -164,7 +164,7 @@ class Link final : public Session,
   void SetSink(uint8_t channel, std::shared_ptr<ChannelSink> sink, bool wantsIdleCalls = false);
   // Sets a function that is called whenever the route changes. If there already is a route, the
   // function is also called now.
-  void SetRouteCallback(std::function<void(RouteKind road)> callback);
+  void SetRouteCallback(std::function<void(RouteKind route)> callback);
   // Sets a function that is called when the session ends, before the channels' sinks are notified.
   void SetEndCallback(std::function<void(SessionStatus status)> callback) override;
   // Waits for the next message of a channel, and copies as much of it as fits into the buffer.
@@ -175,7 +175,7 @@ class Link final : public Session,
 
   // Queues a message. It is sent again and again until the peer acknowledges it. Returns 0 or a
   // negative error.
-  int WriteReliable(uint8_t channel, std::span<const uint8_t> message);
+  int WriteReliableMessage(uint8_t channel, std::span<const uint8_t> message);
   // Drops all reliable messages of a channel that the peer hasn't acknowledged yet. Returns 0 or a
   // negative error.
   int DropReliableMessages(uint8_t channel);
@@ -185,13 +185,15 @@ class Link final : public Session,
   Link(std::shared_ptr<Endpoint> endpoint, Role role, std::string uid, const RandomId& id,
        const Options& options, std::shared_ptr<void> slot, std::shared_ptr<LinkOwner> owner);
 
-  bool AcceptsMessage(const Message& message) const override { return identity_.Matches(message); }
+  bool AcceptsMessage(const Message& message) const override {
+    return identity_.IsSessionOf(message);
+  }
   void OnMessage(const Message& message, const Peer& from) override;
   Clock::time_point RunDueTasks(Clock::time_point now) override;
 
-  void OnMessageFromPeer(const Message& message, const Peer& from);
-  void OnData(const Message& message);
-  void OnReliableData(const Message& message);
+  void UpdatePathAndKeepAlive(const Message& message, const Peer& from);
+  void DeliverData(const Message& message);
+  void DeliverReliableData(const Message& message);
   void OnNewSocket() override;
   bool IsConnectedTo(const std::string& uid) const override;
   void EndSession(SessionStatus status);
@@ -201,8 +203,8 @@ class Link final : public Session,
   // Call these functions with mutex_ locked:
   bool Send(const Message& message) const { return endpoint_->Send(message, path_.destination()); }
   void SendCloseMessages();
-  int CheckCanWrite(uint8_t channel) const;
-  int CheckCanWriteReliable() const;
+  int GetWriteError(uint8_t channel) const;
+  int GetReliableWriteError() const;
 
   const std::shared_ptr<Endpoint> endpoint_;
   SessionIdentity identity_;

@@ -7,7 +7,7 @@ namespace uidl {
 // For a relayed session, the relay reports the peer's address. This address is trusted only if the
 // device is registered with the relay. Any other host could pretend to be a relay and report the
 // address of an innocent host, which would then be blocked.
-sockaddr_in PeerPath::AddressForPasswordLimit() const {
+sockaddr_in PeerPath::PasswordSender() const {
   return route_ >= RouteKind::kRelay && relay_.isDeviceServer ? peerPublicAddress_
                                                               : destination_.address;
 }
@@ -18,10 +18,10 @@ milliseconds PeerPath::RetransmissionTimeout() const {
   return milliseconds(10) + (roundTrip_ < milliseconds(3) ? milliseconds(0) : roundTrip_);
 }
 
-void PeerPath::SetPeerInfo(uint32_t version, uint8_t protocol, uint8_t router) {
-  abilities_.libraryVersion = version;
-  if (protocol != 0) abilities_.protocolVersion = protocol;
-  peerRouter_ = router;
+void PeerPath::SetPeerInfo(uint32_t libraryVersion, uint8_t protocolVersion, uint8_t routerType) {
+  abilities_.libraryVersion = libraryVersion;
+  if (protocolVersion != 0) abilities_.protocolVersion = protocolVersion;
+  peerRouter_ = routerType;
 }
 
 void PeerPath::StartRoundTripMeasurement(RouteKind route, Time now) {
@@ -58,7 +58,7 @@ void PeerPath::UpdatePeerAddress(const Message& message, const Peer& from) {
 //   80  u32 library version of the client; at 84, that of the device
 //   88  u8 protocol version of the client; at 92, that of the device
 //   96  u8 router type of the client; at 100, that of the device
-void PeerPath::OnRelayStart(const Message& message, const Peer& from, bool isDeviceServer) {
+void PeerPath::StoreRelayInfo(const Message& message, const Peer& from, bool isDeviceServer) {
   constexpr uint8_t kReliableProtocol = 10;
   const bool isClient = identity_.role == Role::kClient;
   const size_t peerOffset = isClient ? 4 : 0;
@@ -93,7 +93,7 @@ bool PeerPath::SetPartialScrambling(bool isOn) {
   return abilities_.acceptsPartialScrambling;
 }
 
-int PeerPath::ReliableError() const {
+int PeerPath::GetReliableMessageError() const {
   if (route_ == RouteKind::kRelay || route_ == RouteKind::kTcpRelay) {
     return relay_.acceptsReliable ? 0 : UIDL_ER_RELAY_NOT_RELIABLE;
   }
@@ -175,7 +175,7 @@ Message PeerPath::MakeReliableMessage(const ReliableMessage& reliable) const {
   return message;
 }
 
-std::optional<ReliableMessage> PeerPath::ReadReliable(const Message& message) {
+std::optional<ReliableMessage> PeerPath::ReadReliableMessage(const Message& message) {
   const uint8_t acknowledges = message.Byte(25);
   if (acknowledges > 1) return std::nullopt;
   return ReliableMessage{message.channel(), message.Number16(6), message.Number32(16),

@@ -31,14 +31,14 @@ class PeerPath {
   // Returns the peer's public address, which the relay has reported.
   const sockaddr_in& peerPublicAddress() const { return peerPublicAddress_; }
   // Returns the host for which the peer's wrong passwords are counted.
-  sockaddr_in AddressForPasswordLimit() const;
+  sockaddr_in PasswordSender() const;
   const PeerAbilities& abilities() const { return abilities_; }
   uint8_t peerRouter() const { return peerRouter_; }
   // Returns how long to wait for an answer before sending a message again, or 0 if the round-trip
   // time isn't known.
   milliseconds RetransmissionTimeout() const;
 
-  void SetPeerInfo(uint32_t version, uint8_t protocol, uint8_t router);
+  void SetPeerInfo(uint32_t libraryVersion, uint8_t protocolVersion, uint8_t routerType);
   // Starts to measure the round-trip time. Call this function before sending a message whose answer
   // opens a route of this type.
   void StartRoundTripMeasurement(RouteKind route, Time now);
@@ -53,7 +53,7 @@ class PeerPath {
   void UpdatePeerAddress(const Message& message, const Peer& from);
   // Handles the message with which a relay starts to forward this session's messages. Stores what
   // the message contains about the relay and the peer.
-  void OnRelayStart(const Message& message, const Peer& from, bool isDeviceServer);
+  void StoreRelayInfo(const Message& message, const Peer& from, bool isDeviceServer);
 
   // Returns whether a message with this session's id really comes from the peer or the relay.
   bool IsFromPeer(const Message& message, const Peer& from) const;
@@ -64,7 +64,7 @@ class PeerPath {
   bool SetPartialScrambling(bool isOn);
   // Returns 0 if reliable messages can be sent on this path, otherwise the error that explains why
   // not.
-  int ReliableError() const;
+  int GetReliableMessageError() const;
 
   Message MakeAliveMessage() const { return MakeMessage(kAlive, 0); }
   Message MakeCloseMessage() const { return MakeMessage(kClose, 0); }
@@ -72,7 +72,7 @@ class PeerPath {
                           std::span<const uint8_t> data) const;
   static std::optional<std::span<const uint8_t>> ReadData(const Message& message);
   Message MakeReliableMessage(const ReliableMessage& reliable) const;
-  static std::optional<ReliableMessage> ReadReliable(const Message& message);
+  static std::optional<ReliableMessage> ReadReliableMessage(const Message& message);
 
  private:
   // The kinds of session messages. The command of a close or keep-alive message is the command of a

@@ -19,14 +19,14 @@ bool ReliableQueue::AddMessage(std::span<const uint8_t> data) {
   return true;
 }
 
-void ReliableQueue::OnAcknowledged(uint32_t number) {
+void ReliableQueue::RemoveAcknowledgedMessage(uint32_t number) {
   std::erase_if(unacknowledged_,
                 [&](const UnacknowledgedMessage& one) { return one.number == number; });
 }
 
 // Dropped messages are still sent, but without data. Otherwise the peer would wait forever for
 // their numbers, because it delivers messages in the order of the numbers.
-void ReliableQueue::EndDropMessages() {
+void ReliableQueue::FinishDroppingMessages() {
   if (!std::exchange(isDropping_, false)) return;
   for (UnacknowledgedMessage& one : unacknowledged_) one.data.clear();
   firstNotDropped_ = nextNumber_;
@@ -34,14 +34,14 @@ void ReliableQueue::EndDropMessages() {
 
 bool ReliableQueue::ReceiveMessage(uint32_t number, std::span<const uint8_t> data,
                                    uint16_t sequenceNumber, bool hasSpace,
-                                   std::vector<EarlyMessage>& inOrder) {
+                                   std::vector<EarlyMessage>& deliverableMessages) {
   constexpr size_t kMaxEarly = 21;
   if (number < expectedNumber_ || earlyMessages_.contains(number)) return true;
   if (number == expectedNumber_ ? !hasSpace : earlyMessages_.size() >= kMaxEarly) return false;
   earlyMessages_.insert({number, {{data.begin(), data.end()}, sequenceNumber}});
   for (auto next = earlyMessages_.find(expectedNumber_); next != earlyMessages_.end();
        next = earlyMessages_.find(expectedNumber_)) {
-    inOrder.push_back(std::move(next->second));
+    deliverableMessages.push_back(std::move(next->second));
     earlyMessages_.erase(next);
     ++expectedNumber_;
   }

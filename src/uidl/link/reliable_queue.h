@@ -36,22 +36,22 @@ class ReliableQueue {
 
   // Adds a message to send. Returns false if the queue is full.
   bool AddMessage(std::span<const uint8_t> data);
-  void OnAcknowledged(uint32_t number);
+  void RemoveAcknowledgedMessage(uint32_t number);
   // Returns the messages to send. Dropped messages are also returned, but without their data.
   const std::deque<UnacknowledgedMessage>& unacknowledged() const { return unacknowledged_; }
   bool IsEmpty() const { return CountNotDropped() == 0; }
 
   // StartDroppingMessages announces that all messages in the queue will be dropped, and
   // FinishDroppingMessages drops them. Don't add messages between these two calls.
-  void BeginDropMessages() { isDropping_ = true; }
+  void StartDroppingMessages() { isDropping_ = true; }
   bool isDroppingMessages() const { return isDropping_; }
-  void EndDropMessages();
+  void FinishDroppingMessages();
 
   // Handles a received message, and returns whether to acknowledge it. Appends all messages that
   // can now be delivered to deliverableMessages. Set hasSpace to false if the receiver can't store
   // any more messages.
   bool ReceiveMessage(uint32_t number, std::span<const uint8_t> data, uint16_t sequenceNumber,
-                      bool hasSpace, std::vector<EarlyMessage>& inOrder);
+                      bool hasSpace, std::vector<EarlyMessage>& deliverableMessages);
 
  private:
   size_t CountNotDropped() const;

@@ -15,7 +15,7 @@ struct SessionIdentity {
       : role(role), uid(std::move(uid)), id(id) {}
 
   // Returns whether a message belongs to this session.
-  bool Matches(const Message& message) const;
+  bool IsSessionOf(const Message& message) const;
 
   const Role role;
   const std::string uid;

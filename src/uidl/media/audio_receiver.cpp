@@ -7,7 +7,7 @@
 
 namespace uidl {
 
-void AudioReceiver::OnSoundFrame(const AvMessage& message, Clock::time_point now, Outbox& out) {
+void AudioReceiver::AddFrame(const AvMessage& message, Clock::time_point now, Outbox& out) {
   constexpr uint32_t kGapCheckInterval = 5;
   const size_t size = size_t{message.infoSize} + message.length;
   if (message.tag != epoch_ || message.frameSize > kMaxSoundFrameSize || size > kMaxSoundFrameSize)
@@ -19,7 +19,7 @@ void AudioReceiver::OnSoundFrame(const AvMessage& message, Clock::time_point now
   bytes += size;
 
   const uint32_t number = message.number;
-  if (WrappingLess()(number, nextNumber_) || frames_.contains(number) || !FreeSlotFor(number))
+  if (WrappingLess()(number, nextNumber_) || frames_.contains(number) || !EnsureFreeSlot(number))
     return;
   const auto info = message.payload.first(message.infoSize);
   const auto data = message.payload.subspan(message.infoSize, message.length);
@@ -33,7 +33,7 @@ void AudioReceiver::OnSoundFrame(const AvMessage& message, Clock::time_point now
 // Makes space for a new frame. Returns false if the frame must be refused. When all slots are in
 // use, unreliable sound drops its oldest frame. Reliable sound accepts only the frame that must be
 // read next, because without it, the application could never read the other frames.
-bool AudioReceiver::FreeSlotFor(uint32_t frameNumber) {
+bool AudioReceiver::EnsureFreeSlot(uint32_t frameNumber) {
   constexpr size_t kMoreSlots = 4;
   if (frames_.size() < bufferLimit_.maxFrames()) return true;
   if (!isReliable_) {
@@ -42,7 +42,7 @@ bool AudioReceiver::FreeSlotFor(uint32_t frameNumber) {
   }
   if (frameNumber != nextNumber_) return false;
   if (bufferLimit_.maxFrames() < SoundBufferLimit::kHighestLimit) {
-    bufferLimit_.RaiseTo(bufferLimit_.maxFrames() + kMoreSlots);
+    bufferLimit_.RaiseLimitTo(bufferLimit_.maxFrames() + kMoreSlots);
   } else {
     frames_.erase(std::prev(frames_.end()));
   }
@@ -68,11 +68,12 @@ void AudioReceiver::RequestFrames(const std::vector<uint32_t>& frameNumbers, Out
   ++statistics_.currentSecond().audio_requests;
 }
 
-void AudioReceiver::OnAcknowledgementConfirmed(const AvMessage& message) {
-  if (message.tag == epoch_) acknowledgements_.OnConfirmed(message.ReadPayloadWord(0));
+void AudioReceiver::StopRepeatingAcknowledgement(const AvMessage& confirmation) {
+  if (confirmation.tag == epoch_)
+    acknowledgements_.StopRepeatingAcknowledgement(confirmation.ReadPayloadWord(0));
 }
 
-void AudioReceiver::OnFrameLost(const AvMessage& message) {
+void AudioReceiver::SkipLostFrame(const AvMessage& message) {
   const bool isMissing = !frames_.empty() && !frames_.contains(nextNumber_);
   if (message.tag == epoch_ && message.ReadPayloadWord(0) == nextNumber_ && isMissing)
     ++nextNumber_;
@@ -85,11 +86,12 @@ void AudioReceiver::AddFrameFromVideo(std::vector<uint8_t> info, std::vector<uin
 }
 
 int AudioReceiver::ReadFrame(FrameBuffers& buffers, Clock::time_point now, Outbox& out) {
-  if (isReliable_) acknowledgements_.RepeatUnconfirmed(epoch_, responseTimeout_, now, out);
+  if (isReliable_)
+    acknowledgements_.RepeatUnconfirmedAcknowledgements(epoch_, responseTimeout_, now, out);
   if (isInsideVideo_ && !frames_.empty()) nextNumber_ = frames_.begin()->first;
   buffers.number = nextNumber_;
   const auto next = frames_.find(nextNumber_);
-  if (next == frames_.end()) return HandleMissingFrame(buffers, now, out);
+  if (next == frames_.end()) return RequestOrSkipMissingFrame(buffers, now, out);
 
   missingSince_ = {};
   const Frame frame = std::move(next->second);
@@ -106,7 +108,8 @@ int AudioReceiver::ReadFrame(FrameBuffers& buffers, Clock::time_point now, Outbo
   return static_cast<int>(buffers.frameSize);
 }
 
-int AudioReceiver::HandleMissingFrame(FrameBuffers& buffers, Clock::time_point now, Outbox& out) {
+int AudioReceiver::RequestOrSkipMissingFrame(FrameBuffers& buffers, Clock::time_point now,
+                                             Outbox& out) {
   if (isReliable_) {
     // If later frames have arrived, the next frame is probably lost. Otherwise, the device may not
     // have sent it yet, so wait longer before requesting it.
@@ -133,7 +136,7 @@ int AudioReceiver::HandleMissingFrame(FrameBuffers& buffers, Clock::time_point n
 
 // Drops the unread frames. Reliable sound drops only the frames before the first missing one. It
 // can't skip a missing frame, because the device stores that frame until it is acknowledged.
-void AudioReceiver::DropFrames() {
+void AudioReceiver::DropUnreadFrames() {
   if (isReliable_) {
     while (frames_.erase(nextNumber_) > 0) ++nextNumber_;
     return;

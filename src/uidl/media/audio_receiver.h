@@ -21,13 +21,13 @@ class AudioReceiver {
   AudioReceiver(ClientStatistics& statistics, milliseconds responseTimeout)
       : statistics_(statistics), responseTimeout_(responseTimeout) {}
 
-  void OnSoundFrame(const AvMessage& message, Clock::time_point now, Outbox& out);
+  void AddFrame(const AvMessage& message, Clock::time_point now, Outbox& out);
   // Called when the device has confirmed the acknowledgement of a frame. The acknowledgement isn't
   // repeated after that.
-  void OnAcknowledgementConfirmed(const AvMessage& message);
+  void StopRepeatingAcknowledgement(const AvMessage& confirmation);
   // Called when the device has answered that it can't resend a frame. Reading then skips this
   // frame.
-  void OnFrameLost(const AvMessage& message);
+  void SkipLostFrame(const AvMessage& message);
   // Adds a sound frame that arrived inside the video stream.
   void AddFrameFromVideo(std::vector<uint8_t> info, std::vector<uint8_t> data);
 
@@ -35,9 +35,9 @@ class AudioReceiver {
   // frame is missing but will be resent. Otherwise returns an AV_ER_ code. A frame that is larger
   // than the data buffer is lost.
   int ReadFrame(FrameBuffers& buffers, Clock::time_point now, Outbox& out);
-  size_t frameCount() const { return frames_.size(); }
+  size_t unreadFrameCount() const { return frames_.size(); }
 
-  void DropFrames();
+  void DropUnreadFrames();
   // Called when the device has reset its sound. Drops all frames, and from now on accepts only
   // frames of this new epoch (see av_message.h).
   void StartEpoch(uint32_t epoch);
@@ -46,7 +46,7 @@ class AudioReceiver {
 
   SoundBufferLimit& bufferLimit() { return bufferLimit_; }
   // Sets how many later frames must arrive before a missing frame of unreliable sound is given up.
-  void SetLossThreshold(uint32_t laterFrames) { lossThreshold_ = laterFrames; }
+  void GiveUpMissingFramesAfter(uint32_t laterFrames) { lossThreshold_ = laterFrames; }
 
  private:
   struct Frame {
@@ -54,10 +54,10 @@ class AudioReceiver {
     std::vector<uint8_t> data;
   };
 
-  bool FreeSlotFor(uint32_t frameNumber);
+  bool EnsureFreeSlot(uint32_t frameNumber);
   void RequestMissingFrames(Outbox& out);
   void RequestFrames(const std::vector<uint32_t>& frameNumbers, Outbox& out);
-  int HandleMissingFrame(FrameBuffers& buffers, Clock::time_point now, Outbox& out);
+  int RequestOrSkipMissingFrame(FrameBuffers& buffers, Clock::time_point now, Outbox& out);
 
   ClientStatistics& statistics_;
   const milliseconds responseTimeout_;

@@ -23,10 +23,10 @@ int AudioSender::AddFrame(std::span<const uint8_t> data, std::span<const uint8_t
   return 0;
 }
 
-void AudioSender::OnResendRequest(const AvMessage& message, Outbox& out) {
-  if (message.tag != epoch_) return;
-  for (size_t at = 0; at + sizeof(uint32_t) <= message.length; at += sizeof(uint32_t)) {
-    const uint32_t number = message.ReadPayloadWord(at);
+void AudioSender::ResendRequestedFrames(const AvMessage& request, Outbox& out) {
+  if (request.tag != epoch_) return;
+  for (size_t at = 0; at + sizeof(uint32_t) <= request.length; at += sizeof(uint32_t)) {
+    const uint32_t number = request.ReadPayloadWord(at);
     const auto frame = sentFrames_.find(number);
     if (frame != sentFrames_.end()) {
       SetTypeField(frame->second, isReliable_ ? AV_PKT_AUDIO2_RESENT : AV_PKT_AUDIO_RESENT);
@@ -39,11 +39,12 @@ void AudioSender::OnResendRequest(const AvMessage& message, Outbox& out) {
   }
 }
 
-void AudioSender::OnFrameAcknowledged(const AvMessage& message, Outbox& out) {
-  if (message.tag != epoch_) return;
+void AudioSender::ForgetAcknowledgedFrame(const AvMessage& acknowledgement, Outbox& out) {
+  if (acknowledgement.tag != epoch_) return;
   const AvHeader head{.group = kMedia, .type = AV_PKT_AUDIO_DONE_ACK, .tag = epoch_};
-  out.push_back(WriteAvMessage(head, {message.ReadPayloadWord(0), message.ReadPayloadWord(4)}));
-  sentFrames_.erase(message.ReadPayloadWord(0));
+  out.push_back(WriteAvMessage(
+      head, {acknowledgement.ReadPayloadWord(0), acknowledgement.ReadPayloadWord(4)}));
+  sentFrames_.erase(acknowledgement.ReadPayloadWord(0));
   ++statistics_.currentSecond().audio_frames_done;
 }
 

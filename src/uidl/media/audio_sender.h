@@ -15,14 +15,14 @@ class AudioSender {
  public:
   explicit AudioSender(ServerStatistics& statistics) : statistics_(statistics) {}
 
-  void MakeReliable() { isReliable_ = true; }
+  void MakeSoundReliable() { isReliable_ = true; }
 
   SoundBufferLimit& bufferLimit() { return bufferLimit_; }
   // Adds a message that contains the frame to `out`. Returns 0, or AV_ER_BUFFER_TOO_SMALL if the
   // sound is reliable and too many frames are still unacknowledged.
   int AddFrame(std::span<const uint8_t> data, std::span<const uint8_t> info, Outbox& out);
-  void OnResendRequest(const AvMessage& message, Outbox& out);
-  void OnFrameAcknowledged(const AvMessage& message, Outbox& out);
+  void ResendRequestedFrames(const AvMessage& request, Outbox& out);
+  void ForgetAcknowledgedFrame(const AvMessage& acknowledgement, Outbox& out);
 
   // Begins a new epoch (see av_message.h): forgets all sent frames, and numbers the next frames
   // from nextNumber on.

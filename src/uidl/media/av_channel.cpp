@@ -92,7 +92,7 @@ int AvChannel::PrepareIOCtrl(uint32_t type, std::span<const uint8_t> data) {
   if (data.size() > kMaxIOCtrlData) return AV_ER_TOO_BIG;
   if (const int error = status(); error != 0) return error;
   if (isInSendIOCtrl_ || ioCtrlRequest_.isPending()) return AV_ER_IOCTRL_BUSY;
-  ioCtrlStartClock_ = AvClockMs();
+  ioCtrlStartClock_ = GetMessageTimestampMs();
   ioCtrlRequest_ = {.message = WriteIOCtrl(AV_PKT_IOCTRL, ++lastSentNumber_, type, data),
                     .repeatInterval = ioCtrlRepeatInterval_,
                     .hasClockTag = true};
@@ -133,7 +133,7 @@ void AvChannel::SetIOCtrlHandler(IOCtrlHandler handler) {
 
 void AvChannel::RaiseSoundBufferLimit(size_t frames) {
   const std::lock_guard lock(mutex_);
-  soundBufferLimit().RaiseTo(frames);
+  soundBufferLimit().RaiseLimitTo(frames);
 }
 
 void AvChannel::RepeatUnansweredRequests() {
@@ -148,7 +148,7 @@ void AvChannel::SendDueRequests(Clock::time_point now) {
 int AvChannel::SendIfDue(Request& request, Clock::time_point now) {
   if (!request.isPending() || now < request.nextSend) return 0;
   request.nextSend = now + request.repeatInterval;
-  if (request.hasClockTag) SetTagField(request.message, AvClockMs());
+  if (request.hasClockTag) SetTagField(request.message, GetMessageTimestampMs());
   const int result = session_->Write(channel_, base::AsBytes(request.message));
   if (result >= 0) return 0;
   return status() != 0 ? status() : result;
@@ -178,29 +178,30 @@ void AvChannel::OnMessage(std::span<const uint8_t> datagram) {
   const auto message = ReadAvMessage(datagram);
   if (!message) return;
   Outbox out;
-  Notification notification;
+  DeferredCall deferredCall;
   {
     const std::lock_guard lock(mutex_);
-    notification = HandleMessage(*message, datagram, out);
+    deferredCall = HandleMessage(*message, datagram, out);
     // Send the answer while mutex_ is locked. Otherwise, another thread could read the message and
     // close the channel before the answer is sent.
     Send(out);
   }
   changed_.notify_all();
-  if (notification) notification();
+  if (deferredCall) deferredCall();
 }
 
 // Answers a message from the peer's application. Passes the message to this side's application,
 // unless it is a repetition.
-AvChannel::Notification AvChannel::HandleIOCtrl(const AvMessage& message,
-                                                std::span<const uint8_t> datagram, Outbox& out) {
+AvChannel::DeferredCall AvChannel::AnswerAndDeliverIOCtrl(const AvMessage& message,
+                                                          std::span<const uint8_t> datagram,
+                                                          Outbox& out) {
   if (message.length < sizeof(uint32_t)) return nullptr;
   // Answer repeated messages as well, because the first answer may have been lost.
   out.push_back(WriteIOCtrlAnswer(datagram, AV_PKT_IOCTRL_ACK));
   if (message.number <= lastReceivedNumber_) return nullptr;
   lastReceivedNumber_ = message.number;
   const uint32_t type = message.ReadPayloadWord(0);
-  if (type < kFirstApplicationType) return HandleInternalIOCtrl(type, message);
+  if (type < kFirstApplicationType) return ExecuteInternalIOCtrl(type, message);
   const auto data = message.payload.first(message.length).subspan(sizeof type);
   if (ioCtrlHandler_) return [handler = ioCtrlHandler_, type, data] { handler(type, data); };
   if (unreadBytes_ >= maxUnreadBytes) return nullptr;
@@ -209,20 +210,20 @@ AvChannel::Notification AvChannel::HandleIOCtrl(const AvMessage& message,
   return nullptr;
 }
 
-void AvChannel::HandleIOCtrlAnswer(const AvMessage& message) {
+void AvChannel::CompleteSentIOCtrl(const AvMessage& answer) {
   constexpr milliseconds kShortest{20};
   const milliseconds half = responseTimeout() / 2;
   // Ignore late answers to the messages of an earlier user of this channel, because they had the
   // same numbers.
-  if (message.tag != 0 && WrappingLess()(message.tag, ioCtrlStartClock_)) return;
-  const milliseconds roundTrip(message.tag == 0 ? 0 : AvClockMs() - message.tag);
+  if (answer.tag != 0 && WrappingLess()(answer.tag, ioCtrlStartClock_)) return;
+  const milliseconds roundTrip(answer.tag == 0 ? 0 : GetMessageTimestampMs() - answer.tag);
   ioCtrlRepeatInterval_ = roundTrip == milliseconds(0)
                               ? half
                               : std::clamp(roundTrip, kShortest, std::max(half, kShortest));
-  if (message.number == lastSentNumber_) ioCtrlRequest_.Clear();
+  if (answer.number == lastSentNumber_) ioCtrlRequest_.Clear();
 }
 
-AvChannel::Notification AvChannel::HandleInternalIOCtrl(uint32_t, const AvMessage&) {
+AvChannel::DeferredCall AvChannel::ExecuteInternalIOCtrl(uint32_t, const AvMessage&) {
   return nullptr;
 }
 

@@ -109,7 +109,7 @@ class AvChannel : public ChannelSink, public std::enable_shared_from_this<AvChan
   using Lock = std::unique_lock<std::mutex>;
   // A function to be called after mutex_ is unlocked, for example to notify the application. Null
   // if there is nothing to do.
-  using Notification = std::function<void()>;
+  using DeferredCall = std::function<void()>;
 
   // Subclasses must call Close in their destructors, so that no message arrives during the
   // destruction.
@@ -118,14 +118,14 @@ class AvChannel : public ChannelSink, public std::enable_shared_from_this<AvChan
   int Send(const Outbox& outbox);  // returns 0 or a negative code
 
   // The following functions must be called with mutex_ locked:
-  virtual Notification HandleMessage(const AvMessage& message, std::span<const uint8_t> datagram,
+  virtual DeferredCall HandleMessage(const AvMessage& message, std::span<const uint8_t> datagram,
                                      Outbox& out) = 0;
-  Notification HandleIOCtrl(const AvMessage& message, std::span<const uint8_t> datagram,
-                            Outbox& out);
-  void HandleIOCtrlAnswer(const AvMessage& message);
+  DeferredCall AnswerAndDeliverIOCtrl(const AvMessage& message, std::span<const uint8_t> datagram,
+                                      Outbox& out);
+  void CompleteSentIOCtrl(const AvMessage& answer);
   // Called when a new client logs in, because its message numbers start at 1 again.
   void ResetReceivedMessageNumber() { lastReceivedNumber_ = 0; }
-  virtual Notification HandleInternalIOCtrl(uint32_t type, const AvMessage& message);
+  virtual DeferredCall ExecuteInternalIOCtrl(uint32_t type, const AvMessage& message);
   // Sends the request repeatedly until the peer answers it. Unlocks mutex_ while it waits.
   int SendUntilAnswered(Lock& lock, Request& request, Clock::time_point deadline);
   int SendIfDue(Request& request, Clock::time_point now);  // returns 0 or a negative code

@@ -67,36 +67,36 @@ int AvClient::LoginError(const AvLoginAnswer& answer) {
   return answer.result == kBadAccount ? AV_ER_BAD_ACCOUNT : AV_ER_LOGIN_REFUSED;
 }
 
-AvChannel::Notification AvClient::HandleMessage(const AvMessage& message,
+AvChannel::DeferredCall AvClient::HandleMessage(const AvMessage& message,
                                                 std::span<const uint8_t> datagram, Outbox& out) {
-  AdvanceStatistics();
+  BeginNextStatisticsSecondIfDue();
   if (message.group == kMedia) {
-    HandleMedia(message, out);
+    HandleMediaMessage(message, out);
     return nullptr;
   }
   if (message.group != kControl) return nullptr;
   switch (message.type) {
     case AV_PKT_LOGIN_RESP:
     case AV_PKT_LOGIN_RESP2:
-      HandleLoginAnswer(message, out);
+      StoreLoginAnswer(message, out);
       return nullptr;
     case AV_PKT_IOCTRL:
-      return HandleIOCtrl(message, datagram, out);
+      return AnswerAndDeliverIOCtrl(message, datagram, out);
     case AV_PKT_IOCTRL_ACK:
-      HandleIOCtrlAnswer(message);
+      CompleteSentIOCtrl(message);
       return nullptr;
     case AV_PKT_INNER_IOCTRL_ACK:
       if (message.number == lastClearNumber_) clearRequest_.Clear();
       return nullptr;
     case AV_PKT_RESET:
-      HandleReset(message, out);
+      ResetStreams(message, out);
       return nullptr;
     default:
       return nullptr;
   }
 }
 
-void AvClient::HandleLoginAnswer(const AvMessage& message, Outbox& out) {
+void AvClient::StoreLoginAnswer(const AvMessage& message, Outbox& out) {
   const auto answer = ReadLoginAnswer(message);
   if (!answer || !loginRequest_.isPending()) return;
   // Ignore a late answer to an earlier log-in on this channel.
@@ -109,25 +109,25 @@ void AvClient::HandleLoginAnswer(const AvMessage& message, Outbox& out) {
                             Clock::now(), out);
 }
 
-void AvClient::HandleMedia(const AvMessage& message, Outbox& out) {
+void AvClient::HandleMediaMessage(const AvMessage& message, Outbox& out) {
   const Clock::time_point now = Clock::now();
   switch (message.type) {
     case AV_PKT_VIDEO:
     case AV_PKT_VIDEO_RESENT:
-      return video_.OnBlock(message, maxUnreadBytes, now, out);
+      return video_.AddBlock(message, maxUnreadBytes, now, out);
     case AV_PKT_VIDEO_DONE_ACK:
-      return video_.OnAcknowledgementConfirmed(message);
+      return video_.StopRepeatingAcknowledgement(message);
     case AV_PKT_VIDEO_LOST:
-      return video_.OnFrameLost(message);
+      return video_.MarkFrameAsLost(message);
     case AV_PKT_AUDIO:
     case AV_PKT_AUDIO_RESENT:
     case AV_PKT_AUDIO2:
     case AV_PKT_AUDIO2_RESENT:
-      return sound_.OnSoundFrame(message, now, out);
+      return sound_.AddFrame(message, now, out);
     case AV_PKT_AUDIO_DONE_ACK:
-      return sound_.OnAcknowledgementConfirmed(message);
+      return sound_.StopRepeatingAcknowledgement(message);
     case AV_PKT_AUDIO_LOST:
-      return sound_.OnFrameLost(message);
+      return sound_.SkipLostFrame(message);
     default:
       return;
   }
@@ -135,11 +135,11 @@ void AvClient::HandleMedia(const AvMessage& message, Outbox& out) {
 
 // Resets video or sound at the device's request. The answer contains the numbers that the device
 // must give to its next frames.
-void AvClient::HandleReset(const AvMessage& message, Outbox& out) {
-  const uint32_t kind = message.ReadPayloadWord(0);
-  const uint32_t videoEpoch = message.ReadPayloadWord(4);
-  const uint32_t soundEpoch = message.ReadPayloadWord(8);
-  if (message.length < 12 || kind > kVideoAndAudio) return;
+void AvClient::ResetStreams(const AvMessage& request, Outbox& out) {
+  const uint32_t kind = request.ReadPayloadWord(0);
+  const uint32_t videoEpoch = request.ReadPayloadWord(4);
+  const uint32_t soundEpoch = request.ReadPayloadWord(8);
+  if (request.length < 12 || kind > kVideoAndAudio) return;
   if (kind != kAudio && videoEpoch > video_.streamEpoch()) video_.StartEpoch(videoEpoch, true);
   if (kind != kVideo && soundEpoch > sound_.streamEpoch()) sound_.StartEpoch(soundEpoch);
   out.push_back(WriteAvMessage({.type = AV_PKT_RESET_ACK},
@@ -147,7 +147,7 @@ void AvClient::HandleReset(const AvMessage& message, Outbox& out) {
                                 video_.nextFrameNumber(), sound_.nextFrameNumber()}));
 }
 
-AvChannel::Notification AvClient::HandleInternalIOCtrl(uint32_t type, const AvMessage& message) {
+AvChannel::DeferredCall AvClient::ExecuteInternalIOCtrl(uint32_t type, const AvMessage& message) {
   if (type == kServerStatistics) {
     serverStatistics_.ReadReport(message.payload.first(message.length).subspan(sizeof type));
   }
@@ -160,9 +160,9 @@ void AvClient::SendDueRequests(Clock::time_point now) {
   SendIfDue(clearRequest_, now);
 }
 
-void AvClient::AdvanceStatistics() {
-  const uint32_t clock = AvClockMs();
-  if (clientStatistics_.IsSecondOver(clock)) clientStatistics_.BeginNextSecond(clock);
+void AvClient::BeginNextStatisticsSecondIfDue() {
+  const uint32_t clock = GetMessageTimestampMs();
+  if (clientStatistics_.IsCurrentSecondOver(clock)) clientStatistics_.BeginNextSecond(clock);
 }
 
 template <class Function>
@@ -172,7 +172,7 @@ int AvClient::CallWithLock(Function function) {
   int result;
   {
     const std::lock_guard lock(mutex_);
-    AdvanceStatistics();
+    BeginNextStatisticsSecondIfDue();
     const Clock::time_point now = Clock::now();
     SendIfDue(clearRequest_, now);
     result = function(now, out);
@@ -186,9 +186,9 @@ int AvClient::ReadVideo(FrameBuffers& buffers) {
       [&](Clock::time_point now, Outbox& out) { return video_.ReadFrame(buffers, now, out); });
 }
 
-int AvClient::DropVideoFrame() {
+int AvClient::DropNextVideoFrame() {
   return CallWithLock(
-      [&](Clock::time_point now, Outbox& out) { return video_.DropFrame(now, out); });
+      [&](Clock::time_point now, Outbox& out) { return video_.DropNextFrame(now, out); });
 }
 
 int AvClient::ReadSound(FrameBuffers& buffers) {
@@ -201,7 +201,7 @@ int AvClient::ReadSound(FrameBuffers& buffers) {
 int AvClient::CountSoundFrames() {
   return CallWithLock([&](Clock::time_point now, Outbox& out) {
     video_.FreeSpaceForSound(now, out);
-    return static_cast<int>(sound_.frameCount());
+    return static_cast<int>(sound_.unreadFrameCount());
   });
 }
 
@@ -218,13 +218,13 @@ uint32_t AvClient::unreadVideoFrames() const {
 void AvClient::ClearLocalVideoBuffer() {
   int result;
   do {
-    result = DropVideoFrame();
+    result = DropNextVideoFrame();
   } while (result == 0 || result == AV_ER_FRAME_INCOMPLETE || result == AV_ER_LOSED_THIS_FRAME);
 }
 
-void AvClient::ClearSoundBuffer() {
+void AvClient::ClearLocalSoundBuffer() {
   const std::lock_guard lock(mutex_);
-  sound_.DropFrames();
+  sound_.DropUnreadFrames();
 }
 
 int AvClient::ClearVideoBuffers(Clock::time_point deadline) {
@@ -264,9 +264,9 @@ bool AvClient::IsClearingVideoBuffers() const {
   return clearRequest_.isPending();
 }
 
-void AvClient::SetSoundLossThreshold(uint32_t laterFrames) {
+void AvClient::GiveUpMissingSoundAfter(uint32_t laterFrames) {
   const std::lock_guard lock(mutex_);
-  sound_.SetLossThreshold(laterFrames);
+  sound_.GiveUpMissingFramesAfter(laterFrames);
 }
 
 bool AvClient::deviceAcceptsStatistics() const {

@@ -32,7 +32,7 @@ class AvClient final : public AvChannel {
   // of the frame's data, dropping returns 0. On failure, they return an AV_ER_ code, for example
   // AV_ER_FRAME_NOT_READY if the frame hasn't arrived yet.
   int ReadVideo(FrameBuffers& buffers);
-  int DropVideoFrame();
+  int DropNextVideoFrame();
   int ReadSound(FrameBuffers& buffers);
   // Returns the number of unread sound frames, or an AV_ER_ code if the channel is closed.
   int CountSoundFrames();
@@ -43,7 +43,7 @@ class AvClient final : public AvChannel {
 
   // These two functions drop the unread video or the unread sound. The device isn't notified.
   void ClearLocalVideoBuffer();
-  void ClearSoundBuffer();
+  void ClearLocalSoundBuffer();
   // Drops the unread video. If the device resends lost video, also makes the device drop its old
   // frames, and waits for its confirmation.
   int ClearVideoBuffers(Clock::time_point deadline);
@@ -53,24 +53,24 @@ class AvClient final : public AvChannel {
   bool IsClearingVideoBuffers() const;
 
   // Sets how many later sound frames must arrive before a missing sound frame is given up.
-  void SetSoundLossThreshold(uint32_t laterFrames);
+  void GiveUpMissingSoundAfter(uint32_t laterFrames);
 
   // Returns whether the device accepts the client's statistics and can send reliable sound.
   bool deviceAcceptsStatistics() const;
 
  private:
-  Notification HandleMessage(const AvMessage& message, std::span<const uint8_t> datagram,
+  DeferredCall HandleMessage(const AvMessage& message, std::span<const uint8_t> datagram,
                              Outbox& out) override;
-  Notification HandleInternalIOCtrl(uint32_t type, const AvMessage& message) override;
+  DeferredCall ExecuteInternalIOCtrl(uint32_t type, const AvMessage& message) override;
   void SendDueRequests(Clock::time_point now) override;
   SoundBufferLimit& soundBufferLimit() override { return sound_.bufferLimit(); }
 
   // The following functions must be called with mutex_ locked:
-  void HandleMedia(const AvMessage& message, Outbox& out);
-  void HandleLoginAnswer(const AvMessage& message, Outbox& out);
-  void HandleReset(const AvMessage& message, Outbox& out);
+  void HandleMediaMessage(const AvMessage& message, Outbox& out);
+  void StoreLoginAnswer(const AvMessage& message, Outbox& out);
+  void ResetStreams(const AvMessage& request, Outbox& out);
   // Begins the next second of the statistics if the current one is over.
-  void AdvanceStatistics();
+  void BeginNextStatisticsSecondIfDue();
 
   // Locks mutex_ and calls function(now, out). Then sends the messages that the function has added
   // to `out`. Returns the function's result, or an AV_ER_ code if the channel is closed.

@@ -104,7 +104,7 @@ void SetTypeField(std::string& message, AvType type) {
   message[kTypeAt] = static_cast<char>(type);
 }
 
-uint32_t AvClockMs() {
+uint32_t GetMessageTimestampMs() {
   static const auto start = static_cast<uint32_t>(base::WallClockMs()) - base::clock_ms();
   return start + base::clock_ms();
 }
@@ -176,14 +176,15 @@ std::optional<AvLoginAnswer> ReadLoginAnswer(const AvMessage& message) {
                        .resends = message.payload.size() > 8 && message.payload[8] != 0};
 }
 
-std::string WriteIOCtrl(AvType type, uint32_t number, uint32_t ioType,
+std::string WriteIOCtrl(AvType avType, uint32_t messageNumber, uint32_t ioCtrlType,
                         std::span<const uint8_t> data) {
   std::string payload;
-  AppendLittle32(payload, ioType);
+  AppendLittle32(payload, ioCtrlType);
   payload.append(data.begin(), data.end());
   const auto length = static_cast<uint16_t>(payload.size());
-  return WriteAvMessage({.type = type, .number = number, .length = length, .tag = AvClockMs()},
-                        payload);
+  return WriteAvMessage(
+      {.type = avType, .number = messageNumber, .length = length, .tag = GetMessageTimestampMs()},
+      payload);
 }
 
 std::string WriteIOCtrlAnswer(std::span<const uint8_t> request, AvType type) {

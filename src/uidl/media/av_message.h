@@ -139,7 +139,7 @@ void SetTypeField(std::string& message, AvType type);
 
 // Returns the time that is written into messages, in ms. This clock starts at the wall clock's
 // time, but doesn't jump when the wall clock is changed.
-uint32_t AvClockMs();
+uint32_t GetMessageTimestampMs();
 
 struct AvLoginRequest {
   uint32_t serial = 0;  // stays the same when the request is repeated
@@ -168,7 +168,7 @@ struct AvLoginAnswer {
 std::string WriteLoginAnswer(const AvLoginAnswer& answer, uint16_t clientVersion);
 std::optional<AvLoginAnswer> ReadLoginAnswer(const AvMessage& message);
 
-std::string WriteIOCtrl(AvType type, uint32_t number, uint32_t ioType,
+std::string WriteIOCtrl(AvType avType, uint32_t messageNumber, uint32_t ioCtrlType,
                         std::span<const uint8_t> data);
 // Writes the answer to an AV_PKT_IOCTRL or AV_PKT_INNER_IOCTRL message. The answer repeats the
 // message's header. This header contains the time of sending, so that the sender can measure the

@@ -25,7 +25,7 @@ AvServer::AvServer(std::shared_ptr<Session> session, uint8_t channel, Options op
 
 // ---- log-in
 
-int AvServer::WaitForClient(Clock::time_point deadline) {
+int AvServer::WaitForClientLogin(Clock::time_point deadline) {
   // If this side closes the session, this thread may not be notified. So check the status
   // regularly.
   constexpr milliseconds kSessionCheckInterval{100};
@@ -40,7 +40,7 @@ int AvServer::WaitForClient(Clock::time_point deadline) {
   return isAborted_ ? AV_ER_SERVER_ABORTED : AV_ER_TIMED_OUT;
 }
 
-void AvServer::AbortWaitForClient() {
+void AvServer::AbortWaitForClientLogin() {
   {
     const std::lock_guard lock(mutex_);
     isAborted_ = true;
@@ -68,21 +68,21 @@ bool AvServer::clientAcceptsStatistics() const {
   return clientVersion_ >= kReliableSoundVersion;
 }
 
-int AvServer::CheckLoggedIn() const {
+int AvServer::GetSendError() const {
   if (const int error = status(); error != 0) return error;
   return isLoggedIn_ ? 0 : AV_ER_PEER_NOT_LOGGED_IN;
 }
 
-AvChannel::Notification AvServer::HandleMessage(const AvMessage& message,
+AvChannel::DeferredCall AvServer::HandleMessage(const AvMessage& message,
                                                 std::span<const uint8_t> datagram, Outbox& out) {
   if (message.group != kControl) return nullptr;
-  if (message.type == AV_PKT_LOGIN) return HandleLogin(message);
+  if (message.type == AV_PKT_LOGIN) return PrepareLoginCheck(message);
   if (!isLoggedIn_) return nullptr;
   switch (message.type) {
     case AV_PKT_IOCTRL:
-      return HandleIOCtrl(message, datagram, out);
+      return AnswerAndDeliverIOCtrl(message, datagram, out);
     case AV_PKT_IOCTRL_ACK:
-      HandleIOCtrlAnswer(message);
+      CompleteSentIOCtrl(message);
       return nullptr;
     case AV_PKT_INNER_IOCTRL: {
       if (message.length < sizeof(uint32_t)) return nullptr;
@@ -90,23 +90,23 @@ AvChannel::Notification AvServer::HandleMessage(const AvMessage& message,
       const auto number = static_cast<uint8_t>(message.number);
       if (static_cast<int8_t>(number - lastInternalIOCtrl_) <= 0) return nullptr;
       lastInternalIOCtrl_ = number;
-      return HandleInternalIOCtrl(message.ReadPayloadWord(0), message);
+      return ExecuteInternalIOCtrl(message.ReadPayloadWord(0), message);
     }
     case AV_PKT_VIDEO_RESEND_REQ:
-      video_.OnResendRequest(message, Clock::now(), out);
+      video_.ResendRequestedBlocks(message, Clock::now(), out);
       return nullptr;
     case AV_PKT_VIDEO_DONE:
-      video_.OnFrameAcknowledged(message, out);
+      video_.ForgetAcknowledgedFrame(message, out);
       return nullptr;
     case AV_PKT_AUDIO_RESEND_REQ:
     case AV_PKT_AUDIO_RESEND_REQ2:
-      sound_.OnResendRequest(message, out);
+      sound_.ResendRequestedFrames(message, out);
       return nullptr;
     case AV_PKT_AUDIO_DONE:
-      sound_.OnFrameAcknowledged(message, out);
+      sound_.ForgetAcknowledgedFrame(message, out);
       return nullptr;
     case AV_PKT_RESET_ACK:
-      HandleResetAnswer(message);
+      CompleteClientBufferReset(message);
       return nullptr;
     default:
       return nullptr;
@@ -115,9 +115,9 @@ AvChannel::Notification AvServer::HandleMessage(const AvMessage& message,
 
 // Clients repeat the log-in request until they get an answer. The requests of newer clients have a
 // serial number, so that a repeated request is answered without checking the password again.
-AvChannel::Notification AvServer::HandleLogin(const AvMessage& message) {
+AvChannel::DeferredCall AvServer::PrepareLoginCheck(const AvMessage& request) {
   constexpr size_t kMostSerials = 16;
-  const auto login = ReadLoginRequest(message);
+  const auto login = ReadLoginRequest(request);
   if (!login) return nullptr;
   const bool hasSerial = login->version >= kSerialVersion;
   if (hasSerial) {
@@ -171,7 +171,7 @@ void AvServer::AnswerLogin(const AvLoginRequest& login, bool isAccepted) {
   Send({WriteLoginAnswer(answer, login.version)});
 }
 
-AvChannel::Notification AvServer::HandleInternalIOCtrl(uint32_t type, const AvMessage& message) {
+AvChannel::DeferredCall AvServer::ExecuteInternalIOCtrl(uint32_t type, const AvMessage& message) {
   constexpr uint16_t kLongestPause = 500;
   const auto data = message.payload.first(message.length).subspan(sizeof type);
   switch (type) {
@@ -183,28 +183,28 @@ AvChannel::Notification AvServer::HandleInternalIOCtrl(uint32_t type, const AvMe
       pause_ = milliseconds(std::min(base::ReadLittle16(data.data()), kLongestPause));
       return nullptr;
     case kCleanVideo:
-      return HandleClearVideoRequest(message);
+      return ClearResendBuffer(message);
     default:
       return nullptr;
   }
 }
 
-AvChannel::Notification AvServer::HandleClearVideoRequest(const AvMessage& message) {
+AvChannel::DeferredCall AvServer::ClearResendBuffer(const AvMessage& request) {
   constexpr uint16_t kEpochVersion = 4;
   constexpr uint16_t kLastVersionIgnoringNextFrame = 5;
   if (!resendsLostFrames_) return nullptr;
-  const bool knowsEpochs = message.version >= kEpochVersion;
-  const uint32_t epoch = knowsEpochs ? std::max(video_.streamEpoch(), message.ReadPayloadWord(4))
+  const bool knowsEpochs = request.version >= kEpochVersion;
+  const uint32_t epoch = knowsEpochs ? std::max(video_.streamEpoch(), request.ReadPayloadWord(4))
                                      : video_.streamEpoch();
-  const bool knowsNextFrame = message.version > kLastVersionIgnoringNextFrame;
-  video_.StartEpoch(epoch, knowsNextFrame ? message.ReadPayloadWord(8)
+  const bool knowsNextFrame = request.version > kLastVersionIgnoringNextFrame;
+  video_.StartEpoch(epoch, knowsNextFrame ? request.ReadPayloadWord(8)
                            : knowsEpochs  ? video_.nextFrameNumber()
                                           : 0);
-  ++videoClearCount_;
-  return MakeStatusNotification(DIDIZ2_SERVER_RESET_DONE, 0);
+  ++videoClearRequestCount_;
+  return MakeStatusReport(DIDIZ2_SERVER_RESET_DONE, 0);
 }
 
-AvChannel::Notification AvServer::MakeStatusNotification(int code, int value) const {
+AvChannel::DeferredCall AvServer::MakeStatusReport(int code, int value) const {
   if (!options_.onStatus) return nullptr;
   return [this, code, value] { options_.onStatus(code, value); };
 }
@@ -213,26 +213,26 @@ AvChannel::Notification AvServer::MakeStatusNotification(int code, int value) co
 
 int AvServer::SendVideo(std::span<const uint8_t> data, std::span<const uint8_t> info) {
   Outbox out;
-  Notification notification;
+  DeferredCall levelReport;
   int result;
   {
     const std::lock_guard lock(mutex_);
-    result = AddVideoFrame(data, info, out, notification);
+    result = AddVideoFrame(data, info, out, levelReport);
   }
   const int error = SendWithPauses(std::move(out));
-  if (notification) notification();
+  if (levelReport) levelReport();
   return error != 0 ? error : result;
 }
 
 int AvServer::AddVideoFrame(std::span<const uint8_t> data, std::span<const uint8_t> info,
-                            Outbox& out, Notification& notification) {
-  if (const int error = CheckLoggedIn(); error != 0) return error;
-  if (IsResetPending(kVideo)) return AV_ER_CLEAN_PENDING;
+                            Outbox& out, DeferredCall& levelReport) {
+  if (const int error = GetSendError(); error != 0) return error;
+  if (RepeatResetIfPending(kVideo)) return AV_ER_CLEAN_PENDING;
   if (const int error = video_.AddFrame(data, info, Clock::now(), out); error != 0) return error;
   // End a second of the statistics only when a frame was accepted. If a refused frame ended it, the
   // quality adaptation at the end of this function would be skipped for that second.
-  const uint32_t clock = AvClockMs();
-  const bool isNextSecond = serverStatistics_.IsSecondOver(clock);
+  const uint32_t clock = GetMessageTimestampMs();
+  const bool isNextSecond = serverStatistics_.IsCurrentSecondOver(clock);
   if (isNextSecond) {
     serverStatistics_.currentSecond().end = clock;
     serverStatistics_.currentSecond().resend_buffer_bytes =
@@ -241,16 +241,18 @@ int AvServer::AddVideoFrame(std::span<const uint8_t> data, std::span<const uint8
   }
   serverStatistics_.currentSecond().video_bytes += data.size();
   ++serverStatistics_.currentSecond().video_frames;
-  return isNextSecond && resendsLostFrames_ && adaptation_.isOn() ? AdaptQuality(notification) : 0;
+  return isNextSecond && resendsLostFrames_ && adaptation_.isAdapting()
+             ? UpdateQualityLevel(levelReport)
+             : 0;
 }
 
-int AvServer::AdaptQuality(Notification& notification) {
+int AvServer::UpdateQualityLevel(DeferredCall& levelReport) {
   const int before = adaptation_.qualityLevel();
-  const bool mustClean = adaptation_.UpdateLevel(
-      serverStatistics_.records(), video_.bufferedBytes(), video_.bufferLimit(), AvClockMs());
+  const bool mustClean =
+      adaptation_.UpdateQualityLevel(serverStatistics_.records(), video_.bufferedBytes(),
+                                     video_.bufferLimit(), GetMessageTimestampMs());
   const int level = adaptation_.qualityLevel();
-  if (mustClean || level != before)
-    notification = MakeStatusNotification(DIDIZ2_SERVER_QUALITY, level);
+  if (mustClean || level != before) levelReport = MakeStatusReport(DIDIZ2_SERVER_QUALITY, level);
   return mustClean ? AV_ER_DASA_CLEAN : level;
 }
 
@@ -266,8 +268,8 @@ int AvServer::SendSound(std::span<const uint8_t> data, std::span<const uint8_t> 
   Outbox out;
   {
     const std::lock_guard lock(mutex_);
-    if (const int error = CheckLoggedIn(); error != 0) return error;
-    if (IsResetPending(kAudio)) return AV_ER_CLEAN_PENDING;
+    if (const int error = GetSendError(); error != 0) return error;
+    if (RepeatResetIfPending(kAudio)) return AV_ER_CLEAN_PENDING;
     if (const int error = sound_.AddFrame(data, info, out); error != 0) return error;
   }
   return Send(out);
@@ -282,7 +284,7 @@ int AvServer::MakeSoundReliable() {
   const std::lock_guard lock(mutex_);
   if (!isLoggedIn_) return AV_ER_PEER_NOT_LOGGED_IN;
   if (clientVersion_ < kReliableSoundVersion) return AV_ER_LITE_MODE;
-  sound_.MakeReliable();
+  sound_.MakeSoundReliable();
   return 0;
 }
 
@@ -330,13 +332,13 @@ size_t AvServer::resendBufferFrames() const {
   return video_.bufferedFrames();
 }
 
-void AvServer::CountSoundFrame(size_t bytes) {
+void AvServer::AddSoundFrameToStatistics(size_t bytes) {
   const std::lock_guard lock(mutex_);
   serverStatistics_.currentSecond().audio_bytes += bytes;
   ++serverStatistics_.currentSecond().audio_frames;
 }
 
-void AvServer::CountDroppedFrame(MediaKind kind, size_t bytes) {
+void AvServer::AddDroppedFrameToStatistics(MediaKind kind, size_t bytes) {
   const std::lock_guard lock(mutex_);
   (kind == kVideo ? serverStatistics_.currentSecond().video_bytes_dropped
                   : serverStatistics_.currentSecond().audio_bytes_dropped) += bytes;
@@ -355,7 +357,7 @@ int AvServer::ResetClientBuffers(MediaKind kind, Clock::time_point deadline) {
 int AvServer::BeginClientBufferReset(MediaKind kind) {
   const std::lock_guard lock(mutex_);
   if (!clientSupportsReset_) return AV_ER_NOT_SUPPORTED;
-  if (const int error = CheckLoggedIn(); error != 0) return error;
+  if (const int error = GetSendError(); error != 0) return error;
   if (resetRequest_.isPending() && !isResetAbandoned_) return AV_ER_CLEAN_PENDING;
   if (resetRequest_.isPending() && kind != resetKind_) kind = kVideoAndAudio;
   const bool hasVideo = kind != kAudio;
@@ -372,15 +374,15 @@ int AvServer::BeginClientBufferReset(MediaKind kind) {
   return 0;
 }
 
-void AvServer::HandleResetAnswer(const AvMessage& message) {
-  const uint32_t kind = message.ReadPayloadWord(0);
+void AvServer::CompleteClientBufferReset(const AvMessage& answer) {
+  const uint32_t kind = answer.ReadPayloadWord(0);
   const bool hasVideo = kind != kAudio;
   const bool hasSound = kind != kVideo;
-  if (!resetRequest_.isPending() || kind != resetKind_ || message.length < 20) return;
-  if (hasVideo && message.ReadPayloadWord(4) != video_.streamEpoch()) return;
-  if (hasSound && message.ReadPayloadWord(8) != sound_.streamEpoch()) return;
-  if (hasVideo) video_.StartEpoch(video_.streamEpoch(), message.ReadPayloadWord(12));
-  if (hasSound) sound_.StartEpoch(sound_.streamEpoch(), message.ReadPayloadWord(16));
+  if (!resetRequest_.isPending() || kind != resetKind_ || answer.length < 20) return;
+  if (hasVideo && answer.ReadPayloadWord(4) != video_.streamEpoch()) return;
+  if (hasSound && answer.ReadPayloadWord(8) != sound_.streamEpoch()) return;
+  if (hasVideo) video_.StartEpoch(video_.streamEpoch(), answer.ReadPayloadWord(12));
+  if (hasSound) sound_.StartEpoch(sound_.streamEpoch(), answer.ReadPayloadWord(16));
   resetRequest_.Clear();
 }
 
@@ -394,7 +396,7 @@ void AvServer::AbandonClientBufferReset() {
   isResetAbandoned_ = true;
 }
 
-bool AvServer::IsResetPending(MediaKind kind) {
+bool AvServer::RepeatResetIfPending(MediaKind kind) {
   const bool concerns = resetKind_ == kind || resetKind_ == kVideoAndAudio;
   if (!resetRequest_.isPending() || !concerns) return false;
   SendIfDue(resetRequest_, Clock::now());
@@ -410,8 +412,8 @@ void AvServer::SendDueRequests(Clock::time_point now) {
 
 int AvServer::StartQualityAdaptation(const QualityAdaptation::Settings& settings) {
   const std::lock_guard lock(mutex_);
-  if (!resendsLostFrames_ || !settings.AreValid()) return AV_ER_BAD_ARGUMENT;
-  adaptation_.Start(settings);
+  if (!resendsLostFrames_ || !settings.HasValidValues()) return AV_ER_BAD_ARGUMENT;
+  adaptation_.StartAdapting(settings);
   return 0;
 }
 
@@ -423,12 +425,13 @@ int AvServer::StopQualityAdaptation() {
 
 int AvServer::qualityLevel() const {
   const std::lock_guard lock(mutex_);
-  return resendsLostFrames_ && adaptation_.isOn() ? adaptation_.qualityLevel() : AV_ER_BAD_ARGUMENT;
+  return resendsLostFrames_ && adaptation_.isAdapting() ? adaptation_.qualityLevel()
+                                                        : AV_ER_BAD_ARGUMENT;
 }
 
 int AvServer::SetQualityLevel(int level) {
   const std::lock_guard lock(mutex_);
-  const bool isRight = resendsLostFrames_ && adaptation_.isOn() && level >= 0 &&
+  const bool isRight = resendsLostFrames_ && adaptation_.isAdapting() && level >= 0 &&
                        level <= QualityAdaptation::kLowestQuality;
   if (!isRight) return AV_ER_BAD_ARGUMENT;
   adaptation_.SetQualityLevel(level);

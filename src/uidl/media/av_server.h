@@ -28,8 +28,8 @@ class AvServer final : public AvChannel {
 
   // Waits until a client has logged in. Returns 0, or an AV_ER_ code if no client has logged in
   // before the deadline.
-  int WaitForClient(Clock::time_point deadline);
-  void AbortWaitForClient();
+  int WaitForClientLogin(Clock::time_point deadline);
+  void AbortWaitForClientLogin();
   int abortError() const override;
   bool hasLoggedInClient() const;
   // Returns whether lost video is resent to the client.
@@ -56,7 +56,7 @@ class AvServer final : public AvChannel {
   // Allows another reset to begin although the client hasn't confirmed the current one.
   void AbandonClientBufferReset();
   // Returns how often the client has asked the device to clear its video buffer.
-  uint32_t videoClearCount() const { return videoClearCount_; }
+  uint32_t videoClearRequestCount() const { return videoClearRequestCount_; }
 
   // Makes SendVideo pause after every `afterDatagrams` datagrams of a frame. Only has an effect if
   // lost video is resent.
@@ -75,43 +75,43 @@ class AvServer final : public AvChannel {
 
   // These functions complete the statistics. A canal calls the first one for each sound frame from
   // the application, and the second one for each frame that it drops instead of sending it.
-  void CountSoundFrame(size_t bytes);
-  void CountDroppedFrame(MediaKind kind, size_t bytes);
+  void AddSoundFrameToStatistics(size_t bytes);
+  void AddDroppedFrameToStatistics(MediaKind kind, size_t bytes);
 
  private:
-  Notification HandleMessage(const AvMessage& message, std::span<const uint8_t> datagram,
+  DeferredCall HandleMessage(const AvMessage& message, std::span<const uint8_t> datagram,
                              Outbox& out) override;
-  Notification HandleInternalIOCtrl(uint32_t type, const AvMessage& message) override;
+  DeferredCall ExecuteInternalIOCtrl(uint32_t type, const AvMessage& message) override;
   void SendDueRequests(Clock::time_point now) override;
   SoundBufferLimit& soundBufferLimit() override { return sound_.bufferLimit(); }
 
   // Must be called with mutex_ locked. Returns a function that checks the password and answers the
   // client.
-  Notification HandleLogin(const AvMessage& message);
+  DeferredCall PrepareLoginCheck(const AvMessage& request);
   // These two functions must be called while mutex_ is unlocked.
   void ApplyLogin(const AvLoginRequest& login, bool isAccepted);
   void AnswerLogin(const AvLoginRequest& login, bool isAccepted);
 
   // The following functions must be called with mutex_ locked:
-  void HandleResetAnswer(const AvMessage& message);
-  Notification HandleClearVideoRequest(const AvMessage& message);
+  void CompleteClientBufferReset(const AvMessage& answer);
+  DeferredCall ClearResendBuffer(const AvMessage& request);
   // Returns 0 if a client is logged in and the channel is open, otherwise an AV_ER_ code.
-  int CheckLoggedIn() const;
+  int GetSendError() const;
   // Returns whether the client still has to confirm a reset of this kind. If so, also repeats the
   // request when it is due.
-  bool IsResetPending(MediaKind kind);
+  bool RepeatResetIfPending(MediaKind kind);
   // If one of the next two functions changes the quality level, its last parameter receives a
   // function that reports this to the application.
   int AddVideoFrame(std::span<const uint8_t> data, std::span<const uint8_t> info, Outbox& out,
-                    Notification& notification);
-  int AdaptQuality(Notification& notification);
-  Notification MakeStatusNotification(int code, int value) const;
+                    DeferredCall& levelReport);
+  int UpdateQualityLevel(DeferredCall& levelReport);
+  DeferredCall MakeStatusReport(int code, int value) const;
 
   bool SendsSoundInVideo() const;
   int SendWithPauses(Outbox outbox);
 
   const Options options_;
-  std::atomic<uint32_t> videoClearCount_ = 0;
+  std::atomic<uint32_t> videoClearRequestCount_ = 0;
 
   // Guarded by mutex_:
   bool isLoggedIn_ = false;

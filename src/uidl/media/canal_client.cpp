@@ -73,8 +73,8 @@ Clock::time_point CanalClient::RunDueTasks(Clock::time_point now) {
   // The longest time for which frames are read before the thread sends queued messages.
   constexpr milliseconds kMaxReadTime{60};
   if (isLoginRefused_) return Clock::time_point::max();
-  if (!isClientLoggedIn_ && !CheckLogIn(now)) return now + kPollInterval;
-  CheckVideoClear(now);
+  if (!isClientLoggedIn_ && !CheckIfLoggedIn(now)) return now + kPollInterval;
+  ReportLateVideoClear(now);
   SendStatisticsIfDue(now);
   const bool hasVideo = handler(kVideo) != nullptr;
   const bool hasSound = handler(kAudio) != nullptr;
@@ -85,7 +85,7 @@ Clock::time_point CanalClient::RunDueTasks(Clock::time_point now) {
   return Clock::now() + kPollInterval;
 }
 
-bool CanalClient::CheckLogIn(Clock::time_point now) {
+bool CanalClient::CheckIfLoggedIn(Clock::time_point now) {
   if (const auto answer = client_->loginAnswer()) {
     const int error = AvClient::LoginError(*answer);
     isClientLoggedIn_ = error == 0;
@@ -101,7 +101,7 @@ bool CanalClient::CheckLogIn(Clock::time_point now) {
   return isClientLoggedIn_;
 }
 
-void CanalClient::CheckVideoClear(Clock::time_point now) {
+void CanalClient::ReportLateVideoClear(Clock::time_point now) {
   bool isLate;
   {
     const std::lock_guard lock(mutex_);
@@ -204,9 +204,9 @@ bool CanalClient::ReadFrame(MediaStream& stream) {
   return true;
 }
 
-void CanalClient::GrowBuffer(MediaStream& stream, const FrameBuffers& needed) {
-  if (needed.frameSize > stream.buffer.size()) {
-    stream.buffer.resize((needed.frameSize / kBufferStep + 1) * kBufferStep);
+void CanalClient::GrowBuffer(MediaStream& stream, const FrameBuffers& tooSmallBuffers) {
+  if (tooSmallBuffers.frameSize > stream.buffer.size()) {
+    stream.buffer.resize((tooSmallBuffers.frameSize / kBufferStep + 1) * kBufferStep);
   } else {
     infoBuffer_.resize(UINT16_MAX);
   }

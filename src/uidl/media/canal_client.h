@@ -44,7 +44,7 @@ class CanalClient final : public CanalThread {
   int ClearLocalVideoBuffer();
   // If the next video frame is missing, and more than this many video frames are unread, the canal
   // calls ClearVideoBuffers by itself. 0 turns this off.
-  void SetAutoClearThreshold(uint32_t frames) { autoClearThreshold_ = frames; }
+  void SetAutoClearThreshold(uint32_t unreadFrames) { autoClearThreshold_ = unreadFrames; }
 
  private:
   // The buffer for frames grows in steps of this many bytes.
@@ -59,13 +59,13 @@ class CanalClient final : public CanalThread {
   };
 
   Clock::time_point RunDueTasks(Clock::time_point now) override;
-  bool CheckLogIn(Clock::time_point now);
-  void CheckVideoClear(Clock::time_point now);
+  bool CheckIfLoggedIn(Clock::time_point now);
+  void ReportLateVideoClear(Clock::time_point now);
   void SendStatisticsIfDue(Clock::time_point now);
   bool ReadNextFrames(bool hasVideoHandler, bool hasSoundHandler);
   bool ReadFramesInSync(Clock::time_point now);
   bool ReadFrame(MediaStream& stream);
-  void GrowBuffer(MediaStream& stream, const FrameBuffers& needed);
+  void GrowBuffer(MediaStream& stream, const FrameBuffers& tooSmallBuffers);
   void CallFrameHandler(const MediaStream& stream, const Frame& frame);
   FrameHandler handler(MediaKind kind) const;
 

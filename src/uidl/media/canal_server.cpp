@@ -35,13 +35,13 @@ void CanalServer::SetSoundQueueLimit(size_t bytes) {
 
 int CanalServer::SendVideo(uint16_t codec, uint8_t flags, uint8_t viewers,
                            std::span<const uint8_t> data) {
-  return SendOrQueue(kVideo, {.codec = codec, .flags = flags, .viewers = viewers}, data);
+  return SendOrQueueFrame(kVideo, {.codec = codec, .flags = flags, .viewers = viewers}, data);
 }
 
 int CanalServer::SendSound(uint16_t codec, uint8_t flags, uint8_t viewers,
                            std::span<const uint8_t> data) {
   if (data.size() + sizeof(AV_FrameInfo) > kMaxSoundFrameSize) return AV_ER_TOO_BIG;
-  return SendOrQueue(kAudio, {.codec = codec, .flags = flags, .viewers = viewers}, data);
+  return SendOrQueueFrame(kAudio, {.codec = codec, .flags = flags, .viewers = viewers}, data);
 }
 
 int CanalServer::SendMetaData(std::span<const uint8_t> data, std::span<const uint8_t> info) {
@@ -49,7 +49,8 @@ int CanalServer::SendMetaData(std::span<const uint8_t> data, std::span<const uin
                                         : static_cast<int>(AV_ER_NOT_SUPPORTED);
 }
 
-int CanalServer::SendOrQueue(MediaKind kind, AV_FrameInfo info, std::span<const uint8_t> data) {
+int CanalServer::SendOrQueueFrame(MediaKind kind, AV_FrameInfo info,
+                                  std::span<const uint8_t> data) {
   if (const int error = server_->status(); error != 0) return error;
   if (!server_->hasLoggedInClient()) return AV_ER_PEER_NOT_LOGGED_IN;
   const uint32_t mode = mode_;
@@ -58,13 +59,13 @@ int CanalServer::SendOrQueue(MediaKind kind, AV_FrameInfo info, std::span<const 
     if (pendingReset_ && Covers(*pendingReset_, kind)) return AV_ER_CLEAN_PENDING;
   }
   if (mode == DIDIZ2_META_DATA_ONLY) return AV_ER_NOT_SUPPORTED;
-  if (kind == kAudio) server_->CountSoundFrame(data.size());
-  info.time = AvClockMs();
+  if (kind == kAudio) server_->AddSoundFrameToStatistics(data.size());
+  info.time = GetMessageTimestampMs();
   if (mode == DIDIZ2_RELIABLE_AUDIO_FIRST) server_->MakeSoundReliable();
   const bool canWait =
       server_->resendsLostFrames() && mode != DIDIZ2_RELIABLE_AUDIO_FIRST && mode != DIDIZ2_AT_ONCE;
   const int result = canWait ? QueueFrame(kind, info, data) : SendFrameNow(kind, info, data);
-  if (result < 0) server_->CountDroppedFrame(kind, data.size());
+  if (result < 0) server_->AddDroppedFrameToStatistics(kind, data.size());
   return result;
 }
 
@@ -93,27 +94,27 @@ int CanalServer::QueueFrame(MediaKind kind, const AV_FrameInfo& info,
 }
 
 Clock::time_point CanalServer::RunDueTasks(Clock::time_point now) {
-  if (!isClientLoggedIn_ && !CheckForClient(now)) return now + kPollInterval;
-  if (server_->videoClearCount() != handledClears_) {
-    handledClears_ = server_->videoClearCount();
+  if (!isClientLoggedIn_ && !CheckIfClientLoggedIn(now)) return now + kPollInterval;
+  if (server_->videoClearRequestCount() != handledClearRequests_) {
+    handledClearRequests_ = server_->videoClearRequestCount();
     ClearQueues(kVideoAndAudio);
   }
-  CheckBufferReset(now);
+  ReportBufferResetResult(now);
   SendStatisticsIfDue(now);
   const MediaKind first = mode_ == DIDIZ2_VIDEO_FIRST ? kVideo : kAudio;
   const MediaKind second = first == kVideo ? kAudio : kVideo;
   bool hasSent = true;
   while (hasSent && !mustStop()) {
     hasSent = false;
-    while (!mustStop() && SendNextFrame(first)) hasSent = true;
-    if (SendNextFrame(second)) hasSent = true;
+    while (!mustStop() && SendOrDropNextFrame(first)) hasSent = true;
+    if (SendOrDropNextFrame(second)) hasSent = true;
   }
   const std::lock_guard lock(mutex_);
-  const bool waits = pendingReset_ || !video_.frames.empty() || !sound_.frames.empty();
-  return waits ? now + kPollInterval : Clock::time_point::max();
+  const bool hasPendingWork = pendingReset_ || !video_.frames.empty() || !sound_.frames.empty();
+  return hasPendingWork ? now + kPollInterval : Clock::time_point::max();
 }
 
-bool CanalServer::CheckForClient(Clock::time_point now) {
+bool CanalServer::CheckIfClientLoggedIn(Clock::time_point now) {
   if (server_->hasLoggedInClient()) {
     isClientLoggedIn_ = true;
     events_.onStatus(DIDIZ2_SERVER_CLIENT_LOGGED_IN, 0);
@@ -127,7 +128,7 @@ bool CanalServer::CheckForClient(Clock::time_point now) {
 
 // Sends the oldest queued frame, or drops it if it has waited too long. Returns false if the queue
 // is empty or if the frame can't be sent yet.
-bool CanalServer::SendNextFrame(MediaKind kind) {
+bool CanalServer::SendOrDropNextFrame(MediaKind kind) {
   std::shared_ptr<const Frame> frame;
   {
     const std::lock_guard lock(mutex_);
@@ -145,7 +146,7 @@ bool CanalServer::SendNextFrame(MediaKind kind) {
     if (!queue.frames.empty() && queue.frames.front() == frame) queue.DropFirstFrame();
     if (isLate && kind == kVideo) DropFramesBeforeKeyFrame();
   }
-  if (isLate) server_->CountDroppedFrame(kind, frame->data.size());
+  if (isLate) server_->AddDroppedFrameToStatistics(kind, frame->data.size());
   if (result == AV_ER_DASA_CLEAN) {
     events_.onStatus(DIDIZ2_SERVER_WANTS_CLEAN, 0);
     ClearBuffers(kVideoAndAudio, std::chrono::seconds(60));
@@ -185,7 +186,7 @@ void CanalServer::ClearQueues(MediaKind kind) {
   if (Covers(kind, kAudio)) events_.onStatus(DIDIZ2_SERVER_AUDIO_CLEANED, 0);
 }
 
-void CanalServer::CheckBufferReset(Clock::time_point now) {
+void CanalServer::ReportBufferResetResult(Clock::time_point now) {
   bool isLate;
   {
     const std::lock_guard lock(mutex_);

@@ -51,13 +51,13 @@ class CanalServer final : public CanalThread {
   };
 
   Clock::time_point RunDueTasks(Clock::time_point now) override;
-  bool CheckForClient(Clock::time_point now);
-  void CheckBufferReset(Clock::time_point now);
+  bool CheckIfClientLoggedIn(Clock::time_point now);
+  void ReportBufferResetResult(Clock::time_point now);
   void SendStatisticsIfDue(Clock::time_point now);
-  int SendOrQueue(MediaKind kind, AV_FrameInfo info, std::span<const uint8_t> data);
+  int SendOrQueueFrame(MediaKind kind, AV_FrameInfo info, std::span<const uint8_t> data);
   int SendFrameNow(MediaKind kind, const AV_FrameInfo& info, std::span<const uint8_t> data);
   int QueueFrame(MediaKind kind, const AV_FrameInfo& info, std::span<const uint8_t> data);
-  bool SendNextFrame(MediaKind kind);
+  bool SendOrDropNextFrame(MediaKind kind);
   void ClearQueues(MediaKind kind);
 
   // The following functions must be called with mutex_ locked:
@@ -71,7 +71,7 @@ class CanalServer final : public CanalThread {
   const Clock::time_point loginDeadline_;
   bool isClientLate_ = false;  // whether DIDIZ2_SERVER_NO_CLIENT was reported
   // How many of the client's requests to clear the video buffer this canal has already handled.
-  uint32_t handledClears_ = 0;
+  uint32_t handledClearRequests_ = 0;
   Clock::time_point nextStatistics_;
 
   std::mutex mutex_;

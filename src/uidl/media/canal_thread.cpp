@@ -8,7 +8,7 @@
 
 namespace uidl {
 
-bool CanalThread::Start(const std::shared_ptr<CanalThread>& canal) {
+bool CanalThread::StartThread(const std::shared_ptr<CanalThread>& canal) {
   const auto run = [canal] { canal->gate_.RunIfOpen([&] { canal->RunThread(); }); };
   // A detached thread is fine, because Stop waits for it by closing gate_.
   return base::StartDetachedThread("uidl_canal", run);
@@ -19,7 +19,7 @@ void CanalThread::Stop() {
   // If the thread is waiting in a function of the channel, this makes the function return.
   avChannel_.Close();
   WakeThread();
-  if (IsBlockingAllowed()) gate_.CloseAndWait();
+  if (IsBlockingAllowed()) gate_.CloseAndWaitForCallbacks();
 }
 
 void CanalThread::WakeThread() {

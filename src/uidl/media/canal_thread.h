@@ -33,7 +33,7 @@ class CanalThread {
   CanalThread& operator=(const CanalThread&) = delete;
 
   // Starts the canal's thread. Returns false if the system can't create a thread.
-  static bool Start(const std::shared_ptr<CanalThread>& canal);
+  static bool StartThread(const std::shared_ptr<CanalThread>& canal);
   // Closes the channel and stops the thread. If a callback of this canal is running, waits until it
   // has returned. Stop doesn't wait if that would be a deadlock:
   // - if this callback has called Stop

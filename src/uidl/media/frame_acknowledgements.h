@@ -26,9 +26,10 @@ class FrameAcknowledgements {
     unconfirmed_[frameNumber] = now;
     if (unconfirmed_.size() > kMost) unconfirmed_.erase(unconfirmed_.begin());
   }
-  void OnConfirmed(uint32_t frameNumber) { unconfirmed_.erase(frameNumber); }
+  void StopRepeatingAcknowledgement(uint32_t frameNumber) { unconfirmed_.erase(frameNumber); }
 
-  void RepeatUnconfirmed(uint32_t epoch, milliseconds timeout, Clock::time_point now, Outbox& out) {
+  void RepeatUnconfirmedAcknowledgements(uint32_t epoch, milliseconds timeout,
+                                         Clock::time_point now, Outbox& out) {
     for (auto& [frame, sent] : unconfirmed_) {
       if (now - sent < timeout) continue;
       out.push_back(MakeMessage(frame, 0, epoch));
@@ -40,7 +41,7 @@ class FrameAcknowledgements {
  private:
   std::string MakeMessage(uint32_t frameNumber, uint16_t time, uint32_t epoch) const {
     return WriteAvMessage({.type = type_, .timeLow = time, .tag = epoch},
-                          {frameNumber, AvClockMs()});
+                          {frameNumber, GetMessageTimestampMs()});
   }
 
   const AvType type_;

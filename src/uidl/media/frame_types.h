@@ -27,7 +27,9 @@ class SoundBufferLimit {
   static constexpr size_t kHighestLimit = 256;
 
   size_t maxFrames() const { return maxFrames_; }
-  void RaiseTo(size_t count) { maxFrames_ = std::max(maxFrames_, std::min(count, kHighestLimit)); }
+  void RaiseLimitTo(size_t frames) {
+    maxFrames_ = std::max(maxFrames_, std::min(frames, kHighestLimit));
+  }
 
  private:
   size_t maxFrames_ = 128;

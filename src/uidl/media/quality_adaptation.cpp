@@ -36,21 +36,22 @@ bool IsWithin(int value, int least, int most) {
 
 }  // namespace
 
-bool QualityAdaptation::Settings::AreValid() const {
+bool QualityAdaptation::Settings::HasValidValues() const {
   return IsWithin(maxBufferUsage, 50, 100) && IsWithin(windowSeconds, 3, 9) &&
          IsWithin(level, 0, kLowestQuality) && improvementInterval > 4 && requiredGoodSeconds > 2 &&
          IsWithin(growthRatio, 1, 100);
 }
 
-void QualityAdaptation::Start(const Settings& settings) {
+void QualityAdaptation::StartAdapting(const Settings& settings) {
   settings_ = settings;
   isOn_ = true;
   goodSeconds_ = 0;
   levelChangedAt_ = 0;
 }
 
-bool QualityAdaptation::UpdateLevel(const AV_ServerStatistics& statistics, uint64_t bufferedBytes,
-                                    uint64_t bufferLimit, uint32_t nowMs) {
+bool QualityAdaptation::UpdateQualityLevel(const AV_ServerStatistics& statistics,
+                                           uint64_t bufferedBytes, uint64_t bufferLimit,
+                                           uint32_t nowMs) {
   const auto requestClear = [&] {
     settings_.level = kLowestQuality;
     return true;
@@ -58,7 +59,7 @@ bool QualityAdaptation::UpdateLevel(const AV_ServerStatistics& statistics, uint6
   if (bufferedBytes * 100 >= bufferLimit * settings_.maxBufferUsage) return requestClear();
   const AV_ServerSecond* previousSecond = FindSecondAt(statistics, nowMs - 1500);
   if (!previousSecond) return false;
-  const int level = ChooseLevel(*previousSecond, bufferedBytes);
+  const int level = ChooseQualityLevel(*previousSecond, bufferedBytes);
   const bool fillsUp = previousSecond->resend_buffer_bytes < bufferedBytes &&
                        previousSecond->video_bytes != 0 &&
                        bufferedBytes >= previousSecond->video_bytes;
@@ -74,7 +75,8 @@ bool QualityAdaptation::UpdateLevel(const AV_ServerStatistics& statistics, uint6
   return false;
 }
 
-int QualityAdaptation::ChooseLevel(const AV_ServerSecond& previousSecond, uint64_t bufferedBytes) {
+int QualityAdaptation::ChooseQualityLevel(const AV_ServerSecond& previousSecond,
+                                          uint64_t bufferedBytes) {
   const int better = std::max(settings_.level - 1, 0);
   const uint64_t sent = previousSecond.video_bytes;
   const uint64_t previousBufferedBytes = previousSecond.resend_buffer_bytes;

@@ -29,23 +29,23 @@ class QualityAdaptation {
     int growthRatio = 50;
     int level = kLowestQuality;
 
-    bool AreValid() const;
+    bool HasValidValues() const;
   };
 
-  void Start(const Settings& settings);
-  void Stop() { isOn_ = false; }
-  bool isOn() const { return isOn_; }
+  void StartAdapting(const Settings& settings);
+  void StopAdapting() { isOn_ = false; }
+  bool isAdapting() const { return isOn_; }
   // Returns the quality level, from 0 (the best) to 4 (the lowest).
   int qualityLevel() const { return settings_.level; }
   void SetQualityLevel(int level) { settings_.level = level; }
 
   // Updates the quality level. Must be called once a second, with the number of bytes in the resend
   // buffer and its limit. Returns true if the buffer is so full that it should be cleared.
-  bool UpdateLevel(const AV_ServerStatistics& statistics, uint64_t bufferedBytes,
-                   uint64_t bufferLimit, uint32_t nowMs);
+  bool UpdateQualityLevel(const AV_ServerStatistics& statistics, uint64_t bufferedBytes,
+                          uint64_t bufferLimit, uint32_t nowMs);
 
  private:
-  int ChooseLevel(const AV_ServerSecond& previousSecond, uint64_t bufferedBytes);
+  int ChooseQualityLevel(const AV_ServerSecond& previousSecond, uint64_t bufferedBytes);
   // Counts a second without congestion. Returns whether the quality can improve after it.
   bool CanImproveAfterGoodSecond();
 

@@ -17,23 +17,23 @@ namespace uidl {
 template <class Records>
 class Statistics {
  public:
-  using Second = std::remove_extent_t<decltype(Records::seconds)>;
+  using SecondRecord = std::remove_extent_t<decltype(Records::seconds)>;
 
   const Records& records() const { return records_; }
-  Second& currentSecond() { return records_.seconds[records_.current]; }
+  SecondRecord& currentSecond() { return records_.seconds[records_.current]; }
 
   // Returns whether the current second is over. The first call starts the first second.
-  bool IsSecondOver(uint32_t clock) {
-    if (currentSecond().start == 0) currentSecond().start = clock;
-    return clock - currentSecond().start >= 1000;
+  bool IsCurrentSecondOver(uint32_t nowMs) {
+    if (currentSecond().start == 0) currentSecond().start = nowMs;
+    return nowMs - currentSecond().start >= 1000;
   }
-  void BeginNextSecond(uint32_t clock) {
+  void BeginNextSecond(uint32_t nowMs) {
     records_.current = (records_.current + 1) % kSeconds;
     currentSecond() = {};
-    currentSecond().start = clock;
+    currentSecond().start = nowMs;
   }
 
-  void AddRoundTrip(int ms) {
+  void RecordRoundTrip(int ms) {
     const auto time = static_cast<uint16_t>(std::clamp(ms, 0, 0xffff));
     uint16_t& least = currentSecond().least_round_trip;
     least = least == 0 ? time : std::min(least, time);
@@ -52,15 +52,18 @@ class Statistics {
     const size_t size = records.second_size;
     for (size_t i = 0, at = kHeadSize; i < records.count && at < report.size(); ++i, at += size) {
       std::memcpy(&records.seconds[i], &report[at],
-                  std::min({size, sizeof(Second), report.size() - at}));
+                  std::min({size, sizeof(SecondRecord), report.size() - at}));
     }
   }
 
  private:
   static constexpr uint16_t kSeconds = 10;
 
-  Records records_{
-      .count = kSeconds, .current = 0, .mode = 3, .second_size = sizeof(Second), .seconds = {}};
+  Records records_{.count = kSeconds,
+                   .current = 0,
+                   .mode = 3,
+                   .second_size = sizeof(SecondRecord),
+                   .seconds = {}};
 };
 
 using ServerStatistics = Statistics<AV_ServerStatistics>;
@@ -73,7 +76,7 @@ class ResponseTimeout {
   explicit ResponseTimeout(base::milliseconds start) : ms_(static_cast<int>(start.count())) {}
 
   base::milliseconds timeout() const { return base::milliseconds(ms_); }
-  void AddRoundTrip(int ms) {
+  void AdaptToRoundTrip(int ms) {
     if (ms > 0) ms_ = std::clamp((3 * std::min(ms, kMaxMs) + 17 * ms_ - 340) / 20 + 20, 10, kMaxMs);
   }
 

@@ -38,11 +38,11 @@ void VideoReceiver::SetDeviceAbilities(bool resendsVideo, bool sendsSoundInVideo
     if (frame.IsComplete())
       acknowledgements_.Acknowledge(number, AvMessage{{.tag = epoch_}, {}}, now, out);
   }
-  ForwardSound();
+  ForwardSoundToAudioReceiver();
 }
 
-void VideoReceiver::OnBlock(const AvMessage& message, size_t maxUnreadBytes, Clock::time_point now,
-                            Outbox& out) {
+void VideoReceiver::AddBlock(const AvMessage& message, size_t maxUnreadBytes, Clock::time_point now,
+                             Outbox& out) {
   if (message.tag != epoch_) return;
   const uint32_t number = message.number;
   if (std::exchange(acceptsAnyNumber_, false))
@@ -61,8 +61,8 @@ void VideoReceiver::OnBlock(const AvMessage& message, size_t maxUnreadBytes, Clo
   if (isNew) endNumber_ = number + 1;
   // Always accept resent blocks of the next frame. Without them, nothing can be read and the buffer
   // would stay full.
-  const bool hasRoom = unreadBytes_ < maxUnreadBytes_ || (isResent && number == nextNumber_);
-  const bool isStored = hasRoom && StoreBlock(message);
+  const bool hasFreeSpace = unreadBytes_ < maxUnreadBytes_ || (isResent && number == nextNumber_);
+  const bool isStored = hasFreeSpace && StoreBlockIfNew(message);
   if (!resends_) return;
 
   Frame& frame = frames_[number];
@@ -70,12 +70,12 @@ void VideoReceiver::OnBlock(const AvMessage& message, size_t maxUnreadBytes, Clo
   if (isNew) frame.requestedAt = now;
   if (isStored && frame.IsComplete()) {
     acknowledgements_.Acknowledge(number, message, now, out);
-    ForwardSound();
+    ForwardSoundToAudioReceiver();
   }
   if (isNew) RequestMissingBlocks(now, out);
 }
 
-bool VideoReceiver::StoreBlock(const AvMessage& message) {
+bool VideoReceiver::StoreBlockIfNew(const AvMessage& message) {
   Frame announced{
       .size = message.frameSize, .infoSize = message.infoSize, .blocks = {}, .requestedAt = {}};
   const size_t size = size_t{announced.size} + announced.infoSize;
@@ -105,7 +105,7 @@ bool VideoReceiver::StoreBlock(const AvMessage& message) {
 
 // Passes sound frames in the video stream to sound_ as soon as they are complete, even if the
 // application hasn't read the video before them yet.
-void VideoReceiver::ForwardSound() {
+void VideoReceiver::ForwardSoundToAudioReceiver() {
   // The info of a sound frame in the video stream begins with kSoundInVideoTag and a u32, the size
   // of the sound's own info. This info follows after these 8 bytes.
   constexpr size_t kTagSize = 8;
@@ -137,7 +137,7 @@ void VideoReceiver::RepeatRequestsIfDue(Clock::time_point now, Outbox& out) {
   if (!resends_ || now < nextRepeatTime_) return;
   nextRepeatTime_ = now + kPeriod;
   RequestMissingBlocks(now, out);
-  acknowledgements_.RepeatUnconfirmed(epoch_, responseTimeout_.timeout(), now, out);
+  acknowledgements_.RepeatUnconfirmedAcknowledgements(epoch_, responseTimeout_.timeout(), now, out);
   // Missing frames are normally noticed when a later frame arrives. But if the device's latest
   // frame is lost, no later frame follows. So if nothing has arrived for a while, request the frame
   // after the newest known one.
@@ -176,7 +176,7 @@ size_t VideoReceiver::RequestBlocks(uint32_t frameNumber, const Frame& frame, Ou
   }
   std::string payload;
   base::AppendLittle32(payload, frameNumber);
-  base::AppendLittle32(payload, AvClockMs());
+  base::AppendLittle32(payload, GetMessageTimestampMs());
   base::AppendLittle16(payload, static_cast<uint16_t>(missing.size()));
   for (const uint16_t position : missing) base::AppendLittle16(payload, position);
   constexpr size_t kShortest = 12;
@@ -188,21 +188,21 @@ size_t VideoReceiver::RequestBlocks(uint32_t frameNumber, const Frame& frame, Ou
   return std::max<size_t>(missing.size(), 1);
 }
 
-void VideoReceiver::OnAcknowledgementConfirmed(const AvMessage& message) {
+void VideoReceiver::StopRepeatingAcknowledgement(const AvMessage& confirmation) {
   constexpr uint16_t kMeasuringVersion = 7;
-  if (message.tag != epoch_) return;
-  acknowledgements_.OnConfirmed(message.ReadPayloadWord(0));
-  const uint32_t sent = message.ReadPayloadWord(4);
-  if (message.version < kMeasuringVersion || sent == 0) return;
-  const int roundTrip = static_cast<int>(AvClockMs() - sent);
-  statistics_.AddRoundTrip(roundTrip);
-  responseTimeout_.AddRoundTrip(roundTrip);
+  if (confirmation.tag != epoch_) return;
+  acknowledgements_.StopRepeatingAcknowledgement(confirmation.ReadPayloadWord(0));
+  const uint32_t sent = confirmation.ReadPayloadWord(4);
+  if (confirmation.version < kMeasuringVersion || sent == 0) return;
+  const int roundTrip = static_cast<int>(GetMessageTimestampMs() - sent);
+  statistics_.RecordRoundTrip(roundTrip);
+  responseTimeout_.AdaptToRoundTrip(roundTrip);
 }
 
 // Marks a frame as lost, because the device can't resend it. The device also gives this answer for
 // a frame that it hasn't sent yet. So only frames that are older than the newest known frame are
 // marked.
-void VideoReceiver::OnFrameLost(const AvMessage& message) {
+void VideoReceiver::MarkFrameAsLost(const AvMessage& message) {
   const uint32_t number = message.ReadPayloadWord(0);
   if (message.tag != epoch_ || endNumber_ - nextNumber_ < 2 ||
       number - nextNumber_ >= endNumber_ - nextNumber_ - 1)
@@ -211,13 +211,13 @@ void VideoReceiver::OnFrameLost(const AvMessage& message) {
   if (frame.IsComplete() || frame.isForwardedSound) return;
   frame.isLost = true;
   FreeBlocks(frame);
-  ForwardSound();
+  ForwardSoundToAudioReceiver();
 }
 
 int VideoReceiver::ReadFrame(FrameBuffers& buffers, Clock::time_point now, Outbox& out) {
   lastReadTime_ = now;
   RepeatRequestsIfDue(now, out);
-  const int state = CheckNextFrame();
+  const int state = GetNextFrameState();
   buffers.number = nextNumber_ - soundFrameCount_;
   if (state == AV_ER_FRAME_NOT_READY) return state;
   if (state == AV_ER_LOSED_THIS_FRAME) {
@@ -240,9 +240,9 @@ int VideoReceiver::ReadFrame(FrameBuffers& buffers, Clock::time_point now, Outbo
   return state == 0 ? static_cast<int>(buffers.receivedBytes) : state;
 }
 
-int VideoReceiver::DropFrame(Clock::time_point now, Outbox& out) {
+int VideoReceiver::DropNextFrame(Clock::time_point now, Outbox& out) {
   RepeatRequestsIfDue(now, out);
-  const int state = CheckNextFrame();
+  const int state = GetNextFrameState();
   if (state == AV_ER_FRAME_NOT_READY) return state;
   const size_t before = unreadBytes_;
   AdvanceToNextFrame();
@@ -260,7 +260,7 @@ void VideoReceiver::FreeSpaceForSound(Clock::time_point now, Outbox& out) {
 }
 
 // Returns 0 if the next frame is complete, otherwise the AV_ER_ code that describes its state.
-int VideoReceiver::CheckNextFrame() {
+int VideoReceiver::GetNextFrameState() {
   constexpr size_t kManyBlocks = 4;
   auto next = frames_.find(nextNumber_);
   for (; next != frames_.end() && next->second.isForwardedSound; next = frames_.find(nextNumber_))
@@ -270,17 +270,17 @@ int VideoReceiver::CheckNextFrame() {
     const bool isLost = next != frames_.end() && next->second.isLost;
     return isLost ? AV_ER_LOSED_THIS_FRAME : AV_ER_FRAME_NOT_READY;
   }
-  const size_t blocks = CountBlocks(nextNumber_);
-  const size_t later = blockCount_ - blocks - CountBlocks(nextNumber_ + 1);
+  const size_t blocks = CountReceivedBlocks(nextNumber_);
+  const size_t later = blockCount_ - blocks - CountReceivedBlocks(nextNumber_ + 1);
   if (blocks == 0 && blockCount_ > kManyBlocks) return AV_ER_LOSED_THIS_FRAME;
-  if (blocks > 0 && (later >= kManyBlocks || CountBlocks(nextNumber_ + 2) > 0)) {
+  if (blocks > 0 && (later >= kManyBlocks || CountReceivedBlocks(nextNumber_ + 2) > 0)) {
     return AV_ER_FRAME_INCOMPLETE;
   }
   if (isTooFarBehind_) StartEpoch(epoch_, false);
   return AV_ER_FRAME_NOT_READY;
 }
 
-size_t VideoReceiver::CountBlocks(uint32_t frameNumber) const {
+size_t VideoReceiver::CountReceivedBlocks(uint32_t frameNumber) const {
   const auto frame = frames_.find(frameNumber);
   return frame == frames_.end() ? 0 : frame->second.blocks.size();
 }

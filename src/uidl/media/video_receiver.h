@@ -26,18 +26,19 @@ class VideoReceiver {
                           Outbox& out);
 
   // Stores a block of a frame. Drops it instead if maxUnreadBytes of video are already unread.
-  void OnBlock(const AvMessage& message, size_t maxUnreadBytes, Clock::time_point now, Outbox& out);
+  void AddBlock(const AvMessage& message, size_t maxUnreadBytes, Clock::time_point now,
+                Outbox& out);
   // Called when the device has confirmed the acknowledgement of a frame. The acknowledgement isn't
   // repeated after that.
-  void OnAcknowledgementConfirmed(const AvMessage& message);
+  void StopRepeatingAcknowledgement(const AvMessage& confirmation);
   // Called when the device has answered that it can't resend a frame. Marks this frame as lost.
-  void OnFrameLost(const AvMessage& message);
+  void MarkFrameAsLost(const AvMessage& message);
 
   // Copies the next frame into the buffers and returns the length of its data, or an AV_ER_ code. A
   // frame that doesn't fit into the buffers can be read again with larger ones.
   int ReadFrame(FrameBuffers& buffers, Clock::time_point now, Outbox& out);
   // Drops the next frame. Returns 0 if it was complete, otherwise an AV_ER_ code.
-  int DropFrame(Clock::time_point now, Outbox& out);
+  int DropNextFrame(Clock::time_point now, Outbox& out);
   // Must be called whenever sound is read. If the application hasn't read video for 5 seconds, this
   // drops old video. Otherwise, a full buffer would also stop the sound that arrives inside the
   // video stream.
@@ -72,15 +73,15 @@ class VideoReceiver {
   // further ahead are ignored.
   static constexpr uint32_t kMaxFramesAhead = 2000;
 
-  bool StoreBlock(const AvMessage& message);
-  void ForwardSound();
+  bool StoreBlockIfNew(const AvMessage& message);
+  void ForwardSoundToAudioReceiver();
   void RepeatRequestsIfDue(Clock::time_point now, Outbox& out);
   void RequestMissingBlocks(Clock::time_point now, Outbox& out);
   // Requests the missing blocks of a frame, or the complete frame if none of its blocks has
   // arrived. Returns the number of requested blocks, or 1 for a complete frame.
   size_t RequestBlocks(uint32_t frameNumber, const Frame& frame, Outbox& out);
-  int CheckNextFrame();
-  size_t CountBlocks(uint32_t frameNumber) const;
+  int GetNextFrameState();
+  size_t CountReceivedBlocks(uint32_t frameNumber) const;
   void FreeBlocks(Frame& frame);
   void AdvanceToNextFrame();
 

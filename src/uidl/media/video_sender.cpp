@@ -19,7 +19,7 @@ int VideoSender::AddFrame(std::span<const uint8_t> data, std::span<const uint8_t
                 .number = nextNumber_++,
                 .frameSize = static_cast<uint32_t>(data.size()),
                 .infoSize = static_cast<uint16_t>(info.size()),
-                .timeLow = static_cast<uint16_t>(resends_ ? AvClockMs() : 0),
+                .timeLow = static_cast<uint16_t>(resends_ ? GetMessageTimestampMs() : 0),
                 .tag = epoch_};
   std::vector<Block> blocks;
   for (size_t at = 0; at < frame.size(); at += kVideoBlockSize, ++head.blockPosition) {
@@ -35,20 +35,21 @@ int VideoSender::AddFrame(std::span<const uint8_t> data, std::span<const uint8_t
   return 0;
 }
 
-void VideoSender::OnResendRequest(const AvMessage& message, Clock::time_point now, Outbox& out) {
+void VideoSender::ResendRequestedBlocks(const AvMessage& request, Clock::time_point now,
+                                        Outbox& out) {
   constexpr size_t kCountAt = 8;
   constexpr size_t kPositionsAt = 10;
-  if (message.tag != epoch_ || message.payload.size() < kPositionsAt) return;
+  if (request.tag != epoch_ || request.payload.size() < kPositionsAt) return;
   ++statistics_.currentSecond().resend_requests;
-  const uint32_t number = message.ReadPayloadWord(0);
+  const uint32_t number = request.ReadPayloadWord(0);
   const auto frame = sentFrames_.find(number);
   if (frame == sentFrames_.end()) {
     out.push_back(
         WriteAvMessage({.group = kMedia, .type = AV_PKT_VIDEO_LOST, .tag = epoch_}, {number}));
     return;
   }
-  const auto positions = message.payload.subspan(kPositionsAt);
-  const size_t count = std::min<size_t>(base::ReadLittle16(&message.payload[kCountAt]),
+  const auto positions = request.payload.subspan(kPositionsAt);
+  const size_t count = std::min<size_t>(base::ReadLittle16(&request.payload[kCountAt]),
                                         positions.size() / sizeof(uint16_t));
   if (count == 0) {
     for (Block& block : frame->second) ResendBlock(block, now, out);
@@ -64,22 +65,22 @@ void VideoSender::ResendBlock(Block& block, Clock::time_point now, Outbox& out) 
   if (now - block.sent <= responseTimeout_.timeout()) return;
   block.sent = now;
   SetTypeField(block.message, AV_PKT_VIDEO_RESENT);
-  SetTimeField(block.message, static_cast<uint16_t>(AvClockMs()));
+  SetTimeField(block.message, static_cast<uint16_t>(GetMessageTimestampMs()));
   out.push_back(block.message);
   statistics_.currentSecond().video_bytes_resent += block.message.size() - kAvHeaderSize;
 }
 
-void VideoSender::OnFrameAcknowledged(const AvMessage& message, Outbox& out) {
+void VideoSender::ForgetAcknowledgedFrame(const AvMessage& acknowledgement, Outbox& out) {
   constexpr uint16_t kMeasuringVersion = 7;
-  if (message.tag != epoch_) return;
-  if (message.version >= kMeasuringVersion && message.timeLow != 0) {
-    const auto roundTrip = static_cast<uint16_t>(AvClockMs() - message.timeLow);
-    statistics_.AddRoundTrip(roundTrip);
-    responseTimeout_.AddRoundTrip(roundTrip);
+  if (acknowledgement.tag != epoch_) return;
+  if (acknowledgement.version >= kMeasuringVersion && acknowledgement.timeLow != 0) {
+    const auto roundTrip = static_cast<uint16_t>(GetMessageTimestampMs() - acknowledgement.timeLow);
+    statistics_.RecordRoundTrip(roundTrip);
+    responseTimeout_.AdaptToRoundTrip(roundTrip);
   }
-  const uint32_t number = message.ReadPayloadWord(0);
+  const uint32_t number = acknowledgement.ReadPayloadWord(0);
   out.push_back(WriteAvMessage({.group = kMedia, .type = AV_PKT_VIDEO_DONE_ACK, .tag = epoch_},
-                               {number, message.ReadPayloadWord(4)}));
+                               {number, acknowledgement.ReadPayloadWord(4)}));
   const auto frame = sentFrames_.find(number);
   if (frame == sentFrames_.end()) {
     ++statistics_.currentSecond().late_frames_done;

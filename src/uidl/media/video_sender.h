@@ -23,8 +23,8 @@ class VideoSender {
   // too large or the buffer of unacknowledged frames is full.
   int AddFrame(std::span<const uint8_t> data, std::span<const uint8_t> info, Clock::time_point now,
                Outbox& out);
-  void OnResendRequest(const AvMessage& message, Clock::time_point now, Outbox& out);
-  void OnFrameAcknowledged(const AvMessage& message, Outbox& out);
+  void ResendRequestedBlocks(const AvMessage& request, Clock::time_point now, Outbox& out);
+  void ForgetAcknowledgedFrame(const AvMessage& acknowledgement, Outbox& out);
 
   // Begins a new epoch (see av_message.h): forgets all sent frames, and numbers the next frames
   // from nextNumber on.

@@ -15,11 +15,13 @@ using Time = base::Clock::time_point;
 using Packet = std::shared_ptr<const std::string>;
 
 struct Outbox {
-  void Add(Packet packet) { packets.push_back(std::move(packet)); }
-  void Add(std::string message) { Add(std::make_shared<const std::string>(std::move(message))); }
+  void AddPacket(Packet packet) { packets.push_back(std::move(packet)); }
+  void AddMessage(std::string message) {
+    AddPacket(std::make_shared<const std::string>(std::move(message)));
+  }
   // Adds a message without data for the peer's end of the stream.
-  void Add(MsgType type, Sequence sequence = 0) {
-    Add(MakeMessage(type, peerStreamNumber, sequence));
+  void AddMessage(MsgType type, Sequence sequence = 0) {
+    AddMessage(MakeMessage(type, peerStreamNumber, sequence));
   }
 
   std::vector<Packet> packets;

@@ -52,7 +52,7 @@ int RdtChannel::Open(milliseconds timeout, const std::atomic<bool>& stop) {
 void RdtChannel::StopOpening() {
   std::unique_lock lock(mutex_);
   stream_.StopOpening();
-  SendPackets(lock);
+  UnlockAndSendPackets(lock);
 }
 
 bool RdtChannel::ReadFully(std::span<uint8_t> buffer) {
@@ -68,13 +68,14 @@ bool RdtChannel::ReadFully(std::span<uint8_t> buffer) {
 
 int RdtChannel::ReadSome(std::span<uint8_t> buffer, milliseconds timeout) {
   std::unique_lock lock(mutex_);
-  readable_.wait_for(lock, timeout,
-                     [&] { return stream_.receiver().canRead() || stream_.endReason() != 0; });
+  readable_.wait_for(lock, timeout, [&] {
+    return stream_.receiver().hasDataToRead() || stream_.endReason() != 0;
+  });
   const int reason = stream_.endReason();
   if (reason == RDT_ER_ABORTED || reason == RDT_ER_ABORTED_BY_REMOTE) return reason;
-  if (!stream_.receiver().canRead()) return reason != 0 ? reason : RDT_ER_TIMED_OUT;
+  if (!stream_.receiver().hasDataToRead()) return reason != 0 ? reason : RDT_ER_TIMED_OUT;
   const size_t length = stream_.Read(buffer);
-  SendPackets(lock);
+  UnlockAndSendPackets(lock);
   return static_cast<int>(length);
 }
 
@@ -101,7 +102,7 @@ int RdtChannel::Write(std::string_view bytes, bool flush) {
     sender.Write(bytes.substr(0, taken), Clock::now());
     bytes.remove_prefix(taken);
     if (flush && bytes.empty()) sender.Flush(Clock::now());
-    SendPackets(lock);
+    UnlockAndSendPackets(lock);
     lock.lock();
   }
   return length;
@@ -111,7 +112,7 @@ int RdtChannel::Flush() {
   std::unique_lock lock(mutex_);
   if (const int error = stream_.WriteError(); error != 0) return error;
   stream_.sender().Flush(Clock::now());
-  SendPackets(lock);
+  UnlockAndSendPackets(lock);
   return 0;
 }
 
@@ -120,7 +121,7 @@ int RdtChannel::WriteUrgent(std::string_view bytes) {
   std::unique_lock lock(mutex_);
   if (const int error = stream_.WriteError(); error != 0) return error;
   stream_.sender().WriteUrgent(bytes, Clock::now());
-  SendPackets(lock);
+  UnlockAndSendPackets(lock);
   return 0;
 }
 
@@ -128,13 +129,13 @@ int RdtChannel::Close() {
   std::unique_lock lock(mutex_);
   if (stream_.isOpen() && stream_.endReason() == 0) {
     stream_.Close(Clock::now());
-    SendPackets(lock);
+    UnlockAndSendPackets(lock);
     lock.lock();
     changed_.wait(lock, [&] { return stream_.endReason() != 0; });
   }
   stream_.End(RDT_ER_CLOSED);
   const int result = stream_.CloseResult();
-  SendPackets(lock);
+  UnlockAndSendPackets(lock);
   ReleaseChannel();
   return result;
 }
@@ -143,7 +144,7 @@ int RdtChannel::Abort() {
   std::unique_lock lock(mutex_);
   stream_.Abort();
   const int reason = stream_.endReason();
-  SendPackets(lock);
+  UnlockAndSendPackets(lock);
   ReleaseChannel();
   return reason == RDT_ER_ABORTED_BY_REMOTE ? reason : 0;
 }
@@ -181,9 +182,9 @@ bool RdtChannel::hasEnded() {
   return stream_.endReason() != 0;
 }
 
-bool RdtChannel::hasDeliveredAll() {
+bool RdtChannel::hasDeliveredAllData() {
   const std::lock_guard lock(mutex_);
-  return stream_.sender().hasDeliveredAll();
+  return stream_.sender().hasDeliveredAllData();
 }
 
 uint8_t RdtChannel::peerStreamNumber() {
@@ -193,18 +194,18 @@ uint8_t RdtChannel::peerStreamNumber() {
 
 void RdtChannel::WakeWaitingThreads() {
   const bool isOver = stream_.endReason() != 0;
-  if (isOver || stream_.receiver().canRead()) readable_.notify_all();
+  if (isOver || stream_.receiver().hasDataToRead()) readable_.notify_all();
   if (stream_.WriteError() != 0 ||
       stream_.sender().unacknowledgedBytes() <= kMaxUnacknowledgedBytes / 2)
     writable_.notify_all();
   if (isOver || stream_.nextDueTime() < wakeUpTime_) changed_.notify_all();
 }
 
-void RdtChannel::SendPackets(std::unique_lock<std::mutex>& lock) {
+void RdtChannel::UnlockAndSendPackets(std::unique_lock<std::mutex>& lock) {
   WakeWaitingThreads();
-  const bool isNothing = stream_.outbox().packets.empty();
+  const bool isOutboxEmpty = stream_.outbox().packets.empty();
   lock.unlock();
-  if (isNothing) return;
+  if (isOutboxEmpty) return;
   const std::lock_guard inOrder(sendMutex_);
   lock.lock();
   const std::vector<rdt::Packet> packets = std::exchange(stream_.outbox().packets, {});
@@ -221,7 +222,7 @@ void RdtChannel::RunSendThread() {
   while (stream_.endReason() == 0) {
     stream_.SendDuePackets(Clock::now());
     if (!stream_.outbox().packets.empty()) {
-      SendPackets(lock);
+      UnlockAndSendPackets(lock);
       lock.lock();
       continue;
     }
@@ -229,7 +230,7 @@ void RdtChannel::RunSendThread() {
     changed_.wait_until(lock, wakeUpTime_);
     wakeUpTime_ = {};
   }
-  SendPackets(lock);
+  UnlockAndSendPackets(lock);
 }
 
 void RdtChannel::OnSessionEnd(SessionStatus status) {
@@ -249,7 +250,7 @@ void RdtChannel::OnMessage(std::span<const uint8_t> bytes) {
   // Many data packets arrive in quick succession. thread_ sends the acknowledgements for all of
   // them together, so don't send them here.
   const bool canWait = message->type == rdt::RDT_MSG_DATA && stream_.endReason() == 0;
-  if (!canWait) return SendPackets(lock);
+  if (!canWait) return UnlockAndSendPackets(lock);
   WakeWaitingThreads();
   if (!stream_.outbox().packets.empty()) changed_.notify_all();
 }

@@ -70,7 +70,7 @@ class RdtChannel final : private ChannelSink {
   Status status();
   bool hasEnded();
   // Returns whether the peer has received everything that was written.
-  bool hasDeliveredAll();
+  bool hasDeliveredAllData();
   uint8_t peerStreamNumber();
 
  private:
@@ -81,7 +81,7 @@ class RdtChannel final : private ChannelSink {
   // arrived. mutex_ must be locked.
   void WakeWaitingThreads();
   // Unlocks mutex_, then sends the packets in the stream's outbox.
-  void SendPackets(std::unique_lock<std::mutex>& lock);
+  void UnlockAndSendPackets(std::unique_lock<std::mutex>& lock);
   void ReleaseChannel();
 
   const std::shared_ptr<Session> session_;

@@ -16,7 +16,7 @@ constexpr base::milliseconds kAcknowledgementDelay{50};
 // sending. The packets that it has already sent are still stored, up to twice that limit. Urgent
 // packets and packets of old peers must be acknowledged immediately. So beyond the limit, they are
 // refused.
-void Receiver::OnData(const Message& message, bool hasOldPeer, Time now) {
+void Receiver::ReceiveDataPacket(const Message& message, bool hasOldPeer, Time now) {
   const uint64_t number = ToPacketNumber(message.sequence);
   const bool isAnsweredAtOnce = message.type == RDT_MSG_URGENT_DATA || hasOldPeer;
   if (ready_.size() - readOffset_ > (isAnsweredAtOnce ? 1 : 2) * kMaxUnreadBytes) return;
@@ -25,7 +25,7 @@ void Receiver::OnData(const Message& message, bool hasOldPeer, Time now) {
   const uint64_t expected = expected_;
   StorePacket(message);
   if (isAnsweredAtOnce) {
-    out_.Add(static_cast<MsgType>(message.type | 0x40), message.sequence);
+    out_.AddMessage(static_cast<MsgType>(message.type | 0x40), message.sequence);
   } else {
     AcknowledgePacket(number, expected);
   }
@@ -47,13 +47,13 @@ void Receiver::StorePacket(const Message& message) {
   }
 }
 
-void Receiver::AcknowledgePacket(uint64_t number, uint64_t expected) {
-  if (number < expected) {
+void Receiver::AcknowledgePacket(uint64_t number, uint64_t expectedNumber) {
+  if (number < expectedNumber) {
     // The peer has sent this packet again, so an acknowledgement got lost. Acknowledge it again.
     // Repeat this after a delay, in case the new acknowledgement gets lost, too.
     SendAcknowledgement();
     pendingAcknowledgements_ = 1;
-  } else if (number == expected) {
+  } else if (number == expectedNumber) {
     ++pendingAcknowledgements_;
     if (range_ && expected_ > range_->last) range_.reset();
     if (range_) SendRangeAcknowledgement();
@@ -75,12 +75,12 @@ void Receiver::AcknowledgePacket(uint64_t number, uint64_t expected) {
 void Receiver::SendAcknowledgement() {
   pendingAcknowledgements_ = 0;
   isAcknowledgementWithheld_ = ready_.size() - readOffset_ > kMaxUnreadBytes;
-  if (!isAcknowledgementWithheld_) out_.Add(RDT_MSG_DATA_ACK2, LastInOrder());
+  if (!isAcknowledgementWithheld_) out_.AddMessage(RDT_MSG_DATA_ACK2, LastSequenceInOrder());
 }
 
 void Receiver::SendRangeAcknowledgement() {
-  out_.Add(
-      MakeRangeAcknowledgement(out_.peerStreamNumber, LastInOrder(),
+  out_.AddMessage(
+      MakeRangeAcknowledgement(out_.peerStreamNumber, LastSequenceInOrder(),
                                {ToSequenceNumber(range_->first), ToSequenceNumber(range_->last)}));
   range_.reset();
 }

@@ -15,7 +15,7 @@ class Receiver {
 
   // Stores a data packet and acknowledges it. If there is no space, ignores the packet, and the
   // peer sends it again later. An old peer needs a separate acknowledgement for each packet.
-  void OnData(const Message& message, bool hasOldPeer, Time now);
+  void ReceiveDataPacket(const Message& message, bool hasOldPeer, Time now);
   // Reads as much data as is available and fits into the buffer. Returns the number of bytes.
   size_t Read(std::span<uint8_t> buffer);
   // Acknowledges all packets that have arrived in order, even if they were acknowledged before.
@@ -30,7 +30,7 @@ class Receiver {
   void SendDueAcknowledgements(Time now);
   Time nextDueTime() const;
 
-  bool canRead() const { return readOffset_ < ready_.size(); }
+  bool hasDataToRead() const { return readOffset_ < ready_.size(); }
   // Returns the number of unread bytes, including packets that have arrived out of order.
   size_t unreadBytes() const;
 
@@ -41,10 +41,12 @@ class Receiver {
   };
 
   void StorePacket(const Message& message);
-  void AcknowledgePacket(uint64_t number, uint64_t expected);
+  void AcknowledgePacket(uint64_t number, uint64_t expectedNumber);
   void SendAcknowledgement();
   void SendRangeAcknowledgement();
-  Sequence LastInOrder() const { return ToSequenceNumber(expected_ == 0 ? 0 : expected_ - 1); }
+  Sequence LastSequenceInOrder() const {
+    return ToSequenceNumber(expected_ == 0 ? 0 : expected_ - 1);
+  }
 
   Outbox& out_;
   std::string ready_;      // the data that has arrived in order

@@ -55,18 +55,18 @@ size_t ReliableStream::Read(std::span<uint8_t> buffer) {
 void ReliableStream::End(int reason) {
   if (endReason_ != 0) return;
   endReason_ = reason;
-  out_.Add(RDT_MSG_QUIT);
+  out_.AddMessage(RDT_MSG_QUIT);
 }
 
 void ReliableStream::Abort() {
-  if (endReason_ == 0) out_.Add(RDT_MSG_ABORT);
+  if (endReason_ == 0) out_.AddMessage(RDT_MSG_ABORT);
   End(RDT_ER_ABORTED);
   if (endReason_ != RDT_ER_ABORTED_BY_REMOTE) endReason_ = RDT_ER_ABORTED;
 }
 
 void ReliableStream::StopOpening() {
   if (endReason_ != 0) return;
-  out_.Add(RDT_MSG_CREATE_EXIT);
+  out_.AddMessage(RDT_MSG_CREATE_EXIT);
   End(isOpen_ ? RDT_ER_CLOSED : RDT_ER_CREATE_STOPPED);
 }
 
@@ -80,7 +80,7 @@ void ReliableStream::Close(Time now) {
 int ReliableStream::CloseResult() const {
   const bool wasAborted = endReason_ == RDT_ER_ABORTED || endReason_ == RDT_ER_ABORTED_BY_REMOTE;
   if (wasAborted) return endReason_;
-  return sender_.hasDeliveredAll() ? 0 : RDT_ER_TIMED_OUT;
+  return sender_.hasDeliveredAllData() ? 0 : RDT_ER_TIMED_OUT;
 }
 
 // ---- timers
@@ -101,32 +101,32 @@ Time ReliableStream::nextDueTime() const {
   if (endReason_ != 0) return Time::max();
   const Time next = std::min<Time>(
       {lastHeartbeat_ + heartbeatInterval(), sender_.nextDueTime(), receiver_.nextDueTime()});
-  if (!isClosing_ || !sender_.hasDeliveredAll()) return next;
+  if (!isClosing_ || !sender_.hasDeliveredAllData()) return next;
   return std::min<Time>(
       next, finSentAt_ == Time() ? Time() : finSentAt_ + sender_.RetransmissionTimeout(finTries_));
 }
 
 void ReliableStream::SendHeartbeat(Time now) {
-  out_.Add(MakeMessage(RDT_MSG_HEARTBIT, streamNumber_));
+  out_.AddMessage(MakeMessage(RDT_MSG_HEARTBIT, streamNumber_));
   lastHeartbeat_ = now;
   if (!isOpen_) return;
   measuredHeartbeat_ = now;
-  const bool saysGoodbye = isClosing_ && sender_.hasDeliveredAll();
-  const int mostSilence = saysGoodbye ? kMaxMissedHeartbeatsInClose : kMaxMissedHeartbeats;
-  if (!AreTimeoutsDisabled() && ++missedHeartbeats_ > mostSilence) End(RDT_ER_CLOSED);
+  const bool isWaitingForFinAnswer = isClosing_ && sender_.hasDeliveredAllData();
+  const int maxMissed = isWaitingForFinAnswer ? kMaxMissedHeartbeatsInClose : kMaxMissedHeartbeats;
+  if (!AreTimeoutsDisabled() && ++missedHeartbeats_ > maxMissed) End(RDT_ER_CLOSED);
 }
 
 // Sends RDT_MSG_FIN after the peer has received all data. Also acknowledges the peer's data once
 // more. The peer may be closing the stream, too. If it had missed an acknowledgement, it would
 // report that its data got lost.
 void ReliableStream::SendFinIfDue(Time now) {
-  if (!sender_.hasDeliveredAll()) return;
+  if (!sender_.hasDeliveredAllData()) return;
   if (finSentAt_ != Time()) {
     if (now < finSentAt_ + sender_.RetransmissionTimeout(finTries_)) return;
     if (++finTries_ > kMaxFinTries) return End(RDT_ER_CLOSED);
   }
   receiver_.AcknowledgeReceivedPackets();
-  out_.Add(RDT_MSG_FIN, ~Sequence{0});
+  out_.AddMessage(RDT_MSG_FIN, ~Sequence{0});
   finSentAt_ = now;
 }
 
@@ -148,7 +148,7 @@ void ReliableStream::OnMessage(const Message& message, Time now) {
 void ReliableStream::AnswerRepeatedFin(const Message& message, bool isForThisStream) {
   if (isForThisStream && endReason_ != RDT_ER_CLOSED) return;
   const uint8_t peer = isForThisStream ? out_.peerStreamNumber : previousPeerStreamNumber_;
-  out_.Add(MakeMessage(RDT_MSG_FIN_ACK, peer, message.sequence));
+  out_.AddMessage(MakeMessage(RDT_MSG_FIN_ACK, peer, message.sequence));
 }
 
 void ReliableStream::HandleMessage(const Message& message, Time now) {
@@ -156,13 +156,13 @@ void ReliableStream::HandleMessage(const Message& message, Time now) {
   const uint64_t number = ToPacketNumber(message.sequence);
   switch (message.type) {
     case RDT_MSG_HEARTBIT:
-      return OnHeartbeat(message, now);
+      return AnswerHeartbeat(message, now);
     case RDT_MSG_HEARTBIT_ACK:
       // Heartbeats measure the round trip, too. On slow links, data is retransmitted before its
       // acknowledgement can arrive, and the round trip of retransmitted packets can't be measured.
       // Before the stream is open, heartbeats are sent so often that it isn't clear which one was
       // answered. So these heartbeats aren't used.
-      if (measuredHeartbeat_ != Time()) sender_.AddRoundTrip(now - measuredHeartbeat_);
+      if (measuredHeartbeat_ != Time()) sender_.UpdateAverageRoundTrip(now - measuredHeartbeat_);
       missedHeartbeats_ = 0;
       hasPeerAnswered_ = true;
       return OpenIfPeerIsReady();
@@ -170,29 +170,30 @@ void ReliableStream::HandleMessage(const Message& message, Time now) {
     case RDT_MSG_URGENT_DATA:
       missedHeartbeats_ = 0;
       // A peer that sends data has already received a message from this side.
-      hasHeardPeer_ = hasPeerAnswered_ = true;
-      receiver_.OnData(message, peerVersion_ < kVersionWithRanges, now);
+      hasReceivedFromPeer_ = hasPeerAnswered_ = true;
+      receiver_.ReceiveDataPacket(message, peerVersion_ < kVersionWithRanges, now);
       return OpenIfPeerIsReady();
     case RDT_MSG_DATA_ACK:
     case RDT_MSG_URGENT_DATA_ACK:
       missedHeartbeats_ = 0;
-      return sender_.OnAcknowledged(number, number, message.type == RDT_MSG_DATA_ACK, now);
+      return sender_.MarkAsAcknowledged(number, number, message.type == RDT_MSG_DATA_ACK, now);
     case RDT_MSG_DATA_ACK2:
       missedHeartbeats_ = 0;
-      return sender_.OnAcknowledged(0, number, false, now);
+      return sender_.MarkAsAcknowledged(0, number, false, now);
     case RDT_MSG_DATA_SACK2:
       missedHeartbeats_ = 0;
       for (const Range& range : ReadAcknowledgedRanges(message)) {
-        sender_.OnAcknowledged(ToPacketNumber(range.first), ToPacketNumber(range.last), true, now);
+        sender_.MarkAsAcknowledged(ToPacketNumber(range.first), ToPacketNumber(range.last), true,
+                                   now);
       }
       return;
     case RDT_MSG_FIN:
       if (!isOpen_) return;
-      out_.Add(RDT_MSG_FIN_ACK, message.sequence);
+      out_.AddMessage(RDT_MSG_FIN_ACK, message.sequence);
       return End(RDT_ER_CLOSED);
     case RDT_MSG_ABORT:
       if (!isOpen_) return ForgetPeer();
-      out_.Add(RDT_MSG_ABORT_ACK, message.sequence);
+      out_.AddMessage(RDT_MSG_ABORT_ACK, message.sequence);
       return End(RDT_ER_ABORTED_BY_REMOTE);
     case RDT_MSG_CREATE_EXIT:
       return End(RDT_ER_CREATE_STOPPED_BY_REMOTE);
@@ -204,11 +205,11 @@ void ReliableStream::HandleMessage(const Message& message, Time now) {
 }
 
 void ReliableStream::OpenIfPeerIsReady() {
-  isOpen_ |=
-      options_.isOldPeer ? hasHeardPeer_ || hasPeerAnswered_ : hasHeardPeer_ && hasPeerAnswered_;
+  isOpen_ |= options_.isOldPeer ? hasReceivedFromPeer_ || hasPeerAnswered_
+                                : hasReceivedFromPeer_ && hasPeerAnswered_;
 }
 
-void ReliableStream::OnHeartbeat(const Message& message, Time now) {
+void ReliableStream::AnswerHeartbeat(const Message& message, Time now) {
   constexpr uint8_t kVersionWithNumbers = 4;
   const bool hasNumber = message.version >= kVersionWithNumbers;
   const uint8_t number = message.streamNumber;
@@ -227,9 +228,9 @@ void ReliableStream::OnHeartbeat(const Message& message, Time now) {
   }
   if (hasNumber && !isStale) out_.peerStreamNumber = number;
   missedHeartbeats_ = 0;
-  hasHeardPeer_ = true;
+  hasReceivedFromPeer_ = true;
   peerVersion_ = message.version;
-  out_.Add(MakeMessage(RDT_MSG_HEARTBIT_ACK, message.streamNumber, message.sequence));
+  out_.AddMessage(MakeMessage(RDT_MSG_HEARTBIT_ACK, message.streamNumber, message.sequence));
   OpenIfPeerIsReady();
 }
 
@@ -246,7 +247,7 @@ bool ReliableStream::IsFromEarlierStream(uint8_t streamNumber) const {
 void ReliableStream::ForgetPeer() {
   if (out_.peerStreamNumber != 0)
     previousPeerStreamNumber_ = std::exchange(out_.peerStreamNumber, 0);
-  hasHeardPeer_ = hasPeerAnswered_ = false;
+  hasReceivedFromPeer_ = hasPeerAnswered_ = false;
 }
 
 }  // namespace uidl::rdt

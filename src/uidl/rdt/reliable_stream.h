@@ -59,7 +59,7 @@ class ReliableStream {
 
  private:
   void HandleMessage(const Message& message, Time now);
-  void OnHeartbeat(const Message& message, Time now);
+  void AnswerHeartbeat(const Message& message, Time now);
   void AnswerRepeatedFin(const Message& message, bool isForThisStream);
   bool IsFromEarlierStream(uint8_t streamNumber) const;
   void ForgetPeer();
@@ -77,8 +77,8 @@ class ReliableStream {
 
   bool isOpen_ = false;
   int endReason_ = 0;
-  bool hasHeardPeer_ = false;     // whether a heartbeat or data has arrived from the peer
-  bool hasPeerAnswered_ = false;  // whether the peer has answered a heartbeat or sent data
+  bool hasReceivedFromPeer_ = false;  // whether a heartbeat or data has arrived from the peer
+  bool hasPeerAnswered_ = false;      // whether the peer has answered a heartbeat or sent data
   // The peer's stream number in the previous stream, or 0. Late messages with this number, or with
   // slightly lower numbers, may still arrive.
   uint8_t previousPeerStreamNumber_;

@@ -63,7 +63,8 @@ void Sender::QueuePacket(MsgType type, std::string_view data) {
   unacknowledgedBytes_ += data.size();
 }
 
-void Sender::OnAcknowledged(uint64_t first, uint64_t last, bool showsLoss, Time now) {
+void Sender::MarkAsAcknowledged(uint64_t first, uint64_t last, bool areEarlierPacketsLost,
+                                Time now) {
   // If packets overtake each other on the network, a missing packet counts as lost only after a
   // packet that was sent at least this much later has arrived.
   constexpr milliseconds kReorderingMargin{2};
@@ -80,7 +81,7 @@ void Sender::OnAcknowledged(uint64_t first, uint64_t last, bool showsLoss, Time 
   for (uint64_t number = first; number <= last; ++number) {
     OutgoingPacket& one = outgoing_[number - firstNumber_];
     if (one.hasArrived || one.sentAt == Time()) continue;
-    if (number == last && !one.isSentOutOfOrder) AddRoundTrip(now - one.sentAt);
+    if (number == last && !one.isSentOutOfOrder) UpdateAverageRoundTrip(now - one.sentAt);
     const bool isEarlierCopy = one.isSentOutOfOrder && now - one.sentAt < soon;
     if (!isEarlierCopy) sent = std::max(sent, one.sentAt);
     hasReordering_ |= isEarlierCopy;
@@ -93,7 +94,7 @@ void Sender::OnAcknowledged(uint64_t first, uint64_t last, bool showsLoss, Time 
     timeoutCount_ = 0;
   }
   if (mayGrow) window_ = std::min(window_ + (before - inFlight_), kLargestWindow);
-  ResendLostPackets(showsLoss && !hasReordering_ ? first : firstNumber_,
+  ResendLostPackets(areEarlierPacketsLost && !hasReordering_ ? first : firstNumber_,
                     sent - roundTrip_ / 4 - kReorderingMargin, now);
   while (!outgoing_.empty() && outgoing_.front().hasArrived) {
     outgoing_.pop_front();
@@ -103,7 +104,7 @@ void Sender::OnAcknowledged(uint64_t first, uint64_t last, bool showsLoss, Time 
 }
 
 // Updates the average round trip and its variance in the same way as TCP.
-void Sender::AddRoundTrip(Duration roundTrip) {
+void Sender::UpdateAverageRoundTrip(Duration roundTrip) {
   const auto measured = std::chrono::duration_cast<microseconds>(roundTrip);
   shortestRoundTrip_ = std::min(shortestRoundTrip_, measured);
   if (roundTrip_ == microseconds(0)) {
@@ -136,7 +137,7 @@ void Sender::SendPacket(uint64_t packetNumber, Time now) {
   if (outgoing.sentAt == Time() && ++inFlight_ == 1) lastProgress_ = now;
   outgoing.sentAt = now;
   outgoing.window = window_;
-  out_.Add(outgoing.packet);
+  out_.AddPacket(outgoing.packet);
 }
 
 // Sends packets for the first time, as many as the congestion window allows.

@@ -25,8 +25,8 @@ class Sender {
   void WriteUrgent(std::string_view bytes, Time now);
   // Marks the packets with the numbers from `first` to `last` as received. The acknowledgement can
   // also show that earlier packets are lost.
-  void OnAcknowledged(uint64_t first, uint64_t last, bool showsLoss, Time now);
-  void AddRoundTrip(Duration roundTrip);
+  void MarkAsAcknowledged(uint64_t first, uint64_t last, bool areEarlierPacketsLost, Time now);
+  void UpdateAverageRoundTrip(Duration roundTrip);
   void SendDuePackets(Time now);
   Time nextDueTime() const;
 
@@ -34,7 +34,7 @@ class Sender {
   // the number of retransmissions that weren't acknowledged. Each of them doubles the timeout, up
   // to a limit.
   std::chrono::microseconds RetransmissionTimeout(int tries) const;
-  bool hasDeliveredAll() const { return outgoing_.empty() && unpackedData_.empty(); }
+  bool hasDeliveredAllData() const { return outgoing_.empty() && unpackedData_.empty(); }
   size_t unacknowledgedBytes() const { return unacknowledgedBytes_; }
   double congestionWindow() const { return window_; }
 

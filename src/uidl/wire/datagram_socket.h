@@ -66,7 +66,7 @@ class DatagramSocket {
 
   // Sets whether IPv4 hosts must be reached through NAT64. This is necessary in networks that have
   // only IPv6.
-  void SetUsesNat64(bool usesNat64) { usesNat64_ = usesNat64; }
+  void SetNat64Enabled(bool isEnabled) { usesNat64_ = isEnabled; }
 
  private:
   // The address of an IPv4 host in the form that the socket needs. For an IPv6 socket, this is an

@@ -68,7 +68,7 @@ TEST(LinkChannel, DoesNotMixLongMessagesOfTwoThreads) {
     if (received.size() == kMessages * kParts) all.set_value();
   });
   IgnoringSink sink;
-  const auto link = p2p_link::CreateLink(sink);
+  const auto link = p2p_link::CreateClientLink(sink);
   ASSERT_EQ(link->Connect("", "127.0.0.1", device.port(), 5s), 0);
   const auto send = [&](char letter) {
     const std::string message(200'000, letter);
@@ -91,7 +91,7 @@ TEST(LinkChannel, ReturnsAsSoonAsTheGatewayHasResponded) {
   base::SetSettings(gateway.Settings());
   IgnoringSink sink;
   const auto start = base::Clock::now();
-  EXPECT_EQ(p2p_link::CreateLink(sink)->Connect("12345678", "", 0, 5s), kDeviceNotRegistered);
+  EXPECT_EQ(p2p_link::CreateClientLink(sink)->Connect("12345678", "", 0, 5s), kDeviceNotRegistered);
   EXPECT_LT(base::Clock::now() - start, 2s);
 }
 
@@ -108,7 +108,7 @@ TEST(LinkChannel, IgnoresHostNamesInLanSearchAnswers) {
   settings.linkType = 2;
   base::SetSettings(settings);
   IgnoringSink sink;
-  EXPECT_NE(p2p_link::CreateLink(sink)->Connect("77", "", 0, 5s), 0);
+  EXPECT_NE(p2p_link::CreateClientLink(sink)->Connect("77", "", 0, 5s), 0);
   base::SetSettings({});
 }
 
@@ -120,7 +120,7 @@ TEST(LinkChannel, CloseInterruptsAHostNameLookup) {
   settings.linkType = 4;  // without a search on the local network
   base::SetSettings(settings);
   IgnoringSink sink;
-  const auto link = p2p_link::CreateLink(sink);
+  const auto link = p2p_link::CreateClientLink(sink);
   auto result =
       std::async(std::launch::async, [&] { return link->Connect("12345678", "", 0, 5s); });
   result.wait_for(500ms);
@@ -168,7 +168,7 @@ TEST(LinkChannel, UsesNoCpuTimeWhileARelayDoesNotAnswer) {
   settings.linkType = 16;
   base::SetSettings(settings);
   IgnoringSink sink;
-  const auto link = p2p_link::CreateLink(sink);
+  const auto link = p2p_link::CreateClientLink(sink);
   auto result =
       std::async(std::launch::async, [&] { return link->Connect("12345678", "", 0, 5s); });
   ASSERT_TRUE(relay.WaitForLinks(1, 30s));

@@ -31,7 +31,7 @@ constexpr char kStranger[] = "127.0.0.77";
 // A device that echoes all data.
 class Device final : p2p_link::Acceptor::Owner {
  public:
-  Device() { acceptor_.Start(); }
+  Device() { acceptor_.StartThread(); }
 
   uint16_t tcpPort() const { return acceptor_.tcpPort(); }
   sockaddr_in udp() const { return *base::ParseIpv4("127.0.0.1", acceptor_.udpPort()); }

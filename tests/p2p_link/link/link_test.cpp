@@ -54,7 +54,7 @@ class DirectLink : public testing::TestWithParam<int> {
                       if (command == kPong) pongs.set_value(std::string(payload));
                     }};
   LinkListener listener;
-  std::unique_ptr<p2p_link::Link> link = p2p_link::CreateLink(listener);
+  std::unique_ptr<p2p_link::Link> link = p2p_link::CreateClientLink(listener);
 };
 
 INSTANTIATE_TEST_SUITE_P(Ways, DirectLink, testing::Values(0, 1),
@@ -111,7 +111,7 @@ TEST_P(DirectLink, ReportsWhenTheDeviceClosesOrLosesTheLink) {
   EXPECT_EQ(listener.WaitForMessage(), "hello");
 
   LinkListener second;
-  link = p2p_link::CreateLink(second);
+  link = p2p_link::CreateClientLink(second);
   ASSERT_EQ(Connect(), 0);
   device.DropConnections();
   EXPECT_EQ(second.WaitForClose(), -100);
@@ -165,7 +165,7 @@ TEST(UdpLink, CloseReleasesWaitingSenders) {
   const LinkTypeSetting ways(1);
   LinkListener listener;
   LinkDevice device(Echo);
-  const auto link = p2p_link::CreateLink(listener);
+  const auto link = p2p_link::CreateClientLink(listener);
   ASSERT_EQ(link->Connect("", kLocalhost, device.port(), 5s), 0);
   device.LoseEveryNthDatagram(1);
   const auto sender = std::async(std::launch::async, [&] {
@@ -181,7 +181,7 @@ TEST(UdpLink, DeliversAllMessagesDespitePacketLoss) {
   const LinkTypeSetting ways(1);
   LinkListener listener;
   LinkDevice device(Echo);
-  const auto link = p2p_link::CreateLink(listener);
+  const auto link = p2p_link::CreateClientLink(listener);
   device.LoseEveryNthDatagram(5);
   ASSERT_EQ(link->Connect("", kLocalhost, device.port(), 5s), 0);
   for (int i = 0; i < 20; ++i) {

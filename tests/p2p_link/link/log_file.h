@@ -11,9 +11,9 @@
 
 class LogFile {
  public:
-  LogFile() { p2p_link::linkLog.SetFile(path_, 100'000); }
+  LogFile() { p2p_link::linkLog.SetLogFile(path_, 100'000); }
   ~LogFile() {
-    p2p_link::linkLog.SetFile("", 0);
+    p2p_link::linkLog.SetLogFile("", 0);
     std::filesystem::remove(path_);
   }
 

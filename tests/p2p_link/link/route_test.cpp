@@ -193,7 +193,7 @@ TEST(Route, UsesTheBestAvailableRoute) {
     LinkListener listener;
     const auto library = std::make_shared<LinkLibrary>();
     each.options.choose(*library);
-    const auto link = p2p_link::CreateLink(listener, library);
+    const auto link = p2p_link::CreateClientLink(listener, library);
     EXPECT_EQ(network.Connect(*link), each.result);
     EXPECT_EQ(link->linkTypeName(), each.kind);
     if (each.result != 0) {
@@ -210,7 +210,7 @@ TEST(Route, UsesTheBestAvailableRoute) {
 TEST(Route, RelayRequestMayTakeLongerThanTheLoginTimeout) {
   Network network({.linkType = 16, .relayDelay = 1500ms});
   LinkListener listener;
-  const auto link = p2p_link::CreateLink(listener);
+  const auto link = p2p_link::CreateClientLink(listener);
   EXPECT_EQ(network.Connect(*link, 1s), 0);
 }
 
@@ -240,7 +240,7 @@ TEST(Route, CloseInterruptsTheRelayRequest) {
   std::promise<void> ignored;
   Network network({.linkType = 16, .relayRequested = &ignored});
   LinkListener listener;
-  const auto link = p2p_link::CreateLink(listener);
+  const auto link = p2p_link::CreateClientLink(listener);
   auto result = std::async(std::launch::async, [&] { return network.Connect(*link); });
   ignored.get_future().wait();
   const auto start = base::Clock::now();
@@ -260,7 +260,7 @@ TEST(Route, ReportsNoGatewayErrorWhenClosed) {
   settings.linkType = 16;
   base::SetSettings(settings);
   LinkListener listener;
-  const auto link = p2p_link::CreateLink(listener);
+  const auto link = p2p_link::CreateClientLink(listener);
   auto result =
       std::async(std::launch::async, [&] { return link->Connect("12345678", "", 0, 5s); });
   EXPECT_TRUE(gateway.WaitForLinks(1));

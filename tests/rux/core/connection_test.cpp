@@ -254,7 +254,7 @@ TEST_P(ConnectionTest, DoesNotTimeOutBeforeWaitingPacketsAreHandled) {
   ASSERT_TRUE(link.Connect());
   link.now += seconds(11);
   link.client.Send("waits");
-  link.server.connection.RunDueTasks(link.now);
+  link.server.connection.RunTimersAndSendData(link.now);
   EXPECT_TRUE(link.RunUntil([&] { return link.server.receivedDataBytes == 5; }, seconds(1)));
   EXPECT_EQ(link.server.disconnectedCount + link.client.disconnectedCount, 0);
 }

@@ -70,7 +70,7 @@ TEST(Handshake, PacketsHaveTheExpectedBytes) {
     const std::string first = a.latestDatagram;
     const std::string second = b.GetAnswer(first, dialler, version);
     const std::string third = a.GetAnswer(second, dialled, version);
-    a.connection.RunDueTasks(a.now + milliseconds(200));
+    a.connection.RunTimersAndSendData(a.now + milliseconds(200));
     const std::string thirdAgain = a.latestDatagram;
     const std::string fourth = b.GetAnswer(third, dialler, version);
     EXPECT_EQ(ToHex(first), heads[0] + steps[0]);

@@ -115,7 +115,7 @@ class FileTransfer : public testing::TestWithParam<Version> {
         if (until && until->received >= size) return;
         const std::string piece = sender.stream.data.front();
         sender.stream.data.pop_front();
-        receiver.files.OnData(piece);
+        receiver.files.OnFileData(piece);
         sender.files.OnDataDelivered(piece.size());
       }
     }
@@ -398,11 +398,11 @@ TEST_P(FileTransfer, ReportedProgressAddsUpToTheFileLength) {
     DeliverMessages(sender.stream, receiver);
     DeliverMessages(receiver.stream, sender);
     while (!sender.stream.data.empty()) {
-      receiver.files.OnData(sender.stream.data.front());
+      receiver.files.OnFileData(sender.stream.data.front());
       written.push_back(sender.stream.data.front().size());
       sender.stream.data.pop_front();
     }
-    sender.files.OnFreeSpace();
+    sender.files.OnStreamHasFreeSpace();
   }
   EXPECT_EQ(sent.progress, 100'000);
   for (const size_t size : written) sender.files.OnDataDelivered(size);

@@ -53,7 +53,7 @@ class AvEnds : public testing::Test {
     connecting_ = ConnectAttempt::Start(clientEndpoint_, {kUid, {}, {}},
                                         clientEndpoint_->ReserveSessionSlot());
     if (const int error = connecting_->WaitForResult(kNoStop); error != 0) return error;
-    session_ = (*intake_)->Accept(Soon(), kNoStop);
+    session_ = (*intake_)->AcceptSession(Soon(), kNoStop);
     return session_ ? 0 : -1;
   }
 
@@ -68,7 +68,7 @@ class AvEnds : public testing::Test {
     ASSERT_EQ(client_->LogIn("admin", "secret", Soon(), resends), 0);
     ASSERT_EQ(client_->loginAnswer()->resends, resends);
     ASSERT_EQ(client_->loginAnswer()->serviceType, 7u);
-    ASSERT_EQ(server_->WaitForClient(Soon()), 0);
+    ASSERT_EQ(server_->WaitForClientLogin(Soon()), 0);
   }
 
   std::shared_ptr<Endpoint> deviceEndpoint_ = Endpoint::Start(LocalOptions(0));

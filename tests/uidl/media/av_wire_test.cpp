@@ -253,7 +253,7 @@ TEST(CanalServer, DropsLateFramesUpToAKeyFrame) {
   server->SetResendBufferLimit(1000);
   const auto canal = std::make_shared<CanalServer>(
       server, CanalThread::Events{[](int, int) {}, [](int) {}}, milliseconds(0));
-  ASSERT_TRUE(CanalThread::Start(canal));
+  ASSERT_TRUE(CanalThread::StartThread(canal));
   const auto send = [&](char name, uint8_t isKeyFrame) {
     return canal->SendVideo(78, isKeyFrame, 1, base::AsBytes(std::string(990, name)));
   };
@@ -467,7 +467,7 @@ TEST_F(ClientEnd, SoundContinuesAfterItsBufferWasCleared) {
   uint32_t number = 0;
   for (const uint8_t type : {4, 21}) {  // 4 is unreliable and 21 reliable sound
     for (int i = 0; i < 3; ++i) session_->Tell(Sound(type, number++));
-    client_.ClearSoundBuffer();
+    client_.ClearLocalSoundBuffer();
     EXPECT_EQ(client_.CountSoundFrames(), 0);
     session_->Tell(Sound(type, number));
     EXPECT_EQ(ReadSound(), std::pair(2, number++));
@@ -485,7 +485,7 @@ TEST_F(ClientEnd, SkipsLostSoundFrames) {
   // Every fifth new frame makes the client look for missing frames.
   const auto request = session_->Tell(Sound(4, 5));
   EXPECT_THAT(request, ElementsAre(Make({0, 5}, LittleEndian(2u))));
-  client_.SetSoundLossThreshold(0);
+  client_.GiveUpMissingSoundAfter(0);
   EXPECT_EQ(ReadSound(), std::pair(int(AV_ER_LOSED_THIS_FRAME), 2u));
   EXPECT_EQ(ReadSound(), std::pair(2, 3u));
 }
@@ -511,7 +511,7 @@ class CanalClientEnd : public testing::Test {
  protected:
   CanalClientEnd() {
     EXPECT_EQ(client_->BeginLogIn("admin", "secret", true), 0);
-    EXPECT_TRUE(CanalThread::Start(canal_));
+    EXPECT_TRUE(CanalThread::StartThread(canal_));
   }
   ~CanalClientEnd() override { canal_->Stop(); }
 

@@ -25,17 +25,18 @@ TEST(QualityAdaptation, LevelFollowsTheFillOfTheResendBuffer) {
   };
   for (const auto& [waiting, levels] : cases) {
     QualityAdaptation adaptation;
-    adaptation.Start({});
+    adaptation.StartAdapting({});
     ServerStatistics statistics;
     uint32_t clock = 1000000;
-    statistics.IsSecondOver(clock);
+    statistics.IsCurrentSecondOver(clock);
     for (size_t i = 0; i < waiting.size(); ++i) {
       clock += 1000;
       statistics.currentSecond().video_bytes = 100;
       statistics.currentSecond().end = clock;
       statistics.currentSecond().resend_buffer_bytes = waiting[i];
       statistics.BeginNextSecond(clock);
-      const bool mustClean = adaptation.UpdateLevel(statistics.records(), waiting[i], 10000, clock);
+      const bool mustClean =
+          adaptation.UpdateQualityLevel(statistics.records(), waiting[i], 10000, clock);
       EXPECT_EQ(mustClean ? kMustClean : adaptation.qualityLevel(), levels[i]) << i;
       EXPECT_TRUE(!mustClean || adaptation.qualityLevel() == QualityAdaptation::kLowestQuality);
     }
