@@ -53,7 +53,7 @@ std::vector<AnswerJoiner::Answer> AnswerJoiner::RemoveTimedOutAnswers(Clock::tim
   const std::lock_guard lock(mutex_);
   std::erase_if(partialAnswers_, [&](auto& each) {
     auto& [vcon, answer] = each;
-    if (now - answer.last < kFragmentTimeout) return false;
+    if (now - answer.lastFragmentTime < kFragmentTimeout) return false;
     unfinished.push_back({vcon, std::move(answer.text)});
     return true;
   });

@@ -142,7 +142,7 @@ class Endpoint {
   void RemoveHandler(const MessageHandler& handler);
   // Returns whether a client on this endpoint has an open session with this device.
   bool IsConnectedTo(const std::string& uid) const;
-  // Makes the endpoint's thread call the handler's RunDueTasksAndGetNextTime at this time, or
+  // Makes the endpoint's thread call the handler's RunDueTasks at this time, or
   // earlier.
   void ScheduleHandler(const MessageHandler& handler, Clock::time_point time);
 

@@ -40,7 +40,7 @@ void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data
     queueChanged_.wait(lock,
                        [this] { return queuedBytes_ < kMaxQueuedBytesDuringRequests || closed_; });
   };
-  // The running callback may close a gate that this thread has entered. WaitForThread then prevents
+  // The running callback may close a gate that this thread has entered. WaitWithoutDeadlock then prevents
   // the two threads from waiting for each other.
   if (queuedBytes_ >= kMaxQueuedBytes && !closed_)
     base::Gate::WaitWithoutDeadlock(thread_.get_id(), waitForSpace);

@@ -30,7 +30,7 @@ class CanalListener {
   void ForwardMessagesToApplication(const AvEntryPointer& entry) const;
   AV_StatusCb onStatus() const { return options_.onStatus; }
 
-  // When a listener last began to wait for a client, in milliseconds on the clock of AvClockMs().
+  // When a listener last began to wait for a client, in milliseconds on the clock of GetMessageTimestampMs().
   inline static std::atomic<uint32_t> lastListenTime = 0;
 
  private:
