@@ -40,8 +40,8 @@ void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data
     queueChanged_.wait(lock,
                        [this] { return queuedBytes_ < kMaxQueuedBytesDuringRequests || closed_; });
   };
-  // The running callback may close a gate that this thread has entered. WaitWithoutDeadlock then prevents
-  // the two threads from waiting for each other.
+  // The running callback may close a gate that this thread has entered. WaitWithoutDeadlock then
+  // prevents the two threads from waiting for each other.
   if (queuedBytes_ >= kMaxQueuedBytes && !closed_)
     base::Gate::WaitWithoutDeadlock(thread_.get_id(), waitForSpace);
   if (closed_) return;

@@ -30,7 +30,7 @@ class CanalListener {
   void ForwardMessagesToApplication(const AvEntryPointer& entry) const;
   AV_StatusCb onStatus() const { return options_.onStatus; }
 
-  // When a listener last began to wait for a client, in milliseconds on the clock of GetMessageTimestampMs().
+  // When a listener last began to wait for a client, as a value of GetMessageTimestampMs().
   inline static std::atomic<uint32_t> lastListenTime = 0;
 
  private:
