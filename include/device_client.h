@@ -1,6 +1,6 @@
 // Connects an application in C++ to one recorder or IP camera: shows live video, moves cameras and
-// transmits speech. ke_p2p.h offers the same features as C functions. It can also search and play
-// the recordings of more devices.
+// transmits speech. ke_p2p.h offers the same features as C functions. The functions of ke_p2p.h can
+// also search and play recordings, which the class in this header can only do with some devices.
 //
 //   class Sink : public IClientSink { ... };
 //   Sink sink;
@@ -12,7 +12,7 @@
 //   client->OpenChannel(0, 0);           // the sink's OnStream receives the live video
 //   ...
 //   client->Close();                     // returns immediately
-//   ...                                  // it reports STATUS_DISCONNECT_SUCCESS
+//   ...                                  // wait for STATUS_DISCONNECT_SUCCESS
 //   DestroyClient(client);
 #pragma once
 
@@ -53,8 +53,8 @@ class IClient {
     PTZ_PRESET_CLEAR,
   };
 
-  // The status that IClientSink::OnConnectStatusChange reports. Its "argument" is 0 unless a
-  // comment says otherwise.
+  // The values of the parameter "status" of IClientSink::OnConnectStatusChange. The method's
+  // parameter "argument" is 0, unless a comment below says otherwise.
   enum _enStatusEventCode {
     STATUS_CONNECTING = 0,
     // "argument" is the connection method: 0 bubble, 1 hole punching, 2 relay, 3 SOUP over TCP, 4
@@ -75,7 +75,7 @@ class IClient {
     STATUS_HOLE_NOT_READY = 12,  // the device wasn't ready for hole punching
   };
 
-  // The result of getStreamDes: "count" is the number of elements of "streams" that are set.
+  // The result of getStreamDes. Only the first "count" elements of "streams" are set.
   struct _tagStreamDes {
     uint32_t count;
     struct {
@@ -119,9 +119,9 @@ class IClient {
   // Closes the live stream that was opened last.
   virtual void CloseChannel() = 0;
 
-  // Sets the object that receives events and data, or null for none. The previous sink may be
-  // deleted once this returns: the function waits until the sink's running method has returned,
-  // unless it is called inside that method.
+  // Sets the object that receives events and data, or null for none. If a method of the previous
+  // sink is running, waits until it has returned, unless setSink is called inside this method. The
+  // previous sink can then be deleted.
   virtual void setSink(IClientSink* sink) = 0;
 
   // Moves a camera or its lens if "start" is true, and stops the movement if it is false. "param1"
@@ -276,7 +276,7 @@ class IClientSink {
   virtual void OnFetchRecLists(const char* /*text*/, int /*total*/) {}
 
   // Receives each frame of the playback that IClient::Replay has started. The parameters have the
-  // same meaning as in OnStream. The first one is always 0.
+  // same meaning as in OnStream. The first parameter is always 0.
   virtual void OnReplayData(unsigned int, void* /*data*/, unsigned int /*length*/,
                             int /*frameType*/, unsigned long long /*timeMs*/, const char* /*codec*/,
                             int /*width*/, int /*height*/, int /*frameRate*/, int /*sampleRate*/,

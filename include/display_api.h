@@ -166,14 +166,14 @@ void GLES_V2_ContextRestored(GLES_STRUCT* state, int width, int height);
 // Must be called when the GL surface has a new size. The size is in pixels.
 void GLES_V2_ResizeView(GLES_STRUCT* state, int width, int height);
 
-// Gives the windows their new pictures, and carries out what functions on other threads are waiting
-// for. Call this function regularly, and before each draw.
+// Gives the windows their new pictures, and does the work that other threads have left for the main
+// thread. Call this function regularly, and before each draw.
 void GLES_V2_MessageHandle(GLES_STRUCT* state);
 
 // Draws all visible windows into the current GL surface.
 void GLES_V2_InternalDraw(GLES_STRUCT* state, int unused);
 
-// Makes the next GLES_V2_NeedsDraw return true. May be called from any thread.
+// Makes the next GLES_V2_NeedsDraw return true. Can be called from any thread.
 void GLES_V2_RequestDraw(GLES_STRUCT* state, int unused);
 
 // Returns whether the windows must be drawn because something may have changed since the last call
@@ -415,8 +415,8 @@ void GLES_V2_TransformObject(GLES_STRUCT* state, int kind, int set, int subView,
                              float x, float y, float z);
 
 // Changes the animation that GLES_V2_SwitchMode shows while a window changes to "mode": the
-// property of the sub-view moves towards (x, y, z). At the end of the animation, it jumps to its
-// usual value.
+// property of the sub-view moves towards (x, y, z). At the end of the animation, the property jumps
+// to its usual value.
 void GLES_V2_InvisibleTransformObject(GLES_STRUCT* state, int mode, int kind, int set, int subView,
                                       int window, float x, float y, float z);
 
@@ -564,8 +564,8 @@ void GLES_V2_GetScreenRawData(GLES_STRUCT* state, void* buffer, int size, int x,
 // Returns the player's handle, or 0 if the file can't be opened.
 long GLES_V2_TF_PlayFile(GLES_STRUCT* state, const char* path, GLES_PlayProgress onProgress);
 
-// The following functions control a player of GLES_V2_TF_PlayFile. They may be called from any
-// thread. Those that return an int return -1 if the player doesn't exist.
+// In the following functions, "player" is a handle that GLES_V2_TF_PlayFile has returned. The
+// functions can be called from any thread. They return -1 if the player doesn't exist.
 
 // Continues at this position, counted in seconds from the beginning. Returns 0.
 int GLES_V2_TF_SeekFile(long player, int seconds);

@@ -41,7 +41,7 @@
 extern "C" {
 #endif
 
-/* The address of a peer. */
+/* The IPv4 address and the ports of a peer. */
 typedef struct iot_addr_t {
   int32_t family;      /* always 2, for IPv4 */
   uint8_t address[16]; /* begins with the address as a 32-bit number in the machine's byte order */
@@ -52,8 +52,8 @@ typedef struct iot_addr_t {
 /* The roles of an instance. */
 enum { IOT_DEVICE = 0, IOT_CLIENT = 1 };
 
-/* Describes an instance. A client only has to set "role". A device also describes itself for its
- * servers. */
+/* Describes the device or the client that IOT_Init creates. A client only has to set "role". A
+ * device also sets the other members, and sends them to its servers. */
 typedef struct iot_init_info_t {
   uint32_t role; /* IOT_DEVICE or IOT_CLIENT */
   uint32_t reserved;
@@ -80,7 +80,7 @@ typedef struct iot_client_info_t {
   char network_provider[32];
 } iot_client_info_t;
 
-/* Describes how a link was connected. */
+/* Describes how a link was connected, and how long this has taken. */
 typedef struct iot_conn_info_t {
   iot_addr_t peer;
   uint32_t sid;       /* number of the session */
@@ -106,9 +106,9 @@ typedef struct iot_conn_info_t {
 typedef struct iot_bandwidth_stat_t {
   int32_t rx_rate[10]; /* rates of the last ten intervals, beginning with the newest */
   int32_t rx_avg;      /* average rate since the link was connected */
-  int32_t rx_max;      /* highest rate since then */
-  int32_t rx_min;      /* lowest rate since then */
-  int32_t rx_total;    /* received bytes since then */
+  int32_t rx_max;      /* highest rate since the link was connected */
+  int32_t rx_min;      /* lowest rate since the link was connected */
+  int32_t rx_total;    /* received bytes since the link was connected */
   int32_t tx_rate[10];
   int32_t tx_avg;
   int32_t tx_max;
@@ -252,7 +252,7 @@ int IOT_SearchDeviceStop(iot_t* instance);
  *    0  the router accepts packets from every host
  *    1  only from hosts to which this machine has sent packets
  *    2  only from ports to which this machine has sent packets
- *    3  as 2, and the machine has another public port for each peer
+ *    3  as 2, and the router uses another public port for each peer
  *   -1  unknown */
 int GetNatType(const char* server);
 

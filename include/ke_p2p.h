@@ -43,7 +43,7 @@ extern "C" {
 
 typedef unsigned long P2PHandle;                       // a connection to a device, or 0 for none
 typedef struct PlaybackSearchTask PlaybackSearchTask;  // a search for recordings
-typedef struct _tagPlaybackHandle _tagPlaybackHandle;  // a playback of recordings
+typedef struct _tagPlaybackHandle _tagPlaybackHandle;  // a running playback of recordings
 
 // A vcon: a virtual connection that carries data between the application and a program on the
 // device.
@@ -52,9 +52,10 @@ typedef struct VCON_HANDLE {
   struct P2PSession* session;  // the P2PHandle of the connection, in the form of a pointer
 } VCON_HANDLE;
 
-// What a device has stored about an alarm, or a part of it: long data arrives in several parts.
+// What a device has stored about an alarm. Long data arrives in several parts, with one of these
+// structs for each part.
 typedef struct P2PAlarmMsgData {
-  int type;      // as for ke_p2p_pull_alarmmsg
+  int type;      // 0 text, 1 sound, 2 small picture, 3 picture, 4 large picture, 5 video
   int chn;       // the camera that the alarm comes from
   long ticket;   // the alarm's number
   char src[64];  // the alarm's source, as the device names it
@@ -101,8 +102,8 @@ typedef struct P2PCallBack {
   void (*OnVconRecv)(P2PHandle device, void* data, int length);
   void (*OnVconEvent)(P2PHandle device, char* text);           // never called
   void (*OnP2PError)(P2PHandle device, char* text, int code);  // never called
-  // Receives the data of all vcons, and from which vcon it comes. Only called if OnVconRecv is
-  // null.
+  // Receives the data of all vcons, as OnVconRecv does. "vcon" is the vcon that has received the
+  // data. Only called if OnVconRecv is null.
   void (*OnVconRecv2)(VCON_HANDLE* vcon, void* data, int length);
   // This callback is never called.
   void (*OnConnectReq)(P2PHandle device, int, int, unsigned int ip, unsigned short port,
@@ -175,13 +176,13 @@ void ke_p2p_close(P2PHandle device);
 
 int ke_p2p_set_clienttype(int unused);  // does nothing
 
-// These functions set texts about the application that devices and cloud servers receive: the kind
-// of client, the phone's IMEI, the internet provider, the application's bundle id and its version.
-int ke_p2p_set_clientinfo_type(const char* type);
-int ke_p2p_set_clientinfo_imei(const char* imei);
-int ke_p2p_set_clientinfo_isp(const char* isp);
-int ke_p2p_set_clientinfo_bundleid(const char* bundleId);
-int ke_p2p_set_clientinfo_version(const char* version);
+// The following functions describe the application. Devices and cloud servers receive these texts.
+
+int ke_p2p_set_clientinfo_type(const char* type);          // kind of client
+int ke_p2p_set_clientinfo_imei(const char* imei);          // IMEI of the phone
+int ke_p2p_set_clientinfo_isp(const char* isp);            // internet provider
+int ke_p2p_set_clientinfo_bundleid(const char* bundleId);  // bundle id of the application
+int ke_p2p_set_clientinfo_version(const char* version);    // version of the application
 
 // Sets the relay server for all connections that are created afterwards.
 int ke_p2p_set_tcpt_server(const char* host, unsigned short port);
@@ -202,7 +203,8 @@ int ke_p2p_check_roza_dev_online(const char* uid, int timeout,
 // Does nothing: the libraries of uidl.h and rdt.h write no log files.
 int ke_p2p_set_roza_log_path(const char* uidlPath, int uidlSize, const char* rdtPath, int rdtSize);
 
-// A device on the local network.
+// A device that ke_p2p_search_device has found. "ip" and "port" are its address on the local
+// network.
 typedef struct SearchDeviceResult {
   char id[32];
   char ip[32];

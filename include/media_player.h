@@ -16,9 +16,9 @@
 class KEPlayer {
  public:
   // Receives each picture when it is time to show it. "rgba" contains width x height pixels of 4
-  // bytes, and is valid until the callback returns. "bytes" is its size. "window" and "user" are
-  // the values that were given to the constructor. The other parameters are always false, 0 and
-  // null.
+  // bytes, which are "bytes" bytes in total, and is valid until the callback returns. "window" and
+  // "user" are the values that were given to the constructor. The other parameters are always
+  // false, 0 and null.
   using OnFrame = void (*)(int width, int height, unsigned char* rgba, int bytes, bool keyFrame,
                            int none, int window, void* null, void* user);
   // This callback is never called.

@@ -79,8 +79,8 @@ void initCallBack(_roza_callback_online_s callback);
 // recorder can't be reached, if it refuses the login, or if it is already online.
 int roza_online(_roza_device_login_s* device);
 
-// Connects to a recorder separately, asks how many cameras it has, and disconnects. Returns this
-// number, or ROZA_NOT_ONLINE if that fails.
+// Returns how many cameras a recorder has, or ROZA_NOT_ONLINE if the recorder can't be reached.
+// Connects to the recorder only for this question, and disconnects again.
 int roza_get_channel_number(const char* uid, const char* user, const char* password);
 
 // ---- live video and camera control
@@ -228,7 +228,7 @@ int roza_rec_play_stop(roza_rec_playback_handle_s* playback);
 
 // ---- searching the local network
 
-// A device on the local network.
+// A device that roza_search_device has found. "ip" and "port" are its address on the local network.
 typedef struct roza_lan_device_s {
   char uid[21];
   char ip[17];
@@ -237,7 +237,7 @@ typedef struct roza_lan_device_s {
 } roza_lan_device_s;
 static_assert(sizeof(roza_lan_device_s) == 174, "");
 
-// The result of roza_search_device.
+// The result of roza_search_device: all devices that have answered, 100 at most.
 typedef struct roza_lan_search_s {
   void* user_data;  // the parameter "user" of roza_search_device
   int32_t count;    // number of devices that were found, or a negative error code of uidl.h

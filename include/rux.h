@@ -19,18 +19,18 @@
 // The peer creates its endpoint in the same way. Its sink receives the new stream with
 // OnStreamConnect, and the data with OnStreamRead.
 //
-// Versions: there are two versions of the protocol, which can't connect to each other. The
-// functions in the global namespace create objects of version 1, those in the namespace RUX2
-// objects of version 2. The classes are the same.
+// Versions: there are two versions of the protocol, and endpoints of different versions can't
+// connect to each other. The functions in the global namespace create objects of version 1, and the
+// functions in the namespace RUX2 create objects of version 2. The classes are the same.
 //
 // Events: an application derives its sink from IRuxTcpSink. The library calls the sink's methods to
 // report events. A sink must exist until the Destroy of its endpoint has returned. Data is valid
 // until the method returns.
 //
-// Threads: all methods may be called from any thread, also inside events. Events run on threads of
-// the library, which can't wait for each other. Therefore some methods of the endpoint behave
-// differently inside its events: Create and Attach fail, Connect doesn't wait, and Dettach and
-// Destroy finish in the background.
+// Threads: all methods can be called from any thread, also while an event is being handled. Events
+// run on threads of the library. These threads can't wait for each other, so some methods of the
+// endpoint behave differently when they are called inside its events: Create and Attach fail,
+// Connect doesn't wait, and Dettach and Destroy finish in the background.
 //
 // Locks: Create, Attach, Dettach and Destroy of an endpoint, and Destroy of an IMultCardTcp, wait
 // until running events have returned, unless they are called inside an event. Don't hold a lock
@@ -38,7 +38,7 @@
 // whose endpoint is already closed, because they call OnStreamFinalRelease.
 //
 // Results: unless a comment says otherwise, methods that return an int return 1 for success or
-// "yes", and 0 for failure or "no". Parameters use the same numbers.
+// "yes", and 0 for failure or "no". Parameters that turn something on or off are also 1 or 0.
 //
 // Memory: an application frees objects with their method Destroy. Streams are an exception, which
 // the comment of IRuxTcp explains.
@@ -104,11 +104,14 @@ class IRuxTcpSink {
   // The last event of a stream. The library frees the stream when this method has returned.
   virtual void OnStreamFinalRelease(IRuxTcp* /*stream*/) {}
 
-  // These methods report the events of streams that use several network cards (IMultCardTcp). They
-  // correspond to OnStreamConnect, OnStreamBroken and OnStreamRead. If such a stream can't be
-  // connected, OnMultCardBroken is called. "members" is the number of network cards in use.
+  // A stream that uses several network cards is connected. "members" is the number of network cards
+  // in use.
   virtual void OnMultCardConnect(IMultCardTcp* /*stream*/, int /*always 0*/, int /*members*/) {}
+
+  // A stream that uses several network cards couldn't be connected, or its connection has ended.
   virtual void OnMultCardBroken(IMultCardTcp* /*stream*/) {}
+
+  // Receives data that the peer has sent over a stream that uses several network cards.
   virtual void OnMultCardRead(IMultCardTcp* /*stream*/, unsigned char* /*data*/, int /*length*/) {}
 };
 
@@ -122,18 +125,19 @@ class IRuxUnkownPackSink {
   virtual void OnThreadExit() {}
 };
 
-// Describes a file that the peer wants to send: its length, its name, and a few bytes from its
-// beginning, middle and end. Files of less than 20 bytes have no such samples.
+// Describes a file that the peer wants to send. With the samples, the receiver checks whether a
+// file that it already has is the same file. If the file has less than 20 bytes, the samples are
+// empty.
 struct FileOffer {
-  long long filelen;
+  long long filelen;  // length of the file in bytes
   char name[256];
-  char headsample[10];
-  char midsample[10];
-  char tailsample[10];
+  char headsample[10];  // the first 10 bytes of the file
+  char midsample[10];   // 10 bytes from the middle of the file
+  char tailsample[10];  // the last 10 bytes of the file
 } __attribute__((packed));
 
-// Receives the events of the files that a stream sends and receives. "isSent" is 1 for the file
-// that this side sends, and 0 for the file that it receives.
+// Receives the events of the files that a stream sends and receives. "isSent" is 1 for a file that
+// this side sends, and 0 for a file that this side receives.
 class IRuxFSink {
  public:
   // Decides whether to accept a file that the peer offers. Returns 0 to refuse the file, and 1 to
@@ -145,8 +149,8 @@ class IRuxFSink {
   // called if the file already exists there and needn't be sent.
   virtual void OnFileStart(const char* /*path*/, int /*isSent*/) {}
 
-  // A transfer has ended before the file was complete. "isReceived" is 1 for the file that this
-  // side receives, and 0 for the file that it sends. The returned value isn't used.
+  // A transfer has ended before the file was complete. "isReceived" is 1 for a file that this side
+  // receives, and 0 for a file that this side sends. The returned value isn't used.
   virtual int OnFileBroken(int /*isReceived*/) { return 0; }
 
   // A file has been transferred completely.
@@ -155,14 +159,18 @@ class IRuxFSink {
   // An earlier transfer was interrupted, and now continues at this position of the file.
   virtual void OnFilePosition(long long /*position*/, int /*isSent*/) {}
 
-  // These methods report how many bytes were received, or have arrived at the peer, since the last
-  // call. If an interrupted transfer continues, the first call reports the bytes that were
-  // transferred before.
+  // Reports how many bytes of a file this side has received since the last call. If an interrupted
+  // transfer continues, the first call reports the bytes that were received before.
   virtual void OnFileReadProgress(long long /*bytes*/) {}
+
+  // Reports how many bytes of a file have arrived at the peer since the last call. If an
+  // interrupted transfer continues, the first call reports the bytes that had arrived before.
   virtual void OnFileSendProgress(long long /*bytes*/) {}
 
-  // These methods receive each part of a file's content while the file is sent or received.
+  // Called with each part of a file's content that this side sends.
   virtual void OnFileSendData(const unsigned char* /*data*/, long long /*length*/) {}
+
+  // Called with each part of a file's content that this side receives.
   virtual void OnFileReadData(const unsigned char* /*data*/, long long /*length*/) {}
 
   // Called before OnFileOffer. If the method returns 0, the library checks whether this file, or a
@@ -180,9 +188,9 @@ class IRuxFSink {
 // Receives the results of IRuxP2pClient.
 class IRuxP2pSink {
  public:
-  // An attempt of IRuxP2pClient::ConnectServer has ended. If "result" is 0, the other client can be
-  // reached: pass "address" to IRivaRoz::Connect. If it is 1, the attempt has failed. The last
-  // three parameters are those of ConnectServer.
+  // An attempt of IRuxP2pClient::ConnectServer has ended. "result" is 0 if the other client can be
+  // reached: then pass "address" to IRivaRoz::Connect. "result" is 1 if the attempt has failed. The
+  // last three parameters are those of ConnectServer.
   virtual void OnP2pConnectResult(sockaddr /*address*/, int /*result*/, char* /*localName*/,
                                   char* /*remoteName*/, long long /*userData*/) {}
 };
@@ -199,12 +207,11 @@ struct RuxConnectInfo {
 // The settings of a stream. IRuxTcp::GetRuxCfg returns them. They can be changed at any time.
 struct RuxTcpCfg {
   int applyToNewStreams = 0;  // see IRivaRoz::GetPreCreateRuxTcpCfg
-  // How many packets of messages and of data can be sent before the peer acknowledges them. In
-  // version 1, dataWindowSize is initially 8192.
-  int msgWindowSize = 256;
+  int msgWindowSize = 256;    // how many packets of messages can be unacknowledged
+  // How many packets of data can be unacknowledged. In version 1, this is initially 8192.
   int dataWindowSize = 4096;
   int maxDatagramSize = 1024;  // size of the largest packets in bytes
-  int lossPerMille = 50;       // how many of 1000 packets can get lost without reducing the rate
+  int lossPerMille = 50;       // how many of 1000 packets can get lost before the rate is reduced
   int fixedRate = 0;  // how many bytes to send per second, or 0 to adapt this to the network
   int maxRate = 0;    // how many bytes to send per second at most, or 0 for no limit
   int minRate = 0;    // version 2 only: how many bytes to send per second at least
@@ -212,14 +219,16 @@ struct RuxTcpCfg {
   int packMode = 1;    // whether several small messages can share a packet
   int keepPieces = 0;  // whether messages that fit into one packet are never split between packets
   int unused11[2] = {};
-  int fileMode = 0;  // SendFile sets this to 1
+  int fileMode = 0;  // 1 after SendFile was called. Applications needn't change it
   int unused14 = 0;
-  int lossThreshold = 3;  // a packet counts as lost when so many packets after it have arrived
+  int lossThreshold = 3;  // a packet counts as lost when this number of later packets has arrived
   int ackEvery = 0;  // how many packets are acknowledged together, or 0 to adapt this to the rate
-  int maxAckDelay = 50;      // how many milliseconds an acknowledgement can wait for more packets
-  int detectorDivisor = 50;  // version 1 only: a lower number allows longer queues in the network
-  int msgChannelOn = 1;      // whether the stream can send and receive messages
-  int writeEventsOn = 1;     // whether OnStreamWrite and OnStreamMsgWrite are called
+  int maxAckDelay = 50;  // how many milliseconds an acknowledgement can wait for more packets
+  // Version 1 only: how early the stream reduces its rate when packets are delayed in the network.
+  // A lower number allows longer delays.
+  int detectorDivisor = 50;
+  int msgChannelOn = 1;   // whether the stream can send and receive messages
+  int writeEventsOn = 1;  // whether OnStreamWrite and OnStreamMsgWrite are called
   int unused21 = 0;
 };
 
@@ -246,29 +255,49 @@ class IRuxInfo {
   // Calculates the current speed again. The library does this itself while the stream is connected.
   virtual void UpDateCurrentSpeed() = 0;
 
-  // Returns which part of the packets had to be sent again, from 0 to 1.
+  // Returns the share of packets that had to be sent again, from 0 (none) to 1 (all).
   virtual float GetLostRate() = 0;
 
-  // The following members are for debugging.
-  // Bytes that were received, bytes that have arrived at the peer, and numbers of sent packets:
-  long long bytesRead, bytesSent, spare, packetsAcknowledged, packetsSent, packetsResent;
-  // Packets that were received twice or outside the window, and the time in milliseconds at which
-  // counting has started. The members from sendBase to nextIndex are packet numbers: they say where
-  // the windows of sent and received packets begin and end.
-  long long duplicates, outOfWindow, start, sendBase, sendEnd, readBase, readEnd, nextIndex;
-  long long acksReceived, readSpeed, sendSpeed, speedTick;
-  // The latest and the shortest round-trip time in milliseconds, and the bytes that were recently
-  // sent and lost:
-  int rtt, minRtt, roundSent, roundLost;
+  // The following members are only useful for debugging.
+
+  long long bytesRead;  // received bytes
+  long long bytesSent;  // sent bytes that the peer has received
+  long long spare;
+  long long packetsAcknowledged;  // sent packets that the peer has received without a gap
+  long long packetsSent;          // all sent packets, including those that were sent again
+  long long packetsResent;        // packets that were sent again
+  long long duplicates;           // packets that were received more than once
+  long long outOfWindow;          // received packets that were ignored, because they came too early
+  long long start;                // when the counters were last set to 0, in milliseconds
+  // Packets of data are numbered. The next five members are such numbers.
+  long long sendBase;   // the first packet that the peer hasn't acknowledged
+  long long sendEnd;    // the first packet that can't be sent yet
+  long long readBase;   // the next packet to receive
+  long long readEnd;    // the first packet that would be ignored, because it comes too early
+  long long nextIndex;  // the next new packet to send
+  long long acksReceived;
+  long long readSpeed;    // received bytes per second
+  long long sendSpeed;    // sent bytes per second
+  long long speedTick;    // when both speeds were last calculated, in milliseconds
+  int rtt;                // the latest round-trip time in milliseconds
+  int minRtt;             // the shortest round-trip time in milliseconds
+  int roundSent;          // bytes that were recently sent
+  int roundLost;          // bytes that were recently lost
   long long ackCounterA;  // minus the number of packets that the peer has acknowledged
-  long long ackCounterB;  // number of acknowledged packets that an earlier, missing packet delays
-  // Packets that aren't acknowledged yet, bytes to send per second, and KB that may be sent now:
-  long long spare2, inFlight, sendRate, credit;
-  int notifies;  // how many packets were sent only to request an acknowledgement
-  // How many messages (SendMsg) and blocks of data (SendBuff) were sent, have arrived at the peer,
-  // and were received:
-  long long messagesSent, dataSent, messagesWritten, dataWritten, messagesRead, dataRead;
-  long long lastSent, lastRead;  // bytesSent and bytesRead when the speed was last calculated
+  long long ackCounterB;  // number of acknowledged packets that come after a missing packet
+  long long spare2;
+  long long inFlight;         // number of sent packets that the peer hasn't acknowledged yet
+  long long sendRate;         // how many bytes per second the stream may send
+  long long credit;           // how many KB the stream may send immediately
+  int notifies;               // how many packets were sent only to request an acknowledgement
+  long long messagesSent;     // calls of SendMsg
+  long long dataSent;         // calls of SendBuff
+  long long messagesWritten;  // messages that have arrived at the peer
+  long long dataWritten;      // blocks of data (SendBuff) that have arrived at the peer
+  long long messagesRead;     // received messages
+  long long dataRead;         // received blocks of data
+  long long lastSent;         // bytesSent when the speeds were last calculated
+  long long lastRead;         // bytesRead when the speeds were last calculated
   char text[1024];
 };
 
@@ -333,8 +362,8 @@ class IMediaPush {
   // frame and 3 for other data.
   virtual void SendFrame(unsigned source, unsigned char* frame, int length, int type, int tag) = 0;
 
-  // Sets how many audio frames of each source can be queued. The least number is 50. Returns the
-  // number that is now set.
+  // Sets how many audio frames of each source can be queued. A number below 50 counts as 50.
+  // Returns the number that is now set.
   virtual int SetAudioFrameMaxCount(int count) = 0;
 
   // Sends as many of the queued frames as the stream accepts. The library also does this itself.
@@ -347,10 +376,10 @@ class IMediaPush {
 
 // Sends and receives files over a stream, one file at a time in each direction. After its first
 // file, a stream can't be used for other data: SendBuff always returns 0. SendMsg still works.
-// "isSend" is 1 for the file that this side sends, and 0 for the file that it receives.
+// "isSend" is 1 for the file that this side sends, and 0 for the file that this side receives.
 class IRuxFileTransmitor {
  public:
-  // Returns which part of the file has been transferred, from 0 to 1.
+  // Returns how much of the file has been transferred, from 0 (nothing) to 1 (everything).
   virtual float GetPercent(int isSend) = 0;
 
   // Offers a file to the peer, and sends it when the peer accepts it. Returns immediately. Returns
@@ -360,14 +389,16 @@ class IRuxFileTransmitor {
   // Returns whether the complete file has been transferred.
   virtual int IsDone(int isSend) = 0;
 
-  // These methods set where received files are saved: SetSaveFileDir sets the folder, and
-  // SetSaveFileName the complete path for every file. To decide about each file, also call
-  // SetFSink. Without an IRuxFSink, all files are accepted, so that everybody who can connect to
-  // this endpoint can replace files in the folder.
+  // Sets the folder in which received files are saved. To decide about each file, also call
+  // SetFSink. Otherwise all files are accepted, so that everybody who can connect to this endpoint
+  // can replace files in the folder.
   virtual void SetSaveFileDir(char* folder) = 0;
+
+  // Sets the complete path under which every received file is saved. To decide about each file,
+  // also call SetFSink. Otherwise all files are accepted.
   virtual void SetSaveFileName(char* path) = 0;
 
-  // Sets the object that decides about received files and is notified of the progress.
+  // Sets the object that decides which files to accept, and receives the progress of transfers.
   virtual void SetFSink(IRuxFSink* sink) = 0;
 
   // Cancels the transfer of the current file.
@@ -461,7 +492,8 @@ class IRuxTcp : public IRuxFileTransmitor {
   // included.
   virtual unsigned long GetAppBuffAndRuxWndBuffSize() = 0;
 
-  // Returns how many bytes of a channel can't be sent before earlier packets are acknowledged.
+  // Returns how many bytes of a channel are waiting until the peer has acknowledged earlier
+  // packets.
   virtual unsigned long GetBuffWindow(int channel) = 0;
 
   // Sets three times in seconds. 0 leaves a time unchanged.
@@ -489,8 +521,9 @@ class IRuxTcp : public IRuxFileTransmitor {
   // connection has ended.
   virtual void ReleaseLife() = 0;
 
-  // Reports the progress of a large block of data: how many bytes of an incomplete block have been
-  // received ("read"), and how many bytes of one have arrived at the peer ("written").
+  // Reports the progress of large blocks of data that are being transferred. "read" is how many
+  // bytes of an incomplete block were received, and "written" how many bytes of a sent block have
+  // arrived at the peer.
   virtual void DetectReadedBuffSize(long& read, long& written) = 0;
 
   // Returns an object that sends live audio and video over this stream.
@@ -505,13 +538,13 @@ class IRuxTcp : public IRuxFileTransmitor {
   // Returns the relay's address.
   virtual sockaddr* GetTransServerAddr() = 0;
 
-  // These methods return the numbers that the side that has connected the stream has chosen: see
-  // RuxConnectInfo.
+  // These methods return the two numbers of the stream's RuxConnectInfo. The side that has
+  // connected the stream has chosen them.
   virtual unsigned short GetLinkType() = 0;
   virtual unsigned short GetLinkIndex() = 0;
 
-  // Sets whether the library adapts the size of the send buffer to the speed of the connection (1)
-  // or not (0). Only version 2 does this.
+  // Version 2 only: sets whether the library adapts the size of the send buffer to the speed of the
+  // connection (1) or not (0).
   virtual void EnableAutoAjustBuffs(int isOn) = 0;
 };
 
@@ -523,8 +556,8 @@ class IRuxTcp : public IRuxFileTransmitor {
 // IRivaRoz::Connect.
 class IRuxTrans {
  public:
-  // Opens a channel at the relay with this address. The name can be any text. The channel closes by
-  // itself after 15 seconds, so connect the stream before.
+  // Opens a channel at the relay with this address. The name can be any text. Connect the stream
+  // within 15 seconds, because the channel then closes by itself.
   virtual void OpenChannel(char* ip, unsigned short port, char* name) = 0;
 
   // Closes a channel. Only "name" is used.
@@ -575,8 +608,9 @@ class IRuxP2pClient {
                                       long long userData)) = 0;
 };
 
-// A stream that uses several network cards at the same time. The side that connects it gets it from
-// IRivaRoz::CreateMultCard, and the other side from IRuxTcpSink::OnMultCardConnect.
+// A stream that uses several network cards at the same time. The side that connects the stream
+// creates it with IRivaRoz::CreateMultCard. The other side receives it with
+// IRuxTcpSink::OnMultCardConnect.
 class IMultCardTcp {
  public:
   // Adds a network card of this machine to the stream. "ip" is the card's IP address, and "port"
@@ -643,8 +677,8 @@ class IRivaRoz {
                            long long fixedRate, int lossPerMille, char* relayChannel,
                            IMultCardTcp* card, RuxConnectInfo* info) = 0;
 
-  // Opens the endpoint with a UDP socket that the application has already opened. Use it instead of
-  // Create. Destroy also closes this socket.
+  // Opens the endpoint with a UDP socket that the application has already opened. Call either this
+  // method or Create. Destroy also closes the socket.
   virtual int Attach(int socket) = 0;
 
   // Closes the endpoint and all its streams, but leaves the socket open. Returns 0.
@@ -683,7 +717,7 @@ class IRivaRoz {
   // Sets how long new streams try to connect. Initially this is 10 seconds.
   virtual void SetConnectTimeOut(int seconds) = 0;
 
-  // Sets whether routers may divide large packets into fragments: 0 they may, 1 they may not.
+  // Sets whether routers may divide large packets into fragments (0) or must not do so (1).
   virtual void Enable_DONTFRAGMENT(int isOn) = 0;
 
   // Returns how many streams the endpoint has.
@@ -720,7 +754,8 @@ class IRivaRoz {
 // Applications can use these classes, but don't have to: the library works without them. Objects
 // are created with the functions at the end of this file, and freed with Destroy.
 
-// Small functions. GetRuxTools returns this object, which must not be freed.
+// Functions that format, convert and log data. GetRuxTools returns this object, which must not be
+// freed.
 class IRuxTools {
  public:
   // Combines an IPv4 address, its port and another number into one number.
@@ -782,7 +817,7 @@ class IRuxBuff {
   virtual void AddLife() = 0;
 };
 
-// A mutex. A thread that has locked it can lock it again, and must then unlock it as often.
+// A mutex. The same thread can lock it several times, and must then unlock it as many times.
 class IRuxLock {
  public:
   virtual void Lock() = 0;
@@ -811,7 +846,7 @@ class IRuxTime {
   virtual void Destroy() = 0;
 };
 
-// The work of an IRuxThread.
+// Contains the function that an IRuxThread runs.
 class IRuxThreadSink {
  public:
   // Runs on the new thread. The thread ends when this method returns.
@@ -861,7 +896,7 @@ class IRuxFifoList {
   // with FreeBuff, and its length in "length". Returns 0 if the queue is empty.
   virtual int GetBuff(unsigned char** data, int& length) = 0;
 
-  // Frees data that the previous method has returned.
+  // Frees data that the method GetBuff(data, length) has stored.
   virtual void FreeBuff(unsigned char* data) = 0;
 
   // Copies up to "size" bytes from the beginning of the queue to "to", and removes them from the
@@ -892,8 +927,8 @@ class IRuxFifoList {
 // A file on this machine. Only one thread at a time may use the object.
 class IRuxFile {
  public:
-  // These methods open an existing file, for reading ("forWriting" 0) or for reading and writing
-  // (1).
+  // These methods open an existing file. "forWriting" is 0 to read the file, and 1 to read and
+  // write it.
   virtual int OpenFile(char* path, int forWriting) = 0;
   virtual int OpenFileW(wchar_t* path, int forWriting) = 0;
 
@@ -1004,8 +1039,8 @@ class IRuxFSink : public ::IRuxFSink {
   int OnFileCheck(FileOffer* offer) final { return OnFileOffer(offer); }
 };
 
-// Receives the results of IRuxP2pClient in version 2. The method OnP2pResult does the same as
-// OnP2pConnectResult in version 1.
+// Receives the results of IRuxP2pClient in version 2: OnP2pResult is called instead of
+// OnP2pConnectResult, which has the same parameters.
 class IRuxP2pSink : public ::IRuxP2pSink {
  public:
   virtual void OnP2pResult(sockaddr /*address*/, int /*result*/, char* /*localName*/,

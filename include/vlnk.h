@@ -47,7 +47,7 @@ extern "C" {
 typedef struct proc_context_s proc_context_t;                    // a session with one device
 typedef struct replay_search_context_s replay_search_context_t;  // a search for recordings
 typedef struct replay_play_context_s replay_play_context_t;      // a playback of recordings
-typedef struct find_file_context_s find_file_context_t;          // a search of vlnk_find_file
+typedef struct find_file_context_s find_file_context_t;          // a search by vlnk_find_file
 
 /* The reasons that on_disconnect reports: closed by vlnk_close, or lost for another reason. */
 enum { VLNK_CLOSED = -10, VLNK_LOST = -11 };
@@ -204,7 +204,7 @@ int vlnk_open_stream(proc_context_t* session, uint32_t channel, uint32_t stream)
 /* Stops the live video of a camera. */
 int vlnk_close_stream(proc_context_t* session, uint32_t channel, uint32_t stream);
 
-/* Does the same as vlnk_open_stream. */
+/* Starts another stream of a camera. This function does exactly the same as vlnk_open_stream. */
 int vlnk_change_stream(proc_context_t* session, uint32_t channel, uint32_t stream);
 
 /* Moves a camera or its lens until it gets action 0. "p1" is the speed, or the number of a preset.
@@ -246,14 +246,18 @@ uint32_t vlnk_rec_find_file_count(replay_search_context_t* search);
 /* Ends the search, and frees it together with its last page. */
 int vlnk_rec_find_file_stop(replay_search_context_t* search);
 
-/* These functions also search for recordings, but use the device's own format. "condition" says
- * what to search for, and vlnk_find_next_file stores the next result in "record". Both have
- * VLNK_FIND_RECORD_SIZE bytes. "timeout" is how many seconds to wait for the device.
- * vlnk_find_next_file returns -1 after the last result. */
+/* How many bytes the parameters "condition" and "record" of the next two functions must have. */
 enum { VLNK_FIND_RECORD_SIZE = 56 };
+
+/* Starts another kind of search for recordings, in the device's own format. "condition" says what
+ * to search for. "timeout" is how many seconds to wait for the device. */
 find_file_context_t* vlnk_find_file(proc_context_t* session, const void* condition,
                                     int32_t timeout);
+
+/* Stores the next result of vlnk_find_file in "record". Returns -1 after the last result. */
 int vlnk_find_next_file(find_file_context_t* search, void* record, int32_t timeout);
+
+/* Ends a search of vlnk_find_file, and frees it. */
 int vlnk_find_stop(find_file_context_t* search, int32_t timeout);
 
 /* These functions start to play recordings. The callback on_replay_frame receives the frames.
