@@ -77,8 +77,8 @@ class Core {
   void CallOnMainThread(int32_t delayMs, const CompletionCallback& callback, int32_t result = 0);
 };
 
-// A function of the plug-in that a program can call without a page. It is called on the main
-// thread, for one embed, and returns any number of values.
+// A function of the plug-in that a program can call without a page. The browser calls it on the
+// main thread and passes the instance of one embed. The function can return any number of values.
 using ExportedFunction =
     std::function<std::vector<double>(Instance& instance, const std::vector<Var>& arguments)>;
 

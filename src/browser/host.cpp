@@ -178,7 +178,8 @@ void Host::Resize(pp::Size size, int embed) {
 
 void Host::SetEmbedSize(pp::Size size, int number) {
   Embed& embed = EmbedAt(number);
-  // After Resize, the window reports the same size again. Don't notify the plug-in twice.
+  // If the embed has a window that was resized by the program, the window reports the new size
+  // again. Don't notify the plug-in twice.
   if (embed.size == size) return;
   embed.size = size;
   embed.instance->DidChangeView(pp::Rect(size), pp::Rect(size));

@@ -50,9 +50,11 @@ struct HostOptions {
   bool window = false;       // if true, each embed gets a window; otherwise it is drawn off screen
   int picturesPerSecond = 60;
 
-  // onEvent is called at once for each event, onConsole for each line on the console. If a function
-  // isn't set, the events or lines are queued for TakeEvents or TakeConsoleLines.
+  // Called for each event as soon as it arrives. If onEvent isn't set, the events are queued for
+  // TakeEvents.
   std::function<void(const Event&)> onEvent = {};
+  // Called for each new line on the console. If onConsole isn't set, the lines are queued for
+  // TakeConsoleLines.
   std::function<void(const ConsoleLine&)> onConsole = {};
 };
 

@@ -28,9 +28,9 @@ class Var {
   bool is_string() const { return HasType<std::string>(); }
   bool is_dictionary() const { return HasType<Entries>(); }
 
-  // These functions return the value. If it has another type, they return false, 0 or an empty
-  // string. AsInt and AsDouble accept both types of numbers. AsInt cuts off the fraction and limits
-  // the result to the range of int32_t.
+  // These functions return the value. If the value has another type, they return false, 0 or an
+  // empty string. AsInt and AsDouble accept both types of numbers. AsInt cuts off the fraction and
+  // limits the result to the range of int32_t.
   bool AsBool() const;
   int32_t AsInt() const;
   double AsDouble() const;

@@ -11,7 +11,8 @@ namespace media {
 struct AdtsHeader {
   int sampleRate = 0;
   int channels = 0;
-  // Describes the sound to decoders. Video files store this value in place of the ADTS headers.
+  // The sound's format in two bytes, as MPEG-4 defines it. Video files store these bytes once, in
+  // place of the ADTS headers.
   uint16_t audioSpecificConfig = 0;
   size_t headerSize = 0;  // in bytes
   size_t frameSize = 0;   // in bytes, including the header

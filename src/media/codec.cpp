@@ -12,9 +12,10 @@ extern "C" {
 namespace media {
 namespace {
 
-// A codec can have several names. GetCodecTraits returns its first entry, which has the usual name.
+// A codec has an entry for each of its names. GetCodecTraits returns the first of these entries, so
+// the usual name must come first.
 constexpr CodecTraits kCodecs[] = {
-    // codec, name, FFmpeg's id, isVideo, fitsQuickTime, fitsAvi
+    // Columns: codec, name, FFmpeg's id, isVideo, fitsQuickTime, fitsAvi
     {Codec::kH264, "H264", AV_CODEC_ID_H264, true, true, true},
     {Codec::kHevc, "H265", AV_CODEC_ID_HEVC, true, true, false},
     {Codec::kAac, "AAC", AV_CODEC_ID_AAC, false, true, false},

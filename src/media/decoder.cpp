@@ -50,7 +50,8 @@ std::optional<Picture> VUDerev::DecodeToRgba(const MediaFrame& frame) {
 void VUDerev::RestartAtNextKeyFrame() {
   mustRestart_ = true;
   const std::lock_guard lock(mutex_);
-  queuedPictures_ = 0;  // pictures of the previous stream won't be decoded any more
+  // The queued pictures belong to the previous stream, so they will never be decoded.
+  queuedPictures_ = 0;
 }
 
 void VUDerev::ReleaseMemory() {

@@ -44,11 +44,11 @@ class VUDerev {
   void ResetData();
 
   // Sets the lens circle that the device has announced or the user has chosen. Its position and
-  // radius are given in pixels of the pictures that the device sends now. When the picture size
-  // changes later, the circle is scaled.
+  // radius are in pixels of the newest picture that was received. If later pictures have another
+  // size, the circle is scaled to it.
   //
-  // Some pictures that the device has sent earlier, perhaps in another size, may not be decoded
-  // yet. "queuedPictures" is the maximum number of these pictures.
+  // The last parameter is the maximum number of pictures that were received earlier but aren't
+  // decoded yet. Their size may differ from that of the picture that the circle refers to.
   void UpdateCircleParameter(const media::LensCircle& circle, int queuedPictures = 0);
   // Must be called when the device has a fisheye lens but doesn't announce where the lens circle
   // is. The circle is then detected in the decoded pictures, if they are bright enough.
@@ -92,7 +92,8 @@ class VUDerev {
   // The size of the pictures that announcedCircle_ refers to. 0 until the first of them is decoded.
   int announcedWidth_ = 0;
   int announcedHeight_ = 0;
-  // At most this many of the next pictures were sent before the device announced the circle.
+  // The maximum number of pictures that were received before the circle was set but aren't decoded
+  // yet.
   int queuedPictures_ = 0;
   bool detectsCircle_ = false;
   std::vector<Capture> captures_;

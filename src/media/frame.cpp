@@ -17,9 +17,9 @@ std::span<const uint8_t> RemoveSoundHeader(std::span<const uint8_t> data, std::s
   const std::span<const uint8_t> sound = data.subspan(kHeaderSize);
   const uint64_t chunkCount = base::ReadLittle32(&data[0]);
   const uint64_t chunkLength = base::ReadLittle32(&data[4]);
-  // Devices don't announce whether they send this header. Usually it is recognised by the chunk
-  // length, which must match the data after the header. Some devices store the length of all chunks
-  // together in this field.
+  // Devices don't announce whether they send this header. Usually it is recognised by its chunk
+  // length, which must match the data after the header. Most devices store the length of one chunk
+  // there, but some store the length of all chunks together.
   const bool hasRightLength =
       chunkLength == sound.size() || chunkCount * chunkLength == sound.size();
   // If the chunk length doesn't match, the data after the header must look like sound: either AAC,

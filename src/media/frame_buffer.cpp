@@ -69,9 +69,9 @@ bool MediaBuffer::Write(const MediaFrame& frame) {
   return true;
 }
 
-// Returns whether to store a new key frame at the beginning of the buffer's memory, although there
-// may be space after the newest frame. A stream whose readers keep up then uses only a small part
-// of the memory. Otherwise the streams of 64 windows would soon fill 64 complete buffers.
+// Returns whether to store a new key frame at the beginning of the buffer's memory, even if there
+// is space after the newest frame. This way, a stream uses only a small part of the memory as long
+// as its readers keep up. Otherwise the streams of 64 windows would soon fill 64 complete buffers.
 bool MediaBuffer::CanRestartAtArenaBegin(size_t frameSize) const {
   // When key frames are this close together, older frames must stay in the buffer: a recording
   // needs several frames before it can begin.
@@ -104,8 +104,8 @@ std::optional<size_t> MediaBuffer::FindFreePosition(size_t begin, size_t size) c
   }
 }
 
-// Evicts the oldest frames until a new frame can be written to the part of the arena from "begin"
-// to "end". Also enlarges entries_ if it is full.
+// Evicts the frames that a new frame from "begin" to "end" in the arena will overwrite. Also
+// enlarges entries_ if it is full.
 void MediaBuffer::EvictOverwrittenFrames(size_t begin, size_t end) {
   const bool fromStart = begin < writePosition_;
   const auto isOverwritten = [&](const Entry& entry) {
@@ -124,7 +124,9 @@ void MediaBuffer::EvictOverwrittenFrames(size_t begin, size_t end) {
 void MediaBuffer::Reset() {
   const std::lock_guard lock(mutex_);
   oldestFrame_ = nextFrame_;
-  writePosition_ = 0;  // so that a series of short streams doesn't fill the complete arena
+  // Continue at the beginning of the arena, so that a series of short streams uses only a small
+  // part of its memory.
+  writePosition_ = 0;
   ReleaseUnusedMemory();
   for (Reader* reader : readers_) reader->nextFrame_ = nextFrame_;
   needsKeyFrame_ = false;
@@ -162,8 +164,8 @@ int MediaBuffer::GetCurrentBitrate() const {
   return time.count() > 1 ? static_cast<int>(byteCount_ / time.count()) : 0;
 }
 
-// Returns the number of the frame that the reader gets next, or the buffer's nextFrame_ if the
-// reader has to wait for a new frame.
+// Returns the number of the frame that the reader gets next. If the reader has to wait for a new
+// frame, returns nextFrame_, which is the number that the new frame will have.
 uint64_t MediaBuffer::GetNextFrameNumber(const Reader& reader) const {
   if (reader.nextFrame_ >= oldestFrame_) return reader.nextFrame_;
   return newestKeyFrame_ >= oldestFrame_ ? newestKeyFrame_ : nextFrame_;

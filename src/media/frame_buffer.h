@@ -49,10 +49,8 @@ class MediaBuffer {
     size_t begin = 0;  // where the frame's data begins in arena_
     size_t end = 0;    // where the padding after the data ends
     base::Clock::time_point writeTime;
-    // The number of video frames, and the total size of all frames, that were written to the buffer
-    // before this frame:
-    uint64_t videoFramesBefore = 0;
-    uint64_t bytesBefore = 0;
+    uint64_t videoFramesBefore = 0;  // number of video frames that were written before this frame
+    uint64_t bytesBefore = 0;        // total size of all frames that were written before this frame
   };
 
   Entry& GetEntry(uint64_t frameNumber) { return entries_[frameNumber % entries_.size()]; }
@@ -77,7 +75,9 @@ class MediaBuffer {
   uint64_t nextFrame_ = 1;
   uint64_t newestKeyFrame_ = 0;
   size_t writePosition_ = 0;
-  bool needsKeyFrame_ = false;  // a frame was lost, so video is refused until a key frame
+  // Set when a video frame doesn't fit into the buffer. Video is then refused up to the next key
+  // frame.
+  bool needsKeyFrame_ = false;
   uint64_t videoFrameCount_ = 0;
   uint64_t byteCount_ = 0;
   std::optional<base::Clock::time_point> firstWriteTime_;
@@ -105,12 +105,12 @@ class MediaBuffer::Reader {
   // more than "minDelay" ago, and the buffer contains a newer key frame.
   bool CanSkipToNewerKeyFrame(base::milliseconds minDelay) const;
 
-  // Calls "handleFrame" for frames that this reader has already read, up to the last one. Begins
-  // "keyFrameCount" key frames back: 1 means at the last key frame that was read. If the buffer
-  // contains fewer key frames, begins at the oldest one.
+  // Calls "handleFrame" for frames that the reader has already read, up to the last one.
+  // "keyFrameCount" says where to begin: 1 is the newest key frame that was read, 2 is the key
+  // frame before it, and so on. If the buffer contains fewer key frames, begins at the oldest one.
   void ReplayFrames(int keyFrameCount, const std::function<void(const MediaFrame&)>& handleFrame);
 
-  // How much the reader can read without waiting.
+  // The frames in the buffer that the reader hasn't read yet.
   struct UnreadFrames {
     int videoFrames = 0;
     size_t bytes = 0;

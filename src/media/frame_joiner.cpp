@@ -6,7 +6,7 @@
 namespace media {
 namespace {
 
-// Returns whether a NAL unit belongs to the data before a picture, such as a parameter set or a
+// Returns whether a NAL unit is one that precedes a picture, such as a parameter set or a
 // delimiter. "unitHeader" is the unit's first byte, which contains its type.
 bool IsUnitBeforePicture(Codec codec, uint8_t unitHeader) {
   if (codec == Codec::kH264) {

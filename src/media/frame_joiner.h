@@ -23,7 +23,9 @@ class FrameJoiner {
   void Reset() { isWaitingForPicture_ = false; }
 
  private:
-  std::vector<uint8_t> data_;  // data to put before the next picture, or the last joined frame
+  // While isWaitingForPicture_ is true, this is the data to put before the next picture. Otherwise
+  // it is the frame that was joined last.
+  std::vector<uint8_t> data_;
   bool isWaitingForPicture_ = false;
   bool isKeyFrame_ = false;
 };

@@ -21,8 +21,9 @@ int GetSegment(int magnitude) {
   return std::bit_width(unsigned(magnitude) >> 8);
 }
 
-// Tables 3 and 4 of ITU-T Recommendation G.711, which convert between A-law and mu-law. The tables
-// refer to each code by a number. A-law numbers begin with 1, mu-law numbers with 0.
+// Tables 3 and 4 of ITU-T Recommendation G.711, which convert between A-law and mu-law codes. They
+// contain the numbers that the recommendation gives to the codes: 1 to 128 for A-law, and 0 to 127
+// for mu-law.
 constexpr uint8_t kAlawOfMulaw[128] = {
     1,   1,   2,   2,   3,   3,   4,   4,   5,   5,   6,   6,   7,   7,   8,   8,    //
     9,   10,  11,  12,  13,  14,  15,  16,  17,  18,  19,  20,  21,  22,  23,  24,   //

@@ -17,8 +17,9 @@ class VideoDecoder {
   // Decodes a frame. Returns the picture that the frame completes, or null if it completes none.
   // The picture is valid until the next call.
   //
-  // The picture's "best_effort_timestamp" says when to show it, even if the device's timestamps say
-  // when the frames were sent. The codec and the picture size may change at any key frame.
+  // The picture's "best_effort_timestamp" is the time at which to show it. Don't use the frame's
+  // timestamp for this, because B frames aren't sent in the order in which they are shown. The
+  // codec and the picture size may change at any key frame.
   const AVFrame* Decode(const MediaFrame& frame);
 
   // After the last frame, the decoder can still contain several pictures. Returns the next of these

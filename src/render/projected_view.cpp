@@ -47,9 +47,9 @@ void main() {
 }
 )";
 
-// Returns GLSL code: one function for each projection, for example "place0" to "place6", and the
-// function "place", whose parameter "mode" selects the one that it calls. `body` is the member of
-// Projection that contains the functions' bodies.
+// Returns GLSL code with one function for each projection, for example "place0" to "place6". The
+// code also contains the function "place", which calls one of these functions. Its parameter "mode"
+// says which one. `body` is the member of Projection that contains the functions' bodies.
 std::string Functions(const ProjectionSet& set, const char* type, const std::string& name,
                       const std::string& parameters, const std::string& arguments,
                       const char* Projection::*body) {

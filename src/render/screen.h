@@ -29,8 +29,8 @@ class BaseScreen : public ParametricSurface {
   // Must be true while an animation moves the picture. The loading indicator is hidden then.
   void SetIsAnimation(bool isMovedByAnimation) { isMovedByAnimation_ = isMovedByAnimation; }
 
-  // The first three functions set the picture of the text strip (OSD). ShowOSD shows or hides the
-  // strip.
+  // LoadOSDTexture and SetOSDTexture set the picture of the text strip (OSD). ShowOSD shows or
+  // hides the strip.
   void LoadOSDTexture(int width, int height, GLenum format, const void* pixels);
   void LoadOSDTexture(const gl::PicturePlanes& planes);
   void SetOSDTexture(const gl::Picture& picture);
@@ -45,8 +45,8 @@ class BaseScreen : public ParametricSurface {
                    int outlineIndex);
   void ShowFrame(bool on) { showFrames_ = on; }
 
-  // The border has the colour in the middle of a texture: the first texture while the surface is
-  // selected, otherwise the second.
+  // The border takes its colour from the middle of one of these textures: the first one while the
+  // surface is selected, otherwise the second one.
   void SetBorderColor(unsigned selectedColourTexture, unsigned normalColourTexture);
   void SetSelected(bool on) { selected_ = on; }
 

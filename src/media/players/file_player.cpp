@@ -97,7 +97,8 @@ void FilePlayer::PlayFrame(const MediaFrame& frame) {
 }
 
 // Shows the pictures that are still in the decoder after the last frame, then plays the queued
-// sound. A decoder with several threads returns each picture some frames later.
+// sound. There can be several such pictures, because a decoder with several threads returns each
+// picture a few frames late.
 void FilePlayer::PlayRemainingPicturesAndSound() {
   while (const AVFrame* const decoded = video_.DecodeRemainingPicture()) ShowPicture(*decoded);
   PlayRemainingSound();

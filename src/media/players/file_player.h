@@ -61,7 +61,9 @@ class FilePlayer : public std::enable_shared_from_this<FilePlayer> {
   std::deque<Sound> queuedSounds_;  // played when the pictures of the same time are shown
   media::PictureConverter converter_;
   std::vector<uint8_t> rgba_;
-  media::PixelBox lensBox_;  // the part that is shown of pictures with the size width_ x height_
+  // The part of each picture that is shown. It is determined again when the picture size (width_ x
+  // height_) changes.
+  media::PixelBox lensBox_;
   int width_ = 0;
   int height_ = 0;
 };

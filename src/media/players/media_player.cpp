@@ -28,8 +28,8 @@ using namespace std::chrono_literals;
 // The player shares this data with its playback threads: the size of the pictures, and whether to
 // crop them.
 struct KEPlayer::Shape {
-  // Waits until no playback thread is inside the owner's onFrame function any more. Doesn't wait
-  // for onFrame if called from inside it.
+  // Waits until the owner's function onFrame isn't running on any playback thread. If onFrame
+  // itself makes this call, doesn't wait for it.
   void WaitForOwnersCallback() {
     gate.CloseAndWaitForCallbacks();
     // Open the gate for the next playback. Stopped playbacks don't call onFrame any more.
@@ -51,9 +51,9 @@ bool Refuse(const char* why) {
   return false;
 }
 
-// Reads the beginning of the input to find out the codecs and picture sizes of its streams. FFmpeg
-// decodes some pictures for this with its own decoders. These get the same size limit as the
-// player's decoder.
+// Reads the beginning of the input to find out the codecs and picture sizes of its streams. For
+// this, FFmpeg opens its own decoders. They get the same limit for the picture size as the player's
+// decoder.
 bool FindStreamInfo(AVFormatContext& input) {
   std::vector<AVDictionary*> decoderOptions(input.nb_streams);
   for (AVDictionary*& options : decoderOptions)
@@ -162,7 +162,8 @@ bool KEPlayer::Playback::OpenInput(const std::string& url, bool overTcp, int buf
       this};
   AVDictionary* options = nullptr;
   if (isLive_) {
-    // Don't measure the frame rate, because live pictures are shown as soon as they arrive.
+    // Live pictures are shown as soon as they arrive, so FFmpeg needn't measure the frame rate
+    // before playing.
     av_dict_set(&options, "fpsprobesize", "0", 0);
     if (overTcp) av_dict_set(&options, "rtsp_transport", "tcp", 0);
     if (bufferSeconds > 0)

@@ -42,7 +42,7 @@ Codec GetCodecOrMulaw(const uint8_t* header) {
 
 std::optional<RecordFile> RecordFile::Open(const std::string& path) {
   std::error_code error;
-  // Opening a pipe would block until another program writes to it.
+  // Refuse pipes, because opening a pipe would block until another program writes to it.
   if (!std::filesystem::is_regular_file(path, error)) return std::nullopt;
   RecordFile file{std::ifstream(path, std::ios::binary)};
   if (!file.ReadIndex()) return std::nullopt;

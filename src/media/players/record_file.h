@@ -23,8 +23,9 @@ class RecordFile {
   // Returns how long to show a picture, according to the frame rate in the newest picture's header.
   std::chrono::milliseconds pictureDuration() const { return pictureDuration_; }
 
-  // Returns the next frame, which is valid until the next call. Returns nullopt after the last key
-  // frame of the recording. If a frame is damaged, continues at the next key frame.
+  // Returns the next frame, which is valid until the next call. If a frame is damaged, continues at
+  // the next key frame. Returns nullopt after the recording's last key frame, because the frames
+  // after it may be invalid.
   std::optional<MediaFrame> ReadNextFrame();
 
   // Continues at a key frame near the given position in the recording. Returns false if the

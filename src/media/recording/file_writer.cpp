@@ -142,8 +142,9 @@ bool MP4_FileWriter::AddVideoTrack(const MediaFrame& keyFrame) {
   const std::optional<media::PictureSize> size = media::GetShownSize(keyFrame.codec, keyFrame.data);
   video_.stream = avformat_new_stream(file_.get(), nullptr);
   if (!size || !video_.stream) return false;
-  // The index of an AVI file has an entry for every tick, even if no picture begins at this tick.
-  // Longer ticks keep the index small.
+  // The times in a file are counted in ticks. The index of an AVI file has an entry for every tick,
+  // even if no picture begins at this tick. Therefore an AVI file gets longer ticks, which keep its
+  // index small.
   video_.stream->time_base = {1, isAvi_ ? 100 : 1000};
   videoCodec_ = keyFrame.codec;
   AVCodecParameters& parameters = *video_.stream->codecpar;
@@ -218,7 +219,8 @@ bool MP4_FileWriter::EnsureDiskSpace() {
   // reached the same time.
   constexpr uint64_t kQueuedPackets = 4 << 20;
   constexpr uint64_t kIndexEntry = 32;
-  // The index of an AVI file has an entry for every tick of the video.
+  // The index of an AVI file has an entry for every tick (10 ms) of the video, not only for every
+  // picture.
   uint64_t entries = isAvi_ ? video_.lastTime : video_.stream->nb_frames;
   if (sound_.stream) entries += sound_.stream->nb_frames;
   const uint64_t written = avio_tell(file_->pb);
@@ -242,8 +244,8 @@ void MP4_FileWriter::WriteVideo(const MediaFrame& frame) {
   FillSoundGap();
 }
 
-// Writes empty pictures into a long gap between two pictures of an AVI file. FFmpeg can't write
-// gaps of more than 60,000 ticks.
+// If there is a long gap between two pictures of an AVI file, writes empty pictures into it. FFmpeg
+// can't write gaps of more than 60,000 ticks (10 minutes).
 void MP4_FileWriter::FillVideoGap(int64_t fromMs, int64_t toMs) {
   constexpr int64_t kMaxGap = 500'000;  // milliseconds
   while (toMs - fromMs > kMaxGap) {
@@ -293,8 +295,8 @@ void MP4_FileWriter::WriteAacUnchanged(const MediaFrame& frame) {
 }
 
 void MP4_FileWriter::EncodeSound(const MediaFrame& frame, int64_t silentSamplesBefore) {
-  // In a QuickTime file, the encoded sound can begin at any time. Therefore a new encoder begins
-  // with this frame, and the silence before the frame isn't encoded.
+  // In a QuickTime file, sound can begin at any time. Therefore, if no sound has been encoded yet,
+  // a new encoder begins with this frame, and the silence before the frame isn't encoded.
   const bool beginsHere =
       !encoder_ || (!isAvi_ && soundClock_.nextSoundTime() == silentSamplesBefore);
   if (beginsHere && !OpenSoundEncoder(sampleRate_, copiedFormat_ ? copiedFormat_->channels : 1))
@@ -312,8 +314,8 @@ void MP4_FileWriter::WriteEncodedSound(AVPacket& packet) {
   if (!isBefore) WritePacket(sound_, packet, {1, sampleRate_});
 }
 
-// Writes a packet. Its times are in units of "timeBase". If a time isn't later than that of the
-// previous packet, increases it.
+// Writes a packet, whose times are in units of "timeBase". If its decoding time isn't later than
+// that of the track's previous packet, increases it.
 void MP4_FileWriter::WritePacket(Track& track, AVPacket& packet, AVRational timeBase) {
   av_packet_rescale_ts(&packet, timeBase, track.stream->time_base);
   if (packet.dts == AV_NOPTS_VALUE) packet.dts = packet.pts;

@@ -69,7 +69,7 @@ class MP4_FileWriter {
   const media::FfmpegHandle<AVPacket> packet_{av_packet_alloc()};
   bool isOpen_ = false;           // the header has been written, and the file isn't finished yet
   bool lastWriteFailed_ = false;  // so that only the first of several failures is logged
-  uint64_t totalPacketSize_ = 0;  // the total size of all packets that FFmpeg was given to write
+  uint64_t totalPacketSize_ = 0;  // the total size of all packets that were passed to FFmpeg
   std::optional<media::DiskReservation> diskReservation_;
 
   Track video_;

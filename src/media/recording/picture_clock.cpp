@@ -22,8 +22,9 @@ PictureClock::Times PictureClock::GetNextPictureTimes(uint64_t deviceMs,
           .followsDeviceClock = step == deviceStep};
 }
 
-// Returns the time from the newest picture to the next one. "deviceStep" is this time according to
-// the device's clock. If it isn't plausible, returns the usual time for 15 pictures per second.
+// Returns the time from the newest picture to the next one. Usually this is "deviceStep", the time
+// that has passed on the device's clock. If "deviceStep" isn't plausible, returns 66 ms, the usual
+// time at 15 pictures per second.
 int64_t PictureClock::ChooseTimeStep(int64_t deviceStep, int64_t soundMsSincePicture) const {
   constexpr int64_t kUsualStep = 66;
   constexpr int64_t kJump = 500;
@@ -42,9 +43,9 @@ int64_t PictureClock::ChooseTimeStep(int64_t deviceStep, int64_t soundMsSincePic
 }
 
 // Returns when to decode the next picture. The decoding times must increase from picture to
-// picture. With B frames, the show times don't. Therefore each picture gets the earliest show time
-// that hasn't been used as a decoding time yet. The first pictures get decoding times before the
-// beginning of the file.
+// picture, but with B frames, the show times sometimes go back. Therefore each picture is decoded
+// at the earliest show time that hasn't been used as a decoding time yet. The first pictures are
+// decoded before time 0 if the file can store this.
 int64_t PictureClock::ChooseDecodeTime(int64_t showTime, int64_t step) {
   const int64_t stepBefore = allowsNegativeTimes_ ? step : 0;
   if (!hasPicture_)

@@ -27,10 +27,10 @@ class PictureClock {
   // "soundMsSincePicture" is the length of the sound that has arrived since the newest picture.
   Times GetNextPictureTimes(uint64_t deviceMs, int64_t soundMsSincePicture);
 
-  // These functions return when the newest picture is shown: in the file, and according to the
-  // device's clock. With B frames, the newest picture is the one that is shown last, not the one
-  // that arrived last.
+  // Returns when the newest picture is shown in the file. With B frames, the newest picture is the
+  // one that is shown last, not the one that arrived last.
   int64_t newestShowTime() const { return newestShowTime_; }
+  // Returns the device's timestamp of the newest picture.
   uint64_t newestDeviceMs() const { return newestDeviceMs_; }
 
  private:

@@ -38,7 +38,8 @@ void Recorder::TryToBeginFirstFile() {
     if (frame.codec == Codec::kAac) aacFormat_ = ReadAdtsHeaderOrDefault(frame.data);
   });
   if (frames > 0 && !hasPictureSize) {
-    keyFrameCount_ = 0;  // try again with the next key frame
+    // Don't begin with this key frame. Try again when the next one arrives.
+    keyFrameCount_ = 0;
     LogFailure(path_, "the key frame tells no picture size");
   }
   if (!hasPictureSize || (!hasSound && frames < kEnoughFrames)) return;

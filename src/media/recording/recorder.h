@@ -50,7 +50,7 @@ class Recorder {
 
   MediaBuffer::Reader& frames_;
   std::string path_;                      // empty while there is no recording
-  int keyFrameCount_ = 0;                 // the first file begins this many key frames back
+  int keyFrameCount_ = 0;                 // which key frame begins the first file: 1 is the newest
   base::Clock::time_point nextAttempt_;   // when to try again to create a file
   bool hasLoggedFailure_ = false;         // so that only the first failed attempt is logged
   bool hasMissedFrames_ = false;          // frames are missing, because a file was created too late

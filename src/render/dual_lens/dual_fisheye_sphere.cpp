@@ -8,7 +8,7 @@ namespace {
 constexpr int kStep = 3;  // width of a mesh cell, in degrees around the lens axis
 constexpr int kMaxRings = 180;
 
-// Two of the values that SetFactoryMode accepts.
+// The values of SetFactoryMode with which only one of the two passes draws its half of the sphere.
 constexpr int kOnlyFirstPass = 1;
 constexpr int kOnlySecondPass = 2;
 

@@ -32,8 +32,9 @@ class SphereStitchImp : public ISurface {
     mapTexture_ = stitchPass_.UpdateMap(targetMap, pictureNumber, width, height);
   }
 
-  // Selects what the next DrawSelf shows. 0: the lens circles. 1 and 2: the stitched map, in the
-  // given projection (a VertexType). 3: the camera's picture as a map that surrounds the eye.
+  // Selects what DrawSelf shows. 0: the lens circles. 1 and 2: the stitched map, in the given
+  // projection (a VertexType). 3: the camera's picture without stitching, as if it were a map of
+  // all directions that surrounds the eye.
   void SetMode(int pictureSource, int mapProjectionType);
 
   // Must be called twice for each sub-view: first with pass 0 while front faces are culled, then
@@ -43,9 +44,9 @@ class SphereStitchImp : public ISurface {
   void SetPosition(Vector3<float> position) override;
   void SetScale(Vector3<float> scale) override;
   void setRotate(Vector3<float> degrees) override;
-  // These two functions affect only the stitched map. A rotation of 0.25 rotates the map by 90
-  // degrees. The diameter is that of the cylinder in cylinder views.
+  // Rotates the stitched map by a fraction of the full circle: 0.25 rotates it by 90 degrees.
   void SetPictureRotation(float rotation) { map_.SetPictureRotation(rotation); }
+  // Sets the diameter of the cylinder on which cylinder views show the stitched map.
   void SetCylinderDiameter(float diameter) { map_.SetCylinderDiameter(diameter); }
 
   void SetTexture(const gl::Picture& picture) override;

@@ -4,8 +4,9 @@
 #include "render/parametric_surface.h"
 
 // The shaders can use the attributes and uniforms that ParametricSurface describes, and the
-// uniforms "texwidth" (the picture's width) and "lightpos". To show pictures in separate planes
-// too, complete the fragment shader with gl::AddPictureSampling.
+// uniforms "texwidth" (the picture's width) and "lightpos". Some pictures are stored in several
+// textures (see gl::Picture). To show them as well, complete the fragment shader with
+// gl::AddPictureSampling.
 class FilterBase : public ParametricSurface {
  public:
   FilterBase(std::string vertexShader, std::string fragmentShader, float aspect);

@@ -43,8 +43,8 @@ class Mesh {
   void DrawGridLines() const { Draw(GL_LINES); }
 
   // Prepares an animated change from another mesh to this one: while the other mesh is drawn, the
-  // shader receives the positions of this mesh as "vChangePosition". After drawing, call the next
-  // function.
+  // shader receives the positions of this mesh as "vChangePosition". After drawing, call
+  // UnbindAnimationTarget.
   void BindAsAnimationTarget() const;
   static void UnbindAnimationTarget() { glDisableVertexAttribArray(kChangePosition); }
 

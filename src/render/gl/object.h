@@ -10,8 +10,8 @@ namespace gl {
 // the object's number in OpenGL, or 0 if there is no object.
 //
 // Destroy an Object only while its GL context is current. If the context has been lost, destroy its
-// Objects before you create new ones. New GL objects can get the same numbers, so the old Objects
-// would delete them.
+// Objects before you create new ones. Otherwise the old Objects could delete new GL objects that
+// have the same numbers.
 template <void (*Delete)(GLuint)>
 class Object {
  public:

@@ -30,13 +30,13 @@ struct Picture {
   GLuint textures[3] = {};
   int textureCount = 1;
 
-  // The members below are used only for pictures in separate planes.
+  // The members below are used only for pictures in separate planes. The rows of these textures can
+  // end with padding, which must not be shown.
+
   YuvColourSpace colourSpace;
-  // The textures can have padding at the end of the rows, which must not be shown. These members
-  // are fractions of a texture's size: the size of the picture in the texture, and the largest x
-  // coordinate that may be read.
-  float lumaWidth = 1;
-  Vector2<float> chromaSize{1, 1};
+  float lumaWidth = 1;              // the picture's width as a fraction of the luma texture's width
+  Vector2<float> chromaSize{1, 1};  // the picture's size as fractions of a chroma texture's size
+  // The largest x coordinates that may be read from the luma texture and the chroma textures.
   float lastLumaColumn = 1, lastChromaColumn = 1;
 };
 

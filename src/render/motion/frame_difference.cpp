@@ -4,7 +4,8 @@
 
 namespace {
 
-// The texture unit for the samples of the previous picture. Units 0 to 2 are for the new picture.
+// The texture unit for the previous picture, of which only one pixel per block is stored. Units 0
+// to 2 are for the new picture.
 constexpr int kPreviousSamplesUnit = 3;
 
 // Draws one pixel for each block. The pixel has the colour of the block's top left corner, and its

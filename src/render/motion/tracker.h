@@ -48,9 +48,8 @@ class GPUMotionTracking {
   // returns. RenderFBO then does nothing.
   void LoadTexture(int width, int height, const void* rgba, int window);
   void RenderFBO(int window);
-  // Like the LoadTexture above, compares a window's new picture with the previous one. The new
-  // picture is already in textures of the current GL context. Does nothing if the tracker has its
-  // own thread.
+  // Does the same as the LoadTexture above for a picture that is already in textures of the current
+  // GL context. Does nothing if the tracker has its own thread.
   void LoadTexture(const gl::Picture& picture, int window);
 
   // Removes all boxes of a window without reporting them. Call this when the window is about to

@@ -13,8 +13,9 @@ Vector3<float> FlatRectangleVertex(float azimuth, float polar, float radius);
 // Returns a vertex of the half sphere after it has been spread out flat. x is the direction's angle
 // about the vertical axis, y its vertical component, both from -1 to 1.
 Vector3<float> FlattenedHemisphereVertex(float azimuth, float polar, float radius);
-// Returns the two angles in place of a position: x is the azimuth in radians, y the polar angle in
-// degrees. The GLSL function "onCylinder" calculates the position from them.
+// Returns a vertex that contains the two angles instead of a position: x is the azimuth in radians,
+// y the polar angle in degrees, and z is always 1. In the shader, the function "onCylinder"
+// calculates the position, because it depends on the cylinder's current diameter.
 Vector3<float> PackAnglesIntoVertex(float azimuth, float polar, float radius);
 // GLSL code of "vec3 onCylinder(vec3 p, float diameter, float height)". It returns the position on
 // a cylinder for the angles in p. With diameter 1 the picture goes all the way round the cylinder.
