@@ -38,13 +38,14 @@ class DeviceChannel {
 
   // Starts the live stream and passes its frames to onFrame. A channel has only one viewer at a
   // time, so a previous viewer gets no more frames. "viewer" can be any address by which the caller
-  // identifies itself. Some devices must receive a "prestart" message before the stream starts.
+  // identifies itself. If sendsPrestart is true, first sends the "prestart" message that some
+  // devices need.
   int OpenStream(int stream, const void* viewer, MediaReader::OnFrame onFrame,
                  bool sendsPrestart = true);
   // Stops the live stream on the device, and removes the viewer.
   int CloseStream(const void* viewer);
-  // Stops passing frames to this viewer, or to any viewer if it is null. The stream keeps running.
-  // No more frames are passed after this returns.
+  // Stops passing frames to this viewer, or to any viewer if it is null. The device continues to
+  // send the stream. After this function has returned, the viewer gets no more frames.
   void RemoveViewer(const void* viewer);
 
   // Moves the camera or its lens. "command" is a number from 0 to 10: see roza_ptz_ctrl in roza.h.

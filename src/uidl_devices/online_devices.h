@@ -1,4 +1,4 @@
-// Keeps a session with each device that is online. All connections to the device share it.
+// Keeps a session open with each online device. All connections to a device share its session.
 #pragma once
 
 #include <functional>
@@ -80,8 +80,8 @@ class OnlineDevices {
   void DisconnectAll();
 
   // Starts to connect to a device and to log in on all its channels. Returns immediately. Calls the
-  // report function when this has succeeded. Reports nothing if the device is already online, can't
-  // be reached or refuses the log-in.
+  // report function after the last log-in has succeeded. Doesn't call it if the device is already
+  // online, can't be reached or refuses the log-in.
   void StartOnlineCheck(Login login);
   // Connects to a device without logging in, and waits for the result: 0 or a negative error code.
   // Doesn't call the report function.
@@ -89,7 +89,7 @@ class OnlineDevices {
 
   // Returns the device, or null if it isn't online.
   std::shared_ptr<OnlineDevice> Find(const std::string& uid) const;
-  // Stops passing live frames of any device to this viewer.
+  // Removes this viewer from all devices, so that it gets no more live frames.
   void RemoveViewer(const void* viewer);
 
  private:

@@ -9,8 +9,8 @@ namespace uidl {
 // Returns the online devices of this process. The first call also initialises the library.
 OnlineDevices& GetSharedOnlineDevices();
 
-// Two functions can be notified when a device comes online or goes offline: one for the plug-in's
-// pages and one for the application. They can be set at any time.
+// There are two callbacks for devices that come online or go offline: one for the plug-in's pages
+// and one for the application. Both can be set at any time.
 enum class OnlineListener { kPages, kApplication };
 void SetOnlineCallback(OnlineListener listener, _roza_callback_online_s callback);
 

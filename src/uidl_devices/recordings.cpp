@@ -52,12 +52,11 @@ tm ReadTime(const uint8_t* from) {
   return parts;
 }
 
-// How to search for recordings of one type: the event type to send when counting, the event type to
-// send when listing, and which of the listed events to keep.
+// The event types that are needed to search for one type of recordings.
 struct EventTypes {
-  uint8_t countType;
-  uint8_t listType;
-  int keptType;  // type of the listed events to keep; -1 for all, -2 for none
+  uint8_t countType;  // sent in the request that counts the recordings
+  uint8_t listType;   // sent in the requests that list the recordings
+  int keptType;       // type of the listed events to keep; -1 for all, -2 for none
 };
 EventTypes FindEventTypes(uint8_t type) {
   switch (type) {

@@ -44,8 +44,8 @@ class RecordSearch {
   roza_rec_file_list files_{};
 };
 
-// Plays recordings of one or more channels. First start all channels on one thread. Afterwards, any
-// thread can pause and continue them.
+// Plays recordings of one or more channels. First start all channels on the same thread.
+// Afterwards, any thread can pause and continue the playback.
 class Playback {
  public:
   using OnFrame = std::function<void(int channel, const MediaFrame& frame)>;

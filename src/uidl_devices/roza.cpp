@@ -214,8 +214,9 @@ int roza_close_p2phandle(_roza_handle_s* handle) {
   if (!handle) return ROZA_NO_HANDLE;
   const auto removed = state().handles.Remove(handle);
   if (!removed) return ROZA_UNKNOWN_HANDLE;
-  // The handle's playbacks continue, and another thread may be opening a stream for it. Closing the
-  // gate makes sure that neither of them calls the application's callbacks any more.
+  // After the gate is closed, the application's callbacks aren't called any more for this handle.
+  // Without this, its playbacks could still call them, and so could a stream that another thread is
+  // just opening.
   removed->gate.CloseAndWaitForCallbacks();
   return unbind_handle(handle);
 }

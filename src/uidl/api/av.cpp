@@ -16,8 +16,8 @@ namespace {
 using base::TextOrEmpty;
 using std::chrono::seconds;
 
-// The sessions in which the application has turned off waiting: functions that log in or accept a
-// log-in return immediately.
+// The sessions for which the application has turned off waiting. In these sessions, functions that
+// log in or accept a log-in return immediately.
 struct BackgroundSessions {
   std::mutex mutex;
   // Guarded by mutex:
@@ -47,8 +47,8 @@ Clock::time_point DeadlineAfter(uint32_t ms) {
   return Clock::now() + milliseconds(ms);
 }
 
-// Reports the errors in kReported, most of which are mistakes of the application, to the device's
-// servers. Returns "result" unchanged.
+// Returns "result". If it is one of the errors in kReported, also reports it to the device's
+// servers. Most of these errors are mistakes of the application.
 int ReportMisuse(int sid, int result, const char* function) {
   constexpr int kReported[] = {AV_ER_CHANNEL_TAKEN, AV_ER_ACCOUNT_TOO_LONG, AV_ER_LITE_MODE,
                                AV_ER_NOT_STARTED,   AV_ER_NO_FREE_CHANNEL,  AV_ER_NO_MEMORY,
@@ -108,16 +108,16 @@ int WaitForClient(int sid, uint8_t channel, AvServer::Options options, uint32_t 
 }
 
 // Asks the client to drop its unread frames, and returns without waiting for its confirmation.
-// Until the client confirms, the request is repeated whenever the device sends a frame. Another
-// reset can begin meanwhile.
+// Until the client confirms, the request is repeated whenever the device sends a frame. The
+// application can begin another reset before the client has confirmed this one.
 int BeginReset(AvServer& server, MediaKind kind) {
   const int error = server.BeginClientBufferReset(kind);
   if (error == 0) server.AbandonClientBufferReset();
   return error;
 }
 
-// Makes options with which a device accepts only this account and this password. If one of them is
-// null, it isn't checked.
+// Makes options for a device that accepts only this account and this password. If the account or
+// the password is null, the device accepts any.
 AvServer::Options MakeServerOptionsForAccount(const char* account, const char* password,
                                               uint32_t serviceType) {
   const auto isRight = [](const std::optional<std::string>& expected, const std::string& text) {

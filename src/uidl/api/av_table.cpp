@@ -125,8 +125,7 @@ int OpenAvServer(int sid, uint8_t channel, AvServer::Options options, const Prep
     entry->server = std::make_shared<AvServer>(entry->session, channel, std::move(options));
     if (prepare) prepare(entry);
   });
-  // If the session isn't connected, "index" is the session's status. Devices get their own error
-  // codes for this.
+  // If the session isn't connected, "index" is a SessionStatus. Return the matching AV_ER_ code.
   switch (index) {
     case kInvalidSession:
       return AV_ER_SESSION_INVALID;

@@ -34,10 +34,11 @@ struct AvEntry {
   std::atomic<AV_StatusCb> onStatus = nullptr;
   std::atomic<void*> user = nullptr;
 
-  // One of these two is set before the entry gets its AV index. They don't change afterwards.
+  // One of these two is set, depending on whether this process is the client or the device. They
+  // don't change after the entry has got its AV index.
   std::shared_ptr<AvClient> client;
   std::shared_ptr<AvServer> server;
-  // One of these two is set if the media channel belongs to a canal (canal.h). A canal sends and
+  // If the media channel belongs to a canal (canal.h), one of these two is set. A canal sends and
   // receives on its own thread.
   std::shared_ptr<CanalClient> canalClient;
   std::shared_ptr<CanalServer> canalServer;
@@ -50,7 +51,7 @@ struct AvEntry {
   bool countsAsViewer = false;
 };
 using AvEntryPointer = std::shared_ptr<AvEntry>;
-// A function that sets up a new entry. It is called before the entry gets its AV index.
+// A function that sets up a new AvEntry. It is called before the entry gets its AV index.
 using PrepareEntry = std::function<void(const AvEntryPointer& entry)>;
 
 // All open media channels of the process. The table exists from avInitialize to avDeInitialize.
@@ -103,13 +104,13 @@ struct AvEntryOrError {
   AvEntryPointer entry;
   int error;
 };
-// Returns the media channel with this AV index. The second parameter is the error to return if the
-// index isn't in use.
+// Returns the media channel with this AV index. If the index isn't in use, the result contains
+// errorIfUnused.
 AvEntryOrError FindAvEntry(int index, int errorIfUnused = AV_ER_SESSION_INVALID);
 
 // RunWithAvClient runs "call" with the AvClient that has this AV index, RunWithAvServer with the
-// AvServer. Both return the result of "call", or AV_ER_NOT_SUPPORTED if the index belongs to an
-// object of the other class.
+// AvServer. Both return the result of "call". If the index belongs to an AvServer, RunWithAvClient
+// returns AV_ER_NOT_SUPPORTED, and vice versa.
 template <class Call>
 int RunWithAvClient(int index, Call call, int errorIfUnused = AV_ER_SESSION_INVALID) {
   const auto [entry, error] = FindAvEntry(index, errorIfUnused);

@@ -15,7 +15,7 @@ std::atomic<int> loginError = 0;
 
 bool CanalListener::Start(const std::shared_ptr<CanalListener>& listener) {
   const auto run = [listener] { listener->gate_.RunIfOpen([&] { listener->RunThread(); }); };
-  // Nobody has to join this thread, because Stop waits at the gate until it has ended.
+  // The thread can be detached, because Stop closes gate_, which waits until the thread has ended.
   return base::StartDetachedThread("uidl_listener", run);
 }
 

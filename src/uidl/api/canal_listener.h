@@ -1,4 +1,4 @@
-// The background thread of a device that exchanges data with its clients through canals (canal.h).
+// Accepts the clients of a device and opens canals for them (canal.h), on a background thread.
 #pragma once
 
 #include "base/gate.h"
@@ -23,14 +23,16 @@ class CanalListener {
 
   // Starts the listener's thread. Returns false if the system can't create another thread.
   static bool Start(const std::shared_ptr<CanalListener>& listener);
-  // Stops the thread and waits until it has ended. Inside a callback, returns without waiting.
+  // Stops the thread and waits until it has ended. If called in a callback, returns without
+  // waiting.
   void Stop();
 
   // Makes the media channel pass its client's messages to the application's onIOCtrl callback.
   void ForwardMessagesToApplication(const AvEntryPointer& entry) const;
   AV_StatusCb onStatus() const { return options_.onStatus; }
 
-  // When a listener last began to wait for a client, as a value of GetMessageTimestampMs().
+  // The time at which a listener last began to wait for a client, measured by
+  // GetMessageTimestampMs().
   inline static std::atomic<uint32_t> lastListenTime = 0;
 
  private:

@@ -17,9 +17,9 @@ CanalThread::Events MakeCanalCallbacks(const AvEntryPointer& entry);
 // create a thread, closes the media channel and returns AV_ER_TASK_FAILED.
 int StartCanal(int index);
 
-// RunWithCanal runs "call" with the canal that has this AV index, and returns its result.
-// RunWithCanalServer does so only for a device's canal, and RunWithCanalClient only for a client's.
-// If there is no such canal, they return AV_ER_NOT_SUPPORTED.
+// These functions run "call" with the canal that has this AV index, and return the result of
+// "call". RunWithCanalServer accepts only a device's canal, and RunWithCanalClient only a client's.
+// For any other media channel, they return AV_ER_NOT_SUPPORTED.
 template <class Call>
 int RunWithCanal(int index, Call call) {
   const auto [entry, error] = FindAvEntry(index);

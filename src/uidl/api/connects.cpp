@@ -8,7 +8,8 @@
 namespace uidl {
 namespace {
 
-// Applications pass this number as "sid" when the function is to reserve a session itself.
+// If an application passes this number as "sid" to a function that connects, the function reserves
+// a session by itself.
 constexpr int kReserveSession = -64;
 constexpr std::chrono::seconds kBackgroundTimeout{65};
 
@@ -53,9 +54,9 @@ int ConnectAndWait(const char* text, int sid) {
     if (sid >= 0) UIDL_Session_Close(sid);
     return uid.empty() ? UIDL_ER_INVALID_UID : UIDL_ER_STOPPED;
   }
-  // Calls that reserve a session themselves connect one after another. If one of them fails, the
-  // mutex stays locked until its session is closed. The mutex is recursive, because the session's
-  // close callback may connect again.
+  // Calls without a reserved session connect one after another. If such a call fails, it keeps the
+  // mutex locked while it closes its session. The mutex is recursive, because the session's close
+  // callback may call this function again.
   static std::recursive_mutex ownConnects;
   std::unique_lock oneAtATime(ownConnects, std::defer_lock);
   if (sid < 0) {
@@ -87,8 +88,8 @@ int ConnectInBackground(const char* text, int sid, UIDL_ConnectCb callback, void
   const auto entry = module->sessions.Get(sid);
   if (!entry || entry->link()) return UIDL_ER_INVALID_SESSION;
   const std::shared_ptr<Endpoint> endpoint = module->endpoint;
-  // The callback may call UIDL_DeInitialize, which waits until this function releases the module.
-  // So release it first.
+  // Release the module before the callback, because the callback may call UIDL_DeInitialize. That
+  // function waits until all references to the module are released.
   const std::weak_ptr<Module> weak = std::exchange(module, nullptr);
   if (callback) callback(kStarted, 0, user);
   ConnectAttempt::Options options = MakeOptions(uid);
@@ -187,8 +188,7 @@ void UIDL_SendErrorCode(int sid, int code, const char* name, const void* data, i
   const std::string_view more(static_cast<const char*>(data), data ? std::max(length, 0) : 0);
   if (const auto connectAttempt = entry->connectAttempt())
     return connectAttempt->ReportError(code, text, more);
-  // If there is no connect attempt, a client has opened the session, and this process is the
-  // device.
+  // A session without a connect attempt was opened by a client, so this process is the device.
   const auto device = module->GetDevice();
   const auto login = device ? device->login() : nullptr;
   if (login) login->ReportError(code, text, more);

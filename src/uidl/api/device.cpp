@@ -27,7 +27,8 @@ Process& process() {
 }
 
 // Returns the device with this id, and creates it if necessary. A process can have only one device,
-// so a device with another id is replaced. Returns null if that device still has an active log-in.
+// so a device with another id is replaced. If the old device still has an active log-in, it isn't
+// replaced, and the function returns null.
 std::shared_ptr<Device> FindOrCreateDevice(Module& module, const std::string& uid) {
   const Preferences& preferences = Preferences::Get();
   const ConnectOptions connectOptions = preferences.connectOptions();
@@ -70,8 +71,8 @@ int StartLogin(std::shared_ptr<Module> module, const char* text,
   if (!module->endpoint->ListenForSearches()) return UIDL_ER_NO_SOCKET;
   const std::shared_ptr<Device> device = FindOrCreateDevice(*module, uid);
   if (!device || device->HasActiveLogin()) return UIDL_ER_LOGIN_RUNS;
-  // The callback may call UIDL_DeInitialize, which waits until this function releases the module.
-  // So release it first.
+  // Release the module before the callback, because the callback may call UIDL_DeInitialize. That
+  // function waits until all references to the module are released.
   const std::weak_ptr<Module> running = std::exchange(module, nullptr);
   onState(UIDL_LOGIN_STARTED, 0);
   if (running.expired()) return UIDL_ER_NOT_INITIALIZED;
@@ -115,8 +116,9 @@ AcceptedClient WaitForClient(Module& module, int timeoutMs) {
     if (module.mustStopListening) return {UIDL_ER_LISTEN_ENDED, nullptr};
     const auto device = module.GetDevice();
     const auto turn = std::min(deadline, Clock::now() + kTurn);
-    // Wait while there is no free session number, even if there is a free slot: an evicted session
-    // has lost its slot, but keeps its number until the application closes it.
+    // A new session needs a free session number. An evicted session has lost its slot, but keeps
+    // its number until the application closes it. So all numbers can be in use although there is a
+    // free slot.
     if (!device || module.sessions.IsFull()) {
       std::this_thread::sleep_for(kPollInterval);
     } else if (auto link = device->acceptor().AcceptSession(turn, module.mustStopListening)) {
@@ -204,8 +206,8 @@ int UIDL_Listen(int timeoutMs) {
   const AcceptedClient client = canAccept ? WaitForClient(*module, timeoutMs)
                                           : AcceptedClient{UIDL_ER_NO_FREE_SESSION, nullptr};
   module->isListening = false;
-  // The route callback may call UIDL_DeInitialize, which waits until this function releases the
-  // module.
+  // Release the module before the callback, because the callback may call UIDL_DeInitialize. That
+  // function waits until all references to the module are released.
   module = nullptr;
   if (client.entry) client.entry->ReportRouteChanges();
   return client.result;
@@ -229,8 +231,8 @@ int UIDL_Accept(int* sid) {
       link ? AddClientSession(*module, std::move(link)) : AcceptedClient{-1, nullptr};
   *sid = client.result;
   if (!client.entry) return module->endpoint->HasFreeSessionSlot() ? 0 : UIDL_ER_NO_FREE_SESSION;
-  // The route callback may call UIDL_DeInitialize, which waits until this function releases the
-  // module.
+  // Release the module before the callback, because the callback may call UIDL_DeInitialize. That
+  // function waits until all references to the module are released.
   module = nullptr;
   client.entry->ReportRouteChanges();
   return 0;

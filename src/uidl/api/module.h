@@ -29,7 +29,8 @@ struct Module {
   std::atomic<bool> isEnding = false;  // makes waiting functions return
   base::Handles<SessionEntry> sessions;
 
-  std::atomic<int> invalidUidCount = 0;  // after three log-ins with an invalid id, all others fail
+  // How many log-ins had an invalid id. After three of them, all further log-ins fail.
+  std::atomic<int> invalidUidCount = 0;
   std::atomic<bool> isListening = false;
   std::atomic<bool> mustStopListening = false;
 
@@ -48,13 +49,14 @@ struct Module {
 std::shared_ptr<Module> GetModule();
 
 // Closes a session and frees its number, unless another call is already doing so. The caller must
-// move its reference to the module into this function. Otherwise, there is a deadlock when a close
-// callback calls UIDL_DeInitialize, which waits until all these references are released.
+// move its reference to the module into this function, so that the function can release it.
+// Otherwise, a close callback that calls UIDL_DeInitialize would wait forever for this reference.
 void CloseSession(std::shared_ptr<Module> module, int sid,
                   const std::shared_ptr<SessionEntry>& entry);
 
-// Calls "read", which waits for data until the timeout, and returns its result. A callback must not
-// wait, and gets UIDL_ER_STOPPED instead. If there is no data, "read" returns emptyResult.
+// Calls "read", which waits for data until the timeout, and returns the result of "read". In
+// callbacks, this function doesn't wait: if no data is available, it returns UIDL_ER_STOPPED.
+// emptyResult is the value that "read" returns if there is no data.
 template <class Read>
 int ReadWithTimeout(milliseconds timeout, Read read, int emptyResult) {
   if (timeout == milliseconds(0) || IsBlockingAllowed()) return read(timeout);

@@ -201,7 +201,8 @@ int RDT_Destroy(int id) {
   };
   if (IsBlockingAllowed() || stream->rdt->hasEnded()) return close();
   if (!stream->rdt->hasDeliveredAllData()) return UIDL_ER_STOPPED;
-  // Closing waits for the peer's answer, which isn't allowed in a callback.
+  // Closing waits for the peer's answer. Callbacks must not wait, so close the stream on another
+  // thread.
   base::RunInBackground(close);
   return 0;
 }

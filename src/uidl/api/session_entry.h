@@ -12,8 +12,8 @@ namespace uidl {
 // application's callbacks. All functions are thread-safe.
 class SessionEntry {
  public:
-  // Creates an entry for a future connect attempt. "slot" reserves one of the sessions that can
-  // exist at a time.
+  // Creates an entry for a future connect attempt. The number of open sessions is limited, and
+  // "slot" reserves one of them.
   SessionEntry(std::shared_ptr<void> slot, bool isReservedByLibrary)
       : isReservedByLibrary_(isReservedByLibrary), slot_(std::move(slot)) {}
   // Creates an entry for a session that a client has opened with this device.
@@ -42,8 +42,8 @@ class SessionEntry {
   std::shared_ptr<Link> link() const;
 
   // Closes the session and passes "reason" to its close callbacks: 1 if the library shuts down,
-  // otherwise 2. Returns false if another call has already closed the session. Only a call that
-  // gets true may free the session's number.
+  // otherwise 2. Returns false if another call has already closed the session. The session's number
+  // may be freed only by the caller that gets true.
   bool CloseIfOpen(int reason);
 
   int TurnOffChannel(uint8_t channel);

@@ -1,4 +1,5 @@
-// Callbacks through which the sleep functions of uidl_device.h observe the device's log-in.
+// The device's log-in calls these functions. They collect what the sleep functions of uidl_device.h
+// need: the servers, and the packets that the sleeping device sends to them.
 #pragma once
 
 #include "uidl/wire/message.h"

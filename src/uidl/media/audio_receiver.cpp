@@ -30,9 +30,10 @@ void AudioReceiver::AddFrame(const AvMessage& message, Clock::time_point now, Ou
   if (++receivedCount_ % kGapCheckInterval == 0) RequestMissingFrames(out);
 }
 
-// Makes space for a new frame. Returns false if the frame must be refused. When all slots are in
-// use, unreliable sound drops its oldest frame. Reliable sound accepts only the frame that must be
-// read next, because without it, the application could never read the other frames.
+// Makes space for a new frame. Returns false if the frame must be refused. If the buffer is full,
+// the oldest frame of unreliable sound is dropped. Reliable sound normally refuses the new frame.
+// But if the application must read this frame next, it is always accepted, because reading can't
+// continue without it.
 bool AudioReceiver::EnsureFreeSlot(uint32_t frameNumber) {
   constexpr size_t kMoreSlots = 4;
   if (frames_.size() < bufferLimit_.maxFrames()) return true;
@@ -134,8 +135,9 @@ int AudioReceiver::RequestOrSkipMissingFrame(FrameBuffers& buffers, Clock::time_
   return AV_ER_LOSED_THIS_FRAME;
 }
 
-// Drops the unread frames. Reliable sound drops only the frames before the first missing one. It
-// can't skip a missing frame, because the device stores that frame until it is acknowledged.
+// Drops the unread frames. For reliable sound, only the frames before the first missing frame are
+// dropped. The missing frame can't be skipped, because the device stores it until it is
+// acknowledged.
 void AudioReceiver::DropUnreadFrames() {
   if (isReliable_) {
     while (frames_.erase(nextNumber_) > 0) ++nextNumber_;

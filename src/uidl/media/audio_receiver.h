@@ -31,9 +31,9 @@ class AudioReceiver {
   // Adds a sound frame that arrived inside the video stream.
   void AddFrameFromVideo(std::vector<uint8_t> info, std::vector<uint8_t> data);
 
-  // Copies the next frame into the buffers and returns the length of its data. Returns 0 if the
-  // frame is missing but will be resent. Otherwise returns an AV_ER_ code. A frame that is larger
-  // than the data buffer is lost.
+  // Copies the next frame into the buffers and returns the length of its data. Returns 0 if a frame
+  // of reliable sound is missing although later frames have arrived. On failure, returns an AV_ER_
+  // code. If the data buffer is too small for the frame, the frame is lost.
   int ReadFrame(FrameBuffers& buffers, Clock::time_point now, Outbox& out);
   size_t unreadFrameCount() const { return frames_.size(); }
 

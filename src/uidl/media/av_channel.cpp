@@ -83,8 +83,8 @@ int AvChannel::StartSendingIOCtrl(uint32_t type, std::span<const uint8_t> data) 
 void AvChannel::WaitForIOCtrlDelivery() {
   Lock lock(mutex_);
   SendUntilAnswered(lock, ioCtrlRequest_, kNoDeadline);
-  // If isInSendIOCtrl_ is true, another thread is already sending a later message with
-  // ioCtrlRequest_.
+  // Another thread may already be sending the next message with ioCtrlRequest_. In this case,
+  // isInSendIOCtrl_ is true, and the request must not be cleared.
   if (!isInSendIOCtrl_) ioCtrlRequest_.Clear();
 }
 
@@ -213,8 +213,8 @@ AvChannel::DeferredCall AvChannel::AnswerAndDeliverIOCtrl(const AvMessage& messa
 void AvChannel::CompleteSentIOCtrl(const AvMessage& answer) {
   constexpr milliseconds kShortest{20};
   const milliseconds half = responseTimeout() / 2;
-  // Ignore late answers to the messages of an earlier user of this channel, because they had the
-  // same numbers.
+  // An earlier AvChannel may have used this channel of the session, with the same message numbers.
+  // Ignore late answers to its messages. They contain a time before ioCtrlStartClock_.
   if (answer.tag != 0 && WrappingLess()(answer.tag, ioCtrlStartClock_)) return;
   const milliseconds roundTrip(answer.tag == 0 ? 0 : GetMessageTimestampMs() - answer.tag);
   ioCtrlRepeatInterval_ = roundTrip == milliseconds(0)

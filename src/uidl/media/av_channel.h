@@ -44,7 +44,7 @@ class AvChannel : public ChannelSink, public std::enable_shared_from_this<AvChan
   AvChannel(const AvChannel&) = delete;
   AvChannel& operator=(const AvChannel&) = delete;
 
-  // Starts to receive messages. The first ones can arrive before Open returns. Fails with
+  // Starts to receive messages. The first ones can arrive before this function returns. Fails with
   // AV_ER_CHANNEL_TAKEN if the session's channel is already in use.
   int Open();
   // Stops sending and receiving. The owner must call Close. It isn't enough to release the
@@ -76,9 +76,9 @@ class AvChannel : public ChannelSink, public std::enable_shared_from_this<AvChan
   // stores them for resending. The number can only be raised: a lower one has no effect.
   void RaiseSoundBufferLimit(size_t frames);
 
-  // Sends a message to the peer's application, without waiting for the answer. To have the message
-  // repeated if it gets lost, the caller must then call WaitForIOCtrlDelivery, or call
-  // RepeatUnansweredRequests regularly while IsSendingIOCtrl returns true.
+  // Sends a message to the peer's application, without waiting for the answer. Afterwards, the
+  // caller must call WaitForIOCtrlDelivery, or call RepeatUnansweredRequests regularly until
+  // IsSendingIOCtrl returns false. These functions repeat the message if it gets lost.
   int StartSendingIOCtrl(uint32_t type, std::span<const uint8_t> data);
   // Waits until the message of StartSendingIOCtrl is delivered, or until the channel is closed.
   void WaitForIOCtrlDelivery();
@@ -86,8 +86,8 @@ class AvChannel : public ChannelSink, public std::enable_shared_from_this<AvChan
   // Repeats all requests that the peer hasn't answered in time.
   void RepeatUnansweredRequests();
 
-  // These functions return the statistics of the device and of the client. The peer's statistics
-  // come from the last report that it has sent.
+  // These functions return the statistics of the device and of the client. This side counts its own
+  // traffic, and the peer reports the rest from time to time.
   AV_ServerStatistics serverStatistics() const;
   AV_ClientStatistics clientStatistics() const;
 

@@ -235,8 +235,8 @@ int AvClient::ClearVideoBuffers(Clock::time_point deadline) {
 
 int AvClient::BeginClearingVideoBuffers() {
   constexpr uint32_t kLastVersionWithoutEpochs = 0x02010002;
-  // Devices up to this protocol version may ignore the frame number in the request, and continue
-  // with any number.
+  // Devices up to this protocol version may ignore the frame number in the request to clear the
+  // video. They then continue with any number.
   constexpr uint16_t kLastUncertainVersion = 5;
   if (const int error = status(); error != 0) return error;
   const std::lock_guard lock(mutex_);

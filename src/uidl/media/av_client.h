@@ -41,13 +41,14 @@ class AvClient final : public AvChannel {
   // missing.
   uint32_t unreadVideoFrames() const;
 
-  // These two functions drop the unread video or the unread sound. The device isn't notified.
+  // These functions drop the unread video and the unread sound, without notifying the device.
   void ClearLocalVideoBuffer();
   void ClearLocalSoundBuffer();
   // Drops the unread video. If the device resends lost video, also makes the device drop its old
   // frames, and waits for its confirmation.
   int ClearVideoBuffers(Clock::time_point deadline);
-  // Does the same as ClearVideoBuffers, but without waiting for the device's confirmation.
+  // Drops the unread video. If the device resends lost video, also asks it to drop its old frames,
+  // but doesn't wait for the answer.
   int BeginClearingVideoBuffers();
   // Returns true until the device has confirmed the last request to clear its video buffer.
   bool IsClearingVideoBuffers() const;
@@ -55,7 +56,8 @@ class AvClient final : public AvChannel {
   // Sets how many later sound frames must arrive before a missing sound frame is given up.
   void GiveUpMissingSoundAfter(uint32_t laterFrames);
 
-  // Returns whether the device accepts the client's statistics and can send reliable sound.
+  // Returns whether the device's version is new enough to accept the client's statistics. All these
+  // versions can also send reliable sound.
   bool deviceAcceptsStatistics() const;
 
  private:

@@ -30,8 +30,8 @@ bool IsSound(const AvHeader& header) {
   }
 }
 
-// The message types that this library understands. The first word is the number of words that
-// follow. They have one bit for each type.
+// The message types that this library understands, as a bit mask with one bit for each type. The
+// first word is the number of words in the mask.
 constexpr uint32_t kSupportedTypes[] = {4, 0x001F07FB, 0, 0, 0x00030000};
 
 std::string ReadText(std::span<const uint8_t> field) {

@@ -50,8 +50,8 @@ enum AvType : uint8_t {
   // Sent by the device. The client drops its unread video, sound or both, and a new epoch begins.
   // Payload: u32 MediaKind, u32 video epoch, u32 sound epoch.
   AV_PKT_RESET = 18,
-  // The client's answer to AV_PKT_RESET. Payload: the same three numbers, then the u32 number of
-  // the next video frame and the u32 number of the next sound frame.
+  // The client's answer to AV_PKT_RESET. Payload: the three numbers of AV_PKT_RESET, then the u32
+  // number of the next video frame and the u32 number of the next sound frame.
   AV_PKT_RESET_ACK = 19,
   AV_PKT_LOGIN_RESP2 = 20,  // the answer to a log-in, for clients with protocol version 2 or later
   // Requests lost frames of reliable sound (AV_PKT_AUDIO2). Payload: the u32 numbers of the frames.
@@ -70,7 +70,7 @@ enum AvType : uint8_t {
   AV_PKT_VIDEO_RESENT = 6,
   AV_PKT_VIDEO_DONE_ACK = 9,  // confirms AV_PKT_VIDEO_DONE and repeats its payload
   AV_PKT_VIDEO_LOST = 10,     // payload: u32 number of a frame that can't be resent any more
-  AV_PKT_AUDIO2 = 21,         // reliable sound: sent again until the client has acknowledged it
+  AV_PKT_AUDIO2 = 21,         // reliable sound: stored until the client has acknowledged it
   AV_PKT_AUDIO2_RESENT = 22,
   AV_PKT_AUDIO_DONE_ACK = 24,  // confirms AV_PKT_AUDIO_DONE and repeats its payload
   AV_PKT_AUDIO_LOST = 25,      // payload: u32 number of a frame that can't be resent any more
@@ -150,8 +150,8 @@ struct AvLoginRequest {
   uint16_t version = 0;
   bool supportsReset = false;  // whether the client understands AV_PKT_RESET
 };
-// The size in bytes of the field for the account, and of the field for the password. Old devices
-// have shorter fields.
+// A log-in request has a field for the account and one for the password. Both fields have this size
+// in bytes. Old devices need the shorter fields.
 constexpr size_t kLoginFieldSize = 257;
 constexpr size_t kOldLoginFieldSize = 16;
 std::string WriteLoginRequest(const AvLoginRequest& login, size_t fieldSize);

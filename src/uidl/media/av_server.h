@@ -34,28 +34,30 @@ class AvServer final : public AvChannel {
   bool hasLoggedInClient() const;
   // Returns whether lost video is resent to the client.
   bool resendsLostFrames() const;
-  // Returns whether the client accepts the device's statistics and understands reliable sound.
+  // Returns whether the client's version is new enough to accept the device's statistics. All these
+  // versions also understand reliable sound.
   bool clientAcceptsStatistics() const;
 
-  // These functions send a frame. They return 0 or an AV_ER_ code. While the quality adaptation is
-  // on, one call per second returns the recommended quality level instead of 0, or AV_ER_DASA_CLEAN
-  // if ResetClientBuffers should be called.
+  // These functions send a frame. They return 0 or an AV_ER_ code.
+  //
+  // While the quality adaptation is on, one call per second returns a recommendation instead of 0:
+  // a quality level, or AV_ER_DASA_CLEAN if the application should call ResetClientBuffers.
   int SendVideo(std::span<const uint8_t> data, std::span<const uint8_t> info);
   int SendSound(std::span<const uint8_t> data, std::span<const uint8_t> info);
-  // Makes the device resend lost sound frames from now on. Fails if the client doesn't support
-  // this.
+  // From now on, stores each sound frame until the client has acknowledged it, so that no sound is
+  // lost. Fails if the client doesn't support this.
   int MakeSoundReliable();
 
-  // Makes the client drop its unread frames, and waits for its confirmation. Until the client has
-  // confirmed, it drops all frames. So SendVideo and SendSound fail with AV_ER_CLEAN_PENDING, even
-  // after the deadline.
+  // Makes the client drop its unread frames, and waits for its confirmation. Frames of this kind
+  // can't be sent before the client has confirmed, even if the deadline has passed: SendVideo or
+  // SendSound fails with AV_ER_CLEAN_PENDING.
   int ResetClientBuffers(MediaKind kind, Clock::time_point deadline);
-  // Does the same as ResetClientBuffers, but without waiting for the confirmation.
+  // Asks the client to drop its unread frames, but doesn't wait for its confirmation.
   int BeginClientBufferReset(MediaKind kind);
   bool IsResettingClientBuffers() const;
   // Allows another reset to begin although the client hasn't confirmed the current one.
   void AbandonClientBufferReset();
-  // Returns how often the client has asked the device to clear its video buffer.
+  // Returns how many times the client has asked the device to clear the resend buffer.
   uint32_t videoClearRequestCount() const { return videoClearRequestCount_; }
 
   // Makes SendVideo pause after every `afterDatagrams` datagrams of a frame. Only has an effect if
@@ -73,9 +75,9 @@ class AvServer final : public AvChannel {
   int qualityLevel() const;
   int SetQualityLevel(int level);
 
-  // These functions complete the statistics. A canal calls the first one for each sound frame from
-  // the application, and the second one for each frame that it drops instead of sending it.
+  // Called by a canal for each sound frame that it gets from the application.
   void AddSoundFrameToStatistics(size_t bytes);
+  // Called by a canal for each frame that it drops or can't send.
   void AddDroppedFrameToStatistics(MediaKind kind, size_t bytes);
 
  private:
@@ -100,8 +102,8 @@ class AvServer final : public AvChannel {
   // Returns whether the client still has to confirm a reset of this kind. If so, also repeats the
   // request when it is due.
   bool RepeatResetIfPending(MediaKind kind);
-  // If one of the next two functions changes the quality level, its last parameter receives a
-  // function that reports this to the application.
+  // The next two functions may change the quality level. If so, they set levelReport to a function
+  // that reports the new level to the application.
   int AddVideoFrame(std::span<const uint8_t> data, std::span<const uint8_t> info, Outbox& out,
                     DeferredCall& levelReport);
   int UpdateQualityLevel(DeferredCall& levelReport);
@@ -124,7 +126,7 @@ class AvServer final : public AvChannel {
   Request resetRequest_;
   MediaKind resetKind_ = kVideo;
   bool isResetAbandoned_ = false;
-  uint16_t pauseAfterDatagrams_ = 0;  // 0 has the same effect as 1
+  uint16_t pauseAfterDatagrams_ = 0;  // SendVideo pauses after this many datagrams; 0 counts as 1
   milliseconds pause_{0};
   QualityAdaptation adaptation_;
   VideoSender video_{serverStatistics_, responseTimeout()};

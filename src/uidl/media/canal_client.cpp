@@ -70,7 +70,7 @@ int CanalClient::ClearLocalVideoBuffer() {
 }
 
 Clock::time_point CanalClient::RunDueTasks(Clock::time_point now) {
-  // The longest time for which frames are read before the thread sends queued messages.
+  // After reading frames for this long, the thread sends the queued messages and then continues.
   constexpr milliseconds kMaxReadTime{60};
   if (isLoginRefused_) return Clock::time_point::max();
   if (!isClientLoggedIn_ && !CheckIfLoggedIn(now)) return now + kPollInterval;
@@ -110,8 +110,8 @@ void CanalClient::ReportLateVideoClear(Clock::time_point now) {
     if (isLate && now < *clearDeadline_) return;
     clearDeadline_.reset();
   }
-  // The request is repeated even after the timeout, because the client drops all frames until the
-  // device has received the request.
+  // Even after the timeout, the request to clear the video is repeated until the device confirms it.
+  // Before that, the client can't receive any video.
   if (isLate) events_.onStatus(DIDIZ2_CLIENT_CLEAN_LATE, AV_ER_TIMED_OUT);
 }
 
@@ -128,7 +128,7 @@ void CanalClient::SendStatisticsIfDue(Clock::time_point now) {
 // Reads the frames that are available, and passes them to the application's handlers. Returns false
 // if there were none.
 bool CanalClient::ReadNextFrames(bool hasVideoHandler, bool hasSoundHandler) {
-  // The longest time for which sound is read before the next video frame.
+  // After reading sound for this long, the thread reads the next video frame.
   constexpr milliseconds kMaxSoundTime{30};
   const Clock::time_point now = Clock::now();
   if (isSyncOn_ && hasVideoHandler && hasSoundHandler) return ReadFramesInSync(now);
@@ -141,8 +141,8 @@ bool CanalClient::ReadNextFrames(bool hasVideoHandler, bool hasSoundHandler) {
   return hasReadSound || hasReadVideo;
 }
 
-// Keeps video and sound synchronised by the times in their frames. If video or sound is more than
-// kMaxSkew milliseconds behind, only that is read until it has caught up.
+// Keeps video and sound synchronised by the times in their frames. If one of them is more than
+// kMaxSkew milliseconds behind the other, only the late one is read until it has caught up.
 bool CanalClient::ReadFramesInSync(Clock::time_point now) {
   constexpr int kMaxSkew = 30;
   constexpr int kMaxPlausibleSkew = 10000;
@@ -152,7 +152,7 @@ bool CanalClient::ReadFramesInSync(Clock::time_point now) {
   const int sound = static_cast<int>(sound_.lastFrameTime - syncStartFrameTime_);
   if (std::abs(video - sound) > kMaxPlausibleSkew ||
       elapsed - std::min(video, sound) > kMaxPlausibleSkew) {
-    isSyncOn_ = false;  // the times differ too much to be right
+    isSyncOn_ = false;  // the times can't be right, so don't use them any more
     return true;
   }
   const bool videoIsBehind = video + kMaxSkew < sound;
@@ -191,8 +191,8 @@ bool CanalClient::ReadFrame(MediaStream& stream) {
     stream.lastFrameTime = base::ReadLittle32(&info[offsetof(AV_FrameInfo, time)]);
     stream.hasReceivedFrame = true;
     MediaStream& other = isVideo ? sound_ : video_;
-    // Some cameras send no sound. Until the other stream has a frame, pretend that it keeps up with
-    // this one, so that this stream doesn't wait for it.
+    // Some cameras send only video or only sound. While the other stream has no frames, give it the
+    // same time as this stream. Otherwise, this stream would wait for it.
     if (!other.hasReceivedFrame) other.lastFrameTime = stream.lastFrameTime;
     if (!syncStart_) {
       syncStart_ = Clock::now();

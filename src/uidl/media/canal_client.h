@@ -30,7 +30,9 @@ class CanalClient final : public CanalThread {
   // These functions set the handlers for received frames. Without a handler, the frames aren't
   // read.
   void SetVideoHandler(FrameHandler handler);
-  void SetMetaDataHandler(FrameHandler handler);  // receives the video instead of the video handler
+  // While a handler for meta data is set, it receives the video frames in place of the video
+  // handler.
+  void SetMetaDataHandler(FrameHandler handler);
   void SetSoundHandler(FrameHandler handler);
   // Sets whether video and sound are synchronised by the times in their frames.
   void SetAudioVideoSync(bool isOn) { isSyncOn_ = isOn; }
@@ -50,7 +52,7 @@ class CanalClient final : public CanalThread {
   // The buffer for frames grows in steps of this many bytes.
   static constexpr size_t kBufferStep = 128 * 1024;
 
-  // The video or the sound that the canal receives.
+  // The received video or the received sound, with the buffer into which its frames are read.
   struct MediaStream {
     MediaKind kind;
     std::vector<uint8_t> buffer;
@@ -81,8 +83,8 @@ class CanalClient final : public CanalThread {
   MediaStream video_{kVideo, std::vector<uint8_t>(kBufferStep)};
   MediaStream sound_{kAudio, std::vector<uint8_t>(kMaxSoundFrameSize)};
   std::vector<uint8_t> infoBuffer_ = std::vector<uint8_t>(1024);
-  // When the first frame was read, and the time in this frame in ms. Video and sound are
-  // synchronised relative to these two times.
+  // Video and sound are synchronised relative to the first frame. syncStart_ is when this frame was
+  // read, and syncStartFrameTime_ is the time in the frame, in ms.
   std::optional<Clock::time_point> syncStart_;
   uint32_t syncStartFrameTime_ = 0;
 

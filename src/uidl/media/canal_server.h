@@ -25,8 +25,8 @@ class CanalServer final : public CanalThread {
   int SendSound(uint16_t codec, uint8_t flags, uint8_t viewers, std::span<const uint8_t> data);
   int SendMetaData(std::span<const uint8_t> data, std::span<const uint8_t> info);
 
-  // Sets what is sent first on a slow connection. `mode` is a constant of canal.h, for example
-  // DIDIZ2_AUDIO_FIRST.
+  // Sets how frames are sent, for example whether sound is sent before video. `mode` is a constant
+  // of canal.h, such as DIDIZ2_AUDIO_FIRST.
   void SetSendMode(uint32_t mode) { mode_ = mode; }
   void SetVideoQueueLimit(size_t bytes);
   void SetSoundQueueLimit(size_t bytes);

@@ -10,7 +10,7 @@ namespace uidl {
 
 bool CanalThread::StartThread(const std::shared_ptr<CanalThread>& canal) {
   const auto run = [canal] { canal->gate_.RunIfOpen([&] { canal->RunThread(); }); };
-  // A detached thread is fine, because Stop waits for it by closing gate_.
+  // The thread can be detached, because Stop closes gate_, which waits until the thread has ended.
   return base::StartDetachedThread("uidl_canal", run);
 }
 

@@ -35,11 +35,8 @@ class CanalThread {
   // Starts the canal's thread. Returns false if the system can't create a thread.
   static bool StartThread(const std::shared_ptr<CanalThread>& canal);
   // Closes the channel and stops the thread. If a callback of this canal is running, waits until it
-  // has returned. Stop doesn't wait if that would be a deadlock:
-  // - if this callback has called Stop
-  // - if Stop is called by a callback of the endpoint
-  // - if Stop is called by a callback of another canal, and this callback is waiting for that canal
-  //   to stop.
+  // has returned. Stop doesn't wait where this would be a deadlock: in callbacks of this canal or
+  // of the endpoint, and when two canals stop each other in their callbacks.
   void Stop();
 
   // Queues a message to the peer's application. Calls onDelivered when the peer has received it.
@@ -79,7 +76,8 @@ class CanalThread {
   };
 
   void RunThread();
-  // Returns false if the channel has ended. The first time, also calls events_.onEnd.
+  // Returns whether the channel can still be used. The first call after the channel has ended also
+  // calls events_.onEnd.
   bool IsChannelAlive();
   // Sends the queued messages. Returns true if some of them aren't delivered yet.
   bool SendQueuedMessages();

@@ -45,7 +45,8 @@ class FrameAcknowledgements {
   }
 
   const AvType type_;
-  // The frames whose acknowledgement isn't confirmed yet, and when it was last sent.
+  // The numbers of the frames whose acknowledgement the device hasn't confirmed yet. The value is
+  // the time at which the acknowledgement was last sent.
   std::map<uint32_t, Clock::time_point, WrappingLess> unconfirmed_;
 };
 

@@ -39,8 +39,8 @@ class SoundBufferLimit {
 struct FrameBuffers {
   std::span<uint8_t> data;
   std::span<uint8_t> info;
-  // A video frame can be read even if its info is up to this many bytes longer than the info
-  // buffer. The end of the info is then cut off. The info of a sound frame may always be cut off.
+  // How many bytes of a video frame's info may be cut off if the info buffer is too small. If more
+  // bytes don't fit, the frame can't be read. The info of a sound frame may always be cut off.
   size_t cuttableInfoBytes = 8;
 
   // Set when a frame is read:

@@ -24,8 +24,8 @@ class QualityAdaptation {
     int improvementInterval = 5;
     // The quality improves after this many seconds in a row without congestion.
     int requiredGoodSeconds = 3;
-    // The quality gets worse if less video was sent in a second than this percentage of the resend
-    // buffer's growth.
+    // The quality gets worse if the resend buffer grows too fast: if the video sent in a second is
+    // less than this percentage of the buffer's growth in the same second.
     int growthRatio = 50;
     int level = kLowestQuality;
 
@@ -46,7 +46,8 @@ class QualityAdaptation {
 
  private:
   int ChooseQualityLevel(const AV_ServerSecond& previousSecond, uint64_t bufferedBytes);
-  // Counts a second without congestion. Returns whether the quality can improve after it.
+  // Counts a second without congestion. Returns true if there were enough of these seconds in a row
+  // to improve the quality.
   bool CanImproveAfterGoodSecond();
 
   Settings settings_;

@@ -25,7 +25,7 @@ class VideoReceiver {
   void SetDeviceAbilities(bool resendsVideo, bool sendsSoundInVideo, Clock::time_point now,
                           Outbox& out);
 
-  // Stores a block of a frame. Drops it instead if maxUnreadBytes of video are already unread.
+  // Stores a block of a frame, or drops it if the buffer already contains maxUnreadBytes of video.
   void AddBlock(const AvMessage& message, size_t maxUnreadBytes, Clock::time_point now,
                 Outbox& out);
   // Called when the device has confirmed the acknowledgement of a frame. The acknowledgement isn't

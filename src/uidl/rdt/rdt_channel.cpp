@@ -12,8 +12,9 @@
 namespace uidl {
 namespace {
 
-constexpr milliseconds kStopCheckInterval{10};       // how often Open checks whether it must stop
-constexpr size_t kMaxUnacknowledgedBytes = 1 << 20;  // writes wait while more is unacknowledged
+constexpr milliseconds kStopCheckInterval{10};  // how often Open checks whether it must stop
+// While more bytes than this are unacknowledged, Write waits.
+constexpr size_t kMaxUnacknowledgedBytes = 1 << 20;
 
 }  // namespace
 

@@ -42,8 +42,9 @@ class RdtChannel final : private ChannelSink {
   // bytes, or a negative code.
   int ReadSome(std::span<uint8_t> buffer, base::milliseconds timeout);
 
-  // Sends the data immediately. Waits first if too much earlier data is unacknowledged. In
-  // callbacks of the endpoint, it fails instead of waiting. Returns false on failure.
+  // Sends all of the data now, even if it doesn't fill a packet. If too much earlier data is
+  // unacknowledged, first waits until the peer has acknowledged enough of it. Callbacks of the
+  // endpoint must not wait, so the function fails there. Returns false on failure.
   bool Write(std::string_view bytes) { return Write(bytes, true) >= 0; }
   // Writes the data, and returns the number of bytes or a negative code. If `flush` is true, sends
   // all of it immediately. Otherwise, data that doesn't fill a packet waits a little for more data.
@@ -62,8 +63,8 @@ class RdtChannel final : private ChannelSink {
   // hasn't arrived yet is lost.
   int Abort();
 
-  // Limits how many bytes may be unacknowledged. Writing more than that fails. The default, -1,
-  // sets no limit: writing then waits until the peer has acknowledged enough data.
+  // Sets how many bytes may be unacknowledged. Writing more than that fails. With the default, -1,
+  // writing doesn't fail, but waits until the peer has acknowledged enough data.
   int SetSendBufferSize(int bytes);
   // Sets how many received packets may wait before they are acknowledged together.
   int SetMaxPendingAcknowledgements(uint32_t packets);

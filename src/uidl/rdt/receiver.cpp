@@ -12,10 +12,10 @@ constexpr base::milliseconds kAcknowledgementDelay{50};
 
 }  // namespace
 
-// While more than kMaxUnreadBytes are unread, acknowledgements are withheld, so that the peer stops
-// sending. The packets that it has already sent are still stored, up to twice that limit. Urgent
-// packets and packets of old peers must be acknowledged immediately. So beyond the limit, they are
-// refused.
+// While more than kMaxUnreadBytes are unread, normal packets aren't acknowledged, so that the peer
+// stops sending. The packets that it has already sent are still stored, up to twice that limit.
+// Urgent packets and packets of old peers are acknowledged immediately when they are stored. So
+// they aren't stored at all beyond the limit.
 void Receiver::ReceiveDataPacket(const Message& message, bool hasOldPeer, Time now) {
   const uint64_t number = ToPacketNumber(message.sequence);
   const bool isAnsweredAtOnce = message.type == RDT_MSG_URGENT_DATA || hasOldPeer;

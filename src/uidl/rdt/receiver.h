@@ -21,8 +21,8 @@ class Receiver {
   // Acknowledges all packets that have arrived in order, even if they were acknowledged before.
   void AcknowledgeReceivedPackets();
   // Must be called after data was read. While too much data is unread, acknowledgements are
-  // withheld, so that the peer stops sending. This sends the withheld acknowledgement when there is
-  // space again.
+  // withheld, so that the peer stops sending. When there is space again, this function sends the
+  // withheld acknowledgement.
   void SendWithheldAcknowledgement();
   // Sets how many received packets may wait before they are acknowledged together.
   void SetMaxPendingAcknowledgements(uint32_t packets) { maxPendingAcknowledgements_ = packets; }

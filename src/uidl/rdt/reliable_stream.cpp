@@ -17,7 +17,7 @@ constexpr seconds kEarlierStreamLinger{3};
 // When a stream is closing and all its data has arrived, it ends after this many heartbeats without
 // a message from the peer.
 constexpr int kMaxMissedHeartbeatsInClose = 5;
-// How often RDT_MSG_FIN is repeated if the peer doesn't answer it, although it still sends other
+// How many times RDT_MSG_FIN is repeated if the peer doesn't answer it, but still sends other
 // messages. This takes about half a minute.
 constexpr int kMaxFinTries = 30;
 
@@ -116,9 +116,9 @@ void ReliableStream::SendHeartbeat(Time now) {
   if (!AreTimeoutsDisabled() && ++missedHeartbeats_ > maxMissed) End(RDT_ER_CLOSED);
 }
 
-// Sends RDT_MSG_FIN after the peer has received all data. Also acknowledges the peer's data once
-// more. The peer may be closing the stream, too. If it had missed an acknowledgement, it would
-// report that its data got lost.
+// Sends RDT_MSG_FIN after the peer has received all data. Also acknowledges the peer's data again,
+// because the peer may be closing the stream, too. If an earlier acknowledgement got lost, the peer
+// would otherwise report that its data hasn't arrived.
 void ReliableStream::SendFinIfDue(Time now) {
   if (!sender_.hasDeliveredAllData()) return;
   if (finSentAt_ != Time()) {
@@ -158,10 +158,10 @@ void ReliableStream::HandleMessage(const Message& message, Time now) {
     case RDT_MSG_HEARTBIT:
       return AnswerHeartbeat(message, now);
     case RDT_MSG_HEARTBIT_ACK:
-      // Heartbeats measure the round trip, too. On slow links, data is retransmitted before its
-      // acknowledgement can arrive, and the round trip of retransmitted packets can't be measured.
-      // Before the stream is open, heartbeats are sent so often that it isn't clear which one was
-      // answered. So these heartbeats aren't used.
+      // Use heartbeats to measure the round trip, because data packets aren't enough on slow links:
+      // they are retransmitted too early, and retransmitted packets can't be measured.
+      // measuredHeartbeat_ is 0 until the stream is open. Before that, heartbeats are sent so often
+      // that it isn't clear which one was answered.
       if (measuredHeartbeat_ != Time()) sender_.UpdateAverageRoundTrip(now - measuredHeartbeat_);
       missedHeartbeats_ = 0;
       hasPeerAnswered_ = true;
@@ -214,9 +214,10 @@ void ReliableStream::AnswerHeartbeat(const Message& message, Time now) {
   const bool hasNumber = message.version >= kVersionWithNumbers;
   const uint8_t number = message.streamNumber;
   const bool isStale = hasNumber && IsFromEarlierStream(number);
-  // This heartbeat is from an earlier stream that the peer hasn't closed yet. Ignore it, because
-  // the earlier stream would accept this stream's data as its own. But if the peer has answered a
-  // heartbeat, it is opening a new stream, whatever its number is.
+  // The heartbeat is from an earlier stream that the peer hasn't closed yet. Ignore it. Otherwise,
+  // this stream would open, and the peer would add its data to the earlier stream. But if the peer
+  // has answered a heartbeat of this stream, it is opening a new stream, even if the number looks
+  // old.
   if (isStale && !hasPeerAnswered_ && now - startTime_ < kEarlierStreamLinger) return;
   if (hasNumber && out_.peerStreamNumber != 0 && number != out_.peerStreamNumber) {
     // Ignore a late heartbeat of an earlier stream.

@@ -31,17 +31,18 @@ class ReliableStream {
   void SendDuePackets(Time now);
   Time nextDueTime() const;
 
-  // Returns 0, or an error code if nothing can be written to the stream.
+  // Returns 0 if data can be written to the stream, otherwise an error code.
   int WriteError() const;
   size_t Read(std::span<uint8_t> buffer);
   // Begins to close the stream. The stream ends when the peer has received everything that was
   // written.
   void Close(Time now);
-  // Returns the result of Close after the stream has ended: 0 if the peer has received everything.
+  // Returns 0 if the peer has received everything that was written, otherwise an error code. Call
+  // this function after the stream has ended.
   int CloseResult() const;
   // Ends the stream immediately. If it has already ended, the earlier reason is kept.
   void End(int reason);
-  // Aborts the stream on both sides. Later calls then fail with RDT_ER_ABORTED, even if the stream
+  // Aborts the stream on both sides. All later calls fail with RDT_ER_ABORTED, even if the stream
   // had already ended for another reason.
   void Abort();
   // Stops opening the stream, on both sides. If it is already open, ends it.
@@ -85,7 +86,8 @@ class ReliableStream {
   uint8_t peerVersion_ = 0;
   int missedHeartbeats_ = 0;  // heartbeats sent since the last message from the peer
   Time lastHeartbeat_;
-  Time measuredHeartbeat_;  // when the open stream last sent a heartbeat, to measure the round trip
+  // When the last heartbeat was sent, to measure the round trip. 0 until the stream is open.
+  Time measuredHeartbeat_;
 
   bool isClosing_ = false;
   Time finSentAt_;

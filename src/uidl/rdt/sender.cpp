@@ -9,15 +9,15 @@ namespace {
 using base::milliseconds;
 using std::chrono::microseconds;
 
-// The longest time for which written data waits until it fills a packet.
+// Written data that doesn't fill a packet is sent after this time.
 constexpr milliseconds kPackDelay{20};
 
 constexpr double kFirstWindow = 16;
 constexpr double kLargestWindow = 65000;
-// Unless the network is congested, all streams of this process together may always have this many
-// packets in flight.
+// If the network isn't congested, the congestion windows of all streams in this process together
+// allow at least this many packets in flight.
 constexpr double kMinTotalWindow = 80;
-// How much the latest packet counts in the average loss rate.
+// The weight of the latest packet in the average loss rate.
 constexpr double kLossWeight = 1.0 / 128;
 
 }  // namespace
@@ -65,8 +65,8 @@ void Sender::QueuePacket(MsgType type, std::string_view data) {
 
 void Sender::MarkAsAcknowledged(uint64_t first, uint64_t last, bool areEarlierPacketsLost,
                                 Time now) {
-  // If packets overtake each other on the network, a missing packet counts as lost only after a
-  // packet that was sent at least this much later has arrived.
+  // Packets can arrive out of order. So a packet counts as lost only if another packet has arrived
+  // that was sent later, by at least this time and a quarter of the round trip.
   constexpr milliseconds kReorderingMargin{2};
   if (last < firstNumber_ || outgoing_.empty()) return;
   const uint64_t end = firstNumber_ + outgoing_.size();
@@ -74,8 +74,9 @@ void Sender::MarkAsAcknowledged(uint64_t first, uint64_t last, bool areEarlierPa
   last = std::min(last, end - 1);
   const bool mayGrow = isInSlowStart_ && inFlight_ >= window_;
   const size_t before = inFlight_;
-  // If a packet was retransmitted, an acknowledgement that arrives within this time is for an
-  // earlier copy of the packet. After a timeout, every acknowledgement counts for the latest copy.
+  // If an acknowledgement arrives sooner than this after a packet was retransmitted, it is for an
+  // earlier copy of the packet. After a retransmission timeout, all acknowledgements count for the
+  // latest copy.
   const Duration soon = timeoutCount_ > 0 ? Duration::zero() : roundTrip_ / 2;
   Time sent;
   for (uint64_t number = first; number <= last; ++number) {
@@ -177,7 +178,7 @@ void Sender::ResendLostPackets(uint64_t beforeNumber, Time sentBefore, Time now)
 }
 
 // If no acknowledgement arrives in time, only the first unacknowledged packet is retransmitted. The
-// answer to it then shows which other packets are lost.
+// peer's acknowledgement then shows which other packets are lost.
 void Sender::SendDuePackets(Time now) {
   if (inFlight_ > 0 && now >= lastProgress_ + RetransmissionTimeout(timeoutCount_)) {
     SendPacket(firstNumber_, now);

@@ -23,8 +23,8 @@ class Sender {
   void Flush(Time now) { PackWrittenData(1, now); }
   // Sends the data in one packet, before all packets that are waiting to be sent.
   void WriteUrgent(std::string_view bytes, Time now);
-  // Marks the packets with the numbers from `first` to `last` as received. The acknowledgement can
-  // also show that earlier packets are lost.
+  // Marks the packets with the numbers from `first` to `last` as received. If areEarlierPacketsLost
+  // is true, unacknowledged packets before `first` are probably lost and can be retransmitted.
   void MarkAsAcknowledged(uint64_t first, uint64_t last, bool areEarlierPacketsLost, Time now);
   void UpdateAverageRoundTrip(Duration roundTrip);
   void SendDuePackets(Time now);
@@ -84,7 +84,7 @@ class Sender {
   // acknowledged, when a packet is retransmitted after a timeout, and when a packet is sent while
   // no other is in flight.
   Time lastProgress_;
-  // How often the retransmission timeout has passed since the last acknowledgement.
+  // How many times in a row the retransmission timeout has passed without an acknowledgement.
   int timeoutCount_ = 0;
   // The number of packets that were sent but not acknowledged yet.
   size_t inFlight_ = 0;
