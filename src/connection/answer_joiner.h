@@ -14,8 +14,8 @@ namespace connection {
 
 // Joins the fragments of each answer. Every answer arrives on its own data channel. An answer in
 // JSON is complete when all of its brackets are closed. If this never happens, for example because
-// the device cuts off the answer, the answer ends when no further fragment arrives in time. All
-// functions are thread-safe.
+// the device cuts off the answer, the answer counts as timed out when no further fragment has
+// arrived for kFragmentTimeout. All functions are thread-safe.
 class AnswerJoiner {
  public:
   // How long to wait for the next fragment of an answer.
@@ -39,7 +39,7 @@ class AnswerJoiner {
  private:
   struct PartialAnswer {
     std::string text;
-    base::Clock::time_point lastFragmentTime;  // when the newest fragment arrived
+    base::Clock::time_point lastFragmentTime;
   };
 
   std::mutex mutex_;

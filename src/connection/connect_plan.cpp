@@ -5,7 +5,7 @@
 namespace connection {
 namespace {
 
-// The library p2p_link doesn't support devices whose id has this length or more.
+// The library p2p_link doesn't support devices whose id has this many characters or more.
 constexpr size_t kMinLongIdSize = 16;
 constexpr int kUseOtherLibrary = -12;
 constexpr int kLinkFailure = -13;

@@ -9,11 +9,11 @@
 namespace connection {
 
 struct Target {
-  // Either an address with its port, or a device id.
+  // The device is given either by its address and port, or by its id.
   std::string address;
   uint16_t port = 0;
   std::string id;
-  // Either a token, or a user with a password.
+  // The login uses either a token, or a user with a password.
   std::string token;
   std::string user;
   std::string password;
@@ -28,18 +28,23 @@ Target ParseConnectString(std::string_view connectString, std::string_view crede
 enum class DeviceLibrary {
   kDeviceLink,
   kP2pLink,
-  kP2pLinkOwnSession,  // p2p_link with a session for each connection; never chosen by PlanConnect
-  kUidlDevices,        // for devices that an online check has found; never chosen by PlanConnect
+  // Uses p2p_link like kP2pLink, but each connection has its own session. PlanConnect never chooses
+  // this value.
+  kP2pLinkOwnSession,
+  // Reaches only devices that an online check has already found. PlanConnect never chooses this
+  // value.
+  kUidlDevices,
 };
 
 struct ConnectPlan {
   DeviceLibrary library = DeviceLibrary::kDeviceLink;
   // If false, the library doesn't support the port, and the attempt to connect fails with -1.
   bool isPortSupported = true;
-  // If true, connect2 connects with the token. Otherwise, connect3 connects and loginP2P logs in.
+  // If true, DED2UManager::connect2 connects and logs in with the token. Otherwise, connect3
+  // connects, and loginP2P then logs in with the user and the password.
   bool usesToken = false;
-  // If true, device_link may be tried after the first attempt to connect has failed. The error code
-  // decides this; see ShouldTryDeviceLink.
+  // If true, device_link is tried after the first attempt to connect has failed with certain error
+  // codes; see ShouldTryDeviceLink.
   bool canFallBackToDeviceLink = false;
 
   bool ShouldTryDeviceLink(int connectResult) const;

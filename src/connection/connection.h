@@ -30,8 +30,8 @@ class KEConnect {
   std::shared_ptr<Device> GetDevice();
 
   // Runs a task on the decode thread, after all earlier requests that change the connection's
-  // video. "startsPendingDownload" is true for a task that names a file to record to. If a download
-  // is waiting for this name, the download starts after the task.
+  // video. "startsPendingDownload" must be true if the task sets the file to record to. A download
+  // that is waiting for this file then starts after the task.
   void PostToPlayer(DecodeThread::Task task, bool startsPendingDownload = false);
 
   void StopEvents() { decodeThread_.StopEvents(); }

@@ -1,5 +1,5 @@
-// The interface between a connection and the device libraries. DED2UManager sends requests to a
-// device, and DeviceEvents receives the data that the device sends.
+// The interface between a connection and the libraries that communicate with devices. DED2UManager
+// sends requests to a device, and DeviceEvents receives the data that the device sends.
 #pragma once
 
 #include <cstdint>
@@ -42,7 +42,7 @@ class DeviceEvents {
   // Receives data from a data channel. "vcon" is the handle that vconCreate has returned, or null
   // if the library doesn't report which channel the data comes from.
   virtual void OnVconRecv(void* vcon, std::string_view data) = 0;
-  // Called when the device closes a data channel. Not every library reports this.
+  // Called when the device closes a data channel. Some device libraries don't report this.
   virtual void OnVconClosed(void* /*vcon*/) {}
   // Receives a fragment of an alarm picture. "totalSize" is the size of the complete picture in
   // bytes.
@@ -54,17 +54,17 @@ class DeviceEvents {
 // device. Only one function may run at a time, but Cancel can be called at any time.
 class DED2UManager {
  public:
-  // Closes everything that is still open, so that the device can accept other clients. The library
-  // may still be calling a function of DeviceEvents when this returns.
+  // Closes everything that is still open, so that the device can accept other clients. After the
+  // destructor has returned, the library may still be running a function of DeviceEvents.
   virtual ~DED2UManager() = default;
 
-  // Ends the connection, so that a function that is waiting for the device soon fails. Has no
-  // effect if the library can't interrupt its functions. Thread-safe.
+  // Ends the connection. If another function is waiting for the device, it soon fails. Has no
+  // effect if the device library can't interrupt its functions. Thread-safe.
   virtual void Cancel() = 0;
 
   // Connects and logs in with a token. Returns 0 for success, 1 for a timeout, and 2 if the device
-  // refuses the token. Returns -12 if this connector can't reach the device, but a connector of the
-  // library device_link may be able to. All other values are other errors.
+  // refuses the token. Returns -12 if this connector can't reach the device, but the connector of
+  // the library device_link might reach it. All other values are other errors.
   virtual int connect2(const std::string& id, const std::string& address, uint16_t port,
                        const std::string& token) = 0;
   // Connects without logging in. Returns a negative value if that fails.

@@ -81,7 +81,8 @@ void DecodeThread::RunThread() {
     } else if (const auto due = player_.GetPictureShowTime()) {
       if (WaitForTask(*due) || IsProcessingPaused()) continue;
       const std::lock_guard lock(eventMutex_);
-      if (!HasTask()) player_.ShowPendingPicture();  // never after a disconnect, which adds a task
+      // Every disconnect adds a task. So this check ensures that no picture is shown after it.
+      if (!HasTask()) player_.ShowPendingPicture();
     } else if (nextFrame_) {
       {
         const std::lock_guard lock(eventMutex_);
@@ -118,8 +119,8 @@ bool DecodeThread::WaitForTask(Clock::time_point deadline) {
   return changed_.wait_until(lock, deadline, [&] { return isStopping_ || !tasks_.empty(); });
 }
 
-// Returns whether a task is queued. WaitForTask with a past deadline would return the same, but
-// this function is faster. That matters during downloads, because it is called for every frame.
+// Returns whether a task is queued. This function is called for every frame of a download, so it
+// avoids WaitForTask, which is slower.
 bool DecodeThread::HasTask() {
   const std::lock_guard lock(mutex_);
   return isStopping_ || !tasks_.empty();

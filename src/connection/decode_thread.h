@@ -7,8 +7,8 @@
 //   events and sets a flag. Reports that are still queued are skipped because of this flag.
 // - This thread sends pictures and playback times only while its task queue is empty. Every
 //   disconnect adds a task to the queue.
-// - eventMutex_ is locked from the check until the event handler has returned. Therefore,
-//   WaitForCurrentEvent can wait for the last event.
+// - eventMutex_ is locked while the flag or the task queue is checked, and until the event handler
+//   has returned. Therefore, WaitForCurrentEvent can wait for the last event.
 // - When the page requests other video of the same device, StartProcessingPause stops the frames
 //   and pictures until the device has carried out the request.
 // - When the connection is destroyed, StopEvents prevents all further events.
@@ -34,7 +34,7 @@ class DecodeThread {
   using Task = std::function<void(Player&)>;
 
   DecodeThread(long conn, Events& events, FrameIntake& frames);
-  ~DecodeThread();  // runs all queued tasks first
+  ~DecodeThread();  // runs all queued tasks before the thread ends
 
   // Returns whether the calling thread is the decode thread of any connection.
   static bool IsOnDecodeThread();
@@ -44,21 +44,22 @@ class DecodeThread {
   // Runs a task on the decode thread, between two frames.
   void PostTask(Task task);
 
-  // Runs a task that reports an event of a device to the page. Skips the task if *isCancelled is
-  // true when the task would begin.
+  // Queues a task that reports an event of a device to the page. The task is skipped if
+  // *isCancelled has become true before its turn.
   void PostReport(Task report, std::shared_ptr<const std::atomic<bool>> isCancelled);
   // If a report, a picture or a playback time is being sent to the page, waits until this is done.
   void WaitForCurrentEvent() { const std::lock_guard lock(eventMutex_); }
 
   // Prepares the player for a new stream, and drops the last frame of the old stream if it hasn't
-  // been processed yet. The result says whether the player is recording.
+  // been processed yet. The returned future becomes ready when this is done. Its value is true if
+  // the player is recording.
   std::future<bool> StartStream(StreamMode mode,
                                 base::Clock::time_point requestTime = base::Clock::now());
 
   bool IsWallMode() const { return player_.IsWallMode(); }
 
   // Stops showing pictures and processing frames. Only a recording of live video continues. Returns
-  // the id of this pause. EndProcessingPause ends the pause with this id and all earlier pauses.
+  // an id for EndProcessingPause, which ends the pause with this id and all earlier pauses.
   int StartProcessingPause();
   void EndProcessingPause(int pauseId);
 
@@ -83,7 +84,8 @@ class DecodeThread {
 
   // Used only by the decode thread, except for StopEvents and IsWallMode:
   Player player_;
-  std::optional<MediaFrame> nextFrame_;  // a frame that was read, but isn't processed yet
+  // The frame that was read last, if it hasn't been processed yet.
+  std::optional<MediaFrame> nextFrame_;
 
   std::thread thread_;
 };

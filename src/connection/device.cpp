@@ -235,8 +235,8 @@ std::optional<Device::Request> Device::WaitForNextRequest() {
   } else if (answerVcons_.empty()) {
     changed_.wait(lock, hasWork);
   } else if (!changed_.wait_for(lock, AnswerJoiner::kFragmentTimeout, hasWork)) {
-    // Return a request that does nothing. After each request, RunThread reports the answers that
-    // have timed out.
+    // No request has arrived for a while, but an answer may have timed out. RunThread reports such
+    // answers after each request, so return a request that does nothing.
     return Request{.run = [] {}};
   }
   while (IsFirstRequestObsolete()) requests_.pop_front();
@@ -258,7 +258,6 @@ bool Device::IsFirstRequestObsolete() const {
   return next != requests_.end() && next->videoEffect == VideoEffect::kOpensVideo;
 }
 
-// Returns whether the page has sent another request or has disconnected.
 bool Device::HasNewRequestOrDisconnect() {
   const std::lock_guard lock(mutex_);
   return isDisconnectRequested_ || !requests_.empty();
@@ -293,8 +292,8 @@ void Device::Close() {
     requests_.clear();
   }
   if (hasLeft) GetClosingDevices().Remove(this);
-  // The requests that were still queued can't end their processing pauses any more. End all pauses
-  // here.
+  // Requests that were still queued will never end their processing pauses. Start and end another
+  // pause here, because this also ends all earlier pauses.
   eventForwarder_->RunUnlessStopped([](FrameIntake&, DecodeThread& decode) {
     decode.EndProcessingPause(decode.StartProcessingPause());
   });

@@ -50,8 +50,8 @@ class Device : public std::enable_shared_from_this<Device> {
   void DownloadStartPlayback(int start, int end, int channel);
   void StopPlayback();  // stops a playback or a download
   void SetPlaybackPaused(bool paused);
-  // Must be called when the result of FrameIntake::ShouldDevicePause has changed. Pauses or
-  // continues the playback on the device.
+  // Pauses the playback on the device if too many frames are unread, or continues it. Must be
+  // called when the result of FrameIntake::ShouldDevicePause has changed.
   void AdaptPlaybackToFreeSpace();
 
   void CtrlPTZ(int action, int channel, bool start, int speedOrPreset, int extraParameter);
@@ -66,18 +66,20 @@ class Device : public std::enable_shared_from_this<Device> {
   int SendAudioPacket(const TalkPacket& packet);
 
   // Runs a task on the decode thread, after all earlier requests that change the connection's
-  // video. "startsPendingDownload" is true for a task that names a file to record to. If a download
-  // is waiting for this name, the download starts after the task.
+  // video. "startsPendingDownload" must be true if the task sets the file to record to. A download
+  // that is waiting for this file then starts after the task.
   void PostToPlayer(DecodeThread::Task task, bool startsPendingDownload = false);
 
-  // Returns true if the first device library couldn't connect, so that device_link is used now.
+  // Returns true if the device library that was tried first couldn't connect, so that device_link
+  // is used now.
   bool UsesFallbackLibrary() const { return usesFallbackLibrary_; }
 
  private:
-  // How a request affects the connection's video: live video, a playback or a download.
+  // How a request affects the video that the connection receives: live video, a playback or a
+  // download.
   enum class VideoEffect {
     kNone,
-    kUsesVideo,  // must wait until earlier requests have changed the video
+    kUsesVideo,  // waits until earlier requests have changed the video
     kChangesVideo,
     // The request opens other video. If earlier requests to open or change video are still queued,
     // they are skipped.
@@ -88,7 +90,8 @@ class Device : public std::enable_shared_from_this<Device> {
     VideoEffect videoEffect = VideoEffect::kNone;
     // If true, the request is carried out even after the page has disconnected.
     bool runsAfterDisconnect = false;
-    // The id of the processing pause that lasts until this request has been carried out, or 0.
+    // The id of the processing pause that this request ends (see DecodeThread), or 0 if there is
+    // none.
     int processingPauseId = 0;
   };
 
@@ -96,7 +99,7 @@ class Device : public std::enable_shared_from_this<Device> {
     int start;
     int end;
     int channel;
-    int nextStart = start;  // the time at which the next part of the search begins
+    int nextStart = start;  // the search continues with recordings from this time on
     std::vector<Recording> found{};
   };
 
@@ -105,7 +108,7 @@ class Device : public std::enable_shared_from_this<Device> {
   std::optional<Request> WaitForNextRequest();
   bool IsFirstRequestObsolete() const;
   bool HasNewRequestOrDisconnect();
-  // Returns true until the page has disconnected and all remaining requests have been carried out.
+  // Returns false when the page has disconnected and no request is left in the queue.
   bool IsDeviceStillNeeded();
   void WaitUntilTimeOrDisconnect(base::Clock::time_point time);
   void WaitUntilClosed(base::milliseconds timeout);
@@ -164,14 +167,16 @@ class Device : public std::enable_shared_from_this<Device> {
   std::condition_variable changed_;
   // Guarded by mutex_:
   std::deque<Request> requests_;
-  // The request that is being carried out. The initial value stands for the attempt to connect.
+  // The request that is being carried out. At first, this represents the attempt to connect.
   std::optional<Request> running_ = Request{.run = {}, .videoEffect = VideoEffect::kChangesVideo};
   // While a download is waiting for the name of its file, this function starts it. Otherwise empty.
   std::function<void()> pendingDownload_;
-  base::Clock::time_point downloadStartTime_;  // when the download starts even without a name
+  // When the download starts if the page hasn't sent a name by then.
+  base::Clock::time_point downloadStartTime_;
   bool isDisconnectRequested_ = false;
   base::Clock::time_point disconnectTime_;
-  // The thread "conn_task" also reads this flag without locking mutex_.
+  // Set by InterruptCurrentRequest. The remaining requests are then skipped. The thread "conn_task"
+  // also reads this flag without locking mutex_.
   std::atomic<bool> isCancelled_ = false;
   bool isClosed_ = false;
   // The following two members are also guarded by mutex_. Only the thread "conn_task" changes them,
@@ -185,7 +190,8 @@ class Device : public std::enable_shared_from_this<Device> {
   std::atomic<bool> isConnected_ = false;
 
   // Used only by the thread "conn_task":
-  int processingPauseId_ = 0;  // the id of the current request's processing pause, or 0
+  // The id of the processing pause that the current request ends, or 0 if there is none.
+  int processingPauseId_ = 0;
   // Data channels that are waiting for an answer, the oldest first.
   std::deque<void*> answerVcons_;
   void* fileVcon_ = nullptr;     // the data channel for OperateDeviceFile, or null

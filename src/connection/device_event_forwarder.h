@@ -1,4 +1,4 @@
-// Passes the data and events of a device on to its connection.
+// Passes the data and events that a device sends to the connection.
 #pragma once
 
 #include <atomic>
@@ -14,9 +14,9 @@
 
 namespace connection {
 
-// Passes everything that a device sends on to its connection. The device library calls these
-// functions on its own threads. After StopForwarding, all further data and events are ignored,
-// because the connection may already be destroyed.
+// Passes everything that a device sends to the connection. The device library calls these functions
+// on its own threads. After StopForwarding, all further data and events are ignored, because the
+// connection may already be destroyed.
 class DeviceEventForwarder : public DeviceEvents {
  public:
   // Calls onAnswer when the device has sent a complete answer on the data channel "vcon". This
@@ -39,15 +39,16 @@ class DeviceEventForwarder : public DeviceEvents {
     const std::shared_lock lock(mutex_);
     if (!isStopped_) function(frames_, decodeThread_);
   }
-  // Queues a task that reports an event to the page. It runs on the decode thread. Does nothing
-  // after StopForwarding.
+  // Queues a task that reports an event to the page. The task runs on the decode thread. After
+  // StopForwarding, the function does nothing.
   void PostReport(DecodeThread::Task report);
 
-  // Sets the data channel for file operations. Its answers are reported through OnVconFileData.
+  // Sets the data channel that is used for requests about files on the device. Its answers are
+  // reported through OnVconFileData, and those of all other data channels through OnVconData.
   void SetFileVcon(void* vcon) { fileVcon_ = vcon; }
   // Discards the incomplete answer of a data channel that has been closed.
   void DiscardPartialAnswer(void* vcon) { answers_.RemoveAnswer(vcon); }
-  // Reports the answers that are incomplete because their next fragment hasn't arrived in time.
+  // Reports the incomplete answers whose next fragment hasn't arrived in time.
   void ReportTimedOutAnswers();
 
   void OnDisconnect(int reason) override;

@@ -237,7 +237,8 @@ void Device::SendData(std::string_view data) {
 }
 
 void Device::DoSendData(const std::string& data) {
-  // Devices support only a few data channels, and playbacks need some of them.
+  // Devices support only a few data channels, and playbacks need some of them. So if too many
+  // channels are waiting for answers, close the oldest of these channels.
   constexpr size_t kMaxAnswerVcons = 16;
   if (answerVcons_.size() >= kMaxAnswerVcons) DestroyVcon(answerVcons_.front());
   int result = -1;

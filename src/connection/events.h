@@ -13,19 +13,24 @@
 namespace connection {
 
 enum Status {
-  NET_STATUS_CONNECTING = 0,  // the connection starts to contact the device
+  NET_STATUS_CONNECTING = 0,  // the connection starts its attempt to reach the device
   NET_STATUS_CONNECTFAIL = 2,
-  NET_STATUS_CONNECTED = 3,     // connected and logged in, or a download has started
-  NET_STATUS_DISCONNECTED = 8,  // the connection to the device was lost; the code is 5 or -11
-  NET_STATUS_CLOSED = 9,        // the page has disconnected from the device
-  NET_STATUS_AUTHOFAIL = 10,    // the device refused the user, the password or the token
+  NET_STATUS_CONNECTED = 3,  // connected and logged in, or a download has started
+  // The connection to the device was lost. OnStatus also receives the code of the device library: 5
+  // from device_link, or -11 from p2p_link.
+  NET_STATUS_DISCONNECTED = 8,
+  NET_STATUS_CLOSED = 9,      // the page has disconnected from the device
+  NET_STATUS_AUTHOFAIL = 10,  // the device refused the user, the password or the token
   NET_STATUS_TIMEOUT = 11,
-  NET_STATUS_PEERCLOSED = 12,    // the connection was closed normally; the code is 4 or -10
-  NET_STATUS_CHANNELOPEN = 13,   // an attempt to open live video has succeeded or failed
+  // The connection was closed normally. The code is 4 from device_link, or -10 from p2p_link.
+  NET_STATUS_PEERCLOSED = 12,
+  // An attempt to open live video has ended. This status doesn't tell whether it has succeeded.
+  NET_STATUS_CHANNELOPEN = 13,
   NET_STATUS_CHANNELCLOSE = 14,  // live video was closed, or a playback has stopped
 };
 
-// OnLoadDownProgressUpdate usually reports a time. These values report something else.
+// Special values for the parameter "progress" of OnLoadDownProgressUpdate, which normally contains
+// a time.
 enum ProgressCode {
   kDownloadDone = 29401,
   kRecordingDeleted = 29402,  // the recorded file was deleted because it was too small
@@ -101,8 +106,8 @@ class Events {
   virtual void OnAudioData(long /*conn*/, std::span<const int16_t> /*pcm*/) {}
   virtual void OnPullAlarmmsg(long /*conn*/, const AlarmPicture&) {}
 
-  // Returns whether OnPicture must be called even for video that no window shows. If not, such
-  // video isn't decoded.
+  // Returns whether OnPicture must also be called for connections whose video no window shows. If
+  // this returns false, the video of these connections isn't decoded.
   virtual bool NeedsPicturesWithoutWindow() const { return false; }
 
  protected:

@@ -67,8 +67,8 @@ void FrameIntake::WriteRecordedFrame(const DeviceFrame& frame) {
   UpdateShouldDevicePause();
 }
 
-// If the device has sent an unknown codec name, writes it to the log, once for each stream. The
-// frame is decoded nevertheless, because the device may only use another name for a known codec.
+// Writes an unknown codec name to the log, once for each stream. The frame is decoded anyway,
+// because some devices have their own names for known codecs.
 void FrameIntake::LogCodecIfUnknown(const std::string& name, const MediaFrame& frame) {
   const bool isKnown = frame.IsVideo()
                            ? media::FindVideoCodec(name).has_value()

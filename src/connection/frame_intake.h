@@ -12,7 +12,6 @@
 
 namespace connection {
 
-// What the frames of a connection are used for.
 enum class StreamMode { kNothing, kLive, kPlayback, kDownload };
 
 // Receives the frames from the device library and keeps them until the decode thread reads them.
@@ -30,7 +29,7 @@ class FrameIntake {
   // library reports the frames' channels, accepts only frames of this channel.
   void SetAcceptedStream(StreamMode mode, int channel = -1);
 
-  // These two functions are called on the threads of the device library.
+  // The device library calls these two functions on its own threads.
   void WriteLiveFrame(const DeviceFrame& frame);
   void WriteRecordedFrame(const DeviceFrame& frame);
 

@@ -39,9 +39,10 @@ class ConnectManager2 {
   void Connect(const std::string& connectString, const std::string& credentials, long conn);
   void Disconnect(long conn);
   // If the connection is running an event handler, waits until the handler has returned. Call this
-  // after Disconnect to be sure that no more data of the device arrives. Only a moment of sound,
-  // and the events that report the end of the connection, of a recording and of snapshots can still
-  // follow. Must not be called inside an event handler, or while the connection is being destroyed.
+  // after Disconnect to be sure that no more data of the device arrives. Only two things can still
+  // follow: a moment of sound, and the events that report the end of the connection, of a recording
+  // and of snapshots. Must not be called by an event handler, or while the connection is being
+  // destroyed.
   void WaitForCurrentEvent(long conn);
 
   // --- Live video. A connection shows only one video at a time. OpenChannel first closes the
@@ -103,8 +104,8 @@ class ConnectManager2 {
   // Returns the connection whose video was requested for this window, or 0.
   long GetConnectionShownIn(int window);
 
-  // Returns 1 if the first device library couldn't connect, so that device_link is used now.
-  // Otherwise returns 0, or -1 if the connection doesn't exist.
+  // Returns 1 if the device library that was tried first couldn't connect, so that device_link is
+  // used now. Otherwise returns 0, or -1 if the connection doesn't exist.
   int GetStreamNo(long conn);
   bool IsWallMode(long conn);      // whether the device is a fisheye camera on a wall
   int GetNetWorkSpeed(long conn);  // bytes per second, or -1 if the connection doesn't exist

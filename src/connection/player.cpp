@@ -84,14 +84,15 @@ void Player::ReportConnectionLoss(int reason) {
 }
 
 void Player::StartStream(StreamMode mode, base::Clock::time_point requestTime) {
-  // A file contains either live video or one download. If the page has sent the path shortly before
-  // the download, the download is written to this path.
+  // A file contains either live video or one download, so the current file ends here. If the page
+  // has named this file shortly before it requested the download, the file is meant for the
+  // download and starts again from the beginning.
   if (IsRecording() && (mode == StreamMode::kDownload || mode_ == StreamMode::kDownload)) {
     const std::string path = recordingPath_;
     const bool isForNextDownload = mode_ != StreamMode::kDownload || requestedFileCount_ > 1;
     if (mode == StreamMode::kDownload && isForNextDownload &&
         requestTime < recordingRequestTime_ + kMaxTimeBeforeDownload) {
-      recorder_.Stop(UINT64_MAX);  // deletes what the file contains so far
+      recorder_.Stop(UINT64_MAX);  // deletes the video that the file contains so far
       recorder_.StartRecording(path);
     } else if (!StopRecord() && mode == StreamMode::kDownload) {
       StartRecord(path);
@@ -168,8 +169,8 @@ void Player::RecordFrame(const MediaFrame& frame) {
 
 // Plays all live sound that has arrived, without waiting for pictures that take long to decode.
 void Player::PlayLiveSound() {
-  // A new reader begins at the newest key frame. It skips the older sound, which has been waiting
-  // for the first picture and would now be played all at once.
+  // A new reader begins at the newest key frame and skips older sound. This sound has been waiting
+  // for the first picture, and would otherwise be played all at once.
   if (!liveSoundReader_) liveSoundReader_.emplace(frameReader_.buffer());
   while (const auto frame = liveSoundReader_->Read(base::Clock::now())) {
     if (!frame->IsVideo()) PlaySound(*frame);
@@ -277,7 +278,9 @@ void Player::SetUserLensCircle(const media::LensCircle& circle) {
 }
 
 void Player::SetDeviceLensCircle(const media::LensCircle& circle, bool isOnWall) {
-  constexpr int kMaxFramesInDecoder = 4;  // the decoder can still contain this many frames
+  // The decoder can contain up to this many frames that the device sent before it announced the
+  // circle.
+  constexpr int kMaxFramesInDecoder = 4;
   hasFisheyeLens_ = true;
   if (circle.radius > 0) {
     decoder_.UpdateCircleParameter(

@@ -106,17 +106,18 @@ class Player {
   SharedWindowIndex window_ = std::make_shared<std::atomic<int>>(-1);
   bool isConnected_ = false;
   bool hasFisheyeLens_ = false;
-  std::optional<int> earlyLossReason_;  // why the device was lost before the login was complete
+  // The reason, if the connection was lost before the login was complete.
+  std::optional<int> earlyLossReason_;
 
   StreamMode mode_ = StreamMode::kNothing;
-  // Whether the page can request snapshots. This is possible after the login, even before the first
-  // stream is opened. Later, it is possible only while a stream is open.
+  // Whether the page can request snapshots. This is possible from the login until the first stream
+  // ends, and then whenever a stream is open.
   bool expectsPictures_ = false;
   bool isPaused_ = false;
   bool hasReceivedKeyFrame_ = false;
   bool hasShownPicture_ = false;
   bool hasShownPictureOfDevice_ = false;
-  // If true, the video was hidden or late, and frames are skipped until the next key frame.
+  // If true, frames are skipped until the next key frame, because the video was hidden or late.
   bool isWaitingForKeyFrame_ = false;
   int pendingCaptures_ = 0;
   uint32_t lastFrameSecond_ = 0;
@@ -127,7 +128,8 @@ class Player {
 
   VUDerev decoder_;
   media::SoundDecoder soundDecoder_;
-  // Reads ahead of frameReader_ while pictures are late, so that the sound isn't late too.
+  // Reads the sound of live video. While pictures are late, this reader is ahead of frameReader_,
+  // so that the sound isn't late too.
   std::optional<MediaBuffer::Reader> liveSoundReader_;
   media::Recorder recorder_;
   std::string recordingPath_;  // empty while nothing is recorded

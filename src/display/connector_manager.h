@@ -23,8 +23,8 @@ struct LiveVideo {
 struct WaitingVideo {
   LiveVideo video;
   long conn = 0;
-  // When TakeVideoToOpen will return this request. This is max() until the window becomes visible
-  // or the connection starts to record.
+  // The time from which TakeVideoToOpen returns this request. It is max() until the window becomes
+  // visible or the connection starts to record.
   base::Clock::time_point openTime = base::Clock::time_point::max();
 };
 
@@ -83,8 +83,7 @@ struct GLES_ConnectorManager {
 
   std::mutex waitingMutex_;
   std::vector<WaitingVideo> waitingVideos_;  // guarded by waitingMutex_
-  // For each connection whose latest request was to play a recording: the channel of this
-  // recording.
+  // For each connection that was last used to play a recording: the channel of this recording.
   std::map<long, int> playedChannels_;
 
  public:

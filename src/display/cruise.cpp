@@ -24,7 +24,8 @@ void StartCruise(GLES_STRUCT& windows, int window, int speed) {
   const bool onCeiling = installMode == kOnCeiling;
   const auto degrees = static_cast<float>(speed * 0.05);
   const auto shift = static_cast<float>(speed * 0.003);
-  // Starts an endless animation that moves a sub-view by the same amount at every tick.
+  // Starts an endless animation that changes the position or rotation of a sub-view by the same
+  // amount at every tick.
   const auto startContinuousMove = [&](int subView, VectorKind kind, bool set,
                                        const Vector3<float>& amount) {
     view->StartAnimation({.kind = kind,

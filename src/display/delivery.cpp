@@ -57,8 +57,9 @@ GLES_STRUCT* Delivery::CurrentRenderState() const {
   return newest == renderStates_.rend() ? nullptr : *newest;
 }
 
-// Checks not only whether the render state exists, but also whether it belongs to this Delivery.
-// Another embed may have created a new render state at the address of a destroyed one.
+// Returns whether the render state still exists and belongs to this Delivery. The second check is
+// necessary because another embed may have created a new render state at the address of a destroyed
+// one.
 bool Delivery::StillShowsOurVideo(GLES_STRUCT* state) const {
   bool isAttached = false;
   RunIfAlive(state, [&](GLES_STRUCT& living) { isAttached = living.delivery == this; });

@@ -15,8 +15,8 @@ class Delivery : public connection::Events {
  public:
   virtual ~Delivery() = default;
 
-  // From now on, shows the video in the windows of this render state. When the render state has
-  // been destroyed, the windows of the previous render state show the video again.
+  // From now on, shows the video in the windows of this render state. If this render state is
+  // destroyed, the windows of the previously added one show the video again.
   void AddRenderState(GLES_STRUCT* state);
   // Returns the render state that shows the video, or null if there is none.
   GLES_STRUCT* CurrentRenderState() const;
@@ -29,8 +29,8 @@ class Delivery : public connection::Events {
   // Called for the first picture after live video was opened or a playback was started. The picture
   // has already been queued for its window.
   virtual void OnFirstFrame(long /*conn*/, const connection::Picture&) {}
-  // Called when an application has reported how a fisheye camera is mounted, with
-  // GLES_OnFishEyeParameter or OnFisheyeNotify.
+  // Called when an application has used GLES_OnFishEyeParameter or OnFisheyeNotify to report how a
+  // fisheye camera is mounted.
   virtual void OnFisheyeNotify(long /*conn*/, int /*installMode*/) {}
 
  protected:

@@ -49,7 +49,8 @@ bool GlQueue::RunOnMainThreadAndWait(std::function<void()> run) {
   lock.lock();
   const auto isFinished = [&] { return task.done || closed_; };
   if (!changed_.wait_for(lock, kStartTimeout, isFinished) && std::erase(tasks_, &task) == 0) {
-    changed_.wait(lock, isFinished);  // the task has started: wait until it is done
+    // The main thread has already started the task, so wait until it is done.
+    changed_.wait(lock, isFinished);
   }
   --waitingThreads_;
   changed_.notify_all();

@@ -1,5 +1,5 @@
-// A queue that passes pictures and tasks from other threads to the main thread, which has the GL
-// context.
+// Passes pictures and tasks from other threads to the main thread, because only this thread can use
+// OpenGL.
 #pragma once
 
 #include <array>
@@ -13,7 +13,8 @@
 #include "connection/events.h"
 #include "display_api.h"
 
-// Any thread can add pictures and tasks. The main thread processes them before it draws.
+// A queue to which any thread can add pictures and tasks. The main thread processes them before it
+// draws.
 class GlQueue {
  public:
   // After a picture or a task was added, the queue calls onQueued on the thread that has added it.
@@ -24,8 +25,9 @@ class GlQueue {
   // from now on. ClearWindowConnection makes the window ignore the pictures of all connections.
   void SetWindowConnection(int window, long conn);
   void ClearWindowConnection(int window);
-  // Makes the window show the pictures of a file player instead of the connection's pictures. This
-  // ends with ClearWindowPlayer, or when SetWindowConnection is called.
+  // Makes the window show the pictures of a file player instead of the connection's pictures. The
+  // connection's pictures appear again after ClearWindowPlayer, or when SetWindowConnection is
+  // called.
   void SetWindowPlayer(int window, long player);
   void ClearWindowPlayer(int window, long player);
   // Returns true if the window currently shows the pictures of this connection or player.
@@ -38,7 +40,7 @@ class GlQueue {
 
   // Runs the task on the main thread before the next draw, and waits until it is done. Returns
   // false if the queue is closed, or if the main thread hasn't started the task within a second.
-  // The latter always happens if the caller is the main thread, or if the main thread is waiting
+  // Such a timeout always occurs if the caller is the main thread, or if the main thread is waiting
   // for the caller.
   bool RunOnMainThreadAndWait(std::function<void()> task);
 
@@ -51,8 +53,8 @@ class GlQueue {
                     const std::function<void(int window, const connection::Picture&)>& show);
 
   // Must be called when nothing will be drawn any more. From then on, RunOnMainThreadAndWait
-  // returns false, also on threads that are already waiting. Waits until these threads have
-  // returned from it.
+  // returns false, also on threads that are already waiting in it. Close returns when no thread is
+  // waiting any more.
   void Close();
 
  private:
@@ -75,6 +77,6 @@ class GlQueue {
   // Guarded by mutex_:
   std::array<Slot, kWindowCount> slots_;
   std::deque<Task*> tasks_;  // each task is owned by the thread that is waiting for it
-  int waitingThreads_ = 0;   // Close waits until this is 0
+  int waitingThreads_ = 0;   // the number of threads in RunOnMainThreadAndWait
   bool closed_ = false;
 };

@@ -8,7 +8,7 @@ namespace {
 constexpr int kPicturesPerCheck = 3;
 constexpr float kGridSize = 50;
 
-// Returns how many moving objects can be followed at the same time in this layout.
+// Returns how many moving objects the sub-views of this layout can follow at the same time.
 int MaxFollowedBoxes(int layoutId) {
   const ViewLayout* layout = FindLayout(layoutId);
   return layout ? layout->rotatableCount : 0;

@@ -8,8 +8,8 @@
 #include "display_api.h"
 #include "render/motion/tracker.h"
 
-// The tracker reports each moving object as a box. Each box is followed by one sub-view. If all
-// sub-views already follow other boxes, the box is ignored.
+// The motion tracker reports a box around each moving object. Each box is followed by one sub-view,
+// which rotates toward it. If all sub-views already follow other boxes, the new box is ignored.
 class MotionFollower {
  public:
   explicit MotionFollower(GLES_STRUCT& state) : state_(state) {}
@@ -32,7 +32,8 @@ class MotionFollower {
   void ResetTracking(int window);
 
  private:
-  // The largest rotatableCount of all view layouts.
+  // At most this many sub-views of a window can follow moving objects. This is the largest
+  // rotatableCount of all view layouts.
   static constexpr int kMaxFollowingSubViews = 5;
 
   // The edges of a moving object's box, in blocks. The tracker divides the picture into 50 x 50

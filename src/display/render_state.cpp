@@ -85,7 +85,7 @@ SharedDistortion GLES_STRUCT::GetSharedDistortion(const distortion_num* table, i
 }
 
 void GLES_STRUCT::Resize(int newWidth, int newHeight) {
-  constexpr int kMaxSize = 16384;  // no screen is larger
+  constexpr int kMaxSize = 16384;  // larger than any screen
   RequestDraw();
   width_ = std::clamp(newWidth, 0, kMaxSize);
   height_ = std::clamp(newHeight, 0, kMaxSize);
@@ -266,7 +266,8 @@ bool GLES_STRUCT::TestAndClearDrawRequest() {
       pendingLayout_ >= 0 || pageTurn_.angle < kPageTurnEnd ||
       std::ranges::any_of(std::views::iota(0, CurrentLayout().WindowCount()), isMoving);
   const bool moved =
-      std::exchange(wasMoving_, moving);  // the end of a movement needs one more draw
+      // When a movement has just ended, its last step must still be drawn.
+      std::exchange(wasMoving_, moving);
   const bool requested = drawRequested_.exchange(false);
   return requested || moving || moved;
 }
@@ -305,7 +306,7 @@ void GLES_STRUCT::DrawCell(int cell) {
   const int index = WindowInCell(cell);
   if (index < 0) return;
   const PixelRect rect = CurrentLayout().CellRect(cell);
-  const int bottom = height_ - rect.top - rect.height;  // OpenGL counts from the bottom
+  const int bottom = height_ - rect.top - rect.height;  // OpenGL measures from the lower edge
   const int extra = rect.height > kTallCellHeight ? 1 : 0;
   glScissor(rect.left, bottom, rect.width, rect.height + extra);
   const Viewport viewport{rect.left, bottom, rect.width + extra, rect.height};

@@ -38,7 +38,8 @@ struct RedrawOnRelease {
   GLES_STRUCT* state = nullptr;
   void operator()(ParametricManagerV2*) const;
 };
-// A pointer to a window that the caller may change.
+// A pointer to a window that the caller may change. When the pointer is destroyed, a draw is
+// requested.
 using EditableWindow = std::unique_ptr<ParametricManagerV2, RedrawOnRelease>;
 
 // The render state of one embed. Unless a comment says otherwise, only the main thread may call its
@@ -61,8 +62,8 @@ struct GLES_STRUCT {
 
   // Uploads the pictures and runs the tasks that other threads have queued.
   void ProcessGlQueue();
-  // Returns true if something may have changed since the last draw. The caller must then call Draw,
-  // because this function forgets the draw request.
+  // Returns true if something may have changed since the last draw. Also clears the draw request,
+  // so the caller must then call Draw.
   bool TestAndClearDrawRequest();
   void Draw();
 
@@ -122,8 +123,9 @@ struct GLES_STRUCT {
     if (!drawRequested_.exchange(true) && onDrawRequest) onDrawRequest();
   }
 
-  // Called when a draw is requested, on the thread that requests it. It isn't called again until
-  // TestAndClearDrawRequest has been called. Must be set before other threads use this object.
+  // Called when a draw is requested, on the thread that requests it. While this request is waiting
+  // for the main thread, further requests don't call the function again. Must be set before other
+  // threads use this object.
   std::function<void()> onDrawRequest;
 
   // Pictures and tasks from other threads. A new picture for a hidden window doesn't request a
@@ -184,11 +186,11 @@ struct GLES_STRUCT {
   std::mutex distortionsMutex_;
   std::vector<std::weak_ptr<const DistortionTable>> distortions_;  // guarded by distortionsMutex_
 
-  // Which windows are visible. Other threads read this when they queue a picture.
+  // Whether each window is visible. Other threads read this when they queue a picture.
   std::array<std::atomic<bool>, kWindowCount> isVisible_{};
   std::array<base::Clock::time_point, kWindowCount> nextHiddenUpload_{};
   std::atomic<bool> drawRequested_{true};
-  bool wasMoving_ = false;  // whether anything was moving at the last TestAndClearDrawRequest
+  bool wasMoving_ = false;  // whether anything was moving when a draw was last considered
 
   // This must remain the last member, so that the render state is unregistered before any other
   // member is destroyed.

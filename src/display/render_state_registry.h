@@ -1,5 +1,5 @@
 // Keeps track of the render states that exist. Connections and file players can exist longer than
-// the render state that they show their pictures in, so they check here before they use it.
+// the render state whose windows show their pictures, so they use RunIfAlive to access it.
 #pragma once
 
 #include <functional>

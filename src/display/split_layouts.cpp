@@ -12,7 +12,7 @@ struct GridRect {
 };
 
 struct SplitLayout {
-  int gridSize;  // the embed is divided into this many rows and columns of equal units
+  int gridSize;  // number of rows and of columns into which the embed is divided
   std::vector<GridRect> cells;
 };
 

@@ -1,6 +1,6 @@
-// The commands of a page. Each command reads its arguments and passes the request on. The results
-// reach the page as events. Commands run on the main thread, with the embed's OpenGL context
-// current.
+// The commands that a web page can send. Each command reads its arguments and passes the request
+// on. The page receives the results as events. Commands run on the main thread, where the embed's
+// OpenGL context is current.
 #pragma once
 
 #include <span>
@@ -20,14 +20,15 @@ std::span<const Command> ViewCommands();
 std::span<const Command> MediaCommands();
 std::span<const Command> DeviceCommands();
 
-// Returns the window that a command's argument means. Any negative value means the selected window.
+// Returns the number of the window to which a command applies. If its argument is negative, this is
+// the selected window.
 inline int GetWindowOrSelected(DemoInstance& plugin, int window) {
   return window < 0 ? plugin.renderState().SelectedWindow() : window;
 }
 
 // Assigns a connection to a window, so that the connection's events contain this window's number.
-// Then calls "openVideo", which must open the video and return whether it has succeeded. If it
-// returns false, assigns the connection to its previous window again.
+// Then calls "openVideo", which returns whether the video could be opened. If not, the connection
+// is assigned to its previous window again.
 template <class Function>
 void AssignWindowAndOpenVideo(int window, long conn, DemoInstance& plugin,
                               const Function& openVideo) {

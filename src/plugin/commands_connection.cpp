@@ -1,4 +1,5 @@
-// The page commands that connect, disconnect, and show live video in the windows.
+// Handles the web page's commands that connect to devices, disconnect from them, and show their
+// live video in the windows.
 #include "base/text_format.h"
 #include "plugin/commands.h"
 
@@ -27,8 +28,8 @@ void DemoInstance::OpenVideo(const LiveVideo& video, long conn) {
 
 namespace {
 
-// Returns the window in which a command opens video. A "winindex" of -1 means the selected window.
-// Other negative numbers are invalid, and are returned unchanged.
+// Returns the number of the window in which a command opens video. If the argument "winindex" is
+// -1, this is the selected window. Other negative numbers are invalid, and are returned unchanged.
 int GetWindowToOpen(DemoInstance& plugin, const PageArguments& arguments) {
   const int window = arguments.GetInteger("winindex");
   return window == -1 ? plugin.renderState().SelectedWindow() : window;
@@ -68,8 +69,8 @@ void CloseVideo(DemoInstance& plugin, const PageArguments& arguments) {
   plugin.WriteToConsole("GLES_V2_CloseVideo.");
 }
 
-// Disconnects from the device, but keeps the handle in use. Only the command "disconnect" frees the
-// handle.
+// Disconnects from the device, but the page keeps the connection's handle. Only the command
+// "disconnect" frees the handle for new connections.
 void DisconnectVideo(DemoInstance& plugin, const PageArguments& arguments) {
   plugin.videoManager().DisconnectVideo(arguments.GetConnectionHandle("conn"));
 }

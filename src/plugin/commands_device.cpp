@@ -1,4 +1,4 @@
-// The page commands that move the camera and search for devices.
+// Handles the web page's commands that move a camera or search for devices.
 #include <algorithm>
 
 #include "plugin/commands.h"

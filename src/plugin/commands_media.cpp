@@ -1,4 +1,5 @@
-// The page commands for snapshots, recordings, the data channel and sound.
+// Handles the web page's commands that save snapshots, record video to files, send custom data to a
+// device, and turn the sound on or off.
 #include "media/audio_output.h"
 #include "plugin/commands.h"
 

@@ -1,5 +1,5 @@
-// The page commands that search, play and download a device's recordings. Times are in seconds
-// since 1970.
+// Handles the web page's commands that search, play and download the recordings on a device. Times
+// are in seconds since 1970.
 #include "plugin/commands.h"
 
 namespace {
@@ -48,7 +48,7 @@ void StopPlayback(DemoInstance& plugin, const PageArguments& arguments) {
     plugin.videoManager().StopPlayback(plugin.pageContexts().GetModuleWinIndex(conn), conn);
 }
 
-// Freezes the picture, but the device continues to send.
+// Freezes the picture. The device continues to send video.
 void PausePlayback(DemoInstance& plugin, const PageArguments& arguments) {
   plugin.connections().DecoderPause(arguments.GetConnectionHandle("conn"));
 }

@@ -1,4 +1,5 @@
-// The page commands for the split layout, the windows' views and their animations.
+// Handles the web page's commands that arrange the windows, choose how each window shows its
+// picture, and start animations.
 #include "base/log.h"
 #include "base/text_format.h"
 #include "display/cruise.h"
@@ -46,8 +47,8 @@ void SetScreenCount(DemoInstance&, const PageArguments&) {}
 
 // One window.
 
-// Returns the view angle that suits the display mode and the camera's mount, or 0 to keep the
-// current angle.
+// Returns the view angle, in degrees, that suits the display mode and the way the camera is
+// mounted. Returns 0 if the current angle should be kept.
 float GetDefaultViewAngle(int installMode, int mode) {
   const bool tilted = mode == kTiltedHemisphere;
   switch (installMode) {
@@ -126,8 +127,8 @@ void StopAnimation(DemoInstance& plugin, const PageArguments& arguments) {
   }
 }
 
-// Returns the sub-view that a command's argument means. A negative value means the sub-view that
-// the window marks as selected, or 0 if the view has only one part.
+// Returns the number of the sub-view to which a command applies. If its argument is negative, this
+// is the selected sub-view, or 0 if the window has only one.
 int SubViewOrSelected(const ParametricManagerV2& window, int subView) {
   return subView < 0 ? window.GetSelected() : subView;
 }

@@ -6,7 +6,6 @@
 #include <optional>
 #include <vector>
 
-// What the page has requested for a connection.
 struct Module_ctx {
   long conn;   // the connection's handle
   int window;  // -1 if the page hasn't chosen a window yet
@@ -22,7 +21,8 @@ class PageContexts {
   void FreeModuleCtx(long conn);
 
   std::optional<Module_ctx> GetPModule_ctx(long conn) const;
-  int GetModuleWinIndex(long conn) const;  // the connection's window, or 0 if the handle is unknown
+  // Returns the window that is assigned to the connection, or 0 if the handle is unknown.
+  int GetModuleWinIndex(long conn) const;
   void SetModuleWinIndex(long conn, int window);
   long GetConnByIndex(int window) const;  // the connection that is assigned to the window, or 0
 

@@ -31,7 +31,7 @@ DemoInstance::DemoInstance(PP_Instance instance)
 }
 
 DemoInstance::~DemoInstance() {
-  // First end everything that can still call this instance, then destroy the objects that these
+  // First make sure that nothing calls this instance any more. Then destroy the objects that such
   // calls use.
   RemoveOnlineCheckReceiver(this);
   RemoveDeviceSearchReceiver(*this);

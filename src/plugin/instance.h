@@ -19,8 +19,8 @@ class DemoModule : public pp::Module {
   pp::Instance* CreateInstance(PP_Instance instance) override;
 };
 
-// One embed. The browser calls it on the main thread. The connections report their events on their
-// own threads (see page_events.h).
+// One instance of the plug-in in a web page, also called an embed. The browser calls it on the main
+// thread. The connections report their events on their own threads (see page_events.h).
 //
 // The OpenGL context can be lost and created again at any time. Connections, layout and windows
 // remain.
@@ -35,7 +35,7 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
   void HandleMessage(const pp::Var& message) override;
   void Graphics3DContextLost() override;
 
-  // These functions return the objects that the page's commands use.
+  // The page's commands use these functions to access the parts of the embed.
   GLES_STRUCT& renderState() { return *renderState_; }
   GLES_ConnectorManager& videoManager() { return *videoManager_; }
   ConnectManager2& connections() { return videoManager_->connections; }
@@ -84,8 +84,8 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
   using Callbacks = pp::CompletionCallbackFactory<DemoInstance, pp::ThreadSafeThreadTraits>;
   Callbacks callbacks_{this};
   std::unique_ptr<pp::Graphics3D> context_;
-  // Creates the callbacks for painting. This object is destroyed together with the OpenGL context,
-  // which cancels the callbacks.
+  // Creates the callbacks for painting. When the OpenGL context is destroyed, this object is
+  // destroyed too, which cancels these callbacks.
   std::optional<Callbacks> paintCallbacks_;
   base::Clock::time_point nextDrawTime_;
   bool isSwapping_ = false;

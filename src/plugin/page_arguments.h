@@ -11,13 +11,13 @@ class PageArguments {
  public:
   explicit PageArguments(const pp::VarDictionary& message) : message_(message) {}
 
-  int GetInteger(const char* key) const;  // returns the number without its fraction
-  int8_t GetByte(const char* key) const;  // uses only the lowest 8 bits of the integer
+  int GetInteger(const char* key) const;  // cuts off the fraction
+  int8_t GetByte(const char* key) const;  // returns the lowest 8 bits of the integer
   float GetNumber(const char* key) const;
   std::string GetText(const char* key) const;
-  // The handle of a connection, which pages send as decimal text.
+  // Returns the handle of a connection. Pages send it as decimal text.
   long GetConnectionHandle(const char* key) const;
-  // The handle of an animation, which pages send as a number.
+  // Returns the handle of an animation. Pages send it as a number.
   long GetAnimationHandle(const char* key) const;
 
  private:

@@ -59,7 +59,8 @@ void StartDeviceSearch(DemoInstance& receiver) {
     receivers.instances.insert(&receiver);
     if (std::exchange(receivers.isSearching, true)) return;
   }
-  base::RunInBackground(RunSearch);  // if no thread can be started, this call runs the search
+  // If no thread can be started, this call runs the search itself and returns when it is complete.
+  base::RunInBackground(RunSearch);
 }
 
 void RemoveDeviceSearchReceiver(DemoInstance& receiver) {

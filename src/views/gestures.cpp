@@ -73,9 +73,9 @@ int Gestures::SubViewAt(int x, int y) const {
   return static_cast<int>(found - layout->views.begin());
 }
 
-// Returns the angles at which the view's edge reaches the edge of the picture. If the view shows
-// more than the complete picture, the limits are 0, so the view returns to the middle after each
-// drag.
+// Returns how far the view can be rotated until its edge reaches the edge of the picture. If the
+// view shows more than the complete picture, the limits are 0, so the view returns to the middle
+// after each drag.
 Gestures::Limits Gestures::RotationLimits(DragStyle style, const Transform& view) const {
   const float zoom = view.scale.y;
   if (style == DragStyle::kWall) {
@@ -398,8 +398,8 @@ void Gestures::ZoomPlainPicture(int wheelDelta) {
   KeepPictureInWindow(view.position, view.scale);
 }
 
-// Zooming in first moves the view closer, then enlarges it. Zooming out first shrinks the view,
-// then moves it away.
+// Zooming in moves the view closer until it reaches kNearest, and then enlarges it. Zooming out
+// first undoes the enlargement, and then moves the view away.
 void Gestures::ZoomHemisphere(int wheelDelta) {
   constexpr float kNearest = 3;
   constexpr float kNearStep = 0.05f;

@@ -48,19 +48,20 @@ class Gestures {
   int PressedSubView() const { return pressedSubView_; }
 
  private:
-  // A horizontal and a vertical distance, in pixels or in window widths and heights.
+  // A horizontal and a vertical distance. Some functions use pixels, others use the window's width
+  // and height as units.
   struct Offset {
     float x;
     float y;
   };
 
-  // How the pointer moved between the press and the release of the mouse button.
+  // How the pointer moved while the mouse button was down.
   struct Fling {
-    Offset speed;  // average speed in window widths and heights per second
-    bool isFar;    // the pointer moved more than 30 pixels to the left or right
-    // isBrief: the button was down for less than 1.5 seconds. isFlick: the drag was far and brief,
-    // but took more than 0.1 seconds. isFastFlick: a flick that took less than 0.8 seconds.
-    bool isBrief, isFlick, isFastFlick;
+    Offset speed;     // average speed in window widths and heights per second
+    bool isFar;       // the pointer moved more than 30 pixels to the left or right
+    bool isBrief,     // the button was down for less than 1.5 seconds
+        isFlick,      // the drag was far and took between 0.1 and 1.5 seconds
+        isFastFlick;  // the drag was far and took between 0.1 and 0.8 seconds
   };
 
   // How far a view may be rotated, in degrees.
@@ -110,9 +111,9 @@ class Gestures {
 
   float spinPerPixel_ = 2.8f;
 
-  // During a drag, the pointer's horizontal speed is measured again and again. Each measurement
-  // takes at least 10 ms.
-  int measuredSpeed_ = 0;  // pixels to the right during the last complete measurement
+  // The pointer's horizontal speed, which is measured again and again during a drag. Each
+  // measurement takes at least 10 ms.
+  int measuredSpeed_ = 0;  // pixels to the right in the last complete measurement
   int measurementStartX_ = 0;
   uint32_t measurementStartMs_ = 0;
 };

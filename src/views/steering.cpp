@@ -11,7 +11,7 @@ float ToDegrees(float radians) {
   return radians / kPi * 180;
 }
 
-// The pan angle at which a small view looks at the left edge of the panorama.
+// A small view whose rotation.z is this angle looks at the left edge of the panorama.
 constexpr float kPanoramaLeftEdgePan = 90;
 
 constexpr float kAngleBeyondRim = 180;

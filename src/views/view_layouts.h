@@ -46,7 +46,7 @@ enum class DragStyle {
   kWall,            // rotates the view up, down and sideways, within limits
   kCeiling,         // tilts the view within limits, and spins it around the lens axis
   kTilted,          // like kCeiling, but tilts without limits
-  kSmallView,       // like kCeiling, except for the animation after the button's release
+  kSmallView,       // like kCeiling, but keeps moving differently after the drag
   kCylinderOrCone,  // spins a cylinder or cone; dragging up makes it flat, down makes it round
   kPanorama,        // moves the panorama sideways
 };
@@ -54,18 +54,20 @@ enum class DragStyle {
 // What happens when the user zooms in with the mouse wheel. Zooming out does the reverse.
 enum class WheelStyle {
   kNone,
-  kPlain,       // enlarges the picture
-  kHemisphere,  // moves the view closer, then enlarges it
-  kSmallView,   // enlarges the sub-view under the pointer
-  kPanorama,    // enlarges the panorama, up to twice its initial size
-  kSphere,      // moves the sphere closer, then enlarges it
+  kPlain,  // enlarges the picture
+  // Moves the view closer. When the view can't get any closer, enlarges it.
+  kHemisphere,
+  kSmallView,  // enlarges the sub-view under the pointer
+  kPanorama,   // enlarges the panorama, up to twice its initial size
+  // Moves the sphere closer. When the sphere can't get any closer, enlarges it.
+  kSphere,
 };
 
 // How a cruise moves the views of a layout. A cruise is an automatic movement that continues until
 // it is stopped.
 enum class CruiseStyle {
   kNone,
-  kHemisphere,  // rotates the view, or swings it from side to side (see StartCruise)
+  kHemisphere,  // rotates the view or swings it from side to side; see StartCruise
   kTurn,        // rotates each of the first "rotatableCount" sub-views
   kSlide,       // moves the picture sideways in every sub-view
 };
@@ -80,11 +82,10 @@ struct ViewLayout {
   bool dragsAllSubViews = false;  // a drag gives all sub-views the same rotation
   WheelStyle wheelStyle = WheelStyle::kNone;
   CruiseStyle cruiseStyle = CruiseStyle::kNone;
-  // The number of sub-views that a cruise can rotate, and that can follow moving objects. These are
-  // the first sub-views in "views".
+  // A cruise can rotate this many sub-views, and this many can follow moving objects. These are the
+  // first ones in "views".
   int rotatableCount = 0;
-  // The number of sub-views that a click on the overview can rotate. These are the first sub-views
-  // in "views".
+  // A click on the overview can rotate this many sub-views. These are the first ones in "views".
   int steerableCount = kMaxSubViews;
   std::vector<SubView> views;
   bool isDrawn = true;  // if false, the sub-views can be moved, but they are invisible

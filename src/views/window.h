@@ -77,7 +77,8 @@ class ParametricManagerV2 {
   // nothing while the window is changing its layout.
   long StartAnimation(KEAnimation animation);
   void StopAnimation(long handle);
-  // Stops all animations of the window, or only those that change the given vector.
+  // The first function stops all animations of the window, the second one only those that change
+  // the given vector.
   void ClearAnimation();
   void ClearAnimation(VectorKind kind, bool inSecondTransform, int subView);
   // Rotates a sub-view, with an animation, until it looks at a point of the camera's picture. The
@@ -162,12 +163,12 @@ class ParametricManagerV2 {
   };
   void SetPicture(const gl::Picture& picture, int width, int height, TexturesToDelete toDelete);
 
-  // mutex_ must be locked when the functions below are called.
+  // mutex_ must be locked when these three functions are called.
   bool HasRunningAnimation() const { return !animations_.IsEmpty() || state_.IsChangingLayout(); }
   void StartOrWakeAnimationThread();
   void SetWindowSize(int width, int height);
 
-  // The animation thread runs this function until the window is destroyed.
+  // Runs on the animation thread until the window is destroyed.
   void RunAnimations();
 
   // Only the GL thread uses these members, so no lock protects them.

@@ -45,7 +45,7 @@ RUV2OVonnector::RUV2OVonnector(std::shared_ptr<DeviceEvents> events)
 RUV2OVonnector::~RUV2OVonnector() {
   playBackStop();
   session_->Close();
-  // Wait until the device is disconnected. session_->Close() only starts this in the background.
+  // session_->Close() only starts to close the connection. Wait until the device is disconnected.
   session_->client().Close();
 }
 

@@ -7,7 +7,7 @@
 namespace connection {
 
 // The base class of both connectors. Contains all requests that a connector sends over its session.
-// Cancel only interrupts requests of this connector, because other connectors may use the same
+// Cancel interrupts only the requests of this connector, because other connectors may use the same
 // session.
 class LinkConnector : public DED2UManager {
  public:
@@ -41,7 +41,7 @@ class LinkConnector : public DED2UManager {
  protected:
   explicit LinkConnector(std::shared_ptr<DeviceEvents> events);
 
-  // Logs in and starts to receive the device's data. Returns 0 or an error.
+  // Logs in and starts to receive the device's data. Returns 0 for success, or an error code.
   int LogInToSession(const std::string& user, const std::string& password,
                      base::milliseconds timeout);
   // Returns a session for a playback, or null if no session can be opened.
@@ -58,7 +58,7 @@ class LinkConnector : public DED2UManager {
 };
 
 // A connector that shares its session with all other connectors to the same device. Each playback
-// has a separate session.
+// opens a separate session.
 class RUV2OVonnectorVLNKSDK final : public LinkConnector {
  public:
   explicit RUV2OVonnectorVLNKSDK(std::shared_ptr<DeviceEvents> events);
@@ -79,7 +79,7 @@ class RUV2OVonnectorVLNKSDK final : public LinkConnector {
   bool wasSessionOpen_ = false;
 };
 
-// A connector that doesn't share its session. Live video and playbacks use the same session.
+// A connector whose session no other connector uses. Live video and playbacks use this one session.
 class RUV2OVonnector2 final : public LinkConnector {
  public:
   explicit RUV2OVonnector2(std::shared_ptr<DeviceEvents> events);

@@ -27,7 +27,7 @@ struct LinkTarget {
 // A connector that receives data from a session. Only the session may change the channel.
 struct SessionSubscriber {
   const std::shared_ptr<DeviceEvents> events;
-  int channel = -1;  // the channel whose live video is open, or -1
+  int channel = -1;  // the channel whose live video this connector has opened, or -1
 };
 
 // A session that several connectors can use. All functions may be called from any thread. When the
@@ -38,8 +38,8 @@ class LinkSession final : private p2p_link::ClientEvents {
   static std::shared_ptr<LinkSession> Open(const LinkTarget& target,
                                            std::shared_ptr<p2p_link::LinkLibrary> library);
 
-  // Waits until the attempt to connect has ended. Returns 0 or an error code. Returns an error code
-  // early if a stop is requested through "stop".
+  // Waits until the attempt to connect has ended. Returns 0 for success, or an error code. If a
+  // stop is requested through "stop", returns an error code without waiting any longer.
   int WaitUntilConnected(std::stop_token stop);
   bool isConnected();
   bool isUsable();  // true while connected or still connecting
@@ -67,8 +67,8 @@ class LinkSession final : private p2p_link::ClientEvents {
   // reply. Data that the device sends without a request goes to all subscribers.
   int SendSetupRequest(SessionSubscriber& subscriber, std::string_view data, std::stop_token stop);
   // Must be called before a search for recordings, because devices support only one search at a
-  // time. Waits until no other search is running. Returns false if a stop is requested through
-  // "stop" first.
+  // time. Waits until no other search is running. If a stop is requested through "stop" during this
+  // wait, returns false.
   bool AcquireSearchSlot(std::stop_token stop);
   void ReleaseSearchSlot();
 
@@ -96,8 +96,9 @@ class LinkSession final : private p2p_link::ClientEvents {
 
   std::atomic<base::Clock::time_point> lastReceiveTime_{};  // when the device last sent something
 
-  std::mutex streamsMutex_;     // locked while a stream is opened or closed
-  std::map<int, int> streams_;  // the newest stream of each channel; guarded by streamsMutex_
+  std::mutex streamsMutex_;  // locked while a stream is opened or closed
+  // The stream that was requested last for each channel. Guarded by streamsMutex_.
+  std::map<int, int> streams_;
 
   std::mutex mutex_;
   std::condition_variable_any requestEnded_;

@@ -52,8 +52,8 @@ std::shared_ptr<LinkSession> LinkSessionPool::AcquireSession(const LinkTarget& t
   return entry->session;
 }
 
-// Returns the entry with the same id. If there is none, returns the entry with the same address, or
-// null.
+// Returns the entry for this device: the one with the same id or, if there is none, the one with
+// the same address. Returns null if neither exists.
 LinkSessionPool::Entry* LinkSessionPool::FindEntry(const LinkTarget& target) {
   for (Entry& entry : entries_) {
     if (!target.id.empty() && entry.target.id == target.id) return &entry;
@@ -70,7 +70,8 @@ void LinkSessionPool::ReleaseSession(const std::shared_ptr<LinkSession>& session
   if (entry == entries_.end() || --entry->userCount > 0) return;
   entry->closeTime = base::Clock::now() + idleTime_;
   if (session->isConnected() && !isCloserRunning_) {
-    if (closerThread_.joinable()) closerThread_.join();  // returns at once: this thread has ended
+    // The previous closer thread has already left CloseIdleSessions, so this doesn't block.
+    if (closerThread_.joinable()) closerThread_.join();
     isCloserRunning_ =
         base::StartThread(closerThread_, "link_closer", [this] { CloseIdleSessions(); });
   }

@@ -22,7 +22,7 @@ class LinkSessionPool {
   static std::shared_ptr<LinkSessionPool> GetShared();
 
   explicit LinkSessionPool(base::milliseconds idleTime = std::chrono::seconds(30));
-  ~LinkSessionPool();  // doesn't wait for devices
+  ~LinkSessionPool();  // doesn't wait until the sessions are closed
 
   // Opens a session that no other connector can share.
   std::shared_ptr<LinkSession> OpenSession(const LinkTarget& target);
@@ -31,7 +31,7 @@ class LinkSessionPool {
   // call ReleaseSession when it no longer needs the session.
   std::shared_ptr<LinkSession> AcquireSession(const LinkTarget& target);
   void ReleaseSession(const std::shared_ptr<LinkSession>& session);
-  // Removes the session, so that AcquireSession no longer returns it.
+  // Removes a session that is no longer usable. AcquireSession then opens a new session.
   void RemoveSession(const std::shared_ptr<LinkSession>& session);
 
  private:
@@ -40,7 +40,8 @@ class LinkSessionPool {
     LinkTarget target;
     std::shared_ptr<LinkSession> session;
     int userCount = 0;
-    // When to close the session. Set while userCount is 0.
+    // When to close the session if no connector has used it again until then. max() while a
+    // connector uses the session.
     Time closeTime = Time::max();
   };
 

@@ -61,8 +61,8 @@ bool DED2ORazevavuz3::playBackStart(int channel, int start, int) {
   auto playback = std::make_unique<uidl::Playback>(
       account_, kLoginTimeout, [events = events_](int, const uidl::MediaFrame& frame) {
         DeviceFrame recorded = frame;
-        // The frame that marks the end of the playback must have the type kVideo, as it has with
-        // the other device libraries.
+        // The player recognises the end of a recording only in a video frame, so mark the last
+        // frame as video.
         if (frame.isEnd) recorded.type = kVideo;
         events->OnRecvRecFrame(recorded);
       });

@@ -6,8 +6,9 @@
 
 namespace connection {
 
-// Works only for devices that roza_online has already found and logged in to. Live video uses this
-// login. Playbacks log in again, with the account that was passed to loginP2P.
+// This connector works only for devices that the function roza_online has already found and logged
+// in to. Live video uses this login. Playbacks log in again, with the account that was passed to
+// loginP2P.
 class DED2ORazevavuz3 final : public DED2UManager {
  public:
   explicit DED2ORazevavuz3(std::shared_ptr<DeviceEvents> events) : events_(std::move(events)) {}

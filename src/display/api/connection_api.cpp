@@ -7,7 +7,8 @@
 
 namespace {
 
-// Reports all events to the callbacks of an application. Callbacks that are null aren't called.
+// Passes all events to the callbacks that an application has set. Callbacks that are null aren't
+// called.
 class CallbackDelivery : public Delivery {
  public:
   explicit CallbackDelivery(const GLES_Callback& callbacks) : callbacks_(callbacks) {}
@@ -102,8 +103,8 @@ long GLES_V2_ConnectVideo(GLES_ConnectorManager* manager, const char* connstr, c
   return conn;
 }
 
-// Ignores the window number that the caller passes, because another device may be shown there. The
-// connection's own window is used instead.
+// Ignores the window number that the caller passes, because that window may show another device by
+// now. Clears the connection's own window.
 void GLES_V2_DisconnectVideo(GLES_ConnectorManager* manager, int, int, int, long conn) {
   if (manager) manager->DisconnectVideo(conn);
 }

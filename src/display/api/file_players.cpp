@@ -1,4 +1,4 @@
-// The exported functions that play recordings and other media files.
+// The exported functions that play media files, for example recordings.
 #include <cstring>
 #include <memory>
 
@@ -67,7 +67,7 @@ int GLES_V2_TF_GetFileDuration(long player) {
   return Player_GetDuration(player);
 }
 
-// Does nothing, because the sound is always played.
+// Does nothing, because players always play the sound.
 void GLES_V2_TF_EnabledAudio(long, bool) {}
 
 int GLES_V2_TF_CloseFile(long player) {

@@ -50,7 +50,7 @@ void GLES_V2_SetAutoStitchMode(GLES_STRUCT* state, int mode, int window) {
   if (view && mode >= 0 && mode <= kLastAutoStitchMode) view->SetAutoStitchMode(mode);
 }
 
-// These three functions do nothing, because stitching no longer has these options. They exist for
+// These three functions do nothing, because stitching has no such options. They exist for
 // applications that still call them.
 void GLES_V2_SetStickOptions(GLES_STRUCT*, int, int, int, float, float, float, float, int, int) {}
 void GLES_V2_SetStitchBlending(GLES_STRUCT*, float, int) {}

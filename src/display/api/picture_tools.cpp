@@ -1,5 +1,5 @@
-// The exported functions that convert pictures, find their bright part, show them in windows, and
-// copy pixels from the screen.
+// The exported functions that convert pictures, find the bright part of a picture, show pictures in
+// windows, and copy pixels from the screen.
 #include <GLES2/gl2.h>
 
 #include <algorithm>
@@ -90,7 +90,8 @@ void GLES_V2_GetScreenRawData(GLES_STRUCT* state, void* buffer, int size, int x,
     const int columns = std::min(width, state->Width() - left);
     const int rows = std::min(height, state->Height() - bottom);
     if (columns <= 0 || rows <= 0 || size / 4 / columns < rows) return;
-    // The content of the surface is undefined after a buffer swap, so draw before reading pixels.
+    // After a buffer swap, the content of the surface is undefined. So draw the windows again
+    // before reading their pixels.
     state->Draw();
     glReadPixels(left, bottom, columns, rows, GL_RGBA, GL_UNSIGNED_BYTE, buffer);
     if (state->initParam.onCaptureDone) {
