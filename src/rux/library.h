@@ -1,4 +1,5 @@
-// The settings and the log of the library. Each of the two protocol versions has its own.
+// The settings and the log of the library. Each of the two protocol versions has its own settings,
+// which also control its log.
 #pragma once
 
 #include "rux.h"
@@ -16,7 +17,8 @@ void InitLibrary(Version version);
 // line feed.
 void Log(Version version, const char* format, ...) __attribute__((format(printf, 2, 3)));
 
-// These functions count the endpoints that exist. The first endpoint initialises the library.
+// Every endpoint calls these functions when it is created and destroyed. Whenever the number of
+// endpoints rises from 0 to 1, the library is initialised.
 void CountCreatedEndpoint(Version version);
 void CountDestroyedEndpoint(Version version);
 

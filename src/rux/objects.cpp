@@ -29,7 +29,8 @@ class CRuxLock final : public IRuxLock {
 
 class CRuxEvent final : public IRuxEvent {
  public:
-  // If "keepsSignal" is true and no thread is waiting, SetEvent wakes the next thread that waits.
+  // If "keepsSignal" is true and SetEvent is called while no thread is waiting, the next call of
+  // Wait returns immediately.
   explicit CRuxEvent(bool keepsSignal = false) : keepsSignal_(keepsSignal) {}
 
   void SetEvent() override {

@@ -17,8 +17,9 @@ class CRuxTools final : public IRuxTools {
  public:
   explicit CRuxTools(Version version) : version_(version) {}
 
-  // Version 1 puts the address into the upper 32 bits, and version 2 puts the value there. The
-  // address and the port stay in network byte order.
+  // Packs the IP address, the port and "value" into one number. Version 1 puts the IP address into
+  // the upper 32 bits, and version 2 puts "value" there. The IP address and the port stay in
+  // network byte order.
   unsigned long long Addr2Int64(sockaddr* address, unsigned long value) override {
     const sockaddr_in& ipv4 = AsIpv4(address);
     const uint64_t host = ipv4.sin_addr.s_addr;

@@ -1,7 +1,7 @@
 // Encodes and decodes the payload of ack packets. An ack contains the index of the next expected
-// packet and reports which of the later packets have arrived. These are listed as runs: a run is a
-// series of consecutive packets that have all arrived, or that are all missing. An ack without runs
-// is called a short ack.
+// packet and reports which of the later packets have arrived. It describes the later packets as
+// runs: a run is a series of consecutive packets that have all arrived, or that are all missing. An
+// ack without runs is called a short ack.
 //
 // Version 1:
 //   10  u16  index of the first packet in the runs; in a short ack, of the next expected packet
@@ -17,7 +17,7 @@
 //   16       one byte for each run: bit 0 is 1 if its packets have arrived; bits 2 to 7 are the
 //            number of its packets or, if bit 1 is 1, the number of packets divided by 63
 //
-// Numbers are little-endian in a short ack, and otherwise big-endian.
+// All other numbers are little-endian in a short ack, and big-endian in an ack with runs.
 #pragma once
 
 #include <cstdint>

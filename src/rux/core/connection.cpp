@@ -142,7 +142,7 @@ void Connection::OnHandshakeStep1(const Packet& packet, const HandshakeMessage& 
   SendOwnClock(from);
 }
 
-// Sends this side's clock to the address that has asked for a connection. Only a peer that really
+// Sends this side's clock to the address that has requested a connection. Only a peer that really
 // receives packets there can return the clock in step 3.
 void Connection::SendOwnClock(const sockaddr_in& to) {
   SendHandshakeAnswer(2, {.responderClock = ToClockMs(route_.now) + key_}, to);
@@ -153,8 +153,8 @@ void Connection::OnHandshakeStep3(const Packet& packet, const HandshakeMessage& 
   if (!hasAnsweredStep1_) return;
   isMultiCard = isMultiCard || handshake.isMultiCard;
   if (state_ == State::kConnecting) {
-    // Some peers omit the clock when they repeat step 3. Send them the clock again, so that they
-    // can return it.
+    // Some peers omit this side's clock when they repeat step 3. Send them the clock again, so that
+    // they can return it.
     const uint32_t ownClock = handshake.responderClock - key_;
     if (milliseconds(ToClockMs(route_.now) - ownClock) > options.receiveTimeout)
       return SendOwnClock(from);
@@ -251,8 +251,9 @@ void Connection::RunTimersAndSendData(Time now) {
 
 void Connection::RunTimers() {
   const Time now = route_.now;
-  // If the application has spent a long time in an event, packets may have arrived that haven't
-  // been handled yet. So check the timeouts as of the previous run, and not as of now.
+  // If an event callback of the application took a long time, packets may have arrived that haven't
+  // been handled yet. So check whether a timeout was already over when the timers last ran, not
+  // whether it is over now.
   const Time receivedUntil = std::exchange(lastPeriodicRun_, now);
   if (state_ != State::kConnected) {
     if (receivedUntil - (isInitiator_ ? connectStart_ : lastReceiveTime_) >

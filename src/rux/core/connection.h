@@ -20,7 +20,7 @@
 namespace rux {
 
 // Sends the packets of a connection and is notified of its events. The connection calls these
-// methods while it handles a packet or a timer. Meanwhile, the owner may only call
+// methods while it handles a packet or a timer. Inside these methods, the owner may call only
 // SendKeepAliveIfDue and const methods of the connection.
 class ConnectionOwner : public DatagramSender {
  public:
@@ -32,7 +32,7 @@ class ConnectionOwner : public DatagramSender {
   virtual void OnMessageReceived(Channel channel, std::string_view message) = 0;
   // A message of this side has arrived at the peer.
   virtual void OnMessageDelivered(Channel channel, std::string_view message) = 0;
-  // The peer has acknowledged data, so the stream may accept more.
+  // The peer has acknowledged data, so the send buffer may have free space again.
   virtual void OnDataAcknowledged() = 0;
   virtual void OnKeepAlive() = 0;
   // The endpoint no longer needs to register at the relay for this stream.
@@ -54,9 +54,9 @@ class Connection {
   // the numbers of the states, so these numbers must not change.
   enum class State { kUnanswered, kConnecting, kConnected, kClosed = 4 };
 
-  // "streamId" is this side's number of the stream. An initiator sends "key" as the number of its
-  // attempt to connect. A responder keeps "key" secret and adds it to the clock that it sends in
-  // step 2, so that nobody can guess this clock.
+  // "streamId" is the number that this side has chosen for the stream. An initiator sends "key" as
+  // the number of its attempt to connect. A responder keeps "key" secret and adds it to the clock
+  // that it sends in step 2, so that nobody can guess this clock.
   Connection(const VersionRules& rules, ConnectionOwner& owner, uint16_t streamId, uint32_t key,
              Time now);
   Connection(const Connection&) = delete;
@@ -80,23 +80,24 @@ class Connection {
   // Sends a keep-alive packet if nothing has been sent for a while. Returns whether it was sent.
   bool SendKeepAliveIfDue(Time now);
   void Close(Time now);
-  // Closes the connection because the peer sends data that can't be accepted, and reports this to
-  // the owner.
+  // Closes the connection because the peer has sent more data than this side can store. Then calls
+  // the owner's OnDisconnected.
   void Abort(Time now);
   // Returns when the next timer or transmission is due, or Time::max() if the connection is closed.
   Time NextTaskTime() const;
 
   const SendChannel& sendChannel(Channel channel) const { return sendChannels_[channel]; }
   const ReceiveChannel& receiveChannel(Channel channel) const { return receiveChannels_[channel]; }
-  // Returns the memory used by packets that wait for an earlier packet, and by incomplete messages.
+  // Returns how many bytes of memory are used by packets that arrived out of order and by
+  // incomplete messages.
   size_t bufferedBytes() const {
     return receiveChannels_[kMessages].bufferedBytes() + receiveChannels_[kData].bufferedBytes();
   }
   const Traffic& traffic() const { return traffic_; }
   const RateControl& rateControl() const { return *rateControl_; }
   int64_t sendAllowance() const { return static_cast<int64_t>(allowance_); }
-  // Returns the time from which the time limit for connecting counts: the start of the attempt or,
-  // if the peer has answered, the first answer.
+  // Returns when the time limit for connecting began: at the start of the attempt or, if the peer
+  // has answered, at the first answer.
   Time connectStart() const { return connectStart_; }
   Time lastReceiveTime() const { return lastReceiveTime_; }
 
@@ -129,7 +130,7 @@ class Connection {
   const uint32_t key_;
   bool isInitiator_ = false;
   Route route_;
-  // The peer's IP address, or 0 until the peer is known. After that, packets from other IP
+  // The peer's IP address, or 0 until the peer is known. Once it is known, packets from other IP
   // addresses are ignored.
   in_addr peerIp_{};
   State state_ = State::kConnecting;

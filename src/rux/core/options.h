@@ -22,7 +22,7 @@ struct Options {
   base::milliseconds keepAliveInterval{3'000};
   // The pause between two packets or, at high rates, between two bursts of packets.
   base::milliseconds sendInterval{5};
-  // The stream accepts no more data while this many bytes are queued or in flight.
+  // While more bytes than this are queued or in flight, the stream accepts no further data.
   size_t sendBufferSize = 8 << 20;
 
   size_t MaxPayloadSize() const {

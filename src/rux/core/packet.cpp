@@ -5,8 +5,7 @@
 namespace rux {
 namespace {
 
-// The positions of the flags in the flags field of a packet header. They differ between the two
-// versions.
+// The bits of the flags field in a packet header. They differ between the two versions.
 struct FlagLayout {
   int typeShift;     // the first bit of the packet type
   int channelShift;  // the first bit of the channel number

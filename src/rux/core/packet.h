@@ -1,7 +1,7 @@
 // The packets of RUX, a protocol that transmits data reliably over UDP, in its two versions. Each
 // datagram is one packet:
 //
-//    0  u16  the receiver's number of the stream; 0 if the sender doesn't know it yet
+//    0  u16  the number that the receiver has given the stream; 0 if the sender doesn't know it yet
 //    2  u16  transmission number: counts the data packets and ack requests that are sent, including
 //            retransmissions; an ack contains the latest transmission number that has arrived
 //    4  u16  index: in a data packet, its position in the channel; in an ack, the next expected
@@ -11,20 +11,20 @@
 //   10       payload
 //       u32  relay key, at the end of the datagram; only present if a flag is set
 //
-// Numbers are big-endian unless a table says otherwise.
+// Numbers are big-endian unless stated otherwise.
 //
 // The initiator is the side that opens a stream, and the responder is the side that accepts it. To
 // connect, they exchange packets whose payload is a HandshakeMessage:
 //
 //   10       the receiver's IPv4 address as the sender knows it, a BSD sockaddr_in of 16 bytes
-//   26  u16  the sender's number of the stream; little-endian in steps 2 to 4, but big-endian when
-//            step 3 is repeated
+//   26  u16  the number that the sender has given the stream; little-endian in steps 2 to 4, but
+//            big-endian when step 3 is repeated
 //   28  u16  0
 //   30  u32  the initiator's clock: sent in step 3, returned in step 4
 //   34  u32  the responder's clock: sent in step 2, returned in step 3
 //   38  u8   bit 0: 1 in steps 2 and 4; bits 2 to 7: the initiator's Connection::State
 //   39  u32  the initiator's number of this attempt to connect
-//   43  u8   1: the stream is a member of a multi-card stream, which uses several network cards
+//   43  u8   1 if the stream is a member of a multi-card stream, which uses several network cards
 //   44  u16  link type, a number that the application has chosen
 //   46  u16  link index, another number that the application has chosen
 #pragma once

@@ -12,23 +12,23 @@ namespace rux {
 struct Traffic {
   RoundTrip roundTrip;
   // Totals of both channels since the rate control last set them to 0:
-  int64_t sentBytes = 0;  // includes retransmissions
+  int64_t sentBytes = 0;  // size of all sent payloads, including retransmissions
   int64_t lostBytes = 0;
   // State of the data channel:
   int64_t bytesInFlight = 0;        // sent but not acknowledged yet
   int64_t newBytes = 0;             // all bytes sent so far, without retransmissions
   uint16_t latestTransmission = 0;  // transmission number of the latest packet
 
-  bool areMessagesWaiting = false;  // the rate doesn't allow sending all queued messages now
+  bool areMessagesWaiting = false;  // some messages must wait until the rate allows sending them
 
   // The rate control sets these flags to request something from the stream. The stream resets a
   // flag when it has carried out the request:
-  bool mustIgnoreLosses = false;    // ignore losses of packets that are in flight now
+  bool mustIgnoreLosses = false;    // don't count losses of packets that are in flight now
   bool mustRequestAck = false;      // the next data packet must request an ack
-  bool mustResetAllowance = false;  // discard the unused part of the sending allowance
+  bool mustResetAllowance = false;  // set the number of bytes that may be sent now to 0
 };
 
-// The information in an ack that the rate control uses.
+// The parts of an ack that the rate control needs.
 struct AckResult {
   bool isForData;  // the ack is for the data channel, not for the message channel
   size_t newlyAcknowledgedBytes;
@@ -51,7 +51,7 @@ class RateControl {
   int64_t bytesPerSecond() const { return rate_; }
 
   virtual void OnAck(const AckResult& ack, Time now) = 0;
-  // Called when the rate allows more data but the data channel sends nothing.
+  // Called when the rate would allow sending data, but the data channel has nothing to send.
   virtual void OnNoDataToSend() = 0;
   // Called when a keep-alive packet arrives, which means that nothing was sent for a while.
   virtual void OnKeepAlive(Time /*now*/) {}

@@ -59,9 +59,12 @@ class VersionOneRateControl final : public RateControl {
   int64_t ceiling_ = kMaxRate;
   int64_t step_ = kInitialRate;
   bool hadNothingToSend_ = false;
-  bool hasReactedToLateProbes_ = false;  // in this phase
+  // In each of the phases kRampUp and kApproachCeiling, late probes reduce the rate only once. True
+  // if they have done so in the current phase.
+  bool hasReactedToLateProbes_ = false;
+  // In the phases kIncrease and kDecrease, the rate changes at the end of each round. A round ends
+  // when a transmission with a higher number than roundMarker_ has arrived, or after one second.
   Time roundStart_;
-  // The round ends when a transmission with a higher number than this has arrived.
   std::optional<uint16_t> roundMarker_;
 
   std::array<Probe, 50> probes_;
@@ -72,8 +75,8 @@ class VersionOneRateControl final : public RateControl {
 
 void VersionOneRateControl::OnAck(const AckResult& ack, Time now) {
   // The latest probe ends when a later transmission is acknowledged. If nothing has been sent since
-  // the probe began, restart its time. Otherwise, the probe would also measure how long the next
-  // packet had to wait before it was sent.
+  // the probe began, set its start time to now. Otherwise, the probe would also measure how long
+  // the next packet had to wait before it was sent.
   if (latestProbedTransmission_ == traffic_.latestTransmission)
     probes_[latestProbeIndex_].start = now;
   if (options_.config.fixedRate) {
@@ -149,7 +152,8 @@ void VersionOneRateControl::ApproachCeiling(bool isTooFast, Time now) {
   }
 }
 
-// Changes the rate at the end of a round. Returns false if the round isn't over yet.
+// Changes the rate once per round, which lasts about one round trip. Returns false if the current
+// round isn't over yet.
 bool VersionOneRateControl::AdjustOncePerRound(const AckResult& ack, bool isLossy, Time now) {
   const bool hasMarkerArrived =
       ack.isForData && roundMarker_ &&

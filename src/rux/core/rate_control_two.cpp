@@ -44,7 +44,7 @@ class VersionTwoRateControl final : public RateControl {
   void LeaveStall(int64_t now);
   void CountAcknowledgedBytes(const AckResult& ack);
   bool UsesAcksOfMessages(int64_t now);
-  // Returns how many bytes were sent for the first time in this round and haven't arrived yet.
+  // Returns how many of the bytes that were first sent in this round haven't arrived yet.
   int64_t NewBytesInFlight() const {
     return traffic_.newBytes - newBytesAtRoundStart_ - newBytesArrived_;
   }
@@ -72,15 +72,17 @@ class VersionTwoRateControl final : public RateControl {
   int64_t roundMessageBytes_ = 0;  // bytes of the message channel that have arrived
   int64_t newBytesAtRoundStart_ = 0;
   int64_t newBytesArrived_ = 0;  // bytes that were first sent in this round and have arrived
-  // The round ends when a transmission with a higher number than this has arrived.
+  // The current round ends when a transmission with a higher number than this has arrived, or at
+  // the latest after MaxRoundLength().
   uint16_t roundMarker_ = 0;
-  // Acks belong to earlier rounds until a transmission with a higher number than this has arrived.
+  // If this is set, newBytesArrived_ doesn't count acknowledged bytes, because they were sent in
+  // earlier rounds. Counting begins again when a transmission with a higher number than this has
+  // arrived.
   std::optional<uint16_t> newBytesMarker_;
 
-  // Averages over several rounds, and the rate that the peer has reported last:
-  int64_t averageRoundBytes_ = 0;
-  int64_t averageArrivalRate_ = kInitialRate;
-  int64_t peerReceiveRate_ = 0;
+  int64_t averageRoundBytes_ = 0;              // average of roundBytes_ over several rounds
+  int64_t averageArrivalRate_ = kInitialRate;  // in bytes per second, average over several rounds
+  int64_t peerReceiveRate_ = 0;  // rate at which the peer receives, in bytes per second
 
   // These members measure how fast data arrives. A measurement takes at least a second, and there
   // must be data to send all the time:
@@ -89,9 +91,9 @@ class VersionTwoRateControl final : public RateControl {
   int64_t measuredArrivalRate_ = 0;
 
   bool usedAcksOfMessages_ = false;
-  // The latest transmission on the data channel, and the time of the first message ack after it:
+  // The number of the data channel's latest transmission when the latest ack of messages arrived.
   uint16_t latestDataTransmission_ = 0;
-  int64_t latestDataTime_ = 0;
+  int64_t latestDataTime_ = 0;  // when latestDataTransmission_ last changed
   std::optional<int64_t> rateBeforeStall_;
 };
 
@@ -289,8 +291,8 @@ void VersionTwoRateControl::RestartArrivalMeasurement(int64_t now) {
   measurementBytes_ = measuredArrivalRate_ = 0;
 }
 
-// Returns whether the stream sends faster than data has arrived lately. This shows in the amount of
-// data that was sent in this round, and in the amount that is in flight.
+// Returns whether the stream sends faster than data has recently arrived. This is the case if too
+// much data was sent in this round, or if too much data is in flight.
 bool VersionTwoRateControl::IsTooFast(int64_t roundLength) {
   const int64_t trip = RoundTripWithMargin();
   const int64_t reserve = toleratedLossPerMille() / 10;

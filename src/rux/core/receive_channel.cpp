@@ -11,9 +11,9 @@ using base::milliseconds;
 
 constexpr int kAckRepeats = 11;
 
-// Limits the memory for packets that wait for an earlier packet. Each of them counts as the size of
-// its payload plus kPacketOverhead. A peer that sends packets of the usual size never reaches the
-// limit.
+// kMaxEarlyBytes limits the memory for packets that have arrived out of order. Each of them counts
+// as the size of its payload plus kPacketOverhead. A peer that sends packets of the usual size
+// never reaches the limit.
 constexpr size_t kPacketOverhead = 100;
 constexpr size_t kMaxEarlyBytes = 16 << 20;
 
@@ -81,9 +81,9 @@ void ReceiveChannel::UpdateLatestTransmission(const Packet& packet) {
 }
 
 void ReceiveChannel::OnAckRequest(const Packet& packet) {
-  // Ignore the transmission number of a very late ack request, which could be mistaken for the
-  // latest one. If the request is on time, its number is less than two windows ahead, even if a
-  // complete window of packets was lost.
+  // Transmission numbers repeat after 65536 transmissions, so the old number of a very late ack
+  // request can seem to be far ahead. Ignore such a number. A request that is on time is less than
+  // two windows ahead, even if a complete window of packets was lost.
   if (SubtractPacketNumbers(packet.transmissionNumber, latestTransmission_) < 2 * kWindowSize)
     UpdateLatestTransmission(packet);
   mustAckNow_ = true;

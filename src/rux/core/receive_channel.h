@@ -30,15 +30,17 @@ class ReceiveChannel {
   // Handles a data packet. Call messages.TakeMessage() afterwards to get the complete messages.
   void OnDataPacket(const Packet& packet);
   void OnAckRequest(const Packet& packet);
-  // Sends an ack if packets haven't been acknowledged yet. Otherwise repeats the last ack a few
-  // times, because it may have been lost. Must be called every 50 ms.
+  // Sends an ack if packets haven't been acknowledged yet. Otherwise repeats the last ack, because
+  // it may have been lost. After several repeats, does nothing until the next packet arrives. Must
+  // be called every 50 ms.
   void SendOrRepeatAck();
   void Clear();
 
   MessageBuffer messages;
   ReceiveCounts counts;
   uint16_t nextIndex() const { return nextIndex_; }
-  // Returns the memory used by packets that wait for an earlier packet, and by incomplete messages.
+  // Returns how many bytes of memory are used by packets that arrived out of order and by
+  // incomplete messages.
   size_t bufferedBytes() const { return earlyBytes_ + messages.memoryUsed(); }
 
  private:
@@ -50,7 +52,7 @@ class ReceiveChannel {
 
   void StorePacket(const Packet& packet);
   void UpdateLatestTransmission(const Packet& packet);
-  // Sends an ack if the last one is older than "interval", or if mustAckNow_ is set.
+  // Sends an ack if the last one is older than the given time, or if mustAckNow_ is set.
   void SendAckIfDue(base::milliseconds interval);
 
   Route& route_;

@@ -26,7 +26,7 @@ class Route {
   sockaddr_in peerAddress{};
   sockaddr_in relayAddress{};  // valid only if relayKey is set
   std::optional<uint32_t> relayKey;
-  uint16_t peerStreamId = 0;  // the peer's number of this stream
+  uint16_t peerStreamId = 0;  // the number that the peer has given this stream
   Time now, lastSendTime;
 
  private:

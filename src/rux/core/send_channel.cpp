@@ -92,8 +92,8 @@ void SendChannel::Transmit(SentPacket& packet, size_t windowPosition, bool isRam
   lastSendTime_ = now;
 }
 
-// Returns whether the next packet must request an ack. Every few packets do so, and also the first
-// packet after a pause.
+// Returns whether the next packet must request an ack. One of every few packets requests an ack,
+// and so does the first packet after a pause.
 bool SendChannel::MustRequestAck(bool isRampingUp) {
   constexpr int kMinWhileRampingUp = 8;
   const VersionRules& rules = route_.rules;
@@ -144,7 +144,7 @@ AckResult SendChannel::OnAck(const Packet& ack) {
   latestArrivedTransmission_ = std::max(latestArrivedTransmission_, arrived);
   if (route_.rules.acksDelayNextRequest) lastAckRequest_ = route_.now;
   // An ack confirms all packets before the expected index. In an old ack, this index can lie before
-  // the window, so it confirms nothing new.
+  // the window. Such an ack confirms nothing new.
   const size_t inOrder = expected > 0 ? MarkArrivedAndCountBytes(0, expected) : 0;
   size_t ahead = 0;
   const AckPayload ackPayload = DecodeAckPayload(ack, route_.rules.version);
@@ -163,8 +163,9 @@ AckResult SendChannel::OnAck(const Packet& ack) {
       std::exchange(lastAckTransmission_, ack.transmissionNumber) == ack.transmissionNumber;
   const bool isIdle =
       isRepeated && ack.isIdleAck && !ack.requestsAck && bytesInFlight_ > 0 && inOrder + ahead == 0;
-  // Count an idle ack only if this channel has sent something since the previous ack. The data
-  // channel pauses while the rate allows only messages, and then it is normal that no data arrives.
+  // An idle ack reports that no data has arrived. Count it only if this channel has sent something
+  // since the previous ack. The data channel pauses while the rate allows only messages, and then
+  // it is normal that no data arrives.
   const bool hasSent =
       std::exchange(transmissionAtLastAck_, latestTransmission_) != latestTransmission_;
   idleAcks_ = isIdle ? idleAcks_ + hasSent : 0;

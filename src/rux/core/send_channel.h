@@ -16,7 +16,7 @@ struct SendCounts {
   // These two numbers count a packet only when all earlier packets have arrived at the peer, too.
   int64_t bytesDelivered = 0;
   int64_t packetsDelivered = 0;
-  // Counts each packet as soon as it has arrived at the peer, in any order.
+  // Counts each packet as soon as it has arrived at the peer, even if earlier packets are missing.
   int64_t packetsAcknowledged = 0;
   int64_t packetsSent = 0;
   int64_t packetsRetransmitted = 0;
@@ -89,11 +89,10 @@ class SendChannel {
   size_t bytesInFlight_ = 0;
   size_t lostPackets_ = 0;  // number of packets that must be retransmitted
 
-  // Complete transmission numbers. Packets contain only the low 16 bits, which can repeat before a
-  // lost packet has arrived.
+  // Packets contain only the low 16 bits of these two transmission numbers.
   int64_t latestTransmission_ = 0;
   int64_t latestArrivedTransmission_ = -1;
-  // When the packet was sent that the latest round-trip time was measured with.
+  // The latest round-trip time was measured with a packet that was sent at this time.
   Time roundTripSendTime_;
   int idleAcks_ = 0;
   int64_t transmissionAtLastAck_ = 0;  // value of latestTransmission_ when the last ack arrived

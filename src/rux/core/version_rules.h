@@ -28,9 +28,9 @@ struct LossEvidence {
 struct VersionRules {
   Version version;
   int dataWindowSize;  // in packets
-  // If this is 0, all queued data counts against the send buffer. Otherwise, data that fits into
-  // the send window doesn't count, so that there is always enough data to send. The limit for
-  // uncounted data is the size of the send buffer, multiplied by this number.
+  // Queued data that still fits into the send window doesn't count against the limit of the send
+  // buffer. At most this many times the size of the send buffer can stay uncounted. If this is 0,
+  // all queued data counts.
   int uncountedBufferSizes;
 
   // A data packet requests an ack when the latest request is older than this.
@@ -46,8 +46,8 @@ struct VersionRules {
   base::milliseconds ackRequestPacketInterval;  // shortest time between two kAckRequest packets
   bool (*isLost)(const LossEvidence& packet, const RoundTrip& roundTrip);
 
-  // Whether the rate control counts packets that arrived out of order while an earlier packet is
-  // still missing.
+  // Whether the rate control counts a packet as soon as it has arrived. If false, it counts the
+  // packet only when all earlier packets have arrived, too.
   bool countsEarlyPackets;
   // Until data is acknowledged, a stream assumes the round-trip time of the handshake, multiplied
   // by this.

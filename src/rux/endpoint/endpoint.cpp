@@ -80,8 +80,8 @@ bool CRivaRozImp::Open(const std::shared_ptr<UdpSocket>& socket) {
 }
 
 // Returns true if the endpoint is completely closed, or false if it is still being closed in the
-// background. If the application calls Destroy in one of the final events, this object may no
-// longer exist when Close returns.
+// background. If the application calls Destroy inside one of the last event callbacks, this object
+// may no longer exist when Close returns.
 bool CRivaRozImp::Close() {
   std::unique_lock lock(mutex_);
   const bool wasOpen = runtime_->isOpen();

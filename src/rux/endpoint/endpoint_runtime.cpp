@@ -15,9 +15,9 @@ namespace {
 using base::Clock;
 using base::milliseconds;
 
-// Limits for the memory of incomplete messages: for each IP address that sends them, and for all
-// addresses together.
+// How much memory the incomplete messages from one IP address can use.
 constexpr size_t kMaxMemoryPerHost = 256 << 20;
+// How much memory all incomplete messages together can use: a quarter of the machine's memory.
 const size_t kMaxMemory = sysconf(_SC_PHYS_PAGES) / 4 * sysconf(_SC_PAGESIZE);
 
 }  // namespace
@@ -35,8 +35,8 @@ bool EndpointRuntime::Open(const std::shared_ptr<UdpSocket>& socket) {
     const std::unique_lock lock(streamsMutex_);
     StartWorkers();
     if (workers_.empty()) return false;
-    // Streams that were started inside an event while the endpoint was closed don't have a worker
-    // yet.
+    // Streams that were started inside an event callback while the endpoint was closed don't have a
+    // worker yet.
     for (const auto& [id, stream] : streams_) AssignWorker(*stream);
   }
   unknownPacketSink_ = endpoint_.unknownPacketSink();
@@ -69,7 +69,7 @@ bool EndpointRuntime::AddSocket(const std::shared_ptr<UdpSocket>& socket) {
 
 // Closes everything in this order:
 // 1. Stop accepting streams, and wake the threads that wait for free space.
-// 2. Wait until the running events have returned. From now on, only final events are sent.
+// 2. Wait until the running event callbacks have returned. After that, only final events are sent.
 // 3. End the service thread, because it uses all the other parts.
 // 4. Close the multi-card streams, whose members have endpoints of their own.
 // 5. End the workers, which send close packets for their streams.
@@ -350,7 +350,7 @@ int EndpointRuntime::CountStreams() {
 
 void EndpointRuntime::OnDatagrams(const std::shared_ptr<UdpSocket>& socket, const sockaddr_in& from,
                                   std::string_view datagrams, size_t datagramSize) {
-  // Pass consecutive datagrams for the same stream to it together.
+  // If consecutive datagrams are for the same stream, pass them to the stream in one call.
   StreamPtr stream;
   size_t start = 0;
   const auto postToStream = [&](size_t end) {

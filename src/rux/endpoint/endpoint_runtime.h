@@ -46,9 +46,9 @@ class EndpointRuntime final : public std::enable_shared_from_this<EndpointRuntim
   // Stops all threads, closes the sockets and returns true. Can be called by several threads at the
   // same time: all of them wait until it is done.
   //
-  // Inside an event, waiting is impossible, because the thread that runs the event must end, too.
-  // In this case, Shutdown only prevents further events and returns false. The rest is done in the
-  // background.
+  // Inside an event callback, Shutdown can't wait, because the thread that runs the callback must
+  // end, too. In this case, it only prevents further events and returns false. The rest is done in
+  // the background.
   bool Shutdown();
   bool isOpen() const { return isOpen_; }
   bool IsCalledInsideEvent() const {
@@ -73,8 +73,8 @@ class EndpointRuntime final : public std::enable_shared_from_this<EndpointRuntim
   MultiCardRegistry& multiCards() { return multiCards_; }
 
  private:
-  // Identifies a peer's attempt to connect: IP address, port, the peer's number of the stream, and
-  // the peer's number of the attempt.
+  // Identifies a peer's attempt to connect: the peer's IP address and port, and the numbers that
+  // the peer has given the stream and the attempt.
   using ConnectAttempt = std::tuple<in_addr_t, in_port_t, uint16_t, uint32_t>;
 
   void StopThreads();
@@ -104,7 +104,7 @@ class EndpointRuntime final : public std::enable_shared_from_this<EndpointRuntim
   IRuxUnkownPackSink* unknownPacketSink_ = nullptr;  // set when the endpoint is opened
   std::atomic<bool> isOpen_ = false;
   std::atomic<size_t> bufferedBytes_ = 0;  // memory for incomplete messages of all streams
-  base::Gate eventGate_;                   // guards the events that finalEventGate_ doesn't guard
+  base::Gate eventGate_;                   // closed first during the shutdown; stops most events
   // Guards the final events, which report that a thread has ended or a stream is released. They are
   // still sent while eventGate_ is closed.
   base::Gate finalEventGate_;

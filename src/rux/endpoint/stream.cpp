@@ -196,8 +196,9 @@ bool CRuxTcp::QueueMessage(std::string_view message, Channel channel, Source sou
 // Queues data. Returns false if the stream can't accept it now. The caller can then wait for the
 // event hasFreeSpace_.
 //
-// The event is reset first, and then the state is checked again. This way, no change is missed:
-// this check notices a change before the reset, and a change after the reset sets the event.
+// If the stream can't accept the data, this function resets the event and then checks the stream
+// again. This way, the caller can't miss free space: the check notices space that became free
+// before the reset, and the event is set when space becomes free later.
 bool CRuxTcp::QueueData(std::string_view data, Source source) {
   if (AcceptsDataFrom(source) && QueueMessage(data, kData, source)) return true;
   hasFreeSpace_.Reset();
@@ -208,8 +209,8 @@ bool CRuxTcp::QueueData(std::string_view data, Source source) {
   return QueueMessage(data, kData, source);
 }
 
-// Returns false if the queue is full or contains more than half a second of data. Frames in this
-// queue can't be discarded any more, so additional frames would arrive late.
+// Returns false if the send buffer is full or contains more than half a second of data. Frames in
+// the send buffer can't be discarded any more, so additional frames would arrive late.
 bool CRuxTcp::HasFreeSpaceForMedia() {
   constexpr size_t kMinSize = 100'000;  // used until the speed is known
   const int ms = 500 + std::atomic_ref(info_.minRtt).load(std::memory_order_relaxed);
@@ -333,7 +334,7 @@ bool CRuxTcp::DetachAndCheckIfUsed() {
 
 void CRuxTcp::SetMultiCard(std::shared_ptr<CMultCardTcp> card) {
   const std::lock_guard lock(mutex_);
-  multiCard_.swap(card);  // the previous one is destroyed after mutex_ is unlocked
+  multiCard_.swap(card);  // the previous multi-card stream is released after unlocking mutex_
 }
 
 std::shared_ptr<CMultCardTcp> CRuxTcp::multiCard() {
@@ -361,7 +362,7 @@ void CRuxTcp::HandleReceivedDatagrams(const ReceivedDatagrams& received, Outbox&
       if (members && members->IsReceiveBufferFull()) continue;
     }
     connection_.OnPacket(*packet, received.from, now);
-    // If the application has spent a long time in its events, send the collected packets now.
+    // If the event callbacks of the application took a long time, send the collected packets now.
     // Otherwise the peer could consider the connection lost.
     if (const Time later = Clock::now(); later - now >= kMaxTimeWithoutFlush) {
       now = later;
@@ -376,7 +377,8 @@ Time CRuxTcp::RunDueTasks(Outbox& outbox) {
   outbox_ = &outbox;
   const Time now = Clock::now();
   if (isWorkerNotified_.exchange(false)) lastUse_ = now;
-  // Read isClosed_ before taking the queued messages, so that the last messages aren't missed.
+  // Read isClosed_ before taking the queued messages. Otherwise the application could queue a
+  // message and close the stream in between, and the message would be lost.
   const bool isClosed = isClosed_;
   PassMessagesToConnection();
   if (mustAbort_) connection_.Abort(now);
@@ -392,8 +394,9 @@ Time CRuxTcp::RunDueTasks(Outbox& outbox) {
   CopyStateForOtherThreads();
   if (connection_.state() != Connection::State::kClosed) return connection_.NextTaskTime();
   if (!isCleanedUp_) EndConnectionAndTransfers();
-  // Applications may use a stream for a short time after its end, so don't remove it earlier. A
-  // half-open stream was never reported to the application, so it can be removed immediately.
+  // Applications may still use a stream for a short time after it has ended, so keep it for this
+  // time. A half-open stream was never reported to the application, so it can be removed
+  // immediately.
   const bool isInUse = now - std::max(lastUse_, connection_.lastReceiveTime()) <= kTimeUntilRemoval;
   if (IsUsedByApplication() || (isInUse && !isHalfOpen_)) return now + kRemovalCheckInterval;
   socket_.reset();
@@ -582,7 +585,7 @@ void CRuxTcp::OnMessageReceived(Channel channel, std::string_view message) {
   if (connection_.SendKeepAliveIfDue(Clock::now())) outbox_->Flush();
   const int length = static_cast<int>(message.size());
   info_.AddToCounter(channel == kData ? &IRuxInfo::dataRead : &IRuxInfo::messagesRead);
-  info_.UpdateFrom(connection_);  // the application may read the statistics in this event
+  info_.UpdateFrom(connection_);  // the application may read the statistics in its callback
   if (channel == kData && connection_.isMultiCard) {
     // Handle the block even if this stream is closing. The peer won't send the block again, because
     // it already knows that the block has arrived.

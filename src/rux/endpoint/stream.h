@@ -109,20 +109,22 @@ class CRuxTcp final : public IRuxTcp,
   // Returns whether the calling thread may wait for this stream. A worker can't wait for its own
   // streams.
   bool CanCurrentThreadWait();
-  // Wakes the threads that wait for free space. Called before the endpoint stops the stream's
-  // worker, because after that, no space becomes free any more. A waiting thread can be inside an
-  // event, and the endpoint can't close before the event has returned.
+  // Wakes the threads that wait for free space in the send buffer. Called when the endpoint begins
+  // to close. The endpoint then waits until all event callbacks have returned, and a thread that
+  // waits for free space can be inside such a callback.
   void WakeThreadsForClosing();
   // Closes the stream because the peer sends more data than can be stored.
   void Abort();
-  // The endpoint uses these two numbers to limit the memory for incomplete messages. They count the
-  // bytes of this stream, and of all streams from the same IP address.
+  // How much memory the incomplete messages of this stream use. The endpoint limits this memory.
   std::atomic<size_t> bufferedBytes = 0;
+  // How much memory the incomplete messages of all streams from the peer's IP address use. These
+  // streams share the counter.
   std::shared_ptr<std::atomic<size_t>> bufferedBytesOfHost =
       std::make_shared<std::atomic<size_t>>(0);
   bool IsUsedByApplication();
   // Called when the endpoint has been closed. Returns whether the application still uses the
-  // stream. If so, ReleaseLife will report the final release.
+  // stream. If so, the last call of ReleaseLife will notify the application's sink with
+  // OnStreamFinalRelease.
   bool DetachAndCheckIfUsed();
 
   // --- Called for multi-card streams, which consist of several streams on different network cards
@@ -134,8 +136,8 @@ class CRuxTcp final : public IRuxTcp,
   // --- Called by the worker
 
   void HandleReceivedDatagrams(const ReceivedDatagrams& received, Outbox& outbox);
-  // Runs the stream's timers and sends its queued data. Returns when this must be called again, or
-  // Time::max() if the stream has ended.
+  // Runs the stream's timers and sends its queued data. Returns the time at which this function
+  // must be called again, or Time::max() if the stream has ended.
   Time RunDueTasks(Outbox& outbox);
   // Closes the stream and sends its last packets, because the worker is about to stop.
   void CloseOnWorkerThread(Outbox& outbox);
@@ -146,7 +148,7 @@ class CRuxTcp final : public IRuxTcp,
   // accepts data only from kFile.
   enum class Source { kFile, kOther };
 
-  // Through this class, the file transfer and the media push send data over the stream.
+  // The file transfer and the media push use this class to send data over the stream.
   class StreamOutputAdapter final : public StreamOutput {
    public:
     StreamOutputAdapter(CRuxTcp& stream, Source source) : stream_(stream), source_(source) {}
@@ -232,11 +234,11 @@ class CRuxTcp final : public IRuxTcp,
 
   std::mutex mutex_;
   // Guarded by mutex_:
-  CRivaRozImp* endpoint_;  // null once the endpoint has closed
+  CRivaRozImp* endpoint_;  // null after the endpoint has been closed
   std::shared_ptr<Worker> worker_;
-  QueuedMessages newMessages_[2];  // not passed to connection_ yet
-  size_t queuedBytes_[2] = {};     // passed to connection_, but not sent yet
-  size_t bytesInFlight_[2] = {};   // sent, but not acknowledged yet
+  QueuedMessages newMessages_[2];  // messages that connection_ hasn't received yet, by channel
+  size_t queuedBytes_[2] = {};     // bytes that connection_ has received but not sent, by channel
+  size_t bytesInFlight_[2] = {};   // bytes that were sent but not acknowledged yet, by channel
   Options options_;
   int lifeCount_ = 0;
   std::shared_ptr<CRuxTcp> self_;  // keeps the stream alive while an application uses it

@@ -27,8 +27,9 @@ class CRuxInfo final : public IRuxInfo {
   void AddToCounter(long long IRuxInfo::*counter, long long amount = 1);
 
  private:
-  // Applications see the counts since the last Reset, but the connection counts from its beginning.
-  // So countsAtReset_ stores what the connection had counted at the last Reset, and is subtracted.
+  // The connection counts from its beginning, but applications see the counts since the last Reset.
+  // So UpdateFrom subtracts countsAtReset_, which contains the counts of the connection at the last
+  // Reset.
   std::atomic<bool> isResetPending_ = false;
   std::array<int64_t, 8> countsAtReset_{};  // used only by the worker thread
 };

@@ -49,7 +49,7 @@ class UdpSocket {
   base::Socket socket_;
   const bool isAdopted_;
   std::atomic<bool> staysOpen_ = false;
-  base::Socket stopEvent_;  // an eventfd that wakes the readers
+  base::Socket stopEvent_;  // an eventfd with which Stop wakes the threads that receive
   sockaddr_in localAddress_{};
   sockaddr_in boundAddress_{};
 };

@@ -9,8 +9,8 @@
 namespace rux {
 namespace {
 
-// The largest amount of received data that is queued while the application spends time in an event.
-// Datagrams beyond this limit are dropped, as if the socket's buffer were full.
+// How many bytes of received datagrams can be queued while the worker waits for an event callback
+// to return. Further datagrams are dropped, as if the socket's buffer were full.
 constexpr size_t kMaxQueuedBytes = 64 << 20;
 
 }  // namespace

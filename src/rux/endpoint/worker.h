@@ -1,5 +1,5 @@
 // A thread that runs some of an endpoint's streams: it handles their received packets, sends their
-// packets, runs their timers and calls the application's events.
+// packets, runs their timers and calls the event callbacks of the application.
 #pragma once
 
 #include <condition_variable>
@@ -44,9 +44,10 @@ class Worker {
   // there are any, and then runs the due tasks of the stream.
   void QueueStream(std::shared_ptr<CRuxTcp> stream, ReceivedDatagrams received = {});
 
-  // Returns whether the calling thread is one that calls the events of applications. Such a thread
-  // must not wait for a stream to connect. Workers are marked as such threads automatically. Other
-  // threads that call events must mark themselves.
+  // Returns whether the calling thread is an event thread, which means that it calls event
+  // callbacks of applications. An event thread must not wait for a stream to connect. Each worker
+  // marks its thread as an event thread. Other threads that call such callbacks must mark
+  // themselves.
   static bool IsCalledOnEventThread() { return currentWorker_.has_value(); }
   static void MarkCurrentThreadAsEventThread(const Worker* worker = nullptr) {
     currentWorker_ = worker;

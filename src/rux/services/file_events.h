@@ -10,11 +10,11 @@
 namespace rux {
 
 // All functions can be called from any thread. The caller of Deliver must not hold a lock, because
-// the application can call the library in its events.
+// the application can call the library inside its event callbacks.
 class FileEvents {
  public:
-  // A list of events that Deliver sends one by one. If the application removes its sink in an
-  // event, the remaining events are dropped.
+  // A list of events that Deliver sends one by one. If the application removes its sink inside an
+  // event callback, the remaining events are dropped.
   using PendingEvents = std::vector<std::function<void(IRuxFSink&)>>;
 
   void SetSink(IRuxFSink* sink) { sink_ = sink; }

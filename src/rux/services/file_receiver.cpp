@@ -61,8 +61,8 @@ void FileReceiver::CancelFile() {
     FinishIfComplete(pendingEvents);
     incoming_.file.Close();
     const bool wasStopped = std::exchange(incoming_.isStopped, true);
-    // Don't send a cancel command for a complete file. The peer would take it for the answer to its
-    // next offer.
+    // Don't send a cancel command for a complete file. The peer would mistake the command for the
+    // answer to its next offer.
     if (!wasStopped && !incoming_.isDone) SendFileCommand(stream_, FileCommand::kCancelReceive);
   }
   events_.Deliver(pendingEvents);
@@ -99,7 +99,8 @@ void FileReceiver::PrepareForOffer() {
 
 void FileReceiver::OnOffer(FileOffer offer) {
   const auto refuse = [this] { CancelFile(); };
-  // Gets the sink again, because the application may have removed it in the previous event.
+  // Gets the sink again, because the application may have removed it in the previous event
+  // callback.
   const auto askApplication = [&](bool canResume) {
     IRuxFSink* const sink = events_.sink();
     return sink ? sink->OnFileOffer(&offer, canResume) : AcceptsFiles();
@@ -124,7 +125,7 @@ void FileReceiver::OnOffer(FileOffer offer) {
         mayReuseExisting && FindResumePosition(targetPath + GetTemporarySuffix(), offer);
     answer = askApplication(isResumable);
     if (!isResumable) std::remove((targetPath + GetTemporarySuffix()).c_str());
-    targetPath = GetTargetPath(offer);  // the application may have changed the path in the event
+    targetPath = GetTargetPath(offer);  // the application may have changed the path in a callback
   }
   if ((answer != 1 && answer != 2) || targetPath.empty()) return refuse();
   StartReceiving(targetPath, offer, answer == 2);
@@ -200,7 +201,7 @@ void FileReceiver::AcceptExistingFile(const std::string& targetPath, const FileO
 
 void FileReceiver::StartReceiving(const std::string& targetPath, const FileOffer& offer,
                                   bool mustResume) {
-  std::error_code ignored;  // without the folder, opening the file fails below
+  std::error_code ignored;  // if this fails, opening the file below fails, too
   std::filesystem::create_directories(std::filesystem::path(targetPath).parent_path(), ignored);
   const std::string temporaryPath = targetPath + GetTemporarySuffix();
   const std::optional<int64_t> resumePosition =
@@ -267,7 +268,7 @@ void FileReceiver::OnFileData(std::string_view data) {
   FileEvents::PendingEvents pendingEvents;
   {
     const std::lock_guard lock(mutex_);
-    if (incoming_.isStopped) return;  // the application has cancelled the file in an event
+    if (incoming_.isStopped) return;  // the application has cancelled the file in a callback
     incoming_.unwrittenData += data;
     incoming_.bytesReceived += static_cast<int64_t>(data.size());
     WriteReceivedData(pendingEvents);
@@ -290,8 +291,8 @@ void FileReceiver::WriteReceivedData(FileEvents::PendingEvents& pendingEvents) {
 }
 
 // Writes a block of data, followed by a trailer if the file isn't complete yet. Both are written
-// with a single call, because another stream can read the trailer at any time, if the peer also
-// offers the same file over that stream.
+// with a single call, because another stream could read the file between two calls. This is
+// possible if the peer offers the same file over two streams.
 bool FileReceiver::WriteBlock(size_t size) {
   IncomingFile& file = incoming_;
   const int64_t position = file.bytesWritten;

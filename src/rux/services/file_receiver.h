@@ -30,7 +30,7 @@ class FileReceiver {
   FileReceiver(StreamOutput& stream, Version version, const FileEvents& events)
       : stream_(stream), version_(version), events_(events) {}
 
-  // --- Called by applications, from any thread, also inside events
+  // --- Called by applications. Thread-safe, and also allowed inside event callbacks
 
   void SetSaveFolder(const std::string& folder);
   void SetSavePath(const std::string& path);

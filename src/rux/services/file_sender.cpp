@@ -101,8 +101,8 @@ void FileSender::OnCommand(const FileCommand& command) {
   SendPendingData();
 }
 
-// Returns whether a command answers an earlier offer and must be ignored. The peer answers each
-// offer once and in order, so counting the answers is enough.
+// Returns whether a command answers an earlier offer and must be ignored. The peer sends exactly
+// one answer to each offer, in the order of the offers, so counting the answers is enough.
 bool FileSender::IsOutdatedAnswer(int commandType) {
   constexpr int kAnswers[] = {FileCommand::kAccept, FileCommand::kResume,
                               FileCommand::kAlreadyExists, FileCommand::kCancelReceive,
@@ -218,8 +218,8 @@ void FileSender::SendPendingOffer() {
   outgoing_.isAwaitingAnswer = true;
 }
 
-// Sends as much as the stream accepts, without waiting. When the stream can accept more, it causes
-// the next call.
+// Sends as much as the stream accepts, without waiting. When the stream has free space again, it
+// calls OnStreamHasFreeSpace, which sends more.
 void FileSender::SendPendingData() {
   SendPendingOffer();
   while (SendChunk()) {
@@ -251,7 +251,7 @@ bool FileSender::SendChunk() {
       lock.lock();
     }
   }
-  if (file.unsentChunk.empty()) return true;  // the application has begun another file in the event
+  if (file.unsentChunk.empty()) return true;  // the application began another file in a callback
   if (file.isStopped || !stream_.SendData(file.unsentChunk)) return false;
   file.unsentChunk.clear();
   return true;

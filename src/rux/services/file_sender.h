@@ -19,7 +19,7 @@ class FileSender {
   FileSender(StreamOutput& stream, Version version, const FileEvents& events)
       : stream_(stream), version_(version), events_(events) {}
 
-  // --- Called by applications, from any thread, also inside events
+  // --- Called by applications. Thread-safe, and also allowed inside event callbacks
 
   bool SendFile(const std::string& path);
   void CancelFile();

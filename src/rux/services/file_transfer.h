@@ -17,13 +17,13 @@
 
 namespace rux {
 
-// Applications can call the functions from any thread, also in the sink's events. No lock is held
-// while the sink is called.
+// Applications can call the functions from any thread, even inside the callbacks of the sink. No
+// lock is held while the sink is called.
 class CFileBase {
  public:
-  // Calls "onFirstOffer" when the peer offers a file and no file has been transferred yet. In this
-  // function, the application can set a sink or a folder for received files. If it sets neither,
-  // the offer is refused.
+  // Calls "onFirstOffer" when the peer offers a file and no file has been transferred yet. Inside
+  // this callback, the application can set a sink or a folder for received files. If it sets
+  // neither, the offer is refused.
   CFileBase(StreamOutput& stream, Version version, std::function<void()> onFirstOffer);
 
   // --- Called by applications. IRuxFileTransmitor describes these functions.

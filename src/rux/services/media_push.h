@@ -75,7 +75,7 @@ class CMediaPush : public IMediaPush {
   bool hasKeyFrame_ = false;
   // Sources whose video frames were discarded. Their next video frame must be a key frame.
   std::set<uint32_t> sourcesNeedingKeyFrame_;
-  size_t maxAudioFrames_;  // of each source
+  size_t maxAudioFrames_;  // how many audio frames of each source can be queued
 };
 
 }  // namespace rux

@@ -343,7 +343,7 @@ void CMultCardTcp::OnBlockReceived(const CRuxTcp& stream, std::string_view messa
   constexpr size_t kMaxReceivedBytes = 64 << 20;
   std::unique_lock lock(mutex_);
   const Member* const member = FindMember(stream);
-  if (!member || !member->isConfirmed) return;  // correct peers send no blocks over such streams
+  if (!member || !member->isConfirmed) return;  // correct peers use only confirmed members
   const uint16_t number = DecodeBlockNumber(message);
   const int ahead = SubtractPacketNumbers(number, nextReceiveNumber_);
   if (ahead < 0 || ahead > kMaxBlocksAhead) return;
@@ -361,8 +361,8 @@ void CMultCardTcp::OnBlockReceived(const CRuxTcp& stream, std::string_view messa
     return;
   }
   if (receivedBytes_ > kMaxReceivedBytes && !receivedBlocks_.contains(nextReceiveNumber_)) {
-    // Too much data waits for a missing block. The members have already acknowledged this data, so
-    // the peer wouldn't send it again if it were discarded. Close the stream instead.
+    // Too much data waits for a missing block. This data can't be discarded, because the members
+    // have already acknowledged it and the peer wouldn't send it again. So close the stream.
     lock.unlock();
     return Close();
   }

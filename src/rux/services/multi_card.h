@@ -14,14 +14,16 @@
 //
 // The other messages contain ids of multi-card streams. Numbers are big-endian:
 //
-//    0  u16  types 3 and 4: the server's multi-card stream to which the member belongs; else 0
+//    0  u16  types 3 and 4: id of the server's multi-card stream to which the member belongs;
+//            otherwise 0
 //    2  u8   type:
 //            1 the client announces itself on a member
 //            2 the server answers
 //            3 the client assigns the member to the multi-card stream of an earlier answer
 //            4 the client confirms the first answer, so this is the first member
-//    3  u16  the client's multi-card stream
-//    5  u16  types 2 to 4: the server's new multi-card stream; otherwise 0
+//    3  u16  id of the client's multi-card stream
+//    5  u16  types 2 to 4: id of the multi-card stream that the server has created for its answer;
+//            otherwise 0
 #pragma once
 
 #include <atomic>
@@ -74,8 +76,8 @@ class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_t
   void OnMemberClosed(CRuxTcp& stream);
   // Returns whether the members must refuse data until the application has received earlier blocks.
   bool IsReceiveBufferFull() const { return isReceiveBufferFull_; }
-  // Returns how many received bytes wait for a missing block. To count them only once, the result
-  // is 0 for all members except the first.
+  // Returns how many received bytes wait for a missing block. The endpoint adds up the results of
+  // all members, so the result is 0 for all members except the first.
   size_t CountBufferedBytes(const CRuxTcp& stream);
 
   // --- Called by the endpoint that has created the multi-card stream
@@ -133,7 +135,7 @@ class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_t
   int connectingMembers_ = 0;          // number of members that are still connecting
   std::list<Member> members_;
 
-  // SendBuff accepts no data while more bytes than this haven't arrived at the peer.
+  // SendBuff refuses data while more bytes than this are queued or on their way to the peer.
   size_t sendBufferSize_ = 4 << 20;
   size_t undeliveredBytes_ = 0;  // size of the data in sentBlocks_
   uint16_t nextSendNumber_ = 0;
@@ -159,16 +161,17 @@ class MultiCardRegistry {
   // side is the client.
   std::shared_ptr<CMultCardTcp> CreateMultiCard(uint16_t peerId = 0);
   void Remove(uint16_t id, uint16_t peerIdForLog);
-  // Handles a message that a member has received. "multiCard" is the multi-card stream of the
-  // member, or null if the member doesn't belong to one yet.
+  // Handles a message that a member has received. The second argument is the multi-card stream that
+  // the member belongs to, or null if the member hasn't been assigned to one yet.
   void OnMemberMessage(CRuxTcp& member, std::shared_ptr<CMultCardTcp> multiCard,
                        std::string_view message);
   void CloseAll();
 
-  // Announces that DestroyEndpoint will be called for "count" endpoints of members. CloseAll waits
-  // until these endpoints have been destroyed.
+  // Announces that DestroyEndpoint will be called for this many endpoints of members. CloseAll
+  // waits until these endpoints have been destroyed.
   void AnnounceEndpointDestruction(size_t count);
-  // Destroys an endpoint. Inside an event, this happens in the background.
+  // Destroys an endpoint. If this is called inside an event callback, the endpoint is destroyed in
+  // the background.
   void DestroyEndpoint(IRivaRoz* endpoint);
 
   Version version() const { return version_; }
@@ -184,7 +187,7 @@ class MultiCardRegistry {
   // Guarded by mutex_:
   std::map<uint16_t, std::shared_ptr<CMultCardTcp>> streams_;
   uint16_t lastId_ = 0;
-  size_t endingEndpoints_ = 0;  // endpoints of members that are being destroyed
+  size_t endingEndpoints_ = 0;  // number of announced endpoints that aren't destroyed yet
 };
 
 }  // namespace rux

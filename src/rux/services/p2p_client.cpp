@@ -107,8 +107,8 @@ void CRuxP2pClient::Clear() {
 
 void CRuxP2pClient::OnMessage(const P2pMessage& message, const sockaddr_in& from) {
   constexpr size_t kMaxWaitingMessages = 1000;
-  // Messages that are already queued are ignored, because the broker can repeat its answers faster
-  // than this client can try all addresses.
+  // If the same message is already queued, the new one is ignored, because the broker can repeat
+  // its answers faster than this client can try all addresses.
   const auto isDuplicate = [&](const Received& other) {
     return other.message.command == message.command && other.message.key == message.key &&
            other.message.step == message.step && IsSameAddress(other.from, from) &&
@@ -163,7 +163,7 @@ bool CRuxP2pClient::HasAttemptsOrMessages() {
 void CRuxP2pClient::ReportResults(const std::vector<Attempt>& endedAttempts) {
   for (Attempt attempt : endedAttempts) {
     std::unique_lock lock(mutex_);
-    if (!isStarted_) return;  // the application has called Stop in the previous event
+    if (!isStarted_) return;  // the application has called Stop in the previous callback
     IRuxP2pSink* const sink = sink_;
     const auto callback = callback_;
     lock.unlock();

@@ -89,7 +89,7 @@ class CRuxP2pClient final : public IRuxP2pClient {
   void (*callback_)(void*, int, char*, char*, long long) = nullptr;
   base::milliseconds timeout_;
   bool isStarted_ = false;
-  // The broker's address, and the same IP address with the next port.
+  // The broker receives requests on two ports. The second port number is the first plus 1.
   sockaddr_in brokerAddresses_[2]{};
   std::map<std::string, Attempt> attempts_;
   std::deque<Received> received_;

@@ -21,7 +21,7 @@ class RegularFile {
 
   explicit operator bool() const { return fd_ >= 0; }
   int64_t GetLength() const;
-  // Returns fewer than "size" bytes if the file ends earlier.
+  // Reads "size" bytes, or fewer if the file ends earlier.
   std::string Read(int64_t position, size_t size) const;
   bool Write(int64_t position, std::string_view data);
   bool Truncate(int64_t length);

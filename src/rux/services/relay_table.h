@@ -42,7 +42,7 @@ class RelayTable {
     Client first;
     std::optional<Client> second;
     Time lastActivity;
-    KeyList::iterator keyPosition;  // in incompleteKeys_ or completeKeys_
+    KeyList::iterator keyPosition;  // place of the key in incompleteKeys_ or completeKeys_
   };
 
   // These functions must be called with mutex_ locked:
@@ -55,7 +55,8 @@ class RelayTable {
   std::mutex mutex_;
   // Guarded by mutex_:
   std::map<uint32_t, Pair> pairs_;
-  // The keys of the pairs with one client and of those with two clients, sorted by lastActivity.
+  // The keys of all pairs, sorted by lastActivity. A pair is incomplete until a second client has
+  // registered.
   KeyList incompleteKeys_, completeKeys_;
 };
 

@@ -15,7 +15,8 @@ class StreamOutput {
   virtual bool CanSendData() = 0;
   // Returns whether there is data that hasn't arrived at the peer yet.
   virtual bool HasUndeliveredData() = 0;
-  // Returns false if the send buffer has no free space. The caller must then try again later.
+  // Queues data for sending. Returns false if the send buffer has no free space. The caller must
+  // then try again later.
   virtual bool SendData(std::string_view data) = 0;
   virtual void SendMessage(std::string_view message) = 0;
 };
