@@ -42,7 +42,7 @@ class Transport {
   // Passes a new connection to the thread that runs the transport, and waits until the connection
   // is open. Returns false if this takes longer than the limit.
   using ConnectionOpener =
-      std::function<bool(const std::shared_ptr<Connection>&, base::milliseconds limit)>;
+      std::function<bool(const std::shared_ptr<Connection>& connection, base::milliseconds limit)>;
   // Opens a connection from a thread that doesn't run the transport. The function "open" must wait
   // until the connection is open. Setting "stop" cancels the attempt.
   std::shared_ptr<Connection> Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly,
@@ -72,7 +72,8 @@ class Transport {
   // Returns the local address from which datagrams to this destination are sent.
   sockaddr_in LocalAddressFor(const sockaddr_in& destination) const;
 
-  // While receiving is paused, no messages are passed on, and the peer soon has to wait.
+  // While receiving is paused, no messages are passed on. The peer has to wait when the receive
+  // buffer is full.
   void SetReceivingPaused(bool isPaused) { isReceivingPaused_ = isPaused; }
   // Waits for messages, at most until the deadline, and passes them to the handler. Can return
   // earlier without a message. Also sends everything that is due.
