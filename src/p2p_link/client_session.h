@@ -143,7 +143,8 @@ class ClientSession : private LinkSink, public std::enable_shared_from_this<Clie
   // Guarded by mutex_:
   Phase phase_ = Phase::kNew;
   std::thread receiveThread_;
-  bool isRequestPending_ = false;  // only one thread at a time can wait for a reply
+  // True while SendRequestAndWait is running. Further calls must first wait until this is false.
+  bool isRequestPending_ = false;
   std::optional<uint32_t> pendingRequestId_;
   std::optional<RequestResult> pendingResult_;
   base::Clock::time_point streamRequestTime_;

@@ -18,8 +18,9 @@ struct Credentials {
   int64_t expiryTime = 0;  // seconds since 1970
 };
 
-// Returns the signature for a request to one of the servers of the SDK's maker. It proves that the
-// request comes from this client. The request id and the nonce must come from the same server.
+// Returns the signature for a request to one of the servers of the SDK's maker. The signature
+// proves that the request comes from this client. The request id and the nonce must come from the
+// same server.
 std::string SignRequest(std::string_view requestId, std::string_view nonce);
 
 struct RequestSignature {

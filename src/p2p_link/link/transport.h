@@ -11,8 +11,8 @@
 
 namespace p2p_link {
 
-// The IP address and the ports of a peer. A port is 0 if the peer doesn't accept connections over
-// this protocol.
+// The IP address and the ports of a peer. udpPort is 0 if the peer can't be reached over UDP, and
+// tcpPort is 0 if it can't be reached over TCP.
 struct PeerAddress {
   in_addr ip{};
   uint16_t udpPort = 0;
