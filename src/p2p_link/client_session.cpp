@@ -45,14 +45,15 @@ bool ClientSession::TryBeginConnect() {
   if (phase_ == Phase::kLost) {
     const std::thread::id receiver = receiveThread_.get_id();
     lock.unlock();
-    // The receive thread may still be inside the event that reports the lost connection. The wait
-    // has a time limit, because that event may in turn be waiting for this function.
+    // OnDisconnect may still be running on the receive thread, because the connection was lost.
+    // Wait until it has returned, but not forever: OnDisconnect may itself be waiting for this
+    // function.
     if (!eventGate_.WaitForCallbacksOfThread(receiver, kConnectTimeout)) return false;
     lock.lock();
   }
   if (phase_ != Phase::kNew && phase_ != Phase::kLost) return false;
   phase_ = Phase::kConnecting;
-  // The old receive thread ends by itself as soon as its last event has returned.
+  // The old receive thread ends by itself as soon as OnDisconnect has returned.
   if (receiveThread_.joinable()) receiveThread_.detach();
   lock.unlock();
   inbox_.Reset();
@@ -116,8 +117,8 @@ void ClientSession::OnClose(int code) {
 }
 
 bool ClientSession::IsReadyForData() {
-  // Set this before checking the inbox. Otherwise, the receive thread could make space after the
-  // check, but not see that it must resume the link.
+  // Set isDevicePaused_ before checking the inbox. Otherwise, the receive thread could remove
+  // messages just after the check, but wouldn't know that it must resume the link.
   isDevicePaused_ = true;
   if (inbox_.HasFreeSpace()) isDevicePaused_ = false;
   return !isDevicePaused_;
@@ -155,8 +156,9 @@ RequestResult ClientSession::SendRequestAndWait(Request request, base::milliseco
                                                 std::string_view payload, std::string_view data,
                                                 std::stop_token stop) {
   std::unique_lock lock(mutex_);
-  // If the application connects again inside on_disconnect, a new receive thread reads the replies.
-  // The old thread, which is still inside on_disconnect, may then wait for them.
+  // The receive thread must not wait for a reply, because it reads the replies itself. But if the
+  // application connects again inside on_disconnect, a new receive thread reads them. Then the old
+  // thread, which is still inside on_disconnect, may wait.
   const bool isInEvent = receiveThread_.joinable()
                              ? receiveThread_.get_id() == std::this_thread::get_id()
                              : eventGate_.IsCurrentThreadInCallback();
@@ -232,7 +234,8 @@ void ClientSession::OnFrame(const Frame& frame) {
   if (frame.kind == kRecorded || (frame.kind == kLive && isForClients)) events_.OnFrame(frame);
 }
 
-// Logs the first frames of a live stream, with the time since the stream was requested.
+// Logs the frame if it is one of the first frames of a live stream. Also logs how long ago the
+// stream was requested.
 void ClientSession::LogIfAmongFirstFrames(const Frame& frame) {
   {
     const std::lock_guard lock(mutex_);

@@ -37,13 +37,14 @@ struct RequestResult {
 };
 
 // Receives the events of a session. Unless a comment says otherwise, the functions are called on
-// the session's receive thread. Data is valid only during the call. Every function may close the
-// session.
+// the session's receive thread. Data is valid only during the call. The session can be closed
+// inside each of these functions.
 class ClientEvents {
  public:
   // Called inside ClientSession::Connect. "linkType" is a text such as "IpUdp".
   virtual void OnConnect(const std::string& /*linkType*/) {}
-  // "reason" is VLNK_CLOSED or VLNK_LOST. Can also be called inside ClientSession::Close.
+  // "reason" is VLNK_LOST if the connection is lost, or VLNK_CLOSED if the session was closed. In
+  // the second case, ClientSession::Close calls this function.
   virtual void OnDisconnect(int reason) = 0;
   // Receives live and recorded frames.
   virtual void OnFrame(const Frame& frame) = 0;
@@ -60,8 +61,9 @@ class ClientEvents {
   ~ClientEvents() = default;
 };
 
-// All functions can be called from any thread, and also inside events. The session has its own
-// receive thread, which calls the events, so a slow event doesn't block the link's thread.
+// All functions can be called from any thread, and also from the functions of ClientEvents. The
+// session calls ClientEvents on a receive thread of its own, so a slow function doesn't block the
+// link's thread.
 class ClientSession : private LinkSink, public std::enable_shared_from_this<ClientSession> {
  public:
   // "context" identifies the owner of the session in the log. It isn't used otherwise.
@@ -73,29 +75,29 @@ class ClientSession : private LinkSink, public std::enable_shared_from_this<Clie
   // Starts to close the session permanently, and doesn't wait. To close several sessions quickly,
   // call this for all of them before the first Close.
   void BeginClose();
-  // Closes the session permanently. Waits until all events have returned, except for an event that
-  // calls Close itself. This can take a second.
+  // Closes the session permanently. Waits until the running functions of ClientEvents have
+  // returned, except for a function that has called Close itself. This can take a second.
   void Close();
 
   int Send(const std::string& message);
   // Sends a request without waiting for the reply.
   int SendRequest(Request request, std::string_view payload, std::string_view data = {});
-  // Sends a request and waits for the reply. The caller can use "stop" to cancel the wait. Inside
-  // an event, this function fails with kInvalidCall, because the receive thread can't read the
-  // reply before the event has returned.
+  // Sends a request and waits for the reply. The caller can use "stop" to cancel the wait. Fails
+  // with kInvalidCall if called from a function of ClientEvents, because the receive thread can't
+  // read the reply before that function has returned.
   RequestResult SendRequestAndWait(Request request, base::milliseconds timeout,
                                    std::string_view payload, std::string_view data = {},
                                    std::stop_token stop = {});
 
   int OpenStream(uint32_t channel, uint32_t stream);
-  // Drops the channel's video frames until the next key frame, but only frames with a sequence
-  // number.
+  // Drops the channel's video frames until the next key frame. Frames without a sequence number
+  // aren't dropped.
   void SkipToNextKeyFrame(uint32_t frameKind, uint32_t channel) {
     inbox_.SkipToNextKeyFrame(frameKind, channel);
   }
 
-  // A session can have only one search for recordings at a time. The first function returns false
-  // if another search hasn't ended yet.
+  // A session can have only one search for recordings at a time. Returns false if another search
+  // hasn't ended yet.
   bool TryBeginRecordSearch() { return !isSearching_.exchange(true); }
   void EndRecordSearch() { isSearching_ = false; }
 
@@ -123,8 +125,8 @@ class ClientSession : private LinkSink, public std::enable_shared_from_this<Clie
   long long MsSinceStreamRequest();
 
   ClientEvents& events_;
-  // Close uses eventGate_ to stop all events. After that, it calls OnDisconnect, which therefore
-  // has a gate of its own.
+  // Close first closes eventGate_, which stops all other events, and then calls OnDisconnect.
+  // Therefore, this last event has a gate of its own.
   base::Gate eventGate_;
   base::Gate closeEventGate_;
   // True from the moment when a connected session is closed until OnDisconnect is called.
@@ -141,7 +143,8 @@ class ClientSession : private LinkSink, public std::enable_shared_from_this<Clie
   // Guarded by mutex_:
   Phase phase_ = Phase::kNew;
   std::thread receiveThread_;
-  bool isRequestPending_ = false;  // only one thread at a time can wait for a reply
+  // True while SendRequestAndWait is running. Further calls must first wait until this is false.
+  bool isRequestPending_ = false;
   std::optional<uint32_t> pendingRequestId_;
   std::optional<RequestResult> pendingResult_;
   base::Clock::time_point streamRequestTime_;

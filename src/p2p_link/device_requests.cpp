@@ -45,8 +45,7 @@ std::optional<LoginRequest> MakeLoginRequest(const std::string& user, const std:
       kLogin, EncryptBlocks(PadText(user, kShortFieldSize) + PadText(password, kShortFieldSize))};
 }
 
-// Some devices return this status for a short setup request, because they only accept the long
-// form.
+// Some devices return this status for the request kSetup, because they only accept kLongSetup.
 constexpr int kLongRequestRequired = -70;
 
 }  // namespace
@@ -98,7 +97,7 @@ int MoveCamera(ClientSession& session, uint32_t channel, uint32_t action, uint32
 
 int SendSetupRequest(ClientSession& session, std::string_view data, std::stop_token stop) {
   constexpr std::chrono::seconds kTimeout{5};
-  constexpr size_t kShortSize = 2048;  // maximum size for the short form, including a final NUL
+  constexpr size_t kShortSize = 2048;  // size of the text in a kSetup request, with a final NUL
   const std::string size = PackNumbers({static_cast<uint32_t>(data.size())});
   if (data.size() < kShortSize) {
     const std::string request = size + PadText(data, kShortSize);

@@ -13,7 +13,8 @@ constexpr std::chrono::seconds kLoginTimeout{10};
 
 int LogIn(ClientSession& session, const std::string& user, const std::string& password,
           base::milliseconds timeout = kLoginTimeout, std::stop_token stop = {});
-// Sends a log-in without waiting for the reply, which ClientEvents::OnRequestResult receives.
+// Sends a log-in request without waiting for the reply. ClientEvents::OnRequestResult receives the
+// result.
 int SendLoginRequest(ClientSession& session, const std::string& user, const std::string& password);
 // Requests a nonce from the device: a text of up to 63 bytes, which must be signed for
 // LogInWithSignature. Returns nullopt if the device sends none.

@@ -19,9 +19,9 @@ namespace p2p_link {
 // with the next key frame.
 class KeyFrameFilter {
  public:
-  // Drops the channel's video frames until the next key frame, but only frames with a sequence
-  // number. Other frames aren't dropped, because devices that don't number their frames always
-  // start a stream with a key frame.
+  // Drops the channel's video frames until the next key frame. Frames without a sequence number
+  // aren't dropped, because devices that don't number their frames always start a stream with a key
+  // frame.
   void BlockUntilKeyFrame(uint32_t frameKind, uint32_t channel);
   // Must be called when the caller has dropped a frame, for example because the queue is full.
   // Drops the following video frames of the same channel until the next key frame, even if they
@@ -32,9 +32,12 @@ class KeyFrameFilter {
   bool AcceptsFrame(const Frame& frame);
 
  private:
-  // Until the next key frame, kBlocked drops the frames that have a sequence number, and kFrameLost
-  // drops all frames.
-  enum class State { kOpen, kBlocked, kFrameLost };
+  // The states other than kOpen last until the next key frame.
+  enum class State {
+    kOpen,
+    kBlocked,   // drops video frames that have a sequence number
+    kFrameLost  // drops all video frames
+  };
   struct Channel {
     State state = State::kOpen;
     uint32_t lastNumber = 0;
@@ -60,8 +63,8 @@ class Inbox {
   void AddLinkMessage(Bytes message);
   // Returns false while too many replies and recorded frames are queued. The device must then wait.
   bool HasFreeSpace();
-  // Drops the channel's video frames until the next key frame, but only frames with a sequence
-  // number.
+  // Drops the channel's video frames until the next key frame. Frames without a sequence number
+  // aren't dropped.
   void SkipToNextKeyFrame(uint32_t frameKind, uint32_t channel);
   // Runs the task on the receive thread, after all messages that are already in the queue.
   void PostTask(std::function<void()> task);

@@ -8,7 +8,8 @@
 namespace p2p_link {
 namespace {
 
-// If a member with this name contains another member with the same name, returns the inner member.
+// Searches for a member with this name in the object and in all objects inside it. If a member with
+// this name contains another member with the same name, returns the inner member.
 const cJSON* FindAnywhere(const cJSON* object, std::string_view name) {
   const cJSON* member = nullptr;
   cJSON_ArrayForEach(member, object) {

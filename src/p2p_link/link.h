@@ -17,8 +17,8 @@ namespace p2p_link {
 
 class LinkLibrary;
 
-// Receives the data and the events of a link. The functions are called on threads of the library.
-// They can send messages, but must neither close nor destroy the link.
+// Receives the data and the events of a link. The functions are called on threads of the library. A
+// sink can send messages inside these functions, but must neither close nor destroy the link there.
 class LinkSink {
  public:
   // The message is valid only during the call, because it is stored in the receive buffer.
@@ -56,7 +56,7 @@ struct ConnectReport {
   Step direct;
   Step holePunching;
   Step relay;
-  // How long the parts of these steps took, and the complete attempt:
+  // How long the parts of these steps took:
   base::milliseconds lanSearch{0};
   base::milliseconds connectDevice{0};
   base::milliseconds queryGateway{0};
@@ -65,11 +65,11 @@ struct ConnectReport {
   base::milliseconds connectRelay{0};
   base::milliseconds logIntoRelay{0};
   base::milliseconds openLink{0};
-  base::milliseconds total{0};
+  base::milliseconds total{0};  // duration of the complete attempt
 
   sockaddr_in p2pServer{};  // server that arranges hole punching and relays
   sockaddr_in relayServer{};
-  sockaddr_in device{};  // where the device's messages come from; this can be a relay
+  sockaddr_in device{};  // address from which the device's messages arrive; can be a relay
   bool isTcp = false;    // whether the device's messages arrive over TCP
   // The second address that the device has announced for hole punching.
   sockaddr_in secondDeviceAddress{};

@@ -83,8 +83,9 @@ bool RecordSearch::ReadPage(const RequestResult& answer) {
 
 replay_page_t* RecordSearch::FetchNextPage(std::stop_token stop) {
   if (totalRecords_ != 0 && nextRecord_ >= totalRecords_) return nullptr;
-  // The number of records to request. Devices expect the total number minus the size of the
-  // previous page, but at most one page.
+  // The number of records to request. Until the total number is known, this is a full page. After
+  // that, devices expect the total number minus the size of the previous page, but at most a full
+  // page.
   const uint32_t count =
       totalRecords_ == 0 ? kPageSize : std::min(kPageSize, totalRecords_ - lastPageSize_);
   std::string request = MakePayload(kSearch, selection_);
@@ -111,9 +112,9 @@ int StartFileSearch(ClientSession& session, std::string_view condition,
   return session.SendRequestAndWait(kFindFile, timeout, condition).result;
 }
 
-// Applications expect the fields of the record in a different order than the reply contains them.
-// The reply's payload has these fields (the number before a field is its offset):
-//   4 the record's last number; 8 the number before it; 12 the beginning of the record
+// In the reply, the parts of the record have another order than applications expect. The reply's
+// payload contains the record's last four bytes at offset 4, the four bytes before them at offset
+// 8, and the beginning of the record at offset 12.
 std::optional<std::string> FindNextFile(ClientSession& session, base::milliseconds timeout) {
   const RequestResult answer = session.SendRequestAndWait(kFindNextFile, timeout, PackNumbers({0}));
   const std::optional<Reply> reply = ReadReply(answer.reply);

@@ -57,9 +57,9 @@ class Sessions {
   std::optional<vlnk_callbacks_t> callbacks_;
   std::shared_ptr<LinkLibrary> library_;
   std::map<proc_context_t*, std::shared_ptr<proc_context_t>> sessions_;
-  // Closed sessions that may still be in use: a thread may still be closing the session, or may be
-  // inside the callback that has closed it. If the application closes such a session again, that
-  // call waits, too.
+  // Closed sessions that may still be in use, because a thread is still closing the session or is
+  // running one of its callbacks. If the application closes such a session again, the second call
+  // also waits until the session is closed.
   std::map<proc_context_t*, std::weak_ptr<proc_context_t>> closedSessions_;
 };
 

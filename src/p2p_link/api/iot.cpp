@@ -32,7 +32,7 @@ void RunOutsideCallback(std::function<void()> task) {
   }
 }
 
-// Changes the options for the links that are connected afterwards.
+// Changes the options of this client or device. They apply to links that are connected later.
 template <class Change>
 int ChangeOptions(const iot_t* handle, Change change) {
   const std::shared_ptr<iot_t> iot = instances().Find(handle);

@@ -15,8 +15,8 @@
 
 namespace p2p_link {
 
-// Whether this thread is inside a callback of the application. If so, this thread must not wait for
-// threads of the library, because it can be one of them.
+// True while the current thread is running a callback of the application. The thread may then be
+// one of the library's own threads, so it must not wait for these threads.
 inline thread_local bool isInCallback = false;
 
 template <class Function, class... Arguments>
@@ -27,7 +27,7 @@ void RunCallback(Function function, Arguments... arguments) {
   isInCallback = wasInCallback;
 }
 
-using DataCallback = void (*)(void* user, iot_link_t*, const void* data, unsigned long size);
+using DataCallback = void (*)(void* user, iot_link_t* link, const void* data, unsigned long size);
 
 }  // namespace p2p_link
 
@@ -37,8 +37,8 @@ struct iot_t final : p2p_link::Acceptor::Owner {
   iot_t(const iot_init_info_t& info, const iot_link_ops_t& callbacks);
   ~iot_t() { StopThreads(); }
 
-  // Stops all threads that call the application, except those of a client's links. These threads
-  // end when their link is closed.
+  // Stops all threads that call the application, except for the threads of a client's links. The
+  // thread of such a link ends when the link is closed.
   void StopThreads();
 
   // Returns false if the instance has the maximum number of links or is being closed.

@@ -16,8 +16,8 @@
 
 namespace p2p_link {
 
-// All functions may be called from any thread. Nothing is sent if the settings contain no cloud
-// log.
+// All functions can be called from any thread. Nothing is sent if the settings contain no server
+// for the cloud log.
 class CloudLog {
  public:
   using Record = std::vector<std::pair<std::string, std::string>>;

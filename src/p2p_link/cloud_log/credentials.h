@@ -18,16 +18,17 @@ struct Credentials {
   int64_t expiryTime = 0;  // seconds since 1970
 };
 
-// Returns the signature of a request. It proves to the servers of the SDK's maker that the request
-// comes from this client. The server has issued the request id and the nonce.
+// Returns the signature for a request to one of the servers of the SDK's maker. The signature
+// proves that the request comes from this client. The request id and the nonce must come from the
+// same server.
 std::string SignRequest(std::string_view requestId, std::string_view nonce);
 
 struct RequestSignature {
   std::string requestId;
   std::string signature;
 };
-// Requests a nonce from the server, and makes a signature with it that is valid for one request.
-// Returns nullopt if the server sends no nonce.
+// Gets a request id and a nonce from the server, and returns the signature for the next request to
+// this server. Returns nullopt if the server sends no nonce.
 std::optional<RequestSignature> GetRequestSignature(const std::string& server,
                                                     const std::atomic<bool>& stop);
 

@@ -28,8 +28,8 @@ class RunLogUploader {
   explicit RunLogUploader(LogOrigin origin) : origin_(std::move(origin)) {}
   ~RunLogUploader();  // discards the files that haven't been sent yet
 
-  // Adds a file to the queue and doesn't wait until it is sent. Returns false if there is no server
-  // or if the queue is full.
+  // Adds a file to the queue and doesn't wait until it is sent. Returns false if the queue is full
+  // or if the settings contain no log server.
   bool QueueFile(std::string text);
 
  private:
@@ -51,7 +51,7 @@ class RunLog {
  public:
   enum Level { kTrace, kInfo, kWarning, kError, kCritical };
   enum class Result { kDone, kBusy, kFull };
-  using Sink = std::function<void(Level, const std::string& line)>;
+  using Sink = std::function<void(Level level, const std::string& line)>;
 
   // The log has a maximum size in bytes. 0 means that there is no limit. The sink, if given,
   // receives every line, including the lines that are dropped because the log is full or locked.

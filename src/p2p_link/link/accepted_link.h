@@ -12,8 +12,8 @@ namespace p2p_link {
 // open request. The acceptor's thread receives the link's packets.
 class AcceptedLink final : public Link {
  public:
-  // wakeThread must wake the acceptor's thread. This function can be called even after the acceptor
-  // has been destroyed, because applications may still send.
+  // The function wakeThread must wake the acceptor's thread. Applications may still send messages
+  // after the acceptor has been destroyed, so it must be possible to call wakeThread even then.
   AcceptedLink(uint32_t session, std::function<void()> wakeThread)
       : session_(session), wakeThread_(std::move(wakeThread)) {}
 
@@ -26,8 +26,8 @@ class AcceptedLink final : public Link {
   SendResult TrySend(std::span<uint8_t> message, bool hasPriority) override;
   void ResumeReceiving() override { wakeThread_(); }
   void BeginClose() override { Close(); }
-  // Closes the link, but doesn't wait for the acceptor's thread. That thread can still make one
-  // more call to the sink.
+  // Closes the link without waiting for the acceptor's thread. After this, that thread may still
+  // call the sink one more time.
   void Close() override;
 
   // The following functions can be called only from the acceptor's thread.

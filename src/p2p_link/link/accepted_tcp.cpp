@@ -63,7 +63,7 @@ size_t AcceptedTcpConnection::ReadGreeting(std::span<uint8_t> bytes) {
   const std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
   if (text.size() <= 3) return 0;
   if (!text.starts_with("GET")) {
-    // A client without WebSocket begins with 20 bytes that have no meaning.
+    // A client that doesn't use WebSocket first sends 20 bytes that have no meaning. Skip them.
     hasReadGreeting_ = text.size() >= kOpenRequestSize;
     return hasReadGreeting_ ? kOpenRequestSize : 0;
   }

@@ -8,7 +8,7 @@ namespace p2p_link {
 // returns 0 until the client has sent its open request.
 class AcceptedTcpConnection final : public TcpConnection {
  public:
-  using OnOpen = std::function<void(const Connection&)>;
+  using OnOpen = std::function<void(const Connection& connection)>;
 
   AcceptedTcpConnection(base::Socket socket, OnOpen onOpen);
 

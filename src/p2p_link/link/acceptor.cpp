@@ -22,8 +22,8 @@ using base::Clock;
 
 constexpr size_t kMaxConnections = 200;
 constexpr size_t kMaxLinks = 100;
-// A client that hasn't sent anything for this time is lost. A client with 64 links sends a ping
-// over each link every 32 seconds, so this time must be longer.
+// A client counts as lost if it hasn't sent anything for this time. A client with 64 links sends a
+// ping over each link every 32 seconds, so this time must be longer.
 constexpr std::chrono::seconds kIdleTimeout{35};
 constexpr std::chrono::seconds kCloseTimeout{1};
 
@@ -182,8 +182,9 @@ bool Acceptor::OpenConnection(const std::shared_ptr<Connection>& connection,
 }
 
 void Acceptor::AcceptTcpClients() {
-  // Accept only a few clients at a time. For each new client, an old connection may be closed, but
-  // its socket is released only after this function has returned.
+  // Accept only a few clients in each call. Each new client can replace an old connection, but the
+  // old socket is released only after this function has returned. Without this limit, too many
+  // sockets could be open at the same time.
   constexpr int kMaxClients = 50;
   for (int i = 0; i < kMaxClients; ++i) {
     base::Socket client(accept4(listener_.fd(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC));
@@ -226,8 +227,8 @@ void Acceptor::CloseOlderConnection(const Connection& newConnection) {
 }
 
 // If there are too many connections, closes one that has no link, because clients normally open a
-// link immediately. Finds the host that has the most connections without a link, and closes the
-// oldest of them. So a single host can't block all others.
+// link immediately. Chooses the host that has the most connections without a link, and closes the
+// oldest of these connections. So a single host can't use up all connections.
 bool Acceptor::EnsureFreeConnectionSlot() {
   if (transport_.CountActiveConnections() < kMaxConnections) return true;
   static std::atomic<uint32_t> lastLoggedSecond = 0;
@@ -236,7 +237,7 @@ bool Acceptor::EnsureFreeConnectionSlot() {
   std::set<const Connection*> connectionsWithLinks;
   for (const auto& [session, link] : links_) connectionsWithLinks.insert(link->connection().get());
   // UDP clients can forge their addresses. So all clients whose address isn't validated are counted
-  // together, as if they had the same host. For them, the first value is true.
+  // together, as if they had the same host. The first value of Host is true for these clients.
   using Host = std::pair<bool, in_addr_t>;
   const auto hostOf = [](const Connection* each) {
     const bool isUnvalidated = !each->isTcp() && !each->isOpen();
@@ -264,9 +265,9 @@ bool Acceptor::EnsureFreeConnectionSlot() {
   return true;
 }
 
-// If there are too many links, closes one: on the host with the most links, the link that has
-// received nothing for the longest time. But if the new client's host has nearly as many links,
-// this link is closed only if its client is lost.
+// If there are too many links, chooses the host that has the most links, and closes its link that
+// has received nothing for the longest time. But if the new client's host has nearly as many links,
+// a link is closed only if its client is lost.
 bool Acceptor::EnsureFreeLinkSlot(const Connection& newConnection) {
   if (links_.size() < kMaxLinks) return true;
   static std::atomic<uint32_t> lastLoggedSecond = 0;

@@ -38,7 +38,7 @@ class Acceptor {
     virtual void OnPacket(const Packet& packet, const sockaddr_in& from,
                           Connection* connection) = 0;
     // Returns whether this is the connection to the P2P server.
-    virtual bool IsServerConnection(const Connection&) = 0;
+    virtual bool IsServerConnection(const Connection& connection) = 0;
     // Sends everything that is due and checks for timeouts. Returns when to call this function
     // again.
     virtual base::Clock::time_point RunDueTasks(base::Clock::time_point now) = 0;
@@ -97,9 +97,11 @@ class Acceptor {
   // links.
   bool IsServerConnection(const Connection& connection) const;
   void CloseOlderConnection(const Connection& newConnection);
-  // These functions are called before a new connection or link is added. If there are too many,
-  // they close an old one. They return false if none of the old ones may be closed.
+  // Must be called before a connection is added. If there are too many connections, closes an old
+  // one. Returns false if none of them may be closed.
   bool EnsureFreeConnectionSlot();
+  // Must be called before a link is added. If there are too many links, closes an old one. Returns
+  // false if none of them may be closed.
   bool EnsureFreeLinkSlot(const Connection& newConnection);
   void OnMessage(std::span<const uint8_t> message, const sockaddr_in& from, Connection& connection);
   void OnDatagram(std::span<const uint8_t> datagram, const sockaddr_in& from);

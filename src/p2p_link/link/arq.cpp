@@ -177,9 +177,9 @@ Clock::time_point Arq::SendDueDatagrams(Clock::time_point now) {
   const uint32_t time = ToTimestamp(now);
   Time next = Time::max();
 
-  // Don't acknowledge anything until the peer's address is validated. Without acknowledgements, the
-  // peer sends its data again. This helps, because this side may answer an unvalidated address only
-  // with a few times as many bytes as it has received.
+  // Don't acknowledge anything until the peer's address is validated. The peer then sends its data
+  // again. This helps, because this side may send only a few times as many bytes to an unvalidated
+  // address as it has received from there.
   if (isPeerValidated_ && acknowledgeAt_ <= now) AppendAcknowledgements();
   if (isPeerValidated_ && !acknowledgements_.empty()) next = acknowledgeAt_;
   if (mustReportWindow_) AppendSegment(kWindowReport, 0, time, 0);

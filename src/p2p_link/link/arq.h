@@ -49,7 +49,7 @@ class Arq {
         maxInFlight_(maxInFlight),
         congestionWindow_(maxInFlight) {}
 
-  // Queues the message, which is sent later.
+  // Queues the message. SendDueDatagrams sends it.
   void Send(std::span<const uint8_t> message);
   // Returns how many fragments haven't been sent yet.
   size_t queuedFragments() const { return queue_.size(); }
@@ -57,9 +57,10 @@ class Arq {
   // yet.
   size_t unacknowledgedFragments() const { return queue_.size() + inFlight_.size(); }
 
-  // Doesn't trust the peer's address until the peer has acknowledged a fragment with the correct
-  // time of sending. A peer with a forged address doesn't receive the fragment, and can't guess the
-  // time, because each conversation's clock starts at a random value.
+  // Treats the peer's address as forged until the peer has acknowledged a fragment. The
+  // acknowledgement must contain the time when the fragment was sent. A peer with a forged address
+  // doesn't receive the fragment. It can't guess the time either, because each conversation's clock
+  // starts at a random value.
   void RequirePeerValidation() { isPeerValidated_ = false; }
   bool isPeerValidated() const { return isPeerValidated_; }
 
@@ -142,9 +143,9 @@ class Arq {
   uint32_t shortestRoundTrip_ = UINT32_MAX;
   base::milliseconds timeoutMargin_{10};  // added to the round trip time to get the timeout
   Time lastAcknowledgement_{};
-  // The latest transmission that the peer has acknowledged, and its round trip time. At first, the
-  // round trip time is a guess.
+  // The latest transmission that the peer has acknowledged.
   std::optional<Transmission> newestAcknowledged_;
+  // The round trip time of newestAcknowledged_. Until the first measurement, this is a guess.
   base::milliseconds newestRoundTrip_{190};
   CongestionWindow congestionWindow_;
   uint32_t firstTimestamp_ = 0;  // timestamp of the first fragment

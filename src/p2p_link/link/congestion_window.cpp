@@ -22,8 +22,8 @@ void CongestionWindow::OnFragmentLost(Time sentAt) {
   if (sentAt >= sample_.start && sentAt < sample_.end) ++sample_.lostCount;
 }
 
-// While the limit is reached, doubles it in each round trip. After the limit was lowered for the
-// first time, it grows more slowly.
+// If as many fragments are in flight as the limit allows, raises the limit, so that it doubles in
+// each round trip. After the limit has been lowered for the first time, it grows more slowly.
 void CongestionWindow::OnFragmentAcknowledged() {
   if (isFull_)
     maxInFlight_ = std::min(upperLimit_, maxInFlight_ + (hasLostTooMuch_ ? 1.0 / 16 : 1));

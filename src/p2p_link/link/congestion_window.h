@@ -24,10 +24,10 @@ class CongestionWindow {
   // Sets whether the number of fragments in flight has reached the limit. The limit grows only
   // while this is true.
   void SetFull(bool isFull) { isFull_ = isFull; }
-  // Lowers the limit if too many fragments were lost. Must be called before fragments are sent.
-  // lossTimeout is the time after which a fragment counts as lost. isDelayed means that round trips
-  // take much longer than at first, which shows that the network is overloaded. Fewer losses are
-  // tolerated then.
+  // Lowers the limit if too many fragments were lost. Must be called before fragments are sent. A
+  // fragment counts as lost after lossTimeout. The last parameter says whether round trips take
+  // much longer than at first. This shows that the network is overloaded, so fewer losses are
+  // tolerated.
   void AdjustToLosses(Time now, base::milliseconds lossTimeout, bool isDelayed);
 
  private:

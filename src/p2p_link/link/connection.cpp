@@ -9,7 +9,7 @@
 namespace p2p_link {
 
 // Logs when a connection is opened, and when an open connection is closed. Failed attempts to open
-// one aren't logged, because unknown hosts could fill the log with them.
+// a connection aren't logged, because unknown hosts could fill the log with them.
 void Connection::SetState(State state) {
   State before = state_;
   do {

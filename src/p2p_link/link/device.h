@@ -16,7 +16,7 @@ namespace p2p_link {
 // After Listen() has returned, all functions can be called from any thread.
 class Device {
  public:
-  // The device uses the options of the library when it is registered.
+  // The library provides the options for registering the device.
   Device(Acceptor::Owner& owner, std::shared_ptr<LinkLibrary> library, const iot_init_info_t& info);
   ~Device() { StopThreads(); }
 

@@ -21,8 +21,8 @@ constexpr auto kClientTimeout = 10s;
 constexpr auto kDeviceTimeout = 30s;
 constexpr auto kAttemptTimeout = 6s;
 constexpr int kMaxAttempts = 4;
-// The code of this error in responses to clients. In responses to devices, the same number has
-// another meaning.
+// With this error code, the gateway tells a client that the device is unknown. In responses to
+// devices, the same number has another meaning.
 constexpr int kDeviceUnknownError = 1008;
 
 struct HttpResult {

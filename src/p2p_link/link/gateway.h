@@ -14,13 +14,13 @@ struct GatewayResponse {
   // kOk, or the reason why the request has failed. If it has failed, the other members are empty.
   int result = 0;
   PeerAddress server;
-  sockaddr_in echoServer{};  // tells peers their public addresses
+  sockaddr_in echoServer{};  // a server that tells peers their public addresses
   bool tcpOnly = false;
   uint32_t session = 0;
-  // Keys for the connections to the P2P server, to the device and to a relay:
-  uint32_t serverKey = 0;
-  uint32_t deviceKey = 0;
-  uint32_t relayKey = 0;
+  // Each connection has a key, a number that identifies it.
+  uint32_t serverKey = 0;  // key for the connection to the P2P server
+  uint32_t deviceKey = 0;  // key for the connection to the device
+  uint32_t relayKey = 0;   // key for the connection to a relay
 };
 
 GatewayResponse QueryGateway(const std::string& uid, const LinkOptions& options,

@@ -13,7 +13,8 @@ namespace p2p_link {
 class KeepAlive {
  public:
   using Time = base::Clock::time_point;
-  using Send = std::function<bool(const Packet&)>;  // returns false if the packet can't be sent
+  // Returns false if the packet can't be sent.
+  using Send = std::function<bool(const Packet& packet)>;
 
   // "uid" is the device's id. The ticket is a number that both peers send in their pings and
   // answers. Each answer increases it.

@@ -68,8 +68,8 @@ LanSearchResult LanSearch::FindDevice(const std::string& uid, const std::atomic<
     BroadcastQuery();
     socket_->Send(soupQuery, BroadcastAddress(base::settings().soupDiscoverPort));
     lock.lock();
-    // First wait for a new answer, because the device may have a new address. If there is none, use
-    // an earlier answer, because some devices answer slowly.
+    // First wait for a new answer, because the device may have a new address. If no new answer
+    // arrives, use an earlier one, because some devices answer slowly.
     const auto knownDevice = [&] {
       return knownDevices_.contains(id) ? knownDevices_[id] : KnownDevice{};
     };

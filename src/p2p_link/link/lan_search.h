@@ -28,9 +28,9 @@ struct LanSearchResult {
   PeerAddress address;
 };
 
-// The client's side of the search. The first call starts a thread, which repeats the search every
+// The client's side of the search. The first search starts a thread, which repeats the search every
 // few seconds and remembers all devices that have answered. So even devices that answer slowly are
-// found. The thread ends when it hasn't been needed for a minute. All functions can be called from
+// found. The thread ends when nobody has searched for a minute. All functions can be called from
 // any thread.
 class LanSearch {
  public:

@@ -53,7 +53,7 @@ enum class Command : uint32_t {
   kDeviceRelayLoginAnswer = 35,
   kRelayLogin = 36,  // client to relay
   kRelayLoginAnswer = 37,
-  kChosenRelayRequest = 42,  // client to P2P server: asks for a certain relay
+  kChosenRelayRequest = 42,  // client to P2P server: asks for the relay with this address
   kUrgentData = 43,
   kUnreadable = 0xFFFFFFFF,  // marks a message without a valid header
 };

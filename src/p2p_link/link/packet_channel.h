@@ -14,8 +14,8 @@ namespace p2p_link {
 // Only one thread at a time can connect or receive. All threads can send.
 class PacketChannel {
  public:
-  using PacketHandler = std::function<void(const Packet&, const sockaddr_in& from)>;
-  using AnswerCheck = std::function<bool(const Packet&, const sockaddr_in& from)>;
+  using PacketHandler = std::function<void(const Packet& packet, const sockaddr_in& from)>;
+  using AnswerCheck = std::function<bool(const Packet& packet, const sockaddr_in& from)>;
 
   // A caller that sets the stop flag must also call WakeThread().
   explicit PacketChannel(const std::atomic<bool>& stop) : stop_(stop), transport_(stop) {}
@@ -52,7 +52,8 @@ class PacketChannel {
     return transport_.LocalAddressFor(destination);
   }
 
-  // While receiving is paused, no messages are passed on, and the peer soon has to wait.
+  // While receiving is paused, no messages are passed on. The peer has to wait when the receive
+  // buffer is full.
   void SetReceivingPaused(bool isPaused) { transport_.SetReceivingPaused(isPaused); }
   // Waits for packets, at most until the deadline, and passes them to the handler.
   void ReceivePackets(base::Clock::time_point deadline, const PacketHandler& handler);

@@ -182,7 +182,7 @@ void Registration::WaitUntilOffline(const std::string& id, Connection& server) {
 }
 
 // Logs the device out. Otherwise, the server would continue to tell clients that they can connect
-// to it.
+// to the device.
 void Registration::SendCloseMessage(Connection& server) {
   std::unique_lock lock(mutex_);
   const uint32_t ticket = keepAlive_ ? keepAlive_->ticket() : 0;
@@ -323,7 +323,7 @@ void Registration::StartJoiningRelay(const Packet& packet, Connection& server) {
 //    40       address field of the relay
 void Registration::JoinRelay(const Packet& offer, const std::vector<uint8_t>& offerPayload,
                              Connection& server) {
-  constexpr uint32_t kSeparateRelay = 1;  // for other kinds, the P2P server itself relays
+  constexpr uint32_t kSeparateRelay = 1;  // for all other kinds, the P2P server itself is the relay
   if (offerPayload.size() < 40 + kAddressSize) return;
   std::shared_ptr<Connection> relay = server.shared_from_this();
   if (ReadNumberAt(offerPayload, 36) == kSeparateRelay) {

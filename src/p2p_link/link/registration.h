@@ -44,7 +44,7 @@ class Registration final : public Acceptor::ServerPacketHandler {
     Command answerCommand;
     std::optional<Answer> answer;
   };
-  using AnswerCheck = std::function<bool(const Answer&)>;
+  using AnswerCheck = std::function<bool(const Answer& answer)>;
 
   void RunThread();
   void RegisterAndStayOnline(const iot_init_info_t& device);
@@ -88,10 +88,9 @@ class Registration final : public Acceptor::ServerPacketHandler {
   // Guarded by mutex_:
   std::optional<iot_init_info_t> deviceInfo_;
   std::list<PendingRequest> pendingRequests_;
-  // The connection to the P2P server, and its keep-alive:
-  std::shared_ptr<Connection> server_;
-  std::optional<KeepAlive> keepAlive_;
-  int relayThreads_ = 0;  // number of threads that are connecting to relays
+  std::shared_ptr<Connection> server_;  // the connection to the P2P server
+  std::optional<KeepAlive> keepAlive_;  // for this connection; can be switched off
+  int relayThreads_ = 0;                // number of threads that are connecting to relays
 
   std::thread thread_;
 };

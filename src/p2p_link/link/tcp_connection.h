@@ -51,7 +51,7 @@ class TcpConnection : public Connection {
   // Sets "block" to the content of the next WebSocket frame or, without WebSocket, to the next
   // "size" bytes. Returns how many bytes were used, or 0 if more bytes must arrive first.
   size_t ReadBlock(std::span<uint8_t> bytes, size_t size, std::span<uint8_t>& block);
-  // Sends the block without a message header. If WebSocket is used, the block is still sent in a
+  // Sends data without a message header. If WebSocket is used, the data is still sent in a
   // WebSocket frame.
   void SendBlock(std::string_view block);
 
@@ -81,7 +81,7 @@ class TcpConnection : public Connection {
   size_t receivedSize_ = 0;  // number of received bytes; receiveBuffer_ can be larger
 };
 
-// A TCP connection that this side opens.
+// A TCP connection that this side opens. Always uses WebSocket frames.
 class OpeningTcpConnection final : public TcpConnection {
  public:
   OpeningTcpConnection(base::Socket socket, uint32_t key);

@@ -11,8 +11,8 @@
 
 namespace p2p_link {
 
-// The IP address and the ports of a peer. A port is 0 if the peer doesn't accept connections over
-// this protocol.
+// The IP address and the ports of a peer. udpPort is 0 if the peer can't be reached over UDP, and
+// tcpPort is 0 if it can't be reached over TCP.
 struct PeerAddress {
   in_addr ip{};
   uint16_t udpPort = 0;
@@ -42,7 +42,7 @@ class Transport {
   // Passes a new connection to the thread that runs the transport, and waits until the connection
   // is open. Returns false if this takes longer than the limit.
   using ConnectionOpener =
-      std::function<bool(const std::shared_ptr<Connection>&, base::milliseconds limit)>;
+      std::function<bool(const std::shared_ptr<Connection>& connection, base::milliseconds limit)>;
   // Opens a connection from a thread that doesn't run the transport. The function "open" must wait
   // until the connection is open. Setting "stop" cancels the attempt.
   std::shared_ptr<Connection> Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly,
@@ -72,7 +72,8 @@ class Transport {
   // Returns the local address from which datagrams to this destination are sent.
   sockaddr_in LocalAddressFor(const sockaddr_in& destination) const;
 
-  // While receiving is paused, no messages are passed on, and the peer soon has to wait.
+  // While receiving is paused, no messages are passed on. The peer has to wait when the receive
+  // buffer is full.
   void SetReceivingPaused(bool isPaused) { isReceivingPaused_ = isPaused; }
   // Waits for messages, at most until the deadline, and passes them to the handler. Can return
   // earlier without a message. Also sends everything that is due.

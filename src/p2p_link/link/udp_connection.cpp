@@ -16,7 +16,7 @@ using base::Clock;
 constexpr size_t kMaxQueuedFragments = 5120;
 constexpr std::chrono::seconds kSendQueueTimeout{5};
 constexpr std::chrono::seconds kOpenTimeout{3};
-// If the peer has opened the connection, it is closed after this time without data.
+// A connection that the peer has opened is closed after this time without data.
 constexpr std::chrono::seconds kIdleTimeout{21};
 
 // A peer can forge its address, so that this side sends data to another host. Therefore, before the
@@ -89,9 +89,9 @@ void UdpConnection::CloseGracefully(bool hasPeerClosed) {
   sendQueueChanged_.notify_all();
 }
 
-// Returns whether the datagram opens a new connection of the same client, which can have the same
-// address and key as this one. During the first three seconds, the datagram may be a late copy of
-// the request that has opened this connection, so the function returns false.
+// Returns whether the datagram is the open request of a new connection. A client that connects
+// again can use the same address and key as before. During the first three seconds, returns false,
+// because the datagram may be a late copy of the request that has opened this connection.
 bool UdpConnection::StartsNextConversation(std::span<const uint8_t> datagram) const {
   return role_ == kAccepts && Clock::now() >= start_ + kOpenTimeout &&
          Arq::StartsConversation(datagram) &&
