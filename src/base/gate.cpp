@@ -9,12 +9,13 @@
 
 namespace base {
 
-// The threads that are waiting for the callbacks of a gate or for another thread. From this list, a
-// gate recognises when threads would wait for each other forever.
+// All threads that are waiting for a gate's callbacks or for another thread. All gates share this
+// list. It shows whether a thread that begins to wait would cause a deadlock.
 struct Gate::WaitingThreads {
   struct Waiter {
     const Gate* gate;  // null if the thread isn't waiting for callbacks
-    // Threads that have finished the gate's callbacks are removed from this list.
+    // The threads that the waiting thread is waiting for. A thread is removed from this list when
+    // it has finished its callbacks of the gate.
     std::vector<std::thread::id> awaitedThreads;
   };
 
@@ -30,8 +31,8 @@ struct Gate::WaitingThreads {
     changed.notify_all();
   }
 
-  // Returns true if "thread" is waiting for "other", directly or through further threads, or if
-  // both are the same thread.
+  // Returns whether "thread" is waiting for "other", either directly or because it is waiting for a
+  // thread that waits for "other". Also returns true if both are the same thread.
   bool MustWaitFor(std::thread::id thread, std::thread::id other) const {
     std::vector<std::thread::id> chain{thread};
     for (size_t i = 0; i < chain.size(); ++i) {
@@ -45,8 +46,8 @@ struct Gate::WaitingThreads {
     return false;
   }
 
-  // Returns whether the calling thread can stop waiting. This is the case when all threads in its
-  // awaitedThreads are themselves waiting for the calling thread, or when the list is empty.
+  // Returns whether the calling thread can stop waiting. This is the case when every thread that it
+  // is waiting for has finished, or is itself waiting for the calling thread.
   bool CanContinue() const {
     const auto self = std::this_thread::get_id();
     return std::ranges::all_of(all.at(self).awaitedThreads,

@@ -9,9 +9,9 @@
 
 namespace base {
 
-// Runs callbacks until it is closed. An object closes its gate before it is destroyed, and the gate
-// waits until the running callbacks have returned. If threads would wait for each other forever,
-// the gate notices this and doesn't wait. All functions are thread-safe.
+// Runs the callbacks of an object. The object must close its gate before it is destroyed. Closing
+// the gate prevents new callbacks, and waits until the running callbacks have returned. If this
+// wait would be a deadlock, the gate notices it and doesn't wait. All functions are thread-safe.
 class Gate {
  public:
   // Runs the callback "call" on the calling thread, unless the gate is closed.
@@ -26,8 +26,9 @@ class Gate {
   // callback that has called this function, or that is itself waiting for the calling thread: this
   // would be a deadlock. Returns false if such a callback is still running.
   bool CloseAndWaitForCallbacks();
-  // Opens the gate again, so that it runs callbacks. Can be called while another thread is still
-  // closing the gate: that thread waits only for the callbacks that had started before.
+  // Opens the gate again, so that it runs callbacks. Can be called even while another thread is
+  // waiting in CloseAndWaitForCallbacks. That thread doesn't wait for callbacks that start after
+  // this call.
   void Open();
 
   // Returns whether the calling thread is running one of this gate's callbacks.
@@ -37,12 +38,14 @@ class Gate {
   // false only on timeout.
   bool WaitForCallbacksOfThread(std::thread::id thread, milliseconds timeout);
 
-  // Runs "wait", a function that blocks until the given thread has done something. A callback must
-  // use this when it waits for another thread. Otherwise there would be a deadlock if the other
-  // thread closed the callback's gate: each of them would wait for the other.
+  // Calls "wait", a function that blocks until the given thread has done something. A callback that
+  // waits for another thread must call this function. If the other thread then closes the
+  // callback's gate, the gate knows that the callback is waiting for this thread, and prevents a
+  // deadlock.
   static void WaitWithoutDeadlock(std::thread::id thread, const std::function<void()>& wait);
-  // Joins a thread. Callbacks must use this instead of thread.join(), because the thread may be
-  // closing the callback's gate and waiting for the callback.
+  // Joins a thread. A callback must use this instead of thread.join(). Otherwise there would be a
+  // deadlock if the thread closed the callback's gate, because the gate would wait for the
+  // callback.
   static void JoinWithoutDeadlock(std::thread& thread) {
     WaitWithoutDeadlock(thread.get_id(), [&] { thread.join(); });
   }

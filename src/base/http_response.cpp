@@ -14,7 +14,7 @@ namespace base {
 
 std::optional<HttpResponse> ParseHttpHead(std::string_view received) {
   // The headers end with an empty line. Find out first whether the server ends lines with "\r\n" or
-  // with "\n", because the body can contain empty lines of the other kind.
+  // with "\n". Otherwise, an empty line in the body could be taken for the end of the headers.
   const bool hasCr = received.find("\r\n\r\n") < received.find("\n\n");
   const std::string_view emptyLine = hasCr ? "\r\n\r\n" : "\n\n";
   const size_t end = received.find(emptyLine);

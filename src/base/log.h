@@ -48,16 +48,20 @@ class Log {
 // Writes a line to standard error. If standard error is a pipe that is full, drops the text instead
 // of waiting.
 void WriteToConsole(int level, std::string_view line);
-// Sets the highest level that any library may write to standard error. 0 turns this output off.
+// Sets the highest level that any library may write to standard error. 0 turns this output off,
+// even for errors.
 void SetConsoleThreshold(int level);
 
 // These functions return text for the prefix of a log line.
 std::string GetTimeForLog();      // local time, such as "2026-03-07 14:05:09.042"
 std::string GetThreadIdForLog();  // process id and thread id, such as "1200:1201"
 
-// Returns true for the first call in each second. Call this before writing a log line that unknown
-// hosts can trigger, and write the line only if the result is true. Then they can't flood the log.
-// The variable stores the second of the last call. Each such log line needs its own variable.
+// Returns true for the first call in each second, and false for all other calls. Call this before
+// writing a log line that unknown hosts can trigger, and write the line only if the result is true.
+// Otherwise, these hosts could flood the log.
+//
+// Each log line needs its own variable "lastLogSecond", in which this function stores the time of
+// the last call.
 bool AllowLogOncePerSecond(std::atomic<uint32_t>& lastLogSecond);
 
 extern Log pluginLog;  // the log of the plug-in itself

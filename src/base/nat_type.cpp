@@ -10,17 +10,27 @@
 namespace base {
 namespace {
 
-// The layout of STUN messages, by byte offset. Numbers are big-endian.
+// The layout of STUN messages. The numbers on the left are byte offsets. Numbers in messages are
+// big-endian. A message consists of these fields:
 //
-//   Message:    0 u16 type, 2 u16 total size of the attributes, 4 id (16 bytes, the same in request
-//               and response), 20 attributes
-//   Attribute:  0 u16 type, 2 u16 size of the value, 4 value
-//   Attribute with an address:  5 u8 1 for IPv4, 6 u16 port, 8 u32 IPv4 address
+//    0  u16  type
+//    2  u16  total size of the attributes
+//    4       id, 16 bytes, the same in request and response
+//   20       attributes
+//
+// An attribute consists of these fields. The last three are only in attributes with an address:
+//
+//    0  u16  type
+//    2  u16  size of the rest of the attribute
+//    5  u8   1 for IPv4
+//    6  u16  port
+//    8  u32  IPv4 address
 constexpr uint16_t kBindingResponse = 0x0101;
 constexpr uint16_t kMappedAddress = 1;
 constexpr uint16_t kAlternateServerAddress = 5;
-// What the server has to change for its response. A STUN server has two addresses and two ports. It
-// normally responds from the address and the port to which the request was sent.
+// A STUN server has two addresses and two ports. Normally it responds from the address and the port
+// that received the request. With these values, a request asks for a response from the other port,
+// or from the other address and port.
 enum Change { kNothing = 0, kPort = 2, kAddressAndPort = 6 };
 
 struct StunResponse {
@@ -56,8 +66,8 @@ std::optional<StunResponse> ReadResponse(std::string_view message, std::string_v
 
 // Repeats a request until the server responds. Returns nullopt if no response arrives.
 //
-// Some servers can't change their address or port, and respond from the usual address in spite of
-// the request. Such a response says nothing about the router, so it is ignored.
+// Some servers can't respond from another address or port, and use the normal ones even if the
+// request asks for others. Such a response is ignored, because it says nothing about the router.
 std::optional<StunResponse> QueryServer(UdpSocket& socket, const sockaddr_in& server,
                                         Change change) {
   std::string id;

@@ -21,7 +21,9 @@ struct Settings {
 
   // Cloud servers, with which the library device_link finds devices. A server isn't used if its
   // host name is empty.
-  std::string gatewayHost;  // the server that knows with which cloud server a device is registered
+
+  // The server that knows with which cloud server each device is registered.
+  std::string gatewayHost;
   uint16_t gatewayPort = 60606;
   uint16_t cloudServerPort = 60101;
   // On this port, cloud servers answer queries for the public address of a device.
@@ -30,10 +32,10 @@ struct Settings {
   uint16_t serverListPort = 80;
   std::string relayProxyHost;  // host name of the WebSocket relay
   uint16_t relayProxyPort = 81;
-  std::string stunServer;  // tests which datagrams this machine's router accepts, see nat_type.h
+  std::string stunServer;  // used to find out the type of this machine's router, see nat_type.h
   AesKey relayKey{};       // encrypts the device ids that are sent to RUDP relays
-  // If a device sends no data for this long during live video, the client sends it a request, to
-  // find out whether the device still responds.
+  // If a device sends no data for this long during live video, the client sends a request to find
+  // out whether the device still responds.
   int deviceKeepAliveDelayMs = 30'000;
 
   // Addresses and ports for searches on the local network.
@@ -47,15 +49,17 @@ struct Settings {
   std::string cameraSetupUri;
   std::string cameraSetupResponse;
 
-  // The following settings are for UIDL devices, which have a 20-character id. The key scrambles
-  // all messages between clients, devices and servers.
+  // The following settings are for UIDL devices, which have a 20-character id.
+
+  // Scrambles all messages between clients, devices and servers.
   std::array<uint8_t, 16> uidlKey{};
   uint16_t uidlSearchPort = 32761;
   std::vector<std::string> uidlMasters;  // host names of the master servers
   uint16_t uidlMasterPort = 10240;
   // IP addresses of master servers. They are used if a host name in uidlMasters can't be resolved.
   std::vector<std::string> uidlFallbackMasters;
-  // Web servers. If one of them accepts a connection, this machine has an internet connection.
+  // Web servers. The client connects to them to find out whether this machine has an internet
+  // connection.
   std::vector<std::string> uidlNetworkCheckHosts;
   // The TCP ports of the master servers: the first port is for the first server, the second port
   // for the second server, and so on. They differ, because many networks block some ports.
@@ -72,7 +76,9 @@ struct Settings {
   //    8  a relay, over UDP, or over TCP if UDP fails
   //   16  a relay, over TCP
   int linkType = 0;
-  std::string linkGatewayHost;  // returns the address of a device's server; not used if empty
+  // This server returns the address of the server with which a device is registered. It isn't used
+  // if its host name is empty.
+  std::string linkGatewayHost;
   uint16_t linkGatewayPort = 80;
   // On this port, devices on the local network receive search requests.
   uint16_t linkSearchPort = 9015;

@@ -217,14 +217,15 @@ void IgnoreBrokenPipes() {
   struct sigaction action {};
   sigaction(SIGPIPE, nullptr, &action);
   if (action.sa_handler != SIG_DFL) return;
-  // Set an empty handler and not SIG_IGN, because programs that this process starts would inherit
-  // SIG_IGN.
+  // Set an empty handler instead of SIG_IGN. Programs that this process starts would inherit
+  // SIG_IGN, but they don't inherit a handler.
   action.sa_handler = [](int) {};
   sigaction(SIGPIPE, &action, nullptr);
 }
 
 void ReplaceClosedStandardStreams() {
-  // open() returns the lowest free descriptor, so this fills the gaps among the standard streams.
+  // open() returns the lowest free descriptor, so the first calls replace the closed standard
+  // streams.
   int fd = open("/dev/null", O_RDWR);
   while (fd >= 0 && fd <= STDERR_FILENO) fd = open("/dev/null", O_RDWR);
   if (fd >= 0) close(fd);

@@ -19,9 +19,9 @@ namespace base {
 
 // Manages one TCP connection at a time. When it is lost, the link can connect again.
 //
-// Send, TrySend, Disconnect and Close are thread-safe. Connect and UseSocket aren't: no other
-// thread may send at the same time. Once the receive thread is running, only this thread may call
-// them.
+// Send, TrySend, Disconnect and Close are thread-safe. Connect and UseSocket aren't: while one of
+// them runs, no other thread may send. Once the receive thread is running, only the receive thread
+// may call Connect and UseSocket.
 class TcpLink {
  public:
   TcpLink() = default;
@@ -60,8 +60,8 @@ class TcpLink {
   void Close();
   // Returns whether the calling thread is the receive thread.
   bool IsOnReceiveThread();
-  // Returns a flag that becomes true when Close is called. Pass it to functions that must stop
-  // then.
+  // Returns a flag that becomes true when Close is called. Blocking functions can use it as their
+  // stop flag.
   const std::atomic<bool>& closing() const { return closing_; }
   // Waits until the given time, and returns true. Returns false as soon as the link is closed.
   bool WaitUnlessClosed(Clock::time_point endTime);

@@ -11,7 +11,8 @@ namespace base {
 std::string Format(const char* format, ...) __attribute__((format(printf, 1, 2)));
 std::string FormatArguments(const char* format, va_list arguments);
 
-// Use this for text that an application passes to an exported function, because it can be null.
+// Returns the text, or an empty string if "text" is null. Use this for text that an application
+// passes to an exported function.
 inline std::string TextOrEmpty(const char* text) {
   return text ? text : "";
 }

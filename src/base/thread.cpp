@@ -24,8 +24,8 @@ BackgroundTasks& GetBackgroundTasks() {
   return NeverDestroyedSingleton<BackgroundTasks>();
 }
 
-// The body of each background thread. The thread ends when the queue is empty, and RunInBackground
-// starts a new one for the next task.
+// Runs the queued tasks, and returns when the queue is empty. Each background thread runs this
+// function once. RunInBackground starts a new thread when it is needed.
 void RunTasks() {
   BackgroundTasks& background = GetBackgroundTasks();
   std::unique_lock lock(background.mutex);
@@ -34,7 +34,8 @@ void RunTasks() {
     background.tasks.pop_front();
     lock.unlock();
     task();
-    // Destroy the objects that the task owns while the mutex is unlocked, because it can take long.
+    // Destroy the task and the objects that it owns before the mutex is locked again, because this
+    // can take long.
     task = nullptr;
     lock.lock();
   }

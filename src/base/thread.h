@@ -11,8 +11,7 @@ namespace base {
 bool StartThread(std::thread& thread, const char* name, std::function<void()> body);
 
 // Starts a thread that is never joined. Returns false if the system can't create another thread.
-// The body must own the objects that it uses. Otherwise, the owner of these objects must wait until
-// the body has returned.
+// All objects that the body uses must exist until it has returned.
 bool StartDetachedThread(const char* name, std::function<void()> body);
 
 // Runs the task on a background thread that is never joined. This is meant for clean-up that may

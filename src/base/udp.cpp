@@ -30,19 +30,19 @@ bool IsBroadcastOrMulticast(const sockaddr_in& address) {
 }
 
 // Returns the networks to which a broadcast or multicast must be sent. These are all local
-// networks. If none is found, returns one entry that contains only zeros, so that the system
-// chooses.
+// networks, because the system itself would choose only one network, or none if there is no
+// internet connection.
 //
-// Normally the choice can't be left to the system: it would send to only one network, or to none if
-// there is no internet connection.
+// If no local network is found, returns one entry that contains only zeros. In this case, the
+// system chooses the network.
 std::vector<LocalNetwork> GetNetworksForMulticast() {
   std::vector<LocalNetwork> networks = LocalNetworks();
   if (networks.empty()) networks.emplace_back();
   return networks;
 }
 
-// Sends a datagram to one network. The datagram contains this machine's address in this network,
-// so that hosts in the network can answer.
+// Sends a datagram to one network. The datagram's sender address is this machine's address in this
+// network, so that hosts in the network can answer.
 bool SendThroughNetwork(const LocalNetwork& network, int fd, std::string_view data,
                         const sockaddr_in& destination) {
   const in_pktinfo packetInfo{.ipi_ifindex = network.interface, .ipi_spec_dst = network.address};

@@ -19,8 +19,8 @@ struct Datagram {
   sockaddr_in from;
 };
 
-// Returns the IP address of this machine from which datagrams to the destination are sent. The port
-// in the result has no meaning.
+// Returns the address that this machine uses as the sender address of datagrams to the destination.
+// The port in the result has no meaning.
 sockaddr_in FindLocalAddressFor(const sockaddr_in& destination);
 
 // A local network to which this machine is connected.

@@ -37,9 +37,9 @@ std::optional<Login> VerifyDecode(std::string_view token, size_t maxLength) {
   }
   text.resize(std::min(text.find('\0'), text.size()));
 
-  // Split the text before decoding it, because the user name and the password can contain an
-  // encoded "&". If the "&" between the fields are encoded too, decode the text before splitting
-  // it.
+  // Normally, split the text before decoding it, because the user name and the password can contain
+  // an encoded "&". In some tokens, the "&" between the fields are encoded, too. Such a token can
+  // be split only after decoding.
   std::optional<Login> login = SplitLogin(text);
   if (login) {
     login = Login{url_decode(login->user), url_decode(login->password)};

@@ -13,8 +13,8 @@ struct Login {
   std::string password;
 };
 
-// Decrypts a token. Returns nullopt if the token is invalid, or if the user name or the password
-// has more than maxLength bytes.
+// Decrypts a token. Returns nullopt if the token is invalid, or if the user name or the password is
+// too long.
 //
 // Tokens are made as follows: The user name and the password are URL-encoded. The text
 // "...&user&password&..." is encrypted with AES-128 and Settings::tokenKey. The result is encoded

@@ -51,8 +51,9 @@ bool IsTooComplex(std::string_view text) {
     } else if (rest.starts_with("<![CDATA[")) {
       at = FindEndOf(text, "]]>", at);
     } else if (first == '?') {
-      // Refuse further declarations, which are invalid XML. If one contained a text such as "><!--"
-      // in quotes, this function would skip the tags after it, but the parser wouldn't.
+      // Refuse a second declaration, which is invalid XML. A text such as "><!--" in its quotes
+      // would look like the beginning of a comment here, but not to the parser. The tags after it
+      // would then be parsed without having been checked.
       return true;
     } else if (first == '/') {
       if (depth > 0) --depth;
@@ -71,9 +72,9 @@ bool IsTooComplex(std::string_view text) {
   return false;
 }
 
-// Removes the declaration at the beginning of a message, such as <?xml version="1.0"?>. The parser
-// would accept a ">" in the declaration's quotes, and could then read tags that IsTooComplex has
-// skipped.
+// Removes the declaration at the beginning of a message, such as <?xml version="1.0"?>. Otherwise,
+// a ">" in the quotes of a malicious declaration could hide tags from IsTooComplex, but not from
+// the parser.
 std::string_view WithoutDeclaration(std::string_view text) {
   const size_t begin = text.find('<');
   if (begin == kNotFound || !text.substr(begin).starts_with("<?")) return text;

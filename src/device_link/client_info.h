@@ -12,7 +12,7 @@ class ClientInfo {
  public:
   enum Index { kNatType, kClientType, kImei, kIsp, kBundleId, kVersion, kLibraryVersion };
 
-  // Sets one field of the information. A text that is too long is truncated. Returns 0, or -1 if
+  // Sets one field. If the text is too long, only its beginning is stored. Returns 0, or -1 if
   // "text" is null.
   static int SetClientInfo(const char* text, Index index);
   static std::string GetClientInfo(Index index);

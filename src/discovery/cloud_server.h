@@ -40,9 +40,9 @@ class CloudServerFinder {
       [this](const std::string& host, const Stop& stop) { return FetchServerList(host, stop); }};
 };
 
-// Queries the device's cloud server for the public address at which the device accepts connections
-// with the bubble protocol. Returns nullopt if the server doesn't answer, or if the device's router
-// has no open port for the device.
+// Asks the device's cloud server for the public address at which the device accepts connections
+// with the bubble protocol. Returns nullopt if the server doesn't answer, or if the device can't be
+// reached from the internet.
 Address FindPublicBubbleAddress(const std::string& deviceId, const sockaddr_in& cloudServer,
                                 const Stop& stop);
 

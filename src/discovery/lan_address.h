@@ -19,8 +19,7 @@ Address WithPort(Address address, uint16_t port);
 Address FindBubbleAddress(const std::string& deviceId, const Stop& stop);
 
 // The addresses at which a device accepts connections with the SOUP protocol, over TCP and over
-// RUX. One of them is nullopt if the device supports only the other. Both are nullopt if the device
-// wasn't found.
+// RUX. An address is nullopt if the device doesn't support this kind of connection or wasn't found.
 struct SoupAddresses {
   Address tcp;
   Address rux;

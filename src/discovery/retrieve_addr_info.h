@@ -30,7 +30,8 @@ class RetrieveAddrInfo {
   // or, if the device isn't found there, its public address. When isOffline becomes true, stops
   // searching for the public address.
   //
-  // If the device supports SOUP on the local network, returns nullopt, because SOUP is better.
+  // Returns nullopt if the device supports SOUP on the local network. The client should then use
+  // SOUP, which is better.
   virtual Address GetBubbleAddr(const std::string& id, const Stop& stop, const Stop& isOffline);
   // Returns the IP address of the WebSocket relay. The result is a text, because it can be an IPv4
   // or an IPv6 address. "id" isn't used: there is one relay for all devices.
@@ -49,8 +50,8 @@ class RetrieveAddrInfo {
 
   Address FindPublicBubbleAddress(const std::string& id, const Stop& stop);
 
-  // Don't change the order of these members: some of them use members above them, which must be
-  // destroyed later.
+  // Don't change the order of these members. Some lookups use members that are declared above them.
+  // These members must be destroyed last, and C++ destroys members in reverse order.
   discovery::HostAddresses hostAddresses_;
   // The IP addresses of WebSocket relays. The key is the host name.
   discovery::SharedLookup<std::optional<std::string>> relayProxies_;

@@ -17,9 +17,10 @@ namespace discovery {
 
 using Stop = std::atomic<bool>;
 
-// Looks up the answer to a key, such as the address of a host name, on a background thread, and
-// caches it. If several threads need the same answer at the same time, they share one lookup. The
-// type Answer must convert to bool: false means that nothing was found. Thread-safe.
+// Looks up answers by a key, for example the address of a host by its name. Each lookup runs on a
+// background thread, and its answer is cached. If several threads need the same answer at the same
+// time, they share one lookup. The type Answer must convert to bool: false means that nothing was
+// found. Thread-safe.
 template <class Answer>
 class SharedLookup {
  public:
@@ -43,8 +44,8 @@ class SharedLookup {
     changed_.wait(lock, [this] { return runningLookups_ == 0; });
   }
 
-  // Returns the cached answer. If there is none, starts a lookup and waits for the answer. Returns
-  // an empty answer when one of the stop flags becomes true.
+  // Returns the cached answer. If the answer is missing or outdated, starts a lookup and waits for
+  // its result. Returns an empty answer when one of the stop flags becomes true.
   template <class... Stops>
   Answer Get(const std::string& key, const Stops&... stops) {
     constexpr base::milliseconds kPollInterval{20};

@@ -19,15 +19,15 @@ constexpr size_t kCallbackOverhead = 256;  // approximate size of a queued callb
 void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data)> callback) {
   constexpr size_t kMaxQueuedBytes = 64 << 10;  // less than a second of video
   constexpr size_t kMaxQueuedBytesDuringRequests = 64 << 20;
-  // Post waits at most this long for a slow callback, and then allows a longer queue. The waiting
-  // thread is also needed to send keep-alive messages to the device.
+  // Post waits at most this long for a slow callback. Then it adds the data even if the queue is
+  // full, because the calling thread also has to send keep-alive messages to the device.
   constexpr std::chrono::seconds kMaxWait{2};
   constexpr base::milliseconds kShortRequest{20};
   Callback added{{}, std::move(callback)};
   std::unique_lock lock(mutex_);
-  // Waits until the queue has space. If a request has been pending for longer than kShortRequest,
-  // allows a longer queue. Shorter requests, such as PTZ commands, don't lengthen the queue,
-  // because a long queue delays the video.
+  // Waits until the queue has space. While a request is pending for longer than kShortRequest, the
+  // queue may become longer. This doesn't apply to shorter requests, such as PTZ commands, because
+  // a long queue delays the video.
   const auto waitForSpace = [&] {
     const auto deadline = base::Clock::now() + kMaxWait;
     while (isRunningCallback_ && queuedBytes_ >= kMaxQueuedBytes && !closed_) {
@@ -40,8 +40,9 @@ void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data
     queueChanged_.wait(lock,
                        [this] { return queuedBytes_ < kMaxQueuedBytesDuringRequests || closed_; });
   };
-  // The running callback may close a gate that this thread has entered. WaitWithoutDeadlock then
-  // prevents the two threads from waiting for each other.
+  // The running callback may close a gate while this thread is running one of the gate's other
+  // callbacks. The gate must know that this thread is waiting. Otherwise, both threads would wait
+  // for each other forever.
   if (queuedBytes_ >= kMaxQueuedBytes && !closed_)
     base::Gate::WaitWithoutDeadlock(thread_.get_id(), waitForSpace);
   if (closed_) return;

@@ -17,7 +17,7 @@
 
 namespace device_link {
 
-// All functions may be called from any thread, but Close must not be called inside a callback.
+// All functions are thread-safe, but a callback must not call Close.
 class CallbackThread {
  public:
   using Data = std::span<uint8_t>;
@@ -29,9 +29,10 @@ class CallbackThread {
   // fall far behind live video.
   void Post(std::span<const uint8_t> data, std::function<void(Data)> callback);
   // Returns another pointer to the same device, for a caller that sends a request and waits for the
-  // answer. While the caller keeps this pointer, Post queues much more data without waiting. This
-  // prevents a deadlock: the answer may arrive after that data, and the running callback may itself
-  // be waiting for the answer.
+  // answer. While this pointer exists, Post accepts much more data before it waits.
+  //
+  // This prevents a deadlock: the receive thread would wait in Post for a slow callback. The
+  // callback could be waiting for the answer, which only the receive thread can read.
   template <class Device>
   std::shared_ptr<Device> AllowLongQueueWhileInUse(const std::shared_ptr<Device>& device) {
     return {device.get(), [device, pendingRequest = AddPendingRequest()](Device*) {}};
@@ -49,8 +50,8 @@ class CallbackThread {
   void RunCallbacks();
   std::shared_ptr<void> AddPendingRequest();
 
-  // Every caller that is waiting for the device has a copy of this pointer, so the number of copies
-  // shows whether requests are pending. A copy can exist longer than this object.
+  // Every caller that is waiting for the device's answer has a copy of this pointer. The number of
+  // copies shows whether requests are pending. A copy can exist longer than this object.
   const std::shared_ptr<void> pendingRequests_ = std::make_shared<char>();
 
   std::mutex mutex_;
@@ -58,7 +59,7 @@ class CallbackThread {
   std::condition_variable queueChanged_;  // Post waits for this when the queue is full
   // Guarded by mutex_:
   std::deque<Callback> queue_;
-  // Size of the queued callbacks and their data, which Post limits.
+  // Size of the queued callbacks and their data. Post waits when this becomes too large.
   size_t queuedBytes_ = 0;
   // Buffers of finished callbacks. They are reused because allocating memory takes longer than
   // copying the data.

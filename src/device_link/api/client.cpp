@@ -116,7 +116,7 @@ class Client final : public IClient, private device_link::ClientSink {
     const auto protocol = ProtocolForRequest();
     return protocol ? call(*protocol) : -1;
   }
-  // CallSink calls the application's sink on this thread, PostToSink on the callback thread.
+  // CallSink calls the application's sink on the calling thread, PostToSink on the callback thread.
   void CallSink(const std::function<void(IClientSink&)>& call);
   void PostToSink(std::span<const uint8_t> data,
                   std::function<void(IClientSink&, void* data)> call);
@@ -137,10 +137,11 @@ class Client final : public IClient, private device_link::ClientSink {
   std::mutex mutex_;
   // Guarded by mutex_:
   State state_ = kDisconnected;
-  bool isConnectReported_ = false;     // the sink was notified of the connection
+  bool isConnectReported_ = false;     // the sink was notified that the device is connected
   bool isDisconnectReported_ = false;  // the sink was notified that the client is closed
   std::shared_ptr<Receiver> receiver_ = std::make_shared<Receiver>(&emptySink_);
-  int channel_ = -1;  // channel and stream of the live video, or -1
+  // Channel and stream of the live video, or -1 if there is none.
+  int channel_ = -1;
   int stream_ = -1;
   std::string relayHost_;
   unsigned short relayPort_ = 0;
@@ -152,7 +153,7 @@ class Client final : public IClient, private device_link::ClientSink {
 };
 
 Client::~Client() {
-  // Must be joined first, because this thread joins the other threads itself.
+  // Join closeThread_ first, because it joins the other threads itself.
   JoinOrDetach(std::move(closeThread_));
   client_->Close();
   JoinOrDetach(std::move(connectThread_));
@@ -179,7 +180,7 @@ void Client::CallSink(const std::function<void(IClientSink&)>& call) {
 }
 
 // Passes data from the device to the sink on the callback thread. Discards the data if the client
-// is no longer connected by then.
+// disconnects before the callback thread has reached it.
 void Client::PostToSink(std::span<const uint8_t> data,
                         std::function<void(IClientSink&, void*)> call) {
   callbackThread_.Post(data, [this, call = std::move(call)](auto copy) {
@@ -256,9 +257,9 @@ void Client::RunConnect(const std::string& host, const std::string& id, uint16_t
     OnClose(winner.get());  // the device has already disconnected
 }
 
-// Reports that the connection was lost, unless this was already reported or the client has
-// connected again. If the connection itself hasn't been reported yet, does nothing: RunConnect
-// reports the loss later.
+// Reports that the connection was lost. Does nothing if this was already reported, or if the client
+// has connected again. Also does nothing if the connection itself hasn't been reported yet, because
+// RunConnect calls this function again later.
 void Client::OnClose(Protocol*) {
   callbackThread_.Post({}, [this](auto) {
     {
@@ -305,7 +306,8 @@ void Client::RunClose() {
   CallSink([this](IClientSink& sink) {
     {
       const std::lock_guard lock(mutex_);
-      // Prevents further calls, because the application may delete the sink after the call below.
+      // Prevents further calls of the sink, because the application may delete it in the following
+      // call.
       isDisconnectReported_ = true;
     }
     sink.OnConnectStatusChange(STATUS_DISCONNECT_SUCCESS, 0);
@@ -353,7 +355,7 @@ void Client::CloseChannel() {
   if (protocol->OpenChannel(channel, stream, false) == 0) return;
   lock.lock();
   if (channel_ >= 0) return;  // another stream was opened in the meantime
-  channel_ = channel;         // the stream couldn't be closed, so the next call tries again
+  channel_ = channel;         // closing has failed, so the next call tries again
   stream_ = stream;
 }
 
@@ -535,7 +537,8 @@ void Client::OnMotionDetectionSignal(bool motion) {
   PostToSink({}, [=](IClientSink& sink, void*) { sink.OnMotionDetectionSignal(motion); });
 }
 
-// Notifies the sink even if the client is still connecting, which PostToSink wouldn't do.
+// Notifies the sink even while the client is still connecting. PostToSink would discard the
+// notification in this case.
 void Client::OnConnectRefuse() {
   callbackThread_.Post(
       {}, [this](auto) { CallSink([](IClientSink& sink) { sink.OnConnectRefuse(); }); });
@@ -552,7 +555,7 @@ IClient* CreateClient(int flag) {
 }
 
 // Deletes the client on a background thread, because the destructor waits for the client's threads.
-// A sink may call this function on one of them.
+// The application may call this function on one of these threads.
 void DestroyClient(IClient* client) {
   if (!client) return;
   client->setSink(nullptr);

@@ -39,8 +39,8 @@ struct Library {
   bool initialised = false;
   P2PCallBack callbacks{};
   std::map<P2PHandle, std::shared_ptr<P2PSession>> sessions;
-  // The number of ke_p2p_exit calls that are running. Callbacks of several connections can call it
-  // at the same time.
+  // The number of ke_p2p_exit calls that are running. There can be several, because callbacks of
+  // different connections can call ke_p2p_exit at the same time.
   int runningExits = 0;
   // Closed connections whose callbacks may still be running.
   std::vector<std::weak_ptr<P2PSession>> closingSessions;
@@ -122,8 +122,9 @@ std::shared_ptr<P2PSession> FindOpenSession(P2PHandle handle) {
   return found == library.sessions.end() ? nullptr : found->second;
 }
 
-// Removes a connection from the list of open connections and returns it. Also returns a connection
-// that was removed before but still exists, because one of its callbacks may still be running.
+// Removes a connection from the list of open connections and returns it. If the connection was
+// removed earlier, returns it as long as it exists, because one of its callbacks may still be
+// running.
 std::shared_ptr<P2PSession> RemoveSession(P2PHandle handle) {
   Library& library = GetLibrary();
   const std::lock_guard lock(library.mutex);

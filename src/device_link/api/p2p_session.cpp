@@ -112,8 +112,8 @@ int P2PSession::Connect(const std::string& id, const std::string& address, uint1
 
   bool isLost = false;
   {
-    // If the device has already disconnected, OnClose hasn't reported this, because the state
-    // wasn't kConnected yet. It is reported below.
+    // If the device has already disconnected, OnClose hasn't reported this, because state_ wasn't
+    // kConnected yet. The code below reports it.
     const std::lock_guard lock(mutex_);
     isConnecting_ = false;
     stateChanged_.notify_all();
@@ -136,7 +136,7 @@ void P2PSession::OnClose(Protocol*) {
 }
 
 // Notifies the application that the connection was lost. Does this only once for each connection,
-// and not at all if a new connection exists by then.
+// and not at all if the application has already connected again.
 void P2PSession::ReportLostConnection() {
   PostCallback({}, [this](auto) {
     {
@@ -170,8 +170,8 @@ void P2PSession::Close(const std::vector<std::shared_ptr<P2PSession>>& sessions)
     if (!std::exchange(session->isClosing_, true)) open.push_back(session);
     session->stateChanged_.notify_all();
   }
-  // Close the clients on background threads. Stopping a client wakes up its threads, which must not
-  // delay the caller.
+  // Close the clients on background threads, because this can take long and must not delay the
+  // caller.
   base::RunInBackground([open] {
     for (const auto& session : open) session->client_->BeginClose();
     for (const auto& session : open) {
@@ -285,15 +285,16 @@ void P2PSession::OnStream(const DeviceFrame& frame) {
   const std::string sound = isSound ? MakeSoundHeader(frame).append(base::AsText(frame.data)) : "";
   const std::span<const uint8_t> data = isSound ? base::AsBytes(sound) : frame.data;
   bool isDelivered = false;
-  eventsGate_.RunIfOpen([&] {  // events_ may no longer exist when the gate is closed
+  eventsGate_.RunIfOpen([&] {  // after Close, events_ may not exist any more
     isDelivered = events_.IsOnFrameNonBlocking();
     if (isDelivered) deliverFrame(data);
   });
   if (!isDelivered) PostCallback(data, deliverFrame);
 }
 
-// If the vcon has a receiver and its own connection, the application's callbacks can't delay its
-// answers. The longer queue of ProtocolForRequest isn't needed then.
+// If the vcon has its own connection and its own receiver, the application's callbacks can't delay
+// the answers that arrive over the vcon. In this case, the callback thread doesn't need a longer
+// queue.
 std::shared_ptr<Protocol> P2PSession::ProtocolForVcon(bool vconHasReceiver) {
   auto protocol = ConnectedProtocol();
   const bool isIndependent = vconHasReceiver && protocol && protocol->VconsHaveOwnConnections();
@@ -315,7 +316,7 @@ VCON_HANDLE* P2PSession::CreateVcon(const std::string& app, VconReceiver receive
     int id = base::RandomNumber();
     while (FindVcon(id)) id = base::RandomNumber();
     vcon->handle = {id, reinterpret_cast<P2PSession*>(handle_)};
-    // Added before VconCreate, because data may arrive before VconCreate returns.
+    // Add the vcon before VconCreate is called, because data may arrive before VconCreate returns.
     vcons_.push_back(vcon);
   }
   if (protocol->VconCreate(vcon->handle.id, app) == 0) return &vcon->handle;

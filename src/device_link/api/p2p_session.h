@@ -79,14 +79,16 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   }
   // Returns the protocol for a request over a vcon, or null if the device isn't connected. While
   // the caller keeps the pointer, slow callbacks of the application don't delay the answer.
+  // vconHasReceiver must be false if the application itself receives the vcon's data, in
+  // OnVconRecv.
   std::shared_ptr<device_link::Protocol> ProtocolForVcon(bool vconHasReceiver = true);
 
   // Returns whether the connection was lost and the application hasn't started to connect again.
   bool HasLostConnection();
 
-  // Connects to a device by its id, its address, or both. Returns 0, or a negative number if that
-  // fails. Calls OnConnect or OnDisconnect before it returns. OnConnect receives the given text or,
-  // if the text is null, the name of the connection method.
+  // Connects to a device by its id, its address, or both. Returns 0 on success and a negative
+  // number on failure. Calls OnConnect or OnDisconnect before it returns. OnConnect receives
+  // onConnectText or, if this is null, the name of the connection method.
   int Connect(const std::string& id, const std::string& address, uint16_t port,
               const char* onConnectText = nullptr);
   // The result of Login if the device disconnects before it answers.
@@ -120,7 +122,7 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   // --- Vcons: virtual connections to programs on the device --------------------------------------
 
   // Receives the data of a vcon on a receive thread. Empty data means that the vcon is closed.
-  using VconReceiver = std::function<void(std::span<const uint8_t>)>;
+  using VconReceiver = std::function<void(std::span<const uint8_t> data)>;
 
   // Opens a vcon to a program on the device. Returns null if that fails. If there is no receiver,
   // SessionEvents::OnVconRecv receives the data. The handle is valid until DestroyVcon.
@@ -135,15 +137,15 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   // --- Record search and playback ---------------------------------------------------------------
 
   // Returns true if record search and playback use a vcon to the program "spook" on the device.
-  // Otherwise, they use the protocol's functions FetchRecLists and Replay, and the answers go to
-  // the receivers that are set below.
+  // Otherwise, they use the functions FetchRecLists and Replay of the protocol. The answers are
+  // then passed to the functions that SetRecordListReceiver and SetReplayReceiver have set.
   bool recordsOverVcon() const { return recordsOverVcon_; }
   // Returns the user and password that the device has accepted, or nullopt if it has accepted none
   // on this connection.
   std::optional<base::Login> acceptedLogin();
 
   using RecordListReceiver = std::function<void(std::string_view list, int total)>;
-  using ReplayReceiver = std::function<void(const DeviceFrame&)>;
+  using ReplayReceiver = std::function<void(const DeviceFrame& frame)>;
   // Sets the function that receives lists of recordings. If the connection is lost, the function is
   // called with a total of -1. After this returns, the previous receiver isn't called any more.
   // Must not be called inside a receiver.
@@ -154,7 +156,7 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   // Sets the function that receives the frames of a playback. The previous receiver may still be
   // running when this returns.
   void SetReplayReceiver(ReplayReceiver receiver);
-  using Callback = std::function<void(device_link::CallbackThread::Data)>;
+  using Callback = std::function<void(device_link::CallbackThread::Data data)>;
   // Runs a callback on the callback thread and passes it a copy of the data. If the session is
   // closed before that, the callback is discarded.
   void PostCallback(std::span<const uint8_t> data, Callback callback);
@@ -173,7 +175,7 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   struct Vcon {
     VCON_HANDLE& handle = MakeVconHandle();
     VconReceiver receiver;
-    // DestroyVcon closes this gate to stop the delivery of the vcon's data.
+    // Closed by DestroyVcon. Afterwards, the vcon's data isn't delivered any more.
     base::Gate deliveryGate;
     std::mutex receiverMutex;  // locked while the receiver is called
     std::atomic<bool> isOpen = true;
@@ -201,7 +203,8 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
 
   const P2PHandle handle_ = MakeUniqueHandle();
   SessionEvents& events_;
-  // Close closes this gate, so that events_ and the receivers aren't called any more.
+  // Closed when the session is closed. Afterwards, events_ and the receivers aren't called any
+  // more.
   base::Gate eventsGate_;
   // OnFrame is only called while this gate is open. OpenChannel and SendData open the gate, and
   // CloseChannel closes it.
@@ -225,9 +228,9 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   std::mutex recordListMutex_;             // locked while recordListReceiver_ is called
   RecordListReceiver recordListReceiver_;  // guarded by recordListMutex_
 
-  // The callback thread uses the members above. This member is declared after them, so that it is
-  // destroyed first.
+  // Must be declared after the members above. Its thread uses them until this member is destroyed.
   device_link::CallbackThread callbackThread_;
-  // Must be the last member, so that the client's threads end first.
+  // Must be the last member. It is then destroyed first, while the members that its threads use
+  // still exist.
   std::unique_ptr<device_link::DeviceClient> client_;
 };

@@ -72,7 +72,7 @@ int _tagPlaybackHandle::RequestStateChange(State from, State to, const char* rep
     deviceLog(kLogResult, "playback %s: operate timing error!", replayCommand);
     return -1;
   }
-  state_ = to;  // set before sending, because frames may arrive immediately
+  state_ = to;  // set before the request is sent, because frames may arrive immediately
   const int result = vcon_ ? SendOverVcon(bubble::MakePacket(bubble::kReplay, vconPacket))
                            : SendReplayCommand(replayCommand);
   if (result == 0) return 0;
@@ -133,8 +133,8 @@ int _tagPlaybackHandle::SendReplayCommand(const char* command) {
 
 void _tagPlaybackHandle::OnVconRecv(std::span<const uint8_t> data) {
   if (!hasStartAnswer_) return ReadStartAnswer(data);
-  // Set after the first frame. Allows the other frames in "data" to be queued without waiting for
-  // the application each time.
+  // Set after the first frame. While this pointer exists, the other frames in "data" are queued
+  // without waiting for the application.
   std::shared_ptr<device_link::Protocol> device;
   while (!data.empty() && state_ != State::kStopped) {
     const auto packet = reader_.ReadPacket(data);
@@ -210,7 +210,8 @@ void StopPlayback(P2PSession& session, const std::shared_ptr<_tagPlaybackHandle>
 
 namespace {
 
-// The result of FindPlayback. The session is the first member, so that it is released last.
+// The result of FindPlayback. The session must be the first member, so that it is destroyed after
+// the playback, which uses it.
 struct FoundPlayback {
   std::shared_ptr<P2PSession> session;
   std::shared_ptr<_tagPlaybackHandle> playback;

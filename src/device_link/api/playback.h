@@ -69,7 +69,7 @@ struct _tagPlaybackHandle : std::enable_shared_from_this<_tagPlaybackHandle> {
   P2PSession& session_;
   PlaybackData* const callback_;
   void* const user_;
-  // Stop closes this gate, so that callback_ isn't called any more.
+  // Closed when the playback is stopped. Afterwards, callback_ isn't called any more.
   base::Gate callbackGate_;
   std::atomic<State> state_ = State::kStarting;
 

@@ -30,7 +30,8 @@ constexpr std::chrono::seconds kAnswerTimeout{20};
 constexpr size_t kMaxAnswerSize = 64 * 1024;  // a page of results has about 10 KB
 constexpr int kPageSize = std::extent_v<decltype(FileRecords::entry)>;
 // Devices search only one day (UTC) at a time. A search is therefore limited to the last year of
-// its range: an application that asks for everything since 1970 would have to wait for hours.
+// its range. Otherwise, an application that asks for all recordings since 1970 would have to wait
+// for hours.
 constexpr int64_t kSecondsPerDay = 24 * 60 * 60;
 constexpr int64_t kMaxDays = 366;
 
@@ -42,9 +43,9 @@ std::optional<std::string> ExtractDocument(std::string_view received) {
   if (answer->status != 200) return "";
   const std::string_view document = received.substr(answer->bodyStart);
   const auto has = [&](std::string_view text) { return document.find(text) != document.npos; };
-  // A list is complete when its closing tag has arrived. Its announced length may be wrong. An
-  // error can be a single tag without a closing tag, so it is complete when the announced length
-  // has arrived.
+  // A list is complete when its closing tag has arrived. Don't rely on its Content-Length, which
+  // may be wrong. An error message can be a single tag without a closing tag. It is complete when
+  // as many bytes as its Content-Length have arrived.
   const bool isError = has("<kemu") && !has("session_index") && answer->IsComplete(received);
   if (has("</kemu>") || isError) return std::string(document);
   return std::nullopt;

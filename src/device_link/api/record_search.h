@@ -20,8 +20,9 @@ namespace device_link {
 // The name of the program on the device that stores the recordings.
 inline constexpr char kRecordApplication[] = "spook";
 
-// Returns a range that selects these recordings. Returns nullopt if "channels" is null or contains
-// a number above 127.
+// Converts the arguments of an exported function to a range. "channels" points to the channel
+// numbers. "start" and "end" are in seconds since 1970. Returns nullopt if "channels" is null or
+// contains a number above 127.
 std::optional<RecordRange> MakeRecordRange(const char* channels, int count, int start, int end,
                                            int type);
 
@@ -35,7 +36,7 @@ struct PlaybackSearchTask {
   // Fetches the list of all recordings in the range. Returns false if the device can't be reached.
   bool FetchAllRecords();
   // Fetches the recordings of one more day. Over a WebSocket relay, the first call fetches the
-  // recordings of all days.
+  // recordings of all days. Returns false if the device can't be reached.
   bool FetchRecordsOfNextDay();
   // Returns where the next day's search begins, in seconds since 1970. Returns the end of the range
   // if there is nothing left to search.

@@ -107,8 +107,8 @@ size_t PacketReader::GetFirstPacketSize() const {
   return bufferedSize_ < kLengthFieldEnd ? 0 : kLengthFieldEnd + ReadBig32(&buffer_[1]);
 }
 
-// Removes "count" bytes from the front of the buffer, and then all bytes before the next one that
-// can begin a packet.
+// Removes "count" bytes from the front of the buffer. Then also removes all bytes up to the next
+// one that can be the first byte of a packet.
 void PacketReader::DropBytes(size_t count) {
   while (count < bufferedSize_ && !IsMagic(buffer_[count])) ++count;
   if (count == 0) return;

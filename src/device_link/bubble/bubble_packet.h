@@ -72,17 +72,19 @@ struct Packet {
 //   if (const auto packet = reader.AddReceivedBytes(count)) ...
 class PacketReader {
  public:
-  // Returns the buffer for the next bytes of the stream. The buffer is empty if a packet claims to
-  // be longer than kMaxIncomingMessageSize: the stream can't be read any further then. The packet
-  // that was returned last becomes invalid.
+  // Returns the buffer for the next bytes of the stream. After this call, the packet that was
+  // returned last is no longer valid.
+  //
+  // The buffer is empty if a packet claims to be longer than kMaxIncomingMessageSize. The caller
+  // must then close the connection.
   std::span<uint8_t> GetReceiveBuffer();
   // Must be called after "count" bytes have been written to the receive buffer. Returns the packet
   // that these bytes complete, if any.
   std::optional<Packet> AddReceivedBytes(size_t count);
 
-  // Reads data that is in a buffer of the caller, as an alternative to the two functions above.
-  // Removes bytes from the front of "bytes" and returns the packet that they complete, if any. Must
-  // be called until "bytes" is empty. Skips packets that are too long.
+  // Reads packets from the caller's own buffer, as an alternative to the two functions above. Each
+  // call removes bytes from the front of "bytes", and returns the packet that they complete, if
+  // any. Must be called until "bytes" is empty. Skips packets that are too long.
   std::optional<Packet> ReadPacket(std::span<const uint8_t>& bytes);
 
  private:
@@ -95,8 +97,8 @@ class PacketReader {
 };
 
 // Returns the frame in a live packet of type kData, or nullopt if the frame's header is incomplete.
-// If data is missing at the end, the frame is shorter than announced. Video frames don't contain
-// the name of their codec, which is in the device's stream list instead.
+// If data is missing at the end, the frame is shorter than announced. For video frames, the codec
+// is empty: the device sends its name in the stream list.
 std::optional<DeviceFrame> ReadLiveFrame(const Packet& packet);
 
 struct ReplayFrame : DeviceFrame {

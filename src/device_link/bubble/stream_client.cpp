@@ -18,7 +18,8 @@ using std::chrono::seconds;
 constexpr seconds kConnectTimeout{5};
 constexpr seconds kReconnectTimeout{10};
 constexpr seconds kReplyTimeout{10};
-constexpr milliseconds kRemainingDataTimeout{500};  // for the rest of an incomplete stream list
+// How long to wait for the rest of an incomplete stream list.
+constexpr milliseconds kRemainingDataTimeout{500};
 constexpr seconds kSendTimeout{5};
 constexpr seconds kHeartbeatInterval{10};
 constexpr size_t kMaxReplySize = 10240;
@@ -75,9 +76,9 @@ StreamReply CNetClient::ReqStream(base::TcpLink& link, int channel, int stream) 
   return refused;
 }
 
-// Requests a new list of streams over a second connection, because the format of a stream may have
-// changed. Some devices serve only one connection at a time. If a device doesn't answer on the
-// second connection, its list isn't requested again.
+// Requests a new list of streams, because the format of a stream may have changed. Uses a second
+// connection, but some devices serve only one connection at a time. If a device doesn't answer on
+// the second connection, its list isn't requested again.
 void CNetClient::UpdateStreamList(int channel, int stream) {
   if (!answersProbes_ || !probeLink_.Connect(address_, kConnectTimeout)) return;
   StreamReply reply = ReqStream(probeLink_, channel, stream);

@@ -23,9 +23,9 @@ namespace device_link::bubble {
 // thread, which exists as long as the connection.
 class CNetClient {
  public:
-  using OnPacket = std::function<void(const Packet&)>;
-  // The last callback of a connection, which reports its end. "lost" is false if CloseAll has ended
-  // the connection.
+  using OnPacket = std::function<void(const Packet& packet)>;
+  // Reports the end of a connection. No other callback follows. "lost" is false if the connection
+  // has ended because CloseAll was called.
   using OnConnectionEnd = std::function<void(bool lost)>;
 
   CNetClient(OnPacket onPacket, OnConnectionEnd onConnectionEnd)

@@ -91,8 +91,8 @@ int VconOverBubble::VconDestroy(int vcon) {
   destroyed_.push_back(channel);
   lock.unlock();
   channel->link.Disconnect();
-  // If a callback of this channel has called this function, don't wait for the channel's thread.
-  // The thread can't end before this function returns.
+  // If a callback of this channel has called this function, return without waiting for the
+  // channel's thread. The thread can end only after the callback has returned.
   if (!channel->gate.CloseAndWaitForCallbacks()) return 0;
   lock.lock();
   const bool isStillListed = std::erase(destroyed_, channel) > 0;

@@ -34,9 +34,9 @@ class VconOverBubble {
   int VconCreate(int vcon, const std::string& app, const sockaddr_in& address);
   // Sends data to the application. Returns 0, or -1 on failure.
   int VconSend(int vcon, std::span<const uint8_t> data);
-  // Closes the channel and waits until its running callback has returned. Doesn't wait for a
-  // callback that is itself closing a channel, because the two threads could wait for each other.
-  // Returns 0, even if the channel doesn't exist.
+  // Closes the channel and waits until its running callback has returned. Doesn't wait if this
+  // callback is itself closing a channel, because the two threads could wait for each other
+  // forever. Returns 0, even if the channel doesn't exist.
   int VconDestroy(int vcon);
   // Closes all channels permanently, and cancels attempts to open one.
   void Close();

@@ -58,8 +58,8 @@ class DeviceClient {
 
 std::unique_ptr<DeviceClient> CreateDeviceClient(ClientSink& sink);
 
-// Returns a fixed text for the method "bubble", "hole" or "turn", which names the first step of the
-// method. Returns null for other methods.
+// Returns the name of the first step of a connection method, for example "HoleBegin" for "hole".
+// Returns null if the method isn't "bubble", "hole" or "turn".
 const char* ConnectStepStr(const std::string& method);
 
 }  // namespace device_link

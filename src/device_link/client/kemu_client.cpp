@@ -150,7 +150,7 @@ std::optional<KemuClient::Method> KemuClient::FindBestMethod(bool relaysAllowed)
   return std::nullopt;
 }
 
-// Closes all protocols that the last call of Connect has created, and waits until its connector
+// Closes all protocols that the last call of Connect has created, and waits until the connector
 // threads have ended.
 void KemuClient::CloseAllProtocols() {
   decltype(protocols_) protocols;
@@ -208,9 +208,9 @@ void KemuClient::LocalConnector(const Target& target) {
   }
 }
 
-// Returns false if hole punching can't succeed. A symmetric router sends from a different port to
-// each peer, so the peer doesn't know this port. If the peer's router is port-restricted or
-// symmetric, it drops packets from unknown ports.
+// Returns false if hole punching can't succeed. This is the case if one of the two routers is
+// symmetric, and the other is symmetric or port-restricted. A symmetric router sends from a
+// different port to each peer, and the other router drops packets from ports that it doesn't know.
 bool KemuClient::holePunchNeeded(int clientNatType, int deviceNatType) {
   return !(clientNatType == base::kNatSymmetric && deviceNatType >= base::kNatPortRestricted) &&
          !(deviceNatType == base::kNatSymmetric && clientNatType >= base::kNatPortRestricted);

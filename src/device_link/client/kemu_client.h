@@ -29,7 +29,8 @@ namespace device_link {
 class KemuClient final : public DeviceClient, private ProtocolSink {
  public:
   using Method = Protocol::_enProtocolType;
-  using ProtocolFactory = std::function<std::unique_ptr<Protocol>(Method, ProtocolSink&)>;
+  using ProtocolFactory =
+      std::function<std::unique_ptr<Protocol>(Method method, ProtocolSink& sink)>;
 
   KemuClient(ClientSink& sink, ProtocolFactory createProtocol, RetrieveAddrInfo& addresses,
              YoraStatistics& statistics)
@@ -69,8 +70,8 @@ class KemuClient final : public DeviceClient, private ProtocolSink {
   void YoraTurnConnector(const Target& target);
   static bool holePunchNeeded(int clientNatType, int deviceNatType);  // of type base::NatType
   void ReportHolePunchFailure(_enStatusEventCode reason);
-  // The connectors' attempts to reach the device. These functions return 0 if the device is
-  // connected, and another number otherwise:
+  // These functions try to reach the device. They return 0 if the device is connected, and another
+  // number otherwise:
   int ConnectByWebSocket(const Target& target);
   int ConnectByRelay(const Target& target);
   int TryConnectionMethod(Method method, const std::string& ip, uint16_t port,
@@ -95,7 +96,7 @@ class KemuClient final : public DeviceClient, private ProtocolSink {
   RetrieveAddrInfo& addresses_;
   ConnectionReporter report_;
 
-  std::atomic<bool> stopAttempts_ = false;     // if true, no new connection attempt begins
+  std::atomic<bool> stopAttempts_ = false;     // if true, no new attempt to connect is made
   std::atomic<bool> isDeviceOffline_ = false;  // the cloud server reports the device as offline
   std::atomic<uint32_t> lastBandwidthExchange_ = 0;
   std::atomic<int> loggedFrames_ = 0;  // only the first video frames of a connection are logged

@@ -1,8 +1,8 @@
 // Requests a connection between the client and a device from the device's cloud server, either by
 // hole punching or through a relay.
 //
-// The socket that sends the request must also be used for the session, because the server sends the
-// device this socket's public address. HoleReq and TurnReq return when they have a result, or soon
+// The caller must also use the given socket for the session, because the server sends the public
+// address of this socket to the device. HoleReq and TurnReq return when they have a result, or soon
 // after "stop" has become true.
 #pragma once
 

@@ -72,7 +72,7 @@ void YoraStatistics::SendReport(const Report& report) {
   if (!server) return;
   const std::string tick = std::to_string(base::WallClockMs() / 1000);
   std::string body = MakeXmlElement("id", report.id) + MakeXmlElement("session", report.session);
-  // The servers expect every "&" in the result as it is, without XML escaping.
+  // Don't escape the result for XML, because the servers expect every "&" in it unchanged.
   if (report.event != kConnecting) body += "<result>" + report.result + "</result>";
   const std::string message = discovery::MakeCloudMessage(report.event, tick, body);
   base::UdpSocket socket;

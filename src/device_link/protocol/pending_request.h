@@ -13,7 +13,7 @@ struct PendingRequest {
 
   // Guarded by the protocol's mutex:
   std::optional<Answer> answer;
-  long ticket = 0;  // number that the answer must repeat; 0 if the request has none
+  long ticket = 0;  // number that the answer must repeat; 0 if any answer is accepted
 };
 
 }  // namespace device_link

@@ -1,6 +1,6 @@
 // A Protocol connects to a device over one route, for example directly or through a relay, and then
 // exchanges messages with the device. Each connection tries a Protocol of every kind and keeps the
-// best.
+// best one.
 #pragma once
 
 #include <netinet/in.h>
@@ -29,7 +29,7 @@ class ProtocolSink {
   virtual void OnStream(const DeviceFrame&) {}
   // Empty data means that the device has closed the vcon. Not every protocol can detect this.
   virtual void OnVconRecv(int /*vcon*/, std::span<const uint8_t>) {}
-  // Called before the device sends the stream that the last call of OpenChannel has requested.
+  // Called when the device has accepted the last call of OpenChannel, before the stream's frames.
   virtual void OnStreamReqOpen(int /*channel*/, int /*stream*/, const char* /*description*/) {}
   virtual void OnRecvAlarmMsgImg(const P2PAlarmMsgData&) {}
   virtual void OnFetchRecLists(std::string_view /*list*/, int /*total*/) {}
@@ -48,10 +48,10 @@ enum class LoginResult {
   kLost,  // the connection has ended
 };
 
-// All functions may be called from any thread, even while another thread is inside ConnectToServer.
-// Functions that return an int return 0 on success and a negative number on failure, unless a
-// comment says otherwise. They fail immediately if there is no connection or if the data pointer is
-// null.
+// All functions are thread-safe, and can be called even while ConnectToServer is running on another
+// thread. Functions that return an int return 0 on success and a negative number on failure, unless
+// a comment says otherwise. They fail immediately if there is no connection, or if they get a null
+// pointer as data.
 class Protocol : public RemotePtz {
  public:
   enum _enProtocolType { kBubble, kHole, kTurn, kSoupOverTcp, kSoupOverWebSocket };
@@ -85,8 +85,8 @@ class Protocol : public RemotePtz {
   virtual int PtzCtrl(int channel, REMOTE_PTZ_CMD command, bool start, int8_t param1,
                       int8_t param2) = 0;
 
-  // A vcon is a data channel to an application on the device. The caller chooses the channel's id,
-  // because the application can send data even before VconCreate has returned.
+  // A vcon is a data channel to an application on the device. The caller chooses the vcon's id. It
+  // must know the id before VconCreate returns, because the application can send data before that.
   virtual int VconCreate(int vcon, const std::string& app) = 0;
   virtual int VconSend(int vcon, std::span<const uint8_t> data) = 0;
   virtual int VconDestroy(int vcon) = 0;
@@ -104,7 +104,7 @@ class Protocol : public RemotePtz {
   // Requests a list of recordings, which the sink receives in OnFetchRecLists.
   virtual int FetchRecLists(const RecordRange&) { return -1; }
   // Controls the playback of recordings. The command is "play", "pause", "continue", "seek" or
-  // "stop". The sink receives the frames in OnReplayData.
+  // "stop". The sink receives the recorded frames in OnReplayData.
   virtual int Replay(const char* /*command*/, const RecordRange&) { return -1; }
 
   // Sends the measured data rates of the connection to the device, if this is possible without

@@ -161,8 +161,7 @@ int SoupSession::VconCreate(int vcon, const std::string& app) {
 }
 
 // Splits long data into several messages, because devices accept only messages of up to one
-// megabyte. Over reliable UDP, they can acknowledge only 664 KB of a message. Other threads can
-// send messages in between.
+// megabyte, or up to 664 KB over reliable UDP. Other threads can send messages in between.
 int SoupSession::VconSend(int vcon, std::span<const uint8_t> data) {
   constexpr size_t kMaxChunkSize = 500'000;
   if (!data.data()) return -1;

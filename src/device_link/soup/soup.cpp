@@ -33,8 +33,8 @@ std::string MakeMessage(const char* version, const std::string& request,
   return message;
 }
 
-// The current time, which requests contain as their ticket. Some requests use milliseconds, others
-// use seconds.
+// These functions return the current time, which requests contain as their ticket. Some requests
+// use milliseconds, others use seconds.
 unsigned long long NowInMilliseconds() {
   return base::WallClockMs();
 }
@@ -178,8 +178,7 @@ struct ReceivedMessage {
   std::string_view text;
   std::span<const uint8_t> payload;
   SoupEvents& events;
-  // A message can contain several lists of recordings. This is the text after the list that was
-  // read last.
+  // The text after the list of recordings that was read last. A message can contain several lists.
   mutable std::string_view unreadRecordLists = text;
 };
 
@@ -406,7 +405,7 @@ constexpr struct {
 //  12  u32  length of the frame's data
 //  16  i32  time: microseconds
 //  20  u32  time: seconds
-//  24  u32  number of 4-byte words between the header and the data, which aren't used
+//  24  u32  number of unused 4-byte words between the header and the data
 //  28  u32  width, or sample rate
 //  32  u32  height, or bits per sample
 //  36       name of the codec, 4 bytes

@@ -15,9 +15,9 @@ namespace device_link {
 
 std::string MakeLtcpFrame(std::span<const uint8_t> message);
 
-// ReadLtcpMessages passes every received message to "deliver" until the stream ends. Returns the
-// reason why the stream has ended, for the log.
 using DeliverMessage = std::function<void(std::span<const uint8_t> message)>;
+// Passes every received message to "deliver" until the stream ends. Returns the reason why the
+// stream has ended, for the log.
 std::string ReadLtcpMessages(const ReceiveAll& receiveAll, const DeliverMessage& deliver);
 
 }  // namespace device_link

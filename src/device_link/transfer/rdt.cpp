@@ -50,8 +50,8 @@ int TransferRdt::SendData(std::span<const uint8_t> message) {
 }
 
 void TransferRdt::TrySend(std::span<const uint8_t> message) {
-  // If more data than this is unacknowledged, TrySend drops the message. Write would wait only if
-  // far more data were unacknowledged.
+  // If more data than this is unacknowledged, TrySend drops the message. Otherwise, Write might
+  // have to wait.
   constexpr size_t kMaxUnsentBytes = 64 << 10;
   const auto channel = GetChannel();
   const std::unique_lock lock(sendMutex_, std::try_to_lock);

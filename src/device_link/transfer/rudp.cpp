@@ -16,10 +16,11 @@ using base::kLogDetail;
 using base::milliseconds;
 using std::chrono::seconds;
 
-constexpr seconds kConnectTimeout{5};  // no new request is sent after this time
+constexpr seconds kConnectTimeout{5};  // after this time, Connect sends no more requests
 constexpr seconds kReplyTimeout{3};
-constexpr milliseconds kRetransmitInterval{500};  // for fragments that haven't been acknowledged
-// Time between two checks whether a fragment must be retransmitted.
+// If a fragment isn't acknowledged within this time, it is sent again.
+constexpr milliseconds kRetransmitInterval{500};
+// How often a thread checks whether a fragment must be sent again.
 constexpr milliseconds kCheckInterval{100};
 constexpr seconds kCloseTimeout{5};
 
@@ -210,8 +211,8 @@ void TransferRudp::OnFragment(const rudp::Packet& packet) {
   const auto fragment = rudp::ReadFragment(packet);
   if (!fragment) return;
   if (!incoming_ || incoming_->packId() != fragment->packId) {
-    // Ignore delayed copies of older messages. The signed difference also gives the right order
-    // after the tickets have wrapped around to 0.
+    // Ignore delayed copies of older messages. Tickets can overflow and start again at 0. The
+    // signed difference gives the right order even then.
     if (incoming_ && static_cast<int32_t>(packet.ticket - lastTicket_) <= 0) return;
     incoming_.emplace(fragment->packId, fragment->count);
   }
@@ -257,7 +258,7 @@ void TransferRudp::OnAcknowledgement(const rudp::Packet& packet) {
 }
 
 // Confirms that the device has closed the session. The device repeats kClose until it has received
-// the confirmation. Then it sends kError.
+// the confirmation, and then sends kError.
 void TransferRudp::ConfirmClose() {
   const auto deadline = Clock::now() + kCloseTimeout;
   SendPacket(rudp::kCloseAck);

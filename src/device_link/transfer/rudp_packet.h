@@ -54,13 +54,11 @@ std::string MakePacket(uint32_t session, uint32_t ticket, _enCommand command,
 
 constexpr size_t kMaxFragmentSize = 1320;
 
-// A fragment of a message. "packId" is the number of the message, "index" the position of the
-// fragment, and "count" the message's number of fragments. In a packet, the length of the data
-// precedes the data.
+// A fragment of a message. In a packet, the length of the data precedes the data.
 struct Fragment {
-  uint32_t packId;
-  uint32_t index;
-  uint32_t count;
+  uint32_t packId;  // number of the message
+  uint32_t index;   // position of the fragment in the message, beginning with 0
+  uint32_t count;   // how many fragments the message has
   std::string_view data;
 };
 std::optional<Fragment> ReadFragment(const Packet& packet);

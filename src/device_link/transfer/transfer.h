@@ -19,12 +19,13 @@ class TransferSink {
  public:
   // The message is part of the receive buffer and is valid only during the call.
   virtual void OnPack(std::span<const uint8_t> message) = 0;
-  // Called when a part of a message has arrived, which shows that the device still responds.
-  // Transfers that detect by themselves whether the device responds don't call this function.
+  // Called when a part of a message has arrived, which shows that the device still responds. Some
+  // transfers don't call this function, because they detect by themselves whether the device
+  // responds.
   virtual void OnPartialMessage() {}
   // Called regularly while no data arrives. If this returns false, the transfer closes the
-  // connection. Transfers that detect by themselves whether the device responds don't call this
-  // function.
+  // connection. Some transfers don't call this function, because they detect by themselves whether
+  // the device responds.
   virtual bool ShouldKeepWaitingForData() { return true; }
   // Called after all other functions if the connection ends without a call of Close.
   virtual void OnDisconnect() = 0;
@@ -42,7 +43,7 @@ struct FlowData {
   float recv = 0;
 };
 
-// Counts the bytes that a transfer sends and receives. All functions may be called from any thread.
+// Counts the bytes that a transfer sends and receives. Thread-safe.
 class FlowCounter {
  public:
   void ResetFlowData();
@@ -56,8 +57,8 @@ class FlowCounter {
   std::atomic<base::Clock::time_point> start_ = {};
 };
 
-// All functions may be called from any thread, even while another thread is inside Connect. Close
-// must not be called by two threads at the same time.
+// All functions are thread-safe, and can be called even while Connect is running on another thread.
+// Two threads must not call Close at the same time.
 class Transfer {
  public:
   // Derived classes must call Close in their destructors.

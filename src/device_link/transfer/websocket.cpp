@@ -24,12 +24,11 @@ constexpr seconds kProxyTimeout{5};
 constexpr seconds kRelayTimeout{15};
 constexpr seconds kSendTimeout{15};
 
-// The result of a handshake with the relay proxy. If several connections to a device start at the
-// same time, they share this result.
+// The part of the relay proxy's answer that all connections to the same device can use.
 struct TcptInfo {
   bool failed = false;
-  // The relay that the proxy has named. Empty if the handshake has failed, or if the proxy itself
-  // forwards the data. In the second case, each connection needs its own handshake.
+  // Another relay that the proxy has named. Empty if the handshake has failed, or if the proxy
+  // itself forwards the data. In the second case, each connection needs its own handshake.
   std::optional<RelayAddress> redirect;
 };
 
@@ -40,8 +39,8 @@ struct TcptInfoMap {
   std::map<std::string, std::shared_future<TcptInfo>> pending;  // guarded by mutex
 };
 
-// Asks the relay proxy where the device can be reached. If another connection is already asking
-// this for the same device, waits for its answer.
+// Asks the relay proxy through which relay the device can be reached. If another connection to the
+// same device is already asking, waits for the proxy's answer to that connection.
 WebSocketHandshake GetTcptInfo(const RelayAddress& proxy, const std::string& resource,
                                const std::string& id, const std::atomic<bool>& stop) {
   auto& map = base::NeverDestroyedSingleton<TcptInfoMap>();

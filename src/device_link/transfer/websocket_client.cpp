@@ -23,8 +23,8 @@ using base::deviceLog;
 using base::kLogDetail;
 using base::kLogResult;
 
-// The key doesn't protect anything: relays accept any key, and the client ignores their answer to
-// it.
+// The key doesn't protect anything: relays accept any key, and the client doesn't check the relay's
+// answer to the key.
 constexpr char kHandshakeKey[] = "dGhlIHNhbXBsZSBub25jZQ==";
 
 std::string MakeHandshakeRequest(const RelayAddress& relay, const std::string& resource) {
@@ -36,8 +36,9 @@ std::string MakeHandshakeRequest(const RelayAddress& relay, const std::string& r
       kHandshakeKey);
 }
 
-// Reads the response up to its empty line, but not further, because frames can follow immediately.
-// Returns an empty string if the response is too long or doesn't arrive in time.
+// Reads the response up to the empty line after its headers. Doesn't read any further, because
+// frames can follow immediately. Returns an empty string if the response is too long or doesn't
+// arrive in time.
 std::string ReadHandshakeResponse(int fd, Clock::time_point deadline,
                                   const std::atomic<bool>& stop) {
   constexpr base::milliseconds kCheckInterval{50};
@@ -119,7 +120,8 @@ std::string wsMakeFrame(wsFrameType type, std::span<const uint8_t> payload) {
 }
 
 std::string wsMakeFrame2(wsFrameType type, std::span<const uint8_t> payload) {
-  constexpr size_t kMask = 4;  // size of the mask; masking with zeros changes nothing
+  // The size of the mask in bytes. All bytes of the mask are 0, so the payload stays unchanged.
+  constexpr size_t kMask = 4;
   return MakeFrameHeader(type, payload.size(), true)
       .append(kMask, '\0')
       .append(payload.begin(), payload.end());
@@ -154,7 +156,7 @@ std::optional<std::span<const uint8_t>> WebSocketRecv(const ReceiveAll& receiveA
   if (isMasked) {
     for (size_t i = 0; i < length; ++i) payload[i] ^= head[headSize - 4 + i % 4];
   }
-  // If the frame is a fragment or has reserved bits set, none of these cases matches.
+  // None of the cases matches if the frame is a fragment or has reserved bits set.
   switch (head[0] ^ 0x80) {
     case kWsText:
     case kWsBinary:

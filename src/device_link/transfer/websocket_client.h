@@ -1,11 +1,11 @@
 // The client side of a WebSocket connection (RFC 6455), without encryption. A frame consists of
 // these fields:
 //
-//   0  bit 7: last frame of a message; bits 0 to 3: type of the frame
-//   1  bit 7: the frame has a mask; bits 0 to 6: length of the payload up to 125, or
-//      126: the length follows in 2 bytes, or 127: the length follows in 8 bytes
-//      mask, 4 bytes, if the frame has one
-//      payload
+//   u8   type of the frame, plus 0x80 if this is the last frame of a message
+//   u8   length of the payload, plus 0x80 if the frame has a mask
+//        length of the payload in 2 or 8 bytes, only if the previous field contains 126 or 127
+//        mask, 4 bytes, only if the frame has one
+//        payload
 //
 // Numbers are big-endian.
 #pragma once
@@ -46,10 +46,10 @@ WebSocketHandshake WebSocketConnect(const RelayAddress& relay, const std::string
 std::string wsMakeFrame(wsFrameType type, std::span<const uint8_t> payload);
 std::string wsMakeFrame2(wsFrameType type, std::span<const uint8_t> payload);
 
-// Waits for the next frame and returns its payload, which is stored in the buffer. The payload is
-// empty if the frame has none or is of an unsupported form, such as a fragment of a message.
-// Returns nullopt if the connection has ended, if a frame is longer than kMaxIncomingMessageSize,
-// or if the received data isn't a frame.
+// Waits for the next frame and returns its payload, which is stored in the buffer. Returns an empty
+// payload for frames that aren't supported, such as a fragment of a message. Returns nullopt if the
+// connection has ended, if a frame is longer than kMaxIncomingMessageSize, or if the received data
+// isn't a frame.
 std::optional<std::span<const uint8_t>> WebSocketRecv(const ReceiveAll& receiveAll,
                                                       std::vector<uint8_t>& buffer);
 
