@@ -16,7 +16,7 @@ struct ConnectTimeouts {
   base::milliseconds lan{60000};
   // How long to try hole punching. 0 disables it.
   base::milliseconds p2p{60000};
-  // The limit for hole punching if relays are requested only after hole punching has failed.
+  // How long to try hole punching if relays are requested only after hole punching has failed.
   base::milliseconds p2pBeforeRelay{6000};
   // The limit for the complete attempt to connect. With 0, only the limits above apply.
   base::milliseconds total{0};

@@ -69,7 +69,7 @@ class MessageHandler {
   virtual Clock::time_point RunDueTasks(Clock::time_point now) = 0;
   // Returns whether this handler is a client's open session with the device that has this uid.
   // Thread-safe.
-  virtual bool IsConnectedTo(const std::string&) const { return false; }
+  virtual bool IsConnectedTo(const std::string& /*uid*/) const { return false; }
   // Called after the endpoint has replaced its socket, on the thread that called ReopenSocket.
   virtual void OnNewSocket() {}
 };
@@ -142,8 +142,8 @@ class Endpoint {
   void RemoveHandler(const MessageHandler& handler);
   // Returns whether a client on this endpoint has an open session with this device.
   bool IsConnectedTo(const std::string& uid) const;
-  // Makes the endpoint's thread call the handler's RunDueTasks at this time, or
-  // earlier.
+  // Makes the endpoint's thread call the handler's RunDueTasks at this time. If an earlier call is
+  // already scheduled, does nothing.
   void ScheduleHandler(const MessageHandler& handler, Clock::time_point time);
 
   bool Send(const Message& message, const sockaddr_in& to) {
@@ -185,7 +185,6 @@ class Endpoint {
   bool HasFreeSessionSlot() const { return *usedSlots_ < options_.maxSessions; }
   bool HasSessions() const { return *usedSlots_ > 0; }
 
-  // Returns whether this function is called on the endpoint's thread.
   bool IsOnEndpointThread() const;
 
  private:

@@ -1,4 +1,4 @@
-// Stores what the master servers have answered about the devices that were queried last.
+// Stores the ids and servers of the last devices that the master servers were asked about.
 #pragma once
 
 #include <algorithm>

@@ -15,7 +15,8 @@ using std::chrono::seconds;
 // At the start of an attempt, only direct routes and UDP relays are tried for this long. During
 // this time, errors of the servers don't end the attempt.
 constexpr milliseconds kDirectRouteHeadStart{1500};
-// How long UDP relays are tried before a TCP relay is tried, if the device is known to be online.
+// If the device is known to be online, UDP relays are tried for this long before a TCP relay is
+// tried.
 constexpr seconds kRelayHeadStart{5};
 constexpr milliseconds kSearchInterval{100};
 constexpr int kMaxRepeatDelayMs = 50;  // the longest time between sending a search and repeating it

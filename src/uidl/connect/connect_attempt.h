@@ -18,8 +18,8 @@ namespace uidl {
 // Returns the first 20 characters in upper case, or "" if they aren't 20 letters and digits.
 std::string NormalizeUid(const std::string& text);
 
-// An attempt continues after the session has opened, since a better route may be found later. The
-// functions of this class are thread-safe, except those that it overrides.
+// An attempt continues after the session has opened, since a better route may be found later. All
+// functions are thread-safe, except the overridden ones, which only the endpoint's thread calls.
 class ConnectAttempt final : public MessageHandler {
  public:
   struct Options {
@@ -27,7 +27,7 @@ class ConnectAttempt final : public MessageHandler {
     ConnectTimeouts timeouts;
     ConnectOptions connectOptions;
     bool onlyChecksPresence = false;  // find out whether the device is online, but open no session
-    int timeoutResult = 0;  // the error after a time-out; 0 to report what has failed so far
+    int timeoutResult = 0;            // the result after a time-out; 0 for the error that fits best
   };
   // Called once, on the endpoint's thread. The result is 0 if the attempt has succeeded, otherwise
   // a negative error.
@@ -57,8 +57,9 @@ class ConnectAttempt final : public MessageHandler {
 
   ConnectFindings GatherFindings(Clock::time_point now) const;
   bool CanQueryMasters() const;
-  // Starts the TCP relay and the network check if neither a direct route nor a relay over UDP has
-  // worked for a while. If usesOnlyTcpRelays is true, starts the TCP relay immediately.
+  // Starts to search for a TCP relay after the other routes have been tried for a while without
+  // success. If usesOnlyTcpRelays is true, does so immediately. Also starts the network check if no
+  // server has answered over UDP.
   void StartFallbackRoutes(Clock::time_point now);
   // Returns the error that explains best why there is no route yet.
   int GetErrorForMissingRoute() const;

@@ -10,16 +10,16 @@ namespace uidl {
 struct ConnectFindings {
   bool isStopped = false;                         // the caller has stopped the attempt
   SessionStatus sessionStatus = kInvalidSession;  // becomes kConnected with the first route
-  bool onlyChecksPresence = false;  // the attempt only finds out whether the device is online
-  bool isDeviceOnline = false;      // the device has answered, or a server has reported it online
-  int refusalReason = 0;            // why the device or a server refuses the session
-  bool hasTimedOut = false;         // the time limit for the complete attempt has passed
-  int timeoutResult = 0;            // the result if hasTimedOut is true
-  bool isHeadStartOver = false;     // true if errors of the servers can end the attempt
-  int tcpFailure = 0;               // the error that the device's servers have reported over TCP
-  bool isDeniedOverTcp = false;     // over TCP, a master server has refused to help with the device
-  bool hasServers = false;          // over UDP, a master server has named the device's servers
-  int udpFailure = 0;               // the error that the device's servers have reported over UDP
+  bool onlyChecksPresence = false;                // only find out whether the device is online
+  bool isDeviceOnline = false;       // the device has answered, or a server has reported it online
+  int refusalReason = 0;             // why the device or a server refuses the session
+  bool hasTimedOut = false;          // the time limit for the complete attempt has passed
+  int timeoutResult = 0;             // the result if hasTimedOut is true
+  bool isHeadStartOver = false;      // during the head start, server errors don't end the attempt
+  int tcpFailure = 0;                // the error that the device's servers have reported over TCP
+  bool isDeniedOverTcp = false;      // over TCP, a master server has refused to name servers
+  bool hasServers = false;           // over UDP, a master server has named the device's servers
+  int udpFailure = 0;                // the error that the device's servers have reported over UDP
   bool haveAllRoutesFailed = false;  // no route is left to try
   int noRouteError = 0;              // the result if haveAllRoutesFailed is true
 };
@@ -27,7 +27,8 @@ struct ConnectFindings {
 // The result of an attempt that hasn't finished yet.
 constexpr int kUndecided = 1;
 
-// Returns 0 if the attempt has succeeded, a negative error if it has failed, or kUndecided.
+// Returns 0 if the attempt has succeeded, a negative error if it has failed, or kUndecided if it
+// must continue.
 int DecideConnectResult(const ConnectFindings& findings);
 
 }  // namespace uidl

@@ -28,8 +28,8 @@ class DeviceSearch final : public MessageHandler {
                uint32_t searchGroups = kSearchGroups);
 
   bool isFinished() const { return Clock::now() >= endTime_; }
-  // Returns up to maxCount of the devices that were found. Leaves out devices that an earlier call
-  // has returned, unless includesTaken is true.
+  // Returns up to maxCount of the devices that were found. The second parameter says whether to
+  // include devices that an earlier call has already returned.
   std::vector<Device> TakeFoundDevices(size_t maxCount, bool includesTaken);
 
   bool AcceptsMessage(const Message& message) const override;

@@ -14,7 +14,7 @@ constexpr uint8_t kFirstWakingProtocol = 19;
 // From this protocol version on, servers can wake a device when they receive a relay request.
 constexpr uint8_t kFirstWakingRelayProtocol = 20;
 
-// After the first server's answer, how long to wait for the answers of the other servers.
+// How long to wait for the other servers after the first server has answered.
 constexpr std::chrono::seconds kAnswerTimeout{2};
 
 // Reads a server's result, an i32 at offset 36. 0 means success.
@@ -70,8 +70,8 @@ Message DeviceServers::MakePresenceQuery(const Server& server) const {
 // Fields of the message, by byte offset:
 //   16  uid of the device; the message ends here for older devices
 //   36  random id of the session
-//   44  u32 60000, or 60 if the server can also wake the device
-//   48  u32 5, only if the server can also wake the device
+//   44  u32: always 60000, or always 60 in a request that also wakes the device
+//   48  u32: always 5; only in a request that also wakes the device
 Message DeviceServers::MakeRelayRequest(const Server& server, bool isOldDevice) const {
   if (isOldDevice) return MakeServerRequest(MSG_RLY_REQUEST, 36, uid_);
   const bool wakes = wakesDevice_ && server.protocolVersion >= kFirstWakingRelayProtocol;
@@ -102,8 +102,8 @@ Message DeviceServers::MakeRelayStartMessage(const Server& server, bool isOldDev
   return start;
 }
 
-// The answer contains the number of seconds since the server has last received data from the
-// device. This u32 is at offset 36. If the device sleeps, the number is at offset 40 or missing.
+// The answer contains a u32 at offset 36: how many seconds ago the server last received data from
+// the device. If the device sleeps, this number is at offset 40, or missing.
 int DeviceServers::StoreAnswerOrGetRefusal(const Message& answer, Server& server, Time now) {
   constexpr int32_t kMaxSeconds = 1000000;
   const auto milliseconds = [](uint32_t seconds) {

@@ -21,7 +21,8 @@ constexpr uint8_t kFirstReportProtocol = 12;
 bool RequiresShortId(const Message& answer);
 
 // Returns the error if a server has refused a request with this answer. Returns 0 if the server has
-// accepted the request, or if the request can be repeated. Works with the answers to all requests.
+// accepted the request, or if the request can be repeated. Handles the answers to presence queries
+// and to relay requests.
 int ReadRefusalError(const Message& answer);
 
 // Not thread-safe: the owner has to lock a mutex for each call.
@@ -59,7 +60,7 @@ class DeviceServers {
                                 uint32_t ownRouterType) const;
 
   // Handles an answer to a presence query, and stores the state of the device in "server". Returns
-  // the error if the server refuses to help, or 0.
+  // the error if the server has refused the query, otherwise 0.
   int StoreAnswerOrGetRefusal(const Message& answer, Server& server, Time now);
   // Handles an answer to a relay request. The first server that accepts becomes the chosen relay.
   // Returns the error if the server refuses, or 0.
@@ -84,7 +85,7 @@ class DeviceServers {
   const RandomId sessionId_;
   const bool wakesDevice_;
   std::vector<Server> servers_;
-  Time firstAnswerTime_;  // when a server has first answered whether the device is online
+  Time firstAnswerTime_;  // start of the time limit for the answers of all servers
 };
 
 }  // namespace uidl

@@ -157,9 +157,9 @@ MasterAnswer ReadAnswerItems(const Message& message) {
 
 }  // namespace
 
-// Older answers consist of fixed fields: flags for the functions of the master server, the device's
-// ids, the number of servers, and the servers' addresses. The device's abilities are in seven bytes
-// at offset 60. In the oldest form, they follow from the flags.
+// Reads an answer of any version. In both older versions, all fields have fixed offsets.
+// MSG_QUERY_DEVICE4_R has the device's abilities in seven bytes at offset 60. MSG_QUERY_DEVICE2_R
+// doesn't contain them, so they are derived from the flags at offset 11.
 MasterAnswer ReadMasterAnswer(const Message& message) {
   constexpr uint8_t kAdvance = 4;
   constexpr uint8_t kLite = 8;

@@ -11,8 +11,8 @@
 
 namespace uidl {
 
-// The addresses of the master servers. All host names are resolved at the same time, since each
-// name can take long. All functions are thread-safe.
+// The addresses of the master servers. All host names are resolved at the same time, since it can
+// take long to resolve a name. All functions are thread-safe.
 class MasterAddresses {
  public:
   // The addresses in "fallback" are used if no host name can be resolved.
@@ -46,7 +46,7 @@ struct MasterAnswer {
   sockaddr_in publicAddress{};       // address of this machine as the master server sees it
   std::optional<DeviceIds> ids;
   // Whether this application runs in lite mode, which offers fewer functions. nullopt if the answer
-  // doesn't say.
+  // doesn't contain this information.
   std::optional<bool> isLite;
   bool lacksAdvanceMode = false;  // the master server doesn't offer the "advance" service
 };
@@ -75,10 +75,10 @@ uint16_t RandomProcessId();
 // Makes a message that a server answers with this machine's public address.
 Message MakeHelloMessage();
 
-// Returns the server's address with one of its additional ports. By sending a message there, this
-// side shows the server whether its router uses a different public port for each destination. The
-// additional ports follow basePort, or port 10001 if basePort is 0. Different values of "attempt"
-// select different ports.
+// Returns the server's address with one of the server's 300 additional ports. They follow basePort,
+// or port 10001 if basePort is 0. Increase "attempt" each time to get another port. A message to an
+// additional port shows the server whether this machine's router uses a different public port for
+// each destination.
 sockaddr_in PickExtraPort(const sockaddr_in& server, uint16_t basePort, uint32_t attempt);
 
 // Makes a message that reports an error to a server.

@@ -20,9 +20,9 @@ class OfferedPort final : public MessageTransport,
   int fd() const { return socket_.fd(); }
   bool isFoundByDevice() const { return isFoundByDevice_; }
   bool Send(const Message& message, const sockaddr_in& to) override;
-  // Sends punch messages that make this side's router accept packets from the peer. Their low TTL
-  // (time to live) lets them expire before they reach the peer's router, which could otherwise
-  // block this machine because of so many packets.
+  // Sends punch messages that make this side's router accept packets from the peer. The messages
+  // have a low TTL (time to live), so that they expire before they reach the peer's router. That
+  // router could otherwise block this machine because of the many packets.
   void PunchHolesWithLowTtl(const std::vector<sockaddr_in>& addresses, const Message& punchMessage);
   // Receives a message and passes it to the endpoint.
   void ForwardMessageTo(Endpoint& endpoint);

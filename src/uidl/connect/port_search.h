@@ -13,17 +13,17 @@ class PortSearch {
   explicit PortSearch(std::shared_ptr<Endpoint> endpoint);
   ~PortSearch();
 
-  // Call only one of GuessPorts and OfferPorts, and only once. "addresses" are the peer's known
+  // Call either GuessPorts or OfferPorts, and call it only once. "addresses" are the peer's known
   // public addresses.
 
-  // Sends punch messages to many ports of the peer. Most of these ports are close to the known
-  // ports.
+  // Sends punch messages to many ports of the peer: to ports close to those in "addresses", and to
+  // random ports.
   void GuessPorts(const std::vector<sockaddr_in>& addresses, const Message& punchMessage,
                   milliseconds interval = milliseconds(1));
   // Sends punch messages from many ports of this machine, so that the peer can guess one of them.
   // Messages that arrive at these ports are passed to the endpoint.
   void OfferPorts(const std::vector<sockaddr_in>& addresses, const Message& punchMessage);
-  // Adds public addresses of the peer while the search is running.
+  // Adds more public addresses of the peer. Can be called while the search is running.
   void AddAddresses(const std::vector<sockaddr_in>& addresses);
   // Stops sending punch messages, because hole punching has succeeded or failed. Ports that the
   // peer has found stay open.
@@ -40,7 +40,7 @@ class PortSearch {
   std::atomic<bool> isPunchingOver_ = false;
   std::atomic<bool> stop_ = false;
   std::shared_ptr<OfferedPorts> offeredPorts_;
-  // The offered ports that the peer has found. Used only by thread_.
+  // Keeps the ports open that the peer has found. Used only by thread_.
   OfferedPorts::Ports foundPorts_;
   std::thread thread_;
 };

@@ -15,8 +15,7 @@ using std::chrono::seconds;
 constexpr uint8_t kFirstAddressProtocol = 11;
 
 constexpr seconds kStepTimeout{60};
-// After a master server has refused to help, how long to wait for the answers of other master
-// servers.
+// How long to wait for other master servers after one has refused to name the device's servers.
 constexpr seconds kDenialGracePeriod{1};
 constexpr milliseconds kQueryInterval{500};
 
@@ -303,9 +302,9 @@ void Rendezvous::SendPresenceQuery(const Server& server) {
   endpoint_->Send(servers_.MakePresenceQuery(server), server.address);
 }
 
-// Returns how long to try hole punching. If both routers change ports, hole punching hardly ever
-// succeeds and is tried for only 400 ms. If relays are requested only after hole punching, it is
-// skipped even if only one router changes ports.
+// Returns how long to try hole punching. If both routers change ports, it rarely succeeds, so 400
+// ms are enough. If relays are requested only after hole punching, a failure would delay them. Hole
+// punching is then skipped if either router changes ports.
 milliseconds Rendezvous::HolePunchingDuration() const {
   const ConnectTimeouts& limits = options_.timeouts;
   const int routerSum = endpoint_->publicAddresses().routerType() + deviceRouter_;
@@ -407,7 +406,7 @@ void Rendezvous::RequestHolePunching() {
 //   100  random id of the session
 //   108  u32 type of this side's router
 //   112  eight public addresses of this side; left out for older servers
-//   240  a u32 flag for each public address; left out for older servers
+//   240  a u32 for each public address: 1 if its port has changed; left out for older servers
 void Rendezvous::RequestHolePunchingFrom(const Server& server) {
   const bool isLong = server.protocolVersion >= kFirstAddressProtocol;
   Message request(MSG_P2P_REQUEST, kToPunchingServer, isOldDevice_ ? 52 : isLong ? 288 : 112);
@@ -462,7 +461,7 @@ void Rendezvous::RequestRelay() {
 //   140  eight public addresses of this side
 //   268  four local addresses of the device
 //   332  eight public addresses of the device
-//   460  a u32 flag for each public address of this side
+//   460  a u32 for each public address of this side: 1 if its port has changed
 //   492  32 bytes from the punch request, returned unchanged
 //   524  address of the relay
 //   540  u32 duration of the attempt in milliseconds
@@ -495,9 +494,9 @@ Message Rendezvous::MakeResultReport(int result) const {
   return report;
 }
 
-// Reports success to an older server. Only one of the older servers gets this report: the relay, or
-// otherwise the first server that has answered. Older servers get no other reports. Fields of the
-// message, by byte offset:
+// Reports success to one older server: to the session's relay, or to the first server that has
+// answered if there is no relay. Older servers get no other reports. Fields of the message, by byte
+// offset:
 //   16  uid of the device
 //   36  address that session messages are sent to
 //   52  u8 type of the device's router; at 53, type of this side's router

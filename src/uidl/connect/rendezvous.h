@@ -32,7 +32,8 @@ class Rendezvous final : public MessageHandler {
   bool HasServers() const;
   // Returns whether a server has reported that the device is online.
   bool isDeviceOnline() const { return isDeviceOnline_; }
-  // Returns the error if the servers can't help to reach the device, or 0 while they still may.
+  // Returns the error if the servers can't help to reach the device, or 0 while they may still
+  // help.
   int failureCode() const { return failureCode_; }
   // Returns whether the first relay request was sent at least this long ago.
   bool HasWaitedForRelays(milliseconds duration) const;
@@ -97,8 +98,8 @@ class Rendezvous final : public MessageHandler {
   mutable std::mutex mutex_;
   // Guarded by mutex_:
 
-  // While this pointer is set, the list of this machine's public addresses isn't cleared because of
-  // its age. It is released when the attempt has a result.
+  // PublicAddresses clears its list after a while, but not while this pointer is set. The pointer
+  // is released when the attempt has a result.
   std::shared_ptr<void> publicAddressUse_ = endpoint_->publicAddresses().StartUsingAddresses();
   Step step_ = Step::kFindMasters;
   Clock::time_point stepStart_ = start_;
@@ -108,7 +109,7 @@ class Rendezvous final : public MessageHandler {
   sockaddr_in firstServerWithDevice_{};  // the first server that has reported the device online
   uint8_t deviceRouter_ = kUnknownRouter;
   bool isOldDevice_ = false;
-  bool isDenied_ = false;  // a master server has refused to help with the device
+  bool isDenied_ = false;  // a master server has refused to name the device's servers
   // The last punch request that a server has sent. It contains the device's addresses.
   std::optional<Message> punchRequest_;
   Clock::time_point nextPunchRequestTime_;

@@ -15,8 +15,7 @@ constexpr seconds kConnectTimeout{5};
 constexpr seconds kAnswerTimeout{60};
 constexpr seconds kRequestInterval{2};
 
-// After a master server has refused to help, how long to wait for the answers of other master
-// servers.
+// How long to wait for other master servers after one has refused to name the device's servers.
 constexpr seconds kDenialGracePeriod{2};
 
 }  // namespace
@@ -76,7 +75,7 @@ bool TcpRelay::isDeviceDenied() const {
 }
 
 // When a server has reported that the device is online, the answers of other servers no longer
-// count, because they may not know yet that the device has woken up.
+// count, because those servers may not know yet that the device has woken up.
 int TcpRelay::failureCode() const {
   const std::lock_guard lock(mutex_);
   return isDeviceOnline_ ? 0 : servers_.failureCode(Clock::now());

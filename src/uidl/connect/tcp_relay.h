@@ -38,8 +38,8 @@ class TcpRelay {
   void SendReport(const Message& report);
   // Returns whether a server has reported that the device is online.
   bool isDeviceOnline() const { return isDeviceOnline_; }
-  // Returns whether a master server has refused to help with the device, and no other master server
-  // has named the device's servers.
+  // Returns whether a master server has refused to name the device's servers, and no other master
+  // server has named them.
   bool isDeviceDenied() const;
   // Returns the error if the device can't be reached according to its servers, or 0 if it may still
   // be reached.
@@ -92,7 +92,7 @@ class TcpRelay {
   mutable std::mutex mutex_;
   // Guarded by mutex_:
   DeviceServers servers_;
-  Clock::time_point firstDenialTime_;  // when a master server first refused to help with the device
+  Clock::time_point firstDenialTime_;  // when a master server first refused to name servers
   std::vector<std::shared_ptr<TcpStream>> streams_;
   // The connections to servers that expect a report. They stay open until the report is sent.
   std::set<std::shared_ptr<TcpStream>> reportStreams_;

@@ -96,7 +96,7 @@ void AnnouncedClients::AnswerRelayRequest(const Message& message, const Peer& fr
   constexpr size_t kSizeWithId = 44;
   constexpr int kRefused = -1;
   const bool hasId = message.size() >= kSizeWithId;
-  // This can be false, because relays can also run on other hosts than the device's servers.
+  // A relay isn't always one of the device's servers, so this can be false.
   const bool isFromServer = acceptor_->IsServer(from);
   if (!isFromServer && !endpoint_->CountAnswerIfWithinLimit(from.address, true)) return;
   if (hasId && acceptor_->WasClosedRecently(message.Id(36))) return;
@@ -104,7 +104,7 @@ void AnnouncedClients::AnswerRelayRequest(const Message& message, const Peer& fr
   bool isAccepted = uid == acceptor_->uid();
   if (isAccepted && hasId) {
     const std::shared_ptr<Link> link = acceptor_->FindOrCreateSession(message.Id(36), isFromServer);
-    if (link && link->status() == kConnected) return;  // the client is already connected
+    if (link && link->status() == kConnected) return;  // a connected client needs no relay
     isAccepted = link && link->EnsureFreeSessionSlot();
     if (isAccepted) link->StartRoundTripMeasurement(RouteKind::kRelay);
   } else if (isAccepted) {
@@ -133,7 +133,7 @@ Clock::time_point AnnouncedClients::RunDueTasks(Clock::time_point now) {
       ++search;
       continue;
     }
-    // Destroying a port search takes too long for the endpoint's thread.
+    // Destroying a port search takes long, so don't do it on the endpoint's thread.
     base::RunInBackground([ports = std::move(search->second.ports)] {});
     search = portSearches_.erase(search);
   }

@@ -20,7 +20,8 @@ constexpr seconds kFirstPeriod{1};  // the pause between log-ins until a server 
 constexpr seconds kDoubtPeriod{10};
 constexpr seconds kUsualPeriod{25};
 constexpr seconds kShortestPeriod{5};
-constexpr int kMaxUnanswered = 6;  // after this many unanswered log-ins, the device is offline
+// After this many unanswered log-ins, the device counts as offline.
+constexpr int kMaxUnanswered = 6;
 // After this many unanswered log-ins, the device tries another local port.
 constexpr int kUnansweredUntilNewPort = 150;
 constexpr seconds kKeepAlivePeriod{5};
@@ -106,8 +107,9 @@ void Login::OnMessage(const Message& message, const Peer& from) {
   Server* server = FindServer(from.address);
   const bool isFromMaster =
       step_ != Step::kFindMasters && std::ranges::any_of(masters_->addresses(), isIt);
-  // A transport can also be a port that was opened for clients, where messages from any host
-  // arrive. So check that this transport is the TCP connection to a server.
+  // A message with a transport doesn't always come from a server. It can also have arrived at an
+  // additional UDP port, where any host can send messages. Therefore check that the transport is
+  // the TCP connection to a server.
   const bool isFromLink = from.transport && tcp_ && tcp_->IsCurrentLink(*from.transport);
   if (step_ == Step::kEnded || (!server && !isFromMaster && !isFromLink)) return;
   switch (message.command()) {
@@ -196,7 +198,7 @@ void Login::OnLoginAnswer(const Message& message, Server* server, const Peer& fr
       endpoint_->publicAddresses().ClearIfNetworkChanged(seen);
     endpoint_->publicAddresses().AddAddress(seen);
     // If the router has changed the device's public port since the last log-in, log in more often.
-    // The router then keeps the port.
+    // Frequent packets make the router keep the port.
     const bool hasNewPort = before.sin_port != 0 && isSameHost && before.sin_port != seen.sin_port;
     if (hasNewPort && ++server->portChanges > portChanges_) {
       portChanges_ = server->portChanges;
@@ -234,7 +236,7 @@ Clock::time_point Login::RunDueTasks(Clock::time_point now) {
   return isOver ? Clock::time_point::max() : std::max(next, now + milliseconds(1));
 }
 
-// Doesn't lock mutex_, because it is already locked if LogIn has replaced the socket.
+// Doesn't lock mutex_: if LogIn has replaced the socket, this thread has already locked it.
 void Login::OnNewSocket() {
   hasNewSocket_ = true;
   endpoint_->ScheduleHandler(*this, Clock::now());

@@ -58,9 +58,9 @@ class Login final : public MessageHandler {
   // uses another public port for each destination. Called after the server has asked the device to
   // punch a hole to a client.
   void SendLoginToExtraPort(const sockaddr_in& server);
-  // Notifies the servers that the device goes to sleep, and ends the log-in. Calls onAsleep when
-  // all servers have confirmed this, or after the timeout. onAsleep receives the addresses of the
-  // servers that have confirmed.
+  // Notifies the servers that the device goes to sleep, and ends the log-in. These notifications
+  // have the number "serial". Calls onAsleep when all servers have confirmed, or after the timeout.
+  // onAsleep receives the addresses of the servers that have confirmed.
   using OnAsleep = std::function<void(const std::vector<sockaddr_in>& servers)>;
   void GoToSleep(uint32_t serial, milliseconds timeout, OnAsleep onAsleep);
   void ReportError(int code, std::string_view name, std::string_view data);
@@ -139,8 +139,8 @@ class Login final : public MessageHandler {
   std::optional<ServerLink> tcp_;
   uint32_t serial_ = 0;
   std::chrono::seconds loginPeriod_;         // pause between two log-ins while servers answer
-  std::chrono::seconds announcedPeriod_{1};  // pause that is announced to the servers
-  int portChanges_ = 0;                      // the most port changes that any server has seen
+  std::chrono::seconds announcedPeriod_{1};  // the pause that the last log-in has announced
+  int portChanges_ = 0;                      // the highest Server::portChanges of all servers
   bool hasChangedPort_ = false;
   bool hasReportedPortChanges_ = false;
   uint32_t extraPortCount_ = 0;

@@ -25,7 +25,7 @@ class ServerLink {
   // Returns whether a new connection was established since the last call. The device must then log
   // in again.
   bool HasNewLinkSinceLastCall() { return hasNewLink_.exchange(false); }
-  // Returns the error after which this object stops trying to connect, or 0.
+  // Returns the error that has made this object stop trying to connect, or 0 if it still tries.
   int failureCode() const { return failureCode_; }
 
  private:

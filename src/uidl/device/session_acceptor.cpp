@@ -199,7 +199,7 @@ void SessionAcceptor::OnOpen(Link&) {
 }
 
 void SessionAcceptor::OnClose(Link& link) {
-  // Declared before the lock, so that its destructor runs after unlocking.
+  // Declared before the lock, so that the session is destroyed after mutex_ is unlocked.
   std::shared_ptr<Link> closed;
   const std::lock_guard lock(mutex_);
   const auto isIt = [&](const Entry& entry) { return entry.link.get() == &link; };
@@ -247,7 +247,7 @@ void SessionAcceptor::OnMessage(const Message& message, const Peer& from) {
 
 // Handles a client's search on the local network. Fields of the message, by byte offset:
 //   16  uid; ignored if the search is for all devices
-//   52  u32 version of the client
+//   52  u32 library version of the client
 //   56  random id of the session
 //   64  u32 SearchType: what the client wants
 void SessionAcceptor::AnswerSearch(const Message& message, const Peer& from) {
@@ -297,7 +297,7 @@ void SessionAcceptor::OfferSession(const Message& search, const Peer& from) {
 // Makes the answer to a search. Fields of the message, by byte offset:
 //    16  uid of the device
 //    52  name of the device
-//   184  u32 version of the device
+//   184  u32 library version of the device
 //   188  random id of the session
 //   196  u32 SearchType
 Message SessionAcceptor::MakeSearchAnswer(const RandomId& id, SearchType type) const {
@@ -322,8 +322,8 @@ void SessionAcceptor::AnswerOldClientSearch(const Message&, const Peer& from) {
   endpoint_->Send(answer, from);
 }
 
-// Sends a message twice. The second copy follows 10 to 60 ms later, when the
-// network may be less busy.
+// Sends a message twice. The second copy follows 10 to 60 ms later, when the network may be less
+// busy.
 void SessionAcceptor::SendTwice(Message message, const Peer& to) {
   endpoint_->Send(message, to);
   const auto time = Clock::now() + milliseconds(10) * (1 + base::RandomNumber() % 6);

@@ -4,7 +4,8 @@ namespace uidl {
 namespace {
 
 constexpr size_t kMaxBytes = 1 << 20;
-// Reliable messages can use another 64 KiB, so that other unread messages don't block them.
+// Reliable messages can use another 64 KiB, so that they still fit when other messages have filled
+// the inbox.
 constexpr size_t kMaxBytesWithReliable = kMaxBytes + (64 << 10);
 
 // Returns how much of the inbox's capacity a message uses: its data and the overhead of storing it.

@@ -1,5 +1,5 @@
-// The channels of a session. Each channel has a sink or an inbox for received messages, and a queue
-// of reliable messages to send.
+// The channels of a session. Each channel passes received messages to a ChannelSink, or stores them
+// in an inbox until the application reads them. It also has a queue of reliable messages to send.
 #pragma once
 
 #include <algorithm>
@@ -51,17 +51,17 @@ class Channels {
 
   // These functions require a channel number below kCount.
 
-  // Turns off a channel and returns its previous content. If the sink is being called at this
-  // moment, that call continues.
+  // Turns off a channel, and returns the sink, the inbox and the queue that it had. Doesn't wait
+  // for the sink if it is being called at this moment.
   Channel TurnOffChannel(uint8_t channel);
   bool HasSink(uint8_t channel) const { return channels_[channel].sink != nullptr; }
   void SwapSink(uint8_t channel, std::shared_ptr<ChannelSink>& sink, bool wantsIdleCalls);
-  // Returns the channel's sink, or null if there is none. The caller must then call the sink, and
-  // afterwards EndSinkCall.
+  // Returns the sink that the caller wants to call, or null if the channel has none. The caller
+  // must call EndSinkCall after the sink has returned.
   std::shared_ptr<ChannelSink> BeginSinkCall(uint8_t channel);
   void EndSinkCall() { calledSink_ = nullptr; }
-  // Returns the sink that is being called for this channel, or null. If the sink has been replaced
-  // during the call, this is the previous sink.
+  // Returns the sink that is being called for this channel, or null. SwapSink may have replaced
+  // this sink during the call.
   const ChannelSink* calledSink(uint8_t channel) const {
     return calledChannel_ == channel ? calledSink_ : nullptr;
   }
@@ -77,18 +77,20 @@ class Channels {
 
   // These functions concern all channels.
 
-  // Returns the lowest number of a channel that is off, or a negative error if all channels are on.
+  // Returns the number of the first channel that is off, or a negative error if all channels are
+  // on.
   int FindFreeChannel() const;
   ChannelArray TurnOffAllChannels() { return std::exchange(channels_, {}); }
-  // These functions return the total number of messages on the channels that are on.
+  // These functions return how many messages were sent or received on all channels together.
+  // Channels that are off don't count.
   uint32_t CountSentMessages() const { return SumCounters(&Channel::sentCount); }
   uint32_t CountReceivedMessages() const { return SumCounters(&Channel::receivedCount); }
-  // Returns all reliable messages that the peer hasn't acknowledged, because they must be sent
-  // again every 50 ms. Returns nothing if the 50 ms haven't passed yet. The returned messages refer
-  // to data in the queues, and become invalid when a queue changes.
+  // Returns the reliable messages that must be sent now. Every 50 ms, these are all messages that
+  // the peer hasn't acknowledged yet. The returned messages refer to data in the queues, so they
+  // are valid only until a queue changes.
   std::vector<ReliableMessage> GetReliableMessagesToSend(bool hasRoute, Time now);
-  // Returns the channels on which no more messages have arrived for half a second. The caller must
-  // call OnIdle for each of their sinks.
+  // Returns the channels whose sinks must now get an OnIdle call. These channels have received
+  // messages since their last OnIdle call, but nothing has arrived for half a second.
   std::vector<uint8_t> TakeIdleChannels(Time now);
   Time nextIdleCheck() const { return nextIdleCheck_; }
   Time nextDueTime() const { return std::min(nextReliableSend_, nextIdleCheck_); }

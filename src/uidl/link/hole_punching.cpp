@@ -7,7 +7,8 @@
 namespace uidl {
 namespace {
 
-// A flag at offset 11 of a punch message. A device sets it when it has no free session.
+// A flag at offset 11 of a punch message. A device sets this flag if it can't accept another
+// session.
 constexpr uint8_t kHasNoFreeSession = 2;
 
 std::vector<sockaddr_in> ReadAddresses(const Message& punchRequest, size_t offset, int count) {

@@ -9,19 +9,19 @@
 
 namespace uidl {
 
-// These functions return the peer's local or public addresses from a punch request
-// (MSG_P2P_PUNCH_TO), with which a server starts hole punching.
+// A server starts hole punching by sending a punch request (MSG_P2P_PUNCH_TO). These functions
+// return the peer's addresses that the request contains.
 std::vector<sockaddr_in> ReadLocalAddresses(const Message& punchRequest);
 std::vector<sockaddr_in> ReadPublicAddresses(const Message& punchRequest);
 
-// Punch messages have three commands: the first message is MSG_KNOCK, its answer is MSG_KNOCK_R,
-// and the answer to MSG_KNOCK_R is MSG_KNOCK_RR.
+// "command" selects one of the three punch messages: MSG_KNOCK is the first message, MSG_KNOCK_R
+// answers it, and MSG_KNOCK_RR answers MSG_KNOCK_R.
 Message MakeHolePunchMessage(Link& link, Command command);
 void SendHolePunchMessage(Link& link, Command command, const Peer& to, uint16_t sequenceNumber = 0);
-// Sends punch messages to the peer's addresses that a punch request contains.
+// Sends punch messages to the addresses of the peer that the punch request contains.
 void PunchHolesToListedAddresses(Link& link, const Message& punchRequest);
-// Answers a punch message from the peer. If the message is itself an answer, messages arrive in
-// both directions, so this function also opens the route.
+// Handles a punch message from the peer, and answers it if necessary. If the peer has sent it as an
+// answer to an earlier punch message, messages arrive in both directions. The route is then opened.
 void AnswerHolePunchOrOpenRoute(Link& link, const Message& message, const Peer& from);
 
 }  // namespace uidl

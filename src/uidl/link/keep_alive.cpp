@@ -9,8 +9,9 @@ void KeepAlive::OnMessageReceived() {
   hasReceivedMessage_ = true;
 }
 
-// The time of the next action is always a multiple of the interval. All sessions are then due at
-// the same time, and the endpoint's thread wakes up only once for all of them.
+// Sets nextDueTime_ to a multiple of the interval, counted from the start of the clock. All
+// sessions are then due at the same time, and the endpoint's thread wakes up only once for all of
+// them.
 KeepAlive::Action KeepAlive::NextAction(RouteKind route, Time now) {
   using std::chrono::seconds;
   // How long to repeat punch messages if no data arrives from the device.

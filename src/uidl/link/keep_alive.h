@@ -9,8 +9,6 @@ namespace uidl {
 class KeepAlive {
  public:
   using Time = base::Clock::time_point;
-  // What the session has to do next: nothing, send a keep-alive message, send a punch message, or
-  // end.
   enum class Action { kNone, kSendAlive, kSendPunch, kEndSession };
 
   KeepAlive(Role role, std::chrono::seconds timeout) : role_(role), timeout_(timeout) {}
@@ -23,7 +21,7 @@ class KeepAlive {
   Action NextAction(RouteKind route, Time now);
   Time nextDueTime() const { return nextDueTime_; }
 
-  // Sets after how many seconds without data the session ends.
+  // Sets how long the session stays open while no data is received.
   void SetTimeout(std::chrono::seconds timeout) { timeout_ = timeout; }
   int secondsWithoutData() const { return secondsWithoutData_; }
 

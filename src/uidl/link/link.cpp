@@ -104,7 +104,8 @@ void Link::WakeConnectHandler() const {
 void Link::UseShortId() {
   if (identity_.usesShortId.exchange(true)) return;
   endpoint_->AddSessionHandler(shared_from_this(), role(), id().ToShortId());
-  // If Close has run at the same time, it may have removed the handler before it was added again.
+  // Another thread may have called Close at the same time, and removed the handler before the line
+  // above added it again.
   if (isClosed()) endpoint_->RemoveHandler(*this);
 }
 
@@ -261,7 +262,8 @@ int Link::TurnOnChannel(uint8_t channel, ChannelSink& sink) {
     channels_.inbox(channel) = {};
   }
   if (const int error = TurnOnChannel(channel); error != 0) return error;
-  // The pointer doesn't own the sink. The sink's owner turns the channel off before destroying it.
+  // The pointer doesn't own the sink. The sink's owner turns off the channel before it destroys the
+  // sink.
   SetSink(channel, {std::shared_ptr<void>(), &sink});
   return 0;
 }
@@ -286,7 +288,8 @@ bool Link::IsChannelOn(uint8_t channel) const {
 }
 
 void Link::SetSink(uint8_t channel, std::shared_ptr<ChannelSink> sink, bool wantsIdleCalls) {
-  // The previous sink is moved into the parameter, which is destroyed after mutex_ is unlocked.
+  // SwapSink moves the previous sink into the parameter "sink", which is destroyed after mutex_ is
+  // unlocked.
   const std::lock_guard lock(mutex_);
   if (channel < kChannelCount) channels_.SwapSink(channel, sink, wantsIdleCalls);
 }

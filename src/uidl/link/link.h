@@ -52,16 +52,16 @@ class Link final : public Session,
     RouteKind route = RouteKind::kNone;
     sockaddr_in destination{};        // where messages are sent: the peer's or a relay's address
     sockaddr_in peerPublicAddress{};  // the address that the relay has reported
-    uint32_t sentCount = 0;           // messages on the channels that are turned on
-    uint32_t receivedCount = 0;       // messages on the channels that are turned on
+    uint32_t sentCount = 0;           // how many messages were sent on the channels that are on
+    uint32_t receivedCount = 0;       // how many messages were received on the channels that are on
     uint32_t peerVersion = 0;
     uint8_t peerProtocol = 0;
     uint8_t peerRouter = kUnknownRouter;
     uint8_t relayProtocol = 0;  // version of the relay's protocol; 0 without a relay
   };
 
-  // Creates a session and adds it to the endpoint. A client must have reserved the slot before. A
-  // device passes null, and the session reserves a slot when it opens.
+  // Creates a session and adds it to the endpoint. A client passes the slot that it has reserved
+  // for the session. A device passes null, because its sessions reserve a slot only when they open.
   static std::shared_ptr<Link> Create(const std::shared_ptr<Endpoint>& endpoint, Role role,
                                       std::string uid, const RandomId& id, const Options& options,
                                       std::shared_ptr<void> slot,
@@ -95,7 +95,7 @@ class Link final : public Session,
   // opens a route of this type.
   void StartRoundTripMeasurement(RouteKind route);
   // Makes sure that a device has a free slot for this session. If necessary, ends another session
-  // to free its slot. Returns false if the device is full. Called before the device offers the
+  // to free its slot. Returns false if no slot can be freed. Called before the device offers the
   // session to the client, and again when the session opens.
   bool EnsureFreeSessionSlot();
   // Changes to the route over which this message has arrived, if that route is better than the
@@ -104,10 +104,11 @@ class Link final : public Session,
   // Calls OpenRoute for a message that has arrived directly, not over a relay. Whether the route
   // counts as LAN or as P2P depends on the sender's address.
   void OpenDirectRoute(const Message& message, const Peer& from);
-  // Handles the message with which a relay starts to forward this session's messages.
+  // Handles MSG_RLY_SESSION_START, in which a relay reports that it now forwards this session's
+  // messages.
   void OpenRelayedRoute(const Message& message, const Peer& from);
-  // Stores the error that explains why the session can't be opened. If an error is already stored,
-  // it isn't replaced.
+  // Stores the error that explains why the session can't be opened. If this function is called
+  // several times, the first error is kept.
   void SetRefusalReason(int reason);
   int refusalReason() const;
   // Returns whether messages are currently sent over this transport.
@@ -115,7 +116,7 @@ class Link final : public Session,
   // Returns whether messages are currently sent over a transport that isn't the endpoint's own
   // socket.
   bool BypassesEndpointSocket() const;
-  // Returns whether the session uses this relay, and the relay uses this id for the session.
+  // Returns whether the session uses this relay, and has this id on the relay.
   bool UsesRelay(const sockaddr_in& relay, uint16_t relaySessionId) const;
   bool isClosed() const;
   // Sends a message to the session's TCP relay. The relay handles the message itself, and doesn't
@@ -138,13 +139,13 @@ class Link final : public Session,
                      const std::function<bool()>& checkPassword) override;
   int secondsWithoutData() const;
   void SetPeerVerified() { isPeerVerified_ = true; }
-  // Returns whether the peer is known to be a real client, because it has logged in or has opened a
-  // reliable stream. If the device requires no password, any received data is enough. A device can
-  // end sessions with other peers to free their slots.
+  // Returns whether the peer has proved to be a real client, by logging in or by opening a reliable
+  // stream. If the device requires no password, any data from the peer is enough. A device whose
+  // slots are all in use ends sessions with unverified peers.
   bool isPeerVerified() const {
     return isPeerVerified_ || (hasReceivedData_ && !requiresPassword_);
   }
-  // Sets after how many seconds without data the session ends.
+  // Sets how long the session stays open while no data is received.
   void SetTimeout(std::chrono::seconds timeout);
   // Sets whether only the first 64 bytes of data messages are scrambled, which saves time. Returns
   // false if the peer can't read such messages.
@@ -155,8 +156,8 @@ class Link final : public Session,
   int Write(uint8_t channel, std::span<const uint8_t> message) override;
   int WriteAll(uint8_t channel, std::span<const std::span<const uint8_t>> messages) override;
 
-  // Turns on a channel without a sink. Its messages are stored until Read returns them. Channel 0
-  // is always on.
+  // Turns on a channel without a sink. Its received messages are stored until Read returns them.
+  // Returns 0 or a negative error.
   int TurnOnChannel(uint8_t channel);
   // Turns on the first channel that is off, and returns its number or a negative error.
   int TurnOnFreeChannel();
@@ -173,11 +174,11 @@ class Link final : public Session,
   int Read(uint8_t channel, std::span<uint8_t> buffer, milliseconds timeout,
            ChannelInbox::ReceivedMessage& message);
 
-  // Queues a message. It is sent again and again until the peer acknowledges it. Returns 0 or a
+  // Queues a message, which is then sent repeatedly until the peer acknowledges it. Returns 0 or a
   // negative error.
   int WriteReliableMessage(uint8_t channel, std::span<const uint8_t> message);
-  // Drops all reliable messages of a channel that the peer hasn't acknowledged yet. Returns 0 or a
-  // negative error.
+  // Drops the reliable messages of a channel, except those that the peer has already acknowledged.
+  // Returns 0 or a negative error.
   int DropReliableMessages(uint8_t channel);
   bool AreReliableMessagesDelivered(uint8_t channel) const;
 

@@ -1,5 +1,5 @@
-// The features that a session's peer supports. They follow from the versions of its library and its
-// protocol.
+// The features that a session's peer supports. They depend on the versions of the peer's library
+// and protocol.
 #pragma once
 
 #include <cstdint>
@@ -23,8 +23,8 @@ struct PeerAbilities {
                                      : libraryVersion < kFirstNewVersion;
   }
 
-  // Returns whether the peer accepts reliable messages on a direct route. Don't call this function
-  // for a relayed route, on which reliable messages depend only on the relay.
+  // Returns whether the peer accepts reliable messages on this direct route. Must not be called for
+  // a relayed route, where only the relay decides whether reliable messages are possible.
   bool AcceptsReliableMessages(RouteKind route, Role ownRole) const {
     constexpr uint32_t kLastOldVersion = 0x010D09FF;
     constexpr uint8_t kFirstReliableProtocol = 10;

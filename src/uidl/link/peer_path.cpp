@@ -41,9 +41,9 @@ void PeerPath::SetRoute(RouteKind route, const Peer& destination) {
 }
 
 // A router can change the peer's address during the session. The sender of MSG_KNOCK_RR is ignored,
-// because this message can come from any of the peer's ports. This side never changes the port from
-// which it sends. If both sides reacted to each other's new ports, they would never agree on a
-// pair.
+// because this message can come from any of the peer's ports. Only the destination changes here.
+// This side keeps its own port, since both sides could otherwise react to each other's port changes
+// without end.
 void PeerPath::UpdatePeerAddress(const Message& message, const Peer& from) {
   if (!IsRelayed(message) && route_ == RouteKind::kP2p && message.command() != MSG_KNOCK_RR) {
     destination_.address = from.address;
@@ -103,9 +103,10 @@ int PeerPath::GetReliableMessageError() const {
 // Fields of the message, by byte offset:
 //   12  u16 id that the relay uses for the session; without a relay, the lowest 16 bits of the
 //       random id
-//   16  in a data message: the sub-header (its size as a u32, and the random id), then the data; in
-//       all other messages: the random id
-// Older peers get neither the sub-header nor the random id.
+//   16  random id of the session; left out for older peers
+// Data messages are different: the random id is at offset 20, followed by the data. The u32 at
+// offset 16 is then 12, the size of this number and the random id together. Older peers get the
+// data at offset 16.
 Message PeerPath::MakeMessage(MessageKind kind, size_t dataSize) const {
   constexpr uint32_t kSubHeaderSize = 12;  // 4 bytes for the size itself, and 8 for the random id
   constexpr struct {

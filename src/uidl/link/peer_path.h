@@ -1,5 +1,6 @@
-// The path to a session's peer. It consists of the current route, the addresses on this route, and
-// the form that messages have on it.
+// The path to a session's peer. It consists of the current route and the addresses on this route.
+// It also makes the session's messages, whose format depends on the route and on the peer's
+// version.
 #pragma once
 
 #include <optional>
@@ -30,7 +31,7 @@ class PeerPath {
   const Relay& relay() const { return relay_; }
   // Returns the peer's public address, which the relay has reported.
   const sockaddr_in& peerPublicAddress() const { return peerPublicAddress_; }
-  // Returns the host for which the peer's wrong passwords are counted.
+  // Returns the address under which the peer's wrong passwords are counted.
   sockaddr_in PasswordSender() const;
   const PeerAbilities& abilities() const { return abilities_; }
   uint8_t peerRouter() const { return peerRouter_; }
@@ -46,13 +47,13 @@ class PeerPath {
   // and reads the peer's abilities.
   void OnSessionOpened(RouteKind route, const Message& message, Time now);
   void SetRoute(RouteKind route, const Peer& destination);
-  // Removes the route. The next message from the peer sets a new one.
+  // Removes the route. The next message from the peer sets a new route.
   void ClearRoute() { route_ = RouteKind::kNone; }
   // Stores the sender of this message as the peer's address, since the peer's router may have
   // changed the address.
   void UpdatePeerAddress(const Message& message, const Peer& from);
-  // Handles the message with which a relay starts to forward this session's messages. Stores what
-  // the message contains about the relay and the peer.
+  // Handles MSG_RLY_SESSION_START, in which a relay reports that it now forwards this session's
+  // messages. Stores what the message contains about the relay and the peer.
   void StoreRelayInfo(const Message& message, const Peer& from, bool isDeviceServer);
 
   // Returns whether a message with this session's id really comes from the peer or the relay.
@@ -75,8 +76,8 @@ class PeerPath {
   static std::optional<ReliableMessage> ReadReliableMessage(const Message& message);
 
  private:
-  // The kinds of session messages. The command of a close or keep-alive message is the command of a
-  // data message plus this number.
+  // The kinds of session messages. Adding one of these numbers to the command of a data message
+  // gives the command of a close or keep-alive message.
   enum MessageKind : uint16_t { kData = 0x00, kClose = 0x10, kAlive = 0x20 };
 
   // Makes a message with complete headers, followed by "dataSize" zero bytes for the data.
@@ -92,7 +93,7 @@ class PeerPath {
   bool scramblesPartly_ = false;
   Time lanRoundTripStart_;     // start of the round-trip measurement on the local network
   Time otherRoundTripStart_;   // start of the round-trip measurement on all other routes
-  milliseconds roundTrip_{0};  // the measured round-trip time, or 0
+  milliseconds roundTrip_{0};  // 0 if the round-trip time wasn't measured
 };
 
 }  // namespace uidl

@@ -28,7 +28,8 @@ class ReliableQueue {
     uint32_t number;
     std::vector<uint8_t> data;
   };
-  // A received message that can't be delivered yet, because a message before it is missing.
+  // A received message that can't be delivered yet, because a message with a lower number is
+  // missing.
   struct EarlyMessage {
     std::vector<uint8_t> data;
     uint16_t sequenceNumber;
@@ -37,12 +38,13 @@ class ReliableQueue {
   // Adds a message to send. Returns false if the queue is full.
   bool AddMessage(std::span<const uint8_t> data);
   void RemoveAcknowledgedMessage(uint32_t number);
-  // Returns the messages to send. Dropped messages are also returned, but without their data.
+  // Returns the messages that the peer hasn't acknowledged yet. Dropped messages are among them,
+  // but without their data.
   const std::deque<UnacknowledgedMessage>& unacknowledged() const { return unacknowledged_; }
   bool IsEmpty() const { return CountNotDropped() == 0; }
 
-  // StartDroppingMessages announces that all messages in the queue will be dropped, and
-  // FinishDroppingMessages drops them. Don't add messages between these two calls.
+  // All messages in the queue are dropped in two steps. After StartDroppingMessages, no message may
+  // be added until FinishDroppingMessages has dropped the messages.
   void StartDroppingMessages() { isDropping_ = true; }
   bool isDroppingMessages() const { return isDropping_; }
   void FinishDroppingMessages();

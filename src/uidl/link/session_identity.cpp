@@ -11,7 +11,8 @@ bool SessionIdentity::IsSessionOf(const Message& message) const {
     return messageId ? *messageId == id || (mayBeShort && *messageId == id.ToShortId())
                      : usesShortId && message.Text(16, kUidLength) == uid;
   };
-  // Punch messages of older peers have the lowest 16 bits of the id at offset 36, or 0.
+  // Punch messages of older peers have the lowest 16 bits of the session's id at offset 36, or 0 if
+  // they contain no id.
   const auto hasOtherShortId = [&] {
     const uint16_t shortId = message.Number16(36);
     return !message.SessionId() && shortId != 0 && shortId != id.ToShortId().first;

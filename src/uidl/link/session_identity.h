@@ -14,7 +14,7 @@ struct SessionIdentity {
   SessionIdentity(Role role, std::string uid, const RandomId& id)
       : role(role), uid(std::move(uid)), id(id) {}
 
-  // Returns whether a message belongs to this session.
+  // Returns whether the ids in a message are those of this session.
   bool IsSessionOf(const Message& message) const;
 
   const Role role;

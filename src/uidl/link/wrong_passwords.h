@@ -1,5 +1,5 @@
-// Slows down hosts that try many passwords. After five different wrong log-ins, the next log-in
-// from this host is checked only after a pause of one second.
+// Slows down hosts that try many passwords. After five different wrong log-ins from a host, its
+// next log-in is checked only after a pause of one second.
 #pragma once
 
 #include <netinet/in.h>

@@ -102,8 +102,7 @@ std::optional<RandomId> Message::SessionId() const {
                       command() == MSG_RLY_DATA_IN1 || command() == MSG_RLY_DATA_IN2;
   if (isData && flags() & kIsReliable) {
     if (flags() & kHasRandomId) return RandomId{Number32(20), Number32(28)};
-    // Without a random id, the message can only be recognised by the id at offset 12, which the
-    // relay has chosen for the session.
+    // A relayed message without a random id contains only the relay's own id for the session.
     if (command() >= MSG_RLY_DATA_IN1) return std::nullopt;
     return RandomId{Number32(20), 0}.ToShortId();
   }

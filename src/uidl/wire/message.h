@@ -136,7 +136,7 @@ struct RandomId {
 
 using base::IsSameAddress;
 
-constexpr size_t kAddressSize = 16;  // how many bytes an address takes in a message
+constexpr size_t kAddressSize = 16;  // size of an address in a message
 
 // Reads and writes the fields of a message by their byte offsets.
 class Message {
