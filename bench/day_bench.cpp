@@ -551,9 +551,9 @@ class Day {
   // Returns how many windows show moving video, which means that their picture changes within a
   // second.
   int CountMovingWindows() {
-    const browser::Picture first = host_.NextPicture();
+    const browser::Picture first = host_.WaitForNextPicture();
     host_.RunUntil([] { return false; }, 1s);
-    const browser::Picture second = host_.NextPicture();
+    const browser::Picture second = host_.WaitForNextPicture();
     int moving = 0;
     for (int window = 0; window < kWindows; ++window) {
       const int width = first.width / kColumns, height = first.height / kColumns;

@@ -123,7 +123,7 @@ void FrameBuffer(benchmark::State& state) {
     for (const AccessUnit& unit : units) {
       buffer.Write(MakeFrame(unit));
       const MediaFrame frame = *reader.Read(base::Clock::now());
-      recorder.Write(frame);
+      recorder.WriteIfRecording(frame);
       bytes += frame.data.size();
     }
   }

@@ -132,7 +132,7 @@ int main() {
   const clock_t processorStart = clock();
   const auto start = Clock::now();
   while (Clock::now() < start + kDuration) {
-    const browser::Picture view = host.NextPicture();
+    const browser::Picture view = host.WaitForNextPicture();
     const auto now = Clock::now();
     ++draws;
     for (int i = 0; i < kCameras; ++i) {

@@ -42,12 +42,12 @@ class Gate {
   // waits for another thread must call this function. If the other thread then closes the
   // callback's gate, the gate knows that the callback is waiting for this thread, and prevents a
   // deadlock.
-  static void WaitWithoutDeadlock(std::thread::id thread, const std::function<void()>& wait);
+  static void WaitEvenInCallback(std::thread::id thread, const std::function<void()>& wait);
   // Joins a thread. A callback must use this instead of thread.join(). Otherwise there would be a
   // deadlock if the thread closed the callback's gate, because the gate would wait for the
   // callback.
-  static void JoinWithoutDeadlock(std::thread& thread) {
-    WaitWithoutDeadlock(thread.get_id(), [&] { thread.join(); });
+  static void JoinEvenInCallback(std::thread& thread) {
+    WaitEvenInCallback(thread.get_id(), [&] { thread.join(); });
   }
 
  private:

@@ -12,7 +12,7 @@
 
 namespace base {
 
-std::optional<HttpResponse> ParseHttpHead(std::string_view received) {
+std::optional<HttpResponse> ParseHttpHeaders(std::string_view received) {
   // The headers end with an empty line. Find out first whether the server ends lines with "\r\n" or
   // with "\n". Otherwise, an empty line in the body could be taken for the end of the headers.
   const bool hasCr = received.find("\r\n\r\n") < received.find("\n\n");
@@ -42,8 +42,8 @@ std::string ReceiveHttpResponse(int fd, size_t maxSize, Clock::time_point deadli
     if (count < 0 && errno == EINTR) continue;
     if (count <= 0) break;
     received.append(chunk.data(), count);
-    const auto response = ParseHttpHead(received);
-    if (response && response->IsComplete(received)) break;
+    const auto response = ParseHttpHeaders(received);
+    if (response && response->IsBodyComplete(received)) break;
   }
   return received;
 }

@@ -19,14 +19,14 @@ struct HttpResponse {
 
   // Returns whether "received" contains the complete body. Always returns false if
   // contentLength is nullopt, because the end of the body is unknown then.
-  bool IsComplete(std::string_view received) const {
+  bool IsBodyComplete(std::string_view received) const {
     return contentLength && received.size() - bodyStart >= *contentLength;
   }
 };
 
 // Parses the status line and the headers. Returns nullopt if they haven't been received completely.
 // Lines may end with "\r\n" or with "\n" alone.
-std::optional<HttpResponse> ParseHttpHead(std::string_view received);
+std::optional<HttpResponse> ParseHttpHeaders(std::string_view received);
 
 // Receives a response and returns all of its bytes, including the headers. The result is incomplete
 // if the response has more than maxSize bytes, if the server closes the connection too early, if

@@ -39,7 +39,7 @@ bool IsStrict(const std::string& json) {
 
 }  // namespace
 
-std::string JsonString(const std::string& text) {
+std::string ToJsonString(const std::string& text) {
   const std::unique_ptr<cJSON, decltype(&cJSON_Delete)> item(
       cJSON_CreateStringReference(text.c_str()), cJSON_Delete);
   const std::unique_ptr<char, decltype(&cJSON_free)> printed(cJSON_PrintUnformatted(item.get()),

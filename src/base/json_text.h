@@ -6,7 +6,7 @@
 namespace base {
 
 // Returns the text as a JSON string: with quotes around it and special characters escaped.
-std::string JsonString(const std::string& text);
+std::string ToJsonString(const std::string& text);
 
 // Returns whether the text is one valid JSON value, without other text before or after it.
 bool IsJson(const std::string& text);

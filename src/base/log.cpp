@@ -53,7 +53,7 @@ std::string GetThreadIdForLog() {
   return Format("%d:%ld", getpid(), syscall(SYS_gettid));
 }
 
-bool AllowLogOncePerSecond(std::atomic<uint32_t>& lastLogSecond) {
+bool IsFirstLogThisSecond(std::atomic<uint32_t>& lastLogSecond) {
   const uint32_t second = clock_ms() / 1000;
   return lastLogSecond.exchange(second) != second;
 }

@@ -62,7 +62,7 @@ std::string GetThreadIdForLog();  // process id and thread id, such as "1200:120
 //
 // Each log line needs its own variable "lastLogSecond", in which this function stores the time of
 // the last call.
-bool AllowLogOncePerSecond(std::atomic<uint32_t>& lastLogSecond);
+bool IsFirstLogThisSecond(std::atomic<uint32_t>& lastLogSecond);
 
 extern Log pluginLog;  // the log of the plug-in itself
 extern Log deviceLog;  // the log of the device libraries; its lines contain "RUV2OV"

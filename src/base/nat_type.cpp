@@ -101,10 +101,10 @@ std::optional<sockaddr_in> ParseServer(const std::string& text) {
 
 }  // namespace
 
-int GetNatType(const std::string& text) {
-  const auto server = ParseServer(text);
+int GetNatType(const std::string& stunServer) {
+  const auto server = ParseServer(stunServer);
   if (!server) {
-    deviceLog(kLogResult, "%s is not a valid host_ name", text.c_str());
+    deviceLog(kLogResult, "%s is not a valid host_ name", stunServer.c_str());
     return kNatUnknown;
   }
   UdpSocket socket;

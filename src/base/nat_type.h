@@ -16,7 +16,7 @@ enum NatType {
 
 // Returns a value of NatType. Can take several seconds. The STUN server is given as "host" or
 // "host:port". The port must be from 1024 to 65534, and the default is 3478.
-int GetNatType(const std::string& server);
+int GetNatType(const std::string& stunServer);
 // Returns a short name, such as "SYM" for kNatSymmetric.
 const char* GetNatTypeStr(int type);
 

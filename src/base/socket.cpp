@@ -188,7 +188,7 @@ bool IsSameAddress(const sockaddr_in& one, const sockaddr_in& other) {
   return one.sin_addr.s_addr == other.sin_addr.s_addr && one.sin_port == other.sin_port;
 }
 
-std::string AddressText(const sockaddr_in& address) {
+std::string FormatIpAddress(const sockaddr_in& address) {
   char text[INET_ADDRSTRLEN] = "";
   inet_ntop(AF_INET, &address.sin_addr, text, sizeof text);
   return text;

@@ -52,7 +52,7 @@ std::optional<sockaddr_in> ParseIpv4(const std::string& text, uint16_t port);
 bool IsSameAddress(const sockaddr_in& one, const sockaddr_in& other);
 
 // Returns the IPv4 address as text such as "127.0.0.1", without the port.
-std::string AddressText(const sockaddr_in& address);
+std::string FormatIpAddress(const sockaddr_in& address);
 
 // Connects to an address over TCP. Returns an empty Socket if the connection fails or times out, or
 // if *stop becomes true. An established connection fails if the peer's machine doesn't respond for

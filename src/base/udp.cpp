@@ -36,7 +36,7 @@ bool IsBroadcastOrMulticast(const sockaddr_in& address) {
 // If no local network is found, returns one entry that contains only zeros. In this case, the
 // system chooses the network.
 std::vector<LocalNetwork> GetNetworksForMulticast() {
-  std::vector<LocalNetwork> networks = LocalNetworks();
+  std::vector<LocalNetwork> networks = GetLocalNetworks();
   if (networks.empty()) networks.emplace_back();
   return networks;
 }
@@ -65,7 +65,7 @@ bool SendThroughNetwork(const LocalNetwork& network, int fd, std::string_view da
 
 }  // namespace
 
-std::vector<LocalNetwork> LocalNetworks() {
+std::vector<LocalNetwork> GetLocalNetworks() {
   std::vector<LocalNetwork> networks;
   ifaddrs* interfaces = nullptr;
   if (getifaddrs(&interfaces) != 0) return networks;

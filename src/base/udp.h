@@ -31,7 +31,7 @@ struct LocalNetwork {
 };
 
 // Returns all networks to which this machine is connected, except the loopback network.
-std::vector<LocalNetwork> LocalNetworks();
+std::vector<LocalNetwork> GetLocalNetworks();
 
 // Opens a UDP socket, which can also send broadcasts. "family" is AF_INET for IPv4, or AF_INET6 for
 // both IPv6 and IPv4. If the port is 0, the system chooses a free port. Any other port can be

@@ -22,7 +22,7 @@ std::optional<Login> SplitLogin(const std::string& text) {
 
 }  // namespace
 
-std::optional<Login> VerifyDecode(std::string_view token, size_t maxLength) {
+std::optional<Login> VerifyDecode(std::string_view token, size_t maxFieldLength) {
   const AesKey key = settings().tokenKey;
   std::string cipherText = BASE64_decode(token);
   // Some tokens arrive without their last bytes. AES needs complete blocks, so add zeros instead.
@@ -46,7 +46,7 @@ std::optional<Login> VerifyDecode(std::string_view token, size_t maxLength) {
   } else {
     login = SplitLogin(url_decode(text));
   }
-  if (!login || std::max(login->user.size(), login->password.size()) > maxLength) {
+  if (!login || std::max(login->user.size(), login->password.size()) > maxFieldLength) {
     return std::nullopt;
   }
   return login;

@@ -19,6 +19,6 @@ struct Login {
 // Tokens are made as follows: The user name and the password are URL-encoded. The text
 // "...&user&password&..." is encrypted with AES-128 and Settings::tokenKey. The result is encoded
 // as Base64.
-std::optional<Login> VerifyDecode(std::string_view token, size_t maxLength = 63);
+std::optional<Login> VerifyDecode(std::string_view token, size_t maxFieldLength = 63);
 
 }  // namespace base

@@ -127,7 +127,7 @@ std::string EscapeXml(std::string_view text) {
   return escaped;
 }
 
-std::string Attribute(const TiXmlElement* element, const char* name) {
+std::string GetAttribute(const TiXmlElement* element, const char* name) {
   const char* value = element->Attribute(name);
   return value ? value : "";
 }

@@ -19,7 +19,7 @@ std::unique_ptr<TiXmlDocument> ParseXml(std::string_view text);
 std::string EscapeXml(std::string_view text);
 
 // Returns an attribute's value, or "" if the element doesn't have this attribute.
-std::string Attribute(const TiXmlElement* element, const char* name);
+std::string GetAttribute(const TiXmlElement* element, const char* name);
 
 // Iterates over an element and all elements inside it, in the order of their start tags. Returns
 // only the elements with the given name, or all elements if the name is empty.

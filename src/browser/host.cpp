@@ -122,10 +122,11 @@ std::unique_ptr<Surface> Host::OpenWindow(int embed) {
     if (HasEmbed(embed)) DestroyEmbed(embed);
     allWindowsClosed_ = embeds.empty();
   };
-  return MakeWindow(options_.size,
-                    {.input = [=, this](const pp::InputEvent& event) { SendInput(event, embed); },
-                     .resized = [=, this](pp::Size size) { SetEmbedSize(size, embed); },
-                     .closed = [=] { mainLoop().Post(close); }});
+  return MakeWindow(
+      options_.size,
+      {.input = [=, this](const pp::InputEvent& event) { SendInputEvent(event, embed); },
+       .resized = [=, this](pp::Size size) { SetEmbedSize(size, embed); },
+       .closed = [=] { mainLoop().Post(close); }});
 }
 
 void Host::DestroyEmbed(int number) {
@@ -155,7 +156,7 @@ void Host::SendCommand(const std::string& name, std::map<std::string, pp::Var> a
   SendMessageToPlugin(pp::VarDictionary(std::move(arguments)), embed);
 }
 
-void Host::SendInput(const pp::InputEvent& event, int number) {
+void Host::SendInputEvent(const pp::InputEvent& event, int number) {
   Embed& embed = EmbedAt(number);
   if (!(embed.inputClasses & ClassOf(event))) return;
 
@@ -171,7 +172,7 @@ void Host::SendInput(const pp::InputEvent& event, int number) {
   }
 }
 
-void Host::Resize(pp::Size size, int embed) {
+void Host::ResizeEmbed(pp::Size size, int embed) {
   EmbedAt(embed).surface->ResizeWindow(size);
   SetEmbedSize(size, embed);
 }
@@ -216,7 +217,7 @@ bool Host::WaitForPictures(int count, int number) {
   return RunUntil([&] { return EmbedAt(number).shownPictureCount >= last; });
 }
 
-Picture Host::NextPicture(int number) {
+Picture Host::WaitForNextPicture(int number) {
   Picture picture;
   EmbedAt(number).requestedPicture = &picture;
   RunUntil([&] { return !HasEmbed(number) || !picture.empty(); });

@@ -89,8 +89,8 @@ class Host {
   void SendMessageToPlugin(const pp::Var& message, int embed = 0);
   void SendCommand(const std::string& name, std::map<std::string, pp::Var> arguments = {},
                    int embed = 0);
-  void SendInput(const pp::InputEvent& event, int embed = 0);
-  void Resize(pp::Size size, int embed = 0);
+  void SendInputEvent(const pp::InputEvent& event, int embed = 0);
+  void ResizeEmbed(pp::Size size, int embed = 0);
   // Destroys the embed's graphics context, as real browsers sometimes do, and notifies the plug-in.
   // Does nothing if there is no context.
   void SimulateContextLoss(int embed = 0);
@@ -116,7 +116,7 @@ class Host {
 
   // Waits for the embed's next picture and returns it. Returns an empty picture if the embed
   // doesn't draw within the default timeout.
-  Picture NextPicture(int embed = 0);
+  Picture WaitForNextPicture(int embed = 0);
 
   // Removes the first event with this name from the queue and returns it. Waits if there is none
   // yet. Returns an event without text if none arrives before the timeout.

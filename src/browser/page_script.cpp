@@ -67,7 +67,7 @@ void PageScript::ExecuteLines(LineReader& lines) {
     // The error message must not contain the line, which may have a password in it.
     const std::string problem = ExecuteLine(pp::VarDictionary(ParseJson(lines.TakeLine())));
     if (!problem.empty())
-      WriteLine(R"({"host":"error","message":)" + base::JsonString(problem) + "}");
+      WriteLine(R"({"host":"error","message":)" + base::ToJsonString(problem) + "}");
     // Finish everything that this line has triggered before reading the next line or ending.
     host_.RunDueTasks();
   }
@@ -96,7 +96,7 @@ std::string PageScript::PostCommand(const pp::VarDictionary& command, int embed)
 std::string PageScript::ResizeEmbed(const pp::VarDictionary& order, int embed) {
   const pp::Size size(order.Get("width").AsInt(), order.Get("height").AsInt());
   if (!IsValidEmbedSize(size)) return "A resize needs a width and a height from 1 to 16384.";
-  host_.Resize(size, embed);
+  host_.ResizeEmbed(size, embed);
   return {};
 }
 
@@ -117,22 +117,22 @@ std::string PageScript::SendMouseEvent(const pp::VarDictionary& order, int embed
            "none.";
   }
   const pp::Point position(order.Get("x").AsInt(), order.Get("y").AsInt());
-  host_.SendInput({type->second, button->second, position}, embed);
+  host_.SendInputEvent({type->second, button->second, position}, embed);
   return {};
 }
 
 std::string PageScript::SendWheelEvent(const pp::VarDictionary& order, int embed) {
   if (order.Get("delta").AsDouble() == 0) return "A wheel event needs a delta other than 0.";
-  host_.SendInput(pp::InputEvent(pp::FloatPoint(0, order.Get("delta").AsDouble())), embed);
+  host_.SendInputEvent(pp::InputEvent(pp::FloatPoint(0, order.Get("delta").AsDouble())), embed);
   return {};
 }
 
 std::string PageScript::SavePicture(const pp::VarDictionary& order, int embed) {
   const std::string path = order.Get("path").AsString();
-  const Picture picture = host_.NextPicture(embed);
+  const Picture picture = host_.WaitForNextPicture(embed);
   if (picture.empty()) return "No picture: the plug-in draws nothing.";
   if (!picture.SavePng(path)) return "The picture can't be written to \"" + path + "\".";
-  WriteLine(R"({"host":"picture","path":)" + base::JsonString(path) + "}");
+  WriteLine(R"({"host":"picture","path":)" + base::ToJsonString(path) + "}");
   return {};
 }
 
@@ -144,7 +144,7 @@ std::string PageScript::WaitForEvent(const pp::VarDictionary& order, int embed) 
   if (unawaited > 0) {
     --unawaited;
   } else {
-    WriteLine(R"({"host":"timeout","event":)" + base::JsonString(name) + "}");
+    WriteLine(R"({"host":"timeout","event":)" + base::ToJsonString(name) + "}");
   }
   return {};
 }
@@ -184,7 +184,7 @@ std::string PageScript::CallFunction(const pp::VarDictionary& order, int embed) 
   const auto answer = host_.CallFunction(function, arguments, embed);
   if (!answer) return "The plug-in has no function \"" + function + "\".";
   if (!answer->empty()) {
-    WriteLine(R"({"host":"call","function":)" + base::JsonString(function) + R"(,"answer":)" +
+    WriteLine(R"({"host":"call","function":)" + base::ToJsonString(function) + R"(,"answer":)" +
               JsonNumbers(*answer) + "}");
   }
   return {};

@@ -41,14 +41,14 @@ std::optional<std::string> AnswerJoiner::AddFragment(void* vcon, std::string_vie
   return std::move(partialAnswers_.extract(vcon).mapped().text);
 }
 
-std::optional<std::string> AnswerJoiner::RemoveAnswer(void* vcon) {
+std::optional<std::string> AnswerJoiner::TakePartialAnswer(void* vcon) {
   const std::lock_guard lock(mutex_);
   auto answer = partialAnswers_.extract(vcon);
   if (!answer) return std::nullopt;
   return std::move(answer.mapped().text);
 }
 
-std::vector<AnswerJoiner::Answer> AnswerJoiner::RemoveTimedOutAnswers(Clock::time_point now) {
+std::vector<AnswerJoiner::Answer> AnswerJoiner::TakeTimedOutAnswers(Clock::time_point now) {
   std::vector<Answer> unfinished;
   const std::lock_guard lock(mutex_);
   std::erase_if(partialAnswers_, [&](auto& each) {

@@ -27,14 +27,14 @@ class AnswerJoiner {
 
   // Removes the incomplete answer of a data channel that was closed. Returns the text that has
   // arrived so far, or nullopt if there is none.
-  std::optional<std::string> RemoveAnswer(void* vcon);
+  std::optional<std::string> TakePartialAnswer(void* vcon);
 
   // An answer that is incomplete because its next fragment hasn't arrived in time.
   struct Answer {
     void* vcon;
     std::string text;
   };
-  std::vector<Answer> RemoveTimedOutAnswers(base::Clock::time_point now);
+  std::vector<Answer> TakeTimedOutAnswers(base::Clock::time_point now);
 
  private:
   struct PartialAnswer {

@@ -99,13 +99,13 @@ void DeviceEventForwarder::OnVconRecv(void* vcon, std::string_view data) {
 void DeviceEventForwarder::OnVconClosed(void* vcon) {
   const std::shared_lock lock(mutex_);
   if (isStopped_) return;
-  if (auto answer = answers_.RemoveAnswer(vcon)) ReportAnswer(vcon, std::move(*answer));
+  if (auto answer = answers_.TakePartialAnswer(vcon)) ReportAnswer(vcon, std::move(*answer));
 }
 
 void DeviceEventForwarder::ReportTimedOutAnswers() {
   const std::shared_lock lock(mutex_);
   if (isStopped_) return;
-  for (auto& [vcon, text] : answers_.RemoveTimedOutAnswers(base::Clock::now())) {
+  for (auto& [vcon, text] : answers_.TakeTimedOutAnswers(base::Clock::now())) {
     ReportAnswer(vcon, std::move(text));
   }
 }

@@ -47,7 +47,7 @@ class DeviceEventForwarder : public DeviceEvents {
   // reported through OnVconFileData, and those of all other data channels through OnVconData.
   void SetFileVcon(void* vcon) { fileVcon_ = vcon; }
   // Discards the incomplete answer of a data channel that has been closed.
-  void DiscardPartialAnswer(void* vcon) { answers_.RemoveAnswer(vcon); }
+  void DiscardPartialAnswer(void* vcon) { answers_.TakePartialAnswer(vcon); }
   // Reports the incomplete answers whose next fragment hasn't arrived in time.
   void ReportTimedOutAnswers();
 

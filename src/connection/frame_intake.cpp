@@ -40,8 +40,8 @@ void FrameIntake::SetAcceptedStream(StreamMode mode, int channel) {
     channel_ = channel;
     shouldDevicePause_ = false;
     hasLoggedUnknownVideo_ = hasLoggedUnknownSound_ = false;
-    joiner_.Reset();
-    buffer_.Reset();
+    joiner_.ResetForNewStream();
+    buffer_.DiscardAllFrames();
   }
   changed_.notify_all();
 }
@@ -64,7 +64,7 @@ void FrameIntake::WriteRecordedFrame(const DeviceFrame& frame) {
     if (mode_ != mode) return;
     WriteFrame(frame);
   }
-  UpdateShouldDevicePause();
+  UpdatePauseRequest();
 }
 
 // Writes an unknown codec name to the log, once for each stream. The frame is decoded anyway,
@@ -103,7 +103,7 @@ std::optional<MediaFrame> FrameIntake::ReadFrame() {
     const std::lock_guard lock(mutex_);
     changed_.notify_all();
   }
-  UpdateShouldDevicePause();
+  UpdatePauseRequest();
   return frame;
 }
 
@@ -112,7 +112,7 @@ bool FrameIntake::ShouldDevicePause() const {
   return shouldDevicePause_;
 }
 
-void FrameIntake::UpdateShouldDevicePause() {
+void FrameIntake::UpdatePauseRequest() {
   {
     const std::lock_guard lock(mutex_);
     if (mode_ != StreamMode::kPlayback && mode_ != StreamMode::kDownload) return;

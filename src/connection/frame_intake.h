@@ -47,7 +47,7 @@ class FrameIntake {
  private:
   void WriteFrame(const DeviceFrame& deviceFrame);
   void LogCodecIfUnknown(const std::string& name, const MediaFrame& frame);
-  void UpdateShouldDevicePause();
+  void UpdatePauseRequest();
 
   const std::function<void()> onShouldPauseChanged_;
   MediaBuffer buffer_;

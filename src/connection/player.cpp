@@ -92,7 +92,7 @@ void Player::StartStream(StreamMode mode, base::Clock::time_point requestTime) {
     const bool isForNextDownload = mode_ != StreamMode::kDownload || requestedFileCount_ > 1;
     if (mode == StreamMode::kDownload && isForNextDownload &&
         requestTime < recordingRequestTime_ + kMaxTimeBeforeDownload) {
-      recorder_.Stop(UINT64_MAX);  // deletes the video that the file contains so far
+      recorder_.StopRecording(UINT64_MAX);  // deletes the video that the file contains so far
       recorder_.StartRecording(path);
     } else if (!StopRecord() && mode == StreamMode::kDownload) {
       StartRecord(path);
@@ -121,7 +121,7 @@ void Player::SetPaused(bool paused) {
 void Player::ReportPlaybackProgress(const MediaFrame& frame) {
   // If frames are missing in the file, report no progress. Otherwise, the page would think that the
   // download is complete.
-  if (mode_ == StreamMode::kDownload && !recorder_.HasAllFrames()) return;
+  if (mode_ == StreamMode::kDownload && !recorder_.HasRecordedAllFrames()) return;
   const bool hasBegun = hasReceivedKeyFrame_ || frame.type == media::FrameType::kKeyFrame;
   if (IsDownloadEnd(frame)) {
     if (mode_ == StreamMode::kDownload) {
@@ -164,7 +164,7 @@ void Player::ProcessFrameWithoutShowing(const MediaFrame& frame) {
 void Player::RecordFrame(const MediaFrame& frame) {
   if (frame.type == media::FrameType::kKeyFrame) hasReceivedKeyFrame_ = true;
   // Until the first key frame of a new stream, record only the sound.
-  if (hasReceivedKeyFrame_ || !frame.IsVideo()) recorder_.Write(frame);
+  if (hasReceivedKeyFrame_ || !frame.IsVideo()) recorder_.WriteIfRecording(frame);
 }
 
 // Plays all live sound that has arrived, without waiting for pictures that take long to decode.
@@ -259,7 +259,7 @@ void Player::StartRecord(const std::string& path) {
 
 bool Player::StopRecord() {
   const std::string path = std::exchange(recordingPath_, {});
-  const std::optional<uint64_t> size = recorder_.Stop(kMinRecordingSize);
+  const std::optional<uint64_t> size = recorder_.StopRecording(kMinRecordingSize);
   if (size) {
     base::pluginLog(base::kLogResult, "end StopRecord  %s  nfileSize=%llu", path.c_str(),
                     static_cast<unsigned long long>(*size));

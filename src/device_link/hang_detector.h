@@ -17,7 +17,7 @@ class HangDetector {
 
   // Restarts the timeout. Called when data has arrived, and when the device isn't expected to send
   // data.
-  void Reset() {
+  void RestartTimeout() {
     deadline_ = base::Clock::now() + timeout_;
     isSendingRequests_ = false;
   }

@@ -37,7 +37,7 @@ bool HasSameIp(const sockaddr_in& a, const sockaddr_in& b) {
 Address LogResult(const char* operation, const std::string& id, const Address& address) {
   if (address) {
     deviceLog(kLogDetail, "RAI task: [%s]%s Over: <%s:%hu>", id.c_str(), operation,
-              base::AddressText(*address).c_str(), ntohs(address->sin_port));
+              base::FormatIpAddress(*address).c_str(), ntohs(address->sin_port));
   } else {
     deviceLog(kLogDetail, "RAI task: [%s]%s Over: failed", id.c_str(), operation);
   }
@@ -130,7 +130,7 @@ Address CloudServerFinder::FindServerOfDevice(const std::string& deviceId, const
     // Report the server to the gateway, so that the next client doesn't have to query all servers.
     socket.Send(MakeCloudMessage(kGatewayReport, std::to_string(base::WallClockMs() / 1000),
                                  MakeXmlElement("id", deviceId) +
-                                     MakeXmlElement("ip", base::AddressText(*server))),
+                                     MakeXmlElement("ip", base::FormatIpAddress(*server))),
                 *gateway);
   }
   return server;
@@ -151,7 +151,7 @@ CloudServerFinder::ServerList CloudServerFinder::FetchServerList(const std::stri
   constexpr size_t kMaxListSize = 64 * 1024;
   const std::string text =
       base::ReceiveHttpResponse(tcp.fd(), kMaxListSize, Clock::now() + kLimit, &stop);
-  const auto answer = base::ParseHttpHead(text);
+  const auto answer = base::ParseHttpHeaders(text);
   if (!answer) return std::nullopt;
 
   std::vector<sockaddr_in> servers;

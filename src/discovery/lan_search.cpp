@@ -49,7 +49,7 @@ std::optional<SearchDeviceResult> ReadRecorder(const base::Datagram& datagram) {
   const RecorderAnswer answer(datagram.data);
   if (!IsAddress(answer.GetValue("KEIP"), datagram.from)) return std::nullopt;
   SearchDeviceResult device{};
-  Copy(device.ip, base::AddressText(datagram.from));
+  Copy(device.ip, base::FormatIpAddress(datagram.from));
   Copy(device.id, answer.GetValue("ID"));
   device.port = answer.GetNumber("PORT");
   device.channel_count = answer.GetNumber("CH");

@@ -26,7 +26,7 @@ RetrieveAddrInfo::Address LogResult(const char* getter, const std::string& id,
                                     const RetrieveAddrInfo::Stop& stop) {
   if (address) {
     deviceLog(kLogDetail, "RAI task: [%s]%s: <%s:%hu>", id.c_str(), getter,
-              base::AddressText(*address).c_str(), ntohs(address->sin_port));
+              base::FormatIpAddress(*address).c_str(), ntohs(address->sin_port));
   } else {
     deviceLog(kLogDetail, "RAI task: [%s]%s: %s", id.c_str(), getter,
               stop ? "force breaked" : failure);
@@ -38,7 +38,7 @@ RetrieveAddrInfo::Address ResolveGateway(const std::string& host,
                                          const RetrieveAddrInfo::Stop& stop) {
   const auto address = base::ResolveIpv4(host, 0, &stop);
   deviceLog(kLogDetail, "RAI Resolve gw:%s",
-            address ? base::AddressText(*address).c_str() : " failed");
+            address ? base::FormatIpAddress(*address).c_str() : " failed");
   return address;
 }
 

@@ -6,21 +6,21 @@ namespace {
 
 // Rotates the view sideways to the given angle, then to the opposite angle, and so on until the
 // window's animations are stopped.
-void SwingLeftAndRight(GLES_STRUCT& windows, int window, float degrees) {
-  const auto view = windows.FindWindow(window);
+void SwingLeftAndRight(GLES_STRUCT& state, int window, float degrees) {
+  const auto view = state.FindWindow(window);
   const Vector3<float> now = view->GetTransformVector(VectorKind::kRotation, false, 0);
-  view->StartAnimation({.end = {now.x, degrees, now.z}, .steps = 1000, .onEnd = [=, &windows] {
-                          SwingLeftAndRight(windows, window, -degrees);
+  view->StartAnimation({.end = {now.x, degrees, now.z}, .steps = 1000, .onEnd = [=, &state] {
+                          SwingLeftAndRight(state, window, -degrees);
                         }});
 }
 
 }  // namespace
 
-void StartCruise(GLES_STRUCT& windows, int window, int speed) {
-  const auto view = windows.FindWindow(window);
+void StartCruise(GLES_STRUCT& state, int window, int speed) {
+  const auto view = state.FindWindow(window);
   const ViewLayout* layout = FindLayout(view->GetScreenMode());
   if (!layout || layout->cruiseStyle == CruiseStyle::kNone) return;
-  const int installMode = windows.InstallMode(window);
+  const int installMode = state.InstallMode(window);
   const bool onCeiling = installMode == kOnCeiling;
   const auto degrees = static_cast<float>(speed * 0.05);
   const auto shift = static_cast<float>(speed * 0.003);
@@ -43,7 +43,7 @@ void StartCruise(GLES_STRUCT& windows, int window, int speed) {
   // override the cruise. The window's other animations continue.
   if (layout->cruiseStyle == CruiseStyle::kHemisphere && !onCeiling) {
     if (installMode > 0) view->ClearAnimation(VectorKind::kRotation, false, 0);
-    if (installMode == kOnWall) SwingLeftAndRight(windows, window, 45);
+    if (installMode == kOnWall) SwingLeftAndRight(state, window, 45);
     if (installMode == kOnWall2) startPanning(0);
     return;
   }

@@ -34,7 +34,7 @@ LensCircle GetUsableLensCircle(const Picture& picture, int installMode) {
 }
 
 void ShowPictureInWindow(GLES_STRUCT& state, int window, long conn, Picture picture) {
-  if (!state.queue.AcceptsPicturesFrom(window, conn)) return;
+  if (!state.queue.WindowShows(window, conn)) return;
   picture.lens = GetUsableLensCircle(picture, state.InstallMode(window));
   // Use GetWindow, which doesn't request a draw, because the new picture requests one anyway.
   state.GetWindow(window).CloseVideoLoading();
@@ -45,7 +45,7 @@ void ShowPictureInWindow(GLES_STRUCT& state, int window, long conn, Picture pict
 
 void Delivery::AddRenderState(GLES_STRUCT* state) {
   const std::lock_guard lock(mutex_);
-  std::erase_if(renderStates_, [this](GLES_STRUCT* each) { return !StillShowsOurVideo(each); });
+  std::erase_if(renderStates_, [this](GLES_STRUCT* each) { return !DeliversVideoTo(each); });
   state->delivery = this;
   renderStates_.push_back(state);
 }
@@ -53,14 +53,14 @@ void Delivery::AddRenderState(GLES_STRUCT* state) {
 GLES_STRUCT* Delivery::CurrentRenderState() const {
   const std::lock_guard lock(mutex_);
   const auto newest = std::find_if(renderStates_.rbegin(), renderStates_.rend(),
-                                   [this](GLES_STRUCT* each) { return StillShowsOurVideo(each); });
+                                   [this](GLES_STRUCT* each) { return DeliversVideoTo(each); });
   return newest == renderStates_.rend() ? nullptr : *newest;
 }
 
 // Returns whether the render state still exists and belongs to this Delivery. The second check is
 // necessary because another embed may have created a new render state at the address of a destroyed
 // one.
-bool Delivery::StillShowsOurVideo(GLES_STRUCT* state) const {
+bool Delivery::DeliversVideoTo(GLES_STRUCT* state) const {
   bool isAttached = false;
   RunIfAlive(state, [&](GLES_STRUCT& living) { isAttached = living.delivery == this; });
   return isAttached;
@@ -103,7 +103,7 @@ void Delivery::OnStatus(long conn, int window, Status status, int code) {
   if (hasFailed || status == connection::NET_STATUS_DISCONNECTED)
     manager_->CancelWaitingVideo(conn);
   RunIfAlive(CurrentRenderState(), [&](GLES_STRUCT& state) {
-    if (!IsValidWindow(window) || !state.queue.AcceptsPicturesFrom(window, conn)) return;
+    if (!IsValidWindow(window) || !state.queue.WindowShows(window, conn)) return;
     if (isVideoClosed || hasFailed) state.FindWindow(window)->CloseVideoLoading();
     if (status == connection::NET_STATUS_CLOSED) state.queue.QueuePicture(window, conn, {});
   });

@@ -41,7 +41,7 @@ class Delivery : public connection::Events {
   friend GLES_ConnectorManager;
 
   // Returns true if the render state still exists and shows the video that this Delivery receives.
-  bool StillShowsOurVideo(GLES_STRUCT* state) const;
+  bool DeliversVideoTo(GLES_STRUCT* state) const;
 
   GLES_ConnectorManager* manager_ = nullptr;
 

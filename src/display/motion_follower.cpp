@@ -38,8 +38,8 @@ void MotionFollower::CreateTracker() {
   tracker_->user = this;
   tracker_->callback = [](int slot, int window, void* user, bool lost, float left, float top,
                           float right, float bottom, float, float) {
-    return static_cast<MotionFollower*>(user)->OnBoxMoved(slot, window, lost,
-                                                          {left, top, right, bottom});
+    return static_cast<MotionFollower*>(user)->RotateSubViewTowardBox(slot, window, lost,
+                                                                      {left, top, right, bottom});
   };
   tracker_->InitFBO();
 }
@@ -69,7 +69,7 @@ int MotionFollower::ReserveFreeSubView(int window) {
   return -1;
 }
 
-int MotionFollower::OnBoxMoved(int subView, int window, bool isLost, const Box& box) {
+int MotionFollower::RotateSubViewTowardBox(int subView, int window, bool isLost, const Box& box) {
   base::pluginLog(base::kLogTrace, "OnMotionTracking.......");
   if (!isLost && subView < 0) subView = ReserveFreeSubView(window);
   if (subView < 0) return -1;

@@ -46,7 +46,7 @@ class MotionFollower {
   // already follows this box, or -1 for a new box. "isLost" means that the object no longer moves.
   // Returns the sub-view that follows the box from now on, or -1 to make the tracker forget the
   // box.
-  int OnBoxMoved(int subView, int window, bool isLost, const Box& box);
+  int RotateSubViewTowardBox(int subView, int window, bool isLost, const Box& box);
   // Finds a sub-view that doesn't follow a box yet, and reserves it. Returns its index, or -1 if
   // all sub-views follow boxes.
   int ReserveFreeSubView(int window);

@@ -137,7 +137,7 @@ void GLES_STRUCT::SetSplitLayout(int layout) {
   RequestDraw();
 }
 
-void GLES_STRUCT::ToggleMaximised() {
+void GLES_STRUCT::ToggleMaximisedWindow() {
   if (LayoutAfterNextDraw() != kSingleLayout) {
     layoutBeforeMaximizing_ = LayoutAfterNextDraw();
     pendingLayout_ = kSingleLayout;
@@ -257,7 +257,7 @@ void GLES_STRUCT::ProcessGlQueue() {
   if (hasProcessed) RequestDraw();
 }
 
-bool GLES_STRUCT::TestAndClearDrawRequest() {
+bool GLES_STRUCT::TakeDrawRequest() {
   const auto isMoving = [this](int cell) {
     const int window = WindowInCell(cell);
     return window >= 0 && windows_[window].IsMoving();

@@ -64,7 +64,7 @@ struct GLES_STRUCT {
   void ProcessGlQueue();
   // Returns true if something may have changed since the last draw. Also clears the draw request,
   // so the caller must then call Draw.
-  bool TestAndClearDrawRequest();
+  bool TakeDrawRequest();
   void Draw();
 
   // --- Split layout, page and selection. Layouts, pages and windows that don't exist are ignored.
@@ -72,7 +72,7 @@ struct GLES_STRUCT {
   // Changes the split layout at the end of the next draw.
   void SetSplitLayout(int layout);
   // Shows only the selected window, or returns to the previous layout.
-  void ToggleMaximised();
+  void ToggleMaximisedWindow();
   void SetPage(int page, bool animate);
   // Selects the window and shows the page that contains it.
   void SelectWindow(int window);

@@ -73,11 +73,11 @@ void VUDerev::ResetData() {
     if (capture.done) capture.done(false);
 }
 
-void VUDerev::UpdateCircleParameter(const LensCircle& circle, int queuedPictures) {
+void VUDerev::UpdateCircleParameter(const LensCircle& circle, int undecodedOlderPictures) {
   const std::lock_guard lock(mutex_);
   circle_ = announcedCircle_ = circle;
   announcedWidth_ = announcedHeight_ = 0;
-  queuedPictures_ = queuedPictures;
+  queuedPictures_ = undecodedOlderPictures;
   detectsCircle_ = false;
 }
 
@@ -120,8 +120,8 @@ LensCircle VUDerev::GetFisheyeParameter() const {
   return circle_;
 }
 
-void VUDerev::SetWallMode(bool on) {
-  wallMode_ = on;
+void VUDerev::SetWallMode(bool isOnWall) {
+  wallMode_ = isOnWall;
 }
 
 bool VUDerev::WallMode() const {

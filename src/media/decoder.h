@@ -49,14 +49,14 @@ class VUDerev {
   //
   // The last parameter is the maximum number of pictures that were received earlier but aren't
   // decoded yet. Their size may differ from that of the picture that the circle refers to.
-  void UpdateCircleParameter(const media::LensCircle& circle, int queuedPictures = 0);
+  void UpdateCircleParameter(const media::LensCircle& circle, int undecodedOlderPictures = 0);
   // Must be called when the device has a fisheye lens but doesn't announce where the lens circle
   // is. The circle is then detected in the decoded pictures, if they are bright enough.
   void DetectCircle();
   // Returns the lens circle in the newest picture. Its radius is 0 if the circle isn't known.
   media::LensCircle GetFisheyeParameter() const;
   // Stores whether the device is a 360-degree camera that is mounted on a wall.
-  void SetWallMode(bool on);
+  void SetWallMode(bool isOnWall);
   bool WallMode() const;
 
   // Writes the next picture to a PNG file, in full size or scaled to 100 x 100 pixels. Then calls

@@ -42,9 +42,9 @@ Codec ChooseSoundCodec(std::string_view name, std::span<const uint8_t> data) {
 
 }  // namespace
 
-MediaFrame MakeMediaFrame(std::span<const uint8_t> data, FrameType type, uint64_t ms,
+MediaFrame MakeMediaFrame(std::span<const uint8_t> data, FrameType type, uint64_t timestampMs,
                           uint32_t unixSeconds, std::string_view codecName) {
-  MediaFrame frame{.type = type, .ms = ms, .unixSeconds = unixSeconds, .data = data};
+  MediaFrame frame{.type = type, .ms = timestampMs, .unixSeconds = unixSeconds, .data = data};
   if (type == FrameType::kSound) {
     frame.data = RemoveSoundHeader(data, codecName);
     frame.codec = ChooseSoundCodec(codecName, frame.data);

@@ -37,7 +37,7 @@ namespace media {
 // as the link reports it, such as "H264", "h265", "AAC" or "G711A". If the name is unknown, video
 // is treated as H.264, and sound as G.711 mu-law. Leaves out the extra header that some devices put
 // before the sound.
-MediaFrame MakeMediaFrame(std::span<const uint8_t> data, FrameType type, uint64_t ms,
+MediaFrame MakeMediaFrame(std::span<const uint8_t> data, FrameType type, uint64_t timestampMs,
                           uint32_t unixSeconds, std::string_view codecName);
 
 }  // namespace media

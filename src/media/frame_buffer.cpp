@@ -121,7 +121,7 @@ void MediaBuffer::EvictOverwrittenFrames(size_t begin, size_t end) {
   entries_ = std::move(larger);
 }
 
-void MediaBuffer::Reset() {
+void MediaBuffer::DiscardAllFrames() {
   const std::lock_guard lock(mutex_);
   oldestFrame_ = nextFrame_;
   // Continue at the beginning of the arena, so that a series of short streams uses only a small

@@ -33,7 +33,7 @@ class MediaBuffer {
 
   // Discards all frames and restarts the measurement of the bit rate. Every reader continues with
   // the next frame that is written.
-  void Reset();
+  void DiscardAllFrames();
 
   // Makes Reader::Read return nullopt in all readers that are waiting for a frame. Readers that
   // aren't waiting now return nullopt the next time that they would have to wait.

@@ -20,7 +20,7 @@ class FrameJoiner {
   std::optional<MediaFrame> JoinWithParameterSets(const MediaFrame& frame);
 
   // Must be called when another stream begins. Discards the stored data.
-  void Reset() { isWaitingForPicture_ = false; }
+  void ResetForNewStream() { isWaitingForPicture_ = false; }
 
  private:
   // While isWaitingForPicture_ is true, this is the data to put before the next picture. Otherwise

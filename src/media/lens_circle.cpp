@@ -13,11 +13,11 @@ bool CanBeLens(const PixelBox& box, int pictureHeight) {
 
 }  // namespace
 
-PixelBox FindBrightBox(const GreyPicture& picture, int threshold, int endColumn) {
+PixelBox FindBrightBox(const GreyPicture& picture, int brightnessThreshold, int endColumn) {
   const int width = picture.width;
   const int height = picture.height;
   const auto isBright = [&](int x, int y) {
-    return picture.pixels[size_t(picture.stride) * y + x] > threshold;
+    return picture.pixels[size_t(picture.stride) * y + x] > brightnessThreshold;
   };
 
   PixelBox box{.left = width - 1, .top = height, .right = 0, .bottom = 0};
@@ -37,10 +37,10 @@ PixelBox FindBrightBox(const GreyPicture& picture, int threshold, int endColumn)
   return box;
 }
 
-PixelBox FindLensBox(const GreyPicture& luma, int threshold) {
+PixelBox FindLensBox(const GreyPicture& luma, int brightnessThreshold) {
   const int width = luma.width;
   const int height = luma.height;
-  const PixelBox bright = FindBrightBox(luma, threshold, width / 2);
+  const PixelBox bright = FindBrightBox(luma, brightnessThreshold, width / 2);
   const float boxWidth = bright.Width();
   const float boxHeight = bright.Height();
   PixelBox box = bright;

@@ -35,12 +35,12 @@ struct GreyPicture {
 // left and right edges only in the middle third of the rows. Searches for the top and bottom edges
 // only in the columns from a third of the width to "endColumn". If no pixel is bright enough,
 // returns a box with left > right and top > bottom.
-PixelBox FindBrightBox(const GreyPicture& picture, int threshold, int endColumn);
+PixelBox FindBrightBox(const GreyPicture& picture, int brightnessThreshold, int endColumn);
 
 // Returns the part of a fisheye picture that contains the image of the lens. Players crop the
 // picture to this part. Usually it is the bright part of the picture. If the bright part is too
 // small for a lens, the result is a guess that depends on the picture's size.
-PixelBox FindLensBox(const GreyPicture& luma, int threshold);
+PixelBox FindLensBox(const GreyPicture& luma, int brightnessThreshold);
 
 // Returns the lens circle in a picture. Its radius is 0 if the bright part of the picture is too
 // small for the image of a complete lens.

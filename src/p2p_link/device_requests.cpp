@@ -90,9 +90,9 @@ int CloseStream(ClientSession& session, uint32_t channel, uint32_t stream) {
   return session.SendRequest(kStream, PackNumbers({channel, stream, kCloseStream}));
 }
 
-int MoveCamera(ClientSession& session, uint32_t channel, uint32_t action, uint32_t param1,
+int MoveCamera(ClientSession& session, uint32_t channel, uint32_t action, uint32_t speedOrPreset,
                uint32_t param2) {
-  return session.SendRequest(kPtz, PackNumbers({channel, action, param1, param2}));
+  return session.SendRequest(kPtz, PackNumbers({channel, action, speedOrPreset, param2}));
 }
 
 int SendSetupRequest(ClientSession& session, std::string_view data, std::stop_token stop) {

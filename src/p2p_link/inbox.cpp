@@ -23,7 +23,7 @@ KeyFrameFilter::Channel* KeyFrameFilter::FindChannel(uint32_t frameKind, uint32_
   return channel < channels.size() ? &channels[channel] : nullptr;
 }
 
-void KeyFrameFilter::BlockUntilKeyFrame(uint32_t frameKind, uint32_t channel) {
+void KeyFrameFilter::DropUntilKeyFrame(uint32_t frameKind, uint32_t channel) {
   if (Channel* found = FindChannel(frameKind, channel)) found->state = State::kBlocked;
 }
 
@@ -150,7 +150,7 @@ void Inbox::PostTask(std::function<void()> task) {
 
 void Inbox::SkipToNextKeyFrame(uint32_t frameKind, uint32_t channel) {
   const std::lock_guard lock(mutex_);
-  keyFrameFilter_.BlockUntilKeyFrame(frameKind, channel);
+  keyFrameFilter_.DropUntilKeyFrame(frameKind, channel);
 }
 
 std::optional<std::vector<uint8_t>> Inbox::WaitForMessage() {

@@ -22,7 +22,7 @@ class KeyFrameFilter {
   // Drops the channel's video frames until the next key frame. Frames without a sequence number
   // aren't dropped, because devices that don't number their frames always start a stream with a key
   // frame.
-  void BlockUntilKeyFrame(uint32_t frameKind, uint32_t channel);
+  void DropUntilKeyFrame(uint32_t frameKind, uint32_t channel);
   // Must be called when the caller has dropped a frame, for example because the queue is full.
   // Drops the following video frames of the same channel until the next key frame, even if they
   // have no sequence numbers.

@@ -21,8 +21,8 @@ const cJSON* FindAnywhere(const cJSON* object, std::string_view name) {
 
 }  // namespace
 
-Json::Json(std::string_view text, Depth depth)
-    : root_(cJSON_ParseWithLength(text.data(), text.size()), cJSON_Delete), depth_(depth) {}
+Json::Json(std::string_view text, Depth searchDepth)
+    : root_(cJSON_ParseWithLength(text.data(), text.size()), cJSON_Delete), depth_(searchDepth) {}
 
 const cJSON* Json::FindMember(std::string_view name) const {
   if (depth_ == kAnyDepth) return FindAnywhere(root_.get(), name);
@@ -35,13 +35,13 @@ const cJSON* Json::FindMember(std::string_view name) const {
   return object;
 }
 
-std::string Json::GetText(std::string_view name) const {
-  const char* text = cJSON_GetStringValue(FindMember(name));
+std::string Json::GetText(std::string_view memberName) const {
+  const char* text = cJSON_GetStringValue(FindMember(memberName));
   return text ? text : "";
 }
 
-std::optional<int64_t> Json::GetNumber(std::string_view name) const {
-  const cJSON* found = FindMember(name);
+std::optional<int64_t> Json::GetNumber(std::string_view memberName) const {
+  const cJSON* found = FindMember(memberName);
   constexpr double kMaxNumber = 1e18;  // below the largest int64_t
   if (cJSON_IsNumber(found)) {
     return static_cast<int64_t>(std::clamp(found->valuedouble, -kMaxNumber, kMaxNumber));

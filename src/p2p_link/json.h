@@ -19,16 +19,16 @@ class Json {
 
   // Parses the text, and ignores anything after the JSON object. If the text isn't JSON, the result
   // is an empty object.
-  explicit Json(std::string_view text, Depth depth = kTopLevel);
+  explicit Json(std::string_view text, Depth searchDepth = kTopLevel);
   explicit operator bool() const { return root_ != nullptr; }  // whether the text was JSON
 
   bool HasMember(std::string_view name) const { return FindMember(name) != nullptr; }
   // Returns a member's text, or "" if the member is missing or isn't a text. With kTopLevel, the
   // name "echo.port" finds the member "port" of the object "echo".
-  std::string GetText(std::string_view name) const;
+  std::string GetText(std::string_view memberName) const;
   // Returns a member's number. The number can also be in quotes. Returns nullopt if the member is
   // missing or is neither a number nor a text.
-  std::optional<int64_t> GetNumber(std::string_view name) const;
+  std::optional<int64_t> GetNumber(std::string_view memberName) const;
 
  private:
   const cJSON* FindMember(std::string_view name) const;

@@ -18,7 +18,7 @@ std::optional<sockaddr_in> ParseServerAddress(const std::string& text, uint16_t 
 
 }  // namespace
 
-void LinkLibrary::SetLinkType(int type) {
+void LinkLibrary::SetAllowedLinkType(int type) {
   linkLog(base::kLogResult, "linktype:%d", type);
   ChangeOptions([&](LinkOptions& options) { options.linkType = static_cast<LinkType>(type); });
 }

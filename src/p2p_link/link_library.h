@@ -27,7 +27,7 @@ class LinkLibrary {
     change(options_);
   }
 
-  void SetLinkType(int type);
+  void SetAllowedLinkType(int type);
   void SetClientInfo(const iot_client_info_t& client);
   // These functions set the address of a server, in the form "1.2.3.4" or "1.2.3.4:5678". Any other
   // text is ignored.

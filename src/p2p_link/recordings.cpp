@@ -32,7 +32,7 @@ std::string MakePayload(Operation operation, const RecordingSelection& selection
 // --- Search
 
 std::optional<RecordingSelection> MakeRecordingSelection(std::span<const uint8_t> channels,
-                                                         uint32_t from, uint32_t to,
+                                                         uint32_t startTime, uint32_t endTime,
                                                          uint32_t type) {
   // Both the number of channels and the number of each channel must be lower than this.
   constexpr uint32_t kChannelLimit = 128;
@@ -41,7 +41,7 @@ std::optional<RecordingSelection> MakeRecordingSelection(std::span<const uint8_t
     vlnkLog(base::kLogError, "invalid channel count %zu", channels.size());
     return std::nullopt;
   }
-  RecordingSelection selection{.from = from, .to = to, .type = type};
+  RecordingSelection selection{.from = startTime, .to = endTime, .type = type};
   for (const uint8_t channel : channels) {
     if (channel >= kChannelLimit) {
       vlnkLog(base::kLogError, "channel number error %d", channel);

@@ -22,7 +22,8 @@ struct RecordingSelection {
 
 // Returns nullopt if there are 128 or more channels, or if a channel's number is above 127.
 std::optional<RecordingSelection> MakeRecordingSelection(std::span<const uint8_t> channels,
-                                                         uint32_t from, uint32_t to, uint32_t type);
+                                                         uint32_t startTime, uint32_t endTime,
+                                                         uint32_t type);
 
 // Controls the playback of recordings. ClientEvents::OnFrame receives the frames. A session can
 // have only one playback at a time. Functions with an int result return a code from

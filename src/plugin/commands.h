@@ -30,8 +30,7 @@ inline int GetWindowOrSelected(DemoInstance& plugin, int window) {
 // Then calls "openVideo", which returns whether the video could be opened. If not, the connection
 // is assigned to its previous window again.
 template <class Function>
-void AssignWindowAndOpenVideo(int window, long conn, DemoInstance& plugin,
-                              const Function& openVideo) {
+void OpenVideoInWindow(int window, long conn, DemoInstance& plugin, const Function& openVideo) {
   const int previousWindow = plugin.pageContexts().GetModuleWinIndex(conn);
   plugin.pageContexts().SetModuleWinIndex(conn, window);
   if (!openVideo()) plugin.pageContexts().SetModuleWinIndex(conn, previousWindow);

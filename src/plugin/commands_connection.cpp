@@ -22,8 +22,8 @@ long DemoInstance::handleConnect(const PageArguments& arguments, int window) {
 }
 
 void DemoInstance::OpenVideo(const LiveVideo& video, long conn) {
-  AssignWindowAndOpenVideo(video.window, conn, *this,
-                           [&] { return videoManager_->OpenVideo(video, conn); });
+  OpenVideoInWindow(video.window, conn, *this,
+                    [&] { return videoManager_->OpenVideo(video, conn); });
 }
 
 namespace {
@@ -64,7 +64,7 @@ void OpenVideo(DemoInstance& plugin, const PageArguments& arguments) {
 }
 
 void CloseVideo(DemoInstance& plugin, const PageArguments& arguments) {
-  if (plugin.IsMaximised()) plugin.renderState().FindWindow(0)->ClearAnimation();
+  if (plugin.HasMaximisedWindow()) plugin.renderState().FindWindow(0)->ClearAnimation();
   plugin.videoManager().CloseVideo(arguments.GetConnectionHandle("conn"));
   plugin.WriteToConsole("GLES_V2_CloseVideo.");
 }
@@ -92,8 +92,8 @@ void ChangeStreamMode(DemoInstance& plugin, const PageArguments& arguments) {
   if (window < 0) window = plugin.pageContexts().GetModuleWinIndex(conn);
   if (window < 0) return;
   const LiveVideo video{arguments.GetByte("channel"), arguments.GetByte("streamid"), window};
-  AssignWindowAndOpenVideo(window, conn, plugin,
-                           [&] { return plugin.videoManager().ChangeStream(video, conn); });
+  OpenVideoInWindow(window, conn, plugin,
+                    [&] { return plugin.videoManager().ChangeStream(video, conn); });
 }
 
 constexpr Command kCommands[] = {

@@ -33,8 +33,8 @@ bool PlayRecording(DemoInstance& plugin, const PageArguments& arguments, int win
 void StartPlayback(DemoInstance& plugin, const PageArguments& arguments) {
   const long conn = arguments.GetConnectionHandle("conn");
   const int window = GetWindowOrSelected(plugin, arguments.GetInteger("winIndex"));
-  AssignWindowAndOpenVideo(window, conn, plugin,
-                           [&] { return PlayRecording(plugin, arguments, window, conn); });
+  OpenVideoInWindow(window, conn, plugin,
+                    [&] { return PlayRecording(plugin, arguments, window, conn); });
 }
 
 void ConnectAndPlayback(DemoInstance& plugin, const PageArguments& arguments) {

@@ -6,8 +6,8 @@
 #include "plugin/commands.h"
 #include "views/view_layouts.h"
 
-void DemoInstance::ToggleMaximised() {
-  renderState_->ToggleMaximised();
+void DemoInstance::ToggleMaximisedWindow() {
+  renderState_->ToggleMaximisedWindow();
   isMaximised_ = !isMaximised_;
   PostEvent(base::Format(R"({"cmd":"OnMaxEvent", "handle":"%lu", "EventNumber":%d})",
                          reinterpret_cast<unsigned long>(renderState_.get()), isMaximised_));
@@ -22,13 +22,13 @@ void SplitScreen(DemoInstance& plugin, const PageArguments& arguments) {
   const bool maximises =
       layout == kSingleLayout && plugin.renderState().LayoutAfterNextDraw() != kSingleLayout;
   const bool restores = layout != kSingleLayout;
-  if (plugin.IsMaximised() ? restores : maximises) plugin.ToggleMaximised();
+  if (plugin.HasMaximisedWindow() ? restores : maximises) plugin.ToggleMaximisedWindow();
   plugin.renderState().SetSplitLayout(layout);
   plugin.WriteToConsole(base::Format("GLES_V2_SetSplitMode:%d", layout));
 }
 
 void SwitchMaximised(DemoInstance& plugin, const PageArguments&) {
-  plugin.ToggleMaximised();
+  plugin.ToggleMaximisedWindow();
 }
 
 void PostLogoPath(DemoInstance& plugin, const PageArguments& arguments) {

@@ -57,8 +57,8 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
 
   // Shows only the selected window, or returns to the previous layout. Reports the change to the
   // page.
-  void ToggleMaximised();
-  bool IsMaximised() const { return isMaximised_; }
+  void ToggleMaximisedWindow();
+  bool HasMaximisedWindow() const { return isMaximised_; }
 
   // PostEvent and HandleError send an event to the page. WriteToConsole writes a line to the
   // browser's console. All three functions are thread-safe.

@@ -11,8 +11,8 @@
 #include "uidl.h"
 
 using base::Format;
-using base::JsonString;
 using base::pluginLog;
+using base::ToJsonString;
 
 namespace {
 
@@ -77,7 +77,7 @@ void PageEvents::OnLoadDownProgressUpdate(long conn, uint64_t ms, long progress)
 
 void PageEvents::OnVconData(long conn, std::string_view data) {
   std::string text(data.substr(0, data.find('\0')));
-  if (!base::IsJson(text)) text = JsonString(text);
+  if (!base::IsJson(text)) text = ToJsonString(text);
   plugin_.PostEvent(R"({"cmd":"OnVconData", "handle":")" + std::to_string(ManagerHandle()) +
                     R"(", "buf":)" + text +
                     Format(R"(, "len":%d,"conn":"%lu", "usrdata":%d})",
@@ -101,8 +101,8 @@ void PageEvents::OnFisheyeNotify(long conn, int) {
 
 std::string MakeSearchDeviceEvent(const LanSearchInfo2& device) {
   return Format(R"({"cmd":"OnSearchDevice", "uid":%s, "port":"%d", "ip":%s, "DeviceName":%s})",
-                JsonString(device.uid).c_str(), device.port, JsonString(device.ip).c_str(),
-                JsonString(device.device_name).c_str());
+                ToJsonString(device.uid).c_str(), device.port, ToJsonString(device.ip).c_str(),
+                ToJsonString(device.device_name).c_str());
 }
 
 void CkeckDeviceOnline(char* uid, unsigned status, unsigned channels, int) {
@@ -111,7 +111,7 @@ void CkeckDeviceOnline(char* uid, unsigned status, unsigned channels, int) {
   std::lock_guard lock(receiverMutex);
   if (!gvCtx) return;
   gvCtx->PostEvent(Format(R"({"cmd":"OnRozagetchannelnumber", "count":%u, "id":%s})", channels,
-                          JsonString(uid).c_str()));
+                          ToJsonString(uid).c_str()));
 }
 
 void SetOnlineCheckReceiver(DemoInstance* instance) {
@@ -133,5 +133,5 @@ void DemoInstance::PostEvent(const std::string& event) {
 
 void DemoInstance::HandleError(const char* message, int code) {
   PostEvent(Format(R"({"cmd":"OnError", "err_code":"%u", "err_msg":%s})", code,
-                   JsonString(message).c_str()));
+                   ToJsonString(message).c_str()));
 }

@@ -17,7 +17,7 @@ class QuadScreen : public BaseScreen {
   // PutInfo sets the picture of the information bar; an empty picture removes the bar. ShowInfo
   // shows or hides the bar. During an animation (see SetIsAnimation) the bar is always hidden.
   void PutInfo(const gl::Picture& infoBarPicture);
-  void ShowInfo(bool on) { showInfo_ = on; }
+  void ShowInfo(bool isInfoBarVisible) { showInfo_ = isInfoBarVisible; }
 
  protected:
   // A rectangle of height 2 fills the view. `centre` is the position of the rectangle's centre in

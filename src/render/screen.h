@@ -34,7 +34,7 @@ class BaseScreen : public ParametricSurface {
   void LoadOSDTexture(int width, int height, GLenum format, const void* pixels);
   void LoadOSDTexture(const gl::PicturePlanes& planes);
   void SetOSDTexture(const gl::Picture& picture);
-  void ShowOSD(bool on) { showOSD_ = on; }
+  void ShowOSD(bool isTextStripVisible) { showOSD_ = isTextStripVisible; }
 
   // Adds an outline that marks a part of the picture. The caller owns the outline, which must exist
   // as long as this surface.
@@ -43,12 +43,12 @@ class BaseScreen : public ParametricSurface {
   // numbered from 0, in the order in which they were added. An unknown number is ignored.
   void UpdateFrame(float lowElevation, float highElevation, float startAzimuth, float endAzimuth,
                    int outlineIndex);
-  void ShowFrame(bool on) { showFrames_ = on; }
+  void ShowFrame(bool areOutlinesVisible) { showFrames_ = areOutlinesVisible; }
 
   // The border takes its colour from the middle of one of these textures: the first one while the
   // surface is selected, otherwise the second one.
   void SetBorderColor(unsigned selectedColourTexture, unsigned normalColourTexture);
-  void SetSelected(bool on) { selected_ = on; }
+  void SetSelected(bool isSelected) { selected_ = isSelected; }
 
  protected:
   // The fragment shader can call the function "colourAt" that gl::AddPictureSampling describes. The

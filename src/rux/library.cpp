@@ -99,13 +99,13 @@ void Log(Version version, const char* format, ...) {
   va_end(arguments);
 }
 
-void CountCreatedEndpoint(Version version) {
+void IncrementEndpointCount(Version version) {
   Library& library = GetLibrary(version);
   const std::lock_guard lock(library.mutex);
   if (++library.endpointCount == 1) InitLibrary(version);
 }
 
-void CountDestroyedEndpoint(Version version) {
+void DecrementEndpointCount(Version version) {
   Library& library = GetLibrary(version);
   const std::lock_guard lock(library.mutex);
   if (--library.endpointCount == 0) library.settings.initialised = 0;

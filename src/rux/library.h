@@ -19,7 +19,7 @@ void Log(Version version, const char* format, ...) __attribute__((format(printf,
 
 // Every endpoint calls these functions when it is created and destroyed. Whenever the number of
 // endpoints rises from 0 to 1, the library is initialised.
-void CountCreatedEndpoint(Version version);
-void CountDestroyedEndpoint(Version version);
+void IncrementEndpointCount(Version version);
+void DecrementEndpointCount(Version version);
 
 }  // namespace rux

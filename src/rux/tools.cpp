@@ -31,7 +31,7 @@ class CRuxTools final : public IRuxTools {
   void TraceAddr(sockaddr* address) override {
     const sockaddr_in& ipv4 = AsIpv4(address);
     const uint16_t port = ntohs(ipv4.sin_port);
-    Log(version_, "TraceAddr:%s-%d\n", base::AddressText(ipv4).c_str(),
+    Log(version_, "TraceAddr:%s-%d\n", base::FormatIpAddress(ipv4).c_str(),
         version_ == Version::kOne ? static_cast<int16_t>(port) : port);
   }
 

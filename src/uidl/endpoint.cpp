@@ -37,8 +37,8 @@ bool IsBlockingAllowed() {
 
 void LogLimitReached(const sockaddr_in& peer, const char* message) {
   static std::atomic<uint32_t> last = 0;
-  if (!base::AllowLogOncePerSecond(last)) return;
-  base::deviceLog(base::kLogResult, "%s: %s", base::AddressText(peer).c_str(), message);
+  if (!base::IsFirstLogThisSecond(last)) return;
+  base::deviceLog(base::kLogResult, "%s: %s", base::FormatIpAddress(peer).c_str(), message);
 }
 
 std::shared_ptr<Endpoint> Endpoint::Start(Options options) {
@@ -165,7 +165,7 @@ void Endpoint::Broadcast(const Message& message) {
     Send(message, *to);
     return;
   }
-  for (const base::LocalNetwork& network : base::LocalNetworks()) {
+  for (const base::LocalNetwork& network : base::GetLocalNetworks()) {
     to->sin_addr = network.broadcast;
     Send(message, *to);
   }
@@ -174,7 +174,7 @@ void Endpoint::Broadcast(const Message& message) {
 std::vector<sockaddr_in> Endpoint::LocalAddresses() const {
   constexpr size_t kMost = 4;
   std::vector<sockaddr_in> addresses;
-  for (const base::LocalNetwork& network : base::LocalNetworks()) {
+  for (const base::LocalNetwork& network : base::GetLocalNetworks()) {
     if (addresses.size() == kMost) break;
     addresses.push_back({AF_INET, htons(socket_.port()), network.address, {}});
   }

@@ -42,13 +42,13 @@ int DeviceChannel::SendMessage(uint32_t type, std::string_view data, millisecond
 }
 
 DeviceChannel::Answer DeviceChannel::SendRequest(uint32_t type, std::string_view data,
-                                                 milliseconds timeout, int attempts) {
+                                                 milliseconds timeout, int maxAttempts) {
   constexpr milliseconds kPause{100};
   const std::lock_guard lock(requestMutex_);
   while (ReceiveMessage(Clock::now())) {  // drop late answers to earlier requests
   }
   Answer answer{.error = SendMessage(type, data, timeout)};
-  while (answer.error != 0 && --attempts > 0) {
+  while (answer.error != 0 && --maxAttempts > 0) {
     std::this_thread::sleep_for(kPause);
     answer.error = SendMessage(type, data, timeout);
   }

@@ -31,7 +31,8 @@ class DeviceChannel {
   };
   // Sends a request and waits for the answer. If sending fails, tries again, up to the given number
   // of attempts.
-  Answer SendRequest(uint32_t type, std::string_view data, milliseconds timeout, int attempts = 1);
+  Answer SendRequest(uint32_t type, std::string_view data, milliseconds timeout,
+                     int maxAttempts = 1);
   // Waits for the next message from the device. Returns nullopt if none arrives before the
   // deadline.
   std::optional<IOCtrl> ReceiveMessage(Clock::time_point deadline);

@@ -163,7 +163,7 @@ void MediaReader::Shared::ReadSound() {
     AV_FrameInfo info{};
     FrameBuffers buffers{buffer, {reinterpret_cast<uint8_t*>(&info), sizeof info}};
     const int length =
-        client->CountSoundFrames() < kMinQueuedSounds ? 0 : client->ReadSound(buffers);
+        client->CountUnreadSoundFrames() < kMinQueuedSounds ? 0 : client->ReadSound(buffers);
     if (length <= 0) {
       if (!WaitForMore(kSoundPause)) return;
       continue;

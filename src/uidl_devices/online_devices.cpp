@@ -118,12 +118,12 @@ bool OnlineDevices::StartWatchThread(std::function<void()> watch) {
   }
 }
 
-void OnlineDevices::StartOnlineCheck(Login login) {
-  if (!Find(login.uid))
-    StartWatchThread([this, login = std::move(login)] { RunOnlineCheck(login); });
+void OnlineDevices::StartConnecting(Login login) {
+  if (!FindOnlineDevice(login.uid))
+    StartWatchThread([this, login = std::move(login)] { RunDeviceThread(login); });
 }
 
-void OnlineDevices::RunOnlineCheck(const Login& login) {
+void OnlineDevices::RunDeviceThread(const Login& login) {
   base::NameCurrentThread("uidl_online");
   const std::shared_ptr<Session> session = ConnectTo(login.uid).session;
   if (!session) return;
@@ -136,8 +136,8 @@ void OnlineDevices::RunOnlineCheck(const Login& login) {
   device->CloseChannels();
 }
 
-int OnlineDevices::Connect(const std::string& uid) {
-  if (Find(uid)) return 0;
+int OnlineDevices::ConnectWithoutLogin(const std::string& uid) {
+  if (FindOnlineDevice(uid)) return 0;
   const ConnectResult connected = ConnectTo(uid);
   if (connected.result != 0) return connected.result;
   const auto device = std::make_shared<OnlineDevice>(uid, connected.session, stop_.get_token());
@@ -187,7 +187,7 @@ std::optional<int> OnlineDevices::RegisterAndWaitForEnd(const std::shared_ptr<On
   return status;
 }
 
-std::shared_ptr<OnlineDevice> OnlineDevices::Find(const std::string& uid) const {
+std::shared_ptr<OnlineDevice> OnlineDevices::FindOnlineDevice(const std::string& uid) const {
   const std::lock_guard lock(mutex_);
   const auto found = online_.find(uid);
   return found == online_.end() ? nullptr : found->second;
@@ -214,7 +214,7 @@ ConnectResult OnlineDevices::ConnectTo(const std::string& uid) {
   }
   const sockaddr_in address = connected.session->destination();
   pluginLog(base::kLogResult, "Device is from %s:%d[%s] Mode=%s",
-            base::AddressText(address).c_str(), ntohs(address.sin_port), uid.c_str(),
+            base::FormatIpAddress(address).c_str(), ntohs(address.sin_port), uid.c_str(),
             connected.session->routeName());
   return connected;
 }

@@ -82,18 +82,18 @@ class OnlineDevices {
   // Starts to connect to a device and to log in on all its channels. Returns immediately. Calls the
   // report function after the last log-in has succeeded. Doesn't call it if the device is already
   // online, can't be reached or refuses the log-in.
-  void StartOnlineCheck(Login login);
+  void StartConnecting(Login login);
   // Connects to a device without logging in, and waits for the result: 0 or a negative error code.
   // Doesn't call the report function.
-  int Connect(const std::string& uid);
+  int ConnectWithoutLogin(const std::string& uid);
 
   // Returns the device, or null if it isn't online.
-  std::shared_ptr<OnlineDevice> Find(const std::string& uid) const;
+  std::shared_ptr<OnlineDevice> FindOnlineDevice(const std::string& uid) const;
   // Removes this viewer from all devices, so that it gets no more live frames.
   void RemoveViewer(const void* viewer);
 
  private:
-  void RunOnlineCheck(const Login& login);
+  void RunDeviceThread(const Login& login);
   // Adds the device to the online devices, calls onRegistered, and waits until the device's session
   // ends. Returns the session's last status, or nullopt if there is already another session with
   // the device.

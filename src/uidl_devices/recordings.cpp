@@ -83,7 +83,7 @@ EventTypes FindEventTypes(uint8_t type) {
 //   24  u8 event type
 //   26  u8 event type again
 std::optional<IOCtrl> RecordSearch::RequestPage(uint8_t channel, uint32_t page, uint8_t type,
-                                                int attempts) {
+                                                int maxAttempts) {
   const std::shared_ptr<DeviceChannel> control = device_->anyChannel();
   if (!control) return std::nullopt;
   std::string request;
@@ -93,7 +93,7 @@ std::optional<IOCtrl> RecordSearch::RequestPage(uint8_t channel, uint32_t page, 
   AppendTime(request, filter_.end);
   request += {static_cast<char>(type), 0, static_cast<char>(type), 0};
   auto answer =
-      control->SendRequest(IOTYPE_USER_IPCAM_LISTEVENT_REQ, request, kAnswerLimit, attempts);
+      control->SendRequest(IOTYPE_USER_IPCAM_LISTEVENT_REQ, request, kAnswerLimit, maxAttempts);
   if (answer.error != 0) {
     pluginLog(base::kLogResult, "avSendIOCtrl IOTYPE_USER_IPCAM_LISTEVENT_REQ fail! ret = %d",
               answer.error);
@@ -120,7 +120,7 @@ int RecordSearch::CountRecordings() {
   return total;
 }
 
-roza_rec_file_list* RecordSearch::NextPage() {
+roza_rec_file_list* RecordSearch::RequestNextPage() {
   const std::lock_guard lock(mutex_);
   if (channelIndex_ == filter_.channels.size()) {
     pluginLog(base::kLogDetail, "search complete");
@@ -233,7 +233,7 @@ Playback::~Playback() {
   }
 }
 
-Playback::StartResult Playback::StartChannel(const OnlineDevice& device, int channel,
+Playback::StartResult Playback::StartPlaying(const OnlineDevice& device, int channel,
                                              long startTime) {
   const std::shared_ptr<DeviceChannel> control = device.anyChannel();
   const int playChannel = control ? RequestPlayback(*control, channel, startTime) : -1;

@@ -28,10 +28,11 @@ class RecordSearch {
   int CountRecordings();
   // Returns the next page of recordings, which is valid until the next call. Returns null if there
   // are no more pages, or if the device doesn't answer.
-  roza_rec_file_list* NextPage();
+  roza_rec_file_list* RequestNextPage();
 
  private:
-  std::optional<IOCtrl> RequestPage(uint8_t channel, uint32_t page, uint8_t type, int attempts = 1);
+  std::optional<IOCtrl> RequestPage(uint8_t channel, uint32_t page, uint8_t type,
+                                    int maxAttempts = 1);
   void ReadPage(const IOCtrl& answer);
 
   const std::shared_ptr<OnlineDevice> device_;
@@ -57,7 +58,7 @@ class Playback {
   ~Playback();  // stops all channels
 
   enum class StartResult { kPlaying, kRefused, kLoginFailed };
-  StartResult StartChannel(const OnlineDevice& device, int channel, long startTime);
+  StartResult StartPlaying(const OnlineDevice& device, int channel, long startTime);
   // Pauses all channels, or continues them if they are paused.
   void TogglePause();
 

@@ -78,7 +78,7 @@ State& state() {
 }
 
 std::shared_ptr<OnlineDevice> FindDevice(_roza_handle_s& handle) {
-  return GetSharedOnlineDevices().Find(handle.GetUid());
+  return GetSharedOnlineDevices().FindOnlineDevice(handle.GetUid());
 }
 
 // Returns a function that passes live frames to the application's on_frame callback.
@@ -158,7 +158,7 @@ void initCallBack(_roza_callback_online_s callback) {
 int roza_online(_roza_device_login_s* device) {
   constexpr int kNoDevice = -2;
   if (!device) return kNoDevice;
-  GetSharedOnlineDevices().StartOnlineCheck(
+  GetSharedOnlineDevices().StartConnecting(
       {Text(device->uid), Text(device->user), Text(device->pwd)});
   return 0;
 }
@@ -166,7 +166,7 @@ int roza_online(_roza_device_login_s* device) {
 int roza_login_online(_roza_device_login_s* request) {
   constexpr int kNoDevice = -2;
   if (!request) return kNoDevice;
-  const auto device = GetSharedOnlineDevices().Find(Text(request->uid));
+  const auto device = GetSharedOnlineDevices().FindOnlineDevice(Text(request->uid));
   const int channels = device ? static_cast<int>(device->channelCount()) : 0;
   return channels > 0 ? channels : ROZA_NOT_ONLINE;
 }
@@ -249,7 +249,7 @@ int open_stream_online(_roza_handle_s* handle, int channel, int stream, int open
 int roza_connect3(_roza_handle_s* handle, const char* uid, const char* address,
                   unsigned short port) {
   const int result = roza_connect3_online(handle, uid, address, port);
-  return result == ROZA_NOT_ONLINE ? GetSharedOnlineDevices().Connect(uid) : result;
+  return result == ROZA_NOT_ONLINE ? GetSharedOnlineDevices().ConnectWithoutLogin(uid) : result;
 }
 
 int roza_login(_roza_handle_s* address, const char* user, const char* password) {
@@ -305,7 +305,7 @@ int roza_rec_find_file_count(roza_rec_search_handle_s* address) {
 
 roza_rec_file_list* roza_rec_find_file_next(roza_rec_search_handle_s* address) {
   const auto search = state().searches.Find(address);
-  roza_rec_file_list* const files = search ? search->NextPage() : nullptr;
+  roza_rec_file_list* const files = search ? search->RequestNextPage() : nullptr;
   // Another thread may have stopped the search meanwhile. The list is then no longer valid, because
   // it belongs to the search.
   return state().searches.Find(address) ? files : nullptr;
@@ -325,7 +325,7 @@ roza_rec_playback_handle_s* roza_rec_play_start2(_roza_handle_s* address, unsign
   const auto playback = std::make_shared<roza_rec_playback_handle_s>(
       handle->GetAccount(), kLoginLimit, MakeRecordingFrameHandler(handle));
   for (const uint8_t channel : MakeChannelList(channels, channel_count)) {
-    playback->StartChannel(*device, channel, start);
+    playback->StartPlaying(*device, channel, start);
   }
   return state().playbacks.AddAndGetAddress(playback);
 }
@@ -346,9 +346,10 @@ int roza_rec_play_stop2(roza_rec_playback_handle_s* playback) {
 
 roza_rec_playback_handle_s* roza_rec_play_start_bad(const char* uid, long time) {
   constexpr int kChannel = 1;
-  if (const auto device = CheckLoggedIn(GetSharedOnlineDevices().Find(TextOrEmpty(uid)))) {
+  if (const auto device =
+          CheckLoggedIn(GetSharedOnlineDevices().FindOnlineDevice(TextOrEmpty(uid)))) {
     Playback playback(device->account(), kPlaybackLoginTimeout, [](int, const MediaFrame&) {});
-    playback.StartChannel(*device, kChannel, time);
+    playback.StartPlaying(*device, kChannel, time);
   }
   return nullptr;
 }
@@ -380,7 +381,7 @@ roza_rec_playback_handle_s* roza_rec_play_start(_roza_handle_s* address, unsigne
     const auto device =
         ConnectWithOwnSession(handle->GetUid(), handle->GetAccount(), kOwnSessionLoginTimeout);
     if (!device) continue;
-    const auto started = playback->StartChannel(*device, channel, start);
+    const auto started = playback->StartPlaying(*device, channel, start);
     if (started == Playback::StartResult::kLoginFailed) return nullptr;
   }
   return state().playbacks.AddAndGetAddress(playback);

@@ -116,7 +116,7 @@ void Gestures::OnPointerPress(int x, int y) {
   pressMs_ = measurementStartMs_ = base::clock_ms();
   measuredSpeed_ = 0;
   if (circles_.count != 0) {
-    PickCircleAt(x, y);
+    PickCalibrationCircleAt(x, y);
     return;
   }
 
@@ -360,7 +360,7 @@ void Gestures::AnimateAfterRelease(const SubViewTransforms& transforms, DragStyl
 void Gestures::OnWheel(int delta, int x, int y) {
   if (delta == 0) return;
   if (circles_.count != 0) {
-    PickCircleAt(x, y);
+    PickCalibrationCircleAt(x, y);
     if (circles_.pickedIndex >= 0) {
       float& radius = circles_.circles[circles_.pickedIndex].radius;
       radius = std::clamp(radius + (delta > 0 ? 0.01f : -0.01f), 0.5f, 1.8f);
@@ -470,7 +470,7 @@ Gestures::Offset Gestures::PixelsPerCircleUnit() const {
   return {window_.width / 2.0f / window_.PictureAspectRatio(), window_.height / 2.0f};
 }
 
-void Gestures::PickCircleAt(int x, int y) {
+void Gestures::PickCalibrationCircleAt(int x, int y) {
   const Offset unit = PixelsPerCircleUnit();
   circles_.pickedIndex = -1;
   for (int i = 0; i < std::min(circles_.count, 2) && circles_.pickedIndex < 0; ++i) {

@@ -94,7 +94,7 @@ class Gestures {
   void ZoomPanorama(int wheelDelta);
   void ZoomSphere(int wheelDelta);
   Offset PixelsPerCircleUnit() const;
-  void PickCircleAt(int x, int y);
+  void PickCalibrationCircleAt(int x, int y);
 
   WindowState& window_;
   Animations& animations_;

@@ -166,7 +166,7 @@ void VertexObjectImplV2::DrawOneLensPicture(const WindowSnapshot& snapshot,
     ApplyTransforms(fisheye_, isLogo ? SubViewTransforms() : *window.TransformsOf(i));
     fisheye_.SwitchMode(subView.type);
     fisheye_.UpdateAspect(window.AspectRatio() * subView.rect.width / subView.rect.height);
-    ApplyLayoutTransition(window, i);
+    SetFisheyeTransition(window, i);
 
     const bool marked = window.selected && layout->selectionMark == SelectionMark::kAroundSubView &&
                         i == window.SelectedSubView();
@@ -175,7 +175,7 @@ void VertexObjectImplV2::DrawOneLensPicture(const WindowSnapshot& snapshot,
   }
 }
 
-void VertexObjectImplV2::ApplyLayoutTransition(const WindowState& window, int subView) {
+void VertexObjectImplV2::SetFisheyeTransition(const WindowState& window, int subView) {
   const auto& [layout, step] = window.transition;
   const SubViewTransforms* target = window.TransformsOf(subView, layout);
   if (!target) return fisheye_.SetChangeAnimation(false, 0, 0, 0);

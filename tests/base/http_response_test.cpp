@@ -20,12 +20,12 @@ TEST(HttpResponse, IsCompleteOnceContentLengthIsReached) {
       {"HTTP/1.1 200 OK\r\n\r\n", "abc", false},
   };
   for (const auto& [head, body, isWhole] : cases) {
-    const auto answer = ParseHttpHead(head + body);
+    const auto answer = ParseHttpHeaders(head + body);
     ASSERT_TRUE(answer) << head;
     EXPECT_EQ(answer->status, 200) << head;
     EXPECT_EQ(answer->bodyStart, head.size()) << head;
-    EXPECT_EQ(answer->IsComplete(head + body), isWhole) << head << body;
-    EXPECT_FALSE(ParseHttpHead(head.substr(0, head.size() - 1))) << head;
+    EXPECT_EQ(answer->IsBodyComplete(head + body), isWhole) << head << body;
+    EXPECT_FALSE(ParseHttpHeaders(head.substr(0, head.size() - 1))) << head;
   }
 }
 

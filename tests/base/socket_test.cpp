@@ -80,7 +80,7 @@ TEST(Socket, ConnectFailsAtOnceIfThePortIsClosed) {
 TEST(Socket, ResolvesHostNames) {
   const auto address = ResolveIpv4("localhost", 80);
   ASSERT_TRUE(address);
-  EXPECT_EQ(AddressText(*address), "127.0.0.1");
+  EXPECT_EQ(FormatIpAddress(*address), "127.0.0.1");
   EXPECT_EQ(ntohs(address->sin_port), 80);
   EXPECT_FALSE(ResolveIpv4("no such host", 80));
 }

@@ -12,7 +12,7 @@ TEST(Xml, FindsElementsInDocumentOrder) {
   ASSERT_TRUE(document);
   CXmlTraversal all(document->RootElement(), "s");
   std::string order;
-  while (const TiXmlElement* element = all.FindNextElement()) order += Attribute(element, "n");
+  while (const TiXmlElement* element = all.FindNextElement()) order += GetAttribute(element, "n");
   EXPECT_EQ(order, "012");
   EXPECT_EQ(CXmlTraversal(document->RootElement(), "S").FindNextElement(), nullptr);
 }
@@ -21,7 +21,7 @@ TEST(Xml, EscapedTextIsParsedBackUnchanged) {
   const std::string password = "p&q<\"'>&amp;";
   const auto document = ParseXml("<auth psw=\"" + EscapeXml(password) + "\"/>");
   ASSERT_TRUE(document);
-  EXPECT_EQ(Attribute(document->RootElement(), "psw"), password);
+  EXPECT_EQ(GetAttribute(document->RootElement(), "psw"), password);
 }
 
 TEST(Xml, RejectsTextThatWouldExhaustTheParser) {

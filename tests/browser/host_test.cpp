@@ -28,14 +28,14 @@ const std::vector<int32_t> kSmall = {PP_GRAPHICS3DATTRIB_WIDTH, 16, PP_GRAPHICS3
 TEST(Host, ShowsWhatThePluginDraws) {
   Host host({.size = {101, 60}});
   host.SendCommand("colour", {{"red", 255}});
-  const Picture picture = host.NextPicture();
+  const Picture picture = host.WaitForNextPicture();
   EXPECT_EQ(picture.width, 101);
   EXPECT_EQ(picture.height, 60);
   EXPECT_EQ(picture.At(100, 29), kRed);
   EXPECT_EQ(picture.At(100, 30), kBlack);
 
-  host.Resize({40, 200});
-  const Picture resized = host.NextPicture();
+  host.ResizeEmbed({40, 200});
+  const Picture resized = host.WaitForNextPicture();
   EXPECT_EQ(resized.width, 40);
   EXPECT_EQ(resized.height, 200);
   EXPECT_EQ(resized.At(39, 99), kRed);
@@ -47,12 +47,12 @@ TEST(Host, EveryEmbedShowsItsOwnPicture) {
   ASSERT_EQ(host.CreateEmbed(), 1);
   host.SendCommand("colour", {{"red", 255}}, 0);
   host.SendCommand("colour", {{"green", 255}}, 1);
-  EXPECT_EQ(host.NextPicture(0).At(5, 5), kRed);
-  EXPECT_EQ(host.NextPicture(1).At(5, 5), kGreen);
+  EXPECT_EQ(host.WaitForNextPicture(0).At(5, 5), kRed);
+  EXPECT_EQ(host.WaitForNextPicture(1).At(5, 5), kGreen);
 
   host.DestroyEmbed(0);
   EXPECT_FALSE(host.HasEmbed(0));
-  EXPECT_EQ(host.NextPicture(1).At(5, 5), kGreen);
+  EXPECT_EQ(host.WaitForNextPicture(1).At(5, 5), kGreen);
   EXPECT_EQ(host.CreateEmbed(), 2);
 }
 
@@ -65,7 +65,7 @@ TEST(Host, LostContextFailsItsSwapAndTheNextContextDraws) {
   results.clear();
   host.SimulateContextLoss();
   EXPECT_EQ(glGetString(GL_VERSION), nullptr);
-  EXPECT_EQ(host.NextPicture().At(5, 5), kRed);
+  EXPECT_EQ(host.WaitForNextPicture().At(5, 5), kRed);
   ASSERT_TRUE(host.WaitForPictures(10));
   // One swap has failed. After that there was exactly one swap for each picture, so the plug-in
   // hasn't started a second drawing loop.
@@ -182,7 +182,7 @@ TEST(Host, TextsOfARemovedEmbedAreDropped) {
 TEST(Host, MouseMoveDuringADragReportsTheLeftButton) {
   Host host;
   const auto send = [&](PP_InputEvent_Type type, PP_InputEvent_MouseButton button) {
-    host.SendInput({type, button, {7, 9}});
+    host.SendInputEvent({type, button, {7, 9}});
     return host.WaitForEvent("OnInput").values.Get("button").AsInt();
   };
   const auto move = [&] {

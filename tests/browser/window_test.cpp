@@ -133,7 +133,7 @@ TEST(Window, ShowsTheEmbedAndPassesOnTheUsersInput) {
   browser::Host host({.size = {200, 100}, .window = true});
 
   host.SendCommand("colour", {{"red", 255}});
-  EXPECT_EQ(host.NextPicture().At(150, 20), kRed);
+  EXPECT_EQ(host.WaitForNextPicture().At(150, 20), kRed);
   EXPECT_TRUE(host.RunUntil([&] { return user.ColourAt(150, 20) == kRed; }));
 
   const auto waitFor = [&](PP_InputEvent_Type type) {
@@ -154,7 +154,7 @@ TEST(Window, ShowsTheEmbedAndPassesOnTheUsersInput) {
   EXPECT_LE(waitFor(PP_INPUTEVENT_TYPE_WHEEL).Get("delta").AsDouble(), -1);
 
   user.Resize(300, 150);
-  EXPECT_TRUE(host.RunUntil([&] { return host.NextPicture().width == 300; }));
+  EXPECT_TRUE(host.RunUntil([&] { return host.WaitForNextPicture().width == 300; }));
   EXPECT_TRUE(host.RunUntil([&] { return user.ColourAt(290, 70) == kRed; }));
 
   user.CloseWindow();
@@ -169,8 +169,8 @@ TEST(Window, EachEmbedHasItsOwnWindowWhichSurvivesALostContext) {
   host.SendCommand("colour", {{"red", 255}}, 0);
   host.SendCommand("colour", {{"green", 255}}, 1);
   host.SimulateContextLoss(0);
-  EXPECT_EQ(host.NextPicture(0).At(5, 5), kRed);
-  EXPECT_EQ(host.NextPicture(1).At(5, 5), kGreen);
+  EXPECT_EQ(host.WaitForNextPicture(0).At(5, 5), kRed);
+  EXPECT_EQ(host.WaitForNextPicture(1).At(5, 5), kGreen);
 }
 
 }  // namespace

@@ -70,7 +70,7 @@ class Streams : public testing::Test {
 // processed. Records from the start.
 struct LivePlayer {
   LivePlayer(long conn, EventLog& events, const std::string& path) : player(conn, events, reader) {
-    buffer.Reset();  // the reader starts with the next frame that is written
+    buffer.DiscardAllFrames();  // the reader starts with the next frame that is written
     player.ResetForNewDevice(std::make_shared<std::atomic<int>>(0));
     player.StartStream(connection::StreamMode::kLive);
     player.StartRecord(path);
@@ -238,7 +238,7 @@ TEST_F(Streams, RecordingContinuesAfterACodecChange) {
       }
     };
     take(MakeVideo({.codec = test_support::VideoCodec::kHevc, .frames = kFrames}), "H265");
-    live.buffer.Reset();
+    live.buffer.DiscardAllFrames();
     live.player.StartStream(connection::StreamMode::kLive);
     for (int i = 0; i < kSoundsAlone; ++i) takeSound();
     take(MakeVideo({.frames = kFrames}, ms, size), "H264");
@@ -464,7 +464,7 @@ TEST_F(Streams, FileOfADownloadContainsNothingElse) {
   take(MakeVideo({.frames = 20}, 0, 4000));
   for (const std::string& file : {path, next}) {
     EXPECT_TRUE(std::filesystem::exists(file));
-    live.buffer.Reset();
+    live.buffer.DiscardAllFrames();
     live.player.StartStream(connection::StreamMode::kDownload);
     take(MakeVideo({.frames = kFrames}, 0, 2000));
     if (file == next) break;

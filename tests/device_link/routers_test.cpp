@@ -42,7 +42,7 @@ TEST(DeviceBehindRouters, IsReachedByHolePunching) {
                    datagram.from);
       const sockaddr_in at = deviceAddress.get();
       socket.Send(MakeCloudAnswer(21101, question,
-                                  "<dvrip>" + base::AddressText(at) + "</dvrip><dvrport>" +
+                                  "<dvrip>" + base::FormatIpAddress(at) + "</dvrip><dvrport>" +
                                       std::to_string(ntohs(at.sin_port)) +
                                       "</dvrport><transfer>2</transfer>"),
                   datagram.from);

@@ -45,7 +45,7 @@ void RuxDevice::RunThread() {
   endpoint->SetSink(this);
   endpoint->Attach(udp_.fd());
   if (relay_) {
-    std::string ip = base::AddressText(*relay_);
+    std::string ip = base::FormatIpAddress(*relay_);
     endpoint->GetRuxTrans()->OpenChannel(ip.data(), ntohs(relay_->sin_port), channelName_.data());
   }
   WaitUntil([&] { return stream_ != nullptr; });

@@ -87,12 +87,12 @@ class EventRecorder final : public SoupEvents {
 
 TEST(Soup, TextsAreEscaped) {
   const std::string password = "p&<w>\"'";
-  const std::string message = SOUP::CheckUserMsg("admin", password);
+  const std::string message = SOUP::MakeLoginMessage("admin", password);
   EXPECT_EQ(message.back(), '\0');
   const auto document = base::ParseXml(message);
   ASSERT_TRUE(document);
   const TiXmlElement* auth = document->RootElement()->FirstChildElement("auth");
-  EXPECT_EQ(base::Attribute(auth, "psw"), password);
+  EXPECT_EQ(base::GetAttribute(auth, "psw"), password);
 }
 
 TEST(Soup, AnswersAreRead) {
@@ -184,7 +184,7 @@ TEST(Soup, NumbersUseADecimalPointInEveryLocale) {
   std::filesystem::remove_all(folder);
   ASSERT_TRUE(chosen);
 
-  const std::string sent = SOUP::VoP2PTalkSend({.compressionRatio = 2.5});
+  const std::string sent = SOUP::MakeVoiceDataMessage({.compressionRatio = 2.5});
   EventRecorder listener;
   listener.ReadXml(
       R"(<Live frametype="0" framesize="1" timestamp_ms="12" ticket="0"><audio enc="AAC" )"

@@ -41,7 +41,7 @@ class AddressTest : public testing::Test {
 
   std::string Text(const RetrieveAddrInfo::Address& address) {
     if (!address) return "none";
-    return base::AddressText(*address) + ":" + std::to_string(ntohs(address->sin_port));
+    return base::FormatIpAddress(*address) + ":" + std::to_string(ntohs(address->sin_port));
   }
 
   const UdpPeer silence_{[](const std::string&) { return std::string(); }};

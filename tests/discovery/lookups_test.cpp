@@ -26,7 +26,7 @@ std::string Yora(int command, const std::string& body) {
 }
 
 std::string Text(const RetrieveAddrInfo::Address& address) {
-  return address ? base::AddressText(*address) : "none";
+  return address ? base::FormatIpAddress(*address) : "none";
 }
 
 // A web server for the list of cloud servers. It serves one client after another. The test's

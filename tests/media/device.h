@@ -11,7 +11,7 @@
 class Device {
  public:
   // After a reset, the reader begins with the first frame, even if that isn't a key frame.
-  Device() { buffer_.Reset(); }
+  Device() { buffer_.DiscardAllFrames(); }
 
   // Writes a frame to the buffer and returns what the buffer's reader gets. The frame is valid
   // until the next call.
@@ -26,7 +26,7 @@ class Device {
                      codec);
   }
   // Must be called before the first frame of another stream.
-  void StartNewStream() { buffer_.Reset(); }
+  void StartNewStream() { buffer_.DiscardAllFrames(); }
   MediaBuffer::Reader& reader() { return reader_; }
 
  private:

@@ -145,7 +145,7 @@ TEST(FrameBuffer, ReadingBeginsAtTheNewestKeyFrameOrAfterAReset) {
   MediaBuffer::Reader reader(buffer);
   EXPECT_EQ(ReadNow(reader), 10);
 
-  buffer.Reset();
+  buffer.DiscardAllFrames();
   EXPECT_EQ(ReadNow(reader), std::nullopt);
   Write(buffer, FrameType::kSound, 13);
   EXPECT_EQ(ReadNow(reader), 13);
@@ -158,7 +158,7 @@ TEST(FrameBuffer, UsesLittleMemoryWhileTheReaderKeepsUp) {
   MediaBuffer::Reader reader(buffer);
   std::set<const uint8_t*> places;
   for (uint32_t number = 0; number < 500; ++number) {
-    if (number % 50 == 0) buffer.Reset();
+    if (number % 50 == 0) buffer.DiscardAllFrames();
     Write(buffer, number % 10 == 0 ? FrameType::kKeyFrame : FrameType::kVideo, number);
     const std::optional<MediaFrame> frame = reader.Read(Clock::now());
     ASSERT_TRUE(frame && IsIntact(*frame));
@@ -192,7 +192,7 @@ TEST(FrameBuffer, ResetReleasesAllMemoryExceptTheFrameInUse) {
     return (state & 1) != 0;
   };
   EXPECT_EQ(std::ranges::count_if(places, isInMemory), 16);
-  buffer.Reset();
+  buffer.DiscardAllFrames();
   EXPECT_TRUE(IsIntact(*frame));
   // The frame in use stays in memory, and so do incomplete pages at both ends of the buffer.
   EXPECT_LE(std::ranges::count_if(places, isInMemory), 3);

@@ -358,8 +358,8 @@ class MediaFile {
     Device device;
     media::Recorder recorder(device.reader());
     recorder.StartRecording(path_);
-    for (const AccessUnit& unit : units) recorder.Write(device.SendFrame(unit, "H264"));
-    recorder.Stop();
+    for (const AccessUnit& unit : units) recorder.WriteIfRecording(device.SendFrame(unit, "H264"));
+    recorder.StopRecording();
   }
   ~MediaFile() { std::filesystem::remove(path_); }
   const char* path() const { return path_.c_str(); }

@@ -158,12 +158,12 @@ TEST_P(Recorded, FileHasThePicturesSoundAndLengthOfTheStream) {
   for (const AccessUnit& unit : units) {
     // The recording is started in the middle of the stream, but begins with the key frame before.
     if (unit.ms == 400) recorder.StartRecording(file.path());
-    recorder.Write(device.SendFrame(unit, videoText));
+    recorder.WriteIfRecording(device.SendFrame(unit, videoText));
     for (; sound != tone.end() && sound->ms <= unit.ms; ++sound)
-      recorder.Write(device.SendFrame(AddSoundHeader(sound->data), FrameType::kSound, sound->ms,
-                                      stream.soundText));
+      recorder.WriteIfRecording(device.SendFrame(AddSoundHeader(sound->data), FrameType::kSound,
+                                                 sound->ms, stream.soundText));
   }
-  const std::optional<uint64_t> size = recorder.Stop();
+  const std::optional<uint64_t> size = recorder.StopRecording();
   ASSERT_TRUE(size);
   EXPECT_NEAR(*size, std::filesystem::file_size(WaitUntilMerged(file.path())), *size / 20);
   EXPECT_FALSE(recorder.IsRecording());
@@ -224,9 +224,9 @@ TEST(Recorder, PictureTimesIncreaseEvenIfTheDeviceClockDoesNot) {
     for (size_t i = 0; i < units.size(); ++i) {
       AccessUnit unit = units[i];
       unit.ms = stamps[i];
-      recorder.Write(device.SendFrame(unit, "H264"));
+      recorder.WriteIfRecording(device.SendFrame(unit, "H264"));
     }
-    recorder.Stop();
+    recorder.StopRecording();
     EXPECT_EQ(PictureTimes(file.path()), times) << what;
   }
 }
@@ -241,8 +241,9 @@ TEST(Recorder, VideoWithBFramesKeepsItsTimes) {
     for (const AccessUnit& unit : test_support::EncodeVideo(
              test_support::PaintTestPicture,
              {.codec = codec, .framesPerSecond = framesPerSecond, .bFrames = 2}))
-      recorder.Write(device.SendFrame(unit, codec == VideoCodec::kHevc ? "H265" : "H264"));
-    recorder.Stop();
+      recorder.WriteIfRecording(
+          device.SendFrame(unit, codec == VideoCodec::kHevc ? "H265" : "H264"));
+    recorder.StopRecording();
     std::istringstream shown(
         GetCommandOutput("ffprobe -v error -select_streams v -show_entries frame=pts_time -of "
                          "default=nokey=1:noprint_wrappers=1 'file:" +
@@ -260,11 +261,11 @@ TEST(Recorder, ContainsOnlyTheStreamThatFollowsAReset) {
   TemporaryFile file(".mov");
   Device device;
   Recorder recorder(device.reader());
-  for (size_t i = 0; i < 3; ++i) recorder.Write(device.SendFrame(units[i], "H264"));
+  for (size_t i = 0; i < 3; ++i) recorder.WriteIfRecording(device.SendFrame(units[i], "H264"));
   recorder.StartRecording(file.path());
   device.StartNewStream();
-  for (const AccessUnit& unit : units) recorder.Write(device.SendFrame(unit, "H264"));
-  recorder.Stop();
+  for (const AccessUnit& unit : units) recorder.WriteIfRecording(device.SendFrame(unit, "H264"));
+  recorder.StopRecording();
   EXPECT_EQ(PictureTimes(file.path()).size(), 12);
 }
 
@@ -280,10 +281,11 @@ TEST(Recorder, FilesAreCompleteAfterAnyNumberOfFrames) {
       recorder.StartRecording(file.path());
       device.StartNewStream();
       for (size_t i = 0; i < frames; ++i) {
-        recorder.Write(device.SendFrame(units[i], "H264"));
-        recorder.Write(device.SendFrame(tone[i].data, FrameType::kSound, tone[i].ms, "G711A"));
+        recorder.WriteIfRecording(device.SendFrame(units[i], "H264"));
+        recorder.WriteIfRecording(
+            device.SendFrame(tone[i].data, FrameType::kSound, tone[i].ms, "G711A"));
       }
-      EXPECT_GT(recorder.Stop(), 0);
+      EXPECT_GT(recorder.StopRecording(), 0);
       EXPECT_EQ(Probe(file.path(), "v").frames, frames) << extension;
     }
   }
@@ -316,9 +318,10 @@ TEST(Recorder, OnlyTheLastSecondsAreLostWhenTheProcessIsKilled) {
       Recorder& recorder = recorders.emplace_back(device.reader());
       recorder.StartRecording(folder / name);
       for (size_t i = 0; i < kFrames; ++i) {
-        recorder.Write(device.SendFrame(units[i], "H264"));
+        recorder.WriteIfRecording(device.SendFrame(units[i], "H264"));
         if (!hasSound) continue;
-        recorder.Write(device.SendFrame(tone[i].data, FrameType::kSound, tone[i].ms, "G711A"));
+        recorder.WriteIfRecording(
+            device.SendFrame(tone[i].data, FrameType::kSound, tone[i].ms, "G711A"));
       }
     }
     raise(SIGKILL);
@@ -348,8 +351,9 @@ TEST(Recorder, KeepsFilesThatOtherProgramsHaveMovedOrChanged) {
   const auto record = [&](const std::string& path, size_t frames) {
     recorder.StartRecording(path);
     device.StartNewStream();
-    for (size_t i = 0; i < frames; ++i) recorder.Write(device.SendFrame(units[i], "H264"));
-    recorder.Stop();
+    for (size_t i = 0; i < frames; ++i)
+      recorder.WriteIfRecording(device.SendFrame(units[i], "H264"));
+    recorder.StopRecording();
   };
   const auto waitForAll = [&] {  // files are converted in their order, so wait for another file
     record(next.path(), 10);
@@ -390,7 +394,8 @@ TEST(Recorder, KeepsANewerRecordingWithTheSameName) {
       recorder.StartRecording(path);
       device.StartNewStream();
     }
-    for (size_t i = begin; i < end; ++i) recorder.Write(device.SendFrame(units[i], "H264"));
+    for (size_t i = begin; i < end; ++i)
+      recorder.WriteIfRecording(device.SendFrame(units[i], "H264"));
   };
   record(file.path(), 0, 20);
   record(next.path(), 0, 20);
@@ -399,7 +404,7 @@ TEST(Recorder, KeepsANewerRecordingWithTheSameName) {
   std::ofstream(pipe.path()) << std::string(100'000, ' ');
   WaitUntilMerged(next.path());  // the first recording comes before this one in the queue
   record(file.path(), 25, 50);
-  recorder.Stop();
+  recorder.StopRecording();
   EXPECT_EQ(Probe(WaitUntilMerged(file.path()), "v").frames, 50);
 }
 
@@ -422,9 +427,9 @@ TEST(Recorder, FilesArePlayableWhenTheDiskIsFull) {
     recorder.StartRecording(disk + "/a.mov");
     for (const AccessUnit& unit : units) {
       if (unit.ms == 4000) std::ofstream(disk + "/other") << std::string(70'000'000, 'x');
-      recorder.Write(device.SendFrame(unit, "H264"));
+      recorder.WriteIfRecording(device.SendFrame(unit, "H264"));
     }
-    recorder.Stop();
+    recorder.StopRecording();
     frames = Probe(disk + "/a.mov", "v").frames;
 
     // Eight recordings share the disk. They are AVI files of a slow stream, so their indexes have
@@ -437,10 +442,10 @@ TEST(Recorder, FilesArePlayableWhenTheDiskIsFull) {
       const AccessUnit& unit = units[i % units.size()];
       const FrameType type = unit.key ? FrameType::kKeyFrame : FrameType::kVideo;
       const MediaFrame frame = device.SendFrame(unit.data, type, i * 9000, "H264");
-      for (Recorder& other : others) other.Write(frame);
+      for (Recorder& other : others) other.WriteIfRecording(frame);
     }
-    for (const Recorder& other : others) areWhole = areWhole && other.HasAllFrames();
-    for (Recorder& other : others) other.Stop();
+    for (const Recorder& other : others) areWhole = areWhole && other.HasRecordedAllFrames();
+    for (Recorder& other : others) other.StopRecording();
     for (size_t i = 0; i < others.size(); ++i) slowFrames.push_back(Probe(path(i), "v").frames);
   });
   recording.join();
@@ -475,22 +480,22 @@ TEST(Recorder, KeepsOtherFilesWhenItCannotCreateOne) {
   Recorder recorder(device.reader());
   recorder.StartRecording(older.path());
   EXPECT_TRUE(recorder.IsRecording());
-  EXPECT_EQ(recorder.Stop(), std::nullopt);  // stopped before the first frame
+  EXPECT_EQ(recorder.StopRecording(), std::nullopt);  // stopped before the first frame
 
   recorder.StartRecording(older.path());  // AVI can't hold HEVC
-  for (const AccessUnit& unit : units) recorder.Write(device.SendFrame(unit, "H265"));
-  EXPECT_EQ(recorder.Stop(), std::nullopt);
+  for (const AccessUnit& unit : units) recorder.WriteIfRecording(device.SendFrame(unit, "H265"));
+  EXPECT_EQ(recorder.StopRecording(), std::nullopt);
   EXPECT_EQ(std::filesystem::file_size(older.path()), 5);
 
   recorder.StartRecording("/no such folder/x.mov");
-  for (const AccessUnit& unit : units) recorder.Write(device.SendFrame(unit, "H265"));
-  EXPECT_EQ(recorder.Stop(), std::nullopt);
+  for (const AccessUnit& unit : units) recorder.WriteIfRecording(device.SendFrame(unit, "H265"));
+  EXPECT_EQ(recorder.StopRecording(), std::nullopt);
 
   const TemporaryFile link(".mov");
   std::filesystem::create_symlink("/dev/full", link.path());
   recorder.StartRecording(link.path());
-  for (const AccessUnit& unit : units) recorder.Write(device.SendFrame(unit, "H265"));
-  EXPECT_EQ(recorder.Stop(), std::nullopt);
+  for (const AccessUnit& unit : units) recorder.WriteIfRecording(device.SendFrame(unit, "H265"));
+  EXPECT_EQ(recorder.StopRecording(), std::nullopt);
   EXPECT_TRUE(std::filesystem::is_symlink(link.path()));
 }
 
@@ -502,15 +507,16 @@ TEST(Recorder, BeginsOnceItsFolderExists) {
   Device device;
   Recorder recorder(device.reader());
   recorder.StartRecording(path);
-  for (const AccessUnit& unit : units) recorder.Write(device.SendFrame(unit, "H264"));
+  for (const AccessUnit& unit : units) recorder.WriteIfRecording(device.SendFrame(unit, "H264"));
   std::filesystem::create_directory(folder);
   const auto limit = base::Clock::now() + std::chrono::minutes(1);
   size_t frames = 20;
   for (; !std::filesystem::exists(path) && base::Clock::now() < limit; ++frames) {
     std::this_thread::sleep_for(std::chrono::milliseconds(40));
-    recorder.Write(device.SendFrame(units[1].data, FrameType::kVideo, 40 * frames, "H264"));
+    recorder.WriteIfRecording(
+        device.SendFrame(units[1].data, FrameType::kVideo, 40 * frames, "H264"));
   }
-  recorder.Stop();
+  recorder.StopRecording();
   EXPECT_EQ(PictureTimes(path).size(), frames) << "what came before is still there";
   test_support::RemoveFolder(folder);
 }
@@ -525,8 +531,8 @@ TEST(Recorder, RecordsVideoWithoutSoundFromItsFirstKeyFrame) {
     Device device;
     Recorder recorder(device.reader());
     recorder.StartRecording(file.path());
-    for (const AccessUnit& unit : units) recorder.Write(device.SendFrame(unit, "H264"));
-    EXPECT_GT(recorder.Stop(), 0) << distance;
+    for (const AccessUnit& unit : units) recorder.WriteIfRecording(device.SendFrame(unit, "H264"));
+    EXPECT_GT(recorder.StopRecording(), 0) << distance;
     EXPECT_EQ(Probe(file.path(), "v").frames, 20) << distance;
   }
 }
@@ -542,13 +548,14 @@ TEST(Recorder, LogsOnceWhyItCannotBegin) {
     recorder.StartRecording(file.path());
     testing::internal::CaptureStderr();
     for (int i = 0; i < 20; ++i)
-      recorder.Write(device.SendFrame(unreadable, FrameType::kKeyFrame, 40 * i, "MJPEG"));
+      recorder.WriteIfRecording(
+          device.SendFrame(unreadable, FrameType::kKeyFrame, 40 * i, "MJPEG"));
     const std::string lines = testing::internal::GetCapturedStderr();
     EXPECT_NE(lines.find(file.path()), lines.npos);
     EXPECT_EQ(std::ranges::count(lines, '\n'), 1) << lines;
   }
-  for (const AccessUnit& unit : units) recorder.Write(device.SendFrame(unit, "H264"));
-  EXPECT_GT(recorder.Stop(), 0);
+  for (const AccessUnit& unit : units) recorder.WriteIfRecording(device.SendFrame(unit, "H264"));
+  EXPECT_GT(recorder.StopRecording(), 0);
 }
 
 // --- Sound stays in sync with the pictures -----------------------------------------------------
@@ -602,14 +609,14 @@ class RecordedSound : public testing::TestWithParam<Stream> {
              test_support::PaintTestPicture, {.frames = 25 * seconds, .keyFrameDistance = 50})) {
       const int64_t ms = unit.ms;
       unit.ms += 5000;
-      recorder.Write(device.SendFrame(unit, "H264"));
+      recorder.WriteIfRecording(device.SendFrame(unit, "H264"));
       for (; packet != tone.end() && packet->ms <= ms; ++packet) {
         if (!hasSoundAt(packet->ms)) continue;
-        recorder.Write(
+        recorder.WriteIfRecording(
             device.SendFrame(packet->data, FrameType::kSound, 5000 + packet->ms, codecText));
       }
     }
-    recorder.Stop();
+    recorder.StopRecording();
     EXPECT_EQ(PictureTimes(file.path())[1], 40);
     return PlayedSound(file.path());
   }
@@ -678,13 +685,13 @@ TEST(Recorder, ContinuesInAnotherFileWhenTheCodecChanges) {
       const uint64_t begin = tone[packet].ms;
       for (AccessUnit unit : *units) {
         unit.ms += begin;
-        recorder.Write(device.SendFrame(unit, units == &hevc ? "H265" : "H264"));
-        recorder.Write(
+        recorder.WriteIfRecording(device.SendFrame(unit, units == &hevc ? "H265" : "H264"));
+        recorder.WriteIfRecording(
             device.SendFrame(tone[packet].data, FrameType::kSound, tone[packet].ms, "G711A"));
         ++packet;
       }
     }
-    const std::optional<uint64_t> size = recorder.Stop();
+    const std::optional<uint64_t> size = recorder.StopRecording();
     uint64_t sizes = 0;
     for (const char* const name : {first, next[0], next[1]}) {
       const std::string path = folder / name;
@@ -711,17 +718,17 @@ TEST(Recorder, SoundMatchesThePicturesAfterVideoWasLost) {
     recorder.StartRecording(file.path());
     uint64_t ms = 1000;
     const auto sendSound = [&](const SoundPacket& packet) {
-      recorder.Write(device.SendFrame(packet.data, FrameType::kSound, ms, "G711A"));
+      recorder.WriteIfRecording(device.SendFrame(packet.data, FrameType::kSound, ms, "G711A"));
       ms += 40;
     };
     for (size_t i = 0; i < units.size(); ++i) {
       for (int lost = 0; i == 100 && lost < 25 * lostSeconds; ++lost) sendSound(before[100 + lost]);
       AccessUnit unit = units[i];
       unit.ms = ms;
-      recorder.Write(device.SendFrame(unit, "H264"));
+      recorder.WriteIfRecording(device.SendFrame(unit, "H264"));
       sendSound(i < 100 ? before[i] : after[i]);
     }
-    recorder.Stop();
+    recorder.StopRecording();
     const std::vector<int> times = PictureTimes(file.path());
     ASSERT_EQ(times.size(), units.size());
     EXPECT_EQ(times[100], 4000 + lostSeconds * 1000);
@@ -747,15 +754,15 @@ TEST(Recorder, SoundIsCompleteWhenTheDeviceClockIsSet) {
       };
       for (size_t i = 0; i < units.size(); ++i) {
         const auto sendSound = [&](size_t packet) {
-          recorder.Write(
+          recorder.WriteIfRecording(
               device.SendFrame(tone[packet].data, FrameType::kSound, clock(packet), "G711A"));
         };
         if (i >= late) sendSound(i - late);
         AccessUnit unit = units[i];
         unit.ms = clock(i);
-        recorder.Write(device.SendFrame(unit, "H264"));
+        recorder.WriteIfRecording(device.SendFrame(unit, "H264"));
       }
-      recorder.Stop();
+      recorder.StopRecording();
       const PlayedSound heard(file.path());
       EXPECT_NEAR(heard.Seconds(), 8, 0.2) << change;
       EXPECT_GT(heard.ToneShare(kHertz, 0.2, 7.8), 0.95) << change;
@@ -777,12 +784,12 @@ TEST(Recorder, SoundStaysInSyncWhenItsClockHasAnotherSpeed) {
     for (size_t i = 0; i < 1500; ++i) {
       AccessUnit unit = units[i % units.size()];
       unit.ms = 5000 + 40 * i;
-      recorder.Write(device.SendFrame(unit, "H264"));
+      recorder.WriteIfRecording(device.SendFrame(unit, "H264"));
       const SoundPacket& sound = i < before.size() ? before[i] : after[i - before.size()];
-      recorder.Write(
+      recorder.WriteIfRecording(
           device.SendFrame(sound.data, FrameType::kSound, 5000 + 40 * i * speed, "G711A"));
     }
-    recorder.Stop();
+    recorder.StopRecording();
     EXPECT_GT(PlayedSound(file.path()).ToneShare(1000, 50.4, 59.6), 0.95) << speed;
   }
 }
@@ -799,12 +806,12 @@ TEST(Recorder, AviFilesContinueAfterElevenMinutesWithoutPictures) {
   for (AccessUnit unit : units) {
     if (unit.ms == 400) {
       for (uint64_t ms = 400; ms < 660'400; ms += 1000)
-        recorder.Write(device.SendFrame(second.data, FrameType::kSound, ms, "G711A"));
+        recorder.WriteIfRecording(device.SendFrame(second.data, FrameType::kSound, ms, "G711A"));
     }
     if (unit.ms >= 400) unit.ms += 660'000;
-    recorder.Write(device.SendFrame(unit, "H264"));
+    recorder.WriteIfRecording(device.SendFrame(unit, "H264"));
   }
-  recorder.Stop();
+  recorder.StopRecording();
   const std::vector<int> times = PictureTimes(file.path());
   ASSERT_GE(times.size(), 20);
   EXPECT_EQ(times.back(), 660'760);
@@ -825,16 +832,17 @@ TEST(Recorder, SoundCanChangeItsCodec) {
     Recorder recorder(device.reader());
     recorder.StartRecording(file.path());
     for (size_t i = 0, packet = 0; i < units.size(); ++i) {
-      recorder.Write(device.SendFrame(units[i], "H264"));
+      recorder.WriteIfRecording(device.SendFrame(units[i], "H264"));
       if ((i < 75) != beginsWithAac)
-        recorder.Write(device.SendFrame(alaw[i].data, FrameType::kSound, alaw[i].ms, "G711A"));
+        recorder.WriteIfRecording(
+            device.SendFrame(alaw[i].data, FrameType::kSound, alaw[i].ms, "G711A"));
       for (; packet < aac.size() && aac[packet].ms <= units[i].ms; ++packet) {
         if ((i < 75) == beginsWithAac)
-          recorder.Write(
+          recorder.WriteIfRecording(
               device.SendFrame(aac[packet].data, FrameType::kSound, aac[packet].ms, "AAC"));
       }
     }
-    recorder.Stop();
+    recorder.StopRecording();
     const PlayedSound heard(file.path());
     EXPECT_NEAR(heard.Seconds(), 6, 0.2);
     EXPECT_GT(heard.ToneShare(kHertz, 0.2, 2.8), 0.95) << beginsWithAac;
@@ -850,8 +858,8 @@ TEST(Recorder, RecordsAStreamWithoutSound) {
     Device device;
     Recorder recorder(device.reader());
     recorder.StartRecording(file.path());
-    for (const AccessUnit& unit : units) recorder.Write(device.SendFrame(unit, "H264"));
-    recorder.Stop();
+    for (const AccessUnit& unit : units) recorder.WriteIfRecording(device.SendFrame(unit, "H264"));
+    recorder.StopRecording();
     EXPECT_EQ(Probe(file.path(), "v").frames, 100);
     EXPECT_EQ(GetCommandOutput("ffmpeg -v error -i 'file:" + WaitUntilMerged(file.path()) +
                                "' -f null - 2>&1"),

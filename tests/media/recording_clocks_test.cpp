@@ -45,7 +45,7 @@ TEST(PictureClock, FollowsTheDeviceClockWhereItIsPlausible) {
     PictureClock clock(picturesAhead, true);
     Times allShown, allDecoded;
     for (const uint64_t ms : device) {
-      const PictureClock::Times times = clock.GetNextPictureTimes(ms, 0);
+      const PictureClock::PictureTimes times = clock.ScheduleNextPicture(ms, 0);
       allShown.push_back(times.showTime);
       allDecoded.push_back(times.decodeTime);
     }
@@ -97,11 +97,11 @@ TEST(SoundClock, KeepsSoundInSyncWithThePictures) {
         const uint64_t ms = part.deviceMs + 40 * i;
         if (part.what != kSound)
           sound.UpdateForNewPicture(
-              pictures.GetNextPictureTimes(ms, sound.GetSoundMsSincePicture()), ms);
+              pictures.ScheduleNextPicture(ms, sound.GetSoundMsSincePicture()), ms);
         if (part.what == kPictures) continue;
         if (const auto pause = sound.AddSilentSamplesBeforeSound(pictures, ms)) {
           pauses += *pause;
-          sound.Advance(320);
+          sound.AdvanceBySamples(320);
         } else {
           ++tooEarly;
         }
@@ -117,11 +117,11 @@ TEST(SoundClock, KeepsSoundInSyncWithThePictures) {
 TEST(SoundClock, FillsALongPauseWithSilenceWhileItLasts) {
   PictureClock pictures(0, true);
   SoundClock sound(8000);
-  sound.Advance(8000);
+  sound.AdvanceBySamples(8000);
   int64_t most = 0;
   int64_t all = 0;
   for (uint64_t ms = 0; ms <= 60'000; ms += 40) {
-    sound.UpdateForNewPicture(pictures.GetNextPictureTimes(ms, 0), ms);
+    sound.UpdateForNewPicture(pictures.ScheduleNextPicture(ms, 0), ms);
     const int64_t pause = sound.AddSilentSamplesDuringPause(pictures);
     most = std::max(most, pause);
     all += pause;

@@ -144,7 +144,7 @@ constexpr int kRotation = 2;
 
 void Click(Host& host, int x, int y) {
   for (const auto type : {PP_INPUTEVENT_TYPE_MOUSEDOWN, PP_INPUTEVENT_TYPE_MOUSEUP}) {
-    host.SendInput({type, PP_INPUTEVENT_MOUSEBUTTON_LEFT, {x, y}});
+    host.SendInputEvent({type, PP_INPUTEVENT_MOUSEBUTTON_LEFT, {x, y}});
   }
 }
 
@@ -306,7 +306,7 @@ TEST(Views, ChangeWithThePagesCommands) {
   ASSERT_NE(ShowLiveVideo(host, camera, 0), "");
   const auto look = [&] {
     host.WaitForPictures(2);
-    return GetWindowPicture(host.NextPicture(), 0);
+    return GetWindowPicture(host.WaitForNextPicture(), 0);
   };
   host.SendCommand("switchmode", {{"mode", 1}});
   const test_support::Picture before = look();
@@ -367,9 +367,9 @@ TEST(Mouse, DoubleClickNeedsTwoQuickClicksInOnePlace) {
 
 TEST(Mouse, WheelZoomsByCompleteSteps) {
   Host host({.size = kFourWindows});
-  host.SendInput({PP_INPUTEVENT_TYPE_MOUSEMOVE, PP_INPUTEVENT_MOUSEBUTTON_NONE, {10, 10}});
+  host.SendInputEvent({PP_INPUTEVENT_TYPE_MOUSEMOVE, PP_INPUTEVENT_MOUSEBUTTON_NONE, {10, 10}});
   const auto turn = [&](float delta) {
-    host.SendInput(pp::InputEvent(pp::FloatPoint(0, delta)));
+    host.SendInputEvent(pp::InputEvent(pp::FloatPoint(0, delta)));
     return GetViewPosition(host, kScale).x;
   };
   EXPECT_EQ(turn(0), 1);
@@ -388,9 +388,11 @@ TEST(Mouse, WheelEnlargesTheMiddleOfADraggedPicture) {
       {.channels = {{test_devices::MakeClip(paint, WindowVideoOptions(), std::nullopt)}}});
   Host host({.size = kFourWindows});
   ASSERT_NE(ShowLiveVideo(host, camera, 0), "");
-  const auto enlarge = [&](int steps) { host.SendInput(pp::InputEvent(pp::FloatPoint(0, steps))); };
+  const auto enlarge = [&](int steps) {
+    host.SendInputEvent(pp::InputEvent(pp::FloatPoint(0, steps)));
+  };
   const auto move = [&](PP_InputEvent_Type type, int x, int y) {
-    host.SendInput({type, PP_INPUTEVENT_MOUSEBUTTON_LEFT, {x, y}});
+    host.SendInputEvent({type, PP_INPUTEVENT_MOUSEBUTTON_LEFT, {x, y}});
   };
   move(PP_INPUTEVENT_TYPE_MOUSEMOVE, 100, 100);
   for (int i = 0; i < 10; ++i) enlarge(1);  // enlarges the picture to twice its size
@@ -402,7 +404,7 @@ TEST(Mouse, WheelEnlargesTheMiddleOfADraggedPicture) {
   EXPECT_TRUE(WaitForColour(host, 0, kRed));
   for (int i = 0; i < 70; ++i) {
     enlarge(1);
-    ASSERT_TRUE(ShowsColour(host.NextPicture(), 0, kRed)) << i;
+    ASSERT_TRUE(ShowsColour(host.WaitForNextPicture(), 0, kRed)) << i;
   }
   EXPECT_EQ(GetViewPosition(host, kScale).x, 8);
 }

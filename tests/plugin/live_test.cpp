@@ -52,17 +52,17 @@ TEST(LiveVideo, ShowsExactlyWhatTheCameraSends) {
   EXPECT_EQ(first.values.Get("usrdata").AsInt(), 3);
   EXPECT_EQ(first.values.Get("videowidth").AsInt(), kWindowWidth);
   EXPECT_EQ(first.values.Get("videoheight").AsInt(), kWindowHeight);
-  for (int i = 0; i < 3; ++i) EXPECT_GE(FindShownPicture(host.NextPicture(), 3, decoded), 0);
+  for (int i = 0; i < 3; ++i) EXPECT_GE(FindShownPicture(host.WaitForNextPicture(), 3, decoded), 0);
 
   host.SendCommand("closevideo", {{"conn", conn}, {"channel", 1}});
-  EXPECT_TRUE(GetWindowPicture(host.NextPicture(), 3).rgba ==
+  EXPECT_TRUE(GetWindowPicture(host.WaitForNextPicture(), 3).rgba ==
               Picture(kWindowWidth, kWindowHeight).rgba);
 
   // The next connect uses the same handle again.
   host.SendCommand("disconnect", {{"conn", conn}});
   host.SendCommand("connectvideo", ConnectArguments(camera, {{"winindex", 1}, {"channel", 1}}));
   EXPECT_EQ(host.WaitForEvent("OnFirstFrame").values.Get("conn").AsString(), conn);
-  EXPECT_GE(FindShownPicture(host.NextPicture(), 1, decoded), 0);
+  EXPECT_GE(FindShownPicture(host.WaitForNextPicture(), 1, decoded), 0);
 }
 
 TEST(LiveVideo, ChangesItsStreamAndItsWindow) {
@@ -77,12 +77,12 @@ TEST(LiveVideo, ChangesItsStreamAndItsWindow) {
 
   host.SendCommand("openvideo", {{"conn", conn}, {"winindex", 2}});
   EXPECT_TRUE(WaitForColour(host, 2, kRed));
-  EXPECT_TRUE(ShowsColour(host.NextPicture(), 0, kBlack));
+  EXPECT_TRUE(ShowsColour(host.WaitForNextPicture(), 0, kBlack));
 
   host.TakeEvents();
   host.SendCommand("changestreammode", {{"conn", conn}, {"streamid", 1}, {"winindex", 1}});
   EXPECT_TRUE(WaitForColour(host, 1, kGreen));
-  EXPECT_TRUE(ShowsColour(host.NextPicture(), 2, kBlack));
+  EXPECT_TRUE(ShowsColour(host.WaitForNextPicture(), 2, kBlack));
   EXPECT_EQ(host.WaitForEvent("OnFirstFrame").values.Get("usrdata").AsInt(), 1);
 
   // The page can also select a stream while the connection shows no video.
@@ -100,10 +100,10 @@ TEST(LiveVideo, ChangesItsStreamAndItsWindow) {
   for (const char* command : {"openvideo", "startplayback", "changestreammode"}) {
     for (const std::string& nobody : {std::string("12345"), left}) {
       host.SendCommand(command, {{"conn", nobody}, {"winindex", 1}, {"winIndex", 1}});
-      EXPECT_TRUE(ShowsColour(host.NextPicture(), 1, kGreen)) << command << nobody;
+      EXPECT_TRUE(ShowsColour(host.WaitForNextPicture(), 1, kGreen)) << command << nobody;
     }
     host.SendCommand(command, {{"conn", conn}, {"channel", -1}, {"winindex", 1}, {"winIndex", 1}});
-    EXPECT_TRUE(ShowsColour(host.NextPicture(), 1, kGreen)) << command;
+    EXPECT_TRUE(ShowsColour(host.WaitForNextPicture(), 1, kGreen)) << command;
   }
 
   // The camera doesn't have this channel.
@@ -120,7 +120,7 @@ TEST(LiveVideo, CanReturnToItsWindowAfterAReconnect) {
   ASSERT_TRUE(WaitForColour(host, 2, kRed));
   host.SendCommand("changestreammode", {{"conn", conn}, {"winindex", 0}});
   EXPECT_TRUE(WaitForColour(host, 0, kRed));
-  EXPECT_TRUE(ShowsColour(host.NextPicture(), 2, kBlack));
+  EXPECT_TRUE(ShowsColour(host.WaitForNextPicture(), 2, kBlack));
 }
 
 TEST(LiveVideo, ConnectionWithoutAWindowChangesNoWindow) {
@@ -138,7 +138,7 @@ TEST(LiveVideo, ConnectionWithoutAWindowChangesNoWindow) {
   int picturesAfterIt = 0;
   while (picturesAfterIt < 5) {
     if (other.CountLinks() == 0) ++picturesAfterIt;
-    ASSERT_TRUE(ShowsColour(host.NextPicture(), 0, kRed));
+    ASSERT_TRUE(ShowsColour(host.WaitForNextPicture(), 0, kRed));
   }
 }
 
@@ -151,14 +151,14 @@ TEST(LiveVideo, StaysWhenThePreviousConnectionIsStopped) {
   ASSERT_TRUE(WaitForColour(host, 0, kGreen));
   for (const char* command : {"stopplayback", "closevideo", "disconnect", "stopplayback"}) {
     host.SendCommand(command, {{"conn", before}});
-    EXPECT_TRUE(ShowsColour(host.NextPicture(), 0, kGreen)) << command;
+    EXPECT_TRUE(ShowsColour(host.WaitForNextPicture(), 0, kGreen)) << command;
   }
 }
 
 TEST(LiveVideo, OpensInAMaximisedWindow) {
   const BubbleCamera camera({.channels = {MakeSolidVideo(kBlue)}});
   Host host({.size = kFourWindows});
-  host.SendInput({PP_INPUTEVENT_TYPE_MOUSEDOWN, PP_INPUTEVENT_MOUSEBUTTON_LEFT, {300, 300}});
+  host.SendInputEvent({PP_INPUTEVENT_TYPE_MOUSEDOWN, PP_INPUTEVENT_MOUSEBUTTON_LEFT, {300, 300}});
   host.SendCommand("switchbmax");
   host.WaitForPictures(2);
   ASSERT_NE(ShowLiveVideo(host, camera, -1), "");
@@ -166,9 +166,9 @@ TEST(LiveVideo, OpensInAMaximisedWindow) {
   ASSERT_NE(ShowLiveVideo(host, camera, 2), "");  // this window is hidden behind the maximised one
   host.SendCommand("switchbmax");
   host.WaitForPictures(2);
-  EXPECT_TRUE(ShowsColour(host.NextPicture(), 3, kBlue));
-  EXPECT_TRUE(ShowsColour(host.NextPicture(), 2, kBlue));
-  EXPECT_TRUE(ShowsColour(host.NextPicture(), 0, kBlack));
+  EXPECT_TRUE(ShowsColour(host.WaitForNextPicture(), 3, kBlue));
+  EXPECT_TRUE(ShowsColour(host.WaitForNextPicture(), 2, kBlue));
+  EXPECT_TRUE(ShowsColour(host.WaitForNextPicture(), 0, kBlack));
 }
 
 // The page shows four of nine windows when a camera is connected in a hidden one.
@@ -195,7 +195,7 @@ TEST(LiveVideo, BeginsOnceItsWindowIsShown) {
     };
     const auto isSeen = [&](int window, Colour colour) {
       return host.RunUntil([&] {
-        const browser::Colour seen = host.NextPicture().At(window % 3 * 160 + 80, 300);
+        const browser::Colour seen = host.WaitForNextPicture().At(window % 3 * 160 + 80, 300);
         return MaxChannelDifference(seen, {colour.red, colour.green, colour.blue}) <= 8;
       });
     };
@@ -233,7 +233,7 @@ TEST(LiveVideo, LoadingRingStopsWhenTheCameraIsLost) {
     host.SendCommand("connectvideo", ConnectArguments(living, {{"winindex", 7}}));
     host.SendCommand("splitscreen", {{"mode", 4}});  // the layout with nine windows
     ASSERT_NE(host.WaitForEvent("OnFirstFrame").text, "");
-    const browser::Picture page = host.NextPicture();
+    const browser::Picture page = host.WaitForNextPicture();
     int lit = 0;
     for (int y = 250; y < 350; ++y) {
       for (int x = 10; x < 150; ++x) lit += page.At(x, y) != browser::Colour();
@@ -248,13 +248,13 @@ TEST(LiveVideo, IsShownWhenAHiddenEmbedAppears) {
   Host host({.size = {0, 0}});
   for (const auto type :
        {PP_INPUTEVENT_TYPE_MOUSEDOWN, PP_INPUTEVENT_TYPE_MOUSEMOVE, PP_INPUTEVENT_TYPE_MOUSEUP}) {
-    host.SendInput({type, PP_INPUTEVENT_MOUSEBUTTON_LEFT, {1, 1}});
+    host.SendInputEvent({type, PP_INPUTEVENT_MOUSEBUTTON_LEFT, {1, 1}});
   }
   for (const char* command : {"postLogoPath", "startcurise", "getcurrentposition", "splitscreen"}) {
     host.SendCommand(command, {{"mode", 1}});
   }
   ASSERT_NE(ShowLiveVideo(host, camera, 3), "");
-  host.Resize(kFourWindows);
+  host.ResizeEmbed(kFourWindows);
   EXPECT_TRUE(WaitForColour(host, 3, kRed));
 }
 
@@ -301,7 +301,7 @@ TEST(Bursts, LastConnectWins) {
     if (i % 10 == 0) host.WaitForPictures(1);
   }
   EXPECT_TRUE(WaitForColour(host, 3, kGreen));
-  EXPECT_TRUE(ShowsColour(host.NextPicture(), 0, kBlack));
+  EXPECT_TRUE(ShowsColour(host.WaitForNextPicture(), 0, kBlack));
 }
 
 TEST(Bursts, VideoOpensInAWindowOfThePendingLayout) {
@@ -310,7 +310,7 @@ TEST(Bursts, VideoOpensInAWindowOfThePendingLayout) {
   host.SendCommand("splitscreen", {{"mode", 4}});  // the layout with nine windows
   host.SendCommand("connectvideo", ConnectArguments(camera, {{"winindex", 8}}));
   ASSERT_NE(host.WaitForEvent("OnFirstFrame").text, "");
-  ASSERT_TRUE(host.RunUntil([&] { return host.NextPicture().At(300, 300).blue > 200; }));
+  ASSERT_TRUE(host.RunUntil([&] { return host.WaitForNextPicture().At(300, 300).blue > 200; }));
 }
 
 TEST(Bursts, MaximisingTwiceRestoresTheLayout) {
@@ -328,28 +328,28 @@ TEST(Bursts, MaximisingTwiceRestoresTheLayout) {
   EXPECT_EQ(toggle(), 0);
   host.WaitForPictures(2);
   EXPECT_TRUE(WaitForColour(host, 0, kRed));
-  EXPECT_TRUE(ShowsColour(host.NextPicture(), 3, kBlack));
+  EXPECT_TRUE(ShowsColour(host.WaitForNextPicture(), 3, kBlack));
 
   EXPECT_EQ(toggle(), 1);
   host.WaitForPictures(2);
-  EXPECT_TRUE(ShowsColour(host.NextPicture(), 3, kRed));
+  EXPECT_TRUE(ShowsColour(host.WaitForNextPicture(), 3, kRed));
   EXPECT_EQ(toggle(), 0);
   host.WaitForPictures(2);
-  EXPECT_TRUE(ShowsColour(host.NextPicture(), 3, kBlack));
+  EXPECT_TRUE(ShowsColour(host.WaitForNextPicture(), 3, kBlack));
 
   // The layout with a single window has the same effect, but only once.
   for (int i = 0; i < 2; ++i) {
     host.SendCommand("splitscreen", {{"mode", 0}});
     host.WaitForPictures(2);
   }
-  EXPECT_TRUE(ShowsColour(host.NextPicture(), 3, kRed));
+  EXPECT_TRUE(ShowsColour(host.WaitForNextPicture(), 3, kRed));
   EXPECT_EQ(event(), 1);
   for (const int mode : {1, 0}) host.SendCommand("splitscreen", {{"mode", mode}});
   EXPECT_EQ(event(), 0);
   EXPECT_EQ(event(), 1);
   EXPECT_EQ(toggle(), 0);
   host.WaitForPictures(2);
-  EXPECT_TRUE(ShowsColour(host.NextPicture(), 3, kBlack));
+  EXPECT_TRUE(ShowsColour(host.WaitForNextPicture(), 3, kBlack));
 }
 
 // --- Several embeds, and lost OpenGL contexts
@@ -364,7 +364,7 @@ TEST(Embeds, SurviveLostContextsAndTheEndOfOtherEmbeds) {
   ASSERT_NE(conn, "");
   EXPECT_TRUE(WaitForColour(host, 1, kRed));
   EXPECT_TRUE(WaitForColour(host, 2, kGreen, second));
-  EXPECT_TRUE(ShowsColour(host.NextPicture(second), 1, kBlack));
+  EXPECT_TRUE(ShowsColour(host.WaitForNextPicture(second), 1, kBlack));
 
   // The page doesn't notice that the OpenGL context was created again.
   host.SimulateContextLoss(second);

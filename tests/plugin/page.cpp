@@ -53,7 +53,7 @@ bool ShowsColour(const browser::Picture& page, int window, test_support::Colour 
 
 bool WaitForColour(browser::Host& host, int window, test_support::Colour colour, int embed) {
   const auto deadline = base::Clock::now() + browser::Host::kDefaultTimeout;
-  while (!ShowsColour(host.NextPicture(embed), window, colour)) {
+  while (!ShowsColour(host.WaitForNextPicture(embed), window, colour)) {
     if (base::Clock::now() > deadline) return false;
   }
   return true;

@@ -83,7 +83,7 @@ TEST(Recordings, AreFoundAndPlayed) {
       {{"conn", conn}, {"starttime", kStart}, {"endtime", kStart + 60}, {"winIndex", 2}});
   EXPECT_EQ(GetNumber(host.WaitForEvent("OnFirstFrame"), "usrdata"), 2);
   EXPECT_EQ(GetNumber(host.WaitForEvent("OnPlaybackUpdateTime"), "time"), kStart);
-  const auto shown = [&] { return FindShownPicture(host.NextPicture(), 2, decoded); };
+  const auto shown = [&] { return FindShownPicture(host.WaitForNextPicture(), 2, decoded); };
   EXPECT_TRUE(host.RunUntil([&] { return shown() > 2; }));
 
   host.SendCommand("pauseplayback", {{"conn", conn}});
@@ -100,7 +100,7 @@ TEST(Recordings, AreFoundAndPlayed) {
   host.SendCommand("openvideo", {{"conn", conn}, {"winindex", 9}});
   host.SendCommand("startplayback", {{"conn", conn}, {"winIndex", 64}});
   host.SendCommand("stopplayback", {{"conn", conn}});
-  EXPECT_TRUE(ShowsColour(host.NextPicture(), 2, {}));
+  EXPECT_TRUE(ShowsColour(host.WaitForNextPicture(), 2, {}));
   EXPECT_TRUE(camera.WaitForRequest("stop replay"));
 
   host.SendCommand("connectandplayback",
@@ -127,18 +127,19 @@ TEST(Recordings, LastPictureStaysDuringASeek) {
     host.WaitForEvent("OnGetCurrentPosition");  // skips the event with the position
     return host.WaitForEvent("OnGetCurrentPosition").values.Get("x").AsDouble();
   };
-  host.SendInput({PP_INPUTEVENT_TYPE_MOUSEMOVE, PP_INPUTEVENT_MOUSEBUTTON_NONE, {100, 100}});
-  host.SendInput(pp::InputEvent(pp::FloatPoint(0, 1)));
+  host.SendInputEvent({PP_INPUTEVENT_TYPE_MOUSEMOVE, PP_INPUTEVENT_MOUSEBUTTON_NONE, {100, 100}});
+  host.SendInputEvent(pp::InputEvent(pp::FloatPoint(0, 1)));
   seek(0);
   EXPECT_EQ(enlargement(), 1) << "the live video's";
   EXPECT_TRUE(WaitForColour(host, 0, kRed));
 
-  host.SendInput(pp::InputEvent(pp::FloatPoint(0, 1)));
+  host.SendInputEvent(pp::InputEvent(pp::FloatPoint(0, 1)));
   const double enlarged = enlargement();
   EXPECT_GT(enlarged, 1);
   for (int second = 1; second < 60; ++second) {
     seek(second);
-    for (int i = 0; i < 2; ++i) ASSERT_TRUE(ShowsColour(host.NextPicture(), 0, kRed)) << second;
+    for (int i = 0; i < 2; ++i)
+      ASSERT_TRUE(ShowsColour(host.WaitForNextPicture(), 0, kRed)) << second;
   }
   EXPECT_EQ(enlargement(), enlarged);
 

@@ -79,7 +79,7 @@ TEST(Sound, ComesFromOneCameraAtATime) {
 
   host.SendCommand("openaudio", {{"conn", conn}});
   EXPECT_TRUE(becomes(tone(400)));
-  host.SendInput({PP_INPUTEVENT_TYPE_MOUSEDOWN, PP_INPUTEVENT_MOUSEBUTTON_LEFT, {300, 50}});
+  host.SendInputEvent({PP_INPUTEVENT_TYPE_MOUSEDOWN, PP_INPUTEVENT_MOUSEBUTTON_LEFT, {300, 50}});
   EXPECT_TRUE(becomes(tone(1000)));
   host.SendCommand("closeaudio");
   EXPECT_TRUE(becomes([](const std::vector<int16_t>& heard) {
@@ -89,7 +89,7 @@ TEST(Sound, ComesFromOneCameraAtATime) {
   // A click selects the connection that is visible, even if the page has assigned an earlier
   // connection to the same window.
   ASSERT_NE(ShowLiveVideo(host, high, 0), "");
-  host.SendInput({PP_INPUTEVENT_TYPE_MOUSEDOWN, PP_INPUTEVENT_MOUSEBUTTON_LEFT, {50, 50}});
+  host.SendInputEvent({PP_INPUTEVENT_TYPE_MOUSEDOWN, PP_INPUTEVENT_MOUSEBUTTON_LEFT, {50, 50}});
   EXPECT_TRUE(becomes(tone(1000)));
 
   // All embeds share the same loudspeaker.

@@ -123,7 +123,8 @@ TEST(VectorTest, VectorFunctionsReturnTheRightValues) {
   EXPECT_EQ(product, (MXVec3{0, 0, 1}));
 
   float written[5];
-  EXPECT_EQ((Vector2<float>{4, 5}).WriteTo((Vector3<float>{1, 2, 3}).WriteTo(written)),
+  EXPECT_EQ((Vector2<float>{4, 5})
+                .WriteComponentsTo((Vector3<float>{1, 2, 3}).WriteComponentsTo(written)),
             written + 5);
   EXPECT_THAT(written, testing::ElementsAre(1, 2, 3, 4, 5));
 }

@@ -206,7 +206,7 @@ TEST_P(EndpointTest, ConnectsIfThePeerAnswersFromAnotherAddress) {
   IRuxTcp* const stream = client.Connect(way.address());
   ASSERT_TRUE(stream->IsConnected());
   const auto& peer = *reinterpret_cast<const sockaddr_in*>(stream->GetRemoteAddr());
-  EXPECT_EQ(base::AddressText(peer), "127.0.0.2");
+  EXPECT_EQ(base::FormatIpAddress(peer), "127.0.0.2");
   EXPECT_EQ(peer.sin_port, way.address().sin_port);
 }
 

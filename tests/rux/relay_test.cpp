@@ -16,7 +16,7 @@ using std::chrono::seconds;
 char kChannel[] = "relay-channel-0001";
 
 void OpenChannel(TestEndpoint& end, const sockaddr_in& relay) {
-  std::string ip = base::AddressText(relay);
+  std::string ip = base::FormatIpAddress(relay);
   end->GetRuxTrans()->OpenChannel(ip.data(), ntohs(relay.sin_port), kChannel);
 }
 

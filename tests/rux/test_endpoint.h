@@ -59,7 +59,7 @@ class TestEndpoint : public IRuxTcpSink {
   }
   // If waitsForResult is true, returns only when the stream is connected or has failed.
   IRuxTcp* Connect(const sockaddr_in& to, std::string channel = {}, bool waitsForResult = true) {
-    std::string ip = base::AddressText(to);
+    std::string ip = base::FormatIpAddress(to);
     return endpoint_->Connect(ip.data(), ntohs(to.sin_port), waitsForResult, 0, 0, 50,
                               channel.data(), nullptr, nullptr);
   }

@@ -79,7 +79,7 @@ TEST(ApiCodes, AddedMastersAreKeptAfterDeInitialize) {
   EXPECT_THAT(uidl::GetModule()->endpoint->additionalMasterServers(),
               ElementsAre("other", "two", "", ""));
   EXPECT_EQ(UIDL_DeInitialize(), 0);
-  uidl::Preferences::Get().SetCustomMasters({"", "", "", ""});
+  uidl::Preferences::Get().SetCustomMasterServers({"", "", "", ""});
 }
 
 TEST_F(Api, ReturnsErrorsForInvalidArguments) {

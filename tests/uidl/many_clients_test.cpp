@@ -61,7 +61,7 @@ class ManyClients : public testing::Test {
  protected:
   ~ManyClients() override {
     stop_ = true;
-    device_.acceptor().WakeWaitingThread();
+    device_.acceptor().WakeAcceptSession();
     application_.join();
   }
 
@@ -79,7 +79,7 @@ class ManyClients : public testing::Test {
     while (auto session = device_.acceptor().AcceptSession(Clock::time_point::max(), stop_)) {
       clients.push_back(std::make_unique<AvServer>(std::move(session), kChannel,
                                                    AvServer::Options{.checkPassword = check}));
-      clients.back()->Open();
+      clients.back()->StartReceiving();
     }
   }
 

@@ -208,10 +208,10 @@ TEST(Masters, OneSlowNameDoesNotDelayTheOthers) {
   const auto endpoint = uidl::Endpoint::Start(options);
   const auto masters = uidl::ResolveMasters(endpoint);
   const auto end = base::Clock::now() + seconds(3);
-  while (!masters->areResolved() && base::Clock::now() < end) {
+  while (!masters->areAddressesReady() && base::Clock::now() < end) {
     std::this_thread::sleep_for(milliseconds(10));
   }
-  EXPECT_TRUE(masters->areResolved());
+  EXPECT_TRUE(masters->areAddressesReady());
   EXPECT_EQ(masters->addresses().size(), 1u);
 }
 

@@ -199,7 +199,7 @@ TEST_F(UnauthenticatedClients, DoNotBlockClientsWithThePassword) {
   std::vector<std::unique_ptr<AvServer>> clients;
   const auto takeIn = [&](std::shared_ptr<Link> session) {
     clients.push_back(std::make_unique<AvServer>(std::move(session), 1, options));
-    clients.back()->Open();
+    clients.back()->StartReceiving();
   };
   const auto comeInCrowds = [&](const std::string& network) {
     for (int i = 1; i <= kMoreThanThereIsRoomFor; ++i) {
@@ -326,7 +326,7 @@ TEST_F(UnauthenticatedClients, CannotTryManyPasswords) {
     return password == "secret";
   };
   AvServer server(Accept(), 1, {.checkPassword = check});
-  server.Open();
+  server.StartReceiving();
   const auto logIn = [&](const std::string& password, milliseconds limit) {
     return AvClient(viewer_->link(), 1).LogIn("admin", password, Clock::now() + limit);
   };
@@ -429,10 +429,11 @@ TEST(WrongPasswords, CountOnceIfRepeated) {
   const sockaddr_in host = *base::ParseIpv4("192.0.2.1", 1);
   const auto now = Clock::now();
   for (int i = 0; i < 100; ++i) wrong.AddWrongLogin(host, "old", 1, now);
-  EXPECT_TRUE(wrong.WasJustRefused(host, "old", 1, now));
-  EXPECT_FALSE(wrong.WasJustRefused(host, "old", 1, now + seconds(1)))
+  EXPECT_TRUE(wrong.WasLoginJustRefused(host, "old", 1, now));
+  EXPECT_FALSE(wrong.WasLoginJustRefused(host, "old", 1, now + seconds(1)))
       << "it may have become right";
-  EXPECT_FALSE(wrong.WasJustRefused(host, "old", 2, now)) << "another channel may have another one";
+  EXPECT_FALSE(wrong.WasLoginJustRefused(host, "old", 2, now))
+      << "another channel may have another one";
   EXPECT_TRUE(wrong.MayTryLogin(host, "right", now));
 }
 

@@ -65,17 +65,17 @@ TEST(OnlineDevices, ReportWhenADeviceComesOnlineAndGoesOffline) {
     Reports reports;
     OnlineDevices devices(ConnectorTo(device), std::ref(reports));
 
-    devices.StartOnlineCheck(kLogin);
+    devices.StartConnecting(kLogin);
     EXPECT_EQ(reports.Next(), (Report{true, channels, 0}));
     EXPECT_EQ(device.Logins(), channels);
-    devices.StartOnlineCheck(kLogin);  // known already: no second report
+    devices.StartConnecting(kLogin);  // known already: no second report
 
     device.End(uidl::kClosedByRemote);
     EXPECT_EQ(reports.Next(), (Report{false, channels, uidl::kClosedByRemote}));
     ASSERT_TRUE(device.WaitForLeft(1));
     EXPECT_TRUE(reports.empty());
 
-    devices.StartOnlineCheck(kLogin);
+    devices.StartConnecting(kLogin);
     EXPECT_EQ(reports.Next(), (Report{true, channels, 0}));
   }
 }
@@ -95,7 +95,7 @@ TEST(OnlineDevices, DoNotReportADeviceThatRefusesTheLogin) {
     MediaDevice device(setup);
     Reports reports;
     OnlineDevices devices(ConnectorTo(device), std::ref(reports));
-    devices.StartOnlineCheck(kLogin);
+    devices.StartConnecting(kLogin);
     EXPECT_TRUE(device.WaitForLeft(1));
     EXPECT_TRUE(reports.empty());
   }
@@ -114,8 +114,8 @@ TEST(OnlineDevices, TwoParallelChecksGiveOneReport) {
         return ConnectResult{0, (check == 1 ? first : second).Connect()};
       },
       std::ref(reports));
-  devices.StartOnlineCheck(kLogin);
-  devices.StartOnlineCheck(kLogin);
+  devices.StartConnecting(kLogin);
+  devices.StartConnecting(kLogin);
   EXPECT_EQ(reports.Next(), (Report{true, 2, 0}));
 }
 
@@ -136,7 +136,7 @@ TEST(OnlineDevices, CanBeDisconnectedAtOnceInEveryState) {
         },
         std::ref(reports));
     for (OnlineDevices* devices : {&reached, &refused, &unreachable})
-      devices->StartOnlineCheck(kLogin);
+      devices->StartConnecting(kLogin);
     EXPECT_EQ(reports.Next(), (Report{true, 1, 0}));
     connecting.wait(false);
   }

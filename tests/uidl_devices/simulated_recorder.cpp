@@ -37,7 +37,7 @@ SimulatedRecorder::SimulatedRecorder()
 
 SimulatedRecorder::~SimulatedRecorder() {
   stop_ = true;
-  acceptor_->WakeWaitingThread();
+  acceptor_->WakeAcceptSession();
   thread_.join();
   std::vector<std::thread> threads;
   {
@@ -85,7 +85,7 @@ void SimulatedRecorder::ServeChannel(const std::shared_ptr<Link>& session, int c
     const std::lock_guard lock(mutex_);
     servers_.push_back(server);
   }
-  server->Open();
+  server->StartReceiving();
   IOCtrl request;
   std::atomic<bool> isPlaying = false;
   std::thread player;
@@ -145,7 +145,7 @@ void SimulatedRecorder::StartPlayback(const std::shared_ptr<Link>& session) {
   };
   const auto player = std::make_shared<AvServer>(
       session, kPlaybackChannel, AvServer::Options{.checkPassword = check, .canResend = true});
-  player->Open();
+  player->StartReceiving();
   const std::lock_guard lock(mutex_);
   servers_.push_back(player);
   players_[session.get()] = player;

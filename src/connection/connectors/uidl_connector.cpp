@@ -13,7 +13,7 @@ DED2ORazevavuz3::~DED2ORazevavuz3() {
 }
 
 std::shared_ptr<uidl::OnlineDevice> DED2ORazevavuz3::FindDevice() const {
-  return uidl::GetSharedOnlineDevices().Find(uid_);
+  return uidl::GetSharedOnlineDevices().FindOnlineDevice(uid_);
 }
 
 int DED2ORazevavuz3::connect3(const std::string& id, const std::string&, uint16_t) {
@@ -44,7 +44,7 @@ std::optional<int> DED2ORazevavuz3::findFiles(
   if (!device || !device->anyChannel()) return std::nullopt;
   uidl::RecordSearch search(device, {{static_cast<uint8_t>(channel)}, start, end});
   for (int i = 0; i < kMaxPages; ++i) {
-    const roza_rec_file_list* page = search.NextPage();
+    const roza_rec_file_list* page = search.RequestNextPage();
     if (!page) break;
     for (const roza_rec_file& file : std::span(page->files, page->count)) {
       onRecording({.start = file.start, .end = file.end, .type = file.type});
@@ -66,7 +66,7 @@ bool DED2ORazevavuz3::playBackStart(int channel, int start, int) {
         if (frame.isEnd) recorded.type = kVideo;
         events->OnRecvRecFrame(recorded);
       });
-  if (playback->StartChannel(*device, channel, start) != uidl::Playback::StartResult::kPlaying)
+  if (playback->StartPlaying(*device, channel, start) != uidl::Playback::StartResult::kPlaying)
     return false;
   playback_ = std::move(playback);
   return true;

@@ -44,7 +44,7 @@ void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data
   // callbacks. The gate must know that this thread is waiting. Otherwise, both threads would wait
   // for each other forever.
   if (queuedBytes_ >= kMaxQueuedBytes && !closed_)
-    base::Gate::WaitWithoutDeadlock(thread_.get_id(), waitForSpace);
+    base::Gate::WaitEvenInCallback(thread_.get_id(), waitForSpace);
   if (closed_) return;
   const bool hasThread =
       thread_.joinable() || base::StartThread(thread_, "callbacks", [this] { RunCallbacks(); });

@@ -170,7 +170,7 @@ std::shared_ptr<P2PSession> FindSession(P2PHandle handle, const char* callingFun
   return session;
 }
 
-std::vector<std::shared_ptr<P2PSession>> AllSessions() {
+std::vector<std::shared_ptr<P2PSession>> GetAllSessions() {
   Library& library = GetLibrary();
   const std::lock_guard lock(library.mutex);
   std::vector<std::shared_ptr<P2PSession>> sessions;
@@ -179,7 +179,7 @@ std::vector<std::shared_ptr<P2PSession>> AllSessions() {
 }
 
 std::shared_ptr<P2PSession> FindSessionOfVcon(const VCON_HANDLE* vcon) {
-  for (const auto& session : AllSessions()) {
+  for (const auto& session : GetAllSessions()) {
     if (session->HasVcon(vcon)) return session;
   }
   return nullptr;

@@ -75,7 +75,7 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   // isn't connected. While the caller keeps the pointer, slow callbacks of the application don't
   // delay the answer.
   std::shared_ptr<device_link::Protocol> ProtocolForRequest() {
-    return callbackThread_.AllowLongQueueWhileInUse(ConnectedProtocol());
+    return callbackThread_.AllowLongQueueWhilePointerExists(ConnectedProtocol());
   }
   // Returns the protocol for a request over a vcon, or null if the device isn't connected. While
   // the caller keeps the pointer, slow callbacks of the application don't delay the answer.

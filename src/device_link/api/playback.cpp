@@ -219,7 +219,7 @@ struct FoundPlayback {
 };
 
 FoundPlayback FindPlayback(unsigned long handle) {
-  for (const auto& session : device_link::AllSessions()) {
+  for (const auto& session : device_link::GetAllSessions()) {
     const std::lock_guard lock(session->playbackMutex);
     for (const auto& playback : {session->playback, session->stoppedPlayback.lock()}) {
       if (!playback || playback->handle() != handle) continue;

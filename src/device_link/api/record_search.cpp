@@ -38,7 +38,7 @@ constexpr int64_t kMaxDays = 366;
 // Returns the XML document from the device's answer. Returns nullopt if the document is still
 // incomplete, and an empty text if the device answers with an HTTP error.
 std::optional<std::string> ExtractDocument(std::string_view received) {
-  const auto answer = base::ParseHttpHead(received);
+  const auto answer = base::ParseHttpHeaders(received);
   if (!answer) return std::nullopt;
   if (answer->status != 200) return "";
   const std::string_view document = received.substr(answer->bodyStart);
@@ -46,7 +46,7 @@ std::optional<std::string> ExtractDocument(std::string_view received) {
   // A list is complete when its closing tag has arrived. Don't rely on its Content-Length, which
   // may be wrong. An error message can be a single tag without a closing tag. It is complete when
   // as many bytes as its Content-Length have arrived.
-  const bool isError = has("<kemu") && !has("session_index") && answer->IsComplete(received);
+  const bool isError = has("<kemu") && !has("session_index") && answer->IsBodyComplete(received);
   if (has("</kemu>") || isError) return std::string(document);
   return std::nullopt;
 }
@@ -70,7 +70,7 @@ bool PlaybackSearchTask::FetchAllRecords() {
 bool PlaybackSearchTask::FetchRecordsOfNextDay() {
   const auto session = session_.lock();
   const int64_t start = std::exchange(nextFetchStart_, range_.end);
-  if (!session->recordsOverVcon()) return FetchRecordList(*session);
+  if (!session->recordsOverVcon()) return FetchRecordsOfAllDays(*session);
   const int64_t nextDay = (start / kSecondsPerDay + 1) * kSecondsPerDay;
   if (!FetchRecordsOfDay(*session, start, std::min<int64_t>(range_.end, nextDay - 1))) return false;
   if (hasTimedOut_) {
@@ -201,7 +201,7 @@ std::optional<std::string> PlaybackSearchTask::RequestRecordPage(P2PSession& ses
 
 // Fetches the complete list with the protocol's own search command. Returns false if the device
 // can't be reached.
-bool PlaybackSearchTask::FetchRecordList(P2PSession& session) {
+bool PlaybackSearchTask::FetchRecordsOfAllDays(P2PSession& session) {
   const std::lock_guard requestLock(session.recordListRequestMutex);
   std::promise<bool> answer;
   auto futureAnswer = answer.get_future();
@@ -223,14 +223,16 @@ bool PlaybackSearchTask::FetchRecordList(P2PSession& session) {
 
 namespace device_link {
 
-std::optional<RecordRange> MakeRecordRange(const char* channels, int count, int start, int end,
-                                           int type) {
-  if (!channels || count < 0) return std::nullopt;
-  if (std::any_of(channels, channels + count, [](signed char c) { return c < 0; })) {
+std::optional<RecordRange> MakeRecordRange(const char* channels, int channelCount, int start,
+                                           int end, int recordTypes) {
+  if (!channels || channelCount < 0) return std::nullopt;
+  if (std::any_of(channels, channels + channelCount, [](signed char c) { return c < 0; })) {
     return std::nullopt;
   }
-  return RecordRange{
-      .channels = {channels, channels + count}, .start = start, .end = end, .type = type};
+  return RecordRange{.channels = {channels, channels + channelCount},
+                     .start = start,
+                     .end = end,
+                     .type = recordTypes};
 }
 
 }  // namespace device_link

@@ -23,8 +23,8 @@ inline constexpr char kRecordApplication[] = "spook";
 // Converts the arguments of an exported function to a range. "channels" points to the channel
 // numbers. "start" and "end" are in seconds since 1970. Returns nullopt if "channels" is null or
 // contains a number above 127.
-std::optional<RecordRange> MakeRecordRange(const char* channels, int count, int start, int end,
-                                           int type);
+std::optional<RecordRange> MakeRecordRange(const char* channels, int channelCount, int start,
+                                           int end, int recordTypes);
 
 }  // namespace device_link
 
@@ -52,7 +52,7 @@ struct PlaybackSearchTask {
 
   static std::vector<Record> ReadRecords(std::string_view text);
   bool FetchRecordsOfDay(P2PSession& session, time_t start, time_t end);
-  bool FetchRecordList(P2PSession& session);
+  bool FetchRecordsOfAllDays(P2PSession& session);
   std::string MakeSearchRequest(time_t from, time_t to, int firstIndex) const;
   std::optional<std::string> RequestRecordPage(P2PSession& session, const std::string& request);
 

@@ -13,6 +13,6 @@ namespace device_link {
 // if ke_p2p_init hasn't been called. The log entry names the calling function.
 std::shared_ptr<P2PSession> FindSession(P2PHandle handle, const char* callingFunction);
 std::shared_ptr<P2PSession> FindSessionOfVcon(const VCON_HANDLE* vcon);
-std::vector<std::shared_ptr<P2PSession>> AllSessions();
+std::vector<std::shared_ptr<P2PSession>> GetAllSessions();
 
 }  // namespace device_link

@@ -22,7 +22,7 @@ constexpr size_t kMaxResponseSize = 10239;
 
 std::string MakeRequest(const sockaddr_in& camera, const base::Login& login) {
   return "GET /NetSDK/Video/motionDetection/channel/1/status HTTP/1.1\r\nHost: " +
-         base::AddressText(camera) + "\r\nConnection: keep-alive\r\nAuthorization: Basic " +
+         base::FormatIpAddress(camera) + "\r\nConnection: keep-alive\r\nAuthorization: Basic " +
          base::BASE64_encode(login.user + ":" + login.password) +
          "\r\nCookie: kemuipcam_lang=zh-cn\r\n\r\n";
 }
@@ -68,7 +68,7 @@ void CIpcMotionDetection::PollUntilClosed(base::TcpLink& link, const sockaddr_in
   Clock::time_point next = Clock::now();
   while (link.WaitUnlessClosed(next)) {
     next = Clock::now() + kPollInterval;
-    if (PollCamera(link, request)) continue;
+    if (SendPollRequest(link, request)) continue;
     while (link.WaitUnlessClosed(Clock::now() + kReconnectInterval)) {
       if (link.Connect(camera, kConnectTimeout)) break;
     }
@@ -76,7 +76,7 @@ void CIpcMotionDetection::PollUntilClosed(base::TcpLink& link, const sockaddr_in
 }
 
 // Sends one request and reads the response. Returns false if the connection is no longer usable.
-bool CIpcMotionDetection::PollCamera(base::TcpLink& link, const std::string& request) {
+bool CIpcMotionDetection::SendPollRequest(base::TcpLink& link, const std::string& request) {
   if (!link.Send(request, kSendTimeout)) return false;
   std::string received;
   while (received.size() <= kMaxResponseSize) {
@@ -84,7 +84,7 @@ bool CIpcMotionDetection::PollCamera(base::TcpLink& link, const std::string& req
     const size_t count = link.Receive(chunk);
     if (count == 0) return false;
     received.append(chunk.begin(), chunk.begin() + count);
-    const auto response = base::ParseHttpHead(received);
+    const auto response = base::ParseHttpHeaders(received);
     if (!response) continue;
     // A response without a Content-Length is treated as empty, because its end is unknown.
     const size_t length = response->contentLength.value_or(0);

@@ -33,7 +33,7 @@ class CIpcMotionDetection {
  private:
   void ReplaceLink(std::shared_ptr<base::TcpLink> link);
   void PollUntilClosed(base::TcpLink& link, const sockaddr_in& camera, const std::string& request);
-  bool PollCamera(base::TcpLink& link, const std::string& request);
+  bool SendPollRequest(base::TcpLink& link, const std::string& request);
 
   const OnMotionState onMotionState_;
 

@@ -157,7 +157,7 @@ std::string CNetClient::ReadPackets(PacketReader& reader) {
     const std::span<uint8_t> buffer = reader.GetReceiveBuffer();
     if (buffer.empty()) return "a packet is too long";
     if (!base::WaitUntilReadable(sessionLink_.fd(), HangDetector::kCheckInterval)) {
-      if (!hasOpenStream_) hangDetector.Reset();
+      if (!hasOpenStream_) hangDetector.RestartTimeout();
       if (!hangDetector.IsDeviceResponding(requestChannelCount)) return "the device hangs";
       continue;
     }
@@ -165,7 +165,7 @@ std::string CNetClient::ReadPackets(PacketReader& reader) {
     if (count == 0)
       return sessionLink_.closing() ? "closed here" : sessionLink_.GetDisconnectReason();
     if (const auto packet = reader.AddReceivedBytes(count)) onPacket_(*packet);
-    hangDetector.Reset();
+    hangDetector.RestartTimeout();
   }
 }
 

@@ -53,10 +53,10 @@ std::string GetCodecName(const std::string& stream) {
 
 // Reads an element such as <stream0 name="main.264" size="320x240"/>.
 _tagStreamDes::Stream ReadStreamElement(const TiXmlElement* element) {
-  const std::string size = base::Attribute(element, "size");
+  const std::string size = base::GetAttribute(element, "size");
   const size_t x = size.find('x');
   return {
-      .codec = GetCodecName(base::Attribute(element, "name")),
+      .codec = GetCodecName(base::GetAttribute(element, "name")),
       .width = ParseNumber(size),
       .height = ParseNumber(size.substr(x == size.npos ? 0 : x + 1)),
   };
@@ -71,10 +71,10 @@ StreamReply ReadStreamList(std::string_view xml) {
   if (!bubble) return {.kind = StreamReply::kRefused};
 
   StreamReply reply{.kind = StreamReply::kStreamList,
-                    .version = base::Attribute(bubble, "version")};
+                    .version = base::GetAttribute(bubble, "version")};
   const TiXmlElement* input = root->FirstChildElement();
   if (!input || !input->ValueStr().starts_with("vin")) return reply;
-  reply.streamCount = static_cast<int>(ParseNumber(base::Attribute(input, "stream")));
+  reply.streamCount = static_cast<int>(ParseNumber(base::GetAttribute(input, "stream")));
   auto& streams = reply.description.streams;
   for (const TiXmlElement* child = input->FirstChildElement();
        child && streams.size() < _tagStreamDes::kMaxStreams; child = child->NextSiblingElement()) {
@@ -99,7 +99,7 @@ std::string MakeReplayStreamRequest(bool isDownload) {
 // off the end of the list.
 StreamReply ReadStreamReply(std::string_view received) {
   constexpr size_t kDeviceBufferSize = 1024;
-  const auto answer = base::ParseHttpHead(received);
+  const auto answer = base::ParseHttpHeaders(received);
   if (!answer) return {};
   const std::string_view head = received.substr(0, answer->bodyStart);
   if (!Contains(head.substr(0, head.find('\n')), "200")) {

@@ -107,12 +107,12 @@ void KemuClient::StartConnector(const char* name, void (KemuClient::*connector)(
   std::thread thread;
   const auto run = [=, this, methods = std::vector(methods)] {
     (this->*connector)(target);
-    MarkAsFailed(methods);
+    MarkPendingAsFailed(methods);
   };
   if (base::StartThread(thread, name, run)) {
     connectorThreads_.push_back(std::move(thread));
   } else {
-    MarkAsFailed(methods);
+    MarkPendingAsFailed(methods);
   }
 }
 
@@ -300,12 +300,13 @@ int KemuClient::TryConnectionMethod(Method method, const std::string& ip, uint16
 
 int KemuClient::TryConnectionMethod(Method method, const sockaddr_in& address,
                                     const Target& target) {
-  return TryConnectionMethod(method, base::AddressText(address), ntohs(address.sin_port), target);
+  return TryConnectionMethod(method, base::FormatIpAddress(address), ntohs(address.sin_port),
+                             target);
 }
 
 // Marks the given methods as failed, except those that have connected. Called when their connector
 // makes no more attempts.
-void KemuClient::MarkAsFailed(const std::vector<Method>& methods) {
+void KemuClient::MarkPendingAsFailed(const std::vector<Method>& methods) {
   const std::lock_guard lock(mutex_);
   for (const Method method : methods) {
     if (results_[method] == Result::kPending) results_[method] = Result::kFailed;
@@ -375,7 +376,7 @@ void KemuClient::ExchangeBandwidth(const char* logLabel) {
   const auto protocol = ConnectedProtocol();
   if (!protocol) return;
   protocol->ExchangeBandwidth();
-  base::deviceLog(base::kLogDetail, "%s: %.1f KB/s", logLabel, report_.GetReceiveRate());
+  base::deviceLog(base::kLogDetail, "%s: %.1f KB/s", logLabel, report_.GetReceiveRateInKBps());
 }
 
 void KemuClient::OnStreamReqOpen(int channel, int stream, const char* description) {

@@ -160,8 +160,8 @@ int HoleReq(base::UdpSocket& socket, const sockaddr_in& server, const std::strin
   if (result != 0) return result;
   device = punch.device();
   deviceLog(kLogDetail, "YoraHoleReqGOT:<%s:%u> id:%s rnd:%s, ecode:0, method:%u",
-            base::AddressText(device.address).c_str(), ntohs(device.address.sin_port), id.c_str(),
-            punch.tick().c_str(), device.method);
+            base::FormatIpAddress(device.address).c_str(), ntohs(device.address.sin_port),
+            id.c_str(), punch.tick().c_str(), device.method);
   return 0;
 }
 

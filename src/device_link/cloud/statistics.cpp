@@ -118,7 +118,7 @@ void ConnectionReporter::ReportConnectFailure(bool isDeviceOffline) {
             (isDeviceOffline ? "offline2" : "failed2") + DescribeClient("sver"));
 }
 
-double ConnectionReporter::GetReceiveRate() {
+double ConnectionReporter::GetReceiveRateInKBps() {
   const std::lock_guard lock(mutex_);
   return connectedSince_ ? CalculateRate(receivedBytes_, Clock::now() - *connectedSince_) : 0;
 }

@@ -58,7 +58,7 @@ class ConnectionReporter {
   void ReportConnectFailure(bool isDeviceOffline);
   void CountReceivedBytes(size_t bytes) { receivedBytes_ += bytes; }
   // Returns the average rate since the connection was made, in KB/s.
-  double GetReceiveRate();
+  double GetReceiveRateInKBps();
   // Reports how much data the connection has received. Does nothing if there was no connection.
   void ReportClosed();
 

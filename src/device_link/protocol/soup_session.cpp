@@ -102,7 +102,7 @@ void SoupSession::SetAnswer(PendingRequest<Answer>& request, const Answer& answe
 
 LoginResult SoupSession::CheckUser(const std::string& user, const std::string& password) {
   std::unique_lock lock(mutex_);
-  const std::string message = SOUP::CheckUserMsg(user, password, yoraId_);
+  const std::string message = SOUP::MakeLoginMessage(user, password, yoraId_);
   lock.unlock();
   const auto error = SendAndAwaitAnswer(message, loginRequest_, seconds(10));
   if (error) return *error == 0 ? LoginResult::kAccepted : LoginResult::kRefused;
@@ -115,7 +115,7 @@ void SoupSession::OnLoginResult(int error) {
 }
 
 int SoupSession::getChannelCount() {
-  return SendAndAwaitAnswer(SOUP::GetChannelCountMsg(), channelCountRequest_, seconds(5))
+  return SendAndAwaitAnswer(SOUP::MakeChannelCountRequest(), channelCountRequest_, seconds(5))
       .value_or(-1);
 }
 
@@ -124,7 +124,7 @@ void SoupSession::OnChannelCount(int count) {
 }
 
 std::optional<_tagStreamDes> SoupSession::getStreamDes() {
-  return SendAndAwaitAnswer(SOUP::GetStreamDes(), streamListRequest_, seconds(5));
+  return SendAndAwaitAnswer(SOUP::MakeStreamListRequest(), streamListRequest_, seconds(5));
 }
 
 void SoupSession::OnStreamDescription(const _tagStreamDes& description) {
@@ -138,7 +138,7 @@ int SoupSession::OpenChannel(int channel, int stream, bool open) {
     lastStream_ = stream;
   }
   hasOpenStream_ = open;
-  return Send(SOUP::OpenChannel(channel, stream, open));
+  return Send(SOUP::MakeOpenChannelMessage(channel, stream, open));
 }
 
 void SoupSession::OnStreamReqOpen(const char* description, int) {
@@ -152,12 +152,12 @@ void SoupSession::OnStreamReqOpen(const char* description, int) {
 
 int SoupSession::PtzCtrl(int channel, REMOTE_PTZ_CMD command, bool start, int8_t param1,
                          int8_t param2) {
-  const std::string message = SOUP::PtzCtlEx(channel, command, start, param1, param2);
+  const std::string message = SOUP::MakePtzCommandMessage(channel, command, start, param1, param2);
   return message.empty() ? 0 : Send(message);
 }
 
 int SoupSession::VconCreate(int vcon, const std::string& app) {
-  return Send(SOUP::VconCreate(vcon, app));
+  return Send(SOUP::MakeCreateVconMessage(vcon, app));
 }
 
 // Splits long data into several messages, because devices accept only messages of up to one
@@ -166,13 +166,13 @@ int SoupSession::VconSend(int vcon, std::span<const uint8_t> data) {
   constexpr size_t kMaxChunkSize = 500'000;
   if (!data.data()) return -1;
   for (; data.size() > kMaxChunkSize; data = data.subspan(kMaxChunkSize)) {
-    if (Send(SOUP::VconSend(vcon, data.first(kMaxChunkSize))) != 0) return -1;
+    if (Send(SOUP::MakeVconDataMessage(vcon, data.first(kMaxChunkSize))) != 0) return -1;
   }
-  return Send(SOUP::VconSend(vcon, data));
+  return Send(SOUP::MakeVconDataMessage(vcon, data));
 }
 
 int SoupSession::VconDestroy(int vcon) {
-  return Send(SOUP::VconDestroy(vcon));
+  return Send(SOUP::MakeDestroyVconMessage(vcon));
 }
 
 void SoupSession::OnVconRecv(int vcon, std::span<const uint8_t> data) {
@@ -184,7 +184,8 @@ int SoupSession::VoP2PCall(int talkChannel) {
     const std::lock_guard lock(mutex_);
     hasCallAnswer_ = false;
   }
-  return SendAndAwaitAnswer(SOUP::VoP2PCall(talkChannel), callRequest_, seconds(10)).value_or(-1);
+  return SendAndAwaitAnswer(SOUP::MakeVoiceCallMessage(talkChannel), callRequest_, seconds(10))
+      .value_or(-1);
 }
 
 void SoupSession::OnCallAnswer(std::string_view status) {
@@ -201,7 +202,7 @@ int SoupSession::VoP2PHangup() {
     const std::lock_guard lock(mutex_);
     if (!std::exchange(hasCallAnswer_, false)) return -1;
   }
-  return Send(SOUP::VoP2PHangup());
+  return Send(SOUP::MakeHangUpMessage());
 }
 
 int SoupSession::VoP2PTalkSend(const DeviceFrame& sound) {
@@ -209,7 +210,7 @@ int SoupSession::VoP2PTalkSend(const DeviceFrame& sound) {
     const std::lock_guard lock(mutex_);
     if (!hasCallAnswer_ || !sound.data.data()) return -1;
   }
-  return Send(SOUP::VoP2PTalkSend(sound));
+  return Send(SOUP::MakeVoiceDataMessage(sound));
 }
 
 void SoupSession::OnTalkSound(const DeviceFrame& sound) {
@@ -217,7 +218,7 @@ void SoupSession::OnTalkSound(const DeviceFrame& sound) {
 }
 
 int SoupSession::PullAlarmMsg(const char* type, int channel, long ticket) {
-  const std::string message = SOUP::PullAlarmMsg(type, channel, ticket);
+  const std::string message = SOUP::MakeAlarmRequest(type, channel, ticket);
   return SendAndAwaitAnswer(message, alarmRequest_, seconds(10), ticket).value_or(-1);
 }
 
@@ -237,7 +238,7 @@ void SoupSession::OnAlarmMsgData(const P2PAlarmMsgData& message) {
 
 void SoupSession::ExchangeBandwidth() {
   if (const auto transfer = CurrentTransfer()) {
-    transfer->TrySend(base::AsBytes(SOUP::ExchangeBandwidth(transfer->GetAvgFlowData())));
+    transfer->TrySend(base::AsBytes(SOUP::MakeDataRateMessage(transfer->GetAvgFlowData())));
   }
 }
 
@@ -247,14 +248,14 @@ void SoupSession::OnPack(std::span<const uint8_t> message) {
   } else {
     SOUP::DataProc(message, *this);
   }
-  hangDetector_.Reset();
+  hangDetector_.RestartTimeout();
 }
 
 bool SoupSession::ShouldKeepWaitingForData() {
-  if (!hasOpenStream_) hangDetector_.Reset();
+  if (!hasOpenStream_) hangDetector_.RestartTimeout();
   return hangDetector_.IsDeviceResponding([this] {
     if (const auto transfer = CurrentTransfer()) {
-      transfer->TrySend(base::AsBytes(SOUP::GetChannelCountMsg()));
+      transfer->TrySend(base::AsBytes(SOUP::MakeChannelCountRequest()));
     }
   });
 }

@@ -59,7 +59,7 @@ class SoupSession : public Protocol, protected TransferSink, protected SoupEvent
   void OnPack(std::span<const uint8_t> message) override;
   // Reports the loss of the connection to the sink, but only once.
   void OnDisconnect() override;
-  void OnPartialMessage() override { hangDetector_.Reset(); }
+  void OnPartialMessage() override { hangDetector_.RestartTimeout(); }
   bool ShouldKeepWaitingForData() override;
   void OnStreamReqOpen(const char* description, int error) override;
 

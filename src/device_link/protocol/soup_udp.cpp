@@ -15,7 +15,7 @@ int CloudAssistedSession::ConnectOverRudp(std::unique_ptr<RudpPath> path, const 
                                           const std::string& id) {
   TransferSink& sink = *this;
   return ConnectOver(std::make_unique<TransferRudp>(sink, std::move(path), sessionKey_),
-                     base::AddressText(peer.address), ntohs(peer.address.sin_port), id);
+                     base::FormatIpAddress(peer.address), ntohs(peer.address.sin_port), id);
 }
 
 int CloudAssistedSession::ConnectOverRux(base::UdpSocket socket, const cloud::Peer& peer,
@@ -24,7 +24,7 @@ int CloudAssistedSession::ConnectOverRux(base::UdpSocket socket, const cloud::Pe
   TransferSink& sink = *this;
   const auto version = peer.method == cloud::kRux ? rux::Version::kOne : rux::Version::kTwo;
   return ConnectOver(std::make_unique<TransferRux>(sink, std::move(socket), version, channelName),
-                     base::AddressText(peer.address), ntohs(peer.address.sin_port), id);
+                     base::FormatIpAddress(peer.address), ntohs(peer.address.sin_port), id);
 }
 
 int ProtocolHole::ConnectToServer(const std::string& ip, uint16_t port, const std::string& id) {

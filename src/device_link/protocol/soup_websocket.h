@@ -21,9 +21,11 @@ class ProtocolSoupOverWebSocket final : public SoupSession {
     return ConnectOver(std::make_shared<TransferWebSocket>(sink), ip, port, id);
   }
 
-  int FetchRecLists(const RecordRange& range) override { return Send(SOUP::FetchRecLists(range)); }
+  int FetchRecLists(const RecordRange& range) override {
+    return Send(SOUP::MakeRecordListRequest(range));
+  }
   int Replay(const char* command, const RecordRange& range) override {
-    return Send(SOUP::Replay(command, range));
+    return Send(SOUP::MakeReplayMessage(command, range));
   }
   // Does nothing, because only the data rates between client and relay are known.
   void ExchangeBandwidth() override {}

@@ -16,10 +16,10 @@
 namespace device_link::SOUP {
 namespace {
 
-using base::Attribute;
 using base::deviceLog;
 using base::EscapeXml;
 using base::Format;
+using base::GetAttribute;
 using base::kLogResult;
 
 // --- Messages to the device ----------------------------------------------------------------------
@@ -60,8 +60,8 @@ std::string JoinChannels(const std::vector<uint8_t>& channels) {
 
 }  // namespace
 
-std::string CheckUserMsg(const std::string& user, const std::string& password,
-                         const std::string& yoraId) {
+std::string MakeLoginMessage(const std::string& user, const std::string& password,
+                             const std::string& yoraId) {
   const auto info = [](ClientInfo::Index index) {
     return EscapeXml(ClientInfo::GetClientInfo(index));
   };
@@ -75,22 +75,22 @@ std::string CheckUserMsg(const std::string& user, const std::string& password,
              info(ClientInfo::kBundleId).c_str()));
 }
 
-std::string GetChannelCountMsg() {
+std::string MakeChannelCountRequest() {
   return MakeMessage("1.0", R"(<devinfo camcnt=""/>)");
 }
 
-std::string GetStreamDes() {
+std::string MakeStreamListRequest() {
   return MakeMessage("1.0", Format(R"(<settings method="read" ticket="%llu"><vin0/></settings>)",
                                    NowInMilliseconds()));
 }
 
-std::string OpenChannel(int channel, int stream, bool open) {
+std::string MakeOpenChannelMessage(int channel, int stream, bool open) {
   return MakeMessage("1.0", Format(R"(<streamreq ch="vin%d" stream="stream%d" opt="%s"/>)", channel,
                                    stream, open ? "start" : "stop"));
 }
 
-std::string PtzCtlEx(int channel, RemotePtz::REMOTE_PTZ_CMD command, bool start, int8_t param1,
-                     int8_t param2) {
+std::string MakePtzCommandMessage(int channel, RemotePtz::REMOTE_PTZ_CMD command, bool start,
+                                  int8_t param1, int8_t param2) {
   const int aux = command == RemotePtz::kAux1 ? 1 : command == RemotePtz::kAux2 ? 2 : 0;
   if (!start) {
     if (command == RemotePtz::kAuto) return MakePtzMessage(channel, "auto", 0, 0);
@@ -106,30 +106,30 @@ std::string PtzCtlEx(int channel, RemotePtz::REMOTE_PTZ_CMD command, bool start,
                         command >= RemotePtz::kPresetSet ? param2 : 0);
 }
 
-std::string VconCreate(int vcon, const std::string& app) {
+std::string MakeCreateVconMessage(int vcon, const std::string& app) {
   return MakeMessage(
       "1.1", Format(R"(<vcon cmd="create" id="%d" app="%s" />)", vcon, EscapeXml(app).c_str()));
 }
 
-std::string VconSend(int vcon, std::span<const uint8_t> data) {
+std::string MakeVconDataMessage(int vcon, std::span<const uint8_t> data) {
   return MakeMessage("1.1", Format(R"(<vcon cmd="data" id="%d" length="%zu"/>)", vcon, data.size()),
                      data);
 }
 
-std::string VconDestroy(int vcon) {
+std::string MakeDestroyVconMessage(int vcon) {
   return MakeMessage("1.1", Format(R"(<vcon cmd="destroy" id="%d" />)", vcon));
 }
 
-std::string VoP2PCall(int talkChannel) {
+std::string MakeVoiceCallMessage(int talkChannel) {
   return MakeMessage("1.1", Format(R"(<VoP2P cmd="call" talkChn="%d" ticket="%llu"/>)", talkChannel,
                                    NowInMilliseconds()));
 }
 
-std::string VoP2PHangup() {
+std::string MakeHangUpMessage() {
   return MakeMessage("1.1", Format(R"(<VoP2P cmd="hangup" ticket="%llu"/>)", NowInMilliseconds()));
 }
 
-std::string VoP2PTalkSend(const DeviceFrame& sound) {
+std::string MakeVoiceDataMessage(const DeviceFrame& sound) {
   return MakeMessage(
       "1.1",
       Format(R"(<VoP2P cmd="data"  length="%zu" source="client" timestamp_ms="%llu" enc="%s" )"
@@ -140,19 +140,19 @@ std::string VoP2PTalkSend(const DeviceFrame& sound) {
       sound.data);
 }
 
-std::string PullAlarmMsg(const std::string& type, int channel, long ticket) {
+std::string MakeAlarmRequest(const std::string& type, int channel, long ticket) {
   return MakeMessage("1.1", Format(R"(<AlarmMsg cmd="pull" chn="%d" ticket="%ld" type="%s" />)",
                                    channel, ticket, EscapeXml(type).c_str()));
 }
 
-std::string FetchRecLists(const RecordRange& range) {
+std::string MakeRecordListRequest(const RecordRange& range) {
   return MakeMessage("1.1", Format(R"(<Replay ticket="%llu" cmd="fetch" chn="%s" starttime="%d" )"
                                    R"(endtime="%d" type="%d"/>)",
                                    NowInSeconds(), JoinChannels(range.channels).c_str(),
                                    range.start, range.end, range.type));
 }
 
-std::string Replay(const std::string& command, const RecordRange& range) {
+std::string MakeReplayMessage(const std::string& command, const RecordRange& range) {
   std::string details;
   if (command == "play") details = "chn=\"" + JoinChannels(range.channels) + "\"  ";
   if (command == "play" || command == "seek") {
@@ -163,7 +163,7 @@ std::string Replay(const std::string& command, const RecordRange& range) {
                                    command.c_str(), details.c_str()));
 }
 
-std::string ExchangeBandwidth(const FlowData& flow) {
+std::string MakeDataRateMessage(const FlowData& flow) {
   return MakeMessage("1.0", Format(R"(<bandwidth send="%d" recv="%d" ticket="%llu" />)",
                                    static_cast<int>(flow.send * 100),
                                    static_cast<int>(flow.recv * 100), NowInSeconds()));
@@ -194,7 +194,7 @@ std::string GetBeginning(const ReceivedMessage& message) {
 
 // These functions return an attribute's number, or 0 if the attribute is missing.
 long long GetNumber(const TiXmlElement& element, const char* name) {
-  return std::strtoll(Attribute(&element, name).c_str(), nullptr, 10);
+  return std::strtoll(GetAttribute(&element, name).c_str(), nullptr, 10);
 }
 int GetInt(const TiXmlElement& element, const char* name) {
   return static_cast<int>(GetNumber(element, name));
@@ -216,7 +216,7 @@ std::optional<std::span<const uint8_t>> GetPayload(const ReceivedMessage& messag
 
 // Returns the codec's name, cut off after 7 characters, because applications store it in 8 bytes.
 std::string GetCodec(const TiXmlElement& element) {
-  return Attribute(&element, "enc").substr(0, 7);
+  return GetAttribute(&element, "enc").substr(0, 7);
 }
 
 void ReadSoundAttributes(const TiXmlElement& element, DeviceFrame& frame) {
@@ -245,8 +245,8 @@ void GetSettings(const ReceivedMessage& message, const TiXmlElement& settings) {
          stream && streams.size() < _tagStreamDes::kMaxStreams;
          stream = stream->NextSiblingElement()) {
       if (!stream->ValueStr().starts_with("stream")) continue;
-      const std::string name = Attribute(stream, "name");
-      const std::string size = Attribute(stream, "size");
+      const std::string name = GetAttribute(stream, "name");
+      const std::string size = GetAttribute(stream, "size");
       // Without a "." or an "x", find returns npos. Then npos + 1 is 0, and the whole text is used.
       streams.push_back({.codec = name.substr(name.find('.') + 1, 8),
                          .width = static_cast<uint32_t>(std::atoi(size.c_str())),
@@ -257,16 +257,16 @@ void GetSettings(const ReceivedMessage& message, const TiXmlElement& settings) {
 }
 
 void VconProc(const ReceivedMessage& message, const TiXmlElement& vcon) {
-  if (!Attribute(&vcon, "cmd").starts_with("data") || !HasAttributes(vcon, {"length", "id"}))
+  if (!GetAttribute(&vcon, "cmd").starts_with("data") || !HasAttributes(vcon, {"length", "id"}))
     return;
   const auto data = GetPayload(message, vcon, "length");
   if (data && !data->empty()) message.events.OnVconRecv(GetInt(vcon, "id"), *data);
 }
 
 void VoP2PProc(const ReceivedMessage& message, const TiXmlElement& call) {
-  const std::string command = Attribute(&call, "cmd");
+  const std::string command = GetAttribute(&call, "cmd");
   if (command == "answer" && HasAttributes(call, {"status"})) {
-    message.events.OnCallAnswer(Attribute(&call, "status"));
+    message.events.OnCallAnswer(GetAttribute(&call, "status"));
   } else if (command == "data" &&
              HasAttributes(call, {"length", "timestamp_ms", "enc", "samplerate", "samplewidth",
                                   "channels", "compress"})) {
@@ -298,9 +298,9 @@ int AlarmMsgTypeStr2Type(const std::string& type) {
 }
 
 void AlarmMsgProc(const ReceivedMessage& message, const TiXmlElement& alarm) {
-  const std::string command = Attribute(&alarm, "cmd");
+  const std::string command = GetAttribute(&alarm, "cmd");
   if (command == "pull" && HasAttributes(alarm, {"status", "ticket"})) {
-    message.events.OnAlarmRequestAnswer(GetNumber(alarm, "ticket"), Attribute(&alarm, "status"));
+    message.events.OnAlarmRequestAnswer(GetNumber(alarm, "ticket"), GetAttribute(&alarm, "status"));
   }
   const TiXmlElement* image = alarm.FirstChildElement();
   if (command != "data" || !image ||
@@ -312,11 +312,11 @@ void AlarmMsgProc(const ReceivedMessage& message, const TiXmlElement& alarm) {
   const auto data = GetPayload(message, alarm, "cur_length");
   if (!data || GetNumber(alarm, "length") < 0) return;
   P2PAlarmMsgData picture{};
-  picture.type = AlarmMsgTypeStr2Type(Attribute(&alarm, "type"));
+  picture.type = AlarmMsgTypeStr2Type(GetAttribute(&alarm, "type"));
   picture.chn = GetInt(alarm, "chn");
   picture.ticket = GetNumber(alarm, "ticket");
-  Attribute(image, "src").copy(picture.src, sizeof picture.src - 1);
-  Attribute(image, "enc").copy(picture.enc, sizeof picture.enc - 1);
+  GetAttribute(image, "src").copy(picture.src, sizeof picture.src - 1);
+  GetAttribute(image, "enc").copy(picture.enc, sizeof picture.enc - 1);
   picture.framerate = GetInt(*image, "framerate");
   picture.width = GetInt(*image, "width");
   picture.height = GetInt(*image, "height");
@@ -356,7 +356,7 @@ std::optional<DeviceFrame> ReadMediaData(const ReceivedMessage& message,
     frame.frameRate = GetInt(*media, "framerate");
   } else {
     ReadSoundAttributes(*media, frame);
-    const std::string ratio = Attribute(media, "compress_ratio");
+    const std::string ratio = GetAttribute(media, "compress_ratio");
     std::from_chars(ratio.data(), ratio.data() + ratio.size(), frame.compressionRatio);
   }
   return frame;
@@ -368,7 +368,7 @@ void LiveProc(const ReceivedMessage& message, const TiXmlElement& live) {
 }
 
 void ReplayProc(const ReceivedMessage& message, const TiXmlElement& replay) {
-  if (Attribute(&replay, "cmd") != "onfetch") {
+  if (GetAttribute(&replay, "cmd") != "onfetch") {
     if (const auto frame = ReadMediaData(message, replay)) message.events.OnReplayData(*frame);
     return;
   }

@@ -39,32 +39,32 @@ namespace SOUP {
 
 // --- Messages to the device, ready to be sent ---------------------------------------------------
 
-std::string CheckUserMsg(const std::string& user, const std::string& password,
-                         const std::string& yoraId = {});
-std::string GetChannelCountMsg();
-std::string GetStreamDes();
-std::string OpenChannel(int channel, int stream, bool open);
+std::string MakeLoginMessage(const std::string& user, const std::string& password,
+                             const std::string& yoraId = {});
+std::string MakeChannelCountRequest();
+std::string MakeStreamListRequest();
+std::string MakeOpenChannelMessage(int channel, int stream, bool open);
 // Returns a message that moves the camera, or an empty string if SOUP has no message for the
 // command.
-std::string PtzCtlEx(int channel, RemotePtz::REMOTE_PTZ_CMD command, bool start, int8_t param1,
-                     int8_t param2);
+std::string MakePtzCommandMessage(int channel, RemotePtz::REMOTE_PTZ_CMD command, bool start,
+                                  int8_t param1, int8_t param2);
 
 // A vcon is a data channel to an application on the device. The client chooses the channel's id.
-std::string VconCreate(int vcon, const std::string& app);
-std::string VconSend(int vcon, std::span<const uint8_t> data);
-std::string VconDestroy(int vcon);
+std::string MakeCreateVconMessage(int vcon, const std::string& app);
+std::string MakeVconDataMessage(int vcon, std::span<const uint8_t> data);
+std::string MakeDestroyVconMessage(int vcon);
 
-std::string VoP2PCall(int talkChannel);
-std::string VoP2PHangup();
-std::string VoP2PTalkSend(const DeviceFrame& sound);
+std::string MakeVoiceCallMessage(int talkChannel);
+std::string MakeHangUpMessage();
+std::string MakeVoiceDataMessage(const DeviceFrame& sound);
 
-std::string PullAlarmMsg(const std::string& type, int channel, long ticket);
+std::string MakeAlarmRequest(const std::string& type, int channel, long ticket);
 
-std::string FetchRecLists(const RecordRange& range);
+std::string MakeRecordListRequest(const RecordRange& range);
 // The command is "play", "pause", "continue", "seek" or "stop".
-std::string Replay(const std::string& command, const RecordRange& range);
+std::string MakeReplayMessage(const std::string& command, const RecordRange& range);
 
-std::string ExchangeBandwidth(const FlowData& flow);
+std::string MakeDataRateMessage(const FlowData& flow);
 
 // --- Messages from the device -------------------------------------------------------------------
 

@@ -121,7 +121,7 @@ void TransferRux::OnStreamConnect(IRuxTcp* stream, int result) {
   constexpr int kSendBufferSize = 2048;  // bytes; SendBuff fails while the buffer is full
   if (stream->GetUserData() != kOwnStream) return stream->Close();
   const sockaddr_in from = *reinterpret_cast<const sockaddr_in*>(stream->GetRemoteAddr());
-  const std::string ip = base::AddressText(from);
+  const std::string ip = base::FormatIpAddress(from);
   void* const id = stream;
   deviceLog(kLogDetail, "RUX%sTcp[%p] OnstreamConnect<%s:%u>, erro:%d", versionSuffix_, id,
             ip.c_str(), ntohs(from.sin_port), result);
@@ -131,8 +131,8 @@ void TransferRux::OnStreamConnect(IRuxTcp* stream, int result) {
   if (from.sin_addr.s_addr != peerAddress_.sin_addr.s_addr ||
       from.sin_port != peerAddress_.sin_port) {
     deviceLog(kLogDetail, "RUX%sTcp[%p] OnStreamConnect: dummy <%s:%u> != <%s:%u>", versionSuffix_,
-              id, base::AddressText(peerAddress_).c_str(), ntohs(peerAddress_.sin_port), ip.c_str(),
-              ntohs(from.sin_port));
+              id, base::FormatIpAddress(peerAddress_).c_str(), ntohs(peerAddress_.sin_port),
+              ip.c_str(), ntohs(from.sin_port));
     hasUnknownHostAnswered_ = true;
     return stream->Close();
   }

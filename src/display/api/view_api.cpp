@@ -53,7 +53,7 @@ void GLES_V2_RequestDraw(GLES_STRUCT* state, int) {
 }
 
 bool GLES_V2_NeedsDraw(GLES_STRUCT* state) {
-  return state && state->TestAndClearDrawRequest();
+  return state && state->TakeDrawRequest();
 }
 
 void GLES_V2_ForceDraw(GLES_STRUCT* state, int) {
@@ -71,7 +71,7 @@ int GLES_V2_GetSplitMode(GLES_STRUCT* state) {
 }
 
 void GLES_V2_MouseDblClick(GLES_STRUCT* state) {
-  if (state) state->ToggleMaximised();
+  if (state) state->ToggleMaximisedWindow();
 }
 
 void GLES_V2_SetPage(GLES_STRUCT* state, int page, bool animate) {

@@ -136,12 +136,12 @@ void FilePlayer::ShowPicture(const AVFrame& picture) {
   }
 }
 
-void FilePlayer::PlaySoundUntil(uint64_t ms) {
+void FilePlayer::PlaySoundUntil(uint64_t timestampMs) {
   // If more sounds than this are queued, play the oldest ones even if their time hasn't come: the
   // timestamps of sound and pictures may come from different clocks.
   constexpr size_t kMaxQueuedSounds = 100;
   while (!queuedSounds_.empty() &&
-         (queuedSounds_.front().ms <= ms || queuedSounds_.size() > kMaxQueuedSounds)) {
+         (queuedSounds_.front().ms <= timestampMs || queuedSounds_.size() > kMaxQueuedSounds)) {
     KE_OpenAL::SharedInstance().openAudio(queuedSounds_.front().samples);
     queuedSounds_.pop_front();
   }

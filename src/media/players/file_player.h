@@ -43,7 +43,7 @@ class FilePlayer : public std::enable_shared_from_this<FilePlayer> {
   void PlayFrame(const MediaFrame& frame);
   void PlayRemainingPicturesAndSound();
   void ShowPicture(const AVFrame& picture);
-  void PlaySoundUntil(uint64_t ms);
+  void PlaySoundUntil(uint64_t timestampMs);
   void PlayRemainingSound();
   void ReportEnd() const;
 

@@ -46,7 +46,7 @@ std::optional<int> PlayerClock::TakeSeekRequest() {
 
 // Returns how long after the previous frame to show this frame. Timestamps in files aren't
 // reliable: they can go back, jump, or stay the same for a second or for the complete file.
-milliseconds PlayerClock::AdvanceTo(int64_t frameMs, milliseconds defaultStep) {
+milliseconds PlayerClock::CalculateFrameDelay(int64_t frameMs, milliseconds defaultStep) {
   const bool goesOn = frameMs_ && *frameMs_ <= frameMs;
   frameMs_ = frameMs;
   const milliseconds step(static_cast<int64_t>(frameMs - playbackMs_));
@@ -63,7 +63,7 @@ milliseconds PlayerClock::AdvanceTo(int64_t frameMs, milliseconds defaultStep) {
 }
 
 bool PlayerClock::WaitUntilFrameIsDue(int64_t frameMs, milliseconds defaultStep) {
-  const milliseconds step = AdvanceTo(frameMs, defaultStep);
+  const milliseconds step = CalculateFrameDelay(frameMs, defaultStep);
   const Clock::time_point now = Clock::now();
   // After a long delay, continue at normal speed instead of catching up.
   due_ = due_ < now - 500ms ? now : due_ + step;

@@ -31,7 +31,7 @@ class PlayerClock {
   void WaitForSeekOrStop();
 
  private:
-  base::milliseconds AdvanceTo(int64_t frameMs, base::milliseconds defaultStep);
+  base::milliseconds CalculateFrameDelay(int64_t frameMs, base::milliseconds defaultStep);
 
   std::optional<int64_t> frameMs_;  // the timestamp of the newest frame
   // The timestamp that the newest frame should have. Differs from frameMs_ if several frames have

@@ -231,7 +231,7 @@ bool MP4_FileWriter::EnsureDiskSpace() {
 
 void MP4_FileWriter::WriteVideo(const MediaFrame& frame) {
   const auto times =
-      pictureClock_.GetNextPictureTimes(frame.ms, soundClock_.GetSoundMsSincePicture());
+      pictureClock_.ScheduleNextPicture(frame.ms, soundClock_.GetSoundMsSincePicture());
   soundClock_.UpdateForNewPicture(times, frame.ms);
   if (isAvi_) FillVideoGap(times.showTime - times.step, times.showTime);
 
@@ -289,7 +289,7 @@ void MP4_FileWriter::WriteAacUnchanged(const MediaFrame& frame) {
     packet_->pts = soundClock_.nextSoundTime();
     packet_->duration = kSamplesPerAacFrame;
     packet_->flags |= AV_PKT_FLAG_KEY;
-    soundClock_.Advance(kSamplesPerAacFrame);
+    soundClock_.AdvanceBySamples(kSamplesPerAacFrame);
     WritePacket(sound_, *packet_, {1, sampleRate_});
   }
 }
@@ -304,7 +304,7 @@ void MP4_FileWriter::EncodeSound(const MediaFrame& frame, int64_t silentSamplesB
   if (!beginsHere) encoder_->EncodeSilence(silentSamplesBefore);
   const std::span<const int16_t> samples = decoder_->Decode(frame);
   encoder_->Encode(samples);
-  soundClock_.Advance(static_cast<int64_t>(samples.size()));
+  soundClock_.AdvanceBySamples(static_cast<int64_t>(samples.size()));
 }
 
 // Writes a packet of encoded sound. Encoders put some silence before the first sample. Packets that

@@ -4,8 +4,8 @@
 
 namespace media {
 
-PictureClock::Times PictureClock::GetNextPictureTimes(uint64_t deviceMs,
-                                                      int64_t soundMsSincePicture) {
+PictureClock::PictureTimes PictureClock::ScheduleNextPicture(uint64_t deviceMs,
+                                                             int64_t soundMsSincePicture) {
   const int64_t deviceStep = hasPicture_ ? static_cast<int64_t>(deviceMs - newestDeviceMs_) : 0;
   const int64_t step = ChooseTimeStep(deviceStep, soundMsSincePicture);
   const int64_t shown = hasPicture_ ? newestShowTime_ + step : 0;

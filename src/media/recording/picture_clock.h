@@ -17,7 +17,7 @@ class PictureClock {
   PictureClock(int reorderDepth, bool allowsNegativeTimes)
       : reorderDepth_(reorderDepth), allowsNegativeTimes_(allowsNegativeTimes) {}
 
-  struct Times {
+  struct PictureTimes {
     int64_t showTime;
     int64_t decodeTime;
     int64_t step;  // time since the newest picture; negative if this one is shown before it
@@ -25,7 +25,7 @@ class PictureClock {
   };
   // Returns the times of the next picture that the device sends. "deviceMs" is its timestamp, and
   // "soundMsSincePicture" is the length of the sound that has arrived since the newest picture.
-  Times GetNextPictureTimes(uint64_t deviceMs, int64_t soundMsSincePicture);
+  PictureTimes ScheduleNextPicture(uint64_t deviceMs, int64_t soundMsSincePicture);
 
   // Returns when the newest picture is shown in the file. With B frames, the newest picture is the
   // one that is shown last, not the one that arrived last.

@@ -12,7 +12,7 @@ namespace media {
 Recorder::Recorder(MediaBuffer::Reader& frames) : frames_(frames) {}
 Recorder::~Recorder() = default;
 
-void Recorder::Write(const MediaFrame& frame) {
+void Recorder::WriteIfRecording(const MediaFrame& frame) {
   if (!paths_.empty()) {
     AppendToFile(frame);
   } else if (IsRecording()) {
@@ -100,19 +100,19 @@ void Recorder::LogFailure(const std::string& path, const std::string& reason) {
                   reason.c_str());
 }
 
-bool Recorder::HasAllFrames() const {
+bool Recorder::HasRecordedAllFrames() const {
   return !hasMissedFrames_ && (!file_ || file_->AcceptsFrames());
 }
 
 void Recorder::StartRecording(const std::string& path) {
-  Stop();
+  StopRecording();
   path_ = path;
   keyFrameCount_ = 1;
   nextAttempt_ = {};
   hasLoggedFailure_ = false;
 }
 
-std::optional<uint64_t> Recorder::Stop(uint64_t minSizeToKeep) {
+std::optional<uint64_t> Recorder::StopRecording(uint64_t minSizeToKeep) {
   path_.clear();
   hasMissedFrames_ = false;
   file_.reset();

@@ -22,7 +22,7 @@ class Recorder {
 
   // Must be called for each frame that the reader has read. Writes the frame if a recording is
   // running.
-  void Write(const MediaFrame& frame);
+  void WriteIfRecording(const MediaFrame& frame);
 
   // Finishes the previous recording and starts a new one. The file format is AVI if the path ends
   // in ".avi" or ".AVI", otherwise QuickTime.
@@ -35,11 +35,11 @@ class Recorder {
   void StartRecording(const std::string& path);
   // Finishes the recording. Returns the total size of its files in bytes, or nullopt if it has no
   // file. Deletes the files if their total size is less than "minSizeToKeep".
-  std::optional<uint64_t> Stop(uint64_t minSizeToKeep = 0);
+  std::optional<uint64_t> StopRecording(uint64_t minSizeToKeep = 0);
   // Returns true from the start of a recording to its end, even while it has no file yet.
   bool IsRecording() const { return !path_.empty(); }
   // Returns false if frames are missing from the recording because they couldn't be written.
-  bool HasAllFrames() const;
+  bool HasRecordedAllFrames() const;
 
  private:
   void TryToBeginFirstFile();

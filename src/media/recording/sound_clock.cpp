@@ -9,7 +9,7 @@ bool IsWithin(int64_t limit, int64_t time) {
 
 }  // namespace
 
-void SoundClock::UpdateForNewPicture(const PictureClock::Times& times, uint64_t deviceMs) {
+void SoundClock::UpdateForNewPicture(const PictureClock::PictureTimes& times, uint64_t deviceMs) {
   // If the timestamps of picture and sound are further apart than this, they can't be compared. The
   // device's clock may have been set while sound still arrives with the old time, or the sound's
   // clock runs at another speed.
@@ -52,7 +52,7 @@ int64_t SoundClock::AddSilentSamplesDuringPause(const PictureClock& pictures) {
   return pause;
 }
 
-void SoundClock::Advance(int64_t samples) {
+void SoundClock::AdvanceBySamples(int64_t samples) {
   nextSoundTime_ += samples;
   samplesSincePicture_ += samples;
 }

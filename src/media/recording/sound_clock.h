@@ -21,7 +21,7 @@ class SoundClock {
   int64_t GetSoundMsSincePicture() const { return samplesSincePicture_ * 1000 / sampleRate_; }
 
   // Must be called for each picture, with the times that PictureClock has returned for it.
-  void UpdateForNewPicture(const PictureClock::Times& times, uint64_t deviceMs);
+  void UpdateForNewPicture(const PictureClock::PictureTimes& times, uint64_t deviceMs);
 
   // Must be called before each sound packet. Returns how many samples of silence to write before
   // the packet, and advances the time by that number. Returns nullopt if the packet must be left
@@ -32,7 +32,7 @@ class SoundClock {
   // many samples of silence to write now (otherwise 0), and advances the time by that number.
   int64_t AddSilentSamplesDuringPause(const PictureClock& pictures);
   // Must be called for all sound that is written to the file. "samples" is its length.
-  void Advance(int64_t samples);
+  void AdvanceBySamples(int64_t samples);
 
  private:
   int64_t MeasureGapInSamples(const PictureClock& pictures, uint64_t deviceMs);

@@ -192,7 +192,7 @@ int IOT_SearchDeviceStop(iot_t* handle) {
 int IOT_SetLinkType(iot_t* handle, int32_t type) {
   const std::shared_ptr<iot_t> iot = instances().Find(handle);
   if (!iot) return kFailed;
-  iot->library->SetLinkType(type);
+  iot->library->SetAllowedLinkType(type);
   return kOk;
 }
 

@@ -35,9 +35,9 @@ iot_conn_info_t MakeConnectInfo(const ConnectReport& report) {
 
 }  // namespace
 
-std::shared_ptr<iot_link_t> p2p_link::FindLink(const iot_link_t* link) {
+std::shared_ptr<iot_link_t> p2p_link::FindLink(const iot_link_t* handle) {
   for (const auto& iot : instances().GetAll()) {
-    if (auto found = iot ? iot->links.Find(link) : nullptr) return found;
+    if (auto found = iot ? iot->links.Find(handle) : nullptr) return found;
   }
   return nullptr;
 }

@@ -63,6 +63,6 @@ struct iot_link_t final : p2p_link::LinkSink {
 namespace p2p_link {
 
 // Returns the link with this address, or null if the link doesn't exist or has been closed.
-std::shared_ptr<iot_link_t> FindLink(const iot_link_t* link);
+std::shared_ptr<iot_link_t> FindLink(const iot_link_t* handle);
 
 }  // namespace p2p_link

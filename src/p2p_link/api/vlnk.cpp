@@ -75,7 +75,8 @@ int vlnk_exit() {
 }
 
 int vlnk_set_connect_type(int32_t type) {
-  const int result = RunWithLibrary([&](LinkLibrary& library) { library.SetLinkType(type); });
+  const int result =
+      RunWithLibrary([&](LinkLibrary& library) { library.SetAllowedLinkType(type); });
   vlnkLog(base::kLogResult, "IOT_SetLinkType(link_type=%d) --> rc=%d", type, result);
   return result;
 }

@@ -26,11 +26,11 @@ std::string ServiceUrl(const LogOrigin& origin) {
 }
 
 std::string MakeRequestBody(const LogOrigin& origin, const CloudLog::Record& record) {
-  std::string body = "{\"__source__\":" + base::JsonString(origin.source) +
-                     ",\"__topic__\":" + base::JsonString(origin.topic) +
+  std::string body = "{\"__source__\":" + base::ToJsonString(origin.source) +
+                     ",\"__topic__\":" + base::ToJsonString(origin.topic) +
                      ",\"__logs__\":[{\"__time__\":" + std::to_string(base::WallClockMs() / 1000);
   for (const auto& [name, value] : record) {
-    body += "," + base::JsonString(name) + ":" + base::JsonString(value);
+    body += "," + base::ToJsonString(name) + ":" + base::ToJsonString(value);
   }
   return body + "}]}";
 }

@@ -31,11 +31,11 @@ CloudLog::Record MakeConnectRecord(const std::string& uid, const ConnectReport& 
       {"hct", MsText(report.holePunching.duration)},
       {"tct", MsText(report.relay.duration)},
       {"id", uid},
-      {"ha", base::AddressText(report.p2pServer)},
+      {"ha", base::FormatIpAddress(report.p2pServer)},
       {"hp", PortText(report.p2pServer)},
-      {"ta", base::AddressText(report.relayServer)},
+      {"ta", base::FormatIpAddress(report.relayServer)},
       {"tp", PortText(report.relayServer)},
-      {"pra", base::AddressText(report.secondDeviceAddress)},
+      {"pra", base::FormatIpAddress(report.secondDeviceAddress)},
       {"prp", PortText(report.secondDeviceAddress)},
   };
   // The transfer rates. They are always 0, because nothing has been transferred yet.

@@ -29,8 +29,8 @@ std::string SignRequest(std::string_view requestId, std::string_view nonce) {
                                       base::UpperCase(nonce)));
 }
 
-std::optional<RequestSignature> GetRequestSignature(const std::string& server,
-                                                    const std::atomic<bool>& stop) {
+std::optional<RequestSignature> GetSignatureForNextRequest(const std::string& server,
+                                                           const std::atomic<bool>& stop) {
   const Json nonce = FetchJson(server + "/secure/nonce?" + MakeRandomParameter(), stop);
   const std::string requestId = nonce.GetText("request_id");
   if (requestId.empty() || nonce.GetText("nonce").empty()) return std::nullopt;
@@ -58,7 +58,7 @@ std::optional<Credentials> CredentialStore::GetCredentials() {
 
 std::optional<Credentials> CredentialStore::FetchCredentials() const {
   const std::string gateway = base::settings().cloudLogGateway;
-  const std::optional<RequestSignature> proof = GetRequestSignature(gateway, stop_);
+  const std::optional<RequestSignature> proof = GetSignatureForNextRequest(gateway, stop_);
   if (!proof) return std::nullopt;
   const Json answer = FetchJson(gateway + "/secure/sts?sign=" + proof->signature +
                                     "&request_id=" + base::url_encode(proof->requestId) + "&" +

@@ -29,8 +29,8 @@ struct RequestSignature {
 };
 // Gets a request id and a nonce from the server, and returns the signature for the next request to
 // this server. Returns nullopt if the server sends no nonce.
-std::optional<RequestSignature> GetRequestSignature(const std::string& server,
-                                                    const std::atomic<bool>& stop);
+std::optional<RequestSignature> GetSignatureForNextRequest(const std::string& server,
+                                                           const std::atomic<bool>& stop);
 
 // Returns whether a server's response is a JSON text that reports an error.
 bool IsErrorResponse(const std::string& response);

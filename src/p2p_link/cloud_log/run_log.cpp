@@ -79,7 +79,7 @@ void RunLogUploader::SendQueuedFiles() {
 
 bool RunLogUploader::SendFile(const std::string& text) {
   const std::string server = base::settings().runLogServer;
-  const std::optional<RequestSignature> proof = GetRequestSignature(server, stop_);
+  const std::optional<RequestSignature> proof = GetSignatureForNextRequest(server, stop_);
   if (!proof) return false;
   const uint64_t now = base::WallClockMs();
   const tm utc = ToUtcTime(now);

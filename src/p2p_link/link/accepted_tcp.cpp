@@ -55,7 +55,7 @@ size_t AcceptedTcpConnection::ReadHandshake(std::span<uint8_t> bytes) {
   key_ = *key;
   onOpen_(*this);
   SetState(State::kOpen);
-  SendBlock(base::settings().linkOpenedText);
+  SendWithoutHeader(base::settings().linkOpenedText);
   return used;
 }
 
@@ -78,7 +78,7 @@ size_t AcceptedTcpConnection::ReadGreeting(std::span<uint8_t> bytes) {
     RejectClient(kNoUpgrade);
     return 0;
   }
-  SendBlock(answer);
+  SendWithoutHeader(answer);
   EnableWebSocketFrames();
   hasReadGreeting_ = true;
   return size;

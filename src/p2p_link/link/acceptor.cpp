@@ -232,7 +232,7 @@ void Acceptor::CloseOlderConnection(const Connection& newConnection) {
 bool Acceptor::EnsureFreeConnectionSlot() {
   if (transport_.CountActiveConnections() < kMaxConnections) return true;
   static std::atomic<uint32_t> lastLoggedSecond = 0;
-  if (base::AllowLogOncePerSecond(lastLoggedSecond))
+  if (base::IsFirstLogThisSecond(lastLoggedSecond))
     linkLog(base::kLogError, "no room for more connections");
   std::set<const Connection*> connectionsWithLinks;
   for (const auto& [session, link] : links_) connectionsWithLinks.insert(link->connection().get());
@@ -271,7 +271,7 @@ bool Acceptor::EnsureFreeConnectionSlot() {
 bool Acceptor::EnsureFreeLinkSlot(const Connection& newConnection) {
   if (links_.size() < kMaxLinks) return true;
   static std::atomic<uint32_t> lastLoggedSecond = 0;
-  if (base::AllowLogOncePerSecond(lastLoggedSecond))
+  if (base::IsFirstLogThisSecond(lastLoggedSecond))
     linkLog(base::kLogError, "no room for more links");
   std::map<in_addr_t, int> counts;
   for (const auto& [session, link] : links_) ++counts[link->report().device.sin_addr.s_addr];

@@ -108,11 +108,12 @@ void Arq::MarkFragmentAcknowledged(uint32_t number, Clock::time_point now) {
   congestionWindow_.OnFragmentAcknowledged();
 }
 
-void Arq::StoreFragment(uint32_t number, uint8_t followingCount, std::span<const uint8_t> data) {
+void Arq::StoreFragment(uint32_t number, uint8_t followingFragmentCount,
+                        std::span<const uint8_t> data) {
   // Ignore fragments that were received before, and fragments beyond the window.
   if (number - nextExpected_ >= kReceiveWindow) return;
-  receivedFragments_.try_emplace(number,
-                                 ReceivedFragment{{data.begin(), data.end()}, followingCount});
+  receivedFragments_.try_emplace(
+      number, ReceivedFragment{{data.begin(), data.end()}, followingFragmentCount});
   while (const auto arrived = receivedFragments_.extract(nextExpected_)) {
     ++nextExpected_;
     const ReceivedFragment& next = arrived.mapped();
@@ -165,7 +166,7 @@ milliseconds Arq::RetransmitTimeout() const {
 // If the peer has already acknowledged a later transmission, the fragment counts as lost after the
 // current timeout. Otherwise, the fragment may just be delayed on a busy path, so its timeout
 // starts again with every new acknowledgement.
-Clock::time_point Arq::TimeOfLoss(const Fragment& fragment, uint32_t sequenceNumber) const {
+Clock::time_point Arq::GetLossDeadline(const Fragment& fragment, uint32_t sequenceNumber) const {
   const bool isOvertaken =
       newestAcknowledged_ &&
       newestAcknowledged_->WasSentAfter({ToTimestamp(fragment.sentAt), sequenceNumber});
@@ -199,14 +200,14 @@ Clock::time_point Arq::SendDueDatagrams(Clock::time_point now) {
 
 Clock::time_point Arq::SendFragments(Clock::time_point now) {
   constexpr double kMuchLonger = 50;
-  congestionWindow_.AdjustToLosses(now, RetransmitTimeout(),
-                                   roundTrip_ > shortestRoundTrip_ + kMuchLonger);
+  congestionWindow_.LowerLimitAfterLosses(now, RetransmitTimeout(),
+                                          roundTrip_ > shortestRoundTrip_ + kMuchLonger);
   Time next = Time::max();
   size_t inFlightCount = 0;
   std::vector<size_t> lost;
   for (size_t i = 0; i < inFlight_.size(); ++i) {
     if (inFlight_[i].isAcknowledged) continue;
-    const Time loss = TimeOfLoss(inFlight_[i], firstInFlight_ + i);
+    const Time loss = GetLossDeadline(inFlight_[i], firstInFlight_ + i);
     if (loss <= now) {
       lost.push_back(i);
     } else {
@@ -231,19 +232,19 @@ Clock::time_point Arq::SendFragments(Clock::time_point now) {
     queue_.pop_front();
     send(inFlight_.size() - 1);
   }
-  congestionWindow_.SetFull(inFlightCount >= congestionWindow_.maxFragmentsInFlight());
+  congestionWindow_.SetLimitReached(inFlightCount >= congestionWindow_.maxFragmentsInFlight());
   return next;
 }
 
-void Arq::SendFragment(size_t index, Clock::time_point now) {
-  Fragment& fragment = inFlight_[index];
+void Arq::SendFragment(size_t indexInFlight, Clock::time_point now) {
+  Fragment& fragment = inFlight_[indexInFlight];
   const bool isFirst = fragment.timeout.count() == 0;
-  if (isFirst && firstInFlight_ + index == 0) firstTimestamp_ = ToTimestamp(now);
+  if (isFirst && firstInFlight_ + indexInFlight == 0) firstTimestamp_ = ToTimestamp(now);
   fragment.timeout = std::clamp(isFirst ? RetransmitTimeout() : fragment.timeout * 3 / 2,
                                 kMinTimeout, kMaxTimeout);
   fragment.sentAt = now;
   congestionWindow_.OnFragmentSent(now);
-  AppendSegment(kData, fragment.followingCount, ToTimestamp(now), firstInFlight_ + index,
+  AppendSegment(kData, fragment.followingCount, ToTimestamp(now), firstInFlight_ + indexInFlight,
                 fragment.data);
 }
 
@@ -259,12 +260,12 @@ void Arq::AppendAcknowledgements() {
   acknowledgements_.clear();
 }
 
-void Arq::AppendSegment(uint8_t kind, uint8_t followingCount, uint32_t timestamp, uint32_t number,
-                        std::span<const uint8_t> data) {
+void Arq::AppendSegment(uint8_t kind, uint8_t followingFragmentCount, uint32_t timestamp,
+                        uint32_t number, std::span<const uint8_t> data) {
   if (pendingDatagram_.size() + kHeaderSize + data.size() > kMaxDatagramSize) FlushDatagram();
   base::AppendLittle32(pendingDatagram_, conversation_);
   pendingDatagram_ += static_cast<char>(kind);
-  pendingDatagram_ += static_cast<char>(followingCount);
+  pendingDatagram_ += static_cast<char>(followingFragmentCount);
   pendingDatagram_ += static_cast<char>(freeReceiveWindow() & 0xFF);
   pendingDatagram_ += static_cast<char>(freeReceiveWindow() >> 8);
   base::AppendLittle32(pendingDatagram_, timestamp);

@@ -108,18 +108,19 @@ class Arq {
     return kReceiveWindow - std::min(kReceiveWindow, undeliveredFragments_);
   }
   void MarkFragmentAcknowledged(uint32_t number, Time now);
-  void StoreFragment(uint32_t number, uint8_t followingCount, std::span<const uint8_t> data);
+  void StoreFragment(uint32_t number, uint8_t followingFragmentCount,
+                     std::span<const uint8_t> data);
   void MeasureRoundTrip(const Transmission& acknowledged, Time now);
   // Returns how long to wait for the acknowledgement of a fragment that is sent now.
   base::milliseconds RetransmitTimeout() const;
   // Returns when the fragment counts as lost if it isn't acknowledged before.
-  Time TimeOfLoss(const Fragment& fragment, uint32_t sequenceNumber) const;
+  Time GetLossDeadline(const Fragment& fragment, uint32_t sequenceNumber) const;
   // First sends lost fragments again, and then new ones. Returns when the next fragment will count
   // as lost.
   Time SendFragments(Time now);
-  void SendFragment(size_t index, Time now);
-  void AppendSegment(uint8_t kind, uint8_t followingCount, uint32_t timestamp, uint32_t number,
-                     std::span<const uint8_t> data = {});
+  void SendFragment(size_t indexInFlight, Time now);
+  void AppendSegment(uint8_t kind, uint8_t followingFragmentCount, uint32_t timestamp,
+                     uint32_t number, std::span<const uint8_t> data = {});
   void AppendAcknowledgements();
   void FlushDatagram();
 

@@ -81,7 +81,7 @@ int ClientLink::Connect(const std::string& uid, const std::string& host, uint16_
   if (!TryBeginConnect()) return kFailed;
   const auto start = Clock::now();
   const LinkOptions options = library_->options();
-  ConnectReport report = ConnectAndOpen({uid, host, port, relayLoginTimeout}, options);
+  ConnectReport report = ConnectLink({uid, host, port, relayLoginTimeout}, options);
   report.total = TimeSince(start);
   // If Close() has interrupted the attempt, the result code wrongly blames the device or a server.
   if (stop_ && report.result != kOk) report.result = kFailed;
@@ -96,7 +96,7 @@ int ClientLink::Connect(const std::string& uid, const std::string& host, uint16_
   const std::lock_guard lock(mutex_);
   report_ = report;
   if (report.result == kOk) {
-    traffic_.RestartCounting(Clock::now());
+    traffic_.RestartByteCounters(Clock::now());
     const bool isServed = base::StartThread(thread_, "link", [this] { RunThread(); });
     threadId_ = thread_.get_id();
     // If the application has closed the link in the meantime, the new thread only sends the close
@@ -109,8 +109,7 @@ int ClientLink::Connect(const std::string& uid, const std::string& host, uint16_
   return hasNoCode ? kFailed : report.result;
 }
 
-ConnectReport ClientLink::ConnectAndOpen(const Destination& destination,
-                                         const LinkOptions& options) {
+ConnectReport ClientLink::ConnectLink(const Destination& destination, const LinkOptions& options) {
   ConnectReport report;
   const RouteResult route =
       ConnectByBestRoute(channel_, destination, options, library_->lanSearch(), report);
@@ -218,7 +217,7 @@ void ClientLink::RunThread() {
                             [this](const Packet& packet, auto&) { OnPacket(packet); });
     now = Clock::now();
     if (now < nextReport) continue;
-    sink_.OnBandwidthStatistics(traffic_.ReportInterval(now));
+    sink_.OnBandwidthStatistics(traffic_.FinishInterval(now));
     nextReport = now + library_->options().statisticsInterval;
   }
   if (stop_) return SendCloseMessage();
@@ -266,7 +265,7 @@ void ClientLink::OnPacket(const Packet& packet) {
 // Sends the close message and waits up to one second until the device has received it. Without this
 // message, the device might continue to send data.
 void ClientLink::SendCloseMessage() {
-  channel_.Send({.command = Command::kClose, .value = ticket()});
+  channel_.Send({.command = Command::kClose, .value = keepAliveTicket()});
   const auto deadline = Clock::now() + kCloseTimeout;
   while (!channel_.HasSentEverything() && Clock::now() < deadline) {
     channel_.ReceivePackets(deadline, [](auto&&...) {});

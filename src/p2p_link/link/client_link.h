@@ -35,14 +35,14 @@ class ClientLink final : public Link {
  private:
   // Returns false if the link is already open, or if another thread is connecting it.
   bool TryBeginConnect();
-  ConnectReport ConnectAndOpen(const Destination& destination, const LinkOptions& options);
+  ConnectReport ConnectLink(const Destination& destination, const LinkOptions& options);
   bool OpenLink(ConnectReport& report);
 
   void RunThread();
   void HandleEarlyPackets();
   void OnPacket(const Packet& packet);
   void SendCloseMessage();
-  uint32_t ticket() const { return keepAlive_ ? keepAlive_->ticket() : 0; }
+  uint32_t keepAliveTicket() const { return keepAlive_ ? keepAlive_->ticket() : 0; }
 
   LinkSink& sink_;
   const std::shared_ptr<LinkLibrary> library_;

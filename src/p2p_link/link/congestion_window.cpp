@@ -25,16 +25,17 @@ void CongestionWindow::OnFragmentLost(Time sentAt) {
 // If as many fragments are in flight as the limit allows, raises the limit, so that it doubles in
 // each round trip. After the limit has been lowered for the first time, it grows more slowly.
 void CongestionWindow::OnFragmentAcknowledged() {
-  if (isFull_)
+  if (isLimitReached_)
     maxInFlight_ = std::min(upperLimit_, maxInFlight_ + (hasLostTooMuch_ ? 1.0 / 16 : 1));
 }
 
-void CongestionWindow::AdjustToLosses(Time now, base::milliseconds lossTimeout, bool isDelayed) {
+void CongestionWindow::LowerLimitAfterLosses(Time now, base::milliseconds lossTimeout,
+                                             bool hasLongRoundTrips) {
   if (now < sample_.end + lossTimeout) return;
   // If a datagram with acknowledgements is lost, many fragments count as lost although they have
   // arrived. So some losses are always tolerated.
   constexpr size_t kChanceLosses = 16;
-  const size_t toleratedLosses = kChanceLosses + sample_.sentCount / (isDelayed ? 5 : 2);
+  const size_t toleratedLosses = kChanceLosses + sample_.sentCount / (hasLongRoundTrips ? 5 : 2);
   // If all fragments were lost, the connection was interrupted. This doesn't mean that the network
   // is overloaded.
   const bool isInterrupted = sample_.lostCount >= sample_.sentCount;

@@ -23,12 +23,12 @@ class CongestionWindow {
   void OnFragmentLost(Time sentAt);
   // Sets whether the number of fragments in flight has reached the limit. The limit grows only
   // while this is true.
-  void SetFull(bool isFull) { isFull_ = isFull; }
+  void SetLimitReached(bool isReached) { isLimitReached_ = isReached; }
   // Lowers the limit if too many fragments were lost. Must be called before fragments are sent. A
   // fragment counts as lost after lossTimeout. The last parameter says whether round trips take
   // much longer than at first. This shows that the network is overloaded, so fewer losses are
   // tolerated.
-  void AdjustToLosses(Time now, base::milliseconds lossTimeout, bool isDelayed);
+  void LowerLimitAfterLosses(Time now, base::milliseconds lossTimeout, bool hasLongRoundTrips);
 
  private:
   // The numbers of fragments that were sent and lost during a period of about one round trip.
@@ -41,7 +41,7 @@ class CongestionWindow {
 
   const double upperLimit_;
   double maxInFlight_;
-  bool isFull_ = false;
+  bool isLimitReached_ = false;
   bool hasLostTooMuch_ = false;  // whether the limit has ever been lowered
   Sample sample_;
 };

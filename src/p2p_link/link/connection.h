@@ -57,7 +57,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   void SetCloseReason(const char* reason) { closeReason_ = reason; }
   // Closes the connection after its link was closed. If the peer has closed the link, closes the
   // connection immediately. Otherwise, first sends all queued messages.
-  virtual void CloseGracefully(bool hasPeerClosed) = 0;
+  virtual void CloseGracefully(bool hasPeerClosedLink) = 0;
 
   // The following functions can be called only from the thread that runs the transport.
 

@@ -36,7 +36,7 @@ HttpResult SendRequest(const std::string& path, const std::string& body, const L
                        Clock::time_point deadline, const std::atomic<bool>& stop) {
   const base::Settings& settings = base::settings();
   const std::string host =
-      options.gateway ? base::AddressText(*options.gateway) : settings.linkGatewayHost;
+      options.gateway ? base::FormatIpAddress(*options.gateway) : settings.linkGatewayHost;
   const int port = options.gateway ? ntohs(options.gateway->sin_port) : settings.linkGatewayPort;
   if (host.empty()) return {.isHostUnknown = true};
 

@@ -65,7 +65,7 @@ LanSearchResult LanSearch::FindDevice(const std::string& uid, const std::atomic<
   const auto start = Clock::now();
   for (int round = 0; round < kFindRounds && !stop; ++round) {
     lock.unlock();
-    BroadcastQuery();
+    BroadcastSearchQuery();
     socket_->Send(soupQuery, BroadcastAddress(base::settings().soupDiscoverPort));
     lock.lock();
     // First wait for a new answer, because the device may have a new address. If no new answer
@@ -118,7 +118,7 @@ void LanSearch::RunThread() {
       if (!isRunning_) return;
     }
     if (now >= nextQuery) {
-      BroadcastQuery();
+      BroadcastSearchQuery();
       nextQuery = now + (++queryCount < kInitialQueries ? Clock::duration(kInitialQueryInterval)
                                                         : kQueryInterval);
     }
@@ -131,7 +131,7 @@ void LanSearch::RunThread() {
   }
 }
 
-void LanSearch::BroadcastQuery() {
+void LanSearch::BroadcastSearchQuery() {
   const std::string query =
       base::Format("{\"version\": \"1.0\",\"method\": \"search\",\"uid\": \"\",\"ticket\": %u}",
                    std::max(1u, base::clock_ms() / 1000));
@@ -215,9 +215,10 @@ std::string MakeLanSearchAnswer(const std::string& query, const iot_init_info_t&
       "{\"version\": \"1.0\",\"method\": \"search\",\"sn\": %s,\"uid\": \"\",\"max_ch\": %d,"
       "\"sdkversion\" : \"%s\",\"fwversion\" : %s,\"ip\" : \"%s\",\"udpport\" : %u,"
       "\"tcpport\" : %u,\"ticket\": %u}",
-      base::JsonString(ReadTextField(device.sn)).c_str(), device.max_ch, IOT_GetVersion(),
-      base::JsonString(ReadTextField(device.fwversion)).c_str(),
-      base::AddressText(address.udpAddress()).c_str(), address.udpPort, address.tcpPort, ticket);
+      base::ToJsonString(ReadTextField(device.sn)).c_str(), device.max_ch, IOT_GetVersion(),
+      base::ToJsonString(ReadTextField(device.fwversion)).c_str(),
+      base::FormatIpAddress(address.udpAddress()).c_str(), address.udpPort, address.tcpPort,
+      ticket);
 }
 
 }  // namespace p2p_link

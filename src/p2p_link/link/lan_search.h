@@ -69,7 +69,7 @@ class LanSearch {
   // the search can't be started.
   bool StartOrExtendSearch();
   void RunThread();
-  void BroadcastQuery();
+  void BroadcastSearchQuery();
   void OnAnswer(const base::Datagram& answer);
   void ReportKnownDevices();
 

@@ -112,7 +112,7 @@ Packet DecodePacket(std::span<const uint8_t> message, bool isConnectionless) {
 
 void LogUnreadableMessage(std::span<const uint8_t> message) {
   static std::atomic<uint32_t> lastLoggedSecond = 0;
-  if (!base::AllowLogOncePerSecond(lastLoggedSecond)) return;
+  if (!base::IsFirstLogThisSecond(lastLoggedSecond)) return;
   const bool hasHeader = message.size() >= Packet::kHeaderSize;
   linkLog(base::kLogError, "sid:%d invalid_data len:%zu cal_len:%u",
           hasHeader ? ReadLittle32(&message[16]) : 0, message.size(),
@@ -135,7 +135,7 @@ void LogPacket(const Packet& packet, uint32_t connectionKey, size_t payloadSize,
 
 void LogPacketOfUnknownLink(const Packet& packet, const sockaddr_in& from, bool isTcp) {
   static std::atomic<uint32_t> lastLoggedSecond = 0;
-  if (!base::AllowLogOncePerSecond(lastLoggedSecond)) return;
+  if (!base::IsFirstLogThisSecond(lastLoggedSecond)) return;
   const uint16_t port = ntohs(from.sin_port);
   linkLog(base::kLogError, "obsoleted data len:%zu cmd:%s from[%08x:%u/%u]",
           Packet::kHeaderSize + packet.payload.size(), CommandName(packet.command),

@@ -44,7 +44,7 @@ void PacketChannel::Disconnect(const char* reason) {
 }
 
 void PacketChannel::CloseOtherConnections() {
-  transport_.CloseAllExcept(CurrentConnection());
+  transport_.CloseConnectionsExcept(CurrentConnection());
 }
 
 bool PacketChannel::Send(Packet packet, bool mayWait) {
@@ -77,7 +77,7 @@ void PacketChannel::SendRequestToServer(Command command, std::string_view payloa
         .payload = base::AsBytes(payload)});
 }
 
-void PacketChannel::SendConnectionless(Packet packet, const sockaddr_in& to) {
+void PacketChannel::SendConnectionlessPacket(Packet packet, const sockaddr_in& to) {
   packet.session = sessionId();
   packet.isConnectionless = true;
   transport_.SendDatagram(EncodePacket(packet), to);

@@ -46,7 +46,7 @@ class PacketChannel {
   // Sends a request to the P2P server or to a relay. Used before the link is open.
   void SendRequestToServer(Command command, std::string_view payload);
   // Sends the packet in a datagram outside any connection.
-  void SendConnectionless(Packet packet, const sockaddr_in& to);
+  void SendConnectionlessPacket(Packet packet, const sockaddr_in& to);
   bool HasSentEverything();
   sockaddr_in LocalAddressFor(const sockaddr_in& destination) const {
     return transport_.LocalAddressFor(destination);

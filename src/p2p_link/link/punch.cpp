@@ -72,11 +72,11 @@ PunchResult PunchHole(PacketChannel& channel, const std::string& uid,
   std::string number;
   base::AppendLittle32(number, gatewayResponse.deviceKey);
   const auto sendPunch = [&](const sockaddr_in& to, int code) {
-    channel.SendConnectionless({.command = Command::kHolePunch,
-                                .value = base::clock_ms() / 1000,
-                                .code = code,
-                                .payload = base::AsBytes(number)},
-                               to);
+    channel.SendConnectionlessPacket({.command = Command::kHolePunch,
+                                      .value = base::clock_ms() / 1000,
+                                      .code = code,
+                                      .payload = base::AsBytes(number)},
+                                     to);
   };
 
   const sockaddr_in local = channel.LocalAddressFor(gatewayResponse.server.udpAddress());
@@ -162,7 +162,7 @@ void DeviceHolePuncher::PrepareHolePunching(const Packet& request, const sockadd
   if (payload.size() < kEchoServerOffset + kAddressSize) return;
   if (clients_.size() >= kMostClients) {
     static std::atomic<uint32_t> lastLoggedSecond = 0;
-    if (base::AllowLogOncePerSecond(lastLoggedSecond))
+    if (base::IsFirstLogThisSecond(lastLoggedSecond))
       linkLog(base::kLogError, "no room for more clients' punches");
     return;
   }

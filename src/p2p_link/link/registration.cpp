@@ -127,7 +127,7 @@ void Registration::RegisterAndStayOnline(const iot_init_info_t& device) {
 bool Registration::LogIn(const iot_init_info_t& device, const RegistrationResponse& gatewayResponse,
                          Connection& server) {
   const uint32_t session = server.key();
-  const auto nonce = RequestUntilValid(
+  const auto nonce = RequestValidAnswer(
       server, {.command = Command::kNonceRequest, .value = ClockSeconds(), .session = session},
       Command::kNonce, kNoNonce, [](const Answer& answer) {
         return answer.payload.size() >= kNonceSize && answer.payload[0] != 0;
@@ -137,14 +137,14 @@ bool Registration::LogIn(const iot_init_info_t& device, const RegistrationRespon
   // The server expects the two halves of the nonce in reverse order.
   std::vector<uint8_t> swapped(nonce->payload.begin(), nonce->payload.begin() + kNonceSize);
   std::ranges::rotate(swapped, swapped.begin() + kNonceSize / 2);
-  const auto ticket = RequestUntilValid(server,
-                                        {.command = Command::kSessionRequest,
-                                         .value = ClockSeconds(),
-                                         .session = session,
-                                         .payload = swapped},
-                                        Command::kSession, kNoSession, [](const Answer& answer) {
-                                          return ReadNumberAt(answer.payload, 4) != 0;
-                                        });
+  const auto ticket = RequestValidAnswer(server,
+                                         {.command = Command::kSessionRequest,
+                                          .value = ClockSeconds(),
+                                          .session = session,
+                                          .payload = swapped},
+                                         Command::kSession, kNoSession, [](const Answer& answer) {
+                                           return ReadNumberAt(answer.payload, 4) != 0;
+                                         });
   if (!ticket) return false;
 
   std::string login(kUidSize, '\0');
@@ -155,13 +155,13 @@ bool Registration::LogIn(const iot_init_info_t& device, const RegistrationRespon
     base::AppendLittle32(login, static_cast<uint32_t>(number));
   }
   const auto accepted =
-      RequestUntilValid(server,
-                        {.command = Command::kDeviceLogin,
-                         .value = ReadNumberAt(ticket->payload, 4),
-                         .session = session,
-                         .payload = base::AsBytes(login)},
-                        Command::kDeviceLoggedIn, kServerRefusedDevice,
-                        [](const Answer& answer) { return ReadNumberAt(answer.payload, 0) != 0; });
+      RequestValidAnswer(server,
+                         {.command = Command::kDeviceLogin,
+                          .value = ReadNumberAt(ticket->payload, 4),
+                          .session = session,
+                          .payload = base::AsBytes(login)},
+                         Command::kDeviceLoggedIn, kServerRefusedDevice,
+                         [](const Answer& answer) { return ReadNumberAt(answer.payload, 0) != 0; });
   if (!accepted) return false;
   if (!library_->options().usesKeepAlive) return true;
   const std::lock_guard lock(mutex_);
@@ -173,12 +173,12 @@ bool Registration::LogIn(const iot_init_info_t& device, const RegistrationRespon
   return true;
 }
 
-void Registration::WaitUntilOffline(const std::string& id, Connection& server) {
-  onEvent_(kOnline, id);
+void Registration::WaitUntilOffline(const std::string& deviceId, Connection& server) {
+  onEvent_(kOnline, deviceId);
   std::unique_lock lock(mutex_);
   stateChanged_.wait(lock, [&] { return isInterrupted_ || !server.isOpen(); });
   lock.unlock();
-  if (!isInterrupted_) onEvent_(kOffline, id);
+  if (!isInterrupted_) onEvent_(kOffline, deviceId);
 }
 
 // Logs the device out. Otherwise, the server would continue to tell clients that they can connect
@@ -191,11 +191,11 @@ void Registration::SendCloseMessage(Connection& server) {
   server.CloseGracefully(false);
 }
 
-std::optional<Registration::Answer> Registration::RequestUntilValid(Connection& server,
-                                                                    const Packet& request,
-                                                                    Command answerCommand,
-                                                                    int failureCode,
-                                                                    const AnswerCheck& isValid) {
+std::optional<Registration::Answer> Registration::RequestValidAnswer(Connection& server,
+                                                                     const Packet& request,
+                                                                     Command answerCommand,
+                                                                     int failureCode,
+                                                                     const AnswerCheck& isValid) {
   constexpr int kMaxFailures = 6;
   for (int i = 0; i < kMaxFailures && !isInterrupted_ && server.isOpen(); ++i) {
     std::optional<Answer> answer =
@@ -300,13 +300,13 @@ Clock::time_point Registration::RunDueTasks(Clock::time_point now) {
   return std::min(next, nextPing);
 }
 
-void Registration::StartJoiningRelay(const Packet& packet, Connection& server) {
+void Registration::StartJoiningRelay(const Packet& offer, Connection& server) {
   const std::lock_guard lock(mutex_);
   if (stop_) return;
-  std::vector<uint8_t> record(packet.payload.begin(), packet.payload.end());
+  std::vector<uint8_t> record(offer.payload.begin(), offer.payload.end());
   const bool isStarted = base::StartDetachedThread(
-      "link_relay", [this, packet, record, on = server.shared_from_this()] {
-        JoinRelay(packet, record, *on);
+      "link_relay", [this, offer, record, on = server.shared_from_this()] {
+        JoinRelay(offer, record, *on);
         const std::lock_guard end(mutex_);
         --relayThreads_;
         stateChanged_.notify_all();

@@ -50,17 +50,17 @@ class Registration final : public Acceptor::ServerPacketHandler {
   void RegisterAndStayOnline(const iot_init_info_t& device);
   bool LogIn(const iot_init_info_t& device, const RegistrationResponse& gatewayResponse,
              Connection& server);
-  void WaitUntilOffline(const std::string& id, Connection& server);
+  void WaitUntilOffline(const std::string& deviceId, Connection& server);
   void SendCloseMessage(Connection& server);
-  void StartJoiningRelay(const Packet& packet, Connection& server);
+  void StartJoiningRelay(const Packet& offer, Connection& server);
   void JoinRelay(const Packet& offer, const std::vector<uint8_t>& offerPayload, Connection& server);
 
   // Repeats the request until the answer is valid, and reports the failure code after each failed
   // attempt. Gives up after six attempts, because the server may have forgotten the earlier steps
   // of the log-in. Also returns nullopt if the connection to the server is lost.
-  std::optional<Answer> RequestUntilValid(Connection& server, const Packet& request,
-                                          Command answerCommand, int failureCode,
-                                          const AnswerCheck& isValid);
+  std::optional<Answer> RequestValidAnswer(Connection& server, const Packet& request,
+                                           Command answerCommand, int failureCode,
+                                           const AnswerCheck& isValid);
   std::optional<Answer> SendRequestAndWait(Connection& server, const Packet& request,
                                            Command answerCommand, base::milliseconds timeout);
   void SendPacket(Connection& to, const Packet& packet);

@@ -111,9 +111,9 @@ bool TcpConnection::Send(std::span<const uint8_t> message) {
   return Write({base::AsBytes(head), message});
 }
 
-void TcpConnection::SendBlock(std::string_view block) {
-  const std::string head = usesWebSocketFrames_ ? MakeFrameHeader(block.size()) : "";
-  Write({base::AsBytes(head), base::AsBytes(block)});
+void TcpConnection::SendWithoutHeader(std::string_view data) {
+  const std::string head = usesWebSocketFrames_ ? MakeFrameHeader(data.size()) : "";
+  Write({base::AsBytes(head), base::AsBytes(data)});
 }
 
 bool TcpConnection::Write(std::initializer_list<std::span<const uint8_t>> parts) {
@@ -168,8 +168,8 @@ void TcpConnection::CloseNow() {
 // If the peer hasn't closed the link, only shuts down the sending direction of the socket. The peer
 // then closes the connection when it has received everything. Without the shutdown, relays would
 // keep the connection open.
-void TcpConnection::CloseGracefully(bool hasPeerClosed) {
-  if (hasPeerClosed) return CloseNow();
+void TcpConnection::CloseGracefully(bool hasPeerClosedLink) {
+  if (hasPeerClosedLink) return CloseNow();
   const std::lock_guard lock(mutex_);
   closesWhenSent_ = true;
   ShutDownIfAllSent();
@@ -266,7 +266,7 @@ size_t OpeningTcpConnection::ReadHandshake(std::span<uint8_t> bytes) {
     }
     isUpgraded_ = true;
     EnableWebSocketFrames();
-    SendBlock(MakeOpenRequest(key()));
+    SendWithoutHeader(MakeOpenRequest(key()));
     return end.end() - bytes.begin();
   }
   const std::string& opened = base::settings().linkOpenedText;

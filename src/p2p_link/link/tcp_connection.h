@@ -25,7 +25,7 @@ class TcpConnection : public Connection {
   bool Send(std::span<const uint8_t> message) override;
   bool HasSentEverything() override;
   void CloseNow() override;
-  void CloseGracefully(bool hasPeerClosed) override;
+  void CloseGracefully(bool hasPeerClosedLink) override;
 
   int fd() const override { return socket_.fd(); }
   bool WantsToWrite() override { return !HasSentEverything(); }
@@ -53,7 +53,7 @@ class TcpConnection : public Connection {
   size_t ReadBlock(std::span<uint8_t> bytes, size_t size, std::span<uint8_t>& block);
   // Sends data without a message header. If WebSocket is used, the data is still sent in a
   // WebSocket frame.
-  void SendBlock(std::string_view block);
+  void SendWithoutHeader(std::string_view data);
 
  private:
   // If the connection is closing and all data has been sent, shuts down the sending direction of

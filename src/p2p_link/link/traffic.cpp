@@ -37,14 +37,14 @@ int32_t Traffic::Direction::MinBytesPerSecond(int intervalCount) const {
   return *std::min_element(rates.begin(), rates.begin() + intervalCount);
 }
 
-void Traffic::RestartCounting(Time now) {
+void Traffic::RestartByteCounters(Time now) {
   start_ = lastReport_ = now;
   intervalCount_ = 0;
   received_.ResetCounters();
   sent_.ResetCounters();
 }
 
-iot_bandwidth_stat_t Traffic::ReportInterval(Time now) {
+iot_bandwidth_stat_t Traffic::FinishInterval(Time now) {
   const auto length = std::chrono::duration_cast<base::milliseconds>(now - lastReport_);
   const auto age = std::chrono::duration_cast<base::milliseconds>(now - start_);
   received_.EndInterval(length);

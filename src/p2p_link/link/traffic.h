@@ -18,12 +18,12 @@ class Traffic {
   using Time = base::Clock::time_point;
 
   // Sets all counters to zero and starts the first interval.
-  void RestartCounting(Time now);
+  void RestartByteCounters(Time now);
   void CountReceivedBytes(size_t bytes) { received_.intervalBytes += bytes; }
   void CountSentBytes(size_t bytes) { sent_.intervalBytes += bytes; }
 
   // Ends the current interval, begins the next one, and returns the statistics.
-  iot_bandwidth_stat_t ReportInterval(Time now);
+  iot_bandwidth_stat_t FinishInterval(Time now);
 
  private:
   struct Direction {

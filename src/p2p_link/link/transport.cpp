@@ -97,7 +97,7 @@ bool Transport::OpenConnection(const std::shared_ptr<Connection>& connection,
   return false;
 }
 
-void Transport::CloseAllExcept(const std::shared_ptr<Connection>& connection) {
+void Transport::CloseConnectionsExcept(const std::shared_ptr<Connection>& connection) {
   std::erase_if(connections_, [&](const auto& each) { return each != connection; });
 }
 

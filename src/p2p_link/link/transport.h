@@ -49,7 +49,7 @@ class Transport {
                                       const std::atomic<bool>& stop,
                                       const ConnectionOpener& open) const;
   // Closes all connections except the given one. If "connection" is null, closes all connections.
-  void CloseAllExcept(const std::shared_ptr<Connection>& connection);
+  void CloseConnectionsExcept(const std::shared_ptr<Connection>& connection);
 
   // Adds a connection that a client has opened, or that another thread is opening.
   void AddConnection(std::shared_ptr<Connection> connection) {

@@ -80,10 +80,10 @@ bool UdpConnection::HasSentEverything() {
   return arq_.unacknowledgedFragments() == 0;
 }
 
-void UdpConnection::CloseGracefully(bool hasPeerClosed) {
+void UdpConnection::CloseGracefully(bool hasPeerClosedLink) {
   const std::lock_guard lock(mutex_);
   closesWhenSent_ = true;
-  if (!hasPeerClosed) return;
+  if (!hasPeerClosedLink) return;
   arq_.SendAcknowledgements();  // the peer waits for the acknowledgement of its close message
   CloseNow();
   sendQueueChanged_.notify_all();

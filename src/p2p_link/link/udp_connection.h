@@ -18,7 +18,7 @@ class UdpConnection final : public Connection {
   bool WaitForSendQueueSpace() override;
   bool Send(std::span<const uint8_t> message) override;
   bool HasSentEverything() override;
-  void CloseGracefully(bool hasPeerClosed) override;
+  void CloseGracefully(bool hasPeerClosedLink) override;
 
   bool TryHandleDatagram(std::span<const uint8_t> datagram, const sockaddr_in& from) override;
   void DeliverMessages(const MessageHandler& handler) override;

@@ -115,12 +115,12 @@ void SphereStitch2::UploadTransform() {
       ModelViewMatrix(position + Vector3<float>{0, 0, zOffset_}, rotation + mounting, {1, 1, 1}));
 }
 
-Vector2<float> SphereStitch2::FindFishPixel(int lens, float latitude, float longitude,
+Vector2<float> SphereStitch2::FindFishPixel(int lensIndex, float latitude, float longitude,
                                             float radiusScale) const {
-  if (lens != 0 && lens != 1) return {};
-  const auto& [centre, radius, angles] = lenses_[lens];
+  if (lensIndex != 0 && lensIndex != 1) return {};
+  const auto& [centre, radius, angles] = lenses_[lensIndex];
   const Vector3<float> seen =
-      Turned(SceneToLensRotation(lenses_[lens], lens),
+      Turned(SceneToLensRotation(lenses_[lensIndex], lensIndex),
              {std::cos(latitude) * std::sin(longitude), std::cos(latitude) * std::cos(longitude),
               std::sin(latitude)});
   const float side = std::hypot(seen.x, seen.z);

@@ -17,7 +17,7 @@ class SphereStitch2 : public BaseScreen {
   // Sets the distortion table of both lenses, which determines the shape of the sphere's mesh.
   // Without a table nothing is drawn. The mesh for a table is kept while any window uses the table.
   void SetDistortion(SharedDistortion table);
-  void SetLens(int lens, const MountedLens& parameters) { lenses_[lens] = parameters; }
+  void SetLens(int lensIndex, const MountedLens& parameters) { lenses_[lensIndex] = parameters; }
   // Selects which lenses are shown. 0: both, with one fading into the other. 1: only lens 1. 2:
   // only lens 0. 3: both, without fading.
   void SetFactoryMode(int lensSelection) { factoryMode_ = lensSelection; }
@@ -33,7 +33,8 @@ class SphereStitch2 : public BaseScreen {
   // result's coordinates go from 0 to 1, starting at the picture's top left corner; a coordinate
   // outside the picture becomes 0. `radiusScale` enlarges the lens circle. Latitude and longitude
   // are in radians. Positive latitudes are above the horizon, and longitude 0 is straight ahead.
-  Vector2<float> FindFishPixel(int lens, float latitude, float longitude, float radiusScale) const;
+  Vector2<float> FindFishPixel(int lensIndex, float latitude, float longitude,
+                               float radiusScale) const;
 
  private:
   struct TableMesh {

@@ -61,7 +61,8 @@ SphereStitch::SphereStitch()
     : ParametricSurface(0, 1, gl::kFullViewportVertexShader,
                         gl::AddPictureSampling(kFragmentShader), gl::Quad(2, 1)) {}
 
-unsigned SphereStitch::UpdateMap(StitchedMap& map, uint64_t pictureNumber, int width, int height) {
+unsigned SphereStitch::UpdateMapTexture(StitchedMap& map, uint64_t pictureNumber, int width,
+                                        int height) {
   if (!window_) return 0;
   width = std::min(width, window_->pictureWidth);
   height = std::min(height, window_->pictureHeight);

@@ -35,7 +35,9 @@ class SphereStitch : public ParametricSurface {
  public:
   SphereStitch();
 
-  void SetLens(int lens, const MountedLens& parameters) { options_.lenses[lens] = parameters; }
+  void SetLens(int lensIndex, const MountedLens& parameters) {
+    options_.lenses[lensIndex] = parameters;
+  }
   void SetBlending(float widthDegrees) { options_.blending = widthDegrees; }
   void SetStitching(int seamDifferenceMode) { options_.stitching = seamDifferenceMode; }
 
@@ -43,7 +45,7 @@ class SphereStitch : public ParametricSurface {
   // be different for each picture. `width` and `height` are the map's size, but the map never gets
   // larger than the picture. Returns the map's texture. Returns 0 if there is no picture, or if the
   // GPU can't draw into a texture of this size.
-  unsigned UpdateMap(StitchedMap& map, uint64_t pictureNumber, int width, int height);
+  unsigned UpdateMapTexture(StitchedMap& map, uint64_t pictureNumber, int width, int height);
 
  private:
   void UploadUniforms() override;

@@ -22,9 +22,9 @@ void SphereStitchImp::UpdateAspect(float aspect) {
   worldMap_.UpdateAspect(aspect);
 }
 
-void SphereStitchImp::SetLens(int lens, const MountedLens& parameters) {
-  lensCircles_.SetLens(lens, parameters);
-  stitchPass_.SetLens(lens, parameters);
+void SphereStitchImp::SetLens(int lensIndex, const MountedLens& parameters) {
+  lensCircles_.SetLens(lensIndex, parameters);
+  stitchPass_.SetLens(lensIndex, parameters);
 }
 
 void SphereStitchImp::SetMode(int pictureSource, int mapProjectionType) {

@@ -18,7 +18,7 @@ class SphereStitchImp : public ISurface {
   // All windows share this surface. Before a window is drawn, call SetDistortion, SetLens,
   // SetFactoryMode, SetSingleMode and RenderFBO with the window's values.
   void SetDistortion(SharedDistortion table) { lensCircles_.SetDistortion(std::move(table)); }
-  void SetLens(int lens, const MountedLens& parameters);
+  void SetLens(int lensIndex, const MountedLens& parameters);
   // Selects which lenses hemisphere views show. 0: both, with one fading into the other. 1: only
   // lens 1. 2: only lens 0. 3: both, without fading.
   void SetFactoryMode(int lensSelection) { lensCircles_.SetFactoryMode(lensSelection); }
@@ -29,7 +29,7 @@ class SphereStitchImp : public ISurface {
   // the last call. `pictureNumber` must be different for each picture. The map can't be larger than
   // the picture.
   void RenderFBO(StitchedMap& targetMap, uint64_t pictureNumber, int width, int height) {
-    mapTexture_ = stitchPass_.UpdateMap(targetMap, pictureNumber, width, height);
+    mapTexture_ = stitchPass_.UpdateMapTexture(targetMap, pictureNumber, width, height);
   }
 
   // Selects what DrawSelf shows. 0: the lens circles. 1 and 2: the stitched map, in the given

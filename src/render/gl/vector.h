@@ -16,7 +16,7 @@ struct Vector2 {
 
   // Writes the components to `out` and returns the position after the last one.
   template <typename Out>
-  Out* WriteTo(Out* out) const {
+  Out* WriteComponentsTo(Out* out) const {
     *out++ = x;
     *out++ = y;
     return out;
@@ -37,7 +37,7 @@ struct Vector3 {
   }
 
   template <typename Out>
-  Out* WriteTo(Out* out) const {
+  Out* WriteComponentsTo(Out* out) const {
     *out++ = x;
     *out++ = y;
     *out++ = z;

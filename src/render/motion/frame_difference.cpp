@@ -29,13 +29,13 @@ void main() {
 FrameDifference::FrameDifference()
     : program_(gl::kFullViewportVertexShader, gl::AddPictureSampling(kFragmentShader)) {}
 
-ChangedBlocks FrameDifference::CompareWithPrevious(int width, int height, const void* rgba,
-                                                   int window) {
+ChangedBlocks FrameDifference::CompareWithPreviousPicture(int width, int height, const void* rgba,
+                                                          int window) {
   picture_.Load(width, height, GL_RGBA, rgba);
-  return CompareWithPrevious(picture_.name(), window);
+  return CompareWithPreviousPicture(picture_.name(), window);
 }
 
-ChangedBlocks FrameDifference::CompareWithPrevious(const gl::Picture& picture, int window) {
+ChangedBlocks FrameDifference::CompareWithPreviousPicture(const gl::Picture& picture, int window) {
   gl::Texture& before = previousSamples_[window];
   const bool first = before.name() == 0;
   if (first) before.Load(kMotionGridSize, kMotionGridSize, GL_RGBA, nullptr);

@@ -22,8 +22,8 @@ class FrameDifference {
 
   // Returns which blocks have changed since the window's previous picture. For a window's first
   // picture, returns no changes. Changes OpenGL's viewport and clear colour.
-  ChangedBlocks CompareWithPrevious(const gl::Picture& picture, int window);
-  ChangedBlocks CompareWithPrevious(int width, int height, const void* rgba, int window);
+  ChangedBlocks CompareWithPreviousPicture(const gl::Picture& picture, int window);
+  ChangedBlocks CompareWithPreviousPicture(int width, int height, const void* rgba, int window);
   // After this call, the window's next picture isn't compared with an older one.
   void ForgetPreviousPicture(int window) { previousSamples_[window] = {}; }
 

@@ -102,7 +102,7 @@ bool GPUMotionTracking::CanTrack(int window) const {
 void GPUMotionTracking::LoadTexture(int width, int height, const void* rgba, int window) {
   const auto compare = [&] {
     if (CanTrack(window))
-      changedBlocks_[window] = difference_->CompareWithPrevious(width, height, rgba, window);
+      changedBlocks_[window] = difference_->CompareWithPreviousPicture(width, height, rgba, window);
   };
   if (!thread_) return compare();
   thread_->RunAndWait([&] {
@@ -113,7 +113,7 @@ void GPUMotionTracking::LoadTexture(int width, int height, const void* rgba, int
 
 void GPUMotionTracking::LoadTexture(const gl::Picture& picture, int window) {
   if (!thread_ && CanTrack(window))
-    changedBlocks_[window] = difference_->CompareWithPrevious(picture, window);
+    changedBlocks_[window] = difference_->CompareWithPreviousPicture(picture, window);
 }
 
 void GPUMotionTracking::RenderFBO(int window) {
@@ -149,12 +149,12 @@ void GPUMotionTracking::ReportBoxes(int window) {
 
 // Moves each tracked box to the moving object that it overlaps, and adds a box for every other
 // moving object.
-void GPUMotionTracking::UpdateBoxes(const ChangedBlocks& changed,
+void GPUMotionTracking::UpdateBoxes(const ChangedBlocks& changedBlocks,
                                     std::vector<MovingBox>* boxes) const {
   for (MovingBox& box : *boxes) box.misses++;
-  const std::vector<MovingBox> moving = FindMoving(changed);
+  const std::vector<MovingBox> moving = FindMoving(changedBlocks);
   for (auto found = moving.rbegin(); found != moving.rend(); ++found) {
-    if (Area(*found, changed) < areaThreshold) continue;
+    if (Area(*found, changedBlocks) < areaThreshold) continue;
     const MovingBox place = WithStandardSize(*found);
     if (MovingBox* box = FindOverlapping(boxes, place)) {
       const int slot = box->slot;

@@ -64,7 +64,7 @@ class GPUMotionTracking {
  private:
   bool CanTrack(int window) const;
   void ReportBoxes(int window);
-  void UpdateBoxes(const ChangedBlocks& changed, std::vector<MovingBox>* boxes) const;
+  void UpdateBoxes(const ChangedBlocks& changedBlocks, std::vector<MovingBox>* boxes) const;
   int ReportBox(const MovingBox& box, int window, bool isLost) const;
 
   std::unique_ptr<FrameDifference> difference_;

@@ -23,7 +23,7 @@ void ReceiveChannel::OnDataPacket(const Packet& packet) {
   if (channelNumber_ == kData) rateMeter_.AddPacket(packet.payload.size(), route_.now);
   // Ignore the transmission number of a very late packet. Packet numbers repeat after 65536
   // packets, so this old number could be mistaken for the latest one.
-  const int distance = SubtractPacketNumbers(packet.index, nextIndex_);
+  const int distance = SubtractPacketNumbers(packet.index, nextExpectedIndex_);
   const bool isExpected = distance >= 0 && distance < kWindowSize;
   if (isExpected ||
       SubtractPacketNumbers(packet.transmissionNumber, latestTransmission_) < kWindowSize)
@@ -37,16 +37,16 @@ void ReceiveChannel::OnDataPacket(const Packet& packet) {
 }
 
 void ReceiveChannel::StorePacket(const Packet& packet) {
-  const int distance = SubtractPacketNumbers(packet.index, nextIndex_);
+  const int distance = SubtractPacketNumbers(packet.index, nextExpectedIndex_);
   const size_t cost = packet.payload.size() + kPacketOverhead;
   const auto take = [&](std::string_view payload) {
     counts.bytes += static_cast<int64_t>(payload.size());
     if (channelNumber_ == kData || options_.config.msgChannelOn) messages.Append(payload);
-    ++nextIndex_;
+    ++nextExpectedIndex_;
   };
   if (distance == 0) {
     take(packet.payload);
-    for (; !earlyPackets_.empty() && earlyPackets_.front().index == nextIndex_;
+    for (; !earlyPackets_.empty() && earlyPackets_.front().index == nextExpectedIndex_;
          earlyPackets_.pop_front()) {
       const std::string& payload = earlyPackets_.front().payload;
       earlyBytes_ -= payload.size() + kPacketOverhead;
@@ -54,9 +54,10 @@ void ReceiveChannel::StorePacket(const Packet& packet) {
     }
     return;
   }
-  const auto later = std::ranges::lower_bound(
-      earlyPackets_, distance, {},
-      [this](const EarlyPacket& one) { return SubtractPacketNumbers(one.index, nextIndex_); });
+  const auto later =
+      std::ranges::lower_bound(earlyPackets_, distance, {}, [this](const EarlyPacket& one) {
+        return SubtractPacketNumbers(one.index, nextExpectedIndex_);
+      });
   if (distance < 0 || (later != earlyPackets_.end() && later->index == packet.index)) {
     ++counts.duplicates;
   } else if (distance >= kWindowSize || earlyBytes_ + cost > kMaxEarlyBytes) {
@@ -100,12 +101,13 @@ void ReceiveChannel::SendOrRepeatAck() {
   SendAckIfDue(std::max(route_.rules.ackInterval, milliseconds(50)));
 }
 
-void ReceiveChannel::SendAckIfDue(milliseconds interval) {
+void ReceiveChannel::SendAckIfDue(milliseconds minInterval) {
   constexpr int kMinInterval = 5;
-  interval = std::min(interval, milliseconds(std::max(options_.config.maxAckDelay, kMinInterval)));
-  if (!mustAckNow_ && route_.now - lastAckTime_ < interval) return;
+  minInterval =
+      std::min(minInterval, milliseconds(std::max(options_.config.maxAckDelay, kMinInterval)));
+  if (!mustAckNow_ && route_.now - lastAckTime_ < minInterval) return;
   AckPayload ack{
-      .firstIndex = nextIndex_, .bytesPerSecond = rateMeter_.bytesPerSecond(), .runs = {}};
+      .firstIndex = nextExpectedIndex_, .bytesPerSecond = rateMeter_.bytesPerSecond(), .runs = {}};
   if (!earlyPackets_.empty()) ack.firstIndex = earlyPackets_.front().index;
   uint16_t end = ack.firstIndex;  // index of the first packet after the runs
   for (const auto& [index, payload] : earlyPackets_) {
@@ -119,7 +121,7 @@ void ReceiveChannel::SendAckIfDue(milliseconds interval) {
   const std::string payload = EncodeAckPayload(ack, version);
   route_.Send({.type = Packet::kAck,
                .transmissionNumber = latestTransmission_,
-               .index = nextIndex_,
+               .index = nextExpectedIndex_,
                .channel = channelNumber_,
                .requestsAck = version == Version::kTwo && answersAckRequest_,
                .isShortAck = ack.runs.empty(),

@@ -38,7 +38,7 @@ class ReceiveChannel {
 
   MessageBuffer messages;
   ReceiveCounts counts;
-  uint16_t nextIndex() const { return nextIndex_; }
+  uint16_t nextExpectedIndex() const { return nextExpectedIndex_; }
   // Returns how many bytes of memory are used by packets that arrived out of order and by
   // incomplete messages.
   size_t bufferedBytes() const { return earlyBytes_ + messages.memoryUsed(); }
@@ -53,13 +53,13 @@ class ReceiveChannel {
   void StorePacket(const Packet& packet);
   void UpdateLatestTransmission(const Packet& packet);
   // Sends an ack if the last one is older than the given time, or if mustAckNow_ is set.
-  void SendAckIfDue(base::milliseconds interval);
+  void SendAckIfDue(base::milliseconds minInterval);
 
   Route& route_;
   const Options& options_;
   const uint8_t channelNumber_;
 
-  uint16_t nextIndex_ = 0;                // index of the first packet that hasn't arrived
+  uint16_t nextExpectedIndex_ = 0;        // index of the first packet that hasn't arrived
   std::deque<EarlyPacket> earlyPackets_;  // sorted by index
   size_t earlyBytes_ = 0;
 

@@ -28,7 +28,7 @@ CRivaRozImp::CRivaRozImp(Version version)
           },
           [this] { runtime()->StartServiceThread(); }) {
   newStreamConfig_.dataWindowSize = rules_.dataWindowSize;
-  CountCreatedEndpoint(version);
+  IncrementEndpointCount(version);
 }
 
 // --- Opening and closing
@@ -45,12 +45,12 @@ int CRivaRozImp::Attach(int descriptor) {
   // If the application attaches the socket that the endpoint already uses, Close must not close
   // this socket.
   if (const auto socket = FirstSocket(); socket && socket->fd() == descriptor)
-    socket->KeepOpenAfterUse();
+    socket->KeepOpenWhenDestroyed();
   return Close() && Open(UdpSocket::Adopt(descriptor));
 }
 
 int CRivaRozImp::Dettach() {
-  if (const auto socket = FirstSocket()) socket->KeepOpenAfterUse();
+  if (const auto socket = FirstSocket()) socket->KeepOpenWhenDestroyed();
   Close();
   return 0;
 }
@@ -60,7 +60,7 @@ void CRivaRozImp::Destroy() {
   // The current runtime must be shut down as well, because streams may have been started while the
   // endpoint was closed.
   if (!Close() || !runtime()->Shutdown()) return base::RunInBackground([this] { Destroy(); });
-  CountDestroyedEndpoint(rules_.version);
+  DecrementEndpointCount(rules_.version);
   delete this;
 }
 
@@ -75,7 +75,7 @@ bool CRivaRozImp::Open(const std::shared_ptr<UdpSocket>& socket) {
   if (!socket) return false;
   localAddress_ = socket->localAddress();
   if (runtime()->Open(socket)) return true;
-  socket->KeepOpenAfterUse();
+  socket->KeepOpenWhenDestroyed();
   return false;
 }
 
@@ -142,7 +142,7 @@ IRuxTcp* CRivaRozImp::Connect(char* ip, unsigned short port, int wait, long long
   if (fixedRate) setup.config.fixedRate = static_cast<int>(fixedRate);
   setup.config.lossPerMille = lossPerMille;
   if (info) setup.connectInfo = *info;
-  if (card) setup.multiCard = static_cast<CMultCardTcp*>(card)->shared_from_this();
+  if (card) setup.multiCardStream = static_cast<CMultCardTcp*>(card)->shared_from_this();
 
   std::unique_lock lock(mutex_);  // so that the runtime isn't replaced meanwhile
   const auto runtime = runtime_;
@@ -162,7 +162,7 @@ void CRivaRozImp::InvokeApplicationCallback(int event, int code, CRuxTcp* stream
 
 IMultCardTcp* CRivaRozImp::CreateMultCard() {
   const std::lock_guard lock(mutex_);
-  const std::shared_ptr<CMultCardTcp> card = runtime_->multiCards().CreateMultiCard();
+  const std::shared_ptr<CMultCardTcp> card = runtime_->multiCardStreams().CreateMultiCardStream();
   card->AddLife();
   return card.get();
 }

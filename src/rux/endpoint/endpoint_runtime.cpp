@@ -27,7 +27,7 @@ EndpointRuntime::EndpointRuntime(CRivaRozImp& endpoint)
       rules_(GetVersionRules(endpoint.version())),
       relayTable_(std::in_place, rules_.version),
       broker_(std::in_place, rules_.version),
-      multiCards_(rules_.version, *this) {}
+      multiCardStreams_(rules_.version, *this) {}
 
 // Returns false if no worker thread could be started.
 bool EndpointRuntime::Open(const std::shared_ptr<UdpSocket>& socket) {
@@ -96,14 +96,14 @@ bool EndpointRuntime::Shutdown() {
     StopThreads();
     shutdownDone_.count_down();
   } else {
-    base::Gate::WaitWithoutDeadlock(other, [this] { shutdownDone_.wait(); });
+    base::Gate::WaitEvenInCallback(other, [this] { shutdownDone_.wait(); });
   }
   return true;
 }
 
 void EndpointRuntime::StopThreads() {
   if (serviceThread_.joinable()) serviceThread_.join();
-  multiCards_.CloseAll();
+  multiCardStreams_.CloseAll();
   for (const auto& worker : workers_) worker->Stop();
   for (const auto& [id, stream] : streams_) {
     if (!stream->DetachAndCheckIfUsed()) ReportFinalRelease(*stream);
@@ -115,7 +115,7 @@ void EndpointRuntime::StopThreads() {
     sockets.swap(sockets_);
   }
   for (const auto& socket : sockets) socket->Stop();
-  for (std::thread& reader : readers_) base::Gate::JoinWithoutDeadlock(reader);
+  for (std::thread& reader : readers_) base::Gate::JoinEvenInCallback(reader);
   relayTable_.reset();
   broker_.reset();
   if (sockets.empty()) return;

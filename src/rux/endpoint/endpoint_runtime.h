@@ -70,7 +70,7 @@ class EndpointRuntime final : public std::enable_shared_from_this<EndpointRuntim
   // Records how much memory the incomplete messages of an accepted stream use. If the streams from
   // one IP address, or all streams together, use too much, closes one of them.
   void UpdateBufferedBytes(CRuxTcp& stream, size_t bytes);
-  MultiCardRegistry& multiCards() { return multiCards_; }
+  MultiCardRegistry& multiCardStreams() { return multiCardStreams_; }
 
  private:
   // Identifies a peer's attempt to connect: the peer's IP address and port, and the numbers that
@@ -137,7 +137,7 @@ class EndpointRuntime final : public std::enable_shared_from_this<EndpointRuntim
   // open.
   std::optional<RelayTable> relayTable_;
   std::optional<Broker> broker_;
-  MultiCardRegistry multiCards_;
+  MultiCardRegistry multiCardStreams_;
 };
 
 }  // namespace rux

@@ -60,7 +60,7 @@ CRuxTcp::CRuxTcp(EndpointRuntime& runtime, const VersionRules& rules, const Stre
       linkIndex_(setup.connectInfo.linkIndex),
       userData_(setup.userData),
       endpoint_(&runtime.endpoint()),
-      multiCard_(setup.multiCard),
+      multiCardStream_(setup.multiCardStream),
       connection_(rules, *this, setup.id, setup.connectionKey, Clock::now()),
       setup_(setup),
       isHalfOpen_(!setup.isInitiator),
@@ -148,7 +148,7 @@ void CRuxTcp::Close() {
 }
 
 // Returns how many queued bytes don't fit into the send window.
-size_t CRuxTcp::CountBytesBeyondWindow(Channel channel) {
+size_t CRuxTcp::CountQueuedBytesBeyondWindow(Channel channel) {
   Options options = options_;
   options.config = CopyConfig(config_);
   size_t freeSpace = options.WindowSize(channel) * options.MaxPayloadSize();
@@ -162,8 +162,9 @@ size_t CRuxTcp::CountBytesBeyondWindow(Channel channel) {
 
 // Returns how many bytes of data count against the size of the send buffer.
 size_t CRuxTcp::CountBytesInSendBuffer() {
-  return bytesInFlight_[kData] + (rules_.uncountedBufferSizes > 0 ? CountBytesBeyondWindow(kData)
-                                                                  : CountQueuedBytes(kData));
+  return bytesInFlight_[kData] + (rules_.uncountedBufferSizes > 0
+                                      ? CountQueuedBytesBeyondWindow(kData)
+                                      : CountQueuedBytes(kData));
 }
 
 bool CRuxTcp::IsSendBufferFull() {
@@ -246,7 +247,7 @@ unsigned long CRuxTcp::GetAppBuffAndRuxWndBuffSize() {
 unsigned long CRuxTcp::GetBuffWindow(int channel) {
   if (channel != kMessages && channel != kData) return 0;
   const std::lock_guard lock(mutex_);
-  return CountBytesBeyondWindow(static_cast<Channel>(channel));
+  return CountQueuedBytesBeyondWindow(static_cast<Channel>(channel));
 }
 
 void CRuxTcp::SetTimeOut(int connect, int tick, int link) {
@@ -297,7 +298,7 @@ void CRuxTcp::WakeWorker() {
   QueueReceivedDatagrams({});
 }
 
-bool CRuxTcp::CanCurrentThreadWait() {
+bool CRuxTcp::CanCurrentThreadWaitForStream() {
   const std::lock_guard lock(mutex_);
   return Worker::CanCurrentThreadWaitFor(worker_.get());
 }
@@ -332,14 +333,15 @@ bool CRuxTcp::DetachAndCheckIfUsed() {
   return lifeCount_ > 0;
 }
 
-void CRuxTcp::SetMultiCard(std::shared_ptr<CMultCardTcp> card) {
+void CRuxTcp::SetMultiCardStream(std::shared_ptr<CMultCardTcp> multiCardStream) {
   const std::lock_guard lock(mutex_);
-  multiCard_.swap(card);  // the previous multi-card stream is released after unlocking mutex_
+  multiCardStream_.swap(
+      multiCardStream);  // the previous multi-card stream is released after unlocking mutex_
 }
 
-std::shared_ptr<CMultCardTcp> CRuxTcp::multiCard() {
+std::shared_ptr<CMultCardTcp> CRuxTcp::multiCardStream() {
   const std::lock_guard lock(mutex_);
-  return multiCard_;
+  return multiCardStream_;
 }
 
 // --- On the worker thread
@@ -355,7 +357,7 @@ void CRuxTcp::HandleReceivedDatagrams(const ReceivedDatagrams& received, Outbox&
     if (packet->type == Packet::kConnect || !socket_) socket_ = received.socket;
     if (packet->type == Packet::kAck) info_.AddToCounter(&IRuxInfo::acksReceived);
     if (connection_.isMultiCard && packet->type == Packet::kData && packet->channel == kData) {
-      const auto members = multiCard();
+      const auto members = multiCardStream();
       // If the application doesn't read fast enough, ignore the packet and send no ack. The peer
       // will then send the packet again later. An ack that reports the packet as missing would make
       // the peer send it again immediately, and reduce its rate.
@@ -425,7 +427,7 @@ void CRuxTcp::PassMessagesToConnection() {
 void CRuxTcp::StartConnecting() {
   const StreamSetup setup = *std::exchange(setup_, std::nullopt);
   if (!setup.isInitiator) return;
-  connection_.isMultiCard = setup.multiCard != nullptr;
+  connection_.isMultiCard = setup.multiCardStream != nullptr;
   connection_.linkType = setup.connectInfo.linkType;
   connection_.linkIndex = setup.connectInfo.linkIndex;
   if (setup.to) {
@@ -448,8 +450,8 @@ void CRuxTcp::EndConnectionAndTransfers() {
   isConnected_ = canStillConnect_ = false;
   file_.OnStreamBroken();
   media_.DiscardFrames();
-  if (const auto members = multiCard()) members->OnMemberClosed(*this);
-  SetMultiCard(nullptr);
+  if (const auto members = multiCardStream()) members->OnMemberClosed(*this);
+  SetMultiCardStream(nullptr);
   connectEnded_.SetEvent();
   hasFreeSpace_.SetEvent();
   lastUse_ = Clock::now();
@@ -469,7 +471,7 @@ void CRuxTcp::CloseOnWorkerThread(Outbox& outbox) {
 void CRuxTcp::RequestDataFromApplication(Time now) {
   lastPeriodicRun_ = now;
   info_.UpDateCurrentSpeed();
-  if (const auto members = multiCard()) {
+  if (const auto members = multiCardStream()) {
     members->OnMemberHasFreeSpace();
   } else {
     CallSink([this](IRuxTcpSink& sink) { sink.OnStreamChancetoFillBuff(this); });
@@ -487,7 +489,7 @@ void CRuxTcp::CopyStateForOtherThreads() {
   partlyWrittenBytes_ =
       static_cast<long>(connection_.sendChannel(kData).deliveredMessages.unreadBytes());
   if (!connection_.isInitiator()) {
-    const auto members = multiCard();
+    const auto members = multiCardStream();
     endpointRuntime_.UpdateBufferedBytes(
         *this, connection_.bufferedBytes() + (members ? members->CountBufferedBytes(*this) : 0));
   }
@@ -500,7 +502,7 @@ void CRuxTcp::CopyStateForOtherThreads() {
 
 void CRuxTcp::SendDatagram(std::string_view datagram, const sockaddr_in& to) {
   if (!socket_) socket_ = endpointRuntime_.FirstSocket();
-  if (socket_) outbox_->Add(socket_, datagram, to);
+  if (socket_) outbox_->AddDatagram(socket_, datagram, to);
 }
 
 template <typename CallMethod>
@@ -548,7 +550,7 @@ void CRuxTcp::OnConnectTimedOut() {
 }
 
 void CRuxTcp::ReportConnectResult(int result) {
-  if (const auto members = multiCard()) members->OnMemberConnected(*this, result == 0);
+  if (const auto members = multiCardStream()) members->OnMemberConnected(*this, result == 0);
   CRivaRozImp& endpoint = endpointRuntime_.endpoint();
   if (!isClosed_) {
     endpoint.InvokeApplicationCallback(0, result, this, reinterpret_cast<unsigned char*>(&endpoint),
@@ -575,7 +577,7 @@ void CRuxTcp::OnDisconnected(bool hasTimedOut) {
         streamId_, peerStreamId_.load(), hasTimedOut);
   }
   file_.OnStreamBroken();
-  if (!multiCard()) CallSink([this](IRuxTcpSink& sink) { sink.OnStreamBroken(this); });
+  if (!multiCardStream()) CallSink([this](IRuxTcpSink& sink) { sink.OnStreamBroken(this); });
   InvokeApplicationCallback(5, hasTimedOut);
 }
 
@@ -589,12 +591,12 @@ void CRuxTcp::OnMessageReceived(Channel channel, std::string_view message) {
   if (channel == kData && connection_.isMultiCard) {
     // Handle the block even if this stream is closing. The peer won't send the block again, because
     // it already knows that the block has arrived.
-    return endpointRuntime_.multiCards().OnMemberMessage(*this, multiCard(), message);
+    return endpointRuntime_.multiCardStreams().OnMemberMessage(*this, multiCardStream(), message);
   }
   if (isClosed_) return;
   if (channel == kMessages) {
     if (IsFileCommand(message)) {
-      file_.OnCommand(message);
+      file_.OnFileCommand(message);
     } else {
       CallSink(
           [&](IRuxTcpSink& sink) { sink.OnStreamMsgRead(this, ToWritableBytes(message), length); });
@@ -620,7 +622,7 @@ void CRuxTcp::OnMessageDelivered(Channel channel, std::string_view message) {
     }
     InvokeApplicationCallback(2, 0, message);
   } else if (connection_.isMultiCard) {
-    if (const auto members = multiCard()) members->OnBlockDelivered(message);
+    if (const auto members = multiCardStream()) members->OnBlockDelivered(message);
   } else if (file_.IsInFileMode()) {
     file_.OnDataDelivered(message.size());
   } else {
@@ -644,7 +646,7 @@ void CRuxTcp::OnDataAcknowledged() {
     freeSpace = static_cast<int>(options_.sendBufferSize) - static_cast<int>(usedSpace);
   }
   CallSink([=, this](IRuxTcpSink& sink) { sink.OnStreamNeedMoreData(this, freeSpace); });
-  if (const auto members = multiCard()) members->OnMemberHasFreeSpace();
+  if (const auto members = multiCardStream()) members->OnMemberHasFreeSpace();
 }
 
 void CRuxTcp::OnKeepAlive() {

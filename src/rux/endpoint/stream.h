@@ -38,7 +38,7 @@ struct StreamSetup {
   std::optional<RelayRoute> relay;
   bool isInitiator = false;
   RuxConnectInfo connectInfo{};
-  std::shared_ptr<CMultCardTcp> multiCard;
+  std::shared_ptr<CMultCardTcp> multiCardStream;
   long long userData = 0;
 };
 
@@ -108,7 +108,7 @@ class CRuxTcp final : public IRuxTcp,
   void WaitForConnectResult(base::milliseconds timeout) { connectEnded_.Wait(timeout.count()); }
   // Returns whether the calling thread may wait for this stream. A worker can't wait for its own
   // streams.
-  bool CanCurrentThreadWait();
+  bool CanCurrentThreadWaitForStream();
   // Wakes the threads that wait for free space in the send buffer. Called when the endpoint begins
   // to close. The endpoint then waits until all event callbacks have returned, and a thread that
   // waits for free space can be inside such a callback.
@@ -131,7 +131,7 @@ class CRuxTcp final : public IRuxTcp,
 
   // Makes this stream a member of a multi-card stream, which from then on receives the data of this
   // stream. Null ends the membership.
-  void SetMultiCard(std::shared_ptr<CMultCardTcp> card);
+  void SetMultiCardStream(std::shared_ptr<CMultCardTcp> multiCardStream);
 
   // --- Called by the worker
 
@@ -195,7 +195,7 @@ class CRuxTcp final : public IRuxTcp,
   size_t CountQueuedBytes(Channel channel) const {
     return newMessages_[channel].bytes + queuedBytes_[channel];
   }
-  size_t CountBytesBeyondWindow(Channel channel);
+  size_t CountQueuedBytesBeyondWindow(Channel channel);
   size_t CountBytesInSendBuffer();
   bool IsSendBufferFull();
 
@@ -208,7 +208,7 @@ class CRuxTcp final : public IRuxTcp,
   void EndConnectionAndTransfers();
   void RequestDataFromApplication(Time now);
   void CopyStateForOtherThreads();
-  std::shared_ptr<CMultCardTcp> multiCard();
+  std::shared_ptr<CMultCardTcp> multiCardStream();
 
   EndpointRuntime& endpointRuntime_;  // used only on the endpoint's threads
   const std::shared_ptr<const SharedSink> sink_;
@@ -230,7 +230,7 @@ class CRuxTcp final : public IRuxTcp,
   std::atomic<uint16_t> peerStreamId_ = 0, linkType_ = 0, linkIndex_ = 0;
   std::atomic<long long> userData_ = 0;
   std::atomic<long> partlyReadBytes_ = 0, partlyWrittenBytes_ = 0;
-  Event connectEnded_, hasFreeSpace_{[this] { return CanCurrentThreadWait(); }};
+  Event connectEnded_, hasFreeSpace_{[this] { return CanCurrentThreadWaitForStream(); }};
 
   std::mutex mutex_;
   // Guarded by mutex_:
@@ -242,7 +242,7 @@ class CRuxTcp final : public IRuxTcp,
   Options options_;
   int lifeCount_ = 0;
   std::shared_ptr<CRuxTcp> self_;  // keeps the stream alive while an application uses it
-  std::shared_ptr<CMultCardTcp> multiCard_;
+  std::shared_ptr<CMultCardTcp> multiCardStream_;
 
   // Used only by the worker thread:
   Connection connection_;

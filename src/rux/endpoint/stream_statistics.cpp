@@ -89,8 +89,9 @@ void CRuxInfo::UpdateFrom(const Connection& connection) {
   StoreField(sendBase, sending.windowStart());
   StoreField(sendEnd,
              static_cast<uint16_t>(sending.windowStart() + connection.options.WindowSize(kData)));
-  StoreField(readBase, receiving.nextIndex());
-  StoreField(readEnd, static_cast<uint16_t>(receiving.nextIndex() + ReceiveChannel::kWindowSize));
+  StoreField(readBase, receiving.nextExpectedIndex());
+  StoreField(readEnd,
+             static_cast<uint16_t>(receiving.nextExpectedIndex() + ReceiveChannel::kWindowSize));
   StoreField(nextIndex, static_cast<uint16_t>(sending.windowStart() + sending.packetsInWindow()));
   StoreField(rtt, traffic.roundTrip.latest.count());
   StoreField(minRtt, traffic.roundTrip.shortest.count());

@@ -148,8 +148,8 @@ void UdpSocket::Stop() {
   eventfd_write(stopEvent_.fd(), 1);
 }
 
-void Outbox::Add(const std::shared_ptr<UdpSocket>& socket, std::string_view datagram,
-                 const sockaddr_in& to) {
+void Outbox::AddDatagram(const std::shared_ptr<UdpSocket>& socket, std::string_view datagram,
+                         const sockaddr_in& to) {
   constexpr size_t kMaxDatagrams = 60;
   constexpr size_t kMaxBytes = 65'000;
   const bool fits = datagramCount_ > 0 && datagramCount_ < kMaxDatagrams && socket == socket_ &&

@@ -23,7 +23,7 @@ class UdpSocket {
   ~UdpSocket();
   // Leaves the socket open when this object is destroyed. Has an effect only if the socket belongs
   // to the application.
-  void KeepOpenAfterUse() { staysOpen_ = isAdopted_; }
+  void KeepOpenWhenDestroyed() { staysOpen_ = isAdopted_; }
 
   int fd() const { return socket_.fd(); }
   // Returns the socket's address. If the socket uses all of the machine's addresses, the result
@@ -60,8 +60,8 @@ class Outbox {
  public:
   ~Outbox() { Flush(); }
 
-  void Add(const std::shared_ptr<UdpSocket>& socket, std::string_view datagram,
-           const sockaddr_in& to);
+  void AddDatagram(const std::shared_ptr<UdpSocket>& socket, std::string_view datagram,
+                   const sockaddr_in& to);
   void Flush();
 
  private:

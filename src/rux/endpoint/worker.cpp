@@ -29,7 +29,7 @@ void Worker::Stop() {
     mustStop_ = true;
   }
   hasJobs_.notify_one();
-  if (thread_.joinable()) base::Gate::JoinWithoutDeadlock(thread_);
+  if (thread_.joinable()) base::Gate::JoinEvenInCallback(thread_);
 }
 
 void Worker::QueueStream(std::shared_ptr<CRuxTcp> stream, ReceivedDatagrams received) {
@@ -68,7 +68,7 @@ void Worker::RunUntilStopped() {
       queuedBytes_ = 0;
       lock.unlock();
       RunJobs(jobs);
-      RunDueStreams();
+      RunStreamsWithDueTasks();
     });
     outbox_.Flush();
     lock.lock();
@@ -89,20 +89,20 @@ void Worker::RunJobs(std::vector<Job>& jobs) {
   std::ranges::sort(jobs, {}, &Job::stream);
   const auto doubles = std::ranges::unique(jobs, {}, &Job::stream);
   jobs.erase(doubles.begin(), doubles.end());
-  for (const Job& job : jobs) RunStream(job.stream);
+  for (const Job& job : jobs) RunStreamTasks(job.stream);
   jobs.clear();
 }
 
-void Worker::RunStream(const std::shared_ptr<CRuxTcp>& stream) {
+void Worker::RunStreamTasks(const std::shared_ptr<CRuxTcp>& stream) {
   schedule_.erase({stream->nextTaskTime, stream});
   stream->nextTaskTime = stream->RunDueTasks(outbox_);
   if (stream->nextTaskTime != Time::max()) schedule_.insert({stream->nextTaskTime, stream});
 }
 
-void Worker::RunDueStreams() {
+void Worker::RunStreamsWithDueTasks() {
   const Time now = base::Clock::now();
   while (!schedule_.empty() && schedule_.begin()->first <= now) {
-    RunStream(std::shared_ptr(schedule_.begin()->second));
+    RunStreamTasks(std::shared_ptr(schedule_.begin()->second));
   }
 }
 

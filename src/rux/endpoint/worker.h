@@ -66,8 +66,8 @@ class Worker {
 
   void RunUntilStopped();
   void RunJobs(std::vector<Job>& jobs);
-  void RunStream(const std::shared_ptr<CRuxTcp>& stream);
-  void RunDueStreams();
+  void RunStreamTasks(const std::shared_ptr<CRuxTcp>& stream);
+  void RunStreamsWithDueTasks();
 
   static inline thread_local std::optional<const Worker*> currentWorker_;
 

@@ -91,7 +91,7 @@ const char* FileReceiver::GetFilePath() {
 
 // --- Called by the stream
 
-void FileReceiver::PrepareForOffer() {
+void FileReceiver::PrepareForFileOffer() {
   const std::lock_guard lock(mutex_);
   incoming_ = {};
   incoming_.isStopped = false;
@@ -122,9 +122,9 @@ void FileReceiver::OnOffer(FileOffer offer) {
       return refuse();
     }
     const bool isResumable =
-        mayReuseExisting && FindResumePosition(targetPath + GetTemporarySuffix(), offer);
+        mayReuseExisting && FindResumePosition(targetPath + GetTemporaryFileSuffix(), offer);
     answer = askApplication(isResumable);
-    if (!isResumable) std::remove((targetPath + GetTemporarySuffix()).c_str());
+    if (!isResumable) std::remove((targetPath + GetTemporaryFileSuffix()).c_str());
     targetPath = GetTargetPath(offer);  // the application may have changed the path in a callback
   }
   if ((answer != 1 && answer != 2) || targetPath.empty()) return refuse();
@@ -147,7 +147,7 @@ std::string FileReceiver::GetTargetPath(const FileOffer& offer) {
   return std::filesystem::path(saveFolder_.empty() ? "." : saveFolder_) / name;
 }
 
-std::string FileReceiver::GetTemporarySuffix() const {
+std::string FileReceiver::GetTemporaryFileSuffix() const {
   return GetGlobalSettings(version_).tempFileSuffix;
 }
 
@@ -203,7 +203,7 @@ void FileReceiver::StartReceiving(const std::string& targetPath, const FileOffer
                                   bool mustResume) {
   std::error_code ignored;  // if this fails, opening the file below fails, too
   std::filesystem::create_directories(std::filesystem::path(targetPath).parent_path(), ignored);
-  const std::string temporaryPath = targetPath + GetTemporarySuffix();
+  const std::string temporaryPath = targetPath + GetTemporaryFileSuffix();
   const std::optional<int64_t> resumePosition =
       mustResume ? FindResumePosition(temporaryPath, offer) : 0;
 
@@ -305,8 +305,9 @@ bool FileReceiver::WriteBlock(size_t size) {
          file.file.Truncate(position + static_cast<int64_t>(block.size()));
 }
 
-std::string FileReceiver::MakeTrailer(int64_t length, int64_t position) const {
-  std::string trailer = GetTrailerMark() + EncodePosition(length) + EncodePosition(position);
+std::string FileReceiver::MakeTrailer(int64_t fileLength, int64_t reachedPosition) const {
+  std::string trailer =
+      GetTrailerMark() + EncodePosition(fileLength) + EncodePosition(reachedPosition);
   trailer += Md5Hex(trailer);
   return trailer += '\0';
 }

@@ -49,7 +49,7 @@ class FileReceiver {
   bool HasBegunReceivingFiles() const { return hasBegun_; }
   // Must be called before the application is notified of an offer. From then on, CancelFile refuses
   // the offer.
-  void PrepareForOffer();
+  void PrepareForFileOffer();
   void OnOffer(FileOffer offer);
   void OnSenderCancelled();
   void OnFileData(std::string_view data);
@@ -73,9 +73,9 @@ class FileReceiver {
 
   bool AcceptsFiles();
   std::string GetTargetPath(const FileOffer& offer);
-  std::string GetTemporarySuffix() const;
+  std::string GetTemporaryFileSuffix() const;
   std::string GetTrailerMark() const;
-  std::string MakeTrailer(int64_t length, int64_t position) const;
+  std::string MakeTrailer(int64_t fileLength, int64_t reachedPosition) const;
   std::optional<int64_t> FindResumePosition(const std::string& path, const FileOffer& offer);
   void AcceptExistingFile(const std::string& targetPath, const FileOffer& offer);
   void StartReceiving(const std::string& targetPath, const FileOffer& offer, bool mustResume);

@@ -9,13 +9,13 @@ CFileBase::CFileBase(StreamOutput& stream, Version version, std::function<void()
       sender_(stream, version, events_),
       receiver_(stream, version, events_) {}
 
-void CFileBase::OnCommand(std::string_view message) {
+void CFileBase::OnFileCommand(std::string_view message) {
   const auto command = ReadFileCommand(message);
   if (!command) return;
   switch (command->type) {
     case FileCommand::kOffer:
       if (const auto offer = ReadFileOffer(command->payload)) {
-        receiver_.PrepareForOffer();
+        receiver_.PrepareForFileOffer();
         if (!IsInFileMode()) onFirstOffer_();
         receiver_.OnOffer(*offer);
       }

@@ -59,7 +59,7 @@ class CFileBase {
   // Returns whether the peer has offered a file. From then on, received data is the content of
   // files and must not be passed to the application.
   bool IsReceivingFiles() const { return receiver_.HasBegunReceivingFiles(); }
-  void OnCommand(std::string_view message);
+  void OnFileCommand(std::string_view message);
   void OnFileData(std::string_view data) { receiver_.OnFileData(data); }
   void OnDataDelivered(size_t size) { sender_.OnDataDelivered(size); }
   void OnStreamHasFreeSpace() { sender_.OnStreamHasFreeSpace(); }

@@ -114,7 +114,7 @@ void CMultCardTcp::DetachFromEndpoint() {
     if (std::exchange(runtime_, nullptr)) {
       endpoints.swap(ownEndpoints_);
       registry_.AnnounceEndpointDestruction(endpoints.size());
-      registry_.Remove(id_, peerId_);
+      registry_.RemoveMultiCardStream(id_, peerId_);
     }
   }
   hasFreeSpace_.SetEvent();
@@ -184,12 +184,13 @@ uint16_t CMultCardTcp::DecodeBlockNumber(std::string_view message) const {
 
 // Returns whether the calling thread may wait for free space. This is possible only if it may wait
 // for every member.
-bool CMultCardTcp::MayCurrentThreadWait() {
+bool CMultCardTcp::CanCurrentThreadWaitForMembers() {
   if (!Worker::CanCurrentThreadWaitFor(nullptr))
     return false;  // this thread mustn't wait for any stream
   const std::lock_guard lock(mutex_);
-  return std::ranges::all_of(
-      members_, [](const Member& member) { return member.stream->CanCurrentThreadWait(); });
+  return std::ranges::all_of(members_, [](const Member& member) {
+    return member.stream->CanCurrentThreadWaitForStream();
+  });
 }
 
 // --- Members
@@ -383,9 +384,9 @@ void CMultCardTcp::OnBlockReceived(const CRuxTcp& stream, std::string_view messa
   isDelivering_ = isReceiveBufferFull_ = false;
 }
 
-size_t CMultCardTcp::CountBufferedBytes(const CRuxTcp& stream) {
+size_t CMultCardTcp::CountBufferedBytes(const CRuxTcp& member) {
   const std::lock_guard lock(mutex_);
-  return !members_.empty() && members_.front().stream.get() == &stream ? receivedBytes_ : 0;
+  return !members_.empty() && members_.front().stream.get() == &member ? receivedBytes_ : 0;
 }
 
 void CMultCardTcp::OnMemberClosed(CRuxTcp& stream) {
@@ -426,7 +427,7 @@ void CMultCardTcp::CallSink(const CallMethod& callMethod) {
 
 // --- The registry
 
-std::shared_ptr<CMultCardTcp> MultiCardRegistry::CreateMultiCard(uint16_t peerId) {
+std::shared_ptr<CMultCardTcp> MultiCardRegistry::CreateMultiCardStream(uint16_t peerId) {
   const std::lock_guard lock(mutex_);
   // Remove the multi-card streams that neither a member nor an application uses any more.
   std::erase_if(streams_, [](const auto& entry) { return entry.second.use_count() == 1; });
@@ -437,13 +438,13 @@ std::shared_ptr<CMultCardTcp> MultiCardRegistry::CreateMultiCard(uint16_t peerId
   return streams_[lastId_] = std::make_shared<CMultCardTcp>(*this, runtime_, lastId_, peerId);
 }
 
-std::shared_ptr<CMultCardTcp> MultiCardRegistry::Find(uint16_t id) {
+std::shared_ptr<CMultCardTcp> MultiCardRegistry::FindMultiCardStream(uint16_t id) {
   const std::lock_guard lock(mutex_);
   const auto found = streams_.find(id);
   return found == streams_.end() ? nullptr : found->second;
 }
 
-void MultiCardRegistry::Remove(uint16_t id, uint16_t peerIdForLog) {
+void MultiCardRegistry::RemoveMultiCardStream(uint16_t id, uint16_t peerIdForLog) {
   std::shared_ptr<CMultCardTcp> last;
   const std::lock_guard lock(mutex_);
   const auto found = streams_.find(id);
@@ -453,41 +454,43 @@ void MultiCardRegistry::Remove(uint16_t id, uint16_t peerIdForLog) {
   Log(version_, "remove mtcp %d-%d\n", id, peerIdForLog);
 }
 
-void MultiCardRegistry::OnMemberMessage(CRuxTcp& member, std::shared_ptr<CMultCardTcp> multiCard,
+void MultiCardRegistry::OnMemberMessage(CRuxTcp& member,
+                                        std::shared_ptr<CMultCardTcp> multiCardStream,
                                         std::string_view message) {
   if (message.size() < kBlockHeaderSize) return;
   const int type = message[2];
   if (type == kBlock || type == kAnswer) {
-    if (multiCard) multiCard->OnMemberMessage(member, message);
+    if (multiCardStream) multiCardStream->OnMemberMessage(member, message);
     return;
   }
   if (message.size() < kControlMessageSize) return;
   const uint16_t clientId = ReadWord(message, 3);
-  if (type == kAnnouncement && !multiCard) {
-    multiCard = CreateMultiCard(clientId);
-    Log(version_, "===========new multcardtcp %d\n", multiCard->GetMultCardID());
-    member.SetMultiCard(multiCard);
-    SendToMember(member, MakeControlMessage(0, kAnswer, clientId, multiCard->GetMultCardID()));
-  } else if (type == kFirstMember && multiCard &&
-             multiCard->GetMultCardID() == ReadWord(message, 5)) {
-    multiCard->AddMember(member);
-  } else if (type == kJoinExisting && multiCard &&
-             multiCard->GetMultCardID() == ReadWord(message, 5)) {
+  if (type == kAnnouncement && !multiCardStream) {
+    multiCardStream = CreateMultiCardStream(clientId);
+    Log(version_, "===========new multcardtcp %d\n", multiCardStream->GetMultCardID());
+    member.SetMultiCardStream(multiCardStream);
+    SendToMember(member,
+                 MakeControlMessage(0, kAnswer, clientId, multiCardStream->GetMultCardID()));
+  } else if (type == kFirstMember && multiCardStream &&
+             multiCardStream->GetMultCardID() == ReadWord(message, 5)) {
+    multiCardStream->AddMember(member);
+  } else if (type == kJoinExisting && multiCardStream &&
+             multiCardStream->GetMultCardID() == ReadWord(message, 5)) {
     // Only the client that has created the multi-card stream may add members to it.
-    const auto existing = Find(ReadWord(message, 0));
+    const auto existing = FindMultiCardStream(ReadWord(message, 0));
     if (!existing || !existing->HasPeerId(clientId)) {
       return Log(version_, "can not found %d tcp\n", ReadWord(message, 0));
     }
-    Log(version_, "remove tcp %d\n", multiCard->GetMultCardID());
-    Remove(multiCard->GetMultCardID(), multiCard->GetMultCardDesID());
-    member.SetMultiCard(existing);
+    Log(version_, "remove tcp %d\n", multiCardStream->GetMultCardID());
+    RemoveMultiCardStream(multiCardStream->GetMultCardID(), multiCardStream->GetMultCardDesID());
+    member.SetMultiCardStream(existing);
     existing->AddMember(member);
   }
 }
 
-void MultiCardRegistry::AnnounceEndpointDestruction(size_t count) {
+void MultiCardRegistry::AnnounceEndpointDestruction(size_t endpointCount) {
   const std::lock_guard lock(mutex_);
-  endingEndpoints_ += count;
+  endingEndpoints_ += endpointCount;
 }
 
 void MultiCardRegistry::DestroyEndpoint(IRivaRoz* endpoint) {

@@ -78,7 +78,7 @@ class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_t
   bool IsReceiveBufferFull() const { return isReceiveBufferFull_; }
   // Returns how many received bytes wait for a missing block. The endpoint adds up the results of
   // all members, so the result is 0 for all members except the first.
-  size_t CountBufferedBytes(const CRuxTcp& stream);
+  size_t CountBufferedBytes(const CRuxTcp& member);
 
   // --- Called by the endpoint that has created the multi-card stream
 
@@ -104,7 +104,7 @@ class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_t
   uint16_t DecodeBlockNumber(std::string_view message) const;
   void OnServerAnswer(CRuxTcp& stream, std::string_view message);
   void OnBlockReceived(const CRuxTcp& stream, std::string_view message);
-  bool MayCurrentThreadWait();
+  bool CanCurrentThreadWaitForMembers();
   template <typename CallMethod>
   void CallSink(const CallMethod& callMethod);
   // These functions must be called with mutex_ locked:
@@ -119,7 +119,7 @@ class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_t
   MultiCardRegistry& registry_;
   const VersionRules& rules_;
   const uint16_t id_;
-  Event hasFreeSpace_{[this] { return MayCurrentThreadWait(); }};
+  Event hasFreeSpace_{[this] { return CanCurrentThreadWaitForMembers(); }};
   std::atomic<bool> isReceiveBufferFull_ = false;
 
   std::mutex mutex_;
@@ -159,17 +159,17 @@ class MultiCardRegistry {
 
   // Creates a multi-card stream. "peerId" is the id that the client has announced, or 0 if this
   // side is the client.
-  std::shared_ptr<CMultCardTcp> CreateMultiCard(uint16_t peerId = 0);
-  void Remove(uint16_t id, uint16_t peerIdForLog);
+  std::shared_ptr<CMultCardTcp> CreateMultiCardStream(uint16_t peerId = 0);
+  void RemoveMultiCardStream(uint16_t id, uint16_t peerIdForLog);
   // Handles a message that a member has received. The second argument is the multi-card stream that
   // the member belongs to, or null if the member hasn't been assigned to one yet.
-  void OnMemberMessage(CRuxTcp& member, std::shared_ptr<CMultCardTcp> multiCard,
+  void OnMemberMessage(CRuxTcp& member, std::shared_ptr<CMultCardTcp> multiCardStream,
                        std::string_view message);
   void CloseAll();
 
   // Announces that DestroyEndpoint will be called for this many endpoints of members. CloseAll
   // waits until these endpoints have been destroyed.
-  void AnnounceEndpointDestruction(size_t count);
+  void AnnounceEndpointDestruction(size_t endpointCount);
   // Destroys an endpoint. If this is called inside an event callback, the endpoint is destroyed in
   // the background.
   void DestroyEndpoint(IRivaRoz* endpoint);
@@ -177,7 +177,7 @@ class MultiCardRegistry {
   Version version() const { return version_; }
 
  private:
-  std::shared_ptr<CMultCardTcp> Find(uint16_t id);
+  std::shared_ptr<CMultCardTcp> FindMultiCardStream(uint16_t id);
 
   const Version version_;
   EndpointRuntime& runtime_;

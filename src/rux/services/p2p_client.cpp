@@ -109,7 +109,7 @@ void CRuxP2pClient::OnMessage(const P2pMessage& message, const sockaddr_in& from
   constexpr size_t kMaxWaitingMessages = 1000;
   // If the same message is already queued, the new one is ignored, because the broker can repeat
   // its answers faster than this client can try all addresses.
-  const auto isDuplicate = [&](const Received& other) {
+  const auto isDuplicate = [&](const ReceivedMessage& other) {
     return other.message.command == message.command && other.message.key == message.key &&
            other.message.step == message.step && IsSameAddress(other.from, from) &&
            IsSameAddress(other.message.publicAddress, message.publicAddress);
@@ -125,11 +125,11 @@ void CRuxP2pClient::OnMessage(const P2pMessage& message, const sockaddr_in& from
 
 void CRuxP2pClient::ContinueAttempts(Time now) {
   std::vector<Attempt> endedAttempts;
-  std::vector<Outgoing> outgoing;
+  std::vector<OutgoingDatagram> outgoing;
   {
     const std::lock_guard lock(mutex_);
     if (!isStarted_) return;
-    for (const Received& received : std::exchange(received_, {})) HandleMessage(received);
+    for (const ReceivedMessage& received : std::exchange(received_, {})) HandleMessage(received);
     if (now - lastRound_ >= rules_.punching.interval) {
       lastRound_ = now;
       for (auto at = attempts_.begin(); at != attempts_.end();) {
@@ -206,7 +206,7 @@ void CRuxP2pClient::FailIfTimedOut(Attempt& attempt) {
   }
 }
 
-void CRuxP2pClient::HandleMessage(const Received& received) {
+void CRuxP2pClient::HandleMessage(const ReceivedMessage& received) {
   const auto found = attempts_.find(received.message.key);
   if (found == attempts_.end()) return;
   auto& [key, attempt] = *found;
@@ -237,7 +237,7 @@ void CRuxP2pClient::HandleMessage(const Received& received) {
 }
 
 void CRuxP2pClient::OnPeerAddress(const std::string& key, Attempt& attempt,
-                                  const Received& received) {
+                                  const ReceivedMessage& received) {
   if (attempt.roundsSinceAnswer < 0) {
     attempt.roundsSinceAnswer = 0;
     attempt.state = State::kPunching;
@@ -253,24 +253,25 @@ void CRuxP2pClient::OnPeerAddress(const std::string& key, Attempt& attempt,
 
 // Sends punch messages to all addresses at which the peer may be reachable. This client's router
 // then accepts datagrams from these addresses.
-void CRuxP2pClient::SendPunchMessages(const std::string& key, const P2pMessage& answer) {
+void CRuxP2pClient::SendPunchMessages(const std::string& key, const P2pMessage& brokerAnswer) {
   const std::string peerKey = GetPeerKey(key);
   const std::string punch =
       EncodeP2pMessage({.command = P2pMessage::kPunch, .key = peerKey, .step = 1}, rules_.version);
   // The public address is missing if the peer hasn't sent a request to this port of the broker yet.
-  if (answer.publicAddress.sin_port == 0) return QueueDatagram(punch, answer.localAddress);
-  QueueDatagram(punch, answer.publicAddress);
-  if (!answer.isSameNetwork) SendToGuessedPorts(punch, answer.publicAddress);
-  QueueDatagram(punch, answer.localAddress);
-  sockaddr_in forwarded = answer.publicAddress;
-  forwarded.sin_port = answer.localAddress.sin_port;
+  if (brokerAnswer.publicAddress.sin_port == 0)
+    return QueueDatagram(punch, brokerAnswer.localAddress);
+  QueueDatagram(punch, brokerAnswer.publicAddress);
+  if (!brokerAnswer.isSameNetwork) SendToGuessedPorts(punch, brokerAnswer.publicAddress);
+  QueueDatagram(punch, brokerAnswer.localAddress);
+  sockaddr_in forwarded = brokerAnswer.publicAddress;
+  forwarded.sin_port = brokerAnswer.localAddress.sin_port;
   QueueDatagram(punch, forwarded);
-  const std::string address = FormatAddress(answer.publicAddress, rules_.version);
+  const std::string address = FormatAddress(brokerAnswer.publicAddress, rules_.version);
   if (rules_.version == Version::kOne) {
     Log(rules_.version, "%s Try p2p to %s-W:%s\r\n", key.c_str(), peerKey.c_str(), address.c_str());
   } else {
     Log(rules_.version, "%s Try p2p to %s-W:%s - %d\r\n", key.c_str(), peerKey.c_str(),
-        address.c_str(), answer.isSameNetwork);
+        address.c_str(), brokerAnswer.isSameNetwork);
   }
 }
 

@@ -55,12 +55,12 @@ class CRuxP2pClient final : public IRuxP2pClient {
     sockaddr_in peerAddress{};
     std::optional<P2pMessage> answerFromSecondPort;
   };
-  struct Outgoing {
+  struct OutgoingDatagram {
     std::string datagram;
     sockaddr_in destination;
     base::milliseconds pauseAfter;
   };
-  struct Received {
+  struct ReceivedMessage {
     P2pMessage message;
     sockaddr_in from;
   };
@@ -68,9 +68,9 @@ class CRuxP2pClient final : public IRuxP2pClient {
   // These functions must be called with mutex_ locked:
   void QueueDatagram(std::string datagram, const sockaddr_in& destination,
                      base::milliseconds pauseAfter = {});
-  void HandleMessage(const Received& received);
-  void OnPeerAddress(const std::string& key, Attempt& attempt, const Received& received);
-  void SendPunchMessages(const std::string& key, const P2pMessage& answer);
+  void HandleMessage(const ReceivedMessage& received);
+  void OnPeerAddress(const std::string& key, Attempt& attempt, const ReceivedMessage& received);
+  void SendPunchMessages(const std::string& key, const P2pMessage& brokerAnswer);
   void SendToGuessedPorts(const std::string& datagram, const sockaddr_in& address);
   void SendConfirmation(const std::string& key, const sockaddr_in& destination, int step);
   void SendRequestToBroker(const std::string& key);
@@ -92,8 +92,8 @@ class CRuxP2pClient final : public IRuxP2pClient {
   // The broker receives requests on two ports. The second port number is the first plus 1.
   sockaddr_in brokerAddresses_[2]{};
   std::map<std::string, Attempt> attempts_;
-  std::deque<Received> received_;
-  std::vector<Outgoing> outgoing_;  // sent after mutex_ has been unlocked
+  std::deque<ReceivedMessage> received_;
+  std::vector<OutgoingDatagram> outgoing_;  // sent after mutex_ has been unlocked
   Time lastRound_;
 };
 

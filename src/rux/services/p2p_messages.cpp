@@ -93,7 +93,7 @@ std::string GetPeerKey(const std::string& key) {
 std::string FormatAddress(const sockaddr_in& address, Version version) {
   const uint16_t port = ntohs(address.sin_port);
   const int number = version == Version::kOne ? static_cast<int16_t>(port) : port;
-  return base::AddressText(address) + '-' + std::to_string(number);
+  return base::FormatIpAddress(address) + '-' + std::to_string(number);
 }
 
 }  // namespace rux

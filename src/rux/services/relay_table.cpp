@@ -34,10 +34,10 @@ void RelayTable::RegisterClient(uint32_t key, const std::shared_ptr<UdpSocket>& 
   } else {
     pair.second = client;
   }
-  UpdateActivity(pair, previousList, now);
+  UpdateLastActivity(pair, previousList, now);
 }
 
-void RelayTable::UpdateActivity(Pair& pair, KeyList& currentKeyList, Time now) {
+void RelayTable::UpdateLastActivity(Pair& pair, KeyList& currentKeyList, Time now) {
   KeyList& keys = GetKeyList(pair);
   keys.splice(keys.end(), currentKeyList, pair.keyPosition);
   pair.lastActivity = now;
@@ -56,7 +56,7 @@ void RelayTable::ForwardDatagram(uint32_t key, std::string_view datagram, const 
   Pair& pair = found->second;
   const bool isFromFirst = pair.first.HasAddress(from);
   if (!isFromFirst && !(pair.second && pair.second->HasAddress(from))) return;
-  UpdateActivity(pair, GetKeyList(pair), now);
+  UpdateLastActivity(pair, GetKeyList(pair), now);
   if (!pair.second) return;  // the second client hasn't registered yet
   std::string forwarded(datagram);
   MarkForwarded(forwarded, rules_.version);

@@ -47,7 +47,7 @@ class RelayTable {
 
   // These functions must be called with mutex_ locked:
   KeyList& GetKeyList(const Pair& pair) { return pair.second ? completeKeys_ : incompleteKeys_; }
-  void UpdateActivity(Pair& pair, KeyList& currentKeyList, Time now);
+  void UpdateLastActivity(Pair& pair, KeyList& currentKeyList, Time now);
   void RemoveOldestPair(KeyList& keys);
 
   const VersionRules& rules_;

@@ -334,7 +334,7 @@ int avRecvAudioData(int av, void* buffer, int size, void* info, int info_size, u
 }
 
 int avCheckAudioBuf(int av) {
-  return RunWithAvClient(av, [](AvClient& client) { return client.CountSoundFrames(); });
+  return RunWithAvClient(av, [](AvClient& client) { return client.CountUnreadSoundFrames(); });
 }
 
 void avSetAudioSlotSize(int av, int count) {

@@ -58,7 +58,7 @@ int AvTable::OpenChannel(int sid, uint8_t channel, const PrepareEntry& prepare) 
   entry = std::make_shared<AvEntry>(sid, channel, link);
   session->SetReceiveCallback(channel, nullptr);
   prepare(entry);
-  entry->avChannel().Open();
+  entry->avChannel().StartReceiving();
   const int index = entries_.Add(entry);
   entry->index = index;
   if (entry->server) hasOpenedAvServer_ = true;
@@ -98,7 +98,7 @@ void AvTable::OnSessionClosed(int sid, uint8_t channel, int reason) {
   const auto entry = table ? table->FindEntry(sid, channel) : nullptr;
   if (!entry) return;
   entry->endError = reason == kLibraryShutsDown ? AV_ER_UIDL_SHUT_DOWN : AV_ER_SESSION_GONE;
-  entry->avChannel().WakeWaitingCalls();
+  entry->avChannel().WakeWaitingThreads();
   entry->ReportChannelEnd(AV_ER_SESSION_GONE);
 }
 
@@ -139,9 +139,9 @@ int OpenAvServer(int sid, uint8_t channel, AvServer::Options options, const Prep
 }
 
 AvServer::Options MakeServerOptions(AV_PasswordCb checkPassword, uint32_t serviceType,
-                                    bool canResend) {
+                                    bool canResendVideo) {
   AvServer::Options options{
-      .checkPassword = {}, .serviceType = serviceType, .canResend = canResend};
+      .checkPassword = {}, .serviceType = serviceType, .canResend = canResendVideo};
   if (checkPassword) {
     options.checkPassword = [checkPassword](const std::string& account,
                                             const std::string& password) {

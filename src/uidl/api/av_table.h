@@ -94,7 +94,7 @@ int OpenAvServer(int sid, uint8_t channel, AvServer::Options options,
 // Makes options for OpenAvServer. checkPassword decides whether a client may log in. If it is null,
 // every client may.
 AvServer::Options MakeServerOptions(AV_PasswordCb checkPassword, uint32_t serviceType,
-                                    bool canResend);
+                                    bool canResendVideo);
 
 // Returns 0 if the AV index is within the table's range, whether it is in use or not. Otherwise
 // returns an error code.

@@ -172,7 +172,7 @@ int DIDIZ2_SendIOCtrlWithCallBack(int canal, uint32_t type, const void* data, in
     if (done) {
       onDone = [done, canal, type, user = entry.user.load()] { done(0, canal, type, user); };
     }
-    return thread.SendIOCtrl(type, base::AsBytes(data, length), std::move(onDone));
+    return thread.QueueIOCtrl(type, base::AsBytes(data, length), std::move(onDone));
   });
 }
 

@@ -144,12 +144,12 @@ void OnConnectState(int state, int error, void* number) {
 // Sends a message that starts or stops the video or the sound of a camera.
 int SendCameraRequest(CanalClient& client, CameraIOCtrl type, int camera) {
   const uint32_t request[] = {static_cast<uint32_t>(camera), 0};
-  return client.SendIOCtrl(type, base::AsBytes(request, sizeof request));
+  return client.QueueIOCtrl(type, base::AsBytes(request, sizeof request));
 }
 
 int StartCameraStream(CanalClient& client, CameraIOCtrl type, int camera) {
   constexpr uint16_t kNoPause = 0;
-  const int error = client.SendIOCtrl(kSendDelay, base::AsBytes(&kNoPause, sizeof kNoPause));
+  const int error = client.QueueIOCtrl(kSendDelay, base::AsBytes(&kNoPause, sizeof kNoPause));
   return error != 0 ? error : SendCameraRequest(client, type, camera);
 }
 

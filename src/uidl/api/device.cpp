@@ -217,7 +217,7 @@ void UIDL_Listen_Exit() {
   const auto module = GetModule();
   if (!module) return;
   module->mustStopListening = true;
-  if (const auto device = module->GetDevice()) device->acceptor().WakeWaitingThread();
+  if (const auto device = module->GetDevice()) device->acceptor().WakeAcceptSession();
 }
 
 int UIDL_Accept(int* sid) {

@@ -34,7 +34,7 @@ int StartModule(Endpoint::Options options) {
   if (endpoint && endpoint->options() != options) endpoint = Endpoint::Start(options);
   if (!endpoint) return UIDL_ER_NO_SOCKET;
   if (const int port = Preferences::Get().searchPort; port >= 0) endpoint->SetSearchPort(port);
-  endpoint->SetAdditionalMasterServers(Preferences::Get().customMasters());
+  endpoint->SetAdditionalMasterServers(Preferences::Get().customMasterServers());
   const auto gone = std::make_shared<std::promise<void>>();
   const std::lock_guard lock(process().mutex);
   process().moduleIsGone = gone->get_future();
@@ -90,7 +90,7 @@ ConnectOptions Preferences::connectOptions() const {
           .requiresAdvanceMode = requiresAdvanceMode};
 }
 
-void Preferences::ResetOnShutdown() {
+void Preferences::ResetTemporarySettings() {
   lanTimeoutMs = -1;
   p2pTimeoutMs = -1;
   networkCheckTimeoutMs = 10000;
@@ -108,14 +108,14 @@ void Preferences::SetDeviceName(std::string name) {
   deviceName_ = std::move(name);
 }
 
-std::vector<std::string> Preferences::customMasters() const {
+std::vector<std::string> Preferences::customMasterServers() const {
   const std::lock_guard lock(mutex_);
   return customMasters_;
 }
 
-void Preferences::SetCustomMasters(std::vector<std::string> masters) {
+void Preferences::SetCustomMasterServers(std::vector<std::string> hostNames) {
   const std::lock_guard lock(mutex_);
-  customMasters_ = std::move(masters);
+  customMasters_ = std::move(hostNames);
 }
 
 }  // namespace uidl
@@ -154,7 +154,7 @@ int UIDL_DeInitialize() {
   if (!module) return UIDL_ER_NOT_INITIALIZED;
   module->isEnding = true;
   module->CloseSessions();
-  Preferences::Get().ResetOnShutdown();
+  Preferences::Get().ResetTemporarySettings();
   module.reset();
   if (IsBlockingAllowed()) moduleIsGone.wait();
   return 0;
@@ -234,12 +234,12 @@ int UIDL_Add_MasterServer(const char* name1, const char* name2, const char* name
   const auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
   if (!name1 || !*name1) return UIDL_ER_NO_NAME;
-  std::vector<std::string> masters = Preferences::Get().customMasters();
+  std::vector<std::string> masters = Preferences::Get().customMasterServers();
   const char* names[] = {name1, name2, name3, name4};
   for (size_t i = 0; i < masters.size(); ++i) {
     if (names[i]) masters[i] = names[i];
   }
-  Preferences::Get().SetCustomMasters(masters);
+  Preferences::Get().SetCustomMasterServers(masters);
   module->endpoint->SetAdditionalMasterServers(std::move(masters));
   return 0;
 }

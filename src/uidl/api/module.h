@@ -73,7 +73,7 @@ class Preferences {
   ConnectTimeouts timeouts() const;
   ConnectOptions connectOptions() const;
   // Resets the settings that are valid only until UIDL_DeInitialize is called.
-  void ResetOnShutdown();
+  void ResetTemporarySettings();
 
   std::atomic<int> maxSessions = 128;
   std::atomic<int> lanTimeoutMs = -1;  // a negative value stands for the default timeout
@@ -91,8 +91,8 @@ class Preferences {
   void SetDeviceName(std::string name);
   // Returns the host names of the four master servers that the application can add. Names that
   // aren't set are empty.
-  std::vector<std::string> customMasters() const;
-  void SetCustomMasters(std::vector<std::string> masters);
+  std::vector<std::string> customMasterServers() const;
+  void SetCustomMasterServers(std::vector<std::string> hostNames);
 
  private:
   mutable std::mutex mutex_;

@@ -12,7 +12,7 @@ namespace {
 template <class Result>
 void CopyDevice(Result& result, const DeviceSearch::Device& device) {
   CopyText(result.uid, device.uid);
-  CopyText(result.ip, base::AddressText(device.address));
+  CopyText(result.ip, base::FormatIpAddress(device.address));
   result.port = ntohs(device.address.sin_port);
   if constexpr (requires { result.device_name; }) CopyText(result.device_name, device.name);
 }

@@ -49,12 +49,12 @@ void SessionEntry::ReportRouteChanges() {
 
 bool SessionEntry::StartConnecting(const std::shared_ptr<Endpoint>& endpoint,
                                    const ConnectAttempt::Options& options,
-                                   ConnectAttempt::ResultCallback done) {
+                                   ConnectAttempt::ResultCallback onResult) {
   {
     const std::lock_guard lock(mutex_);
     if (link_ || !slot_) return false;
-    connectAttempt_ =
-        ConnectAttempt::Start(endpoint, options, std::exchange(slot_, nullptr), std::move(done));
+    connectAttempt_ = ConnectAttempt::Start(endpoint, options, std::exchange(slot_, nullptr),
+                                            std::move(onResult));
     link_ = connectAttempt_->link();
     if (isConnectStopped_) connectAttempt_->Stop();
     for (uint8_t channel = 0; channel < callbacks_.size(); ++channel) ApplyCallbacks(channel);

@@ -34,7 +34,8 @@ class SessionEntry {
 
   // Starts to connect. Returns false if this session number was already used to connect.
   bool StartConnecting(const std::shared_ptr<Endpoint>& endpoint,
-                       const ConnectAttempt::Options& options, ConnectAttempt::ResultCallback done);
+                       const ConnectAttempt::Options& options,
+                       ConnectAttempt::ResultCallback onResult);
   std::shared_ptr<ConnectAttempt> connectAttempt() const;
   void StopConnecting();
 

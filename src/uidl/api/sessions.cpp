@@ -52,7 +52,7 @@ UIDL_SessionInfoEx MakeSessionInfo(const SessionOrError& session) {
   to.relay = route.relay;
   to.is_device = session.link->role() == Role::kDevice;
   CopyText(to.uid, session.link->uid());
-  CopyText(to.ip, base::AddressText(info.destination));
+  CopyText(to.ip, base::FormatIpAddress(info.destination));
   to.port = ntohs(info.destination.sin_port);
   to.sent = info.sentCount;
   to.received = info.receivedCount;
@@ -64,7 +64,7 @@ UIDL_SessionInfoEx MakeSessionInfo(const SessionOrError& session) {
   to.nat_type = info.peerRouter;
   to.has_udp = ownRouter != kBlocksDatagrams && ownRouter != kOnlyTcp;
   if (info.peerPublicAddress.sin_port != 0)
-    CopyText(to.outside_ip, base::AddressText(info.peerPublicAddress));
+    CopyText(to.outside_ip, base::FormatIpAddress(info.peerPublicAddress));
   to.outside_port = ntohs(info.peerPublicAddress.sin_port);
   return to;
 }

@@ -88,8 +88,8 @@ int ConnectAttempt::WaitForResult(const std::atomic<bool>& stop) {
   return result_;
 }
 
-void ConnectAttempt::ReportError(int code, std::string_view name, std::string_view data) {
-  const Message report = MakeErrorReport(kToServer, link_->uid(), code, name, data);
+void ConnectAttempt::ReportError(int code, std::string_view errorName, std::string_view data) {
+  const Message report = MakeErrorReport(kToServer, link_->uid(), code, errorName, data);
   if (!link_->SendToTcpRelay(report)) rendezvous_->SendToServers(report);
 }
 
@@ -119,7 +119,7 @@ ConnectFindings ConnectAttempt::GatherFindings(Clock::time_point now) const {
   const bool isHeadStartOver = elapsed >= kDirectRouteHeadStart;
   const bool hasTcpFailed = !CanQueryMasters() || (tcpRelay_ && tcpRelay_->hasFailed());
   const bool hasUdpFailed = options_.connectOptions.usesOnlyTcpRelays
-                                ? masters_->areResolved()
+                                ? masters_->areAddressesReady()
                                 : isHeadStartOver && rendezvous_->hasTimedOut();
   const int noRouteError = GetErrorForMissingRoute();
   return {
@@ -134,7 +134,7 @@ ConnectFindings ConnectAttempt::GatherFindings(Clock::time_point now) const {
       .isHeadStartOver = isHeadStartOver,
       .tcpFailure = tcpRelay_ ? tcpRelay_->failureCode() : 0,
       .isDeniedOverTcp = tcpRelay_ && tcpRelay_->isDeviceDenied(),
-      .hasServers = rendezvous_->HasServers(),
+      .hasServers = rendezvous_->KnowsDeviceServers(),
       .udpFailure = rendezvous_->failureCode(),
       .haveAllRoutesFailed = elapsed >= timeouts.lan && hasTcpFailed && hasUdpFailed,
       .noRouteError = noRouteError,
@@ -142,7 +142,7 @@ ConnectFindings ConnectAttempt::GatherFindings(Clock::time_point now) const {
 }
 
 bool ConnectAttempt::CanQueryMasters() const {
-  return masters_->areResolved() && !masters_->addresses().empty();
+  return masters_->areAddressesReady() && !masters_->addresses().empty();
 }
 
 void ConnectAttempt::StartFallbackRoutes(Clock::time_point now) {

@@ -45,7 +45,7 @@ class ConnectAttempt final : public MessageHandler {
   int WaitForResult(const std::atomic<bool>& stop);
   const std::shared_ptr<Link>& link() const { return link_; }
   // Reports an error to the device's servers.
-  void ReportError(int code, std::string_view name, std::string_view data);
+  void ReportError(int code, std::string_view errorName, std::string_view data);
 
   bool AcceptsMessage(const Message&) const override { return false; }
   void OnMessage(const Message&, const Peer&) override {}

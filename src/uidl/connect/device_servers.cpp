@@ -104,7 +104,7 @@ Message DeviceServers::MakeRelayStartMessage(const Server& server, bool isOldDev
 
 // The answer contains a u32 at offset 36: how many seconds ago the server last received data from
 // the device. If the device sleeps, this number is at offset 40, or missing.
-int DeviceServers::StoreAnswerOrGetRefusal(const Message& answer, Server& server, Time now) {
+int DeviceServers::StorePresenceOrGetRefusal(const Message& answer, Server& server, Time now) {
   constexpr int32_t kMaxSeconds = 1000000;
   const auto milliseconds = [](uint32_t seconds) {
     return seconds > kMaxSeconds ? -1 : static_cast<int32_t>(seconds) * 1000;

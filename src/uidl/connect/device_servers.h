@@ -61,7 +61,7 @@ class DeviceServers {
 
   // Handles an answer to a presence query, and stores the state of the device in "server". Returns
   // the error if the server has refused the query, otherwise 0.
-  int StoreAnswerOrGetRefusal(const Message& answer, Server& server, Time now);
+  int StorePresenceOrGetRefusal(const Message& answer, Server& server, Time now);
   // Handles an answer to a relay request. The first server that accepts becomes the chosen relay.
   // Returns the error if the server refuses, or 0.
   int ChooseRelayOrGetRefusal(const Message& answer, Server& server);

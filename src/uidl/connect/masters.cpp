@@ -60,7 +60,7 @@ void MasterAddresses::AddResolvedAddresses(size_t nameIndex, std::vector<sockadd
   resolved_[nameIndex] = std::move(addresses);
 }
 
-bool MasterAddresses::areResolved() const {
+bool MasterAddresses::areAddressesReady() const {
   constexpr milliseconds kGracePeriod{500};
   const std::lock_guard lock(mutex_);
   return pendingCount_ == 0 || (firstResolvedAt_ != Clock::time_point() &&
@@ -110,11 +110,11 @@ std::shared_ptr<const MasterAddresses> ResolveMasters(const std::shared_ptr<Endp
 //   16  uid of the device
 //   52  u8: always 6
 //   53  u8: 1 if the device itself sends the query
-Message MakeDeviceQuery(const std::string& uid, bool isDevice) {
+Message MakeDeviceQuery(const std::string& uid, bool isSentByDevice) {
   Message query(MSG_QUERY_DEVICE5, kToMaster, 54);
   query.SetText(16, uid);
   query.SetByte(52, 6);
-  query.SetByte(53, isDevice);
+  query.SetByte(53, isSentByDevice);
   return query;
 }
 
@@ -212,7 +212,7 @@ Message MakeHelloMessage() {
   return hello;
 }
 
-sockaddr_in PickExtraPort(const sockaddr_in& server, uint16_t basePort, uint32_t attempt) {
+sockaddr_in AddressWithExtraPort(const sockaddr_in& server, uint16_t basePort, uint32_t attempt) {
   constexpr uint32_t kUsualPort = 10001;
   constexpr uint32_t kPorts = 300;
   const uint32_t base = basePort == 0 ? kUsualPort : basePort;
@@ -228,14 +228,14 @@ sockaddr_in PickExtraPort(const sockaddr_in& server, uint16_t basePort, uint32_t
 //    40  name of the error, up to 128 bytes
 //   168  additional data
 Message MakeErrorReport(Direction direction, const std::string& uid, int code,
-                        std::string_view name, std::string_view data) {
+                        std::string_view errorName, std::string_view data) {
   constexpr size_t kMaxNameSize = 128;
   constexpr size_t kMaxDataSize = 1248;
   data = data.substr(0, kMaxDataSize);
   Message report(MSG_CONNECT_ERROR_CODE, direction, 168 + data.size());
   report.SetText(16, uid);
   report.SetNumber32(36, code);
-  report.SetText(40, name.substr(0, kMaxNameSize));
+  report.SetText(40, errorName.substr(0, kMaxNameSize));
   report.SetText(168, data);
   return report;
 }

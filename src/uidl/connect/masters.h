@@ -22,7 +22,7 @@ class MasterAddresses {
   void AddResolvedAddresses(size_t nameIndex, std::vector<sockaddr_in> addresses);
   // Returns whether the addresses can be used: either all host names are resolved, or half a second
   // has passed since the first one was resolved.
-  bool areResolved() const;
+  bool areAddressesReady() const;
   // Returns the addresses that are known so far, in the order of the host names.
   std::vector<sockaddr_in> addresses() const;
 
@@ -39,7 +39,7 @@ class MasterAddresses {
 std::shared_ptr<const MasterAddresses> ResolveMasters(const std::shared_ptr<Endpoint>& endpoint);
 
 // Makes a message that asks a master server for a device's servers.
-Message MakeDeviceQuery(const std::string& uid, bool isDevice = false);
+Message MakeDeviceQuery(const std::string& uid, bool isSentByDevice = false);
 // A master server's answer to a device query.
 struct MasterAnswer {
   std::vector<sockaddr_in> servers;  // the servers that the device is registered with
@@ -79,10 +79,10 @@ Message MakeHelloMessage();
 // or port 10001 if basePort is 0. Increase "attempt" each time to get another port. A message to an
 // additional port shows the server whether this machine's router uses a different public port for
 // each destination.
-sockaddr_in PickExtraPort(const sockaddr_in& server, uint16_t basePort, uint32_t attempt);
+sockaddr_in AddressWithExtraPort(const sockaddr_in& server, uint16_t basePort, uint32_t attempt);
 
 // Makes a message that reports an error to a server.
 Message MakeErrorReport(Direction direction, const std::string& uid, int code,
-                        std::string_view name, std::string_view data);
+                        std::string_view errorName, std::string_view data);
 
 }  // namespace uidl

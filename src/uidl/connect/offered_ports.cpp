@@ -45,7 +45,7 @@ void OfferedPort::ForwardMessageTo(Endpoint& endpoint) {
   data.resize(length);
   auto message = Message::Read(std::move(data));
   if (!message) return;
-  isFoundByDevice_ = true;
+  isFoundByPeer_ = true;
   endpoint.QueueReceivedMessage(std::move(*message), {shared_from_this(), from});
 }
 

@@ -18,7 +18,7 @@ class OfferedPort final : public MessageTransport,
   OfferedPort();
 
   int fd() const { return socket_.fd(); }
-  bool isFoundByDevice() const { return isFoundByDevice_; }
+  bool isFoundByPeer() const { return isFoundByPeer_; }
   bool Send(const Message& message, const sockaddr_in& to) override;
   // Sends punch messages that make this side's router accept packets from the peer. The messages
   // have a low TTL (time to live), so that they expire before they reach the peer's router. That
@@ -29,7 +29,7 @@ class OfferedPort final : public MessageTransport,
 
  private:
   const base::Socket socket_;
-  std::atomic<bool> isFoundByDevice_ = false;
+  std::atomic<bool> isFoundByPeer_ = false;
   std::mutex mutex_;  // locked while sending, because PunchHolesWithLowTtl changes the socket's TTL
 };
 

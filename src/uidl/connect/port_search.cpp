@@ -92,7 +92,7 @@ void PortSearch::PunchFromOfferedPorts(const Message& punchMessage) {
     while (!stop_ && !isPunchingOver_ && Clock::now() < repeat)
       std::this_thread::sleep_for(kStopCheckInterval);
   }
-  std::ranges::copy_if(ports, std::back_inserter(foundPorts_), &OfferedPort::isFoundByDevice);
+  std::ranges::copy_if(ports, std::back_inserter(foundPorts_), &OfferedPort::isFoundByPeer);
 }
 
 }  // namespace uidl

@@ -53,7 +53,7 @@ void Rendezvous::SendToServers(const Message& message) const {
   for (const Server& server : servers_.servers()) endpoint_->Send(message, server.address);
 }
 
-bool Rendezvous::HasServers() const {
+bool Rendezvous::KnowsDeviceServers() const {
   const std::lock_guard lock(mutex_);
   return !servers_.servers().empty();
 }
@@ -175,17 +175,17 @@ void Rendezvous::DispatchServerAnswer(const Message& message, Server& server) {
       break;
     case MSG_RLY_REQUEST_R:
     case MSG_RLY_REQUEST_R2:
-      return ChooseRelay(message, server);
+      return HandleRelayAnswer(message, server);
     default:
-      return UpdateDeviceState(message, server);
+      return HandlePresenceAnswer(message, server);
   }
   server.protocolVersion = message.Byte(2);
   if (step_ == Step::kGreetServers) EnterStep(Step::kQueryDevice);
 }
 
-void Rendezvous::UpdateDeviceState(const Message& message, Server& server) {
+void Rendezvous::HandlePresenceAnswer(const Message& message, Server& server) {
   const auto now = Clock::now();
-  if (const int refusal = servers_.StoreAnswerOrGetRefusal(message, server, now))
+  if (const int refusal = servers_.StorePresenceOrGetRefusal(message, server, now))
     failureCode_ = refusal;
   if (message.command() == MSG_PRECHECK_ERR) return;
   if (server.answer == Server::kDeviceOnline && step_ == Step::kQueryDevice) {
@@ -214,7 +214,7 @@ void Rendezvous::UpdateFailureCode(Clock::time_point now) {
   if (failure != 0) failureCode_ = failure;
 }
 
-void Rendezvous::ChooseRelay(const Message& message, Server& server) {
+void Rendezvous::HandleRelayAnswer(const Message& message, Server& server) {
   const bool hadRelay = servers_.HasChosenRelay();
   const int refusal = servers_.ChooseRelayOrGetRefusal(message, server);
   // If this server has reached its relay limit, another server may still accept the request.
@@ -259,7 +259,7 @@ void Rendezvous::EnterStep(Step step) {
 milliseconds Rendezvous::RunStep(Clock::time_point now) {
   switch (step_) {
     case Step::kFindMasters:
-      if (!masters_->areResolved()) return milliseconds(50);
+      if (!masters_->areAddressesReady()) return milliseconds(50);
       if (options_.connectOptions.usesOnlyTcpRelays) {
         step_ = Step::kEnded;
         return kStepTimeout;
@@ -317,7 +317,7 @@ milliseconds Rendezvous::HolePunchingDuration() const {
                                            : limits.p2p;
 }
 
-bool Rendezvous::OneRouterChangesPorts() const {
+bool Rendezvous::ExactlyOneRouterChangesPorts() const {
   return endpoint_->publicAddresses().routerType() + deviceRouter_ == kKeepsPort + kChangesPort;
 }
 
@@ -326,7 +326,7 @@ bool Rendezvous::OneRouterChangesPorts() const {
 milliseconds Rendezvous::HolePunchRequestInterval() const {
   constexpr size_t kManyServers = 4;
   const bool usesOneServer =
-      options_.connectOptions.usesOneServerAtATime && !OneRouterChangesPorts();
+      options_.connectOptions.usesOneServerAtATime && !ExactlyOneRouterChangesPorts();
   if (punchRequest_) return milliseconds(usesOneServer ? 200 : 1000);
   return milliseconds(usesOneServer && servers_.servers().size() >= kManyServers ? 50 : 200);
 }
@@ -373,7 +373,7 @@ milliseconds Rendezvous::OpenRoutes(Clock::time_point now) {
 // again until the search has started, because the type of this side's router may become known
 // later.
 void Rendezvous::StartPortSearchIfUseful() {
-  if (!options_.connectOptions.sendsProbes || !OneRouterChangesPorts()) return;
+  if (!options_.connectOptions.sendsProbes || !ExactlyOneRouterChangesPorts()) return;
   searchesPorts_ = true;
   const Message punchMessage = MakeHolePunchMessage(*link_, MSG_KNOCK);
   if (deviceRouter_ == kChangesPort) {
@@ -390,7 +390,7 @@ void Rendezvous::RequestHolePunching() {
   }
   if (usable.empty()) return;
   const Server* const first = servers_.FindServer(firstServerWithDevice_);
-  if (OneRouterChangesPorts() && std::ranges::count(usable, first) != 0) {
+  if (ExactlyOneRouterChangesPorts() && std::ranges::count(usable, first) != 0) {
     // Use only this server, because the peer guesses ports close to the port that this server has
     // seen.
     usable = {first};
@@ -425,7 +425,7 @@ void Rendezvous::RequestHolePunchingFrom(const Server& server) {
     };
     const auto other = std::ranges::find_if(servers_.servers(), isOther);
     const uint16_t port = other == servers_.servers().end() ? 0 : ntohs(other->address.sin_port);
-    endpoint_->Send(request, PickExtraPort(server.address, port, extraPortCount_++));
+    endpoint_->Send(request, AddressWithExtraPort(server.address, port, extraPortCount_++));
   }
 }
 

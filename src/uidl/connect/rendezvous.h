@@ -29,7 +29,7 @@ class Rendezvous final : public MessageHandler {
              PortSearch& portSearch, LanSearch& lanSearch);
 
   // Returns whether a master server has named the device's servers.
-  bool HasServers() const;
+  bool KnowsDeviceServers() const;
   // Returns whether a server has reported that the device is online.
   bool isDeviceOnline() const { return isDeviceOnline_; }
   // Returns the error if the servers can't help to reach the device, or 0 while they may still
@@ -59,9 +59,9 @@ class Rendezvous final : public MessageHandler {
   // Call these functions with mutex_ locked:
   void AddListedServers(const Message& message);
   void DispatchServerAnswer(const Message& message, Server& server);
-  void UpdateDeviceState(const Message& message, Server& server);
+  void HandlePresenceAnswer(const Message& message, Server& server);
   void OnDeviceOnline(const Message& message);
-  void ChooseRelay(const Message& message, Server& server);
+  void HandleRelayAnswer(const Message& message, Server& server);
   void TryDeviceAddresses(const Message& punchRequest);
 
   void EnterStep(Step step);
@@ -73,7 +73,7 @@ class Rendezvous final : public MessageHandler {
     return isOldDevice_ || !options_.connectOptions.requestsRelaysWhilePunching;
   }
   milliseconds HolePunchingDuration() const;
-  bool OneRouterChangesPorts() const;
+  bool ExactlyOneRouterChangesPorts() const;
   milliseconds HolePunchRequestInterval() const;
   milliseconds OpenRoutes(Clock::time_point now);
   void StartPortSearchIfUseful();

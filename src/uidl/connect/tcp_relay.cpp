@@ -145,7 +145,7 @@ void TcpRelay::QueryMaster(TcpStream& master) {
 
 void TcpRelay::RequestRelay(TcpStream& server) {
   hasReachedServer_ = true;
-  const auto device = WaitForDevice(server);
+  const auto device = WaitForOnlineReport(server);
   if (!device) return;
   isDeviceOnline_ = true;
   if (options_.onlyChecksPresence) return link_->WakeConnectHandler();
@@ -202,7 +202,7 @@ void TcpRelay::ForwardMessages(std::optional<Message> message, TcpStream& relay,
 
 // Queries a server until it reports that the device is online, and returns this answer. A server
 // that doesn't know the device is also queried again, since the device may still log in there.
-std::optional<Message> TcpRelay::WaitForDevice(TcpStream& server) {
+std::optional<Message> TcpRelay::WaitForOnlineReport(TcpStream& server) {
   const std::shared_ptr<TcpStream> stream = GetSharedPointer(server);
   const auto end = Clock::now() + kAnswerTimeout;
   while (IsStillNeeded(server) && Clock::now() < end) {
@@ -215,7 +215,7 @@ std::optional<Message> TcpRelay::WaitForDevice(TcpStream& server) {
     if (!answer) break;
     bool isOnLine = false;
     const int refusal = CallWithServerEntry(server, [&](auto& entry) {
-      const int refusal = servers_.StoreAnswerOrGetRefusal(*answer, entry, Clock::now());
+      const int refusal = servers_.StorePresenceOrGetRefusal(*answer, entry, Clock::now());
       const bool wantsReport = refusal == 0 && entry.protocolVersion >= kFirstReportProtocol;
       if (wantsReport && !options_.onlyChecksPresence) reportStreams_.insert(stream);
       isOnLine = entry.answer == DeviceServers::Server::kDeviceOnline;

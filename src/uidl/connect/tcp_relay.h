@@ -68,7 +68,7 @@ class TcpRelay {
                                            std::initializer_list<Command> answerCommands,
                                            milliseconds interval);
   void ForwardMessages(std::optional<Message> message, TcpStream& relay, Clock::time_point end);
-  std::optional<Message> WaitForDevice(TcpStream& server);
+  std::optional<Message> WaitForOnlineReport(TcpStream& server);
   bool HasChosenRelay() const;
   // Calls a function with the server's entry in servers_, while mutex_ is locked.
   template <class Call>

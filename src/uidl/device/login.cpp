@@ -69,9 +69,9 @@ bool Login::hasEnded() const {
   return step_ == Step::kEnded;
 }
 
-void Login::ReportError(int code, std::string_view name, std::string_view data) {
+void Login::ReportError(int code, std::string_view errorName, std::string_view data) {
   const std::lock_guard lock(mutex_);
-  const Message report = MakeErrorReport(kFromDeviceToServer, uid_, code, name, data);
+  const Message report = MakeErrorReport(kFromDeviceToServer, uid_, code, errorName, data);
   if (tcp_) tcp_->Send(report);
   for (const Server& server : servers_) endpoint_->Send(report, server.address);
 }
@@ -136,7 +136,7 @@ void Login::OnMessage(const Message& message, const Peer& from) {
       if (step_ == Step::kGreetServers) EnterStep(Step::kLogIn);
       break;
     case MSG_DEV_LOGIN_R:
-      SetAcknowledged();
+      OnLoginAcknowledged();
       break;
     case MSG_DEV_LOGIN1_R:
       OnLoginAnswer(message, server, from);
@@ -205,10 +205,10 @@ void Login::OnLoginAnswer(const Message& message, Server* server, const Peer& fr
       loginPeriod_ = std::max(loginPeriod_ - kShortestPeriod, kShortestPeriod);
     }
   }
-  SetAcknowledged();
+  OnLoginAcknowledged();
 }
 
-void Login::SetAcknowledged() {
+void Login::OnLoginAcknowledged() {
   const bool wasWaiting =
       unansweredLoginCount_.exchange(0) > 1 || !(info_ & UIDL_LOGIN_INFO_ACKNOWLEDGED);
   if (wasWaiting && step_ == Step::kLogIn) {
@@ -271,7 +271,7 @@ milliseconds Login::RunStep(Clock::time_point now) {
   const auto elapsed = now - stepStart_;
   switch (step_) {
     case Step::kFindMasters:
-      if (!masters_->areResolved()) return milliseconds(50);
+      if (!masters_->areAddressesReady()) return milliseconds(50);
       if (masters_->addresses().empty()) {
         if (!network_) StartNetworkCheck();
         if (network_->isRunning()) return milliseconds(50);
@@ -442,7 +442,7 @@ void Login::SendLoginToExtraPort(const sockaddr_in& from) {
   const Server* server = FindServer(from);
   endpoint_->Send(
       MakeLoginMessage(serial_++),
-      PickExtraPort(from, server ? ntohs(server->address.sin_port) : 0, extraPortCount_++));
+      AddressWithExtraPort(from, server ? ntohs(server->address.sin_port) : 0, extraPortCount_++));
 }
 
 void Login::GoToSleep(uint32_t serial, milliseconds timeout, OnAsleep onAsleep) {

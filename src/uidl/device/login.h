@@ -63,7 +63,7 @@ class Login final : public MessageHandler {
   // onAsleep receives the addresses of the servers that have confirmed.
   using OnAsleep = std::function<void(const std::vector<sockaddr_in>& servers)>;
   void GoToSleep(uint32_t serial, milliseconds timeout, OnAsleep onAsleep);
-  void ReportError(int code, std::string_view name, std::string_view data);
+  void ReportError(int code, std::string_view errorName, std::string_view data);
 
   bool AcceptsMessage(const Message& message) const override;
   void OnMessage(const Message& message, const Peer& from) override;
@@ -90,7 +90,7 @@ class Login final : public MessageHandler {
   // them to pendingCallbacks_. RunPendingCallbacks then runs them without the lock.
   void AddServersFromAnswer(const Message& message);
   void OnLoginAnswer(const Message& message, Server* server, const Peer& from);
-  void SetAcknowledged();
+  void OnLoginAcknowledged();
   bool MustLogInNow();
   bool MustReportRouterType() const;
   void EnterStep(Step step);

@@ -83,7 +83,7 @@ std::shared_ptr<Link> SessionAcceptor::AcceptSession(Clock::time_point deadline,
   return next;
 }
 
-void SessionAcceptor::WakeWaitingThread() {
+void SessionAcceptor::WakeAcceptSession() {
   const std::lock_guard lock(mutex_);
   sessionOpened_.notify_all();
 }
@@ -117,7 +117,7 @@ void SessionAcceptor::AllowClientsWithoutSessionId() {
 
 bool SessionAcceptor::WasClosedRecently(const RandomId& id) {
   const std::lock_guard lock(mutex_);
-  return IsInRecentlyClosed(id);
+  return IsRecentlyClosedId(id);
 }
 
 std::vector<RandomId> SessionAcceptor::recentlyClosedIds() const {
@@ -133,8 +133,8 @@ std::shared_ptr<Link> SessionAcceptor::FindOrCreateSession(const RandomId& id,
   std::shared_ptr<Link> evicted;
   {
     const std::lock_guard lock(mutex_);
-    if (isStopped_ || IsInRecentlyClosed(id)) return nullptr;
-    Entry* entry = FindEntry(id);
+    if (isStopped_ || IsRecentlyClosedId(id)) return nullptr;
+    Entry* entry = FindSessionEntry(id);
     if (!entry) {
       evicted = RemoveExcessHalfOpenSession();
       link = Link::Create(endpoint_, Role::kDevice, options_.uid, id, options_.sessions, nullptr,
@@ -180,25 +180,25 @@ bool SessionAcceptor::EnsureFreeSessionSlot() {
   return endpoint_->HasFreeSessionSlot();
 }
 
-SessionAcceptor::Entry* SessionAcceptor::FindEntry(const RandomId& id) {
+SessionAcceptor::Entry* SessionAcceptor::FindSessionEntry(const RandomId& id) {
   const auto isIt = [&](const Entry& entry) { return entry.link->id() == id; };
   const auto found = std::ranges::find_if(entries_, isIt);
   return found == entries_.end() ? nullptr : &*found;
 }
 
-bool SessionAcceptor::IsInRecentlyClosed(const RandomId& id) {
+bool SessionAcceptor::IsRecentlyClosedId(const RandomId& id) {
   const auto now = Clock::now();
   std::erase_if(recentlyClosed_,
                 [&](const auto& one) { return now - one.second >= kClosedIdLifetime; });
   return recentlyClosed_.contains(id);
 }
 
-void SessionAcceptor::OnOpen(Link&) {
+void SessionAcceptor::OnSessionOpened(Link&) {
   const std::lock_guard lock(mutex_);
   sessionOpened_.notify_all();
 }
 
-void SessionAcceptor::OnClose(Link& link) {
+void SessionAcceptor::OnSessionClosed(Link& link) {
   // Declared before the lock, so that the session is destroyed after mutex_ is unlocked.
   std::shared_ptr<Link> closed;
   const std::lock_guard lock(mutex_);
@@ -268,7 +268,7 @@ void SessionAcceptor::OpenConfirmedSession(const Message& message, const Peer& f
   std::shared_ptr<Link> link;
   {
     const std::lock_guard lock(mutex_);
-    if (const Entry* entry = FindEntry(message.Id(56))) link = entry->link;
+    if (const Entry* entry = FindSessionEntry(message.Id(56))) link = entry->link;
   }
   if (!link) return;
   if (IsHalfOpen(*link)) link->SetPeerInfo(message.Number32(52), message.Byte(2), kUnknownRouter);
@@ -287,7 +287,7 @@ void SessionAcceptor::OfferSession(const Message& search, const Peer& from) {
   link->StartRoundTripMeasurement(RouteKind::kLan);
   SendTwice(MakeSearchAnswer(id, SearchType::kRequestSession), from);
   const std::lock_guard lock(mutex_);
-  Entry* entry = FindEntry(id);
+  Entry* entry = FindSessionEntry(id);
   if (!entry) return;
   entry->searcher = from;
   entry->nextAnswer = Clock::now() + kAnswerPeriod;

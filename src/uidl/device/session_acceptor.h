@@ -46,7 +46,7 @@ class SessionAcceptor final : public MessageHandler,
   // Waits for the next open session until the deadline, and returns null if there is none. To end
   // the wait earlier, set "stop" to true and wake the waiting thread.
   std::shared_ptr<Link> AcceptSession(Clock::time_point deadline, const std::atomic<bool>& stop);
-  void WakeWaitingThread();
+  void WakeAcceptSession();
   size_t waitingSessionCount() const;   // open sessions that the application hasn't accepted yet
   size_t halfOpenSessionCount() const;  // sessions that clients are still opening
 
@@ -64,8 +64,8 @@ class SessionAcceptor final : public MessageHandler,
   bool EnsureFreeSessionSlot() override;
   bool IsServer(const Peer& peer) const override;
   WrongPasswords& wrongPasswords() override { return wrongPasswords_; }
-  void OnOpen(Link& link) override;
-  void OnClose(Link& link) override;
+  void OnSessionOpened(Link& link) override;
+  void OnSessionClosed(Link& link) override;
 
  private:
   struct Entry {
@@ -96,8 +96,8 @@ class SessionAcceptor final : public MessageHandler,
   void SendTwice(Message message, const Peer& to);
 
   // The following functions must be called with mutex_ locked:
-  Entry* FindEntry(const RandomId& id);
-  bool IsInRecentlyClosed(const RandomId& id);
+  Entry* FindSessionEntry(const RandomId& id);
+  bool IsRecentlyClosedId(const RandomId& id);
   std::shared_ptr<Link> RemoveExcessHalfOpenSession();
   std::shared_ptr<Link> TakeNextSession();
 

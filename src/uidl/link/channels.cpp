@@ -113,9 +113,9 @@ std::vector<ReliableMessage> Channels::GetReliableMessagesToSend(bool hasRoute, 
   for (uint8_t channel = 0; channel < kCount; ++channel) {
     ReliableQueue& queue = channels_[channel].reliableQueue;
     queue.FinishDroppingMessages();
-    if (!queue.unacknowledged().empty()) nextReliableSend_ = now + kReliableSendInterval;
+    if (!queue.unacknowledgedMessages().empty()) nextReliableSend_ = now + kReliableSendInterval;
     if (!hasRoute) continue;
-    for (const auto& one : queue.unacknowledged()) {
+    for (const auto& one : queue.unacknowledgedMessages()) {
       messages.push_back({channel, TakeNextSequenceNumber(channel), one.number, one.data});
     }
   }

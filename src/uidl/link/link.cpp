@@ -52,7 +52,7 @@ void Link::Close() {
   changed_.notify_all();
   endpoint_->RemoveHandler(*this);
   if (IsBlockingAllowed()) callbackGate_.CloseAndWaitForCallbacks();
-  if (owner_) owner_->OnClose(*this);
+  if (owner_) owner_->OnSessionClosed(*this);
   Channels::ChannelArray channels;  // destroyed after mutex_ is unlocked
   const std::lock_guard lock(mutex_);
   channels = channels_.TurnOffAllChannels();
@@ -84,7 +84,7 @@ Link::Info Link::info() const {
             .receivedCount = channels_.CountReceivedMessages(),
             .peerVersion = path_.abilities().libraryVersion,
             .peerProtocol = path_.abilities().protocolVersion,
-            .peerRouter = path_.peerRouter(),
+            .peerRouter = path_.peerRouterType(),
             .relayProtocol = path_.relay().protocolVersion};
   // On the local network, both sides are behind the same router.
   if (info.route == RouteKind::kLan) info.peerRouter = endpoint_->publicAddresses().routerType();
@@ -154,7 +154,7 @@ void Link::OpenRoute(RouteKind route, const Message& message, const Peer& from) 
   if (!isOpening) return;
   endpoint_->ScheduleHandler(*this, Clock::now());
   WakeConnectHandler();
-  if (owner_) owner_->OnOpen(*this);
+  if (owner_) owner_->OnSessionOpened(*this);
 }
 
 void Link::SetRefusalReason(int reason) {
@@ -230,7 +230,7 @@ bool Link::CheckPassword(const std::string& login, uint8_t channel,
                          const std::function<bool()>& checkPassword) {
   std::unique_lock lock(mutex_);
   WrongPasswords* const wrong = owner_ ? &owner_->wrongPasswords() : nullptr;
-  if (wrong && wrong->WasJustRefused(path_.PasswordSender(), login, channel, Clock::now()))
+  if (wrong && wrong->WasLoginJustRefused(path_.PasswordSender(), login, channel, Clock::now()))
     return false;
   lock.unlock();
   const bool isRight = checkPassword();
@@ -354,7 +354,7 @@ int Link::WriteAll(uint8_t channel, std::span<const std::span<const uint8_t>> me
 }
 
 int Link::Read(uint8_t channel, std::span<uint8_t> buffer, milliseconds timeout,
-               ChannelInbox::ReceivedMessage& message) {
+               ChannelInbox::ReceivedMessage& receivedMessage) {
   const auto deadline = Clock::now() + timeout;
   std::unique_lock lock(mutex_);
   if (status_ != kConnected) return status_;
@@ -363,9 +363,9 @@ int Link::Read(uint8_t channel, std::span<uint8_t> buffer, milliseconds timeout,
       return isClosed_ ? UIDL_ER_INVALID_SESSION : UIDL_ER_CHANNEL_OFF;
     }
     if (auto next = channels_.inbox(channel).TakeNextMessage()) {
-      message = std::move(*next);
-      const size_t length = std::min(buffer.size(), message.data.size());
-      std::copy_n(message.data.begin(), length, buffer.begin());
+      receivedMessage = std::move(*next);
+      const size_t length = std::min(buffer.size(), receivedMessage.data.size());
+      std::copy_n(receivedMessage.data.begin(), length, buffer.begin());
       if (length > 0) return static_cast<int>(length);
       continue;
     }

@@ -27,8 +27,8 @@ class LinkOwner {
   // Makes sure that there is a free slot for a new session. If necessary, ends another session to
   // free its slot. Returns false if no slot can be freed.
   virtual bool EnsureFreeSessionSlot() = 0;
-  virtual void OnOpen(Link& link) = 0;
-  virtual void OnClose(Link& link) = 0;
+  virtual void OnSessionOpened(Link& link) = 0;
+  virtual void OnSessionClosed(Link& link) = 0;
 
  protected:
   ~LinkOwner() = default;
@@ -172,7 +172,7 @@ class Link final : public Session,
   // Returns the number of copied bytes or a negative error. With a timeout of 0, returns 0 if there
   // is no message.
   int Read(uint8_t channel, std::span<uint8_t> buffer, milliseconds timeout,
-           ChannelInbox::ReceivedMessage& message);
+           ChannelInbox::ReceivedMessage& receivedMessage);
 
   // Queues a message, which is then sent repeatedly until the peer acknowledges it. Returns 0 or a
   // negative error.
@@ -187,7 +187,7 @@ class Link final : public Session,
        const Options& options, std::shared_ptr<void> slot, std::shared_ptr<LinkOwner> owner);
 
   bool AcceptsMessage(const Message& message) const override {
-    return identity_.IsSessionOf(message);
+    return identity_.IsMessageForSession(message);
   }
   void OnMessage(const Message& message, const Peer& from) override;
   Clock::time_point RunDueTasks(Clock::time_point now) override;

@@ -25,14 +25,14 @@ struct PeerAbilities {
 
   // Returns whether the peer accepts reliable messages on this direct route. Must not be called for
   // a relayed route, where only the relay decides whether reliable messages are possible.
-  bool AcceptsReliableMessages(RouteKind route, Role ownRole) const {
+  bool PeerAcceptsReliableMessages(RouteKind route, Role ownRole) const {
     constexpr uint32_t kLastOldVersion = 0x010D09FF;
     constexpr uint8_t kFirstReliableProtocol = 10;
     const bool isOldDevice =
         ownRole == Role::kClient && route != RouteKind::kLan && libraryVersion <= kLastOldVersion;
     return protocolVersion >= kFirstReliableProtocol && !isOldDevice;
   }
-  bool AcceptsReliableMessagesWithLongIds() const {
+  bool CanReadFullSessionIdInReliableMessages() const {
     constexpr uint8_t kFirstLongIdProtocol = 11;
     return protocolVersion >= kFirstLongIdProtocol;
   }

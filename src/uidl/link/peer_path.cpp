@@ -97,7 +97,7 @@ int PeerPath::GetReliableMessageError() const {
   if (route_ == RouteKind::kRelay || route_ == RouteKind::kTcpRelay) {
     return relay_.acceptsReliable ? 0 : UIDL_ER_RELAY_NOT_RELIABLE;
   }
-  return abilities_.AcceptsReliableMessages(route_, identity_.role) ? 0 : UIDL_ER_NOT_RELIABLE;
+  return abilities_.PeerAcceptsReliableMessages(route_, identity_.role) ? 0 : UIDL_ER_NOT_RELIABLE;
 }
 
 // Fields of the message, by byte offset:
@@ -156,7 +156,7 @@ std::optional<std::span<const uint8_t>> PeerPath::ReadData(const Message& messag
 //   28  u32 second half of the random id; left out for older peers
 //   32  data; for older peers at 28
 Message PeerPath::MakeReliableMessage(const ReliableMessage& reliable) const {
-  const bool isLong = abilities_.AcceptsReliableMessagesWithLongIds();
+  const bool isLong = abilities_.CanReadFullSessionIdInReliableMessages();
   const size_t subHeaderSize = isLong ? 16 : 12;
   const auto& data = reliable.data;
   const Message sample = MakeMessage(kData, 0);

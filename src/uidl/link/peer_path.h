@@ -34,7 +34,7 @@ class PeerPath {
   // Returns the address under which the peer's wrong passwords are counted.
   sockaddr_in PasswordSender() const;
   const PeerAbilities& abilities() const { return abilities_; }
-  uint8_t peerRouter() const { return peerRouter_; }
+  uint8_t peerRouterType() const { return peerRouter_; }
   // Returns how long to wait for an answer before sending a message again, or 0 if the round-trip
   // time isn't known.
   milliseconds RetransmissionTimeout() const;

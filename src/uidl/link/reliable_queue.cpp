@@ -5,7 +5,7 @@
 
 namespace uidl {
 
-size_t ReliableQueue::CountNotDropped() const {
+size_t ReliableQueue::CountNotDroppedMessages() const {
   return std::ranges::count_if(unacknowledged_, [&](const UnacknowledgedMessage& one) {
     return one.number >= firstNotDropped_;
   });
@@ -13,7 +13,7 @@ size_t ReliableQueue::CountNotDropped() const {
 
 bool ReliableQueue::AddMessage(std::span<const uint8_t> data) {
   constexpr size_t kMaxWithDropped = 100;
-  if (CountNotDropped() >= kMaxUnacknowledged || unacknowledged_.size() >= kMaxWithDropped)
+  if (CountNotDroppedMessages() >= kMaxUnacknowledged || unacknowledged_.size() >= kMaxWithDropped)
     return false;
   unacknowledged_.push_back({nextNumber_++, {data.begin(), data.end()}});
   return true;

@@ -40,8 +40,10 @@ class ReliableQueue {
   void RemoveAcknowledgedMessage(uint32_t number);
   // Returns the messages that the peer hasn't acknowledged yet. Dropped messages are among them,
   // but without their data.
-  const std::deque<UnacknowledgedMessage>& unacknowledged() const { return unacknowledged_; }
-  bool IsEmpty() const { return CountNotDropped() == 0; }
+  const std::deque<UnacknowledgedMessage>& unacknowledgedMessages() const {
+    return unacknowledged_;
+  }
+  bool IsEmpty() const { return CountNotDroppedMessages() == 0; }
 
   // All messages in the queue are dropped in two steps. After StartDroppingMessages, no message may
   // be added until FinishDroppingMessages has dropped the messages.
@@ -56,7 +58,7 @@ class ReliableQueue {
                       bool hasSpace, std::vector<EarlyMessage>& deliverableMessages);
 
  private:
-  size_t CountNotDropped() const;
+  size_t CountNotDroppedMessages() const;
 
   std::deque<UnacknowledgedMessage> unacknowledged_;
   uint32_t nextNumber_ = 0;

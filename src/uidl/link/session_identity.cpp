@@ -2,7 +2,7 @@
 
 namespace uidl {
 
-bool SessionIdentity::IsSessionOf(const Message& message) const {
+bool SessionIdentity::IsMessageForSession(const Message& message) const {
   const auto hasMatchingId = [&] {
     const auto messageId = message.SessionId();
     if (messageId == RandomId{}) return usesShortId.load();

@@ -15,7 +15,7 @@ struct SessionIdentity {
       : role(role), uid(std::move(uid)), id(id) {}
 
   // Returns whether the ids in a message are those of this session.
-  bool IsSessionOf(const Message& message) const;
+  bool IsMessageForSession(const Message& message) const;
 
   const Role role;
   const std::string uid;

@@ -32,8 +32,8 @@ class WrongPasswords {
 
   // Returns whether the same log-in was refused on this channel within the last second. Older
   // refusals don't count, because the password may have been changed since.
-  bool WasJustRefused(const sockaddr_in& host, const std::string& login, uint8_t channel,
-                      Time now) const {
+  bool WasLoginJustRefused(const sockaddr_in& host, const std::string& login, uint8_t channel,
+                           Time now) const {
     const std::lock_guard lock(mutex_);
     const auto found = hosts_.find(host.sin_addr.s_addr);
     if (found == hosts_.end()) return false;

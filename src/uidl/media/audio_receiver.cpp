@@ -19,7 +19,7 @@ void AudioReceiver::AddFrame(const AvMessage& message, Clock::time_point now, Ou
   bytes += size;
 
   const uint32_t number = message.number;
-  if (WrappingLess()(number, nextNumber_) || frames_.contains(number) || !EnsureFreeSlot(number))
+  if (WrappingLess()(number, nextNumber_) || frames_.contains(number) || !TryToFreeSlotFor(number))
     return;
   const auto info = message.payload.first(message.infoSize);
   const auto data = message.payload.subspan(message.infoSize, message.length);
@@ -34,7 +34,7 @@ void AudioReceiver::AddFrame(const AvMessage& message, Clock::time_point now, Ou
 // the oldest frame of unreliable sound is dropped. Reliable sound normally refuses the new frame.
 // But if the application must read this frame next, it is always accepted, because reading can't
 // continue without it.
-bool AudioReceiver::EnsureFreeSlot(uint32_t frameNumber) {
+bool AudioReceiver::TryToFreeSlotFor(uint32_t frameNumber) {
   constexpr size_t kMoreSlots = 4;
   if (frames_.size() < bufferLimit_.maxFrames()) return true;
   if (!isReliable_) {
@@ -74,9 +74,9 @@ void AudioReceiver::StopRepeatingAcknowledgement(const AvMessage& confirmation) 
     acknowledgements_.StopRepeatingAcknowledgement(confirmation.ReadPayloadWord(0));
 }
 
-void AudioReceiver::SkipLostFrame(const AvMessage& message) {
+void AudioReceiver::SkipLostFrame(const AvMessage& lossReport) {
   const bool isMissing = !frames_.empty() && !frames_.contains(nextNumber_);
-  if (message.tag == epoch_ && message.ReadPayloadWord(0) == nextNumber_ && isMissing)
+  if (lossReport.tag == epoch_ && lossReport.ReadPayloadWord(0) == nextNumber_ && isMissing)
     ++nextNumber_;
 }
 

@@ -27,7 +27,7 @@ class AudioReceiver {
   void StopRepeatingAcknowledgement(const AvMessage& confirmation);
   // Called when the device has answered that it can't resend a frame. Reading then skips this
   // frame.
-  void SkipLostFrame(const AvMessage& message);
+  void SkipLostFrame(const AvMessage& lossReport);
   // Adds a sound frame that arrived inside the video stream.
   void AddFrameFromVideo(std::vector<uint8_t> info, std::vector<uint8_t> data);
 
@@ -54,7 +54,7 @@ class AudioReceiver {
     std::vector<uint8_t> data;
   };
 
-  bool EnsureFreeSlot(uint32_t frameNumber);
+  bool TryToFreeSlotFor(uint32_t frameNumber);
   void RequestMissingFrames(Outbox& out);
   void RequestFrames(const std::vector<uint32_t>& frameNumbers, Outbox& out);
   int RequestOrSkipMissingFrame(FrameBuffers& buffers, Clock::time_point now, Outbox& out);

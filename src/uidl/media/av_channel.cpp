@@ -14,7 +14,7 @@ AvChannel::AvChannel(std::shared_ptr<Session> session, uint8_t channel, std::sto
       stop_(std::move(stop)),
       ioCtrlRepeatInterval_(responseTimeout() / 2) {}
 
-int AvChannel::Open() {
+int AvChannel::StartReceiving() {
   if (isOpen_.exchange(true) || session_->TurnOnChannel(channel_, *this) == 0) return 0;
   isOpen_ = false;
   return status() != 0 ? status() : static_cast<int>(AV_ER_CHANNEL_TAKEN);
@@ -22,11 +22,11 @@ int AvChannel::Open() {
 
 void AvChannel::Close() {
   isClosed_ = true;
-  WakeWaitingCalls();
+  WakeWaitingThreads();
   if (isOpen_.exchange(false)) session_->TurnOffChannel(channel_);
 }
 
-void AvChannel::WakeWaitingCalls() {
+void AvChannel::WakeWaitingThreads() {
   // Another thread may have checked the status just before it changed, and be about to wait.
   // Locking mutex_ first ensures that the other thread is already waiting when it is notified.
   { const std::lock_guard lock(mutex_); }
@@ -192,9 +192,9 @@ void AvChannel::OnMessage(std::span<const uint8_t> datagram) {
 
 // Answers a message from the peer's application. Passes the message to this side's application,
 // unless it is a repetition.
-AvChannel::DeferredCall AvChannel::AnswerAndDeliverIOCtrl(const AvMessage& message,
-                                                          std::span<const uint8_t> datagram,
-                                                          Outbox& out) {
+AvChannel::DeferredCall AvChannel::HandleReceivedIOCtrl(const AvMessage& message,
+                                                        std::span<const uint8_t> datagram,
+                                                        Outbox& out) {
   if (message.length < sizeof(uint32_t)) return nullptr;
   // Answer repeated messages as well, because the first answer may have been lost.
   out.push_back(WriteIOCtrlAnswer(datagram, AV_PKT_IOCTRL_ACK));

@@ -46,12 +46,12 @@ class AvChannel : public ChannelSink, public std::enable_shared_from_this<AvChan
 
   // Starts to receive messages. The first ones can arrive before this function returns. Fails with
   // AV_ER_CHANNEL_TAKEN if the session's channel is already in use.
-  int Open();
+  int StartReceiving();
   // Stops sending and receiving. The owner must call Close. It isn't enough to release the
   // shared_ptr, because a function that is still waiting can keep the object alive.
   void Close();
   // Makes all functions that are waiting check whether the channel and its session are still open.
-  void WakeWaitingCalls();
+  void WakeWaitingThreads();
   // Returns 0 if the channel can be used, otherwise an AV_ER_ code that says why not.
   int status() const;
   // Returns AV_ER_CLIENT_ABORTED if the application has aborted the log-in to a device, and
@@ -120,8 +120,8 @@ class AvChannel : public ChannelSink, public std::enable_shared_from_this<AvChan
   // The following functions must be called with mutex_ locked:
   virtual DeferredCall HandleMessage(const AvMessage& message, std::span<const uint8_t> datagram,
                                      Outbox& out) = 0;
-  DeferredCall AnswerAndDeliverIOCtrl(const AvMessage& message, std::span<const uint8_t> datagram,
-                                      Outbox& out);
+  DeferredCall HandleReceivedIOCtrl(const AvMessage& message, std::span<const uint8_t> datagram,
+                                    Outbox& out);
   void CompleteSentIOCtrl(const AvMessage& answer);
   // Called when a new client logs in, because its message numbers start at 1 again.
   void ResetReceivedMessageNumber() { lastReceivedNumber_ = 0; }
@@ -147,7 +147,7 @@ class AvChannel : public ChannelSink, public std::enable_shared_from_this<AvChan
   int PrepareIOCtrl(uint32_t type, std::span<const uint8_t> data);
 
   void OnMessage(std::span<const uint8_t> datagram) final;
-  void OnSessionEnd(SessionStatus) final { WakeWaitingCalls(); }
+  void OnSessionEnd(SessionStatus) final { WakeWaitingThreads(); }
 
   std::atomic<bool> isOpen_ = false;
   std::atomic<bool> isClosed_ = false;

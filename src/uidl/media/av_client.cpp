@@ -32,7 +32,7 @@ int AvClient::BeginLogIn(const std::string& account, const std::string& password
   const size_t fieldSize = session_->HasOldDevice() ? kOldLoginFieldSize : kLoginFieldSize;
   if (std::max(account.size(), password.size()) >= fieldSize) return AV_ER_ACCOUNT_TOO_LONG;
   if (const int error = status(); error != 0) return error;
-  if (const int error = Open(); error != 0) return error;
+  if (const int error = StartReceiving(); error != 0) return error;
   // The device recognises a repeated log-in request by its serial number, which is never 0.
   const std::lock_guard lock(mutex_);
   loginSerial_ = base::RandomNumber() + 1u;
@@ -81,7 +81,7 @@ AvChannel::DeferredCall AvClient::HandleMessage(const AvMessage& message,
       StoreLoginAnswer(message, out);
       return nullptr;
     case AV_PKT_IOCTRL:
-      return AnswerAndDeliverIOCtrl(message, datagram, out);
+      return HandleReceivedIOCtrl(message, datagram, out);
     case AV_PKT_IOCTRL_ACK:
       CompleteSentIOCtrl(message);
       return nullptr;
@@ -149,7 +149,7 @@ void AvClient::ResetStreams(const AvMessage& request, Outbox& out) {
 
 AvChannel::DeferredCall AvClient::ExecuteInternalIOCtrl(uint32_t type, const AvMessage& message) {
   if (type == kServerStatistics) {
-    serverStatistics_.ReadReport(message.payload.first(message.length).subspan(sizeof type));
+    serverStatistics_.ReadPeerReport(message.payload.first(message.length).subspan(sizeof type));
   }
   return nullptr;
 }
@@ -198,7 +198,7 @@ int AvClient::ReadSound(FrameBuffers& buffers) {
   });
 }
 
-int AvClient::CountSoundFrames() {
+int AvClient::CountUnreadSoundFrames() {
   return CallWithLock([&](Clock::time_point now, Outbox& out) {
     video_.FreeSpaceForSound(now, out);
     return static_cast<int>(sound_.unreadFrameCount());

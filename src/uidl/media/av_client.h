@@ -35,7 +35,7 @@ class AvClient final : public AvChannel {
   int DropNextVideoFrame();
   int ReadSound(FrameBuffers& buffers);
   // Returns the number of unread sound frames, or an AV_ER_ code if the channel is closed.
-  int CountSoundFrames();
+  int CountUnreadSoundFrames();
   size_t unreadVideoBytes() const;
   // Returns the number of unread video frames, including frames that are still incomplete or
   // missing.

@@ -94,9 +94,9 @@ void SetTagField(std::string& message, uint32_t tag) {
   message.replace(kTagAt, bytes.size(), bytes);
 }
 
-void SetTimeField(std::string& message, uint16_t time) {
+void SetTimeField(std::string& message, uint16_t clockMs) {
   std::string bytes;
-  AppendLittle16(bytes, time);
+  AppendLittle16(bytes, clockMs);
   message.replace(kTimeLowAt, bytes.size(), bytes);
 }
 

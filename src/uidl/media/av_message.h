@@ -134,7 +134,7 @@ std::string WriteAvMessage(const AvHeader& header, std::string_view payload);
 std::string WriteAvMessage(AvHeader header, std::initializer_list<uint32_t> payload);
 // These functions each change one header field of a complete message, so that it can be sent again.
 void SetTagField(std::string& message, uint32_t tag);
-void SetTimeField(std::string& message, uint16_t time);
+void SetTimeField(std::string& message, uint16_t clockMs);
 void SetTypeField(std::string& message, AvType type);
 
 // Returns the time that is written into messages, in ms. This clock starts at the wall clock's

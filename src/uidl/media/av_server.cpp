@@ -80,7 +80,7 @@ AvChannel::DeferredCall AvServer::HandleMessage(const AvMessage& message,
   if (!isLoggedIn_) return nullptr;
   switch (message.type) {
     case AV_PKT_IOCTRL:
-      return AnswerAndDeliverIOCtrl(message, datagram, out);
+      return HandleReceivedIOCtrl(message, datagram, out);
     case AV_PKT_IOCTRL_ACK:
       CompleteSentIOCtrl(message);
       return nullptr;
@@ -176,7 +176,7 @@ AvChannel::DeferredCall AvServer::ExecuteInternalIOCtrl(uint32_t type, const AvM
   const auto data = message.payload.first(message.length).subspan(sizeof type);
   switch (type) {
     case kClientStatistics:
-      clientStatistics_.ReadReport(data);
+      clientStatistics_.ReadPeerReport(data);
       return nullptr;
     case kSendDelay:
       if (data.size() < sizeof(uint16_t)) return nullptr;

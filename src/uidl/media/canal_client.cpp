@@ -74,7 +74,7 @@ Clock::time_point CanalClient::RunDueTasks(Clock::time_point now) {
   constexpr milliseconds kMaxReadTime{60};
   if (isLoginRefused_) return Clock::time_point::max();
   if (!isClientLoggedIn_ && !CheckIfLoggedIn(now)) return now + kPollInterval;
-  ReportLateVideoClear(now);
+  ReportVideoClearingTimeout(now);
   SendStatisticsIfDue(now);
   const bool hasVideo = handler(kVideo) != nullptr;
   const bool hasSound = handler(kAudio) != nullptr;
@@ -101,7 +101,7 @@ bool CanalClient::CheckIfLoggedIn(Clock::time_point now) {
   return isClientLoggedIn_;
 }
 
-void CanalClient::ReportLateVideoClear(Clock::time_point now) {
+void CanalClient::ReportVideoClearingTimeout(Clock::time_point now) {
   bool isLate;
   {
     const std::lock_guard lock(mutex_);
@@ -120,7 +120,7 @@ void CanalClient::SendStatisticsIfDue(Clock::time_point now) {
   if (now < nextStatistics_ || !client_->deviceAcceptsStatistics()) return;
   if (nextStatistics_ != Clock::time_point()) {
     const AV_ClientStatistics statistics = client_->clientStatistics();
-    SendIOCtrl(kClientStatistics, BytesOf(statistics));
+    QueueIOCtrl(kClientStatistics, BytesOf(statistics));
   }
   nextStatistics_ = now + kPeriod;
 }

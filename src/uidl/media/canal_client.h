@@ -62,7 +62,7 @@ class CanalClient final : public CanalThread {
 
   Clock::time_point RunDueTasks(Clock::time_point now) override;
   bool CheckIfLoggedIn(Clock::time_point now);
-  void ReportLateVideoClear(Clock::time_point now);
+  void ReportVideoClearingTimeout(Clock::time_point now);
   void SendStatisticsIfDue(Clock::time_point now);
   bool ReadNextFrames(bool hasVideoHandler, bool hasSoundHandler);
   bool ReadFramesInSync(Clock::time_point now);

@@ -208,7 +208,7 @@ void CanalServer::SendStatisticsIfDue(Clock::time_point now) {
   if (now < nextStatistics_ || !server_->clientAcceptsStatistics()) return;
   if (nextStatistics_ != Clock::time_point()) {
     const AV_ServerStatistics statistics = server_->serverStatistics();
-    SendIOCtrl(kServerStatistics, BytesOf(statistics));
+    QueueIOCtrl(kServerStatistics, BytesOf(statistics));
   }
   nextStatistics_ = now + kPeriod;
 }

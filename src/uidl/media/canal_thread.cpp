@@ -53,8 +53,8 @@ bool CanalThread::IsChannelAlive() {
   return false;
 }
 
-int CanalThread::SendIOCtrl(uint32_t type, std::span<const uint8_t> data,
-                            DeliveryHandler onDelivered) {
+int CanalThread::QueueIOCtrl(uint32_t type, std::span<const uint8_t> data,
+                             DeliveryHandler onDelivered) {
   if (data.size() > kMaxIOCtrlData) return AV_ER_TOO_BIG;
   {
     const std::lock_guard lock(mutex_);

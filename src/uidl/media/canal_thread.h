@@ -40,8 +40,8 @@ class CanalThread {
   void Stop();
 
   // Queues a message to the peer's application. Calls onDelivered when the peer has received it.
-  int SendIOCtrl(uint32_t type, std::span<const uint8_t> data,
-                 DeliveryHandler onDelivered = nullptr);
+  int QueueIOCtrl(uint32_t type, std::span<const uint8_t> data,
+                  DeliveryHandler onDelivered = nullptr);
   void SetIOCtrlQueueLimit(size_t bytes);
 
  protected:
@@ -50,8 +50,8 @@ class CanalThread {
   static constexpr milliseconds kPollInterval{10};
 
   template <class Record>
-  static std::span<const uint8_t> BytesOf(const Record& record) {
-    return {reinterpret_cast<const uint8_t*>(&record), sizeof record};
+  static std::span<const uint8_t> BytesOf(const Record& value) {
+    return {reinterpret_cast<const uint8_t*>(&value), sizeof value};
   }
 
   CanalThread(AvChannel& av, Events events) : avChannel_(av), events_(std::move(events)) {}

@@ -17,10 +17,10 @@ namespace uidl {
 template <class Records>
 class Statistics {
  public:
-  using SecondRecord = std::remove_extent_t<decltype(Records::seconds)>;
+  using OneSecondRecord = std::remove_extent_t<decltype(Records::seconds)>;
 
   const Records& records() const { return records_; }
-  SecondRecord& currentSecond() { return records_.seconds[records_.current]; }
+  OneSecondRecord& currentSecond() { return records_.seconds[records_.current]; }
 
   // Returns whether the current second is over. The first call starts the first second.
   bool IsCurrentSecondOver(uint32_t nowMs) {
@@ -42,7 +42,7 @@ class Statistics {
 
   // Replaces all records with those in the peer's report. Fields that the report doesn't contain
   // become 0.
-  void ReadReport(std::span<const uint8_t> report) {
+  void ReadPeerReport(std::span<const uint8_t> report) {
     constexpr size_t kHeadSize = offsetof(Records, seconds);
     Records& records = records_;
     records = {};
@@ -52,7 +52,7 @@ class Statistics {
     const size_t size = records.second_size;
     for (size_t i = 0, at = kHeadSize; i < records.count && at < report.size(); ++i, at += size) {
       std::memcpy(&records.seconds[i], &report[at],
-                  std::min({size, sizeof(SecondRecord), report.size() - at}));
+                  std::min({size, sizeof(OneSecondRecord), report.size() - at}));
     }
   }
 
@@ -62,7 +62,7 @@ class Statistics {
   Records records_{.count = kSeconds,
                    .current = 0,
                    .mode = 3,
-                   .second_size = sizeof(SecondRecord),
+                   .second_size = sizeof(OneSecondRecord),
                    .seconds = {}};
 };
 

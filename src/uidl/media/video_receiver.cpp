@@ -202,9 +202,9 @@ void VideoReceiver::StopRepeatingAcknowledgement(const AvMessage& confirmation) 
 // Marks a frame as lost, because the device can't resend it. The device also gives this answer for
 // a frame that it hasn't sent yet. So only frames that are older than the newest known frame are
 // marked.
-void VideoReceiver::MarkFrameAsLost(const AvMessage& message) {
-  const uint32_t number = message.ReadPayloadWord(0);
-  if (message.tag != epoch_ || endNumber_ - nextNumber_ < 2 ||
+void VideoReceiver::MarkFrameAsLost(const AvMessage& lossReport) {
+  const uint32_t number = lossReport.ReadPayloadWord(0);
+  if (lossReport.tag != epoch_ || endNumber_ - nextNumber_ < 2 ||
       number - nextNumber_ >= endNumber_ - nextNumber_ - 1)
     return;
   Frame& frame = frames_[number];

@@ -32,7 +32,7 @@ class VideoReceiver {
   // repeated after that.
   void StopRepeatingAcknowledgement(const AvMessage& confirmation);
   // Called when the device has answered that it can't resend a frame. Marks this frame as lost.
-  void MarkFrameAsLost(const AvMessage& message);
+  void MarkFrameAsLost(const AvMessage& lossReport);
 
   // Copies the next frame into the buffers and returns the length of its data, or an AV_ER_ code. A
   // frame that doesn't fit into the buffers can be read again with larger ones.

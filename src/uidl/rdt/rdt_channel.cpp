@@ -53,7 +53,7 @@ int RdtChannel::Open(milliseconds timeout, const std::atomic<bool>& stop) {
 void RdtChannel::StopOpening() {
   std::unique_lock lock(mutex_);
   stream_.StopOpening();
-  UnlockAndSendPackets(lock);
+  SendPacketsAfterUnlocking(lock);
 }
 
 bool RdtChannel::ReadFully(std::span<uint8_t> buffer) {
@@ -76,7 +76,7 @@ int RdtChannel::ReadSome(std::span<uint8_t> buffer, milliseconds timeout) {
   if (reason == RDT_ER_ABORTED || reason == RDT_ER_ABORTED_BY_REMOTE) return reason;
   if (!stream_.receiver().hasDataToRead()) return reason != 0 ? reason : RDT_ER_TIMED_OUT;
   const size_t length = stream_.Read(buffer);
-  UnlockAndSendPackets(lock);
+  SendPacketsAfterUnlocking(lock);
   return static_cast<int>(length);
 }
 
@@ -103,7 +103,7 @@ int RdtChannel::Write(std::string_view bytes, bool flush) {
     sender.Write(bytes.substr(0, taken), Clock::now());
     bytes.remove_prefix(taken);
     if (flush && bytes.empty()) sender.Flush(Clock::now());
-    UnlockAndSendPackets(lock);
+    SendPacketsAfterUnlocking(lock);
     lock.lock();
   }
   return length;
@@ -113,7 +113,7 @@ int RdtChannel::Flush() {
   std::unique_lock lock(mutex_);
   if (const int error = stream_.WriteError(); error != 0) return error;
   stream_.sender().Flush(Clock::now());
-  UnlockAndSendPackets(lock);
+  SendPacketsAfterUnlocking(lock);
   return 0;
 }
 
@@ -122,7 +122,7 @@ int RdtChannel::WriteUrgent(std::string_view bytes) {
   std::unique_lock lock(mutex_);
   if (const int error = stream_.WriteError(); error != 0) return error;
   stream_.sender().WriteUrgent(bytes, Clock::now());
-  UnlockAndSendPackets(lock);
+  SendPacketsAfterUnlocking(lock);
   return 0;
 }
 
@@ -130,13 +130,13 @@ int RdtChannel::Close() {
   std::unique_lock lock(mutex_);
   if (stream_.isOpen() && stream_.endReason() == 0) {
     stream_.Close(Clock::now());
-    UnlockAndSendPackets(lock);
+    SendPacketsAfterUnlocking(lock);
     lock.lock();
     changed_.wait(lock, [&] { return stream_.endReason() != 0; });
   }
   stream_.End(RDT_ER_CLOSED);
   const int result = stream_.CloseResult();
-  UnlockAndSendPackets(lock);
+  SendPacketsAfterUnlocking(lock);
   ReleaseChannel();
   return result;
 }
@@ -145,7 +145,7 @@ int RdtChannel::Abort() {
   std::unique_lock lock(mutex_);
   stream_.Abort();
   const int reason = stream_.endReason();
-  UnlockAndSendPackets(lock);
+  SendPacketsAfterUnlocking(lock);
   ReleaseChannel();
   return reason == RDT_ER_ABORTED_BY_REMOTE ? reason : 0;
 }
@@ -202,7 +202,7 @@ void RdtChannel::WakeWaitingThreads() {
   if (isOver || stream_.nextDueTime() < wakeUpTime_) changed_.notify_all();
 }
 
-void RdtChannel::UnlockAndSendPackets(std::unique_lock<std::mutex>& lock) {
+void RdtChannel::SendPacketsAfterUnlocking(std::unique_lock<std::mutex>& lock) {
   WakeWaitingThreads();
   const bool isOutboxEmpty = stream_.outbox().packets.empty();
   lock.unlock();
@@ -223,7 +223,7 @@ void RdtChannel::RunSendThread() {
   while (stream_.endReason() == 0) {
     stream_.SendDuePackets(Clock::now());
     if (!stream_.outbox().packets.empty()) {
-      UnlockAndSendPackets(lock);
+      SendPacketsAfterUnlocking(lock);
       lock.lock();
       continue;
     }
@@ -231,7 +231,7 @@ void RdtChannel::RunSendThread() {
     changed_.wait_until(lock, wakeUpTime_);
     wakeUpTime_ = {};
   }
-  UnlockAndSendPackets(lock);
+  SendPacketsAfterUnlocking(lock);
 }
 
 void RdtChannel::OnSessionEnd(SessionStatus status) {
@@ -251,7 +251,7 @@ void RdtChannel::OnMessage(std::span<const uint8_t> bytes) {
   // Many data packets arrive in quick succession. thread_ sends the acknowledgements for all of
   // them together, so don't send them here.
   const bool canWait = message->type == rdt::RDT_MSG_DATA && stream_.endReason() == 0;
-  if (!canWait) return UnlockAndSendPackets(lock);
+  if (!canWait) return SendPacketsAfterUnlocking(lock);
   WakeWaitingThreads();
   if (!stream_.outbox().packets.empty()) changed_.notify_all();
 }

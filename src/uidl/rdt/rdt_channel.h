@@ -82,7 +82,7 @@ class RdtChannel final : private ChannelSink {
   // arrived. mutex_ must be locked.
   void WakeWaitingThreads();
   // Unlocks mutex_, then sends the packets in the stream's outbox.
-  void UnlockAndSendPackets(std::unique_lock<std::mutex>& lock);
+  void SendPacketsAfterUnlocking(std::unique_lock<std::mutex>& lock);
   void ReleaseChannel();
 
   const std::shared_ptr<Session> session_;

@@ -70,7 +70,7 @@ std::span<const uint8_t> Message::DataFrom(size_t offset) const {
   return {begin + offset, bytes_.size() - offset};
 }
 
-std::optional<size_t> Message::ReadSize(std::string header) {
+std::optional<size_t> Message::ReadMessageSize(std::string header) {
   Message message(std::move(header));
   Unscramble(message.bytes_);
   if (message.Number16(0) != kMagic) return std::nullopt;

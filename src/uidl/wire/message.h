@@ -154,7 +154,7 @@ class Message {
   static std::optional<Message> Read(std::string datagram);
   // Returns the size of the complete message that starts with this scrambled header, for messages
   // that arrive in a TCP stream. Returns nullopt if it isn't the header of a message.
-  static std::optional<size_t> ReadSize(std::string header);
+  static std::optional<size_t> ReadMessageSize(std::string header);
 
   Command command() const { return static_cast<Command>(Number16(8)); }
   uint8_t flags() const { return Byte(3); }

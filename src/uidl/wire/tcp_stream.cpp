@@ -42,7 +42,7 @@ std::optional<Message> TcpStream::Read() {
   }
   std::string bytes;
   if (receive(bytes, kHeaderSize)) {
-    const auto size = Message::ReadSize(bytes);
+    const auto size = Message::ReadMessageSize(bytes);
     if (size && receive(bytes, *size)) return Message::Read(std::move(bytes));
   }
   hasEnded_ = true;

@@ -45,7 +45,7 @@ TEST(LanSearch, FindsSlowDevices) {
   for (int i = 0; i < 20 && found.kind == LanSearchResult::kNotFound; ++i)
     found = search.FindDevice("77", stop);
   EXPECT_EQ(found.kind, LanSearchResult::kDevice);
-  EXPECT_EQ(base::AddressText(found.address.udpAddress()), "127.0.0.5");
+  EXPECT_EQ(base::FormatIpAddress(found.address.udpAddress()), "127.0.0.5");
   EXPECT_EQ(found.address.udpPort, 81);
   EXPECT_EQ(found.address.tcpPort, 80);
 }

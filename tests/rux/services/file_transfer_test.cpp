@@ -100,7 +100,7 @@ class FileTransfer : public testing::TestWithParam<Version> {
       const std::string message = from.messages.front();
       from.messages.pop_front();
       EXPECT_TRUE(IsFileCommand(message));
-      to.files.OnCommand(message);
+      to.files.OnFileCommand(message);
     }
   }
 
@@ -530,10 +530,10 @@ TEST_P(FileTransfer, IgnoresTruncatedCommands) {
   for (size_t size = 8; size < offer.size(); ++size) {
     std::string part = offer.substr(0, size);
     End receiver = MakeReceiver(nullptr);
-    receiver.files.OnCommand(part);
+    receiver.files.OnFileCommand(part);
     for (const char command : {20, 51, 52, 53, 54, 55, 56, 57, 58, 59}) {
       if (size > 15) part[15] = command;
-      receiver.files.OnCommand(part);
+      receiver.files.OnFileCommand(part);
     }
   }
   EXPECT_THAT(ListReceivedFiles(), IsEmpty());
@@ -542,7 +542,7 @@ TEST_P(FileTransfer, IgnoresTruncatedCommands) {
   std::string resume = offer.substr(0, 32) + std::string(8, '\x7F');
   resume[15] = 52;
   sender.stream.messages.clear();
-  sender.files.OnCommand(resume);
+  sender.files.OnFileCommand(resume);
   ASSERT_EQ(sender.stream.messages.size(), 1u);
   EXPECT_EQ(sender.stream.messages.front()[15], 53);
 }

@@ -45,7 +45,7 @@ class Client : public TestEndpoint, public IRuxP2pSink {
   };
 
   Client(Version version, const sockaddr_in& broker) : TestEndpoint(version) {
-    std::string ip = base::AddressText(broker);
+    std::string ip = base::FormatIpAddress(broker);
     IRuxP2pClient* const client = (*this)->GetP2pClient();
     client->SetSink(this);
     client->SetNatServer(ip.data(), ntohs(broker.sin_port));

@@ -44,7 +44,7 @@ TEST(AvClient, LogInSucceedsOnlyIfTheDeviceAcceptsTheAccount) {
 TEST(AvClient, MessagesArriveOnceAndInOrderOverAPoorLink) {
   MediaDevice device({.poorLink = true});
   AvClient client(device.Connect(), 0, {});
-  client.Open();
+  client.StartReceiving();
   ASSERT_EQ(client.LogIn("admin", "secret", Soon()), 0);
 
   std::vector<MediaDevice::IOCtrl> messages;
@@ -69,7 +69,7 @@ TEST(AvClient, MessagesArriveOnceAndInOrderOverAPoorLink) {
 TEST(AvClient, TheLongestMessageHas1020Bytes) {
   MediaDevice device({});
   AvClient client(device.Connect(), 0, {});
-  client.Open();
+  client.StartReceiving();
   EXPECT_EQ(client.SendIOCtrl(0x1000, Bytes(1021), Soon()), AV_ER_TOO_BIG);
   EXPECT_EQ(client.SendIOCtrl(0x1000, Bytes(1020), Soon()), 0);
   ASSERT_EQ(device.Received().size(), 1u);
@@ -79,7 +79,7 @@ TEST(AvClient, TheLongestMessageHas1020Bytes) {
 TEST(AvClient, BrokenDatagramsAreDropped) {
   MediaDevice device({});
   AvClient client(device.Connect(), 0, {});
-  client.Open();
+  client.StartReceiving();
   Bytes message(28);
   message[1] = 112;
   message[4] = 1;
@@ -108,7 +108,7 @@ TEST(AvClient, WaitingCallsReturnWhenTheSessionEndsOrAStopIsRequested) {
   MediaDevice device({.silent = true});
   std::stop_source stop;
   AvClient client(device.Connect(), 0, stop.get_token());
-  client.Open();
+  client.StartReceiving();
   uidl::IOCtrl none;
 
   std::thread stopper([&] { stop.request_stop(); });
@@ -117,7 +117,7 @@ TEST(AvClient, WaitingCallsReturnWhenTheSessionEndsOrAStopIsRequested) {
   stopper.join();
 
   AvClient other(device.Connect(), 1, {});
-  other.Open();
+  other.StartReceiving();
   std::thread ender([&] { device.End(uidl::kRemoteTimeout); });
   EXPECT_EQ(other.LogIn("admin", "secret", AvClient::kNoDeadline), AV_ER_REMOTE_TIMEOUT_DISCONNECT);
   ender.join();

@@ -63,7 +63,7 @@ class AvEnds : public testing::Test {
         session_, 1,
         AvServer::Options{
             .checkPassword = {}, .serviceType = 7, .canResend = true, .onStatus = onStatus_});
-    server_->Open();
+    server_->StartReceiving();
     client_.emplace(connecting_->link(), 1);
     ASSERT_EQ(client_->LogIn("admin", "secret", Soon(), resends), 0);
     ASSERT_EQ(client_->loginAnswer()->resends, resends);

@@ -99,7 +99,7 @@ std::string WithoutClock(std::string message, size_t at, size_t size = 4) {
 
 class DeviceEnd : public testing::Test {
  protected:
-  DeviceEnd() { server_.Open(); }
+  DeviceEnd() { server_.StartReceiving(); }
 
   // Logs a client in.
   void LogIn() { ASSERT_EQ(session_->Tell(MakeLogin(257, 1, "secret")).size(), 1u); }
@@ -248,7 +248,7 @@ TEST(CanalServer, DropsLateFramesUpToAKeyFrame) {
   const auto session = std::make_shared<OneEnd>();
   const auto server = std::make_shared<AvServer>(
       session, 0, AvServer::Options{.checkPassword = {}, .canResend = true});
-  server->Open();
+  server->StartReceiving();
   session->Tell(MakeLogin(257, 1, ""));
   server->SetResendBufferLimit(1000);
   const auto canal = std::make_shared<CanalServer>(
@@ -468,7 +468,7 @@ TEST_F(ClientEnd, SoundContinuesAfterItsBufferWasCleared) {
   for (const uint8_t type : {4, 21}) {  // 4 is unreliable and 21 reliable sound
     for (int i = 0; i < 3; ++i) session_->Tell(Sound(type, number++));
     client_.ClearLocalSoundBuffer();
-    EXPECT_EQ(client_.CountSoundFrames(), 0);
+    EXPECT_EQ(client_.CountUnreadSoundFrames(), 0);
     session_->Tell(Sound(type, number));
     EXPECT_EQ(ReadSound(), std::pair(2, number++));
   }
@@ -477,7 +477,7 @@ TEST_F(ClientEnd, SoundContinuesAfterItsBufferWasCleared) {
 TEST_F(ClientEnd, SkipsLostSoundFrames) {
   LogIn(false);
   for (uint32_t number : {0, 1, 3, 1}) session_->Tell(Sound(4, number));
-  EXPECT_EQ(client_.CountSoundFrames(), 3);
+  EXPECT_EQ(client_.CountUnreadSoundFrames(), 3);
   EXPECT_EQ(ReadSound(), std::pair(2, 0u));
   EXPECT_EQ(ReadSound(1), std::pair(int(AV_ER_BUFFER_TOO_SMALL), 1u));
   EXPECT_EQ(ReadSound(), std::pair(int(AV_ER_FRAME_NOT_READY), 2u));
@@ -550,7 +550,7 @@ TEST_F(CanalClientEnd, RepeatsALateRequestToClearTheVideoBuffers) {
 }
 
 TEST_F(CanalClientEnd, SendsNoMessagesAfterARefusedLogin) {
-  EXPECT_EQ(canal_->SendIOCtrl(0x1000, {}), 0);
+  EXPECT_EQ(canal_->QueueIOCtrl(0x1000, {}), 0);
   Answer(3);
   WaitFor(DIDIZ2_CLIENT_REFUSED);
   session_->Sent();
