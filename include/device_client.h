@@ -119,9 +119,10 @@ class IClient {
   // Closes the live stream that was opened last.
   virtual void CloseChannel() = 0;
 
-  // Sets the object that receives events and data, or null for none. If a method of the previous
-  // sink is running, waits until it has returned, unless setSink is called inside this method. The
-  // previous sink can then be deleted.
+  // Sets the object that receives events and data, or null for none. Waits until no method of the
+  // previous sink is running any more. The application can then delete the previous sink.
+  // If the previous sink itself calls setSink inside one of its methods, setSink doesn't wait. In
+  // this case, don't delete the previous sink before its method has returned.
   virtual void setSink(IClientSink* sink) = 0;
 
   // Moves a camera or its lens if "start" is true, and stops the movement if it is false. "param1"
@@ -156,8 +157,8 @@ class IClient {
   virtual const char* ProtoName() = 0;
 
   // Returns a text that applications can write to their log when a connection method starts:
-  // "BubbleNotYet", "HoleBegin" or "TurnBegin" for "bubble", "hole" or "turn". Returns null for
-  // other names.
+  // "BubbleNotYet" for the method "bubble", "HoleBegin" for "hole", and "TurnBegin" for "turn".
+  // Returns null for other methods.
   virtual const char* ConnectStepStr(const char* method) = 0;
 
   // Returns whether the device is connected by the method "websocket".
@@ -205,11 +206,12 @@ class IClient {
   // Sets the relay server for the next connection.
   virtual int SetTcptServer(const char* host, unsigned short port) = 0;
 
-  // Stores the relay server that was set in "host", a buffer of "size" bytes, and in "port".
+  // Returns the relay server that SetTcptServer has set: copies its name to "host", a buffer of
+  // "size" bytes, and its port to "port".
   virtual int GetTcptServer(char* host, int size, unsigned short* port) = 0;
 
-  // Call this after the machine has changed to another network. Closes the connections of all
-  // clients that can't continue on the new network. Returns 0.
+  // Call this after the machine has changed to another network. For all clients of this program,
+  // closes the connections that can't continue on the new network. Returns 0.
   static int ResetTransfer();
 };
 

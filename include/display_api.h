@@ -325,7 +325,8 @@ int GLES_V2_GetSplitMode(GLES_STRUCT* state);
 void GLES_V2_MouseDblClick(GLES_STRUCT* state);
 
 // Shows another page of windows, counted from 0. For example, with a layout of 4 windows, page 0
-// contains the windows 0 to 3, and page 1 the windows 4 to 7. If "animate" is true, the pages move.
+// contains the windows 0 to 3, and page 1 the windows 4 to 7. If "animate" is true, the change is
+// animated.
 void GLES_V2_SetPage(GLES_STRUCT* state, int page, bool animate);
 
 // Returns the current page.
@@ -349,9 +350,9 @@ int GLES_V2_GetCurrentModeSelected(GLES_STRUCT* state, int window);
 
 // --- What a window shows -----------------------------------------------------------------------
 
-// Sets how a window shows its picture. If "animate" is true, the old view turns into the new one.
-// Modes 1 to 9 are for fisheye cameras. Some of these modes divide the window into sub-views, which
-// are numbered from 0:
+// Sets how a window shows its picture. If "animate" is true, the view changes gradually. Modes 1 to
+// 9 are for fisheye cameras. Some of these modes divide the window into sub-views, which are
+// numbered from 0:
 //    0 the picture as it is                5 four small views that look in any direction
 //    1 the half sphere that the lens sees  6 two small views that move together
 //    2 a cylinder                          7 two small views, and a panorama (sub-view 2)
@@ -448,8 +449,9 @@ void GLES_V2_MouseWheel(GLES_STRUCT* state, int delta, int x, int y);
 
 // --- Lenses, stitching and motion tracking -----------------------------------------------------
 
-// A fisheye lens draws a circle in the camera's picture. This function sets the circle's centre (x,
-// y) and its radius. "lens" is 0 or, for the second lens of a camera with two lenses, 1.
+// A fisheye camera sends a round image on a black background. This function sets the centre (x, y)
+// and the radius of the round image. "lens" is 0 or, for the second lens of a camera with two
+// lenses, 1.
 // For a camera with one lens, the numbers are in pixels, counted from the top left corner. The
 // angles aren't used.
 // For a camera with two lenses, x counts to the right and y upwards from the picture's centre. The
@@ -486,9 +488,9 @@ void GLES_V2_SetStickOptions(GLES_STRUCT* state, int unused1, int unused2, int u
 void GLES_V2_SetStitchBlending(GLES_STRUCT* state, float blending, int window);
 void GLES_V2_SetStitchDebug(GLES_STRUCT* state, int value, int window);
 
-// Sets the centre (x, y) and the radius of the circle that a fisheye lens draws in the pictures of
-// a connection, in pixels. With radius 0, the library finds the circle itself. For "manager", pass
-// the GLES_ConnectorManager*, cast to ConnectManager2**.
+// Sets the centre (x, y) and the radius of the round fisheye image in the pictures of a connection,
+// in pixels. With radius 0, the library finds the round image itself. For "manager", pass the
+// GLES_ConnectorManager*, cast to ConnectManager2**.
 void GLES_V2_UpdateCircle(ConnectManager2** manager, int radius, int x, int y, long conn);
 
 // Tells a window about the lenses of its fisheye camera, and calls onFisheyeNotify. "table" is an
@@ -517,7 +519,7 @@ void GLES_V2_SetupMotionTrackingOptions(GLES_STRUCT* state, int areaThreshold, i
 
 // --- Pictures ----------------------------------------------------------------------------------
 
-// Finds the bright part of a picture, such as the circle that a fisheye lens draws. "grey" has one
+// Finds the bright part of a picture, such as the round image of a fisheye lens. "grey" has one
 // byte for each pixel. Stores the positions of the outermost pixels that are brighter than
 // "threshold". If there are none, "left" is greater than "right". May be called from any thread.
 void GLES_V2_DetectCrop(const unsigned char* grey, int width, int height, int* left, int* top,

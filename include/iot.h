@@ -183,8 +183,9 @@ int IOT_GetLinkHdrSize(void);
  * 1, accepts the message even if the buffer is full.
  *
  * The send buffer has several MB. If the receiver is slow, this can be half a minute of live video.
- * To keep the delay at a few seconds, let the receiver acknowledge each key frame. While an
- * acknowledgement is missing, don't send anything from the next key frame on. */
+ * To keep the delay at a few seconds, let the receiver acknowledge each key frame. If the next key
+ * frame is ready before the acknowledgement has arrived, stop sending. When the acknowledgement has
+ * arrived, continue with a new key frame. */
 int IOT_LINK_Send(iot_link_t* link, void* payload, uint64_t size, uint64_t prior);
 
 /* Closes a link, frees it, and sets the caller's pointer to null. */

@@ -164,8 +164,8 @@ int ke_p2p_login(P2PHandle device, const char* user, const char* password);
 const char* ke_p2p_GetConnectProto(P2PHandle device);
 
 // Returns a text that applications can write to their log when a connection method starts:
-// "BubbleNotYet", "HoleBegin" or "TurnBegin" for "bubble", "hole" or "turn". Returns null for other
-// names.
+// "BubbleNotYet" for the method "bubble", "HoleBegin" for "hole", and "TurnBegin" for "turn".
+// Returns null for other methods.
 const char* ke_p2p_GetConnectStepStr(P2PHandle device, const char* method);
 
 // Closes a connection immediately. Functions that are waiting for its device return an error. No

@@ -54,7 +54,8 @@ class KEPlayer {
   // the beginning of the file.
   void SeekFile(int seconds);
 
-  // Sets whether the following pictures are cropped to the circle that a fisheye lens draws.
+  // Sets whether the black border around the round image of a fisheye camera is cut off in the
+  // following pictures.
   void EnableCrop(bool on);
 
   // These functions return the size of the pictures in pixels. It is known as soon as PlayFile has

@@ -26,8 +26,8 @@ typedef struct PLAYERCALLBACK {
   // player no longer uses "user".
   void (*onThreadDone)(int videoDone, int audioDone, int readDone, void* user);
   // Receives each picture when it is time to show it. "rgba" contains width x height pixels of 4
-  // bytes, and is valid until the function returns. A fisheye picture is cropped to the circle that
-  // the lens draws.
+  // bytes, and is valid until the function returns. If a fisheye camera has recorded the picture,
+  // the black border around its round image is cut off.
   //   encodedSize  size of the encoded picture in bytes
   //   duration     length of the file in seconds
   //   progress     position of the picture in the file, in seconds
@@ -50,8 +50,8 @@ int Player_StartPlaying(long player);
 // reports the end.
 int Player_ClosePlayer(long player);
 
-// Continues at the key frame for this second of the file, and ends a pause. Has no effect if the
-// file is shorter.
+// Continues at a key frame near this position, which is counted in seconds from the beginning of
+// the file. Also ends a pause. Has no effect if the file is shorter.
 int Player_SeekToTime(long player, int seconds);
 
 // Returns the length of the file in seconds, even if the player is already closed.

@@ -83,8 +83,8 @@ class IRuxTcpSink {
   // A message that was sent with SendMsg has arrived at the peer.
   virtual void OnStreamMsgWrite(IRuxTcp* /*stream*/, unsigned char* /*data*/, int /*length*/) {}
 
-  // The peer has acknowledged data. "room" is how many bytes now fit into the send buffer; it can
-  // be negative.
+  // The peer has acknowledged data. "room" is how many bytes now fit into the send buffer. It is
+  // negative if the buffer contains more bytes than its size allows.
   virtual void OnStreamNeedMoreData(IRuxTcp* /*stream*/, int /*room*/) {}
 
   // One of the endpoint's threads has ended, because the endpoint is being closed.
@@ -125,9 +125,9 @@ class IRuxUnkownPackSink {
   virtual void OnThreadExit() {}
 };
 
-// Describes a file that the peer wants to send. With the samples, the receiver checks whether a
-// file that it already has is the same file. If the file has less than 20 bytes, the samples are
-// empty.
+// Describes a file that the peer wants to send. The three samples are copied from the file's
+// content. The receiver compares them with a file that it already has, to find out whether both are
+// the same. If the file has less than 20 bytes, the samples are empty.
 struct FileOffer {
   long long filelen;  // length of the file in bytes
   char name[256];
@@ -206,8 +206,10 @@ struct RuxConnectInfo {
 
 // The settings of a stream. IRuxTcp::GetRuxCfg returns them. They can be changed at any time.
 struct RuxTcpCfg {
-  int applyToNewStreams = 0;  // see IRivaRoz::GetPreCreateRuxTcpCfg
-  int msgWindowSize = 256;    // how many packets of messages can be unacknowledged
+  // 1 makes new streams start with these settings. This only has an effect in the settings that
+  // IRivaRoz::GetPreCreateRuxTcpCfg returns.
+  int applyToNewStreams = 0;
+  int msgWindowSize = 256;  // how many packets of messages can be unacknowledged
   // How many packets of data can be unacknowledged. In version 1, this is initially 8192.
   int dataWindowSize = 4096;
   int maxDatagramSize = 1024;  // size of the largest packets in bytes
@@ -263,17 +265,17 @@ class IRuxInfo {
   long long bytesRead;  // received bytes
   long long bytesSent;  // sent bytes that the peer has received
   long long spare;
-  long long packetsAcknowledged;  // sent packets that the peer has received without a gap
+  long long packetsAcknowledged;  // sent packets that have arrived, up to the first missing packet
   long long packetsSent;          // all sent packets, including those that were sent again
   long long packetsResent;        // packets that were sent again
   long long duplicates;           // packets that were received more than once
-  long long outOfWindow;          // received packets that were ignored, because they came too early
+  long long outOfWindow;          // packets ignored because too many earlier ones were missing
   long long start;                // when the counters were last set to 0, in milliseconds
   // Packets of data are numbered. The next five members are such numbers.
   long long sendBase;   // the first packet that the peer hasn't acknowledged
   long long sendEnd;    // the first packet that can't be sent yet
   long long readBase;   // the next packet to receive
-  long long readEnd;    // the first packet that would be ignored, because it comes too early
+  long long readEnd;    // packets from this number on are ignored until readBase increases
   long long nextIndex;  // the next new packet to send
   long long acksReceived;
   long long readSpeed;    // received bytes per second
@@ -283,7 +285,7 @@ class IRuxInfo {
   int minRtt;             // the shortest round-trip time in milliseconds
   int roundSent;          // bytes that were recently sent
   int roundLost;          // bytes that were recently lost
-  long long ackCounterA;  // minus the number of packets that the peer has acknowledged
+  long long ackCounterA;  // number of packets that the peer has acknowledged, as a negative number
   long long ackCounterB;  // number of acknowledged packets that come after a missing packet
   long long spare2;
   long long inFlight;         // number of sent packets that the peer hasn't acknowledged yet
@@ -723,8 +725,8 @@ class IRivaRoz {
   // Returns how many streams the endpoint has.
   virtual int GetClientsCount() = 0;
 
-  // Returns the settings with which new streams start. To use changed settings, also set
-  // "applyToNewStreams" to 1.
+  // Returns the settings with which new streams start. The application can change them. The changes
+  // take effect only if it also sets "applyToNewStreams" to 1.
   virtual RuxTcpCfg* GetPreCreateRuxTcpCfg() = 0;
 
   // Sets a function that receives the events of all streams, in addition to the sink. "stream" is
@@ -838,7 +840,7 @@ class IRuxEvent {
   virtual void Destroy() = 0;
 };
 
-// A clock.
+// A clock that measures how much time passes.
 class IRuxTime {
  public:
   // Returns the time in milliseconds. Only the difference between two such times has a meaning.
@@ -853,7 +855,7 @@ class IRuxThreadSink {
   virtual void OnRun() = 0;
 };
 
-// A thread.
+// A thread that runs a function of the application.
 class IRuxThread {
  public:
   // Starts the thread, which calls the sink's OnRun. SetCB must have been called before.
@@ -1016,17 +1018,23 @@ using ::IWaitEvent;
 using ::RuxConnectInfo;
 using ::RuxTcpCfg;
 
-// Receives the events of files in version 2. Some methods do the same as in version 1, but have
-// other names:
-//   version 1    OnFileOffer        OnFilePosition  OnFileReadProgress  OnFileSendProgress
-//   version 2    OnFileReadRequest  OnFileResume    OnFileReadBytes     OnFileSendBytes
-// OnFileCheck of version 1 is OnFileOffer with only one parameter in version 2.
+// Receives the events of files in version 2. Five methods have other names than in version 1.
 class IRuxFSink : public ::IRuxFSink {
  public:
+  // Called instead of OnFileOffer of version 1, with the same meaning.
   virtual int OnFileReadRequest(FileOffer* /*offer*/, int /*canBeResumed*/) { return 0; }
+
+  // Called instead of OnFilePosition of version 1, with the same meaning.
   virtual void OnFileResume(long long /*position*/, int /*isSent*/) {}
+
+  // Called instead of OnFileReadProgress of version 1, with the same meaning.
   virtual void OnFileReadBytes(long long /*bytes*/) {}
+
+  // Called instead of OnFileSendProgress of version 1, with the same meaning.
   virtual void OnFileSendBytes(long long /*bytes*/) {}
+
+  // Called instead of OnFileCheck of version 1, with the same meaning. In version 1, the name
+  // OnFileOffer belongs to a different method.
   virtual int OnFileOffer(FileOffer* /*offer*/) { return 0; }
 
  private:

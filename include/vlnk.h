@@ -52,7 +52,8 @@ typedef struct find_file_context_s find_file_context_t;          // a search by 
 /* The reasons that on_disconnect reports: closed by vlnk_close, or lost for another reason. */
 enum { VLNK_CLOSED = -10, VLNK_LOST = -11 };
 
-/* How many bytes the user name and the password in a token for vlnk_connect2 can have. */
+/* How many bytes the user name can have in a token for vlnk_connect2. The same limit applies to the
+ * password. */
 enum { VLNK_LONGEST_NAME = 127 };
 
 /* The functions that the application provides to receive events and data. Only those marked as
@@ -207,8 +208,8 @@ int vlnk_close_stream(proc_context_t* session, uint32_t channel, uint32_t stream
 /* Starts another stream of a camera. This function does exactly the same as vlnk_open_stream. */
 int vlnk_change_stream(proc_context_t* session, uint32_t channel, uint32_t stream);
 
-/* Moves a camera or its lens until it gets action 0. "p1" is the speed, or the number of a preset.
- * "p2" is normally 0. The actions are:
+/* Moves a camera or its lens. A movement continues until this function is called with action 0.
+ * "p1" is the speed, or the number of a preset. "p2" is normally 0. The actions are:
  *    0 stop                 4 left             8 zoom in        12 auxiliary device
  *    1 move automatically   5 right            9 zoom out       13 save the position as preset p1
  *    2 up                   6 open the iris   10 focus far      14 go to preset p1
