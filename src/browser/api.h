@@ -77,8 +77,9 @@ class Core {
   void CallOnMainThread(int32_t delayMs, const CompletionCallback& callback, int32_t result = 0);
 };
 
-// A function of the plug-in that a program can call without a page. The browser calls it on the
-// main thread and passes the instance of one embed. The function can return any number of values.
+// A function of the plug-in that programs such as tests can call directly, without sending a page
+// command. The browser calls it on the main thread and passes the instance of one embed. The
+// function can return any number of values.
 using ExportedFunction =
     std::function<std::vector<double>(Instance& instance, const std::vector<Var>& arguments)>;
 
@@ -136,9 +137,9 @@ class Instance {
   // belongs to another instance.
   bool BindGraphics(const Graphics3D& graphics);
 
-  // PostMessage sends a text to the page, LogToConsole to the browser's console. Both can be called
-  // from any thread. Texts from the same thread arrive in order. Once the embed has been removed,
-  // texts are dropped.
+  // PostMessage sends a message to the page. LogToConsole writes a message to the browser's
+  // console. Both can be called from any thread. Messages from the same thread arrive in order.
+  // Once the embed has been removed, further messages are dropped.
   void PostMessage(const Var& text);
   void LogToConsole(PP_LogLevel level, const Var& text);
 

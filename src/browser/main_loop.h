@@ -1,5 +1,5 @@
-// The browser's main loop. It runs the plug-in's callbacks and everything else that other threads
-// want to have done on the main thread.
+// The browser's main loop. It runs the plug-in's callbacks and the tasks that other threads pass to
+// the main thread.
 #pragma once
 
 #include <condition_variable>

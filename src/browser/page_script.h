@@ -38,8 +38,8 @@ class PageScript {
   // a window can't be started.
   PageScript(const std::string& plugin, pp::Size size, bool window, int output);
 
-  // Executes the lines. Returns after the order to quit, after the user has closed the last window,
-  // or, if there are no windows, at the end of the input.
+  // Executes the lines until the order "quit". With windows, also returns when the user has closed
+  // the last window. Without windows, also returns at the end of the input.
   void ExecuteLines(LineReader& lines);
 
  private:
@@ -68,9 +68,9 @@ class PageScript {
   const bool window_;
   const int output_;
   bool finished_ = false;
-  // A "wait" order also accepts an event that arrived before the order, so that no event is missed
-  // between two lines. This map counts the events that no "wait" order has accepted yet, for each
-  // embed and event name.
+  // The number of events that no "wait" order has accepted yet, for each embed and event name. A
+  // "wait" order also accepts an event that arrived before the order, so that no event is missed
+  // between two lines.
   std::map<std::pair<int, std::string>, int> unclaimedEvents_;
   Host host_;
 };

@@ -47,8 +47,7 @@ class VUDerev {
   // radius are in pixels of the newest picture that was received. If later pictures have another
   // size, the circle is scaled to it.
   //
-  // The last parameter is the maximum number of pictures that were received earlier but aren't
-  // decoded yet. Their size may differ from that of the picture that the circle refers to.
+  // Older pictures may still have to be decoded first. The last parameter is their maximum number.
   void UpdateCircleParameter(const media::LensCircle& circle, int undecodedOlderPictures = 0);
   // Must be called when the device has a fisheye lens but doesn't announce where the lens circle
   // is. The circle is then detected in the decoded pictures, if they are bright enough.

@@ -127,6 +127,6 @@ class MediaBuffer::Reader {
   uint64_t nextFrame_ = 0;
   size_t usedBegin_ = 0;  // where the frame that the reader is using begins in the arena
   size_t usedEnd_ = 0;
-  base::Clock::time_point usedFrameWriteTime_;  // when the frame that was read last was written
+  base::Clock::time_point usedFrameWriteTime_;  // when the frame in use was written
   bool woken_ = false;
 };

@@ -4,14 +4,14 @@
 #include "render/projected_view.h"
 #include "render/screen.h"
 
-// Shows a map of all directions in any of the seven projections.
+// Shows an equirectangular picture in any of the seven projections.
 class sphere : public ProjectedView {
  public:
   sphere(float size, float aspect);
 };
 
-// Shows a map of all directions on the inside of a sphere, seen from the sphere's centre. Uses the
-// window's field of view, or 90 degrees if no window is set.
+// Shows an equirectangular picture on the inside of a sphere, seen from the sphere's centre. Uses
+// the window's field of view, or 90 degrees if no window is set.
 class worldmap_sphere : public BaseScreen {
  public:
   worldmap_sphere(float size, float aspect);

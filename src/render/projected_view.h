@@ -1,5 +1,5 @@
 // Shows a wide-angle picture in any of seven projections. The picture comes from a fisheye lens, or
-// is a map of all directions.
+// is an equirectangular picture (a map of all directions).
 #pragma once
 
 #include <vector>
@@ -19,7 +19,7 @@ class ProjectedView : public ParametricSurface {
   void SwitchMode(int projectionType);
 
   // Rotates the picture within the view. For a fisheye picture the value is an angle in radians.
-  // For a map of all directions it is a fraction of the full circle: 0.25 rotates by 90 degrees.
+  // For an equirectangular picture it is a fraction of the full circle: 0.25 rotates by 90 degrees.
   void SetPictureRotation(float rotation) { pictureRotation_ = rotation; }
   // Sets the diameter of the shape in the cylinder and cone projections. At 1 the picture goes all
   // the way round the shape. At larger values it covers only a part of the wider shape, which looks

@@ -39,7 +39,7 @@ class BaseScreen : public ParametricSurface {
   // Adds an outline that marks a part of the picture. The caller owns the outline, which must exist
   // as long as this surface.
   void AddFrame(IFrameDraw* outline) { frames_.push_back(outline); }
-  // Makes an outline mark another part of the picture. All angles are in degrees. The outlines are
+  // Changes which part of the picture an outline marks. All angles are in degrees. The outlines are
   // numbered from 0, in the order in which they were added. An unknown number is ignored.
   void UpdateFrame(float lowElevation, float highElevation, float startAzimuth, float endAzimuth,
                    int outlineIndex);

@@ -147,8 +147,8 @@ void FilePlayer::PlaySoundUntil(uint64_t timestampMs) {
   }
 }
 
-// Reports that reading, the video and the sound have ended. Applications expect a separate call for
-// each of them, in this order.
+// Applications expect three calls of onThreadDone, in this order: the first reports the end of
+// reading, the second also the end of the video, and the third also the end of the sound.
 void FilePlayer::ReportEnd() const {
   if (!callbacks_.onThreadDone) return;
   callbacks_.onThreadDone(0, 0, 1, user_);

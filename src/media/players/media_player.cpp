@@ -28,8 +28,8 @@ using namespace std::chrono_literals;
 // The player shares this data with its playback threads: the size of the pictures, and whether to
 // crop them.
 struct KEPlayer::Shape {
-  // Waits until the owner's function onFrame isn't running on any playback thread. If onFrame
-  // itself makes this call, doesn't wait for it.
+  // Waits until no playback thread is running the owner's function onFrame. If onFrame itself calls
+  // WaitForOwnersCallback, its own thread isn't waited for.
   void WaitForOwnersCallback() {
     gate.CloseAndWaitForCallbacks();
     // Open the gate for the next playback. Stopped playbacks don't call onFrame any more.
@@ -208,7 +208,8 @@ bool KEPlayer::Playback::OpenDecoder() {
     // Decode live video with threads that share the work on each picture. Threads that work on
     // different pictures would delay the video by several frames.
     if (isLive_) decoder_->thread_type = FF_THREAD_SLICE;
-    decoder_->log_level_offset = AV_LOG_TRACE;  // don't log an error if there is no suitable card
+    // Don't log an error if there is no suitable graphics card.
+    decoder_->log_level_offset = AV_LOG_TRACE;
     if (avcodec_parameters_to_context(decoder_.get(), &parameters) == 0 &&
         avcodec_open2(decoder_.get(), codec, nullptr) == 0)
       return true;

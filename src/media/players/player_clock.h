@@ -1,5 +1,5 @@
-// Lets a player's thread wait until the next picture is due, or until the player's owner wants to
-// seek, pause or stop.
+// Tells a player's thread when to show each picture, and passes the requests of the player's owner
+// to this thread: seek, pause and stop.
 #pragma once
 
 #include <condition_variable>
@@ -34,8 +34,8 @@ class PlayerClock {
   base::milliseconds CalculateFrameDelay(int64_t frameMs, base::milliseconds defaultStep);
 
   std::optional<int64_t> frameMs_;  // the timestamp of the newest frame
-  // The timestamp that the newest frame should have. Differs from frameMs_ if several frames have
-  // the same timestamp: each of them then increases playbackMs_ by the default step.
+  // Usually the timestamp of the newest frame. If several frames have the same timestamp, this time
+  // still increases with each of them, by the default step.
   uint64_t playbackMs_ = 0;
   base::Clock::time_point due_;  // when to show the newest frame
 

@@ -13,8 +13,9 @@
 namespace media {
 namespace {
 
-// How many bytes must still be written to finish all files without reserved space. These files are
-// usually on the same disk, so its free space must be large enough for all of them.
+// The number of bytes that must still be written to finish the files for which no space could be
+// reserved. These files are usually on the same disk, so its free space must be large enough for
+// all of them.
 std::atomic<uint64_t> allRemainingSizes = 0;
 
 }  // namespace
@@ -25,7 +26,7 @@ DiskReservation::DiskReservation(const std::string& path)
 DiskReservation::~DiskReservation() {
   allRemainingSizes -= remainingSize_;
   if (reservedSize_ > 0) {
-    // If this fails, the file only occupies more disk space than it needs.
+    // If ftruncate fails, the file only occupies more disk space than it needs.
     [[maybe_unused]] const int result = ftruncate(file_, lseek(file_, 0, SEEK_END));
   }
   if (file_ >= 0) close(file_);
@@ -58,8 +59,8 @@ bool DiskReservation::ReserveSpace(uint64_t fileSize) {
 }
 
 // Returns whether the disk has enough free space to finish all files. Reading the free space of a
-// network disk can take long. Therefore it is read again only when other programs could have filled
-// the disk in the meantime.
+// network disk can take a long time. Therefore it is read again only when other programs could have
+// filled the disk in the meantime.
 bool DiskReservation::HasFreeSpace(uint64_t remainingSize) {
   constexpr uint64_t kFastestDisk = 4 << 20;  // bytes per millisecond
   constexpr uint64_t kMaxInterval = 1000;     // milliseconds

@@ -314,8 +314,9 @@ void MP4_FileWriter::WriteEncodedSound(AVPacket& packet) {
   if (!isBefore) WritePacket(sound_, packet, {1, sampleRate_});
 }
 
-// Writes a packet, whose times are in units of "timeBase". If its decoding time isn't later than
-// that of the track's previous packet, increases it.
+// Writes a packet to a track. The packet's times are in units of "timeBase". The decoding times of
+// a track must increase from packet to packet, so a decoding time that is too early is replaced by
+// a later one.
 void MP4_FileWriter::WritePacket(Track& track, AVPacket& packet, AVRational timeBase) {
   av_packet_rescale_ts(&packet, timeBase, track.stream->time_base);
   if (packet.dts == AV_NOPTS_VALUE) packet.dts = packet.pts;

@@ -10,9 +10,9 @@ namespace media {
 // the background, so the function returns immediately.
 //
 // The recording stays in fragments if the process ends before the new file is complete, if the disk
-// has no space for a second copy, or if its file system doesn't support unnamed files (such as
-// FAT). If another program moves, deletes or overwrites the recording meanwhile, that change is
-// kept.
+// has no space for a second copy, or if the disk's file system (such as FAT) doesn't support
+// unnamed files. If another program moves, deletes or overwrites the recording meanwhile, that
+// change is kept.
 void MergeFragmentsInBackground(const std::string& path);
 
 }  // namespace media

@@ -30,8 +30,9 @@ int64_t PictureClock::ChooseTimeStep(int64_t deviceStep, int64_t soundMsSincePic
   constexpr int64_t kJump = 500;
   constexpr int64_t kSlowest = 10'000;
   const bool hasBFrames = reorderDepth_ > 0;
-  // A B frame is sent after a picture that is shown later. Therefore the timestamps of a stream
-  // with B frames advance in larger steps, and go back in between.
+  // In a stream with B frames, the pictures aren't sent in the order in which they are shown. Their
+  // timestamps jump forward, and then back to the pictures that were skipped. Therefore accept
+  // larger steps, and also steps back.
   const int64_t jump = hasBFrames ? 4 * kJump : kJump;
   const bool isBetween =
       deviceStep < 0 && deviceStep > -std::clamp(previousDeviceStep_, kJump, jump);

@@ -1,4 +1,4 @@
-// Determines the times at which a recording shows its pictures.
+// Calculates the timestamps of the pictures in a recorded file.
 #pragma once
 
 #include <cstdint>
@@ -20,11 +20,13 @@ class PictureClock {
   struct PictureTimes {
     int64_t showTime;
     int64_t decodeTime;
-    int64_t step;  // time since the newest picture; negative if this one is shown before it
-    bool followsDeviceClock;  // the step was taken from the device's clock, not estimated
+    int64_t step;  // time from the newest picture to this one; negative if this one is shown first
+    bool followsDeviceClock;  // "step" was taken from the device's clock, not estimated
   };
-  // Returns the times of the next picture that the device sends. "deviceMs" is its timestamp, and
-  // "soundMsSincePicture" is the length of the sound that has arrived since the newest picture.
+  // Returns the times in the file for a picture. Must be called once for each picture, in the order
+  // in which the device sends them. "deviceTimestampMs" is the picture's timestamp.
+  // "soundMsSinceNewestPicture" is the length of the sound that has arrived since the newest
+  // picture.
   PictureTimes ScheduleNextPicture(uint64_t deviceMs, int64_t soundMsSincePicture);
 
   // Returns when the newest picture is shown in the file. With B frames, the newest picture is the

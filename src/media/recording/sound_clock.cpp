@@ -36,8 +36,9 @@ int64_t SoundClock::MeasureGapInSamples(const PictureClock& pictures, uint64_t d
   const auto sincePicture = static_cast<int64_t>(deviceMs - pictures.newestDeviceMs());
   const auto sinceSound = static_cast<int64_t>(deviceMs - newestDeviceMs_);
   newestDeviceMs_ = deviceMs;
-  // If no pictures arrive for a while, the sound's timestamps move far away from the timestamp of
-  // the newest picture. They can still be compared as long as the sound's timestamps don't jump.
+  // Sound and pictures use the same clock if their timestamps are close together. If no pictures
+  // arrive for a while, the timestamps move apart, although the clock is still the same. So in this
+  // case, only check that the sound's timestamps don't jump.
   sharesPictureClock_ =
       IsWithin(kJump, sincePicture) || (sharesPictureClock_ && IsWithin(kJump, sinceSound));
   const int64_t due = pictures.newestShowTime() + (sharesPictureClock_ ? sincePicture : 0);

@@ -1,4 +1,4 @@
-// Determines the times at which a recording plays its sound.
+// Calculates the timestamps of the sound in a recorded file.
 #pragma once
 
 #include <cstdint>
@@ -16,7 +16,7 @@ class SoundClock {
   SoundClock() = default;
   explicit SoundClock(int sampleRate) : sampleRate_(sampleRate) {}
 
-  // Returns the time in the file at which the next sound begins.
+  // Returns the time in the file at which the next sound begins, in samples.
   int64_t nextSoundTime() const { return nextSoundTime_; }
   int64_t GetSoundMsSincePicture() const { return samplesSincePicture_ * 1000 / sampleRate_; }
 
@@ -24,14 +24,16 @@ class SoundClock {
   void UpdateForNewPicture(const PictureClock::PictureTimes& times, uint64_t deviceMs);
 
   // Must be called before each sound packet. Returns how many samples of silence to write before
-  // the packet, and advances the time by that number. Returns nullopt if the packet must be left
-  // out, because the file already contains more sound than pictures.
+  // the packet, usually 0, and counts them as written. Returns nullopt if the packet must be left
+  // out, because the sound in the file is ahead of the pictures.
   std::optional<int64_t> AddSilentSamplesBeforeSound(const PictureClock& pictures,
                                                      uint64_t deviceMs);
-  // Must be called after each picture. If no sound has arrived for several seconds, returns how
-  // many samples of silence to write now (otherwise 0), and advances the time by that number.
+  // Must be called after each picture. If the sound in the file is several seconds behind the
+  // pictures, returns how many samples of silence to write now, and counts them as written.
+  // Otherwise returns 0.
   int64_t AddSilentSamplesDuringPause(const PictureClock& pictures);
-  // Must be called for all sound that is written to the file. "samples" is its length.
+  // Must be called after each sound packet has been written to the file. "samples" is the packet's
+  // length, without the silence before it.
   void AdvanceBySamples(int64_t samples);
 
  private:

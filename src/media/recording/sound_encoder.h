@@ -43,7 +43,7 @@ class SoundEncoder {
   const FfmpegHandle<AVPacket> packet_{av_packet_alloc()};
   const PacketHandler handlePacket_;
   int64_t nextFrameTime_;                // measured in samples
-  std::vector<int16_t> waitingSamples_;  // samples that wait until they fill a frame
+  std::vector<int16_t> waitingSamples_;  // samples that don't fill a frame yet
 };
 
 }  // namespace media

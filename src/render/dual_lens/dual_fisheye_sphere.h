@@ -9,7 +9,8 @@
 #include "render/screen.h"
 
 // A sphere whose two halves show the circles of the two lenses. Each lens sees more than half of
-// the sphere, so the halves overlap. There the half that is drawn second fades into the first one.
+// the sphere, so the halves overlap. In the overlap, the half that is drawn second fades into the
+// first one.
 class SphereStitch2 : public BaseScreen {
  public:
   SphereStitch2(float size, float aspect);
@@ -29,10 +30,10 @@ class SphereStitch2 : public BaseScreen {
 
   void DrawSelf(int pass) override;
 
-  // Returns where the picture shows a direction of the scene, as seen by the given lens. The
-  // result's coordinates go from 0 to 1, starting at the picture's top left corner; a coordinate
-  // outside the picture becomes 0. `radiusScale` enlarges the lens circle. Latitude and longitude
-  // are in radians. Positive latitudes are above the horizon, and longitude 0 is straight ahead.
+  // Returns the position in the picture at which the given lens shows a direction of the scene. Its
+  // coordinates go from 0 to 1, starting at the picture's top left corner; a coordinate outside the
+  // picture becomes 0. `radiusScale` enlarges the lens circle. Latitude and longitude are in
+  // radians. Positive latitudes are above the horizon, and longitude 0 is straight ahead.
   Vector2<float> FindFishPixel(int lensIndex, float latitude, float longitude,
                                float radiusScale) const;
 

@@ -1,5 +1,5 @@
-// Stitches the two lens circles of a picture into a map of all directions: an equirectangular
-// picture, 360 degrees wide and 180 degrees high.
+// Stitches the two lens circles of a picture into an equirectangular picture. This is a map of all
+// directions, 360 degrees wide and 180 degrees high.
 #pragma once
 
 #include <array>
@@ -21,16 +21,18 @@ struct StitchOptions {
   friend bool operator==(const StitchOptions&, const StitchOptions&) = default;
 };
 
-// A window's stitched map. The window keeps it, so that it can be drawn again without new stitching
-// while the picture and the options stay the same.
+// A window's map of all directions, which was stitched from two lens circles. The window keeps the
+// map, so that it can be drawn again without new stitching while the camera's picture and the
+// options stay the same.
 struct StitchedMap {
   std::optional<gl::Framebuffer> buffer;
-  // The picture's number and the options for which this map was stitched.
+  // The number of the camera's picture and the options for which this map was stitched.
   uint64_t pictureNumber = 0;
   StitchOptions options;
 };
 
-// Draws stitched maps. The two lenses must point in opposite directions and see 195 degrees each.
+// Stitches the circles of two lenses into a map of all directions (an equirectangular picture). The
+// two lenses must point in opposite directions and see 195 degrees each.
 class SphereStitch : public ParametricSurface {
  public:
   SphereStitch();

@@ -7,7 +7,8 @@
 #include "render/panorama_view.h"
 
 // Hemisphere views are drawn directly from the lens circles. Panorama, cylinder and expanded views
-// show a map of all directions, which RenderFBO stitches off screen first.
+// show an equirectangular picture (a map of all directions), which RenderFBO stitches off screen
+// first.
 class SphereStitchImp : public ISurface {
  public:
   explicit SphereStitchImp(float aspect);
@@ -25,16 +26,16 @@ class SphereStitchImp : public ISurface {
   // Must be true if the picture contains the circle of only one lens. Affects only hemisphere
   // views.
   void SetSingleMode(bool hasSingleLens) { lensCircles_.SetSingleMode(hasSingleLens); }
-  // Stitches the lens circles into the window's map, if the picture or a setting has changed since
-  // the last call. `pictureNumber` must be different for each picture. The map can't be larger than
-  // the picture.
+  // Stitches the lens circles into the window's map of all directions, if the camera's picture or a
+  // setting has changed since the last call. `pictureNumber` must be different for each camera
+  // picture. The map can't be larger than the camera's picture.
   void RenderFBO(StitchedMap& targetMap, uint64_t pictureNumber, int width, int height) {
     mapTexture_ = stitchPass_.UpdateMapTexture(targetMap, pictureNumber, width, height);
   }
 
   // Selects what DrawSelf shows. 0: the lens circles. 1 and 2: the stitched map, in the given
-  // projection (a VertexType). 3: the camera's picture without stitching, as if it were a map of
-  // all directions that surrounds the eye.
+  // projection (a VertexType). 3: the camera's picture without stitching, on the inside of a sphere
+  // that surrounds the eye.
   void SetMode(int pictureSource, int mapProjectionType);
 
   // Must be called twice for each sub-view: first with pass 0 while front faces are culled, then

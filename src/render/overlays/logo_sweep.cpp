@@ -4,8 +4,8 @@
 
 namespace {
 
-// Half the distance that the band of light covers, in widths of the band. The band moves from left
-// to right, by its own width every second.
+// The band of light moves from left to right, by its own width every second. kReach is half
+// the length of its path, measured in widths of the band.
 constexpr float kReach = 2;
 
 const char kSweep[] = R"(

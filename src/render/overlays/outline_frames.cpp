@@ -36,7 +36,7 @@ gl::Lines SixFrameDraw::MakeOutline(const FrameExtent& extent) const {
             radius_ * std::sin(azimuth) * std::cos(elevation), -radius_ * std::sin(elevation)};
   };
   const auto [low, high, start, end] = extent;
-  // When the small view is zoomed in far, `end` can be less than `start`.
+  // When the sub-view that the outline marks is zoomed in far, `end` can be less than `start`.
   const float span = (end - start) / kSegment;
   const int segments = span > 0 ? int(std::min(span, kMaxSegments)) : 0;
 
@@ -47,8 +47,8 @@ gl::Lines SixFrameDraw::MakeOutline(const FrameExtent& extent) const {
       points.push_back(point(start + kSegment * (i + 1), elevation));
     }
   }
-  // If `high` is above 90 degrees, the small view reaches over the pole, and the outline's sides
-  // cross.
+  // If `high` is above 90 degrees, the marked part extends beyond the pole. In this case, the
+  // outline's two sides cross: each connects a lower corner with the opposite upper corner.
   const float last = start + kSegment * segments;
   const bool overPole = high > 90;
   points.push_back(point(start, low));
@@ -68,7 +68,8 @@ void ExpandFrameDraw::UpdatePosition(float lowPitch, float highPitch, float star
   float end = std::fmod(std::trunc(endAzimuth), 360.0f);
   const bool bothNegative = start < 0 && end < 0;
   if (start > end) {
-    // The small view crosses the panorama's edge. Mark only the part on one side of the edge.
+    // The marked part crosses the panorama's left and right edge, where azimuth 360 meets 0. Mark
+    // only the part on one side of this line.
     end = bothNegative ? end + 360 : 360;
     if (bothNegative) start = 0;
   } else if (bothNegative) {

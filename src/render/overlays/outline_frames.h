@@ -1,5 +1,5 @@
 // Red outlines over an overview picture. An outline marks the part of the picture that one of the
-// small views shows.
+// sub-views shows.
 #pragma once
 
 #include "render/overlays/line_figure.h"
@@ -64,8 +64,8 @@ class ExpandFrameDraw : public OutlineFrame {
  public:
   ExpandFrameDraw(float lowElevation, float highElevation, float startAzimuth, float endAzimuth);
 
-  // The first two arguments aren't elevations, but the pitch angles of the small view's lower and
-  // upper edge. The azimuths may be outside the range from 0 to 360.
+  // The first two arguments aren't elevations, but the pitch angles of the lower and upper edge of
+  // the sub-view that the outline marks. The azimuths may be outside the range from 0 to 360.
   void UpdatePosition(float lowPitch, float highPitch, float startAzimuth,
                       float endAzimuth) override;
   int GetFrameType() override { return 0; }

@@ -1,5 +1,5 @@
-// Calculates where a map of all directions shows a direction. The map is an equirectangular
-// picture, 360 degrees wide and 180 degrees high.
+// Calculates the position in a map of all directions that shows a given direction. The map is an
+// equirectangular picture, 360 degrees wide and 180 degrees high.
 #include "render/gl/program.h"
 #include "render/projections/shapes.h"
 
@@ -9,8 +9,8 @@ Vector2<float> MapCoordinate(float azimuth, float polar) {
 
 namespace {
 
-// GLSL functions for maps. "stretched" moves a coordinate sideways by `turn`, a fraction of the
-// full circle, and scales it vertically.
+// GLSL functions for equirectangular pictures. "stretched" moves a coordinate sideways by `turn`, a
+// fraction of the full circle, and scales it vertically.
 const char kFunctions[] = R"(
 // Returns the aspect ratio of a wide picture. Other pictures are treated as square.
 float pictureAspect() {

@@ -20,6 +20,7 @@ const char kPlace[] = "return vec3(p.x * aAspect, p.yz);";
 const Projection fisheyePanorama = {OnBand, kPlace, Camera::kFlat, LensCircleCoordinate,
                                     "return throughLens(c, turn);"};
 
-// Shows only a band of the map: the middle 100 of its 180 degrees of height.
+// An equirectangular picture is 180 degrees high. The panorama view shows only the middle 100
+// degrees.
 const Projection mapPanorama = {FlatRectangleVertex, kPlace, Camera::kFlat, MapCoordinate,
                                 "return stretched(c, turn, 5.0 / 9.0);"};

@@ -1,5 +1,5 @@
-// The plain view: the complete camera picture without any dewarping. A map has no plain view,
-// because it isn't a camera's picture; mapPlain shows nothing.
+// The plain view: the complete camera picture without any dewarping. An equirectangular picture has
+// no plain view, because it isn't the picture that the camera sends. So mapPlain shows nothing.
 #include "render/projections/shapes.h"
 
 const Projection fisheyePlain = {FlatRectangleVertex, "return vec3(p.x * aAspect, p.yz);",

@@ -36,14 +36,14 @@ struct Projection {
   // picture's size, "texwidth" and "texheight".
   const char* placeFunction;
   Camera camera;
-  // Returns where the picture shows a direction, as coordinates from 0 to 1.
+  // Returns the position in the picture that shows this direction. Its coordinates go from 0 to 1.
   Vector2<float> (*coordinateAt)(float azimuth, float polar);
   // GLSL code: the body of the function "vec2 picture(vec2 c, float turn)". It adapts a picture
   // coordinate c to the window's picture, for example to its lens circle, and rotates it by `turn`.
   const char* pictureFunction;
 };
 
-// All projections for one kind of picture: fisheye pictures or maps.
+// All projections for one kind of picture: either fisheye or equirectangular pictures.
 struct ProjectionSet {
   const Projection* projections[kVertexTypeCount];  // the index is a VertexType
   const char* sharedFunctions;  // GLSL functions that the projections' shader code can call

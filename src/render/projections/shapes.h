@@ -22,10 +22,11 @@ Vector3<float> PackAnglesIntoVertex(float azimuth, float polar, float radius);
 // With a larger diameter it covers only a part of a wider cylinder, which looks flatter.
 extern const char kOnCylinder[];
 
-// Returns where a fisheye picture shows a direction, if the lens circle fills the picture.
+// Returns the position in a fisheye picture that shows this direction, if the lens circle fills the
+// picture.
 Vector2<float> LensCircleCoordinate(float azimuth, float polar);
-// Returns where a map of all directions shows a direction. The azimuth grows from left to right,
-// the polar angle from bottom to top.
+// Returns the position in an equirectangular picture that shows this direction. The azimuth grows
+// from left to right, the polar angle from bottom to top.
 Vector2<float> MapCoordinate(float azimuth, float polar);
 
 extern const Projection fisheyeHemisphere, fisheyePanorama, fisheyeCylinder, fisheyeExpanded,

@@ -1,4 +1,5 @@
-// The sphere view: the flat shape of the expanded view, seen in perspective.
+// The sphere view. Despite its name, its shape is flat: it is the half sphere that the lens sees,
+// spread out as in the expanded view. Unlike the expanded view, it is seen in perspective.
 #include "render/projections/shapes.h"
 
 const Projection fisheyeSphere = {FlattenedHemisphereVertex, "return p;", Camera::kPerspective,
