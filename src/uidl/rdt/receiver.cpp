@@ -16,8 +16,8 @@ constexpr base::milliseconds kAcknowledgementDelay{50};
 // While more than kMaxUnreadBytes are unread, the peer must stop sending:
 // - Normal packets aren't acknowledged. They are still stored, up to twice the limit, because the
 //   peer had already sent them.
-// - Urgent packets and packets of old peers are acknowledged as soon as they are stored. Therefore
-//   they are dropped.
+// - Urgent packets and packets of old peers can't be stored without being acknowledged. So they are
+//   dropped.
 void Receiver::ReceiveDataPacket(const Message& message, bool hasOldPeer, Time now) {
   const uint64_t number = ToPacketNumber(message.sequence);
   const bool isAnsweredAtOnce = message.type == RDT_MSG_URGENT_DATA || hasOldPeer;
