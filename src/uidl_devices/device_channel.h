@@ -11,8 +11,9 @@
 
 namespace uidl {
 
-// Several connections can share a channel: their requests are sent one after another. All functions
-// are thread-safe. They return 0 or an error code of av.h, unless a comment says otherwise.
+// Several connections to the device can use the same DeviceChannel, which sends their requests one
+// after another. All functions are thread-safe. They return 0 or an error code of av.h, unless a
+// comment says otherwise.
 class DeviceChannel {
  public:
   DeviceChannel(int number, std::shared_ptr<AvClient> client)
@@ -45,8 +46,8 @@ class DeviceChannel {
                  bool sendsPrestart = true);
   // Stops the live stream on the device, and removes the viewer.
   int CloseStream(const void* viewer);
-  // Stops passing frames to this viewer, or to any viewer if it is null. The device continues to
-  // send the stream. After this function has returned, the viewer gets no more frames.
+  // Stops passing frames to this viewer, or to the current viewer if "viewer" is null. The device
+  // continues to send the stream. After this function has returned, the viewer gets no more frames.
   void RemoveViewer(const void* viewer);
 
   // Moves the camera or its lens. "command" is a number from 0 to 10: see roza_ptz_ctrl in roza.h.

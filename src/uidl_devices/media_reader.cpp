@@ -14,8 +14,8 @@ namespace {
 
 constexpr size_t kLargestFrame = 1 << 20;
 constexpr size_t kSoundBufferSize = 1024;
-// Sound is read with a delay: only while at least this many frames are queued. This leaves time to
-// request lost frames again.
+// A sound frame is read only while at least this many are queued. The delay leaves time to request
+// lost frames again.
 constexpr int kMinQueuedSounds = 30;
 constexpr milliseconds kVideoPause{10};
 constexpr milliseconds kSoundPause{25};
@@ -33,8 +33,8 @@ const char* FindCodecName(std::span<const Codec> codecs, uint16_t number) {
   return found == codecs.end() ? nullptr : found->name;
 }
 
-// Returns the codec's name, or null if the codec is unknown. Recordings in H.265 have an unknown
-// number, but are recognised by their first bytes.
+// Returns the codec's name, or null if the codec is unknown. In recordings, H.265 can have a number
+// that isn't in kVideoCodecs. It is then recognised by the first bytes of "data".
 const char* FindVideoCodecName(uint16_t number, std::span<const uint8_t> data, MediaSource source) {
   constexpr uint8_t kH265[] = {0, 0, 0, 1, 9, 0x10, 0, 0};
   if (const char* codec = FindCodecName(kVideoCodecs, number)) return codec;

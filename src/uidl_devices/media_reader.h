@@ -14,7 +14,7 @@ namespace uidl {
 enum class MediaSource { kLive, kRecording };
 
 struct MediaFrame : base::DeviceFrame {
-  uint8_t value = 0;   // a number from the device that on_frame (roza.h) passes on
+  uint8_t value = 0;   // AV_FrameInfo::value (av.h), passed on to the application
   bool isEnd = false;  // marks the end of a recording
 };
 

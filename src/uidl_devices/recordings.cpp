@@ -56,7 +56,9 @@ tm ReadTime(const uint8_t* from) {
 struct EventTypes {
   uint8_t countType;  // sent in the request that counts the recordings
   uint8_t listType;   // sent in the requests that list the recordings
-  int keptType;       // type of the listed events to keep; -1 for all, -2 for none
+  // The device's lists can also contain events of other types. Only events of this type are
+  // returned to the application. -1 returns all events, -2 returns none.
+  int keptType;
 };
 EventTypes FindEventTypes(uint8_t type) {
   switch (type) {

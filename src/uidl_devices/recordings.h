@@ -51,8 +51,8 @@ class Playback {
  public:
   using OnFrame = std::function<void(int channel, const MediaFrame& frame)>;
 
-  // Logs in to the device separately for each channel, with this account. Each log-in may take as
-  // long as loginTimeout.
+  // StartPlaying logs in to the device separately for each channel, with this account. Each log-in
+  // may take as long as loginTimeout.
   Playback(Account account, milliseconds loginTimeout, OnFrame onFrame)
       : account_(std::move(account)), loginTimeout_(loginTimeout), onFrame_(std::move(onFrame)) {}
   ~Playback();  // stops all channels

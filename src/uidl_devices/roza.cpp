@@ -214,9 +214,8 @@ int roza_close_p2phandle(_roza_handle_s* handle) {
   if (!handle) return ROZA_NO_HANDLE;
   const auto removed = state().handles.Remove(handle);
   if (!removed) return ROZA_UNKNOWN_HANDLE;
-  // After the gate is closed, the application's callbacks aren't called any more for this handle.
-  // Without this, its playbacks could still call them, and so could a stream that another thread is
-  // just opening.
+  // Close the gate, so that the application's callbacks are never called again for this handle. Its
+  // playbacks are still running, and another thread may just be opening a live stream.
   removed->gate.CloseAndWaitForCallbacks();
   return unbind_handle(handle);
 }

@@ -116,8 +116,8 @@ int BeginReset(AvServer& server, MediaKind kind) {
   return error;
 }
 
-// Makes options for a device that accepts only this account and this password. If the account or
-// the password is null, the device accepts any.
+// Makes options for a device that accepts only this account and this password. If one of them is
+// null, it isn't checked.
 AvServer::Options MakeServerOptionsForAccount(const char* account, const char* password,
                                               uint32_t serviceType) {
   const auto isRight = [](const std::optional<std::string>& expected, const std::string& text) {

@@ -26,7 +26,7 @@ struct Module {
   void CloseSessions();
 
   const std::shared_ptr<Endpoint> endpoint;
-  std::atomic<bool> isEnding = false;  // makes waiting functions return
+  std::atomic<bool> isEnding = false;  // true during shutdown; waiting functions then return
   base::Handles<SessionEntry> sessions;
 
   // How many log-ins had an invalid id. After three of them, all further log-ins fail.

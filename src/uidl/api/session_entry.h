@@ -8,11 +8,11 @@
 
 namespace uidl {
 
-// Everything that belongs to one session number: the connect attempt, the link to the peer, and the
-// application's callbacks. All functions are thread-safe.
+// Everything that belongs to one session number: the connection attempt, the link to the peer, and
+// the application's callbacks. All functions are thread-safe.
 class SessionEntry {
  public:
-  // Creates an entry for a future connect attempt. The number of open sessions is limited, and
+  // Creates an entry for a future connection attempt. The number of open sessions is limited, and
   // "slot" reserves one of them.
   SessionEntry(std::shared_ptr<void> slot, bool isReservedByLibrary)
       : isReservedByLibrary_(isReservedByLibrary), slot_(std::move(slot)) {}

@@ -30,10 +30,11 @@ void AudioReceiver::AddFrame(const AvMessage& message, Clock::time_point now, Ou
   if (++receivedCount_ % kGapCheckInterval == 0) RequestMissingFrames(out);
 }
 
-// Makes space for a new frame. Returns false if the frame must be refused. If the buffer is full,
-// the oldest frame of unreliable sound is dropped. Reliable sound normally refuses the new frame.
-// But if the application must read this frame next, it is always accepted, because reading can't
-// continue without it.
+// Makes space for a new frame. Returns false if the frame must be refused.
+//
+// If the buffer is full, unreliable sound drops its oldest frame, and reliable sound refuses the
+// new frame. Only the frame that the application must read next is always accepted, because reading
+// can't continue without it.
 bool AudioReceiver::TryToFreeSlotFor(uint32_t frameNumber) {
   constexpr size_t kMoreSlots = 4;
   if (frames_.size() < bufferLimit_.maxFrames()) return true;

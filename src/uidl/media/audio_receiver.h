@@ -45,7 +45,8 @@ class AudioReceiver {
   uint32_t nextFrameNumber() const { return nextNumber_; }
 
   SoundBufferLimit& bufferLimit() { return bufferLimit_; }
-  // Sets how many later frames must arrive before a missing frame of unreliable sound is given up.
+  // Sets after how many later frames the client stops waiting for a missing frame. Has no effect on
+  // reliable sound.
   void GiveUpMissingFramesAfter(uint32_t laterFrames) { lossThreshold_ = laterFrames; }
 
  private:
@@ -63,7 +64,8 @@ class AudioReceiver {
   const milliseconds responseTimeout_;
   std::map<uint32_t, Frame, WrappingLess> frames_;
   SoundBufferLimit bufferLimit_;
-  // How many later frames must arrive before a missing frame of unreliable sound is given up.
+  // After this many later frames, the client stops waiting for a missing frame. Not used for
+  // reliable sound.
   uint32_t lossThreshold_ = 25;
   uint32_t epoch_ = 0;
   uint32_t nextNumber_ = 0;

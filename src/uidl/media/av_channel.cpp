@@ -27,8 +27,9 @@ void AvChannel::Close() {
 }
 
 void AvChannel::WakeWaitingThreads() {
-  // Another thread may have checked the status just before it changed, and be about to wait.
-  // Locking mutex_ first ensures that the other thread is already waiting when it is notified.
+  // Another thread may have checked the status just before it changed, and may now be about to
+  // wait. Locking mutex_ first ensures that the other thread is already waiting when it is
+  // notified.
   { const std::lock_guard lock(mutex_); }
   changed_.notify_all();
 }

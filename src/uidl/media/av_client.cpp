@@ -236,7 +236,7 @@ int AvClient::ClearVideoBuffers(Clock::time_point deadline) {
 int AvClient::BeginClearingVideoBuffers() {
   constexpr uint32_t kLastVersionWithoutEpochs = 0x02010002;
   // Devices up to this protocol version may ignore the frame number in the request to clear the
-  // video. They then continue with any number.
+  // video. Their next frame can then have any number.
   constexpr uint16_t kLastUncertainVersion = 5;
   if (const int error = status(); error != 0) return error;
   const std::lock_guard lock(mutex_);

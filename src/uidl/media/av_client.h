@@ -14,8 +14,8 @@ class AvClient final : public AvChannel {
   AvClient(std::shared_ptr<Session> session, uint8_t channel, std::stop_token stop = {});
   ~AvClient() override { Close(); }
 
-  // Logs in and waits for the device's answer. Always waits long enough for one answer, even if the
-  // deadline has already passed. wantsResending asks the device to resend lost video.
+  // Logs in and waits for the device's answer. Waits at least as long as an answer normally takes,
+  // even if the deadline has already passed. wantsResending asks the device to resend lost video.
   int LogIn(const std::string& account, const std::string& password, Clock::time_point deadline,
             bool wantsResending = true);
   void AbortLogIn();
@@ -50,10 +50,11 @@ class AvClient final : public AvChannel {
   // Drops the unread video. If the device resends lost video, also asks it to drop its old frames,
   // but doesn't wait for the answer.
   int BeginClearingVideoBuffers();
-  // Returns true until the device has confirmed the last request to clear its video buffer.
+  // Returns whether a request to clear the device's video buffer is still waiting for its
+  // confirmation.
   bool IsClearingVideoBuffers() const;
 
-  // Sets how many later sound frames must arrive before a missing sound frame is given up.
+  // Sets after how many later sound frames the client stops waiting for a missing sound frame.
   void GiveUpMissingSoundAfter(uint32_t laterFrames);
 
   // Returns whether the device's version is new enough to accept the client's statistics. All these

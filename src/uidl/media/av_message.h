@@ -1,4 +1,12 @@
-// The messages of a media channel. Each message is one datagram. All numbers are little-endian.
+// The messages of a media channel. Each message is one datagram.
+//
+// Each frame is sent with its info. This is a record that describes the frame, normally an
+// AV_FrameInfo (av.h).
+//
+// Video and sound each have an epoch. This number increases whenever the stream is reset. Receivers
+// drop frames of an earlier epoch.
+//
+// The fields of a message, by byte offset. All numbers are little-endian.
 //
 //    0  u8   group: 1 for video and sound, 0 for everything else
 //    1  u8   type
@@ -12,11 +20,6 @@
 //   20  u32  tag: for video and sound the epoch, for a log-in its serial number, for messages
 //            between applications the sender's clock in ms
 //   24       payload
-//
-// A frame's info is a record that describes the frame, normally an AV_FrameInfo (av.h).
-//
-// Video and sound each have an epoch. This number increases whenever the stream is reset. Receivers
-// drop frames of an earlier epoch.
 #pragma once
 
 #include <cstdint>
@@ -38,10 +41,11 @@ enum AvType : uint8_t {
   // Requests lost frames of unreliable sound (AV_PKT_AUDIO). Payload: the u32 numbers of the
   // frames.
   AV_PKT_AUDIO_RESEND_REQ = 5,
-  // Requests lost blocks of a video frame. Payload: u32 frame number, u32 time in ms, u16 number of
-  // blocks, then the u16 position of each block. With 0 blocks, the complete frame is requested.
+  // Requests lost blocks of a video frame. Payload: u32 frame number, u32 client's clock in ms, u16
+  // number of blocks, then the u16 position of each block. With 0 blocks, the complete frame is
+  // requested.
   AV_PKT_VIDEO_RESEND_REQ = 7,
-  // Acknowledges a complete video frame. Payload: u32 frame number, u32 time in ms.
+  // Acknowledges a complete video frame. Payload: u32 frame number, u32 client's clock in ms.
   AV_PKT_VIDEO_DONE = 8,
   // A message between the libraries on both sides. It has the same format as AV_PKT_IOCTRL, but its
   // number has only 8 bits.
@@ -56,7 +60,7 @@ enum AvType : uint8_t {
   AV_PKT_LOGIN_RESP2 = 20,  // the answer to a log-in, for clients with protocol version 2 or later
   // Requests lost frames of reliable sound (AV_PKT_AUDIO2). Payload: the u32 numbers of the frames.
   AV_PKT_AUDIO_RESEND_REQ2 = 22,
-  // Acknowledges a frame of reliable sound. Payload: u32 frame number, u32 time in ms.
+  // Acknowledges a frame of reliable sound. Payload: u32 frame number, u32 client's clock in ms.
   AV_PKT_AUDIO_DONE = 23,
   // A message from one application to the other. Both sides can send it. Payload: u32 type, then up
   // to kMaxIOCtrlData bytes.
@@ -98,7 +102,8 @@ constexpr size_t kVideoBlockSize = 1024;
 // The maximum size of a frame in bytes, including its info.
 constexpr size_t kMaxVideoFrameSize = kVideoBlockSize * 0x10000;
 constexpr size_t kMaxSoundFrameSize = 1280;
-// Marks a sound frame that is sent inside the video stream: its info begins with this number.
+// Sound frames can also be sent inside the video stream. There, the info that describes a sound
+// frame begins with this number.
 constexpr uint32_t kSoundInVideoTag = 0x4155444F;
 
 // The header of a message. The table at the top of this file describes its fields.

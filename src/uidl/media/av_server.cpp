@@ -229,9 +229,9 @@ int AvServer::AddVideoFrame(std::span<const uint8_t> data, std::span<const uint8
   if (const int error = GetSendError(); error != 0) return error;
   if (RepeatResetIfPending(kVideo)) return AV_ER_CLEAN_PENDING;
   if (const int error = video_.AddFrame(data, info, Clock::now(), out); error != 0) return error;
-  // The quality adaptation at the end of this function runs once for each second of the statistics.
-  // So begin the next second here, after the frame was accepted. If a refused frame began it, the
-  // adaptation would be skipped for this second.
+  // Begin the next second only after the frame was accepted. The quality adaptation below runs only
+  // for the first frame of a second. If a refused frame counted as the first one, the adaptation
+  // would be skipped for that second.
   const uint32_t clock = GetMessageTimestampMs();
   const bool isNextSecond = serverStatistics_.IsCurrentSecondOver(clock);
   if (isNextSecond) {

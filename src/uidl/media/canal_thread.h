@@ -77,7 +77,7 @@ class CanalThread {
 
   void RunThread();
   // Returns whether the channel can still be used. The first call after the channel has ended also
-  // calls events_.onEnd.
+  // calls the callback onEnd.
   bool IsChannelAlive();
   // Sends the queued messages. Returns true if some of them aren't delivered yet.
   bool SendQueuedMessages();

@@ -45,8 +45,8 @@ class FrameAcknowledgements {
   }
 
   const AvType type_;
-  // The numbers of the frames whose acknowledgement the device hasn't confirmed yet. The value is
-  // the time at which the acknowledgement was last sent.
+  // The acknowledgements that the device hasn't confirmed yet: the frame's number, and when its
+  // acknowledgement was last sent.
   std::map<uint32_t, Clock::time_point, WrappingLess> unconfirmed_;
 };
 

@@ -24,8 +24,8 @@ class QualityAdaptation {
     int improvementInterval = 5;
     // The quality improves after this many seconds in a row without congestion.
     int requiredGoodSeconds = 3;
-    // The quality gets worse if the resend buffer grows too fast: if the video sent in a second is
-    // less than this percentage of the buffer's growth in the same second.
+    // The quality gets worse if the resend buffer grows too fast. This is the case if the video
+    // that was sent in a second is less than this percentage of the buffer's growth in that second.
     int growthRatio = 50;
     int level = kLowestQuality;
 

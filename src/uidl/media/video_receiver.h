@@ -45,7 +45,7 @@ class VideoReceiver {
   void FreeSpaceForSound(Clock::time_point now, Outbox& out);
 
   // Drops all frames and begins a new epoch (see av_message.h). If isNextNumberKnown is true, the
-  // device continues with the frame number nextFrameNumber(), otherwise with any number.
+  // device's next frame has the number nextFrameNumber(). Otherwise, it can have any number.
   void StartEpoch(uint32_t epoch, bool isNextNumberKnown);
   uint32_t streamEpoch() const { return epoch_; }
   uint32_t nextFrameNumber() const { return nextNumber_; }

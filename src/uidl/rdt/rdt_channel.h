@@ -43,8 +43,11 @@ class RdtChannel final : private ChannelSink {
   int ReadSome(std::span<uint8_t> buffer, base::milliseconds timeout);
 
   // Sends all of the data now, even if it doesn't fill a packet. If too much earlier data is
-  // unacknowledged, first waits until the peer has acknowledged enough of it. Callbacks of the
-  // endpoint must not wait, so the function fails there. Returns false on failure.
+  // unacknowledged, first waits until the peer has acknowledged enough of it. Returns false on
+  // failure.
+  //
+  // Callbacks of the endpoint must not wait. If this function is called in one of them and would
+  // have to wait, it fails.
   bool Write(std::string_view bytes) { return Write(bytes, true) >= 0; }
   // Writes the data, and returns the number of bytes or a negative code. If `flush` is true, sends
   // all of it immediately. Otherwise, data that doesn't fill a packet waits a little for more data.

@@ -3,7 +3,8 @@
 namespace uidl::rdt {
 namespace {
 
-// While more bytes than this are unread, packets that arrive in order aren't acknowledged.
+// While more bytes than this are unread, packets that arrive in order aren't acknowledged, so that
+// the peer stops sending.
 constexpr size_t kMaxUnreadBytes = 4 << 20;
 // The maximum number of stored packets that have arrived out of order.
 constexpr size_t kMaxOutOfOrder = 4096;
@@ -12,10 +13,11 @@ constexpr base::milliseconds kAcknowledgementDelay{50};
 
 }  // namespace
 
-// While more than kMaxUnreadBytes are unread, normal packets aren't acknowledged, so that the peer
-// stops sending. The packets that it has already sent are still stored, up to twice that limit.
-// Urgent packets and packets of old peers are acknowledged immediately when they are stored. So
-// they aren't stored at all beyond the limit.
+// While more than kMaxUnreadBytes are unread, the peer must stop sending:
+// - Normal packets aren't acknowledged. They are still stored, up to twice the limit, because the
+//   peer had already sent them.
+// - Urgent packets and packets of old peers can't be stored without being acknowledged. So they are
+//   dropped.
 void Receiver::ReceiveDataPacket(const Message& message, bool hasOldPeer, Time now) {
   const uint64_t number = ToPacketNumber(message.sequence);
   const bool isAnsweredAtOnce = message.type == RDT_MSG_URGENT_DATA || hasOldPeer;

@@ -26,8 +26,8 @@ uint8_t NextStreamNumber() {
   return count++ % 254 + 1;
 }
 
-// Stream numbers are assigned in the order in which streams are opened. Returns how many numbers
-// `number` is after `other`, or a negative result if it is before `other`.
+// Returns how far `number` is ahead of `other`, or a negative result if it is behind. Streams are
+// numbered in the order in which they are opened. After 254, the numbers start at 1 again.
 int StreamsAhead(uint8_t number, uint8_t other) {
   return static_cast<int8_t>(number - other);
 }
@@ -158,10 +158,11 @@ void ReliableStream::HandleMessage(const Message& message, Time now) {
     case RDT_MSG_HEARTBIT:
       return AnswerHeartbeat(message, now);
     case RDT_MSG_HEARTBIT_ACK:
-      // Use heartbeats to measure the round trip, because data packets aren't enough on slow links:
-      // they are retransmitted too early, and retransmitted packets can't be measured.
-      // measuredHeartbeat_ is 0 until the stream is open. Before that, heartbeats are sent so often
-      // that it isn't clear which one was answered.
+      // Measure the round trip with heartbeats. Data packets aren't enough on slow links: they are
+      // retransmitted too early, and the round trip of a retransmitted packet can't be measured.
+      //
+      // Before the stream is open, heartbeats are sent so often that it isn't clear which one was
+      // answered. Therefore, measuredHeartbeat_ is 0 until then.
       if (measuredHeartbeat_ != Time()) sender_.UpdateAverageRoundTrip(now - measuredHeartbeat_);
       missedHeartbeats_ = 0;
       hasPeerAnswered_ = true;
@@ -214,10 +215,11 @@ void ReliableStream::AnswerHeartbeat(const Message& message, Time now) {
   const bool hasNumber = message.version >= kVersionWithNumbers;
   const uint8_t number = message.streamNumber;
   const bool isStale = hasNumber && IsFromEarlierStream(number);
-  // The heartbeat is from an earlier stream that the peer hasn't closed yet. Ignore it. Otherwise,
-  // this stream would open, and the peer would add its data to the earlier stream. But if the peer
-  // has answered a heartbeat of this stream, it is opening a new stream, even if the number looks
-  // old.
+  // Ignore heartbeats of an earlier stream that the peer hasn't closed yet. If they opened this
+  // stream, the peer would add the new data to the earlier stream.
+  //
+  // If the peer has already answered a heartbeat of this stream, it is opening a new stream, even
+  // if its number looks old.
   if (isStale && !hasPeerAnswered_ && now - startTime_ < kEarlierStreamLinger) return;
   if (hasNumber && out_.peerStreamNumber != 0 && number != out_.peerStreamNumber) {
     // Ignore a late heartbeat of an earlier stream.
@@ -236,7 +238,7 @@ void ReliableStream::AnswerHeartbeat(const Message& message, Time now) {
 }
 
 // Returns whether the number belongs to the previous stream, or to one of the last streams before
-// it. Stream numbers are reused after a while, so much lower numbers belong to new streams.
+// it. Numbers are reused after a while, so a number that is much lower belongs to a new stream.
 bool ReliableStream::IsFromEarlierStream(uint8_t streamNumber) const {
   constexpr int kMaxEarlierStreams = 16;  // how many earlier streams may still send messages
   const int ahead = StreamsAhead(streamNumber, previousPeerStreamNumber_);

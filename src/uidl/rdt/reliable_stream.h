@@ -14,8 +14,8 @@ class ReliableStream {
   struct Options {
     size_t packetDataSize = kMaxDataSize;  // the maximum number of data bytes in a packet
     bool isOldPeer = false;                // whether the peer is too old to answer heartbeats
-    // The peer's stream number in the previous stream on this channel, or 0. Late messages with
-    // this number may still arrive.
+    // The number that the peer gave to the previous stream on this channel, or 0 if there was none.
+    // Late messages with this number may still arrive.
     uint8_t previousPeerStreamNumber = 0;
   };
   // A heartbeat is sent each second. The stream ends when more than this many heartbeats were sent
@@ -80,8 +80,8 @@ class ReliableStream {
   int endReason_ = 0;
   bool hasReceivedFromPeer_ = false;  // whether a heartbeat or data has arrived from the peer
   bool hasPeerAnswered_ = false;      // whether the peer has answered a heartbeat or sent data
-  // The peer's stream number in the previous stream, or 0. Late messages with this number, or with
-  // slightly lower numbers, may still arrive.
+  // The number that the peer gave to the previous stream, or 0 if there was none. Late messages
+  // with this number, or with slightly lower numbers, may still arrive.
   uint8_t previousPeerStreamNumber_;
   uint8_t peerVersion_ = 0;
   int missedHeartbeats_ = 0;  // heartbeats sent since the last message from the peer

@@ -65,8 +65,9 @@ void Sender::QueuePacket(MsgType type, std::string_view data) {
 
 void Sender::MarkAsAcknowledged(uint64_t first, uint64_t last, bool areEarlierPacketsLost,
                                 Time now) {
-  // Packets can arrive out of order. So a packet counts as lost only if another packet has arrived
-  // that was sent later, by at least this time and a quarter of the round trip.
+  // A missing packet may still arrive, because packets can overtake each other on the network. It
+  // counts as lost when another packet has arrived that was sent clearly later: by more than this
+  // time plus a quarter of the round trip.
   constexpr milliseconds kReorderingMargin{2};
   if (last < firstNumber_ || outgoing_.empty()) return;
   const uint64_t end = firstNumber_ + outgoing_.size();

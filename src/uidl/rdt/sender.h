@@ -67,7 +67,7 @@ class Sender {
   Time lastWrite_;
   // Written data that doesn't fill a packet yet.
   std::string unpackedData_;
-  // All packets from the first unacknowledged one on.
+  // All packets from the first unacknowledged one on, including packets that weren't sent yet.
   std::deque<OutgoingPacket> outgoing_;
   // The number of the first packet in outgoing_.
   uint64_t firstNumber_ = 0;
