@@ -12,10 +12,10 @@
 
 namespace connection {
 
-// Joins the fragments of each answer. Every answer arrives on its own data channel. An answer in
-// JSON is complete when all of its brackets are closed. If this never happens, for example because
-// the device cuts off the answer, the answer counts as timed out when no further fragment has
-// arrived for kFragmentTimeout. All functions are thread-safe.
+// Joins the fragments of answers from a device. Each answer arrives on its own data channel. An
+// answer in JSON is complete when all of its brackets are closed. Any other answer consists of a
+// single fragment. An incomplete answer times out if its next fragment doesn't arrive within
+// kFragmentTimeout. All functions are thread-safe.
 class AnswerJoiner {
  public:
   // How long to wait for the next fragment of an answer.

@@ -31,8 +31,8 @@ enum class DeviceLibrary {
   // Uses p2p_link like kP2pLink, but each connection has its own session. PlanConnect never chooses
   // this value.
   kP2pLinkOwnSession,
-  // Reaches only devices that an online check has already found. PlanConnect never chooses this
-  // value.
+  // Reaches only devices that the function roza_online has already found. PlanConnect never chooses
+  // this value.
   kUidlDevices,
 };
 

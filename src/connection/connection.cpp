@@ -29,7 +29,8 @@ void KEConnect::Connect(const std::string& connectString, const std::string& cre
   device->StartConnecting();
 }
 
-// Disconnects from the device, which is then closed in the background.
+// Stops the video and all events of the device immediately. The connection to the device is closed
+// in the background.
 void KEConnect::Disconnect() {
   std::shared_ptr<Device> device;
   {

@@ -13,8 +13,8 @@
 namespace connection {
 
 // Owns the frame buffer (FrameIntake) and the decode thread (DecodeThread) of a connection. Both
-// are kept when the page connects to another device. Only one thread at a time may call these
-// functions, except for WaitForCurrentEvent.
+// are kept when the page connects to another device. Only one thread at a time may call the
+// functions of this class, except for WaitForCurrentEvent.
 class KEConnect {
  public:
   KEConnect(long conn, Events& events, const Environment& environment);
@@ -30,8 +30,8 @@ class KEConnect {
   std::shared_ptr<Device> GetDevice();
 
   // Runs a task on the decode thread, after all earlier requests that change the connection's
-  // video. "startsPendingDownload" must be true if the task sets the file to record to. A download
-  // that is waiting for this file then starts after the task.
+  // video. "startsPendingDownload" must be true if the task sets the name of the file to record to.
+  // If a download is waiting for this name, it starts after the task.
   void PostToPlayer(DecodeThread::Task task, bool startsPendingDownload = false);
 
   void StopEvents() { decodeThread_.StopEvents(); }

@@ -81,7 +81,8 @@ void DecodeThread::RunThread() {
     } else if (const auto due = player_.GetPictureShowTime()) {
       if (WaitForTask(*due) || IsProcessingPaused()) continue;
       const std::lock_guard lock(eventMutex_);
-      // Every disconnect adds a task. So this check ensures that no picture is shown after it.
+      // Every disconnect adds a task. So if there is no task, the page is still connected to the
+      // device that has sent this picture.
       if (!HasTask()) player_.ShowPendingPicture();
     } else if (nextFrame_) {
       {

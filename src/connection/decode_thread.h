@@ -7,8 +7,8 @@
 //   events and sets a flag. Reports that are still queued are skipped because of this flag.
 // - This thread sends pictures and playback times only while its task queue is empty. Every
 //   disconnect adds a task to the queue.
-// - eventMutex_ is locked while the flag or the task queue is checked, and until the event handler
-//   has returned. Therefore, WaitForCurrentEvent can wait for the last event.
+// - eventMutex_ stays locked from the check of the flag or the task queue until the event handler
+//   has returned. WaitForCurrentEvent locks it too, and so waits for a running handler.
 // - When the page requests other video of the same device, StartProcessingPause stops the frames
 //   and pictures until the device has carried out the request.
 // - When the connection is destroyed, StopEvents prevents all further events.
@@ -82,7 +82,8 @@ class DecodeThread {
   std::deque<Task> tasks_;
   bool isStopping_ = false;
 
-  // Used only by the decode thread, except for StopEvents and IsWallMode:
+  // Used only by the decode thread. Other threads call only the thread-safe functions of the
+  // player.
   Player player_;
   // The frame that was read last, if it hasn't been processed yet.
   std::optional<MediaFrame> nextFrame_;

@@ -40,7 +40,7 @@ ConnectOutcome GetConnectOutcome(int result) {
   }
 }
 
-// The devices that are still being closed after the page has disconnected from them.
+// The devices from which the page has disconnected, but whose connections are still being closed.
 class ClosingDevices {
  public:
   void Add(const Device* device, const Target& target) {
@@ -55,8 +55,9 @@ class ClosingDevices {
   }
   // Must be called before connecting to a device. Many devices accept only a few clients, so this
   // first waits up to a second for earlier connections to the same device to close. Then, if 64 or
-  // more devices are being closed, waits until there are fewer. This happens if the user tries many
-  // cameras that don't answer. Stops waiting when the page disconnects from the new device.
+  // more connections are being closed, waits until there are fewer. There can be so many if the
+  // user tries one camera after another and none of them answers. Stops waiting when the page
+  // disconnects from the new device.
   void WaitForFreeSlot(const Device* device, const Target& target) {
     constexpr size_t kMaxDevices = 64;
     const auto isSame = [&](const auto& left) { return IsSameDevice(*left.second, target); };
@@ -119,7 +120,7 @@ void Device::Disconnect() {
 }
 
 // Interrupts the current request after the page has disconnected. If the device is connected, the
-// request first gets a second to finish, so that the device can be closed normally.
+// request first gets a second to finish, so that the connection can be closed normally.
 void Device::InterruptCurrentRequest() {
   if (isConnected_) WaitUntilClosed(kCloseTimeout);
   const std::lock_guard cancelling(cancelMutex_);

@@ -26,8 +26,8 @@ namespace connection {
 // and SendAudioPacket make the calling thread wait for the device.
 //
 // After Disconnect, the connection receives nothing more from this device. The thread still carries
-// out the requests that must not be lost, for example to stop the camera's motors. Then it closes
-// the device and ends. No other thread waits for this.
+// out the requests that must not be lost, for example to stop the camera's motors. Then it
+// disconnects from the device and ends. No other thread waits for this.
 //
 // All functions are thread-safe, and have no effect after Disconnect.
 class Device : public std::enable_shared_from_this<Device> {
@@ -50,8 +50,8 @@ class Device : public std::enable_shared_from_this<Device> {
   void DownloadStartPlayback(int start, int end, int channel);
   void StopPlayback();  // stops a playback or a download
   void SetPlaybackPaused(bool paused);
-  // Pauses the playback on the device if too many frames are unread, or continues it. Must be
-  // called when the result of FrameIntake::ShouldDevicePause has changed.
+  // Pauses the playback on the device if too many frames are unread. Otherwise, continues it. Must
+  // be called when the result of FrameIntake::ShouldDevicePause has changed.
   void AdaptPlaybackToFreeSpace();
 
   void CtrlPTZ(int action, int channel, bool start, int speedOrPreset, int extraParameter);
@@ -66,8 +66,8 @@ class Device : public std::enable_shared_from_this<Device> {
   int SendAudioPacket(const TalkPacket& packet);
 
   // Runs a task on the decode thread, after all earlier requests that change the connection's
-  // video. "startsPendingDownload" must be true if the task sets the file to record to. A download
-  // that is waiting for this file then starts after the task.
+  // video. "startsPendingDownload" must be true if the task sets the name of the file to record to.
+  // If a download is waiting for this name, it starts after the task.
   void PostToPlayer(DecodeThread::Task task, bool startsPendingDownload = false);
 
   // Returns true if the device library that was tried first couldn't connect, so that device_link
@@ -171,7 +171,7 @@ class Device : public std::enable_shared_from_this<Device> {
   std::optional<Request> running_ = Request{.run = {}, .videoEffect = VideoEffect::kChangesVideo};
   // While a download is waiting for the name of its file, this function starts it. Otherwise empty.
   std::function<void()> pendingDownload_;
-  // When the download starts if the page hasn't sent a name by then.
+  // At this time, the download starts even if the page hasn't sent a file name.
   base::Clock::time_point downloadStartTime_;
   bool isDisconnectRequested_ = false;
   base::Clock::time_point disconnectTime_;
@@ -190,6 +190,7 @@ class Device : public std::enable_shared_from_this<Device> {
   std::atomic<bool> isConnected_ = false;
 
   // Used only by the thread "conn_task":
+
   // The id of the processing pause that the current request ends, or 0 if there is none.
   int processingPauseId_ = 0;
   // Data channels that are waiting for an answer, the oldest first.

@@ -136,8 +136,9 @@ void DeviceEventForwarder::OnRecvAlarmMsg(const AlarmPicture& fragment, size_t t
   });
 }
 
-// If the device information describes a camera with one fisheye lens, passes the circle that the
-// lens draws in the picture to the player. The information contains these little-endian numbers:
+// Reads from the device information where the round image of a fisheye lens lies in the camera's
+// picture, and passes this circle to the player. Does nothing unless the camera has exactly one
+// lens. The device information contains these little-endian numbers:
 //    0  i32  0: one fisheye lens     12  i32  y of the circle
 //    8  i32  x of the circle         16  i32  radius of the circle; 0: the device doesn't know it
 //                                    56  i32  mount; 0: on a wall

@@ -1,4 +1,4 @@
-// Passes the data and events that a device sends to the connection.
+// Receives the data and events of a device, and passes them to the connection.
 #pragma once
 
 #include <atomic>
@@ -14,9 +14,9 @@
 
 namespace connection {
 
-// Passes everything that a device sends to the connection. The device library calls these functions
-// on its own threads. After StopForwarding, all further data and events are ignored, because the
-// connection may already be destroyed.
+// Receives everything that a device sends, and passes it to the connection. The device library
+// calls the functions of DeviceEvents on its own threads. After StopForwarding, all further data
+// and events are ignored, because the connection may already be destroyed.
 class DeviceEventForwarder : public DeviceEvents {
  public:
   // Calls onAnswer when the device has sent a complete answer on the data channel "vcon". This
@@ -39,8 +39,8 @@ class DeviceEventForwarder : public DeviceEvents {
     const std::shared_lock lock(mutex_);
     if (!isStopped_) function(frames_, decodeThread_);
   }
-  // Queues a task that reports an event to the page. The task runs on the decode thread. After
-  // StopForwarding, the function does nothing.
+  // Queues a task that reports an event to the page. The task runs on the decode thread. PostReport
+  // does nothing after StopForwarding.
   void PostReport(DecodeThread::Task report);
 
   // Sets the data channel that is used for requests about files on the device. Its answers are

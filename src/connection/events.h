@@ -22,7 +22,8 @@ enum Status {
   NET_STATUS_CLOSED = 9,      // the page has disconnected from the device
   NET_STATUS_AUTHOFAIL = 10,  // the device refused the user, the password or the token
   NET_STATUS_TIMEOUT = 11,
-  // The connection was closed normally. The code is 4 from device_link, or -10 from p2p_link.
+  // The connection was closed normally. OnStatus also receives the code of the device library: 4
+  // from device_link, or -10 from p2p_link.
   NET_STATUS_PEERCLOSED = 12,
   // An attempt to open live video has ended. This status doesn't tell whether it has succeeded.
   NET_STATUS_CHANNELOPEN = 13,
@@ -76,8 +77,8 @@ struct AlarmPicture {
 //
 // "window" is the window that shows the connection's video, or -1. It is -1 until the page opens
 // video of the current device, and again when another connection opens video in the same window.
-// Therefore, late events of a connection can't change a window that now belongs to another one. The
-// code that opens video in a window must clear the previous picture itself.
+// Therefore, late events of a connection can't change a window that now shows another connection.
+// The code that opens video in a window must clear the previous picture itself.
 class Events {
  public:
   virtual void OnPicture(long /*conn*/, int /*window*/, const Picture&) {}
@@ -85,13 +86,14 @@ class Events {
   // Called once for each recording that a search has found. At the end of the search, called once
   // more with an empty recording, and with true for "last".
   virtual void OnSearchRecData(long /*conn*/, const Recording&, bool /*last*/) {}
-  // Reports the position of a playback. "seconds" is the time of the recording in seconds since
-  // 1970, and "ms" is 0. If the device doesn't send this time, "seconds" is 0, and "ms" is the time
-  // stamp of the current frame in milliseconds.
+  // Reports the position of a playback. "seconds" is the time at which the current frame was
+  // recorded, in seconds since 1970, and "ms" is 0. If the device doesn't send this time, "seconds"
+  // is 0, and "ms" is the frame's time stamp in milliseconds.
   virtual void OnPlaybackTimeUpdate(long /*conn*/, uint64_t /*ms*/, long /*seconds*/) {}
-  // Reports the progress of a download. "progress" is the time of the recording in seconds since
-  // 1970, or a ProgressCode. If the device doesn't send this time, "progress" is 0, and "ms" is the
-  // time stamp of the current frame in milliseconds.
+  // Reports the progress of a download. "progress" is the time at which the current frame was
+  // recorded, in seconds since 1970, or 0 if the device doesn't send this time. "ms" is the frame's
+  // time stamp in milliseconds. Also called for the events in ProgressCode. "progress" is then the
+  // code.
   virtual void OnLoadDownProgressUpdate(long /*conn*/, uint64_t /*ms*/, long /*progress*/) {}
   // Receives the device's answer to ConnectManager2::SendData.
   virtual void OnVconData(long /*conn*/, std::string_view) {}

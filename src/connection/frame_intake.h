@@ -21,12 +21,12 @@ enum class StreamMode { kNothing, kLive, kPlayback, kDownload };
 // 5 seconds. To avoid such waits, the device is asked to pause before the buffer is full.
 class FrameIntake {
  public:
-  // Calls onShouldPauseChanged whenever the result of ShouldDevicePause changes. The function must
-  // not block.
+  // Calls onShouldPauseChanged whenever the result of ShouldDevicePause changes.
+  // onShouldPauseChanged must not block.
   explicit FrameIntake(std::function<void()> onShouldPauseChanged);
 
-  // Drops all buffered frames. From now on, accepts only frames for this mode. If the device
-  // library reports the frames' channels, accepts only frames of this channel.
+  // Drops all buffered frames. From now on, accepts only live frames, only recorded frames or none,
+  // depending on the mode. If "channel" isn't -1, live frames of other channels are ignored too.
   void SetAcceptedStream(StreamMode mode, int channel = -1);
 
   // The device library calls these two functions on its own threads.

@@ -227,8 +227,8 @@ bool ConnectManager2::StartRecord(const std::string& path, long conn) {
   bool isAccepted = false;
   CallWithConnection(conn, [&](struct_keconnect2& entry) {
     isAccepted = entry.connection.GetDevice() != nullptr;
-    // Without a device, don't start a recording. It would wait and then record the next device that
-    // the page connects to.
+    // Without a device, don't start a recording. It would wait for video, and would then contain
+    // the video of the next device that the page connects to.
     if (!isAccepted) return;
     entry.isRecordingRequested = true;
     entry.connection.PostToPlayer([=](Player& player) { player.StartRecord(path); }, true);

@@ -22,8 +22,8 @@
 class ConnectManager2 {
  public:
   explicit ConnectManager2(connection::Events& events, connection::Environment environment = {});
-  // Disconnects from all devices, which are then closed in the background. Waits until running
-  // event handlers have returned. No event is sent afterwards.
+  // Disconnects from all devices. Waits until running event handlers have returned, but doesn't
+  // wait for the devices. No event is sent afterwards.
   ~ConnectManager2();
 
   // --- Connections. A handle is valid from CreateConnector until DestroyConnector. In this time,
@@ -76,8 +76,8 @@ class ConnectManager2 {
   // the path ends in ".avi", otherwise QuickTime.
   bool StartRecord(const std::string& path, long conn);
   void StopRecord(long conn);
-  // Sets the circle that a fisheye lens draws in the picture, in pixels. If the radius is 0, the
-  // circle is detected in the pictures.
+  // Sets where the round image of a fisheye lens lies in the camera's picture, in pixels. If the
+  // radius is 0, this circle is detected in the pictures.
   void UpdateCircleCenter(int radius, int x, int y, long conn);
 
   // --- Device functions. They return 0 if the request was queued, or -1 if the connection has no

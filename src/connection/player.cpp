@@ -20,9 +20,9 @@ constexpr std::chrono::seconds kMaxTimeBeforeDownload{3};
 // If live video is delayed for longer than this, because the machine can't decode it fast enough,
 // the video continues with the newest key frame.
 constexpr base::milliseconds kMaxLiveDelay{500};
-// If more bytes than this are unread while live video is being recorded, decoding pauses until the
-// next key frame. Otherwise, the buffer could become full, and frames would be missing in the
-// recording.
+// If more bytes than this are unread while live video is being recorded, the frames before the next
+// key frame are recorded, but not decoded. They are then read faster, so that the buffer doesn't
+// become full and no frame is missing in the recording.
 constexpr size_t kMaxUnreadWhileRecording = 7'000'000;  // bytes
 
 // Returns whether the frame marks the end of a download. Only its last bytes are compared, because
@@ -278,8 +278,8 @@ void Player::SetUserLensCircle(const media::LensCircle& circle) {
 }
 
 void Player::SetDeviceLensCircle(const media::LensCircle& circle, bool isOnWall) {
-  // The decoder can contain up to this many frames that the device sent before it announced the
-  // circle.
+  // The decoder can contain up to this many frames that the device sent before it reported the
+  // circle of its lens.
   constexpr int kMaxFramesInDecoder = 4;
   hasFisheyeLens_ = true;
   if (circle.radius > 0) {

@@ -39,8 +39,9 @@ class Player {
   // Reports that the connection to the device was lost. If this happens during the login, reports
   // it only after the login has succeeded.
   void ReportConnectionLoss(int reason);
-  // Sets the circle that a fisheye lens draws in the picture, as the device has sent it. If the
-  // radius is 0, the device doesn't know the circle, and it is detected in the pictures.
+  // Sets where the round image of a fisheye lens lies in the camera's picture, as reported by the
+  // device. If the radius is 0, the device doesn't know this circle, and the player detects it in
+  // the pictures. "isOnWall" means that the camera is mounted on a wall.
   void SetDeviceLensCircle(const media::LensCircle& circle, bool isOnWall);
   bool IsWallMode() const { return isWallMode_; }  // may be called from any thread
   template <class... Parameters, class... Values>
@@ -83,8 +84,8 @@ class Player {
   bool StopRecord();
   bool IsRecording() const { return !recordingPath_.empty(); }
   bool IsRecordingLiveVideo() const { return IsRecording() && mode_ == StreamMode::kLive; }
-  // Sets the circle that a fisheye lens draws in the picture, as the user has chosen it. If the
-  // radius is 0, the circle is detected in the pictures.
+  // Sets where the round image of a fisheye lens lies in the camera's picture, as chosen by the
+  // user. If the radius is 0, the player detects this circle in the pictures.
   void SetUserLensCircle(const media::LensCircle& circle);
 
  private:
@@ -106,7 +107,7 @@ class Player {
   SharedWindowIndex window_ = std::make_shared<std::atomic<int>>(-1);
   bool isConnected_ = false;
   bool hasFisheyeLens_ = false;
-  // The reason, if the connection was lost before the login was complete.
+  // Why the connection was lost. Only set if this happened before the login was complete.
   std::optional<int> earlyLossReason_;
 
   StreamMode mode_ = StreamMode::kNothing;

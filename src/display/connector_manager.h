@@ -23,8 +23,8 @@ struct LiveVideo {
 struct WaitingVideo {
   LiveVideo video;
   long conn = 0;
-  // The time from which TakeVideoToOpen returns this request. It is max() until the window becomes
-  // visible or the connection starts to record.
+  // When to open the video. max() until the window becomes visible or the connection starts to
+  // record.
   base::Clock::time_point openTime = base::Clock::time_point::max();
 };
 
@@ -52,10 +52,10 @@ struct GLES_ConnectorManager {
   bool ChangeStream(const LiveVideo& video, long conn);
   bool StartPlayback(const RecordedVideo& video, long conn);
 
-  // Removes and returns a request that OpenVideo has postponed, 200 ms after the window has become
-  // visible or the connection has started to record. Returns nullopt if there is no such request.
-  // During the 200 ms, the page can open video itself. This cancels postponed requests for the same
-  // connection or the same window.
+  // Returns a postponed request whose video must be opened now, and removes it from the list.
+  // Returns nullopt if there is none. A video must be opened 200 ms after its window has become
+  // visible or its connection has started to record. During the 200 ms, the page can open video
+  // itself. This cancels postponed requests for the same connection or the same window.
   std::optional<WaitingVideo> TakeVideoToOpen();
   // Discards all postponed requests that are for this connection or for this window. Can be called
   // from any thread.
@@ -83,7 +83,8 @@ struct GLES_ConnectorManager {
 
   std::mutex waitingMutex_;
   std::vector<WaitingVideo> waitingVideos_;  // guarded by waitingMutex_
-  // For each connection that was last used to play a recording: the channel of this recording.
+  // The channel of the last recording that each connection has played. An entry is removed when its
+  // connection opens live video.
   std::map<long, int> playedChannels_;
 
  public:

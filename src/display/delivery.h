@@ -16,7 +16,7 @@ class Delivery : public connection::Events {
   virtual ~Delivery() = default;
 
   // From now on, shows the video in the windows of this render state. If this render state is
-  // destroyed, the windows of the previously added one show the video again.
+  // destroyed, the video returns to the windows of the render state that was added before.
   void AddRenderState(GLES_STRUCT* state);
   // Returns the render state that shows the video, or null if there is none.
   GLES_STRUCT* CurrentRenderState() const;

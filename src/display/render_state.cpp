@@ -41,8 +41,9 @@ GLES_STRUCT::~GLES_STRUCT() {
 }
 
 void GLES_STRUCT::RecreateGlObjects(int newWidth, int newHeight) {
-  // Destroy the objects of the old context before creating new ones. The new context may use the
-  // same names again, so a later destruction would delete new objects.
+  // Destroy the objects of the old context before creating new ones. The new objects may get the
+  // same OpenGL names as the old ones. Destroying the old objects later would then delete the new
+  // objects.
   surfaces_.reset();
   motionFollower.DestroyTracker();
   for (ParametricManagerV2& window : windows_) window.ForgetTextures();

@@ -28,8 +28,8 @@ inline bool IsValidWindow(int window) {
   return window >= 0 && window < kWindowCount;
 }
 
-// How a window's camera is mounted. Both kOnWall and kOnWall2 mean a wall, but they have different
-// view angles and cruises.
+// How a window's camera is mounted. Both kOnWall and kOnWall2 mean a wall, but with a different
+// view angle and a different cruise (an automatic movement of the view).
 enum InstallMode { kOnCeiling, kOnWall, kOnWall2 };
 
 // The deleter of EditableWindow. Deletes nothing, but requests a draw, so that the changes to the
@@ -190,7 +190,7 @@ struct GLES_STRUCT {
   std::array<std::atomic<bool>, kWindowCount> isVisible_{};
   std::array<base::Clock::time_point, kWindowCount> nextHiddenUpload_{};
   std::atomic<bool> drawRequested_{true};
-  bool wasMoving_ = false;  // whether anything was moving when a draw was last considered
+  bool wasMoving_ = false;  // whether anything was moving in the previous frame
 
   // This must remain the last member, so that the render state is unregistered before any other
   // member is destroyed.

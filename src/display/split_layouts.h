@@ -1,5 +1,5 @@
-// The 13 split layouts. A layout divides the embed into cells. Each cell shows one window, and if
-// there are more windows than cells, the others are on further pages.
+// The 13 split layouts. A layout divides the embed into cells. Each cell shows one window. The
+// windows that don't fit into the cells are on further pages.
 #pragma once
 
 #include <span>

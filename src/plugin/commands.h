@@ -20,15 +20,14 @@ std::span<const Command> ViewCommands();
 std::span<const Command> MediaCommands();
 std::span<const Command> DeviceCommands();
 
-// Returns the number of the window to which a command applies. If its argument is negative, this is
-// the selected window.
+// Returns "window", or the number of the selected window if "window" is negative.
 inline int GetWindowOrSelected(DemoInstance& plugin, int window) {
   return window < 0 ? plugin.renderState().SelectedWindow() : window;
 }
 
 // Assigns a connection to a window, so that the connection's events contain this window's number.
-// Then calls "openVideo", which returns whether the video could be opened. If not, the connection
-// is assigned to its previous window again.
+// Then calls the given function, which must open the video and return true if that succeeds. If it
+// returns false, assigns the connection to its previous window again.
 template <class Function>
 void OpenVideoInWindow(int window, long conn, DemoInstance& plugin, const Function& openVideo) {
   const int previousWindow = plugin.pageContexts().GetModuleWinIndex(conn);

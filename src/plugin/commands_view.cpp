@@ -127,8 +127,7 @@ void StopAnimation(DemoInstance& plugin, const PageArguments& arguments) {
   }
 }
 
-// Returns the number of the sub-view to which a command applies. If its argument is negative, this
-// is the selected sub-view, or 0 if the window has only one.
+// Returns "subView", or the number of the selected sub-view if "subView" is negative.
 int SubViewOrSelected(const ParametricManagerV2& window, int subView) {
   return subView < 0 ? window.GetSelected() : subView;
 }

@@ -6,8 +6,6 @@
 
 namespace {
 
-// Returns an iterator to the entry with this handle. If the list is const, the iterator is const
-// too.
 template <class Contexts>
 auto Find(Contexts& contexts, long conn) {
   return std::ranges::find(contexts, conn, &Module_ctx::conn);

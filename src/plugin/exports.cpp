@@ -1,5 +1,6 @@
 // Makes some functions of display_api.h available to scripts that control the plug-in without a
-// page. Scripts can't call C functions, and no page command does the same as these functions.
+// page. Scripts can't call C functions directly, and no page command has exactly the same effect as
+// one of these functions.
 //
 // A script passes the same arguments as a C program, with these differences:
 // - The render state is left out.

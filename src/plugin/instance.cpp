@@ -87,8 +87,8 @@ void DemoInstance::CreateContext() {
                                 PP_GRAPHICS3DATTRIB_NONE};
   // clang-format on
   context_ = std::make_unique<pp::Graphics3D>(this, attributes);
-  // If there is no context, continue nevertheless. OpenGL calls then do nothing, and painting stops
-  // at the first swap.
+  // If no OpenGL context can be created, use an empty one until the next attempt. OpenGL calls then
+  // do nothing, and painting stops at the first swap.
   if (!BindGraphics(*context_)) {
     // The graphics driver may be restarting, so wait for this time in milliseconds before trying
     // again.

@@ -88,8 +88,8 @@ void PageEvents::OnAudioData(long conn, std::span<const int16_t> pcm) {
   if (plugin_.AllowPlayAudio(conn)) KE_OpenAL::SharedInstance().openAudio(pcm);
 }
 
-// Sends no event to the page. Instead, the window shows the camera's hemisphere, with the install
-// mode that the page has given in its connect command.
+// Sends no event to the page. Instead, switches the window to the layout kHemisphere. The page's
+// connect command has specified how the camera is mounted.
 void PageEvents::OnFisheyeNotify(long conn, int) {
   const auto context = plugin_.pageContexts().GetPModule_ctx(conn);
   if (!context) return;

@@ -31,8 +31,9 @@ class PageEvents : public Delivery {
 
 std::string MakeSearchDeviceEvent(const LanSearchInfo2& device);
 
-// The device library calls CkeckDeviceOnline with the result of an online check. Only one embed of
-// the process receives the results: the first one that has requested a check.
+// The device library calls CkeckDeviceOnline with the result of an online check: whether a device
+// can be reached, and how many channels it has. Only one embed of the process receives the results:
+// the first one that has requested a check.
 void CkeckDeviceOnline(char* uid, unsigned status, unsigned channels, int);
 void SetOnlineCheckReceiver(DemoInstance* instance);
 void RemoveOnlineCheckReceiver(DemoInstance* instance);

@@ -1,6 +1,6 @@
 // Searches the local network for devices with a 20-character id. A process runs only one search at
-// a time. Every embed that requests a search before the running one ends receives the devices of
-// that search.
+// a time. If an embed requests a search while another search is running, it receives the results of
+// the running search.
 #pragma once
 
 class DemoInstance;

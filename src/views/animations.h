@@ -21,7 +21,7 @@ struct KEAnimation {
   int steps = 0;            // number of ticks until the vector reaches "end"
   bool continuous = false;  // keeps running until it is stopped
   // If true, the vector changes fast at first and then more and more slowly. In a continuous
-  // animation, it swings back and forth around its initial value.
+  // animation, the vector swings back and forth around its initial value.
   bool ease = false;
 
   // Called when the animation has reached its end, but not if it is stopped earlier. A stopped

@@ -60,13 +60,14 @@ class Gestures {
     Offset speed;     // average speed in window widths and heights per second
     bool isFar;       // the pointer moved more than 30 pixels to the left or right
     bool isBrief,     // the button was down for less than 1.5 seconds
-        isFlick,      // the drag was far and took between 0.1 and 1.5 seconds
-        isFastFlick;  // the drag was far and took between 0.1 and 0.8 seconds
+        isFlick,      // "isFar" is true, and the button was down for 0.1 to 1.5 seconds
+        isFastFlick;  // "isFar" is true, and the button was down for 0.1 to 0.8 seconds
   };
 
   // How far a view may be rotated, in degrees.
   struct Limits {
-    // The largest pitch. The smallest pitch is 0, or -pitch for a camera on a wall.
+    // The largest pitch. The smallest pitch is 0 for a camera on the ceiling, and the negative of
+    // this value for a camera on a wall.
     float pitch;
     // The largest yaw to either side. Only used for cameras on a wall, because the views of other
     // cameras can spin freely.

@@ -27,8 +27,8 @@ struct WindowSnapshot {
   WindowState window;
   gl::Picture picture;         // the camera's picture, or the logo if there is none
   uint64_t pictureNumber = 0;  // changes with each new picture
-  // Keeps the joined pictures of two lenses between the draws. Must not be null if the camera has
-  // two lenses.
+  // Stores the joined pictures of both lenses, so that they aren't joined again for each draw. Must
+  // not be null if the camera has two lenses.
   StitchedMap* stitchedMap = nullptr;
   WindowTexts texts;
 };

@@ -46,7 +46,7 @@ enum class DragStyle {
   kWall,            // rotates the view up, down and sideways, within limits
   kCeiling,         // tilts the view within limits, and spins it around the lens axis
   kTilted,          // like kCeiling, but tilts without limits
-  kSmallView,       // like kCeiling, but keeps moving differently after the drag
+  kSmallView,       // like kCeiling, but keeps moving with the drag's average speed afterwards
   kCylinderOrCone,  // spins a cylinder or cone; dragging up makes it flat, down makes it round
   kPanorama,        // moves the panorama sideways
 };
@@ -82,10 +82,11 @@ struct ViewLayout {
   bool dragsAllSubViews = false;  // a drag gives all sub-views the same rotation
   WheelStyle wheelStyle = WheelStyle::kNone;
   CruiseStyle cruiseStyle = CruiseStyle::kNone;
-  // A cruise can rotate this many sub-views, and this many can follow moving objects. These are the
-  // first ones in "views".
+  // A cruise rotates the first "rotatableCount" elements of "views". Only these sub-views can
+  // follow moving objects.
   int rotatableCount = 0;
-  // A click on the overview can rotate this many sub-views. These are the first ones in "views".
+  // A click on the overview rotates the selected sub-view, but only if it is one of the first
+  // "steerableCount" elements of "views".
   int steerableCount = kMaxSubViews;
   std::vector<SubView> views;
   bool isDrawn = true;  // if false, the sub-views can be moved, but they are invisible

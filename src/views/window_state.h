@@ -48,7 +48,7 @@ struct WindowState {
                           int subView);
 
   // Changes to another layout. The change is gradual if "animate" is true, the camera has one lens,
-  // and both layouts are drawn and have the same number of sub-views.
+  // both layouts are visible (see ViewLayout::isDrawn), and both have the same number of sub-views.
   void SwitchLayout(int id, bool animate);
   bool IsChangingLayout() const { return transition.target >= 0; }
   void AdvanceLayoutTransition();

@@ -49,7 +49,8 @@ RUV2OVonnector::~RUV2OVonnector() {
   session_->client().Close();
 }
 
-// Reports that the connection to the device was lost. Reports nothing if this side has closed it.
+// Reports that the connection to the device was lost. Reports nothing if the plug-in itself has
+// closed the connection.
 void RUV2OVonnector::OnDisconnect(P2PSession&, int reason) {
   if (reason != kP2PClosedHere) events_->OnDisconnect(reason);
 }

@@ -19,7 +19,7 @@ constexpr int kMaxRecords = 100'000;
 
 }  // namespace
 
-// --- The base class of both connectors
+// --- The base class LinkConnector
 
 LinkConnector::LinkConnector(std::shared_ptr<DeviceEvents> events)
     : subscriber_{.events = std::move(events)} {}
@@ -188,8 +188,8 @@ int RUV2OVonnectorVLNKSDK::loginP2P(const std::string& user, const std::string& 
   if (!session_) return kNoSession;
   if (!wasSessionOpen_) return LogInToSession(user, password, p2p_link::kLoginTimeout);
 
-  // The session was already open. The device may have disappeared since then without closing the
-  // connection, so use a short timeout first.
+  // The session was opened some time ago, and the device may have become unreachable since then. So
+  // try a short timeout first.
   constexpr std::chrono::seconds kSharedLoginTimeout{2};
   const auto start = base::Clock::now();
   int result = LogInToSession(user, password, kSharedLoginTimeout);

@@ -6,7 +6,7 @@
 
 namespace connection {
 
-// The base class of both connectors. Contains all requests that a connector sends over its session.
+// The base class of the two connectors for the P2P link SDK. Sends all requests to the device.
 // Cancel interrupts only the requests of this connector, because other connectors may use the same
 // session.
 class LinkConnector : public DED2UManager {

@@ -72,7 +72,8 @@ class LinkSession final : private p2p_link::ClientEvents {
   bool AcquireSearchSlot(std::stop_token stop);
   void ReleaseSearchSlot();
 
-  // Reports to all subscribers that the connection to the device was lost, and removes them.
+  // Reports to all subscribers that the connection to the device was lost, and removes the
+  // subscribers.
   void ReportDeviceLost(int reason);
 
  private:

@@ -40,7 +40,7 @@ class LinkSessionPool {
     LinkTarget target;
     std::shared_ptr<LinkSession> session;
     int userCount = 0;
-    // When to close the session if no connector has used it again until then. max() while a
+    // The session is closed at this time, unless a connector uses it again before. max() while a
     // connector uses the session.
     Time closeTime = Time::max();
   };

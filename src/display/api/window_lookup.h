@@ -9,13 +9,13 @@
 
 using base::TextOrEmpty;
 
-// Returns a window that the caller won't change, or null if it doesn't exist.
+// Returns a window for read-only access, or null if it doesn't exist.
 inline const ParametricManagerV2* FindWindowForReading(GLES_STRUCT* state, int window) {
   return state && IsValidWindow(window) ? &state->GetWindow(window) : nullptr;
 }
 
 // Returns a window that the caller may change, or null if it doesn't exist. A draw is requested
-// when the caller has finished with the window.
+// when the caller destroys the returned pointer.
 inline EditableWindow FindWindow(GLES_STRUCT* state, int window) {
   return state ? state->FindWindow(window) : nullptr;
 }
