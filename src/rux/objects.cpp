@@ -151,7 +151,7 @@ class CRuxBuff final : public IRuxBuff {
   void AddLife() override { ++referenceCount_; }
 
  private:
-  // Allocated beyond the length, because some callers write a few bytes past the end.
+  // This many bytes are allocated after the buffer's end, because some callers write past the end.
   static constexpr size_t kSpareBytes = 9;
 
   std::vector<unsigned char> data_;

@@ -305,8 +305,8 @@ void Connection::SendHandshakeRequest(Time now) {
   route_.Send({.type = Packet::kConnect, .index = step, .payload = payload});
 }
 
-// Sends as much data as the rate allows. After a pause, the allowance is enough for one packet, so
-// that this packet needn't wait. Apart from that, unused allowance isn't saved for later.
+// Sends as much data as the rate allows. Unused allowance isn't saved for later, except for one
+// packet: after a pause, the first packet can be sent immediately.
 void Connection::SendAllowedData() {
   constexpr std::chrono::duration<double> kMaxElapsed = milliseconds(50);
   const int64_t fixedRate = options.config.fixedRate;

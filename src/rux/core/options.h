@@ -9,7 +9,8 @@
 
 namespace rux {
 
-enum Channel { kMessages, kData };  // messages are sent before data
+// Each stream has these two channels. Queued messages are sent before queued data.
+enum Channel { kMessages, kData };
 
 constexpr size_t kMaxMessageSize = 64 << 20;
 

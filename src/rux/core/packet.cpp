@@ -7,8 +7,8 @@ namespace {
 
 // The bits of the flags field in a packet header. They differ between the two versions.
 struct FlagLayout {
-  int typeShift;     // the first bit of the packet type
-  int channelShift;  // the first bit of the channel number
+  int typeShift;     // position of the packet type's lowest bit
+  int channelShift;  // position of the channel number's lowest bit
   uint16_t requestsAck;
   uint16_t isShortAck;
   uint16_t isIdleAck;
@@ -17,7 +17,7 @@ struct FlagLayout {
   uint16_t hasRelayKey;
   uint16_t isForRelay;
   uint16_t isForwarded;
-  uint16_t accompaniesRelayKey;  // always set in packets with a relay key
+  uint16_t accompaniesRelayKey;  // a second flag that is set together with hasRelayKey
 };
 
 constexpr uint16_t kTypeMask = 0x3F;

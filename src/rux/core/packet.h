@@ -23,7 +23,7 @@
 //   30  u32  the initiator's clock: sent in step 3, returned in step 4
 //   34  u32  the responder's clock: sent in step 2, returned in step 3
 //   38  u8   bit 0: 1 in steps 2 and 4; bits 2 to 7: the initiator's Connection::State
-//   39  u32  the initiator's number of this attempt to connect
+//   39  u32  the number that the initiator has given this attempt to connect
 //   43  u8   1 if the stream is a member of a multi-card stream, which uses several network cards
 //   44  u16  link type, a number that the application has chosen
 //   46  u16  link index, another number that the application has chosen

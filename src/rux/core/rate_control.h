@@ -23,9 +23,10 @@ struct Traffic {
 
   // The rate control sets these flags to request something from the stream. The stream resets a
   // flag when it has carried out the request:
-  bool mustIgnoreLosses = false;    // don't count losses of packets that are in flight now
-  bool mustRequestAck = false;      // the next data packet must request an ack
-  bool mustResetAllowance = false;  // set the number of bytes that may be sent now to 0
+  bool mustIgnoreLosses = false;  // don't count losses of packets that are in flight now
+  bool mustRequestAck = false;    // the next data packet must request an ack
+  // The stream must discard its allowance: the number of bytes that it may send immediately.
+  bool mustResetAllowance = false;
 };
 
 // The parts of an ack that the rate control needs.

@@ -59,8 +59,8 @@ class VersionOneRateControl final : public RateControl {
   int64_t ceiling_ = kMaxRate;
   int64_t step_ = kInitialRate;
   bool hadNothingToSend_ = false;
-  // In each of the phases kRampUp and kApproachCeiling, late probes reduce the rate only once. True
-  // if they have done so in the current phase.
+  // True if late probes have already reduced the rate in the current phase. This happens only once
+  // in kRampUp, and once in kApproachCeiling.
   bool hasReactedToLateProbes_ = false;
   // In the phases kIncrease and kDecrease, the rate changes at the end of each round. A round ends
   // when a transmission with a higher number than roundMarker_ has arrived, or after one second.
@@ -74,9 +74,8 @@ class VersionOneRateControl final : public RateControl {
 };
 
 void VersionOneRateControl::OnAck(const AckResult& ack, Time now) {
-  // The latest probe ends when a later transmission is acknowledged. If nothing has been sent since
-  // the probe began, set its start time to now. Otherwise, the probe would also measure how long
-  // the next packet had to wait before it was sent.
+  // The latest probe measures the next transmission. If this transmission hasn't been sent yet, set
+  // the probe's start time to now, so that the probe doesn't include the time before it is sent.
   if (latestProbedTransmission_ == traffic_.latestTransmission)
     probes_[latestProbeIndex_].start = now;
   if (options_.config.fixedRate) {

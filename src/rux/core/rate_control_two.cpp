@@ -84,14 +84,14 @@ class VersionTwoRateControl final : public RateControl {
   int64_t averageArrivalRate_ = kInitialRate;  // in bytes per second, average over several rounds
   int64_t peerReceiveRate_ = 0;  // rate at which the peer receives, in bytes per second
 
-  // These members measure how fast data arrives. A measurement takes at least a second, and there
-  // must be data to send all the time:
+  // The rate at which bytes arrive is measured over periods of at least one second. If the stream
+  // runs out of data to send, the measurement starts again.
   int64_t measurementStart_;
   int64_t measurementBytes_ = 0;
   int64_t measuredArrivalRate_ = 0;
 
   bool usedAcksOfMessages_ = false;
-  // The number of the data channel's latest transmission when the latest ack of messages arrived.
+  // The value of traffic_.latestTransmission when UsesAcksOfMessages was last called.
   uint16_t latestDataTransmission_ = 0;
   int64_t latestDataTime_ = 0;  // when latestDataTransmission_ last changed
   std::optional<int64_t> rateBeforeStall_;
@@ -124,9 +124,9 @@ void VersionTwoRateControl::OnAck(const AckResult& ack, Time time) {
   timesWithoutData_ = 0;
 }
 
-// Returns whether the rate is currently controlled by the acks of messages. These acks are useful
-// only while more messages are waiting to be sent. The acks of data are better, so they are used as
-// long as data is being sent.
+// Called when an ack for the message channel arrives. Returns whether to use this ack to adjust the
+// rate. That is the case only while messages are waiting and no data is being sent. Otherwise, the
+// rate is adjusted with the acks for the data channel.
 bool VersionTwoRateControl::UsesAcksOfMessages(int64_t now) {
   if (std::exchange(latestDataTransmission_, traffic_.latestTransmission) !=
       traffic_.latestTransmission)
@@ -227,7 +227,8 @@ int64_t VersionTwoRateControl::ToleratedLoss() const {
 
 void VersionTwoRateControl::RampUp(int64_t arrivalRate, int64_t length, int64_t now) {
   const bool mustStop = traffic_.lostBytes > ToleratedLoss() || rate_ >= MaxAllowedRate();
-  // A round in which data ran out doesn't show how much the network can carry.
+  // If the stream ran out of data to send, this round doesn't show how much the network can carry.
+  // So don't change the rate.
   if (timesWithoutData_ > 0 && !mustStop) return;
   // Add the tolerated loss, so that it doesn't make the network look slower than it is.
   const int64_t deliveredRate = arrivalRate + ToleratedLoss() * 1000 / length;

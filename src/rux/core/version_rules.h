@@ -20,8 +20,8 @@ struct LossEvidence {
   // How many packets were sent after this one, up to the latest packet that has arrived.
   int64_t laterTransmissions;
   base::milliseconds age;  // time since the packet was sent
-  // The latest round-trip time was measured with a packet that has arrived. The missing packet was
-  // sent this much earlier.
+  // How much earlier this packet was sent than the packet with which the latest round-trip time was
+  // measured.
   base::milliseconds sentEarlierBy;
 };
 
@@ -35,7 +35,7 @@ struct VersionRules {
 
   // A data packet requests an ack when the latest request is older than this.
   base::milliseconds ackRequestInterval;
-  bool acksDelayNextRequest;  // a received ack also restarts ackRequestInterval
+  bool acksDelayNextRequest;  // ackRequestInterval also starts again when an ack arrives
   // The first data packet after a pause also requests an ack. The minimum length of a pause is the
   // shortest round-trip time, but not less than this value and not more than 20 ms.
   base::milliseconds minPauseBeforeRequest;

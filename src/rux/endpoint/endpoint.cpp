@@ -135,9 +135,10 @@ IRuxTcp* CRivaRozImp::Connect(char* ip, unsigned short port, int wait, long long
                     .relay = isRelayed ? relayChannels_.FindRelay(relayChannel) : std::nullopt,
                     .isInitiator = true,
                     .userData = userData};
-  // If the relay channel isn't open, the stream must fail. Without the relay, the address could
-  // lead to a different peer. If the channel is open, the peer's address isn't needed.
+  // If the relay channel isn't open, remove the address, so that connecting fails. Otherwise, the
+  // stream would connect directly, and the address could belong to a different peer.
   if (isRelayed && !setup.relay) setup.to.reset();
+  // A relayed stream doesn't need the peer's address, but connecting fails if there is no address.
   if (setup.relay && !setup.to) setup.to = setup.relay->address;
   if (fixedRate) setup.config.fixedRate = static_cast<int>(fixedRate);
   setup.config.lossPerMille = lossPerMille;

@@ -104,7 +104,8 @@ class EndpointRuntime final : public std::enable_shared_from_this<EndpointRuntim
   IRuxUnkownPackSink* unknownPacketSink_ = nullptr;  // set when the endpoint is opened
   std::atomic<bool> isOpen_ = false;
   std::atomic<size_t> bufferedBytes_ = 0;  // memory for incomplete messages of all streams
-  base::Gate eventGate_;                   // closed first during the shutdown; stops most events
+  // Guards all events except the final ones. The shutdown begins with closing this gate.
+  base::Gate eventGate_;
   // Guards the final events, which report that a thread has ended or a stream is released. They are
   // still sent while eventGate_ is closed.
   base::Gate finalEventGate_;
@@ -120,7 +121,7 @@ class EndpointRuntime final : public std::enable_shared_from_this<EndpointRuntim
   // Guarded by streamsMutex_:
   std::map<uint16_t, StreamPtr> streams_;
   std::map<ConnectAttempt, StreamPtr> acceptedStreams_;
-  // The keys of acceptedStreams_, by stream number.
+  // Maps the number of each accepted stream to the stream's key in acceptedStreams_.
   std::map<uint16_t, ConnectAttempt> connectAttempts_;
   // The numbers of the accepted streams whose peers haven't completed the handshake, with the time
   // of their first packet. The oldest stream is first.

@@ -112,9 +112,8 @@ void CRuxTcp::ReleaseLife() {
     } else if (--lifeCount_ == 0) {
       last = std::move(self_);
     }
-    // After mutex_ is unlocked, only the call that has released the last reference may use the
-    // stream, because other threads may destroy it. If the endpoint still exists, it reports the
-    // final release itself.
+    // Only the call that releases the last reference reports the final release. While the endpoint
+    // exists, it sends this report itself.
     if (!last || endpoint_) return;
   }
   if (IRuxTcpSink* const sink = *sink_) sink->OnStreamFinalRelease(this);
@@ -197,9 +196,8 @@ bool CRuxTcp::QueueMessage(std::string_view message, Channel channel, Source sou
 // Queues data. Returns false if the stream can't accept it now. The caller can then wait for the
 // event hasFreeSpace_.
 //
-// If the stream can't accept the data, this function resets the event and then checks the stream
-// again. This way, the caller can't miss free space: the check notices space that became free
-// before the reset, and the event is set when space becomes free later.
+// After the event is reset, the stream is checked again. Otherwise, the caller could miss free
+// space that appeared just before the reset.
 bool CRuxTcp::QueueData(std::string_view data, Source source) {
   if (AcceptsDataFrom(source) && QueueMessage(data, kData, source)) return true;
   hasFreeSpace_.Reset();
@@ -460,7 +458,7 @@ void CRuxTcp::EndConnectionAndTransfers() {
 void CRuxTcp::CloseOnWorkerThread(Outbox& outbox) {
   outbox_ = &outbox;
   Close();
-  // Send the messages that the application has queued just before the stream was closed.
+  // Send the messages that the application queued just before the stream was closed.
   PassMessagesToConnection();
   connection_.RunTimersAndSendData(Clock::now());
   EndConnectionAndTransfers();

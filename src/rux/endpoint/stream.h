@@ -236,9 +236,9 @@ class CRuxTcp final : public IRuxTcp,
   // Guarded by mutex_:
   CRivaRozImp* endpoint_;  // null after the endpoint has been closed
   std::shared_ptr<Worker> worker_;
-  QueuedMessages newMessages_[2];  // messages that connection_ hasn't received yet, by channel
-  size_t queuedBytes_[2] = {};     // bytes that connection_ has received but not sent, by channel
-  size_t bytesInFlight_[2] = {};   // bytes that were sent but not acknowledged yet, by channel
+  QueuedMessages newMessages_[2];  // for each channel: not passed to connection_ yet
+  size_t queuedBytes_[2] = {};     // for each channel: passed to connection_, but not sent yet
+  size_t bytesInFlight_[2] = {};   // for each channel: sent, but not acknowledged yet
   Options options_;
   int lifeCount_ = 0;
   std::shared_ptr<CRuxTcp> self_;  // keeps the stream alive while an application uses it

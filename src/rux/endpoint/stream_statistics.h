@@ -27,11 +27,10 @@ class CRuxInfo final : public IRuxInfo {
   void AddToCounter(long long IRuxInfo::*counter, long long amount = 1);
 
  private:
-  // The connection counts from its beginning, but applications see the counts since the last Reset.
-  // So UpdateFrom subtracts countsAtReset_, which contains the counts of the connection at the last
-  // Reset.
   std::atomic<bool> isResetPending_ = false;
-  std::array<int64_t, 8> countsAtReset_{};  // used only by the worker thread
+  // The connection's counts at the last Reset. UpdateFrom subtracts them, so that applications see
+  // the counts since then. Used only by the worker thread.
+  std::array<int64_t, 8> countsAtReset_{};
 };
 
 }  // namespace rux

@@ -74,8 +74,8 @@ void Broker::RemoveClient(const std::string& key) {
   clients_.erase(client);
 }
 
-// Sends a client the addresses of its peer. If the client has a second public address, a second
-// message is sent there, which contains the second public address of the peer.
+// Sends a client the addresses of its peer. If the client has a second public address, also sends
+// the peer's second public address there.
 void Broker::SendPeerAddress(const std::string& key, const Client& client, const Client& peer) {
   P2pMessage message{.command = P2pMessage::kPeerAddress,
                      .key = key,

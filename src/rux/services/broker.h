@@ -32,8 +32,8 @@ class Broker {
   struct Client {
     std::shared_ptr<UdpSocket> socket;  // the socket that received the client's first request
     sockaddr_in publicAddress{};
-    // The public address from which the client's requests reach another socket of the broker. Some
-    // routers use a different port for each destination.
+    // The client also sends requests to a second port of the broker. These requests can arrive from
+    // a different public address, because some routers use a new port for each destination.
     std::optional<sockaddr_in> secondPublicAddress;
     sockaddr_in localAddress{};
     // When the client last received the addresses of its peer. Until it has received them, the time

@@ -201,7 +201,7 @@ void FileReceiver::AcceptExistingFile(const std::string& targetPath, const FileO
 
 void FileReceiver::StartReceiving(const std::string& targetPath, const FileOffer& offer,
                                   bool mustResume) {
-  std::error_code ignored;  // if this fails, opening the file below fails, too
+  std::error_code ignored;  // if the folder can't be created, opening the file fails, too
   std::filesystem::create_directories(std::filesystem::path(targetPath).parent_path(), ignored);
   const std::string temporaryPath = targetPath + GetTemporaryFileSuffix();
   const std::optional<int64_t> resumePosition =

@@ -251,7 +251,9 @@ bool FileSender::SendChunk() {
       lock.lock();
     }
   }
-  if (file.unsentChunk.empty()) return true;  // the application began another file in a callback
+  // If the chunk has disappeared, the application has begun another file in the callback. Return
+  // true, so that the caller continues with that file.
+  if (file.unsentChunk.empty()) return true;
   if (file.isStopped || !stream_.SendData(file.unsentChunk)) return false;
   file.unsentChunk.clear();
   return true;

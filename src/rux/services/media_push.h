@@ -50,8 +50,8 @@ class CMediaPush : public IMediaPush {
   using Queue = std::deque<Frame>;
   struct SourceQueues {
     std::map<uint32_t, Queue> bySource;
-    // If the stream was full during the last call, SendOneFramePerSource continues with this
-    // source.
+    // The source whose frame SendOneFramePerSource couldn't send, because the stream was full. The
+    // next call continues with this source.
     std::optional<uint32_t> nextSource;
 
     size_t CountFrames() const;

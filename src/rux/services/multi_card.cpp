@@ -108,9 +108,8 @@ void CMultCardTcp::DetachFromEndpoint() {
   {
     const std::lock_guard lock(mutex_);
     isConnected_ = false;
-    // Another thread may be closing the endpoint with CloseAll, which waits only for members'
-    // endpoints that have been counted. So count them before this object is removed from the
-    // registry.
+    // Register the endpoints for destruction before this object is removed from the registry.
+    // Otherwise, CloseAll could return in another thread before they are destroyed.
     if (std::exchange(runtime_, nullptr)) {
       endpoints.swap(ownEndpoints_);
       registry_.AnnounceEndpointDestruction(endpoints.size());
@@ -202,7 +201,8 @@ CMultCardTcp::Member* CMultCardTcp::FindMember(const CRuxTcp& stream) {
 }
 
 void CMultCardTcp::ConfirmMember(Member& member) {
-  // A small send buffer leaves enough blocks for members that are added later.
+  // With a small send buffer, this member can't accept all waiting blocks. So some blocks are left
+  // for members that are added later.
   constexpr int kMemberBufferSize = 1'024'000;
   member.isConfirmed = true;
   member.stream->SetFloatDataSize(kMemberBufferSize);

@@ -76,8 +76,8 @@ class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_t
   void OnMemberClosed(CRuxTcp& stream);
   // Returns whether the members must refuse data until the application has received earlier blocks.
   bool IsReceiveBufferFull() const { return isReceiveBufferFull_; }
-  // Returns how many received bytes wait for a missing block. The endpoint adds up the results of
-  // all members, so the result is 0 for all members except the first.
+  // Returns how many received bytes wait for a missing block. All members share these bytes. To
+  // count them only once, the result is 0 for all members except the first.
   size_t CountBufferedBytes(const CRuxTcp& member);
 
   // --- Called by the endpoint that has created the multi-card stream
@@ -167,8 +167,7 @@ class MultiCardRegistry {
                        std::string_view message);
   void CloseAll();
 
-  // Announces that DestroyEndpoint will be called for this many endpoints of members. CloseAll
-  // waits until these endpoints have been destroyed.
+  // Makes CloseAll wait until DestroyEndpoint has destroyed this many endpoints.
   void AnnounceEndpointDestruction(size_t endpointCount);
   // Destroys an endpoint. If this is called inside an event callback, the endpoint is destroyed in
   // the background.
@@ -187,7 +186,7 @@ class MultiCardRegistry {
   // Guarded by mutex_:
   std::map<uint16_t, std::shared_ptr<CMultCardTcp>> streams_;
   uint16_t lastId_ = 0;
-  size_t endingEndpoints_ = 0;  // number of announced endpoints that aren't destroyed yet
+  size_t endingEndpoints_ = 0;  // how many endpoints CloseAll must still wait for
 };
 
 }  // namespace rux

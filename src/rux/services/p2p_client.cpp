@@ -95,7 +95,8 @@ void CRuxP2pClient::Start() {
 
 void CRuxP2pClient::Stop() {
   const std::lock_guard lock(mutex_);
-  if (!std::exchange(isStarted_, false)) return;  // keep the attempts that were added before Start
+  // If the client hasn't been started, keep the attempts: they begin when Start is called.
+  if (!std::exchange(isStarted_, false)) return;
   attempts_.clear();
   received_.clear();
 }
@@ -257,7 +258,8 @@ void CRuxP2pClient::SendPunchMessages(const std::string& key, const P2pMessage& 
   const std::string peerKey = GetPeerKey(key);
   const std::string punch =
       EncodeP2pMessage({.command = P2pMessage::kPunch, .key = peerKey, .step = 1}, rules_.version);
-  // The public address is missing if the peer hasn't sent a request to this port of the broker yet.
+  // The public address can be missing if the peer has sent requests to only one of the broker's two
+  // ports.
   if (brokerAnswer.publicAddress.sin_port == 0)
     return QueueDatagram(punch, brokerAnswer.localAddress);
   QueueDatagram(punch, brokerAnswer.publicAddress);
