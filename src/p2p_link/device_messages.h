@@ -39,7 +39,7 @@ enum StreamOperation : uint32_t { kCloseStream = 1, kOpenStream = 2 };
 constexpr size_t kRecordSize = 20;  // size in bytes of each entry in a list of recordings
 
 struct Reply {
-  uint32_t id = 0;  // the id of the request
+  uint32_t id = 0;  // the id of the request that this reply answers
   uint32_t command = 0;
   int32_t status = 0;  // 0: success
   Bytes payload;

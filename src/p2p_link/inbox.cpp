@@ -83,7 +83,8 @@ void Inbox::StartPartialMessage(PartialMessage partial) {
     return;
   }
   vlnkLog(base::kLogError, "a message of %zu bytes is too large", partial.totalSize);
-  // A thread may be waiting for this reply, so pass on the first part.
+  // Pass on the first part of a reply that is too large, because a thread may be waiting for this
+  // reply.
   if (partial.isReply) AddCompleteMessage(std::move(partial.bytes));
 }
 

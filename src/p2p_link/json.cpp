@@ -42,7 +42,7 @@ std::string Json::GetText(std::string_view memberName) const {
 
 std::optional<int64_t> Json::GetNumber(std::string_view memberName) const {
   const cJSON* found = FindMember(memberName);
-  constexpr double kMaxNumber = 1e18;  // below the largest int64_t
+  constexpr double kMaxNumber = 1e18;  // larger numbers might not fit into an int64_t
   if (cJSON_IsNumber(found)) {
     return static_cast<int64_t>(std::clamp(found->valuedouble, -kMaxNumber, kMaxNumber));
   }

@@ -56,7 +56,7 @@ struct ConnectReport {
   Step direct;
   Step holePunching;
   Step relay;
-  // How long the parts of these steps took:
+  // How long each part of the attempt took:
   base::milliseconds lanSearch{0};
   base::milliseconds connectDevice{0};
   base::milliseconds queryGateway{0};
@@ -99,8 +99,8 @@ class Link {
   // Sends a message, or returns kBufferFull instead of waiting for free space. The caller must
   // reserve the 32 bytes of memory before the message, because the link writes its header there.
   virtual SendResult TrySend(std::span<uint8_t> message, bool hasPriority) = 0;
-  // Must be called when the sink can accept data again, after LinkSink::IsReadyForData has returned
-  // false.
+  // Receiving pauses when the sink can't accept more data. This function must be called as soon as
+  // the sink can accept data again.
   virtual void ResumeReceiving() = 0;
   // Starts to close the link permanently, or cancels an attempt to connect. Doesn't wait. To close
   // several links quickly, call this for all of them before the first Close.

@@ -51,8 +51,9 @@ LinkLogConfig& GetLinkLogConfig() {
   return base::NeverDestroyedSingleton<LinkLogConfig>();
 }
 
-// Describes the format of vlnkLog in /tmp/zlog.conf, where other programs expect it. All users can
-// create files in /tmp, so an existing file is overwritten only if it belongs to this user.
+// Writes the file /tmp/zlog.conf, which tells other programs how the lines of vlnkLog are
+// formatted. All users can create files in /tmp, so an existing file is overwritten only if it
+// belongs to this user.
 void WriteFormatFile() {
   constexpr std::string_view kText =
       "[formats]\nVLNKC_FMT = \"%d.%ms | %-6c | %-5V | %m%n\"\n"

@@ -20,9 +20,9 @@ void iot_t::StopThreads() {
 
 bool iot_t::AddLink(const std::shared_ptr<iot_link_t>& link) {
   if (!links.AddAndGetAddress(link)) return false;
-  // IOT_Deinit first removes the instance from instances(), and then closes its links. If the
-  // instance is already removed, the new link may have been added too late to be closed. So remove
-  // it here.
+  // IOT_Deinit first removes this instance from instances(), and then closes its links. If the
+  // instance is no longer in instances(), IOT_Deinit may have missed the new link. So remove the
+  // link here.
   if (instances().Find(this)) return true;
   links.Remove(link.get());
   return false;

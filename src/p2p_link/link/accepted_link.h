@@ -8,8 +8,8 @@
 
 namespace p2p_link {
 
-// The device's side of a link. The link uses the connection over which the client has last sent an
-// open request. The acceptor's thread receives the link's packets.
+// The device's side of a link. If the client opens the link again over another connection, the link
+// uses the new connection. The acceptor's thread receives the link's packets.
 class AcceptedLink final : public Link {
  public:
   // The function wakeThread must wake the acceptor's thread. Applications may still send messages
@@ -36,8 +36,7 @@ class AcceptedLink final : public Link {
   bool isCloseSent() const { return isCloseSent_; }
   bool UsesConnection(const Connection* connection) const;
   std::shared_ptr<Connection> connection() const;  // null if the connection isn't open
-  // Answers a client that has sent an open request over this connection. From now on, the link uses
-  // this connection.
+  // Tells the client that the link is open. From now on, the link uses this connection.
   void OpenForClient(std::shared_ptr<Connection> connection, const sockaddr_in& clientAddress,
                      LinkType type, const std::string& deviceId);
   void OnPacket(const Packet& packet);

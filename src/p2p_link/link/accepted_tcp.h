@@ -5,7 +5,7 @@
 namespace p2p_link {
 
 // A TCP connection that a client opens to this device, with or without a WebSocket upgrade. key()
-// returns 0 until the client has sent its open request.
+// returns 0 until the client has sent the connection's key.
 class AcceptedTcpConnection final : public TcpConnection {
  public:
   using OnOpen = std::function<void(const Connection& connection)>;

@@ -265,9 +265,9 @@ bool Acceptor::EnsureFreeConnectionSlot() {
   return true;
 }
 
-// If there are too many links, chooses the host that has the most links, and closes its link that
-// has received nothing for the longest time. But if the new client's host has nearly as many links,
-// a link is closed only if its client is lost.
+// If there are too many links, chooses the host that has the most links, and closes the link of
+// this host that has received nothing for the longest time. But if this host has at most one link
+// more than the new client's host, closes the link only if its client is lost.
 bool Acceptor::EnsureFreeLinkSlot(const Connection& newConnection) {
   if (links_.size() < kMaxLinks) return true;
   static std::atomic<uint32_t> lastLoggedSecond = 0;
@@ -275,7 +275,8 @@ bool Acceptor::EnsureFreeLinkSlot(const Connection& newConnection) {
     linkLog(base::kLogError, "no room for more links");
   std::map<in_addr_t, int> counts;
   for (const auto& [session, link] : links_) ++counts[link->report().device.sin_addr.s_addr];
-  // Links over relays are never closed, because many clients share the address of a relay.
+  // The link with the highest rank is closed. Links over relays get the rank 0 and stay open,
+  // because many clients share the address of a relay.
   const auto rank = [&](const auto& entry) {
     const std::shared_ptr<Connection> on = entry.second->connection();
     if (!on || on->role() == Connection::kOpens) return std::pair(0, Clock::duration());
@@ -341,8 +342,8 @@ void Acceptor::OnMessage(std::span<const uint8_t> message, const sockaddr_in& fr
         return LogPacketOfUnknownLink(packet, from, connection.isTcp());
       break;
     default:
-      // Pass on all other packets, even if their session already has a link, because the client may
-      // be connecting again.
+      // Pass the packet to serverPacketHandler_ even if its session already has a link, because the
+      // client may be connecting again.
       break;
   }
   if (serverPacketHandler_) serverPacketHandler_->OnPacket(packet, from, &connection);
@@ -370,8 +371,8 @@ void Acceptor::AnswerOpenRequest(const Packet& packet, const sockaddr_in& from,
     link = std::make_shared<AcceptedLink>(packet.session, transport_.wakeFunction());
     links_[packet.session] = link;
   } else if (!IsServerConnection(connection)) {
-    // Another client could send the same session id. It must not take over a link that is logged
-    // in.
+    // Ignore requests from other clients. Otherwise, they could take over this link by sending its
+    // session id.
     if (!IsSameClient(*before, connection)) return;
     // Ignore repeated requests while the send queue is full. Otherwise, a client that never reads
     // the answers could fill the memory.

@@ -88,7 +88,7 @@ class Acceptor {
   using Time = base::Clock::time_point;
 
   void RunThread();
-  // Returns false if the server doesn't answer the open request in time.
+  // Waits until the connection is open. Returns false if the server doesn't accept it in time.
   bool OpenConnection(const std::shared_ptr<Connection>& connection, base::milliseconds timeout,
                       const std::atomic<bool>& stop);
   void AcceptTcpClients();

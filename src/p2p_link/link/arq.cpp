@@ -21,7 +21,7 @@ enum SegmentKind : uint8_t {
 
 constexpr size_t kMaxDatagramSize = Arq::kHeaderSize + Arq::kFragmentSize;
 constexpr size_t kMaxReceivedMessage = 1024 * 1024;
-// Wait this long, so that one datagram can contain many acknowledgements.
+// Wait this long before sending acknowledgements, so that one datagram can contain many of them.
 constexpr milliseconds kAcknowledgeDelay{10};
 constexpr milliseconds kMinTimeout{30};
 constexpr milliseconds kMaxTimeout{3000};
@@ -64,8 +64,9 @@ void Arq::ReceiveDatagram(std::span<const uint8_t> datagram, Clock::time_point n
 
     peerWindow_ = header[6] | header[7] << 8;
     const uint32_t arrived = ReadLittle32(header + 16) - firstInFlight_;
-    // This number acknowledges all earlier fragments. Ignore it until the peer's address is
-    // validated, because a peer with a forged address could guess the number.
+    // The peer reports that it has received the first "arrived" fragments of inFlight_. Ignore this
+    // until the peer's address is validated, because a peer with a forged address could guess the
+    // number.
     for (uint32_t i = 0; isPeerValidated_ && arrived <= inFlight_.size() && i < arrived; ++i) {
       MarkFragmentAcknowledged(firstInFlight_ + i, now);
     }
@@ -81,8 +82,8 @@ void Arq::ReceiveDatagram(std::span<const uint8_t> datagram, Clock::time_point n
         break;
       case kAcknowledgement:
         // Don't measure the round trip of the acknowledgement that validates the peer's address.
-        // The first measurement makes the timeout much longer. If the answer to the open request
-        // were then lost, the client would give up before the answer is sent again.
+        // The first measurement makes the timeout much longer. If the answer to the connection
+        // request were then lost, the client would give up before the answer is sent again.
         if (isPeerValidated_) MeasureRoundTrip({timestamp, number}, now);
         isPeerValidated_ |= number < inFlight_.size() &&
                             ToTimestamp(now) - timestamp <= ToTimestamp(now) - firstTimestamp_;

@@ -122,7 +122,7 @@ ConnectReport ClientLink::ConnectLink(const Destination& destination, const Link
     channel_.CloseOtherConnections();
   } else {
     report.result = kLinkNotOpened;
-    SendCloseMessage();  // in case the device has opened the link
+    SendCloseMessage();  // the device may have opened the link although no answer has arrived
   }
   return report;
 }

@@ -55,8 +55,8 @@ class ClientLink final : public Link {
     Packet packet;
     std::vector<uint8_t> payload;
   };
-  // Packets that have arrived together with the answer to the open request. They are handled as
-  // soon as the sink is ready.
+  // Packets that have arrived together with the device's message that the link is open. They are
+  // handled as soon as the sink is ready.
   std::vector<EarlyPacket> earlyPackets_;
   std::optional<KeepAlive> keepAlive_;
   bool isClosedByPeer_ = false;

@@ -8,8 +8,8 @@
 
 namespace p2p_link {
 
-// Counts how many fragments are lost in each round trip, and lowers the limit if there are too many
-// losses. A few random losses don't change the limit.
+// Limits how many fragments can be in flight. Lowers this limit if too many fragments are lost in a
+// round trip. A few random losses don't change the limit.
 class CongestionWindow {
  public:
   using Time = base::Clock::time_point;
@@ -25,8 +25,8 @@ class CongestionWindow {
   // while this is true.
   void SetLimitReached(bool isReached) { isLimitReached_ = isReached; }
   // Lowers the limit if too many fragments were lost. Must be called before fragments are sent. A
-  // fragment counts as lost after lossTimeout. The last parameter says whether round trips take
-  // much longer than at first. This shows that the network is overloaded, so fewer losses are
+  // fragment counts as lost after lossTimeout. If round trips take much longer than in the
+  // beginning, hasLongRoundTrips must be true. The network is then overloaded, so fewer losses are
   // tolerated.
   void LowerLimitAfterLosses(Time now, base::milliseconds lossTimeout, bool hasLongRoundTrips);
 

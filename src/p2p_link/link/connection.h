@@ -104,9 +104,9 @@ class Connection : public std::enable_shared_from_this<Connection> {
   const size_t maxMessageSize_;
 };
 
-// Returns the text that opens a connection with this key.
+// Returns a connection request: the text that a peer sends to open a connection with this key.
 std::string MakeOpenRequest(uint32_t key);
-// Returns the key in an open request, or nullopt if the message isn't an open request.
+// Returns the key in a connection request, or nullopt if the message isn't a connection request.
 std::optional<uint32_t> ReadOpenRequestKey(std::span<const uint8_t> message);
 
 }  // namespace p2p_link

@@ -17,10 +17,9 @@ struct GatewayResponse {
   sockaddr_in echoServer{};  // a server that tells peers their public addresses
   bool tcpOnly = false;
   uint32_t session = 0;
-  // Each connection has a key, a number that identifies it.
-  uint32_t serverKey = 0;  // key for the connection to the P2P server
-  uint32_t deviceKey = 0;  // key for the connection to the device
-  uint32_t relayKey = 0;   // key for the connection to a relay
+  uint32_t serverKey = 0;  // identifies the connection to the P2P server
+  uint32_t deviceKey = 0;  // identifies the connection to the device
+  uint32_t relayKey = 0;   // identifies the connection to a relay
 };
 
 GatewayResponse QueryGateway(const std::string& uid, const LinkOptions& options,

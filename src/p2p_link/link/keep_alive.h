@@ -25,8 +25,8 @@ class KeepAlive {
   void LogPeerLoss() const;
 
   void OnPacket(const Packet& packet);
-  // Must be called while receiving is paused. Otherwise, the peer would seem to be lost, because
-  // its answers aren't read.
+  // Must be called regularly while receiving is paused. Otherwise, the peer would seem to be lost,
+  // because its answers aren't read.
   void ResetUnansweredPings() { unansweredPings_ = 0; }
   // Sends the pings and answers that are due. Returns when to call this function again.
   Time SendDueMessages(Time now);

@@ -138,8 +138,6 @@ void LanSearch::BroadcastSearchQuery() {
   socket_->Send(query, BroadcastAddress(base::settings().linkSearchPort));
 }
 
-// A serial number consists of a model name with six characters and the device's id, which can have
-// leading zeros.
 void LanSearch::OnAnswer(const base::Datagram& answer) {
   constexpr std::string_view kSoupId = "yoraid=\"";
   uint64_t id = 0;
@@ -155,6 +153,8 @@ void LanSearch::OnAnswer(const base::Datagram& answer) {
       return static_cast<uint16_t>(device.GetNumber(name).value_or(0));
     };
     if (serialNumber.size() <= 6 || !ip || port("udpport") == 0) return;
+    // A serial number consists of a model name with six characters and the device's id, which can
+    // have leading zeros.
     id = ParseLeadingNumber(serialNumber.substr(6));
     address = {ip->sin_addr, port("udpport"), port("tcpport")};
   }

@@ -57,7 +57,7 @@ class LanSearch {
   using Time = base::Clock::time_point;
   struct KnownDevice {
     PeerAddress address;    // where the device accepts links
-    Time linkAnswerTime{};  // when the device last answered the search for links
+    Time linkAnswerTime{};  // when the device last reported that it accepts links
     Time soupAnswerTime{};  // when the device last answered the search for SOUP devices
   };
   struct Reporter {

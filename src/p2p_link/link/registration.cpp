@@ -323,7 +323,7 @@ void Registration::StartJoiningRelay(const Packet& offer, Connection& server) {
 //    40       address field of the relay
 void Registration::JoinRelay(const Packet& offer, const std::vector<uint8_t>& offerPayload,
                              Connection& server) {
-  constexpr uint32_t kSeparateRelay = 1;  // for all other kinds, the P2P server itself is the relay
+  constexpr uint32_t kSeparateRelay = 1;  // any other number means that the P2P server is the relay
   if (offerPayload.size() < 40 + kAddressSize) return;
   std::shared_ptr<Connection> relay = server.shared_from_this();
   if (ReadNumberAt(offerPayload, 36) == kSeparateRelay) {

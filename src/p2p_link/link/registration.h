@@ -89,7 +89,7 @@ class Registration final : public Acceptor::ServerPacketHandler {
   std::optional<iot_init_info_t> deviceInfo_;
   std::list<PendingRequest> pendingRequests_;
   std::shared_ptr<Connection> server_;  // the connection to the P2P server
-  std::optional<KeepAlive> keepAlive_;  // for this connection; can be switched off
+  std::optional<KeepAlive> keepAlive_;  // sends pings over server_; can be switched off
   int relayThreads_ = 0;                // number of threads that are connecting to relays
 
   std::thread thread_;

@@ -17,7 +17,7 @@ constexpr auto kRequestTimeout = 20s;
 // u32 kind of relay, and the address field of the relay.
 constexpr size_t kKindOffset = 36;
 constexpr size_t kRelayOffset = 40;
-constexpr uint32_t kSeparateRelay = 1;  // for all other kinds, the P2P server itself is the relay
+constexpr uint32_t kSeparateRelay = 1;  // any other number means that the P2P server is the relay
 
 int ToMilliseconds(base::milliseconds time) {
   return static_cast<int>(time.count());

@@ -256,8 +256,8 @@ OpeningTcpConnection::OpeningTcpConnection(base::Socket socket, uint32_t key)
 
 size_t OpeningTcpConnection::ReadHandshake(std::span<uint8_t> bytes) {
   if (!isUpgraded_) {
-    // The content of the HTTP response doesn't matter. Only the answer to the open request shows
-    // that the peer accepts the connection.
+    // Ignore the content of the HTTP response. The peer accepts the connection only when it answers
+    // the connection request, which is sent next.
     constexpr std::string_view kEnd = "\r\n\r\n";
     const auto end = std::ranges::search(bytes, kEnd);
     if (end.empty()) {

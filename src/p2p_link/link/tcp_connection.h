@@ -34,8 +34,8 @@ class TcpConnection : public Connection {
 
  protected:
   struct SizeLimits {
-    size_t receivedMessage;  // largest message that this side accepts
-    size_t sentMessage;      // largest message that the peer accepts
+    size_t receivedMessage;  // size of the largest message that this side accepts
+    size_t sentMessage;      // size of the largest message that this side may send
   };
   static constexpr size_t kMaxMessageToClient = 1024 * 1024;
 

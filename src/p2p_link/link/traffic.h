@@ -22,7 +22,8 @@ class Traffic {
   void CountReceivedBytes(size_t bytes) { received_.intervalBytes += bytes; }
   void CountSentBytes(size_t bytes) { sent_.intervalBytes += bytes; }
 
-  // Ends the current interval, begins the next one, and returns the statistics.
+  // Ends the current interval, begins the next one, and returns the statistics of the interval that
+  // has ended.
   iot_bandwidth_stat_t FinishInterval(Time now);
 
  private:

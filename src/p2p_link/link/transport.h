@@ -91,7 +91,7 @@ class Transport {
   std::shared_ptr<Connection> TryConnect(uint32_t key, const PeerAddress& peer, bool tcpOnly,
                                          const std::atomic<bool>& stop,
                                          const ConnectionOpener& open) const;
-  // Returns false if the peer doesn't answer the open request in time.
+  // Waits until the connection is open. Returns false if the peer doesn't accept it in time.
   bool OpenConnection(const std::shared_ptr<Connection>& connection, base::milliseconds timeout);
   void ReadDatagrams(const MessageHandler& handler);
   void DeliverMessages(const MessageHandler& handler);

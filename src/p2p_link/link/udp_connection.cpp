@@ -89,9 +89,9 @@ void UdpConnection::CloseGracefully(bool hasPeerClosedLink) {
   sendQueueChanged_.notify_all();
 }
 
-// Returns whether the datagram is the open request of a new connection. A client that connects
-// again can use the same address and key as before. During the first three seconds, returns false,
-// because the datagram may be a late copy of the request that has opened this connection.
+// Returns whether the datagram requests a new connection. A client that connects again can use the
+// same address and key as before. During the first three seconds, returns false, because the
+// datagram may be a late copy of the request that has opened this connection.
 bool UdpConnection::StartsNextConversation(std::span<const uint8_t> datagram) const {
   return role_ == kAccepts && Clock::now() >= start_ + kOpenTimeout &&
          Arq::StartsConversation(datagram) &&
@@ -110,7 +110,7 @@ bool UdpConnection::TryHandleDatagram(std::span<const uint8_t> datagram, const s
   arq_.ReceiveDatagram(datagram, now);
   if (arq_.isPeerValidated()) {
     lastReceiveTime_ = now;
-    // The validation shows that the peer has received this side's answer to the open request.
+    // The validation shows that the peer has received the answer to its connection request.
     if (role_ == kAccepts) SetState(State::kOpen);
   } else if (receivedBytes_ > kMaxUnvalidatedBytes) {
     CloseNow();
@@ -121,7 +121,7 @@ bool UdpConnection::TryHandleDatagram(std::span<const uint8_t> datagram, const s
 
 void UdpConnection::DeliverMessages(const MessageHandler& handler) {
   std::unique_lock lock(mutex_);
-  // Until the peer's address is validated, handle only its open request.
+  // Until the peer's address is validated, handle only its connection request.
   while (arq_.isPeerValidated() || !isOpenRequestAnswered_) {
     const auto message = arq_.TakeNextMessage();
     if (!message) return;
@@ -137,8 +137,8 @@ void UdpConnection::HandleMessage(std::span<const uint8_t> message, const Messag
     CloseNow();
   } else if (role_ == kAccepts && ReadOpenRequestKey(message)) {
     isOpenRequestAnswered_ = true;
-    // Also answer repeated open requests. But if the peer doesn't read the answers, stop when the
-    // send queue is full.
+    // Also answer repeated connection requests. But if the peer doesn't read the answers, stop when
+    // the send queue is full.
     if (HasSendQueueSpace()) Send(base::AsBytes(settings.linkOpenedText));
   } else if (IsEqual(message, settings.linkOpenedText)) {
     if (role_ == kAccepts || isClosed()) return;

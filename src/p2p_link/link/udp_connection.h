@@ -29,7 +29,7 @@ class UdpConnection final : public Connection {
   bool StartsNextConversation(std::span<const uint8_t> datagram) const;
 
   const base::Clock::time_point start_ = base::Clock::now();
-  // Whether the open request has been answered. Used only by the transport's thread.
+  // Whether the peer's connection request has been answered. Used only by the transport's thread.
   bool isOpenRequestAnswered_ = false;
 
   std::mutex mutex_;
@@ -37,7 +37,7 @@ class UdpConnection final : public Connection {
   // Guarded by mutex_:
   Arq arq_;
   bool closesWhenSent_ = false;  // close the connection when the peer has received everything
-  // These numbers limit how much is sent before the peer's address is validated:
+  // Until the peer's address is validated, sentBytes_ is at most a few times receivedBytes_:
   size_t receivedBytes_ = 0;
   size_t sentBytes_ = 0;
 };
