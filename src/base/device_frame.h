@@ -12,11 +12,11 @@ namespace base {
 enum FrameType : uint32_t { kSound = 0, kKeyFrame = 1, kVideo = 2, kDeviceInformation = 15 };
 
 struct DeviceFrame {
-  // Points into the receive buffer. Only valid until the function that gets the frame has returned.
+  // Points into the receive buffer. Valid only during the callback that receives this frame.
   std::span<const uint8_t> data;
   uint32_t type = kSound;
   uint64_t timeMs = 0;   // timestamp from the device's clock, in milliseconds
-  uint32_t seconds = 0;  // when a recorded frame was recorded, in seconds since 1970; 0 if unknown
+  uint32_t seconds = 0;  // only for recordings: seconds since 1970; 0 if unknown
   int channel = -1;      // number of the camera that has sent the frame; -1 if unknown
   std::string codec;     // "H264", "H265", "G711A" and so on; empty if unknown
 

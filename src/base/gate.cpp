@@ -14,8 +14,8 @@ namespace base {
 struct Gate::WaitingThreads {
   struct Waiter {
     const Gate* gate;  // null if the thread isn't waiting for callbacks
-    // The threads that the waiting thread is waiting for. A thread is removed from this list when
-    // it has finished its callbacks of the gate.
+    // The threads that the waiting thread is waiting for. If "gate" is set, a thread is removed
+    // from this list as soon as it runs none of the gate's callbacks any more.
     std::vector<std::thread::id> awaitedThreads;
   };
 

@@ -37,9 +37,9 @@ class Handles {
     return static_cast<int>(free - objects_.begin());
   }
 
-  // Adds the object and returns its id, or -1 if the table is full. Unlike Add, doesn't reuse the
-  // id of a removed object until all other ids have been used. An application that still uses the
-  // old id therefore gets an error, and doesn't access a newer object by mistake.
+  // Adds the object and returns its id, or -1 if the table is full. Doesn't reuse the id of a
+  // removed object until all other ids have been used. An application that still uses the old id
+  // therefore gets an error, and doesn't access a newer object by mistake.
   int AddWithoutReusingId(std::shared_ptr<T> object) {
     const std::lock_guard lock(mutex_);
     for (size_t i = 0; i < capacity_; ++i) {

@@ -64,10 +64,11 @@ std::optional<StunResponse> ReadResponse(std::string_view message, std::string_v
   return response;
 }
 
-// Repeats a request until the server responds. Returns nullopt if no response arrives.
+// Sends a request up to four times. Returns the server's response, or nullopt if none arrives.
 //
-// Some servers can't respond from another address or port, and use the normal ones even if the
-// request asks for others. Such a response is ignored, because it says nothing about the router.
+// Some servers always respond from the address and port that received the request, even if the
+// request asks for a response from elsewhere. In this case, the response is ignored, because it
+// says nothing about the router.
 std::optional<StunResponse> QueryServer(UdpSocket& socket, const sockaddr_in& server,
                                         Change change) {
   std::string id;

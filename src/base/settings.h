@@ -66,7 +66,7 @@ struct Settings {
   std::vector<uint16_t> uidlTcpPorts = {21047, 8080, 80, 443, 8000, 80, 443};
 
   // The following settings are for the P2P link SDK.
-  //
+
   // The route that links to devices must use:
   //
   //    0  any route

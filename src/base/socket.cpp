@@ -113,7 +113,8 @@ Addresses Resolve(const std::string& host, int family, const std::atomic<bool>* 
 // no data during the timeout.
 //
 // The system reports free space only after the peer has acknowledged a large part of the buffer.
-// With a slow peer this can take long, so the timeout starts again with each acknowledgement.
+// With a slow peer this can take a long time, so the timeout starts again with each
+// acknowledgement.
 bool WaitUntilWritable(int fd, milliseconds timeout) {
   constexpr milliseconds kPollInterval{100};
   const auto countUnacknowledged = [fd] {

@@ -34,8 +34,8 @@ void RunTasks() {
     background.tasks.pop_front();
     lock.unlock();
     task();
-    // Destroy the task and the objects that it owns before the mutex is locked again, because this
-    // can take long.
+    // Destroy the task and the objects that it owns before the mutex is locked again, because their
+    // destructors can take a long time.
     task = nullptr;
     lock.lock();
   }

@@ -29,12 +29,11 @@ bool IsBroadcastOrMulticast(const sockaddr_in& address) {
   return host == INADDR_BROADCAST || IN_MULTICAST(host);
 }
 
-// Returns the networks to which a broadcast or multicast must be sent. These are all local
-// networks, because the system itself would choose only one network, or none if there is no
-// internet connection.
+// Returns all local networks. A broadcast or multicast must be sent to each of them, because the
+// system itself would send it to only one network, or to none if there is no internet connection.
 //
-// If no local network is found, returns one entry that contains only zeros. In this case, the
-// system chooses the network.
+// If there is no local network, returns one entry that contains only zeros. The system then chooses
+// the network.
 std::vector<LocalNetwork> GetNetworksForMulticast() {
   std::vector<LocalNetwork> networks = GetLocalNetworks();
   if (networks.empty()) networks.emplace_back();

@@ -51,9 +51,9 @@ bool IsTooComplex(std::string_view text) {
     } else if (rest.starts_with("<![CDATA[")) {
       at = FindEndOf(text, "]]>", at);
     } else if (first == '?') {
-      // Refuse a second declaration, which is invalid XML. A text such as "><!--" in its quotes
-      // would look like the beginning of a comment here, but not to the parser. The tags after it
-      // would then be parsed without having been checked.
+      // Refuse a second declaration, which is invalid XML. It could contain "><!--" in quotes. This
+      // function would then mistake the "<!--" for the beginning of a comment and skip the tags
+      // after it, but the parser would read these tags.
       return true;
     } else if (first == '/') {
       if (depth > 0) --depth;

@@ -16,8 +16,8 @@ namespace {
 using base::Clock;
 using base::milliseconds;
 
-// Broadcasts a request, and calls "accept" with each answer until "accept" returns true. Each entry
-// of "waits" stands for one request, and says how long to wait for its answers.
+// Broadcasts the request once for each entry of "waits", and waits that long for answers. Calls
+// "accept" with each answer. Returns early when "accept" returns true.
 template <class Accept>
 void BroadcastUntilAnswered(const std::string& request, uint16_t port,
                             std::initializer_list<milliseconds> waits, const Stop& stop,

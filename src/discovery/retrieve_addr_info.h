@@ -51,7 +51,8 @@ class RetrieveAddrInfo {
   Address FindPublicBubbleAddress(const std::string& id, const Stop& stop);
 
   // Don't change the order of these members. Some lookups use members that are declared above them.
-  // These members must be destroyed last, and C++ destroys members in reverse order.
+  // C++ destroys members in reverse order, so each lookup is destroyed before the members that it
+  // uses.
   discovery::HostAddresses hostAddresses_;
   // The IP addresses of WebSocket relays. The key is the host name.
   discovery::SharedLookup<std::optional<std::string>> relayProxies_;

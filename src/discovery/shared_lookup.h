@@ -74,7 +74,7 @@ class SharedLookup {
   struct Entry {
     Answer answer{};
     bool isLookingUp = false;
-    std::optional<base::Clock::time_point> lookupTime;  // when the latest lookup has started
+    std::optional<base::Clock::time_point> lookupTime;  // start time of the latest lookup
   };
 
   // Starts a lookup if the cached answer is missing or outdated, unless a lookup for this key is

@@ -25,9 +25,9 @@ void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data
   constexpr base::milliseconds kShortRequest{20};
   Callback added{{}, std::move(callback)};
   std::unique_lock lock(mutex_);
-  // Waits until the queue has space. While a request is pending for longer than kShortRequest, the
-  // queue may become longer. This doesn't apply to shorter requests, such as PTZ commands, because
-  // a long queue delays the video.
+  // Waits until the queue has space. If a request has been pending for longer than kShortRequest,
+  // the queue may become longer. This doesn't apply to shorter requests, such as PTZ commands,
+  // because a long queue delays the video.
   const auto waitForSpace = [&] {
     const auto deadline = base::Clock::now() + kMaxWait;
     while (isRunningCallback_ && queuedBytes_ >= kMaxQueuedBytes && !closed_) {
@@ -40,9 +40,9 @@ void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data
     queueChanged_.wait(lock,
                        [this] { return queuedBytes_ < kMaxQueuedBytesDuringRequests || closed_; });
   };
-  // The running callback may close a gate while this thread is running one of the gate's other
-  // callbacks. The gate must know that this thread is waiting. Otherwise, both threads would wait
-  // for each other forever.
+  // This thread may itself be running a callback of a gate. If the application's callback closes
+  // this gate, it waits for this thread, while this thread waits for space in the queue. The gate
+  // detects the deadlock only if it knows that this thread is waiting.
   if (queuedBytes_ >= kMaxQueuedBytes && !closed_)
     base::Gate::WaitEvenInCallback(thread_.get_id(), waitForSpace);
   if (closed_) return;
@@ -82,7 +82,7 @@ void CallbackThread::RunCallbacks() {
     lock.unlock();
     queueChanged_.notify_all();
     callback.run(callback.data);
-    callback.run = nullptr;  // destroyed while the mutex is unlocked, because this may take long
+    callback.run = nullptr;  // before the mutex is locked, because destructors can be slow
     lock.lock();
     if (spareBuffers_.size() < kMaxSpareBuffers &&
         callback.data.capacity() <= kMaxSpareBufferSize) {

@@ -31,8 +31,8 @@ class CallbackThread {
   // Returns another pointer to the same device, for a caller that sends a request and waits for the
   // answer. While this pointer exists, Post accepts much more data before it waits.
   //
-  // This prevents a deadlock: the receive thread would wait in Post for a slow callback. The
-  // callback could be waiting for the answer, which only the receive thread can read.
+  // Otherwise, there could be a deadlock: the receive thread would wait in Post for a slow
+  // callback, and the callback would wait for an answer that only the receive thread can read.
   template <class Device>
   std::shared_ptr<Device> AllowLongQueueWhilePointerExists(const std::shared_ptr<Device>& device) {
     return {device.get(), [device, pendingRequest = AddPendingRequest()](Device*) {}};

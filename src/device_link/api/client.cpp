@@ -103,9 +103,9 @@ class Client final : public IClient, private device_link::ClientSink {
   void RunConnect(const std::string& host, const std::string& id, uint16_t port);
   void RunClose();
   void ReportStatus(int status, int argument = 0);
-  // Returns the protocol for a request whose answer the caller waits for, or null if the device
-  // isn't connected. While the caller keeps the pointer, slow callbacks of the application don't
-  // delay the answer.
+  // Returns the protocol of the connected device, or null if the device isn't connected. Use it to
+  // send a request and wait for the answer. While the caller keeps the pointer, slow callbacks of
+  // the application don't delay the answer.
   std::shared_ptr<Protocol> ProtocolForRequest() {
     return callbackThread_.AllowLongQueueWhilePointerExists(client_->ConnectedProtocol());
   }
@@ -157,7 +157,7 @@ Client::~Client() {
   JoinOrDetach(std::move(closeThread_));
   client_->Close();
   JoinOrDetach(std::move(connectThread_));
-  callbackThread_.Close();  // callbacks use the members that are destroyed next
+  callbackThread_.Close();  // must end before the members that callbacks use are destroyed
 }
 
 void Client::ReportStatus(int status, int argument) {

@@ -67,8 +67,8 @@ VCON_HANDLE& MakeVconHandle() {
   return handles.all.emplace_back();
 }
 
-// Creates a session that is deleted on a background thread. Closing its client can take long, and
-// this must not delay the thread that releases the last pointer.
+// Creates a session that is deleted on a background thread. The destructor closes the client, which
+// can take a long time and must not delay the thread that releases the last pointer.
 std::shared_ptr<P2PSession> P2PSession::Create(SessionEvents& events,
                                                const ClientFactory& createClient) {
   return {new P2PSession(events, createClient),
@@ -170,8 +170,8 @@ void P2PSession::Close(const std::vector<std::shared_ptr<P2PSession>>& sessions)
     if (!std::exchange(session->isClosing_, true)) open.push_back(session);
     session->stateChanged_.notify_all();
   }
-  // Close the clients on background threads, because this can take long and must not delay the
-  // caller.
+  // Close the clients on background threads, because this can take a long time and must not delay
+  // the caller.
   base::RunInBackground([open] {
     for (const auto& session : open) session->client_->BeginClose();
     for (const auto& session : open) {

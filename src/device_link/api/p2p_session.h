@@ -46,8 +46,8 @@ class SessionEvents {
 // Returns a new number by which an application identifies a connection or a playback. Numbers are
 // never reused, so closing the same object twice can't close another object.
 unsigned long MakeUniqueHandle();
-// Returns a new vcon handle, which an application identifies by its address. The handle lives as
-// long as the process, so the address is never reused either.
+// Returns a new vcon handle, which an application identifies by its address. The handle is never
+// destroyed, so its address is never reused.
 VCON_HANDLE& MakeVconHandle();
 
 // All functions may be called from any thread. A connection may be closed while other threads still
@@ -71,16 +71,15 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   std::shared_ptr<device_link::Protocol> ConnectedProtocol() {
     return client_->ConnectedProtocol();
   }
-  // Returns the protocol for a request whose answer the caller waits for, or null if the device
-  // isn't connected. While the caller keeps the pointer, slow callbacks of the application don't
-  // delay the answer.
+  // Returns the protocol of the connected device, or null if the device isn't connected. Use it to
+  // send a request and wait for the answer. While the caller keeps the pointer, slow callbacks of
+  // the application don't delay the answer.
   std::shared_ptr<device_link::Protocol> ProtocolForRequest() {
     return callbackThread_.AllowLongQueueWhilePointerExists(ConnectedProtocol());
   }
   // Returns the protocol for a request over a vcon, or null if the device isn't connected. While
-  // the caller keeps the pointer, slow callbacks of the application don't delay the answer.
-  // vconHasReceiver must be false if the application itself receives the vcon's data, in
-  // OnVconRecv.
+  // the caller keeps the pointer, slow callbacks of the application don't delay the answer. The
+  // argument must be false if the application itself receives the vcon's data, in OnVconRecv.
   std::shared_ptr<device_link::Protocol> ProtocolForVcon(bool vconHasReceiver = true);
 
   // Returns whether the connection was lost and the application hasn't started to connect again.
@@ -150,8 +149,8 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   // called with a total of -1. After this returns, the previous receiver isn't called any more.
   // Must not be called inside a receiver.
   void SetRecordListReceiver(RecordListReceiver receiver);
-  // Locked while a thread requests a list and waits for it, because a list doesn't show which
-  // request it answers.
+  // Locked while a thread requests a list of recordings and waits for it. A list doesn't show which
+  // request it answers, so only one thread at a time may request a list.
   std::mutex recordListRequestMutex;
   // Sets the function that receives the frames of a playback. The previous receiver may still be
   // running when this returns.

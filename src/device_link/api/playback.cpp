@@ -28,8 +28,8 @@ bool LogStartFailure(const char* reason) {
 // Starts the playback over a vcon. The vcon's receiver has a shared pointer to the playback,
 // because the callback may stop the playback and thereby release all other pointers.
 bool _tagPlaybackHandle::PlayOverVcon(bool isDownload) {
-  // Keep this pointer until the answer has arrived. It prevents slow callbacks of the application
-  // from delaying the answer.
+  // While this pointer exists, the receive thread queues data for the application instead of
+  // waiting for slow callbacks. Keep the pointer until the receive thread has read the answer.
   auto device = session_.ProtocolForVcon();
   auto answer = versionPromise_.get_future();
   vcon_ = session_.CreateVcon(
@@ -133,8 +133,8 @@ int _tagPlaybackHandle::SendReplayCommand(const char* command) {
 
 void _tagPlaybackHandle::OnVconRecv(std::span<const uint8_t> data) {
   if (!hasStartAnswer_) return ReadStartAnswer(data);
-  // Set after the first frame. While this pointer exists, the other frames in "data" are queued
-  // without waiting for the application.
+  // OnFrame may wait for a slow callback at the first frame. Then this pointer is set. While it
+  // exists, OnFrame queues the other frames in "data" without waiting.
   std::shared_ptr<device_link::Protocol> device;
   while (!data.empty() && state_ != State::kStopped) {
     const auto packet = reader_.ReadPacket(data);

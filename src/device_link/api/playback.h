@@ -17,8 +17,8 @@
 #include "device_link/bubble/bubble_packet.h"
 #include "ke_p2p.h"
 
-// One playback. Once it is started, all functions may be called from any thread, even inside the
-// playback's callback. The session must exist longer than the playback.
+// One playback. After StartPlaying has been called, all functions may be called from any thread,
+// even inside the playback's callback. The session must exist longer than the playback.
 struct _tagPlaybackHandle : std::enable_shared_from_this<_tagPlaybackHandle> {
  public:
   _tagPlaybackHandle(P2PSession& session, device_link::RecordRange range, PlaybackData* callback,

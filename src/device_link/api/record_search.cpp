@@ -173,8 +173,8 @@ bool PlaybackSearchTask::FetchRecordsOfDay(P2PSession& session, time_t start, ti
 // be opened, and an empty text if the device doesn't send a list.
 std::optional<std::string> PlaybackSearchTask::RequestRecordPage(P2PSession& session,
                                                                  const std::string& request) {
-  // Keep this pointer until the answer has arrived. It prevents slow callbacks of the application
-  // from delaying the answer.
+  // While this pointer exists, the receive thread queues data for the application instead of
+  // waiting for slow callbacks. Keep the pointer until the receive thread has read the answer.
   const auto device = session.ProtocolForVcon();
   std::promise<std::string> answer;
   auto futureAnswer = answer.get_future();

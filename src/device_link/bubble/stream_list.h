@@ -23,7 +23,7 @@ struct StreamReply {
 
   // Set only if the device has sent a stream list:
   std::string version;  // "1.0" or "1.1"; empty if the device doesn't send its version
-  int streamCount = 0;  // as the device claims; "description" can have fewer streams
+  int streamCount = 0;  // as announced by the device; "description" can have fewer streams
   _tagStreamDes description;
   // False if the end of the list is missing. The end may still arrive, unless the device has cut it
   // off.

@@ -44,7 +44,7 @@ class VconOverBubble {
  private:
   struct Channel {
     base::TcpLink link;
-    base::Gate gate;                     // blocks further callbacks once the channel is closed
+    base::Gate gate;                     // closed with the channel, to prevent further callbacks
     std::atomic<bool> hasEnded = false;  // set by the receive thread just before it ends
   };
   using ChannelPointer = std::shared_ptr<Channel>;

@@ -68,7 +68,7 @@ class KemuClient final : public DeviceClient, private ProtocolSink {
   void LocalConnector(const Target& target);
   void YoraHoleConnector(const Target& target);
   void YoraTurnConnector(const Target& target);
-  static bool holePunchNeeded(int clientNatType, int deviceNatType);  // of type base::NatType
+  static bool holePunchNeeded(int clientNatType, int deviceNatType);  // values of base::NatType
   void ReportHolePunchFailure(_enStatusEventCode reason);
   // These functions try to reach the device. They return 0 if the device is connected, and another
   // number otherwise:

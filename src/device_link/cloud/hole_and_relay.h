@@ -20,7 +20,7 @@ enum TransferMethod { kReliableUdp, kRux, kRux2 };
 
 struct Peer {
   sockaddr_in address{};
-  TransferMethod method = kRux2;  // the default if the server hasn't named a method
+  TransferMethod method = kRux2;  // used if the server's answer contains no method
 };
 
 // The results of HoleReq if it fails.

@@ -139,8 +139,8 @@ int ProtocolBubble::VconDestroy(int vcon) {
 void ProtocolBubble::OnPacket(const bubble::Packet& packet) {
   switch (packet.type) {
     case bubble::kMessage: {
-      // The payload begins with the length of the message. Skip this number, because the length of
-      // the packet already determines it.
+      // The payload begins with the length of the message. Skip the length, because the message
+      // always fills the rest of the packet.
       constexpr size_t kCountSize = 4;
       if (packet.payload.size() >= kCountSize) OnCommandMsg(packet.payload.subspan(kCountSize));
       break;

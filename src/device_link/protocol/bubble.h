@@ -58,7 +58,7 @@ class ProtocolBubble final : public Protocol {
   std::mutex mutex_;
   std::condition_variable answered_;
   // Guarded by mutex_:
-  base::Login login_{.user = "admin", .password = {}};  // this default until a login is accepted
+  base::Login login_{.user = "admin", .password = {}};  // replaced when the device accepts a login
 
   PendingRequest<int> loginRequest_;
   PendingRequest<int> channelCountRequest_;

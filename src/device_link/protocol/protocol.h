@@ -29,7 +29,8 @@ class ProtocolSink {
   virtual void OnStream(const DeviceFrame&) {}
   // Empty data means that the device has closed the vcon. Not every protocol can detect this.
   virtual void OnVconRecv(int /*vcon*/, std::span<const uint8_t>) {}
-  // Called when the device has accepted the last call of OpenChannel, before the stream's frames.
+  // Called when the device has accepted the latest request of OpenChannel, before the first frame
+  // of the stream arrives.
   virtual void OnStreamReqOpen(int /*channel*/, int /*stream*/, const char* /*description*/) {}
   virtual void OnRecvAlarmMsgImg(const P2PAlarmMsgData&) {}
   virtual void OnFetchRecLists(std::string_view /*list*/, int /*total*/) {}
@@ -85,8 +86,8 @@ class Protocol : public RemotePtz {
   virtual int PtzCtrl(int channel, REMOTE_PTZ_CMD command, bool start, int8_t param1,
                       int8_t param2) = 0;
 
-  // A vcon is a data channel to an application on the device. The caller chooses the vcon's id. It
-  // must know the id before VconCreate returns, because the application can send data before that.
+  // A vcon is a data channel to a program on the device. The caller chooses the number "vcon" that
+  // identifies it, because data may arrive before VconCreate returns.
   virtual int VconCreate(int vcon, const std::string& app) = 0;
   virtual int VconSend(int vcon, std::span<const uint8_t> data) = 0;
   virtual int VconDestroy(int vcon) = 0;

@@ -192,7 +192,7 @@ std::string GetBeginning(const ReceivedMessage& message) {
   return std::string(message.text.substr(0, 1000));
 }
 
-// These functions return an attribute's number, or 0 if the attribute is missing.
+// These functions return the value of a numeric attribute, or 0 if the attribute is missing.
 long long GetNumber(const TiXmlElement& element, const char* name) {
   return std::strtoll(GetAttribute(&element, name).c_str(), nullptr, 10);
 }

@@ -49,7 +49,8 @@ std::string MakeOpenChannelMessage(int channel, int stream, bool open);
 std::string MakePtzCommandMessage(int channel, RemotePtz::REMOTE_PTZ_CMD command, bool start,
                                   int8_t param1, int8_t param2);
 
-// A vcon is a data channel to an application on the device. The client chooses the channel's id.
+// A vcon is a data channel to a program on the device. The client chooses the number "vcon" that
+// identifies it.
 std::string MakeCreateVconMessage(int vcon, const std::string& app);
 std::string MakeVconDataMessage(int vcon, std::span<const uint8_t> data);
 std::string MakeDestroyVconMessage(int vcon);

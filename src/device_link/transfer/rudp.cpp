@@ -228,7 +228,7 @@ void TransferRudp::OnFragment(const rudp::Packet& packet) {
 }
 
 void TransferRudp::SessionPackAck() {
-  constexpr size_t kMaxIdsPerPacket = 503;  // more don't fit into the device's receive buffer
+  constexpr size_t kMaxIdsPerPacket = 503;  // more ids don't fit into the device's receive buffer
   unacknowledgedCount_ = 0;
   lastAckTime_ = Clock::now();
   const std::vector<uint32_t> ids = incoming_->GetSubIds();

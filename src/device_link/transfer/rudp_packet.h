@@ -23,12 +23,12 @@
 namespace device_link::rudp {
 
 enum _enCommand : uint32_t {
-  kNewSession = 1,  // its body contains the client's key
-  kSessionReply,    // its body contains the client's key, and its header the new session id
+  kNewSession = 1,  // the packet's body contains the client's key
+  kSessionReply,    // the packet's body contains the client's key, its header the new session id
   kHeartbeat,
-  kFragment,         // its body contains a fragment of a message
-  kAcknowledgement,  // its body lists the fragments of a message that have arrived
-  kError,            // its body contains an error code
+  kFragment,         // the packet's body contains a fragment of a message
+  kAcknowledgement,  // the packet's body lists the fragments of a message that have arrived
+  kError,            // the packet's body contains an error code
   kClose,            // the receiver answers with kCloseAck
   kCloseAck,         // the receiver answers with kError
 };

@@ -27,8 +27,8 @@ constexpr seconds kSendTimeout{15};
 // The part of the relay proxy's answer that all connections to the same device can use.
 struct TcptInfo {
   bool failed = false;
-  // Another relay that the proxy has named. Empty if the handshake has failed, or if the proxy
-  // itself forwards the data. In the second case, each connection needs its own handshake.
+  // The relay that the client must use instead of the proxy. Empty if the handshake has failed, or
+  // if the proxy itself forwards the data. If it does, each connection needs its own handshake.
   std::optional<RelayAddress> redirect;
 };
 

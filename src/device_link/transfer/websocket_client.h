@@ -41,9 +41,9 @@ struct WebSocketHandshake {
 WebSocketHandshake WebSocketConnect(const RelayAddress& relay, const std::string& resource,
                                     std::chrono::seconds timeout, const std::atomic<bool>& stop);
 
-// These functions return a complete frame. wsMakeFrame makes the frames of a server, and
-// wsMakeFrame2 the masked frames of a client.
+// Returns a complete frame in the form that a server sends, without a mask.
 std::string wsMakeFrame(wsFrameType type, std::span<const uint8_t> payload);
+// Returns a complete frame in the form that a client sends, with a mask.
 std::string wsMakeFrame2(wsFrameType type, std::span<const uint8_t> payload);
 
 // Waits for the next frame and returns its payload, which is stored in the buffer. Returns an empty
