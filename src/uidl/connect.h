@@ -18,7 +18,7 @@ struct ConnectTimeouts {
   base::milliseconds p2p{60000};
   // How long to try hole punching if relays are requested only after hole punching has failed.
   base::milliseconds p2pBeforeRelay{6000};
-  // The limit for the complete attempt to connect. With 0, only the limits above apply.
+  // The time limit for the complete attempt to connect. 0 disables this limit.
   base::milliseconds total{0};
   // The session ends when no data has been received from the device for this long.
   std::chrono::seconds session{60};

@@ -157,11 +157,11 @@ class Endpoint {
   // Opens a second socket on the search port, on which a device receives the searches that clients
   // broadcast. Returns false if the port is already in use.
   bool ListenForSearches();
-  // Returns whether a host may get another answer in this second, and counts the answer. The limit
-  // is 50 answers, because the sender's address can be forged: an attacker could otherwise make
-  // this machine flood that address. Requests to open a session have a separate limit of 250, since
-  // all clients in an office can have the same public address. Must be called on the endpoint's
-  // thread.
+  // Must be called before answering a host. Returns false if the host has already got 50 answers in
+  // the current second, and must not get another one. Without this limit, an attacker could forge
+  // the sender's address and make this machine flood that address.
+  // Requests to open a session have a separate limit of 250, since all clients in an office can
+  // have the same public address. Must be called on the endpoint's thread.
   bool CountAnswerIfWithinLimit(const sockaddr_in& sender, bool wantsSession = false);
   // Returns the UDP port on which devices receive searches.
   uint16_t searchPort() const { return searchPort_; }
@@ -223,9 +223,9 @@ class Endpoint {
 
   // Used only by the endpoint's thread:
 
-  // How many answers hosts have got in the current second. Hosts can share a counter: its index
-  // consists of the last 12 bits of the host's address, and one bit that is 1 for requests to open
-  // a session.
+  // How many answers each host has got in the current second. The index consists of the last 12
+  // bits of the host's address, and one bit that is 1 for requests to open a session. Hosts with
+  // the same 12 bits share a counter.
   std::array<uint8_t, 8192> answerCounts_{};
   Clock::time_point answerCountStart_;
 

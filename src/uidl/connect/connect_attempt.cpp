@@ -170,7 +170,8 @@ int ConnectAttempt::GetErrorForMissingRoute() const {
     return tcpReason;
   const int udpReason = rendezvous_->GetErrorForMissingRoute();
   if (udpReason != UIDL_ER_SERVERS_SILENT) return udpReason;
-  // No server has answered over UDP. If a server has answered over TCP, its answer explains more.
+  // No server has answered over UDP. If a server has answered over TCP, return the error from TCP,
+  // because it explains the cause better.
   if (tcpReason != UIDL_ER_TCP_MASTERS_SILENT) return tcpReason;
   switch (networkCheck_ ? networkCheck_->state() : NetworkCheck::kUndecided) {
     case NetworkCheck::kReachable:

@@ -15,7 +15,8 @@ int DecideConnectResult(const ConnectFindings& findings) {
   // The first row whose condition is true determines the result.
   const Verdict ranking[] = {
       {findings.isStopped, UIDL_ER_STOPPED},
-      // The status is an error if the peer has already closed the session again.
+      // Once the session has had a route, its status is the result: 0 while the session is open, or
+      // an error if the peer has already closed it.
       {findings.sessionStatus != kInvalidSession, findings.sessionStatus},
       {findings.onlyChecksPresence && findings.isDeviceOnline, 0},
       {findings.refusalReason != 0, findings.refusalReason},

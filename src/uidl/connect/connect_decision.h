@@ -9,7 +9,7 @@ namespace uidl {
 // 0 if there is no error.
 struct ConnectFindings {
   bool isStopped = false;                         // the caller has stopped the attempt
-  SessionStatus sessionStatus = kInvalidSession;  // becomes kConnected with the first route
+  SessionStatus sessionStatus = kInvalidSession;  // kConnected after the first route has opened
   bool onlyChecksPresence = false;                // only find out whether the device is online
   bool isDeviceOnline = false;       // the device has answered, or a server has reported it online
   int refusalReason = 0;             // why the device or a server refuses the session

@@ -35,7 +35,7 @@ bool DeviceSearch::AcceptsMessage(const Message& message) const {
 void DeviceSearch::OnMessage(const Message& message, const Peer& from) {
   constexpr size_t kSizeWithoutName = 52;
   constexpr size_t kNameLength = 129;
-  constexpr size_t kMaxDevices = 10'000;  // so that forged answers can't use up the memory
+  constexpr size_t kMaxDevices = 10'000;  // limits the memory that forged answers can use
   if (message.size() < kSizeWithoutName || message.Number32(196) != 0) return;
   Device device{message.Text(16, kUidLength), from.address,
                 message.size() == kSizeWithoutName ? " " : message.Text(52, kNameLength)};

@@ -77,9 +77,9 @@ std::vector<sockaddr_in> MasterAddresses::addresses() const {
 }
 
 // Resolves each name in a detached thread, because the resolver can't be interrupted. The threads
-// can outlive the endpoint, so they have only a weak reference to it. If a name can't be resolved,
-// the fallback addresses are used in its place. This doesn't apply to the names of additional
-// master servers.
+// can outlive the endpoint, so they have only a weak reference to it.
+// If the name of a usual master server can't be resolved, the fallback addresses are used for it.
+// Additional master servers have no fallback addresses.
 std::shared_ptr<const MasterAddresses> ResolveMasters(const std::shared_ptr<Endpoint>& endpoint) {
   const uint16_t port = endpoint->options().masterPort;
   std::vector<std::string> hosts = endpoint->options().masters;

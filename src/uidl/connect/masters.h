@@ -11,8 +11,8 @@
 
 namespace uidl {
 
-// The addresses of the master servers. All host names are resolved at the same time, since it can
-// take long to resolve a name. All functions are thread-safe.
+// The addresses of the master servers. All host names are resolved at the same time, because
+// resolving a single name can take several seconds. All functions are thread-safe.
 class MasterAddresses {
  public:
   // The addresses in "fallback" are used if no host name can be resolved.
@@ -56,10 +56,10 @@ inline bool IsMasterAnswer(const Message& message) {
          message.command() == MSG_QUERY_DEVICE2_R;
 }
 
-// The servers that a master server has named for a device, or the reason why it has named none.
+// A master server's answer to a device query: the device's servers, or an error.
 struct ServerListResult {
   std::vector<sockaddr_in> addresses;
-  int error = 0;  // why there are no addresses; another master server may still name some
+  int error = 0;                // why "addresses" is empty; 0 if it contains servers
   sockaddr_in publicAddress{};  // address of this machine as the master server sees it
 };
 // Reads a master server's answer to a device query. The answer can also be MSG_DEVICE_DENIED.
@@ -81,7 +81,6 @@ Message MakeHelloMessage();
 // each destination.
 sockaddr_in AddressWithExtraPort(const sockaddr_in& server, uint16_t basePort, uint32_t attempt);
 
-// Makes a message that reports an error to a server.
 Message MakeErrorReport(Direction direction, const std::string& uid, int code,
                         std::string_view errorName, std::string_view data);
 

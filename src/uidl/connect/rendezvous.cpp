@@ -302,9 +302,10 @@ void Rendezvous::SendPresenceQuery(const Server& server) {
   endpoint_->Send(servers_.MakePresenceQuery(server), server.address);
 }
 
-// Returns how long to try hole punching. If both routers change ports, it rarely succeeds, so 400
-// ms are enough. If relays are requested only after hole punching, a failure would delay them. Hole
-// punching is then skipped if either router changes ports.
+// Returns how long to try hole punching. It rarely succeeds if both routers use a different public
+// port for each destination, so 400 ms are enough in this case. If relays are requested only after
+// hole punching has failed, hole punching is skipped even if only one router does this, so that the
+// relay isn't delayed.
 milliseconds Rendezvous::HolePunchingDuration() const {
   const ConnectTimeouts& limits = options_.timeouts;
   const int routerSum = endpoint_->publicAddresses().routerType() + deviceRouter_;
@@ -369,9 +370,9 @@ milliseconds Rendezvous::OpenRoutes(Clock::time_point now) {
   return kCheckInterval;
 }
 
-// Starts to guess or offer ports if exactly one of the two routers changes ports. Must be called
-// again until the search has started, because the type of this side's router may become known
-// later.
+// Starts to guess or offer ports if exactly one of the two routers uses a different public port for
+// each destination. Must be called again until the search has started, because the type of this
+// side's router may become known later.
 void Rendezvous::StartPortSearchIfUseful() {
   if (!options_.connectOptions.sendsProbes || !ExactlyOneRouterChangesPorts()) return;
   searchesPorts_ = true;

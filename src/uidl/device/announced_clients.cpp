@@ -8,7 +8,7 @@ namespace {
 
 // How often to check whether a port search is still needed.
 constexpr std::chrono::seconds kCheckInterval{1};
-// How long to search for a port after a server's latest punch request for the client.
+// How long a port search continues after the latest punch request for its client.
 constexpr std::chrono::seconds kSearchTimeout{60};
 constexpr milliseconds kGuessStep{20};
 
@@ -133,7 +133,7 @@ Clock::time_point AnnouncedClients::RunDueTasks(Clock::time_point now) {
       ++search;
       continue;
     }
-    // Destroying a port search takes long, so don't do it on the endpoint's thread.
+    // Destroying a port search can take a long time, so don't do it on the endpoint's thread.
     base::RunInBackground([ports = std::move(search->second.ports)] {});
     search = portSearches_.erase(search);
   }

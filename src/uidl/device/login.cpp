@@ -170,7 +170,7 @@ void Login::AddServersFromAnswer(const Message& message) {
   if (step_ != Step::kQueryMasters) return;
   if (named.error == UIDL_ER_DEVICE_DENIED) return EndWithError(named.error);
   if (servers_.empty()) {
-    lacksServers_ = true;  // not an error yet, because another master may name servers
+    lacksServers_ = true;  // not an error yet: another master may know the servers
   } else {
     EnterStep(Step::kGreetServers);
   }
@@ -394,7 +394,7 @@ Message Login::MakeLoginMessage(uint32_t serial) const {
   login.SetText(16, uid_);
   if (const auto localAddresses = endpoint_->LocalAddresses(); !localAddresses.empty()) {
     login.SetAddress(36, localAddresses.front());
-    login.SetByte(37, 0);  // the address family must be 0 here
+    login.SetByte(37, 0);  // the servers expect this address without its address family
   }
   login.SetNumber32(52, endpoint_->publicAddresses().routerType());
   login.SetNumber32(56, kLibraryVersion);

@@ -37,7 +37,7 @@ class Login final : public MessageHandler {
     std::string uid;
     std::optional<Mac> mac;  // reported to the servers instead of the network card's own address
     bool usesOnlyTcp = false;
-    bool requiresAdvanceMode = false;  // use only masters that offer the advance mode
+    bool requiresAdvanceMode = false;  // use only master servers with the "advance" service
     milliseconds networkCheckTimeout{10000};
   };
 
@@ -134,12 +134,12 @@ class Login final : public MessageHandler {
   Clock::time_point nextRefresh_;
   std::vector<Server> servers_;
   bool mustReplaceServers_ = false;
-  bool lacksServers_ = false;  // a master has answered, but named no servers
+  bool lacksServers_ = false;  // a master server has answered without any servers for this device
   std::optional<NetworkCheck> network_;
   std::optional<ServerLink> tcp_;
   uint32_t serial_ = 0;
   std::chrono::seconds loginPeriod_;         // pause between two log-ins while servers answer
-  std::chrono::seconds announcedPeriod_{1};  // the pause that the last log-in has announced
+  std::chrono::seconds announcedPeriod_{1};  // the pause that was sent in the last log-in
   int portChanges_ = 0;                      // the highest Server::portChanges of all servers
   bool hasChangedPort_ = false;
   bool hasReportedPortChanges_ = false;

@@ -68,7 +68,7 @@ void ServerLink::RunThread() {
     if (failureCode_ != 0) return WakeLogin();
     if (!link) {
       WaitUnlessStopped(kRetryPause);
-      FindServers();  // the masters may name other servers by now
+      FindServers();  // the device may be registered with other servers now
       continue;
     }
     hasHadLink_ = true;
@@ -82,8 +82,9 @@ void ServerLink::RunThread() {
   }
 }
 
-// Asks the master servers for the device's servers. Returns false if they name none. Each master
-// listens on its own TCP port, and the servers that it names use the same port.
+// Asks the master servers for the device's servers. Returns false if no master server knows them.
+// Each master server listens on its own TCP port, and the device's servers are then contacted on
+// the same port.
 bool ServerLink::FindServers() {
   lastQuery_ = Clock::now();
   const std::vector<uint16_t>& ports = endpoint_->options().masterTcpPorts;

@@ -56,8 +56,8 @@ class Channels {
   Channel TurnOffChannel(uint8_t channel);
   bool HasSink(uint8_t channel) const { return channels_[channel].sink != nullptr; }
   void SwapSink(uint8_t channel, std::shared_ptr<ChannelSink>& sink, bool wantsIdleCalls);
-  // Returns the sink that the caller wants to call, or null if the channel has none. The caller
-  // must call EndSinkCall after the sink has returned.
+  // Returns the channel's sink, or null if the channel has none. Must be called before each call of
+  // a sink. After the sink has returned, the caller must call EndSinkCall.
   std::shared_ptr<ChannelSink> BeginSinkCall(uint8_t channel);
   void EndSinkCall() { calledSink_ = nullptr; }
   // Returns the sink that is being called for this channel, or null. SwapSink may have replaced
@@ -74,8 +74,6 @@ class Channels {
   uint16_t TakeNextSequenceNumber(uint8_t channel) {
     return static_cast<uint16_t>(channels_[channel].sentCount++);
   }
-
-  // These functions concern all channels.
 
   // Returns the number of the first channel that is off, or a negative error if all channels are
   // on.

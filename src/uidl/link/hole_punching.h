@@ -20,8 +20,9 @@ Message MakeHolePunchMessage(Link& link, Command command);
 void SendHolePunchMessage(Link& link, Command command, const Peer& to, uint16_t sequenceNumber = 0);
 // Sends punch messages to the addresses of the peer that the punch request contains.
 void PunchHolesToListedAddresses(Link& link, const Message& punchRequest);
-// Handles a punch message from the peer, and answers it if necessary. If the peer has sent it as an
-// answer to an earlier punch message, messages arrive in both directions. The route is then opened.
+// Handles a punch message from the peer, and answers it unless it is MSG_KNOCK_RR. If the message
+// itself answers an earlier punch message of this side, messages arrive in both directions, so the
+// route is opened.
 void AnswerHolePunchOrOpenRoute(Link& link, const Message& message, const Peer& from);
 
 }  // namespace uidl

@@ -15,7 +15,6 @@ class KeepAlive {
 
   // Called when the session gets its first route.
   void OnSessionOpened(Time now) { startTime_ = nextDueTime_ = now; }
-  // Called for every message from the peer.
   void OnMessageReceived();
   // Returns what the session has to do now. Must be called again at nextDueTime.
   Action NextAction(RouteKind route, Time now);

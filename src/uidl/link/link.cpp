@@ -104,8 +104,8 @@ void Link::WakeConnectHandler() const {
 void Link::UseShortId() {
   if (identity_.usesShortId.exchange(true)) return;
   endpoint_->AddSessionHandler(shared_from_this(), role(), id().ToShortId());
-  // Another thread may have called Close at the same time, and removed the handler before the line
-  // above added it again.
+  // If another thread has called Close in the meantime, Close may have removed this handler before
+  // AddSessionHandler added it again. In this case, remove it here.
   if (isClosed()) endpoint_->RemoveHandler(*this);
 }
 

@@ -224,7 +224,7 @@ class Link final : public Session,
   // Guarded by mutex_:
   std::shared_ptr<void> slot_;
   const MessageHandler* connectHandler_ = nullptr;
-  SessionStatus status_ = kInvalidSession;  // becomes kConnected with the first route
+  SessionStatus status_ = kInvalidSession;  // kConnected after the first route has opened
   bool isClosed_ = false;                   // true if this side has closed the session
   int refusalReason_ = 0;
   PeerPath path_{identity_};

@@ -5,8 +5,9 @@
 namespace uidl {
 
 // For a relayed session, the relay reports the peer's address. This address is trusted only if the
-// device is registered with the relay. Any other host could pretend to be a relay and report the
-// address of an innocent host, which would then be blocked.
+// device is registered with the relay. Any other host could pretend to be a relay, report the
+// address of an innocent host, and send wrong passwords. The log-ins of the innocent host would
+// then be delayed.
 sockaddr_in PeerPath::PasswordSender() const {
   return route_ >= RouteKind::kRelay && relay_.isDeviceServer ? peerPublicAddress_
                                                               : destination_.address;
@@ -40,9 +41,10 @@ void PeerPath::SetRoute(RouteKind route, const Peer& destination) {
   destination_ = destination;
 }
 
-// A router can change the peer's address during the session. The sender of MSG_KNOCK_RR is ignored,
-// because this message can come from any of the peer's ports. Only the destination changes here.
-// This side keeps its own port, since both sides could otherwise react to each other's port changes
+// The peer's router can change the peer's address during the session. The sender of MSG_KNOCK_RR is
+// ignored, because the peer can send this message from any of its ports.
+// This function doesn't change destination_.transport, so this side keeps sending from the same
+// port. Otherwise, a new port on one side could make the other side change its port too, and so on
 // without end.
 void PeerPath::UpdatePeerAddress(const Message& message, const Peer& from) {
   if (!IsRelayed(message) && route_ == RouteKind::kP2p && message.command() != MSG_KNOCK_RR) {
@@ -74,12 +76,13 @@ void PeerPath::StoreRelayInfo(const Message& message, const Peer& from, bool isD
   identity_.relaySessionId = message.Number16(36);
 }
 
-// The session's complete random id proves that a message comes from the peer. Without it, the
-// sender's address is checked:
+// The session's complete random id can't be guessed, so a message that contains it comes from the
+// peer. For all other messages, the sender's address is checked:
 //  - A relayed message must come from the session's relay.
 //  - A direct message with the id 0 must come from the peer's address and port.
-//  - A direct message with only 16 bits of the id must come from the peer's host, because 16 bits
-//    are easy to guess. This isn't checked for older peers, which know only these 16 bits.
+//  - A direct message with only the lowest 16 bits of the id must come from the peer's IP address.
+//    There is one exception: if the peer is too old to know more than these 16 bits, its address
+//    isn't checked.
 bool PeerPath::IsFromPeer(const Message& message, const Peer& from) const {
   const auto id = message.SessionId();
   if (IsRelayed(message)) return id || IsSameAddress(from.address, relay_.address);
@@ -104,9 +107,10 @@ int PeerPath::GetReliableMessageError() const {
 //   12  u16 id that the relay uses for the session; without a relay, the lowest 16 bits of the
 //       random id
 //   16  random id of the session; left out for older peers
-// Data messages are different: the random id is at offset 20, followed by the data. The u32 at
-// offset 16 is then 12, the size of this number and the random id together. Older peers get the
-// data at offset 16.
+// Data messages have these fields from offset 16 on:
+//   16  u32: always 12, the size of this number and the random id; left out for older peers
+//   20  random id of the session; left out for older peers
+//   28  data; for older peers at 16
 Message PeerPath::MakeMessage(MessageKind kind, size_t dataSize) const {
   constexpr uint32_t kSubHeaderSize = 12;  // 4 bytes for the size itself, and 8 for the random id
   constexpr struct {

@@ -92,7 +92,7 @@ class PeerPath {
   uint8_t peerRouter_ = kUnknownRouter;
   bool scramblesPartly_ = false;
   Time lanRoundTripStart_;     // start of the round-trip measurement on the local network
-  Time otherRoundTripStart_;   // start of the round-trip measurement on all other routes
+  Time otherRoundTripStart_;   // start of the round-trip measurement on P2P and relayed routes
   milliseconds roundTrip_{0};  // 0 if the round-trip time wasn't measured
 };
 

@@ -96,8 +96,7 @@ std::optional<RandomId> Message::SessionId() const {
       {MSG_P2P_PUNCH_TO, 132, 116, false, 0},    {MSG_RLY_REQUEST_R, 48, 40, false, 0},
       {MSG_RLY_REQUEST_R2, 48, 40, false, 0},    {MSG_RLY_SESSION_START, 96, 72, false, 0},
   };
-  // In reliable messages, the id isn't at the offsets above. Its halves are at the offsets 20 and
-  // 28.
+  // Reliable messages contain the two halves of the id at the offsets 20 and 28.
   const bool isData = command() == MSG_DATA_FROM_CLIENT || command() == MSG_DATA_FROM_DEVICE ||
                       command() == MSG_RLY_DATA_IN1 || command() == MSG_RLY_DATA_IN2;
   if (isData && flags() & kIsReliable) {

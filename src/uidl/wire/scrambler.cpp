@@ -22,8 +22,8 @@ constexpr Bytes kInverseByteOrder = [] {
   for (size_t i = 0; i < kBlockSize; ++i) order[kByteOrder[i]] = i;
   return order;
 }();
-// The byte orders for the rest of a message after its last complete block, if the rest has 2, 4 or
-// 8 bytes. Each order only swaps pairs of bytes, so the same order also restores them.
+// If 2, 4 or 8 bytes of a message are left after its last complete block, they are reordered in
+// these ways. Each order only swaps pairs of bytes, so using it a second time restores the bytes.
 constexpr uint8_t kByteOrderOf2[] = {1, 0};
 constexpr uint8_t kByteOrderOf4[] = {2, 3, 0, 1};
 constexpr uint8_t kByteOrderOf8[] = {5, 7, 4, 6, 2, 0, 3, 1};
