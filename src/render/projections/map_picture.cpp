@@ -22,8 +22,8 @@ vec2 stretched(vec2 c, float turn, float height) {
   return vec2(c.x + turn, (c.y - 0.5) * height + 0.5);
 }
 
-// Returns the height on a cylinder at which a polar angle is shown. Angles near the limits are
-// shown at the cylinder's edges.
+// Returns the height on a cylinder at which a polar angle is shown. Angles below 200 degrees and
+// above 250 degrees are shown at the cylinder's edges.
 float mapHeight(float polar) {
   float up = polar > 250.0 ? -25.0 : polar < 200.0 ? 25.0 : 225.0 - polar;
   return radians(up) * 1.6;
