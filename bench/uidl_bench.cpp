@@ -93,7 +93,7 @@ double MeasureReliableStream(PlainDevice& device) {
       while (SecondsSince(start) < 3) channel.Write(std::string(64 * kSize, 'x'));
       result = bytes / SecondsSince(start);
     }
-    channel.Abort();
+    channel.AbortStream();
   }
   stop = true;
   end.join();

@@ -79,7 +79,7 @@ bool Gate::IsCurrentThreadInCallback() const {
   return std::ranges::find(threadsInside_, std::this_thread::get_id()) != threadsInside_.end();
 }
 
-void Gate::WaitEvenInCallback(std::thread::id thread, const std::function<void()>& wait) {
+void Gate::WaitFromCallback(std::thread::id thread, const std::function<void()>& wait) {
   WaitingThreads& waitingThreads = WaitingThreads::Get();
   std::unique_lock lock(waitingThreads.mutex);
   waitingThreads.Add({nullptr, {thread}});

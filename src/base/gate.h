@@ -42,12 +42,12 @@ class Gate {
   // waits for another thread must call this function. If the other thread then closes the
   // callback's gate, the gate knows that the callback is waiting for this thread, and prevents a
   // deadlock.
-  static void WaitEvenInCallback(std::thread::id thread, const std::function<void()>& wait);
+  static void WaitFromCallback(std::thread::id thread, const std::function<void()>& wait);
   // Joins a thread. A callback must use this function instead of thread.join(). Otherwise, there
   // would be a deadlock if the joined thread closed the callback's gate: closing the gate waits for
   // the callback, and the callback waits for the thread.
-  static void JoinEvenInCallback(std::thread& thread) {
-    WaitEvenInCallback(thread.get_id(), [&] { thread.join(); });
+  static void JoinFromCallback(std::thread& thread) {
+    WaitFromCallback(thread.get_id(), [&] { thread.join(); });
   }
 
  private:

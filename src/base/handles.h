@@ -26,7 +26,7 @@ class Handles {
 
   // Adds the object and returns its id, which is the lowest free number. Returns -1 if the table is
   // full.
-  int Add(std::shared_ptr<T> object) {
+  int AddWithLowestFreeId(std::shared_ptr<T> object) {
     const std::lock_guard lock(mutex_);
     auto free = std::ranges::find(objects_, nullptr);
     if (free == objects_.end()) {
@@ -76,7 +76,7 @@ class Handles {
   // the table is full.
   T* AddAndGetAddress(std::shared_ptr<T> object) {
     T* const address = object.get();
-    return Add(std::move(object)) < 0 ? nullptr : address;
+    return AddWithLowestFreeId(std::move(object)) < 0 ? nullptr : address;
   }
 
   // Returns the object with this address, or null if the table doesn't contain it. The address may

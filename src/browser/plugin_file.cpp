@@ -32,11 +32,11 @@ void Find(void* library, const std::string& file, const char* name, Function& fu
 
 }  // namespace
 
-PluginFile::PluginFile(const std::string& file) {
-  void* library = Open(file);
-  Find(library, file, "PPP_InitializeModule", initializeModule);
-  Find(library, file, "PPP_GetInterface", getInterface);
-  Find(library, file, "PPP_ShutdownModule", shutdownModule);
+PluginFile::PluginFile(const std::string& pathToLoad) {
+  void* library = Open(pathToLoad);
+  Find(library, pathToLoad, "PPP_InitializeModule", initializeModule);
+  Find(library, pathToLoad, "PPP_GetInterface", getInterface);
+  Find(library, pathToLoad, "PPP_ShutdownModule", shutdownModule);
 }
 
 }  // namespace browser

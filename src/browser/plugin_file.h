@@ -12,7 +12,7 @@ struct PluginFile {
   // means a file in the folder of the browser's library. An empty name means that the plug-in is
   // linked into the program itself. Throws std::runtime_error if the file can't be loaded or an
   // entry point is missing.
-  explicit PluginFile(const std::string& file);
+  explicit PluginFile(const std::string& pathToLoad);
 
   decltype(&PPP_InitializeModule) initializeModule;
   decltype(&PPP_GetInterface) getInterface;

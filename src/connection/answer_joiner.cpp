@@ -30,8 +30,8 @@ bool IsCompleteAnswer(std::string_view answer) {
 
 }  // namespace
 
-std::optional<std::string> AnswerJoiner::AddFragment(void* vcon, std::string_view fragment,
-                                                     Clock::time_point now) {
+std::optional<std::string> AnswerJoiner::JoinAnswerFragment(void* vcon, std::string_view fragment,
+                                                            Clock::time_point now) {
   constexpr size_t kMaxSize = 1'000'000;
   const std::lock_guard lock(mutex_);
   PartialAnswer& answer = partialAnswers_[vcon];

@@ -22,8 +22,8 @@ class AnswerJoiner {
   static constexpr base::milliseconds kFragmentTimeout{1000};
 
   // Adds a fragment. Returns the complete answer if this was its last fragment, otherwise nullopt.
-  std::optional<std::string> AddFragment(void* vcon, std::string_view fragment,
-                                         base::Clock::time_point now);
+  std::optional<std::string> JoinAnswerFragment(void* vcon, std::string_view fragment,
+                                                base::Clock::time_point now);
 
   // Removes the incomplete answer of a data channel that was closed. Returns the text that has
   // arrived so far, or nullopt if there is none.

@@ -35,7 +35,7 @@ class KEConnect {
   void PostToPlayer(DecodeThread::Task task, bool startsPendingDownload = false);
 
   void StopEvents() { decodeThread_.StopEvents(); }
-  void WaitForCurrentEvent() { decodeThread_.WaitForCurrentEvent(); }
+  void WaitForRunningEventHandler() { decodeThread_.WaitForRunningEventHandler(); }
   int GetBitrate() const { return frames_.GetBytesPerSecond(); }  // in bytes per second
   bool IsWallMode() const { return decodeThread_.IsWallMode(); }
 

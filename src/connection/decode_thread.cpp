@@ -74,12 +74,12 @@ void DecodeThread::RunThread() {
   while (RunQueuedTasks()) {
     const bool isPaused = IsProcessingPaused();
     if (player_.IsPlaybackFrozen() || (isPaused && !player_.IsRecordingLiveVideo())) {
-      WaitForTask(Clock::time_point::max());
+      WaitUntilTaskQueued(Clock::time_point::max());
     } else if (isPaused) {
       if (nextFrame_) player_.ProcessFrameWithoutShowing(*nextFrame_);
       nextFrame_ = frames_.ReadFrame();
     } else if (const auto due = player_.GetPictureShowTime()) {
-      if (WaitForTask(*due) || IsProcessingPaused()) continue;
+      if (WaitUntilTaskQueued(*due) || IsProcessingPaused()) continue;
       const std::lock_guard lock(eventMutex_);
       // Every disconnect adds a task. So if there is no task, the page is still connected to the
       // device that has sent this picture.
@@ -94,9 +94,9 @@ void DecodeThread::RunThread() {
       nextFrame_.reset();
     } else if (player_.HasStream()) {
       nextFrame_ = frames_.ReadFrame();
-    } else if (!WaitForTask(Clock::now() + kMemoryReleaseDelay)) {
+    } else if (!WaitUntilTaskQueued(Clock::now() + kMemoryReleaseDelay)) {
       player_.ReleaseDecoderMemory();
-      WaitForTask(Clock::time_point::max());
+      WaitUntilTaskQueued(Clock::time_point::max());
     }
   }
 }
@@ -115,7 +115,7 @@ bool DecodeThread::RunQueuedTasks() {
 }
 
 // Waits until a task is queued. Returns false if the deadline passes first.
-bool DecodeThread::WaitForTask(Clock::time_point deadline) {
+bool DecodeThread::WaitUntilTaskQueued(Clock::time_point deadline) {
   std::unique_lock lock(mutex_);
   return changed_.wait_until(lock, deadline, [&] { return isStopping_ || !tasks_.empty(); });
 }

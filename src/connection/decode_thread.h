@@ -48,7 +48,7 @@ class DecodeThread {
   // *isCancelled has become true before its turn.
   void PostReport(Task report, std::shared_ptr<const std::atomic<bool>> isCancelled);
   // If a report, a picture or a playback time is being sent to the page, waits until this is done.
-  void WaitForCurrentEvent() { const std::lock_guard lock(eventMutex_); }
+  void WaitForRunningEventHandler() { const std::lock_guard lock(eventMutex_); }
 
   // Prepares the player for a new stream, and drops the last frame of the old stream if it hasn't
   // been processed yet. The returned future becomes ready when this is done. Its value is true if
@@ -66,7 +66,7 @@ class DecodeThread {
  private:
   void RunThread();
   bool RunQueuedTasks();
-  bool WaitForTask(base::Clock::time_point deadline);
+  bool WaitUntilTaskQueued(base::Clock::time_point deadline);
   bool HasTask();
   bool IsProcessingPaused() const { return endedPauseId_ < newestPauseId_; }
 

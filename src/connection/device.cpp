@@ -361,7 +361,7 @@ void Device::OpenConnector(DeviceLibrary library) {
     eventForwarder_ = forwarder;
     hasLeft = isDisconnectRequested_;
   }
-  if (hasLeft) forwarder->StopForwarding();
+  if (hasLeft) forwarder->StopForwardingEvents();
   std::unique_ptr<DED2UManager> connector = makeConnector_(library, forwarder);
   const std::scoped_lock lock(connectorMutex_, mutex_);
   connector_ = std::move(connector);
@@ -369,7 +369,7 @@ void Device::OpenConnector(DeviceLibrary library) {
 
 void Device::CloseConnector() {
   if (!connector_) return;
-  eventForwarder_->StopForwarding();
+  eventForwarder_->StopForwardingEvents();
   std::unique_ptr<DED2UManager> connector;
   {
     const std::scoped_lock lock(cancelMutex_, connectorMutex_, mutex_);

@@ -36,14 +36,14 @@ DeviceEventForwarder::DeviceEventForwarder(FrameIntake& frames, DecodeThread& de
                                            std::function<void(void* vcon)> onAnswer)
     : frames_(frames), decodeThread_(decodeThread), onAnswer_(std::move(onAnswer)) {}
 
-void DeviceEventForwarder::StopForwarding() {
+void DeviceEventForwarder::StopForwardingEvents() {
   const std::lock_guard lock(mutex_);
   isStopped_ = true;
 }
 
 void DeviceEventForwarder::StopAndCancelReports() {
   *reportsCancelled_ = true;
-  StopForwarding();
+  StopForwardingEvents();
 }
 
 void DeviceEventForwarder::PostReport(DecodeThread::Task report) {
@@ -91,7 +91,7 @@ void DeviceEventForwarder::OnVconRecv(void* vcon, std::string_view data) {
     });
   } else if (!vcon) {
     ReportAnswer(vcon, std::string(data));
-  } else if (auto answer = answers_.AddFragment(vcon, data, base::Clock::now())) {
+  } else if (auto answer = answers_.JoinAnswerFragment(vcon, data, base::Clock::now())) {
     ReportAnswer(vcon, std::move(*answer));
   }
 }

@@ -27,7 +27,7 @@ class DeviceEventForwarder : public DeviceEvents {
   // Ignores everything that the device sends from now on, and waits until all running calls of
   // DeviceEvents have returned. OnRecvRecFrame can take some seconds, because it waits for free
   // space in the frame buffer. To end this wait, call FrameIntake::SetAcceptedStream first.
-  void StopForwarding();
+  void StopForwardingEvents();
   // Does the same as StopForwarding, and also cancels the reports that haven't been sent to the
   // page yet. Called when the page disconnects from the device.
   void StopAndCancelReports();

@@ -110,7 +110,7 @@ class Events {
 
   // Returns whether OnPicture must also be called for connections whose video no window shows. If
   // this returns false, the video of these connections isn't decoded.
-  virtual bool NeedsPicturesWithoutWindow() const { return false; }
+  virtual bool NeedsPicturesOfHiddenVideo() const { return false; }
 
  protected:
   ~Events() = default;

@@ -98,10 +98,10 @@ void ConnectManager2::Disconnect(long conn) {
 }
 
 // Waits without locking mutex_, because the running event handler may need mutex_.
-void ConnectManager2::WaitForCurrentEvent(long conn) {
+void ConnectManager2::WaitForRunningEventHandler(long conn) {
   KEConnect* connection = nullptr;
   CallWithConnection(conn, [&](struct_keconnect2& entry) { connection = &entry.connection; });
-  if (connection) connection->WaitForCurrentEvent();
+  if (connection) connection->WaitForRunningEventHandler();
 }
 
 // Assigns the window to a connection. The connection that has used the window before loses it.

@@ -43,7 +43,7 @@ class ConnectManager2 {
   // follow: a moment of sound, and the events that report the end of the connection, of a recording
   // and of snapshots. Must not be called by an event handler, or while the connection is being
   // destroyed.
-  void WaitForCurrentEvent(long conn);
+  void WaitForRunningEventHandler(long conn);
 
   // --- Live video. A connection shows only one video at a time. OpenChannel first closes the
   // current video, so one call is enough to change the channel or the stream.

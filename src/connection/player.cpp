@@ -210,7 +210,7 @@ bool Player::IsLiveVideoLate() const {
 // needed, because the page may be waiting for it.
 bool Player::IsPictureNeeded() const {
   return *window_ >= 0 || !hasShownPicture_ || pendingCaptures_ > 0 ||
-         events_.NeedsPicturesWithoutWindow();
+         events_.NeedsPicturesOfHiddenVideo();
 }
 
 std::optional<base::Clock::time_point> Player::GetPictureShowTime() const {

@@ -67,8 +67,8 @@ void GLES_STRUCT::LoadLogo(const std::string& path) {
   for (ParametricManagerV2& window : windows_) window.SetNoVideoTexture(surfaces_->logo.name());
 }
 
-SharedDistortion GLES_STRUCT::GetSharedDistortion(const distortion_num* table, int count,
-                                                  float rimRadius) {
+SharedDistortion GLES_STRUCT::FindOrAddDistortionTable(const distortion_num* table, int count,
+                                                       float rimRadius) {
   const auto isSame = [&](const SharedDistortion& known) {
     return known && known->rimRadius == rimRadius &&
            std::equal(known->samples.begin(), known->samples.end(), table, table + count,

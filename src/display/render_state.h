@@ -118,7 +118,8 @@ struct GLES_STRUCT {
   int InstallMode(int window) const { return installModes_[window]; }
   // Returns a distortion table with these values. Equal tables are stored only once, so windows
   // whose cameras have the same type of lens share a table.
-  SharedDistortion GetSharedDistortion(const distortion_num* table, int count, float rimRadius);
+  SharedDistortion FindOrAddDistortionTable(const distortion_num* table, int count,
+                                            float rimRadius);
   void RequestDraw() {
     if (!drawRequested_.exchange(true) && onDrawRequest) onDrawRequest();
   }

@@ -73,11 +73,11 @@ void VUDerev::ResetData() {
     if (capture.done) capture.done(false);
 }
 
-void VUDerev::UpdateCircleParameter(const LensCircle& circle, int undecodedOlderPictures) {
+void VUDerev::UpdateCircleParameter(const LensCircle& circle, int olderPicturesToDecodeFirst) {
   const std::lock_guard lock(mutex_);
   circle_ = announcedCircle_ = circle;
   announcedWidth_ = announcedHeight_ = 0;
-  queuedPictures_ = undecodedOlderPictures;
+  queuedPictures_ = olderPicturesToDecodeFirst;
   detectsCircle_ = false;
 }
 

@@ -48,7 +48,7 @@ class VUDerev {
   // size, the circle is scaled to it.
   //
   // Older pictures may still have to be decoded first. The last parameter is their maximum number.
-  void UpdateCircleParameter(const media::LensCircle& circle, int undecodedOlderPictures = 0);
+  void UpdateCircleParameter(const media::LensCircle& circle, int olderPicturesToDecodeFirst = 0);
   // Must be called when the device has a fisheye lens but doesn't announce where the lens circle
   // is. The circle is then detected in the decoded pictures, if they are bright enough.
   void DetectCircle();

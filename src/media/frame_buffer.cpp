@@ -37,7 +37,7 @@ bool MediaBuffer::Write(const MediaFrame& frame) {
     if (frame.IsVideo() && needsKeyFrame_ && !isKeyFrame) return false;
 
     const size_t paddedSize = frame.data.size() + MediaFrame::kPadding;
-    const bool restartsAtBegin = isKeyFrame && CanRestartAtArenaBegin(paddedSize);
+    const bool restartsAtBegin = isKeyFrame && ShouldStoreKeyFrameAtArenaBegin(paddedSize);
     const std::optional<size_t> begin =
         FindFreePosition(restartsAtBegin ? 0 : writePosition_, paddedSize);
     if (frame.IsVideo()) needsKeyFrame_ = !begin;
@@ -72,7 +72,7 @@ bool MediaBuffer::Write(const MediaFrame& frame) {
 // Returns whether to store a new key frame at the beginning of the buffer's memory, even if there
 // is space after the newest frame. This way, a stream uses only a small part of the memory as long
 // as its readers keep up. Otherwise the streams of 64 windows would soon fill 64 complete buffers.
-bool MediaBuffer::CanRestartAtArenaBegin(size_t frameSize) const {
+bool MediaBuffer::ShouldStoreKeyFrameAtArenaBegin(size_t frameSize) const {
   // When key frames are this close together, older frames must stay in the buffer: a recording
   // needs several frames before it can begin.
   constexpr uint64_t kFewFrames = 10;

@@ -57,7 +57,7 @@ class MediaBuffer {
   const Entry& GetEntry(uint64_t frameNumber) const {
     return entries_[frameNumber % entries_.size()];
   }
-  bool CanRestartAtArenaBegin(size_t frameSize) const;
+  bool ShouldStoreKeyFrameAtArenaBegin(size_t frameSize) const;
   std::optional<size_t> FindFreePosition(size_t begin, size_t size) const;
   void EvictOverwrittenFrames(size_t begin, size_t end);
   void ReleaseUnusedMemory();

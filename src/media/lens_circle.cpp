@@ -13,7 +13,8 @@ bool CanBeLens(const PixelBox& box, int pictureHeight) {
 
 }  // namespace
 
-PixelBox FindBrightBox(const GreyPicture& picture, int brightnessThreshold, int endColumn) {
+PixelBox FindBoxAroundBrightPixels(const GreyPicture& picture, int brightnessThreshold,
+                                   int verticalSearchEndColumn) {
   const int width = picture.width;
   const int height = picture.height;
   const auto isBright = [&](int x, int y) {
@@ -28,7 +29,7 @@ PixelBox FindBrightBox(const GreyPicture& picture, int brightnessThreshold, int 
     for (int x = width - 1; x > box.right; --x)
       if (isBright(x, y)) box.right = x;
   }
-  for (int x = width / 3; x < endColumn; ++x) {
+  for (int x = width / 3; x < verticalSearchEndColumn; ++x) {
     for (int y = 0; y < box.top; ++y)
       if (isBright(x, y)) box.top = y;
     for (int y = height - 1; y > box.bottom; --y)
@@ -40,7 +41,7 @@ PixelBox FindBrightBox(const GreyPicture& picture, int brightnessThreshold, int 
 PixelBox FindLensBox(const GreyPicture& luma, int brightnessThreshold) {
   const int width = luma.width;
   const int height = luma.height;
-  const PixelBox bright = FindBrightBox(luma, brightnessThreshold, width / 2);
+  const PixelBox bright = FindBoxAroundBrightPixels(luma, brightnessThreshold, width / 2);
   const float boxWidth = bright.Width();
   const float boxHeight = bright.Height();
   PixelBox box = bright;
@@ -64,7 +65,7 @@ PixelBox FindLensBox(const GreyPicture& luma, int brightnessThreshold) {
 
 LensCircle FindLensCircle(const GreyPicture& luma) {
   constexpr int kThreshold = 130;
-  const PixelBox box = FindBrightBox(luma, kThreshold, luma.width / 2);
+  const PixelBox box = FindBoxAroundBrightPixels(luma, kThreshold, luma.width / 2);
   if (!CanBeLens(box, luma.height)) return {};
   const int radius = box.Width() / 2;
   return {.x = box.left + radius, .y = box.top + box.Height() / 2, .radius = radius};

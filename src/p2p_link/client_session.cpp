@@ -116,7 +116,7 @@ void ClientSession::OnClose(int code) {
   inbox_.StopAcceptingMessages();
 }
 
-bool ClientSession::IsReadyForData() {
+bool ClientSession::CanAcceptData() {
   // Set isDevicePaused_ before checking the inbox. Otherwise, the receive thread could remove
   // messages just after the check, but wouldn't know that it must resume the link.
   isDevicePaused_ = true;

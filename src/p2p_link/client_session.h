@@ -105,7 +105,7 @@ class ClientSession : private LinkSink, public std::enable_shared_from_this<Clie
   enum class Phase { kNew, kConnecting, kConnected, kLost, kClosed };
 
   void OnData(std::span<const uint8_t> message) override { inbox_.AddLinkMessage(message); }
-  bool IsReadyForData() override;
+  bool CanAcceptData() override;
   void OnClose(int code) override;
   void OnError(int code) override;
   void OnBandwidthStatistics(const iot_bandwidth_stat_t& traffic) override;

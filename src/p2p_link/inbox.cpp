@@ -68,14 +68,14 @@ void Inbox::AddLinkMessage(Bytes message) {
       } else if (size == part.size()) {
         AddCompleteMessage({part.begin(), part.end()});
       } else {
-        StartPartialMessage({{part.begin(), part.end()}, size, isReply});
+        StorePartialMessage({{part.begin(), part.end()}, size, isReply});
       }
     }
   }
   changed_.notify_all();
 }
 
-void Inbox::StartPartialMessage(PartialMessage partial) {
+void Inbox::StorePartialMessage(PartialMessage partial) {
   std::erase_if(partialMessages_,
                 [&](const PartialMessage& each) { return each.isReply == partial.isReply; });
   if (partial.totalSize <= kMaxMessageSize) {

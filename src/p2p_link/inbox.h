@@ -99,7 +99,7 @@ class Inbox {
     bool isReply = false;
   };
 
-  void StartPartialMessage(PartialMessage partial);
+  void StorePartialMessage(PartialMessage partial);
   void ContinuePartialMessage(Bytes fragment);
   void AddCompleteMessage(std::vector<uint8_t> message);
   void DropLateLiveFrames();

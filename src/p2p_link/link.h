@@ -26,7 +26,7 @@ class LinkSink {
   // Returns whether the sink can accept more data. While it can't, the device has to wait. After
   // the sink has returned false, it must call Link::ResumeReceiving as soon as it can accept data
   // again.
-  virtual bool IsReadyForData() { return true; }
+  virtual bool CanAcceptData() { return true; }
   // Called when the peer has closed the link or the connection is lost. After this, the link
   // doesn't call the sink any more, unless it is connected again.
   virtual void OnClose(int code) = 0;

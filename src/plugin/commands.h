@@ -29,8 +29,8 @@ inline int GetWindowOrSelected(DemoInstance& plugin, int window) {
 // Then calls the given function, which must open the video and return true if that succeeds. If it
 // returns false, assigns the connection to its previous window again.
 template <class Function>
-void OpenVideoInWindow(int window, long conn, DemoInstance& plugin, const Function& openVideo) {
+void OpenVideoInWindow(int window, long conn, DemoInstance& plugin, const Function& tryOpenVideo) {
   const int previousWindow = plugin.pageContexts().GetModuleWinIndex(conn);
   plugin.pageContexts().SetModuleWinIndex(conn, window);
-  if (!openVideo()) plugin.pageContexts().SetModuleWinIndex(conn, previousWindow);
+  if (!tryOpenVideo()) plugin.pageContexts().SetModuleWinIndex(conn, previousWindow);
 }

@@ -80,7 +80,7 @@ void Disconnect(DemoInstance& plugin, const PageArguments& arguments) {
   plugin.videoManager().DisconnectVideo(conn);
   // A new connection can get the same handle immediately. Wait until no more events of the old
   // device arrive, because the page would think that they belong to the new connection.
-  plugin.connections().WaitForCurrentEvent(conn);
+  plugin.connections().WaitForRunningEventHandler(conn);
   plugin.WriteToConsole("GLES_V2_DisconnectDevice.");
   if (!plugin.connectionPool().ReleaseHandle(conn)) plugin.connections().DestroyConnector(conn);
   plugin.pageContexts().FreeModuleCtx(conn);

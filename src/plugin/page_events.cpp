@@ -99,7 +99,7 @@ void PageEvents::OnFisheyeNotify(long conn, int) {
   }
 }
 
-std::string MakeSearchDeviceEvent(const LanSearchInfo2& device) {
+std::string MakeDeviceFoundEvent(const LanSearchInfo2& device) {
   return Format(R"({"cmd":"OnSearchDevice", "uid":%s, "port":"%d", "ip":%s, "DeviceName":%s})",
                 ToJsonString(device.uid).c_str(), device.port, ToJsonString(device.ip).c_str(),
                 ToJsonString(device.device_name).c_str());

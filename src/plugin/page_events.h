@@ -29,7 +29,7 @@ class PageEvents : public Delivery {
   DemoInstance& plugin_;
 };
 
-std::string MakeSearchDeviceEvent(const LanSearchInfo2& device);
+std::string MakeDeviceFoundEvent(const LanSearchInfo2& device);
 
 // The device library calls CkeckDeviceOnline with the result of an online check: whether a device
 // can be reached, and how many channels it has. Only one embed of the process receives the results:

@@ -44,7 +44,7 @@ void RunSearch() {
   SearchReceivers& receivers = GetSearchReceivers();
   const std::lock_guard lock(receivers.mutex);
   for (DemoInstance* receiver : receivers.instances) {
-    for (const LanSearchInfo2& device : devices) receiver->PostEvent(MakeSearchDeviceEvent(device));
+    for (const LanSearchInfo2& device : devices) receiver->PostEvent(MakeDeviceFoundEvent(device));
   }
   receivers.instances.clear();
   receivers.isSearching = false;

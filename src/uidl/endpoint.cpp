@@ -31,7 +31,7 @@ void LoadTimeoutSetting() {
   areTimeoutsDisabled = access("notimeout", R_OK) == 0;
 }
 
-bool IsBlockingAllowed() {
+bool MayCurrentThreadBlock() {
   return threadEndpoint == nullptr;
 }
 

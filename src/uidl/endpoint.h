@@ -33,7 +33,7 @@ void LoadTimeoutSetting();
 // Returns false on the thread of an endpoint. A callback on that thread must not wait for messages,
 // because the thread receives none until the callback returns. All blocking functions check this
 // first.
-bool IsBlockingAllowed();
+bool MayCurrentThreadBlock();
 
 // Logs that a peer has reached a limit, for example the limit for wrong passwords. Writes at most
 // one entry a second.
@@ -164,8 +164,8 @@ class Endpoint {
   // have the same public address. Must be called on the endpoint's thread.
   bool CountAnswerIfWithinLimit(const sockaddr_in& sender, bool wantsSession = false);
   // Returns the UDP port on which devices receive searches.
-  uint16_t searchPort() const { return searchPort_; }
-  void SetSearchPort(uint16_t port) { searchPort_ = port; }
+  uint16_t lanSearchPort() const { return searchPort_; }
+  void SetLanSearchPort(uint16_t port) { searchPort_ = port; }
 
   // Sets whether IPv4 hosts must be reached through NAT64. This is necessary in networks that have
   // only IPv6.

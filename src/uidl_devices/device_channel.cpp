@@ -121,7 +121,7 @@ void DeviceChannel::RemoveViewer(const void* viewer) {
   viewer_ = nullptr;
 }
 
-void DeviceChannel::Close() {
+void DeviceChannel::CloseChannel() {
   RemoveViewer(nullptr);
   client_->Close();
 }

@@ -18,7 +18,7 @@ class DeviceChannel {
  public:
   DeviceChannel(int number, std::shared_ptr<AvClient> client)
       : number_(number), client_(std::move(client)) {}
-  ~DeviceChannel() { Close(); }
+  ~DeviceChannel() { CloseChannel(); }
 
   // Sends a message, and waits until the device has confirmed it.
   int SendMessage(uint32_t type, std::string_view data,
@@ -53,7 +53,7 @@ class DeviceChannel {
   // Moves the camera or its lens. "command" is a number from 0 to 10: see roza_ptz_ctrl in roza.h.
   int MoveCamera(int command, int speed);
 
-  void Close();
+  void CloseChannel();
 
  private:
   void SetViewer(const void* viewer, MediaReader::OnFrame onFrame);

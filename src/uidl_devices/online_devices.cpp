@@ -87,7 +87,7 @@ void OnlineDevice::CloseChannels() {
     const std::lock_guard lock(mutex_);
     channels.swap(channels_);
   }
-  for (const auto& [number, channel] : channels) channel->Close();
+  for (const auto& [number, channel] : channels) channel->CloseChannel();
 }
 
 // --- All devices
@@ -104,13 +104,13 @@ void OnlineDevices::DisconnectAll() {
   watches.swap(watches_);
 }
 
-bool OnlineDevices::StartWatchThread(std::function<void()> watch) {
+bool OnlineDevices::StartDeviceThread(std::function<void()> threadFunction) {
   const std::lock_guard lock(mutex_);
   std::erase_if(watches_, [](const std::future<void>& watch) {
     return watch.wait_for(seconds(0)) == std::future_status::ready;
   });
   try {
-    watches_.push_back(std::async(std::launch::async, std::move(watch)));
+    watches_.push_back(std::async(std::launch::async, std::move(threadFunction)));
     return true;
   } catch (const std::system_error& error) {
     pluginLog(base::kLogResult, "can't watch another device: %s", error.what());
@@ -120,7 +120,7 @@ bool OnlineDevices::StartWatchThread(std::function<void()> watch) {
 
 void OnlineDevices::StartConnecting(Login login) {
   if (!FindOnlineDevice(login.uid))
-    StartWatchThread([this, login = std::move(login)] { RunDeviceThread(login); });
+    StartDeviceThread([this, login = std::move(login)] { RunDeviceThread(login); });
 }
 
 void OnlineDevices::RunDeviceThread(const Login& login) {
@@ -143,7 +143,7 @@ int OnlineDevices::ConnectWithoutLogin(const std::string& uid) {
   const auto device = std::make_shared<OnlineDevice>(uid, connected.session, stop_.get_token());
   std::promise<void> found;
   auto isFound = found.get_future();
-  const bool isWatched = StartWatchThread(
+  const bool isWatched = StartDeviceThread(
       [this, device, found = std::make_shared<std::promise<void>>(std::move(found))] {
         base::NameCurrentThread("uidl_online");
         if (!RegisterAndWaitForEnd(device, [&] { found->set_value(); })) found->set_value();

@@ -99,7 +99,8 @@ class OnlineDevices {
   // the device.
   std::optional<int> RegisterAndWaitForEnd(const std::shared_ptr<OnlineDevice>& device,
                                            const std::function<void()>& onRegistered);
-  bool StartWatchThread(std::function<void()> watch);  // false if the system can't create a thread
+  bool StartDeviceThread(
+      std::function<void()> threadFunction);  // false if the system can't create a thread
   ConnectResult ConnectTo(const std::string& uid);
   bool LogInToAllChannels(OnlineDevice& device, const Account& account);
 

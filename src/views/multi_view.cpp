@@ -244,8 +244,8 @@ void VertexObjectImplV2::DrawOutlineOnOverview(const WindowState& window, Vertex
   const float fieldOfView = FieldOfView(window.viewAngle, view.scale.y);
   const bool onPanorama = overviewType == VERTEX_TYPE_PANORAMA;
   const FrameExtent extent =
-      onPanorama ? ViewOutlineOnPanorama(view.rotation, fieldOfView, window.AspectRatio())
-                 : ViewOutlineOnHemisphere(view.rotation, fieldOfView, window.AspectRatio());
+      onPanorama ? GetViewOutlineOnPanorama(view.rotation, fieldOfView, window.AspectRatio())
+                 : GetViewOutlineOnHemisphere(view.rotation, fieldOfView, window.AspectRatio());
   IFrameDraw& frame = onPanorama ? static_cast<IFrameDraw&>(panoramaFrame_) : hemisphereFrame_;
   frame.UpdateAspect(window.AspectRatio());
   frame.UpdatePosition(extent.lowElevation, extent.highElevation, extent.startAzimuth,

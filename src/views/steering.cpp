@@ -83,13 +83,13 @@ Vector3<float> TwoLensCameraRotationToward(Vector3<float> direction) {
           0};
 }
 
-FrameExtent ViewOutlineOnHemisphere(Vector3<float> rotation, float fieldOfView, float aspect) {
+FrameExtent GetViewOutlineOnHemisphere(Vector3<float> rotation, float fieldOfView, float aspect) {
   const float top = 90 - rotation.x - fieldOfView / 2;
   const float left = rotation.z + 90 - fieldOfView * aspect / 2;
   return {top, top + fieldOfView, left, left + fieldOfView * aspect};
 }
 
-FrameExtent ViewOutlineOnPanorama(Vector3<float> rotation, float fieldOfView, float aspect) {
+FrameExtent GetViewOutlineOnPanorama(Vector3<float> rotation, float fieldOfView, float aspect) {
   const float pitch = 90 - rotation.x;
   const float azimuth = kPanoramaLeftEdgePan - rotation.z;
   return {pitch - fieldOfView / 2, pitch + fieldOfView / 2, azimuth - fieldOfView * aspect / 2,

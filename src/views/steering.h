@@ -42,5 +42,5 @@ Vector3<float> TwoLensCameraRotationToward(Vector3<float> direction);
 
 // Return the area that a small view with this rotation shows, as an outline on the round overview
 // and on the panorama strip.
-FrameExtent ViewOutlineOnHemisphere(Vector3<float> rotation, float fieldOfView, float aspect);
-FrameExtent ViewOutlineOnPanorama(Vector3<float> rotation, float fieldOfView, float aspect);
+FrameExtent GetViewOutlineOnHemisphere(Vector3<float> rotation, float fieldOfView, float aspect);
+FrameExtent GetViewOutlineOnPanorama(Vector3<float> rotation, float fieldOfView, float aspect);

@@ -12,12 +12,12 @@ std::shared_ptr<int> MakeObject(int value) {
 
 TEST(Handles, AddReturnsTheLowestFreeId) {
   Table table(3);
-  for (int i = 0; i < 3; ++i) EXPECT_EQ(table.Add(MakeObject(i)), i);
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(table.AddWithLowestFreeId(MakeObject(i)), i);
   EXPECT_TRUE(table.IsFull());
-  EXPECT_EQ(table.Add(MakeObject(3)), -1);
+  EXPECT_EQ(table.AddWithLowestFreeId(MakeObject(3)), -1);
   EXPECT_EQ(*table.Remove(1), 1);
   EXPECT_EQ(table.Get(1), nullptr);
-  EXPECT_EQ(table.Add(MakeObject(4)), 1);
+  EXPECT_EQ(table.AddWithLowestFreeId(MakeObject(4)), 1);
   for (int unknown : {-1, 3}) EXPECT_EQ(table.Get(unknown), nullptr);
 }
 
@@ -28,7 +28,7 @@ TEST(Handles, AddAvoidingReuseSkipsRecentlyUsedIds) {
     EXPECT_EQ(id, expected);
     table.Remove(id);
   }
-  table.Add(MakeObject(0));
+  table.AddWithLowestFreeId(MakeObject(0));
   table.RemoveAll();
   EXPECT_EQ(table.AddWithoutReusingId(MakeObject(0)), 2);
 }
@@ -37,9 +37,9 @@ TEST(Handles, RemoveKeepsANewObjectWithTheSameId) {
   Table table;
   const auto before = MakeObject(1);
   const auto now = MakeObject(2);
-  const int id = table.Add(before);
+  const int id = table.AddWithLowestFreeId(before);
   EXPECT_TRUE(table.RemoveIfSame(id, before));
-  EXPECT_EQ(table.Add(now), id);
+  EXPECT_EQ(table.AddWithLowestFreeId(now), id);
   EXPECT_FALSE(table.RemoveIfSame(id, before));
   EXPECT_EQ(table.Get(id), now);
 }

@@ -35,8 +35,8 @@ TEST(AnswerJoiner, DetectsTheEndOfEachAnswer) {
     for (const std::string& piece : pieces) {
       EXPECT_FALSE(answer) << text;
       text += piece;
-      answer = joiner.AddFragment(&vcon, piece, start);
-      joiner.AddFragment(&other, "{", start + 1ms);
+      answer = joiner.JoinAnswerFragment(&vcon, piece, start);
+      joiner.JoinAnswerFragment(&other, "{", start + 1ms);
     }
     EXPECT_EQ(answer.has_value(), isWhole) << text;
     EXPECT_TRUE(joiner.TakeTimedOutAnswers(start + 999ms).empty());

@@ -118,7 +118,8 @@ TEST(Connect, LossOfThePreviousDeviceIsntReported) {
   ASSERT_TRUE(events.WaitFor("data slow"));
   devices.GetDeviceEvents()->OnDisconnect(5);
   manager.Disconnect(conn);
-  const auto told = std::async(std::launch::async, [&] { manager.WaitForCurrentEvent(conn); });
+  const auto told =
+      std::async(std::launch::async, [&] { manager.WaitForRunningEventHandler(conn); });
   EXPECT_EQ(told.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
   manager.Connect("1.2.3.4:81", "user:pw", conn);
   events.goOn.set_value();
@@ -166,7 +167,8 @@ TEST(Connect, DisconnectCanWaitForTheRunningEvent) {
     }
     events.begun.get_future().wait();
     manager.Disconnect(conn);
-    const auto told = std::async(std::launch::async, [&] { manager.WaitForCurrentEvent(conn); });
+    const auto told =
+        std::async(std::launch::async, [&] { manager.WaitForRunningEventHandler(conn); });
     EXPECT_EQ(told.wait_for(std::chrono::milliseconds(20)), std::future_status::timeout);
     events.goOn.set_value();
   }

@@ -316,7 +316,7 @@ TEST(CallbackThread, QueueStaysShortWhenCallbacksAreSlow) {
   });
   isBusy.get_future().wait();
   for (int i = 0; i < 300; ++i) {
-    callbacks.AllowLongQueueWhilePointerExists(std::make_shared<int>());
+    callbacks.AllowLongQueueDuringRequest(std::make_shared<int>());
     callbacks.Post(base::AsBytes(picture), [&, start = base::Clock::now()](auto) {
       oldest = std::max(oldest, base::Clock::now() - start);
       std::this_thread::sleep_for(milliseconds(10));
@@ -354,7 +354,7 @@ TEST(CallbackThread, QueueGrowsOnlyDuringLongRequests) {
   for (int i = 0; i < 300 && longest < kShort; ++i) {
     queuedDuringShortOnes = queued;
     const auto start = base::Clock::now();
-    auto question = callbacks.AllowLongQueueWhilePointerExists(device);
+    auto question = callbacks.AllowLongQueueDuringRequest(device);
     while (base::Clock::now() - start < milliseconds(1)) {
     }
     question.reset();
@@ -362,7 +362,7 @@ TEST(CallbackThread, QueueGrowsOnlyDuringLongRequests) {
   }
   EXPECT_LT(queuedDuringShortOnes, kFew);
 
-  const auto question = callbacks.AllowLongQueueWhilePointerExists(device);
+  const auto question = callbacks.AllowLongQueueDuringRequest(device);
   while (queued < kFew) std::this_thread::sleep_for(milliseconds(1));
   isOver = true;
   mayReturn.set_value();

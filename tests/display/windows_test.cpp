@@ -397,9 +397,9 @@ TEST_F(Windows, AFisheyeViewFollowsMovingObjects) {
 
 TEST_F(Windows, EqualDistortionTablesAreSharedUntilNoWindowNeedsThem) {
   constexpr distortion_num kTable[] = {{0, 0}, {50, 50}, {95, 90}};
-  SharedDistortion shared = state_->GetSharedDistortion(kTable, 3, 90);
-  EXPECT_EQ(state_->GetSharedDistortion(kTable, 3, 90), shared);
-  EXPECT_NE(state_->GetSharedDistortion(kTable, 3, 91), shared);
+  SharedDistortion shared = state_->FindOrAddDistortionTable(kTable, 3, 90);
+  EXPECT_EQ(state_->FindOrAddDistortionTable(kTable, 3, 90), shared);
+  EXPECT_NE(state_->FindOrAddDistortionTable(kTable, 3, 91), shared);
   const std::weak_ptr<const DistortionTable> unused = shared;
   shared.reset();
   EXPECT_TRUE(unused.expired());

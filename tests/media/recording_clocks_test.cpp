@@ -97,7 +97,7 @@ TEST(SoundClock, KeepsSoundInSyncWithThePictures) {
         const uint64_t ms = part.deviceMs + 40 * i;
         if (part.what != kSound)
           sound.UpdateForNewPicture(
-              pictures.ScheduleNextPicture(ms, sound.GetSoundMsSincePicture()), ms);
+              pictures.ScheduleNextPicture(ms, sound.GetSoundMsSinceNewestPicture()), ms);
         if (part.what == kPictures) continue;
         if (const auto pause = sound.AddSilentSamplesBeforeSound(pictures, ms)) {
           pauses += *pause;
@@ -108,7 +108,7 @@ TEST(SoundClock, KeepsSoundInSyncWithThePictures) {
       }
     }
     EXPECT_NEAR(pauses / 8, silence, 66) << what;
-    EXPECT_NEAR(sound.nextSoundTime() / 8, end, 250) << what;
+    EXPECT_NEAR(sound.nextSoundTimeInSamples() / 8, end, 250) << what;
     EXPECT_EQ(tooEarly, leftOut) << what;
   }
 }
@@ -128,7 +128,7 @@ TEST(SoundClock, FillsALongPauseWithSilenceWhileItLasts) {
   }
   EXPECT_LE(most, 9000);
   EXPECT_GE(all, 54 * 8000);
-  EXPECT_EQ(sound.nextSoundTime(), 8000 + all);
+  EXPECT_EQ(sound.nextSoundTimeInSamples(), 8000 + all);
 }
 
 }  // namespace

@@ -111,7 +111,7 @@ TEST(Events, ContainAnyDataOfADevice) {
     EXPECT_EQ(host.WaitForEvent("OnVconData").values.Get("buf").AsString(), "Tür");
   }
 
-  EXPECT_EQ(MakeSearchDeviceEvent({"UID", "10.0.0.9", 8000, "the \"best\" one"}),
+  EXPECT_EQ(MakeDeviceFoundEvent({"UID", "10.0.0.9", 8000, "the \"best\" one"}),
             R"({"cmd":"OnSearchDevice", "uid":"UID", "port":"8000", "ip":"10.0.0.9", )"
             R"("DeviceName":"the \"best\" one"})");
 }

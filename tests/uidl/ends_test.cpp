@@ -39,7 +39,7 @@ class DeviceAndClient : public testing::Test {
     options.maxSessions = sessions;
     deviceEndpoint_ = Endpoint::Start(options);
     intake_.emplace(deviceEndpoint_, SessionAcceptor::Options{kUid, "A device", {}});
-    clientEndpoint_ = Endpoint::Start(LocalOptions(deviceEndpoint_->searchPort()));
+    clientEndpoint_ = Endpoint::Start(LocalOptions(deviceEndpoint_->lanSearchPort()));
   }
 
   ~DeviceAndClient() override { Close(); }
@@ -251,7 +251,7 @@ class PoorNetwork : public DeviceAndClient {
     device_ = Accept();
   }
 
-  LossyNetwork link_{deviceEndpoint_->searchPort(), {}};
+  LossyNetwork link_{deviceEndpoint_->lanSearchPort(), {}};
   std::shared_ptr<Link> device_;
 };
 

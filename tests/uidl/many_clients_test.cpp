@@ -65,7 +65,7 @@ class ManyClients : public testing::Test {
     application_.join();
   }
 
-  uint16_t recorder() const { return endpoint_->searchPort(); }
+  uint16_t recorder() const { return endpoint_->lanSearchPort(); }
 
   std::atomic<int> passwordChecks_ = 0;  // for passwords
 

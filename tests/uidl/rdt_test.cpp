@@ -270,7 +270,7 @@ TEST_F(ReliableStream, AbortEndsTheStreamOnBothSides) {
   EXPECT_EQ(Read(1), "ended");
 
   // A new stream can be opened while the application still has the old one.
-  channel_->Abort();
+  channel_->AbortStream();
   const auto before = std::exchange(channel_, std::make_unique<RdtChannel>(session_, 3));
   ASSERT_EQ(channel_->Open(std::chrono::seconds(20), stop_), 0);
   channel_.reset();

@@ -182,7 +182,7 @@ TEST(ReliableStreams, CloseReportsUndeliveredData) {
   };
   EXPECT_EQ(close([](Stream& stream) { stream.line.lost = 1; }), RDT_ER_TIMED_OUT);
   EXPECT_EQ(close([](Stream& stream) { stream.client.End(-23); }), RDT_ER_TIMED_OUT);
-  EXPECT_EQ(close([](Stream& stream) { stream.device.Abort(); }), RDT_ER_ABORTED_BY_REMOTE);
+  EXPECT_EQ(close([](Stream& stream) { stream.device.AbortStream(); }), RDT_ER_ABORTED_BY_REMOTE);
   // The data has arrived, and only its acknowledgement got lost. The device closes its end, too.
   EXPECT_EQ(close([](Stream& stream) {
               stream.Run(25ms);

@@ -85,7 +85,7 @@ class UnauthenticatedClients : public testing::Test {
   int Connect(bool isNear) {
     if (viewer_) viewer_->Close();
     Endpoint::Options options = server_.EndpointOptions();
-    if (isNear) options.searchPort = deviceEndpoint_->searchPort();
+    if (isNear) options.searchPort = deviceEndpoint_->lanSearchPort();
     if (!viewerEndpoint_) viewerEndpoint_ = Endpoint::Start(options);
     const ConnectTimeouts limits{.lan = seconds(isNear ? 20 : 0), .total = seconds(20)};
     viewer_ = ConnectAttempt::Start(viewerEndpoint_, {kUid, limits, {}},

@@ -22,7 +22,7 @@ class SimulatedRecorder {
   ~SimulatedRecorder();
 
   // Returns the port at which the recorder receives searches.
-  uint16_t searchPort() const { return endpoint_->searchPort(); }
+  uint16_t searchPort() const { return endpoint_->lanSearchPort(); }
   // Makes the clients of this process search at this recorder's port.
   void Announce() const;
   // Returns the types of all messages from clients, in order.

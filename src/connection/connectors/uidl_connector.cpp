@@ -12,22 +12,22 @@ DED2ORazevavuz3::~DED2ORazevavuz3() {
   uidl::GetSharedOnlineDevices().RemoveViewer(this);
 }
 
-std::shared_ptr<uidl::OnlineDevice> DED2ORazevavuz3::FindDevice() const {
+std::shared_ptr<uidl::OnlineDevice> DED2ORazevavuz3::FindCurrentDevice() const {
   return uidl::GetSharedOnlineDevices().FindOnlineDevice(uid_);
 }
 
 int DED2ORazevavuz3::connect3(const std::string& id, const std::string&, uint16_t) {
   uid_ = id;
-  return FindDevice() ? 0 : ROZA_NOT_ONLINE;
+  return FindCurrentDevice() ? 0 : ROZA_NOT_ONLINE;
 }
 
 int DED2ORazevavuz3::loginP2P(const std::string& user, const std::string& password) {
   account_ = {user, password};
-  return FindDevice() ? 0 : ROZA_NO_DEVICE_FOR_LOGIN;
+  return FindCurrentDevice() ? 0 : ROZA_NO_DEVICE_FOR_LOGIN;
 }
 
 int DED2ORazevavuz3::openChannel(int channel, int stream, bool open) {
-  const auto device = FindDevice();
+  const auto device = FindCurrentDevice();
   if (!device) return ROZA_NO_DEVICE;
   const auto found = device->channel(channel);
   if (!found) return ROZA_NO_CHANNEL;
@@ -40,7 +40,7 @@ int DED2ORazevavuz3::openChannel(int channel, int stream, bool open) {
 std::optional<int> DED2ORazevavuz3::findFiles(
     int channel, int start, int end, const std::function<void(const Recording&)>& onRecording) {
   constexpr int kMaxPages = 1000;
-  const auto device = FindDevice();
+  const auto device = FindCurrentDevice();
   if (!device || !device->anyChannel()) return std::nullopt;
   uidl::RecordSearch search(device, {{static_cast<uint8_t>(channel)}, start, end});
   for (int i = 0; i < kMaxPages; ++i) {
@@ -56,7 +56,7 @@ std::optional<int> DED2ORazevavuz3::findFiles(
 bool DED2ORazevavuz3::playBackStart(int channel, int start, int) {
   constexpr std::chrono::seconds kLoginTimeout{20};
   playBackStop();
-  const auto device = FindDevice();
+  const auto device = FindCurrentDevice();
   if (!device) return false;
   auto playback = std::make_unique<uidl::Playback>(
       account_, kLoginTimeout, [events = events_](int, const uidl::MediaFrame& frame) {

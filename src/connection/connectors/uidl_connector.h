@@ -46,7 +46,7 @@ class DED2ORazevavuz3 final : public DED2UManager {
  private:
   static constexpr int kNotSupported = -1;
 
-  std::shared_ptr<uidl::OnlineDevice> FindDevice() const;
+  std::shared_ptr<uidl::OnlineDevice> FindCurrentDevice() const;
 
   const std::shared_ptr<DeviceEvents> events_;
   std::string uid_;

@@ -44,7 +44,7 @@ void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data
   // this gate, it waits for this thread, while this thread waits for space in the queue. The gate
   // detects the deadlock only if it knows that this thread is waiting.
   if (queuedBytes_ >= kMaxQueuedBytes && !closed_)
-    base::Gate::WaitEvenInCallback(thread_.get_id(), waitForSpace);
+    base::Gate::WaitFromCallback(thread_.get_id(), waitForSpace);
   if (closed_) return;
   const bool hasThread =
       thread_.joinable() || base::StartThread(thread_, "callbacks", [this] { RunCallbacks(); });

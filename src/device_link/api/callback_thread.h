@@ -34,7 +34,7 @@ class CallbackThread {
   // Otherwise, there could be a deadlock: the receive thread would wait in Post for a slow
   // callback, and the callback would wait for an answer that only the receive thread can read.
   template <class Device>
-  std::shared_ptr<Device> AllowLongQueueWhilePointerExists(const std::shared_ptr<Device>& device) {
+  std::shared_ptr<Device> AllowLongQueueDuringRequest(const std::shared_ptr<Device>& device) {
     return {device.get(), [device, pendingRequest = AddPendingRequest()](Device*) {}};
   }
   // Waits until the running callback has returned. Discards all queued callbacks, and those that

@@ -255,11 +255,11 @@ int P2PSession::CloseChannel() {
   return 0;
 }
 
-int P2PSession::PtzCtrl(int channel, Protocol::REMOTE_PTZ_CMD command, bool start, int8_t param1,
-                        int8_t param2) {
+int P2PSession::PtzCtrl(int channel, Protocol::REMOTE_PTZ_CMD command, bool start,
+                        int8_t speedOrPreset, int8_t presetOption) {
   const auto protocol = ProtocolForRequest();
   if (!protocol) return -1;
-  protocol->PtzCtrl(channel, command, start, param1, param2);
+  protocol->PtzCtrl(channel, command, start, speedOrPreset, presetOption);
   eventsGate_.RunIfOpen([&] { events_.OnPtzResult(*this, 0); });
   return 0;
 }
@@ -295,14 +295,15 @@ void P2PSession::OnStream(const DeviceFrame& frame) {
 // If the vcon has its own connection and its own receiver, the application's callbacks can't delay
 // the answers that arrive over the vcon. In this case, the callback thread doesn't need a longer
 // queue.
-std::shared_ptr<Protocol> P2PSession::ProtocolForVcon(bool vconHasReceiver) {
+std::shared_ptr<Protocol> P2PSession::ProtocolForVconRequest(bool isAnswerReadByLibrary) {
   auto protocol = ConnectedProtocol();
-  const bool isIndependent = vconHasReceiver && protocol && protocol->VconsHaveOwnConnections();
+  const bool isIndependent =
+      isAnswerReadByLibrary && protocol && protocol->VconsHaveOwnConnections();
   return isIndependent ? protocol : ProtocolForRequest();
 }
 
 VCON_HANDLE* P2PSession::CreateVcon(const std::string& app, VconReceiver receiver) {
-  const auto protocol = ProtocolForVcon(receiver != nullptr);
+  const auto protocol = ProtocolForVconRequest(receiver != nullptr);
   if (!protocol) return nullptr;
   const auto vcon = std::make_shared<Vcon>();
   vcon->receiver = std::move(receiver);
@@ -333,7 +334,7 @@ VCON_HANDLE* P2PSession::CreateVcon(const std::string& app, VconReceiver receive
 int P2PSession::SendOverVcon(const VCON_HANDLE* handle, std::span<const uint8_t> data) {
   const auto vcon = FindVcon(handle);
   if (!vcon || !vcon->isOpen) return -1;
-  const auto protocol = ProtocolForVcon(vcon->receiver != nullptr);
+  const auto protocol = ProtocolForVconRequest(vcon->receiver != nullptr);
   return protocol ? protocol->VconSend(vcon->handle.id, data) : -1;
 }
 
@@ -346,7 +347,7 @@ int P2PSession::DestroyVcon(const VCON_HANDLE* handle) {
   }
   vcon->deliveryGate.CloseAndWaitForCallbacks();
   if (!vcon->isOpen.exchange(false)) return -1;
-  const auto protocol = ProtocolForVcon(vcon->receiver != nullptr);
+  const auto protocol = ProtocolForVconRequest(vcon->receiver != nullptr);
   return protocol ? protocol->VconDestroy(vcon->handle.id) : -1;
 }
 

@@ -75,12 +75,12 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   // send a request and wait for the answer. While the caller keeps the pointer, slow callbacks of
   // the application don't delay the answer.
   std::shared_ptr<device_link::Protocol> ProtocolForRequest() {
-    return callbackThread_.AllowLongQueueWhilePointerExists(ConnectedProtocol());
+    return callbackThread_.AllowLongQueueDuringRequest(ConnectedProtocol());
   }
   // Returns the protocol for a request over a vcon, or null if the device isn't connected. While
   // the caller keeps the pointer, slow callbacks of the application don't delay the answer. The
   // argument must be false if the application itself receives the vcon's data, in OnVconRecv.
-  std::shared_ptr<device_link::Protocol> ProtocolForVcon(bool vconHasReceiver = true);
+  std::shared_ptr<device_link::Protocol> ProtocolForVconRequest(bool isAnswerReadByLibrary = true);
 
   // Returns whether the connection was lost and the application hasn't started to connect again.
   bool HasLostConnection();
@@ -107,8 +107,8 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   int CloseChannel();
   // Starts to move a camera or its lens. If "start" is false, stops the movement. Calls
   // OnPtzResult.
-  int PtzCtrl(int channel, device_link::Protocol::REMOTE_PTZ_CMD command, bool start, int8_t param1,
-              int8_t param2);
+  int PtzCtrl(int channel, device_link::Protocol::REMOTE_PTZ_CMD command, bool start,
+              int8_t speedOrPreset, int8_t presetOption);
   int PullAlarmMsg(int type, int channel, long ticket);
   int SendData(std::span<const uint8_t> data);
   // Closes the connection for good and calls OnDisconnect. Waits until a running event callback has

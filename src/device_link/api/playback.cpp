@@ -30,7 +30,7 @@ bool LogStartFailure(const char* reason) {
 bool _tagPlaybackHandle::PlayOverVcon(bool isDownload) {
   // While this pointer exists, the receive thread queues data for the application instead of
   // waiting for slow callbacks. Keep the pointer until the receive thread has read the answer.
-  auto device = session_.ProtocolForVcon();
+  auto device = session_.ProtocolForVconRequest();
   auto answer = versionPromise_.get_future();
   vcon_ = session_.CreateVcon(
       device_link::kRecordApplication,

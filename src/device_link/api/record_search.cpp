@@ -175,7 +175,7 @@ std::optional<std::string> PlaybackSearchTask::RequestRecordPage(P2PSession& ses
                                                                  const std::string& request) {
   // While this pointer exists, the receive thread queues data for the application instead of
   // waiting for slow callbacks. Keep the pointer until the receive thread has read the answer.
-  const auto device = session.ProtocolForVcon();
+  const auto device = session.ProtocolForVconRequest();
   std::promise<std::string> answer;
   auto futureAnswer = answer.get_future();
   std::string received;

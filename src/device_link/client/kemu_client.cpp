@@ -107,12 +107,12 @@ void KemuClient::StartConnector(const char* name, void (KemuClient::*connector)(
   std::thread thread;
   const auto run = [=, this, methods = std::vector(methods)] {
     (this->*connector)(target);
-    MarkPendingAsFailed(methods);
+    MarkPendingMethodsAsFailed(methods);
   };
   if (base::StartThread(thread, name, run)) {
     connectorThreads_.push_back(std::move(thread));
   } else {
-    MarkPendingAsFailed(methods);
+    MarkPendingMethodsAsFailed(methods);
   }
 }
 
@@ -306,7 +306,7 @@ int KemuClient::TryConnectionMethod(Method method, const sockaddr_in& address,
 
 // Marks the given methods as failed, except those that have connected. Called when their connector
 // makes no more attempts.
-void KemuClient::MarkPendingAsFailed(const std::vector<Method>& methods) {
+void KemuClient::MarkPendingMethodsAsFailed(const std::vector<Method>& methods) {
   const std::lock_guard lock(mutex_);
   for (const Method method : methods) {
     if (results_[method] == Result::kPending) results_[method] = Result::kFailed;

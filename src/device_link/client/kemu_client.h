@@ -77,7 +77,7 @@ class KemuClient final : public DeviceClient, private ProtocolSink {
   int TryConnectionMethod(Method method, const std::string& ip, uint16_t port,
                           const Target& target);
   int TryConnectionMethod(Method method, const sockaddr_in& address, const Target& target);
-  void MarkPendingAsFailed(const std::vector<Method>& methods);
+  void MarkPendingMethodsAsFailed(const std::vector<Method>& methods);
 
   void OnClose(Protocol* protocol) override;
   void OnStream(const DeviceFrame& frame) override;

@@ -96,10 +96,10 @@ int ProtocolBubble::OpenChannel(int channel, int stream, bool open) {
   return client_.OpenStreamEx(channel, stream, open) ? 0 : -1;
 }
 
-int ProtocolBubble::PtzCtrl(int channel, REMOTE_PTZ_CMD command, bool start, int8_t param1,
+int ProtocolBubble::PtzCtrl(int channel, REMOTE_PTZ_CMD command, bool start, int8_t speedOrPreset,
                             int8_t) {
   std::string message = MakeMessageHeader(kPtz);
-  for (const int byte : {channel, int{command}, int{start}, int{param1}}) {
+  for (const int byte : {channel, int{command}, int{start}, int{speedOrPreset}}) {
     message += static_cast<char>(byte);
   }
   return client_.Send(bubble::MakeMessagePacket(message)) ? 0 : -1;

@@ -27,8 +27,8 @@ class ProtocolBubble final : public Protocol {
   int getChannelCount() override;
   std::optional<_tagStreamDes> getStreamDes() override;
   int OpenChannel(int channel, int stream, bool open) override;
-  int PtzCtrl(int channel, REMOTE_PTZ_CMD command, bool start, int8_t param1,
-              int8_t param2) override;
+  int PtzCtrl(int channel, REMOTE_PTZ_CMD command, bool start, int8_t speedOrPreset,
+              int8_t presetOption) override;
 
   int startMotionDetection() override;
   int stopMotionDetection() override;

@@ -31,7 +31,7 @@ std::shared_ptr<NetworkChangeListener> NetworkChangeListener::Create(
   return listener;
 }
 
-void NetworkChangeListener::NotifyAllListeners() {
+void NetworkChangeListener::NotifyOfNetworkChange() {
   std::vector<std::weak_ptr<NetworkChangeListener>> all;
   {
     Listeners& listeners = GetListeners();

@@ -18,7 +18,7 @@ class NetworkChangeListener {
   // report its loss.
   static std::shared_ptr<NetworkChangeListener> Create(std::function<void()> onNetworkChange);
   // Calls every registered listener on a background thread, and unregisters it.
-  static void NotifyAllListeners();
+  static void NotifyOfNetworkChange();
 
   // Disables the listener. If its function is running, waits until the function has returned.
   void Close() { gate_.CloseAndWaitForCallbacks(); }

@@ -27,7 +27,7 @@ std::unique_ptr<Protocol> Protocol::CreateProtocolIns(_enProtocolType type, Prot
 }
 
 int Protocol::ResetTransfer() {
-  NetworkChangeListener::NotifyAllListeners();
+  NetworkChangeListener::NotifyOfNetworkChange();
   TransferRdt::ReopenSocket();
   RetrieveAddrInfo::singleton().ClearCaches();
   return 0;

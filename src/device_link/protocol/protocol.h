@@ -83,8 +83,8 @@ class Protocol : public RemotePtz {
   virtual int getChannelCount() = 0;
   virtual std::optional<_tagStreamDes> getStreamDes() = 0;
   virtual int OpenChannel(int channel, int stream, bool open) = 0;
-  virtual int PtzCtrl(int channel, REMOTE_PTZ_CMD command, bool start, int8_t param1,
-                      int8_t param2) = 0;
+  virtual int PtzCtrl(int channel, REMOTE_PTZ_CMD command, bool start, int8_t speedOrPreset,
+                      int8_t presetOption) = 0;
 
   // A vcon is a data channel to a program on the device. The caller chooses the number "vcon" that
   // identifies it, because data may arrive before VconCreate returns.

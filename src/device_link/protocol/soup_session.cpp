@@ -138,7 +138,7 @@ int SoupSession::OpenChannel(int channel, int stream, bool open) {
     lastStream_ = stream;
   }
   hasOpenStream_ = open;
-  return Send(SOUP::MakeOpenChannelMessage(channel, stream, open));
+  return Send(SOUP::MakeOpenOrCloseStreamMessage(channel, stream, open));
 }
 
 void SoupSession::OnStreamReqOpen(const char* description, int) {
@@ -150,9 +150,10 @@ void SoupSession::OnStreamReqOpen(const char* description, int) {
   sink_.OnStreamReqOpen(channel, stream, description);
 }
 
-int SoupSession::PtzCtrl(int channel, REMOTE_PTZ_CMD command, bool start, int8_t param1,
-                         int8_t param2) {
-  const std::string message = SOUP::MakePtzCommandMessage(channel, command, start, param1, param2);
+int SoupSession::PtzCtrl(int channel, REMOTE_PTZ_CMD command, bool start, int8_t speedOrPreset,
+                         int8_t presetOption) {
+  const std::string message =
+      SOUP::MakePtzCommandMessage(channel, command, start, speedOrPreset, presetOption);
   return message.empty() ? 0 : Send(message);
 }
 

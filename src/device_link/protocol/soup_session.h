@@ -26,8 +26,8 @@ class SoupSession : public Protocol, protected TransferSink, protected SoupEvent
   int getChannelCount() override;
   std::optional<_tagStreamDes> getStreamDes() override;
   int OpenChannel(int channel, int stream, bool open) override;
-  int PtzCtrl(int channel, REMOTE_PTZ_CMD command, bool start, int8_t param1,
-              int8_t param2) override;
+  int PtzCtrl(int channel, REMOTE_PTZ_CMD command, bool start, int8_t speedOrPreset,
+              int8_t presetOption) override;
 
   int VconCreate(int vcon, const std::string& app) override;
   int VconSend(int vcon, std::span<const uint8_t> data) override;

@@ -84,13 +84,13 @@ std::string MakeStreamListRequest() {
                                    NowInMilliseconds()));
 }
 
-std::string MakeOpenChannelMessage(int channel, int stream, bool open) {
+std::string MakeOpenOrCloseStreamMessage(int channel, int stream, bool open) {
   return MakeMessage("1.0", Format(R"(<streamreq ch="vin%d" stream="stream%d" opt="%s"/>)", channel,
                                    stream, open ? "start" : "stop"));
 }
 
 std::string MakePtzCommandMessage(int channel, RemotePtz::REMOTE_PTZ_CMD command, bool start,
-                                  int8_t param1, int8_t param2) {
+                                  int8_t speedOrPreset, int8_t presetOption) {
   const int aux = command == RemotePtz::kAux1 ? 1 : command == RemotePtz::kAux2 ? 2 : 0;
   if (!start) {
     if (command == RemotePtz::kAuto) return MakePtzMessage(channel, "auto", 0, 0);
@@ -102,8 +102,8 @@ std::string MakePtzCommandMessage(int channel, RemotePtz::REMOTE_PTZ_CMD command
   if (command >= RemotePtz::kNone) return {};
   if (command == RemotePtz::kAuto) return MakePtzMessage(channel, "auto", 1, 0);
   if (aux) return MakePtzMessage(channel, kActs[command], aux, 1);
-  return MakePtzMessage(channel, kActs[command], param1,
-                        command >= RemotePtz::kPresetSet ? param2 : 0);
+  return MakePtzMessage(channel, kActs[command], speedOrPreset,
+                        command >= RemotePtz::kPresetSet ? presetOption : 0);
 }
 
 std::string MakeCreateVconMessage(int vcon, const std::string& app) {

@@ -43,11 +43,11 @@ std::string MakeLoginMessage(const std::string& user, const std::string& passwor
                              const std::string& yoraId = {});
 std::string MakeChannelCountRequest();
 std::string MakeStreamListRequest();
-std::string MakeOpenChannelMessage(int channel, int stream, bool open);
+std::string MakeOpenOrCloseStreamMessage(int channel, int stream, bool open);
 // Returns a message that moves the camera, or an empty string if SOUP has no message for the
 // command.
 std::string MakePtzCommandMessage(int channel, RemotePtz::REMOTE_PTZ_CMD command, bool start,
-                                  int8_t param1, int8_t param2);
+                                  int8_t speedOrPreset, int8_t presetOption);
 
 // A vcon is a data channel to a program on the device. The client chooses the number "vcon" that
 // identifies it.

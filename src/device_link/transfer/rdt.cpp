@@ -69,7 +69,7 @@ void TransferRdt::Close() {
   {
     const std::lock_guard lock(mutex_);
     closing_ = true;
-    if (channel_) channel_->Abort();
+    if (channel_) channel_->AbortStream();
   }
   if (!thread_.joinable()) return;
   thread_.join();
@@ -89,7 +89,7 @@ void TransferRdt::RecvThread() {
                        });
   deviceLog(kLogDetail, "transfer[%p] recv thread: exit! RDT %s", static_cast<void*>(this),
             end.c_str());
-  channel.Abort();
+  channel.AbortStream();
   if (!closing_) sink_.OnDisconnect();
 }
 

@@ -19,7 +19,7 @@ class CallbackDelivery : public Delivery {
               4 * picture.width * picture.height, picture.width, picture.height, conn,
               callbacks_.user);
   }
-  bool NeedsPicturesWithoutWindow() const override { return callbacks_.onRawFrame != nullptr; }
+  bool NeedsPicturesOfHiddenVideo() const override { return callbacks_.onRawFrame != nullptr; }
 
   void OnFirstFrame(long conn, const connection::Picture& picture) override {
     CallIfSet(callbacks_.onFirstFrame, ManagerHandle(), picture.wallMode, picture.width,

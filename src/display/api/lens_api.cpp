@@ -21,7 +21,7 @@ void GLES_V2_SetDistortionParameter(GLES_STRUCT* state, const distortion_num* ta
                                     int window, float key) {
   const auto view = FindWindow(state, window);
   if (view && table && count > 0)
-    view->SetDistortion(state->GetSharedDistortion(table, count, key));
+    view->SetDistortion(state->FindOrAddDistortionTable(table, count, key));
 }
 
 void GLES_V2_FM_EnabledCircle(GLES_STRUCT* state, int mode, int window) {

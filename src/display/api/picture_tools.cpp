@@ -12,7 +12,7 @@
 void GLES_V2_DetectCrop(const unsigned char* grey, int width, int height, int* left, int* top,
                         int* right, int* bottom, int threshold) {
   const media::PixelBox box =
-      media::FindBrightBox({grey, width, width, height}, threshold, 2 * width / 3);
+      media::FindBoxAroundBrightPixels({grey, width, width, height}, threshold, 2 * width / 3);
   *left = box.left;
   *top = box.top;
   *right = box.right;

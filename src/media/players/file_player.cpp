@@ -61,12 +61,12 @@ void FilePlayer::SetPause(bool paused) {
 }
 
 void FilePlayer::Close() {
-  clock_.Stop();
+  clock_.StopPlayback();
 }
 
 void FilePlayer::PlayUntilClosed() {
   while (!clock_.IsStopped()) {
-    if (const std::optional<int> second = clock_.TakeSeekRequest()) SeekInFile(*second);
+    if (const std::optional<int> second = clock_.TakeRequestedSeekSeconds()) SeekInFile(*second);
     if (const std::optional<MediaFrame> frame = file_.ReadNextFrame()) {
       PlayFrame(*frame);
     } else {

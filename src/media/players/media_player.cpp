@@ -78,8 +78,8 @@ std::optional<PixelBox> FindLensDisc(const AVFrame& picture) {
       return std::nullopt;
     luma = media::GetLumaPlane(*grey);
   }
-  return media::RoundUpToEvenSize(picture,
-                                  media::FindBrightBox(luma, kThreshold, picture.width / 2));
+  return media::RoundUpToEvenSize(
+      picture, media::FindBoxAroundBrightPixels(luma, kThreshold, picture.width / 2));
 }
 
 }  // namespace
@@ -95,7 +95,7 @@ class KEPlayer::Playback : public std::enable_shared_from_this<Playback> {
         shape_(player.shape_) {}
 
   bool Start(const std::string& url, bool overTcp, int bufferSeconds);
-  void Stop() { clock_.Stop(); }
+  void Stop() { clock_.StopPlayback(); }
   void Seek(int seconds) { clock_.Seek(seconds); }
 
  private:
@@ -220,7 +220,7 @@ bool KEPlayer::Playback::OpenDecoder() {
 void KEPlayer::Playback::PlayUntilStopped() {
   const FfmpegHandle<AVPacket> packet(av_packet_alloc());
   while (!clock_.IsStopped()) {
-    if (const std::optional<int> seconds = clock_.TakeSeekRequest()) {
+    if (const std::optional<int> seconds = clock_.TakeRequestedSeekSeconds()) {
       search_ = {std::max(*seconds, 0) * int64_t{AV_TIME_BASE}};
       SeekInput(search_->searchEnd);
       mayHavePictures_ = true;

@@ -25,7 +25,7 @@ void PlayerClock::SetPause(bool paused) {
   changed_.notify_all();
 }
 
-void PlayerClock::Stop() {
+void PlayerClock::StopPlayback() {
   {
     const std::lock_guard lock(mutex_);
     stopped_ = true;
@@ -38,7 +38,7 @@ bool PlayerClock::IsStopped() const {
   return stopped_;
 }
 
-std::optional<int> PlayerClock::TakeSeekRequest() {
+std::optional<int> PlayerClock::TakeRequestedSeekSeconds() {
   const std::lock_guard lock(mutex_);
   if (requestedPosition_) due_ = {};
   return std::exchange(requestedPosition_, std::nullopt);

@@ -16,13 +16,13 @@ class PlayerClock {
   // --- Called by the player's owner, on any thread.
   void Seek(int seconds);  // also ends a pause
   void SetPause(bool paused);
-  void Stop();
+  void StopPlayback();
 
   // --- Called by the player's thread.
   bool IsStopped() const;
   // Returns the position in seconds that the owner wants to seek to, or nullopt if there was no new
   // request since the last call. The first frame after a seek is due immediately.
-  std::optional<int> TakeSeekRequest();
+  std::optional<int> TakeRequestedSeekSeconds();
   // Waits until it is time to show the next frame and the player isn't paused. "frameMs" is the
   // frame's timestamp. If the timestamps aren't plausible, the frame is shown "defaultStep" after
   // the previous frame. Returns false if the frame must not be shown, because the owner wants to

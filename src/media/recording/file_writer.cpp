@@ -192,9 +192,9 @@ bool MP4_FileWriter::AddSoundTrack(const std::optional<AdtsHeader>& aac) {
 
 bool MP4_FileWriter::OpenSoundEncoder(int sampleRate, int channels) {
   encoder_ = media::SoundEncoder::Open(isAvi_ ? AV_CODEC_ID_MP3 : AV_CODEC_ID_AAC, sampleRate,
-                                       channels, soundClock_.nextSoundTime(),
+                                       channels, soundClock_.nextSoundTimeInSamples(),
                                        [this](AVPacket& packet) { WriteEncodedSound(packet); });
-  encoderStart_ = soundClock_.nextSoundTime();
+  encoderStart_ = soundClock_.nextSoundTimeInSamples();
   decoder_ = std::make_unique<media::SoundDecoder>(sampleRate);
   return encoder_ != nullptr;
 }
@@ -231,7 +231,7 @@ bool MP4_FileWriter::EnsureDiskSpace() {
 
 void MP4_FileWriter::WriteVideo(const MediaFrame& frame) {
   const auto times =
-      pictureClock_.ScheduleNextPicture(frame.ms, soundClock_.GetSoundMsSincePicture());
+      pictureClock_.ScheduleNextPicture(frame.ms, soundClock_.GetSoundMsSinceNewestPicture());
   soundClock_.UpdateForNewPicture(times, frame.ms);
   if (isAvi_) FillVideoGap(times.showTime - times.step, times.showTime);
 
@@ -270,7 +270,7 @@ void MP4_FileWriter::WriteSound(const MediaFrame& frame) {
 // Writes silence during a long pause in the sound. Encoding all of the silence at the end of the
 // pause would delay the live pictures.
 void MP4_FileWriter::FillSoundGap() {
-  if (!encoder_ || (!isAvi_ && soundClock_.nextSoundTime() == 0)) return;
+  if (!encoder_ || (!isAvi_ && soundClock_.nextSoundTimeInSamples() == 0)) return;
   encoder_->EncodeSilence(soundClock_.AddSilentSamplesDuringPause(pictureClock_));
 }
 
@@ -286,7 +286,7 @@ void MP4_FileWriter::WriteAacUnchanged(const MediaFrame& frame) {
     const AdtsHeader header = media::ReadAdtsHeaderOrDefault(rest);
     SetPacketData(*packet_, rest.subspan(header.headerSize, header.frameSize - header.headerSize));
     rest = rest.subspan(header.frameSize);
-    packet_->pts = soundClock_.nextSoundTime();
+    packet_->pts = soundClock_.nextSoundTimeInSamples();
     packet_->duration = kSamplesPerAacFrame;
     packet_->flags |= AV_PKT_FLAG_KEY;
     soundClock_.AdvanceBySamples(kSamplesPerAacFrame);
@@ -298,7 +298,7 @@ void MP4_FileWriter::EncodeSound(const MediaFrame& frame, int64_t silentSamplesB
   // In a QuickTime file, sound can begin at any time. Therefore, if no sound has been encoded yet,
   // a new encoder begins with this frame, and the silence before the frame isn't encoded.
   const bool beginsHere =
-      !encoder_ || (!isAvi_ && soundClock_.nextSoundTime() == silentSamplesBefore);
+      !encoder_ || (!isAvi_ && soundClock_.nextSoundTimeInSamples() == silentSamplesBefore);
   if (beginsHere && !OpenSoundEncoder(sampleRate_, copiedFormat_ ? copiedFormat_->channels : 1))
     return;
   if (!beginsHere) encoder_->EncodeSilence(silentSamplesBefore);

@@ -27,16 +27,16 @@ class PictureClock {
   // in which the device sends them. "deviceTimestampMs" is the picture's timestamp.
   // "soundMsSinceNewestPicture" is the length of the sound that has arrived since the newest
   // picture.
-  PictureTimes ScheduleNextPicture(uint64_t deviceMs, int64_t soundMsSincePicture);
+  PictureTimes ScheduleNextPicture(uint64_t deviceTimestampMs, int64_t soundMsSinceNewestPicture);
 
   // Returns when the newest picture is shown in the file. With B frames, the newest picture is the
   // one that is shown last, not the one that arrived last.
-  int64_t newestShowTime() const { return newestShowTime_; }
+  int64_t showMsOfNewestPicture() const { return newestShowTime_; }
   // Returns the device's timestamp of the newest picture.
-  uint64_t newestDeviceMs() const { return newestDeviceMs_; }
+  uint64_t deviceMsOfNewestPicture() const { return newestDeviceMs_; }
 
  private:
-  int64_t ChooseTimeStep(int64_t deviceStep, int64_t soundMsSincePicture) const;
+  int64_t ChooseTimeStep(int64_t deviceStep, int64_t soundMsSinceNewestPicture) const;
   int64_t ChooseDecodeTime(int64_t showTime, int64_t step);
 
   int reorderDepth_ = 0;

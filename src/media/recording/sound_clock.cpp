@@ -9,12 +9,14 @@ bool IsWithin(int64_t limit, int64_t time) {
 
 }  // namespace
 
-void SoundClock::UpdateForNewPicture(const PictureClock::PictureTimes& times, uint64_t deviceMs) {
+void SoundClock::UpdateForNewPicture(const PictureClock::PictureTimes& times,
+                                     uint64_t pictureTimestampMs) {
   // If the timestamps of picture and sound are further apart than this, they can't be compared. The
   // device's clock may have been set while sound still arrives with the old time, or the sound's
   // clock runs at another speed.
   constexpr int64_t kFarAway = 3000;
-  const bool isWithSound = IsWithin(kFarAway, static_cast<int64_t>(deviceMs - newestDeviceMs_));
+  const bool isWithSound =
+      IsWithin(kFarAway, static_cast<int64_t>(pictureTimestampMs - newestDeviceMs_));
   if (!times.followsDeviceClock || !isWithSound) sharesPictureClock_ = false;
   if (times.step > 0) samplesSincePicture_ = 0;
 }
@@ -33,7 +35,7 @@ std::optional<int64_t> SoundClock::AddSilentSamplesBeforeSound(const PictureCloc
 // device sends now. The result is negative if the file has too much sound already.
 int64_t SoundClock::MeasureGapInSamples(const PictureClock& pictures, uint64_t deviceMs) {
   constexpr int64_t kJump = 2000;
-  const auto sincePicture = static_cast<int64_t>(deviceMs - pictures.newestDeviceMs());
+  const auto sincePicture = static_cast<int64_t>(deviceMs - pictures.deviceMsOfNewestPicture());
   const auto sinceSound = static_cast<int64_t>(deviceMs - newestDeviceMs_);
   newestDeviceMs_ = deviceMs;
   // Sound and pictures use the same clock if their timestamps are close together. If no pictures
@@ -41,12 +43,12 @@ int64_t SoundClock::MeasureGapInSamples(const PictureClock& pictures, uint64_t d
   // case, only check that the sound's timestamps don't jump.
   sharesPictureClock_ =
       IsWithin(kJump, sincePicture) || (sharesPictureClock_ && IsWithin(kJump, sinceSound));
-  const int64_t due = pictures.newestShowTime() + (sharesPictureClock_ ? sincePicture : 0);
+  const int64_t due = pictures.showMsOfNewestPicture() + (sharesPictureClock_ ? sincePicture : 0);
   return due * sampleRate_ / 1000 - nextSoundTime_;
 }
 
 int64_t SoundClock::AddSilentSamplesDuringPause(const PictureClock& pictures) {
-  const int64_t late = pictures.newestShowTime() * sampleRate_ / 1000 - nextSoundTime_;
+  const int64_t late = pictures.showMsOfNewestPicture() * sampleRate_ / 1000 - nextSoundTime_;
   if (late < 5 * sampleRate_) return 0;
   const int64_t pause = late - 4 * sampleRate_;
   nextSoundTime_ += pause;

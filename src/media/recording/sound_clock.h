@@ -17,11 +17,11 @@ class SoundClock {
   explicit SoundClock(int sampleRate) : sampleRate_(sampleRate) {}
 
   // Returns the time in the file at which the next sound begins, in samples.
-  int64_t nextSoundTime() const { return nextSoundTime_; }
-  int64_t GetSoundMsSincePicture() const { return samplesSincePicture_ * 1000 / sampleRate_; }
+  int64_t nextSoundTimeInSamples() const { return nextSoundTime_; }
+  int64_t GetSoundMsSinceNewestPicture() const { return samplesSincePicture_ * 1000 / sampleRate_; }
 
   // Must be called for each picture, with the times that PictureClock has returned for it.
-  void UpdateForNewPicture(const PictureClock::PictureTimes& times, uint64_t deviceMs);
+  void UpdateForNewPicture(const PictureClock::PictureTimes& times, uint64_t pictureTimestampMs);
 
   // Must be called before each sound packet. Returns how many samples of silence to write before
   // the packet, usually 0, and counts them as written. Returns nullopt if the packet must be left

@@ -40,7 +40,7 @@ struct iot_link_t final : p2p_link::LinkSink {
   // Changes the phase from "from" to "to". Returns false if the current phase isn't "from".
   bool TryChangePhase(Phase from, Phase to) { return phase_.compare_exchange_strong(from, to); }
 
-  bool IsReadyForData() override { return phase_ == Phase::kReady; }
+  bool CanAcceptData() override { return phase_ == Phase::kReady; }
   void OnData(std::span<const uint8_t> message) override;
   void OnClose(int code) override;
   void OnError(int code) override;

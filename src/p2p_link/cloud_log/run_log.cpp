@@ -42,14 +42,14 @@ RunLogUploader::~RunLogUploader() {
   if (thread_.joinable()) thread_.join();
 }
 
-bool RunLogUploader::QueueFile(std::string text) {
+bool RunLogUploader::QueueFile(std::string content) {
   {
     const std::lock_guard lock(mutex_);
     if (base::settings().runLogServer.empty() || files_.size() == kMaxQueuedFiles) return false;
     const bool isRunning =
         thread_.joinable() || base::StartThread(thread_, "run_log", [this] { SendQueuedFiles(); });
     if (!isRunning) return false;
-    files_.push_back(std::move(text));
+    files_.push_back(std::move(content));
   }
   changed_.notify_all();
   return true;
@@ -77,7 +77,7 @@ void RunLogUploader::SendQueuedFiles() {
   }
 }
 
-bool RunLogUploader::SendFile(const std::string& text) {
+bool RunLogUploader::SendFile(const std::string& content) {
   const std::string server = base::settings().runLogServer;
   const std::optional<RequestSignature> proof = GetSignatureForNextRequest(server, stop_);
   if (!proof) return false;
@@ -89,10 +89,10 @@ bool RunLogUploader::SendFile(const std::string& text) {
                    utc.tm_hour, utc.tm_min, utc.tm_sec, static_cast<int>(now % 1000));
   const HttpRequest request{
       .url = server + "/runlog/post?r=" + std::to_string(base::RandomNumber()),
-      .form = {{.name = "logfile", .value = text, .fileName = name},
+      .form = {{.name = "logfile", .value = content, .fileName = name},
                {.name = "sign", .value = proof->signature},
                {.name = "request_id", .value = proof->requestId},
-               {.name = "md5", .value = base::Md5Hex(text)}}};
+               {.name = "md5", .value = base::Md5Hex(content)}}};
   const std::optional<std::string> answer = SendHttpRequest(request, stop_);
   return answer && !IsErrorResponse(*answer);
 }

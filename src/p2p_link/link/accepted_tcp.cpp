@@ -8,13 +8,13 @@ namespace p2p_link {
 namespace {
 
 constexpr std::chrono::seconds kOpenTimeout{5};
-constexpr size_t kOpenRequestSize = 20;
+constexpr size_t kConnectionRequestSize = 20;
 constexpr size_t kMaxHttpHeaderSize = 1024;
 constexpr std::string_view kEndOfHttpHeader = "\r\n\r\n";
 constexpr uint32_t kReservedKey = 0xFFFFFFFF;
 
 // These codes are logged if a connection can't be opened.
-enum OpenError { kBadHeader = -1, kNoUpgrade = -4, kNoOpenRequest = -6 };
+enum OpenError { kBadHeader = -1, kNoUpgrade = -4, kNoConnectionRequest = -6 };
 
 // Returns the response to a request for a WebSocket upgrade, or an empty string if the request
 // isn't valid.
@@ -42,14 +42,14 @@ void AcceptedTcpConnection::RejectClient(int errorCode) {
   CloseNow();
 }
 
-size_t AcceptedTcpConnection::ReadHandshake(std::span<uint8_t> bytes) {
-  if (!hasReadGreeting_) return ReadGreeting(bytes);
+size_t AcceptedTcpConnection::ConsumeHandshake(std::span<uint8_t> receivedBytes) {
+  if (!hasReadGreeting_) return ConsumeGreeting(receivedBytes);
   std::span<uint8_t> request;
-  const size_t used = ReadBlock(bytes, kOpenRequestSize, request);
+  const size_t used = ConsumeBlock(receivedBytes, kConnectionRequestSize, request);
   if (used == 0 || isClosed()) return 0;
-  const std::optional<uint32_t> key = ReadOpenRequestKey(request);
+  const std::optional<uint32_t> key = ReadConnectionRequestKey(request);
   if (!key || *key == 0 || *key == kReservedKey) {
-    RejectClient(key ? kBadHeader : kNoOpenRequest);
+    RejectClient(key ? kBadHeader : kNoConnectionRequest);
     return 0;
   }
   key_ = *key;
@@ -59,13 +59,14 @@ size_t AcceptedTcpConnection::ReadHandshake(std::span<uint8_t> bytes) {
   return used;
 }
 
-size_t AcceptedTcpConnection::ReadGreeting(std::span<uint8_t> bytes) {
-  const std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+size_t AcceptedTcpConnection::ConsumeGreeting(std::span<uint8_t> receivedBytes) {
+  const std::string_view text(reinterpret_cast<const char*>(receivedBytes.data()),
+                              receivedBytes.size());
   if (text.size() <= 3) return 0;
   if (!text.starts_with("GET")) {
     // A client that doesn't use WebSocket first sends 20 bytes that have no meaning. Skip them.
-    hasReadGreeting_ = text.size() >= kOpenRequestSize;
-    return hasReadGreeting_ ? kOpenRequestSize : 0;
+    hasReadGreeting_ = text.size() >= kConnectionRequestSize;
+    return hasReadGreeting_ ? kConnectionRequestSize : 0;
   }
   const size_t end = text.find(kEndOfHttpHeader);
   if (end == text.npos) {

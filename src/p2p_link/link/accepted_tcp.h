@@ -15,8 +15,8 @@ class AcceptedTcpConnection final : public TcpConnection {
   base::Clock::time_point RunDueTasks(base::Clock::time_point now) override;
 
  private:
-  size_t ReadHandshake(std::span<uint8_t> bytes) override;
-  size_t ReadGreeting(std::span<uint8_t> bytes);
+  size_t ConsumeHandshake(std::span<uint8_t> receivedBytes) override;
+  size_t ConsumeGreeting(std::span<uint8_t> receivedBytes);
   void RejectClient(int errorCode);
 
   const OnOpen onOpen_;

@@ -300,7 +300,7 @@ void Acceptor::OnDatagram(std::span<const uint8_t> datagram, const sockaddr_in& 
     return;
   }
   const bool opens = datagram.size() > Arq::kHeaderSize &&
-                     ReadOpenRequestKey(datagram.subspan(Arq::kHeaderSize)).has_value();
+                     ReadConnectionRequestKey(datagram.subspan(Arq::kHeaderSize)).has_value();
   if (!opens) return;
   const uint32_t key = base::ReadLittle32(datagram.data());
   if (key == 0) return;
@@ -320,7 +320,7 @@ void Acceptor::OnMessage(std::span<const uint8_t> message, const sockaddr_in& fr
   if (packet.command != Command::kUnreadable) {
     LogPacket(packet, connection.key(), packet.payload.size(), &from);
   }
-  if (packet.command == Command::kOpen) return AnswerOpenRequest(packet, from, connection);
+  if (packet.command == Command::kOpen) return AnswerLinkRequest(packet, from, connection);
   const auto found = links_.find(packet.session);
   // Clients can only use their own links.
   const bool isFromItsClient = found != links_.end() && found->second->UsesConnection(&connection);
@@ -349,7 +349,7 @@ void Acceptor::OnMessage(std::span<const uint8_t> message, const sockaddr_in& fr
   if (serverPacketHandler_) serverPacketHandler_->OnPacket(packet, from, &connection);
 }
 
-void Acceptor::AnswerOpenRequest(const Packet& packet, const sockaddr_in& from,
+void Acceptor::AnswerLinkRequest(const Packet& packet, const sockaddr_in& from,
                                  Connection& connection) {
   if (packet.session == 0 || packet.payload.size() < 8) return;
   const auto found = links_.find(packet.session);

@@ -105,7 +105,7 @@ class Acceptor {
   bool EnsureFreeLinkSlot(const Connection& newConnection);
   void OnMessage(std::span<const uint8_t> message, const sockaddr_in& from, Connection& connection);
   void OnDatagram(std::span<const uint8_t> datagram, const sockaddr_in& from);
-  void AnswerOpenRequest(const Packet& packet, const sockaddr_in& from, Connection& connection);
+  void AnswerLinkRequest(const Packet& packet, const sockaddr_in& from, Connection& connection);
   // Removes the links for which the condition returns true, and reports the code to their sinks.
   template <class Condition>
   void RemoveLinks(int closeCode, Condition condition);

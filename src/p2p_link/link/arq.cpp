@@ -201,8 +201,8 @@ Clock::time_point Arq::SendDueDatagrams(Clock::time_point now) {
 
 Clock::time_point Arq::SendFragments(Clock::time_point now) {
   constexpr double kMuchLonger = 50;
-  congestionWindow_.LowerLimitAfterLosses(now, RetransmitTimeout(),
-                                          roundTrip_ > shortestRoundTrip_ + kMuchLonger);
+  congestionWindow_.LowerFragmentLimitAfterLosses(now, RetransmitTimeout(),
+                                                  roundTrip_ > shortestRoundTrip_ + kMuchLonger);
   Time next = Time::max();
   size_t inFlightCount = 0;
   std::vector<size_t> lost;
@@ -233,7 +233,8 @@ Clock::time_point Arq::SendFragments(Clock::time_point now) {
     queue_.pop_front();
     send(inFlight_.size() - 1);
   }
-  congestionWindow_.SetLimitReached(inFlightCount >= congestionWindow_.maxFragmentsInFlight());
+  congestionWindow_.SetFragmentLimitReached(inFlightCount >=
+                                            congestionWindow_.maxFragmentsInFlight());
   return next;
 }
 

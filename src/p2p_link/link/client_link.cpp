@@ -208,7 +208,7 @@ void ClientLink::RunThread() {
   auto nextReport = now + library_->options().statisticsInterval;
   while (!stop_ && !isClosedByPeer_ && channel_.isConnected() &&
          !(keepAlive_ && keepAlive_->isPeerLost())) {
-    const bool hasRoom = sink_.IsReadyForData();
+    const bool hasRoom = sink_.CanAcceptData();
     channel_.SetReceivingPaused(!hasRoom);
     if (hasRoom) HandleEarlyPackets();
     if (!hasRoom && keepAlive_) keepAlive_->ResetUnansweredPings();
@@ -217,7 +217,7 @@ void ClientLink::RunThread() {
                             [this](const Packet& packet, auto&) { OnPacket(packet); });
     now = Clock::now();
     if (now < nextReport) continue;
-    sink_.OnBandwidthStatistics(traffic_.FinishInterval(now));
+    sink_.OnBandwidthStatistics(traffic_.FinishStatisticsInterval(now));
     nextReport = now + library_->options().statisticsInterval;
   }
   if (stop_) return SendCloseMessage();

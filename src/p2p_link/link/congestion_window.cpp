@@ -29,8 +29,8 @@ void CongestionWindow::OnFragmentAcknowledged() {
     maxInFlight_ = std::min(upperLimit_, maxInFlight_ + (hasLostTooMuch_ ? 1.0 / 16 : 1));
 }
 
-void CongestionWindow::LowerLimitAfterLosses(Time now, base::milliseconds lossTimeout,
-                                             bool hasLongRoundTrips) {
+void CongestionWindow::LowerFragmentLimitAfterLosses(Time now, base::milliseconds lossTimeout,
+                                                     bool hasLongRoundTrips) {
   if (now < sample_.end + lossTimeout) return;
   // If a datagram with acknowledgements is lost, many fragments count as lost although they have
   // arrived. So some losses are always tolerated.

@@ -23,12 +23,13 @@ class CongestionWindow {
   void OnFragmentLost(Time sentAt);
   // Sets whether the number of fragments in flight has reached the limit. The limit grows only
   // while this is true.
-  void SetLimitReached(bool isReached) { isLimitReached_ = isReached; }
+  void SetFragmentLimitReached(bool isReached) { isLimitReached_ = isReached; }
   // Lowers the limit if too many fragments were lost. Must be called before fragments are sent. A
   // fragment counts as lost after lossTimeout. If round trips take much longer than in the
   // beginning, hasLongRoundTrips must be true. The network is then overloaded, so fewer losses are
   // tolerated.
-  void LowerLimitAfterLosses(Time now, base::milliseconds lossTimeout, bool hasLongRoundTrips);
+  void LowerFragmentLimitAfterLosses(Time now, base::milliseconds lossTimeout,
+                                     bool hasLongRoundTrips);
 
  private:
   // The numbers of fragments that were sent and lost during a period of about one round trip.

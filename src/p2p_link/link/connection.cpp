@@ -20,13 +20,13 @@ void Connection::SetState(State state) {
   linkLog(base::kLogResult, "%s key:%u proto:%d", event, key(), isTcp() ? 2 : 1);
 }
 
-std::string MakeOpenRequest(uint32_t key) {
+std::string MakeConnectionRequest(uint32_t key) {
   std::string request = base::settings().linkOpenText;
   base::AppendLittle32(request, key);
   return request;
 }
 
-std::optional<uint32_t> ReadOpenRequestKey(std::span<const uint8_t> message) {
+std::optional<uint32_t> ReadConnectionRequestKey(std::span<const uint8_t> message) {
   const std::string& text = base::settings().linkOpenText;
   if (message.size() != text.size() + 4 ||
       !std::ranges::equal(message.first(text.size()), base::AsBytes(text))) {

@@ -105,8 +105,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
 };
 
 // Returns a connection request: the text that a peer sends to open a connection with this key.
-std::string MakeOpenRequest(uint32_t key);
+std::string MakeConnectionRequest(uint32_t key);
 // Returns the key in a connection request, or nullopt if the message isn't a connection request.
-std::optional<uint32_t> ReadOpenRequestKey(std::span<const uint8_t> message);
+std::optional<uint32_t> ReadConnectionRequestKey(std::span<const uint8_t> message);
 
 }  // namespace p2p_link

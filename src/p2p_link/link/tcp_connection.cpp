@@ -85,9 +85,9 @@ Frame ReadFrame(std::span<uint8_t> bytes) {
 }  // namespace
 
 TcpConnection::TcpConnection(Role role, base::Socket socket, uint32_t key, const SizeLimits& limits)
-    : Connection(role, RemoteAddress(socket), key, limits.sentMessage),
+    : Connection(role, RemoteAddress(socket), key, limits.maxSentSize),
       socket_(std::move(socket)),
-      maxReceivedMessage_(limits.receivedMessage) {}
+      maxReceivedMessage_(limits.maxReceivedSize) {}
 
 // --- Sending
 
@@ -199,7 +199,7 @@ void TcpConnection::OnReadable(const MessageHandler& handler) {
   while (!isClosed()) {
     const auto bytes = std::span(receiveBuffer_).subspan(used, receivedSize_ - used);
     size_t step = GetPingFrameSize(bytes);
-    if (step == 0) step = isOpen() ? ReadMessage(bytes, handler) : ReadHandshake(bytes);
+    if (step == 0) step = isOpen() ? ConsumeMessage(bytes, handler) : ConsumeHandshake(bytes);
     if (step == 0) break;
     used += step;
   }
@@ -215,7 +215,8 @@ size_t TcpConnection::GetPingFrameSize(std::span<uint8_t> bytes) const {
   return opcode == kPingFrame || opcode == kPongFrame ? ReadFrame(bytes).frameSize : 0;
 }
 
-size_t TcpConnection::ReadBlock(std::span<uint8_t> bytes, size_t size, std::span<uint8_t>& block) {
+size_t TcpConnection::ConsumeBlock(std::span<uint8_t> bytes, size_t size,
+                                   std::span<uint8_t>& block) {
   if (!usesWebSocketFrames_) {
     if (bytes.size() < size) return 0;
     block = bytes.first(size);
@@ -229,9 +230,9 @@ size_t TcpConnection::ReadBlock(std::span<uint8_t> bytes, size_t size, std::span
   return frame.frameSize;
 }
 
-size_t TcpConnection::ReadMessage(std::span<uint8_t> bytes, const MessageHandler& handler) {
+size_t TcpConnection::ConsumeMessage(std::span<uint8_t> bytes, const MessageHandler& handler) {
   std::span<uint8_t> block;
-  const size_t used = ReadBlock(bytes, nextMessageSize_.value_or(kMessageHeaderSize), block);
+  const size_t used = ConsumeBlock(bytes, nextMessageSize_.value_or(kMessageHeaderSize), block);
   if (used == 0 || isClosed()) return 0;
   if (nextMessageSize_) {
     nextMessageSize_.reset();
@@ -254,24 +255,24 @@ OpeningTcpConnection::OpeningTcpConnection(base::Socket socket, uint32_t key)
   Write({base::AsBytes(MakeUpgradeRequest(key))});
 }
 
-size_t OpeningTcpConnection::ReadHandshake(std::span<uint8_t> bytes) {
+size_t OpeningTcpConnection::ConsumeHandshake(std::span<uint8_t> receivedBytes) {
   if (!isUpgraded_) {
     // Ignore the content of the HTTP response. The peer accepts the connection only when it answers
     // the connection request, which is sent next.
     constexpr std::string_view kEnd = "\r\n\r\n";
-    const auto end = std::ranges::search(bytes, kEnd);
+    const auto end = std::ranges::search(receivedBytes, kEnd);
     if (end.empty()) {
-      if (bytes.size() > kMaxHttpHeaderSize) CloseNow();
+      if (receivedBytes.size() > kMaxHttpHeaderSize) CloseNow();
       return 0;
     }
     isUpgraded_ = true;
     EnableWebSocketFrames();
-    SendWithoutHeader(MakeOpenRequest(key()));
-    return end.end() - bytes.begin();
+    SendWithoutHeader(MakeConnectionRequest(key()));
+    return end.end() - receivedBytes.begin();
   }
   const std::string& opened = base::settings().linkOpenedText;
   std::span<uint8_t> answer;
-  const size_t used = ReadBlock(bytes, opened.size(), answer);
+  const size_t used = ConsumeBlock(receivedBytes, opened.size(), answer);
   if (used == 0 || isClosed()) return 0;
   if (std::ranges::equal(answer, base::AsBytes(opened))) {
     SetState(State::kOpen);

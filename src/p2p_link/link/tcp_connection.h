@@ -34,8 +34,8 @@ class TcpConnection : public Connection {
 
  protected:
   struct SizeLimits {
-    size_t receivedMessage;  // size of the largest message that this side accepts
-    size_t sentMessage;      // size of the largest message that this side may send
+    size_t maxReceivedSize;  // size of the largest message that this side accepts
+    size_t maxSentSize;      // size of the largest message that this side may send
   };
   static constexpr size_t kMaxMessageToClient = 1024 * 1024;
 
@@ -43,14 +43,14 @@ class TcpConnection : public Connection {
 
   // Handles the bytes that arrive before the connection is open. Returns how many bytes were used,
   // or 0 if more bytes must arrive first.
-  virtual size_t ReadHandshake(std::span<uint8_t> bytes) = 0;
+  virtual size_t ConsumeHandshake(std::span<uint8_t> receivedBytes) = 0;
 
   // From now on, sends and receives everything in WebSocket frames.
   void EnableWebSocketFrames() { usesWebSocketFrames_ = true; }
   bool Write(std::initializer_list<std::span<const uint8_t>> parts);
   // Sets "block" to the content of the next WebSocket frame or, without WebSocket, to the next
   // "size" bytes. Returns how many bytes were used, or 0 if more bytes must arrive first.
-  size_t ReadBlock(std::span<uint8_t> bytes, size_t size, std::span<uint8_t>& block);
+  size_t ConsumeBlock(std::span<uint8_t> bytes, size_t size, std::span<uint8_t>& block);
   // Sends data without a message header. If WebSocket is used, the data is still sent in a
   // WebSocket frame.
   void SendWithoutHeader(std::string_view data);
@@ -62,7 +62,7 @@ class TcpConnection : public Connection {
   // If the bytes begin with a complete ping or pong frame, returns the frame's size. Otherwise,
   // returns 0. These frames can arrive between the header and the content of a message.
   size_t GetPingFrameSize(std::span<uint8_t> bytes) const;
-  size_t ReadMessage(std::span<uint8_t> bytes, const MessageHandler& handler);
+  size_t ConsumeMessage(std::span<uint8_t> bytes, const MessageHandler& handler);
 
   const base::Socket socket_;
   const size_t maxReceivedMessage_;
@@ -87,7 +87,7 @@ class OpeningTcpConnection final : public TcpConnection {
   OpeningTcpConnection(base::Socket socket, uint32_t key);
 
  private:
-  size_t ReadHandshake(std::span<uint8_t> bytes) override;
+  size_t ConsumeHandshake(std::span<uint8_t> receivedBytes) override;
 
   bool isUpgraded_ = false;
 };

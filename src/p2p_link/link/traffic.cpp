@@ -44,7 +44,7 @@ void Traffic::RestartByteCounters(Time now) {
   sent_.ResetCounters();
 }
 
-iot_bandwidth_stat_t Traffic::FinishInterval(Time now) {
+iot_bandwidth_stat_t Traffic::FinishStatisticsInterval(Time now) {
   const auto length = std::chrono::duration_cast<base::milliseconds>(now - lastReport_);
   const auto age = std::chrono::duration_cast<base::milliseconds>(now - start_);
   received_.EndInterval(length);

@@ -24,7 +24,7 @@ class Traffic {
 
   // Ends the current interval, begins the next one, and returns the statistics of the interval that
   // has ended.
-  iot_bandwidth_stat_t FinishInterval(Time now);
+  iot_bandwidth_stat_t FinishStatisticsInterval(Time now);
 
  private:
   struct Direction {

@@ -50,7 +50,7 @@ UdpConnection::UdpConnection(int socket, uint32_t key, const sockaddr_in& peer, 
           },
           role == kOpens ? kMaxInFlightToDevice : kMaxInFlightToClient) {
   if (role == kOpens) {
-    arq_.Send(base::AsBytes(MakeOpenRequest(key)));
+    arq_.Send(base::AsBytes(MakeConnectionRequest(key)));
   } else {
     arq_.RequirePeerValidation();
   }
@@ -95,7 +95,7 @@ void UdpConnection::CloseGracefully(bool hasPeerClosedLink) {
 bool UdpConnection::StartsNextConversation(std::span<const uint8_t> datagram) const {
   return role_ == kAccepts && Clock::now() >= start_ + kOpenTimeout &&
          Arq::StartsConversation(datagram) &&
-         ReadOpenRequestKey(datagram.subspan(Arq::kHeaderSize));
+         ReadConnectionRequestKey(datagram.subspan(Arq::kHeaderSize));
 }
 
 bool UdpConnection::TryHandleDatagram(std::span<const uint8_t> datagram, const sockaddr_in& from) {
@@ -122,7 +122,7 @@ bool UdpConnection::TryHandleDatagram(std::span<const uint8_t> datagram, const s
 void UdpConnection::DeliverMessages(const MessageHandler& handler) {
   std::unique_lock lock(mutex_);
   // Until the peer's address is validated, handle only its connection request.
-  while (arq_.isPeerValidated() || !isOpenRequestAnswered_) {
+  while (arq_.isPeerValidated() || !isConnectionRequestAnswered_) {
     const auto message = arq_.TakeNextMessage();
     if (!message) return;
     lock.unlock();
@@ -135,8 +135,8 @@ void UdpConnection::HandleMessage(std::span<const uint8_t> message, const Messag
   const base::Settings& settings = base::settings();
   if (role_ == kAccepts && message.size() > kMaxMessageToDevice) {
     CloseNow();
-  } else if (role_ == kAccepts && ReadOpenRequestKey(message)) {
-    isOpenRequestAnswered_ = true;
+  } else if (role_ == kAccepts && ReadConnectionRequestKey(message)) {
+    isConnectionRequestAnswered_ = true;
     // Also answer repeated connection requests. But if the peer doesn't read the answers, stop when
     // the send queue is full.
     if (HasSendQueueSpace()) Send(base::AsBytes(settings.linkOpenedText));

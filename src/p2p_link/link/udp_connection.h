@@ -30,7 +30,7 @@ class UdpConnection final : public Connection {
 
   const base::Clock::time_point start_ = base::Clock::now();
   // Whether the peer's connection request has been answered. Used only by the transport's thread.
-  bool isOpenRequestAnswered_ = false;
+  bool isConnectionRequestAnswered_ = false;
 
   std::mutex mutex_;
   std::condition_variable sendQueueChanged_;

@@ -31,7 +31,7 @@ struct Options {
     return std::clamp<int>(config.maxDatagramSize, kHeaderSize + 1, kMaxUdpPayload - 4) -
            kHeaderSize;
   }
-  size_t WindowSize(int channel) const {
+  size_t WindowSizeInPackets(int channel) const {
     constexpr int kMaxWindowSize = 8192;  // receivers can't store more packets than this
     return std::clamp(channel == kData ? config.dataWindowSize : config.msgWindowSize, 1,
                       kMaxWindowSize);

@@ -92,7 +92,7 @@ void EncodePacket(const Packet& packet, Version version, std::string& datagram) 
   if (packet.relayKey) base::AppendBig32(datagram, *packet.relayKey);
 }
 
-void MarkForwarded(std::string& datagram, Version version) {
+void MarkAsForwarded(std::string& datagram, Version version) {
   const FlagLayout& layout = FlagLayoutOf(version);
   auto* bytes = reinterpret_cast<uint8_t*>(datagram.data());
   const uint16_t flags = (base::ReadLittle16(bytes + 6) & ~layout.isForRelay) | layout.isForwarded;

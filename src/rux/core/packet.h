@@ -78,7 +78,7 @@ std::string EncodePacket(const Packet& packet, Version version);
 // Replaces the content of "datagram" with the encoded packet, and reuses the string's memory.
 void EncodePacket(const Packet& packet, Version version, std::string& datagram);
 // Changes the flags of a datagram from "for a relay" to "forwarded by a relay".
-void MarkForwarded(std::string& datagram, Version version);
+void MarkAsForwarded(std::string& datagram, Version version);
 // Returns whether a datagram begins with a valid header of this protocol.
 bool HasValidHeader(std::string_view datagram);
 // Returns nullopt if the datagram isn't a valid packet.

@@ -35,7 +35,7 @@ int64_t SendChannel::SendPackets(int64_t byteBudget, bool isRampingUp) {
     sent += static_cast<int64_t>(packet.payload.size());
   }
   while (queuedBytes() > 0 && sent < byteBudget &&
-         window_.size() < options_.WindowSize(channelNumber_)) {
+         window_.size() < options_.WindowSizeInPackets(channelNumber_)) {
     SentPacket& packet = window_.emplace_back(SentPacket{.payload = TakeNextPayload()});
     const size_t size = packet.payload.size();
     bytesInFlight_ += size;

@@ -34,13 +34,13 @@ CRivaRozImp::CRivaRozImp(Version version)
 // --- Opening and closing
 
 int CRivaRozImp::Create(char* ip, unsigned short port) {
-  if (IsCalledInsideEvent()) return 0;
+  if (IsCalledInsideEventCallback()) return 0;
   const std::lock_guard turn(openMutex_);
   return Close() && Open(UdpSocket::Bind(ip, port));
 }
 
 int CRivaRozImp::Attach(int descriptor) {
-  if (IsCalledInsideEvent()) return 0;
+  if (IsCalledInsideEventCallback()) return 0;
   const std::lock_guard turn(openMutex_);
   // If the application attaches the socket that the endpoint already uses, Close must not close
   // this socket.
@@ -92,10 +92,10 @@ bool CRivaRozImp::Close() {
   return !previous || previous->Shutdown();
 }
 
-bool CRivaRozImp::IsCalledInsideEvent() {
+bool CRivaRozImp::IsCalledInsideEventCallback() {
   const std::lock_guard lock(mutex_);
-  return runtime_->IsCalledInsideEvent() ||
-         (previousRuntime_ && previousRuntime_->IsCalledInsideEvent());
+  return runtime_->IsCalledInsideEventCallback() ||
+         (previousRuntime_ && previousRuntime_->IsCalledInsideEventCallback());
 }
 
 std::shared_ptr<EndpointRuntime> CRivaRozImp::runtime() {

@@ -67,7 +67,7 @@ class CRivaRozImp final : public IRivaRoz {
   std::shared_ptr<EndpointRuntime> runtime();
   std::shared_ptr<UdpSocket> FirstSocket() { return runtime()->FirstSocket(); }
   void Send(std::string_view datagram, const sockaddr_in& to);
-  bool IsCalledInsideEvent();
+  bool IsCalledInsideEventCallback();
   bool Close();
   bool Open(const std::shared_ptr<UdpSocket>& socket);
 

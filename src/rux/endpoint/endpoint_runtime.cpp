@@ -96,7 +96,7 @@ bool EndpointRuntime::Shutdown() {
     StopThreads();
     shutdownDone_.count_down();
   } else {
-    base::Gate::WaitEvenInCallback(other, [this] { shutdownDone_.wait(); });
+    base::Gate::WaitFromCallback(other, [this] { shutdownDone_.wait(); });
   }
   return true;
 }
@@ -115,7 +115,7 @@ void EndpointRuntime::StopThreads() {
     sockets.swap(sockets_);
   }
   for (const auto& socket : sockets) socket->Stop();
-  for (std::thread& reader : readers_) base::Gate::JoinEvenInCallback(reader);
+  for (std::thread& reader : readers_) base::Gate::JoinFromCallback(reader);
   relayTable_.reset();
   broker_.reset();
   if (sockets.empty()) return;

@@ -51,7 +51,7 @@ class EndpointRuntime final : public std::enable_shared_from_this<EndpointRuntim
   // the background.
   bool Shutdown();
   bool isOpen() const { return isOpen_; }
-  bool IsCalledInsideEvent() const {
+  bool IsCalledInsideEventCallback() const {
     return eventGate_.IsCurrentThreadInCallback() || finalEventGate_.IsCurrentThreadInCallback();
   }
   void StartServiceThread();

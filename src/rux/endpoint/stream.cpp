@@ -147,10 +147,10 @@ void CRuxTcp::Close() {
 }
 
 // Returns how many queued bytes don't fit into the send window.
-size_t CRuxTcp::CountQueuedBytesBeyondWindow(Channel channel) {
+size_t CRuxTcp::CountQueuedBytesBeyondSendWindow(Channel channel) {
   Options options = options_;
   options.config = CopyConfig(config_);
-  size_t freeSpace = options.WindowSize(channel) * options.MaxPayloadSize();
+  size_t freeSpace = options.WindowSizeInPackets(channel) * options.MaxPayloadSize();
   if (channel == kData && rules_.uncountedBufferSizes > 0) {
     freeSpace = std::min(freeSpace, rules_.uncountedBufferSizes * options_.sendBufferSize);
   }
@@ -162,7 +162,7 @@ size_t CRuxTcp::CountQueuedBytesBeyondWindow(Channel channel) {
 // Returns how many bytes of data count against the size of the send buffer.
 size_t CRuxTcp::CountBytesInSendBuffer() {
   return bytesInFlight_[kData] + (rules_.uncountedBufferSizes > 0
-                                      ? CountQueuedBytesBeyondWindow(kData)
+                                      ? CountQueuedBytesBeyondSendWindow(kData)
                                       : CountQueuedBytes(kData));
 }
 
@@ -245,7 +245,7 @@ unsigned long CRuxTcp::GetAppBuffAndRuxWndBuffSize() {
 unsigned long CRuxTcp::GetBuffWindow(int channel) {
   if (channel != kMessages && channel != kData) return 0;
   const std::lock_guard lock(mutex_);
-  return CountQueuedBytesBeyondWindow(static_cast<Channel>(channel));
+  return CountQueuedBytesBeyondSendWindow(static_cast<Channel>(channel));
 }
 
 void CRuxTcp::SetTimeOut(int connect, int tick, int link) {
@@ -489,7 +489,8 @@ void CRuxTcp::CopyStateForOtherThreads() {
   if (!connection_.isInitiator()) {
     const auto members = multiCardStream();
     endpointRuntime_.UpdateBufferedBytes(
-        *this, connection_.bufferedBytes() + (members ? members->CountBufferedBytes(*this) : 0));
+        *this, connection_.bufferedBytes() +
+                   (members ? members->GetMemberShareOfBufferedBytes(*this) : 0));
   }
   const std::lock_guard lock(mutex_);
   for (const Channel channel : {kMessages, kData}) {
@@ -548,7 +549,7 @@ void CRuxTcp::OnConnectTimedOut() {
 }
 
 void CRuxTcp::ReportConnectResult(int result) {
-  if (const auto members = multiCardStream()) members->OnMemberConnected(*this, result == 0);
+  if (const auto members = multiCardStream()) members->OnMemberConnectResult(*this, result == 0);
   CRivaRozImp& endpoint = endpointRuntime_.endpoint();
   if (!isClosed_) {
     endpoint.InvokeApplicationCallback(0, result, this, reinterpret_cast<unsigned char*>(&endpoint),
@@ -600,7 +601,7 @@ void CRuxTcp::OnMessageReceived(Channel channel, std::string_view message) {
           [&](IRuxTcpSink& sink) { sink.OnStreamMsgRead(this, ToWritableBytes(message), length); });
     }
     InvokeApplicationCallback(1, 0, message);
-  } else if (file_.IsReceivingFiles()) {
+  } else if (file_.HasBegunReceivingFiles()) {
     file_.OnFileData(message);
   } else {
     CallSink([&](IRuxTcpSink& sink) { sink.OnStreamRead(this, ToWritableBytes(message), length); });

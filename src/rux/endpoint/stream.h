@@ -195,7 +195,7 @@ class CRuxTcp final : public IRuxTcp,
   size_t CountQueuedBytes(Channel channel) const {
     return newMessages_[channel].bytes + queuedBytes_[channel];
   }
-  size_t CountQueuedBytesBeyondWindow(Channel channel);
+  size_t CountQueuedBytesBeyondSendWindow(Channel channel);
   size_t CountBytesInSendBuffer();
   bool IsSendBufferFull();
 

@@ -87,8 +87,8 @@ void CRuxInfo::UpdateFrom(const Connection& connection) {
     StoreField(this->*field, count - countsAtReset_[i]);
   }
   StoreField(sendBase, sending.windowStart());
-  StoreField(sendEnd,
-             static_cast<uint16_t>(sending.windowStart() + connection.options.WindowSize(kData)));
+  StoreField(sendEnd, static_cast<uint16_t>(sending.windowStart() +
+                                            connection.options.WindowSizeInPackets(kData)));
   StoreField(readBase, receiving.nextExpectedIndex());
   StoreField(readEnd,
              static_cast<uint16_t>(receiving.nextExpectedIndex() + ReceiveChannel::kWindowSize));

@@ -29,7 +29,7 @@ void Worker::Stop() {
     mustStop_ = true;
   }
   hasJobs_.notify_one();
-  if (thread_.joinable()) base::Gate::JoinEvenInCallback(thread_);
+  if (thread_.joinable()) base::Gate::JoinFromCallback(thread_);
 }
 
 void Worker::QueueStream(std::shared_ptr<CRuxTcp> stream, ReceivedDatagrams received) {

@@ -58,7 +58,7 @@ void FileReceiver::CancelFile() {
   FileEvents::PendingEvents pendingEvents;
   {
     const std::lock_guard lock(mutex_);
-    FinishIfComplete(pendingEvents);
+    FinishFileIfComplete(pendingEvents);
     incoming_.file.Close();
     const bool wasStopped = std::exchange(incoming_.isStopped, true);
     // Don't send a cancel command for a complete file. The peer would mistake the command for the
@@ -73,7 +73,7 @@ bool FileReceiver::IsFileReceived() {
   return incoming_.isDone;
 }
 
-float FileReceiver::GetProgress() {
+float FileReceiver::GetTransferredFraction() {
   const std::lock_guard lock(mutex_);
   if (!incoming_.isAccepted) return 0;
   return incoming_.length == 0 ? 1 : static_cast<float>(incoming_.bytesReceived) / incoming_.length;
@@ -236,7 +236,7 @@ void FileReceiver::StartReceiving(const std::string& targetPath, const FileOffer
       SendFileCommand(stream_, FileCommand::kAccept);
       Log(version_, "AGREE READ FILE %s\n", ReplaceControlCharacters(temporaryPath).c_str());
     }
-    FinishIfComplete(pendingEvents);  // an empty file is complete now
+    FinishFileIfComplete(pendingEvents);  // an empty file is complete now
   }
   events_.Deliver(pendingEvents);
 }
@@ -245,7 +245,7 @@ void FileReceiver::OnSenderCancelled() {
   FileEvents::PendingEvents pendingEvents;
   {
     const std::lock_guard lock(mutex_);
-    FinishIfComplete(pendingEvents);
+    FinishFileIfComplete(pendingEvents);
     incoming_.file.Close();
     incoming_.isStopped = true;
     SendFileCommand(stream_, FileCommand::kSendCancelled);
@@ -284,7 +284,7 @@ void FileReceiver::WriteReceivedData(FileEvents::PendingEvents& pendingEvents) {
     isWritten = WriteBlock(incoming_.unwrittenData.size());
   }
   if (isWritten) {
-    FinishIfComplete(pendingEvents);
+    FinishFileIfComplete(pendingEvents);
   } else {
     StopWithError(kCannotWrite, pendingEvents);
   }
@@ -314,7 +314,7 @@ std::string FileReceiver::MakeTrailer(int64_t fileLength, int64_t reachedPositio
 
 // Renames the temporary file to its final name and notifies the peer. Does nothing if the file
 // isn't complete yet.
-void FileReceiver::FinishIfComplete(FileEvents::PendingEvents& pendingEvents) {
+void FileReceiver::FinishFileIfComplete(FileEvents::PendingEvents& pendingEvents) {
   IncomingFile& file = incoming_;
   if (!file.IsInProgress() || file.bytesWritten < file.length) return;
   if (!file.file.Close() || std::rename(file.temporaryPath.c_str(), file.targetPath.c_str()) != 0) {

@@ -38,7 +38,7 @@ class FileReceiver {
   int64_t GetBlockLength();
   void CancelFile();
   bool IsFileReceived();
-  float GetProgress();
+  float GetTransferredFraction();
   int64_t GetFileLength();
   // Returns the path of the current or last file. The text is valid until the next file is offered.
   const char* GetFilePath();
@@ -82,7 +82,7 @@ class FileReceiver {
   // These functions must be called with mutex_ locked:
   void WriteReceivedData(FileEvents::PendingEvents& pendingEvents);
   bool WriteBlock(size_t size);
-  void FinishIfComplete(FileEvents::PendingEvents& pendingEvents);
+  void FinishFileIfComplete(FileEvents::PendingEvents& pendingEvents);
   void StopWithError(char errorCode, FileEvents::PendingEvents& pendingEvents);
 
   StreamOutput& stream_;

@@ -65,7 +65,7 @@ bool FileSender::IsFileSent() {
   return outgoing_.isDone;
 }
 
-float FileSender::GetProgress() {
+float FileSender::GetTransferredFraction() {
   const std::lock_guard lock(mutex_);
   if (!outgoing_.isAccepted) return 0;
   return outgoing_.length == 0 ? 1
@@ -222,11 +222,11 @@ void FileSender::SendPendingOffer() {
 // calls OnStreamHasFreeSpace, which sends more.
 void FileSender::SendPendingData() {
   SendPendingOffer();
-  while (SendChunk()) {
+  while (TrySendChunk()) {
   }
 }
 
-bool FileSender::SendChunk() {
+bool FileSender::TrySendChunk() {
   std::unique_lock lock(mutex_);
   OutgoingFile& file = outgoing_;
   if (!file.isAccepted || !IsSending() || !stream_.IsConnected()) return false;

@@ -24,7 +24,7 @@ class FileSender {
   bool SendFile(const std::string& path);
   void CancelFile();
   bool IsFileSent();
-  float GetProgress();
+  float GetTransferredFraction();
   int64_t GetFileLength();
   // Returns the path of the current or last file. The text is valid until SendFile is called again.
   const char* GetFilePath();
@@ -54,7 +54,7 @@ class FileSender {
 
   void SendPendingOffer();
   void SendPendingData();
-  bool SendChunk();
+  bool TrySendChunk();
   // These functions must be called with mutex_ locked:
   bool IsOutdatedAnswer(int commandType);
   void HandleCommand(const FileCommand& command, FileEvents::PendingEvents& pendingEvents);

@@ -28,25 +28,27 @@ class CFileBase {
 
   // --- Called by applications. IRuxFileTransmitor describes these functions.
 
-  float GetPercent(bool isSending) {
-    return isSending ? sender_.GetProgress() : receiver_.GetProgress();
+  float GetPercent(bool isOutgoingFile) {
+    return isOutgoingFile ? sender_.GetTransferredFraction() : receiver_.GetTransferredFraction();
   }
   bool SendFile(const std::string& path) { return sender_.SendFile(path); }
-  bool IsDone(bool isSending) {
-    return isSending ? sender_.IsFileSent() : receiver_.IsFileReceived();
+  bool IsDone(bool isOutgoingFile) {
+    return isOutgoingFile ? sender_.IsFileSent() : receiver_.IsFileReceived();
   }
   void SetSaveFileDir(const std::string& folder) { receiver_.SetSaveFolder(folder); }
   void SetSaveFileName(const std::string& path) { receiver_.SetSavePath(path); }
   void SetFSink(IRuxFSink* sink) { events_.SetSink(sink); }
-  void Cancel(bool isSending) { isSending ? sender_.CancelFile() : receiver_.CancelFile(); }
-  int64_t GetFileLength(bool isSending) {
-    return isSending ? sender_.GetFileLength() : receiver_.GetFileLength();
+  void Cancel(bool isOutgoingFile) {
+    isOutgoingFile ? sender_.CancelFile() : receiver_.CancelFile();
+  }
+  int64_t GetFileLength(bool isOutgoingFile) {
+    return isOutgoingFile ? sender_.GetFileLength() : receiver_.GetFileLength();
   }
   void SetBPLength(int64_t length) { receiver_.SetBlockLength(length); }
   int64_t GetBPLength() { return receiver_.GetBlockLength(); }
   // Returns the path of the current or last file. The text is valid until the next file begins.
-  const char* GetFilePath(bool isSending) {
-    return isSending ? sender_.GetFilePath() : receiver_.GetFilePath();
+  const char* GetFilePath(bool isOutgoingFile) {
+    return isOutgoingFile ? sender_.GetFilePath() : receiver_.GetFilePath();
   }
 
   // --- Called by the stream, which never calls two of these functions at the same time
@@ -58,7 +60,7 @@ class CFileBase {
   }
   // Returns whether the peer has offered a file. From then on, received data is the content of
   // files and must not be passed to the application.
-  bool IsReceivingFiles() const { return receiver_.HasBegunReceivingFiles(); }
+  bool HasBegunReceivingFiles() const { return receiver_.HasBegunReceivingFiles(); }
   void OnFileCommand(std::string_view message);
   void OnFileData(std::string_view data) { receiver_.OnFileData(data); }
   void OnDataDelivered(size_t size) { sender_.OnDataDelivered(size); }

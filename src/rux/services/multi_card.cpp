@@ -112,7 +112,7 @@ void CMultCardTcp::DetachFromEndpoint() {
     // Otherwise, CloseAll could return in another thread before they are destroyed.
     if (std::exchange(runtime_, nullptr)) {
       endpoints.swap(ownEndpoints_);
-      registry_.AnnounceEndpointDestruction(endpoints.size());
+      registry_.ExpectEndpointDestructions(endpoints.size());
       registry_.RemoveMultiCardStream(id_, peerId_);
     }
   }
@@ -210,7 +210,7 @@ void CMultCardTcp::ConfirmMember(Member& member) {
   Log(rules_.version, "MultTcp %d's Tcp %d set state %d\n", id_, member.stream->GetStreamID(), 1);
 }
 
-void CMultCardTcp::OnMemberConnected(CRuxTcp& stream, bool isConnected) {
+void CMultCardTcp::OnMemberConnectResult(CRuxTcp& stream, bool isConnected) {
   {
     const std::lock_guard lock(mutex_);
     if (connectingMembers_ == 0) return;
@@ -384,7 +384,7 @@ void CMultCardTcp::OnBlockReceived(const CRuxTcp& stream, std::string_view messa
   isDelivering_ = isReceiveBufferFull_ = false;
 }
 
-size_t CMultCardTcp::CountBufferedBytes(const CRuxTcp& member) {
+size_t CMultCardTcp::GetMemberShareOfBufferedBytes(const CRuxTcp& member) {
   const std::lock_guard lock(mutex_);
   return !members_.empty() && members_.front().stream.get() == &member ? receivedBytes_ : 0;
 }
@@ -488,16 +488,16 @@ void MultiCardRegistry::OnMemberMessage(CRuxTcp& member,
   }
 }
 
-void MultiCardRegistry::AnnounceEndpointDestruction(size_t endpointCount) {
+void MultiCardRegistry::ExpectEndpointDestructions(size_t destructionCount) {
   const std::lock_guard lock(mutex_);
-  endingEndpoints_ += endpointCount;
+  endpointsToDestroy_ += destructionCount;
 }
 
 void MultiCardRegistry::DestroyEndpoint(IRivaRoz* endpoint) {
   const auto end = [this, endpoint] {
     endpoint->Destroy();
     const std::lock_guard lock(mutex_);
-    --endingEndpoints_;
+    --endpointsToDestroy_;
     endpointDestroyed_.notify_all();
   };
   Worker::IsCalledOnEventThread() ? base::RunInBackground(end) : end();
@@ -514,7 +514,7 @@ void MultiCardRegistry::CloseAll() {
     card->DetachFromEndpoint();
   }
   std::unique_lock lock(mutex_);
-  endpointDestroyed_.wait(lock, [this] { return endingEndpoints_ == 0; });
+  endpointDestroyed_.wait(lock, [this] { return endpointsToDestroy_ == 0; });
 }
 
 }  // namespace rux

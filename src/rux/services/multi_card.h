@@ -69,7 +69,7 @@ class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_t
 
   // --- Called by the members, which must not hold a lock during the call
 
-  void OnMemberConnected(CRuxTcp& stream, bool isConnected);
+  void OnMemberConnectResult(CRuxTcp& stream, bool isConnected);
   void OnMemberMessage(CRuxTcp& stream, std::string_view message);
   void OnBlockDelivered(std::string_view message);
   void OnMemberHasFreeSpace();
@@ -78,7 +78,7 @@ class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_t
   bool IsReceiveBufferFull() const { return isReceiveBufferFull_; }
   // Returns how many received bytes wait for a missing block. All members share these bytes. To
   // count them only once, the result is 0 for all members except the first.
-  size_t CountBufferedBytes(const CRuxTcp& member);
+  size_t GetMemberShareOfBufferedBytes(const CRuxTcp& member);
 
   // --- Called by the endpoint that has created the multi-card stream
 
@@ -168,7 +168,7 @@ class MultiCardRegistry {
   void CloseAll();
 
   // Makes CloseAll wait until DestroyEndpoint has destroyed this many endpoints.
-  void AnnounceEndpointDestruction(size_t endpointCount);
+  void ExpectEndpointDestructions(size_t destructionCount);
   // Destroys an endpoint. If this is called inside an event callback, the endpoint is destroyed in
   // the background.
   void DestroyEndpoint(IRivaRoz* endpoint);
@@ -186,7 +186,7 @@ class MultiCardRegistry {
   // Guarded by mutex_:
   std::map<uint16_t, std::shared_ptr<CMultCardTcp>> streams_;
   uint16_t lastId_ = 0;
-  size_t endingEndpoints_ = 0;  // how many endpoints CloseAll must still wait for
+  size_t endpointsToDestroy_ = 0;  // how many endpoints CloseAll must still wait for
 };
 
 }  // namespace rux

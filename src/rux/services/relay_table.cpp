@@ -59,7 +59,7 @@ void RelayTable::ForwardDatagram(uint32_t key, std::string_view datagram, const 
   UpdateLastActivity(pair, GetKeyList(pair), now);
   if (!pair.second) return;  // the second client hasn't registered yet
   std::string forwarded(datagram);
-  MarkForwarded(forwarded, rules_.version);
+  MarkAsForwarded(forwarded, rules_.version);
   const Client& receiver = isFromFirst ? *pair.second : pair.first;
   receiver.socket->Send(forwarded, receiver.address);
 }

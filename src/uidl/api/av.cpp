@@ -62,7 +62,7 @@ int ReportMisuse(int sid, int result, const char* function) {
 int LogIn(int sid, const AvLoginRequest& login, uint32_t timeoutS, uint32_t* serviceType,
           uint8_t channel, int* resend) {
   const bool waits = !IsInBackground(&BackgroundSessions::logins, sid);
-  if (waits && !IsBlockingAllowed()) return UIDL_ER_STOPPED;
+  if (waits && !MayCurrentThreadBlock()) return UIDL_ER_STOPPED;
   const auto table = AvTable::Get();
   const int index = OpenAvClient(sid, channel);
   if (index < 0) return index;
@@ -90,7 +90,7 @@ int WaitForClient(int sid, uint8_t channel, AvServer::Options options, uint32_t 
   constexpr uint32_t kLongest = 4294966;
   if (resend) *resend = 0;
   const bool waits = !IsInBackground(&BackgroundSessions::starts, sid);
-  if (waits && !IsBlockingAllowed()) return UIDL_ER_STOPPED;
+  if (waits && !MayCurrentThreadBlock()) return UIDL_ER_STOPPED;
   const auto table = AvTable::Get();
   const int index = OpenAvServer(sid, channel, std::move(options));
   if (index < 0 || !waits) return index;
@@ -206,7 +206,7 @@ int avSendIOCtrl(int av, uint32_t type, const void* data, int length) {
   const auto [entry, error] = FindAvEntry(av);
   if (!entry) return error;
   if (length < 0 || (length > 0 && !data)) return AV_ER_BAD_ARGUMENT;
-  if (!entry->sendsIOCtrlInBackground && IsBlockingAllowed())
+  if (!entry->sendsIOCtrlInBackground && MayCurrentThreadBlock())
     return entry->avChannel().SendIOCtrl(type, bytes);
   const int result = entry->avChannel().StartSendingIOCtrl(type, bytes);
   // The message must be repeated until the peer confirms it. A canal does this on its own thread.
@@ -376,7 +376,7 @@ int avClientCleanLocalBuf(int av) {
 }
 
 int avClientCleanVideoBuf(int av) {
-  if (!IsBlockingAllowed()) return avClientCleanVideoBuf_NB(av);
+  if (!MayCurrentThreadBlock()) return avClientCleanVideoBuf_NB(av);
   return RunWithAvClient(
       av, [](AvClient& client) { return client.ClearVideoBuffers(AvChannel::kNoDeadline); },
       AV_ER_BAD_ARGUMENT);
@@ -455,7 +455,7 @@ int avSendAudioDataReliable(int av) {
 int avServResetBuffer(int av, int kind, int timeout_ms) {
   if (kind < 0 || kind > static_cast<int>(kVideoAndAudio)) return AV_ER_BAD_ARGUMENT;
   return RunWithAvServer(av, [&](AvServer& server) {
-    if (!IsBlockingAllowed()) return BeginReset(server, static_cast<MediaKind>(kind));
+    if (!MayCurrentThreadBlock()) return BeginReset(server, static_cast<MediaKind>(kind));
     const auto deadline =
         timeout_ms > 0 ? DeadlineAfter(static_cast<uint32_t>(timeout_ms)) : AvChannel::kNoDeadline;
     return server.ResetClientBuffers(static_cast<MediaKind>(kind), deadline);
@@ -487,7 +487,7 @@ int avServGetResendSize(int av, uint32_t* bytes) {
 int avServGetResendFrmCount(int av, uint32_t* frames) {
   if (!frames) return AV_ER_BAD_ARGUMENT;
   return RunWithAvServer(av, [&](AvServer& server) {
-    *frames = static_cast<uint32_t>(server.resendBufferFrames());
+    *frames = static_cast<uint32_t>(server.framesInResendBuffer());
     return 0;
   });
 }
@@ -495,7 +495,7 @@ int avServGetResendFrmCount(int av, uint32_t* frames) {
 float avResendBufUsageRate(int av) {
   float rate = 0;
   const int error = RunWithAvServer(av, [&](AvServer& server) {
-    rate = UsageRate(server.resendBufferBytes(), server.resendBufferLimit());
+    rate = UsageRate(server.bytesInResendBuffer(), server.resendBufferLimit());
     return 0;
   });
   return error != 0 ? static_cast<float>(error) : rate;

@@ -59,7 +59,7 @@ int AvTable::OpenChannel(int sid, uint8_t channel, const PrepareEntry& prepare) 
   session->SetReceiveCallback(channel, nullptr);
   prepare(entry);
   entry->avChannel().StartReceiving();
-  const int index = entries_.Add(entry);
+  const int index = entries_.AddWithLowestFreeId(entry);
   entry->index = index;
   if (entry->server) hasOpenedAvServer_ = true;
   if (entry->countsAsViewer) ++viewerCount_;

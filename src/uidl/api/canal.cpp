@@ -14,7 +14,7 @@
 
 namespace uidl {
 
-CanalThread::Events MakeCanalCallbacks(const AvEntryPointer& entry) {
+CanalThread::Callbacks MakeCanalCallbacks(const AvEntryPointer& entry) {
   return {.onStatus =
               [weak = std::weak_ptr(entry)](int code, int value) {
                 if (const auto entry = weak.lock()) entry->ReportStatus(code, value);

@@ -196,7 +196,7 @@ int DIDIZ2_ClientConnect(int sid, const char* account, const char* password, int
   if (!isComplete || channel < 0 || channel >= static_cast<int>(Link::kChannelCount)) {
     return AV_ER_BAD_ARGUMENT;
   }
-  if (!IsBlockingAllowed()) return UIDL_ER_STOPPED;
+  if (!MayCurrentThreadBlock()) return UIDL_ER_STOPPED;
   const int index = OpenClient(sid, static_cast<uint8_t>(channel),
                                {.timeoutS = timeout_s, .onCanalStatus = canal_status});
   if (index < 0) return index;

@@ -22,7 +22,7 @@ bool CanalListener::Start(const std::shared_ptr<CanalListener>& listener) {
 void CanalListener::Stop() {
   mustStop_ = true;
   UIDL_Listen_Exit();
-  if (IsBlockingAllowed()) gate_.CloseAndWaitForCallbacks();
+  if (MayCurrentThreadBlock()) gate_.CloseAndWaitForCallbacks();
 }
 
 void CanalListener::RunThread() {

@@ -12,7 +12,7 @@ inline milliseconds TimeoutOrDefault(int seconds) {
 }
 
 // Makes the callbacks with which a canal reports its status and its end to the application.
-CanalThread::Events MakeCanalCallbacks(const AvEntryPointer& entry);
+CanalThread::Callbacks MakeCanalCallbacks(const AvEntryPointer& entry);
 // Starts the thread of the canal with this AV index, and returns the index. If the system can't
 // create a thread, closes the media channel and returns AV_ER_TASK_FAILED.
 int StartCanal(int index);

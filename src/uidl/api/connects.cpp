@@ -21,7 +21,7 @@ int ReserveSession(Module& module, Owner owner) {
   std::shared_ptr<void> slot = module.endpoint->ReserveSessionSlot();
   if (!slot) return UIDL_ER_NO_FREE_SESSION;
   const auto entry = std::make_shared<SessionEntry>(std::move(slot), owner == Owner::kConnect);
-  const int sid = module.sessions.Add(entry);
+  const int sid = module.sessions.AddWithLowestFreeId(entry);
   if (sid < 0) return UIDL_ER_NO_FREE_SESSION;
   entry->SetSessionNumber(sid);
   return sid;
@@ -49,7 +49,7 @@ int ConnectAndWait(const char* text, int sid) {
   auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
   const std::string uid = NormalizeUid(base::TextOrEmpty(text));
-  if (uid.empty() || !IsBlockingAllowed()) {
+  if (uid.empty() || !MayCurrentThreadBlock()) {
     module = nullptr;
     if (sid >= 0) UIDL_Session_Close(sid);
     return uid.empty() ? UIDL_ER_INVALID_UID : UIDL_ER_STOPPED;

@@ -101,7 +101,7 @@ struct AcceptedClient {
 
 AcceptedClient AddClientSession(Module& module, std::shared_ptr<Link> link) {
   const auto entry = std::make_shared<SessionEntry>(link);
-  const int sid = module.sessions.Add(entry);
+  const int sid = module.sessions.AddWithLowestFreeId(entry);
   if (sid < 0) return {UIDL_ER_NO_FREE_SESSION, nullptr};
   entry->SetSessionNumber(sid);
   link->SetTimeout(Preferences::Get().timeouts().session);
@@ -140,7 +140,7 @@ int UIDL_Device_Login(const char* uid, const char*, const char*) {
   };
   const auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
-  if (!IsBlockingAllowed()) return UIDL_ER_STOPPED;
+  if (!MayCurrentThreadBlock()) return UIDL_ER_STOPPED;
   const auto outcome = std::make_shared<Outcome>();
   const int result = StartLogin(module, uid, [outcome](int state, int error) {
     outcome->error = error;
@@ -196,7 +196,7 @@ int UIDL_SetMACAddr(const char* address, uint32_t guard) {
 int UIDL_Listen(int timeoutMs) {
   auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
-  if (!IsBlockingAllowed()) return UIDL_ER_STOPPED;
+  if (!MayCurrentThreadBlock()) return UIDL_ER_STOPPED;
   if (module->isListening.exchange(true)) return UIDL_ER_LISTEN_RUNS;
   module->mustStopListening = false;
   auto device = module->GetDevice();

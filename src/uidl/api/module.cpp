@@ -33,7 +33,7 @@ int StartModule(Endpoint::Options options) {
   // this case, start a separate endpoint for the application.
   if (endpoint && endpoint->options() != options) endpoint = Endpoint::Start(options);
   if (!endpoint) return UIDL_ER_NO_SOCKET;
-  if (const int port = Preferences::Get().searchPort; port >= 0) endpoint->SetSearchPort(port);
+  if (const int port = Preferences::Get().searchPort; port >= 0) endpoint->SetLanSearchPort(port);
   endpoint->SetAdditionalMasterServers(Preferences::Get().customMasterServers());
   const auto gone = std::make_shared<std::promise<void>>();
   const std::lock_guard lock(process().mutex);
@@ -60,7 +60,7 @@ int CopyAndTransform(void (*transform)(std::span<char>), const void* in, void* o
 void Module::CloseSessions() {
   constexpr int kLibraryShutsDown = 1;
   for (const auto& session : sessions.GetAll()) {
-    if (session) session->CloseIfOpen(kLibraryShutsDown);
+    if (session) session->CloseSessionIfOpen(kLibraryShutsDown);
   }
 }
 
@@ -156,7 +156,7 @@ int UIDL_DeInitialize() {
   module->CloseSessions();
   Preferences::Get().ResetTemporarySettings();
   module.reset();
-  if (IsBlockingAllowed()) moduleIsGone.wait();
+  if (MayCurrentThreadBlock()) moduleIsGone.wait();
   return 0;
 }
 

@@ -59,7 +59,7 @@ void CloseSession(std::shared_ptr<Module> module, int sid,
 // emptyResult is the value that "read" returns if there is no data.
 template <class Read>
 int ReadWithTimeout(milliseconds timeout, Read read, int emptyResult) {
-  if (timeout == milliseconds(0) || IsBlockingAllowed()) return read(timeout);
+  if (timeout == milliseconds(0) || MayCurrentThreadBlock()) return read(timeout);
   const int result = read(milliseconds(0));
   return result == emptyResult ? UIDL_ER_STOPPED : result;
 }

@@ -168,7 +168,7 @@ int RDT_Create(int sid, int timeoutMs, uint8_t channel) {
   if (channel >= Link::kChannelCount) return RDT_ER_INVALID_ARGUMENT;
   const auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
-  if (!IsBlockingAllowed()) return UIDL_ER_STOPPED;
+  if (!MayCurrentThreadBlock()) return UIDL_ER_STOPPED;
   const int id = AddStream(*streams, module->sessions.Get(sid), sid, channel);
   if (id < 0) return id;
   const auto stream = streams->open.Get(id);
@@ -199,7 +199,7 @@ int RDT_Destroy(int id) {
     RemoveStream(id, stream);
     return result;
   };
-  if (IsBlockingAllowed() || stream->rdt->hasEnded()) return close();
+  if (MayCurrentThreadBlock() || stream->rdt->hasEnded()) return close();
   if (!stream->rdt->hasDeliveredAllData()) return UIDL_ER_STOPPED;
   // Closing waits for the peer's answer. Callbacks must not wait, so close the stream on another
   // thread.
@@ -210,7 +210,7 @@ int RDT_Destroy(int id) {
 int RDT_Abort(int id) {
   const auto [stream, error] = FindStream(id);
   if (!stream) return error;
-  const int result = stream->rdt->Abort();
+  const int result = stream->rdt->AbortStream();
   RemoveStream(id, stream);
   return result;
 }

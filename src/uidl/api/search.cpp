@@ -23,7 +23,7 @@ int SearchLan(Result* results, int max, int timeoutMs, int periodMs,
   if (!results || max < 1 || timeoutMs < 1 || periodMs < 1) return UIDL_ER_INVALID_ARGUMENT;
   const auto module = GetModule();
   if (!module) return UIDL_ER_NOT_INITIALIZED;
-  if (!IsBlockingAllowed()) return UIDL_ER_STOPPED;
+  if (!MayCurrentThreadBlock()) return UIDL_ER_STOPPED;
   const RegisteredHandler<DeviceSearch> search(module->endpoint, milliseconds(timeoutMs),
                                                milliseconds(periodMs), numbers);
   constexpr milliseconds kLook{10};
@@ -108,7 +108,7 @@ int UIDL_Search_Device_Stop() {
 int UIDL_Set_LanSearchPort(uint32_t port) {
   if (port > UINT16_MAX) return UIDL_ER_INVALID_ARGUMENT;
   Preferences::Get().searchPort = static_cast<int>(port);
-  if (const auto module = GetModule()) module->endpoint->SetSearchPort(port);
+  if (const auto module = GetModule()) module->endpoint->SetLanSearchPort(port);
   return 0;
 }
 
@@ -137,12 +137,12 @@ int UIDL_Get_Capability(const char* text, UIDL_Capability* capability, uint32_t 
   if (guard != UIDL_GUARD) return kWrongGuard;
   const auto module = GetModule();
   if (!module) return UIDL_ER_NO_SOCKET;
-  if (!IsBlockingAllowed()) return UIDL_ER_STOPPED;
+  if (!MayCurrentThreadBlock()) return UIDL_ER_STOPPED;
   const std::string uid = NormalizeUid(base::TextOrEmpty(text));
   const RegisteredHandler<CapabilityQuery> answer(module->endpoint, uid);
   Message query(MSG_QUERY_CAPABILITY, kToDevice, 44);
   query.SetText(16, uid);
-  module->endpoint->Send(query, *base::ParseIpv4("127.0.0.1", module->endpoint->searchPort()));
+  module->endpoint->Send(query, *base::ParseIpv4("127.0.0.1", module->endpoint->lanSearchPort()));
   const auto received = answer->Wait(kLimit);
   if (!received || !capability) return 0;
   const int result = static_cast<int>(received->Number32(44));

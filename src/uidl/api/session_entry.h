@@ -45,7 +45,7 @@ class SessionEntry {
   // Closes the session and passes "reason" to its close callbacks: 1 if the library shuts down,
   // otherwise 2. Returns false if another call has already closed the session. The session's number
   // may be freed only by the caller that gets true.
-  bool CloseIfOpen(int reason);
+  bool CloseSessionIfOpen(int reason);
 
   int TurnOffChannel(uint8_t channel);
   void SetReceiveCallback(uint8_t channel, UIDL_ReceiveCb callback);
@@ -59,7 +59,7 @@ class SessionEntry {
     UIDL_CloseCb close = nullptr;
   };
 
-  void ApplyCallbacks(uint8_t channel);  // mutex_ must be locked
+  void PassCallbacksToLink(uint8_t channel);  // mutex_ must be locked
 
   int number_ = -1;
   const bool isReservedByLibrary_ = false;

@@ -75,7 +75,7 @@ void CloseSession(std::shared_ptr<Module> module, int sid,
                   const std::shared_ptr<SessionEntry>& entry) {
   constexpr int kClosedHere = 2;
   const std::weak_ptr<Module> weak = std::exchange(module, nullptr);
-  if (!entry || !entry->CloseIfOpen(kClosedHere)) return;
+  if (!entry || !entry->CloseSessionIfOpen(kClosedHere)) return;
   module = weak.lock();
   if (module) module->sessions.RemoveIfSame(sid, entry);
 }

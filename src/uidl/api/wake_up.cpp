@@ -137,8 +137,8 @@ int UIDL_WakeUp_Get_SleepPacket(void (*callback)(UIDL_WakeUpRecord* records, int
         if (servers.empty()) return callback(nullptr, 0, UIDL_ER_TIMED_OUT);
         std::vector<SleepRecord> records;
         for (const sockaddr_in& server : servers) {
-          records.push_back(
-              {server, MakeSleepingDeviceMessage(uid, serial).Scrambled(), MakeWakeUpPattern(uid)});
+          records.push_back({server, MakeSleepingDeviceKeepAlive(uid, serial).Scrambled(),
+                             MakeWakeUpPattern(uid)});
         }
         callback(CopyRecords(records), static_cast<int>(records.size()), 0);
       });
@@ -194,7 +194,7 @@ int UIDL_Get_SleepingDevicePacket(char** packet, int* length, uint32_t value, ui
   if (guard != UIDL_GUARD) return kWrongGuard;
   const auto login = GetLogin();
   if (!packet || !length || !login) return UIDL_ER_INVALID_ARGUMENT;
-  const Message message = MakeSleepingDeviceMessage(login->uid(), value);
+  const Message message = MakeSleepingDeviceKeepAlive(login->uid(), value);
   const auto bytes = message.DataFrom(0);
   *packet = CopyBytes({bytes.begin(), bytes.end()});
   *length = *packet ? static_cast<int>(bytes.size()) : 0;

@@ -133,7 +133,7 @@ ConnectFindings ConnectAttempt::GatherFindings(Clock::time_point now) const {
       .timeoutResult = options_.timeoutResult != 0 ? options_.timeoutResult : noRouteError,
       .isHeadStartOver = isHeadStartOver,
       .tcpFailure = tcpRelay_ ? tcpRelay_->failureCode() : 0,
-      .isDeniedOverTcp = tcpRelay_ && tcpRelay_->isDeviceDenied(),
+      .isDeniedOverTcp = tcpRelay_ && tcpRelay_->HaveMastersRefusedDevice(),
       .hasServers = rendezvous_->KnowsDeviceServers(),
       .udpFailure = rendezvous_->failureCode(),
       .haveAllRoutesFailed = elapsed >= timeouts.lan && hasTcpFailed && hasUdpFailed,

@@ -34,7 +34,7 @@ void LanSearch::SendSearch() {
 }
 
 void LanSearch::SetDeviceAddresses(std::vector<sockaddr_in> addresses) {
-  for (sockaddr_in& home : addresses) home.sin_port = htons(endpoint_->searchPort());
+  for (sockaddr_in& home : addresses) home.sin_port = htons(endpoint_->lanSearchPort());
   const std::lock_guard lock(mutex_);
   deviceAddresses_ = std::move(addresses);
 }

@@ -184,10 +184,10 @@ MasterAnswer ReadMasterAnswer(const Message& message) {
   return answer;
 }
 
-ServerListResult StoreMasterAnswer(Endpoint& endpoint, const std::string& uid,
-                                   const Message& message, bool requiresAdvanceMode) {
-  if (message.command() == MSG_DEVICE_DENIED) return {.error = UIDL_ER_DEVICE_DENIED};
-  const MasterAnswer answer = ReadMasterAnswer(message);
+ServerListResult StoreListedServers(Endpoint& endpoint, const std::string& uid,
+                                    const Message& masterAnswer, bool requiresAdvanceMode) {
+  if (masterAnswer.command() == MSG_DEVICE_DENIED) return {.error = UIDL_ER_DEVICE_DENIED};
+  const MasterAnswer answer = ReadMasterAnswer(masterAnswer);
   if (requiresAdvanceMode && answer.lacksAdvanceMode) {
     return {.error = UIDL_ER_DEVICE_DENIED, .publicAddress = answer.publicAddress};
   }
@@ -204,7 +204,7 @@ uint16_t RandomProcessId() {
 }
 
 // The message has a serial number (u32) at offset 16 and the id of this process (u16) at offset 20.
-Message MakeHelloMessage() {
+Message MakePublicAddressQuery() {
   static std::atomic<uint32_t> serial = 0;
   Message hello(MSG_HELLO, kHello, 24);
   hello.SetNumber32(16, serial++);

@@ -65,15 +65,15 @@ struct ServerListResult {
 // Reads a master server's answer to a device query. The answer can also be MSG_DEVICE_DENIED.
 // Stores the device's servers and ids in the endpoint, and also whether this application runs in
 // lite mode.
-ServerListResult StoreMasterAnswer(Endpoint& endpoint, const std::string& uid,
-                                   const Message& message, bool requiresAdvanceMode);
+ServerListResult StoreListedServers(Endpoint& endpoint, const std::string& uid,
+                                    const Message& masterAnswer, bool requiresAdvanceMode);
 
 // Returns a random number that stays the same as long as this process runs. Servers use it to
 // distinguish this process from other processes behind the same router.
 uint16_t RandomProcessId();
 
 // Makes a message that a server answers with this machine's public address.
-Message MakeHelloMessage();
+Message MakePublicAddressQuery();
 
 // Returns the server's address with one of the server's 300 additional ports. They follow basePort,
 // or port 10001 if basePort is 0. Increase "attempt" each time to get another port. A message to an

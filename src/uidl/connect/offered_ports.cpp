@@ -74,7 +74,7 @@ OfferedPorts::~OfferedPorts() {
   if (thread_.joinable()) thread_.join();
 }
 
-OfferedPorts::Ports OfferedPorts::OpenPorts() {
+OfferedPorts::Ports OfferedPorts::OpenMissingPorts() {
   constexpr size_t kPortCount = 230;
   const std::lock_guard lock(mutex_);
   while (ports_.size() < kPortCount) ports_.push_back(std::make_shared<OfferedPort>());

@@ -44,7 +44,7 @@ class OfferedPorts {
   explicit OfferedPorts(std::shared_ptr<Endpoint> endpoint);
   ~OfferedPorts();
 
-  Ports OpenPorts();
+  Ports OpenMissingPorts();
 
  private:
   void RunThread();

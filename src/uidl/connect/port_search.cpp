@@ -81,7 +81,7 @@ void PortSearch::PunchToGuessedPorts(const Message& punchMessage, milliseconds i
 
 void PortSearch::PunchFromOfferedPorts(const Message& punchMessage) {
   constexpr std::chrono::seconds kRepeatInterval{5};
-  const OfferedPorts::Ports ports = offeredPorts_->OpenPorts();
+  const OfferedPorts::Ports ports = offeredPorts_->OpenMissingPorts();
   while (!stop_ && !isPunchingOver_) {
     for (const auto& port : ports) {
       port->PunchHolesWithLowTtl(addresses(), punchMessage);

@@ -144,9 +144,9 @@ void Rendezvous::OnMessage(const Message& message, const Peer& from) {
 
 // Adds the servers that a master server has named. Master servers can name different servers, and a
 // late answer can arrive when the previously named servers are already in use.
-void Rendezvous::AddListedServers(const Message& message) {
-  const ServerListResult named = StoreMasterAnswer(*endpoint_, link_->uid(), message,
-                                                   options_.connectOptions.requiresAdvanceMode);
+void Rendezvous::AddListedServers(const Message& masterAnswer) {
+  const ServerListResult named = StoreListedServers(*endpoint_, link_->uid(), masterAnswer,
+                                                    options_.connectOptions.requiresAdvanceMode);
   endpoint_->publicAddresses().AddAddress(named.publicAddress);
   if (named.error == UIDL_ER_DEVICE_DENIED) failureCode_ = named.error;
   if (named.addresses.empty()) return;
@@ -283,7 +283,7 @@ milliseconds Rendezvous::RunStep(Clock::time_point now) {
       return milliseconds(500);
     case Step::kGreetServers:
       for (const Server& server : servers_.servers())
-        endpoint_->Send(MakeHelloMessage(), server.address);
+        endpoint_->Send(MakePublicAddressQuery(), server.address);
       return seconds(1);
     case Step::kQueryDevice:
       for (const Server& server : servers_.servers()) SendPresenceQuery(server);
@@ -357,7 +357,7 @@ milliseconds Rendezvous::OpenRoutes(Clock::time_point now) {
     return kStepTimeout;
   }
   if (route == RouteKind::kNone) UpdateFailureCode(now);
-  if (punchRequest_ && !searchesPorts_) StartPortSearchIfUseful();
+  if (punchRequest_ && !searchesPorts_) StartPunchingManyPortsIfUseful();
   if (mayPunch && now >= nextPunchRequestTime_) {
     nextPunchRequestTime_ = now + HolePunchRequestInterval();
     RequestHolePunching();
@@ -373,7 +373,7 @@ milliseconds Rendezvous::OpenRoutes(Clock::time_point now) {
 // Starts to guess or offer ports if exactly one of the two routers uses a different public port for
 // each destination. Must be called again until the search has started, because the type of this
 // side's router may become known later.
-void Rendezvous::StartPortSearchIfUseful() {
+void Rendezvous::StartPunchingManyPortsIfUseful() {
   if (!options_.connectOptions.sendsProbes || !ExactlyOneRouterChangesPorts()) return;
   searchesPorts_ = true;
   const Message punchMessage = MakeHolePunchMessage(*link_, MSG_KNOCK);

@@ -57,7 +57,7 @@ class Rendezvous final : public MessageHandler {
   using Server = DeviceServers::Server;
 
   // Call these functions with mutex_ locked:
-  void AddListedServers(const Message& message);
+  void AddListedServers(const Message& masterAnswer);
   void DispatchServerAnswer(const Message& message, Server& server);
   void HandlePresenceAnswer(const Message& message, Server& server);
   void OnDeviceOnline(const Message& message);
@@ -76,7 +76,7 @@ class Rendezvous final : public MessageHandler {
   bool ExactlyOneRouterChangesPorts() const;
   milliseconds HolePunchRequestInterval() const;
   milliseconds OpenRoutes(Clock::time_point now);
-  void StartPortSearchIfUseful();
+  void StartPunchingManyPortsIfUseful();
   void RequestHolePunching();
   void RequestHolePunchingFrom(const Server& server);
   void RequestRelay();

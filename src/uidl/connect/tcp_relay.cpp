@@ -68,7 +68,7 @@ void TcpRelay::SendReport(const Message& report) {
   }
 }
 
-bool TcpRelay::isDeviceDenied() const {
+bool TcpRelay::HaveMastersRefusedDevice() const {
   const std::lock_guard lock(mutex_);
   return servers_.servers().empty() && firstDenialTime_ != Clock::time_point() &&
          Clock::now() - firstDenialTime_ >= kDenialGracePeriod;
@@ -126,7 +126,7 @@ void TcpRelay::QueryMaster(TcpStream& master) {
       seconds(1));
   if (!answer) return;
   const ServerListResult named =
-      StoreMasterAnswer(*endpoint_, link_->uid(), *answer, options_.requiresAdvanceMode);
+      StoreListedServers(*endpoint_, link_->uid(), *answer, options_.requiresAdvanceMode);
   hasMasterAnswered_ = true;
   if (answer->command() == MSG_DEVICE_DENIED) {
     const std::lock_guard lock(mutex_);

@@ -40,7 +40,7 @@ class TcpRelay {
   bool isDeviceOnline() const { return isDeviceOnline_; }
   // Returns whether a master server has refused to name the device's servers, and no other master
   // server has named them.
-  bool isDeviceDenied() const;
+  bool HaveMastersRefusedDevice() const;
   // Returns the error if the device can't be reached according to its servers, or 0 if it may still
   // be reached.
   int failureCode() const;

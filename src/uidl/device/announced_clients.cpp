@@ -56,12 +56,12 @@ void AnnouncedClients::PunchHoleToClient(const Message& message, const Peer& fro
   if (link->status() == kInvalidSession) link->SetPeerInfo(0, 0, message.Byte(124));
   PunchHolesToListedAddresses(*link, message);
   if (!acceptor_->sendsProbes()) return;
-  StartPortSearch(link, message);
+  StartPunchingManyPortsIfUseful(link, message);
   onPunchRequest_(from.address);
 }
 
-void AnnouncedClients::StartPortSearch(const std::shared_ptr<Link>& link,
-                                       const Message& punchRequest) {
+void AnnouncedClients::StartPunchingManyPortsIfUseful(const std::shared_ptr<Link>& link,
+                                                      const Message& punchRequest) {
   const uint8_t ownRouter = endpoint_->publicAddresses().routerType();
   const uint8_t clientRouter = punchRequest.Byte(124);
   const bool mustGuessPorts = ownRouter == kKeepsPort && clientRouter == kChangesPort;
@@ -99,7 +99,7 @@ void AnnouncedClients::AnswerRelayRequest(const Message& message, const Peer& fr
   // A relay isn't always one of the device's servers, so this can be false.
   const bool isFromServer = acceptor_->IsServer(from);
   if (!isFromServer && !endpoint_->CountAnswerIfWithinLimit(from.address, true)) return;
-  if (hasId && acceptor_->WasClosedRecently(message.Id(36))) return;
+  if (hasId && acceptor_->WasSessionClosedRecently(message.Id(36))) return;
   const std::string uid = message.Text(16, kUidLength);
   bool isAccepted = uid == acceptor_->uid();
   if (isAccepted && hasId) {

@@ -117,7 +117,7 @@ void Login::OnMessage(const Message& message, const Peer& from) {
     case MSG_QUERY_DEVICE2_R:
     case MSG_QUERY_DEVICE4_R:
     case MSG_QUERY_DEVICE5_R:
-      AddServersFromAnswer(message);
+      AddServersFromMasterAnswer(message);
       break;
     case MSG_QUERY_DEVICE2_BLOCKED:
     case MSG_QUERY_DEVICE4_BLOCKED:
@@ -157,8 +157,9 @@ void Login::OnMessage(const Message& message, const Peer& from) {
   RunPendingCallbacks(lock);
 }
 
-void Login::AddServersFromAnswer(const Message& message) {
-  const ServerListResult named = StoreMasterAnswer(*endpoint_, uid_, message, requiresAdvanceMode_);
+void Login::AddServersFromMasterAnswer(const Message& message) {
+  const ServerListResult named =
+      StoreListedServers(*endpoint_, uid_, message, requiresAdvanceMode_);
   endpoint_->publicAddresses().AddAddress(named.publicAddress);
   if (!named.addresses.empty() && std::exchange(mustReplaceServers_, false)) {
     servers_.clear();
@@ -168,7 +169,7 @@ void Login::AddServersFromAnswer(const Message& message) {
     if (servers_.size() < kMostServers && !FindServer(address)) servers_.push_back({address});
   }
   if (step_ != Step::kQueryMasters) return;
-  if (named.error == UIDL_ER_DEVICE_DENIED) return EndWithError(named.error);
+  if (named.error == UIDL_ER_DEVICE_DENIED) return EndLoginWithError(named.error);
   if (servers_.empty()) {
     lacksServers_ = true;  // not an error yet: another master may know the servers
   } else {
@@ -275,8 +276,8 @@ milliseconds Login::RunStep(Clock::time_point now) {
       if (masters_->addresses().empty()) {
         if (!network_) StartNetworkCheck();
         if (network_->isRunning()) return milliseconds(50);
-        EndWithError(network_->state() == NetworkCheck::kUnreachable ? UIDL_ER_NO_NETWORK
-                                                                     : UIDL_ER_NO_MASTERS);
+        EndLoginWithError(network_->state() == NetworkCheck::kUnreachable ? UIDL_ER_NO_NETWORK
+                                                                          : UIDL_ER_NO_MASTERS);
         break;
       }
       if (usesOnlyTcp_) {
@@ -289,7 +290,7 @@ milliseconds Login::RunStep(Clock::time_point now) {
     case Step::kQueryMasters:
       if (now - stepStart_ >= kMasterTimeout) {
         if (lacksServers_) {
-          EndWithError(UIDL_ER_NO_SERVER_LIST);
+          EndLoginWithError(UIDL_ER_NO_SERVER_LIST);
         } else {
           EnterStep(Step::kConnectOverTcp);
         }
@@ -301,10 +302,11 @@ milliseconds Login::RunStep(Clock::time_point now) {
       return milliseconds(500);
     case Step::kGreetServers:
       if (elapsed >= kHelloTimeout) {
-        EndWithError(UIDL_ER_NO_HELLO);
+        EndLoginWithError(UIDL_ER_NO_HELLO);
         break;
       }
-      for (const Server& server : servers_) endpoint_->Send(MakeHelloMessage(), server.address);
+      for (const Server& server : servers_)
+        endpoint_->Send(MakePublicAddressQuery(), server.address);
       return seconds(1);
     case Step::kConnectOverTcp:
       if (!tcp_) {
@@ -316,7 +318,7 @@ milliseconds Login::RunStep(Clock::time_point now) {
         EnterStep(Step::kLogIn);
       } else if (tcp_->failureCode() != 0) {
         const bool hasNetwork = network_->state() != NetworkCheck::kUnreachable;
-        EndWithError(hasNetwork ? tcp_->failureCode() : static_cast<int>(UIDL_ER_NO_NETWORK));
+        EndLoginWithError(hasNetwork ? tcp_->failureCode() : static_cast<int>(UIDL_ER_NO_NETWORK));
       } else {
         return milliseconds(100);
       }
@@ -471,7 +473,7 @@ milliseconds Login::AnnounceSleep(Clock::time_point now) {
   return kSleepPeriod;
 }
 
-void Login::EndWithError(int error) {
+void Login::EndLoginWithError(int error) {
   step_ = Step::kEnded;
   SetState(UIDL_LOGIN_FAILED, error);
 }

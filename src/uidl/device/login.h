@@ -88,7 +88,7 @@ class Login final : public MessageHandler {
 
   // The following functions must be called with mutex_ locked. They don't run callbacks, but add
   // them to pendingCallbacks_. RunPendingCallbacks then runs them without the lock.
-  void AddServersFromAnswer(const Message& message);
+  void AddServersFromMasterAnswer(const Message& message);
   void OnLoginAnswer(const Message& message, Server* server, const Peer& from);
   void OnLoginAcknowledged();
   bool MustLogInNow();
@@ -103,7 +103,7 @@ class Login final : public MessageHandler {
   void MoveToAnotherPort();
   Message MakeLoginMessage(uint32_t serial) const;
   void SendLogin(const Message& login);
-  void EndWithError(int error);
+  void EndLoginWithError(int error);
   void SetState(int state, int error = 0);
   void SetLoginInfoFlags(uint32_t flags, bool isOn);
   Server* FindServer(const sockaddr_in& address);

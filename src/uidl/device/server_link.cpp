@@ -101,7 +101,7 @@ bool ServerLink::FindServers() {
       if (!answer) continue;
       if (answer->command() != MSG_DEVICE_DENIED && !IsMasterAnswer(*answer)) continue;
       const ServerListResult named =
-          StoreMasterAnswer(*endpoint_, uid_, *answer, requiresAdvanceMode_);
+          StoreListedServers(*endpoint_, uid_, *answer, requiresAdvanceMode_);
       if (!hasHadLink_ && named.error == UIDL_ER_DEVICE_DENIED) {
         failureCode_ = named.error;
         return false;

@@ -115,7 +115,7 @@ void SessionAcceptor::AllowClientsWithoutSessionId() {
   allowsClientsWithoutIdUntil_ = Clock::now() + kHalfOpenTimeout;
 }
 
-bool SessionAcceptor::WasClosedRecently(const RandomId& id) {
+bool SessionAcceptor::WasSessionClosedRecently(const RandomId& id) {
   const std::lock_guard lock(mutex_);
   return IsRecentlyClosedId(id);
 }
@@ -277,7 +277,7 @@ void SessionAcceptor::OpenConfirmedSession(const Message& message, const Peer& f
 
 void SessionAcceptor::OfferSession(const Message& search, const Peer& from) {
   const RandomId id = search.Id(56);
-  if (WasClosedRecently(id)) return;
+  if (WasSessionClosedRecently(id)) return;
   const std::shared_ptr<Link> link = FindOrCreateSession(id, false);
   if (!link || !link->EnsureFreeSessionSlot()) {
     LogLimitReached(from.address, "finds no free session");

@@ -38,7 +38,7 @@ class SessionAcceptor final : public MessageHandler,
   void SetKnownToServers(bool isKnownToServers) { isKnownToServers_ = isKnownToServers; }
   // Returns whether the session was closed within the last 20 seconds. Late messages must not open
   // such a session again.
-  bool WasClosedRecently(const RandomId& id);
+  bool WasSessionClosedRecently(const RandomId& id);
   std::vector<RandomId> recentlyClosedIds() const;
   // Returns the next open session that the application hasn't accepted yet, or null if there is
   // none. The session is closed when the last reference to it is released.

@@ -8,7 +8,7 @@ constexpr std::string_view kWakeUpWord = "WakeUpMsg!!!";
 }  // namespace
 
 // The message has the uid at offset 16 and the serial number at offset 36.
-Message MakeSleepingDeviceMessage(const std::string& uid, uint32_t serial) {
+Message MakeSleepingDeviceKeepAlive(const std::string& uid, uint32_t serial) {
   Message message(MSG_SLEEPING_DEVICE, kFromDeviceToServer, 40);
   message.SetText(16, uid);
   message.SetNumber32(36, serial);

@@ -10,7 +10,7 @@ namespace uidl {
 
 // Makes the 40-byte message that a sleeping device's network card keeps sending to a server.
 // "serial" is the number of the log-in that has announced the sleep.
-Message MakeSleepingDeviceMessage(const std::string& uid, uint32_t serial);
+Message MakeSleepingDeviceKeepAlive(const std::string& uid, uint32_t serial);
 // Adds the sleep flag to a log-in message, and returns the scrambled packet.
 std::string MakeSleepingLoginPacket(Message login);
 // Returns a pattern of 48 bytes by which a network card recognises the wake-up message. Where the

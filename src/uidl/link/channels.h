@@ -62,7 +62,7 @@ class Channels {
   void EndSinkCall() { calledSink_ = nullptr; }
   // Returns the sink that is being called for this channel, or null. SwapSink may have replaced
   // this sink during the call.
-  const ChannelSink* calledSink(uint8_t channel) const {
+  const ChannelSink* GetSinkBeingCalled(uint8_t channel) const {
     return calledChannel_ == channel ? calledSink_ : nullptr;
   }
   enum class Recipient { kNone, kReader, kSink };

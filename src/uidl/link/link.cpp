@@ -51,7 +51,7 @@ void Link::Close() {
   }
   changed_.notify_all();
   endpoint_->RemoveHandler(*this);
-  if (IsBlockingAllowed()) callbackGate_.CloseAndWaitForCallbacks();
+  if (MayCurrentThreadBlock()) callbackGate_.CloseAndWaitForCallbacks();
   if (owner_) owner_->OnSessionClosed(*this);
   Channels::ChannelArray channels;  // destroyed after mutex_ is unlocked
   const std::lock_guard lock(mutex_);
@@ -315,9 +315,9 @@ void Link::TurnOffChannel(uint8_t channel) {
   std::unique_lock lock(mutex_);
   off = channels_.TurnOffChannel(channel);
   changed_.notify_all();
-  const ChannelSink* called = channels_.calledSink(channel);
+  const ChannelSink* called = channels_.GetSinkBeingCalled(channel);
   if (!called || endpoint_->IsOnEndpointThread()) return;
-  changed_.wait(lock, [&] { return channels_.calledSink(channel) != called; });
+  changed_.wait(lock, [&] { return channels_.GetSinkBeingCalled(channel) != called; });
 }
 
 int Link::GetWriteError(uint8_t channel) const {
@@ -494,7 +494,7 @@ void Link::DeliverReliableData(const Message& message) {
   if (!reliable || status_ != kConnected) return;
   const auto answer = channels_.ReceiveAndAcknowledge(*reliable);
   if (!answer) return;
-  Send(path_.MakeReliableMessage(*answer));
+  Send(path_.EncodeReliableMessage(*answer));
   changed_.notify_all();
 }
 
@@ -507,9 +507,9 @@ Clock::time_point Link::RunDueTasks(Clock::time_point now) {
     if (status_ != kConnected) return Clock::time_point::max();
     const bool hasRoute = path_.route() != RouteKind::kNone;
     if (now >= keepAlive_.nextDueTime()) action = keepAlive_.NextAction(path_.route(), now);
-    if (action == KeepAlive::Action::kSendAlive && hasRoute) Send(path_.MakeAliveMessage());
+    if (action == KeepAlive::Action::kSendAlive && hasRoute) Send(path_.MakeKeepAliveMessage());
     for (const auto& one : channels_.GetReliableMessagesToSend(hasRoute, now))
-      Send(path_.MakeReliableMessage(one));
+      Send(path_.EncodeReliableMessage(one));
     idle = channels_.TakeIdleChannels(now);
     peer = path_.destination();
   }

@@ -32,7 +32,7 @@ struct PeerAbilities {
         ownRole == Role::kClient && route != RouteKind::kLan && libraryVersion <= kLastOldVersion;
     return protocolVersion >= kFirstReliableProtocol && !isOldDevice;
   }
-  bool CanReadFullSessionIdInReliableMessages() const {
+  bool PeerReadsFullIdInReliableMessages() const {
     constexpr uint8_t kFirstLongIdProtocol = 11;
     return protocolVersion >= kFirstLongIdProtocol;
   }

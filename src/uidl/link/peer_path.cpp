@@ -159,8 +159,8 @@ std::optional<std::span<const uint8_t>> PeerPath::ReadData(const Message& messag
 //   25  u8: 1 if this is an acknowledgement
 //   28  u32 second half of the random id; left out for older peers
 //   32  data; for older peers at 28
-Message PeerPath::MakeReliableMessage(const ReliableMessage& reliable) const {
-  const bool isLong = abilities_.CanReadFullSessionIdInReliableMessages();
+Message PeerPath::EncodeReliableMessage(const ReliableMessage& reliable) const {
+  const bool isLong = abilities_.PeerReadsFullIdInReliableMessages();
   const size_t subHeaderSize = isLong ? 16 : 12;
   const auto& data = reliable.data;
   const Message sample = MakeMessage(kData, 0);

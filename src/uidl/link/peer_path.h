@@ -67,12 +67,12 @@ class PeerPath {
   // not.
   int GetReliableMessageError() const;
 
-  Message MakeAliveMessage() const { return MakeMessage(kAlive, 0); }
+  Message MakeKeepAliveMessage() const { return MakeMessage(kAlive, 0); }
   Message MakeCloseMessage() const { return MakeMessage(kClose, 0); }
   Message MakeDataMessage(uint8_t channel, uint16_t sequenceNumber,
                           std::span<const uint8_t> data) const;
   static std::optional<std::span<const uint8_t>> ReadData(const Message& message);
-  Message MakeReliableMessage(const ReliableMessage& reliable) const;
+  Message EncodeReliableMessage(const ReliableMessage& reliable) const;
   static std::optional<ReliableMessage> ReadReliableMessage(const Message& message);
 
  private:

@@ -7,7 +7,7 @@
 
 namespace uidl {
 
-void AudioReceiver::AddFrame(const AvMessage& message, Clock::time_point now, Outbox& out) {
+void AudioReceiver::ReceiveFrame(const AvMessage& message, Clock::time_point now, Outbox& out) {
   constexpr uint32_t kGapCheckInterval = 5;
   const size_t size = size_t{message.infoSize} + message.length;
   if (message.tag != epoch_ || message.frameSize > kMaxSoundFrameSize || size > kMaxSoundFrameSize)

@@ -21,7 +21,7 @@ class AudioReceiver {
   AudioReceiver(ClientStatistics& statistics, milliseconds responseTimeout)
       : statistics_(statistics), responseTimeout_(responseTimeout) {}
 
-  void AddFrame(const AvMessage& message, Clock::time_point now, Outbox& out);
+  void ReceiveFrame(const AvMessage& message, Clock::time_point now, Outbox& out);
   // Called when the device has confirmed the acknowledgement of a frame. The acknowledgement isn't
   // repeated after that.
   void StopRepeatingAcknowledgement(const AvMessage& confirmation);

@@ -2,8 +2,8 @@
 
 namespace uidl {
 
-int AudioSender::AddFrame(std::span<const uint8_t> data, std::span<const uint8_t> info,
-                          Outbox& out) {
+int AudioSender::SendFrame(std::span<const uint8_t> data, std::span<const uint8_t> info,
+                           Outbox& out) {
   if (sentFrames_.size() >= bufferLimit_.maxFrames()) {
     if (isReliable_) return AV_ER_BUFFER_TOO_SMALL;
     sentFrames_.erase(sentFrames_.begin());

@@ -20,7 +20,7 @@ class AudioSender {
   SoundBufferLimit& bufferLimit() { return bufferLimit_; }
   // Adds a message that contains the frame to `out`. Returns 0, or AV_ER_BUFFER_TOO_SMALL if the
   // sound is reliable and too many frames are still unacknowledged.
-  int AddFrame(std::span<const uint8_t> data, std::span<const uint8_t> info, Outbox& out);
+  int SendFrame(std::span<const uint8_t> data, std::span<const uint8_t> info, Outbox& out);
   void ResendRequestedFrames(const AvMessage& request, Outbox& out);
   void ForgetAcknowledgedFrame(const AvMessage& acknowledgement, Outbox& out);
 

@@ -77,7 +77,7 @@ int AvChannel::SendIOCtrl(uint32_t type, std::span<const uint8_t> data,
 int AvChannel::StartSendingIOCtrl(uint32_t type, std::span<const uint8_t> data) {
   const std::lock_guard lock(mutex_);
   const int error = PrepareIOCtrl(type, data);
-  if (error == 0) SendIfDue(ioCtrlRequest_, Clock::now());
+  if (error == 0) SendRequestIfDue(ioCtrlRequest_, Clock::now());
   return error;
 }
 
@@ -143,10 +143,10 @@ void AvChannel::RepeatUnansweredRequests() {
 }
 
 void AvChannel::SendDueRequests(Clock::time_point now) {
-  SendIfDue(ioCtrlRequest_, now);
+  SendRequestIfDue(ioCtrlRequest_, now);
 }
 
-int AvChannel::SendIfDue(Request& request, Clock::time_point now) {
+int AvChannel::SendRequestIfDue(Request& request, Clock::time_point now) {
   if (!request.isPending() || now < request.nextSend) return 0;
   request.nextSend = now + request.repeatInterval;
   if (request.hasClockTag) SetTagField(request.message, GetMessageTimestampMs());
@@ -163,7 +163,7 @@ int AvChannel::SendUntilAnswered(Lock& lock, Request& request, Clock::time_point
     const Clock::time_point now = Clock::now();
     const bool isSent = request.nextSend != Clock::time_point();
     if (now >= deadline && isSent) return AV_ER_TIMED_OUT;
-    if (const int error = SendIfDue(request, now); error != 0) return error;
+    if (const int error = SendRequestIfDue(request, now); error != 0) return error;
     // Copy the time, because another thread can change request.nextSend while this one waits.
     const Clock::time_point next = std::min(request.nextSend, deadline);
     changed_.wait_until(lock, stop_, next, [&] {

@@ -128,7 +128,7 @@ class AvChannel : public ChannelSink, public std::enable_shared_from_this<AvChan
   virtual DeferredCall ExecuteInternalIOCtrl(uint32_t type, const AvMessage& message);
   // Sends the request repeatedly until the peer answers it. Unlocks mutex_ while it waits.
   int SendUntilAnswered(Lock& lock, Request& request, Clock::time_point deadline);
-  int SendIfDue(Request& request, Clock::time_point now);  // returns 0 or a negative code
+  int SendRequestIfDue(Request& request, Clock::time_point now);  // returns 0 or a negative code
   virtual void SendDueRequests(Clock::time_point now);
   virtual SoundBufferLimit& soundBufferLimit() = 0;
 

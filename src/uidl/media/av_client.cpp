@@ -41,7 +41,7 @@ int AvClient::BeginLogIn(const std::string& account, const std::string& password
       .message = WriteLoginRequest({loginSerial_, account, password, wantsResending}, fieldSize),
       .repeatInterval = responseTimeout(),
       .abortError = loginRequest_.abortError};
-  return SendIfDue(loginRequest_, Clock::now());
+  return SendRequestIfDue(loginRequest_, Clock::now());
 }
 
 void AvClient::AbortLogIn() {
@@ -114,7 +114,7 @@ void AvClient::HandleMediaMessage(const AvMessage& message, Outbox& out) {
   switch (message.type) {
     case AV_PKT_VIDEO:
     case AV_PKT_VIDEO_RESENT:
-      return video_.AddBlock(message, maxUnreadBytes, now, out);
+      return video_.ReceiveBlock(message, maxUnreadBytes, now, out);
     case AV_PKT_VIDEO_DONE_ACK:
       return video_.StopRepeatingAcknowledgement(message);
     case AV_PKT_VIDEO_LOST:
@@ -123,7 +123,7 @@ void AvClient::HandleMediaMessage(const AvMessage& message, Outbox& out) {
     case AV_PKT_AUDIO_RESENT:
     case AV_PKT_AUDIO2:
     case AV_PKT_AUDIO2_RESENT:
-      return sound_.AddFrame(message, now, out);
+      return sound_.ReceiveFrame(message, now, out);
     case AV_PKT_AUDIO_DONE_ACK:
       return sound_.StopRepeatingAcknowledgement(message);
     case AV_PKT_AUDIO_LOST:
@@ -156,13 +156,14 @@ AvChannel::DeferredCall AvClient::ExecuteInternalIOCtrl(uint32_t type, const AvM
 
 void AvClient::SendDueRequests(Clock::time_point now) {
   AvChannel::SendDueRequests(now);
-  SendIfDue(loginRequest_, now);
-  SendIfDue(clearRequest_, now);
+  SendRequestIfDue(loginRequest_, now);
+  SendRequestIfDue(clearRequest_, now);
 }
 
 void AvClient::BeginNextStatisticsSecondIfDue() {
   const uint32_t clock = GetMessageTimestampMs();
-  if (clientStatistics_.IsCurrentSecondOver(clock)) clientStatistics_.BeginNextSecond(clock);
+  if (clientStatistics_.IsCurrentSecondOver(clock))
+    clientStatistics_.StartRecordOfNextSecond(clock);
 }
 
 template <class Function>
@@ -174,7 +175,7 @@ int AvClient::CallWithLock(Function function) {
     const std::lock_guard lock(mutex_);
     BeginNextStatisticsSecondIfDue();
     const Clock::time_point now = Clock::now();
-    SendIfDue(clearRequest_, now);
+    SendRequestIfDue(clearRequest_, now);
     result = function(now, out);
   }
   Send(out);
@@ -255,7 +256,7 @@ int AvClient::BeginClearingVideoBuffers() {
                                           base::AsBytes(data)),
                    .repeatInterval = responseTimeout() / 2,
                    .hasClockTag = true};
-  SendIfDue(clearRequest_, Clock::now());
+  SendRequestIfDue(clearRequest_, Clock::now());
   return 0;
 }
 

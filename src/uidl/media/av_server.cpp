@@ -228,7 +228,7 @@ int AvServer::AddVideoFrame(std::span<const uint8_t> data, std::span<const uint8
                             Outbox& out, DeferredCall& levelReport) {
   if (const int error = GetSendError(); error != 0) return error;
   if (RepeatResetIfPending(kVideo)) return AV_ER_CLEAN_PENDING;
-  if (const int error = video_.AddFrame(data, info, Clock::now(), out); error != 0) return error;
+  if (const int error = video_.SendFrame(data, info, Clock::now(), out); error != 0) return error;
   // Begin the next second only after the frame was accepted. The quality adaptation below runs only
   // for the first frame of a second. If a refused frame counted as the first one, the adaptation
   // would be skipped for that second.
@@ -238,7 +238,7 @@ int AvServer::AddVideoFrame(std::span<const uint8_t> data, std::span<const uint8
     serverStatistics_.currentSecond().end = clock;
     serverStatistics_.currentSecond().resend_buffer_bytes =
         static_cast<uint32_t>(video_.bufferedBytes());
-    serverStatistics_.BeginNextSecond(clock);
+    serverStatistics_.StartRecordOfNextSecond(clock);
   }
   serverStatistics_.currentSecond().video_bytes += data.size();
   ++serverStatistics_.currentSecond().video_frames;
@@ -271,7 +271,7 @@ int AvServer::SendSound(std::span<const uint8_t> data, std::span<const uint8_t> 
     const std::lock_guard lock(mutex_);
     if (const int error = GetSendError(); error != 0) return error;
     if (RepeatResetIfPending(kAudio)) return AV_ER_CLEAN_PENDING;
-    if (const int error = sound_.AddFrame(data, info, out); error != 0) return error;
+    if (const int error = sound_.SendFrame(data, info, out); error != 0) return error;
   }
   return Send(out);
 }
@@ -291,7 +291,7 @@ int AvServer::MakeSoundReliable() {
 
 int AvServer::SendWithPauses(Outbox outbox) {
   Lock lock(mutex_);
-  while (IsBlockingAllowed() && resendsLostFrames_ && pause_ != milliseconds(0)) {
+  while (MayCurrentThreadBlock() && resendsLostFrames_ && pause_ != milliseconds(0)) {
     const size_t most = std::max<size_t>(pauseAfterDatagrams_, 1);
     if (outbox.size() < most) break;
     const auto rest = outbox.begin() + static_cast<ptrdiff_t>(most);
@@ -323,12 +323,12 @@ size_t AvServer::resendBufferLimit() const {
   return video_.bufferLimit();
 }
 
-size_t AvServer::resendBufferBytes() const {
+size_t AvServer::bytesInResendBuffer() const {
   const std::lock_guard lock(mutex_);
   return video_.bufferedBytes();
 }
 
-size_t AvServer::resendBufferFrames() const {
+size_t AvServer::framesInResendBuffer() const {
   const std::lock_guard lock(mutex_);
   return video_.bufferedFrames();
 }
@@ -371,7 +371,7 @@ int AvServer::BeginClientBufferReset(MediaKind kind) {
       .message = WriteAvMessage({.type = AV_PKT_RESET}, {kind, hasVideo ? video_.streamEpoch() : 0,
                                                          hasSound ? sound_.streamEpoch() : 0}),
       .repeatInterval = responseTimeout()};
-  SendIfDue(resetRequest_, Clock::now());
+  SendRequestIfDue(resetRequest_, Clock::now());
   return 0;
 }
 
@@ -400,13 +400,13 @@ void AvServer::AbandonClientBufferReset() {
 bool AvServer::RepeatResetIfPending(MediaKind kind) {
   const bool concerns = resetKind_ == kind || resetKind_ == kVideoAndAudio;
   if (!resetRequest_.isPending() || !concerns) return false;
-  SendIfDue(resetRequest_, Clock::now());
+  SendRequestIfDue(resetRequest_, Clock::now());
   return true;
 }
 
 void AvServer::SendDueRequests(Clock::time_point now) {
   AvChannel::SendDueRequests(now);
-  SendIfDue(resetRequest_, now);
+  SendRequestIfDue(resetRequest_, now);
 }
 
 // ---- adaptation

@@ -65,8 +65,8 @@ class AvServer final : public AvChannel {
   void SetSendPause(uint16_t afterDatagrams, milliseconds pause);
   void SetResendBufferLimit(size_t bytes);
   size_t resendBufferLimit() const;
-  size_t resendBufferBytes() const;
-  size_t resendBufferFrames() const;
+  size_t bytesInResendBuffer() const;
+  size_t framesInResendBuffer() const;
 
   // Starts to adapt the picture quality to the speed of the connection. Returns 0 or
   // AV_ER_BAD_ARGUMENT.

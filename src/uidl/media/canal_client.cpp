@@ -91,12 +91,12 @@ bool CanalClient::CheckIfLoggedIn(Clock::time_point now) {
     isClientLoggedIn_ = error == 0;
     isLoginRefused_ = error != 0;
     if (isClientLoggedIn_) {
-      events_.onStatus(DIDIZ2_CLIENT_LOGGED_IN, static_cast<int>(answer->serviceType));
+      callbacks_.onStatus(DIDIZ2_CLIENT_LOGGED_IN, static_cast<int>(answer->serviceType));
     } else {
-      events_.onStatus(DIDIZ2_CLIENT_REFUSED, AV_ER_BAD_ACCOUNT);
+      callbacks_.onStatus(DIDIZ2_CLIENT_REFUSED, AV_ER_BAD_ACCOUNT);
     }
   } else if (now >= loginDeadline_ && !std::exchange(isLoginLate_, true)) {
-    events_.onStatus(DIDIZ2_CLIENT_LOGIN_LATE, AV_ER_TIMED_OUT);
+    callbacks_.onStatus(DIDIZ2_CLIENT_LOGIN_LATE, AV_ER_TIMED_OUT);
   }
   return isClientLoggedIn_;
 }
@@ -112,7 +112,7 @@ void CanalClient::ReportVideoClearingTimeout(Clock::time_point now) {
   }
   // Even after the timeout, the request to clear the video is repeated until the device confirms it.
   // Before that, the client can't receive any video.
-  if (isLate) events_.onStatus(DIDIZ2_CLIENT_CLEAN_LATE, AV_ER_TIMED_OUT);
+  if (isLate) callbacks_.onStatus(DIDIZ2_CLIENT_CLEAN_LATE, AV_ER_TIMED_OUT);
 }
 
 void CanalClient::SendStatisticsIfDue(Clock::time_point now) {
@@ -220,8 +220,8 @@ void CanalClient::CallFrameHandler(const MediaStream& stream, const Frame& frame
   handler(frame);
   const int time = Milliseconds(Clock::now() - start);
   if (time < kSlowHandlerMs) return;
-  events_.onStatus(stream.kind == kVideo ? DIDIZ2_CLIENT_SLOW_VIDEO : DIDIZ2_CLIENT_SLOW_AUDIO,
-                   time);
+  callbacks_.onStatus(stream.kind == kVideo ? DIDIZ2_CLIENT_SLOW_VIDEO : DIDIZ2_CLIENT_SLOW_AUDIO,
+                      time);
 }
 
 }  // namespace uidl

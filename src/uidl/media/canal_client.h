@@ -22,8 +22,8 @@ class CanalClient final : public CanalThread {
 
   // `av` must begin to log in before the canal's thread is started. If the device hasn't answered
   // the log-in within loginTimeout, DIDIZ2_CLIENT_LOGIN_LATE is reported.
-  CanalClient(std::shared_ptr<AvClient> av, Events events, milliseconds loginTimeout)
-      : CanalThread(*av, std::move(events)),
+  CanalClient(std::shared_ptr<AvClient> av, Callbacks callbacks, milliseconds loginTimeout)
+      : CanalThread(*av, std::move(callbacks)),
         client_(std::move(av)),
         loginDeadline_(Clock::now() + loginTimeout) {}
 

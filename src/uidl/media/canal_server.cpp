@@ -106,8 +106,8 @@ Clock::time_point CanalServer::RunDueTasks(Clock::time_point now) {
   bool hasSent = true;
   while (hasSent && !mustStop()) {
     hasSent = false;
-    while (!mustStop() && SendOrDropNextFrame(first)) hasSent = true;
-    if (SendOrDropNextFrame(second)) hasSent = true;
+    while (!mustStop() && TryToSendOrDropNextFrame(first)) hasSent = true;
+    if (TryToSendOrDropNextFrame(second)) hasSent = true;
   }
   const std::lock_guard lock(mutex_);
   const bool hasPendingWork = pendingReset_ || !video_.frames.empty() || !sound_.frames.empty();
@@ -117,18 +117,18 @@ Clock::time_point CanalServer::RunDueTasks(Clock::time_point now) {
 bool CanalServer::CheckIfClientLoggedIn(Clock::time_point now) {
   if (server_->hasLoggedInClient()) {
     isClientLoggedIn_ = true;
-    events_.onStatus(DIDIZ2_SERVER_CLIENT_LOGGED_IN, 0);
+    callbacks_.onStatus(DIDIZ2_SERVER_CLIENT_LOGGED_IN, 0);
     return true;
   }
   if (now >= loginDeadline_ && !std::exchange(isClientLate_, true)) {
-    events_.onStatus(DIDIZ2_SERVER_NO_CLIENT, AV_ER_TIMED_OUT);
+    callbacks_.onStatus(DIDIZ2_SERVER_NO_CLIENT, AV_ER_TIMED_OUT);
   }
   return false;
 }
 
 // Sends the oldest queued frame, or drops it if it has waited too long. Returns false if the queue
 // is empty or if the frame can't be sent yet.
-bool CanalServer::SendOrDropNextFrame(MediaKind kind) {
+bool CanalServer::TryToSendOrDropNextFrame(MediaKind kind) {
   std::shared_ptr<const Frame> frame;
   {
     const std::lock_guard lock(mutex_);
@@ -148,7 +148,7 @@ bool CanalServer::SendOrDropNextFrame(MediaKind kind) {
   }
   if (isLate) server_->AddDroppedFrameToStatistics(kind, frame->data.size());
   if (result == AV_ER_DASA_CLEAN) {
-    events_.onStatus(DIDIZ2_SERVER_WANTS_CLEAN, 0);
+    callbacks_.onStatus(DIDIZ2_SERVER_WANTS_CLEAN, 0);
     ClearBuffers(kVideoAndAudio, std::chrono::seconds(60));
   }
   return true;
@@ -182,8 +182,8 @@ void CanalServer::ClearQueues(MediaKind kind) {
     }
     if (Covers(kind, kAudio)) sound_.Clear();
   }
-  if (Covers(kind, kVideo)) events_.onStatus(DIDIZ2_SERVER_VIDEO_CLEANED, 0);
-  if (Covers(kind, kAudio)) events_.onStatus(DIDIZ2_SERVER_AUDIO_CLEANED, 0);
+  if (Covers(kind, kVideo)) callbacks_.onStatus(DIDIZ2_SERVER_VIDEO_CLEANED, 0);
+  if (Covers(kind, kAudio)) callbacks_.onStatus(DIDIZ2_SERVER_AUDIO_CLEANED, 0);
 }
 
 void CanalServer::ReportBufferResetResult(Clock::time_point now) {
@@ -197,9 +197,9 @@ void CanalServer::ReportBufferResetResult(Clock::time_point now) {
   }
   if (isLate) {
     server_->AbandonClientBufferReset();
-    events_.onStatus(DIDIZ2_SERVER_RESET_LATE, AV_ER_TIMED_OUT);
+    callbacks_.onStatus(DIDIZ2_SERVER_RESET_LATE, AV_ER_TIMED_OUT);
   } else {
-    events_.onStatus(DIDIZ2_SERVER_RESET_DONE, 0);
+    callbacks_.onStatus(DIDIZ2_SERVER_RESET_DONE, 0);
   }
 }
 

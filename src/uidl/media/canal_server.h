@@ -12,8 +12,8 @@ class CanalServer final : public CanalThread {
  public:
   // If no client has logged in within loginTimeout, DIDIZ2_SERVER_NO_CLIENT is reported. 0 means no
   // limit.
-  CanalServer(std::shared_ptr<AvServer> av, Events events, milliseconds loginTimeout)
-      : CanalThread(*av, std::move(events)),
+  CanalServer(std::shared_ptr<AvServer> av, Callbacks callbacks, milliseconds loginTimeout)
+      : CanalThread(*av, std::move(callbacks)),
         server_(std::move(av)),
         loginDeadline_(loginTimeout == milliseconds(0) ? Clock::time_point::max()
                                                        : Clock::now() + loginTimeout) {}
@@ -57,7 +57,7 @@ class CanalServer final : public CanalThread {
   int SendOrQueueFrame(MediaKind kind, AV_FrameInfo info, std::span<const uint8_t> data);
   int SendFrameNow(MediaKind kind, const AV_FrameInfo& info, std::span<const uint8_t> data);
   int QueueFrame(MediaKind kind, const AV_FrameInfo& info, std::span<const uint8_t> data);
-  bool SendOrDropNextFrame(MediaKind kind);
+  bool TryToSendOrDropNextFrame(MediaKind kind);
   void ClearQueues(MediaKind kind);
 
   // The following functions must be called with mutex_ locked:

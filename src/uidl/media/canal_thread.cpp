@@ -19,7 +19,7 @@ void CanalThread::Stop() {
   // If the thread is waiting in a function of the channel, this makes the function return.
   avChannel_.Close();
   WakeThread();
-  if (IsBlockingAllowed()) gate_.CloseAndWaitForCallbacks();
+  if (MayCurrentThreadBlock()) gate_.CloseAndWaitForCallbacks();
 }
 
 void CanalThread::WakeThread() {
@@ -49,7 +49,7 @@ void CanalThread::RunThread() {
 bool CanalThread::IsChannelAlive() {
   const int end = avChannel_.status() != 0 ? avChannel_.status() : avChannel_.abortError();
   if (end == 0) return true;
-  if (!mustStop_ && !std::exchange(hasReportedEnd_, true)) events_.onEnd(end);
+  if (!mustStop_ && !std::exchange(hasReportedEnd_, true)) callbacks_.onEnd(end);
   return false;
 }
 

@@ -18,7 +18,7 @@ namespace uidl {
 // canal's thread.
 class CanalThread {
  public:
-  struct Events {
+  struct Callbacks {
     // Called for each event. `code` is a DIDIZ2_SERVER_ or DIDIZ2_CLIENT_ code of canal.h, which
     // also describes `value`.
     std::function<void(int code, int value)> onStatus;
@@ -54,7 +54,8 @@ class CanalThread {
     return {reinterpret_cast<const uint8_t*>(&value), sizeof value};
   }
 
-  CanalThread(AvChannel& av, Events events) : avChannel_(av), events_(std::move(events)) {}
+  CanalThread(AvChannel& av, Callbacks callbacks)
+      : avChannel_(av), callbacks_(std::move(callbacks)) {}
 
   // Does the work that is due, for example sends queued frames. Returns when to call this function
   // again.
@@ -64,7 +65,7 @@ class CanalThread {
   bool mustStop() const { return mustStop_; }
 
   AvChannel& avChannel_;
-  const Events events_;
+  const Callbacks callbacks_;
   // Set by the subclass after the client has logged in. Queued messages are sent only after that.
   bool isClientLoggedIn_ = false;
 

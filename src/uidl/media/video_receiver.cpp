@@ -41,8 +41,8 @@ void VideoReceiver::SetDeviceAbilities(bool resendsVideo, bool sendsSoundInVideo
   ForwardSoundToAudioReceiver();
 }
 
-void VideoReceiver::AddBlock(const AvMessage& message, size_t maxUnreadBytes, Clock::time_point now,
-                             Outbox& out) {
+void VideoReceiver::ReceiveBlock(const AvMessage& message, size_t maxUnreadBytes,
+                                 Clock::time_point now, Outbox& out) {
   if (message.tag != epoch_) return;
   const uint32_t number = message.number;
   if (std::exchange(acceptsAnyNumber_, false))
@@ -142,7 +142,7 @@ void VideoReceiver::RepeatRequestsIfDue(Clock::time_point now, Outbox& out) {
   // frame is lost, no later frame follows. So if nothing has arrived for a while, request the frame
   // after the newest known one.
   if (now - lastBlockTime_ < kIdleTimeout) return;
-  RequestBlocks(endNumber_, {}, out);
+  RequestMissingBlocksOfFrame(endNumber_, {}, out);
   lastBlockTime_ = now;
 }
 
@@ -157,12 +157,13 @@ void VideoReceiver::RequestMissingBlocks(Clock::time_point now, Outbox& out) {
     if (now - frame.requestedAt < responseTimeout_.timeout()) continue;
     if (unreadBytes_ >= maxUnreadBytes_ && number != nextNumber_) return;
     frame.requestedAt = now;
-    blocks += RequestBlocks(number, frame, out);
+    blocks += RequestMissingBlocksOfFrame(number, frame, out);
     if (++frames > kFewFrames && blocks > kManyBlocks) return;
   }
 }
 
-size_t VideoReceiver::RequestBlocks(uint32_t frameNumber, const Frame& frame, Outbox& out) {
+size_t VideoReceiver::RequestMissingBlocksOfFrame(uint32_t frameNumber, const Frame& frame,
+                                                  Outbox& out) {
   constexpr size_t kMaxPositions = 650;
   std::vector<uint16_t> missing;  // stays empty to request the complete frame
   auto block = frame.blocks.begin();

@@ -26,8 +26,8 @@ class VideoReceiver {
                           Outbox& out);
 
   // Stores a block of a frame, or drops it if the buffer already contains maxUnreadBytes of video.
-  void AddBlock(const AvMessage& message, size_t maxUnreadBytes, Clock::time_point now,
-                Outbox& out);
+  void ReceiveBlock(const AvMessage& message, size_t maxUnreadBytes, Clock::time_point now,
+                    Outbox& out);
   // Called when the device has confirmed the acknowledgement of a frame. The acknowledgement isn't
   // repeated after that.
   void StopRepeatingAcknowledgement(const AvMessage& confirmation);
@@ -79,7 +79,7 @@ class VideoReceiver {
   void RequestMissingBlocks(Clock::time_point now, Outbox& out);
   // Requests the missing blocks of a frame, or the complete frame if none of its blocks has
   // arrived. Returns the number of requested blocks, or 1 for a complete frame.
-  size_t RequestBlocks(uint32_t frameNumber, const Frame& frame, Outbox& out);
+  size_t RequestMissingBlocksOfFrame(uint32_t frameNumber, const Frame& frame, Outbox& out);
   int GetNextFrameState();
   size_t CountReceivedBlocks(uint32_t frameNumber) const;
   void FreeBlocks(Frame& frame);

@@ -6,8 +6,8 @@
 
 namespace uidl {
 
-int VideoSender::AddFrame(std::span<const uint8_t> data, std::span<const uint8_t> info,
-                          Clock::time_point now, Outbox& out) {
+int VideoSender::SendFrame(std::span<const uint8_t> data, std::span<const uint8_t> info,
+                           Clock::time_point now, Outbox& out) {
   if (resends_ && (bufferedBytes_ >= bufferLimit_ || data.size() >= bufferLimit_))
     return AV_ER_TOO_BIG;
   if (data.size() + info.size() > kMaxVideoFrameSize || info.size() > UINT16_MAX)

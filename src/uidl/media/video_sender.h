@@ -21,8 +21,8 @@ class VideoSender {
 
   // Adds the messages that contain the frame to `out`. Returns 0, or AV_ER_TOO_BIG if the frame is
   // too large or the buffer of unacknowledged frames is full.
-  int AddFrame(std::span<const uint8_t> data, std::span<const uint8_t> info, Clock::time_point now,
-               Outbox& out);
+  int SendFrame(std::span<const uint8_t> data, std::span<const uint8_t> info, Clock::time_point now,
+                Outbox& out);
   void ResendRequestedBlocks(const AvMessage& request, Clock::time_point now, Outbox& out);
   void ForgetAcknowledgedFrame(const AvMessage& acknowledgement, Outbox& out);
 

@@ -32,7 +32,7 @@ RdtChannel::RdtChannel(std::shared_ptr<Session> session, uint8_t channel, const 
 
 RdtChannel::~RdtChannel() {
   if (startError_ != 0) return;
-  Abort();
+  AbortStream();
   thread_.join();
 }
 
@@ -82,21 +82,21 @@ int RdtChannel::ReadSome(std::span<uint8_t> buffer, milliseconds timeout) {
 
 int RdtChannel::Write(std::string_view bytes, bool flush) {
   const int length = static_cast<int>(bytes.size());
-  const bool mayWait = IsBlockingAllowed();
+  const bool mayWait = MayCurrentThreadBlock();
   std::unique_lock lock(mutex_);
   rdt::Sender& sender = stream_.sender();
   const auto isFull = [&] {
     return sendBufferSize_ == -1 && sender.unacknowledgedBytes() > kMaxUnacknowledgedBytes;
   };
-  if (const int error = stream_.WriteError(); error != 0) return error;
+  if (const int error = stream_.GetWriteError(); error != 0) return error;
   if (sendBufferSize_ > 0 &&
       sender.unacknowledgedBytes() + bytes.size() > static_cast<size_t>(sendBufferSize_)) {
     return RDT_ER_SEND_BUFFER_FULL;
   }
   if (!mayWait && isFull()) return UIDL_ER_STOPPED;
   while (!bytes.empty()) {
-    writable_.wait(lock, [&] { return !mayWait || !isFull() || stream_.WriteError() != 0; });
-    if (const int error = stream_.WriteError(); error != 0) return error;
+    writable_.wait(lock, [&] { return !mayWait || !isFull() || stream_.GetWriteError() != 0; });
+    if (const int error = stream_.GetWriteError(); error != 0) return error;
     // Write the data in parts, so that the first packets are sent before all of the data is copied.
     constexpr size_t kAtOnce = 32;
     const size_t taken = std::min(bytes.size(), kAtOnce * packetDataSize_);
@@ -111,7 +111,7 @@ int RdtChannel::Write(std::string_view bytes, bool flush) {
 
 int RdtChannel::Flush() {
   std::unique_lock lock(mutex_);
-  if (const int error = stream_.WriteError(); error != 0) return error;
+  if (const int error = stream_.GetWriteError(); error != 0) return error;
   stream_.sender().Flush(Clock::now());
   SendPacketsAfterUnlocking(lock);
   return 0;
@@ -120,7 +120,7 @@ int RdtChannel::Flush() {
 int RdtChannel::WriteUrgent(std::string_view bytes) {
   if (bytes.size() > packetDataSize_) return RDT_ER_INVALID_ARGUMENT;
   std::unique_lock lock(mutex_);
-  if (const int error = stream_.WriteError(); error != 0) return error;
+  if (const int error = stream_.GetWriteError(); error != 0) return error;
   stream_.sender().WriteUrgent(bytes, Clock::now());
   SendPacketsAfterUnlocking(lock);
   return 0;
@@ -141,9 +141,9 @@ int RdtChannel::Close() {
   return result;
 }
 
-int RdtChannel::Abort() {
+int RdtChannel::AbortStream() {
   std::unique_lock lock(mutex_);
-  stream_.Abort();
+  stream_.AbortStream();
   const int reason = stream_.endReason();
   SendPacketsAfterUnlocking(lock);
   ReleaseChannel();
@@ -196,7 +196,7 @@ uint8_t RdtChannel::peerStreamNumber() {
 void RdtChannel::WakeWaitingThreads() {
   const bool isOver = stream_.endReason() != 0;
   if (isOver || stream_.receiver().hasDataToRead()) readable_.notify_all();
-  if (stream_.WriteError() != 0 ||
+  if (stream_.GetWriteError() != 0 ||
       stream_.sender().unacknowledgedBytes() <= kMaxUnacknowledgedBytes / 2)
     writable_.notify_all();
   if (isOver || stream_.nextDueTime() < wakeUpTime_) changed_.notify_all();

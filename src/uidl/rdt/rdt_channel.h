@@ -64,7 +64,7 @@ class RdtChannel final : private ChannelSink {
   int Close();
   // Closes the stream immediately, on both sides, and releases the session's channel. Data that
   // hasn't arrived yet is lost.
-  int Abort();
+  int AbortStream();
 
   // Sets how many bytes may be unacknowledged. Writing more than that fails. With the default, -1,
   // writing doesn't fail, but waits until the peer has acknowledged enough data.

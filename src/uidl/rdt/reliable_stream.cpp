@@ -41,7 +41,7 @@ ReliableStream::ReliableStream(const Options& options, Time now)
       sender_(out_, options.packetDataSize, now),
       previousPeerStreamNumber_(options.previousPeerStreamNumber) {}
 
-int ReliableStream::WriteError() const {
+int ReliableStream::GetWriteError() const {
   if (endReason_ != 0) return endReason_;
   return isOpen_ && !isClosing_ ? 0 : RDT_ER_CLOSED;
 }
@@ -58,7 +58,7 @@ void ReliableStream::End(int reason) {
   out_.AddMessage(RDT_MSG_QUIT);
 }
 
-void ReliableStream::Abort() {
+void ReliableStream::AbortStream() {
   if (endReason_ == 0) out_.AddMessage(RDT_MSG_ABORT);
   End(RDT_ER_ABORTED);
   if (endReason_ != RDT_ER_ABORTED_BY_REMOTE) endReason_ = RDT_ER_ABORTED;
@@ -145,9 +145,9 @@ void ReliableStream::OnMessage(const Message& message, Time now) {
 // Answers an RDT_MSG_FIN that the peer has repeated, because it hasn't received the first answer.
 // The message belongs to a stream that is already closed: this one, or an earlier one on the same
 // channel.
-void ReliableStream::AnswerRepeatedFin(const Message& message, bool isForThisStream) {
-  if (isForThisStream && endReason_ != RDT_ER_CLOSED) return;
-  const uint8_t peer = isForThisStream ? out_.peerStreamNumber : previousPeerStreamNumber_;
+void ReliableStream::AnswerRepeatedFin(const Message& message, bool isFinOfThisStream) {
+  if (isFinOfThisStream && endReason_ != RDT_ER_CLOSED) return;
+  const uint8_t peer = isFinOfThisStream ? out_.peerStreamNumber : previousPeerStreamNumber_;
   out_.AddMessage(MakeMessage(RDT_MSG_FIN_ACK, peer, message.sequence));
 }
 

@@ -32,7 +32,7 @@ class ReliableStream {
   Time nextDueTime() const;
 
   // Returns 0 if data can be written to the stream, otherwise an error code.
-  int WriteError() const;
+  int GetWriteError() const;
   size_t Read(std::span<uint8_t> buffer);
   // Begins to close the stream. The stream ends when the peer has received everything that was
   // written.
@@ -44,7 +44,7 @@ class ReliableStream {
   void End(int reason);
   // Aborts the stream on both sides. All later calls fail with RDT_ER_ABORTED, even if the stream
   // had already ended for another reason.
-  void Abort();
+  void AbortStream();
   // Stops opening the stream, on both sides. If it is already open, ends it.
   void StopOpening();
 
@@ -61,7 +61,7 @@ class ReliableStream {
  private:
   void HandleMessage(const Message& message, Time now);
   void AnswerHeartbeat(const Message& message, Time now);
-  void AnswerRepeatedFin(const Message& message, bool isForThisStream);
+  void AnswerRepeatedFin(const Message& message, bool isFinOfThisStream);
   bool IsFromEarlierStream(uint8_t streamNumber) const;
   void ForgetPeer();
   void OpenIfPeerIsReady();

@@ -206,11 +206,11 @@ bool Sender::IsCongested() const {
 // Calculates the size of the congestion window after the slow start. Each loss shrinks the window
 // by a fifth. Afterwards, the window grows along a cubic curve, first back to its old size and then
 // further.
-void Sender::UpdateCongestionWindow(Time now, bool isForced) {
+void Sender::UpdateCongestionWindow(Time now, bool mustUpdateNow) {
   constexpr double kGrowth = 0.4;
   constexpr milliseconds kPeriod{10};
   if (isInSlowStart_) return;
-  if (!isForced && now - windowUpdated_ < kPeriod) return;
+  if (!mustUpdateNow && now - windowUpdated_ < kPeriod) return;
   windowUpdated_ = now;
   const double elapsed = std::chrono::duration<double>(now - lossTime_).count();
   const double curve = kGrowth * std::pow(elapsed - std::cbrt(windowBeforeLoss_ / 2), 3);

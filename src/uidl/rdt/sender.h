@@ -58,7 +58,7 @@ class Sender {
   void SendNewPackets(Time now);
   void ResendLostPackets(uint64_t beforeNumber, Time sentBefore, Time now);
   bool IsCongested() const;
-  void UpdateCongestionWindow(Time now, bool isForced);
+  void UpdateCongestionWindow(Time now, bool mustUpdateNow);
 
   inline static std::atomic<int> senderCount_ = 0;  // number of senders in this process
 

@@ -26,7 +26,7 @@ using testing::StartsWith;
 
 constexpr uint32_t kSession = 0x01020304;
 constexpr uint32_t kKey = 0xFFFFFF00;
-const std::string kOpenRequest = MakeOpenRequest(kKey);
+const std::string kOpenRequest = MakeConnectionRequest(kKey);
 
 void Send(iot_link_t* link, std::string_view payload) {
   std::string message = std::string(32, '\0') + std::string(payload);
@@ -151,7 +151,7 @@ TEST(DeviceSide, IgnoresRelayOffersAndDataOfOtherClients) {
   EXPECT_FALSE(victim.WaitForLinks(1, 200ms));
 
   PlainClient other(device.port);
-  other.Send(std::string(20, 'x') + MakeOpenRequest(7) +
+  other.Send(std::string(20, 'x') + MakeConnectionRequest(7) +
              MakeTcpMessage(MakePacket(19, 0, "not from the client", kSession)));
   EXPECT_EQ(other.ReadBytes(16), kOpenAnswer);
   EXPECT_TRUE(client.ReceivesNothing());

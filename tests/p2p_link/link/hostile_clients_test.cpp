@@ -84,7 +84,7 @@ PlainClient ConnectFrom(const Device& device, const std::string& from, uint32_t 
   const sockaddr_in there = *base::ParseIpv4("127.0.0.1", device.tcpPort());
   EXPECT_EQ(connect(client.fd(), reinterpret_cast<const sockaddr*>(&there), sizeof there), 0);
   PlainClient opened(std::move(client));
-  opened.Send(std::string(20, 'x') + MakeOpenRequest(key) + first);
+  opened.Send(std::string(20, 'x') + MakeConnectionRequest(key) + first);
   return opened;
 }
 
@@ -156,7 +156,7 @@ TEST(HostileClients, CannotBlockOtherClients) {
        }},
       {"datagrams", [&] {
          for (uint32_t key = 1; key <= 201; ++key) {
-           datagrams.Send(MakeSegment(key, 0, MakeOpenRequest(key)), device.udp());
+           datagrams.Send(MakeSegment(key, 0, MakeConnectionRequest(key)), device.udp());
            if (key % 50 == 0) std::this_thread::sleep_for(2ms);
          }
        }}};
@@ -194,7 +194,7 @@ TEST(HostileClients, CannotBlockClientsWithSlowConnections) {
       hosts.push_back(BindSocket("127.0.1." + std::to_string(i), SOCK_DGRAM));
     }
     for (uint32_t key = 1; !stop.stop_requested(); ++key) {
-      send(hosts[key % hosts.size()], MakeSegment(key, 0, MakeOpenRequest(key)));
+      send(hosts[key % hosts.size()], MakeSegment(key, 0, MakeConnectionRequest(key)));
       std::this_thread::sleep_for(1ms);
     }
   });
@@ -216,7 +216,7 @@ TEST(HostileClients, CannotBlockClientsWithSlowConnections) {
       }
       return false;
     };
-    send(client, MakeSegment(key, 0, MakeOpenRequest(key)));
+    send(client, MakeSegment(key, 0, MakeConnectionRequest(key)));
     if (!receive(kOpenAnswer)) return false;
     std::this_thread::sleep_for(300ms);
     send(client, MakeSegment(key, 1, MakeLinkRequest(key)));
@@ -235,7 +235,7 @@ TEST(HostileClients, CannotBlockClientsWithSlowConnections) {
 // time.
 TEST(HostileClients, CannotOpenALinkWithAForgedAddress) {
   constexpr uint32_t kKey = 9;
-  const std::string open = MakeSegment(kKey, 0, MakeOpenRequest(kKey));
+  const std::string open = MakeSegment(kKey, 0, MakeConnectionRequest(kKey));
   const std::string openLink = MakeSegment(kKey, 1, MakeLinkRequest(kKey));
   for (const bool hears : {false, true}) {
     const base::UdpSocket device;
@@ -292,7 +292,7 @@ TEST(HostileClients, CannotFillTheMemoryWithPings) {
   stranger.Send(
       "GET / HTTP/1.1\r\nHost: x\r\nConnection: Upgrade\r\nUpgrade: websocket\r\n"
       "Sec-WebSocket-Key: x\r\n\r\n");
-  stranger.Send("\x82\x14" + MakeOpenRequest(9));
+  stranger.Send("\x82\x14" + MakeConnectionRequest(9));
   const std::string message = MakeTcpMessage(MakeLinkRequest(9));
   stranger.Send("\x82\x08" + message.substr(0, 8));
   const size_t before = megabytesInUse();

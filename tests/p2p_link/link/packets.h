@@ -7,7 +7,7 @@
 
 // Returns the request that opens a connection with this key. The constant is the answer to the
 // request.
-inline std::string MakeOpenRequest(uint32_t key) {
+inline std::string MakeConnectionRequest(uint32_t key) {
   return "vlnk-open-------" + test_devices::LittleEndian(key);
 }
 inline const std::string kOpenAnswer = "vlnk-opened-----";

@@ -165,10 +165,10 @@ TEST_F(DeviceEnd, ResendsBlocksUntilTheFrameIsAcknowledged) {
       ElementsAre(block(6, 1)));
   EXPECT_THAT(withoutTime(session_->Tell(ask(0, ""))), ElementsAre(block(6, 0), block(6, 2)));
   EXPECT_THAT(session_->Tell(ask(3, "")), ElementsAre(Make({1, 10}, LittleEndian(3u))));
-  EXPECT_EQ(server_.resendBufferBytes(), 2516u);
+  EXPECT_EQ(server_.bytesInResendBuffer(), 2516u);
   EXPECT_THAT(session_->Tell(Make({0, 8}, LittleEndian(0u) + LittleEndian(99u))),
               ElementsAre(Make({1, 9}, LittleEndian(0u) + LittleEndian(99u))));
-  EXPECT_EQ(server_.resendBufferBytes(), 0u);
+  EXPECT_EQ(server_.bytesInResendBuffer(), 0u);
 }
 
 TEST_F(DeviceEnd, SendsSoundInsideTheVideoStream) {
@@ -252,7 +252,7 @@ TEST(CanalServer, DropsLateFramesUpToAKeyFrame) {
   session->Tell(MakeLogin(257, 1, ""));
   server->SetResendBufferLimit(1000);
   const auto canal = std::make_shared<CanalServer>(
-      server, CanalThread::Events{[](int, int) {}, [](int) {}}, milliseconds(0));
+      server, CanalThread::Callbacks{[](int, int) {}, [](int) {}}, milliseconds(0));
   ASSERT_TRUE(CanalThread::StartThread(canal));
   const auto send = [&](char name, uint8_t isKeyFrame) {
     return canal->SendVideo(78, isKeyFrame, 1, base::AsBytes(std::string(990, name)));
@@ -528,7 +528,7 @@ class CanalClientEnd : public testing::Test {
   const std::shared_ptr<OneEnd> session_ = std::make_shared<OneEnd>();
   const std::shared_ptr<AvClient> client_ = std::make_shared<AvClient>(session_, 0);
   const std::shared_ptr<CanalClient> canal_ = std::make_shared<CanalClient>(
-      client_, CanalThread::Events{[this](int code, int) { status_ = code; }, [](int) {}},
+      client_, CanalThread::Callbacks{[this](int code, int) { status_ = code; }, [](int) {}},
       std::chrono::seconds(60));
 };
 
