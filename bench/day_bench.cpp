@@ -318,8 +318,8 @@ class Day {
         DoSomethingRandom();
         host_.RunUntil([] { return false; }, 400ms);
         MeasureResponseTime();
-        host_
-            .TakeConsoleLines();  // discards the console's lines, which would use more and more memory
+        // Discard the console's lines, which would use more and more memory.
+        host_.TakeConsoleLines();
       }
       const double cores = (GetProcessorSeconds() - before) /
                            std::chrono::duration<double>(Clock::now() - start).count();

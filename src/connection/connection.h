@@ -14,7 +14,7 @@ namespace connection {
 
 // Owns the frame buffer (FrameIntake) and the decode thread (DecodeThread) of a connection. Both
 // are kept when the page connects to another device. Only one thread at a time may call the
-// functions of this class, except for WaitForCurrentEvent.
+// functions of this class, except for WaitForRunningEventHandler.
 class KEConnect {
  public:
   KEConnect(long conn, Events& events, const Environment& environment);

@@ -121,7 +121,7 @@ bool DecodeThread::WaitUntilTaskQueued(Clock::time_point deadline) {
 }
 
 // Returns whether a task is queued. This function is called for every frame of a download, so it
-// avoids WaitForTask, which is slower.
+// avoids WaitUntilTaskQueued, which is slower.
 bool DecodeThread::HasTask() {
   const std::lock_guard lock(mutex_);
   return isStopping_ || !tasks_.empty();

@@ -8,7 +8,7 @@
 // - This thread sends pictures and playback times only while its task queue is empty. Every
 //   disconnect adds a task to the queue.
 // - eventMutex_ stays locked from the check of the flag or the task queue until the event handler
-//   has returned. WaitForCurrentEvent locks it too, and so waits for a running handler.
+//   has returned. WaitForRunningEventHandler locks it too, and so waits for a running handler.
 // - When the page requests other video of the same device, StartProcessingPause stops the frames
 //   and pictures until the device has carried out the request.
 // - When the connection is destroyed, StopEvents prevents all further events.

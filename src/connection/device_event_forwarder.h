@@ -15,8 +15,8 @@
 namespace connection {
 
 // Receives everything that a device sends, and passes it to the connection. The device library
-// calls the functions of DeviceEvents on its own threads. After StopForwarding, all further data
-// and events are ignored, because the connection may already be destroyed.
+// calls the functions of DeviceEvents on its own threads. After StopForwardingEvents, all further
+// data and events are ignored, because the connection may already be destroyed.
 class DeviceEventForwarder : public DeviceEvents {
  public:
   // Calls onAnswer when the device has sent a complete answer on the data channel "vcon". This
@@ -28,19 +28,19 @@ class DeviceEventForwarder : public DeviceEvents {
   // DeviceEvents have returned. OnRecvRecFrame can take some seconds, because it waits for free
   // space in the frame buffer. To end this wait, call FrameIntake::SetAcceptedStream first.
   void StopForwardingEvents();
-  // Does the same as StopForwarding, and also cancels the reports that haven't been sent to the
-  // page yet. Called when the page disconnects from the device.
+  // Does the same as StopForwardingEvents, and also cancels the reports that haven't been sent to
+  // the page yet. Called when the page disconnects from the device.
   void StopAndCancelReports();
 
-  // Calls the function with the connection's frame buffer and decode thread, unless StopForwarding
-  // was called.
+  // Calls the function with the connection's frame buffer and decode thread, unless
+  // StopForwardingEvents was called.
   template <class Function>
   void RunUnlessStopped(Function function) {
     const std::shared_lock lock(mutex_);
     if (!isStopped_) function(frames_, decodeThread_);
   }
   // Queues a task that reports an event to the page. The task runs on the decode thread. PostReport
-  // does nothing after StopForwarding.
+  // does nothing after StopForwardingEvents.
   void PostReport(DecodeThread::Task report);
 
   // Sets the data channel that is used for requests about files on the device. Its answers are
@@ -71,8 +71,8 @@ class DeviceEventForwarder : public DeviceEvents {
   const std::shared_ptr<std::atomic<bool>> reportsCancelled_ =
       std::make_shared<std::atomic<bool>>(false);
 
-  // Calls from the device library hold a shared lock. StopForwarding takes an exclusive lock, so it
-  // waits for these calls.
+  // Calls from the device library hold a shared lock. StopForwardingEvents takes an exclusive lock,
+  // so it waits for these calls.
   std::shared_mutex mutex_;
   bool isStopped_ = false;
 

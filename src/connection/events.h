@@ -72,8 +72,9 @@ struct AlarmPicture {
 //
 // Each connection calls these event handlers on its own thread, in the order of the events. A slow
 // handler delays only its own connection. The arguments are valid only during the call. A handler
-// may call all functions of ConnectManager2 except for WaitForCurrentEvent and the destructor.
-// These two wait until running handlers have returned, so they would never return inside a handler.
+// may call all functions of ConnectManager2 except for WaitForRunningEventHandler and the
+// destructor. These two wait until running handlers have returned, so they would never return
+// inside a handler.
 //
 // "window" is the window that shows the connection's video, or -1. It is -1 until the page opens
 // video of the current device, and again when another connection opens video in the same window.

@@ -14,7 +14,7 @@
 #include "connection/events.h"
 
 // Manages the device connections of one embed. All functions are thread-safe. Event handlers may
-// call them too, except for WaitForCurrentEvent and the destructor.
+// call them too, except for WaitForRunningEventHandler and the destructor.
 //
 // Only Call, SendAudioPacket and HangUp wait for the device. All other requests to a device are
 // queued. Each connection carries out its requests in order and reports the results as events.

@@ -99,8 +99,8 @@ class OnlineDevices {
   // the device.
   std::optional<int> RegisterAndWaitForEnd(const std::shared_ptr<OnlineDevice>& device,
                                            const std::function<void()>& onRegistered);
-  bool StartDeviceThread(
-      std::function<void()> threadFunction);  // false if the system can't create a thread
+  // Returns false if the system can't create a thread.
+  bool StartDeviceThread(std::function<void()> threadFunction);
   ConnectResult ConnectTo(const std::string& uid);
   bool LogInToAllChannels(OnlineDevice& device, const Account& account);
 

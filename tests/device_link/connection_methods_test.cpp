@@ -144,8 +144,8 @@ class Race : public testing::Test, protected ClientSink {
   YoraStatistics statistics_{addresses_};
   std::atomic<int> losses_ = 0;
   std::atomic<int> holeFailure_ = 0;
-  std::array<ScriptedProtocol*, Protocol::kTypeCount>
-      methods_{};  // the protocols of the last Connect
+  // The protocols of the last Connect.
+  std::array<ScriptedProtocol*, Protocol::kTypeCount> methods_{};
   KemuClient client_{*this,
                      [this](Protocol::_enProtocolType type, ProtocolSink& sink) {
                        auto method = std::make_unique<ScriptedProtocol>(script_, type, sink);

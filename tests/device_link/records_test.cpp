@@ -483,8 +483,8 @@ TEST(RecordSearch, KeepsTheFrameQueueShortIfItHasItsOwnConnection) {
   const auto session = P2PSession::Create(nobody);
   ASSERT_EQ(session->Connect("", "127.0.0.1", camera.port()), 0);
   ASSERT_EQ(session->Login("admin", "pw"), 0);
-  camera.SetFaults(
-      {.chunks = {.size = 64, .pause = std::chrono::milliseconds(50)}});  // a slow connection
+  // Simulate a slow connection.
+  camera.SetFaults({.chunks = {.size = 64, .pause = std::chrono::milliseconds(50)}});
 
   std::promise<void> isBusy, mayReturn;
   session->PostCallback({}, [&](auto) {

@@ -70,8 +70,8 @@ struct Faults {
   bool hasNoSignal = false;   // has no video and no sound to send
   bool refusesLogin = false;  // refuses logins even with the right password
   int lengthError = 0;        // is added to the length in the header of each frame
-  bool delaysRelayAnswer =
-      false;  // RelayCamera: the relay answers only after this fault is switched off
+  // RelayCamera only: the relay answers only after this fault is switched off.
+  bool delaysRelayAnswer = false;
   bool closesDataChannel = false;  // BubbleCamera: closes a data channel after answering
   bool reversesStreams = false;    // reverses the order of the streams of every channel
   Chunks chunks;

@@ -58,8 +58,8 @@ size_t RelaySession::ConsumeMessage(std::string_view received) {
       (received[1] & 0x80) != 0 && received.substr(headSize - 4, 4) == "\0\0\0\0"s;
   const std::string_view payload = received.substr(headSize, size);
   if (isMasked && received[0] == '\x82') {
-    if (!state_.faults.sendsNothing)
-      OnSoupMessage(payload);  // a silent camera doesn't stop the relay
+    // A camera that sends nothing doesn't stop the relay.
+    if (!state_.faults.sendsNothing) OnSoupMessage(payload);
   } else if (isMasked && received[0] == '\x89' && size == 0) {
     state_.requests.Add("ping");
     link_.Send("\x8A\0"s);

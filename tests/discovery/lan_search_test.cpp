@@ -135,10 +135,10 @@ TEST(LanSearch, FindsHundredsOfRecorders) {
       const base::Socket recorder(socket(AF_INET, SOCK_DGRAM, 0));
       const sockaddr_in address = *base::ResolveIpv4(ip, 0);
       bind(recorder.fd(), reinterpret_cast<const sockaddr*>(&address), sizeof address);
-      char paddedIp[16];  // with leading zeros, as some recorders write their address
-      std::snprintf(paddedIp, sizeof paddedIp, "127.000.%03d.%03d", 1 + i / 200, 1 + i % 200);
-      const std::string answer =
-          "KEIP" + std::string(paddedIp) + "&IDDEV" + std::to_string(i) + "&PORT88&HTTP80&CH4";
+      // Some recorders write their address with leading zeros.
+      const auto pad = [](int number) { return std::to_string(1000 + number).substr(1); };
+      const std::string answer = "KEIP127.000." + pad(1 + i / 200) + "." + pad(1 + i % 200) +
+                                 "&IDDEV" + std::to_string(i) + "&PORT88&HTTP80&CH4";
       sendto(recorder.fd(), answer.data(), answer.size(), 0,
              reinterpret_cast<const sockaddr*>(&question->from), sizeof question->from);
     }

@@ -204,8 +204,8 @@ TEST(Decoder, LogsAnUndecodableStreamOnlyOnce) {
     EXPECT_THAT(lines, testing::HasSubstr("can't be decoded"));
     EXPECT_EQ(std::ranges::count(lines, '\n'), 1) << lines;
   }
-  EXPECT_EQ(log(KeyFrame(SolidColourPainter({}))),
-            "");  // H.264 under an unknown name can be decoded
+  // H.264 under an unknown name can be decoded.
+  EXPECT_EQ(log(KeyFrame(SolidColourPainter({}))), "");
 }
 
 TEST(Decoder, SnapshotContainsTheNextPicture) {

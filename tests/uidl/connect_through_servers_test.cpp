@@ -435,8 +435,8 @@ TEST_F(DeviceClientAndServer, LogInIsRepeatedImmediatelyWhenTheDevicesRouteChang
   logIn(false);
   expectLogIn([&] { deviceEndpoint_->ReopenSocket(0); });
   expectLogIn([&] {
-    deviceEndpoint_->publicAddresses().SetRouterType(
-        kChangesPort);  // clients need to know the router's type
+    // Clients need to know the router's type.
+    deviceEndpoint_->publicAddresses().SetRouterType(kChangesPort);
     deviceEndpoint_->ScheduleHandler(*device_->login(), Clock::now());
   });
   device_.reset();

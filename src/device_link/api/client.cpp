@@ -253,8 +253,8 @@ void Client::RunConnect(const std::string& host, const std::string& id, uint16_t
     const std::lock_guard lock(mutex_);
     isConnectReported_ = true;
   }
-  if (client_->ConnectedProtocol() != winner)
-    OnClose(winner.get());  // the device has already disconnected
+  // The device may have disconnected in the meantime.
+  if (client_->ConnectedProtocol() != winner) OnClose(winner.get());
 }
 
 // Reports that the connection was lost. Does nothing if this was already reported, or if the client

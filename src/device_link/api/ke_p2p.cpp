@@ -259,8 +259,8 @@ P2PHandle ke_p2p_create_p2phandle(void*, void*) {
   Library& library = GetLibrary();
   std::vector<std::shared_ptr<P2PSession>> lostSessions;  // destroyed after the mutex is unlocked
   const std::lock_guard lock(library.mutex);
-  if (library.runningExits > 0)
-    return 0;  // ke_p2p_exit is running and wouldn't close the new connection
+  // A running ke_p2p_exit wouldn't close the new connection.
+  if (library.runningExits > 0) return 0;
   if (library.sessions.size() >= kMaxConnections) {
     // Free the slots of lost connections. Applications don't have to close a connection that the
     // device has closed.

@@ -183,8 +183,8 @@ int TurnReq(base::UdpSocket& socket, const sockaddr_in& server, const std::strin
         return -3;
       }
       if (answer.ParseCmd() != kRelayAddress) continue;
-      const std::string addressText =
-          answer.GetElementText("turnserver");  // for example "10.0.0.5:81"
+      // The relay's address, for example "10.0.0.5:81".
+      const std::string addressText = answer.GetElementText("turnserver");
       const size_t colon = addressText.find(':');
       if (colon == addressText.npos) continue;
       const auto address = ReadAddress(addressText.substr(0, colon), addressText.substr(colon + 1));

@@ -111,8 +111,8 @@ std::string MP4_FileWriter::OpenOrGetError(const MediaFrame& keyFrame,
   if (!file) return GetFfmpegErrorText(result);
   file_.reset(file);
   if (!AddVideoTrack(keyFrame)) return "the key frame doesn't describe its video";
-  if (!isAvi_)
-    file->flags |= AVFMT_FLAG_FLUSH_PACKETS;  // write each fragment as soon as it is complete
+  // Write each fragment of an MP4 file as soon as it is complete.
+  if (!isAvi_) file->flags |= AVFMT_FLAG_FLUSH_PACKETS;
   // FFmpeg keeps the packets of one track in memory until the other track has reached the same
   // time. Limit this to one second, because the device may send no sound.
   file->max_interleave_delta = AV_TIME_BASE;
@@ -152,8 +152,8 @@ bool MP4_FileWriter::AddVideoTrack(const MediaFrame& keyFrame) {
   parameters.width = size->width;
   parameters.height = size->height;
   parameters.codec_id = static_cast<AVCodecID>(media::GetCodecTraits(keyFrame.codec).ffmpegId);
-  if (keyFrame.codec == media::Codec::kHevc)
-    parameters.codec_tag = MKTAG('h', 'v', 'c', '1');  // the only HEVC tag that QuickTime plays
+  // QuickTime plays HEVC only with this tag.
+  if (keyFrame.codec == media::Codec::kHevc) parameters.codec_tag = MKTAG('h', 'v', 'c', '1');
   media::VideoDecoder decoder;
   decoder.Decode(keyFrame);
   pictureClock_ = media::PictureClock(decoder.GetReorderDepth(), !isAvi_);

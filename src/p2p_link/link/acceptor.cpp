@@ -80,8 +80,8 @@ Acceptor::~Acceptor() {
   stop_ = true;
   transport_.WakeThread();
   if (thread_.joinable()) thread_.join();
-  for (const auto& [session, link] : links_)
-    link->sink = nullptr;  // otherwise, link and sink would keep each other alive
+  // Otherwise, each link and its sink would keep each other alive.
+  for (const auto& [session, link] : links_) link->sink = nullptr;
 }
 
 bool Acceptor::StartThread() {

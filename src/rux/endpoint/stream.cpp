@@ -333,8 +333,8 @@ bool CRuxTcp::DetachAndCheckIfUsed() {
 
 void CRuxTcp::SetMultiCardStream(std::shared_ptr<CMultCardTcp> multiCardStream) {
   const std::lock_guard lock(mutex_);
-  multiCardStream_.swap(
-      multiCardStream);  // the previous multi-card stream is released after unlocking mutex_
+  // The previous multi-card stream is released after mutex_ is unlocked.
+  multiCardStream_.swap(multiCardStream);
 }
 
 std::shared_ptr<CMultCardTcp> CRuxTcp::multiCardStream() {

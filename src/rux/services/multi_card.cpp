@@ -184,8 +184,8 @@ uint16_t CMultCardTcp::DecodeBlockNumber(std::string_view message) const {
 // Returns whether the calling thread may wait for free space. This is possible only if it may wait
 // for every member.
 bool CMultCardTcp::CanCurrentThreadWaitForMembers() {
-  if (!Worker::CanCurrentThreadWaitFor(nullptr))
-    return false;  // this thread mustn't wait for any stream
+  // Some event callbacks mustn't wait for any stream.
+  if (!Worker::CanCurrentThreadWaitFor(nullptr)) return false;
   const std::lock_guard lock(mutex_);
   return std::ranges::all_of(members_, [](const Member& member) {
     return member.stream->CanCurrentThreadWaitForStream();

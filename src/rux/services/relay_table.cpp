@@ -24,8 +24,8 @@ void RelayTable::RegisterClient(uint32_t key, const std::shared_ptr<UdpSocket>& 
     return;
   }
   Pair& pair = found->second;
-  if (pair.first.HasAddress(from))
-    return;  // a repeated registration doesn't extend the pair's lifetime
+  // A repeated registration doesn't extend the pair's lifetime.
+  if (pair.first.HasAddress(from)) return;
   KeyList& previousList = GetKeyList(pair);
   const bool isThirdClient = pair.second && !pair.second->HasAddress(from);
   if (isThirdClient && rules_.thirdPeerResetsPair) {

@@ -123,8 +123,8 @@ AvChannel::DeferredCall AvServer::PrepareLoginCheck(const AvMessage& request) {
   if (hasSerial) {
     const auto known = std::ranges::find(recentLoginSerials_, login->serial);
     if (known != recentLoginSerials_.end()) {
-      if (login->serial != recentLoginSerials_.back())
-        return nullptr;  // ignore a late request of an earlier client
+      // Ignore a late request of an earlier client.
+      if (login->serial != recentLoginSerials_.back()) return nullptr;
       return [this, login] { AnswerLogin(*login, hasLoggedInClient()); };
     }
   }

@@ -110,8 +110,8 @@ void CanalClient::ReportVideoClearingTimeout(Clock::time_point now) {
     if (isLate && now < *clearDeadline_) return;
     clearDeadline_.reset();
   }
-  // Even after the timeout, the request to clear the video is repeated until the device confirms it.
-  // Before that, the client can't receive any video.
+  // Even after the timeout, the request to clear the video is repeated until the device confirms
+  // it. Before that, the client can't receive any video.
   if (isLate) callbacks_.onStatus(DIDIZ2_CLIENT_CLEAN_LATE, AV_ER_TIMED_OUT);
 }
 

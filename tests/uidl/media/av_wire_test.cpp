@@ -192,8 +192,8 @@ TEST_F(DeviceEnd, RefusesFramesUntilTheClientConfirmsAReset) {
   EXPECT_EQ(server_.SendVideo(base::AsBytes("x"), {}), AV_ER_CLEAN_PENDING);
   EXPECT_THAT(session_->Sent(),
               ElementsAre(Make({0, 18}, LittleEndian(0u) + LittleEndian(1u) + LittleEndian(0u))));
-  EXPECT_EQ(server_.ResetClientBuffers(kVideo, Clock::now()),
-            AV_ER_TIMED_OUT);  // another reset may begin
+  // After a timeout, another reset may begin.
+  EXPECT_EQ(server_.ResetClientBuffers(kVideo, Clock::now()), AV_ER_TIMED_OUT);
   session_->Tell(Make({0, 19}, LittleEndian(0u) + LittleEndian(2u) + LittleEndian(0u) +
                                    LittleEndian(5u) + LittleEndian(0u)));
   EXPECT_EQ(server_.SendVideo(base::AsBytes("x"), {}), 0);
