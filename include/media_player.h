@@ -68,7 +68,6 @@ class KEPlayer {
   // the cropped pictures are much wider than high. Returns false while cropping is disabled.
   bool WallMode() const;
 
-  // Returns the number "window" that was given to the constructor.
   int GetIndex() const { return window_; }
 
  private:

@@ -85,7 +85,8 @@ int roza_get_channel_number(const char* uid, const char* user, const char* passw
 
 // ---- live video and camera control
 
-typedef struct _roza_handle_s _roza_handle_s;  // selects a recorder and receives its video
+// The application's access to one recorder: to its live video, its recordings and its cameras.
+typedef struct _roza_handle_s _roza_handle_s;
 
 // The functions that receive video and sound. Each pointer may be null. They run on threads of
 // their own, and may call all functions. Data is valid until they return.

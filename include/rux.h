@@ -248,7 +248,7 @@ class IRuxInfo {
   // Returns the average speed.
   virtual unsigned long long GetSpeed(int isSend) = 0;
 
-  // Always returns an empty text.
+  // Always returns an empty string.
   virtual char* GetInfo() = 0;
 
   // Sets all counters to 0, and starts to calculate the average speeds again.
@@ -410,8 +410,8 @@ class IRuxFileTransmitor {
   virtual long long GetTotalSendfileLen() = 0;
   virtual long long GetTotalReadfileLen() = 0;
 
-  // Sets after how many received bytes the file on the disk is updated, at least 1024. If the
-  // transfer is interrupted, it can later continue at the last update.
+  // Sets the size of the blocks in which a received file is written to the disk. The smallest size
+  // is 1024 bytes. An interrupted transfer can later continue after the last complete block.
   virtual void SetBPLength(long length) = 0;
 
   // Returns the number that SetBPLength has set.

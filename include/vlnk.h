@@ -258,7 +258,7 @@ find_file_context_t* vlnk_find_file(proc_context_t* session, const void* conditi
 /* Stores the next result of vlnk_find_file in "record". Returns -1 after the last result. */
 int vlnk_find_next_file(find_file_context_t* search, void* record, int32_t timeout);
 
-/* Ends a search of vlnk_find_file, and frees it. */
+/* Ends a search that vlnk_find_file has started, and frees it. */
 int vlnk_find_stop(find_file_context_t* search, int32_t timeout);
 
 /* These functions start to play recordings. The callback on_replay_frame receives the frames.

@@ -39,7 +39,8 @@ class CRuxEvent final : public IRuxEvent {
     isPending_ = keepsSignal_ && waitingThreads_ == 0;
     signalled_.notify_all();
   }
-  // Does nothing: the events that applications create never keep a signal.
+  // Does nothing. An application's event only wakes the threads that are already waiting, so there
+  // is no state to reset.
   void ResetEvent() override {}
   int Wait(int ms) override {
     std::unique_lock lock(mutex_);
@@ -247,8 +248,8 @@ class CRuxFifoList final : public IRuxFifoList {
   std::deque<IRuxBuff*> buffers_;
   IRuxEvent* event_ = nullptr;
 
-  // This event keeps its signal. Otherwise, a buffer that is added just before a thread calls Wait
-  // wouldn't wake the thread.
+  // This event must remember SetEvent until the next Wait. Otherwise, a buffer that is added just
+  // before a thread calls Wait wouldn't wake the thread.
   CRuxEvent ownEvent_{true};
 };
 

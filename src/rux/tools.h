@@ -13,7 +13,7 @@ namespace rux {
 
 IRuxTools* GetTools(Version version);
 
-// Converts a path to UTF-8. Returns an empty text if "path" is null or isn't valid Unicode.
+// Converts a path to UTF-8. Returns an empty string if "path" is null or isn't valid Unicode.
 std::string PathToUtf8(const wchar_t* path);
 
 // Returns the address as an IPv4 address, or an address that contains only zeros if "address" is

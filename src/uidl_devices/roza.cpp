@@ -214,8 +214,9 @@ int roza_close_p2phandle(_roza_handle_s* handle) {
   if (!handle) return ROZA_NO_HANDLE;
   const auto removed = state().handles.Remove(handle);
   if (!removed) return ROZA_UNKNOWN_HANDLE;
-  // Close the gate, so that the application's callbacks are never called again for this handle. Its
-  // playbacks are still running, and another thread may just be opening a live stream.
+  // From now on, no callback of the application may be called for this handle. Its playbacks are
+  // still running, and another thread may be starting its live video. The closed gate stops their
+  // calls.
   removed->gate.CloseAndWaitForCallbacks();
   return unbind_handle(handle);
 }

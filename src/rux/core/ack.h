@@ -40,8 +40,8 @@ struct AckPayload {
   std::vector<PacketRun> runs;
 };
 
-// If "ack" has no runs, encodes a short ack. In this case, firstIndex must be the index of the next
-// expected packet.
+// Encodes the payload of an ack packet. If ack.runs is empty, the result is a short ack, and
+// ack.firstIndex must be the index of the next expected packet.
 std::string EncodeAckPayload(const AckPayload& ack, Version version);
 // Decodes the payload of an ack packet. The result has no runs if the packet is a short ack or if
 // its payload is incomplete.

@@ -80,7 +80,7 @@ class VersionTwoRateControl final : public RateControl {
   // arrived.
   std::optional<uint16_t> newBytesMarker_;
 
-  int64_t averageRoundBytes_ = 0;              // average of roundBytes_ over several rounds
+  int64_t averageRoundBytes_ = 0;              // 0 until a round has ended
   int64_t averageArrivalRate_ = kInitialRate;  // in bytes per second, average over several rounds
   int64_t peerReceiveRate_ = 0;  // rate at which the peer receives, in bytes per second
 

@@ -28,9 +28,9 @@ struct LossEvidence {
 struct VersionRules {
   Version version;
   int dataWindowSize;  // in packets
-  // Queued data that still fits into the send window doesn't count against the limit of the send
-  // buffer. At most this many times the size of the send buffer can stay uncounted. If this is 0,
-  // all queued data counts.
+  // Queued data that still fits into the send window doesn't count against the size of the send
+  // buffer. This number limits how much isn't counted, as a multiple of the buffer's size. If it is
+  // 0, all queued data counts.
   int uncountedBufferSizes;
 
   // A data packet requests an ack when the latest request is older than this.

@@ -293,8 +293,9 @@ void EndpointRuntime::CloseLeastCompleteStream() {
   constexpr size_t kLongMessage = 256 << 10;
   const std::unique_lock lock(streamsMutex_);
   StreamPtr chosen;
-  // Closing a stream with less than kLongMessage frees too little memory. Such a stream is chosen
-  // only if there are no others, and then the one that uses the most memory.
+  // Of the streams from one address, prefer those with more than kLongMessage, and among them the
+  // one with the least data. If there are none, prefer the one with the most data, because closing
+  // a small one frees too little memory.
   const auto priority = [](const CRuxTcp& stream) {
     const size_t bytes = stream.bufferedBytes;
     return std::pair(stream.bufferedBytesOfHost->load(),

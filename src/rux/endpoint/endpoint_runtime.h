@@ -121,7 +121,7 @@ class EndpointRuntime final : public std::enable_shared_from_this<EndpointRuntim
   // Guarded by streamsMutex_:
   std::map<uint16_t, StreamPtr> streams_;
   std::map<ConnectAttempt, StreamPtr> acceptedStreams_;
-  // Maps the number of each accepted stream to the stream's key in acceptedStreams_.
+  // The key of each stream in acceptedStreams_, by the stream's number. Used to remove a stream.
   std::map<uint16_t, ConnectAttempt> connectAttempts_;
   // The numbers of the accepted streams whose peers haven't completed the handshake, with the time
   // of their first packet. The oldest stream is first.

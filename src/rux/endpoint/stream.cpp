@@ -37,7 +37,7 @@ int ToMs(base::Clock::duration span) {
   return static_cast<int>(std::chrono::duration_cast<milliseconds>(span).count());
 }
 
-// Returns the counter of the streams that exist. It is only used for the log.
+// Returns the counter of existing streams, which is written to the log.
 std::atomic<int>& StreamCountOf(Version version) {
   static std::atomic<int> counts[2];
   return counts[version == Version::kTwo];

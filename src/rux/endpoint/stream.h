@@ -117,8 +117,8 @@ class CRuxTcp final : public IRuxTcp,
   void Abort();
   // How much memory the incomplete messages of this stream use. The endpoint limits this memory.
   std::atomic<size_t> bufferedBytes = 0;
-  // How much memory the incomplete messages of all streams from the peer's IP address use. These
-  // streams share the counter.
+  // The memory that incomplete messages use, for all streams from the peer's IP address together.
+  // These streams share the counter.
   std::shared_ptr<std::atomic<size_t>> bufferedBytesOfHost =
       std::make_shared<std::atomic<size_t>>(0);
   bool IsUsedByApplication();

@@ -136,7 +136,7 @@ bool FileReceiver::AcceptsFiles() {
   return events_.sink() || !saveFolder_.empty() || !savePath_.empty();
 }
 
-// Returns the path at which to save the offered file, or an empty text if the peer's name for the
+// Returns the path at which to save the offered file, or an empty string if the peer's name for the
 // file is invalid.
 std::string FileReceiver::GetTargetPath(const FileOffer& offer) {
   const std::lock_guard lock(mutex_);

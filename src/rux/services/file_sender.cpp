@@ -251,8 +251,8 @@ bool FileSender::TrySendChunk() {
       lock.lock();
     }
   }
-  // If the chunk has disappeared, the application has begun another file in the callback. Return
-  // true, so that the caller continues with that file.
+  // The mutex was unlocked during the callback. If unsentChunk is empty now, the application has
+  // started another file there. Return true, so that the caller continues with that file.
   if (file.unsentChunk.empty()) return true;
   if (file.isStopped || !stream_.SendData(file.unsentChunk)) return false;
   file.unsentChunk.clear();

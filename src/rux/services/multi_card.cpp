@@ -140,7 +140,7 @@ void CMultCardTcp::SetFloatSize(int size) {
   sendBufferSize_ = std::max(size, 0);
 }
 
-// Always returns an empty text, because the peers don't exchange their addresses.
+// Always returns an empty string, because the peers don't exchange their addresses.
 int CMultCardTcp::GetRemoteIPList(char* text, int& size) {
   std::memset(text, 0, std::max(size, 0));
   return 0;

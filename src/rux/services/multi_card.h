@@ -132,7 +132,7 @@ class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_t
   // The application must receive OnMultCardBroken when no member is left.
   bool mustReportBroken_ = false;
   std::list<IRivaRoz*> ownEndpoints_;  // created by AddBinding, one for each network card
-  int connectingMembers_ = 0;          // number of members that are still connecting
+  int connectingMembers_ = 0;          // when this falls to 0, the client announces itself
   std::list<Member> members_;
 
   // SendBuff refuses data while more bytes than this are queued or on their way to the peer.

@@ -4,8 +4,8 @@
 //    0       header of a packet (10 bytes)
 //   10  u8   command << 2 | direction: 0 to the broker, 1 from the broker, 2 between clients
 //   11       16 zero bytes
-//   27       key, up to 51 bytes: "name of a client@name of its peer". In messages to the broker,
-//            this client is the sender, and in all other messages the receiver
+//   27       key, up to 51 bytes: the names of both clients with "@" between them. The first name
+//            is the sender's in messages to the broker, and the receiver's in all other messages
 //   78       depends on the command:
 //
 //   request (10)                    128      local address of the sender
@@ -45,8 +45,8 @@ std::string EncodeP2pMessage(const P2pMessage& message, Version version);
 std::optional<P2pMessage> DecodeP2pMessage(std::string_view payload);
 
 bool IsForBroker(P2pMessage::Command command);
-// Returns the key of a client's peer, for example "b@a" for "a@b". Returns an empty text if the key
-// contains no "@".
+// Returns the key of a client's peer, for example "b@a" for "a@b". Returns an empty string if the
+// key contains no "@".
 std::string GetPeerKey(const std::string& key);
 // Returns the address and port as text for the log, such as "1.2.3.4-5". In version 1, ports above
 // 32767 appear as negative numbers.

@@ -62,8 +62,9 @@ class AvTable {
   // Returns the table of the process, or null before avInitialize and after avDeInitialize.
   static std::shared_ptr<AvTable> Get();
 
-  // Opens a media channel on a channel of a session. Returns the AV index, or a negative error
-  // code. "prepare" must set the client or the server of the new entry.
+  // Opens a media channel, which transmits video and sound over the given channel of a session.
+  // Returns the AV index, or a negative error code. "prepare" must set the client or the server of
+  // the new entry.
   int OpenChannel(int sid, uint8_t channel, const PrepareEntry& prepare);
   // Closes the media channel with this AV index. Functions that are waiting for its data return.
   void CloseChannel(int index);
@@ -86,8 +87,9 @@ class AvTable {
   std::mutex openMutex_;
 };
 
-// These functions open a media channel on a channel of a session: OpenAvClient as the client,
-// OpenAvServer as the device. They return the AV index, or a negative error code.
+// These functions open a media channel, which transmits video and sound over the given channel of a
+// session. Clients call OpenAvClient, and devices call OpenAvServer. Both return the AV index, or a
+// negative error code.
 int OpenAvClient(int sid, uint8_t channel, const PrepareEntry& prepare = {});
 int OpenAvServer(int sid, uint8_t channel, AvServer::Options options,
                  const PrepareEntry& prepare = {});

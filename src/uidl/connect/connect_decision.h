@@ -20,7 +20,7 @@ struct ConnectFindings {
   bool isDeniedOverTcp = false;      // over TCP, a master server has refused to name servers
   bool hasServers = false;           // over UDP, a master server has named the device's servers
   int udpFailure = 0;                // the error that the device's servers have reported over UDP
-  bool haveAllRoutesFailed = false;  // no route is left to try
+  bool haveAllRoutesFailed = false;  // on the local network, over UDP and over TCP
   int noRouteError = 0;              // the result if haveAllRoutesFailed is true
 };
 

@@ -70,8 +70,8 @@ Message DeviceServers::MakePresenceQuery(const Server& server) const {
 // Fields of the message, by byte offset:
 //   16  uid of the device; the message ends here for older devices
 //   36  random id of the session
-//   44  u32: always 60000, or always 60 in a request that also wakes the device
-//   48  u32: always 5; only in a request that also wakes the device
+//   44  u32: the number 60000, or 60 if the request also wakes the device
+//   48  u32: the number 5; this field exists only if the request also wakes the device
 Message DeviceServers::MakeRelayRequest(const Server& server, bool isOldDevice) const {
   if (isOldDevice) return MakeServerRequest(MSG_RLY_REQUEST, 36, uid_);
   const bool wakes = wakesDevice_ && server.protocolVersion >= kFirstWakingRelayProtocol;

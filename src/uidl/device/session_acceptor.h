@@ -58,9 +58,9 @@ class SessionAcceptor final : public MessageHandler,
   bool AcceptsMessage(const Message& message) const override;
   void OnMessage(const Message& message, const Peer& from) override;
   Clock::time_point RunDueTasks(Clock::time_point now) override;
-  // Makes sure that a new session can have a slot. If all slots are in use, evicts the oldest
-  // session whose client hasn't proved to be a real one, for example by logging in. Returns false
-  // if there is no such session.
+  // Makes sure that there is a free slot for a new session. If all slots are in use, ends the
+  // oldest session whose client isn't verified (see Link::isPeerVerified). Returns false if all
+  // clients are verified.
   bool EnsureFreeSessionSlot() override;
   bool IsServer(const Peer& peer) const override;
   WrongPasswords& wrongPasswords() override { return wrongPasswords_; }

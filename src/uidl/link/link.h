@@ -214,9 +214,9 @@ class Link final : public Session,
   std::atomic<bool> hasReceivedData_ = false;
   std::atomic<bool> requiresPassword_ = false;
   std::atomic<bool> isPeerVerified_ = false;
-  // Close uses this gate to wait until routeCallback_ and endCallback_ have returned. RemoveHandler
-  // isn't enough for this: it waits only while the endpoint calls this link, but the callbacks can
-  // also run while the endpoint calls another handler.
+  // Close uses this gate to wait until routeCallback_ and endCallback_ have returned. Removing this
+  // link from the endpoint isn't enough, because other message handlers can also open a route or
+  // end the session, which calls these callbacks.
   base::Gate callbackGate_;
 
   mutable std::mutex mutex_;

@@ -45,8 +45,8 @@ class AudioReceiver {
   uint32_t nextFrameNumber() const { return nextNumber_; }
 
   SoundBufferLimit& bufferLimit() { return bufferLimit_; }
-  // Sets after how many later frames the client stops waiting for a missing frame. Has no effect on
-  // reliable sound.
+  // Sets how long the client waits for a missing frame, as a number of later frames. Has no effect
+  // on reliable sound.
   void GiveUpMissingFramesAfter(uint32_t laterFrames) { lossThreshold_ = laterFrames; }
 
  private:

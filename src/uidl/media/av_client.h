@@ -54,7 +54,7 @@ class AvClient final : public AvChannel {
   // confirmation.
   bool IsClearingVideoBuffers() const;
 
-  // Sets after how many later sound frames the client stops waiting for a missing sound frame.
+  // Sets how long the client waits for a missing sound frame, as a number of later sound frames.
   void GiveUpMissingSoundAfter(uint32_t laterFrames);
 
   // Returns whether the device's version is new enough to accept the client's statistics. All these

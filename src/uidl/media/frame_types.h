@@ -39,8 +39,8 @@ class SoundBufferLimit {
 struct FrameBuffers {
   std::span<uint8_t> data;
   std::span<uint8_t> info;
-  // How many bytes of a video frame's info may be cut off if the info buffer is too small. If more
-  // bytes don't fit, the frame can't be read. The info of a sound frame may always be cut off.
+  // A video frame whose info is too long for the info buffer can still be read if at most this many
+  // bytes of the info must be cut off. The info of a sound frame can always be cut off.
   size_t cuttableInfoBytes = 8;
 
   // Set when a frame is read:

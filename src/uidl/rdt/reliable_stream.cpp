@@ -240,7 +240,7 @@ void ReliableStream::AnswerHeartbeat(const Message& message, Time now) {
 // Returns whether the number belongs to the previous stream, or to one of the last streams before
 // it. Numbers are reused after a while, so a number that is much lower belongs to a new stream.
 bool ReliableStream::IsFromEarlierStream(uint8_t streamNumber) const {
-  constexpr int kMaxEarlierStreams = 16;  // how many earlier streams may still send messages
+  constexpr int kMaxEarlierStreams = 16;  // the previous stream and the 15 before it
   const int ahead = StreamsAhead(streamNumber, previousPeerStreamNumber_);
   return previousPeerStreamNumber_ != 0 && ahead <= 0 && ahead > -kMaxEarlierStreams;
 }

@@ -1,5 +1,4 @@
-// One end of a reliable stream, without threads or sockets. Opens the stream together with the
-// peer, sends heartbeats, and detects when the stream has ended.
+// One end of a reliable stream, as a state machine without threads or sockets.
 #pragma once
 
 #include "uidl/rdt/receiver.h"
@@ -7,8 +6,10 @@
 
 namespace uidl::rdt {
 
-// The caller passes in the received messages and the time, and sends the packets in the outbox.
-// Results are RDT_ER_ codes of rdt.h, or the SessionStatus with which the session has ended.
+// Opens a reliable stream together with the peer, sends heartbeats, and detects when the stream has
+// ended. The caller passes in the received messages and the current time, and sends the packets
+// that this class puts into the outbox. Errors are RDT_ER_ codes of rdt.h or, if the session has
+// ended, its SessionStatus.
 class ReliableStream {
  public:
   struct Options {
