@@ -19,8 +19,8 @@ struct Settings {
   AesKey linkLoginKey{'#', 'Q', 'z', '7', 'p', 'L', '%', 'r',
                       'T', '2', '@', 'm', 'W', '9', 'x', '?'};
 
-  // Cloud servers, with which the library device_link finds devices. A server isn't used if its
-  // host name is empty.
+  // The library device_link uses the following cloud servers to find devices. A server isn't used
+  // if its host name is empty.
 
   // The server that knows with which cloud server each device is registered.
   std::string gatewayHost;

@@ -51,9 +51,10 @@ bool IsTooComplex(std::string_view text) {
     } else if (rest.starts_with("<![CDATA[")) {
       at = FindEndOf(text, "]]>", at);
     } else if (first == '?') {
-      // Refuse a second declaration, which is invalid XML. It could contain "><!--" in quotes. This
-      // function would then mistake the "<!--" for the beginning of a comment and skip the tags
-      // after it, but the parser would read these tags.
+      // This is a second declaration, which is invalid XML. Report the text as too complex, so that
+      // it isn't parsed. Skipping the declaration would be unsafe: if it contained "><!--" in
+      // quotes, this function would treat the following tags as a comment, but the parser would
+      // read them.
       return true;
     } else if (first == '/') {
       if (depth > 0) --depth;

@@ -31,8 +31,8 @@ class CompletionCallbackFactory {
   }
 
  private:
-  // Doesn't own the object. The callbacks use this pointer only to find out whether the factory has
-  // been destroyed.
+  // Never deletes the object. Each callback has a weak pointer to object_, which expires when the
+  // factory is destroyed. After that, the callback does nothing.
   const std::shared_ptr<T> object_;
 };
 

@@ -179,8 +179,8 @@ void Host::ResizeEmbed(pp::Size size, int embed) {
 
 void Host::SetEmbedSize(pp::Size size, int number) {
   Embed& embed = EmbedAt(number);
-  // If the embed has a window that was resized by the program, the window reports the new size
-  // again. Don't notify the plug-in twice.
+  // After ResizeEmbed has resized a window, the window reports its new size too. Don't notify the
+  // plug-in twice.
   if (embed.size == size) return;
   embed.size = size;
   embed.instance->DidChangeView(pp::Rect(size), pp::Rect(size));

@@ -46,8 +46,8 @@ class PageScript {
   struct Order;
   static const std::map<std::string, Order> kOrders;
 
-  // Each of these functions executes one line. It returns an error message, or an empty string if
-  // the line was correct.
+  // ExecuteLine executes a line of the input by calling one of the functions below it. All these
+  // functions return an error message, or an empty string if the line was correct.
   std::string ExecuteLine(const pp::VarDictionary& line);
   std::string PostCommand(const pp::VarDictionary& command, int embed);
   std::string ResizeEmbed(const pp::VarDictionary& order, int embed);
@@ -68,9 +68,9 @@ class PageScript {
   const bool window_;
   const int output_;
   bool finished_ = false;
-  // The number of events that no "wait" order has accepted yet, for each embed and event name. A
-  // "wait" order also accepts an event that arrived before the order, so that no event is missed
-  // between two lines.
+  // Counts the events that have arrived, for each embed and event name. Each "wait" line uses up
+  // one event. If the event arrived before the "wait" line, the script continues immediately, so
+  // that no event is missed between two lines.
   std::map<std::pair<int, std::string>, int> unclaimedEvents_;
   Host host_;
 };

@@ -8,10 +8,10 @@
 namespace browser {
 
 struct PluginFile {
-  // Loads the plug-in, which then stays loaded until the process ends. A name without a folder
-  // means a file in the folder of the browser's library. An empty name means that the plug-in is
-  // linked into the program itself. Throws std::runtime_error if the file can't be loaded or an
-  // entry point is missing.
+  // Loads the plug-in, which then stays loaded until the process ends. If the path contains no
+  // folder, the file must be in the same folder as the library that contains this class. If the
+  // path is empty, the plug-in must be linked into the running program. Throws std::runtime_error
+  // if the file can't be loaded or an entry point is missing.
   explicit PluginFile(const std::string& pathToLoad);
 
   decltype(&PPP_InitializeModule) initializeModule;

@@ -81,8 +81,8 @@ class Device : public std::enable_shared_from_this<Device> {
     kNone,
     kUsesVideo,  // waits until earlier requests have changed the video
     kChangesVideo,
-    // The request opens other video. If earlier requests to open or change video are still queued,
-    // they are skipped.
+    // The request starts a new video stream. Earlier requests to open or change video are skipped
+    // if they are still queued.
     kOpensVideo,
   };
   struct Request {

@@ -136,12 +136,14 @@ void DeviceEventForwarder::OnRecvAlarmMsg(const AlarmPicture& fragment, size_t t
   });
 }
 
-// Reads from the device information where the round image of a fisheye lens lies in the camera's
-// picture, and passes this circle to the player. Does nothing unless the camera has exactly one
-// lens. The device information contains these little-endian numbers:
-//    0  i32  0: one fisheye lens     12  i32  y of the circle
-//    8  i32  x of the circle         16  i32  radius of the circle; 0: the device doesn't know it
-//                                    56  i32  mount; 0: on a wall
+// A fisheye lens produces a circle in the camera's picture. Reads the circle's position from the
+// device information and passes it to the player. Does nothing unless the camera has exactly one
+// lens. The device information contains these little-endian numbers, by byte offset:
+//    0  i32  0 for a camera with one fisheye lens
+//    8  i32  x of the circle's centre
+//   12  i32  y of the circle's centre
+//   16  i32  radius of the circle, or 0 if the device doesn't know the circle
+//   56  i32  0 if the camera is mounted on a wall
 // Cameras with two lenses send different information, which isn't used.
 void DeviceEventForwarder::ForwardLensCircle(std::span<const uint8_t> deviceInformation) {
   constexpr size_t kRecordSize = 64;

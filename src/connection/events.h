@@ -109,8 +109,8 @@ class Events {
   virtual void OnAudioData(long /*conn*/, std::span<const int16_t> /*pcm*/) {}
   virtual void OnPullAlarmmsg(long /*conn*/, const AlarmPicture&) {}
 
-  // Returns whether OnPicture must also be called for connections whose video no window shows. If
-  // this returns false, the video of these connections isn't decoded.
+  // Returns whether OnPicture must be called even while no window shows the connection's video. If
+  // this returns false, hidden video is decoded only when necessary, for example for a snapshot.
   virtual bool NeedsPicturesOfHiddenVideo() const { return false; }
 
  protected:

@@ -51,8 +51,8 @@ class Player {
 
   // --- Frames
 
-  // Prepares the player for a new stream. "requestTime" is when the page has requested the stream.
-  // This can be some time ago if the device was busy.
+  // Prepares the player for a new stream. "requestTime" is the time of the page's request. If the
+  // device was busy, the request may have waited for a while.
   void StartStream(StreamMode mode, base::Clock::time_point requestTime = base::Clock::now());
   // Reports the progress of a playback or a download: the time of this frame, or the end of the
   // download if the frame marks it. Must be called before ProcessFrame.
@@ -135,8 +135,9 @@ class Player {
   media::Recorder recorder_;
   std::string recordingPath_;  // empty while nothing is recorded
   base::Clock::time_point recordingRequestTime_;
-  // How many times the page has named a file to record to during the current stream. The first name
-  // during a download is for this download. A second one can already be for the next download.
+  // How many files the page has named for recordings of the current stream. During a download, the
+  // first file is for this download. If the page names another file, it may be for the next
+  // download, which the page is about to request.
   int requestedFileCount_ = 0;
 };
 

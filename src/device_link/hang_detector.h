@@ -22,9 +22,9 @@ class HangDetector {
     isSendingRequests_ = false;
   }
 
-  // Returns false if the device hangs. When no data has arrived during the timeout, each call sends
-  // a request that every device answers. If no data arrives for another half of the timeout, the
-  // device hangs.
+  // Returns false if the device no longer responds. If no data has arrived during the timeout,
+  // sends a request that every device answers, and repeats it at each call. If there is still no
+  // data after another half of the timeout, returns false.
   template <class Request>
   bool IsDeviceResponding(const Request& sendRequest) {
     const auto now = base::Clock::now();

@@ -1,4 +1,4 @@
-// Finds the addresses at which a device can be reached, by the device's id.
+// Finds the network addresses of a device whose id is known.
 #pragma once
 
 #include "base/socket.h"
@@ -33,8 +33,8 @@ class RetrieveAddrInfo {
   // Returns nullopt if the device supports SOUP on the local network. The client should then use
   // SOUP, which is better.
   virtual Address GetBubbleAddr(const std::string& id, const Stop& stop, const Stop& isOffline);
-  // Returns the IP address of the WebSocket relay. The result is a text, because it can be an IPv4
-  // or an IPv6 address. "id" isn't used: there is one relay for all devices.
+  // Returns the IPv4 or IPv6 address of the WebSocket relay. "id" isn't used, because there is one
+  // relay for all devices.
   virtual std::optional<std::string> GetTcptProxy(const std::string& id, const Stop& stop);
   // Writes the type of this machine's router to *local, and the type of the device's router to
   // *peer. Both are values of base::NatType. Returns immediately, and writes kNatUnknown if the

@@ -53,9 +53,11 @@ struct GLES_ConnectorManager {
   bool StartPlayback(const RecordedVideo& video, long conn);
 
   // Returns a postponed request whose video must be opened now, and removes it from the list.
-  // Returns nullopt if there is none. A video must be opened 200 ms after its window has become
-  // visible or its connection has started to record. During the 200 ms, the page can open video
-  // itself. This cancels postponed requests for the same connection or the same window.
+  // Returns nullopt if there is none.
+  //
+  // The video must be opened 200 ms after its window has become visible or its connection has
+  // started to record. The delay gives the page time to open video itself. If the page does so, the
+  // postponed requests for the same connection or window are cancelled.
   std::optional<WaitingVideo> TakeVideoToOpen();
   // Discards all postponed requests that are for this connection or for this window. Can be called
   // from any thread.

@@ -29,8 +29,8 @@ class Delivery : public connection::Events {
   // Called for the first picture after live video was opened or a playback was started. The picture
   // has already been queued for its window.
   virtual void OnFirstFrame(long /*conn*/, const connection::Picture&) {}
-  // Called when an application has used GLES_OnFishEyeParameter or OnFisheyeNotify to report how a
-  // fisheye camera is mounted.
+  // Called when an application has reported how a fisheye camera is mounted. Applications report
+  // this with the exported functions GLES_OnFishEyeParameter and ::OnFisheyeNotify.
   virtual void OnFisheyeNotify(long /*conn*/, int /*installMode*/) {}
 
  protected:
@@ -40,7 +40,7 @@ class Delivery : public connection::Events {
  private:
   friend GLES_ConnectorManager;
 
-  // Returns true if the render state still exists and shows the video that this Delivery receives.
+  // Returns whether the render state still exists and gets its video from this Delivery.
   bool DeliversVideoTo(GLES_STRUCT* state) const;
 
   GLES_ConnectorManager* manager_ = nullptr;

@@ -23,7 +23,6 @@
 class Delivery;
 struct SharedSurfaces;
 
-// Returns true if a window with this number exists.
 inline bool IsValidWindow(int window) {
   return window >= 0 && window < kWindowCount;
 }

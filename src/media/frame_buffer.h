@@ -110,7 +110,7 @@ class MediaBuffer::Reader {
   // frame before it, and so on. If the buffer contains fewer key frames, begins at the oldest one.
   void ReplayFrames(int keyFrameCount, const std::function<void(const MediaFrame&)>& handleFrame);
 
-  // The frames in the buffer that the reader hasn't read yet.
+  // How far the reader is behind the newest frame. "bytes" also includes the sound frames.
   struct UnreadFrames {
     int videoFrames = 0;
     size_t bytes = 0;

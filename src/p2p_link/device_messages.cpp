@@ -8,14 +8,35 @@
 // The messages consist of these fields. The number before a field is its offset in bytes. Unless
 // stated otherwise, fields are unsigned 32-bit numbers in little-endian order.
 //
-// Request or reply:     0 "KNLV"; 4 version; 8 request id; 12 command; 16 status; 20 payload size;
-//                       24 payload; after the payload: data, only for some commands
-// Frame:                0 "MARF"; 4 version; 8 kind; 12 data size; 16 time in ms (64 bits);
-//                       24 type; 28 channel; 32 format; 64 data
-//   Format if live:     0 codec; 8 sample rate; 12 width or sample width; 16 height or number of
-//                       sound channels; 20 compression ratio (float), only for voice
-//   Format if recorded: 8 the same fields as in the format of a live frame
-// Numbered frame:       0 "NARF"; 4 sequence number; 40 a frame as described above
+// Request or reply:
+//    0  "KNLV"
+//    4  version
+//    8  request id
+//   12  command
+//   16  status
+//   20  size of the payload
+//   24  payload; for some commands, more data follows after the payload
+//
+// Frame:
+//    0  "MARF"
+//    4  version
+//    8  kind: live, recorded or voice
+//   12  size of the data
+//   16  time in milliseconds (64 bits)
+//   24  type
+//   28  channel
+//   32  codec, as text
+//   40  sample rate of the sound
+//   44  width of the picture, or sample width of the sound
+//   48  height of the picture, or number of sound channels
+//   52  compression ratio (float), only for voice
+//   64  data
+// In recorded frames, the fields from the codec to the number of channels begin 8 bytes later.
+//
+// Numbered frame:
+//    0  "NARF"
+//    4  sequence number
+//   40  a frame as described above
 namespace p2p_link {
 namespace {
 

@@ -13,11 +13,18 @@ constexpr uint32_t kPageSize = 100;
 
 enum Operation : uint32_t { kSearch = 1, kStop = 2, kPlay = 3, kPause = 4, kContinue = 5 };
 
-// Makes the payload of a request. It has these fields (the number before a field is its offset):
-//   All requests:   0 operation; 4 open type; 8 channels, one bit each; 24 type; 28 zero;
-//                   32 start time; 36 end time
-//   Only searches:  40 the number 1; 44 number of the first record to send;
-//                   48 how many records to send
+// Makes the payload of a request. It consists of these 32-bit numbers, by byte offset:
+//    0  operation
+//    4  open type
+//    8  channels: four numbers with one bit for each channel
+//   24  type of the recordings
+//   28  always 0
+//   32  start time
+//   36  end time
+// Only searches use the remaining fields:
+//   40  always 1
+//   44  number of the first record to send
+//   48  how many records to send
 std::string MakePayload(Operation operation, const RecordingSelection& selection = {},
                         uint32_t openType = 0) {
   const auto& channels = selection.channels;
@@ -112,9 +119,11 @@ int StartFileSearch(ClientSession& session, std::string_view condition,
   return session.SendRequestAndWait(kFindFile, timeout, condition).result;
 }
 
-// In the reply, the parts of the record have another order than applications expect. The reply's
-// payload contains the record's last four bytes at offset 4, the four bytes before them at offset
-// 8, and the beginning of the record at offset 12.
+// Returns the next record that matches the condition. The device sends the parts of the record in a
+// different order than applications expect. The reply's payload contains, by byte offset:
+//    4  the record's last four bytes
+//    8  the four bytes before them
+//   12  the beginning of the record
 std::optional<std::string> FindNextFile(ClientSession& session, base::milliseconds timeout) {
   const RequestResult answer = session.SendRequestAndWait(kFindNextFile, timeout, PackNumbers({0}));
   const std::optional<Reply> reply = ReadReply(answer.reply);

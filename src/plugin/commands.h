@@ -20,7 +20,6 @@ std::span<const Command> ViewCommands();
 std::span<const Command> MediaCommands();
 std::span<const Command> DeviceCommands();
 
-// Returns "window", or the number of the selected window if "window" is negative.
 inline int GetWindowOrSelected(DemoInstance& plugin, int window) {
   return window < 0 ? plugin.renderState().SelectedWindow() : window;
 }

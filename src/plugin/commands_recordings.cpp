@@ -15,8 +15,8 @@ void SearchRecord(DemoInstance& plugin, const PageArguments& arguments) {
                    arguments.GetConnectionHandle("conn"));
 }
 
-// Connects to a device and searches for its recordings. No window shows this connection, so its
-// events contain the argument "ctx" instead of a window number.
+// Connects to a device and searches for its recordings. No window shows the connection yet, so its
+// events contain the page's argument "ctx" in place of a window number.
 void ConnectAndSearchRecord(DemoInstance& plugin, const PageArguments& arguments) {
   const long conn = plugin.handleConnect(arguments, arguments.GetInteger("ctx"));
   SearchRecordings(plugin, arguments, arguments.GetByte("channel"), conn);

@@ -127,7 +127,6 @@ void StopAnimation(DemoInstance& plugin, const PageArguments& arguments) {
   }
 }
 
-// Returns "subView", or the number of the selected sub-view if "subView" is negative.
 int SubViewOrSelected(const ParametricManagerV2& window, int subView) {
   return subView < 0 ? window.GetSelected() : subView;
 }

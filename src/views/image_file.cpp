@@ -56,8 +56,8 @@ std::optional<ImageFile> LoadImageFile(const std::string& path) {
   std::error_code error;
   if (!std::filesystem::is_regular_file(path, error)) return fail("is no file");
   const std::string url = "file:" + path;
-  // Without this option, FFmpeg takes a path that contains "%3d" for the pattern of a series of
-  // files.
+  // By default, FFmpeg treats a path that contains "%3d" as a pattern that matches a series of
+  // files. This option makes it open exactly this file.
   AVDictionary* options = nullptr;
   av_dict_set(&options, "pattern_type", "none", 0);
   AVFormatContext* opened = nullptr;

@@ -40,7 +40,7 @@ Vector3<float> WallCameraRotationToward(Vector2<float> lensPoint, float fieldOfV
 // "direction", x points to the right, y ahead and z up.
 Vector3<float> TwoLensCameraRotationToward(Vector3<float> direction);
 
-// Return the area that a small view with this rotation shows, as an outline on the round overview
-// and on the panorama strip.
+// Return the outline of the area that a small view with this rotation shows. The first function
+// returns the outline on the round overview, the second one the outline on the panorama strip.
 FrameExtent GetViewOutlineOnHemisphere(Vector3<float> rotation, float fieldOfView, float aspect);
 FrameExtent GetViewOutlineOnPanorama(Vector3<float> rotation, float fieldOfView, float aspect);

@@ -41,7 +41,7 @@ enum class SelectionMark { kNone, kAroundWindow, kAroundSubView };
 // Gestures uses a different one in some cases, for example if the camera is mounted on a wall.
 enum class DragStyle {
   kNone,
-  kPlain,           // moves the picture within the window
+  kPlain,           // shifts the picture up, down and sideways, without rotating it
   kFree,            // rotates the view in any direction
   kWall,            // rotates the view up, down and sideways, within limits
   kCeiling,         // tilts the view within limits, and spins it around the lens axis

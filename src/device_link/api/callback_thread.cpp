@@ -25,9 +25,11 @@ void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data
   constexpr base::milliseconds kShortRequest{20};
   Callback added{{}, std::move(callback)};
   std::unique_lock lock(mutex_);
-  // Waits until the queue has space. If a request has been pending for longer than kShortRequest,
-  // the queue may become longer. This doesn't apply to shorter requests, such as PTZ commands,
-  // because a long queue delays the video.
+  // Waits until the queue contains less than kMaxQueuedBytes. If a callback waits for the device's
+  // answer to a request, the queue can't become shorter until this thread has received the answer.
+  // Therefore the limit is kMaxQueuedBytesDuringRequests once a request has been pending for
+  // kShortRequest. Shorter requests, such as PTZ commands, don't raise the limit, because a long
+  // queue delays the video.
   const auto waitForSpace = [&] {
     const auto deadline = base::Clock::now() + kMaxWait;
     while (isRunningCallback_ && queuedBytes_ >= kMaxQueuedBytes && !closed_) {
@@ -40,9 +42,9 @@ void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data
     queueChanged_.wait(lock,
                        [this] { return queuedBytes_ < kMaxQueuedBytesDuringRequests || closed_; });
   };
-  // This thread may itself be running a callback of a gate. If the application's callback closes
-  // this gate, it waits for this thread, while this thread waits for space in the queue. The gate
-  // detects the deadlock only if it knows that this thread is waiting.
+  // Post may be called inside a callback that a gate protects. If the application's callback on
+  // thread_ then closes this gate, there would be a deadlock: the gate would wait until Post
+  // returns, and Post would wait for the application's callback. WaitFromCallback prevents this.
   if (queuedBytes_ >= kMaxQueuedBytes && !closed_)
     base::Gate::WaitFromCallback(thread_.get_id(), waitForSpace);
   if (closed_) return;

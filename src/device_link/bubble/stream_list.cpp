@@ -111,7 +111,8 @@ StreamReply ReadStreamReply(std::string_view received) {
   if (!isComplete && received.size() < kDeviceBufferSize) return {};
   const size_t end = isComplete ? rootEnd + 1 : body.size();
   StreamReply reply = ReadStreamList(body.substr(0, end));
-  if (!isComplete && reply.kind == StreamReply::kRefused) return {};  // the list may still follow
+  // This part of the reply has no stream list, but the rest may have one. Wait for more data.
+  if (!isComplete && reply.kind == StreamReply::kRefused) return {};
   reply.isComplete = isComplete;
   reply.remainingData = body.substr(end);
   return reply;

@@ -47,8 +47,8 @@ class YoraStatistics {
   std::thread thread_;  // started by the first report
 };
 
-// Reports the connections of one client to the device's cloud server. All functions may be called
-// from any thread.
+// Tells the device's cloud server when a client connects to the device and disconnects from it.
+// Each client has its own ConnectionReporter. All functions may be called from any thread.
 class ConnectionReporter {
  public:
   explicit ConnectionReporter(YoraStatistics& statistics);

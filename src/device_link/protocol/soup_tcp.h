@@ -1,5 +1,5 @@
-// Uses SOUP over a direct TCP connection. For a device with a 20-character id, uses a connection of
-// the UIDL library instead of TCP.
+// Connects to a device with the SOUP protocol: over TCP if the device's IP address is known,
+// otherwise over a connection that the UIDL library makes to a device with a 20-character id.
 #pragma once
 
 #include "device_link/protocol/soup_session.h"

@@ -24,7 +24,7 @@ namespace device_link::rudp {
 
 enum _enCommand : uint32_t {
   kNewSession = 1,  // the packet's body contains the client's key
-  kSessionReply,    // the packet's body contains the client's key, its header the new session id
+  kSessionReply,    // the header contains the new session id, the body contains the client's key
   kHeartbeat,
   kFragment,         // the packet's body contains a fragment of a message
   kAcknowledgement,  // the packet's body lists the fragments of a message that have arrived

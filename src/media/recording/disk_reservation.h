@@ -8,8 +8,9 @@
 
 namespace media {
 
-// Other programs can't use the reserved space. If a disk doesn't support reservations, its free
-// space is checked from time to time instead. Only one thread at a time may use a DiskReservation.
+// Other programs can't use the reserved space. If the file system can't reserve space, the disk's
+// free space is checked from time to time instead. Only one thread at a time may use a
+// DiskReservation.
 class DiskReservation {
  public:
   explicit DiskReservation(const std::string& path);
@@ -29,7 +30,7 @@ class DiskReservation {
   const int file_;
   bool canReserve_ = true;
   uint64_t reservedSize_ = 0;  // the file can grow to this size in the reserved space
-  // Used only if the disk doesn't support reservations:
+  // Used only if the file system can't reserve space:
   uint64_t remainingSize_ = 0;
   base::Clock::time_point nextCheck_;
 };

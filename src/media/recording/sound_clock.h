@@ -8,9 +8,10 @@
 
 namespace media {
 
-// Usually each sound packet begins where the previous one ends, because the device's timestamps
-// aren't exact. If the sound no longer matches the pictures, silence is added between two packets,
-// or a packet is left out. Times in the recorded file are measured in samples.
+// Decides at which time in the recorded file each sound packet begins. Usually this is the end of
+// the previous packet, because the device's timestamps aren't exact. If the sound no longer matches
+// the pictures, silence is added between two packets, or a packet is left out. Times in the
+// recorded file are measured in samples.
 class SoundClock {
  public:
   SoundClock() = default;

@@ -361,8 +361,9 @@ void Acceptor::AnswerLinkRequest(const Packet& packet, const sockaddr_in& from,
   }
   const std::shared_ptr<Connection> before = link ? link->connection() : nullptr;
   if (link && !before) {
-    // The link has lost its connection. It may be logged in, and this request may come from another
-    // client. So close the link, and open a new one for this client.
+    // The link has lost its connection, so this request may come from a different client. This
+    // client must not take over the login of the previous one. Therefore close the link and open a
+    // new one.
     RemoveLink(kClosed, *link);
     link = nullptr;
   }

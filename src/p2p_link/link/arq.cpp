@@ -81,9 +81,9 @@ void Arq::ReceiveDatagram(std::span<const uint8_t> datagram, Clock::time_point n
         }
         break;
       case kAcknowledgement:
-        // Don't measure the round trip of the acknowledgement that validates the peer's address.
-        // The first measurement makes the timeout much longer. If the answer to the connection
-        // request were then lost, the client would give up before the answer is sent again.
+        // The first acknowledgement validates the peer's address. Don't measure its round trip,
+        // because the first measurement makes the retransmission timeout much longer. If the answer
+        // to the connection request is lost, it must be sent again before the client gives up.
         if (isPeerValidated_) MeasureRoundTrip({timestamp, number}, now);
         isPeerValidated_ |= number < inFlight_.size() &&
                             ToTimestamp(now) - timestamp <= ToTimestamp(now) - firstTimestamp_;

@@ -99,8 +99,8 @@ int ClientLink::Connect(const std::string& uid, const std::string& host, uint16_
     traffic_.RestartByteCounters(Clock::now());
     const bool isServed = base::StartThread(thread_, "link", [this] { RunThread(); });
     threadId_ = thread_.get_id();
-    // If the application has closed the link in the meantime, the new thread only sends the close
-    // message.
+    // If the application has called Close during this function, the link isn't open. The thread
+    // that was just started then only sends the close message to the device.
     isOpen_ = isServed && !stop_;
   }
   isConnecting_ = false;

@@ -20,15 +20,16 @@ class SphereStitchImp : public ISurface {
   // SetFactoryMode, SetSingleMode and RenderFBO with the window's values.
   void SetDistortion(SharedDistortion table) { lensCircles_.SetDistortion(std::move(table)); }
   void SetLens(int lensIndex, const MountedLens& parameters);
-  // Selects which lenses hemisphere views show. 0: both, with one fading into the other. 1: only
-  // lens 1. 2: only lens 0. 3: both, without fading.
+  // Selects the lenses whose circles are visible in hemisphere views. 0: both, with one fading into
+  // the other. 1: only lens 1. 2: only lens 0. 3: both, without fading.
   void SetFactoryMode(int lensSelection) { lensCircles_.SetFactoryMode(lensSelection); }
   // Must be true if the picture contains the circle of only one lens. Affects only hemisphere
   // views.
   void SetSingleMode(bool hasSingleLens) { lensCircles_.SetSingleMode(hasSingleLens); }
-  // Stitches the lens circles into the window's map of all directions, if the camera's picture or a
-  // setting has changed since the last call. `pictureNumber` must be different for each camera
-  // picture. The map can't be larger than the camera's picture.
+  // Joins the circles of both lenses into `targetMap`, the window's equirectangular picture. Draws
+  // it again only if the camera's picture or a setting has changed since the last call.
+  // `pictureNumber` must be different for each camera picture. `width` and `height` are the size of
+  // `targetMap`, which never gets larger than the camera's picture.
   void RenderFBO(StitchedMap& targetMap, uint64_t pictureNumber, int width, int height) {
     mapTexture_ = stitchPass_.UpdateMapTexture(targetMap, pictureNumber, width, height);
   }

@@ -14,7 +14,9 @@ class FilterBase : public ParametricSurface {
   void LoadTexture(int width, int height, GLenum format, const void* pixels) override;
   void LoadTexture(const gl::PicturePlanes& planes) override;
 
-  // Sets the uniform "lightpos" to the remainder of `position` divided by 5.
+  // Sets the uniform "lightpos", with which a shader can draw a moving light. The uniform starts
+  // again at 0 whenever `position` reaches a multiple of 5, so the caller can simply increase
+  // `position`.
   void SetLightPosition(float position) { position_ = position; }
 
  private:

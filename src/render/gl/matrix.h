@@ -45,8 +45,8 @@ void mxTranslate(MXMatrix4* m, float tx, float ty, float tz);
 void mxScale(MXMatrix4* m, float sx, float sy, float sz);
 void mxRotate(MXMatrix4* m, float angle, float x, float y, float z);
 
-// These three functions add a projection to m. They leave m unchanged if there is no space between
-// the given planes, for example if `left` equals `right`.
+// These three functions multiply m by a projection matrix. They leave m unchanged if there is no
+// space between the given planes, for example if `left` equals `right`.
 void mxFrustum(MXMatrix4* m, float left, float right, float bottom, float top, float nearZ,
                float farZ);
 void mxPerspective(MXMatrix4* m, float fovy, float aspect, float nearZ, float farZ);

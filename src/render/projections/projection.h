@@ -38,8 +38,10 @@ struct Projection {
   Camera camera;
   // Returns the position in the picture that shows this direction. Its coordinates go from 0 to 1.
   Vector2<float> (*coordinateAt)(float azimuth, float polar);
-  // GLSL code: the body of the function "vec2 picture(vec2 c, float turn)". It adapts a picture
-  // coordinate c to the window's picture, for example to its lens circle, and rotates it by `turn`.
+  // GLSL code: the body of the function "vec2 picture(vec2 c, float turn)". It converts c, the
+  // result of coordinateAt, to the position in the texture. For a fisheye picture, for example, c
+  // is a position in the lens circle, which fills only a part of the texture. `turn` rotates the
+  // picture.
   const char* pictureFunction;
 };
 
