@@ -28,7 +28,7 @@ std::string JsonNumbers(const std::vector<double>& numbers) {
 }  // namespace
 
 struct PageScript::Order {
-  std::string (PageScript::*execute)(const pp::VarDictionary& order, int embed);
+  ErrorText (PageScript::*execute)(const pp::VarDictionary& order, int embed);
   bool needsEmbed;
 };
 
@@ -73,7 +73,7 @@ void PageScript::ExecuteLines(LineReader& lines) {
   }
 }
 
-std::string PageScript::ExecuteLine(const pp::VarDictionary& line) {
+ErrorText PageScript::ExecuteLine(const pp::VarDictionary& line) {
   const int embed = line.Get("instance").AsInt();
   const bool isCommand = !line.Get("command").is_undefined();
   const auto order = kOrders.find(line.Get("host").AsString());
@@ -86,21 +86,21 @@ std::string PageScript::ExecuteLine(const pp::VarDictionary& line) {
   return isCommand ? PostCommand(line, embed) : (this->*order->second.execute)(line, embed);
 }
 
-std::string PageScript::PostCommand(const pp::VarDictionary& command, int embed) {
+ErrorText PageScript::PostCommand(const pp::VarDictionary& command, int embed) {
   std::map<std::string, pp::Var> message = command.entries();
   message.erase("instance");
   host_.SendMessageToPlugin(pp::VarDictionary(std::move(message)), embed);
   return {};
 }
 
-std::string PageScript::ResizeEmbed(const pp::VarDictionary& order, int embed) {
+ErrorText PageScript::ResizeEmbed(const pp::VarDictionary& order, int embed) {
   const pp::Size size(order.Get("width").AsInt(), order.Get("height").AsInt());
   if (!IsValidEmbedSize(size)) return "A resize needs a width and a height from 1 to 16384.";
   host_.ResizeEmbed(size, embed);
   return {};
 }
 
-std::string PageScript::SendMouseEvent(const pp::VarDictionary& order, int embed) {
+ErrorText PageScript::SendMouseEvent(const pp::VarDictionary& order, int embed) {
   static const std::map<std::string, PP_InputEvent_Type> kTypes = {
       {"down", PP_INPUTEVENT_TYPE_MOUSEDOWN},
       {"up", PP_INPUTEVENT_TYPE_MOUSEUP},
@@ -121,13 +121,13 @@ std::string PageScript::SendMouseEvent(const pp::VarDictionary& order, int embed
   return {};
 }
 
-std::string PageScript::SendWheelEvent(const pp::VarDictionary& order, int embed) {
+ErrorText PageScript::SendWheelEvent(const pp::VarDictionary& order, int embed) {
   if (order.Get("delta").AsDouble() == 0) return "A wheel event needs a delta other than 0.";
   host_.SendInputEvent(pp::InputEvent(pp::FloatPoint(0, order.Get("delta").AsDouble())), embed);
   return {};
 }
 
-std::string PageScript::SavePicture(const pp::VarDictionary& order, int embed) {
+ErrorText PageScript::SavePicture(const pp::VarDictionary& order, int embed) {
   const std::string path = order.Get("path").AsString();
   const Picture picture = host_.WaitForNextPicture(embed);
   if (picture.empty()) return "No picture: the plug-in draws nothing.";
@@ -136,7 +136,7 @@ std::string PageScript::SavePicture(const pp::VarDictionary& order, int embed) {
   return {};
 }
 
-std::string PageScript::WaitForEvent(const pp::VarDictionary& order, int embed) {
+ErrorText PageScript::WaitForEvent(const pp::VarDictionary& order, int embed) {
   const std::string name = order.Get("event").AsString();
   int& unawaited = unclaimedEvents_[{embed, name}];
   host_.RunUntil([&] { return unawaited > 0 || host_.AreAllWindowsClosed(); },
@@ -149,18 +149,18 @@ std::string PageScript::WaitForEvent(const pp::VarDictionary& order, int embed) 
   return {};
 }
 
-std::string PageScript::Sleep(const pp::VarDictionary& order, int) {
+ErrorText PageScript::Sleep(const pp::VarDictionary& order, int) {
   host_.RunUntil([&] { return host_.AreAllWindowsClosed(); },
                  Milliseconds(order.Get("ms").AsDouble()));
   return {};
 }
 
-std::string PageScript::SimulateContextLoss(const pp::VarDictionary&, int embed) {
+ErrorText PageScript::SimulateContextLoss(const pp::VarDictionary&, int embed) {
   host_.SimulateContextLoss(embed);
   return {};
 }
 
-std::string PageScript::CreateEmbed(const pp::VarDictionary&, int) {
+ErrorText PageScript::CreateEmbed(const pp::VarDictionary&, int) {
   try {
     host_.CreateEmbed();
     return {};
@@ -169,12 +169,12 @@ std::string PageScript::CreateEmbed(const pp::VarDictionary&, int) {
   }
 }
 
-std::string PageScript::DestroyEmbed(const pp::VarDictionary&, int embed) {
+ErrorText PageScript::DestroyEmbed(const pp::VarDictionary&, int embed) {
   host_.DestroyEmbed(embed);
   return {};
 }
 
-std::string PageScript::CallFunction(const pp::VarDictionary& order, int embed) {
+ErrorText PageScript::CallFunction(const pp::VarDictionary& order, int embed) {
   const std::string function = order.Get("function").AsString();
   const pp::VarDictionary list(order.Get("arguments"));
   std::vector<pp::Var> arguments;
@@ -190,7 +190,7 @@ std::string PageScript::CallFunction(const pp::VarDictionary& order, int embed) 
   return {};
 }
 
-std::string PageScript::Quit(const pp::VarDictionary&, int) {
+ErrorText PageScript::Quit(const pp::VarDictionary&, int) {
   finished_ = true;
   return {};
 }

@@ -32,6 +32,9 @@
 
 namespace browser {
 
+// Says why an input line couldn't be executed. Empty if it was executed.
+using ErrorText = std::string;
+
 class PageScript {
  public:
   // Writes the output to the file descriptor `output`. Throws std::runtime_error if the plug-in or
@@ -48,19 +51,19 @@ class PageScript {
 
   // ExecuteLine executes a line of the input by calling one of the functions below it. All these
   // functions return an error message, or an empty string if the line was correct.
-  std::string ExecuteLine(const pp::VarDictionary& line);
-  std::string PostCommand(const pp::VarDictionary& command, int embed);
-  std::string ResizeEmbed(const pp::VarDictionary& order, int embed);
-  std::string SendMouseEvent(const pp::VarDictionary& order, int embed);
-  std::string SendWheelEvent(const pp::VarDictionary& order, int embed);
-  std::string SavePicture(const pp::VarDictionary& order, int embed);
-  std::string WaitForEvent(const pp::VarDictionary& order, int embed);
-  std::string Sleep(const pp::VarDictionary& order, int embed);
-  std::string SimulateContextLoss(const pp::VarDictionary& order, int embed);
-  std::string CreateEmbed(const pp::VarDictionary& order, int embed);
-  std::string DestroyEmbed(const pp::VarDictionary& order, int embed);
-  std::string CallFunction(const pp::VarDictionary& order, int embed);
-  std::string Quit(const pp::VarDictionary& order, int embed);
+  ErrorText ExecuteLine(const pp::VarDictionary& line);
+  ErrorText PostCommand(const pp::VarDictionary& command, int embed);
+  ErrorText ResizeEmbed(const pp::VarDictionary& order, int embed);
+  ErrorText SendMouseEvent(const pp::VarDictionary& order, int embed);
+  ErrorText SendWheelEvent(const pp::VarDictionary& order, int embed);
+  ErrorText SavePicture(const pp::VarDictionary& order, int embed);
+  ErrorText WaitForEvent(const pp::VarDictionary& order, int embed);
+  ErrorText Sleep(const pp::VarDictionary& order, int embed);
+  ErrorText SimulateContextLoss(const pp::VarDictionary& order, int embed);
+  ErrorText CreateEmbed(const pp::VarDictionary& order, int embed);
+  ErrorText DestroyEmbed(const pp::VarDictionary& order, int embed);
+  ErrorText CallFunction(const pp::VarDictionary& order, int embed);
+  ErrorText Quit(const pp::VarDictionary& order, int embed);
 
   void CountAndWriteEvent(const Event& event);
   void WriteLine(std::string line);
