@@ -79,7 +79,7 @@ class FloodingCamera {
       if (packet->type == device_link::bubble::kOpenStream) break;
     }
     std::string payload;
-    base::AppendBig32(payload, kFrameSize);
+    base::AppendBigEndian32(payload, kFrameSize);
     payload += std::string("\x02\0", 2) + std::string(kFrameSize, 'f');
     const std::string frame =
         MakePacket(device_link::bubble::kLive, device_link::bubble::kData, payload);

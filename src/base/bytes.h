@@ -25,39 +25,39 @@ inline std::string_view AsText(std::span<const uint8_t> bytes) {
   return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
-inline uint16_t ReadBig16(const uint8_t* bytes) {
+inline uint16_t ReadBigEndian16(const uint8_t* bytes) {
   return static_cast<uint16_t>(bytes[0] << 8 | bytes[1]);
 }
 
-inline uint16_t ReadLittle16(const uint8_t* bytes) {
+inline uint16_t ReadLittleEndian16(const uint8_t* bytes) {
   return static_cast<uint16_t>(bytes[1] << 8 | bytes[0]);
 }
 
-inline uint32_t ReadBig32(const uint8_t* bytes) {
+inline uint32_t ReadBigEndian32(const uint8_t* bytes) {
   return uint32_t{bytes[0]} << 24 | uint32_t{bytes[1]} << 16 | uint32_t{bytes[2]} << 8 | bytes[3];
 }
 
-inline uint32_t ReadLittle32(const uint8_t* bytes) {
+inline uint32_t ReadLittleEndian32(const uint8_t* bytes) {
   return uint32_t{bytes[3]} << 24 | uint32_t{bytes[2]} << 16 | uint32_t{bytes[1]} << 8 | bytes[0];
 }
 
-inline uint64_t ReadLittle64(const uint8_t* bytes) {
-  return uint64_t{ReadLittle32(bytes + 4)} << 32 | ReadLittle32(bytes);
+inline uint64_t ReadLittleEndian64(const uint8_t* bytes) {
+  return uint64_t{ReadLittleEndian32(bytes + 4)} << 32 | ReadLittleEndian32(bytes);
 }
 
-inline void AppendBig16(std::string& buffer, uint16_t number) {
+inline void AppendBigEndian16(std::string& buffer, uint16_t number) {
   for (const int shift : {8, 0}) buffer += static_cast<char>(number >> shift);
 }
 
-inline void AppendLittle16(std::string& buffer, uint16_t number) {
+inline void AppendLittleEndian16(std::string& buffer, uint16_t number) {
   for (const int shift : {0, 8}) buffer += static_cast<char>(number >> shift);
 }
 
-inline void AppendBig32(std::string& buffer, uint32_t number) {
+inline void AppendBigEndian32(std::string& buffer, uint32_t number) {
   for (const int shift : {24, 16, 8, 0}) buffer += static_cast<char>(number >> shift);
 }
 
-inline void AppendLittle32(std::string& buffer, uint32_t number) {
+inline void AppendLittleEndian32(std::string& buffer, uint32_t number) {
   for (const int shift : {0, 8, 16, 24}) buffer += static_cast<char>(number >> shift);
 }
 

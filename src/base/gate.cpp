@@ -55,7 +55,7 @@ struct Gate::WaitingThreads {
   }
 };
 
-bool Gate::BeginCallbackIfOpen() {
+bool Gate::TryBeginCallback() {
   const std::lock_guard lock(WaitingThreads::Get().mutex);
   if (!closed_) threadsInside_.push_back(std::this_thread::get_id());
   return !closed_;

@@ -17,7 +17,7 @@ class Gate {
   // Runs the callback "call" on the calling thread, unless the gate is closed.
   template <class Call>
   void RunIfOpen(const Call& call) {
-    if (!BeginCallbackIfOpen()) return;
+    if (!TryBeginCallback()) return;
     call();
     EndCallback();
   }
@@ -53,7 +53,7 @@ class Gate {
  private:
   struct WaitingThreads;
 
-  bool BeginCallbackIfOpen();
+  bool TryBeginCallback();
   void EndCallback();
 
   // Guarded by the mutex in WaitingThreads, which all gates share:

@@ -19,7 +19,7 @@ std::optional<HttpResponse> ParseHttpHeaders(std::string_view received) {
   const std::string_view emptyLine = hasCr ? "\r\n\r\n" : "\n\n";
   const size_t end = received.find(emptyLine);
   if (end == received.npos) return std::nullopt;
-  const std::string head = LowerCase(received.substr(0, end));
+  const std::string head = ToLowerCase(received.substr(0, end));
 
   HttpResponse response{.bodyStart = end + emptyLine.size()};
   response.status = std::atoi(head.c_str() + std::min(head.find(' '), head.size()));

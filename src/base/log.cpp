@@ -58,7 +58,7 @@ bool IsFirstLogThisSecond(std::atomic<uint32_t>& lastLogSecond) {
   return lastLogSecond.exchange(second) != second;
 }
 
-void SetConsoleThreshold(int level) {
+void SetConsoleLogLevel(int level) {
   consoleThreshold = level;
 }
 
@@ -117,7 +117,7 @@ bool Log::WriteToFile(const std::string& line) {
 }
 
 void Log::operator()(int level, const char* format, ...) {
-  if (!IsEnabled(level)) return;
+  if (!IsLevelEnabled(level)) return;
   va_list arguments;
   va_start(arguments, format);
   std::string line = prefix_(level) + FormatArguments(format, arguments);

@@ -25,8 +25,10 @@ class Log {
 
   constexpr explicit Log(Prefix prefix) : prefix_(prefix) {}
 
-  void SetThreshold(int level) { threshold_.store(level, std::memory_order_relaxed); }
-  bool IsEnabled(int level) const { return threshold_.load(std::memory_order_relaxed) >= level; }
+  void SetLogLevel(int level) { threshold_.store(level, std::memory_order_relaxed); }
+  bool IsLevelEnabled(int level) const {
+    return threshold_.load(std::memory_order_relaxed) >= level;
+  }
 
   // From now on, writes all lines to this file instead of standard error. Deletes the content of
   // the file now, and whenever the file has more than maxSize bytes. An empty path switches back to
@@ -50,7 +52,7 @@ class Log {
 void WriteToConsole(int level, std::string_view line);
 // Sets the highest level that any library may write to standard error. 0 turns this output off,
 // even for errors.
-void SetConsoleThreshold(int level);
+void SetConsoleLogLevel(int level);
 
 // These functions return text for the prefix of a log line.
 std::string GetTimeForLog();      // local time, such as "2026-03-07 14:05:09.042"

@@ -55,7 +55,7 @@ std::optional<StunResponse> ReadResponse(std::string_view message, std::string_v
       sockaddr_in address{};
       address.sin_family = AF_INET;
       address.sin_port = htons(ReadBig16(message, 6));
-      address.sin_addr.s_addr = htonl(ReadBig32(AsBytes(message).data() + 8));
+      address.sin_addr.s_addr = htonl(ReadBigEndian32(AsBytes(message).data() + 8));
       if (ReadBig16(message, 0) == kMappedAddress) response.publicAddress = address;
       if (ReadBig16(message, 0) == kAlternateServerAddress) response.alternateServer = address;
     }
@@ -72,12 +72,12 @@ std::optional<StunResponse> ReadResponse(std::string_view message, std::string_v
 std::optional<StunResponse> QueryServer(UdpSocket& socket, const sockaddr_in& server,
                                         Change change) {
   std::string id;
-  for (int i = 0; i < 4; ++i) AppendBig32(id, RandomNumber());
+  for (int i = 0; i < 4; ++i) AppendBigEndian32(id, RandomNumber());
   std::string request;
-  AppendBig32(request, 0x0001'0008);
+  AppendBigEndian32(request, 0x0001'0008);
   request += id;
-  AppendBig32(request, 0x0003'0004);
-  AppendBig32(request, change);
+  AppendBigEndian32(request, 0x0003'0004);
+  AppendBigEndian32(request, change);
   for (const int timeout : {100, 200, 400, 800}) {
     socket.Send(request, server);
     const auto deadline = Clock::now() + milliseconds(timeout);

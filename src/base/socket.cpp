@@ -140,12 +140,12 @@ bool WaitUntilWritable(int fd, milliseconds timeout) {
 Socket& Socket::operator=(Socket&& other) noexcept {
   if (this != &other) {
     Close();
-    fd_ = other.Release();
+    fd_ = other.ReleaseFd();
   }
   return *this;
 }
 
-int Socket::Release() {
+int Socket::ReleaseFd() {
   return std::exchange(fd_, -1);
 }
 
@@ -154,7 +154,7 @@ void Socket::Shutdown() {
 }
 
 void Socket::Close() {
-  if (fd_ >= 0) close(Release());
+  if (fd_ >= 0) close(ReleaseFd());
 }
 
 std::optional<sockaddr_in> ResolveIpv4(const std::string& host, uint16_t port,

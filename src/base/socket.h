@@ -20,13 +20,13 @@ class Socket {
  public:
   Socket() = default;
   explicit Socket(int fd) : fd_(fd) {}
-  Socket(Socket&& other) noexcept : fd_(other.Release()) {}
+  Socket(Socket&& other) noexcept : fd_(other.ReleaseFd()) {}
   Socket& operator=(Socket&& other) noexcept;
   ~Socket() { Close(); }
 
   int fd() const { return fd_; }
   explicit operator bool() const { return fd_ >= 0; }
-  int Release();
+  int ReleaseFd();
   void Shutdown();
   void Close();
 

@@ -44,7 +44,7 @@ std::string Format(const char* format, ...) {
   return text;
 }
 
-std::string LowerCase(std::string_view text) {
+std::string ToLowerCase(std::string_view text) {
   std::string lower(text);
   for (char& c : lower) {
     if (c >= 'A' && c <= 'Z') c += 'a' - 'A';

@@ -18,7 +18,7 @@ inline std::string TextOrEmpty(const char* text) {
 }
 
 // Return the text in lower or upper case. Only ASCII letters are changed, in every locale.
-std::string LowerCase(std::string_view text);
+std::string ToLowerCase(std::string_view text);
 std::string UpperCase(std::string_view text);
 
 }  // namespace base

@@ -13,7 +13,7 @@ namespace {
 // must be in lower case and begin with a line break, for example "\r\nhost:". In the request, the
 // header can also be in upper case.
 std::string_view GetHeaderValue(std::string_view request, const char* header) {
-  const size_t at = LowerCase(request).find(header);
+  const size_t at = ToLowerCase(request).find(header);
   if (at == request.npos) return {};
   request.remove_prefix(at + std::string_view(header).size());
   request = request.substr(0, request.find("\r\n"));
@@ -34,8 +34,8 @@ std::optional<WebSocketRequest> wsParseHandshake(std::string_view request) {
   }
   const std::string_view head = request.substr(0, end + 2);
   const bool isUpgrade =
-      LowerCase(GetHeaderValue(head, "\r\nconnection:")).find("upgrade") != std::string::npos &&
-      LowerCase(GetHeaderValue(head, "\r\nupgrade:")).starts_with("websocket");
+      ToLowerCase(GetHeaderValue(head, "\r\nconnection:")).find("upgrade") != std::string::npos &&
+      ToLowerCase(GetHeaderValue(head, "\r\nupgrade:")).starts_with("websocket");
   WebSocketRequest handshake{
       .resource = std::string(line.substr(kGet.size(), version - kGet.size())),
       .host = std::string(GetHeaderValue(head, "\r\nhost:")),

@@ -9,10 +9,10 @@
 
 namespace browser {
 
-void MainLoop::StartAcceptingTasks(bool hasWindows) {
+void MainLoop::StartAcceptingTasks(bool handleWindowEvents) {
   const std::lock_guard lock(mutex_);
   open_ = true;
-  hasWindows_ = hasWindows;
+  hasWindows_ = handleWindowEvents;
 }
 
 void MainLoop::StopAcceptingTasks() {

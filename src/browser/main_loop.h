@@ -20,8 +20,8 @@ class MainLoop {
 
   // Tasks that are posted before StartAcceptingTasks or after StopAcceptingTasks are dropped. So
   // threads that are still running after the page has been closed can safely call Post. If
-  // `hasWindows` is true, the loop also handles the events of windows while it waits.
-  void StartAcceptingTasks(bool hasWindows);
+  // `handleWindowEvents` is true, the loop also handles the events of windows while it waits.
+  void StartAcceptingTasks(bool handleWindowEvents);
   void StopAcceptingTasks();
 
   void Post(Task task, TimePoint due = base::Clock::now());

@@ -53,7 +53,7 @@ PageScript::PageScript(const std::string& plugin, pp::Size size, bool window, in
           {.plugin = plugin,
            .size = size,
            .window = window,
-           .onEvent = [this](const Event& event) { CountAndWriteEvent(event); },
+           .onEvent = [this](const Event& event) { HandlePluginEvent(event); },
            .onConsole =
                [](const ConsoleLine& line) { std::fprintf(stderr, "%s\n", line.text.c_str()); }}) {}
 
@@ -195,7 +195,7 @@ ErrorText PageScript::Quit(const pp::VarDictionary&, int) {
   return {};
 }
 
-void PageScript::CountAndWriteEvent(const Event& event) {
+void PageScript::HandlePluginEvent(const Event& event) {
   ++unclaimedEvents_[{event.embed, event.Name()}];
   std::string line = event.text;
   // Write each event on one line. In JSON, line breaks only occur between tokens, so they can be

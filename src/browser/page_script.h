@@ -65,7 +65,7 @@ class PageScript {
   ErrorText CallFunction(const pp::VarDictionary& order, int embed);
   ErrorText Quit(const pp::VarDictionary& order, int embed);
 
-  void CountAndWriteEvent(const Event& event);
+  void HandlePluginEvent(const Event& event);
   void WriteLine(std::string line);
 
   const bool window_;

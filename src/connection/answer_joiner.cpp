@@ -30,20 +30,21 @@ bool IsCompleteAnswer(std::string_view answer) {
 
 }  // namespace
 
-std::optional<std::string> AnswerJoiner::JoinAnswerFragment(void* vcon, std::string_view fragment,
+std::optional<std::string> AnswerJoiner::JoinAnswerFragment(void* dataChannel,
+                                                            std::string_view fragment,
                                                             Clock::time_point now) {
   constexpr size_t kMaxSize = 1'000'000;
   const std::lock_guard lock(mutex_);
-  PartialAnswer& answer = partialAnswers_[vcon];
+  PartialAnswer& answer = partialAnswers_[dataChannel];
   answer.text += fragment;
   answer.lastFragmentTime = now;
   if (!IsCompleteAnswer(answer.text) && answer.text.size() < kMaxSize) return std::nullopt;
-  return std::move(partialAnswers_.extract(vcon).mapped().text);
+  return std::move(partialAnswers_.extract(dataChannel).mapped().text);
 }
 
-std::optional<std::string> AnswerJoiner::TakePartialAnswer(void* vcon) {
+std::optional<std::string> AnswerJoiner::TakePartialAnswer(void* dataChannel) {
   const std::lock_guard lock(mutex_);
-  auto answer = partialAnswers_.extract(vcon);
+  auto answer = partialAnswers_.extract(dataChannel);
   if (!answer) return std::nullopt;
   return std::move(answer.mapped().text);
 }

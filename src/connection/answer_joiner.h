@@ -22,12 +22,12 @@ class AnswerJoiner {
   static constexpr base::milliseconds kFragmentTimeout{1000};
 
   // Adds a fragment. Returns the complete answer if this was its last fragment, otherwise nullopt.
-  std::optional<std::string> JoinAnswerFragment(void* vcon, std::string_view fragment,
+  std::optional<std::string> JoinAnswerFragment(void* dataChannel, std::string_view fragment,
                                                 base::Clock::time_point now);
 
   // Removes the incomplete answer of a data channel that was closed. Returns the text that has
   // arrived so far, or nullopt if there is none.
-  std::optional<std::string> TakePartialAnswer(void* vcon);
+  std::optional<std::string> TakePartialAnswer(void* dataChannel);
 
   // An answer that is incomplete because its next fragment hasn't arrived in time.
   struct Answer {

@@ -7,7 +7,7 @@ namespace connection {
 KEConnect::KEConnect(long conn, Events& events, const Environment& environment)
     : environment_(environment),
       frames_([this] {
-        if (const auto device = GetDevice()) device->AdaptPlaybackToFreeSpace();
+        if (const auto device = GetDevice()) device->PausePlaybackWhileBufferFull();
       }),
       decodeThread_(conn, events, frames_) {}
 
@@ -39,10 +39,10 @@ void KEConnect::Disconnect() {
   }
   if (!device) return;
   device->Disconnect();
-  frames_.SetAcceptedStream(StreamMode::kNothing);
+  frames_.AcceptOnlyFramesOf(StreamMode::kNothing);
   // Pause processing first. Otherwise, a picture that is already decoded could still be shown after
   // the events that report the end of the video.
-  const int pauseId = decodeThread_.StartProcessingPause();
+  const int pauseId = decodeThread_.PauseProcessing();
   decodeThread_.PostTask([](Player& player) { player.FinishDisconnect(); });
   decodeThread_.StartStream(StreamMode::kNothing);
   decodeThread_.EndProcessingPause(pauseId);

@@ -34,7 +34,7 @@ class KEConnect {
   // If a download is waiting for this name, it starts after the task.
   void PostToPlayer(DecodeThread::Task task, bool startsPendingDownload = false);
 
-  void StopEvents() { decodeThread_.StopEvents(); }
+  void StopSendingEvents() { decodeThread_.StopSendingEvents(); }
   void WaitForRunningEventHandler() { decodeThread_.WaitForRunningEventHandler(); }
   int GetBitrate() const { return frames_.GetBytesPerSecond(); }  // in bytes per second
   bool IsWallMode() const { return decodeThread_.IsWallMode(); }

@@ -20,7 +20,9 @@ bool DecodeThread::IsOnDecodeThread() {
 }
 
 DecodeThread::DecodeThread(long conn, Events& events, FrameIntake& frames)
-    : frames_(frames), player_(conn, events, frames.reader()), thread_([this] { RunThread(); }) {}
+    : frames_(frames),
+      player_(conn, events, frames.reader()),
+      thread_([this] { ProcessFramesUntilStopped(); }) {}
 
 DecodeThread::~DecodeThread() {
   {
@@ -59,7 +61,7 @@ std::future<bool> DecodeThread::StartStream(StreamMode mode, Clock::time_point r
   return isRecording->get_future();
 }
 
-int DecodeThread::StartProcessingPause() {
+int DecodeThread::PauseProcessing() {
   return ++newestPauseId_;
 }
 
@@ -68,7 +70,7 @@ void DecodeThread::EndProcessingPause(int pauseId) {
   PostTask([](Player&) {});
 }
 
-void DecodeThread::RunThread() {
+void DecodeThread::ProcessFramesUntilStopped() {
   base::NameCurrentThread("conn_decode");
   isDecodeThread = true;
   while (RunQueuedTasks()) {

@@ -9,9 +9,9 @@
 //   disconnect adds a task to the queue.
 // - eventMutex_ stays locked from the check of the flag or the task queue until the event handler
 //   has returned. WaitForRunningEventHandler locks it too, and so waits for a running handler.
-// - When the page requests other video of the same device, StartProcessingPause stops the frames
+// - When the page requests other video of the same device, PauseProcessing stops the frames
 //   and pictures until the device has carried out the request.
-// - When the connection is destroyed, StopEvents prevents all further events.
+// - When the connection is destroyed, StopSendingEvents prevents all further events.
 #pragma once
 
 #include <atomic>
@@ -39,7 +39,7 @@ class DecodeThread {
   // Returns whether the calling thread is the decode thread of any connection.
   static bool IsOnDecodeThread();
 
-  void StopEvents() { player_.StopEvents(); }
+  void StopSendingEvents() { player_.StopSendingEvents(); }
 
   // Runs a task on the decode thread, between two frames.
   void PostTask(Task task);
@@ -60,11 +60,11 @@ class DecodeThread {
 
   // Stops showing pictures and processing frames. Only a recording of live video continues. Returns
   // an id for EndProcessingPause, which ends the pause with this id and all earlier pauses.
-  int StartProcessingPause();
+  int PauseProcessing();
   void EndProcessingPause(int pauseId);
 
  private:
-  void RunThread();
+  void ProcessFramesUntilStopped();
   bool RunQueuedTasks();
   bool WaitUntilTaskQueued(base::Clock::time_point deadline);
   bool HasTask();

@@ -91,7 +91,8 @@ Device::Device(Target target, const Environment& environment, FrameIntake& frame
       eventForwarder_(std::make_shared<DeviceEventForwarder>(frames, decodeThread, [](void*) {})) {}
 
 void Device::StartConnecting() {
-  if (base::StartDetachedThread("conn_task", [self = shared_from_this()] { self->RunThread(); }))
+  if (base::StartDetachedThread("conn_task",
+                                [self = shared_from_this()] { self->ProcessRequests(); }))
     return;
   ReportStatus(NET_STATUS_CONNECTFAIL);
   Close();
@@ -113,7 +114,7 @@ void Device::Disconnect() {
   changed_.notify_all();
   // A thread of the device library may be waiting for free space in the frame buffer. End this wait
   // first, because StopAndCancelReports would have to wait for the thread.
-  frames_.SetAcceptedStream(StreamMode::kNothing);
+  frames_.AcceptOnlyFramesOf(StreamMode::kNothing);
   forwarder->StopAndCancelReports();
   if (isBusy)
     base::RunInBackground([self = shared_from_this()] { self->InterruptCurrentRequest(); });
@@ -198,7 +199,7 @@ void Device::QueueRequest(Request request) {
     // If the page requests other video, stop showing the old video now. The device needs some time
     // to switch.
     if (request.videoEffect >= VideoEffect::kChangesVideo)
-      request.processingPauseId = decodeThread_.StartProcessingPause();
+      request.processingPauseId = decodeThread_.PauseProcessing();
     requests_.push_back(std::move(request));
   }
   changed_.notify_all();
@@ -206,7 +207,7 @@ void Device::QueueRequest(Request request) {
 
 // --- The thread
 
-void Device::RunThread() {
+void Device::ProcessRequests() {
   GetClosingDevices().WaitForFreeSlot(this, target_);
   if (Connect()) {
     while (const std::optional<Request> request = WaitForNextRequest()) {
@@ -236,7 +237,7 @@ std::optional<Device::Request> Device::WaitForNextRequest() {
   } else if (answerVcons_.empty()) {
     changed_.wait(lock, hasWork);
   } else if (!changed_.wait_for(lock, AnswerJoiner::kFragmentTimeout, hasWork)) {
-    // No request has arrived for a while, but an answer may have timed out. RunThread reports such
+    // No request has arrived for a while, but an answer may have timed out. ProcessRequests reports such
     // answers after each request, so return a request that does nothing.
     return Request{.run = [] {}};
   }
@@ -296,7 +297,7 @@ void Device::Close() {
   // Requests that were still queued will never end their processing pauses. Start and end another
   // pause here, because this also ends all earlier pauses.
   eventForwarder_->RunUnlessStopped([](FrameIntake&, DecodeThread& decode) {
-    decode.EndProcessingPause(decode.StartProcessingPause());
+    decode.EndProcessingPause(decode.PauseProcessing());
   });
   changed_.notify_all();
 }
@@ -422,13 +423,13 @@ int Device::OpenOrCloseLiveChannel(bool open) {
 bool Device::SwitchStream(StreamMode mode, int channel, Clock::time_point requestTime) {
   std::future<bool> begun;
   eventForwarder_->RunUnlessStopped([&](FrameIntake& frames, DecodeThread& decode) {
-    frames.SetAcceptedStream(StreamMode::kNothing);
+    frames.AcceptOnlyFramesOf(StreamMode::kNothing);
     begun = decode.StartStream(mode, requestTime);
   });
   const bool isRecording = begun.valid() && begun.get();
   EndProcessingPause();
   eventForwarder_->RunUnlessStopped(
-      [&](FrameIntake& frames, DecodeThread&) { frames.SetAcceptedStream(mode, channel); });
+      [&](FrameIntake& frames, DecodeThread&) { frames.AcceptOnlyFramesOf(mode, channel); });
   return isRecording;
 }
 

@@ -52,7 +52,7 @@ class Device : public std::enable_shared_from_this<Device> {
   void SetPlaybackPaused(bool paused);
   // Pauses the playback on the device if too many frames are unread. Otherwise, continues it. Must
   // be called when the result of FrameIntake::ShouldDevicePause has changed.
-  void AdaptPlaybackToFreeSpace();
+  void PausePlaybackWhileBufferFull();
 
   void CtrlPTZ(int action, int channel, bool start, int speedOrPreset, int extraParameter);
   void SendData(std::string_view data);
@@ -104,7 +104,7 @@ class Device : public std::enable_shared_from_this<Device> {
   };
 
   void QueueRequest(Request request);
-  void RunThread();
+  void ProcessRequests();
   std::optional<Request> WaitForNextRequest();
   bool IsFirstRequestObsolete() const;
   bool HasNewRequestOrDisconnect();
@@ -136,7 +136,7 @@ class Device : public std::enable_shared_from_this<Device> {
   void StopDevicePlayback();
   void SendPauseStateToDevice();
   void DoSendData(const std::string& data);
-  void DestroyVcon(void* vcon);
+  void DestroyVcon(void* dataChannel);
   void SendFileRequest(const std::string& request);
 
   bool SwitchStream(StreamMode mode, int channel = -1,

@@ -13,7 +13,7 @@ namespace {
 constexpr uint32_t kUnusedFrameType = 3;
 
 int32_t ReadInt(std::span<const uint8_t> data, size_t offset) {
-  return static_cast<int32_t>(base::ReadLittle32(&data[offset]));
+  return static_cast<int32_t>(base::ReadLittleEndian32(&data[offset]));
 }
 
 // Removes the 8-byte marker that some recorders put before each picture. The marker isn't valid
@@ -90,31 +90,31 @@ void DeviceEventForwarder::OnVconRecv(void* vcon, std::string_view data) {
       player.SendEvent(&Events::OnVconFileData, std::string_view(data));
     });
   } else if (!vcon) {
-    ReportAnswer(vcon, std::string(data));
+    ReportDeviceAnswer(vcon, std::string(data));
   } else if (auto answer = answers_.JoinAnswerFragment(vcon, data, base::Clock::now())) {
-    ReportAnswer(vcon, std::move(*answer));
+    ReportDeviceAnswer(vcon, std::move(*answer));
   }
 }
 
 void DeviceEventForwarder::OnVconClosed(void* vcon) {
   const std::shared_lock lock(mutex_);
   if (isStopped_) return;
-  if (auto answer = answers_.TakePartialAnswer(vcon)) ReportAnswer(vcon, std::move(*answer));
+  if (auto answer = answers_.TakePartialAnswer(vcon)) ReportDeviceAnswer(vcon, std::move(*answer));
 }
 
 void DeviceEventForwarder::ReportTimedOutAnswers() {
   const std::shared_lock lock(mutex_);
   if (isStopped_) return;
   for (auto& [vcon, text] : answers_.TakeTimedOutAnswers(base::Clock::now())) {
-    ReportAnswer(vcon, std::move(text));
+    ReportDeviceAnswer(vcon, std::move(text));
   }
 }
 
-void DeviceEventForwarder::ReportAnswer(void* vcon, std::string answer) {
+void DeviceEventForwarder::ReportDeviceAnswer(void* dataChannel, std::string answer) {
   PostReportUnderLock([answer = std::move(answer)](Player& player) {
     player.SendEvent(&Events::OnVconData, std::string_view(answer));
   });
-  onAnswer_(vcon);
+  onAnswer_(dataChannel);
 }
 
 void DeviceEventForwarder::OnRecvAlarmMsg(const AlarmPicture& fragment, size_t totalSize) {

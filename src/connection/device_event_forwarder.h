@@ -26,7 +26,7 @@ class DeviceEventForwarder : public DeviceEvents {
 
   // Ignores everything that the device sends from now on, and waits until all running calls of
   // DeviceEvents have returned. OnRecvRecFrame can take some seconds, because it waits for free
-  // space in the frame buffer. To end this wait, call FrameIntake::SetAcceptedStream first.
+  // space in the frame buffer. To end this wait, call FrameIntake::AcceptOnlyFramesOf first.
   void StopForwardingEvents();
   // Does the same as StopForwardingEvents, and also cancels the reports that haven't been sent to
   // the page yet. Called when the page disconnects from the device.
@@ -45,9 +45,9 @@ class DeviceEventForwarder : public DeviceEvents {
 
   // Sets the data channel that is used for requests about files on the device. Its answers are
   // reported through OnVconFileData, and those of all other data channels through OnVconData.
-  void SetFileVcon(void* vcon) { fileVcon_ = vcon; }
+  void SetFileDataChannel(void* dataChannel) { fileVcon_ = dataChannel; }
   // Discards the incomplete answer of a data channel that has been closed.
-  void DiscardPartialAnswer(void* vcon) { answers_.TakePartialAnswer(vcon); }
+  void DiscardPartialAnswer(void* dataChannel) { answers_.TakePartialAnswer(dataChannel); }
   // Reports the incomplete answers whose next fragment hasn't arrived in time.
   void ReportTimedOutAnswers();
 
@@ -61,7 +61,7 @@ class DeviceEventForwarder : public DeviceEvents {
  private:
   void ForwardLensCircle(std::span<const uint8_t> deviceInformation);
   void PostReportUnderLock(DecodeThread::Task report);
-  void ReportAnswer(void* vcon, std::string answer);
+  void ReportDeviceAnswer(void* dataChannel, std::string answer);
 
   FrameIntake& frames_;
   DecodeThread& decodeThread_;

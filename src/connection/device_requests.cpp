@@ -81,7 +81,7 @@ void Device::SetPlaybackPaused(bool paused) {
   }});
 }
 
-void Device::AdaptPlaybackToFreeSpace() {
+void Device::PausePlaybackWhileBufferFull() {
   QueueRequest({.run = [this] { SendPauseStateToDevice(); }});
 }
 
@@ -100,8 +100,9 @@ void Device::PrepareDownload(int start, int end, int channel, Clock::time_point 
   if (playbackMode_ == StreamMode::kDownload) {
     // Another download is running. Stop it without returning to live video. Otherwise, the file
     // name that the page has already sent for the new download would be lost.
-    eventForwarder_->RunUnlessStopped(
-        [](FrameIntake& frames, DecodeThread&) { frames.SetAcceptedStream(StreamMode::kNothing); });
+    eventForwarder_->RunUnlessStopped([](FrameIntake& frames, DecodeThread&) {
+      frames.AcceptOnlyFramesOf(StreamMode::kNothing);
+    });
     StopDevicePlayback();
   } else {
     DoStopPlayback();
@@ -254,10 +255,10 @@ void Device::DoSendData(const std::string& data) {
 
 // Closes a data channel that DoSendData has opened. Each of these channels is used for only one
 // request and its answer.
-void Device::DestroyVcon(void* vcon) {
-  if (std::erase(answerVcons_, vcon) == 0) return;
-  CallConnector([&](auto& device) { device.vconDestroy(vcon); });
-  eventForwarder_->DiscardPartialAnswer(vcon);
+void Device::DestroyVcon(void* dataChannel) {
+  if (std::erase(answerVcons_, dataChannel) == 0) return;
+  CallConnector([&](auto& device) { device.vconDestroy(dataChannel); });
+  eventForwarder_->DiscardPartialAnswer(dataChannel);
 }
 
 // Sends a request about a file on the device. Its format, with big-endian numbers:
@@ -267,8 +268,8 @@ void Device::DestroyVcon(void* vcon) {
 void Device::OperateDeviceFile(int operation, int argument, std::string_view name) {
   constexpr size_t kNameSize = 256;
   std::string request;
-  base::AppendBig32(request, operation);
-  base::AppendBig32(request, argument);
+  base::AppendBigEndian32(request, operation);
+  base::AppendBigEndian32(request, argument);
   request += name.substr(0, kNameSize);
   request.resize(8 + kNameSize);
   QueueRequest({.run = [this, request = std::move(request)] { SendFileRequest(request); },
@@ -278,7 +279,7 @@ void Device::OperateDeviceFile(int operation, int argument, std::string_view nam
 void Device::SendFileRequest(const std::string& request) {
   if (!fileVcon_) {
     fileVcon_ = CallConnector([](auto& device) { return device.vconCreate("ke_trans_file"); });
-    eventForwarder_->SetFileVcon(fileVcon_);
+    eventForwarder_->SetFileDataChannel(fileVcon_);
   }
   if (fileVcon_) CallConnector([&](auto& device) { return device.vconSend(fileVcon_, request); });
 }

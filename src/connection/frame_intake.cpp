@@ -33,7 +33,7 @@ FrameIntake::FrameIntake(std::function<void()> onShouldPauseChanged)
       buffer_(kBufferSize),
       reader_(buffer_) {}
 
-void FrameIntake::SetAcceptedStream(StreamMode mode, int channel) {
+void FrameIntake::AcceptOnlyFramesOf(StreamMode mode, int channel) {
   {
     const std::lock_guard lock(mutex_);
     mode_ = mode;
@@ -64,7 +64,7 @@ void FrameIntake::WriteRecordedFrame(const DeviceFrame& frame) {
     if (mode_ != mode) return;
     WriteFrame(frame);
   }
-  UpdatePauseRequest();
+  UpdateDevicePauseRequest();
 }
 
 // Writes an unknown codec name to the log, once for each stream. The frame is decoded anyway,
@@ -103,7 +103,7 @@ std::optional<MediaFrame> FrameIntake::ReadFrame() {
     const std::lock_guard lock(mutex_);
     changed_.notify_all();
   }
-  UpdatePauseRequest();
+  UpdateDevicePauseRequest();
   return frame;
 }
 
@@ -112,7 +112,7 @@ bool FrameIntake::ShouldDevicePause() const {
   return shouldDevicePause_;
 }
 
-void FrameIntake::UpdatePauseRequest() {
+void FrameIntake::UpdateDevicePauseRequest() {
   {
     const std::lock_guard lock(mutex_);
     if (mode_ != StreamMode::kPlayback && mode_ != StreamMode::kDownload) return;

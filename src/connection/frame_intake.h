@@ -27,7 +27,7 @@ class FrameIntake {
 
   // Drops all buffered frames. From now on, accepts only live frames, only recorded frames or none,
   // depending on the mode. If "channel" isn't -1, live frames of other channels are ignored too.
-  void SetAcceptedStream(StreamMode mode, int channel = -1);
+  void AcceptOnlyFramesOf(StreamMode mode, int channel = -1);
 
   // The device library calls these two functions on its own threads.
   void WriteLiveFrame(const DeviceFrame& frame);
@@ -47,7 +47,7 @@ class FrameIntake {
  private:
   void WriteFrame(const DeviceFrame& deviceFrame);
   void LogCodecIfUnknown(const std::string& name, const MediaFrame& frame);
-  void UpdatePauseRequest();
+  void UpdateDevicePauseRequest();
 
   const std::function<void()> onShouldPauseChanged_;
   MediaBuffer buffer_;

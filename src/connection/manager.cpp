@@ -32,7 +32,7 @@ ConnectManager2::~ConnectManager2() {
     const std::lock_guard lock(mutex_);
     entries.swap(connections_);
   }
-  for (const auto& [conn, entry] : entries) entry->connection.StopEvents();
+  for (const auto& [conn, entry] : entries) entry->connection.StopSendingEvents();
 }
 
 long ConnectManager2::CreateConnector() {
@@ -57,7 +57,7 @@ void ConnectManager2::DestroyConnector(long conn) {
   if (!connection::DecodeThread::IsOnDecodeThread()) destroyed.swap(destroyedConnections_);
   auto found = connections_.extract(conn);
   if (!found) return;
-  found.mapped()->connection.StopEvents();
+  found.mapped()->connection.StopSendingEvents();
   found.mapped()->connection.Disconnect();
   // Event handlers run on decode threads. A decode thread can't delete its own connection, and it
   // must not wait for the event handlers of other connections. Therefore, if this is a decode
@@ -105,11 +105,11 @@ void ConnectManager2::WaitForRunningEventHandler(long conn) {
 }
 
 // Assigns the window to a connection. The connection that has used the window before loses it.
-void ConnectManager2::AssignWindow(struct_keconnect2& newOwner, int window) {
-  windowOwners_.erase(*newOwner.window);
+void ConnectManager2::AssignWindow(struct_keconnect2& newConnection, int window) {
+  windowOwners_.erase(*newConnection.window);
   SharedWindowIndex& shown = windowOwners_[window];
   if (shown) *shown = -1;
-  shown = newOwner.window;
+  shown = newConnection.window;
   *shown = window;
 }
 

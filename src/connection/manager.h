@@ -123,7 +123,7 @@ class ConnectManager2 {
   template <class Function>
   void CallWithConnection(long conn, Function function);
   std::shared_ptr<connection::Device> FindDevice(long conn);
-  void AssignWindow(struct_keconnect2& newOwner, int window);
+  void AssignWindow(struct_keconnect2& newConnection, int window);
 
   connection::Events& events_;
   const connection::Environment environment_;

@@ -108,7 +108,7 @@ void Player::StartStream(StreamMode mode, base::Clock::time_point requestTime) {
   isWaitingForKeyFrame_ = false;
   pendingPicture_.reset();
   pacer_.StartStream(mode == StreamMode::kPlayback ? Pacer::Pace::kRecording : Pacer::Pace::kLive);
-  decoder_.RestartAtNextKeyFrame();
+  decoder_.RestartDecodingAtKeyFrame();
   soundDecoder_.ResetForNewStream();
   liveSoundReader_.reset();
 }

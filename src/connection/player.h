@@ -29,7 +29,7 @@ class Player {
       : conn_(conn), events_(events), frameReader_(frameReader), recorder_(frameReader) {}
 
   // Prevents all further events. May be called from any thread.
-  void StopEvents() { areEventsStopped_ = true; }
+  void StopSendingEvents() { areEventsStopped_ = true; }
 
   // --- The device
 

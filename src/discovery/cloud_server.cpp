@@ -116,7 +116,7 @@ Address CloudServerFinder::FindServerOfDevice(const std::string& deviceId, const
   if (!socket) return std::nullopt;
   Address gateway;
   if (!settings.gatewayHost.empty()) {
-    gateway = WithPort(hostAddresses_.Get(settings.gatewayHost, stop), settings.gatewayPort);
+    gateway = ReplacePort(hostAddresses_.Get(settings.gatewayHost, stop), settings.gatewayPort);
   }
   if (gateway) {
     const Address server = QueryGateway(socket, *gateway, deviceId, stop);

@@ -38,7 +38,7 @@ Address ReadBubbleAnswer(const base::Datagram& datagram, const std::string& id) 
   const RecorderAnswer answer(datagram.data);
   if (answer.GetValue("ID") != base::UpperCase(id)) return std::nullopt;
   const auto port = static_cast<uint16_t>(answer.GetNumber("PORT"));
-  return port == 0 ? std::nullopt : WithPort(datagram.from, port);
+  return port == 0 ? std::nullopt : ReplacePort(datagram.from, port);
 }
 
 // Searches the device's answer for "word", and reads the port from the text port="..." after it.
@@ -50,7 +50,8 @@ Address ReadPortAfter(const char* word, const char* protocol, const base::Datagr
   if (!at) return std::nullopt;
   at = strstr(at, "port");
   uint16_t port = 0;
-  if (at && sscanf(at, "port=\"%hu\"", &port) == 1 && port != 0) return WithPort(answer.from, port);
+  if (at && sscanf(at, "port=\"%hu\"", &port) == 1 && port != 0)
+    return ReplacePort(answer.from, port);
   base::deviceLog(base::kLogDetail, "RAI task: [%s]P2PDiscover Err:invalid %s discover response!",
                   id.c_str(), protocol);
   return std::nullopt;
@@ -58,7 +59,7 @@ Address ReadPortAfter(const char* word, const char* protocol, const base::Datagr
 
 }  // namespace
 
-Address WithPort(Address address, uint16_t port) {
+Address ReplacePort(Address address, uint16_t port) {
   if (address) address->sin_port = htons(port);
   return address;
 }

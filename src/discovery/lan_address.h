@@ -12,7 +12,7 @@ namespace discovery {
 
 using Address = std::optional<sockaddr_in>;
 
-Address WithPort(Address address, uint16_t port);
+Address ReplacePort(Address address, uint16_t port);
 
 // Searches the local network for a device. Returns the address at which it accepts connections with
 // the bubble protocol, or nullopt if it doesn't answer within a second.

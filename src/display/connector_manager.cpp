@@ -116,7 +116,7 @@ bool GLES_ConnectorManager::IsVideoNeeded(int window, long conn) {
 bool GLES_ConnectorManager::IsConnectionShownIn(int window, long conn) {
   GLES_STRUCT* state = delivery->CurrentRenderState();
   return connections.GetScreenIndex(conn) == window && state &&
-         state->queue.WindowShows(window, conn);
+         state->queue.IsWindowShowing(window, conn);
 }
 
 // Removes the window's picture, resets its view and shows the loading ring. From now on, the window

@@ -16,7 +16,7 @@ void SwingLeftAndRight(GLES_STRUCT& state, int window, float degrees) {
 
 }  // namespace
 
-void StartCruise(GLES_STRUCT& state, int window, int speed) {
+void StartViewCruise(GLES_STRUCT& state, int window, int speed) {
   const auto view = state.FindWindow(window);
   const ViewLayout* layout = FindLayout(view->GetScreenMode());
   if (!layout || layout->cruiseStyle == CruiseStyle::kNone) return;

@@ -23,7 +23,7 @@ void GlQueue::ClearWindowPlayer(int window, long player) {
   if (slots_[window].player == player) slots_[window].player = 0;
 }
 
-bool GlQueue::WindowShows(int window, long connOrPlayer) {
+bool GlQueue::IsWindowShowing(int window, long connOrPlayer) {
   std::lock_guard lock(mutex_);
   return slots_[window].CurrentConnOrPlayer() == connOrPlayer;
 }

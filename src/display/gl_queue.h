@@ -31,7 +31,7 @@ class GlQueue {
   void SetWindowPlayer(int window, long player);
   void ClearWindowPlayer(int window, long player);
   // Returns true if the window currently shows the pictures of this connection or player.
-  bool WindowShows(int window, long connOrPlayer);
+  bool IsWindowShowing(int window, long connOrPlayer);
 
   // Adds a picture for a window. It replaces the window's previous picture if that is still queued.
   // A picture without pixels removes the current picture from the window. Does nothing if the

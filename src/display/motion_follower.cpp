@@ -30,7 +30,7 @@ void MotionFollower::SetTrackerOptions(int areaThreshold, int missLimit) {
   tracker_->missLimit = missLimit;
 }
 
-void MotionFollower::CreateTracker() {
+void MotionFollower::CreateMotionTracker() {
   isFollowingBox_ = {};
   tracker_ = std::make_unique<GPUMotionTracking>();
   tracker_->areaThreshold = areaThreshold_;
@@ -56,7 +56,7 @@ void MotionFollower::TrackMotionInNewPicture(int window) {
   tracker_->RenderFBO(window);
 }
 
-void MotionFollower::ResetTracking(int window) {
+void MotionFollower::ResetMotionTracking(int window) {
   needsReset_[window] = true;
 }
 

@@ -22,14 +22,14 @@ class MotionFollower {
   // Only the main thread may call the functions below.
 
   // The tracker's GL objects are lost with the GL context, so each context needs a new tracker.
-  void DestroyTracker() { tracker_.reset(); }
-  void CreateTracker();
+  void DestroyMotionTracker() { tracker_.reset(); }
+  void CreateMotionTracker();
   // Looks for moving objects in the window's new picture and rotates the sub-views toward them.
   // Must be called for every new picture, but examines only every third one.
   void TrackMotionInNewPicture(int window);
   // Must be called when the window's video was closed. The next video may come from another camera,
   // so its first picture isn't compared with the last picture of the closed video.
-  void ResetTracking(int window);
+  void ResetMotionTracking(int window);
 
  private:
   // At most this many sub-views of a window can follow moving objects. This is the largest

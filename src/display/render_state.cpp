@@ -45,11 +45,11 @@ void GLES_STRUCT::RecreateGlObjects(int newWidth, int newHeight) {
   // same OpenGL names as the old ones. Destroying the old objects later would then delete the new
   // objects.
   surfaces_.reset();
-  motionFollower.DestroyTracker();
-  for (ParametricManagerV2& window : windows_) window.ForgetTextures();
+  motionFollower.DestroyMotionTracker();
+  for (ParametricManagerV2& window : windows_) window.ForgetLostTextures();
   LogGlLimits();
   surfaces_ = std::make_unique<SharedSurfaces>(static_cast<float>(newWidth) / newHeight);
-  motionFollower.CreateTracker();
+  motionFollower.CreateMotionTracker();
   Resize(newWidth, newHeight);
   LoadLogo(logoPath_);
 }
@@ -127,7 +127,7 @@ void GLES_STRUCT::SetSelectedWindow(int window) {
 bool GLES_STRUCT::CanOpenVideoIn(int window) const {
   return IsValidWindow(window) &&
          (window <= WindowCountInLayout(layout_) ||
-          window <= WindowCountInLayout(LayoutAfterNextDraw()) || WindowRect(window) ||
+          window <= WindowCountInLayout(SplitLayoutAfterNextDraw()) || WindowRect(window) ||
           (layoutBeforeMaximizing_ >= 0 &&
            window / WindowCountInLayout(layoutBeforeMaximizing_) == page_));
 }
@@ -139,8 +139,8 @@ void GLES_STRUCT::SetSplitLayout(int layout) {
 }
 
 void GLES_STRUCT::ToggleMaximisedWindow() {
-  if (LayoutAfterNextDraw() != kSingleLayout) {
-    layoutBeforeMaximizing_ = LayoutAfterNextDraw();
+  if (SplitLayoutAfterNextDraw() != kSingleLayout) {
+    layoutBeforeMaximizing_ = SplitLayoutAfterNextDraw();
     pendingLayout_ = kSingleLayout;
   } else if (layoutBeforeMaximizing_ >= 0) {
     pendingLayout_ = layoutBeforeMaximizing_;
@@ -244,7 +244,7 @@ void GLES_STRUCT::ProcessGlQueue() {
             picture.rgba ? now + kHiddenUploadInterval : base::Clock::time_point();
         if (!picture.rgba) {
           view.ClearPicture();
-          motionFollower.ResetTracking(window);
+          motionFollower.ResetMotionTracking(window);
           return;
         }
         // The lens circle is in pixels of this picture, so it must change together with the
@@ -261,7 +261,7 @@ void GLES_STRUCT::ProcessGlQueue() {
 bool GLES_STRUCT::TakeDrawRequest() {
   const auto isMoving = [this](int cell) {
     const int window = WindowInCell(cell);
-    return window >= 0 && windows_[window].IsMoving();
+    return window >= 0 && windows_[window].NeedsContinuousRedraw();
   };
   const bool moving =
       pendingLayout_ >= 0 || pageTurn_.angle < kPageTurnEnd ||

@@ -43,21 +43,21 @@ KE_OpenAL& KE_OpenAL::SharedInstance() {
 
 void KE_OpenAL::ShutDown() {
   const std::lock_guard lock(mutex_);
-  CloseDevice();
+  CloseSoundDevice();
   isShutDown_ = true;
 }
 
-bool KE_OpenAL::IsDeviceConnected() const {
+bool KE_OpenAL::IsSoundDeviceConnected() const {
   ALCint connected = ALC_TRUE;
   alcGetIntegerv(device_, ALC_CONNECTED, 1, &connected);
   return connected == ALC_TRUE;
 }
 
-bool KE_OpenAL::OpenDevice() {
-  if (source_ != 0 && IsDeviceConnected()) return true;
+bool KE_OpenAL::OpenSoundDevice() {
+  if (source_ != 0 && IsSoundDeviceConnected()) return true;
   if (source_ != 0) {
     base::pluginLog(base::kLogResult, "[OpenAL] The device is gone, or its sound server.");
-    CloseDevice();
+    CloseSoundDevice();
   }
   if (isShutDown_ || base::Clock::now() < nextOpenAttempt_) return false;
   device_ = alcOpenDevice(nullptr);
@@ -69,7 +69,7 @@ bool KE_OpenAL::OpenDevice() {
       base::pluginLog(base::kLogResult, "[OpenAL] %s Nothing will be heard.",
                       device_ ? "Fail to init OpenAL." : "Fail to find device.");
     }
-    CloseDevice();
+    CloseSoundDevice();
   }
   hasBeenOpened_ = hasBeenOpened_ || isOpen;
   nextOpenAttempt_ =
@@ -79,7 +79,7 @@ bool KE_OpenAL::OpenDevice() {
 
 void KE_OpenAL::openAudio(std::span<const int16_t> pcm) {
   const std::lock_guard lock(mutex_);
-  if (pcm.empty() || !OpenDevice()) return;
+  if (pcm.empty() || !OpenSoundDevice()) return;
   // Remove the played packets first. Otherwise a source that has run out of data would play them
   // again.
   RemovePlayedBuffers();
@@ -131,10 +131,10 @@ void KE_OpenAL::DiscardQueuedSound() {
 void KE_OpenAL::clearOpenAL() {
   clearQueue();
   const std::lock_guard lock(mutex_);
-  CloseDevice();
+  CloseSoundDevice();
 }
 
-void KE_OpenAL::CloseDevice() {
+void KE_OpenAL::CloseSoundDevice() {
   DiscardQueuedSound();
   if (source_ != 0) alDeleteSources(1, &source_);
   if (context_) {

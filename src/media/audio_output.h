@@ -31,11 +31,11 @@ class KE_OpenAL {
 
  private:
   KE_OpenAL() = default;
-  bool IsDeviceConnected() const;
-  bool OpenDevice();
+  bool IsSoundDeviceConnected() const;
+  bool OpenSoundDevice();
   void RemovePlayedBuffers();
   void DiscardQueuedSound();
-  void CloseDevice();
+  void CloseSoundDevice();
 
   std::mutex mutex_;
   // Guarded by mutex_:
@@ -45,6 +45,6 @@ class KE_OpenAL {
   int queuedSamples_ = 0;
   bool hasBeenOpened_ = false;
   bool isShutDown_ = false;  // the process is ending, so the device must stay closed
-  // OpenDevice doesn't try to open the device again before this time. clearQueue() resets it.
+  // OpenSoundDevice doesn't try to open the device again before this time. clearQueue() resets it.
   base::Clock::time_point nextOpenAttempt_;
 };

@@ -36,7 +36,7 @@ std::optional<Picture> VUDerev::DecodeToRgba(const MediaFrame& frame) {
   if (mustRestart_.exchange(false)) video_->ResetForNewStream();
   const AVFrame* const decoded = video_->Decode(frame);
   if (!decoded) return std::nullopt;
-  UpdateCircleForPicture(*decoded);
+  UpdateLensCircle(*decoded);
 
   const std::shared_ptr<uint8_t> rgba =
       picturePool_.AllocatePixels(size_t(decoded->width) * decoded->height * 4);
@@ -47,7 +47,7 @@ std::optional<Picture> VUDerev::DecodeToRgba(const MediaFrame& frame) {
                  .ms = static_cast<uint64_t>(decoded->best_effort_timestamp)};
 }
 
-void VUDerev::RestartAtNextKeyFrame() {
+void VUDerev::RestartDecodingAtKeyFrame() {
   mustRestart_ = true;
   const std::lock_guard lock(mutex_);
   // The queued pictures belong to the previous stream, so they will never be decoded.
@@ -86,7 +86,7 @@ void VUDerev::DetectCircle() {
   if (circle_.radius == 0) detectsCircle_ = true;
 }
 
-void VUDerev::UpdateCircleForPicture(const AVFrame& picture) {
+void VUDerev::UpdateLensCircle(const AVFrame& picture) {
   const bool sizeChanged = picture.width != width_ || picture.height != height_;
   width_ = picture.width;
   height_ = picture.height;

@@ -38,7 +38,7 @@ class VUDerev {
 
   // Must be called when another stream begins. DecodeVideo then skips all frames up to the next key
   // frame and starts a new decoder there.
-  void RestartAtNextKeyFrame();
+  void RestartDecodingAtKeyFrame();
   // Must be called when the connection changes to another device. Resets the lens circle and the
   // wall mode. Cancels the snapshots that haven't been written yet, and reports them as failed.
   void ResetData();
@@ -71,7 +71,7 @@ class VUDerev {
   };
 
   std::optional<media::Picture> DecodeToRgba(const MediaFrame& frame);
-  void UpdateCircleForPicture(const AVFrame& picture);
+  void UpdateLensCircle(const AVFrame& picture);
   void WriteRequestedSnapshots(const media::Picture& picture);
 
   // Used only by the thread that decodes:

@@ -15,8 +15,8 @@ std::span<const uint8_t> RemoveSoundHeader(std::span<const uint8_t> data, std::s
   constexpr size_t kSamplesPer10Ms = 80;
   if (data.size() <= kHeaderSize || ReadAdtsHeader(data)) return data;
   const std::span<const uint8_t> sound = data.subspan(kHeaderSize);
-  const uint64_t chunkCount = base::ReadLittle32(&data[0]);
-  const uint64_t chunkLength = base::ReadLittle32(&data[4]);
+  const uint64_t chunkCount = base::ReadLittleEndian32(&data[0]);
+  const uint64_t chunkLength = base::ReadLittleEndian32(&data[4]);
   // Devices don't announce whether they send this header. Usually it is recognised by its chunk
   // length, which must match the data after the header. Most devices store the length of one chunk
   // there, but some store the length of all chunks together.

@@ -37,7 +37,7 @@ bool MediaBuffer::Write(const MediaFrame& frame) {
     if (frame.IsVideo() && needsKeyFrame_ && !isKeyFrame) return false;
 
     const size_t paddedSize = frame.data.size() + MediaFrame::kPadding;
-    const bool restartsAtBegin = isKeyFrame && ShouldStoreKeyFrameAtArenaBegin(paddedSize);
+    const bool restartsAtBegin = isKeyFrame && ShouldStoreAtBufferStart(paddedSize);
     const std::optional<size_t> begin =
         FindFreePosition(restartsAtBegin ? 0 : writePosition_, paddedSize);
     if (frame.IsVideo()) needsKeyFrame_ = !begin;
@@ -72,13 +72,13 @@ bool MediaBuffer::Write(const MediaFrame& frame) {
 // Returns whether to store a new key frame at the beginning of the buffer's memory, even if there
 // is space after the newest frame. This way, a stream uses only a small part of the memory as long
 // as its readers keep up. Otherwise the streams of 64 windows would soon fill 64 complete buffers.
-bool MediaBuffer::ShouldStoreKeyFrameAtArenaBegin(size_t frameSize) const {
+bool MediaBuffer::ShouldStoreAtBufferStart(size_t keyFrameSize) const {
   // When key frames are this close together, older frames must stay in the buffer: a recording
   // needs several frames before it can begin.
   constexpr uint64_t kFewFrames = 10;
   if (newestKeyFrame_ < oldestFrame_ || nextFrame_ - newestKeyFrame_ < kFewFrames) return false;
   const size_t keyFrame = GetEntry(newestKeyFrame_).begin;
-  return frameSize <= keyFrame && keyFrame < writePosition_ &&
+  return keyFrameSize <= keyFrame && keyFrame < writePosition_ &&
          std::ranges::all_of(readers_, [&](const Reader* reader) {
            return GetNextFrameNumber(*reader) == nextFrame_;
          });
@@ -104,13 +104,14 @@ std::optional<size_t> MediaBuffer::FindFreePosition(size_t begin, size_t size) c
   }
 }
 
-// Evicts the frames that a new frame from "begin" to "end" in the arena will overwrite. Also
+// Evicts the frames that a new frame from "writeBegin" to "writeEnd" in the arena will overwrite. Also
 // enlarges entries_ if it is full.
-void MediaBuffer::EvictOverwrittenFrames(size_t begin, size_t end) {
-  const bool fromStart = begin < writePosition_;
+void MediaBuffer::EvictOverwrittenFrames(size_t writeBegin, size_t writeEnd) {
+  const bool fromStart = writeBegin < writePosition_;
   const auto isOverwritten = [&](const Entry& entry) {
     const bool behindNewest = entry.begin >= writePosition_;
-    return fromStart ? behindNewest || entry.begin < end : behindNewest && entry.begin < end;
+    return fromStart ? behindNewest || entry.begin < writeEnd
+                     : behindNewest && entry.begin < writeEnd;
   };
   while (oldestFrame_ < nextFrame_ && isOverwritten(GetEntry(oldestFrame_))) ++oldestFrame_;
 

@@ -57,9 +57,9 @@ class MediaBuffer {
   const Entry& GetEntry(uint64_t frameNumber) const {
     return entries_[frameNumber % entries_.size()];
   }
-  bool ShouldStoreKeyFrameAtArenaBegin(size_t frameSize) const;
+  bool ShouldStoreAtBufferStart(size_t keyFrameSize) const;
   std::optional<size_t> FindFreePosition(size_t begin, size_t size) const;
-  void EvictOverwrittenFrames(size_t begin, size_t end);
+  void EvictOverwrittenFrames(size_t writeBegin, size_t writeEnd);
   void ReleaseUnusedMemory();
   uint64_t GetNextFrameNumber(const Reader& reader) const;
 

@@ -14,7 +14,7 @@ bool CanBeLens(const PixelBox& box, int pictureHeight) {
 }  // namespace
 
 PixelBox FindBoxAroundBrightPixels(const GreyPicture& picture, int brightnessThreshold,
-                                   int verticalSearchEndColumn) {
+                                   int searchEndColumn) {
   const int width = picture.width;
   const int height = picture.height;
   const auto isBright = [&](int x, int y) {
@@ -29,7 +29,7 @@ PixelBox FindBoxAroundBrightPixels(const GreyPicture& picture, int brightnessThr
     for (int x = width - 1; x > box.right; --x)
       if (isBright(x, y)) box.right = x;
   }
-  for (int x = width / 3; x < verticalSearchEndColumn; ++x) {
+  for (int x = width / 3; x < searchEndColumn; ++x) {
     for (int y = 0; y < box.top; ++y)
       if (isBright(x, y)) box.top = y;
     for (int y = height - 1; y > box.bottom; --y)

@@ -33,10 +33,10 @@ struct GreyPicture {
 
 // Returns the smallest box around the pixels that are brighter than the threshold. Searches for the
 // left and right edges only in the middle third of the rows. Searches for the top and bottom edges
-// only in the columns from a third of the width to "verticalSearchEndColumn". If no pixel is bright
+// only in the columns from a third of the width to "searchEndColumn". If no pixel is bright
 // enough, returns a box with left > right and top > bottom.
 PixelBox FindBoxAroundBrightPixels(const GreyPicture& picture, int brightnessThreshold,
-                                   int verticalSearchEndColumn);
+                                   int searchEndColumn);
 
 // Returns the part of a fisheye picture that contains the image of the lens. Players crop the
 // picture to this part. Usually it is the bright part of the picture. If the bright part is too

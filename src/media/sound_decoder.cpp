@@ -7,8 +7,8 @@
 
 namespace media {
 
-SoundDecoder::SoundDecoder(int sampleRate)
-    : sampleRate_(sampleRate),
+SoundDecoder::SoundDecoder(int outputSampleRate)
+    : sampleRate_(outputSampleRate),
       resampler_(swr_alloc()),
       packet_(av_packet_alloc()),
       decoded_(av_frame_alloc()),
@@ -60,10 +60,10 @@ bool SoundDecoder::OpenAacDecoder() {
 }
 
 // Logs only the first error of a stream, since the other frames usually fail for the same reason.
-void SoundDecoder::LogFirstError(const char* failure, int error) {
+void SoundDecoder::LogFirstError(const char* failure, int ffmpegError) {
   if (std::exchange(hasLoggedError_, true)) return;
   base::pluginLog(base::kLogResult, "[VUDerev Audio] %s: %s", failure,
-                  GetFfmpegErrorText(error).c_str());
+                  GetFfmpegErrorText(ffmpegError).c_str());
 }
 
 void SoundDecoder::ResetForNewStream() {

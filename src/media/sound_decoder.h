@@ -15,7 +15,7 @@ class SoundDecoder {
  public:
   static constexpr int kSampleRate = 8000;  // the rate of the sound output and of most devices
 
-  explicit SoundDecoder(int sampleRate = kSampleRate);
+  explicit SoundDecoder(int outputSampleRate = kSampleRate);
 
   // Returns the frame's sound as one channel, at the sample rate that was given to the constructor.
   // The samples are valid until the next call. Returns no samples if the frame can't be decoded.
@@ -27,7 +27,7 @@ class SoundDecoder {
  private:
   void DecodeG711(const MediaFrame& frame);
   bool OpenAacDecoder();
-  void LogFirstError(const char* failure, int error);
+  void LogFirstError(const char* failure, int ffmpegError);
   void DecodeAac(const MediaFrame& frame);
   void Resample(const AVFrame& sound);
 

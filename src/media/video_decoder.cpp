@@ -48,10 +48,10 @@ bool VideoDecoder::OpenDecoder(Codec codec) {
 }
 
 // Logs only the first error of a stream, since the other frames usually fail for the same reason.
-void VideoDecoder::LogFirstError(const char* failure, int error) {
+void VideoDecoder::LogFirstError(const char* failure, int ffmpegError) {
   if (std::exchange(hasLoggedError_, true)) return;
   base::pluginLog(base::kLogResult, "[VUDerev] %s (%s): %s", failure, GetCodecTraits(codec_).name,
-                  GetFfmpegErrorText(error).c_str());
+                  GetFfmpegErrorText(ffmpegError).c_str());
 }
 
 const AVFrame* VideoDecoder::Decode(const MediaFrame& frame) {

@@ -36,7 +36,7 @@ class VideoDecoder {
 
  private:
   bool OpenDecoder(Codec codec);
-  void LogFirstError(const char* failure, int error);
+  void LogFirstError(const char* failure, int ffmpegError);
 
   const int threads_;
   FfmpegHandle<AVCodecContext> context_;

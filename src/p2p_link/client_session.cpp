@@ -278,33 +278,33 @@ void ClientSession::OnReply(const Reply& reply) {
       break;
     case kVconData:
       vlnkLog(base::kLogResult, "vlnk_vcon_rsp --> p2p_handle=%p, context=%p, channel=%u, rc=%d",
-              static_cast<void*>(this), context_, reply.ReadNumber(0), reply.status);
-      if (const auto data = ReadAnnouncedText(reply.data, reply.ReadNumber(36))) {
-        events_.OnVconData(reply.ReadNumber(0), *data);
+              static_cast<void*>(this), context_, reply.ReadPayloadNumber(0), reply.status);
+      if (const auto data = ReadAnnouncedText(reply.data, reply.ReadPayloadNumber(36))) {
+        events_.OnVconData(reply.ReadPayloadNumber(0), *data);
       }
       break;
     case kSetup:
       log("vlnk_remote_setup");
       if (reply.payload.size() >= 4)
-        OnSetupReply(reply, reply.payload.subspan(4), reply.ReadNumber(0));
+        OnSetupReply(reply, reply.payload.subspan(4), reply.ReadPayloadNumber(0));
       break;
     case kLongSetup:
       log("vlnk_remote_setup");
-      OnSetupReply(reply, reply.data, reply.ReadNumber(32));
+      OnSetupReply(reply, reply.data, reply.ReadPayloadNumber(32));
       break;
   }
 }
 
 void ClientSession::OnStreamReply(const Reply& reply) {
-  const uint32_t channel = reply.ReadNumber(0);
-  const uint32_t stream = reply.ReadNumber(4);
-  const uint32_t operation = reply.ReadNumber(8);
+  const uint32_t channel = reply.ReadPayloadNumber(0);
+  const uint32_t stream = reply.ReadPayloadNumber(4);
+  const uint32_t operation = reply.ReadPayloadNumber(8);
   if (operation == kOpenStream) {
     vlnkLog(base::kLogResult,
             "vlnk_open_stream(p2p_handle=%p, channel=%u, stream=%u) rsp --> rc=%d "
             "time_since_open:%lld ms",
             static_cast<void*>(this), channel, stream, reply.status, MsSinceStreamRequest());
-    events_.OnStreamReply(kOpenStream, channel, stream, reply.status, reply.ReadText(12));
+    events_.OnStreamReply(kOpenStream, channel, stream, reply.status, reply.ReadPayloadText(12));
   } else if (operation == kCloseStream) {
     vlnkLog(base::kLogResult,
             "vlnk_close_stream(p2p_handle=%p, channel=%u, stream=%u) rsp --> rc=%d",

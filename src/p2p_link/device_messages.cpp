@@ -50,7 +50,7 @@ constexpr size_t kFrameHeaderSize = 64;
 constexpr size_t kNumberHeaderSize = 40;
 
 uint32_t NumberAt(Bytes bytes, size_t offset) {
-  return offset + 4 <= bytes.size() ? base::ReadLittle32(&bytes[offset]) : 0;
+  return offset + 4 <= bytes.size() ? base::ReadLittleEndian32(&bytes[offset]) : 0;
 }
 
 std::string ReadTextUntilNul(Bytes bytes) {
@@ -63,11 +63,11 @@ bool IsNumbered(Bytes message) {
 
 }  // namespace
 
-uint32_t Reply::ReadNumber(size_t offset) const {
+uint32_t Reply::ReadPayloadNumber(size_t offset) const {
   return NumberAt(payload, offset);
 }
 
-std::string Reply::ReadText(size_t offset) const {
+std::string Reply::ReadPayloadText(size_t offset) const {
   return ReadTextUntilNul(payload.subspan(std::min(offset, payload.size())));
 }
 
@@ -123,7 +123,7 @@ std::optional<Frame> ReadFrame(Bytes message) {
   Frame read{.kind = NumberAt(frame, 8),
              .type = NumberAt(frame, 24),
              .channel = NumberAt(frame, 28),
-             .timeMs = base::ReadLittle64(&frame[16]),
+             .timeMs = base::ReadLittleEndian64(&frame[16]),
              .data = message.first(size).subspan(size - NumberAt(frame, 12)),
              .sequenceNumber = number};
   // Live frames with information about the device have no format fields.
@@ -143,7 +143,7 @@ std::optional<Frame> ReadFrame(Bytes message) {
 
 std::string PackNumbers(std::initializer_list<uint32_t> numbers) {
   std::string bytes;
-  for (const uint32_t word : numbers) base::AppendLittle32(bytes, word);
+  for (const uint32_t word : numbers) base::AppendLittleEndian32(bytes, word);
   return bytes;
 }
 

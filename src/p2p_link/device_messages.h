@@ -45,9 +45,9 @@ struct Reply {
   Bytes payload;
   Bytes data;  // additional data after the payload; empty in most replies
 
-  uint32_t ReadNumber(size_t offset) const;
+  uint32_t ReadPayloadNumber(size_t offset) const;
   // Returns the text that starts at this offset of the payload and ends before the next NUL.
-  std::string ReadText(size_t offset) const;
+  std::string ReadPayloadText(size_t offset) const;
 };
 
 enum FrameKind : uint32_t { kLive = 0, kRecorded = 1, kVoice = 2 };

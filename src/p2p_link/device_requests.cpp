@@ -70,7 +70,7 @@ std::optional<std::string> GetNonce(ClientSession& session) {
     vlnkLog(base::kLogError, "nonce rsp result %d", answer.result);
     return std::nullopt;
   }
-  return reply->ReadText(0).substr(0, kMaxNonceLength);
+  return reply->ReadPayloadText(0).substr(0, kMaxNonceLength);
 }
 
 int LogInWithSignature(ClientSession& session, std::string_view authInfo,
@@ -91,8 +91,8 @@ int CloseStream(ClientSession& session, uint32_t channel, uint32_t stream) {
 }
 
 int MoveCamera(ClientSession& session, uint32_t channel, uint32_t action, uint32_t speedOrPreset,
-               uint32_t param2) {
-  return session.SendRequest(kPtz, PackNumbers({channel, action, speedOrPreset, param2}));
+               uint32_t extraParameter) {
+  return session.SendRequest(kPtz, PackNumbers({channel, action, speedOrPreset, extraParameter}));
 }
 
 int SendSetupRequest(ClientSession& session, std::string_view data, std::stop_token stop) {

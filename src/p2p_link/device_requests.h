@@ -24,7 +24,7 @@ int LogInWithSignature(ClientSession& session, std::string_view authInfo,
 
 int CloseStream(ClientSession& session, uint32_t channel, uint32_t stream);
 int MoveCamera(ClientSession& session, uint32_t channel, uint32_t action, uint32_t speedOrPreset,
-               uint32_t param2);
+               uint32_t extraParameter);
 int SendSetupRequest(ClientSession& session, std::string_view data, std::stop_token stop = {});
 int SendVconData(ClientSession& session, uint32_t channel, std::string_view data);
 

@@ -83,7 +83,7 @@ void ConfigureLinkLog(int level, const std::string& folder) {
 void StartLinkLog() {
   LinkLogConfig& config = GetLinkLogConfig();
   const std::lock_guard lock(config.mutex);
-  linkLog.SetThreshold(ToLogThreshold(config.level));
+  linkLog.SetLogLevel(ToLogThreshold(config.level));
   const std::string path = config.folder.empty() ? "" : config.folder + "/VURUD.log";
   if (!linkLog.SetLogFile(path, kMaxFileSize)) {
     linkLog(base::kLogError, "iot_log_init failed: open %s", path.c_str());
@@ -94,7 +94,7 @@ void StartLinkLog() {
 }
 
 void SetClientLogLevel(int level) {
-  vlnkLog.SetThreshold(ToLogThreshold(level));
+  vlnkLog.SetLogLevel(ToLogThreshold(level));
 }
 
 void StartClientLog() {

@@ -67,17 +67,18 @@ std::optional<RecordingSelection> MakeRecordingSelection(std::span<const uint8_t
 bool RecordSearch::ReadPage(const RequestResult& answer) {
   const std::optional<Reply> reply = ReadReply(answer.reply);
   if (answer.result != 0 || !reply) return false;
-  const uint32_t count = std::min(reply->ReadNumber(44), kPageSize);
+  const uint32_t count = std::min(reply->ReadPayloadNumber(44), kPageSize);
   if (reply->data.size() / kRecordSize < count) return false;
-  totalRecords_ = reply->ReadNumber(48);
+  totalRecords_ = reply->ReadPayloadNumber(48);
   // The device can skip records, so the page may begin later than requested.
-  if (const uint32_t first = reply->ReadNumber(40); first > nextRecord_ && first < totalRecords_)
+  if (const uint32_t first = reply->ReadPayloadNumber(40);
+      first > nextRecord_ && first < totalRecords_)
     nextRecord_ = first;
 
   page_ = {count};
   for (size_t record = 0; record < count; ++record) {
     for (size_t field = 0; field < 4; ++field) {
-      page_.push_back(base::ReadLittle32(&reply->data[kRecordSize * record + 4 * field]));
+      page_.push_back(base::ReadLittleEndian32(&reply->data[kRecordSize * record + 4 * field]));
     }
     page_.push_back(0);
   }
@@ -131,7 +132,7 @@ std::optional<std::string> FindNextFile(ClientSession& session, base::millisecon
   if (answer.result != 0 || !reply || reply->payload.size() < kPayloadSize) return std::nullopt;
   const Bytes rest = reply->payload.subspan(12, VLNK_FIND_RECORD_SIZE - 8);
   return std::string(rest.begin(), rest.end()) +
-         PackNumbers({reply->ReadNumber(8), reply->ReadNumber(4)});
+         PackNumbers({reply->ReadPayloadNumber(8), reply->ReadPayloadNumber(4)});
 }
 
 bool StopFileSearch(ClientSession& session, base::milliseconds timeout) {

@@ -35,6 +35,6 @@ void DemoInstance::HandleMessage(const pp::Var& message) {
     LogToConsole(PP_LOGLEVEL_ERROR, pp::Var("Invaild Command!"));
     return;
   }
-  MakeContextCurrent();
+  MakeGlContextCurrent();
   command->second(*this, arguments);
 }

@@ -20,7 +20,7 @@ namespace {
 void SplitScreen(DemoInstance& plugin, const PageArguments& arguments) {
   const int layout = arguments.GetByte("mode");
   const bool maximises =
-      layout == kSingleLayout && plugin.renderState().LayoutAfterNextDraw() != kSingleLayout;
+      layout == kSingleLayout && plugin.renderState().SplitLayoutAfterNextDraw() != kSingleLayout;
   const bool restores = layout != kSingleLayout;
   if (plugin.HasMaximisedWindow() ? restores : maximises) plugin.ToggleMaximisedWindow();
   plugin.renderState().SetSplitLayout(layout);
@@ -173,8 +173,8 @@ void StopCruise(DemoInstance& plugin, const PageArguments&) {
 }
 
 void StartCruise(DemoInstance& plugin, const PageArguments& arguments) {
-  StartCruise(plugin.renderState(), plugin.renderState().SelectedWindow(),
-              arguments.GetInteger("speed"));
+  StartViewCruise(plugin.renderState(), plugin.renderState().SelectedWindow(),
+                  arguments.GetInteger("speed"));
 }
 
 constexpr Command kCommands[] = {

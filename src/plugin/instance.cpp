@@ -35,7 +35,7 @@ DemoInstance::~DemoInstance() {
   // calls use.
   RemoveOnlineCheckReceiver(this);
   RemoveDeviceSearchReceiver(*this);
-  MakeContextCurrent();
+  MakeGlContextCurrent();
   videoManager_.reset();
   renderState_.reset();
   glSetCurrentContextPPAPI(0);
@@ -59,20 +59,20 @@ void DemoInstance::DidChangeView(const pp::Rect& position, const pp::Rect&) {
 void DemoInstance::InitGL(int32_t) {
   SetAudibleConnection(0);
   if (context_) {
-    MakeContextCurrent();
+    MakeGlContextCurrent();
     context_->ResizeBuffers(size_.width(), size_.height());
     renderState_->Resize(size_.width(), size_.height());
     return;
   }
 
-  CreateContext();
+  CreateGlContext();
   WriteToConsole("Start init ......................");
   renderState_->RecreateGlObjects(size_.width(), size_.height());
   WriteToConsole("End init ......................");
   Paint();
 }
 
-void DemoInstance::CreateContext() {
+void DemoInstance::CreateGlContext() {
   // clang-format off
   const int32_t attributes[] = {PP_GRAPHICS3DATTRIB_ALPHA_SIZE, 8,
                                 PP_GRAPHICS3DATTRIB_BLUE_SIZE, 8,
@@ -95,22 +95,22 @@ void DemoInstance::CreateContext() {
     constexpr int32_t kRetryDelay = 1000;
     context_ = std::make_unique<pp::Graphics3D>();
     pp::Module::Get()->core()->CallOnMainThread(
-        kRetryDelay, callbacks_.NewCallback(&DemoInstance::RetryCreateContext));
+        kRetryDelay, callbacks_.NewCallback(&DemoInstance::RetryCreateGlContext));
   }
   paintCallbacks_.emplace(this);
   isSwapping_ = isIdle_ = false;
-  MakeContextCurrent();
+  MakeGlContextCurrent();
 }
 
-void DemoInstance::RetryCreateContext(int32_t) {
-  CreateContext();
+void DemoInstance::RetryCreateGlContext(int32_t) {
+  CreateGlContext();
   if (context_->pp_resource() == 0) return;
   renderState_->RecreateGlObjects(size_.width(), size_.height());
   Paint();
 }
 
 // Selects this embed's OpenGL context. Each embed of the process has its own context.
-void DemoInstance::MakeContextCurrent() {
+void DemoInstance::MakeGlContextCurrent() {
   glSetCurrentContextPPAPI(context_ ? context_->pp_resource() : 0);
 }
 
@@ -118,7 +118,7 @@ void DemoInstance::MakeContextCurrent() {
 // nothing has changed, the embed sleeps until a draw is requested, or for kMaxIdleTime at most.
 void DemoInstance::Paint() {
   constexpr base::milliseconds kMaxIdleTime{250};
-  MakeContextCurrent();
+  MakeGlContextCurrent();
   renderState_->ProcessGlQueue();
   while (const auto due = videoManager_->TakeVideoToOpen()) OpenVideo(due->video, due->conn);
   const auto now = base::Clock::now();

@@ -68,13 +68,13 @@ class DemoInstance : public pp::Instance, public pp::Graphics3DClient {
 
  private:
   void InitGL(int32_t unusedResult);
-  void CreateContext();
-  void RetryCreateContext(int32_t unusedResult);
+  void CreateGlContext();
+  void RetryCreateGlContext(int32_t unusedResult);
   void Paint();
   void OnBuffersSwapped(int32_t swapResult);
   void OnIdleTimeout(int32_t unusedResult);
   void OnDrawRequest(int32_t unusedResult);
-  void MakeContextCurrent();
+  void MakeGlContextCurrent();
 
   void OnMouseWheel(float delta);
   void OnLeftButtonDown(const pp::Point& position);

@@ -15,7 +15,7 @@ constexpr int kDefaultInstallMode = 0;  // used for windows whose install mode i
 }  // namespace
 
 bool DemoInstance::HandleInputEvent(const pp::InputEvent& event) {
-  MakeContextCurrent();
+  MakeGlContextCurrent();
   const PP_InputEvent_Type type = event.GetType();
   if (type == PP_INPUTEVENT_TYPE_WHEEL) {
     OnMouseWheel(pp::WheelInputEvent(event).GetDelta().y());

@@ -140,20 +140,20 @@ void ProjectedView::UploadUniforms() {
 
 void ProjectedView::UploadTransform() {
   const Camera camera = projectionSet_.projections[projectionType_]->camera;
-  UploadMatrices(CameraProjection(camera, transform_), CameraModelView(camera, transform_));
+  UploadMatrices(ProjectionMatrixFor(camera, transform_), ModelViewMatrixFor(camera, transform_));
   if (!transition_.on) return;
   const Camera changeCamera = projectionSet_.projections[transition_.projectionType]->camera;
-  changeprojection_.UploadToShader(CameraProjection(changeCamera, transition_.transform));
-  changemodelView_.UploadToShader(CameraModelView(changeCamera, transition_.transform));
+  changeprojection_.UploadToShader(ProjectionMatrixFor(changeCamera, transition_.transform));
+  changemodelView_.UploadToShader(ModelViewMatrixFor(changeCamera, transition_.transform));
 }
 
-MXMatrix4 ProjectedView::CameraProjection(Camera camera, const Transform& transform) const {
+MXMatrix4 ProjectedView::ProjectionMatrixFor(Camera camera, const Transform& transform) const {
   return camera == Camera::kPerspective
              ? PerspectiveProjection(ViewAngle() / transform.scale.x, aspect_)
              : OrthographicProjection(aspect_);
 }
 
-MXMatrix4 ProjectedView::CameraModelView(Camera camera, const Transform& transform) const {
+MXMatrix4 ProjectedView::ModelViewMatrixFor(Camera camera, const Transform& transform) const {
   const auto& [position, scale, rotation] = transform;
   switch (camera) {
     case Camera::kPerspective: {
@@ -177,8 +177,8 @@ void ProjectedView::DrawShape() {
   const gl::Mesh& mesh = meshes_[projectionType_];
   const bool isRectangle =
       !transition_.on &&
-      projectionSet_.projections[projectionType_]->vertexAt == FlatRectangleVertex;
-  if (transition_.on) meshes_[transition_.projectionType].BindAsAnimationTarget();
+      projectionSet_.projections[projectionType_]->vertexAt == FlatRectangleVertexAt;
+  if (transition_.on) meshes_[transition_.projectionType].BindAsMorphTarget();
   (isRectangle ? rectangle_ : mesh).Draw();
   if (showsGrid_) {
     glEnable(GL_BLEND);
@@ -187,5 +187,5 @@ void ProjectedView::DrawShape() {
     mesh.DrawGridLines();
     glDisable(GL_BLEND);
   }
-  if (transition_.on) gl::Mesh::UnbindAnimationTarget();
+  if (transition_.on) gl::Mesh::UnbindMorphTarget();
 }

@@ -48,8 +48,8 @@ class ProjectedView : public ParametricSurface {
  private:
   void UploadTransform() override;
   void DrawShape() override;
-  MXMatrix4 CameraProjection(Camera camera, const Transform& transform) const;
-  MXMatrix4 CameraModelView(Camera camera, const Transform& transform) const;
+  MXMatrix4 ProjectionMatrixFor(Camera camera, const Transform& transform) const;
+  MXMatrix4 ModelViewMatrixFor(Camera camera, const Transform& transform) const;
 
   const ProjectionSet& projectionSet_;
   int projectionType_ = VERTEX_TYPE_PANORAMA;

@@ -38,10 +38,10 @@ void QuadScreen::PutInfo(const gl::Picture& infoBarPicture) {
 }
 
 void QuadScreen::UploadTransform() {
-  UploadMatrices(PerspectiveProjection(kDefaultViewAngle, aspect_), BorderModelView());
+  UploadMatrices(PerspectiveProjection(kDefaultViewAngle, aspect_), BorderModelViewMatrix());
 }
 
-MXMatrix4 QuadScreen::BorderModelView() const {
+MXMatrix4 QuadScreen::BorderModelViewMatrix() const {
   return ModelViewMatrix(transform_.position + Vector3<float>{0, 0, zOffset_}, transform_.rotation,
                          transform_.scale);
 }

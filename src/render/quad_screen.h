@@ -27,7 +27,7 @@ class QuadScreen : public BaseScreen {
 
  private:
   void UploadTransform() override;
-  MXMatrix4 BorderModelView() const override;
+  MXMatrix4 BorderModelViewMatrix() const override;
 
   const float height_;
   const Vector2<float> centre_;

@@ -81,6 +81,6 @@ void BaseScreen::SetBorderColor(unsigned selectedColourTexture, unsigned normalC
 
 void BaseScreen::DrawBorder() {
   if (!border_) border_ = std::make_unique<PictureBorder>();
-  border_->DrawBorder(PerspectiveProjection(kDefaultViewAngle, aspect_), BorderModelView(), aspect_,
-                      selected_ ? selectedBorder_ : normalBorder_);
+  border_->DrawBorder(PerspectiveProjection(kDefaultViewAngle, aspect_), BorderModelViewMatrix(),
+                      aspect_, selected_ ? selectedBorder_ : normalBorder_);
 }

@@ -57,7 +57,7 @@ class BaseScreen : public ParametricSurface {
              gl::Mesh mesh = {});
 
   // Returns the border's model-view matrix. By default the border is centred in the view.
-  virtual MXMatrix4 BorderModelView() const {
+  virtual MXMatrix4 BorderModelViewMatrix() const {
     return ModelViewMatrix({0, 0, -1.8725f}, {}, {1, 1, 1});
   }
 

@@ -46,8 +46,8 @@ std::shared_ptr<Endpoint> Endpoint::Start(Options options) {
   SetScramblerKey(base::settings().uidlKey);
   const std::shared_ptr<Endpoint> endpoint(new Endpoint(std::move(options)), Destroy);
   if (!endpoint->socket_ || !endpoint->wakeUpEvent_) return nullptr;
-  const bool runs =
-      base::StartThread(endpoint->thread_, "uidl", [raw = endpoint.get()] { raw->RunThread(); });
+  const bool runs = base::StartThread(
+      endpoint->thread_, "uidl", [raw = endpoint.get()] { raw->HandleMessagesUntilStopped(); });
   return runs ? endpoint : nullptr;
 }
 
@@ -217,7 +217,7 @@ bool Endpoint::ListenForSearches() {
   return true;
 }
 
-void Endpoint::RunThread() {
+void Endpoint::HandleMessagesUntilStopped() {
   constexpr std::chrono::hours kMaxWait{1};
   threadEndpoint = this;
   DatagramSocket::Reader reader;

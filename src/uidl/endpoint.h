@@ -199,7 +199,7 @@ class Endpoint {
   ~Endpoint();
   static void Destroy(Endpoint* endpoint);
 
-  void RunThread();
+  void HandleMessagesUntilStopped();
   void ReceiveMessages(DatagramSocket& socket, DatagramSocket::Reader& reader);
   void HandleQueuedMessages();
   void RunDueHandlers(Clock::time_point now);

@@ -63,7 +63,7 @@ class Session {
   virtual void RequirePassword() {}
   // Returns whether this log-in may be checked now. A host that has sent several different wrong
   // passwords has to wait.
-  virtual bool MayTryPassword(const std::string& /*login*/) const { return true; }
+  virtual bool MayTryLogin(const std::string& /*login*/) const { return true; }
   // Calls checkPassword, and returns its result: whether the log-in is right. If the same log-in
   // was refused less than a second ago, returns false without calling checkPassword.
   virtual bool CheckPassword(const std::string& /*login*/, uint8_t /*channel*/,

@@ -27,7 +27,7 @@ enum : uint32_t {
 // Makes a message of 8 bytes that begins with the channel's number.
 std::string MakeChannelMessage(int channel) {
   std::string message;
-  base::AppendLittle32(message, channel);
+  base::AppendLittleEndian32(message, channel);
   message.resize(8);
   return message;
 }

@@ -55,7 +55,7 @@ unsigned OnlineDevice::QueryChannelCount() {
   for (; message; message = first->ReceiveMessage(deadline)) {
     const bool isCount = message->type == IOTYPE_USER_IPCAM_GETSUPPORTSTREAM_RESP;
     if (isCount && message->data.size() >= 4) {
-      channelCount_ = base::ReadLittle32(message->data.data());
+      channelCount_ = base::ReadLittleEndian32(message->data.data());
       return channelCount_;
     }
   }
@@ -120,17 +120,18 @@ bool OnlineDevices::StartDeviceThread(std::function<void()> threadFunction) {
 
 void OnlineDevices::StartConnecting(Login login) {
   if (!FindOnlineDevice(login.uid))
-    StartDeviceThread([this, login = std::move(login)] { RunDeviceThread(login); });
+    StartDeviceThread([this, login = std::move(login)] { KeepDeviceOnline(login); });
 }
 
-void OnlineDevices::RunDeviceThread(const Login& login) {
+void OnlineDevices::KeepDeviceOnline(const Login& login) {
   base::NameCurrentThread("uidl_online");
   const std::shared_ptr<Session> session = ConnectTo(login.uid).session;
   if (!session) return;
   const auto device = std::make_shared<OnlineDevice>(login.uid, session, stop_.get_token());
   if (LogInToAllChannels(*device, {login.user, login.password})) {
     const unsigned channels = device->channelCount();
-    const auto end = RegisterAndWaitForEnd(device, [&] { report_(login.uid, true, channels, 0); });
+    const auto end =
+        RegisterUntilSessionEnds(device, [&] { report_(login.uid, true, channels, 0); });
     if (end && !stop_.stop_requested()) report_(login.uid, false, channels, *end);
   }
   device->CloseChannels();
@@ -146,7 +147,7 @@ int OnlineDevices::ConnectWithoutLogin(const std::string& uid) {
   const bool isWatched = StartDeviceThread(
       [this, device, found = std::make_shared<std::promise<void>>(std::move(found))] {
         base::NameCurrentThread("uidl_online");
-        if (!RegisterAndWaitForEnd(device, [&] { found->set_value(); })) found->set_value();
+        if (!RegisterUntilSessionEnds(device, [&] { found->set_value(); })) found->set_value();
         device->CloseChannels();
       });
   if (!isWatched) {
@@ -157,8 +158,8 @@ int OnlineDevices::ConnectWithoutLogin(const std::string& uid) {
   return 0;
 }
 
-std::optional<int> OnlineDevices::RegisterAndWaitForEnd(const std::shared_ptr<OnlineDevice>& device,
-                                                        const std::function<void()>& onRegistered) {
+std::optional<int> OnlineDevices::RegisterUntilSessionEnds(
+    const std::shared_ptr<OnlineDevice>& device, const std::function<void()>& onRegistered) {
   struct End {
     std::mutex mutex;
     std::condition_variable_any changed;

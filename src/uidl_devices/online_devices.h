@@ -93,12 +93,12 @@ class OnlineDevices {
   void RemoveViewer(const void* viewer);
 
  private:
-  void RunDeviceThread(const Login& login);
+  void KeepDeviceOnline(const Login& login);
   // Adds the device to the online devices, calls onRegistered, and waits until the device's session
   // ends. Returns the session's last status, or nullopt if there is already another session with
   // the device.
-  std::optional<int> RegisterAndWaitForEnd(const std::shared_ptr<OnlineDevice>& device,
-                                           const std::function<void()>& onRegistered);
+  std::optional<int> RegisterUntilSessionEnds(const std::shared_ptr<OnlineDevice>& device,
+                                              const std::function<void()>& onRegistered);
   // Returns false if the system can't create a thread.
   bool StartDeviceThread(std::function<void()> threadFunction);
   ConnectResult ConnectTo(const std::string& uid);

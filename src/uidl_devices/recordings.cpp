@@ -10,7 +10,7 @@ namespace uidl {
 namespace {
 
 using base::pluginLog;
-using base::ReadLittle32;
+using base::ReadLittleEndian32;
 using std::chrono::seconds;
 
 enum : uint32_t {
@@ -84,13 +84,13 @@ EventTypes FindEventTypes(uint8_t type) {
 //   16  time of the end
 //   24  u8 event type
 //   26  u8 event type again
-std::optional<IOCtrl> RecordSearch::RequestPage(uint8_t channel, uint32_t page, uint8_t type,
-                                                int maxAttempts) {
+std::optional<IOCtrl> RecordSearch::RequestRecordings(uint8_t channel, uint32_t page, uint8_t type,
+                                                      int maxAttempts) {
   const std::shared_ptr<DeviceChannel> control = device_->anyChannel();
   if (!control) return std::nullopt;
   std::string request;
-  base::AppendLittle32(request, channel);
-  base::AppendLittle32(request, page);
+  base::AppendLittleEndian32(request, channel);
+  base::AppendLittleEndian32(request, page);
   AppendTime(request, filter_.start);
   AppendTime(request, filter_.end);
   request += {static_cast<char>(type), 0, static_cast<char>(type), 0};
@@ -111,30 +111,31 @@ int RecordSearch::CountRecordings() {
   const std::lock_guard lock(mutex_);
   int total = 0;
   for (const uint8_t channel : filter_.channels) {
-    const auto answer = RequestPage(channel, 0, FindEventTypes(filter_.type).countType, kAttempts);
+    const auto answer =
+        RequestRecordings(channel, 0, FindEventTypes(filter_.type).countType, kAttempts);
     if (!answer || answer->type != IOTYPE_USER_IPCAM_LISTEVENT_RESP || answer->data.size() < 20) {
       continue;
     }
-    total += static_cast<int>(ReadLittle32(&answer->data[16]));
+    total += static_cast<int>(ReadLittleEndian32(&answer->data[16]));
   }
   channelIndex_ = 0;
   pluginLog(base::kLogDetail, "total is %d", total);
   return total;
 }
 
-roza_rec_file_list* RecordSearch::RequestNextPage() {
+roza_rec_file_list* RecordSearch::RequestNextRecordings() {
   const std::lock_guard lock(mutex_);
   if (channelIndex_ == filter_.channels.size()) {
     pluginLog(base::kLogDetail, "search complete");
     return nullptr;
   }
-  const auto answer =
-      RequestPage(filter_.channels[channelIndex_], page_, FindEventTypes(filter_.type).listType);
+  const auto answer = RequestRecordings(filter_.channels[channelIndex_], page_,
+                                        FindEventTypes(filter_.type).listType);
   if (!answer) return nullptr;
   // If the answer isn't a list of recordings, return an empty page. The next call then requests
   // this page again.
   files_.count = 0;
-  if (answer->type == IOTYPE_USER_IPCAM_LISTEVENT_RESP) ReadPage(*answer);
+  if (answer->type == IOTYPE_USER_IPCAM_LISTEVENT_RESP) ReadRecordings(*answer);
   return &files_;
 }
 
@@ -142,7 +143,7 @@ roza_rec_file_list* RecordSearch::RequestNextPage() {
 //   12  u32 number of events on this page
 //   16  u32 number of events on all pages
 //   24  the events, 12 bytes each: the time at offset 0, the type (u8) at offset 8
-void RecordSearch::ReadPage(const IOCtrl& answer) {
+void RecordSearch::ReadRecordings(const IOCtrl& answer) {
   constexpr size_t kHead = 24;
   constexpr size_t kEventSize = 12;
   constexpr uint32_t kPerPage = 10;
@@ -150,7 +151,7 @@ void RecordSearch::ReadPage(const IOCtrl& answer) {
   if (data.size() < kHead) return;
   const int kept = FindEventTypes(filter_.type).keptType;
   const size_t count = std::min<size_t>(
-      {ReadLittle32(&data[12]), (data.size() - kHead) / kEventSize, std::size(files_.files)});
+      {ReadLittleEndian32(&data[12]), (data.size() - kHead) / kEventSize, std::size(files_.files)});
   for (size_t i = 0; i < count; ++i) {
     const uint8_t* event = &data[kHead + i * kEventSize];
     const int type = event[kTimeSize];
@@ -164,7 +165,7 @@ void RecordSearch::ReadPage(const IOCtrl& answer) {
                                     .start = start,
                                     .end = static_cast<uint32_t>(timegm(&time))};
   }
-  const uint32_t total = ReadLittle32(&data[16]);
+  const uint32_t total = ReadLittleEndian32(&data[16]);
   if (total < kPerPage * page_) {
     ++channelIndex_;
     page_ = 0;
@@ -180,8 +181,8 @@ namespace {
 void SendPlayCommand(DeviceChannel& control, int channel, uint32_t command) {
   constexpr seconds kLimit{5};
   std::string request;
-  base::AppendLittle32(request, channel);
-  base::AppendLittle32(request, command);
+  base::AppendLittleEndian32(request, channel);
+  base::AppendLittleEndian32(request, command);
   request.resize(24);
   const int error = control.SendMessage(IOTYPE_USER_IPCAM_RECORD_PLAYCONTROL, request, kLimit);
   if (error != 0) {
@@ -204,7 +205,7 @@ int RequestPlayback(DeviceChannel& control, int channel, long time) {
   constexpr int kNone = -1;
   std::string request;
   for (const uint32_t word : {uint32_t(channel), uint32_t{AVIOCTRL_RECORD_PLAY_START}, 0u}) {
-    base::AppendLittle32(request, word);
+    base::AppendLittleEndian32(request, word);
   }
   AppendTime(request, time);
   request.resize(24);
@@ -219,7 +220,7 @@ int RequestPlayback(DeviceChannel& control, int channel, long time) {
     if (type != IOTYPE_USER_IPCAM_RECORD_PLAYCONTROL_RESP || data.size() < 8) continue;
     const bool isBusy = data.size() > 12 && data[12] == 1;
     if (isBusy) pluginLog(base::kLogResult, "mean someone  in the playback");
-    if (isBusy || ReadLittle32(data.data()) != AVIOCTRL_RECORD_PLAY_START) return kNone;
+    if (isBusy || ReadLittleEndian32(data.data()) != AVIOCTRL_RECORD_PLAY_START) return kNone;
     return data[4];
   }
   return kNone;

@@ -28,12 +28,12 @@ class RecordSearch {
   int CountRecordings();
   // Returns the next page of recordings, which is valid until the next call. Returns null if there
   // are no more pages, or if the device doesn't answer.
-  roza_rec_file_list* RequestNextPage();
+  roza_rec_file_list* RequestNextRecordings();
 
  private:
-  std::optional<IOCtrl> RequestPage(uint8_t channel, uint32_t page, uint8_t type,
-                                    int maxAttempts = 1);
-  void ReadPage(const IOCtrl& answer);
+  std::optional<IOCtrl> RequestRecordings(uint8_t channel, uint32_t page, uint8_t type,
+                                          int maxAttempts = 1);
+  void ReadRecordings(const IOCtrl& answer);
 
   const std::shared_ptr<OnlineDevice> device_;
   const RecordingFilter filter_;

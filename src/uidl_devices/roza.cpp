@@ -182,7 +182,7 @@ int roza_get_channel_number(const char* uid, const char* user, const char* passw
                                                       std::string(4, '\0'), kLimit);
   const bool isCount = answer.message && answer.message->data.size() >= 4 &&
                        answer.message->type == IOTYPE_USER_IPCAM_GET_NVR_CHANNEL_NUMBER_RESP;
-  return isCount ? static_cast<int>(base::ReadLittle32(answer.message->data.data()))
+  return isCount ? static_cast<int>(base::ReadLittleEndian32(answer.message->data.data()))
                  : ROZA_NOT_ONLINE;
 }
 
@@ -305,7 +305,7 @@ int roza_rec_find_file_count(roza_rec_search_handle_s* address) {
 
 roza_rec_file_list* roza_rec_find_file_next(roza_rec_search_handle_s* address) {
   const auto search = state().searches.Find(address);
-  roza_rec_file_list* const files = search ? search->RequestNextPage() : nullptr;
+  roza_rec_file_list* const files = search ? search->RequestNextRecordings() : nullptr;
   // Another thread may have stopped the search meanwhile. The list is then no longer valid, because
   // it belongs to the search.
   return state().searches.Find(address) ? files : nullptr;

@@ -102,7 +102,7 @@ void Gestures::AimSelectedViewAt(int x, int y) {
     view.rotation = RotationTowardPanoramaPoint(point);
     view.rotation.x = std::min(view.rotation.x, RotationLimits(DragStyle::kSmallView, view).pitch);
   } else if (const auto rotation = RotationTowardHemispherePoint(
-                 point, FieldOfView(window_.viewAngle, view.scale.y))) {
+                 point, ZoomedFieldOfView(window_.viewAngle, view.scale.y))) {
     view.rotation = *rotation;
   }
 }
@@ -181,7 +181,7 @@ void Gestures::OnPointerDrag(int x, int y, int cameraInstallMode) {
 
   if (circles_.count != 0) {
     if (circles_.pickedIndex < 0) return;
-    const Offset unit = PixelsPerCircleUnit();
+    const Offset unit = PixelsPerCalibrationUnit();
     circles_.circles[circles_.pickedIndex].x += offset.x / unit.x;
     circles_.circles[circles_.pickedIndex].y -= offset.y / unit.y;
     return;
@@ -251,8 +251,7 @@ void Gestures::AnimateVector(VectorKind kind, bool inSecondTransform, Vector3<fl
 
 // Lets a cylinder or cone keep spinning after the release. If its shape is between round and flat,
 // an animation makes it either completely round or completely flat.
-void Gestures::AnimateCylinderOrConeAfterRelease(const SubViewTransforms& transforms,
-                                                 const Fling& fling) {
+void Gestures::FlingCylinderOrCone(const SubViewTransforms& transforms, const Fling& fling) {
   const bool twoLenses = window_.HasTwoLenses();
   Vector3<float> position = transforms[1].position;
   if (fling.isBrief) position.x += twoLenses ? -2 * fling.speed.x : 2 * fling.speed.x;
@@ -279,7 +278,7 @@ void Gestures::OnPointerRelease(int x, int y, int cameraInstallMode) {
   // A click on a view that was at rest starts no animation.
   if (animatesOnRelease_ && transforms && circles_.count == 0 && window_.width > 0 &&
       window_.height > 0) {
-    AnimateAfterRelease(*transforms, DragStyleFor(cameraInstallMode), MeasureFling(x, y));
+    FlingView(*transforms, DragStyleFor(cameraInstallMode), MeasureFling(x, y));
   }
   pressedSubView_ = -1;
 }
@@ -300,8 +299,7 @@ Gestures::Fling Gestures::MeasureFling(int releaseX, int releaseY) const {
 
 // Starts the animation that follows a release: the view keeps moving in the direction of the drag,
 // or springs back if it was dragged beyond its limits.
-void Gestures::AnimateAfterRelease(const SubViewTransforms& transforms, DragStyle style,
-                                   const Fling& fling) {
+void Gestures::FlingView(const SubViewTransforms& transforms, DragStyle style, const Fling& fling) {
   const Transform& view = transforms[0];
   const Limits limits = RotationLimits(style, view);
   Vector3<float> rotation = view.rotation;
@@ -344,7 +342,7 @@ void Gestures::AnimateAfterRelease(const SubViewTransforms& transforms, DragStyl
         AnimateVector(VectorKind::kRotation, false, rotation, kFlingTicks);
       break;
     case DragStyle::kCylinderOrCone:
-      AnimateCylinderOrConeAfterRelease(transforms, fling);
+      FlingCylinderOrCone(transforms, fling);
       break;
     case DragStyle::kPanorama: {
       Vector3<float> position = transforms[1].position;
@@ -466,12 +464,12 @@ void Gestures::ZoomSphere(int wheelDelta) {
 // Returns how many pixels of the window correspond to one unit of the calibration circles, which is
 // half the picture's height. The horizontal and the vertical result differ if the picture is
 // stretched to fill the window.
-Gestures::Offset Gestures::PixelsPerCircleUnit() const {
+Gestures::Offset Gestures::PixelsPerCalibrationUnit() const {
   return {window_.width / 2.0f / window_.PictureAspectRatio(), window_.height / 2.0f};
 }
 
 void Gestures::PickCalibrationCircleAt(int x, int y) {
-  const Offset unit = PixelsPerCircleUnit();
+  const Offset unit = PixelsPerCalibrationUnit();
   circles_.pickedIndex = -1;
   for (int i = 0; i < std::min(circles_.count, 2) && circles_.pickedIndex < 0; ++i) {
     const CalibrationCircles::Circle& circle = circles_.circles[i];

@@ -84,9 +84,8 @@ class Gestures {
   void DragPlainPicture(Transform& view, Offset offset);
   void DragCylinderOrCone(SubViewTransforms& transforms, Offset offset, int yFromPress);
   Fling MeasureFling(int releaseX, int releaseY) const;
-  void AnimateAfterRelease(const SubViewTransforms& transforms, DragStyle style,
-                           const Fling& fling);
-  void AnimateCylinderOrConeAfterRelease(const SubViewTransforms& transforms, const Fling& fling);
+  void FlingView(const SubViewTransforms& transforms, DragStyle style, const Fling& fling);
+  void FlingCylinderOrCone(const SubViewTransforms& transforms, const Fling& fling);
   void AnimateVector(VectorKind kind, bool inSecondTransform, Vector3<float> endValue, int steps);
 
   void ZoomPlainPicture(int wheelDelta);
@@ -94,7 +93,7 @@ class Gestures {
   void ZoomSmallView(int wheelDelta, int subView);
   void ZoomPanorama(int wheelDelta);
   void ZoomSphere(int wheelDelta);
-  Offset PixelsPerCircleUnit() const;
+  Offset PixelsPerCalibrationUnit() const;
   void PickCalibrationCircleAt(int x, int y);
 
   WindowState& window_;

@@ -166,7 +166,7 @@ void VertexObjectImplV2::DrawOneLensPicture(const WindowSnapshot& snapshot,
     ApplyTransforms(fisheye_, isLogo ? SubViewTransforms() : *window.TransformsOf(i));
     fisheye_.SwitchMode(subView.type);
     fisheye_.UpdateAspect(window.AspectRatio() * subView.rect.width / subView.rect.height);
-    SetFisheyeTransition(window, i);
+    ApplyLayoutTransition(window, i);
 
     const bool marked = window.selected && layout->selectionMark == SelectionMark::kAroundSubView &&
                         i == window.SelectedSubView();
@@ -175,7 +175,7 @@ void VertexObjectImplV2::DrawOneLensPicture(const WindowSnapshot& snapshot,
   }
 }
 
-void VertexObjectImplV2::SetFisheyeTransition(const WindowState& window, int subView) {
+void VertexObjectImplV2::ApplyLayoutTransition(const WindowState& window, int subView) {
   const auto& [layout, step] = window.transition;
   const SubViewTransforms* target = window.TransformsOf(subView, layout);
   if (!target) return fisheye_.SetChangeAnimation(false, 0, 0, 0);
@@ -241,7 +241,7 @@ void VertexObjectImplV2::DrawOutlineOnOverview(const WindowState& window, Vertex
   const SubViewTransforms* transforms = window.TransformsOf(window.SelectedSubView());
   if (!transforms) return;
   const Transform& view = (*transforms)[0];
-  const float fieldOfView = FieldOfView(window.viewAngle, view.scale.y);
+  const float fieldOfView = ZoomedFieldOfView(window.viewAngle, view.scale.y);
   const bool onPanorama = overviewType == VERTEX_TYPE_PANORAMA;
   const FrameExtent extent =
       onPanorama ? GetViewOutlineOnPanorama(view.rotation, fieldOfView, window.AspectRatio())

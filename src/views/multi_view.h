@@ -68,7 +68,7 @@ class VertexObjectImplV2 {
   void DrawLogo(const WindowSnapshot& snapshot, const Viewport& viewport);
   void DrawOneLensPicture(const WindowSnapshot& snapshot, const Viewport& viewport);
   void DrawTwoLensPicture(const WindowSnapshot& snapshot, const Viewport& viewport);
-  void SetFisheyeTransition(const WindowState& window, int subView);
+  void ApplyLayoutTransition(const WindowState& window, int subView);
   void DrawOutlineOnOverview(const WindowState& window, VertexType overviewType);
   void DrawTexts(const WindowTexts& texts, float aspect);
 

@@ -44,7 +44,7 @@ Vector3<float> CeilingCameraRotation(Vector2<float> direction, float angleFromAx
 
 }  // namespace
 
-float FieldOfView(float viewAngle, float zoom) {
+float ZoomedFieldOfView(float viewAngle, float zoom) {
   return static_cast<float>(viewAngle - 100 * (zoom - 1) * 8 / 55.0);
 }
 

@@ -18,7 +18,7 @@ struct PickedPoint {
 
 // Returns the vertical field of view of a small view. "viewAngle" is its field of view without
 // enlargement, and "zoom" is the enlargement.
-float FieldOfView(float viewAngle, float zoom);
+float ZoomedFieldOfView(float viewAngle, float zoom);
 
 // Returns the rotation with which a small view looks at a point of the round overview. The overview
 // takes up two thirds of the window's width and height, in the upper left corner. Returns nullopt

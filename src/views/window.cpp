@@ -30,7 +30,7 @@ std::optional<Vector3<float>> RotationTowardPicturePoint(const WindowState& wind
   if (radius <= 0) return std::nullopt;
   const Vector2<float> onLens{(point.x * window.pictureWidth - centre.x) / radius,
                               (point.y * window.pictureHeight - centre.y) / radius};
-  const float fieldOfView = FieldOfView(window.viewAngle, view.scale.y);
+  const float fieldOfView = ZoomedFieldOfView(window.viewAngle, view.scale.y);
   // In layouts with several views, the views rotate around the lens axis, even if the camera is on
   // a wall.
   return isOnWall && window.Layout()->views.size() == 1
@@ -191,11 +191,11 @@ void ParametricManagerV2::StartOrWakeAnimationThread() {
   // If the thread can't be started, the view doesn't move. The next animation tries to start the
   // thread again.
   if (!animationThread_.joinable())
-    base::StartThread(animationThread_, "animation", [this] { RunAnimations(); });
+    base::StartThread(animationThread_, "animation", [this] { RunAnimationsUntilStopped(); });
   animationsChanged_.notify_all();
 }
 
-void ParametricManagerV2::RunAnimations() {
+void ParametricManagerV2::RunAnimationsUntilStopped() {
   std::unique_lock lock(mutex_);
   auto tick = base::Clock::now();
   while (!stopRequested_) {
@@ -283,35 +283,35 @@ void ParametricManagerV2::ClearPicture() {
   SetTexture({}, 0, 0);
 }
 
-bool ParametricManagerV2::IsMoving() const {
+bool ParametricManagerV2::NeedsContinuousRedraw() const {
   std::lock_guard lock(mutex_);
   return HasRunningAnimation() || base::Clock::now() < loadingUntil_;
 }
 
 void ParametricManagerV2::LoadTexture(int width, int height, const void* rgba) {
   ownTexture_.Load(width, height, GL_RGBA, rgba);
-  SetPicture(ownTexture_.name(), width, height, {.planes = true});
+  ReplacePicture(ownTexture_.name(), width, height, {.planes = true});
 }
 
 void ParametricManagerV2::LoadTexture(const gl::PicturePlanes& planes) {
   ownPlanes_.Load(planes);
-  SetPicture(ownPlanes_.picture(), planes.width, planes.height, {.texture = true});
+  ReplacePicture(ownPlanes_.picture(), planes.width, planes.height, {.texture = true});
 }
 
 void ParametricManagerV2::SetTexture(const gl::Picture& picture, int width, int height) {
-  SetPicture(picture, width, height, {.texture = true, .planes = true});
+  ReplacePicture(picture, width, height, {.texture = true, .planes = true});
 }
 
-void ParametricManagerV2::SetPicture(const gl::Picture& picture, int width, int height,
-                                     TexturesToDelete toDelete) {
+void ParametricManagerV2::ReplacePicture(const gl::Picture& picture, int width, int height,
+                                         TexturesToDelete unusedTextures) {
   std::lock_guard lock(mutex_);
   picture_ = picture;
   texts_.info = 0;
   state_.pictureWidth = width;
   state_.pictureHeight = height;
   ++pictureCount_;
-  toDelete.stitched = texturesToDelete_.stitched || !state_.HasPicture();
-  texturesToDelete_ = toDelete;
+  unusedTextures.stitched = texturesToDelete_.stitched || !state_.HasPicture();
+  texturesToDelete_ = unusedTextures;
 }
 
 gl::Picture ParametricManagerV2::CameraPicture() const {
@@ -326,7 +326,7 @@ unsigned ParametricManagerV2::GetTexture(int* width, int* height) const {
   return picture_.textureCount == 1 ? picture_.textures[0] : 0;
 }
 
-void ParametricManagerV2::ForgetTextures() {
+void ParametricManagerV2::ForgetLostTextures() {
   ownTexture_ = {};
   ownPlanes_ = {};
   stitched_ = {};

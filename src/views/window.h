@@ -123,7 +123,7 @@ class ParametricManagerV2 {
 
   // Returns true while the window must be redrawn continuously, because an animation, a change of
   // layout or the loading ring is running.
-  bool IsMoving() const;
+  bool NeedsContinuousRedraw() const;
 
   // --- The texts on top of the picture; see WindowTexts.
   void SetOSDTexture(unsigned texture) { SetUnderLock(texts_.osd, texture); }
@@ -145,7 +145,7 @@ class ParametricManagerV2 {
   void Draw(const WindowSurfaces& surfaces, const Viewport& viewport);
   // Forgets all textures. Must be called after the GL context was lost, before the window gets
   // textures of the new context.
-  void ForgetTextures();
+  void ForgetLostTextures();
 
  private:
   template <typename Value>
@@ -161,7 +161,8 @@ class ParametricManagerV2 {
     bool planes = false;
     bool stitched = false;
   };
-  void SetPicture(const gl::Picture& picture, int width, int height, TexturesToDelete toDelete);
+  void ReplacePicture(const gl::Picture& picture, int width, int height,
+                      TexturesToDelete unusedTextures);
 
   // mutex_ must be locked when these three functions are called.
   bool HasRunningAnimation() const { return !animations_.IsEmpty() || state_.IsChangingLayout(); }
@@ -169,7 +170,7 @@ class ParametricManagerV2 {
   void SetWindowSize(int width, int height);
 
   // Runs on the animation thread until the window is destroyed.
-  void RunAnimations();
+  void RunAnimationsUntilStopped();
 
   // Only the GL thread uses these members, so no lock protects them.
   gl::Texture ownTexture_;

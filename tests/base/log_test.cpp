@@ -54,11 +54,11 @@ TEST(Log, ConsoleThresholdAppliesToAllLogs) {
     for (const int level : {base::kLogError, base::kLogResult, base::kLogDetail}) log(level, " ");
     return console.Read();
   };
-  base::SetConsoleThreshold(base::kLogResult);
+  base::SetConsoleLogLevel(base::kLogResult);
   EXPECT_EQ(write(), "0 \n2 \n");
-  base::SetConsoleThreshold(0);
+  base::SetConsoleLogLevel(0);
   EXPECT_EQ(write(), "");
-  base::SetConsoleThreshold(base::kLogTrace);
+  base::SetConsoleLogLevel(base::kLogTrace);
   EXPECT_EQ(write(), "0 \n2 \n3 \n");
 }
 

@@ -16,7 +16,7 @@ std::string MakeBytes(std::initializer_list<int> bytes) {
 
 std::string MakePacketWithLength(uint32_t length, std::string_view rest) {
   std::string packet = "\xAA";
-  base::AppendBig32(packet, length);
+  base::AppendBigEndian32(packet, length);
   return packet.append(rest);
 }
 
@@ -87,13 +87,13 @@ Packet MakeLivePacket(const std::string& payload) {
 // Returns the payload of a sound packet whose header announces a x b bytes of samples.
 std::string MakeSoundPayload(uint32_t a, uint32_t b, const std::string& samples) {
   std::string payload;
-  base::AppendBig32(payload, 36 + samples.size());
+  base::AppendBigEndian32(payload, 36 + samples.size());
   payload += std::string(2, '\0');
-  base::AppendLittle32(payload, a);
-  base::AppendLittle32(payload, b);
+  base::AppendLittleEndian32(payload, a);
+  base::AppendLittleEndian32(payload, b);
   payload += std::string(12, '?') + "G711A" + std::string(3, '\0');
-  base::AppendLittle32(payload, 8000);
-  base::AppendLittle32(payload, 16);
+  base::AppendLittleEndian32(payload, 8000);
+  base::AppendLittleEndian32(payload, 16);
   return payload + samples;
 }
 

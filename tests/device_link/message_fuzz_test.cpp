@@ -142,9 +142,9 @@ class Fuzz {
 
   void ReadRandomMediaFrame() {
     std::string frame;
-    base::AppendLittle32(frame, 0x534F55FF);
+    base::AppendLittleEndian32(frame, 0x534F55FF);
     for (int i = 1; i < 10; ++i)
-      base::AppendLittle32(frame, GetRandomBelow(4) ? GetRandomBelow(8) : random_());
+      base::AppendLittleEndian32(frame, GetRandomBelow(4) ? GetRandomBelow(8) : random_());
     frame += std::string(GetRandomBelow(40), 'x');
     const auto bytes = CopyWithoutSlack(frame);
     if (const auto read = SOUP::ReadMediaFrame(bytes)) ReadEveryByte(read->data);
@@ -168,7 +168,7 @@ class Fuzz {
 
   void ReadRandomReplayPackets() {
     std::string packet = "\xAB";
-    base::AppendBig32(packet, GetRandomBelow(5) ? GetRandomBelow(300) : random_());
+    base::AppendBigEndian32(packet, GetRandomBelow(5) ? GetRandomBelow(300) : random_());
     packet += std::string(GetRandomBelow(300), static_cast<char>(GetRandomBelow(3)));
     const auto bytes = CopyWithoutSlack(packet);
     std::span<const uint8_t> left = bytes;
@@ -192,14 +192,14 @@ int GetOption(const char* name, int defaultValue) {
 }  // namespace
 
 TEST(MessageFuzz, MessagesAreNeverReadBeyondTheirEnd) {
-  base::deviceLog.SetThreshold(0);
+  base::deviceLog.SetLogLevel(0);
   Fuzz fuzz(GetOption("FUZZ_SEED", 1));
   const auto end = base::Clock::now() + std::chrono::seconds(GetOption("FUZZ_SECONDS", 3));
   while (base::Clock::now() < end) {
     for (int i = 0; i < 200; ++i) fuzz.ReadDamagedMessages();
     fuzz.ReadDamagedWebSocketFrames();
   }
-  base::deviceLog.SetThreshold(base::kLogDetail);
+  base::deviceLog.SetLogLevel(base::kLogDetail);
 }
 
 }  // namespace device_link

@@ -68,7 +68,7 @@ void RuxDevice::AnswerPunch() {
 void RuxDevice::ForwardCameraMessages() {
   std::vector<uint8_t> message(8);
   while (base::ReceiveAll(tcp_.fd(), std::span(message).first(8))) {
-    message.resize(base::ReadBig32(&message[4]));
+    message.resize(base::ReadBigEndian32(&message[4]));
     if (!base::ReceiveAll(tcp_.fd(), message)) return;
     while (!stream_->SendBuff(message.data(), static_cast<int>(message.size()))) {
       if (stop_ || !stream_->IsConnected()) return;
@@ -85,7 +85,7 @@ void RuxDevice::OnStreamConnect(IRuxTcp* stream, int) {
 
 void RuxDevice::OnStreamRead(IRuxTcp*, unsigned char* data, int length) {
   std::string bytes = "LTCP";
-  base::AppendBig32(bytes, static_cast<uint32_t>(length));
+  base::AppendBigEndian32(bytes, static_cast<uint32_t>(length));
   bytes.append(reinterpret_cast<const char*>(data), length);
   base::SendAll(tcp_.fd(), bytes.data(), bytes.size(), seconds(5));
 }

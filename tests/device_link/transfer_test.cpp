@@ -10,7 +10,7 @@ namespace {
 
 std::string MakeHeader(std::string_view magic, size_t length) {
   std::string head(magic);
-  base::AppendBig32(head, static_cast<uint32_t>(length));
+  base::AppendBigEndian32(head, static_cast<uint32_t>(length));
   return head;
 }
 

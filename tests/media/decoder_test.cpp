@@ -182,7 +182,7 @@ TEST(Decoder, BeginsANewStreamAtItsKeyFrame) {
   VUDerev decoder;
   EXPECT_FALSE(decoder.DecodeVideo(device.SendFrame(units[1], "H264")));
   EXPECT_TRUE(decoder.DecodeVideo(device.SendFrame(units[0], "H264")));
-  decoder.RestartAtNextKeyFrame();
+  decoder.RestartDecodingAtKeyFrame();
   EXPECT_FALSE(decoder.DecodeVideo(device.SendFrame(units[1], "H264")));
   EXPECT_TRUE(decoder.DecodeVideo(device.SendFrame(units[0], "H264")));
 }
@@ -194,7 +194,7 @@ TEST(Decoder, LogsAnUndecodableStreamOnlyOnce) {
   Device device;
   VUDerev decoder;
   const auto log = [&](const AccessUnit& unit) {
-    decoder.RestartAtNextKeyFrame();
+    decoder.RestartDecodingAtKeyFrame();
     testing::internal::CaptureStderr();
     for (int i = 0; i < 3; ++i) decoder.DecodeVideo(device.SendFrame(unit, "MJPEG"));
     return testing::internal::GetCapturedStderr();

@@ -64,7 +64,7 @@ bool HasSingleIndex(const std::string& path) {
   std::array<uint8_t, 8> head;  // the size and type of the next part of the file
   while (file.read(reinterpret_cast<char*>(head.data()), head.size())) {
     if (std::equal(head.begin() + 4, head.end(), "moof")) return false;
-    file.seekg(base::ReadBig32(head.data()) - head.size(), std::ios::cur);
+    file.seekg(base::ReadBigEndian32(head.data()) - head.size(), std::ios::cur);
   }
   return true;
 }
@@ -463,9 +463,9 @@ TEST(DiskReservation, ChecksTheSpaceForAllFilesIfTheDiskCannotReserveAny) {
   for (const bool isPretended : {false, true}) {
     pretendsToReserve = isPretended;
     media::DiskReservation first("/dev/null");
-    EXPECT_TRUE(first.EnsureSpaceToFinish(0, available / 2));
-    EXPECT_TRUE(media::DiskReservation("/dev/null").EnsureSpaceToFinish(0, available / 3));
-    EXPECT_FALSE(media::DiskReservation("/dev/null").EnsureSpaceToFinish(0, available / 2 + 1));
+    EXPECT_TRUE(first.EnsureSpaceToFinishFile(0, available / 2));
+    EXPECT_TRUE(media::DiskReservation("/dev/null").EnsureSpaceToFinishFile(0, available / 3));
+    EXPECT_FALSE(media::DiskReservation("/dev/null").EnsureSpaceToFinishFile(0, available / 2 + 1));
   }
   pretendsToReserve = false;
 }

@@ -96,8 +96,8 @@ TEST(SoundClock, KeepsSoundInSyncWithThePictures) {
       for (int i = 0; i < part.steps; ++i) {
         const uint64_t ms = part.deviceMs + 40 * i;
         if (part.what != kSound)
-          sound.UpdateForNewPicture(
-              pictures.ScheduleNextPicture(ms, sound.GetSoundMsSinceNewestPicture()), ms);
+          sound.OnNewPicture(pictures.ScheduleNextPicture(ms, sound.GetSoundMsSinceNewestPicture()),
+                             ms);
         if (part.what == kPictures) continue;
         if (const auto pause = sound.AddSilentSamplesBeforeSound(pictures, ms)) {
           pauses += *pause;
@@ -121,7 +121,7 @@ TEST(SoundClock, FillsALongPauseWithSilenceWhileItLasts) {
   int64_t most = 0;
   int64_t all = 0;
   for (uint64_t ms = 0; ms <= 60'000; ms += 40) {
-    sound.UpdateForNewPicture(pictures.ScheduleNextPicture(ms, 0), ms);
+    sound.OnNewPicture(pictures.ScheduleNextPicture(ms, 0), ms);
     const int64_t pause = sound.AddSilentSamplesDuringPause(pictures);
     most = std::max(most, pause);
     all += pause;

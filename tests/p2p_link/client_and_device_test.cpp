@@ -132,7 +132,7 @@ TEST(LinksById, ManyClientsConnectAtTheSameTime) {
   ASSERT_EQ(vlnk_init(&Client::Callbacks()), 0);
   {
     const LogFile log;
-    p2p_link::linkLog.SetThreshold(base::kLogError);
+    p2p_link::linkLog.SetLogLevel(base::kLogError);
     std::vector<Client> windows(64);
     std::vector<std::future<int>> connects;
     for (Client& window : windows) {

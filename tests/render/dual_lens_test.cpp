@@ -65,7 +65,7 @@ class StitchPassTest : public DualLensTest {
 
   Picture DrawMap() {
     StitchedMap map;
-    const unsigned texture = pass_.UpdateMapTexture(map, 0, 480, 240);
+    const unsigned texture = pass_.UpdateStitchedTexture(map, 0, 480, 240);
     sphere flat(1.5f, 2);
     flat.SetWindow(&window_);
     flat.SetTexture(texture);

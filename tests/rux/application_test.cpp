@@ -717,7 +717,7 @@ TEST_P(ApplicationTest, PushedMediaIsNotDelayedMuchOnASlowLine) {
     using TestEndpoint::TestEndpoint;
     ~Viewer() { Destroy(); }
     void OnStreamRead(IRuxTcp*, unsigned char* data, int) override {
-      const auto sentAt = static_cast<int64_t>(base::ReadLittle64(data + 5));
+      const auto sentAt = static_cast<int64_t>(base::ReadLittleEndian64(data + 5));
       const bool isSound = (data[4] & 3) == 0;
       latest[isSound] = base::WallClockMs() - sentAt;
     }
@@ -728,8 +728,8 @@ TEST_P(ApplicationTest, PushedMediaIsNotDelayedMuchOnASlowLine) {
   IMediaPush* const push = camera.Connect(path.address())->GetMediaPush();
   const auto send = [&](int kind, size_t size) {
     std::string frame;
-    base::AppendLittle32(frame, static_cast<uint32_t>(base::WallClockMs()));
-    base::AppendLittle32(frame, static_cast<uint32_t>(base::WallClockMs() >> 32));
+    base::AppendLittleEndian32(frame, static_cast<uint32_t>(base::WallClockMs()));
+    base::AppendLittleEndian32(frame, static_cast<uint32_t>(base::WallClockMs() >> 32));
     frame.resize(size);
     push->SendFrame(1, reinterpret_cast<unsigned char*>(frame.data()), static_cast<int>(size), kind,
                     0);

@@ -293,7 +293,7 @@ TEST_P(PeerTest, GetsStep4AsTheAnswerToALateStep1) {
 // files are refused.
 TEST_P(PeerTest, CannotSendFilesWithoutConsent) {
   std::string offer("\x00\x01\x77\x00\x01\x02\x03\x04", 8);
-  for (const uint32_t word : {1, 50, 0, 0, 0, 294}) base::AppendBig32(offer, word);
+  for (const uint32_t word : {1, 50, 0, 0, 0, 294}) base::AppendBigEndian32(offer, word);
   std::string file("\x05\0\0\0\0\0\0\0name", 12);  // the file's length, name and samples
   file.resize(294);
   const std::string payload = AddLengthPrefix(offer + file);

@@ -95,7 +95,7 @@ TEST_P(RelayedStream, RegistersWithTheKeyOfTheChannelName) {
     end->GetRuxTrans()->OpenChannel(localhost, relay.port(), std::string(name).data());
     const std::string datagram = relay.Receive(base::Clock::now() + seconds(30)).value().data;
     ASSERT_EQ(datagram.size(), 14u);
-    EXPECT_EQ(base::ReadBig32(base::AsBytes(datagram).data() + 10), key);
+    EXPECT_EQ(base::ReadBigEndian32(base::AsBytes(datagram).data() + 10), key);
   }
 }
 

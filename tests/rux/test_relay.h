@@ -30,9 +30,9 @@ class TestRelay {
     std::string data = datagram.data;
     if (data.size() < 14) return;
     auto* bytes = reinterpret_cast<uint8_t*>(data.data());
-    const int flags = base::ReadLittle16(bytes + 6);
+    const int flags = base::ReadLittleEndian16(bytes + 6);
     if ((flags & hasKeyAndToRelay) != hasKeyAndToRelay) return;
-    const uint32_t key = base::ReadBig32(bytes + data.size() - 4);
+    const uint32_t key = base::ReadBigEndian32(bytes + data.size() - 4);
     if ((isOne ? flags & 0x3F : flags >> 8 & 0x3F) == 8) {
       ++registrationCount_;
       clients_[key].emplace(datagram.from.sin_port, datagram.from);
@@ -44,7 +44,7 @@ class TestRelay {
     bytes[7] = static_cast<uint8_t>(changed >> 8);
     bytes[8] = bytes[9] = 0;
     uint32_t sum = 0;
-    for (int at = 0; at < 10; at += 2) sum += base::ReadLittle16(bytes + at);
+    for (int at = 0; at < 10; at += 2) sum += base::ReadLittleEndian16(bytes + at);
     const uint32_t checksum = ~(sum % 0xFFFF);
     bytes[8] = static_cast<uint8_t>(checksum);
     bytes[9] = static_cast<uint8_t>(checksum >> 8);

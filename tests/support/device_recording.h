@@ -31,16 +31,16 @@ struct DeviceRecording {
   void AppendFrame(uint32_t codec, int number, bool key, const std::string& data) {
     for (const uint32_t word : {codec, 0u, 0u, 0u, 1'000'000u + number * 10, 0u,
                                 uint32_t(data.size()), uint32_t{key}, 25u, 640u, 320u, 0u})
-      base::AppendLittle32(bytes, word);
+      base::AppendLittleEndian32(bytes, word);
     bytes += data;
   }
 
   std::string FileContents() const {
     std::string index(32, '\0');
-    for (const uint32_t word : {100u, keyFrameCount}) base::AppendLittle32(index, word);
-    for (const uint32_t offset : keyFrameOffsets) base::AppendLittle32(index, offset);
+    for (const uint32_t word : {100u, keyFrameCount}) base::AppendLittleEndian32(index, word);
+    for (const uint32_t offset : keyFrameOffsets) base::AppendLittleEndian32(index, offset);
     index.resize(1640);
-    for (const uint32_t word : {100u, 100u + seconds}) base::AppendLittle32(index, word);
+    for (const uint32_t word : {100u, 100u + seconds}) base::AppendLittleEndian32(index, word);
     index.resize(2048);
     return bytes + index;
   }

@@ -28,8 +28,8 @@ class ConnectedChannels : public testing::Test {
     now_ += 50ms;
     for (const ReliableMessage& message : sender_.GetReliableMessagesToSend(true, now_)) {
       for (int copies = isLost() ? 0 : 1 + isLost(); copies > 0; --copies) {
-        const auto answer = receiver_.ReceiveAndAcknowledge(message);
-        if (answer && !isLost()) sender_.ReceiveAndAcknowledge(*answer);
+        const auto answer = receiver_.AnswerReliableMessage(message);
+        if (answer && !isLost()) sender_.AnswerReliableMessage(*answer);
       }
     }
   }

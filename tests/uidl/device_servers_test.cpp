@@ -77,8 +77,7 @@ TEST_F(ListedServers, TogetherDecideWhyADeviceIsUnreachable) {
       List(2, wakesDevice);
       for (int i = 0; i < 2; ++i) {
         if (one.answers[i].command == kSilence) continue;
-        EXPECT_EQ(servers_->StorePresenceOrGetRefusal(Write(one.answers[i]), Get(i + 1), kStart),
-                  0);
+        EXPECT_EQ(servers_->StorePresenceOrGetError(Write(one.answers[i]), Get(i + 1), kStart), 0);
       }
       const auto expected = [&](int failure) {
         return wakesDevice && failure == UIDL_ER_DEVICE_ASLEEP ? 0 : failure;
@@ -91,7 +90,7 @@ TEST_F(ListedServers, TogetherDecideWhyADeviceIsUnreachable) {
 
 TEST_F(ListedServers, HaveTwoSecondsToAnswerEvenIfListedLate) {
   List(2);
-  servers_->StorePresenceOrGetRefusal(Write({MSG_PRECHECK_SLEEPING}), Get(1), kStart);
+  servers_->StorePresenceOrGetError(Write({MSG_PRECHECK_SLEEPING}), Get(1), kStart);
   const auto later = kStart + milliseconds(1900);
   EXPECT_TRUE(servers_->AddServer(Address(3), later));
   EXPECT_FALSE(servers_->AddServer(Address(3), later + seconds(1)));
@@ -121,8 +120,8 @@ TEST_F(ListedServers, RefusalsBecomeErrorCodes) {
 TEST_F(ListedServers, TheFirstServerThatOffersARelayIsChosen) {
   List(3);
   const auto offer = [&](int number, int result) {
-    servers_->ChooseRelayOrGetRefusal(Write({MSG_RLY_REQUEST_R, static_cast<uint32_t>(result)}),
-                                      Get(number));
+    servers_->ChooseRelayOrGetError(Write({MSG_RLY_REQUEST_R, static_cast<uint32_t>(result)}),
+                                    Get(number));
     return Get(number).isChosenRelay;
   };
   EXPECT_FALSE(offer(1, -7));

@@ -137,7 +137,7 @@ TEST_F(DeviceAndClient, OlderClientsGetSeparateSessions) {
 TEST_F(DeviceAndClient, LateAnswersDoNotReviveAClosedSession) {
   ASSERT_EQ(Connect(), 0);
   Close();
-  client_->UseShortId();
+  client_->UseShortSessionId();
   connecting_.reset();
   client_.reset();
   const std::weak_ptr<Endpoint> endpoint = std::exchange(clientEndpoint_, nullptr);

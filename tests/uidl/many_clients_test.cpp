@@ -61,7 +61,7 @@ class ManyClients : public testing::Test {
  protected:
   ~ManyClients() override {
     stop_ = true;
-    device_.acceptor().WakeAcceptSession();
+    device_.acceptor().WakeWaitingThreads();
     application_.join();
   }
 

@@ -258,7 +258,7 @@ TEST_F(ReliableStream, DoesNotOpenWithThePeerOfAnEarlierStream) {
 
 TEST_F(ReliableStream, StopOpeningEndsAnOpenStream) {
   ASSERT_EQ(channel_->Open(std::chrono::seconds(20), stop_), 0);
-  channel_->StopOpening();
+  channel_->StopOpeningStream();
   EXPECT_THAT(TakeNotes(2), ElementsAre("112 0", "4 0"));
   EXPECT_EQ(channel_->Write("x", true), -10006);
 }

@@ -57,7 +57,7 @@ class Stream {
   int Close() {
     client.Close(now);
     for (const Time limit = now + 10min; client.endReason() == 0 && now < limit;) Run(10ms);
-    return client.CloseResult();
+    return client.GetCloseError();
   }
 
   static constexpr int kStep = 1 << 14;
@@ -181,7 +181,7 @@ TEST(ReliableStreams, CloseReportsUndeliveredData) {
     return stream.Close();
   };
   EXPECT_EQ(close([](Stream& stream) { stream.line.lost = 1; }), RDT_ER_TIMED_OUT);
-  EXPECT_EQ(close([](Stream& stream) { stream.client.End(-23); }), RDT_ER_TIMED_OUT);
+  EXPECT_EQ(close([](Stream& stream) { stream.client.EndStream(-23); }), RDT_ER_TIMED_OUT);
   EXPECT_EQ(close([](Stream& stream) { stream.device.AbortStream(); }), RDT_ER_ABORTED_BY_REMOTE);
   // The data has arrived, and only its acknowledgement got lost. The device closes its end, too.
   EXPECT_EQ(close([](Stream& stream) {

@@ -69,7 +69,7 @@ TEST(DeviceSearch, KeepsALimitedNumberOfAnswers) {
     answer.SetText(16, std::to_string(i));
     search.OnMessage(answer, {});
   }
-  EXPECT_EQ(search.TakeFoundDevices(20'000, true).size(), 10'000u);
+  EXPECT_EQ(search.GetFoundDevices(20'000, true).size(), 10'000u);
 }
 
 }  // namespace

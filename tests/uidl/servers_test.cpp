@@ -206,7 +206,7 @@ TEST(Masters, OneSlowNameDoesNotDelayTheOthers) {
   uidl::Endpoint::Options options;
   options.masters = {"master.invalid", "127.0.0.1"};
   const auto endpoint = uidl::Endpoint::Start(options);
-  const auto masters = uidl::ResolveMasters(endpoint);
+  const auto masters = uidl::ResolveMasterServers(endpoint);
   const auto end = base::Clock::now() + seconds(3);
   while (!masters->areAddressesReady() && base::Clock::now() < end) {
     std::this_thread::sleep_for(milliseconds(10));
@@ -221,7 +221,7 @@ TEST(Masters, DefaultsReplaceANameThatIsNotFound) {
   options.masters = {std::string(64, 'x'), "127.0.0.1"};  // too long for a host name
   options.fallbackMasters = {"127.0.0.9"};
   const auto endpoint = uidl::Endpoint::Start(options);
-  const auto masters = uidl::ResolveMasters(endpoint);
+  const auto masters = uidl::ResolveMasterServers(endpoint);
   const auto end = base::Clock::now() + seconds(20);
   while (masters->addresses().size() < 2 && base::Clock::now() < end) {
     std::this_thread::sleep_for(milliseconds(1));

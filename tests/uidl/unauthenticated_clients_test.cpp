@@ -367,8 +367,8 @@ TEST_F(UnauthenticatedClients, CountAsOneHostBehindTheirOwnRelay) {
     }
     const auto isWrong = [] { return false; };
     for (int i = 0; i < 5; ++i) sessions[0]->CheckPassword(std::to_string(i), 1, isWrong);
-    EXPECT_FALSE(sessions[0]->MayTryPassword("next"));
-    EXPECT_EQ(sessions[1]->MayTryPassword("next"), relay == &server);
+    EXPECT_FALSE(sessions[0]->MayTryLogin("next"));
+    EXPECT_EQ(sessions[1]->MayTryLogin("next"), relay == &server);
   }
 }
 

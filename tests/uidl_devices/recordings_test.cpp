@@ -27,7 +27,7 @@ class RecordSearch : public testing::Test {
   // recordings on the page, or -1 if there is no page.
   int CountRecordingsOn(const MediaDevice::IOCtrl& answer) {
     const size_t requestCount = device_.Received().size();
-    auto page = std::async(std::launch::async, [this] { return search_.RequestNextPage(); });
+    auto page = std::async(std::launch::async, [this] { return search_.RequestNextRecordings(); });
     while (device_.Received().size() == requestCount) std::this_thread::yield();
     device_.Send(answer);
     const roza_rec_file_list* files = page.get();
@@ -45,7 +45,7 @@ TEST_F(RecordSearch, RequestsAPageAgainAfterAWrongAnswer) {
   EXPECT_EQ(CountRecordingsOn({0, 0x0777, {1}}), 0);
   EXPECT_EQ(CountRecordingsOn({0, 0x0319, {1}}), 0);  // cut short
   EXPECT_EQ(CountRecordingsOn(MakePage(15, 2)), 1);
-  EXPECT_EQ(search_.RequestNextPage(), nullptr);
+  EXPECT_EQ(search_.RequestNextRecordings(), nullptr);
   // The missing page was requested again.
   std::vector<int> pages;
   for (const auto& request : device_.Received()) pages.push_back(request.data[4]);
@@ -55,7 +55,8 @@ TEST_F(RecordSearch, RequestsAPageAgainAfterAWrongAnswer) {
 TEST_F(RecordSearch, EndsForAllThreadsAfterTheLastPage) {
   std::vector<std::future<roza_rec_file_list*>> pages;
   for (int i = 0; i < 4; ++i) {
-    pages.push_back(std::async(std::launch::async, [this] { return search_.RequestNextPage(); }));
+    pages.push_back(
+        std::async(std::launch::async, [this] { return search_.RequestNextRecordings(); }));
   }
   for (size_t asked = 1; asked <= 2; ++asked) {
     while (device_.Received().size() < asked) std::this_thread::yield();
@@ -63,7 +64,7 @@ TEST_F(RecordSearch, EndsForAllThreadsAfterTheLastPage) {
   }
   for (auto& page : pages) page.wait();
   EXPECT_EQ(device_.Received().size(), 2u);
-  EXPECT_EQ(search_.RequestNextPage(), nullptr);
+  EXPECT_EQ(search_.RequestNextRecordings(), nullptr);
 }
 
 }  // namespace

@@ -37,7 +37,7 @@ SimulatedRecorder::SimulatedRecorder()
 
 SimulatedRecorder::~SimulatedRecorder() {
   stop_ = true;
-  acceptor_->WakeAcceptSession();
+  acceptor_->WakeWaitingThreads();
   thread_.join();
   std::vector<std::thread> threads;
   {
@@ -109,7 +109,7 @@ void SimulatedRecorder::AnswerRequest(const std::shared_ptr<Link>& session,
   const auto send = [&](uint32_t type, const std::string& data) {
     server->SendIOCtrl(type, base::AsBytes(data), DeadlineInOneMinute());
   };
-  const auto word = [&](size_t at) { return base::ReadLittle32(&request.data.at(at)); };
+  const auto word = [&](size_t at) { return base::ReadLittleEndian32(&request.data.at(at)); };
   switch (request.type) {
     case 0x0328:
       return send(0x0329, LittleEndian(uint32_t{kChannels}));

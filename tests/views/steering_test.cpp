@@ -160,7 +160,8 @@ TEST(SteeringTest, AViewTurnsToThePointThatItFollows) {
                          onWall);
   }
   for (auto& [camera, layout, dualMode, onWall, dot, offHeight, window] : cases) {
-    while (window.IsMoving()) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    while (window.NeedsContinuousRedraw())
+      std::this_thread::sleep_for(std::chrono::milliseconds(1));
     glClear(GL_COLOR_BUFFER_BIT);
     window.Draw(surfaces.ForWindows(), {0, 0, kWidth, kHeight});
     const int width = layout == kTwoViews ? kWidth / 2 : kWidth;

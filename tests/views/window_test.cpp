@@ -245,7 +245,7 @@ TEST_F(WindowTest, AMovingEnlargedPictureStaysInTheWindowAfterAResizeOrReset) {
   const auto swing = [&](float end) {
     window_.StartAnimation({.kind = VectorKind::kPosition, .end = {end, 0, 0}, .steps = 50});
   };
-  const auto rest = [&] { return WaitUntil([&] { return !window_.IsMoving(); }); };
+  const auto rest = [&] { return WaitUntil([&] { return !window_.NeedsContinuousRedraw(); }); };
   swing(9);  // to the picture's edge, in units of half the window's height
   window_.SetWindowWidthHeight(200, 600);
   ASSERT_TRUE(rest());
@@ -263,7 +263,7 @@ TEST_F(WindowTest, AViewTakesTheShorterWayAroundToAFollowedPoint) {
   window_.SetTransformVector(VectorKind::kRotation, {45, 0, 720 - 89}, false, 0);
   window_.DoUpdateFrame({0.7f, 0.501f}, 0, false);
   EXPECT_NEAR(Rotation(0).z, 360 - 89, 1.3f);
-  EXPECT_TRUE(WaitUntil([&] { return !window_.IsMoving(); }));
+  EXPECT_TRUE(WaitUntil([&] { return !window_.NeedsContinuousRedraw(); }));
   EXPECT_NEAR(Rotation(0).z, 360 - 90.29f, 0.01f);
 }
 
@@ -587,7 +587,7 @@ TEST(WindowContextTest, AWindowLosesOnlyItsTexturesWithTheGlContext) {
   std::vector<uint8_t> views[2];
   for (auto& view : views) {
     const test_support::GlContext context(kSize, kSize);
-    window.ForgetTextures();
+    window.ForgetLostTextures();
     ViewSurfaces surfaces;
     window.LoadTexture(picture.width, picture.height, picture.rgba.data());
     glClear(GL_COLOR_BUFFER_BIT);
@@ -597,7 +597,7 @@ TEST(WindowContextTest, AWindowLosesOnlyItsTexturesWithTheGlContext) {
   }
   EXPECT_EQ(views[0], views[1]);
   const test_support::GlContext context(kSize, kSize);
-  window.ForgetTextures();
+  window.ForgetLostTextures();
 }
 
 TEST_F(WindowTest, TheLogoIsShownWhileThereIsNoVideo) {

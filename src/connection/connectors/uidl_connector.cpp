@@ -44,7 +44,7 @@ std::optional<int> DED2ORazevavuz3::findFiles(
   if (!device || !device->anyChannel()) return std::nullopt;
   uidl::RecordSearch search(device, {{static_cast<uint8_t>(channel)}, start, end});
   for (int i = 0; i < kMaxPages; ++i) {
-    const roza_rec_file_list* page = search.RequestNextPage();
+    const roza_rec_file_list* page = search.RequestNextRecordings();
     if (!page) break;
     for (const roza_rec_file& file : std::span(page->files, page->count)) {
       onRecording({.start = file.start, .end = file.end, .type = file.type});

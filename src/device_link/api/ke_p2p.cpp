@@ -244,8 +244,8 @@ int ke_p2p_exit() {
 }
 
 void ke_p2p_set_debug_level(int level) {
-  for (base::Log* const log : {&deviceLog, &base::pluginLog}) log->SetThreshold(level);
-  base::SetConsoleThreshold(level);
+  for (base::Log* const log : {&deviceLog, &base::pluginLog}) log->SetLogLevel(level);
+  base::SetConsoleLogLevel(level);
 }
 
 const char* ke_p2p_GetVersion() {

@@ -38,15 +38,15 @@ const char* AlarmTypeName(int type) {
 std::string MakeSoundHeader(const DeviceFrame& frame) {
   std::string head;
   const uint64_t microseconds = frame.timeMs * 1000;
-  base::AppendLittle32(head, frame.data.size() / 320);
-  base::AppendLittle32(head, frame.data.size());
-  base::AppendLittle32(head, static_cast<uint32_t>(microseconds));
-  base::AppendLittle32(head, static_cast<uint32_t>(microseconds >> 32));
-  base::AppendLittle32(head, static_cast<uint32_t>(frame.timeMs / 1000));
+  base::AppendLittleEndian32(head, frame.data.size() / 320);
+  base::AppendLittleEndian32(head, frame.data.size());
+  base::AppendLittleEndian32(head, static_cast<uint32_t>(microseconds));
+  base::AppendLittleEndian32(head, static_cast<uint32_t>(microseconds >> 32));
+  base::AppendLittleEndian32(head, static_cast<uint32_t>(frame.timeMs / 1000));
   head += frame.codec.substr(0, 4);
   head.resize(28);
-  base::AppendLittle32(head, frame.sampleRate);
-  base::AppendLittle32(head, frame.sampleWidth);
+  base::AppendLittleEndian32(head, frame.sampleRate);
+  base::AppendLittleEndian32(head, frame.sampleWidth);
   return head;
 }
 

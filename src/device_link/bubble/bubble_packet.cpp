@@ -10,10 +10,10 @@
 namespace device_link::bubble {
 namespace {
 
-using base::AppendBig32;
-using base::AppendLittle32;
-using base::ReadBig32;
-using base::ReadLittle32;
+using base::AppendBigEndian32;
+using base::AppendLittleEndian32;
+using base::ReadBigEndian32;
+using base::ReadLittleEndian32;
 
 constexpr size_t kLengthFieldEnd = 5;  // a packet's length field counts the bytes from here on
 constexpr size_t kHeaderSize = 10;
@@ -31,16 +31,16 @@ std::string ReadText(std::span<const uint8_t> field) {
 
 std::string MakePacket(Magic magic, PacketType type, std::string_view payload) {
   std::string packet(1, static_cast<char>(magic));
-  AppendBig32(packet, kHeaderSize - kLengthFieldEnd + payload.size());
+  AppendBigEndian32(packet, kHeaderSize - kLengthFieldEnd + payload.size());
   packet += static_cast<char>(type);
-  AppendBig32(packet, static_cast<uint32_t>(base::WallClockMs()));
+  AppendBigEndian32(packet, static_cast<uint32_t>(base::WallClockMs()));
   packet += payload;
   return packet;
 }
 
 std::string MakeMessagePacket(std::string_view message) {
   std::string payload;
-  AppendBig32(payload, message.size());
+  AppendBigEndian32(payload, message.size());
   payload += message;
   return MakePacket(kLive, kMessage, payload);
 }
@@ -60,9 +60,10 @@ std::string MakeReplayRequest(std::string_view bubbleVersion, const RecordRange&
   std::vector<uint32_t> mask = MakeChannelsext(range.channels);
   mask.resize(isOld ? 1 : 4);
   std::string payload;
-  for (const uint32_t word : mask) AppendLittle32(payload, word);
-  for (const int number : {range.type, range.start, range.end}) AppendLittle32(payload, number);
-  if (!isOld) AppendLittle32(payload, 0);
+  for (const uint32_t word : mask) AppendLittleEndian32(payload, word);
+  for (const int number : {range.type, range.start, range.end})
+    AppendLittleEndian32(payload, number);
+  if (!isOld) AppendLittleEndian32(payload, 0);
   return MakePacket(kReplay, isOld ? kReplayRequestVersion10 : kReplayRequestVersion11, payload);
 }
 
@@ -89,7 +90,7 @@ std::optional<Packet> PacketReader::AddReceivedBytes(size_t count) {
   if (size == 0 || size > bufferedSize_) return std::nullopt;
   returnedSize_ = size;
   return Packet{.type = buffer_[kLengthFieldEnd],
-                .clock = ReadBig32(&buffer_[kLengthFieldEnd + 1]),
+                .clock = ReadBigEndian32(&buffer_[kLengthFieldEnd + 1]),
                 .payload = std::span(buffer_).subspan(kHeaderSize, size - kHeaderSize)};
 }
 
@@ -104,7 +105,7 @@ std::optional<Packet> PacketReader::ReadPacket(std::span<const uint8_t>& bytes) 
 
 // Returns the size of the first packet in the buffer, or 0 until its length has been received.
 size_t PacketReader::GetFirstPacketSize() const {
-  return bufferedSize_ < kLengthFieldEnd ? 0 : kLengthFieldEnd + ReadBig32(&buffer_[1]);
+  return bufferedSize_ < kLengthFieldEnd ? 0 : kLengthFieldEnd + ReadBigEndian32(&buffer_[1]);
 }
 
 // Removes "count" bytes from the front of the buffer. Then also removes all bytes up to the next
@@ -135,17 +136,17 @@ std::optional<DeviceFrame> ReadLiveFrame(const Packet& packet) {
   constexpr size_t kSamplesOffset = 36;
   if (packet.payload.size() < kFrameOffset) return std::nullopt;
   std::span<const uint8_t> data = packet.payload.subspan(kFrameOffset);
-  data = data.first(std::min<size_t>(data.size(), ReadBig32(packet.payload.data())));
+  data = data.first(std::min<size_t>(data.size(), ReadBigEndian32(packet.payload.data())));
 
   DeviceFrame frame{.data = data, .type = packet.payload[4], .timeMs = packet.clock};
   if (frame.type != kSound) return frame;
   if (data.size() < kSamplesOffset) return std::nullopt;
-  const uint64_t samples = uint64_t{ReadLittle32(&data[0])} * ReadLittle32(&data[4]);
+  const uint64_t samples = uint64_t{ReadLittleEndian32(&data[0])} * ReadLittleEndian32(&data[4]);
   frame.data = data.subspan(kSamplesOffset);
   frame.data = frame.data.first(std::min<uint64_t>(frame.data.size(), samples));
   frame.codec = ReadText(data.subspan(20, 8));
-  frame.sampleRate = ReadLittle32(&data[28]);
-  frame.sampleWidth = ReadLittle32(&data[32]);
+  frame.sampleRate = ReadLittleEndian32(&data[28]);
+  frame.sampleWidth = ReadLittleEndian32(&data[32]);
   frame.channels = 1;
   return frame;
 }
@@ -174,25 +175,25 @@ std::optional<ReplayFrame> ReadReplayFrame(const Packet& packet) {
   frame.codec = "H264";
   frame.type = bytes[4];
   frame.subKind = bytes[5];
-  frame.timeMs = base::ReadLittle64(&bytes[70]) / 1000;
-  frame.timeSec = ReadLittle32(&bytes[78]);
+  frame.timeMs = base::ReadLittleEndian64(&bytes[70]) / 1000;
+  frame.timeSec = ReadLittleEndian32(&bytes[78]);
   size_t headerSize = 128;
   size_t dataOffset = kHeaderEnd;
   if (frame.type == kSound) {
     headerSize += 4;
     dataOffset += 4;
     frame.codec = ReadText(bytes.subspan(30, 8));
-    frame.sampleRate = ReadLittle32(&bytes[26]);
-    frame.sampleWidth = ReadLittle32(&bytes[38]);
+    frame.sampleRate = ReadLittleEndian32(&bytes[26]);
+    frame.sampleWidth = ReadLittleEndian32(&bytes[38]);
     frame.channels = 1;
   } else if (frame.type <= 3) {
     const std::string_view marker(reinterpret_cast<const char*>(&bytes[126]), 4);
     if (marker == "BRS ") frame.codec = ReadText(bytes.subspan(82, 44));
-    frame.width = ReadLittle32(&bytes[14]);
-    frame.height = ReadLittle32(&bytes[18]);
+    frame.width = ReadLittleEndian32(&bytes[14]);
+    frame.height = ReadLittleEndian32(&bytes[18]);
   }
 
-  const size_t size = ReadBig32(bytes.data());
+  const size_t size = ReadBigEndian32(bytes.data());
   if (size <= headerSize || size - headerSize > bytes.size() - std::min(dataOffset, bytes.size())) {
     return std::nullopt;
   }

@@ -113,7 +113,8 @@ bool CNetClient::OpenStreamEx(int channel, int stream, bool open) {
     return Send(MakePacket(kLive, kOpenByChannel, {payload, sizeof payload}));
   }
   std::string payload;
-  for (const int number : {channel, stream, int{open}, 0}) base::AppendLittle32(payload, number);
+  for (const int number : {channel, stream, int{open}, 0})
+    base::AppendLittleEndian32(payload, number);
   return Send(MakePacket(kLive, kOpenStream, payload));
 }
 

@@ -15,7 +15,7 @@ bool Contains(std::string_view text, std::string_view part) {
 }
 
 bool HasBubbleContentType(std::string_view head) {
-  const std::string lower = base::LowerCase(head);
+  const std::string lower = base::ToLowerCase(head);
   const size_t start = lower.find("content-type");
   if (start == lower.npos) return false;
   const std::string line = lower.substr(start, lower.find('\n', start) - start);

@@ -32,7 +32,7 @@ int VconOverBubble::VconCreate(int vcon, const std::string& app, const sockaddr_
   }
   if (channel->link.Connect(address, kConnectTimeout) &&
       channel->link.StartReceiving("bubble vcon",
-                                   [this, vcon, &own = *channel] { ReceiveData(vcon, own); })) {
+                                   [this, vcon, &own = *channel] { RunReceiveLoop(vcon, own); })) {
     base::deviceLog(base::kLogDetail, "create a bubble vcon succed with id[%d], app:%s", vcon,
                     app.c_str());
     return 0;
@@ -57,7 +57,7 @@ std::vector<VconOverBubble::ChannelPointer> VconOverBubble::RemoveEndedChannels(
   return ended;
 }
 
-void VconOverBubble::ReceiveData(int vcon, Channel& channel) {
+void VconOverBubble::RunReceiveLoop(int vcon, Channel& channel) {
   base::TcpLink& link = channel.link;
   std::array<uint8_t, 64 * 1024> buffer;
   while (const size_t count = link.closing() ? 0 : link.Receive(buffer)) {

@@ -49,7 +49,7 @@ class VconOverBubble {
   };
   using ChannelPointer = std::shared_ptr<Channel>;
 
-  void ReceiveData(int vcon, Channel& channel);
+  void RunReceiveLoop(int vcon, Channel& channel);
   std::vector<ChannelPointer> RemoveEndedChannels();
 
   const OnVconRecv onVconRecv_;

@@ -160,7 +160,7 @@ void ProtocolBubble::OnCommandMsg(std::span<const uint8_t> message) {
   if (message[0] == kUserChecked) {
     loginRequest_.answer = message[4] != 0;
   } else if (message[0] == kChannelCount && message.size() >= 8) {
-    channelCountRequest_.answer = static_cast<int>(base::ReadLittle32(&message[4]));
+    channelCountRequest_.answer = static_cast<int>(base::ReadLittleEndian32(&message[4]));
   }
   answered_.notify_all();
 }

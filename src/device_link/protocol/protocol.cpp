@@ -28,7 +28,7 @@ std::unique_ptr<Protocol> Protocol::CreateProtocolIns(_enProtocolType type, Prot
 
 int Protocol::ResetTransfer() {
   NetworkChangeListener::NotifyOfNetworkChange();
-  TransferRdt::ReopenSocket();
+  TransferRdt::ReopenUdpSocket();
   RetrieveAddrInfo::singleton().ClearCaches();
   return 0;
 }

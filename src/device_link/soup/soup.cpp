@@ -413,7 +413,7 @@ constexpr struct {
 std::optional<DeviceFrame> ReadMediaFrame(std::span<const uint8_t> message) {
   constexpr uint32_t kMagic = 0x534F55FF;
   constexpr size_t kHeaderSize = 40;
-  const auto number = [&](size_t at) { return base::ReadLittle32(&message[at]); };
+  const auto number = [&](size_t at) { return base::ReadLittleEndian32(&message[at]); };
   if (message.size() < kHeaderSize || number(0) != kMagic) return std::nullopt;
   const uint64_t dataStart = kHeaderSize + uint64_t{4} * number(24);
   const size_t length = number(12);

@@ -16,8 +16,8 @@ constexpr size_t kHeaderSize = 8;
 
 std::string MakeLtcpFrame(std::span<const uint8_t> message) {
   std::string bytes;
-  base::AppendBig32(bytes, kMagic);
-  base::AppendBig32(bytes, message.size());
+  base::AppendBigEndian32(bytes, kMagic);
+  base::AppendBigEndian32(bytes, message.size());
   bytes.append(message.begin(), message.end());
   return bytes;
 }
@@ -26,8 +26,8 @@ std::string ReadLtcpMessages(const ReceiveAll& receiveAll, const DeliverMessage&
   std::vector<uint8_t> buffer(kHeaderSize);
   for (;;) {
     if (!receiveAll(std::span(buffer).first(kHeaderSize))) return "rcv Hdr error:size";
-    const uint32_t magic = base::ReadBig32(&buffer[0]);
-    const uint32_t length = base::ReadBig32(&buffer[4]);
+    const uint32_t magic = base::ReadBigEndian32(&buffer[0]);
+    const uint32_t length = base::ReadBigEndian32(&buffer[4]);
     if (magic != kMagic) {
       return base::Format("rcv Hdr Magic not equal: %08x[%08x] != %08x", magic, length, kMagic);
     }

@@ -11,7 +11,7 @@ namespace device_link {
 using base::deviceLog;
 using base::kLogDetail;
 
-void TransferRdt::ReopenSocket() {
+void TransferRdt::ReopenUdpSocket() {
   UIDL_ReInitSocket(0);
 }
 

@@ -17,7 +17,7 @@ class TransferRdt final : public Transfer {
 
   // Must be called when the network has changed. Opens a new UDP socket for the UIDL library, whose
   // existing sessions have lost their route to the device.
-  static void ReopenSocket();
+  static void ReopenUdpSocket();
 
   int Connect(const std::string& ip, uint16_t port, const std::string& id) override;
   int SendData(std::span<const uint8_t> message) override;

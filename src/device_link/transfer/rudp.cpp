@@ -51,7 +51,7 @@ int TransferRudp::Connect(const std::string& ip, uint16_t port, const std::strin
   deviceLog(kLogDetail, "%p session Connect success", id);
   const std::lock_guard lock(mutex_);
   if (closing_) return -1;
-  isOpen_ = base::StartThread(thread_, "rudp", [this] { RunReceiveThread(); });
+  isOpen_ = base::StartThread(thread_, "rudp", [this] { RunReceiveLoop(); });
   return isOpen_ ? 0 : -1;
 }
 
@@ -163,7 +163,7 @@ void TransferRudp::Close() {
   if (thread_.joinable()) thread_.join();
 }
 
-void TransferRudp::RunReceiveThread() {
+void TransferRudp::RunReceiveLoop() {
   const EndReason end = HandlePackets();
   {
     const std::lock_guard lock(mutex_);
@@ -236,7 +236,7 @@ void TransferRudp::SessionPackAck() {
     std::string list;
     for (const uint32_t id :
          std::span(ids).subspan(at, std::min(kMaxIdsPerPacket, ids.size() - at))) {
-      base::AppendLittle32(list, id);
+      base::AppendLittleEndian32(list, id);
     }
     SendPacket(rudp::kAcknowledgement, {incoming_->packId()}, list);
   }

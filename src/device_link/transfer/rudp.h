@@ -57,7 +57,7 @@ class TransferRudp final : public Transfer {
                   std::string_view data = {});
 
   // Called on the receive thread:
-  void RunReceiveThread();
+  void RunReceiveLoop();
   EndReason HandlePackets();
   void OnFragment(const rudp::Packet& packet);
   void OnAcknowledgement(const rudp::Packet& packet);

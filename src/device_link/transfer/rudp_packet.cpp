@@ -15,13 +15,13 @@ constexpr uint32_t kMaxFragments = 4096;
 }  // namespace
 
 uint32_t Packet::GetNumberInBody(size_t index) const {
-  return base::ReadLittle32(&base::AsBytes(body)[index * 4]);
+  return base::ReadLittleEndian32(&base::AsBytes(body)[index * 4]);
 }
 
 std::optional<Packet> ReadPacket(std::string_view datagram) {
   if (datagram.size() < kHeaderSize) return std::nullopt;
   const auto readNumber = [&](size_t at) {
-    return base::ReadLittle32(&base::AsBytes(datagram)[at]);
+    return base::ReadLittleEndian32(&base::AsBytes(datagram)[at]);
   };
   if (readNumber(0) != kMagic) return std::nullopt;
   return Packet{readNumber(8), readNumber(24), static_cast<_enCommand>(readNumber(28)),
@@ -32,9 +32,9 @@ std::string MakePacket(uint32_t session, uint32_t ticket, _enCommand command,
                        std::initializer_list<uint32_t> numbers, std::string_view data) {
   std::string packet;
   for (const uint32_t number : {kMagic, kVersion, session, 0u, 0u, 0u, ticket, uint32_t{command}}) {
-    base::AppendLittle32(packet, number);
+    base::AppendLittleEndian32(packet, number);
   }
-  for (const uint32_t number : numbers) base::AppendLittle32(packet, number);
+  for (const uint32_t number : numbers) base::AppendLittleEndian32(packet, number);
   return packet.append(data);
 }
 

@@ -36,7 +36,7 @@ std::optional<base::Datagram> RudpPath::Receive(base::Clock::time_point deadline
 
 std::string RudpRelayPath::MakeRelayHeader(uint32_t kind, std::string_view token) const {
   std::string header;
-  for (const uint32_t number : {kMagic, kind, key_}) base::AppendLittle32(header, number);
+  for (const uint32_t number : {kMagic, kind, key_}) base::AppendLittleEndian32(header, number);
   header += token;
   header.resize(32);
   return header;
@@ -66,9 +66,10 @@ std::optional<base::Datagram> RudpRelayPath::Receive(base::Clock::time_point dea
   constexpr size_t kTokenOffset = 12;
   auto datagram = RudpPath::Receive(deadline, stop);
   const auto bytes = base::AsBytes(datagram ? datagram->data : std::string_view());
-  if (bytes.size() < 8 || base::ReadLittle32(&bytes[0]) != kMagic) return datagram;
+  if (bytes.size() < 8 || base::ReadLittleEndian32(&bytes[0]) != kMagic) return datagram;
   RelayToken token;
-  if (base::ReadLittle32(&bytes[4]) == kReply && bytes.size() >= kTokenOffset + token.size()) {
+  if (base::ReadLittleEndian32(&bytes[4]) == kReply &&
+      bytes.size() >= kTokenOffset + token.size()) {
     std::copy_n(&bytes[kTokenOffset], token.size(), token.begin());
     token_ = token;
     hasRelayAnswered_ = true;

@@ -142,17 +142,17 @@ void TransferRux::OnStreamConnect(IRuxTcp* stream, int result) {
   stream_ = stream;
 }
 
-void TransferRux::PassToSink(IRuxTcp* stream, std::span<const uint8_t> message) {
+void TransferRux::PassMessageToSink(IRuxTcp* stream, std::span<const uint8_t> message) {
   if (stream->GetUserData() == kOwnStream) sink_.OnPack(message);
 }
 
 void TransferRux::OnStreamRead(IRuxTcp* stream, unsigned char* data, int length) {
   flow_.CountReceivedBytes(length);
-  PassToSink(stream, ToBytes(data, length));
+  PassMessageToSink(stream, ToBytes(data, length));
 }
 
 void TransferRux::OnStreamMsgRead(IRuxTcp* stream, unsigned char* data, int length) {
-  PassToSink(stream, ToBytes(data, length));
+  PassMessageToSink(stream, ToBytes(data, length));
 }
 
 void TransferRux::OnStreamBroken(IRuxTcp* stream) {

@@ -34,7 +34,7 @@ class TransferRux final : public Transfer, private IRuxTcpSink {
   void OnStreamMsgRead(IRuxTcp* stream, unsigned char* data, int length) override;
   void OnStreamBroken(IRuxTcp* stream) override;
 
-  void PassToSink(IRuxTcp* stream, std::span<const uint8_t> message);
+  void PassMessageToSink(IRuxTcp* stream, std::span<const uint8_t> message);
 
   TransferSink& sink_;
   const std::string channelName_;

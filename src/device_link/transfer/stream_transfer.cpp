@@ -59,7 +59,7 @@ bool StreamTransfer::IsDeviceResponding() {
   return false;
 }
 
-void StreamTransfer::PassToSink(std::span<const uint8_t> message) {
+void StreamTransfer::PassMessageToSink(std::span<const uint8_t> message) {
   flow_.CountReceivedBytes(message.size());
   sink_.OnPack(message);
 }

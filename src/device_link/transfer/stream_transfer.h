@@ -39,7 +39,7 @@ class StreamTransfer : public Transfer {
   // Returns false if the device no longer responds. ReadMessages must call this function every
   // HangDetector::kCheckInterval while no data arrives.
   bool IsDeviceResponding();
-  void PassToSink(std::span<const uint8_t> message);
+  void PassMessageToSink(std::span<const uint8_t> message);
   base::TcpLink& link() { return link_; }
 
  private:

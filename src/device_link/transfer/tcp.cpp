@@ -24,8 +24,9 @@ std::string TransferTcp::MakeFrame(std::span<const uint8_t> message) const {
 }
 
 std::string TransferTcp::ReadMessages(int) {
-  return "Tcp " + ReadLtcpMessages([&](std::span<uint8_t> buffer) { return ReceiveAll(buffer); },
-                                   [&](std::span<const uint8_t> message) { PassToSink(message); });
+  return "Tcp " +
+         ReadLtcpMessages([&](std::span<uint8_t> buffer) { return ReceiveAll(buffer); },
+                          [&](std::span<const uint8_t> message) { PassMessageToSink(message); });
 }
 
 }  // namespace device_link

@@ -125,7 +125,7 @@ std::string TransferWebSocket::ReadMessages(int fd) {
     const auto message =
         WebSocketRecv([&](std::span<uint8_t> target) { return ReceiveAll(target); }, buffer);
     if (!message) return "WebSocket rcv failed";
-    if (!message->empty()) PassToSink(*message);
+    if (!message->empty()) PassMessageToSink(*message);
   }
 }
 

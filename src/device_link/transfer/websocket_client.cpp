@@ -79,11 +79,11 @@ std::string MakeFrameHeader(wsFrameType type, uint64_t length, bool isMasked) {
     head += static_cast<char>(mask | static_cast<int>(length));
   } else if (length <= 0xFFFF) {
     head += static_cast<char>(mask | 126);
-    base::AppendBig16(head, static_cast<uint16_t>(length));
+    base::AppendBigEndian16(head, static_cast<uint16_t>(length));
   } else {
     head += static_cast<char>(mask | 127);
-    base::AppendBig32(head, static_cast<uint32_t>(length >> 32));
-    base::AppendBig32(head, static_cast<uint32_t>(length));
+    base::AppendBigEndian32(head, static_cast<uint32_t>(length >> 32));
+    base::AppendBigEndian32(head, static_cast<uint32_t>(length));
   }
   return head;
 }

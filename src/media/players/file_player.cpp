@@ -76,7 +76,7 @@ void FilePlayer::PlayUntilClosed() {
   }
   video_.ResetForNewStream();
   KE_OpenAL::SharedInstance().clearQueue();
-  ReportEnd();
+  ReportPlaybackEnd();
 }
 
 void FilePlayer::SeekInFile(int second) {
@@ -129,7 +129,8 @@ void FilePlayer::ShowPicture(const AVFrame& picture) {
   if (!clock_.WaitUntilFrameIsDue(picture.best_effort_timestamp, file_.pictureDuration())) return;
   PlaySoundUntil(ms);
   // The difference is negative if the device's clock was set back during the recording.
-  const auto progress = std::max<int64_t>(static_cast<int64_t>(ms - file_.startUnixMs()) / 1000, 0);
+  const auto progress =
+      std::max<int64_t>(static_cast<int64_t>(ms - file_.recordingStartUnixMs()) / 1000, 0);
   if (callbacks_.onVideoBuf) {
     callbacks_.onVideoBuf(rgba_.data(), picture.pkt_size, lens->width, lens->height, duration_,
                           static_cast<int>(progress), ms, user_);
@@ -149,7 +150,7 @@ void FilePlayer::PlaySoundUntil(uint64_t timestampMs) {
 
 // Applications expect three calls of onThreadDone, in this order: the first reports the end of
 // reading, the second also the end of the video, and the third also the end of the sound.
-void FilePlayer::ReportEnd() const {
+void FilePlayer::ReportPlaybackEnd() const {
   if (!callbacks_.onThreadDone) return;
   callbacks_.onThreadDone(0, 0, 1, user_);
   callbacks_.onThreadDone(1, 0, 1, user_);

@@ -45,7 +45,7 @@ class FilePlayer : public std::enable_shared_from_this<FilePlayer> {
   void ShowPicture(const AVFrame& picture);
   void PlaySoundUntil(uint64_t timestampMs);
   void PlayRemainingSound();
-  void ReportEnd() const;
+  void ReportPlaybackEnd() const;
 
   const int duration_;
   const PLAYERCALLBACK callbacks_;

@@ -2,11 +2,11 @@
 
 namespace media {
 
-std::optional<PixelBox> RoundUpToEvenSize(const AVFrame& picture, PixelBox box) {
+std::optional<PixelBox> RoundUpToEvenSize(const AVFrame& containingPicture, PixelBox box) {
   box.right += box.Width() % 2;
   box.bottom += box.Height() % 2;
-  const bool isPart = box.left >= 0 && box.top >= 0 && box.right <= picture.width &&
-                      box.bottom <= picture.height && box.Width() > 0 && box.Height() > 0;
+  const bool isPart = box.left >= 0 && box.top >= 0 && box.right <= containingPicture.width &&
+                      box.bottom <= containingPicture.height && box.Width() > 0 && box.Height() > 0;
   if (!isPart) return std::nullopt;
   return box;
 }

@@ -11,7 +11,7 @@ namespace media {
 
 // Enlarges the box to an even width and height. Returns nullopt if the box is empty or extends
 // beyond the picture.
-std::optional<PixelBox> RoundUpToEvenSize(const AVFrame& picture, PixelBox box);
+std::optional<PixelBox> RoundUpToEvenSize(const AVFrame& containingPicture, PixelBox box);
 
 // Returns the given part of the picture without copying any pixels.
 FfmpegHandle<AVFrame> CropPicture(const AVFrame& picture, const PixelBox& part);

@@ -30,7 +30,7 @@ std::optional<Codec> FindCodec(const uint8_t* header) {
     Codec codec;
   } kNumbers[] = {{96, Codec::kH264}, {97, Codec::kHevc}, {8, Codec::kAlaw}, {0, Codec::kMulaw}};
   for (const auto& known : kNumbers)
-    if (known.number == base::ReadLittle64(header)) return known.codec;
+    if (known.number == base::ReadLittleEndian64(header)) return known.codec;
   return std::nullopt;
 }
 
@@ -45,11 +45,11 @@ std::optional<RecordFile> RecordFile::Open(const std::string& path) {
   // Refuse pipes, because opening a pipe would block until another program writes to it.
   if (!std::filesystem::is_regular_file(path, error)) return std::nullopt;
   RecordFile file{std::ifstream(path, std::ios::binary)};
-  if (!file.ReadIndex()) return std::nullopt;
+  if (!file.ReadKeyFrameIndex()) return std::nullopt;
   return file;
 }
 
-bool RecordFile::ReadIndex() {
+bool RecordFile::ReadKeyFrameIndex() {
   const auto size = static_cast<int64_t>(file_.seekg(0, std::ios::end).tellg());
   if (size < static_cast<int64_t>(kHeaderSize + kIndexSize)) {
     base::pluginLog(base::kLogResult, "Fail to located file tail");
@@ -64,17 +64,17 @@ bool RecordFile::ReadIndex() {
     return false;
   }
 
-  const size_t count = std::min<size_t>(base::ReadLittle32(&index[36]), kMaxKeyFrames);
+  const size_t count = std::min<size_t>(base::ReadLittleEndian32(&index[36]), kMaxKeyFrames);
   for (size_t i = 0; i < count; ++i) {
-    const uint64_t offset = base::ReadLittle32(&index[40 + 4 * i]);
+    const uint64_t offset = base::ReadLittleEndian32(&index[40 + 4 * i]);
     const bool isInOrder = keyFramePositions_.empty() || offset > keyFramePositions_.back();
     if (offset >= framesEnd_ || !isInOrder) break;
     keyFramePositions_.push_back(offset);
   }
-  const auto start = static_cast<int32_t>(base::ReadLittle32(&index[1640]));
-  const auto end = static_cast<int32_t>(base::ReadLittle32(&index[1644]));
+  const auto start = static_cast<int32_t>(base::ReadLittleEndian32(&index[1640]));
+  const auto end = static_cast<int32_t>(base::ReadLittleEndian32(&index[1644]));
   duration_ = static_cast<int>(std::clamp<int64_t>(int64_t{end} - start, 0, INT32_MAX));
-  startUnixMs_ = base::ReadLittle64(&header[16]);
+  startUnixMs_ = base::ReadLittleEndian64(&header[16]);
   const bool isFrame = FindCodec(&header[0]).has_value() && ReadFrameAtPosition(framesEnd_);
   position_ = 0;
   // If the device lost its power while it was recording, the file has no index. It can be played,
@@ -91,15 +91,15 @@ bool RecordFile::ReadIndex() {
     base::pluginLog(base::kLogResult, "The file has no frames");
     return false;
   }
-  LogIndex(index.data());
+  LogKeyFrameIndex(index.data());
   return true;
 }
 
-void RecordFile::LogIndex(const uint8_t* index) const {
+void RecordFile::LogKeyFrameIndex(const uint8_t* index) const {
   const auto isText = [](uint8_t byte) { return std::isprint(byte) != 0; };
   const std::string type(index, std::find_if_not(index, index + 32, isText));
   base::pluginLog(base::kLogDetail, "record type : %s", type.c_str());
-  base::pluginLog(base::kLogDetail, "frame count : %d", base::ReadLittle32(index + 32));
+  base::pluginLog(base::kLogDetail, "frame count : %d", base::ReadLittleEndian32(index + 32));
   base::pluginLog(base::kLogDetail, "i frame count : %zu", keyFramePositions_.size());
   base::pluginLog(base::kLogDetail, "duration count : %d", duration_);
 }
@@ -129,7 +129,7 @@ std::optional<MediaFrame> RecordFile::ReadNextFrame() {
 std::optional<MediaFrame> RecordFile::ReadFrameAtPosition(uint64_t maxEnd) {
   std::array<uint8_t, kHeaderSize> header;
   if (!ReadBytes(position_, header.data(), header.size())) return std::nullopt;
-  const size_t size = base::ReadLittle32(&header[24]);
+  const size_t size = base::ReadLittleEndian32(&header[24]);
   const uint64_t dataPosition = position_ + kHeaderSize;
   if (size == 0 || dataPosition + size > maxEnd) return std::nullopt;
   data_.assign(size + MediaFrame::kPadding, 0);
@@ -137,15 +137,15 @@ std::optional<MediaFrame> RecordFile::ReadFrameAtPosition(uint64_t maxEnd) {
   position_ = dataPosition + size;
 
   const Codec codec = GetCodecOrMulaw(&header[0]);
-  const bool isKeyFrame = base::ReadLittle32(&header[28]) != 0;
-  const uint32_t frameRate = base::ReadLittle32(&header[32]);
+  const bool isKeyFrame = base::ReadLittleEndian32(&header[28]) != 0;
+  const uint32_t frameRate = base::ReadLittleEndian32(&header[32]);
   if (GetCodecTraits(codec).isVideo && frameRate >= 1 && frameRate <= 1000)
     pictureDuration_ = std::chrono::milliseconds(1000 / frameRate);
   return MediaFrame{.type = !GetCodecTraits(codec).isVideo ? FrameType::kSound
                             : isKeyFrame                   ? FrameType::kKeyFrame
                                                            : FrameType::kVideo,
                     .codec = codec,
-                    .ms = base::ReadLittle64(&header[16]),
+                    .ms = base::ReadLittleEndian64(&header[16]),
                     .data = {data_.data(), size}};
 }
 

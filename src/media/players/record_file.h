@@ -19,7 +19,7 @@ class RecordFile {
   static std::optional<RecordFile> Open(const std::string& path);
 
   int duration() const { return duration_; }  // seconds
-  uint64_t startUnixMs() const { return startUnixMs_; }
+  uint64_t recordingStartUnixMs() const { return startUnixMs_; }
   // Returns how long to show a picture, according to the frame rate in the newest picture's header.
   std::chrono::milliseconds pictureDuration() const { return pictureDuration_; }
 
@@ -34,8 +34,8 @@ class RecordFile {
 
  private:
   explicit RecordFile(std::ifstream file) : file_(std::move(file)) {}
-  bool ReadIndex();
-  void LogIndex(const uint8_t* index) const;
+  bool ReadKeyFrameIndex();
+  void LogKeyFrameIndex(const uint8_t* index) const;
   bool ReadBytes(uint64_t position, uint8_t* bytes, size_t size);
   std::optional<MediaFrame> ReadFrameAtPosition(uint64_t maxEnd);
 

@@ -32,18 +32,18 @@ DiskReservation::~DiskReservation() {
   if (file_ >= 0) close(file_);
 }
 
-bool DiskReservation::EnsureSpaceToFinish(uint64_t fileSize, uint64_t remainingSize) {
+bool DiskReservation::EnsureSpaceToFinishFile(uint64_t fileSize, uint64_t remainingSize) {
   // Reserve more than is needed now, so that not every frame requires a new reservation.
   constexpr uint64_t kAhead = 4 << 20;
   const uint64_t needed = fileSize + remainingSize;
   if (needed <= reservedSize_) return true;
-  if (canReserve_ && (ReserveSpace(needed + kAhead) || ReserveSpace(needed))) return true;
-  return !canReserve_ && HasFreeSpace(remainingSize);
+  if (canReserve_ && (ReserveDiskSpace(needed + kAhead) || ReserveDiskSpace(needed))) return true;
+  return !canReserve_ && HasFreeDiskSpace(remainingSize);
 }
 
 // Reserves space for a file of this size. Returns false if the disk is full, if the disk doesn't
 // support reservations, or if the file would be too large for the disk's file system.
-bool DiskReservation::ReserveSpace(uint64_t fileSize) {
+bool DiskReservation::ReserveDiskSpace(uint64_t fileSize) {
   constexpr uint64_t kBlock = 512;
   const int result = fallocate(file_, FALLOC_FL_KEEP_SIZE, static_cast<off_t>(reservedSize_),
                                static_cast<off_t>(fileSize - reservedSize_));
@@ -61,7 +61,7 @@ bool DiskReservation::ReserveSpace(uint64_t fileSize) {
 // Returns whether the disk has enough free space to finish all files. Reading the free space of a
 // network disk can take a long time. Therefore it is read again only when other programs could have
 // filled the disk in the meantime.
-bool DiskReservation::HasFreeSpace(uint64_t remainingSize) {
+bool DiskReservation::HasFreeDiskSpace(uint64_t remainingSize) {
   constexpr uint64_t kFastestDisk = 4 << 20;  // bytes per millisecond
   constexpr uint64_t kMaxInterval = 1000;     // milliseconds
   allRemainingSizes += remainingSize - std::exchange(remainingSize_, remainingSize);

@@ -21,11 +21,11 @@ class DiskReservation {
   // Must be called regularly while the file grows. "fileSize" is the current size of the file, and
   // "remainingSize" is the size of the data that must still be written to finish it. Returns false
   // if the disk is nearly full. In that case, the file must be finished immediately.
-  bool EnsureSpaceToFinish(uint64_t fileSize, uint64_t remainingSize);
+  bool EnsureSpaceToFinishFile(uint64_t fileSize, uint64_t remainingSize);
 
  private:
-  bool ReserveSpace(uint64_t fileSize);
-  bool HasFreeSpace(uint64_t remainingSize);
+  bool ReserveDiskSpace(uint64_t fileSize);
+  bool HasFreeDiskSpace(uint64_t remainingSize);
 
   const int file_;
   bool canReserve_ = true;

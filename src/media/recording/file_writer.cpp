@@ -225,14 +225,14 @@ bool MP4_FileWriter::EnsureDiskSpace() {
   if (sound_.stream) entries += sound_.stream->nb_frames;
   const uint64_t written = avio_tell(file_->pb);
   const uint64_t fragment = totalPacketSize_ - std::min(totalPacketSize_, written);
-  return diskReservation_->EnsureSpaceToFinish(written,
-                                               fragment + kQueuedPackets + entries * kIndexEntry);
+  return diskReservation_->EnsureSpaceToFinishFile(
+      written, fragment + kQueuedPackets + entries * kIndexEntry);
 }
 
 void MP4_FileWriter::WriteVideo(const MediaFrame& frame) {
   const auto times =
       pictureClock_.ScheduleNextPicture(frame.ms, soundClock_.GetSoundMsSinceNewestPicture());
-  soundClock_.UpdateForNewPicture(times, frame.ms);
+  soundClock_.OnNewPicture(times, frame.ms);
   if (isAvi_) FillVideoGap(times.showTime - times.step, times.showTime);
 
   SetPacketData(*packet_, frame.data);
@@ -241,7 +241,7 @@ void MP4_FileWriter::WriteVideo(const MediaFrame& frame) {
   packet_->duration = std::abs(times.step);
   if (frame.type == media::FrameType::kKeyFrame) packet_->flags |= AV_PKT_FLAG_KEY;
   WritePacket(video_, *packet_, {1, 1000});
-  FillSoundGap();
+  FillSoundGapWithSilence();
 }
 
 // If there is a long gap between two pictures of an AVI file, writes empty pictures into it. FFmpeg
@@ -269,7 +269,7 @@ void MP4_FileWriter::WriteSound(const MediaFrame& frame) {
 
 // Writes silence during a long pause in the sound. Encoding all of the silence at the end of the
 // pause would delay the live pictures.
-void MP4_FileWriter::FillSoundGap() {
+void MP4_FileWriter::FillSoundGapWithSilence() {
   if (!encoder_ || (!isAvi_ && soundClock_.nextSoundTimeInSamples() == 0)) return;
   encoder_->EncodeSilence(soundClock_.AddSilentSamplesDuringPause(pictureClock_));
 }

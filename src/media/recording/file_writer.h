@@ -56,7 +56,7 @@ class MP4_FileWriter {
   void WriteVideo(const MediaFrame& frame);
   void FillVideoGap(int64_t fromMs, int64_t toMs);
   void WriteSound(const MediaFrame& frame);
-  void FillSoundGap();
+  void FillSoundGapWithSilence();
   bool CanCopySound(const MediaFrame& frame) const;
   void WriteAacUnchanged(const MediaFrame& frame);
   void EncodeSound(const MediaFrame& frame, int64_t silentSamplesBefore);

@@ -151,13 +151,13 @@ void MergeQueuedRecordings() {
 
 }  // namespace
 
-void MergeFragmentsInBackground(const std::string& path) {
+void MergeFragmentsInBackground(const std::string& recordingPath) {
   struct stat file {};
-  if (stat(path.c_str(), &file) != 0) return;
+  if (stat(recordingPath.c_str(), &file) != 0) return;
   RecordingQueue& waiting = GetRecordingQueue();
   {
     const std::lock_guard lock(waiting.mutex);
-    waiting.recordings.push_back({path, file});
+    waiting.recordings.push_back({recordingPath, file});
     if (waiting.recordings.size() > 1) return;
   }
   base::RunInBackground(MergeQueuedRecordings);

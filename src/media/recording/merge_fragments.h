@@ -13,6 +13,6 @@ namespace media {
 // has no space for a second copy, or if the disk's file system (such as FAT) doesn't support
 // unnamed files. If another program moves, deletes or overwrites the recording meanwhile, that
 // change is kept.
-void MergeFragmentsInBackground(const std::string& path);
+void MergeFragmentsInBackground(const std::string& recordingPath);
 
 }  // namespace media

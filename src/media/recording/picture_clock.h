@@ -33,9 +33,9 @@ class PictureClock {
 
   // Returns when the newest picture is shown in the file. With B frames, the newest picture is the
   // one that is shown last, not the one that arrived last.
-  int64_t showMsOfNewestPicture() const { return newestShowTime_; }
+  int64_t newestPictureShowTimeMs() const { return newestShowTime_; }
   // Returns the device's timestamp of the newest picture.
-  uint64_t deviceMsOfNewestPicture() const { return newestDeviceMs_; }
+  uint64_t newestPictureTimestampMs() const { return newestDeviceMs_; }
 
  private:
   int64_t ChooseTimeStep(int64_t deviceStep, int64_t soundMsSinceNewestPicture) const;

@@ -9,8 +9,8 @@ bool IsWithin(int64_t limit, int64_t time) {
 
 }  // namespace
 
-void SoundClock::UpdateForNewPicture(const PictureClock::PictureTimes& times,
-                                     uint64_t pictureTimestampMs) {
+void SoundClock::OnNewPicture(const PictureClock::PictureTimes& times,
+                              uint64_t pictureTimestampMs) {
   // If the timestamps of picture and sound are further apart than this, they can't be compared. The
   // device's clock may have been set while sound still arrives with the old time, or the sound's
   // clock runs at another speed.
@@ -21,9 +21,9 @@ void SoundClock::UpdateForNewPicture(const PictureClock::PictureTimes& times,
   if (times.step > 0) samplesSincePicture_ = 0;
 }
 
-std::optional<int64_t> SoundClock::AddSilentSamplesBeforeSound(const PictureClock& pictures,
+std::optional<int64_t> SoundClock::AddSilentSamplesBeforeSound(const PictureClock& pictureClock,
                                                                uint64_t deviceMs) {
-  const int64_t gap = MeasureGapInSamples(pictures, deviceMs);
+  const int64_t gap = MeasureGapInSamples(pictureClock, deviceMs);
   const int64_t slack = nextSoundTime_ > 0 ? sampleRate_ / 4 : 0;
   if (gap < -sampleRate_ / 4) return std::nullopt;
   const int64_t pause = gap > slack ? gap : 0;
@@ -33,9 +33,10 @@ std::optional<int64_t> SoundClock::AddSilentSamplesBeforeSound(const PictureCloc
 
 // Returns how many samples are missing between the end of the file's sound and the sound that the
 // device sends now. The result is negative if the file has too much sound already.
-int64_t SoundClock::MeasureGapInSamples(const PictureClock& pictures, uint64_t deviceMs) {
+int64_t SoundClock::MeasureGapInSamples(const PictureClock& pictureClock, uint64_t deviceMs) {
   constexpr int64_t kJump = 2000;
-  const auto sincePicture = static_cast<int64_t>(deviceMs - pictures.deviceMsOfNewestPicture());
+  const auto sincePicture =
+      static_cast<int64_t>(deviceMs - pictureClock.newestPictureTimestampMs());
   const auto sinceSound = static_cast<int64_t>(deviceMs - newestDeviceMs_);
   newestDeviceMs_ = deviceMs;
   // Sound and pictures use the same clock if their timestamps are close together. If no pictures
@@ -43,12 +44,13 @@ int64_t SoundClock::MeasureGapInSamples(const PictureClock& pictures, uint64_t d
   // case, only check that the sound's timestamps don't jump.
   sharesPictureClock_ =
       IsWithin(kJump, sincePicture) || (sharesPictureClock_ && IsWithin(kJump, sinceSound));
-  const int64_t due = pictures.showMsOfNewestPicture() + (sharesPictureClock_ ? sincePicture : 0);
+  const int64_t due =
+      pictureClock.newestPictureShowTimeMs() + (sharesPictureClock_ ? sincePicture : 0);
   return due * sampleRate_ / 1000 - nextSoundTime_;
 }
 
-int64_t SoundClock::AddSilentSamplesDuringPause(const PictureClock& pictures) {
-  const int64_t late = pictures.showMsOfNewestPicture() * sampleRate_ / 1000 - nextSoundTime_;
+int64_t SoundClock::AddSilentSamplesDuringPause(const PictureClock& pictureClock) {
+  const int64_t late = pictureClock.newestPictureShowTimeMs() * sampleRate_ / 1000 - nextSoundTime_;
   if (late < 5 * sampleRate_) return 0;
   const int64_t pause = late - 4 * sampleRate_;
   nextSoundTime_ += pause;

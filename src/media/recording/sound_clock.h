@@ -22,23 +22,23 @@ class SoundClock {
   int64_t GetSoundMsSinceNewestPicture() const { return samplesSincePicture_ * 1000 / sampleRate_; }
 
   // Must be called for each picture, with the times that PictureClock has returned for it.
-  void UpdateForNewPicture(const PictureClock::PictureTimes& times, uint64_t pictureTimestampMs);
+  void OnNewPicture(const PictureClock::PictureTimes& times, uint64_t pictureTimestampMs);
 
   // Must be called before each sound packet. Returns how many samples of silence to write before
   // the packet, usually 0, and counts them as written. Returns nullopt if the packet must be left
   // out, because the sound in the file is ahead of the pictures.
-  std::optional<int64_t> AddSilentSamplesBeforeSound(const PictureClock& pictures,
+  std::optional<int64_t> AddSilentSamplesBeforeSound(const PictureClock& pictureClock,
                                                      uint64_t deviceMs);
   // Must be called after each picture. If the sound in the file is several seconds behind the
   // pictures, returns how many samples of silence to write now, and counts them as written.
   // Otherwise returns 0.
-  int64_t AddSilentSamplesDuringPause(const PictureClock& pictures);
+  int64_t AddSilentSamplesDuringPause(const PictureClock& pictureClock);
   // Must be called after each sound packet has been written to the file. "samples" is the packet's
   // length, without the silence before it.
   void AdvanceBySamples(int64_t samples);
 
  private:
-  int64_t MeasureGapInSamples(const PictureClock& pictures, uint64_t deviceMs);
+  int64_t MeasureGapInSamples(const PictureClock& pictureClock, uint64_t deviceMs);
 
   int sampleRate_ = 8000;
   int64_t nextSoundTime_ = 0;

@@ -94,7 +94,7 @@ bool Sessions::ShutDown() {
   return wasInitialised;
 }
 
-bool Sessions::IsInitialised() {
+bool Sessions::IsLibraryInitialised() {
   const std::lock_guard lock(mutex_);
   return callbacks_.has_value();
 }

@@ -41,7 +41,7 @@ class Sessions {
   bool Initialise(const vlnk_callbacks_t& callbacks);
   // Closes all sessions. Returns false if the library isn't initialised.
   bool ShutDown();
-  bool IsInitialised();
+  bool IsLibraryInitialised();
   // These functions return null if the library isn't initialised.
   std::shared_ptr<LinkLibrary> library();
   proc_context_t* CreateSession(void* user);

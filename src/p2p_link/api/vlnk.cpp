@@ -54,7 +54,7 @@ int vlnk_set_log(int32_t level, const char* folder) {
 }
 
 int vlnk_init(const vlnk_callbacks_t* callbacks) {
-  if (!callbacks || sessions().IsInitialised()) return kInvalidCall;
+  if (!callbacks || sessions().IsLibraryInitialised()) return kInvalidCall;
   base::ReplaceClosedStandardStreams();
   StartClientLog();
   const vlnk_callbacks_t& c = *callbacks;
@@ -125,7 +125,7 @@ proc_context_t* vlnk_create(void* user) {
 }
 
 int vlnk_close(proc_context_t* handle) {
-  const bool wasInitialised = sessions().IsInitialised();
+  const bool wasInitialised = sessions().IsLibraryInitialised();
   // If another thread is inside vlnk_exit, this waits until that thread has closed the session.
   sessions().CloseSession(handle);
   if (!wasInitialised) return kInvalidCall;
@@ -137,7 +137,7 @@ int vlnk_connect(proc_context_t* handle, const char* uid, const char* ip, int32_
   constexpr size_t kLongestAddress = 47;
   const std::string id = TextOrEmpty(uid);
   const std::string address = TextOrEmpty(ip);
-  if (!sessions().IsInitialised()) return kInvalidCall;
+  if (!sessions().IsLibraryInitialised()) return kInvalidCall;
   const std::shared_ptr<proc_context_t> session = sessions().FindSession(handle);
   int result = kInvalidCall;
   if (!session) {

@@ -162,7 +162,7 @@ int vlnk_log_file_log(vlnk_log_file_t* file, uint32_t sid, uint32_t level, const
 
 int vlnk_log_file_post(vlnk_log_file_t* file) {
   return RunWithLogFile(file, [](RunLog& log, LogService& service) {
-    return service.uploads.QueueFile(log.text()) ? RunLog::Result::kDone : RunLog::Result::kFull;
+    return service.uploads.QueueLogFile(log.text()) ? RunLog::Result::kDone : RunLog::Result::kFull;
   });
 }
 

@@ -25,8 +25,8 @@ Json FetchJson(const std::string& url, const std::atomic<bool>& stop) {
 }  // namespace
 
 std::string SignRequest(std::string_view requestId, std::string_view nonce) {
-  return base::LowerCase(base::Md5Hex(base::UpperCase(requestId) + base::settings().cloudLogSecret +
-                                      base::UpperCase(nonce)));
+  return base::ToLowerCase(base::Md5Hex(base::UpperCase(requestId) +
+                                        base::settings().cloudLogSecret + base::UpperCase(nonce)));
 }
 
 std::optional<RequestSignature> GetSignatureForNextRequest(const std::string& server,

@@ -42,7 +42,7 @@ RunLogUploader::~RunLogUploader() {
   if (thread_.joinable()) thread_.join();
 }
 
-bool RunLogUploader::QueueFile(std::string content) {
+bool RunLogUploader::QueueLogFile(std::string content) {
   {
     const std::lock_guard lock(mutex_);
     if (base::settings().runLogServer.empty() || files_.size() == kMaxQueuedFiles) return false;
@@ -65,7 +65,7 @@ void RunLogUploader::SendQueuedFiles() {
     if (stop_) return;
     const std::string text = files_.front();
     lock.unlock();
-    const bool isSent = SendFile(text);
+    const bool isSent = SendLogFile(text);
     lock.lock();
     if (isSent) {
       files_.pop_front();
@@ -77,7 +77,7 @@ void RunLogUploader::SendQueuedFiles() {
   }
 }
 
-bool RunLogUploader::SendFile(const std::string& content) {
+bool RunLogUploader::SendLogFile(const std::string& content) {
   const std::string server = base::settings().runLogServer;
   const std::optional<RequestSignature> proof = GetSignatureForNextRequest(server, stop_);
   if (!proof) return false;

@@ -30,11 +30,11 @@ class RunLogUploader {
 
   // Adds a file to the queue and doesn't wait until it is sent. Returns false if the queue is full
   // or if the settings contain no log server.
-  bool QueueFile(std::string content);
+  bool QueueLogFile(std::string content);
 
  private:
   void SendQueuedFiles();
-  bool SendFile(const std::string& content);
+  bool SendLogFile(const std::string& content);
 
   const LogOrigin origin_;
   std::atomic<bool> stop_ = false;

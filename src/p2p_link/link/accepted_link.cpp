@@ -59,9 +59,9 @@ void AcceptedLink::Close() {
 
 // --- Functions for the acceptor's thread
 
-void AcceptedLink::OpenForClient(std::shared_ptr<Connection> connection,
-                                 const sockaddr_in& clientAddress, LinkType type,
-                                 const std::string& deviceId) {
+void AcceptedLink::OpenLinkForClient(std::shared_ptr<Connection> connection,
+                                     const sockaddr_in& clientAddress, LinkType type,
+                                     const std::string& deviceId) {
   {
     const std::lock_guard lock(mutex_);
     connection_ = std::move(connection);
@@ -72,8 +72,8 @@ void AcceptedLink::OpenForClient(std::shared_ptr<Connection> connection,
                .isTcp = connection_->isTcp()};
   }
   std::string answer;
-  base::AppendLittle32(answer, session_);
-  base::AppendLittle32(answer, 0);
+  base::AppendLittleEndian32(answer, session_);
+  base::AppendLittleEndian32(answer, 0);
   const uint32_t current = keepAlive_ ? keepAlive_->ticket() : 0;
   SendPacket({.command = Command::kOpened, .value = current, .payload = base::AsBytes(answer)});
   keepAlive_.emplace(deviceId, base::clock_ms() / 1000, base::Clock::now(),

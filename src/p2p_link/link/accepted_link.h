@@ -37,8 +37,8 @@ class AcceptedLink final : public Link {
   bool UsesConnection(const Connection* connection) const;
   std::shared_ptr<Connection> connection() const;  // null if the connection isn't open
   // Tells the client that the link is open. From now on, the link uses this connection.
-  void OpenForClient(std::shared_ptr<Connection> connection, const sockaddr_in& clientAddress,
-                     LinkType type, const std::string& deviceId);
+  void OpenLinkForClient(std::shared_ptr<Connection> connection, const sockaddr_in& clientAddress,
+                         LinkType type, const std::string& deviceId);
   void OnPacket(const Packet& packet);
   base::Clock::time_point RunDueTasks(base::Clock::time_point now);
   // Returns whether the client no longer answers pings. A client that has never answered a ping

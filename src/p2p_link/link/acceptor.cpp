@@ -54,13 +54,13 @@ uint16_t LocalPort(int socket) {
 }
 
 in_addr_t PeerHost(const Connection& connection) {
-  return connection.peer().sin_addr.s_addr;
+  return connection.peerAddress().sin_addr.s_addr;
 }
 
 // Returns whether both connections have the same key and the same host. The key isn't enough,
 // because other clients could use it, too.
 bool IsSameClient(const Connection& one, const Connection& other) {
-  return one.key() == other.key() && PeerHost(one) == PeerHost(other);
+  return one.connectionKey() == other.connectionKey() && PeerHost(one) == PeerHost(other);
 }
 
 }  // namespace
@@ -86,7 +86,7 @@ Acceptor::~Acceptor() {
 
 bool Acceptor::StartThread() {
   return transport_.hasSockets() &&
-         base::StartThread(thread_, "link_acceptor", [this] { RunThread(); });
+         base::StartThread(thread_, "link_acceptor", [this] { RunAcceptLoop(); });
 }
 
 void Acceptor::SetDeviceId(std::string id) {
@@ -94,7 +94,7 @@ void Acceptor::SetDeviceId(std::string id) {
   deviceId_ = std::move(id);
 }
 
-void Acceptor::RunThread() {
+void Acceptor::RunAcceptLoop() {
   while (!stop_) {
     {
       const std::lock_guard lock(mutex_);
@@ -163,11 +163,12 @@ void Acceptor::WakeThreads() {
 
 // --- Connections
 
-std::shared_ptr<Connection> Acceptor::ConnectToServer(uint32_t key, const PeerAddress& server,
-                                                      bool tcpOnly, const std::atomic<bool>& stop) {
-  return transport_.Connect(key, server, tcpOnly, stop, [&](const auto& connection, auto limit) {
-    return OpenConnection(connection, limit, stop);
-  });
+std::shared_ptr<Connection> Acceptor::ConnectToServer(uint32_t connectionKey,
+                                                      const PeerAddress& server, bool tcpOnly,
+                                                      const std::atomic<bool>& stop) {
+  return transport_.Connect(
+      connectionKey, server, tcpOnly, stop,
+      [&](const auto& connection, auto limit) { return OpenConnection(connection, limit, stop); });
 }
 
 bool Acceptor::OpenConnection(const std::shared_ptr<Connection>& connection,
@@ -302,7 +303,7 @@ void Acceptor::OnDatagram(std::span<const uint8_t> datagram, const sockaddr_in& 
   const bool opens = datagram.size() > Arq::kHeaderSize &&
                      ReadConnectionRequestKey(datagram.subspan(Arq::kHeaderSize)).has_value();
   if (!opens) return;
-  const uint32_t key = base::ReadLittle32(datagram.data());
+  const uint32_t key = base::ReadLittleEndian32(datagram.data());
   if (key == 0) return;
   const auto connection =
       std::make_shared<UdpConnection>(transport_.udpSocket(), key, from, UdpConnection::kAccepts);
@@ -318,7 +319,7 @@ void Acceptor::OnMessage(std::span<const uint8_t> message, const sockaddr_in& fr
                          Connection& connection) {
   const Packet packet = DecodePacket(message, false);
   if (packet.command != Command::kUnreadable) {
-    LogPacket(packet, connection.key(), packet.payload.size(), &from);
+    LogPacket(packet, connection.connectionKey(), packet.payload.size(), &from);
   }
   if (packet.command == Command::kOpen) return AnswerLinkRequest(packet, from, connection);
   const auto found = links_.find(packet.session);
@@ -382,8 +383,8 @@ void Acceptor::AnswerLinkRequest(const Packet& packet, const sockaddr_in& from,
   std::unique_lock lock(mutex_);
   const std::string id = deviceId_;
   lock.unlock();
-  const auto type = static_cast<LinkType>(base::ReadLittle32(&packet.payload[4]));
-  link->OpenForClient(connection.shared_from_this(), from, type, id);
+  const auto type = static_cast<LinkType>(base::ReadLittleEndian32(&packet.payload[4]));
+  link->OpenLinkForClient(connection.shared_from_this(), from, type, id);
   owner_.OnLinkOpen(link);
 }
 

@@ -73,8 +73,8 @@ class Acceptor {
   // Connects to a server over UDP or, if that fails, over TCP. Returns null if the server can't be
   // reached. To cancel, set the stop flag and call WakeThreads(). The acceptor's own thread must
   // not call this function.
-  std::shared_ptr<Connection> ConnectToServer(uint32_t key, const PeerAddress& server, bool tcpOnly,
-                                              const std::atomic<bool>& stop);
+  std::shared_ptr<Connection> ConnectToServer(uint32_t connectionKey, const PeerAddress& server,
+                                              bool tcpOnly, const std::atomic<bool>& stop);
   void SendDatagram(std::string_view datagram, const sockaddr_in& to) {
     transport_.SendDatagram(datagram, to);
   }
@@ -88,7 +88,7 @@ class Acceptor {
  private:
   using Time = base::Clock::time_point;
 
-  void RunThread();
+  void RunAcceptLoop();
   // Waits until the connection is open. Returns false if the server doesn't accept it in time.
   bool OpenConnection(const std::shared_ptr<Connection>& connection, base::milliseconds timeout,
                       const std::atomic<bool>& stop);

@@ -10,7 +10,7 @@ namespace {
 
 using base::Clock;
 using base::milliseconds;
-using base::ReadLittle32;
+using base::ReadLittleEndian32;
 
 enum SegmentKind : uint8_t {
   kData = 81,
@@ -48,22 +48,22 @@ void Arq::Send(std::span<const uint8_t> message) {
   }
 }
 
-bool Arq::StartsConversation(std::span<const uint8_t> datagram) {
-  const uint32_t number = ReadLittle32(&datagram[12]);
-  const uint32_t arrived = ReadLittle32(&datagram[16]);
+bool Arq::IsFirstDatagram(std::span<const uint8_t> datagram) {
+  const uint32_t number = ReadLittleEndian32(&datagram[12]);
+  const uint32_t arrived = ReadLittleEndian32(&datagram[16]);
   return datagram[4] == kData && number == 0 && arrived == 0;
 }
 
 void Arq::ReceiveDatagram(std::span<const uint8_t> datagram, Clock::time_point now) {
-  while (datagram.size() >= kHeaderSize && ReadLittle32(datagram.data()) == conversation_) {
+  while (datagram.size() >= kHeaderSize && ReadLittleEndian32(datagram.data()) == conversation_) {
     const uint8_t* header = datagram.data();
-    const uint32_t timestamp = ReadLittle32(header + 8);
-    const uint32_t number = ReadLittle32(header + 12);
-    const uint32_t length = ReadLittle32(header + 20);
+    const uint32_t timestamp = ReadLittleEndian32(header + 8);
+    const uint32_t number = ReadLittleEndian32(header + 12);
+    const uint32_t length = ReadLittleEndian32(header + 20);
     if (length > datagram.size() - kHeaderSize) break;
 
     peerWindow_ = header[6] | header[7] << 8;
-    const uint32_t arrived = ReadLittle32(header + 16) - firstInFlight_;
+    const uint32_t arrived = ReadLittleEndian32(header + 16) - firstInFlight_;
     // The peer reports that it has received the first "arrived" fragments of inFlight_. Ignore this
     // until the peer's address is validated, because a peer with a forged address could guess the
     // number.
@@ -265,15 +265,15 @@ void Arq::AppendAcknowledgements() {
 void Arq::AppendSegment(uint8_t kind, uint8_t followingFragmentCount, uint32_t timestamp,
                         uint32_t number, std::span<const uint8_t> data) {
   if (pendingDatagram_.size() + kHeaderSize + data.size() > kMaxDatagramSize) FlushDatagram();
-  base::AppendLittle32(pendingDatagram_, conversation_);
+  base::AppendLittleEndian32(pendingDatagram_, conversation_);
   pendingDatagram_ += static_cast<char>(kind);
   pendingDatagram_ += static_cast<char>(followingFragmentCount);
   pendingDatagram_ += static_cast<char>(freeReceiveWindow() & 0xFF);
   pendingDatagram_ += static_cast<char>(freeReceiveWindow() >> 8);
-  base::AppendLittle32(pendingDatagram_, timestamp);
-  base::AppendLittle32(pendingDatagram_, number);
-  base::AppendLittle32(pendingDatagram_, nextExpected_);
-  base::AppendLittle32(pendingDatagram_, static_cast<uint32_t>(data.size()));
+  base::AppendLittleEndian32(pendingDatagram_, timestamp);
+  base::AppendLittleEndian32(pendingDatagram_, number);
+  base::AppendLittleEndian32(pendingDatagram_, nextExpected_);
+  base::AppendLittleEndian32(pendingDatagram_, static_cast<uint32_t>(data.size()));
   pendingDatagram_.append(data.begin(), data.end());
 }
 

@@ -66,7 +66,7 @@ class Arq {
 
   // Returns whether the datagram is the first of a conversation. The datagram must be at least as
   // long as a header.
-  static bool StartsConversation(std::span<const uint8_t> datagram);
+  static bool IsFirstDatagram(std::span<const uint8_t> datagram);
   void ReceiveDatagram(std::span<const uint8_t> datagram, base::Clock::time_point now);
   // Returns the next complete message, or nullopt if there is none. While the caller doesn't take
   // messages, the peer is told to send less.

@@ -97,7 +97,7 @@ int ClientLink::Connect(const std::string& uid, const std::string& host, uint16_
   report_ = report;
   if (report.result == kOk) {
     traffic_.RestartByteCounters(Clock::now());
-    const bool isServed = base::StartThread(thread_, "link", [this] { RunThread(); });
+    const bool isServed = base::StartThread(thread_, "link", [this] { RunPacketLoop(); });
     threadId_ = thread_.get_id();
     // If the application has called Close during this function, the link isn't open. The thread
     // that was just started then only sends the close message to the device.
@@ -130,8 +130,8 @@ ConnectReport ClientLink::ConnectLink(const Destination& destination, const Link
 bool ClientLink::OpenLink(ConnectReport& report) {
   const auto start = Clock::now();
   std::string request;
-  base::AppendLittle32(request, channel_.sessionId());
-  base::AppendLittle32(request, static_cast<uint32_t>(report.type));
+  base::AppendLittleEndian32(request, channel_.sessionId());
+  base::AppendLittleEndian32(request, static_cast<uint32_t>(report.type));
   channel_.Send({.command = Command::kOpen, .payload = base::AsBytes(request)});
   bool isOpen = false;
   channel_.WaitForAnswer(kOpenTimeout, [&](const Packet& packet, const sockaddr_in& from) {
@@ -203,7 +203,7 @@ void ClientLink::Close() {
   if (thread.joinable()) thread.join();
 }
 
-void ClientLink::RunThread() {
+void ClientLink::RunPacketLoop() {
   auto now = Clock::now();
   auto nextReport = now + library_->options().statisticsInterval;
   while (!stop_ && !isClosedByPeer_ && channel_.isConnected() &&

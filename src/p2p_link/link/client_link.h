@@ -38,7 +38,7 @@ class ClientLink final : public Link {
   ConnectReport ConnectLink(const Destination& destination, const LinkOptions& options);
   bool OpenLink(ConnectReport& report);
 
-  void RunThread();
+  void RunPacketLoop();
   void HandleEarlyPackets();
   void OnPacket(const Packet& packet);
   void SendCloseMessage();

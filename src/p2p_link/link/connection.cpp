@@ -17,12 +17,12 @@ void Connection::SetState(State state) {
   } while (!state_.compare_exchange_weak(before, state));
   if (before != State::kOpen && state != State::kOpen) return;
   const char* const event = state == State::kOpen ? "ArqConnSuccss" : closeReason_.load();
-  linkLog(base::kLogResult, "%s key:%u proto:%d", event, key(), isTcp() ? 2 : 1);
+  linkLog(base::kLogResult, "%s key:%u proto:%d", event, connectionKey(), isTcp() ? 2 : 1);
 }
 
 std::string MakeConnectionRequest(uint32_t key) {
   std::string request = base::settings().linkOpenText;
-  base::AppendLittle32(request, key);
+  base::AppendLittleEndian32(request, key);
   return request;
 }
 
@@ -32,7 +32,7 @@ std::optional<uint32_t> ReadConnectionRequestKey(std::span<const uint8_t> messag
       !std::ranges::equal(message.first(text.size()), base::AsBytes(text))) {
     return std::nullopt;
   }
-  return base::ReadLittle32(&message[text.size()]);
+  return base::ReadLittleEndian32(&message[text.size()]);
 }
 
 }  // namespace p2p_link

@@ -37,8 +37,8 @@ class Connection : public std::enable_shared_from_this<Connection> {
 
   // The following functions can be called from any thread.
   Role role() const { return role_; }
-  const sockaddr_in& peer() const { return peer_; }
-  uint32_t key() const { return key_; }
+  const sockaddr_in& peerAddress() const { return peer_; }
+  uint32_t connectionKey() const { return key_; }
   bool isOpen() const { return state_ == State::kOpen; }
   bool isClosed() const { return state_ == State::kClosed; }
   size_t maxMessageSize() const { return maxMessageSize_; }  // the peer rejects larger messages
@@ -65,7 +65,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   // connection, because all UDP connections use the transport's own socket.
   virtual int fd() const { return -1; }
   bool isTcp() const { return fd() >= 0; }
-  virtual bool WantsToWrite() { return false; }
+  virtual bool HasDataToWrite() { return false; }
   virtual void OnWritable() {}
   virtual void OnReadable(const MessageHandler&) {}
   // Handles a received datagram. Returns false if the datagram doesn't belong to this connection.

@@ -39,7 +39,7 @@ void KeepAlive::OnPacket(const Packet& packet) {
     ticket_ = packet.value + 1;
     isPongDue_ = true;
   } else if (packet.command == Command::kPong && packet.payload.size() >= 4) {
-    ticket_ = base::ReadLittle32(packet.payload.data());
+    ticket_ = base::ReadLittleEndian32(packet.payload.data());
   }
 }
 
@@ -50,7 +50,7 @@ KeepAlive::Time KeepAlive::SendDueMessages(Time now) {
     isPongDue_ = false;
     nextPong_ = now + kPongInterval;
     std::string answer;
-    base::AppendLittle32(answer, ticket_);
+    base::AppendLittleEndian32(answer, ticket_);
     answer.resize(68);
     send_({.command = Command::kPong, .value = ticket_, .payload = base::AsBytes(answer)});
   }

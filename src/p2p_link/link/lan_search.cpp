@@ -101,11 +101,11 @@ bool LanSearch::StartOrExtendSearch() {
   lastSearchTime_ = Clock::now();
   if (isRunning_ || !*socket_) return bool(*socket_);
   if (thread_.joinable()) thread_.join();  // doesn't wait, because the previous thread has finished
-  isRunning_ = base::StartThread(thread_, "link_search", [this] { RunThread(); });
+  isRunning_ = base::StartThread(thread_, "link_search", [this] { RunSearchLoop(); });
   return isRunning_;
 }
 
-void LanSearch::RunThread() {
+void LanSearch::RunSearchLoop() {
   Time nextQuery = Clock::now();
   Time nextReport = nextQuery;
   for (int queryCount = 0;;) {

@@ -68,7 +68,7 @@ class LanSearch {
   // Starts the search, or lets it run for another minute. mutex_ must be locked. Returns false if
   // the search can't be started.
   bool StartOrExtendSearch();
-  void RunThread();
+  void RunSearchLoop();
   void BroadcastSearchQuery();
   void OnAnswer(const base::Datagram& answer);
   void ReportKnownDevices();

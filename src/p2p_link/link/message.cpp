@@ -11,8 +11,8 @@
 namespace p2p_link {
 namespace {
 
-using base::AppendLittle32;
-using base::ReadLittle32;
+using base::AppendLittleEndian32;
+using base::ReadLittleEndian32;
 
 constexpr uint32_t kMagic = 0xDECDBCAB;
 constexpr uint32_t kConnectionlessMagic = 0xFFFFFFFF;
@@ -76,14 +76,14 @@ const char* CommandName(Command command) {
 void WritePacketHeader(const Packet& packet, size_t payloadSize, uint8_t* buffer) {
   std::string header;
   header.reserve(Packet::kHeaderSize);
-  AppendLittle32(header, packet.isConnectionless ? kConnectionlessMagic : kMagic);
-  AppendLittle32(header, static_cast<uint32_t>(packet.command));
-  AppendLittle32(header, kVersion);
-  AppendLittle32(header, packet.value);
-  AppendLittle32(header, packet.session);
-  AppendLittle32(header, 0);
-  AppendLittle32(header, static_cast<uint32_t>(packet.code));
-  AppendLittle32(header, static_cast<uint32_t>(payloadSize));
+  AppendLittleEndian32(header, packet.isConnectionless ? kConnectionlessMagic : kMagic);
+  AppendLittleEndian32(header, static_cast<uint32_t>(packet.command));
+  AppendLittleEndian32(header, kVersion);
+  AppendLittleEndian32(header, packet.value);
+  AppendLittleEndian32(header, packet.session);
+  AppendLittleEndian32(header, 0);
+  AppendLittleEndian32(header, static_cast<uint32_t>(packet.code));
+  AppendLittleEndian32(header, static_cast<uint32_t>(payloadSize));
   std::ranges::copy(header, buffer);
 }
 
@@ -97,15 +97,15 @@ std::string EncodePacket(const Packet& packet) {
 Packet DecodePacket(std::span<const uint8_t> message, bool isConnectionless) {
   if (message.size() < Packet::kHeaderSize) return {.command = Command::kUnreadable};
   const uint8_t* header = message.data();
-  const uint32_t magic = ReadLittle32(header);
+  const uint32_t magic = ReadLittleEndian32(header);
   // Packets that arrive over a connection may begin with either magic number.
   if (magic != kConnectionlessMagic && (isConnectionless || magic != kMagic)) {
-    return {.command = Command::kUnreadable, .session = ReadLittle32(header + 16)};
+    return {.command = Command::kUnreadable, .session = ReadLittleEndian32(header + 16)};
   }
-  return {.command = static_cast<Command>(ReadLittle32(header + 4)),
-          .value = ReadLittle32(header + 12),
-          .session = ReadLittle32(header + 16),
-          .code = static_cast<int32_t>(ReadLittle32(header + 24)),
+  return {.command = static_cast<Command>(ReadLittleEndian32(header + 4)),
+          .value = ReadLittleEndian32(header + 12),
+          .session = ReadLittleEndian32(header + 16),
+          .code = static_cast<int32_t>(ReadLittleEndian32(header + 24)),
           .isConnectionless = isConnectionless,
           .payload = message.subspan(Packet::kHeaderSize)};
 }
@@ -115,8 +115,8 @@ void LogUnreadableMessage(std::span<const uint8_t> message) {
   if (!base::IsFirstLogThisSecond(lastLoggedSecond)) return;
   const bool hasHeader = message.size() >= Packet::kHeaderSize;
   linkLog(base::kLogError, "sid:%d invalid_data len:%zu cal_len:%u",
-          hasHeader ? ReadLittle32(&message[16]) : 0, message.size(),
-          hasHeader ? ReadLittle32(&message[28]) + 32 : 0);
+          hasHeader ? ReadLittleEndian32(&message[16]) : 0, message.size(),
+          hasHeader ? ReadLittleEndian32(&message[28]) + 32 : 0);
 }
 
 void LogPacket(const Packet& packet, uint32_t connectionKey, size_t payloadSize,
@@ -124,7 +124,7 @@ void LogPacket(const Packet& packet, uint32_t connectionKey, size_t payloadSize,
   if (packet.command == Command::kClose && !from) {
     linkLog(base::kLogResult, "sid:%d key:%u", packet.session, connectionKey);
   }
-  if (packet.command == Command::kData || !linkLog.IsEnabled(base::kLogTrace)) return;
+  if (packet.command == Command::kData || !linkLog.IsLevelEnabled(base::kLogTrace)) return;
   const std::string sender =
       from ? base::Format(" addr[%08x:%u]", ntohl(from->sin_addr.s_addr), ntohs(from->sin_port))
            : "";
@@ -150,17 +150,17 @@ std::string PadTextWithZeros(std::string_view text, size_t size) {
 
 std::string EncodeAddress(const sockaddr_in& address) {
   std::string field;
-  AppendLittle32(field, ntohl(address.sin_addr.s_addr));
+  AppendLittleEndian32(field, ntohl(address.sin_addr.s_addr));
   field.append(16, '\0');
-  AppendLittle32(field, ntohs(address.sin_port));
+  AppendLittleEndian32(field, ntohs(address.sin_port));
   return field;
 }
 
 sockaddr_in DecodeAddress(const uint8_t* field) {
   sockaddr_in address{};
   address.sin_family = AF_INET;
-  address.sin_addr.s_addr = htonl(ReadLittle32(field));
-  address.sin_port = htons(static_cast<uint16_t>(ReadLittle32(field + 20)));
+  address.sin_addr.s_addr = htonl(ReadLittleEndian32(field));
+  address.sin_port = htons(static_cast<uint16_t>(ReadLittleEndian32(field + 20)));
   return address;
 }
 

@@ -24,8 +24,8 @@ std::shared_ptr<Connection> PacketChannel::CurrentConnection() {
   return connection_ && connection_->isOpen() ? connection_ : nullptr;
 }
 
-bool PacketChannel::Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly) {
-  auto connection = transport_.Connect(key, peer, tcpOnly);
+bool PacketChannel::Connect(uint32_t connectionKey, const PeerAddress& peer, bool tcpOnly) {
+  auto connection = transport_.Connect(connectionKey, peer, tcpOnly);
   if (!connection) return false;
   const std::lock_guard lock(mutex_);
   connection_ = std::move(connection);
@@ -89,20 +89,20 @@ bool PacketChannel::HasSentEverything() {
 }
 
 void PacketChannel::ReceivePackets(Clock::time_point deadline, const PacketHandler& handler) {
-  transport_.ProcessEvents(deadline,
-                           [&](auto message, const sockaddr_in& from, const Connection* on) {
-                             const Packet packet = DecodePacket(message, !on);
-                             if (packet.command != Command::kUnreadable) {
-                               LogPacket(packet, on ? on->key() : 0, packet.payload.size(), &from);
-                               if (packet.session != sessionId())
-                                 return LogPacketOfUnknownLink(packet, from, on && on->isTcp());
-                             } else if (on) {
-                               LogUnreadableMessage(message);
-                             } else {
-                               return;
-                             }
-                             handler(packet, from);
-                           });
+  transport_.ProcessEvents(
+      deadline, [&](auto message, const sockaddr_in& from, const Connection* on) {
+        const Packet packet = DecodePacket(message, !on);
+        if (packet.command != Command::kUnreadable) {
+          LogPacket(packet, on ? on->connectionKey() : 0, packet.payload.size(), &from);
+          if (packet.session != sessionId())
+            return LogPacketOfUnknownLink(packet, from, on && on->isTcp());
+        } else if (on) {
+          LogUnreadableMessage(message);
+        } else {
+          return;
+        }
+        handler(packet, from);
+      });
 }
 
 bool PacketChannel::WaitForAnswer(base::milliseconds timeout, const AnswerCheck& isAnswer) {

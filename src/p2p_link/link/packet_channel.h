@@ -27,7 +27,7 @@ class PacketChannel {
 
   // Opens a connection and uses it for all following packets. The previous connections stay open
   // until CloseOtherConnections() is called.
-  bool Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly);
+  bool Connect(uint32_t connectionKey, const PeerAddress& peer, bool tcpOnly);
   // Closes all connections except the current one.
   void CloseOtherConnections();
   void Disconnect(const char* reason = Connection::kClosed);

@@ -14,7 +14,7 @@ bool PacketSender::Send(Connection& connection, const Packet& packet) {
 
 bool PacketSender::SendWithoutCopy(Connection& connection, const Packet& packet,
                                    std::span<uint8_t> payload) {
-  LogPacket(packet, connection.key(), payload.size());
+  LogPacket(packet, connection.connectionKey(), payload.size());
   const size_t maxPayloadSize = connection.maxMessageSize() - Packet::kHeaderSize;
   const std::lock_guard lock(mutex_);
   do {

@@ -33,9 +33,9 @@ constexpr size_t kAddressesOffset = 44;
 std::string MakeHoleRequest(const std::string& uid, const GatewayResponse& gatewayResponse,
                             const sockaddr_in& local) {
   std::string request = PadTextWithZeros(uid, 32);
-  base::AppendLittle32(request, 0);
-  base::AppendLittle32(request, gatewayResponse.serverKey);
-  base::AppendLittle32(request, gatewayResponse.deviceKey);
+  base::AppendLittleEndian32(request, 0);
+  base::AppendLittleEndian32(request, gatewayResponse.serverKey);
+  base::AppendLittleEndian32(request, gatewayResponse.deviceKey);
   return request + EncodeAddress(local) + EncodeAddress({}) +
          EncodeAddress(gatewayResponse.echoServer);
 }
@@ -61,7 +61,7 @@ std::vector<sockaddr_in> ReadPunchTargets(std::span<const uint8_t> payload) {
 
 void LogReceivedPunch(const Packet& punch, const sockaddr_in& from) {
   linkLog(base::kLogResult, "sid:%d punch_ecode:%d random:%u raddr[%08x:%u]", punch.session,
-          punch.code, base::ReadLittle32(punch.payload.data()), ntohl(from.sin_addr.s_addr),
+          punch.code, base::ReadLittleEndian32(punch.payload.data()), ntohl(from.sin_addr.s_addr),
           ntohs(from.sin_port));
 }
 
@@ -70,7 +70,7 @@ void LogReceivedPunch(const Packet& punch, const sockaddr_in& from) {
 PunchResult PunchHole(PacketChannel& channel, const std::string& uid,
                       const GatewayResponse& gatewayResponse) {
   std::string number;
-  base::AppendLittle32(number, gatewayResponse.deviceKey);
+  base::AppendLittleEndian32(number, gatewayResponse.deviceKey);
   const auto sendPunch = [&](const sockaddr_in& to, int code) {
     channel.SendConnectionlessPacket({.command = Command::kHolePunch,
                                       .value = base::clock_ms() / 1000,
@@ -147,7 +147,7 @@ void DeviceHolePuncher::OnPacket(const Packet& packet, const sockaddr_in& from,
     client.nextPunchTime = Clock::now();
     client.deadline = client.nextPunchTime + kPunchTimeout;
   } else if (packet.command == Command::kHolePunch && packet.payload.size() >= 4 &&
-             base::ReadLittle32(packet.payload.data()) == client.punchNumber) {
+             base::ReadLittleEndian32(packet.payload.data()) == client.punchNumber) {
     LogReceivedPunch(packet, from);
     client.hasReceivedPunch = true;
     if (++client.answerCount <= kMostAnswers) SendPunchMessage(packet.session, client, from);
@@ -166,7 +166,7 @@ void DeviceHolePuncher::PrepareHolePunching(const Packet& request, const sockadd
       linkLog(base::kLogError, "no room for more clients' punches");
     return;
   }
-  clients_[request.session] = {.punchNumber = base::ReadLittle32(&payload[40]),
+  clients_[request.session] = {.punchNumber = base::ReadLittleEndian32(&payload[40]),
                                .targets = ReadPunchTargets(payload),
                                .deadline = Clock::now() + 2 * kPunchTimeout};
 
@@ -185,7 +185,7 @@ void DeviceHolePuncher::PrepareHolePunching(const Packet& request, const sockadd
 void DeviceHolePuncher::SendPunchMessage(uint32_t session, const Client& client,
                                          const sockaddr_in& to) {
   std::string number;
-  base::AppendLittle32(number, client.punchNumber);
+  base::AppendLittleEndian32(number, client.punchNumber);
   acceptor_.SendDatagram(EncodePacket({.command = Command::kHolePunch,
                                        .value = base::clock_ms() / 1000,
                                        .session = session,

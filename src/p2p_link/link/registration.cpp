@@ -27,7 +27,7 @@ uint32_t ClockSeconds() {
 }
 
 uint32_t ReadNumberAt(std::span<const uint8_t> payload, size_t offset) {
-  return payload.size() >= offset + 4 ? base::ReadLittle32(&payload[offset]) : 0;
+  return payload.size() >= offset + 4 ? base::ReadLittleEndian32(&payload[offset]) : 0;
 }
 
 }  // namespace
@@ -41,7 +41,8 @@ void Registration::StartRegistration(const iot_init_info_t& device) {
     const std::lock_guard lock(mutex_);
     deviceInfo_ = device;
     isInterrupted_ = true;
-    if (!thread_.joinable()) base::StartThread(thread_, "link_device", [this] { RunThread(); });
+    if (!thread_.joinable())
+      base::StartThread(thread_, "link_device", [this] { RunRegistrationLoop(); });
   }
   stateChanged_.notify_all();
   acceptor_.WakeThreads();
@@ -63,7 +64,7 @@ void Registration::StopRegistration() {
 
 // --- The steps of a registration
 
-void Registration::RunThread() {
+void Registration::RunRegistrationLoop() {
   while (true) {
     std::unique_lock lock(mutex_);
     if (stop_) return;
@@ -126,7 +127,7 @@ void Registration::RegisterAndStayOnline(const iot_init_info_t& device) {
 //   152  i32  type of the device's router
 bool Registration::LogIn(const iot_init_info_t& device, const RegistrationResponse& gatewayResponse,
                          Connection& server) {
-  const uint32_t session = server.key();
+  const uint32_t session = server.connectionKey();
   const auto nonce = RequestValidAnswer(
       server, {.command = Command::kNonceRequest, .value = ClockSeconds(), .session = session},
       Command::kNonce, kNoNonce, [](const Answer& answer) {
@@ -152,7 +153,7 @@ bool Registration::LogIn(const iot_init_info_t& device, const RegistrationRespon
            PadTextWithZeros(ReadTextField(device.fwversion), 32);
   login += PadTextWithZeros(IOT_GetVersion(), 32) + PadTextWithZeros(ReadTextField(device.odm), 16);
   for (const int number : {0, device.max_ch, FindNatType(gatewayResponse.stunServer)}) {
-    base::AppendLittle32(login, static_cast<uint32_t>(number));
+    base::AppendLittleEndian32(login, static_cast<uint32_t>(number));
   }
   const auto accepted =
       RequestValidAnswer(server,
@@ -187,7 +188,8 @@ void Registration::SendCloseMessage(Connection& server) {
   std::unique_lock lock(mutex_);
   const uint32_t ticket = keepAlive_ ? keepAlive_->ticket() : 0;
   lock.unlock();
-  sender_.Send(server, {.command = Command::kClose, .value = ticket, .session = server.key()});
+  sender_.Send(server,
+               {.command = Command::kClose, .value = ticket, .session = server.connectionKey()});
   server.CloseGracefully(false);
 }
 
@@ -269,7 +271,7 @@ void Registration::OnPacket(const Packet& packet, const sockaddr_in& from, Conne
   // Any host can connect to this device, but only the P2P server may ask the device to send
   // something to another host.
   const bool isFromServer = connection && connection == server_.get();
-  if (isFromServer && packet.session == connection->key()) {
+  if (isFromServer && packet.session == connection->connectionKey()) {
     if (keepAlive_) keepAlive_->OnPacket(packet);
     if (packet.command == Command::kClose) server_->CloseGracefully(true);
   }

@@ -46,7 +46,7 @@ class Registration final : public Acceptor::ServerPacketHandler {
   };
   using AnswerCheck = std::function<bool(const Answer& answer)>;
 
-  void RunThread();
+  void RunRegistrationLoop();
   void RegisterAndStayOnline(const iot_init_info_t& device);
   bool LogIn(const iot_init_info_t& device, const RegistrationResponse& gatewayResponse,
              Connection& server);

@@ -38,8 +38,8 @@ struct RelayOffer {
 std::optional<RelayOffer> RequestRelay(PacketChannel& channel, const std::string& uid,
                                        const std::optional<sockaddr_in>& chosenRelay) {
   std::string request = PadTextWithZeros(uid, 32);
-  base::AppendLittle32(request, 1);
-  base::AppendLittle32(request, 1);
+  base::AppendLittleEndian32(request, 1);
+  base::AppendLittleEndian32(request, 1);
   if (chosenRelay) request += EncodeAddress(*chosenRelay);
   channel.SendRequestToServer(chosenRelay ? Command::kChosenRelayRequest : Command::kRelayRequest,
                               request);
@@ -48,7 +48,7 @@ std::optional<RelayOffer> RequestRelay(PacketChannel& channel, const std::string
     if (packet.command != Command::kRelayReady || packet.isConnectionless) return false;
     offer = RelayOffer{.code = packet.code, .relay = {}};
     if (packet.payload.size() >= kRelayOffset + kAddressSize &&
-        base::ReadLittle32(&packet.payload[kKindOffset]) == kSeparateRelay) {
+        base::ReadLittleEndian32(&packet.payload[kKindOffset]) == kSeparateRelay) {
       offer->relay = DecodeAddress(&packet.payload[kRelayOffset]);
     }
     return true;

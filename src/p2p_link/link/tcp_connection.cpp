@@ -43,8 +43,8 @@ std::string MakeFrameHeader(uint64_t length) {
     head += {126, static_cast<char>(length >> 8), static_cast<char>(length)};
   } else {
     head += 127;
-    base::AppendBig32(head, length >> 32);
-    base::AppendBig32(head, length);
+    base::AppendBigEndian32(head, length >> 32);
+    base::AppendBigEndian32(head, length);
   }
   return head;
 }
@@ -105,8 +105,8 @@ bool TcpConnection::WaitForSendQueueSpace() {
 
 bool TcpConnection::Send(std::span<const uint8_t> message) {
   std::string head = usesWebSocketFrames_ ? MakeFrameHeader(kMessageHeaderSize) : "";
-  base::AppendLittle32(head, kMessageMagic);
-  base::AppendLittle32(head, static_cast<uint32_t>(message.size()));
+  base::AppendLittleEndian32(head, kMessageMagic);
+  base::AppendLittleEndian32(head, static_cast<uint32_t>(message.size()));
   if (usesWebSocketFrames_) head += MakeFrameHeader(message.size());
   return Write({base::AsBytes(head), message});
 }
@@ -239,10 +239,11 @@ size_t TcpConnection::ConsumeMessage(std::span<uint8_t> bytes, const MessageHand
     handler(block, peer_, this);
     return used;
   }
-  nextMessageSize_ = base::ReadLittle32(block.data() + 4);
-  const bool isValid = base::ReadLittle32(block.data()) == kMessageMagic && *nextMessageSize_ > 0;
+  nextMessageSize_ = base::ReadLittleEndian32(block.data() + 4);
+  const bool isValid =
+      base::ReadLittleEndian32(block.data()) == kMessageMagic && *nextMessageSize_ > 0;
   if (!isValid || *nextMessageSize_ > maxReceivedMessage_) {
-    linkLog(base::kLogError, "key:%u what came is no message", key());
+    linkLog(base::kLogError, "key:%u what came is no message", connectionKey());
     CloseNow();
   }
   return used;
@@ -267,7 +268,7 @@ size_t OpeningTcpConnection::ConsumeHandshake(std::span<uint8_t> receivedBytes) 
     }
     isUpgraded_ = true;
     EnableWebSocketFrames();
-    SendWithoutHeader(MakeConnectionRequest(key()));
+    SendWithoutHeader(MakeConnectionRequest(connectionKey()));
     return end.end() - receivedBytes.begin();
   }
   const std::string& opened = base::settings().linkOpenedText;

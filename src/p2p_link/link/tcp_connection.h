@@ -28,7 +28,7 @@ class TcpConnection : public Connection {
   void CloseGracefully(bool hasPeerClosedLink) override;
 
   int fd() const override { return socket_.fd(); }
-  bool WantsToWrite() override { return !HasSentEverything(); }
+  bool HasDataToWrite() override { return !HasSentEverything(); }
   void OnWritable() override;
   void OnReadable(const MessageHandler& handler) override;
 

@@ -44,44 +44,45 @@ Transport::Transport(const std::atomic<bool>& stop, uint16_t udpPort)
       wakeEvent_(std::make_shared<base::Socket>(eventfd(0, EFD_NONBLOCK | EFD_CLOEXEC))),
       wakeFunction_([wake = wakeEvent_] { eventfd_write(wake->fd(), 1); }) {}
 
-std::shared_ptr<Connection> Transport::Connect(uint32_t key, const PeerAddress& peer,
+std::shared_ptr<Connection> Transport::Connect(uint32_t connectionKey, const PeerAddress& peer,
                                                bool tcpOnly) {
-  return Connect(key, peer, tcpOnly, stop_, [this](const auto& connection, auto limit) {
+  return Connect(connectionKey, peer, tcpOnly, stop_, [this](const auto& connection, auto limit) {
     return OpenConnection(connection, limit);
   });
 }
 
-std::shared_ptr<Connection> Transport::Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly,
-                                               const std::atomic<bool>& stop,
+std::shared_ptr<Connection> Transport::Connect(uint32_t connectionKey, const PeerAddress& peer,
+                                               bool tcpOnly, const std::atomic<bool>& stop,
                                                const ConnectionOpener& open) const {
-  linkLog(base::kLogResult, "key:%u addr[%08x:%u/%u]", key, ntohl(peer.ip.s_addr), peer.udpPort,
-          peer.tcpPort);
+  linkLog(base::kLogResult, "key:%u addr[%08x:%u/%u]", connectionKey, ntohl(peer.ip.s_addr),
+          peer.udpPort, peer.tcpPort);
   std::shared_ptr<Connection> connection;
   for (int i = peer.maxConnectAttempts(); i > 0 && !connection && !stop; --i) {
-    connection = TryConnect(key, peer, tcpOnly, stop, open);
+    connection = TryConnect(connectionKey, peer, tcpOnly, stop, open);
   }
   return connection;
 }
 
-std::shared_ptr<Connection> Transport::TryConnect(uint32_t key, const PeerAddress& peer,
+std::shared_ptr<Connection> Transport::TryConnect(uint32_t connectionKey, const PeerAddress& peer,
                                                   bool tcpOnly, const std::atomic<bool>& stop,
                                                   const ConnectionOpener& open) const {
   constexpr int kNotOpened = -1;
   constexpr int kNotReached = -2;
   if (!tcpOnly && peer.udpPort != 0) {
-    const auto udp =
-        std::make_shared<UdpConnection>(udp_.fd(), key, peer.udpAddress(), UdpConnection::kOpens);
+    const auto udp = std::make_shared<UdpConnection>(udp_.fd(), connectionKey, peer.udpAddress(),
+                                                     UdpConnection::kOpens);
     if (open(udp, kUdpOpenTimeout)) return udp;
-    linkLog(base::kLogError, "add_udp failed:%d key:%u", kNotReached, key);
+    linkLog(base::kLogError, "add_udp failed:%d key:%u", kNotReached, connectionKey);
   }
   if (peer.tcpPort == 0) return nullptr;
   base::Socket socket = base::ConnectTcp(peer.tcpAddress(), kTcpTimeout, &stop);
   const bool isReached = bool(socket);
   if (isReached) {
-    const auto tcp = std::make_shared<OpeningTcpConnection>(std::move(socket), key);
+    const auto tcp = std::make_shared<OpeningTcpConnection>(std::move(socket), connectionKey);
     if (open(tcp, kTcpTimeout)) return tcp;
   }
-  linkLog(base::kLogError, "add_tcp failed:%d  key:%u", isReached ? kNotOpened : kNotReached, key);
+  linkLog(base::kLogError, "add_tcp failed:%d  key:%u", isReached ? kNotOpened : kNotReached,
+          connectionKey);
   return nullptr;
 }
 
@@ -147,7 +148,7 @@ void Transport::ProcessEvents(Clock::time_point deadline, const MessageHandler& 
   const size_t first = entries.size();  // index of the first connection's entry
   for (const auto& connection : connections_) {
     short events = isReceivingPaused_ ? 0 : POLLIN;
-    if (connection->WantsToWrite()) events |= POLLOUT;
+    if (connection->HasDataToWrite()) events |= POLLOUT;
     const bool isWatched = events != 0 && !connection->isClosed();
     entries.push_back({isWatched ? connection->fd() : -1, events, 0});
   }

@@ -38,14 +38,15 @@ class Transport {
 
   // Opens a connection over UDP or, if that fails, over TCP. Returns null if the peer can't be
   // reached. Messages that arrive on other connections in the meantime are lost.
-  std::shared_ptr<Connection> Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly);
+  std::shared_ptr<Connection> Connect(uint32_t connectionKey, const PeerAddress& peer,
+                                      bool tcpOnly);
   // Passes a new connection to the thread that runs the transport, and waits until the connection
   // is open. Returns false if this takes longer than the limit.
   using ConnectionOpener =
       std::function<bool(const std::shared_ptr<Connection>& connection, base::milliseconds limit)>;
   // Opens a connection from a thread that doesn't run the transport. The function "open" must wait
   // until the connection is open. Setting "stop" cancels the attempt.
-  std::shared_ptr<Connection> Connect(uint32_t key, const PeerAddress& peer, bool tcpOnly,
+  std::shared_ptr<Connection> Connect(uint32_t connectionKey, const PeerAddress& peer, bool tcpOnly,
                                       const std::atomic<bool>& stop,
                                       const ConnectionOpener& open) const;
   // Closes all connections except the given one. If "connection" is null, closes all connections.
@@ -88,8 +89,8 @@ class Transport {
   const std::function<void()>& wakeFunction() const { return wakeFunction_; }
 
  private:
-  std::shared_ptr<Connection> TryConnect(uint32_t key, const PeerAddress& peer, bool tcpOnly,
-                                         const std::atomic<bool>& stop,
+  std::shared_ptr<Connection> TryConnect(uint32_t connectionKey, const PeerAddress& peer,
+                                         bool tcpOnly, const std::atomic<bool>& stop,
                                          const ConnectionOpener& open) const;
   // Waits until the connection is open. Returns false if the peer doesn't accept it in time.
   bool OpenConnection(const std::shared_ptr<Connection>& connection, base::milliseconds timeout);

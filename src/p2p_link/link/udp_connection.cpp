@@ -94,12 +94,12 @@ void UdpConnection::CloseGracefully(bool hasPeerClosedLink) {
 // datagram may be a late copy of the request that has opened this connection.
 bool UdpConnection::StartsNextConversation(std::span<const uint8_t> datagram) const {
   return role_ == kAccepts && Clock::now() >= start_ + kOpenTimeout &&
-         Arq::StartsConversation(datagram) &&
+         Arq::IsFirstDatagram(datagram) &&
          ReadConnectionRequestKey(datagram.subspan(Arq::kHeaderSize));
 }
 
 bool UdpConnection::TryHandleDatagram(std::span<const uint8_t> datagram, const sockaddr_in& from) {
-  if (datagram.size() < Arq::kHeaderSize || base::ReadLittle32(datagram.data()) != key_ ||
+  if (datagram.size() < Arq::kHeaderSize || base::ReadLittleEndian32(datagram.data()) != key_ ||
       from.sin_addr.s_addr != peer_.sin_addr.s_addr || from.sin_port != peer_.sin_port ||
       isClosed() || StartsNextConversation(datagram)) {
     return false;

@@ -61,8 +61,8 @@ SphereStitch::SphereStitch()
     : ParametricSurface(0, 1, gl::kFullViewportVertexShader,
                         gl::AddPictureSampling(kFragmentShader), gl::Quad(2, 1)) {}
 
-unsigned SphereStitch::UpdateMapTexture(StitchedMap& map, uint64_t pictureNumber, int width,
-                                        int height) {
+unsigned SphereStitch::UpdateStitchedTexture(StitchedMap& map, uint64_t pictureNumber, int width,
+                                             int height) {
   if (!window_) return 0;
   width = std::min(width, window_->pictureWidth);
   height = std::min(height, window_->pictureHeight);
@@ -72,21 +72,21 @@ unsigned SphereStitch::UpdateMapTexture(StitchedMap& map, uint64_t pictureNumber
   if (!map.buffer->IsComplete()) return 0;
   if (!fits || map.pictureNumber != pictureNumber || map.options != options_) {
     mapWidth_ = width;
-    DrawInto(*map.buffer);
+    DrawStitchedMap(*map.buffer);
     map.pictureNumber = pictureNumber;
     map.options = options_;
   }
   return map.buffer->texture();
 }
 
-void SphereStitch::DrawInto(const gl::Framebuffer& buffer) {
+void SphereStitch::DrawStitchedMap(const gl::Framebuffer& target) {
   GLint viewport[4];
   glGetIntegerv(GL_VIEWPORT, viewport);
   const bool scissors = glIsEnabled(GL_SCISSOR_TEST);
   glDisable(GL_SCISSOR_TEST);
-  buffer.BindAndClear();
+  target.BindAndClear();
   DrawSelf(0);
-  buffer.Unbind();
+  target.Unbind();
   if (scissors) glEnable(GL_SCISSOR_TEST);
   glViewport(viewport[0], viewport[1], viewport[2], viewport[3]);
 }

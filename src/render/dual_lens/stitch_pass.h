@@ -47,11 +47,11 @@ class SphereStitch : public ParametricSurface {
   // be different for each picture. `width` and `height` are the map's size, but the map never gets
   // larger than the picture. Returns the map's texture. Returns 0 if there is no picture, or if the
   // GPU can't draw into a texture of this size.
-  unsigned UpdateMapTexture(StitchedMap& map, uint64_t pictureNumber, int width, int height);
+  unsigned UpdateStitchedTexture(StitchedMap& map, uint64_t pictureNumber, int width, int height);
 
  private:
   void UploadUniforms() override;
-  void DrawInto(const gl::Framebuffer& buffer);
+  void DrawStitchedMap(const gl::Framebuffer& target);
 
   StitchOptions options_;
   int mapWidth_ = 0;

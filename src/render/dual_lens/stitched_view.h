@@ -31,7 +31,7 @@ class SphereStitchImp : public ISurface {
   // `pictureNumber` must be different for each camera picture. `width` and `height` are the size of
   // `targetMap`, which never gets larger than the camera's picture.
   void RenderFBO(StitchedMap& targetMap, uint64_t pictureNumber, int width, int height) {
-    mapTexture_ = stitchPass_.UpdateMapTexture(targetMap, pictureNumber, width, height);
+    mapTexture_ = stitchPass_.UpdateStitchedTexture(targetMap, pictureNumber, width, height);
   }
 
   // Selects what DrawSelf shows. 0: the lens circles. 1 and 2: the stitched map, in the given

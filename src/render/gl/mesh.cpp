@@ -52,7 +52,7 @@ void Mesh::Draw(GLenum mode) const {
   glBindBuffer(GL_ARRAY_BUFFER, 0);
 }
 
-void Mesh::BindAsAnimationTarget() const {
+void Mesh::BindAsMorphTarget() const {
   glBindBuffer(GL_ARRAY_BUFFER, vertices_.name());
   glVertexAttribPointer(kChangePosition, 3, GL_FLOAT, GL_FALSE, sizeof(Vertex), nullptr);
   glEnableVertexAttribArray(kChangePosition);

@@ -44,9 +44,9 @@ class Mesh {
 
   // Prepares an animated change from another mesh to this one: while the other mesh is drawn, the
   // shader receives the positions of this mesh as "vChangePosition". After drawing, call
-  // UnbindAnimationTarget.
-  void BindAsAnimationTarget() const;
-  static void UnbindAnimationTarget() { glDisableVertexAttribArray(kChangePosition); }
+  // UnbindMorphTarget.
+  void BindAsMorphTarget() const;
+  static void UnbindMorphTarget() { glDisableVertexAttribArray(kChangePosition); }
 
  private:
   void Draw(GLenum mode) const;

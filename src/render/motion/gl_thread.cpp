@@ -6,7 +6,7 @@
 
 GlThread::GlThread(MakeGlContext makeContext) {
   const auto work = [this, makeContext = std::move(makeContext)] {
-    RunTasksWithNewContext(makeContext);
+    RunTasksUntilStopped(makeContext);
   };
   if (base::StartThread(thread_, "gl", work)) return;
   std::lock_guard lock(mutex_);
@@ -32,7 +32,7 @@ bool GlThread::RunAndWait(const std::function<void()>& run) {
   return task.done;
 }
 
-void GlThread::RunTasksWithNewContext(const MakeGlContext& makeContext) {
+void GlThread::RunTasksUntilStopped(const MakeGlContext& makeContext) {
   const std::shared_ptr<void> context = makeContext();
   std::unique_lock lock(mutex_);
   while (context) {

@@ -27,7 +27,7 @@ class GlThread {
     const std::function<void()>& run;
     bool done = false;
   };
-  void RunTasksWithNewContext(const MakeGlContext& makeContext);
+  void RunTasksUntilStopped(const MakeGlContext& makeContext);
 
   std::mutex mutex_;
   std::condition_variable changed_;

@@ -107,7 +107,7 @@ void GPUMotionTracking::LoadTexture(int width, int height, const void* rgba, int
   if (!thread_) return compare();
   thread_->RunAndWait([&] {
     compare();
-    ReportBoxes(window);
+    ReportMovingBoxes(window);
   });
 }
 
@@ -117,7 +117,7 @@ void GPUMotionTracking::LoadTexture(const gl::Picture& picture, int window) {
 }
 
 void GPUMotionTracking::RenderFBO(int window) {
-  if (!thread_) ReportBoxes(window);
+  if (!thread_) ReportMovingBoxes(window);
 }
 
 void GPUMotionTracking::ForgetMovingObjects(int window) {
@@ -131,17 +131,17 @@ void GPUMotionTracking::ForgetMovingObjects(int window) {
   thread_->RunAndWait(forget);
 }
 
-void GPUMotionTracking::ReportBoxes(int window) {
+void GPUMotionTracking::ReportMovingBoxes(int window) {
   if (!CanTrack(window)) return;
   const auto changed = std::exchange(changedBlocks_[window], std::nullopt);
   if (!changed) return;
   std::vector<MovingBox>& boxes = boxes_[window];
-  UpdateBoxes(*changed, &boxes);
+  UpdateMovingBoxes(*changed, &boxes);
   for (size_t i = boxes.size(); i-- > 0;) {
     MovingBox& box = boxes[i];
     const bool lost = box.misses > missLimit;
     if (lost) base::pluginLog(base::kLogDetail, "delete frame");
-    if (callback && (lost || box.misses == 0)) box.slot = ReportBox(box, window, lost);
+    if (callback && (lost || box.misses == 0)) box.slot = ReportMovingBox(box, window, lost);
     const bool refused = callback && box.misses == 0 && box.slot < 0;
     if (lost || refused) boxes.erase(boxes.begin() + i);
   }
@@ -149,8 +149,8 @@ void GPUMotionTracking::ReportBoxes(int window) {
 
 // Moves each tracked box to the moving object that it overlaps, and adds a box for every other
 // moving object.
-void GPUMotionTracking::UpdateBoxes(const ChangedBlocks& changedBlocks,
-                                    std::vector<MovingBox>* boxes) const {
+void GPUMotionTracking::UpdateMovingBoxes(const ChangedBlocks& changedBlocks,
+                                          std::vector<MovingBox>* boxes) const {
   for (MovingBox& box : *boxes) box.misses++;
   const std::vector<MovingBox> moving = FindMoving(changedBlocks);
   for (auto found = moving.rbegin(); found != moving.rend(); ++found) {
@@ -167,7 +167,7 @@ void GPUMotionTracking::UpdateBoxes(const ChangedBlocks& changedBlocks,
   }
 }
 
-int GPUMotionTracking::ReportBox(const MovingBox& box, int window, bool isLost) const {
+int GPUMotionTracking::ReportMovingBox(const MovingBox& box, int window, bool isLost) const {
   return callback(box.slot, window, user, isLost, box.left, box.top, box.right, box.bottom,
                   kMotionGridSize, kMotionGridSize);
 }

@@ -63,9 +63,9 @@ class GPUMotionTracking {
 
  private:
   bool CanTrack(int window) const;
-  void ReportBoxes(int window);
-  void UpdateBoxes(const ChangedBlocks& changedBlocks, std::vector<MovingBox>* boxes) const;
-  int ReportBox(const MovingBox& box, int window, bool isLost) const;
+  void ReportMovingBoxes(int window);
+  void UpdateMovingBoxes(const ChangedBlocks& changedBlocks, std::vector<MovingBox>* boxes) const;
+  int ReportMovingBox(const MovingBox& box, int window, bool isLost) const;
 
   std::unique_ptr<FrameDifference> difference_;
   // Changes that LoadTexture has found and RenderFBO hasn't handled yet.

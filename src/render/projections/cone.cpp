@@ -5,10 +5,10 @@
 const Projection fisheyeCone = {PackAnglesIntoVertex, R"(
   float down = p.y > 250.0 ? 35.0 : (1.0 - abs(cos(radians(p.y)))) * 90.0 - 35.0;
   return onCylinder(p, diameter, -radians(down) * 1.1);)",
-                                Camera::kRound, LensCircleCoordinate,
+                                Camera::kRound, FisheyeCoordinateAt,
                                 "return throughLens(c, turn);"};
 
 const Projection mapCone = {PackAnglesIntoVertex, R"(
   return onCylinder(p, diameter, mapHeight(p.y));)",
-                            Camera::kRound, LensCircleCoordinate,
+                            Camera::kRound, FisheyeCoordinateAt,
                             "return stretched(c, turn, pictureAspect());"};

@@ -17,12 +17,12 @@ const Projection fisheyeCylinder = {PackAnglesIntoVertex,
                                     R"(
   float down = p.y > 250.0 ? 35.0 : p.y - 215.0;
   return onCylinder(p, diameter, -radians(down) * 1.1);)",
-                                    Camera::kRound, LensCircleCoordinate,
+                                    Camera::kRound, FisheyeCoordinateAt,
                                     "return throughLens(c, turn);"};
 
 // On this cylinder, the azimuth and the polar angle grow in the opposite direction to those in an
 // equirectangular picture. Therefore both picture coordinates are reversed (1.0 - c).
 const Projection mapCylinder = {PackAnglesIntoVertex, R"(
   return onCylinder(p, diameter, mapHeight(p.y));)",
-                                Camera::kRound, MapCoordinate,
+                                Camera::kRound, MapCoordinateAt,
                                 "return stretched(1.0 - c, turn, 1.0);"};

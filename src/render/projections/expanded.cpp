@@ -4,7 +4,7 @@
 
 #include "render/projections/shapes.h"
 
-Vector3<float> FlattenedHemisphereVertex(float azimuth, float polar, float) {
+Vector3<float> FlattenedHemisphereVertexAt(float azimuth, float polar, float) {
   const float u = azimuth * kDegree;
   const float x = std::cos(u) * std::cos(polar * kDegree);
   float z = std::sin((polar - 180) * kDegree);
@@ -13,7 +13,7 @@ Vector3<float> FlattenedHemisphereVertex(float azimuth, float polar, float) {
           -std::sin(u) * std::sin((270 - polar) * kDegree), kFlatDepth};
 }
 
-Vector3<float> FlatRectangleVertex(float azimuth, float polar, float) {
+Vector3<float> FlatRectangleVertexAt(float azimuth, float polar, float) {
   return {(azimuth - 180) / 180, (polar - 225) / 45, kFlatDepth};
 }
 
@@ -23,8 +23,8 @@ const char kPlace[] = "return vec3(p.x * aAspect, p.y * texwidth / texheight, p.
 
 }  // namespace
 
-const Projection fisheyeExpanded = {FlattenedHemisphereVertex, kPlace, Camera::kFlat,
-                                    LensCircleCoordinate, "return throughLens(c, turn);"};
+const Projection fisheyeExpanded = {FlattenedHemisphereVertexAt, kPlace, Camera::kFlat,
+                                    FisheyeCoordinateAt, "return throughLens(c, turn);"};
 
-const Projection mapExpanded = {FlatRectangleVertex, kPlace, Camera::kFlat, MapCoordinate,
+const Projection mapExpanded = {FlatRectangleVertexAt, kPlace, Camera::kFlat, MapCoordinateAt,
                                 "return stretched(c, turn, pictureAspect());"};

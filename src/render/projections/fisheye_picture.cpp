@@ -7,7 +7,7 @@
 #include "render/gl/program.h"
 #include "render/projections/shapes.h"
 
-Vector2<float> LensCircleCoordinate(float azimuth, float polar) {
+Vector2<float> FisheyeCoordinateAt(float azimuth, float polar) {
   const float fromAxis = (270 - polar) * kDegree;
   const float distance = std::sin(fromAxis / 2) / std::numbers::sqrt2_v<float>;
   return {0.5f - std::cos(azimuth * kDegree) * distance,

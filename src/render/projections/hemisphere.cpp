@@ -18,7 +18,7 @@ const char kPlace[] = "return p;";
 }  // namespace
 
 const Projection fisheyeHemisphere = {OnHemisphere, kPlace, Camera::kPerspective,
-                                      LensCircleCoordinate, "return throughLens(c, turn);"};
+                                      FisheyeCoordinateAt, "return throughLens(c, turn);"};
 
-const Projection mapHemisphere = {OnHemisphere, kPlace, Camera::kPerspective, LensCircleCoordinate,
+const Projection mapHemisphere = {OnHemisphere, kPlace, Camera::kPerspective, FisheyeCoordinateAt,
                                   "return stretched(c, turn, pictureAspect());"};

@@ -3,7 +3,7 @@
 #include "render/gl/program.h"
 #include "render/projections/shapes.h"
 
-Vector2<float> MapCoordinate(float azimuth, float polar) {
+Vector2<float> MapCoordinateAt(float azimuth, float polar) {
   return {azimuth / 360, (270 - polar) / 90};
 }
 

@@ -17,10 +17,10 @@ const char kPlace[] = "return vec3(p.x * aAspect, p.yz);";
 
 }  // namespace
 
-const Projection fisheyePanorama = {OnBand, kPlace, Camera::kFlat, LensCircleCoordinate,
+const Projection fisheyePanorama = {OnBand, kPlace, Camera::kFlat, FisheyeCoordinateAt,
                                     "return throughLens(c, turn);"};
 
 // An equirectangular picture is 180 degrees high. The panorama view shows only the middle 100
 // degrees.
-const Projection mapPanorama = {FlatRectangleVertex, kPlace, Camera::kFlat, MapCoordinate,
+const Projection mapPanorama = {FlatRectangleVertexAt, kPlace, Camera::kFlat, MapCoordinateAt,
                                 "return stretched(c, turn, 5.0 / 9.0);"};

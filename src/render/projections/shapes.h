@@ -9,10 +9,10 @@ constexpr float kFlatDepth = 1.265f;
 
 // Returns a vertex of a flat rectangle. The azimuth grows from left to right, the polar angle from
 // bottom to top.
-Vector3<float> FlatRectangleVertex(float azimuth, float polar, float radius);
+Vector3<float> FlatRectangleVertexAt(float azimuth, float polar, float radius);
 // Returns a vertex of the half sphere after it has been spread out flat. x is the direction's angle
 // about the vertical axis, y its vertical component, both from -1 to 1.
-Vector3<float> FlattenedHemisphereVertex(float azimuth, float polar, float radius);
+Vector3<float> FlattenedHemisphereVertexAt(float azimuth, float polar, float radius);
 // Returns a vertex that contains the two angles instead of a position: x is the azimuth in radians,
 // y the polar angle in degrees, and z is always 1. In the shader, the function "onCylinder"
 // calculates the position, because it depends on the cylinder's current diameter.
@@ -24,10 +24,10 @@ extern const char kOnCylinder[];
 
 // Returns the position in a fisheye picture that shows this direction, if the lens circle fills the
 // picture.
-Vector2<float> LensCircleCoordinate(float azimuth, float polar);
+Vector2<float> FisheyeCoordinateAt(float azimuth, float polar);
 // Returns the position in an equirectangular picture that shows this direction. The azimuth grows
 // from left to right, the polar angle from bottom to top.
-Vector2<float> MapCoordinate(float azimuth, float polar);
+Vector2<float> MapCoordinateAt(float azimuth, float polar);
 
 extern const Projection fisheyeHemisphere, fisheyePanorama, fisheyeCylinder, fisheyeExpanded,
     fisheyePlain, fisheyeSphere, fisheyeCone;

@@ -2,8 +2,8 @@
 // spread out as in the expanded view. Unlike the expanded view, it is seen in perspective.
 #include "render/projections/shapes.h"
 
-const Projection fisheyeSphere = {FlattenedHemisphereVertex, "return p;", Camera::kPerspective,
-                                  LensCircleCoordinate, "return throughLens(c, turn);"};
+const Projection fisheyeSphere = {FlattenedHemisphereVertexAt, "return p;", Camera::kPerspective,
+                                  FisheyeCoordinateAt, "return throughLens(c, turn);"};
 
-const Projection mapSphere = {FlattenedHemisphereVertex, "return p;", Camera::kPerspective,
-                              LensCircleCoordinate, "return stretched(c, turn, pictureAspect());"};
+const Projection mapSphere = {FlattenedHemisphereVertexAt, "return p;", Camera::kPerspective,
+                              FisheyeCoordinateAt, "return stretched(c, turn, pictureAspect());"};

@@ -43,7 +43,7 @@ std::string EncodeAckPayload(const AckPayload& ack, Version version) {
   for (const PacketRun& run : ack.runs) AppendRun(bytes, run, version);
   bytes.resize(std::min(bytes.size(), kMaxRunBytes));
   const auto count = static_cast<uint16_t>(bytes.size());
-  const auto append = bytes.empty() ? base::AppendLittle16 : base::AppendBig16;
+  const auto append = bytes.empty() ? base::AppendLittleEndian16 : base::AppendBigEndian16;
 
   std::string payload;
   append(payload, ack.firstIndex);
@@ -53,7 +53,7 @@ std::string EncodeAckPayload(const AckPayload& ack, Version version) {
     uint16_t exponent = 0;
     int64_t bytesPerSecond = ack.bytesPerSecond;
     for (; bytesPerSecond >= 65534; bytesPerSecond /= 10) ++exponent;
-    base::AppendLittle16(payload, static_cast<uint16_t>(count | exponent << 12));
+    base::AppendLittleEndian16(payload, static_cast<uint16_t>(count | exponent << 12));
     append(payload, static_cast<uint16_t>(bytesPerSecond));
   }
   return payload + bytes;
@@ -66,18 +66,18 @@ AckPayload DecodeAckPayload(const Packet& ack, Version version) {
   AckPayload result;
   size_t count = 0;
   if (version == Version::kOne) {
-    count = base::ReadBig16(&payload[2]);
+    count = base::ReadBigEndian16(&payload[2]);
   } else {
-    const uint16_t counts = base::ReadLittle16(&payload[2]);
+    const uint16_t counts = base::ReadLittleEndian16(&payload[2]);
     count = counts & 0x0FFF;
-    const auto read = ack.isShortAck ? base::ReadLittle16 : base::ReadBig16;
+    const auto read = ack.isShortAck ? base::ReadLittleEndian16 : base::ReadBigEndian16;
     result.bytesPerSecond = read(&payload[4]);
     for (int exponent = std::min(counts >> 12, kMaxExponent); exponent > 0; --exponent) {
       result.bytesPerSecond *= 10;
     }
   }
   if (ack.isShortAck) return result;
-  result.firstIndex = base::ReadBig16(&payload[0]);
+  result.firstIndex = base::ReadBigEndian16(&payload[0]);
   for (const uint8_t byte :
        payload.subspan(headSize).first(std::min(count, payload.size() - headSize))) {
     result.runs.push_back(DecodeRun(byte, version));

@@ -139,12 +139,12 @@ void Connection::OnHandshakeStep1(const Packet& packet, const HandshakeMessage& 
   peerIp_ = from.sin_addr;
   hasAnsweredStep1_ = true;
   lastReceiveTime_ = route_.now;
-  SendOwnClock(from);
+  SendHandshakeStep2(from);
 }
 
 // Sends this side's clock to the address that has requested a connection. Only a peer that really
 // receives packets there can return the clock in step 3.
-void Connection::SendOwnClock(const sockaddr_in& to) {
+void Connection::SendHandshakeStep2(const sockaddr_in& to) {
   SendHandshakeAnswer(2, {.responderClock = ToClockMs(route_.now) + key_}, to);
 }
 
@@ -157,7 +157,7 @@ void Connection::OnHandshakeStep3(const Packet& packet, const HandshakeMessage& 
     // they can return it.
     const uint32_t ownClock = handshake.responderClock - key_;
     if (milliseconds(ToClockMs(route_.now) - ownClock) > options.receiveTimeout)
-      return SendOwnClock(from);
+      return SendHandshakeStep2(from);
     SetRelayFromPacket(packet, from);
     linkType = handshake.linkType;
     linkIndex = handshake.linkIndex;

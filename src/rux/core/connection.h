@@ -95,10 +95,10 @@ class Connection {
   }
   const Traffic& traffic() const { return traffic_; }
   const RateControl& rateControl() const { return *rateControl_; }
-  int64_t sendAllowance() const { return static_cast<int64_t>(allowance_); }
+  int64_t sendAllowanceInBytes() const { return static_cast<int64_t>(allowance_); }
   // Returns when the time limit for connecting began: at the start of the attempt or, if the peer
   // has answered, at the first answer.
-  Time connectStart() const { return connectStart_; }
+  Time connectStartTime() const { return connectStart_; }
   Time lastReceiveTime() const { return lastReceiveTime_; }
 
   Options options;
@@ -111,7 +111,7 @@ class Connection {
   void OnHandshakePacket(const Packet& packet, const sockaddr_in& from);
   void OnHandshakeStep1(const Packet& packet, const HandshakeMessage& handshake,
                         const sockaddr_in& from);
-  void SendOwnClock(const sockaddr_in& to);
+  void SendHandshakeStep2(const sockaddr_in& to);
   void OnHandshakeStep3(const Packet& packet, const HandshakeMessage& handshake,
                         const sockaddr_in& from);
   void SendHandshakeAnswer(uint16_t step, HandshakeMessage handshake, const sockaddr_in& to);

@@ -8,7 +8,7 @@ namespace rux {
 std::string AddLengthPrefix(std::string_view message) {
   std::string frame;
   frame.reserve(kLengthPrefixSize + message.size());
-  base::AppendBig32(frame, static_cast<uint32_t>(message.size()));
+  base::AppendBigEndian32(frame, static_cast<uint32_t>(message.size()));
   return frame += message;
 }
 
@@ -47,7 +47,7 @@ void MessageBuffer::Clear() {
 
 size_t MessageBuffer::NextMessageSize() const {
   if (unreadBytes() < kLengthPrefixSize) return kLengthPrefixSize;
-  return kLengthPrefixSize + base::ReadBig32(base::AsBytes(bytes_).data() + readBytes_);
+  return kLengthPrefixSize + base::ReadBigEndian32(base::AsBytes(bytes_).data() + readBytes_);
 }
 
 std::optional<std::string_view> MessageBuffer::TakeMessage() {

@@ -55,7 +55,7 @@ const FlagLayout& FlagLayoutOf(Version version) {
 // contains its correct checksum.
 uint16_t HeaderChecksum(const uint8_t* header) {
   uint32_t sum = 0;
-  for (size_t at = 0; at < kHeaderSize; at += 2) sum += base::ReadBig16(header + at);
+  for (size_t at = 0; at < kHeaderSize; at += 2) sum += base::ReadBigEndian16(header + at);
   sum = (sum & 0xFFFF) + (sum >> 16);
   return static_cast<uint16_t>(~((sum & 0xFFFF) + (sum >> 16)));
 }
@@ -80,22 +80,23 @@ void EncodePacket(const Packet& packet, Version version, std::string& datagram) 
 
   datagram.clear();
   datagram.reserve(kHeaderSize + packet.payload.size() + kRelayKeySize);
-  base::AppendBig16(datagram, packet.streamId);
-  base::AppendBig16(datagram, packet.transmissionNumber);
-  base::AppendBig16(datagram, packet.index);
-  base::AppendLittle16(datagram, static_cast<uint16_t>(flags));
+  base::AppendBigEndian16(datagram, packet.streamId);
+  base::AppendBigEndian16(datagram, packet.transmissionNumber);
+  base::AppendBigEndian16(datagram, packet.index);
+  base::AppendLittleEndian16(datagram, static_cast<uint16_t>(flags));
   datagram.append(2, '\0');
   const uint16_t checksum = HeaderChecksum(base::AsBytes(datagram).data());
   datagram.resize(kHeaderSize - 2);
-  base::AppendBig16(datagram, checksum);
+  base::AppendBigEndian16(datagram, checksum);
   datagram += packet.payload;
-  if (packet.relayKey) base::AppendBig32(datagram, *packet.relayKey);
+  if (packet.relayKey) base::AppendBigEndian32(datagram, *packet.relayKey);
 }
 
 void MarkAsForwarded(std::string& datagram, Version version) {
   const FlagLayout& layout = FlagLayoutOf(version);
   auto* bytes = reinterpret_cast<uint8_t*>(datagram.data());
-  const uint16_t flags = (base::ReadLittle16(bytes + 6) & ~layout.isForRelay) | layout.isForwarded;
+  const uint16_t flags =
+      (base::ReadLittleEndian16(bytes + 6) & ~layout.isForRelay) | layout.isForwarded;
   bytes[6] = static_cast<uint8_t>(flags);
   bytes[7] = static_cast<uint8_t>(flags >> 8);
   bytes[8] = bytes[9] = 0;
@@ -112,7 +113,7 @@ std::optional<Packet> DecodePacket(std::string_view datagram, Version version) {
   if (!HasValidHeader(datagram)) return std::nullopt;
   const uint8_t* bytes = base::AsBytes(datagram).data();
   const FlagLayout& layout = FlagLayoutOf(version);
-  const uint16_t flags = base::ReadLittle16(bytes + 6);
+  const uint16_t flags = base::ReadLittleEndian16(bytes + 6);
   if (flags & layout.isP2pMessage) {
     return Packet{.type = Packet::kP2pMessage, .payload = datagram.substr(kHeaderSize)};
   }
@@ -121,9 +122,9 @@ std::optional<Packet> DecodePacket(std::string_view datagram, Version version) {
   if (type < Packet::kKeepAlive || type > Packet::kRegisterAtRelay || channel > 1)
     return std::nullopt;
   Packet packet{.type = static_cast<Packet::Type>(type),
-                .streamId = base::ReadBig16(bytes),
-                .transmissionNumber = base::ReadBig16(bytes + 2),
-                .index = base::ReadBig16(bytes + 4),
+                .streamId = base::ReadBigEndian16(bytes),
+                .transmissionNumber = base::ReadBigEndian16(bytes + 2),
+                .index = base::ReadBigEndian16(bytes + 4),
                 .channel = static_cast<uint8_t>(channel),
                 .requestsAck = (flags & layout.requestsAck) != 0,
                 .isShortAck = (flags & layout.isShortAck) != 0,
@@ -133,7 +134,7 @@ std::optional<Packet> DecodePacket(std::string_view datagram, Version version) {
                 .payload = datagram.substr(kHeaderSize)};
   if (flags & layout.hasRelayKey) {
     if (packet.payload.size() < kRelayKeySize) return std::nullopt;
-    packet.relayKey = base::ReadBig32(bytes + datagram.size() - kRelayKeySize);
+    packet.relayKey = base::ReadBigEndian32(bytes + datagram.size() - kRelayKeySize);
     packet.payload.remove_suffix(kRelayKeySize);
   }
   return packet;
@@ -143,19 +144,19 @@ std::string EncodeHandshakeMessage(const HandshakeMessage& message, uint16_t ste
   std::string payload;
   payload += static_cast<char>(isAnswer ? sizeof(sockaddr_in) : 0);
   payload += static_cast<char>(AF_INET);
-  base::AppendBig16(payload, ntohs(message.address.sin_port));
-  base::AppendBig32(payload, ntohl(message.address.sin_addr.s_addr));
+  base::AppendBigEndian16(payload, ntohs(message.address.sin_port));
+  base::AppendBigEndian32(payload, ntohl(message.address.sin_addr.s_addr));
   payload.append(8, '\0');
-  isAnswer ? base::AppendLittle16(payload, message.streamId)
-           : base::AppendBig16(payload, message.streamId);
+  isAnswer ? base::AppendLittleEndian16(payload, message.streamId)
+           : base::AppendBigEndian16(payload, message.streamId);
   payload.append(2, '\0');
-  base::AppendBig32(payload, message.initiatorClock);
-  base::AppendBig32(payload, message.responderClock);
+  base::AppendBigEndian32(payload, message.initiatorClock);
+  base::AppendBigEndian32(payload, message.responderClock);
   payload += static_cast<char>(message.state << 2 | (step % 2 == 0));
-  base::AppendBig32(payload, message.attemptId);
+  base::AppendBigEndian32(payload, message.attemptId);
   payload += static_cast<char>(message.isMultiCard);
-  base::AppendBig16(payload, message.linkType);
-  base::AppendBig16(payload, message.linkIndex);
+  base::AppendBigEndian16(payload, message.linkType);
+  base::AppendBigEndian16(payload, message.linkIndex);
   return payload;
 }
 
@@ -163,15 +164,15 @@ std::optional<HandshakeMessage> DecodeHandshakeMessage(const Packet& packet) {
   if (packet.payload.size() < kHandshakeMessageSize) return std::nullopt;
   const uint8_t* payload = base::AsBytes(packet.payload).data();
   const bool isAnswer = packet.index != 1;
-  return HandshakeMessage{
-      .streamId = isAnswer ? base::ReadLittle16(payload + 16) : base::ReadBig16(payload + 16),
-      .initiatorClock = base::ReadBig32(payload + 20),
-      .responderClock = base::ReadBig32(payload + 24),
-      .state = static_cast<uint8_t>(payload[28] >> 2),
-      .attemptId = base::ReadBig32(payload + 29),
-      .isMultiCard = payload[33] != 0,
-      .linkType = base::ReadBig16(payload + 34),
-      .linkIndex = base::ReadBig16(payload + 36)};
+  return HandshakeMessage{.streamId = isAnswer ? base::ReadLittleEndian16(payload + 16)
+                                               : base::ReadBigEndian16(payload + 16),
+                          .initiatorClock = base::ReadBigEndian32(payload + 20),
+                          .responderClock = base::ReadBigEndian32(payload + 24),
+                          .state = static_cast<uint8_t>(payload[28] >> 2),
+                          .attemptId = base::ReadBigEndian32(payload + 29),
+                          .isMultiCard = payload[33] != 0,
+                          .linkType = base::ReadBigEndian16(payload + 34),
+                          .linkIndex = base::ReadBigEndian16(payload + 36)};
 }
 
 }  // namespace rux

@@ -38,7 +38,7 @@ class ReceiveChannel {
 
   MessageBuffer messages;
   ReceiveCounts counts;
-  uint16_t nextExpectedIndex() const { return nextExpectedIndex_; }
+  uint16_t nextExpectedPacketIndex() const { return nextExpectedIndex_; }
   // Returns how many bytes of memory are used by packets that arrived out of order and by
   // incomplete messages.
   size_t bufferedBytes() const { return earlyBytes_ + messages.memoryUsed(); }

@@ -50,7 +50,7 @@ class SendChannel {
 
   MessageBuffer deliveredMessages;
   SendCounts counts;
-  uint16_t windowStart() const { return windowStart_; }
+  uint16_t windowStartIndex() const { return windowStart_; }
   size_t packetsInWindow() const { return window_.size(); }
 
  private:

@@ -58,7 +58,7 @@ class CRivaRozImp final : public IRivaRoz {
   CRuxTransSessionM& relayChannels() { return relayChannels_; }
   CRuxP2pClient& p2pClient() { return p2pClient_; }
   bool HasWorkForServiceThread() {
-    return relayChannels_.HasChannels() || p2pClient_.HasAttemptsOrMessages();
+    return relayChannels_.HasChannels() || p2pClient_.HasPendingWork();
   }
 
  private:

@@ -146,7 +146,7 @@ void EndpointRuntime::RunServiceThread() {
     const Time now = Clock::now();
     if (now - lastRegistration >= kRegistrationInterval) {
       lastRegistration = now;
-      endpoint_.relayChannels().RegisterChannels();
+      endpoint_.relayChannels().RegisterChannelsAtRelays();
     }
     if (now - lastCleaning >= kCleanupInterval) {
       lastCleaning = now;

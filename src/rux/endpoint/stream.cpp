@@ -141,7 +141,7 @@ void CRuxTcp::Close() {
       peerStreamId_.load());
   isConnected_ = canStillConnect_ = false;
   file_.SetFSink(nullptr);
-  media_.DiscardFrames();
+  media_.DiscardAllFrames();
   hasFreeSpace_.SetEvent();
   WakeWorker();
 }
@@ -384,16 +384,16 @@ Time CRuxTcp::RunDueTasks(Outbox& outbox) {
   if (mustAbort_) connection_.Abort(now);
   if (isClosed) {
     connection_.RunTimersAndSendData(now);
-    EndConnectionAndTransfers();
+    EndStream();
   } else {
     if (setup_) StartConnecting();
     connection_.RunTimersAndSendData(now);
     if (isConnected_ && now - lastPeriodicRun_ >= kPeriodicInterval)
       RequestDataFromApplication(now);
   }
-  CopyStateForOtherThreads();
+  PublishConnectionState();
   if (connection_.state() != Connection::State::kClosed) return connection_.NextTaskTime();
-  if (!isCleanedUp_) EndConnectionAndTransfers();
+  if (!isCleanedUp_) EndStream();
   // Applications may still use a stream for a short time after it has ended, so keep it for this
   // time. A half-open stream was never reported to the application, so it can be removed
   // immediately.
@@ -438,7 +438,7 @@ void CRuxTcp::StartConnecting() {
 
 // Closes the connection if it is still open, ends the transfers and wakes all waiting threads. Only
 // the first call has an effect.
-void CRuxTcp::EndConnectionAndTransfers() {
+void CRuxTcp::EndStream() {
   if (std::exchange(isCleanedUp_, true)) return;
   if (rules_.version == Version::kOne && isClosed_) {
     Log(rules_.version, "====local close %d-%d broken event====\n", streamId_,
@@ -447,7 +447,7 @@ void CRuxTcp::EndConnectionAndTransfers() {
   connection_.Close(Clock::now());
   isConnected_ = canStillConnect_ = false;
   file_.OnStreamBroken();
-  media_.DiscardFrames();
+  media_.DiscardAllFrames();
   if (const auto members = multiCardStream()) members->OnMemberClosed(*this);
   SetMultiCardStream(nullptr);
   connectEnded_.SetEvent();
@@ -461,7 +461,7 @@ void CRuxTcp::CloseOnWorkerThread(Outbox& outbox) {
   // Send the messages that the application queued just before the stream was closed.
   PassMessagesToConnection();
   connection_.RunTimersAndSendData(Clock::now());
-  EndConnectionAndTransfers();
+  EndStream();
   outbox.Flush();
   socket_.reset();
 }
@@ -481,7 +481,7 @@ void CRuxTcp::RequestDataFromApplication(Time now) {
   options_.sendBufferSize = *limit;
 }
 
-void CRuxTcp::CopyStateForOtherThreads() {
+void CRuxTcp::PublishConnectionState() {
   info_.UpdateFrom(connection_);
   partlyReadBytes_ = static_cast<long>(connection_.receiveChannel(kData).messages.unreadBytes());
   partlyWrittenBytes_ =
@@ -544,7 +544,7 @@ void CRuxTcp::OnConnectTimedOut() {
     return Log(rules_.version, "%d ** HALF LINK ** TIME OUT %d ms src - des: %d - %d\n", 0,
                ToMs(now - connection_.lastReceiveTime()), streamId_, connection_.peerStreamId());
   }
-  Log(rules_.version, "TryConnect timeout %d\n", ToMs(now - connection_.connectStart()));
+  Log(rules_.version, "TryConnect timeout %d\n", ToMs(now - connection_.connectStartTime()));
   ReportConnectResult(3);
 }
 
@@ -632,7 +632,7 @@ void CRuxTcp::OnMessageDelivered(Channel channel, std::string_view message) {
 }
 
 void CRuxTcp::OnDataAcknowledged() {
-  CopyStateForOtherThreads();
+  PublishConnectionState();
   if (!IsFullBuffs(kData)) hasFreeSpace_.SetEvent();
   if (isClosed_) return;
   media_.SendFrames();

@@ -205,9 +205,9 @@ class CRuxTcp final : public IRuxTcp,
   void InvokeApplicationCallback(int event, int code, std::string_view data = {});
   void PassMessagesToConnection();
   void StartConnecting();
-  void EndConnectionAndTransfers();
+  void EndStream();
   void RequestDataFromApplication(Time now);
-  void CopyStateForOtherThreads();
+  void PublishConnectionState();
   std::shared_ptr<CMultCardTcp> multiCardStream();
 
   EndpointRuntime& endpointRuntime_;  // used only on the endpoint's threads

@@ -86,13 +86,14 @@ void CRuxInfo::UpdateFrom(const Connection& connection) {
     if (startsAnew) countsAtReset_[i] = count;
     StoreField(this->*field, count - countsAtReset_[i]);
   }
-  StoreField(sendBase, sending.windowStart());
-  StoreField(sendEnd, static_cast<uint16_t>(sending.windowStart() +
+  StoreField(sendBase, sending.windowStartIndex());
+  StoreField(sendEnd, static_cast<uint16_t>(sending.windowStartIndex() +
                                             connection.options.WindowSizeInPackets(kData)));
-  StoreField(readBase, receiving.nextExpectedIndex());
-  StoreField(readEnd,
-             static_cast<uint16_t>(receiving.nextExpectedIndex() + ReceiveChannel::kWindowSize));
-  StoreField(nextIndex, static_cast<uint16_t>(sending.windowStart() + sending.packetsInWindow()));
+  StoreField(readBase, receiving.nextExpectedPacketIndex());
+  StoreField(readEnd, static_cast<uint16_t>(receiving.nextExpectedPacketIndex() +
+                                            ReceiveChannel::kWindowSize));
+  StoreField(nextIndex,
+             static_cast<uint16_t>(sending.windowStartIndex() + sending.packetsInWindow()));
   StoreField(rtt, traffic.roundTrip.latest.count());
   StoreField(minRtt, traffic.roundTrip.shortest.count());
   StoreField(roundSent, traffic.sentBytes);
@@ -101,7 +102,7 @@ void CRuxInfo::UpdateFrom(const Connection& connection) {
                               data.packetsDelivered - messages.packetsDelivered);
   StoreField(inFlight, sending.packetsInWindow());
   StoreField(sendRate, fixedRate ? fixedRate : connection.rateControl().bytesPerSecond());
-  StoreField(credit, connection.sendAllowance() / 1000);
+  StoreField(credit, connection.sendAllowanceInBytes() / 1000);
   StoreField(notifies, data.ackRequestPackets);
 }
 

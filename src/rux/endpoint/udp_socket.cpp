@@ -98,7 +98,7 @@ UdpSocket::UdpSocket(base::Socket socket, bool isAdopted)
 UdpSocket::~UdpSocket() {
   if (!staysOpen_) return;
   SetOption(fd(), SOL_UDP, UDP_GRO, 0);  // the application doesn't expect joined datagrams
-  socket_.Release();
+  socket_.ReleaseFd();
 }
 
 bool UdpSocket::IsOwnAddress(const sockaddr_in& address) const {

@@ -18,7 +18,7 @@ constexpr size_t kMaxQueuedBytes = 64 << 20;
 bool Worker::Start(std::function<void()> onExit) {
   return base::StartThread(thread_, "rux", [this, onExit = std::move(onExit)] {
     MarkCurrentThreadAsEventThread(this);
-    RunUntilStopped();
+    RunJobsUntilStopped();
     onExit();
   });
 }
@@ -45,7 +45,7 @@ void Worker::QueueStream(std::shared_ptr<CRuxTcp> stream, ReceivedDatagrams rece
   if (isAsleep) hasJobs_.notify_one();
 }
 
-void Worker::RunUntilStopped() {
+void Worker::RunJobsUntilStopped() {
   std::vector<Job> jobs;
   std::unique_lock lock(mutex_);
   while (!mustStop_) {

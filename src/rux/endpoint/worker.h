@@ -64,7 +64,7 @@ class Worker {
     ReceivedDatagrams received;
   };
 
-  void RunUntilStopped();
+  void RunJobsUntilStopped();
   void RunJobs(std::vector<Job>& jobs);
   void RunStreamTasks(const std::shared_ptr<CRuxTcp>& stream);
   void RunStreamsWithDueTasks();

@@ -21,16 +21,16 @@ void Broker::OnMessage(const P2pMessage& message, const std::shared_ptr<UdpSocke
                        const sockaddr_in& from, Time now) {
   const std::lock_guard lock(mutex_);
   if (message.command == P2pMessage::kRequest) {
-    RegisterAndIntroduceClient(message, socket, from, now);
+    HandleConnectRequest(message, socket, from, now);
   } else if (clients_.contains(message.key)) {
     Log(version_, "Remove key %s\r\n", ReplaceControlCharacters(message.key).c_str());
     RemoveClient(message.key);
   }
 }
 
-void Broker::RegisterAndIntroduceClient(const P2pMessage& message,
-                                        const std::shared_ptr<UdpSocket>& socket,
-                                        const sockaddr_in& from, Time now) {
+void Broker::HandleConnectRequest(const P2pMessage& message,
+                                  const std::shared_ptr<UdpSocket>& socket, const sockaddr_in& from,
+                                  Time now) {
   socket->Send("1", from);
   const auto existing = clients_.find(message.key);
   if (existing == clients_.end()) {

@@ -42,9 +42,8 @@ class Broker {
     std::list<std::string>::iterator keyPosition;
   };
 
-  void RegisterAndIntroduceClient(const P2pMessage& message,
-                                  const std::shared_ptr<UdpSocket>& socket, const sockaddr_in& from,
-                                  Time now);
+  void HandleConnectRequest(const P2pMessage& message, const std::shared_ptr<UdpSocket>& socket,
+                            const sockaddr_in& from, Time now);
   void ExtendLifetime(Client& client, Time now);
   void RemoveClient(const std::string& key);
   void SendPeerAddress(const std::string& key, const Client& client, const Client& peer);

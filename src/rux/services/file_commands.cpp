@@ -19,17 +19,18 @@ bool IsFileCommand(std::string_view message) {
 
 std::optional<FileCommand> ReadFileCommand(std::string_view message) {
   if (message.size() < kHeaderSize) return std::nullopt;
-  return FileCommand{.type = static_cast<int>(base::ReadBig32(base::AsBytes(message).data() + 12)),
-                     .payload = message.substr(kHeaderSize)};
+  return FileCommand{
+      .type = static_cast<int>(base::ReadBigEndian32(base::AsBytes(message).data() + 12)),
+      .payload = message.substr(kHeaderSize)};
 }
 
 void SendFileCommand(StreamOutput& stream, FileCommand::Type type, std::string_view payload) {
   if (!stream.IsConnected()) return;
   std::string message(kCommandPrefix);
-  base::AppendBig32(message, 1);
-  base::AppendBig32(message, type);
+  base::AppendBigEndian32(message, 1);
+  base::AppendBigEndian32(message, type);
   message.append(12, '\0');
-  base::AppendBig32(message, static_cast<uint32_t>(payload.size()));
+  base::AppendBigEndian32(message, static_cast<uint32_t>(payload.size()));
   message += payload.empty() ? std::string_view("\0", 1) : payload;
   stream.SendMessage(message);
 }
@@ -57,18 +58,18 @@ std::string GetFileNameFromPath(const std::string& path) {
   return path.substr(path.find_last_of("/\\") + 1);
 }
 
-std::string EncodePosition(int64_t position) {
+std::string EncodeFilePosition(int64_t position) {
   std::string payload;
-  base::AppendLittle32(payload, static_cast<uint32_t>(position));
-  base::AppendLittle32(payload, static_cast<uint32_t>(position >> 32));
+  base::AppendLittleEndian32(payload, static_cast<uint32_t>(position));
+  base::AppendLittleEndian32(payload, static_cast<uint32_t>(position >> 32));
   return payload;
 }
 
-int64_t DecodePosition(std::string_view payload) {
+int64_t DecodeFilePosition(std::string_view payload) {
   constexpr int64_t kInvalid = -1;
   return payload.size() < 8
              ? kInvalid
-             : static_cast<int64_t>(base::ReadLittle64(base::AsBytes(payload).data()));
+             : static_cast<int64_t>(base::ReadLittleEndian64(base::AsBytes(payload).data()));
 }
 
 }  // namespace rux

@@ -44,12 +44,12 @@ void FileReceiver::SetSavePath(const std::string& path) {
   savePath_ = path;
 }
 
-void FileReceiver::SetBlockLength(int64_t length) {
+void FileReceiver::SetWriteBlockLength(int64_t length) {
   const std::lock_guard lock(mutex_);
   blockLength_ = std::max(length, kMinBlockLength);
 }
 
-int64_t FileReceiver::GetBlockLength() {
+int64_t FileReceiver::GetWriteBlockLength() {
   const std::lock_guard lock(mutex_);
   return blockLength_;
 }
@@ -117,7 +117,7 @@ void FileReceiver::OnOffer(FileOffer offer) {
     }
     if (mayReuseExisting && MatchesOffer(targetPath, offer)) {
       answer = askApplication(false);
-      if (answer == 1 || answer == 2) return AcceptExistingFile(targetPath, offer);
+      if (answer == 1 || answer == 2) return ReportFileAlreadyExists(targetPath, offer);
       Log(version_, "cancle read %d\n", answer);
       return refuse();
     }
@@ -151,7 +151,7 @@ std::string FileReceiver::GetTemporaryFileSuffix() const {
   return GetGlobalSettings(version_).tempFileSuffix;
 }
 
-std::string FileReceiver::GetTrailerMark() const {
+std::string FileReceiver::GetResumeTrailerMark() const {
   return version_ == Version::kOne ? "\xEF\xEF\xEF\xFE\xEF\xEF\xEF\xFE"
                                    : std::string("\xEF\xEF\xEF\xFE\0\0\0\0", 8);
 }
@@ -161,15 +161,15 @@ std::string FileReceiver::GetTrailerMark() const {
 std::optional<int64_t> FileReceiver::FindResumePosition(const std::string& path,
                                                         const FileOffer& offer) {
   const RegularFile file(path, RegularFile::kRead);
-  if (!file || file.GetLength() < GetBlockLength()) return std::nullopt;
+  if (!file || file.GetLength() < GetWriteBlockLength()) return std::nullopt;
   const int64_t end = file.GetLength() - static_cast<int64_t>(kTrailerSize);
   const std::string trailer = file.Read(end, kTrailerSize);
-  if (trailer.size() < kTrailerSize || !trailer.starts_with(GetTrailerMark()) ||
+  if (trailer.size() < kTrailerSize || !trailer.starts_with(GetResumeTrailerMark()) ||
       trailer.substr(24, 32) != Md5Hex(trailer.substr(0, 24)) ||
-      DecodePosition(trailer.substr(8)) != offer.filelen) {
+      DecodeFilePosition(trailer.substr(8)) != offer.filelen) {
     return std::nullopt;
   }
-  const int64_t position = DecodePosition(trailer.substr(16));
+  const int64_t position = DecodeFilePosition(trailer.substr(16));
   if (position < 0 || position > end || position > offer.filelen) return std::nullopt;
   // Compare the samples, because a different file can have the same name and length.
   constexpr size_t kSampleSize = sizeof offer.headsample;
@@ -185,7 +185,7 @@ std::optional<int64_t> FileReceiver::FindResumePosition(const std::string& path,
 }
 
 // Accepts an offered file that already exists here. Nothing needs to be transferred.
-void FileReceiver::AcceptExistingFile(const std::string& targetPath, const FileOffer& offer) {
+void FileReceiver::ReportFileAlreadyExists(const std::string& targetPath, const FileOffer& offer) {
   {
     const std::lock_guard lock(mutex_);
     if (incoming_.isStopped) return;  // CancelFile has already refused the offer
@@ -224,7 +224,7 @@ void FileReceiver::StartReceiving(const std::string& targetPath, const FileOffer
     } else if (mustResume) {
       incoming_.isAccepted = true;
       incoming_.bytesReceived = incoming_.bytesWritten = *resumePosition;
-      SendFileCommand(stream_, FileCommand::kResume, EncodePosition(*resumePosition));
+      SendFileCommand(stream_, FileCommand::kResume, EncodeFilePosition(*resumePosition));
       Log(version_, "AGREE CONTINUE READ FILE %s\n",
           ReplaceControlCharacters(temporaryPath).c_str());
       pendingEvents.push_back(
@@ -300,14 +300,14 @@ bool FileReceiver::WriteBlock(size_t size) {
   std::string block = file.unwrittenData.substr(0, std::min(size, remaining));
   file.unwrittenData.erase(0, size);
   file.bytesWritten += static_cast<int64_t>(block.size());
-  if (file.bytesWritten < file.length) block += MakeTrailer(file.length, file.bytesWritten);
+  if (file.bytesWritten < file.length) block += MakeResumeTrailer(file.length, file.bytesWritten);
   return file.file.Write(position, block) &&
          file.file.Truncate(position + static_cast<int64_t>(block.size()));
 }
 
-std::string FileReceiver::MakeTrailer(int64_t fileLength, int64_t reachedPosition) const {
+std::string FileReceiver::MakeResumeTrailer(int64_t fileLength, int64_t reachedPosition) const {
   std::string trailer =
-      GetTrailerMark() + EncodePosition(fileLength) + EncodePosition(reachedPosition);
+      GetResumeTrailerMark() + EncodeFilePosition(fileLength) + EncodeFilePosition(reachedPosition);
   trailer += Md5Hex(trailer);
   return trailer += '\0';
 }

@@ -34,8 +34,8 @@ class FileReceiver {
 
   void SetSaveFolder(const std::string& folder);
   void SetSavePath(const std::string& path);
-  void SetBlockLength(int64_t length);
-  int64_t GetBlockLength();
+  void SetWriteBlockLength(int64_t length);
+  int64_t GetWriteBlockLength();
   void CancelFile();
   bool IsFileReceived();
   float GetTransferredFraction();
@@ -74,10 +74,10 @@ class FileReceiver {
   bool AcceptsFiles();
   std::string GetTargetPath(const FileOffer& offer);
   std::string GetTemporaryFileSuffix() const;
-  std::string GetTrailerMark() const;
-  std::string MakeTrailer(int64_t fileLength, int64_t reachedPosition) const;
+  std::string GetResumeTrailerMark() const;
+  std::string MakeResumeTrailer(int64_t fileLength, int64_t reachedPosition) const;
   std::optional<int64_t> FindResumePosition(const std::string& path, const FileOffer& offer);
-  void AcceptExistingFile(const std::string& targetPath, const FileOffer& offer);
+  void ReportFileAlreadyExists(const std::string& targetPath, const FileOffer& offer);
   void StartReceiving(const std::string& targetPath, const FileOffer& offer, bool mustResume);
   // These functions must be called with mutex_ locked:
   void WriteReceivedData(FileEvents::PendingEvents& pendingEvents);

@@ -51,13 +51,13 @@ bool FileSender::SendFile(const std::string& path) {
     hasBegun_ = true;
     pendingOffer_.assign(reinterpret_cast<const char*>(&offer), sizeof offer);
   }
-  SendPendingOffer();
+  SendPendingFileOffer();
   return true;
 }
 
 void FileSender::CancelFile() {
   const std::lock_guard lock(mutex_);
-  StopAndNotifyPeer();
+  StopSendingFile();
 }
 
 bool FileSender::IsFileSent() {
@@ -126,7 +126,7 @@ void FileSender::HandleCommand(const FileCommand& command,
       StartSendingFrom(0, pendingEvents);
       break;
     case FileCommand::kResume:
-      StartSendingFrom(DecodePosition(command.payload), pendingEvents);
+      StartSendingFrom(DecodeFilePosition(command.payload), pendingEvents);
       break;
     case FileCommand::kAlreadyExists:
       StartSendingFrom(outgoing_.length, pendingEvents);
@@ -155,7 +155,7 @@ void FileSender::HandleCommand(const FileCommand& command,
 
 void FileSender::StartSendingFrom(int64_t position, FileEvents::PendingEvents& pendingEvents) {
   if (outgoing_.isStopped || outgoing_.isAccepted) return;
-  if (position < 0 || position > outgoing_.length) return StopAndNotifyPeer();
+  if (position < 0 || position > outgoing_.length) return StopSendingFile();
   outgoing_.isAccepted = true;
   outgoing_.readPosition = outgoing_.deliveredPosition = position;
   pendingEvents.push_back(
@@ -202,7 +202,7 @@ void FileSender::OnStreamBroken(FileEvents::PendingEvents& pendingEvents) {
   outgoing_.file.Close();
 }
 
-void FileSender::StopAndNotifyPeer() {
+void FileSender::StopSendingFile() {
   pendingOffer_.clear();
   outgoing_.file.Close();
   if (!std::exchange(outgoing_.isStopped, true)) SendFileCommand(stream_, FileCommand::kCancelSend);
@@ -210,7 +210,7 @@ void FileSender::StopAndNotifyPeer() {
 
 // Sends the pending offer, but not before all earlier data has arrived. Otherwise the peer would
 // write data of the application or of a cancelled file into the new file.
-void FileSender::SendPendingOffer() {
+void FileSender::SendPendingFileOffer() {
   const std::lock_guard lock(mutex_);
   if (pendingOffer_.empty() || stream_.HasUndeliveredData()) return;
   SendFileCommand(stream_, FileCommand::kOffer, pendingOffer_);
@@ -221,12 +221,12 @@ void FileSender::SendPendingOffer() {
 // Sends as much as the stream accepts, without waiting. When the stream has free space again, it
 // calls OnStreamHasFreeSpace, which sends more.
 void FileSender::SendPendingData() {
-  SendPendingOffer();
-  while (TrySendChunk()) {
+  SendPendingFileOffer();
+  while (TrySendFileChunk()) {
   }
 }
 
-bool FileSender::TrySendChunk() {
+bool FileSender::TrySendFileChunk() {
   std::unique_lock lock(mutex_);
   OutgoingFile& file = outgoing_;
   if (!file.isAccepted || !IsSending() || !stream_.IsConnected()) return false;
@@ -237,7 +237,7 @@ bool FileSender::TrySendChunk() {
     // If the file has become shorter, stop. Otherwise the peer would wait for the missing data for
     // ever.
     if (file.unsentChunk.empty()) {
-      StopAndNotifyPeer();
+      StopSendingFile();
       return false;
     }
     file.readPosition += static_cast<int64_t>(file.unsentChunk.size());

@@ -52,16 +52,16 @@ class FileSender {
     bool isDone = false;
   };
 
-  void SendPendingOffer();
+  void SendPendingFileOffer();
   void SendPendingData();
-  bool TrySendChunk();
+  bool TrySendFileChunk();
   // These functions must be called with mutex_ locked:
   bool IsOutdatedAnswer(int commandType);
   void HandleCommand(const FileCommand& command, FileEvents::PendingEvents& pendingEvents);
   void StartSendingFrom(int64_t position, FileEvents::PendingEvents& pendingEvents);
   void MarkFileAsSent(FileEvents::PendingEvents& pendingEvents);
   bool IsSending() const { return !outgoing_.isStopped && !outgoing_.isDone; }
-  void StopAndNotifyPeer();
+  void StopSendingFile();
 
   StreamOutput& stream_;
   const Version version_;

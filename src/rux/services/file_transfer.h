@@ -44,8 +44,8 @@ class CFileBase {
   int64_t GetFileLength(bool isOutgoingFile) {
     return isOutgoingFile ? sender_.GetFileLength() : receiver_.GetFileLength();
   }
-  void SetBPLength(int64_t length) { receiver_.SetBlockLength(length); }
-  int64_t GetBPLength() { return receiver_.GetBlockLength(); }
+  void SetBPLength(int64_t length) { receiver_.SetWriteBlockLength(length); }
+  int64_t GetBPLength() { return receiver_.GetWriteBlockLength(); }
   // Returns the path of the current or last file. The text is valid until the next file begins.
   const char* GetFilePath(bool isOutgoingFile) {
     return isOutgoingFile ? sender_.GetFilePath() : receiver_.GetFilePath();

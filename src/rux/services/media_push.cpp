@@ -17,7 +17,7 @@ constexpr base::milliseconds kMaxWait{1000};
 std::string EncodeFrame(uint32_t source, std::string_view data, int kind, int tag) {
   std::string frame;
   frame.reserve(kFrameHeaderSize + data.size());
-  base::AppendBig32(frame, source);
+  base::AppendBigEndian32(frame, source);
   frame += static_cast<char>(tag << 2 | kind);
   return frame += data;
 }
@@ -65,7 +65,7 @@ int CMediaPush::SendFrames() {
     SendAudioAndVideoAlternately();
     return 0;
   }
-  const std::optional<int> unsentKind = SendByPriority();
+  const std::optional<int> unsentKind = SendFramesByPriority();
   const auto audioFrames = static_cast<int>(audio_.CountFrames());
   lock.unlock();
   if (unsentKind && onFramesLeft_) onFramesLeft_(*unsentKind, audioFrames);
@@ -79,7 +79,7 @@ void CMediaPush::Reset() {
   hasKeyFrame_ = false;
 }
 
-void CMediaPush::DiscardFrames() {
+void CMediaPush::DiscardAllFrames() {
   const std::lock_guard lock(mutex_);
   data_ = audio_ = video_ = {};
 }
@@ -148,7 +148,7 @@ bool CMediaPush::SendOneFramePerSource(SourceQueues& queues) {
 
 // Sends all data, then all audio and then all video. Returns 0 if audio frames are left because the
 // stream is full, and 1 if only video frames are left. Otherwise returns nullopt.
-std::optional<int> CMediaPush::SendByPriority() {
+std::optional<int> CMediaPush::SendFramesByPriority() {
   if (!stream_.IsConnected() || !SendAllFrames(data_)) return std::nullopt;
   if (!SendAllFrames(audio_)) return 0;
   if (!SendAllFrames(video_)) return 1;

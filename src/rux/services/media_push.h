@@ -39,7 +39,7 @@ class CMediaPush : public IMediaPush {
   void Reset() override;
 
   // Discards all queued frames. Unlike after Reset, the next video frame needn't be a key frame.
-  void DiscardFrames();
+  void DiscardAllFrames();
 
  private:
   struct Frame {
@@ -62,7 +62,7 @@ class CMediaPush : public IMediaPush {
   bool SendOldestFrame(Queue& queue);
   bool SendAllFrames(SourceQueues& queues);
   bool SendOneFramePerSource(SourceQueues& queues);
-  std::optional<int> SendByPriority();
+  std::optional<int> SendFramesByPriority();
   void SendAudioAndVideoAlternately();
 
   StreamOutput& stream_;

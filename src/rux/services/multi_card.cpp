@@ -20,15 +20,15 @@ constexpr size_t kControlMessageSize = 7;
 
 std::string MakeControlMessage(uint16_t targetId, Type type, uint16_t clientId, uint16_t serverId) {
   std::string message;
-  base::AppendBig16(message, targetId);
+  base::AppendBigEndian16(message, targetId);
   message += static_cast<char>(type);
-  base::AppendBig16(message, clientId);
-  base::AppendBig16(message, serverId);
+  base::AppendBigEndian16(message, clientId);
+  base::AppendBigEndian16(message, serverId);
   return message;
 }
 
 uint16_t ReadWord(std::string_view message, size_t offset) {
-  return base::ReadBig16(base::AsBytes(message).data() + offset);
+  return base::ReadBigEndian16(base::AsBytes(message).data() + offset);
 }
 
 bool SendToMember(CRuxTcp& stream, std::string message) {
@@ -171,14 +171,15 @@ int CMultCardTcp::SendBuff(unsigned char* data, int length) {
 
 std::string CMultCardTcp::EncodeBlockNumber(uint16_t number) const {
   std::string text;
-  rules_.usesBigEndianBlockNumbers ? base::AppendBig16(text, number)
-                                   : base::AppendLittle16(text, number);
+  rules_.usesBigEndianBlockNumbers ? base::AppendBigEndian16(text, number)
+                                   : base::AppendLittleEndian16(text, number);
   return text;
 }
 
 uint16_t CMultCardTcp::DecodeBlockNumber(std::string_view message) const {
   const uint8_t* bytes = base::AsBytes(message).data();
-  return rules_.usesBigEndianBlockNumbers ? base::ReadBig16(bytes) : base::ReadLittle16(bytes);
+  return rules_.usesBigEndianBlockNumbers ? base::ReadBigEndian16(bytes)
+                                          : base::ReadLittleEndian16(bytes);
 }
 
 // Returns whether the calling thread may wait for free space. This is possible only if it may wait
@@ -216,7 +217,7 @@ void CMultCardTcp::OnMemberConnectResult(CRuxTcp& stream, bool isConnected) {
     if (connectingMembers_ == 0) return;
     if (isConnected) members_.push_back({stream.shared_from_this()});
     if (--connectingMembers_ > 0) return;
-    SendAnnouncements();
+    AnnounceToServer();
     if (!ResetIfDisconnected()) return;
   }
   CallSink([this](IRuxTcpSink& sink) { sink.OnMultCardBroken(this); });
@@ -226,19 +227,19 @@ void CMultCardTcp::OnMemberConnectResult(CRuxTcp& stream, bool isConnected) {
 // OnMultCardBroken.
 bool CMultCardTcp::ResetIfDisconnected() {
   if (!members_.empty()) return false;
-  if (std::exchange(isConnected_, false)) ResetBlocks();
+  if (std::exchange(isConnected_, false)) ClearBlockQueues();
   return connectingMembers_ == 0 && std::exchange(mustReportBroken_, false);
 }
 
 // Deletes all blocks. When the stream connects again, both sides number their blocks from 0.
-void CMultCardTcp::ResetBlocks() {
+void CMultCardTcp::ClearBlockQueues() {
   sentBlocks_.clear();
   receivedBlocks_.clear();
   undeliveredBytes_ = receivedBytes_ = 0;
   nextSendNumber_ = oldestUndelivered_ = firstUnassigned_ = nextReceiveNumber_ = 0;
 }
 
-void CMultCardTcp::SendAnnouncements() {
+void CMultCardTcp::AnnounceToServer() {
   for (const Member& member : members_)
     SendToMember(*member.stream, MakeControlMessage(0, kAnnouncement, id_, 0));
 }

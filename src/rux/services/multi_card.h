@@ -108,11 +108,11 @@ class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_t
   template <typename CallMethod>
   void CallSink(const CallMethod& callMethod);
   // These functions must be called with mutex_ locked:
-  void SendAnnouncements();
+  void AnnounceToServer();
   void SendWaitingBlocks();
   Member* FindLeastBusyMember();
   bool ResetIfDisconnected();
-  void ResetBlocks();
+  void ClearBlockQueues();
   Member* FindMember(const CRuxTcp& stream);
   void ConfirmMember(Member& member);
 

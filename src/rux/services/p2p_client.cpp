@@ -156,7 +156,7 @@ void CRuxP2pClient::ContinueAttempts(Time now) {
   ReportResults(endedAttempts);
 }
 
-bool CRuxP2pClient::HasAttemptsOrMessages() {
+bool CRuxP2pClient::HasPendingWork() {
   const std::lock_guard lock(mutex_);
   return isStarted_ && !(attempts_.empty() && received_.empty());
 }
@@ -222,7 +222,7 @@ void CRuxP2pClient::HandleMessage(const ReceivedMessage& received) {
       break;
     case P2pMessage::kPunch:
       if (!isConnected) attempt.state = State::kPunchReceived;
-      SendConfirmation(key, received.from, 1);
+      SendPunchConfirmation(key, received.from, 1);
       break;
     case P2pMessage::kConfirm:
       if (!isConnected) {
@@ -230,7 +230,7 @@ void CRuxP2pClient::HandleMessage(const ReceivedMessage& received) {
         attempt.peerAddress = received.from;
         Log(rules_.version, "%s  p2p OK\r\n", key.c_str());
       }
-      if (received.message.step != 2) SendConfirmation(key, received.from, 2);
+      if (received.message.step != 2) SendPunchConfirmation(key, received.from, 2);
       break;
     default:
       break;
@@ -298,8 +298,8 @@ void CRuxP2pClient::SendToGuessedPorts(const std::string& datagram, const sockad
   }
 }
 
-void CRuxP2pClient::SendConfirmation(const std::string& key, const sockaddr_in& destination,
-                                     int step) {
+void CRuxP2pClient::SendPunchConfirmation(const std::string& key, const sockaddr_in& destination,
+                                          int step) {
   const std::string peerKey = GetPeerKey(key);
   QueueDatagram(EncodeP2pMessage({.command = P2pMessage::kConfirm, .key = peerKey, .step = step},
                                  rules_.version),

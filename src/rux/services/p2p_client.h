@@ -39,7 +39,7 @@ class CRuxP2pClient final : public IRuxP2pClient {
   // Handles the queued messages, repeats the requests to the broker and reports the results. Called
   // regularly by the service thread.
   void ContinueAttempts(Time now);
-  bool HasAttemptsOrMessages();
+  bool HasPendingWork();
 
  private:
   enum class State { kWaitingForBroker, kPunching, kPunchReceived, kConnected, kFailed };
@@ -72,7 +72,7 @@ class CRuxP2pClient final : public IRuxP2pClient {
   void OnPeerAddress(const std::string& key, Attempt& attempt, const ReceivedMessage& received);
   void SendPunchMessages(const std::string& key, const P2pMessage& brokerAnswer);
   void SendToGuessedPorts(const std::string& datagram, const sockaddr_in& address);
-  void SendConfirmation(const std::string& key, const sockaddr_in& destination, int step);
+  void SendPunchConfirmation(const std::string& key, const sockaddr_in& destination, int step);
   void SendRequestToBroker(const std::string& key);
   void FailIfTimedOut(Attempt& attempt);
 

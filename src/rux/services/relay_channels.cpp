@@ -36,10 +36,10 @@ void CRuxTransSessionM::CloseChannel(char*, unsigned short, char* name) {
   if (name) CloseChannel(HashRelayChannelName(name, version_));
 }
 
-void CRuxTransSessionM::CloseChannel(uint32_t key) {
+void CRuxTransSessionM::CloseChannel(uint32_t relayKey) {
   const std::lock_guard lock(mutex_);
   const auto oldest =
-      std::ranges::find(channels_, key, [](const Channel& one) { return one.relay.key; });
+      std::ranges::find(channels_, relayKey, [](const Channel& one) { return one.relay.key; });
   if (oldest != channels_.end()) channels_.erase(oldest);
 }
 
@@ -55,7 +55,7 @@ std::optional<RelayRoute> CRuxTransSessionM::FindRelay(const std::string& name) 
   return found->relay;
 }
 
-void CRuxTransSessionM::RegisterChannels() {
+void CRuxTransSessionM::RegisterChannelsAtRelays() {
   const std::lock_guard lock(mutex_);
   for (Channel& channel : channels_) {
     const Packet packet{.type = Packet::kRegisterAtRelay, .relayKey = channel.relay.key};

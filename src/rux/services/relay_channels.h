@@ -30,12 +30,12 @@ class CRuxTransSessionM final : public IRuxTrans {
   void CloseChannel(char* ip, unsigned short port, char* name) override;
   void CloseAllChannels() override;
 
-  void CloseChannel(uint32_t key);
+  void CloseChannel(uint32_t relayKey);
   // Returns the relay of an open channel, or nullopt if no channel has this name.
   std::optional<RelayRoute> FindRelay(const std::string& name);
   // Sends a registration for each channel. Must be called every 50 ms while HasChannels returns
   // true.
-  void RegisterChannels();
+  void RegisterChannelsAtRelays();
   bool HasChannels();
 
  private:

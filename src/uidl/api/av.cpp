@@ -449,7 +449,7 @@ int avSendAudioData(int av, const void* data, int length, const void* info, int 
 }
 
 int avSendAudioDataReliable(int av) {
-  return RunWithAvServer(av, [](AvServer& server) { return server.MakeSoundReliable(); });
+  return RunWithAvServer(av, [](AvServer& server) { return server.KeepSoundUntilAcknowledged(); });
 }
 
 int avServResetBuffer(int av, int kind, int timeout_ms) {

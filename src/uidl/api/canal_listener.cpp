@@ -14,7 +14,9 @@ std::atomic<int> loginError = 0;
 }  // namespace
 
 bool CanalListener::Start(const std::shared_ptr<CanalListener>& listener) {
-  const auto run = [listener] { listener->gate_.RunIfOpen([&] { listener->RunThread(); }); };
+  const auto run = [listener] {
+    listener->gate_.RunIfOpen([&] { listener->AcceptClientsUntilStopped(); });
+  };
   // The thread can be detached, because Stop closes gate_, which waits until the thread has ended.
   return base::StartDetachedThread("uidl_listener", run);
 }
@@ -25,7 +27,7 @@ void CanalListener::Stop() {
   if (MayCurrentThreadBlock()) gate_.CloseAndWaitForCallbacks();
 }
 
-void CanalListener::RunThread() {
+void CanalListener::AcceptClientsUntilStopped() {
   constexpr int kTurnMs = 250;
   constexpr milliseconds kBackOff{1000};
   loginState = 0;
@@ -33,7 +35,7 @@ void CanalListener::RunThread() {
   ReportStatus(DIDIZ2_SERVER_STARTED, 0);
   while (!mustStop_) {
     if (!isLoggedIn_) LogIn();
-    lastListenTime = GetMessageTimestampMs();
+    lastListenTime = GetCurrentTimestampMs();
     const int sid = UIDL_Listen(kTurnMs);
     if (mustStop_) {
       if (sid >= 0) UIDL_Session_Close(sid);

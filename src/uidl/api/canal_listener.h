@@ -32,11 +32,11 @@ class CanalListener {
   AV_StatusCb onStatus() const { return options_.onStatus; }
 
   // The time at which a listener last began to wait for a client, measured by
-  // GetMessageTimestampMs().
+  // GetCurrentTimestampMs().
   inline static std::atomic<uint32_t> lastListenTime = 0;
 
  private:
-  void RunThread();
+  void AcceptClientsUntilStopped();
   void LogIn();
   void AcceptClient(int sid);
   void SetUpEntry(const AvEntryPointer& entry) const;

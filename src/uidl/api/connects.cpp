@@ -187,9 +187,9 @@ void UIDL_SendErrorCode(int sid, int code, const char* name, const void* data, i
   const std::string_view text = name ? name : "";
   const std::string_view more(static_cast<const char*>(data), data ? std::max(length, 0) : 0);
   if (const auto connectAttempt = entry->connectAttempt())
-    return connectAttempt->ReportError(code, text, more);
+    return connectAttempt->ReportErrorToServers(code, text, more);
   // A session without a connection attempt was opened by a client, so this process is the device.
   const auto device = module->GetDevice();
   const auto login = device ? device->login() : nullptr;
-  if (login) login->ReportError(code, text, more);
+  if (login) login->ReportErrorToServers(code, text, more);
 }

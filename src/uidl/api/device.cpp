@@ -79,7 +79,7 @@ int StartLogin(std::shared_ptr<Module> module, const char* text,
   const auto onStateHere = [weak = std::weak_ptr(device), onState = std::move(onState)](int state,
                                                                                         int error) {
     const auto device = weak.lock();
-    if (device && state == UIDL_LOGIN_SERVER_REACHED) device->acceptor().SetKnownToServers(true);
+    if (device && state == UIDL_LOGIN_SERVER_REACHED) device->acceptor().SetLoggedIn(true);
     onState(state, error);
   };
   const auto onInfo = [](uint32_t info) {
@@ -217,7 +217,7 @@ void UIDL_Listen_Exit() {
   const auto module = GetModule();
   if (!module) return;
   module->mustStopListening = true;
-  if (const auto device = module->GetDevice()) device->acceptor().WakeAcceptSession();
+  if (const auto device = module->GetDevice()) device->acceptor().WakeWaitingThreads();
 }
 
 int UIDL_Accept(int* sid) {

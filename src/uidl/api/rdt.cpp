@@ -187,7 +187,7 @@ int RDT_Create_Exit(int sid, uint8_t channel) {
   const auto streams = GetStreams();
   const auto stream = streams ? FindStream(*streams, sid, channel) : nullptr;
   if (!stream) return RDT_ER_INVALID_ID;
-  stream->rdt->StopOpening();
+  stream->rdt->StopOpeningStream();
   return 0;
 }
 

@@ -28,7 +28,7 @@ int SearchLan(Result* results, int max, int timeoutMs, int periodMs,
                                                milliseconds(periodMs), numbers);
   constexpr milliseconds kLook{10};
   while (!search->isFinished() && !module->isEnding) std::this_thread::sleep_for(kLook);
-  const auto devices = search->TakeFoundDevices(max, true);
+  const auto devices = search->GetFoundDevices(max, true);
   for (size_t i = 0; i < devices.size(); ++i) CopyDevice(results[i] = {}, devices[i]);
   return static_cast<int>(devices.size());
 }
@@ -88,7 +88,7 @@ int UIDL_Search_Device_Result(UIDL_LanSearchResult* results, int max, int mode) 
   const std::lock_guard lock(module->mutex);
   if (module->search && (*module->search)->isFinished()) module->search.reset();
   if (!module->search) return UIDL_ER_NO_SEARCH;
-  const auto devices = (*module->search)->TakeFoundDevices(max, mode == 1);
+  const auto devices = (*module->search)->GetFoundDevices(max, mode == 1);
   for (size_t i = 0; i < devices.size(); ++i) {
     CopyDevice(results[i] = {}, devices[i]);
     results[i].is_new = devices[i].isNew;

@@ -14,8 +14,8 @@ class SessionEntry {
  public:
   // Creates an entry for a future connection attempt. The number of open sessions is limited, and
   // "slot" reserves one of them.
-  SessionEntry(std::shared_ptr<void> slot, bool isReservedByLibrary)
-      : isReservedByLibrary_(isReservedByLibrary), slot_(std::move(slot)) {}
+  SessionEntry(std::shared_ptr<void> sessionSlot, bool isReservedByLibrary)
+      : isReservedByLibrary_(isReservedByLibrary), slot_(std::move(sessionSlot)) {}
   // Creates an entry for a session that a client has opened with this device.
   explicit SessionEntry(std::shared_ptr<Link> link) : link_(std::move(link)) {}
 

@@ -35,26 +35,26 @@ std::string NormalizeUid(const std::string& text) {
 
 std::shared_ptr<ConnectAttempt> ConnectAttempt::Start(const std::shared_ptr<Endpoint>& endpoint,
                                                       const Options& options,
-                                                      std::shared_ptr<void> slot,
+                                                      std::shared_ptr<void> sessionSlot,
                                                       ResultCallback callback) {
   const std::shared_ptr<ConnectAttempt> attempt(
-      new ConnectAttempt(endpoint, options, std::move(slot), std::move(callback)));
+      new ConnectAttempt(endpoint, options, std::move(sessionSlot), std::move(callback)));
   endpoint->AddHandler(attempt);
   return attempt;
 }
 
 ConnectAttempt::ConnectAttempt(const std::shared_ptr<Endpoint>& endpoint, const Options& options,
-                               std::shared_ptr<void> slot, ResultCallback callback)
+                               std::shared_ptr<void> sessionSlot, ResultCallback callback)
     : endpoint_(endpoint),
       options_(options),
-      masters_(ResolveMasters(endpoint)),
+      masters_(ResolveMasterServers(endpoint)),
       link_(Link::Create(
           endpoint, Role::kClient, options.uid, Link::MakeRandomId(),
           {.timeout = options.timeouts.session,
            .usesLan = options.timeouts.lan != milliseconds(0),
            .countsPrivateAddressesAsP2p = options.connectOptions.countsPrivateAddressesAsP2p,
            .sendsProbes = options.connectOptions.sendsProbes},
-          std::move(slot))),
+          std::move(sessionSlot))),
       callback_(callback ? std::move(callback) : [](int) {}),
       portSearch_(endpoint),
       lanSearch_(endpoint, link_, options.onlyChecksPresence),
@@ -88,7 +88,8 @@ int ConnectAttempt::WaitForResult(const std::atomic<bool>& stop) {
   return result_;
 }
 
-void ConnectAttempt::ReportError(int code, std::string_view errorName, std::string_view data) {
+void ConnectAttempt::ReportErrorToServers(int code, std::string_view errorName,
+                                          std::string_view data) {
   const Message report = MakeErrorReport(kToServer, link_->uid(), code, errorName, data);
   if (!link_->SendToTcpRelay(report)) rendezvous_->SendToServers(report);
 }
@@ -105,10 +106,10 @@ Clock::time_point ConnectAttempt::RunDueTasks(Clock::time_point now) {
   if (now >= nextSearchTime_) {
     nextSearchTime_ = now + kSearchInterval;
     searchRepeatTime_ = now + milliseconds(1 + base::RandomNumber() % kMaxRepeatDelayMs);
-    if (searches) lanSearch_->SendSearch();
+    if (searches) lanSearch_->SendLanSearch();
   } else if (now >= searchRepeatTime_) {
     searchRepeatTime_ = Clock::time_point::max();
-    if (searches) lanSearch_->SendSearch();
+    if (searches) lanSearch_->SendLanSearch();
   }
   return std::min(nextSearchTime_, searchRepeatTime_);
 }
@@ -117,7 +118,7 @@ ConnectFindings ConnectAttempt::GatherFindings(Clock::time_point now) const {
   const ConnectTimeouts& timeouts = options_.timeouts;
   const auto elapsed = now - start_;
   const bool isHeadStartOver = elapsed >= kDirectRouteHeadStart;
-  const bool hasTcpFailed = !CanQueryMasters() || (tcpRelay_ && tcpRelay_->hasFailed());
+  const bool hasTcpFailed = !CanQueryMasterServers() || (tcpRelay_ && tcpRelay_->hasFailed());
   const bool hasUdpFailed = options_.connectOptions.usesOnlyTcpRelays
                                 ? masters_->areAddressesReady()
                                 : isHeadStartOver && rendezvous_->hasTimedOut();
@@ -133,7 +134,7 @@ ConnectFindings ConnectAttempt::GatherFindings(Clock::time_point now) const {
       .timeoutResult = options_.timeoutResult != 0 ? options_.timeoutResult : noRouteError,
       .isHeadStartOver = isHeadStartOver,
       .tcpFailure = tcpRelay_ ? tcpRelay_->failureCode() : 0,
-      .isDeniedOverTcp = tcpRelay_ && tcpRelay_->HaveMastersRefusedDevice(),
+      .isDeniedOverTcp = tcpRelay_ && tcpRelay_->HaveMasterServersRefusedDevice(),
       .hasServers = rendezvous_->KnowsDeviceServers(),
       .udpFailure = rendezvous_->failureCode(),
       .haveAllRoutesFailed = elapsed >= timeouts.lan && hasTcpFailed && hasUdpFailed,
@@ -141,7 +142,7 @@ ConnectFindings ConnectAttempt::GatherFindings(Clock::time_point now) const {
   };
 }
 
-bool ConnectAttempt::CanQueryMasters() const {
+bool ConnectAttempt::CanQueryMasterServers() const {
   return masters_->areAddressesReady() && !masters_->addresses().empty();
 }
 
@@ -155,7 +156,7 @@ void ConnectAttempt::StartFallbackRoutes(Clock::time_point now) {
     }
     if (rendezvous_->isDeviceOnline() && !rendezvous_->HasWaitedForRelays(kRelayHeadStart)) return;
   }
-  if (tcpRelay_ || !CanQueryMasters()) return;
+  if (tcpRelay_ || !CanQueryMasterServers()) return;
   tcpRelay_.emplace(
       endpoint_, masters_, link_,
       TcpRelayOptions{.onlyChecksPresence = options_.onlyChecksPresence,
@@ -187,7 +188,7 @@ int ConnectAttempt::GetErrorForMissingRoute() const {
 void ConnectAttempt::FinishAttempt(int result) {
   const bool isOver = result != 0 || options_.onlyChecksPresence;
   const Message report = rendezvous_->SendResultReport(result);
-  if (tcpRelay_ && !options_.onlyChecksPresence) tcpRelay_->SendReport(report);
+  if (tcpRelay_ && !options_.onlyChecksPresence) tcpRelay_->SendResultReport(report);
   if (tcpRelay_ && (isOver || !tcpRelay_->IsUsedBy(*link_))) tcpRelay_->CloseConnections();
   const ResultCallback callback = std::exchange(callback_, nullptr);
   {

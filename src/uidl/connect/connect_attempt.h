@@ -34,7 +34,8 @@ class ConnectAttempt final : public MessageHandler {
   using ResultCallback = std::function<void(int result)>;
 
   static std::shared_ptr<ConnectAttempt> Start(const std::shared_ptr<Endpoint>& endpoint,
-                                               const Options& options, std::shared_ptr<void> slot,
+                                               const Options& options,
+                                               std::shared_ptr<void> sessionSlot,
                                                ResultCallback callback = nullptr);
   // Closes the session and ends the attempt. The callback isn't called any more after this returns.
   void Close();
@@ -45,7 +46,7 @@ class ConnectAttempt final : public MessageHandler {
   int WaitForResult(const std::atomic<bool>& stop);
   const std::shared_ptr<Link>& link() const { return link_; }
   // Reports an error to the device's servers.
-  void ReportError(int code, std::string_view errorName, std::string_view data);
+  void ReportErrorToServers(int code, std::string_view errorName, std::string_view data);
 
   bool AcceptsMessage(const Message&) const override { return false; }
   void OnMessage(const Message&, const Peer&) override {}
@@ -53,10 +54,10 @@ class ConnectAttempt final : public MessageHandler {
 
  private:
   ConnectAttempt(const std::shared_ptr<Endpoint>& endpoint, const Options& options,
-                 std::shared_ptr<void> slot, ResultCallback callback);
+                 std::shared_ptr<void> sessionSlot, ResultCallback callback);
 
   ConnectFindings GatherFindings(Clock::time_point now) const;
-  bool CanQueryMasters() const;
+  bool CanQueryMasterServers() const;
   // Starts to search for a TCP relay after the other routes have been tried for a while without
   // success. If usesOnlyTcpRelays is true, does so immediately. Also starts the network check if no
   // server has answered over UDP.

@@ -12,13 +12,13 @@ DeviceSearch::DeviceSearch(std::shared_ptr<Endpoint> endpoint, milliseconds time
       searchGroups_(searchGroups),
       endTime_(timeout == milliseconds(0) ? Clock::time_point::max() : Clock::now() + timeout) {}
 
-std::vector<DeviceSearch::Device> DeviceSearch::TakeFoundDevices(size_t maxCount,
-                                                                 bool includesAlreadyTaken) {
+std::vector<DeviceSearch::Device> DeviceSearch::GetFoundDevices(size_t maxCount,
+                                                                bool includesAlreadyReturned) {
   std::vector<Device> taken;
   const std::lock_guard lock(mutex_);
   for (Device& device : foundDevices_) {
     if (taken.size() == maxCount) break;
-    if (includesAlreadyTaken || device.isNew) taken.push_back(device);
+    if (includesAlreadyReturned || device.isNew) taken.push_back(device);
     device.isNew = false;
   }
   return taken;

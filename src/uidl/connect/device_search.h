@@ -30,7 +30,7 @@ class DeviceSearch final : public MessageHandler {
   bool isFinished() const { return Clock::now() >= endTime_; }
   // Returns up to maxCount of the devices that were found. The second parameter says whether to
   // include devices that an earlier call has already returned.
-  std::vector<Device> TakeFoundDevices(size_t maxCount, bool includesAlreadyTaken);
+  std::vector<Device> GetFoundDevices(size_t maxCount, bool includesAlreadyReturned);
 
   bool AcceptsMessage(const Message& message) const override;
   void OnMessage(const Message& message, const Peer& from) override;

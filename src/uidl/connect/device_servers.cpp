@@ -32,7 +32,7 @@ Message MakeServerRequest(Command command, size_t size, const std::string& uid) 
 }  // namespace
 
 // The answer has the device's library version (u32) at offset 56.
-bool RequiresShortId(const Message& answer) {
+bool RequiresShortSessionId(const Message& answer) {
   constexpr uint32_t kFirstNewDevice = 0x010E0000;
   return answer.Byte(2) < kFirstRandomIdProtocol || answer.Number32(56) < kFirstNewDevice;
 }
@@ -104,7 +104,7 @@ Message DeviceServers::MakeRelayStartMessage(const Server& server, bool isOldDev
 
 // The answer contains a u32 at offset 36: how many seconds ago the server last received data from
 // the device. If the device sleeps, this number is at offset 40, or missing.
-int DeviceServers::StorePresenceOrGetRefusal(const Message& answer, Server& server, Time now) {
+int DeviceServers::StorePresenceOrGetError(const Message& answer, Server& server, Time now) {
   constexpr int32_t kMaxSeconds = 1000000;
   const auto milliseconds = [](uint32_t seconds) {
     return seconds > kMaxSeconds ? -1 : static_cast<int32_t>(seconds) * 1000;
@@ -129,7 +129,7 @@ int DeviceServers::StorePresenceOrGetRefusal(const Message& answer, Server& serv
   return 0;
 }
 
-int DeviceServers::ChooseRelayOrGetRefusal(const Message& answer, Server& server) {
+int DeviceServers::ChooseRelayOrGetError(const Message& answer, Server& server) {
   server.protocolVersion = answer.Byte(2);
   if (ReadResult(answer) != 0) return ReadRefusalError(answer);
   server.canRelay = true;

@@ -18,7 +18,7 @@ constexpr uint8_t kFirstReportProtocol = 12;
 
 // Returns whether sessions with the device must use the short form of their id, because the device
 // or the server that has sent this answer is too old to know the complete id.
-bool RequiresShortId(const Message& answer);
+bool RequiresShortSessionId(const Message& answer);
 
 // Returns the error if a server has refused a request with this answer. Returns 0 if the server has
 // accepted the request, or if the request can be repeated. Handles the answers to presence queries
@@ -61,10 +61,10 @@ class DeviceServers {
 
   // Handles an answer to a presence query, and stores the state of the device in "server". Returns
   // the error if the server has refused the query, otherwise 0.
-  int StorePresenceOrGetRefusal(const Message& answer, Server& server, Time now);
+  int StorePresenceOrGetError(const Message& answer, Server& server, Time now);
   // Handles an answer to a relay request. The first server that accepts becomes the chosen relay.
   // Returns the error if the server refuses, or 0.
-  int ChooseRelayOrGetRefusal(const Message& answer, Server& server);
+  int ChooseRelayOrGetError(const Message& answer, Server& server);
 
   bool HasChosenRelay() const;
   // Returns whether other servers may still answer, because the first answer arrived less than two

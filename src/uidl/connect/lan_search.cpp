@@ -25,7 +25,7 @@ LanSearch::LanSearch(std::shared_ptr<Endpoint> endpoint, std::shared_ptr<Link> l
       link_(std::move(link)),
       onlyChecksPresence_(onlyChecksPresence) {}
 
-void LanSearch::SendSearch() {
+void LanSearch::SendLanSearch() {
   const Message search = MakeSearchMessage(link_->uid(), link_->id(), SearchType::kRequestSession);
   link_->StartRoundTripMeasurement(RouteKind::kLan);
   endpoint_->Broadcast(search);
@@ -78,7 +78,7 @@ void LanSearch::OnMessage(const Message& message, const Peer& from) {
 // client's address at offset 36.
 void LanSearch::ConnectToOldDevice(const Message& message, const Peer& from) {
   if (link_->status() != kInvalidSession) return;
-  link_->UseShortId();
+  link_->UseShortSessionId();
   Message punchRequest(MSG_P2P_PUNCH_TO, kToDevice, 52);
   punchRequest.SetText(16, link_->uid());
   punchRequest.SetAddress(36, message.Address(36));

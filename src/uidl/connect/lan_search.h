@@ -19,7 +19,7 @@ class LanSearch final : public MessageHandler {
 
   // Sends a search message to all hosts on the local networks, and also to the device's local
   // addresses if they are known. Thread-safe.
-  void SendSearch();
+  void SendLanSearch();
   // Sets the device's local addresses, which a server has reported. Thread-safe.
   void SetDeviceAddresses(std::vector<sockaddr_in> addresses);
   bool hasFoundDevice() const { return hasFoundDevice_; }

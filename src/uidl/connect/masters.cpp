@@ -52,12 +52,13 @@ ResolvedName ResolveName(const std::string& host, uint16_t port) {
 
 }  // namespace
 
-void MasterAddresses::AddResolvedAddresses(size_t nameIndex, std::vector<sockaddr_in> addresses) {
+void MasterAddresses::AddResolvedAddresses(size_t hostNameIndex,
+                                           std::vector<sockaddr_in> addresses) {
   const std::lock_guard lock(mutex_);
   --pendingCount_;
   if (!addresses.empty() && firstResolvedAt_ == Clock::time_point())
     firstResolvedAt_ = Clock::now();
-  resolved_[nameIndex] = std::move(addresses);
+  resolved_[hostNameIndex] = std::move(addresses);
 }
 
 bool MasterAddresses::areAddressesReady() const {
@@ -80,7 +81,8 @@ std::vector<sockaddr_in> MasterAddresses::addresses() const {
 // can outlive the endpoint, so they have only a weak reference to it.
 // If the name of a usual master server can't be resolved, the fallback addresses are used for it.
 // Additional master servers have no fallback addresses.
-std::shared_ptr<const MasterAddresses> ResolveMasters(const std::shared_ptr<Endpoint>& endpoint) {
+std::shared_ptr<const MasterAddresses> ResolveMasterServers(
+    const std::shared_ptr<Endpoint>& endpoint) {
   const uint16_t port = endpoint->options().masterPort;
   std::vector<std::string> hosts = endpoint->options().masters;
   std::erase(hosts, "");
@@ -212,7 +214,7 @@ Message MakePublicAddressQuery() {
   return hello;
 }
 
-sockaddr_in AddressWithExtraPort(const sockaddr_in& server, uint16_t basePort, uint32_t attempt) {
+sockaddr_in GetRouterTestAddress(const sockaddr_in& server, uint16_t basePort, uint32_t attempt) {
   constexpr uint32_t kUsualPort = 10001;
   constexpr uint32_t kPorts = 300;
   const uint32_t base = basePort == 0 ? kUsualPort : basePort;

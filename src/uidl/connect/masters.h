@@ -19,7 +19,7 @@ class MasterAddresses {
   MasterAddresses(size_t nameCount, std::vector<sockaddr_in> fallback)
       : fallback_(std::move(fallback)), resolved_(nameCount), pendingCount_(nameCount) {}
 
-  void AddResolvedAddresses(size_t nameIndex, std::vector<sockaddr_in> addresses);
+  void AddResolvedAddresses(size_t hostNameIndex, std::vector<sockaddr_in> addresses);
   // Returns whether the addresses can be used: either all host names are resolved, or half a second
   // has passed since the first one was resolved.
   bool areAddressesReady() const;
@@ -36,7 +36,8 @@ class MasterAddresses {
   Clock::time_point firstResolvedAt_;
 };
 // Starts to resolve the host names of the master servers in the background.
-std::shared_ptr<const MasterAddresses> ResolveMasters(const std::shared_ptr<Endpoint>& endpoint);
+std::shared_ptr<const MasterAddresses> ResolveMasterServers(
+    const std::shared_ptr<Endpoint>& endpoint);
 
 // Makes a message that asks a master server for a device's servers.
 Message MakeDeviceQuery(const std::string& uid, bool isSentByDevice = false);
@@ -79,7 +80,7 @@ Message MakePublicAddressQuery();
 // or port 10001 if basePort is 0. Increase "attempt" each time to get another port. A message to an
 // additional port shows the server whether this machine's router uses a different public port for
 // each destination.
-sockaddr_in AddressWithExtraPort(const sockaddr_in& server, uint16_t basePort, uint32_t attempt);
+sockaddr_in GetRouterTestAddress(const sockaddr_in& server, uint16_t basePort, uint32_t attempt);
 
 Message MakeErrorReport(Direction direction, const std::string& uid, int code,
                         std::string_view errorName, std::string_view data);

@@ -62,7 +62,7 @@ std::shared_ptr<OfferedPorts> OfferedPorts::GetForEndpoint(
 }
 
 OfferedPorts::OfferedPorts(std::shared_ptr<Endpoint> endpoint) : endpoint_(std::move(endpoint)) {
-  base::StartThread(thread_, "uidl_ports", [this] { RunThread(); });
+  base::StartThread(thread_, "uidl_ports", [this] { ForwardMessagesUntilStopped(); });
 }
 
 OfferedPorts::~OfferedPorts() {
@@ -82,7 +82,7 @@ OfferedPorts::Ports OfferedPorts::OpenMissingPorts() {
   return ports_;
 }
 
-void OfferedPorts::RunThread() {
+void OfferedPorts::ForwardMessagesUntilStopped() {
   // How often to check whether to stop, and whether unused ports can be closed.
   constexpr int kCheckIntervalMs = 50;
   std::vector<pollfd> entries;

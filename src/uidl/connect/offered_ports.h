@@ -47,7 +47,7 @@ class OfferedPorts {
   Ports OpenMissingPorts();
 
  private:
-  void RunThread();
+  void ForwardMessagesUntilStopped();
 
   const std::shared_ptr<Endpoint> endpoint_;
   std::mutex mutex_;

@@ -91,7 +91,7 @@ bool Rendezvous::AcceptsMessage(const Message& message) const {
       return true;
     case MSG_P2P_PUNCH_TO:
     case MSG_RLY_REQUEST_R:
-      if (!message.SessionId()) return link_->usesShortId() && isForThisDevice();
+      if (!message.SessionId()) return link_->usesShortSessionId() && isForThisDevice();
       [[fallthrough]];
     case MSG_RLY_REQUEST_R2:
       return message.SessionId() == link_->id();
@@ -185,7 +185,7 @@ void Rendezvous::DispatchServerAnswer(const Message& message, Server& server) {
 
 void Rendezvous::HandlePresenceAnswer(const Message& message, Server& server) {
   const auto now = Clock::now();
-  if (const int refusal = servers_.StorePresenceOrGetRefusal(message, server, now))
+  if (const int refusal = servers_.StorePresenceOrGetError(message, server, now))
     failureCode_ = refusal;
   if (message.command() == MSG_PRECHECK_ERR) return;
   if (server.answer == Server::kDeviceOnline && step_ == Step::kQueryDevice) {
@@ -199,11 +199,11 @@ void Rendezvous::HandlePresenceAnswer(const Message& message, Server& server) {
 // device's router (u8) at offset 52, and the device's library version (u32) at offset 56.
 void Rendezvous::OnDeviceOnline(const Message& message) {
   isDeviceOnline_ = true;
-  isOldDevice_ = RequiresShortId(message);
+  isOldDevice_ = RequiresShortSessionId(message);
   deviceRouter_ = message.Byte(52);
   if (options_.onlyChecksPresence) return link_->WakeConnectHandler();
   link_->SetPeerInfo(message.Number32(56), 0, deviceRouter_);
-  if (isOldDevice_) link_->UseShortId();
+  if (isOldDevice_) link_->UseShortSessionId();
   EnterStep(Step::kOpenRoutes);
 }
 
@@ -216,7 +216,7 @@ void Rendezvous::UpdateFailureCode(Clock::time_point now) {
 
 void Rendezvous::HandleRelayAnswer(const Message& message, Server& server) {
   const bool hadRelay = servers_.HasChosenRelay();
-  const int refusal = servers_.ChooseRelayOrGetRefusal(message, server);
+  const int refusal = servers_.ChooseRelayOrGetError(message, server);
   // If this server has reached its relay limit, another server may still accept the request.
   if (refusal == UIDL_ER_RELAY_LIMIT && !hadRelay) return;
   if (refusal != 0) failureCode_ = refusal;
@@ -235,7 +235,7 @@ void Rendezvous::TryDeviceAddresses(const Message& punchRequest) {
   PunchHolesToListedAddresses(*link_, punchRequest);
   if (!isFirst || !link_->options().usesLan) return;
   lanSearch_.SetDeviceAddresses(ReadLocalAddresses(punchRequest));
-  lanSearch_.SendSearch();
+  lanSearch_.SendLanSearch();
 }
 
 Clock::time_point Rendezvous::RunDueTasks(Clock::time_point now) {
@@ -243,7 +243,7 @@ Clock::time_point Rendezvous::RunDueTasks(Clock::time_point now) {
   if (failureCode_ != 0) step_ = Step::kEnded;
   if (step_ == Step::kEnded) return Clock::time_point::max();
   if (step_ != Step::kOpenRoutes && now - stepStart_ >= kStepTimeout) hasTimedOut_ = true;
-  if (now >= nextStepTime_) nextStepTime_ = now + RunStep(now);
+  if (now >= nextStepTime_) nextStepTime_ = now + RunCurrentStep(now);
   return hasTimedOut_ || step_ == Step::kOpenRoutes
              ? nextStepTime_
              : std::min(nextStepTime_, stepStart_ + kStepTimeout);
@@ -252,11 +252,11 @@ Clock::time_point Rendezvous::RunDueTasks(Clock::time_point now) {
 void Rendezvous::EnterStep(Step step) {
   step_ = step;
   stepStart_ = Clock::now();
-  nextStepTime_ = stepStart_ + RunStep(stepStart_);
+  nextStepTime_ = stepStart_ + RunCurrentStep(stepStart_);
   endpoint_->ScheduleHandler(*this, nextStepTime_);
 }
 
-milliseconds Rendezvous::RunStep(Clock::time_point now) {
+milliseconds Rendezvous::RunCurrentStep(Clock::time_point now) {
   switch (step_) {
     case Step::kFindMasters:
       if (!masters_->areAddressesReady()) return milliseconds(50);
@@ -357,7 +357,7 @@ milliseconds Rendezvous::OpenRoutes(Clock::time_point now) {
     return kStepTimeout;
   }
   if (route == RouteKind::kNone) UpdateFailureCode(now);
-  if (punchRequest_ && !searchesPorts_) StartPunchingManyPortsIfUseful();
+  if (punchRequest_ && !searchesPorts_) TryPunchingManyPorts();
   if (mayPunch && now >= nextPunchRequestTime_) {
     nextPunchRequestTime_ = now + HolePunchRequestInterval();
     RequestHolePunching();
@@ -373,7 +373,7 @@ milliseconds Rendezvous::OpenRoutes(Clock::time_point now) {
 // Starts to guess or offer ports if exactly one of the two routers uses a different public port for
 // each destination. Must be called again until the search has started, because the type of this
 // side's router may become known later.
-void Rendezvous::StartPunchingManyPortsIfUseful() {
+void Rendezvous::TryPunchingManyPorts() {
   if (!options_.connectOptions.sendsProbes || !ExactlyOneRouterChangesPorts()) return;
   searchesPorts_ = true;
   const Message punchMessage = MakeHolePunchMessage(*link_, MSG_KNOCK);
@@ -426,7 +426,7 @@ void Rendezvous::RequestHolePunchingFrom(const Server& server) {
     };
     const auto other = std::ranges::find_if(servers_.servers(), isOther);
     const uint16_t port = other == servers_.servers().end() ? 0 : ntohs(other->address.sin_port);
-    endpoint_->Send(request, AddressWithExtraPort(server.address, port, extraPortCount_++));
+    endpoint_->Send(request, GetRouterTestAddress(server.address, port, extraPortCount_++));
   }
 }
 

@@ -67,7 +67,7 @@ class Rendezvous final : public MessageHandler {
   void EnterStep(Step step);
   // Sends the messages of the current step. Returns how long to wait before calling this function
   // again.
-  milliseconds RunStep(Clock::time_point now);
+  milliseconds RunCurrentStep(Clock::time_point now);
   void UpdateFailureCode(Clock::time_point now);
   bool RequestsRelaysAfterHolePunching() const {
     return isOldDevice_ || !options_.connectOptions.requestsRelaysWhilePunching;
@@ -76,7 +76,7 @@ class Rendezvous final : public MessageHandler {
   bool ExactlyOneRouterChangesPorts() const;
   milliseconds HolePunchRequestInterval() const;
   milliseconds OpenRoutes(Clock::time_point now);
-  void StartPunchingManyPortsIfUseful();
+  void TryPunchingManyPorts();
   void RequestHolePunching();
   void RequestHolePunchingFrom(const Server& server);
   void RequestRelay();

@@ -34,7 +34,7 @@ TcpRelay::TcpRelay(std::shared_ptr<Endpoint> endpoint,
   for (size_t i = 0; i < std::min(addresses.size(), ports.size()); ++i) {
     sockaddr_in master = addresses[i];
     master.sin_port = htons(ports[i]);
-    ConnectOnNewThread(&TcpRelay::QueryMaster, master);
+    ConnectOnNewThread(&TcpRelay::QueryMasterServer, master);
   }
 }
 
@@ -60,7 +60,7 @@ bool TcpRelay::IsUsedBy(const Link& link) const {
                              [&](const auto& stream) { return link.UsesTransport(*stream); });
 }
 
-void TcpRelay::SendReport(const Message& report) {
+void TcpRelay::SendResultReport(const Message& report) {
   const std::lock_guard lock(mutex_);
   for (const auto& server : std::exchange(reportStreams_, {})) {
     server->Send(report);
@@ -68,7 +68,7 @@ void TcpRelay::SendReport(const Message& report) {
   }
 }
 
-bool TcpRelay::HaveMastersRefusedDevice() const {
+bool TcpRelay::HaveMasterServersRefusedDevice() const {
   const std::lock_guard lock(mutex_);
   return servers_.servers().empty() && firstDenialTime_ != Clock::time_point() &&
          Clock::now() - firstDenialTime_ >= kDenialGracePeriod;
@@ -119,7 +119,7 @@ void TcpRelay::ConnectOnNewThread(StreamHandler handler, const sockaddr_in& addr
 
 // Master servers and other servers listen on the same TCP ports. The device's servers are contacted
 // on the port on which this master server has answered, since the network doesn't block this port.
-void TcpRelay::QueryMaster(TcpStream& master) {
+void TcpRelay::QueryMasterServer(TcpStream& master) {
   const auto answer = SendUntilAnswered(
       master, MakeDeviceQuery(link_->uid()),
       {MSG_QUERY_DEVICE5_R, MSG_QUERY_DEVICE4_R, MSG_QUERY_DEVICE2_R, MSG_DEVICE_DENIED},
@@ -145,12 +145,12 @@ void TcpRelay::QueryMaster(TcpStream& master) {
 
 void TcpRelay::RequestRelay(TcpStream& server) {
   hasReachedServer_ = true;
-  const auto device = WaitForOnlineReport(server);
+  const auto device = WaitForDeviceOnlineReport(server);
   if (!device) return;
   isDeviceOnline_ = true;
   if (options_.onlyChecksPresence) return link_->WakeConnectHandler();
   link_->SetPeerInfo(device->Number32(56), 0, device->Byte(52));
-  const bool isOld = RequiresShortId(*device);
+  const bool isOld = RequiresShortSessionId(*device);
   const auto end = Clock::now() + kAnswerTimeout;
   while (IsStillNeeded(server) && Clock::now() < end) {
     if (HasChosenRelay() || (isOld && endpoint_->IsConnectedTo(link_->uid()))) {
@@ -163,7 +163,7 @@ void TcpRelay::RequestRelay(TcpStream& server) {
                                           kRequestInterval);
     if (!answer) return;
     const int refusal = CallWithServerEntry(
-        server, [&](auto& entry) { return servers_.ChooseRelayOrGetRefusal(*answer, entry); });
+        server, [&](auto& entry) { return servers_.ChooseRelayOrGetError(*answer, entry); });
     if (refusal == UIDL_ER_RELAY_LIMIT) {
       isRelayLimitReached_ = true;
     } else if (refusal != 0) {
@@ -173,7 +173,7 @@ void TcpRelay::RequestRelay(TcpStream& server) {
       server.Read(Clock::now() + kRequestInterval);
       continue;
     }
-    if (isOld) link_->UseShortId();
+    if (isOld) link_->UseShortSessionId();
     link_->StartRoundTripMeasurement(RouteKind::kTcpRelay);
     const uint8_t router = endpoint_->publicAddresses().routerType();
     const Message begin = CallWithServerEntry(server, [&](const auto& entry) {
@@ -202,7 +202,7 @@ void TcpRelay::ForwardMessages(std::optional<Message> message, TcpStream& relay,
 
 // Queries a server until it reports that the device is online, and returns this answer. A server
 // that doesn't know the device is also queried again, since the device may still log in there.
-std::optional<Message> TcpRelay::WaitForOnlineReport(TcpStream& server) {
+std::optional<Message> TcpRelay::WaitForDeviceOnlineReport(TcpStream& server) {
   const std::shared_ptr<TcpStream> stream = GetSharedPointer(server);
   const auto end = Clock::now() + kAnswerTimeout;
   while (IsStillNeeded(server) && Clock::now() < end) {
@@ -215,7 +215,7 @@ std::optional<Message> TcpRelay::WaitForOnlineReport(TcpStream& server) {
     if (!answer) break;
     bool isOnLine = false;
     const int refusal = CallWithServerEntry(server, [&](auto& entry) {
-      const int refusal = servers_.StorePresenceOrGetRefusal(*answer, entry, Clock::now());
+      const int refusal = servers_.StorePresenceOrGetError(*answer, entry, Clock::now());
       const bool wantsReport = refusal == 0 && entry.protocolVersion >= kFirstReportProtocol;
       if (wantsReport && !options_.onlyChecksPresence) reportStreams_.insert(stream);
       isOnLine = entry.answer == DeviceServers::Server::kDeviceOnline;

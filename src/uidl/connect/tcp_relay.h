@@ -35,12 +35,12 @@ class TcpRelay {
   bool IsUsedBy(const Link& link) const;
   // Sends the report to all servers that expect it. The report says how the attempt to connect has
   // ended.
-  void SendReport(const Message& report);
+  void SendResultReport(const Message& report);
   // Returns whether a server has reported that the device is online.
   bool isDeviceOnline() const { return isDeviceOnline_; }
   // Returns whether a master server has refused to name the device's servers, and no other master
   // server has named them.
-  bool HaveMastersRefusedDevice() const;
+  bool HaveMasterServersRefusedDevice() const;
   // Returns the error if the device can't be reached according to its servers, or 0 if it may still
   // be reached.
   int failureCode() const;
@@ -56,7 +56,7 @@ class TcpRelay {
   // Connects to the address on a new thread, and calls the handler with the connection.
   void ConnectOnNewThread(StreamHandler handler, const sockaddr_in& address);
   // Gets the device's servers from a master server, and starts RequestRelay for each of them.
-  void QueryMaster(TcpStream& master);
+  void QueryMasterServer(TcpStream& master);
   // Waits until the server reports that the device is online. Then tries to use the server as the
   // relay.
   void RequestRelay(TcpStream& server);
@@ -68,7 +68,7 @@ class TcpRelay {
                                            std::initializer_list<Command> answerCommands,
                                            milliseconds interval);
   void ForwardMessages(std::optional<Message> message, TcpStream& relay, Clock::time_point end);
-  std::optional<Message> WaitForOnlineReport(TcpStream& server);
+  std::optional<Message> WaitForDeviceOnlineReport(TcpStream& server);
   bool HasChosenRelay() const;
   // Calls a function with the server's entry in servers_, while mutex_ is locked.
   template <class Call>

@@ -56,12 +56,12 @@ void AnnouncedClients::PunchHoleToClient(const Message& message, const Peer& fro
   if (link->status() == kInvalidSession) link->SetPeerInfo(0, 0, message.Byte(124));
   PunchHolesToListedAddresses(*link, message);
   if (!acceptor_->sendsProbes()) return;
-  StartPunchingManyPortsIfUseful(link, message);
+  TryPunchingManyPorts(link, message);
   onPunchRequest_(from.address);
 }
 
-void AnnouncedClients::StartPunchingManyPortsIfUseful(const std::shared_ptr<Link>& link,
-                                                      const Message& punchRequest) {
+void AnnouncedClients::TryPunchingManyPorts(const std::shared_ptr<Link>& link,
+                                            const Message& punchRequest) {
   const uint8_t ownRouter = endpoint_->publicAddresses().routerType();
   const uint8_t clientRouter = punchRequest.Byte(124);
   const bool mustGuessPorts = ownRouter == kKeepsPort && clientRouter == kChangesPort;

@@ -29,8 +29,7 @@ class AnnouncedClients final : public MessageHandler {
 
   void PunchHoleToClient(const Message& message, const Peer& from);
   void AnswerRelayRequest(const Message& message, const Peer& from);
-  void StartPunchingManyPortsIfUseful(const std::shared_ptr<Link>& link,
-                                      const Message& punchRequest);
+  void TryPunchingManyPorts(const std::shared_ptr<Link>& link, const Message& punchRequest);
 
   const std::shared_ptr<Endpoint> endpoint_;
   const std::shared_ptr<SessionAcceptor> acceptor_;

@@ -7,11 +7,10 @@ namespace uidl {
 Device::Device(const std::shared_ptr<Endpoint>& endpoint, const SessionAcceptor::Options& options)
     : endpoint_(endpoint),
       acceptor_(std::make_shared<SessionAcceptor>(endpoint, options)),
-      announcedClients_(std::make_shared<AnnouncedClients>(endpoint, acceptor_,
-                                                           [this](const sockaddr_in& server) {
-                                                             if (const auto login = this->login())
-                                                               login->SendLoginToExtraPort(server);
-                                                           })) {
+      announcedClients_(std::make_shared<AnnouncedClients>(
+          endpoint, acceptor_, [this](const sockaddr_in& server) {
+            if (const auto login = this->login()) login->SendLoginForRouterTest(server);
+          })) {
   endpoint_->AddHandler(acceptor_);
   endpoint_->AddHandler(announcedClients_);
 }

@@ -57,7 +57,7 @@ Login::Login(std::shared_ptr<Endpoint> endpoint, const Options& options, Callbac
       usesOnlyTcp_(options.usesOnlyTcp),
       requiresAdvanceMode_(options.requiresAdvanceMode),
       networkCheckTimeout_(options.networkCheckTimeout),
-      masters_(ResolveMasters(endpoint_)),
+      masters_(ResolveMasterServers(endpoint_)),
       callbacks_(std::move(callbacks)),
       loginPeriod_(kUsualPeriod) {
   SetLoginInfoFlags(UIDL_LOGIN_INFO_SOCKETS, true);
@@ -69,7 +69,7 @@ bool Login::hasEnded() const {
   return step_ == Step::kEnded;
 }
 
-void Login::ReportError(int code, std::string_view errorName, std::string_view data) {
+void Login::ReportErrorToServers(int code, std::string_view errorName, std::string_view data) {
   const std::lock_guard lock(mutex_);
   const Message report = MakeErrorReport(kFromDeviceToServer, uid_, code, errorName, data);
   if (tcp_) tcp_->Send(report);
@@ -225,7 +225,7 @@ void Login::OnLoginAcknowledged() {
 Clock::time_point Login::RunDueTasks(Clock::time_point now) {
   std::unique_lock lock(mutex_);
   if (step_ == Step::kLogIn && MustLogInNow()) nextStep_ = now;
-  if (now >= nextStep_) nextStep_ = now + RunStep(now);
+  if (now >= nextStep_) nextStep_ = now + RunCurrentStep(now);
   const auto next = step_ == Step::kLogIn ? std::min(nextStep_, nextKeepAlive_) : nextStep_;
   if (step_ == Step::kLogIn && now >= nextKeepAlive_) {
     // This datagram isn't a message of the protocol. It only keeps the router's port open.
@@ -264,11 +264,11 @@ void Login::EnterStep(Step step) {
     SetState(UIDL_LOGIN_SERVER_REACHED);
     nextRefresh_ = stepStart_ + kRefreshPeriod;
   }
-  nextStep_ = stepStart_ + RunStep(stepStart_);
+  nextStep_ = stepStart_ + RunCurrentStep(stepStart_);
   endpoint_->ScheduleHandler(*this, nextStep_);
 }
 
-milliseconds Login::RunStep(Clock::time_point now) {
+milliseconds Login::RunCurrentStep(Clock::time_point now) {
   const auto elapsed = now - stepStart_;
   switch (step_) {
     case Step::kFindMasters:
@@ -354,7 +354,7 @@ milliseconds Login::LogIn(Clock::time_point now) {
     announcedPeriod_ = kFirstPeriod;
   }
   if (unanswered < kUnansweredUntilNewPort) hasChangedPort_ = false;
-  if (unanswered >= kUnansweredUntilNewPort && !hasChangedPort_) MoveToAnotherPort();
+  if (unanswered >= kUnansweredUntilNewPort && !hasChangedPort_) ChangeLocalPort();
   ++unansweredLoginCount_;
   hasReportedPortChanges_ = endpoint_->publicAddresses().routerType() == kChangesPort;
   SendLogin(MakeLoginMessage(serial_++));
@@ -373,7 +373,7 @@ void Login::RefreshServerList(Clock::time_point now) {
 
 // Switches to another local port, because the network may block the current one. Does nothing if
 // the application has chosen the port, or if the port is still needed for sessions.
-void Login::MoveToAnotherPort() {
+void Login::ChangeLocalPort() {
   const bool isBound = endpoint_->options().port != 0 || tcp_ || endpoint_->HasSessions();
   if (!isBound) hasChangedPort_ = endpoint_->ReopenSocket(0);
 }
@@ -438,13 +438,13 @@ bool Login::IsServer(const Peer& peer) const {
   });
 }
 
-void Login::SendLoginToExtraPort(const sockaddr_in& from) {
+void Login::SendLoginForRouterTest(const sockaddr_in& from) {
   const std::lock_guard lock(mutex_);
   if (step_ != Step::kLogIn) return;
   const Server* server = FindServer(from);
   endpoint_->Send(
       MakeLoginMessage(serial_++),
-      AddressWithExtraPort(from, server ? ntohs(server->address.sin_port) : 0, extraPortCount_++));
+      GetRouterTestAddress(from, server ? ntohs(server->address.sin_port) : 0, extraPortCount_++));
 }
 
 void Login::GoToSleep(uint32_t serial, milliseconds timeout, OnAsleep onAsleep) {

@@ -57,13 +57,13 @@ class Login final : public MessageHandler {
   // Sends a log-in to an additional port of this server. The server then sees whether the router
   // uses another public port for each destination. Called after the server has asked the device to
   // punch a hole to a client.
-  void SendLoginToExtraPort(const sockaddr_in& server);
+  void SendLoginForRouterTest(const sockaddr_in& server);
   // Notifies the servers that the device goes to sleep, and ends the log-in. These notifications
   // have the number "serial". Calls onAsleep when all servers have confirmed, or after the timeout.
   // onAsleep receives the addresses of the servers that have confirmed.
   using OnAsleep = std::function<void(const std::vector<sockaddr_in>& servers)>;
   void GoToSleep(uint32_t serial, milliseconds timeout, OnAsleep onAsleep);
-  void ReportError(int code, std::string_view errorName, std::string_view data);
+  void ReportErrorToServers(int code, std::string_view errorName, std::string_view data);
 
   bool AcceptsMessage(const Message& message) const override;
   void OnMessage(const Message& message, const Peer& from) override;
@@ -95,12 +95,12 @@ class Login final : public MessageHandler {
   bool MustReportRouterType() const;
   void EnterStep(Step step);
   // Does the work of the current step. Returns how long to wait until the next call.
-  milliseconds RunStep(Clock::time_point now);
+  milliseconds RunCurrentStep(Clock::time_point now);
   milliseconds AnnounceSleep(Clock::time_point now);
   void StartNetworkCheck();
   milliseconds LogIn(Clock::time_point now);
   void RefreshServerList(Clock::time_point now);
-  void MoveToAnotherPort();
+  void ChangeLocalPort();
   Message MakeLoginMessage(uint32_t serial) const;
   void SendLogin(const Message& login);
   void EndLoginWithError(int error);

@@ -26,7 +26,7 @@ ServerLink::ServerLink(std::shared_ptr<Endpoint> endpoint, const MessageHandler&
       masters_(std::move(masters)),
       uid_(std::move(uid)),
       requiresAdvanceMode_(requiresAdvanceMode) {
-  if (!base::StartThread(thread_, "uidl_tcp", [this] { RunThread(); }))
+  if (!base::StartThread(thread_, "uidl_tcp", [this] { KeepConnectedToServer(); }))
     failureCode_ = UIDL_ER_NO_TASK;
 }
 
@@ -56,7 +56,7 @@ bool ServerLink::IsCurrentLink(const MessageTransport& transport) const {
   return link_.get() == &transport;
 }
 
-void ServerLink::RunThread() {
+void ServerLink::KeepConnectedToServer() {
   if (!FindServers()) {
     if (!stop_ && failureCode_ == 0) failureCode_ = UIDL_ER_TCP_MASTERS_SILENT;
     return WakeLogin();

@@ -29,7 +29,7 @@ class ServerLink {
   int failureCode() const { return failureCode_; }
 
  private:
-  void RunThread();
+  void KeepConnectedToServer();
   void WakeLogin() { endpoint_->ScheduleHandler(login_, Clock::now()); }
   bool FindServers();
   std::shared_ptr<TcpStream> ConnectToFastestServer();

@@ -83,7 +83,7 @@ std::shared_ptr<Link> SessionAcceptor::AcceptSession(Clock::time_point deadline,
   return next;
 }
 
-void SessionAcceptor::WakeAcceptSession() {
+void SessionAcceptor::WakeWaitingThreads() {
   const std::lock_guard lock(mutex_);
   sessionOpened_.notify_all();
 }
@@ -237,7 +237,7 @@ void SessionAcceptor::OnMessage(const Message& message, const Peer& from) {
       return AnswerSearch(message, from);
     case MSG_KNOCK_R:
     case MSG_KNOCK_RR:
-      return AnswerOldClientPunch(message, from);
+      return AnswerOldClientHolePunch(message, from);
     case MSG_RLY_SESSION_START:
       return OpenSessionOverOldRelay(message, from);
     default:
@@ -347,7 +347,7 @@ void SessionAcceptor::AnswerCapabilityQuery(const Message& message, const Peer& 
   const bool isMeant = message.Text(16, kUidLength) == options_.uid;
   Message answer(MSG_QUERY_CAPABILITY_R, kToClient, 64);
   answer.SetText(16, options_.uid);
-  answer.SetNumber32(44, isMeant ? 1 + isKnownToServers_ : -1);
+  answer.SetNumber32(44, isMeant ? 1 + isLoggedIn_ : -1);
   const auto abilities = endpoint_->knownDevices().FindDevice(options_.uid).ids.abilities;
   for (size_t i = 0; i < abilities.size(); ++i) answer.SetByte(48 + i, abilities[i]);
   endpoint_->Send(answer, from);
@@ -355,11 +355,11 @@ void SessionAcceptor::AnswerCapabilityQuery(const Message& message, const Peer& 
 
 // Handles a punch message of an older client. Such a client sends its session's id, which has only
 // 16 bits, for the first time in this message.
-void SessionAcceptor::AnswerOldClientPunch(const Message& message, const Peer& from) {
+void SessionAcceptor::AnswerOldClientHolePunch(const Message& message, const Peer& from) {
   if (!endpoint_->CountAnswerIfWithinLimit(from.address)) return;
   const std::shared_ptr<Link> link = FindOrCreateSession({message.Number16(36), 0});
   if (!link) return;
-  link->UseShortId();
+  link->UseShortSessionId();
   AnswerHolePunchOrOpenRoute(*link, message, from);
 }
 
@@ -375,7 +375,7 @@ void SessionAcceptor::OpenSessionOverOldRelay(const Message& message, const Peer
   }
   const std::shared_ptr<Link> link = FindOrCreateSession(Link::MakeRandomId().ToShortId());
   if (!link) return;
-  link->UseShortId();
+  link->UseShortSessionId();
   link->OpenRelayedRoute(message, from);
 }
 

@@ -35,7 +35,7 @@ class SessionAcceptor final : public MessageHandler,
   void SetLogin(const std::shared_ptr<const Login>& login);
   // Sets whether the device is logged in to its servers. Other programs on this machine can query
   // this with UIDL_Get_Capability.
-  void SetKnownToServers(bool isKnownToServers) { isKnownToServers_ = isKnownToServers; }
+  void SetLoggedIn(bool isLoggedIn) { isLoggedIn_ = isLoggedIn; }
   // Returns whether the session was closed within the last 20 seconds. Late messages must not open
   // such a session again.
   bool WasSessionClosedRecently(const RandomId& id);
@@ -46,7 +46,7 @@ class SessionAcceptor final : public MessageHandler,
   // Waits for the next open session until the deadline, and returns null if there is none. To end
   // the wait earlier, set "stop" to true and wake the waiting thread.
   std::shared_ptr<Link> AcceptSession(Clock::time_point deadline, const std::atomic<bool>& stop);
-  void WakeAcceptSession();
+  void WakeWaitingThreads();
   size_t waitingSessionCount() const;   // open sessions that the application hasn't accepted yet
   size_t halfOpenSessionCount() const;  // sessions that clients are still opening
 
@@ -89,7 +89,7 @@ class SessionAcceptor final : public MessageHandler,
   void OpenConfirmedSession(const Message& message, const Peer& from);
   void AnswerOldClientSearch(const Message& message, const Peer& from);
   void AnswerCapabilityQuery(const Message& message, const Peer& from);
-  void AnswerOldClientPunch(const Message& message, const Peer& from);
+  void AnswerOldClientHolePunch(const Message& message, const Peer& from);
   void OpenSessionOverOldRelay(const Message& message, const Peer& from);
   void OfferSession(const Message& search, const Peer& from);
   Message MakeSearchAnswer(const RandomId& id, SearchType type) const;
@@ -106,7 +106,7 @@ class SessionAcceptor final : public MessageHandler,
   // A random number from 1 to 15. Some searches carry such a number, and only devices with the same
   // number answer them. This avoids too many answers at once.
   const uint32_t searchGroup_;
-  std::atomic<bool> isKnownToServers_ = false;
+  std::atomic<bool> isLoggedIn_ = false;
   WrongPasswords wrongPasswords_;
 
   mutable std::mutex mutex_;

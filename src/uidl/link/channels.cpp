@@ -87,7 +87,7 @@ bool Channels::AreReliableMessagesDelivered(uint8_t channel) const {
   return channel >= kCount || channels_[channel].reliableQueue.IsEmpty();
 }
 
-std::optional<ReliableMessage> Channels::ReceiveAndAcknowledge(const ReliableMessage& message) {
+std::optional<ReliableMessage> Channels::AnswerReliableMessage(const ReliableMessage& message) {
   const auto& [channel, sequence, number, data, acknowledges] = message;
   if (!IsChannelOn(channel)) return std::nullopt;
   Channel& target = channels_[channel];

@@ -47,7 +47,7 @@ class Channels {
   // Handles a received reliable message or acknowledgement, and returns the acknowledgement to
   // send, if any. A message that doesn't fit into the inbox isn't acknowledged, so that the peer
   // repeats it.
-  std::optional<ReliableMessage> ReceiveAndAcknowledge(const ReliableMessage& message);
+  std::optional<ReliableMessage> AnswerReliableMessage(const ReliableMessage& message);
 
   // These functions require a channel number below kCount.
 

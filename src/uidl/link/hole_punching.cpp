@@ -46,9 +46,9 @@ std::vector<sockaddr_in> ReadPublicAddresses(const Message& punchRequest) {
 // A punch message has the uid at offset 16 and the session's random id at offset 36. Older peers
 // get only the id's lowest 16 bits.
 Message MakeHolePunchMessage(Link& link, Command command) {
-  Message message(command, kToPeer, link.usesShortId() ? 40 : 44);
+  Message message(command, kToPeer, link.usesShortSessionId() ? 40 : 44);
   message.SetText(16, link.uid());
-  if (link.usesShortId()) {
+  if (link.usesShortSessionId()) {
     message.SetNumber32(36, link.id().ToShortId().first);
   } else {
     message.SetId(36, link.id());

@@ -24,21 +24,23 @@ RandomId Link::MakeRandomId() {
 
 std::shared_ptr<Link> Link::Create(const std::shared_ptr<Endpoint>& endpoint, Role role,
                                    std::string uid, const RandomId& id, const Options& options,
-                                   std::shared_ptr<void> slot, std::shared_ptr<LinkOwner> owner) {
-  const std::shared_ptr<Link> link(
-      new Link(endpoint, role, std::move(uid), id, options, std::move(slot), std::move(owner)));
+                                   std::shared_ptr<void> sessionSlot,
+                                   std::shared_ptr<LinkOwner> owner) {
+  const std::shared_ptr<Link> link(new Link(endpoint, role, std::move(uid), id, options,
+                                            std::move(sessionSlot), std::move(owner)));
   endpoint->AddSessionHandler(link, role, id);
   endpoint->AddHandler(link);
   return link;
 }
 
 Link::Link(std::shared_ptr<Endpoint> endpoint, Role role, std::string uid, const RandomId& id,
-           const Options& options, std::shared_ptr<void> slot, std::shared_ptr<LinkOwner> owner)
+           const Options& options, std::shared_ptr<void> sessionSlot,
+           std::shared_ptr<LinkOwner> owner)
     : endpoint_(std::move(endpoint)),
       identity_(role, std::move(uid), id),
       options_(options),
       owner_(std::move(owner)),
-      slot_(std::move(slot)),
+      slot_(std::move(sessionSlot)),
       keepAlive_(role, options.timeout) {}
 
 void Link::Close() {
@@ -101,7 +103,7 @@ void Link::WakeConnectHandler() const {
   if (connectHandler_) endpoint_->ScheduleHandler(*connectHandler_, Clock::now());
 }
 
-void Link::UseShortId() {
+void Link::UseShortSessionId() {
   if (identity_.usesShortId.exchange(true)) return;
   endpoint_->AddSessionHandler(shared_from_this(), role(), id().ToShortId());
   // If another thread has called Close in the meantime, Close may have removed this handler before
@@ -218,11 +220,12 @@ milliseconds Link::RetransmissionTimeout() const {
   return path_.RetransmissionTimeout();
 }
 
-bool Link::MayTryPassword(const std::string& login) const {
+bool Link::MayTryLogin(const std::string& login) const {
   const std::lock_guard lock(mutex_);
-  if (!owner_ || owner_->wrongPasswords().MayTryLogin(path_.PasswordSender(), login, Clock::now()))
+  if (!owner_ ||
+      owner_->wrongPasswords().MayTryLogin(path_.PasswordSenderAddress(), login, Clock::now()))
     return true;
-  LogLimitReached(path_.PasswordSender(), "has tried too many passwords");
+  LogLimitReached(path_.PasswordSenderAddress(), "has tried too many passwords");
   return false;
 }
 
@@ -230,13 +233,15 @@ bool Link::CheckPassword(const std::string& login, uint8_t channel,
                          const std::function<bool()>& checkPassword) {
   std::unique_lock lock(mutex_);
   WrongPasswords* const wrong = owner_ ? &owner_->wrongPasswords() : nullptr;
-  if (wrong && wrong->WasLoginJustRefused(path_.PasswordSender(), login, channel, Clock::now()))
+  if (wrong &&
+      wrong->WasLoginJustRefused(path_.PasswordSenderAddress(), login, channel, Clock::now()))
     return false;
   lock.unlock();
   const bool isRight = checkPassword();
   if (isRight) SetPeerVerified();
   lock.lock();
-  if (wrong && !isRight) wrong->AddWrongLogin(path_.PasswordSender(), login, channel, Clock::now());
+  if (wrong && !isRight)
+    wrong->AddWrongLogin(path_.PasswordSenderAddress(), login, channel, Clock::now());
   return isRight;
 }
 
@@ -424,14 +429,14 @@ void Link::OnMessage(const Message& message, const Peer& from) {
     case MSG_KNOCK_R:
     case MSG_KNOCK_RR:
       AnswerHolePunchOrOpenRoute(*this, message, from);
-      if (message.command() == MSG_KNOCK_RR) UpdatePathAndKeepAlive(message, from);
+      if (message.command() == MSG_KNOCK_RR) RecordPeerActivity(message, from);
       return;
     case MSG_DATA_FROM_CLIENT:
     case MSG_DATA_FROM_DEVICE:
     case MSG_RLY_DATA_IN1:
     case MSG_RLY_DATA_IN2:
       hasReceivedData_ = true;
-      UpdatePathAndKeepAlive(message, from);
+      RecordPeerActivity(message, from);
       return message.flags() & Message::kIsReliable ? DeliverReliableData(message)
                                                     : DeliverData(message);
     case MSG_CLOSE_FROM_CLIENT:
@@ -440,7 +445,7 @@ void Link::OnMessage(const Message& message, const Peer& from) {
     case MSG_RLY_CLOSE_IN2:
       return EndSession(kClosedByRemote);
     default:
-      return UpdatePathAndKeepAlive(message, from);
+      return RecordPeerActivity(message, from);
   }
 }
 
@@ -463,7 +468,7 @@ void Link::OpenRelayedRoute(const Message& message, const Peer& from) {
   OpenRoute(from.transport ? RouteKind::kTcpRelay : RouteKind::kRelay, message, from);
 }
 
-void Link::UpdatePathAndKeepAlive(const Message& message, const Peer& from) {
+void Link::RecordPeerActivity(const Message& message, const Peer& from) {
   if (!PeerPath::IsRelayed(message)) OpenDirectRoute(message, from);
   const std::lock_guard lock(mutex_);
   keepAlive_.OnMessageReceived();
@@ -492,7 +497,7 @@ void Link::DeliverReliableData(const Message& message) {
   const auto reliable = PeerPath::ReadReliableMessage(message);
   const std::lock_guard lock(mutex_);
   if (!reliable || status_ != kConnected) return;
-  const auto answer = channels_.ReceiveAndAcknowledge(*reliable);
+  const auto answer = channels_.AnswerReliableMessage(*reliable);
   if (!answer) return;
   Send(path_.EncodeReliableMessage(*answer));
   changed_.notify_all();

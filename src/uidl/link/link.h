@@ -64,7 +64,7 @@ class Link final : public Session,
   // for the session. A device passes null, because its sessions reserve a slot only when they open.
   static std::shared_ptr<Link> Create(const std::shared_ptr<Endpoint>& endpoint, Role role,
                                       std::string uid, const RandomId& id, const Options& options,
-                                      std::shared_ptr<void> slot,
+                                      std::shared_ptr<void> sessionSlot,
                                       std::shared_ptr<LinkOwner> owner = nullptr);
   // Returns a random id for a new session.
   static RandomId MakeRandomId();
@@ -88,8 +88,8 @@ class Link final : public Session,
 
   // Uses only the lowest 16 bits of the session's id from now on, because the peer is too old to
   // know the complete id.
-  void UseShortId();
-  bool usesShortId() const { return identity_.usesShortId; }
+  void UseShortSessionId();
+  bool usesShortSessionId() const { return identity_.usesShortId; }
   void SetPeerInfo(uint32_t libraryVersion, uint8_t protocolVersion, uint8_t routerType);
   // Starts to measure the round-trip time. Call this function before sending a message whose answer
   // opens a route of this type.
@@ -134,7 +134,7 @@ class Link final : public Session,
   // time isn't known.
   milliseconds RetransmissionTimeout() const;
   void RequirePassword() override { requiresPassword_ = true; }
-  bool MayTryPassword(const std::string& login) const override;
+  bool MayTryLogin(const std::string& login) const override;
   bool CheckPassword(const std::string& login, uint8_t channel,
                      const std::function<bool()>& checkPassword) override;
   int secondsWithoutData() const;
@@ -184,7 +184,7 @@ class Link final : public Session,
 
  private:
   Link(std::shared_ptr<Endpoint> endpoint, Role role, std::string uid, const RandomId& id,
-       const Options& options, std::shared_ptr<void> slot, std::shared_ptr<LinkOwner> owner);
+       const Options& options, std::shared_ptr<void> sessionSlot, std::shared_ptr<LinkOwner> owner);
 
   bool AcceptsMessage(const Message& message) const override {
     return identity_.IsMessageForSession(message);
@@ -192,7 +192,7 @@ class Link final : public Session,
   void OnMessage(const Message& message, const Peer& from) override;
   Clock::time_point RunDueTasks(Clock::time_point now) override;
 
-  void UpdatePathAndKeepAlive(const Message& message, const Peer& from);
+  void RecordPeerActivity(const Message& message, const Peer& from);
   void DeliverData(const Message& message);
   void DeliverReliableData(const Message& message);
   void OnNewSocket() override;

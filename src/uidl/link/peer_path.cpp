@@ -8,7 +8,7 @@ namespace uidl {
 // device is registered with the relay. Any other host could pretend to be a relay, report the
 // address of an innocent host, and send wrong passwords. The log-ins of the innocent host would
 // then be delayed.
-sockaddr_in PeerPath::PasswordSender() const {
+sockaddr_in PeerPath::PasswordSenderAddress() const {
   return route_ >= RouteKind::kRelay && relay_.isDeviceServer ? peerPublicAddress_
                                                               : destination_.address;
 }

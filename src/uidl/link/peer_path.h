@@ -32,7 +32,7 @@ class PeerPath {
   // Returns the peer's public address, which the relay has reported.
   const sockaddr_in& peerPublicAddress() const { return peerPublicAddress_; }
   // Returns the address under which the peer's wrong passwords are counted.
-  sockaddr_in PasswordSender() const;
+  sockaddr_in PasswordSenderAddress() const;
   const PeerAbilities& abilities() const { return abilities_; }
   uint8_t peerRouterType() const { return peerRouter_; }
   // Returns how long to wait for an answer before sending a message again, or 0 if the round-trip

@@ -24,7 +24,7 @@ void AudioReceiver::ReceiveFrame(const AvMessage& message, Clock::time_point now
   const auto info = message.payload.first(message.infoSize);
   const auto data = message.payload.subspan(message.infoSize, message.length);
   frames_[number] = {{info.begin(), info.end()}, {data.begin(), data.end()}};
-  if (isReliable_) acknowledgements_.Acknowledge(number, message, now, out);
+  if (isReliable_) acknowledgements_.AcknowledgeFrame(number, message, now, out);
   if (isResent) return;
   if (WrappingLess()(newestNumber_, number)) newestNumber_ = number;
   if (++receivedCount_ % kGapCheckInterval == 0) RequestMissingFrames(out);
@@ -44,7 +44,7 @@ bool AudioReceiver::TryToFreeSlotFor(uint32_t frameNumber) {
   }
   if (frameNumber != nextNumber_) return false;
   if (bufferLimit_.maxFrames() < SoundBufferLimit::kHighestLimit) {
-    bufferLimit_.RaiseLimitTo(bufferLimit_.maxFrames() + kMoreSlots);
+    bufferLimit_.RaiseSoundFrameLimit(bufferLimit_.maxFrames() + kMoreSlots);
   } else {
     frames_.erase(std::prev(frames_.end()));
   }
@@ -63,10 +63,10 @@ void AudioReceiver::RequestMissingFrames(Outbox& out) {
 
 void AudioReceiver::RequestFrames(const std::vector<uint32_t>& frameNumbers, Outbox& out) {
   std::string payload;
-  for (const uint32_t number : frameNumbers) base::AppendLittle32(payload, number);
+  for (const uint32_t number : frameNumbers) base::AppendLittleEndian32(payload, number);
   const AvType type = isReliable_ ? AV_PKT_AUDIO_RESEND_REQ2 : AV_PKT_AUDIO_RESEND_REQ;
   const auto length = static_cast<uint16_t>(payload.size());
-  out.push_back(WriteAvMessage({.type = type, .length = length, .tag = epoch_}, payload));
+  out.push_back(MakeAvMessage({.type = type, .length = length, .tag = epoch_}, payload));
   ++statistics_.currentSecond().audio_requests;
 }
 

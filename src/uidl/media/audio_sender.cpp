@@ -17,7 +17,7 @@ int AudioSender::SendFrame(std::span<const uint8_t> data, std::span<const uint8_
                       .infoSize = static_cast<uint16_t>(info.size()),
                       .length = static_cast<uint16_t>(data.size()),
                       .tag = epoch_};
-  out.push_back(WriteAvMessage(head, frame));
+  out.push_back(MakeAvMessage(head, frame));
   sentFrames_[head.number] = out.back();
   statistics_.currentSecond().audio_bytes_sent += frame.size();
   return 0;
@@ -34,7 +34,7 @@ void AudioSender::ResendRequestedFrames(const AvMessage& request, Outbox& out) {
       statistics_.currentSecond().audio_bytes_resent += frame->second.size() - kAvHeaderSize;
     } else if (isReliable_ && WrappingLess()(number, nextNumber_)) {
       out.push_back(
-          WriteAvMessage({.group = kMedia, .type = AV_PKT_AUDIO_LOST, .tag = epoch_}, {number}));
+          MakeAvMessage({.group = kMedia, .type = AV_PKT_AUDIO_LOST, .tag = epoch_}, {number}));
     }
   }
 }
@@ -42,7 +42,7 @@ void AudioSender::ResendRequestedFrames(const AvMessage& request, Outbox& out) {
 void AudioSender::ForgetAcknowledgedFrame(const AvMessage& acknowledgement, Outbox& out) {
   if (acknowledgement.tag != epoch_) return;
   const AvHeader head{.group = kMedia, .type = AV_PKT_AUDIO_DONE_ACK, .tag = epoch_};
-  out.push_back(WriteAvMessage(
+  out.push_back(MakeAvMessage(
       head, {acknowledgement.ReadPayloadWord(0), acknowledgement.ReadPayloadWord(4)}));
   sentFrames_.erase(acknowledgement.ReadPayloadWord(0));
   ++statistics_.currentSecond().audio_frames_done;

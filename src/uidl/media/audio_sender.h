@@ -15,7 +15,7 @@ class AudioSender {
  public:
   explicit AudioSender(ServerStatistics& statistics) : statistics_(statistics) {}
 
-  void MakeSoundReliable() { isReliable_ = true; }
+  void KeepSoundUntilAcknowledged() { isReliable_ = true; }
 
   SoundBufferLimit& bufferLimit() { return bufferLimit_; }
   // Adds a message that contains the frame to `out`. Returns 0, or AV_ER_BUFFER_TOO_SMALL if the

@@ -93,8 +93,8 @@ int AvChannel::PrepareIOCtrl(uint32_t type, std::span<const uint8_t> data) {
   if (data.size() > kMaxIOCtrlData) return AV_ER_TOO_BIG;
   if (const int error = status(); error != 0) return error;
   if (isInSendIOCtrl_ || ioCtrlRequest_.isPending()) return AV_ER_IOCTRL_BUSY;
-  ioCtrlStartClock_ = GetMessageTimestampMs();
-  ioCtrlRequest_ = {.message = WriteIOCtrl(AV_PKT_IOCTRL, ++lastSentNumber_, type, data),
+  ioCtrlStartClock_ = GetCurrentTimestampMs();
+  ioCtrlRequest_ = {.message = MakeIOCtrlMessage(AV_PKT_IOCTRL, ++lastSentNumber_, type, data),
                     .repeatInterval = ioCtrlRepeatInterval_,
                     .hasClockTag = true};
   return 0;
@@ -134,7 +134,7 @@ void AvChannel::SetIOCtrlHandler(IOCtrlHandler handler) {
 
 void AvChannel::RaiseSoundBufferLimit(size_t frames) {
   const std::lock_guard lock(mutex_);
-  soundBufferLimit().RaiseLimitTo(frames);
+  soundBufferLimit().RaiseSoundFrameLimit(frames);
 }
 
 void AvChannel::RepeatUnansweredRequests() {
@@ -149,7 +149,7 @@ void AvChannel::SendDueRequests(Clock::time_point now) {
 int AvChannel::SendRequestIfDue(Request& request, Clock::time_point now) {
   if (!request.isPending() || now < request.nextSend) return 0;
   request.nextSend = now + request.repeatInterval;
-  if (request.hasClockTag) SetTagField(request.message, GetMessageTimestampMs());
+  if (request.hasClockTag) SetTagField(request.message, GetCurrentTimestampMs());
   const int result = session_->Write(channel_, base::AsBytes(request.message));
   if (result >= 0) return 0;
   return status() != 0 ? status() : result;
@@ -217,7 +217,7 @@ void AvChannel::CompleteSentIOCtrl(const AvMessage& answer) {
   // An earlier AvChannel may have used this channel of the session, with the same message numbers.
   // Ignore late answers to its messages. They contain a time before ioCtrlStartClock_.
   if (answer.tag != 0 && WrappingLess()(answer.tag, ioCtrlStartClock_)) return;
-  const milliseconds roundTrip(answer.tag == 0 ? 0 : GetMessageTimestampMs() - answer.tag);
+  const milliseconds roundTrip(answer.tag == 0 ? 0 : GetCurrentTimestampMs() - answer.tag);
   ioCtrlRepeatInterval_ = roundTrip == milliseconds(0)
                               ? half
                               : std::clamp(roundTrip, kShortest, std::max(half, kShortest));

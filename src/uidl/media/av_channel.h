@@ -124,7 +124,7 @@ class AvChannel : public ChannelSink, public std::enable_shared_from_this<AvChan
                                     Outbox& out);
   void CompleteSentIOCtrl(const AvMessage& answer);
   // Called when a new client logs in, because its message numbers start at 1 again.
-  void ResetReceivedMessageNumber() { lastReceivedNumber_ = 0; }
+  void ForgetLastReceivedMessage() { lastReceivedNumber_ = 0; }
   virtual DeferredCall ExecuteInternalIOCtrl(uint32_t type, const AvMessage& message);
   // Sends the request repeatedly until the peer answers it. Unlocks mutex_ while it waits.
   int SendUntilAnswered(Lock& lock, Request& request, Clock::time_point deadline);

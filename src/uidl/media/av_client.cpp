@@ -38,7 +38,7 @@ int AvClient::BeginLogIn(const std::string& account, const std::string& password
   loginSerial_ = base::RandomNumber() + 1u;
   loginAnswer_.reset();
   loginRequest_ = {
-      .message = WriteLoginRequest({loginSerial_, account, password, wantsResending}, fieldSize),
+      .message = MakeLoginRequest({loginSerial_, account, password, wantsResending}, fieldSize),
       .repeatInterval = responseTimeout(),
       .abortError = loginRequest_.abortError};
   return SendRequestIfDue(loginRequest_, Clock::now());
@@ -69,7 +69,7 @@ int AvClient::LoginError(const AvLoginAnswer& answer) {
 
 AvChannel::DeferredCall AvClient::HandleMessage(const AvMessage& message,
                                                 std::span<const uint8_t> datagram, Outbox& out) {
-  BeginNextStatisticsSecondIfDue();
+  StartStatisticsRecordIfDue();
   if (message.group == kMedia) {
     HandleMediaMessage(message, out);
     return nullptr;
@@ -142,9 +142,9 @@ void AvClient::ResetStreams(const AvMessage& request, Outbox& out) {
   if (request.length < 12 || kind > kVideoAndAudio) return;
   if (kind != kAudio && videoEpoch > video_.streamEpoch()) video_.StartEpoch(videoEpoch, true);
   if (kind != kVideo && soundEpoch > sound_.streamEpoch()) sound_.StartEpoch(soundEpoch);
-  out.push_back(WriteAvMessage({.type = AV_PKT_RESET_ACK},
-                               {kind, video_.streamEpoch(), sound_.streamEpoch(),
-                                video_.nextFrameNumber(), sound_.nextFrameNumber()}));
+  out.push_back(MakeAvMessage({.type = AV_PKT_RESET_ACK},
+                              {kind, video_.streamEpoch(), sound_.streamEpoch(),
+                               video_.nextFrameNumber(), sound_.nextFrameNumber()}));
 }
 
 AvChannel::DeferredCall AvClient::ExecuteInternalIOCtrl(uint32_t type, const AvMessage& message) {
@@ -160,8 +160,8 @@ void AvClient::SendDueRequests(Clock::time_point now) {
   SendRequestIfDue(clearRequest_, now);
 }
 
-void AvClient::BeginNextStatisticsSecondIfDue() {
-  const uint32_t clock = GetMessageTimestampMs();
+void AvClient::StartStatisticsRecordIfDue() {
+  const uint32_t clock = GetCurrentTimestampMs();
   if (clientStatistics_.IsCurrentSecondOver(clock))
     clientStatistics_.StartRecordOfNextSecond(clock);
 }
@@ -173,7 +173,7 @@ int AvClient::CallWithLock(Function function) {
   int result;
   {
     const std::lock_guard lock(mutex_);
-    BeginNextStatisticsSecondIfDue();
+    StartStatisticsRecordIfDue();
     const Clock::time_point now = Clock::now();
     SendRequestIfDue(clearRequest_, now);
     result = function(now, out);
@@ -250,10 +250,10 @@ int AvClient::BeginClearingVideoBuffers() {
       video_.streamEpoch() + (session_->peerVersion() > kLastVersionWithoutEpochs ? 1 : 0);
   video_.StartEpoch(epoch, deviceVersion_ > kLastUncertainVersion);
   std::string data;
-  base::AppendLittle32(data, epoch);
-  base::AppendLittle32(data, video_.nextFrameNumber());
-  clearRequest_ = {.message = WriteIOCtrl(AV_PKT_INNER_IOCTRL, ++lastClearNumber_, kCleanVideo,
-                                          base::AsBytes(data)),
+  base::AppendLittleEndian32(data, epoch);
+  base::AppendLittleEndian32(data, video_.nextFrameNumber());
+  clearRequest_ = {.message = MakeIOCtrlMessage(AV_PKT_INNER_IOCTRL, ++lastClearNumber_,
+                                                kCleanVideo, base::AsBytes(data)),
                    .repeatInterval = responseTimeout() / 2,
                    .hasClockTag = true};
   SendRequestIfDue(clearRequest_, Clock::now());

@@ -73,7 +73,7 @@ class AvClient final : public AvChannel {
   void StoreLoginAnswer(const AvMessage& message, Outbox& out);
   void ResetStreams(const AvMessage& request, Outbox& out);
   // Begins the next second of the statistics if the current one is over.
-  void BeginNextStatisticsSecondIfDue();
+  void StartStatisticsRecordIfDue();
 
   // Locks mutex_ and calls function(now, out). Then sends the messages that the function has added
   // to `out`. Returns the function's result, or an AV_ER_ code if the channel is closed.

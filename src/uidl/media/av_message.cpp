@@ -8,10 +8,10 @@
 namespace uidl {
 namespace {
 
-using base::AppendLittle16;
-using base::AppendLittle32;
-using base::ReadLittle16;
-using base::ReadLittle32;
+using base::AppendLittleEndian16;
+using base::AppendLittleEndian32;
+using base::ReadLittleEndian16;
+using base::ReadLittleEndian32;
 
 constexpr size_t kTypeAt = 1;
 constexpr size_t kLengthAt = 16;
@@ -42,7 +42,7 @@ std::string ReadText(std::span<const uint8_t> field) {
 }  // namespace
 
 uint32_t AvMessage::ReadPayloadWord(size_t offset) const {
-  return offset + 4 <= payload.size() ? ReadLittle32(&payload[offset]) : 0;
+  return offset + 4 <= payload.size() ? ReadLittleEndian32(&payload[offset]) : 0;
 }
 
 std::optional<AvMessage> ReadAvMessage(std::span<const uint8_t> datagram) {
@@ -50,53 +50,53 @@ std::optional<AvMessage> ReadAvMessage(std::span<const uint8_t> datagram) {
   AvMessage message;
   message.group = datagram[0];
   message.type = datagram[kTypeAt];
-  message.version = ReadLittle16(&datagram[2]);
-  message.number = ReadLittle32(&datagram[4]);
-  message.frameSize = ReadLittle32(&datagram[8]);
-  message.blockPosition = ReadLittle16(&datagram[12]);
-  message.infoSize = ReadLittle16(&datagram[14]);
-  message.length = ReadLittle16(&datagram[kLengthAt]);
-  message.timeLow = ReadLittle16(&datagram[kTimeLowAt]);
-  message.tag = ReadLittle32(&datagram[kTagAt]);
+  message.version = ReadLittleEndian16(&datagram[2]);
+  message.number = ReadLittleEndian32(&datagram[4]);
+  message.frameSize = ReadLittleEndian32(&datagram[8]);
+  message.blockPosition = ReadLittleEndian16(&datagram[12]);
+  message.infoSize = ReadLittleEndian16(&datagram[14]);
+  message.length = ReadLittleEndian16(&datagram[kLengthAt]);
+  message.timeLow = ReadLittleEndian16(&datagram[kTimeLowAt]);
+  message.tag = ReadLittleEndian32(&datagram[kTagAt]);
   message.payload = datagram.subspan(kAvHeaderSize);
   const size_t size = size_t{message.length} + (IsSound(message) ? message.infoSize : 0);
   if (size > message.payload.size()) return std::nullopt;
   return message;
 }
 
-std::string WriteAvMessage(const AvHeader& header, std::string_view payload) {
+std::string MakeAvMessage(const AvHeader& header, std::string_view payload) {
   std::string message;
   message.reserve(kAvHeaderSize + payload.size());
   message += static_cast<char>(header.group);
   message += static_cast<char>(header.type);
-  AppendLittle16(message, header.version);
-  AppendLittle32(message, header.number);
-  AppendLittle32(message, header.frameSize);
+  AppendLittleEndian16(message, header.version);
+  AppendLittleEndian32(message, header.number);
+  AppendLittleEndian32(message, header.frameSize);
   for (const uint16_t field :
        {header.blockPosition, header.infoSize, header.length, header.timeLow}) {
-    AppendLittle16(message, field);
+    AppendLittleEndian16(message, field);
   }
-  AppendLittle32(message, header.tag);
+  AppendLittleEndian32(message, header.tag);
   message += payload;
   return message;
 }
 
-std::string WriteAvMessage(AvHeader header, std::initializer_list<uint32_t> payload) {
+std::string MakeAvMessage(AvHeader header, std::initializer_list<uint32_t> payload) {
   std::string bytes;
-  for (const uint32_t word : payload) AppendLittle32(bytes, word);
+  for (const uint32_t word : payload) AppendLittleEndian32(bytes, word);
   header.length = static_cast<uint16_t>(bytes.size());
-  return WriteAvMessage(header, bytes);
+  return MakeAvMessage(header, bytes);
 }
 
 void SetTagField(std::string& message, uint32_t tag) {
   std::string bytes;
-  AppendLittle32(bytes, tag);
+  AppendLittleEndian32(bytes, tag);
   message.replace(kTagAt, bytes.size(), bytes);
 }
 
 void SetTimeField(std::string& message, uint16_t clockMs) {
   std::string bytes;
-  AppendLittle16(bytes, clockMs);
+  AppendLittleEndian16(bytes, clockMs);
   message.replace(kTimeLowAt, bytes.size(), bytes);
 }
 
@@ -104,7 +104,7 @@ void SetTypeField(std::string& message, AvType type) {
   message[kTypeAt] = static_cast<char>(type);
 }
 
-uint32_t GetMessageTimestampMs() {
+uint32_t GetCurrentTimestampMs() {
   static const auto start = static_cast<uint32_t>(base::WallClockMs()) - base::clock_ms();
   return start + base::clock_ms();
 }
@@ -115,16 +115,16 @@ uint32_t GetMessageTimestampMs() {
 //   u8   1 if lost video is to be resent
 //        3 zero bytes
 //        kSupportedTypes, the message types that the client understands
-std::string WriteLoginRequest(const AvLoginRequest& login, size_t fieldSize) {
+std::string MakeLoginRequest(const AvLoginRequest& login, size_t fieldSize) {
   std::string payload(login.account);
   payload.resize(fieldSize);
   payload += login.password;
   payload.resize(2 * fieldSize);
   payload += static_cast<char>(login.wantsResending);
   payload.resize(2 * fieldSize | 4);
-  for (const uint32_t word : kSupportedTypes) AppendLittle32(payload, word);
+  for (const uint32_t word : kSupportedTypes) AppendLittleEndian32(payload, word);
   const auto length = static_cast<uint16_t>(payload.size());
-  return WriteAvMessage({.type = AV_PKT_LOGIN, .length = length, .tag = login.serial}, payload);
+  return MakeAvMessage({.type = AV_PKT_LOGIN, .length = length, .tag = login.serial}, payload);
 }
 
 std::optional<AvLoginRequest> ReadLoginRequest(const AvMessage& message) {
@@ -151,19 +151,19 @@ std::optional<AvLoginRequest> ReadLoginRequest(const AvMessage& message) {
 //    8  u8  1 if the device resends lost video
 //   12      kSupportedTypes, the message types that the device understands. Only sent to clients
 //           with protocol version 2 or later
-std::string WriteLoginAnswer(const AvLoginAnswer& answer, uint16_t clientVersion) {
+std::string MakeLoginAnswer(const AvLoginAnswer& answer, uint16_t clientVersion) {
   constexpr uint16_t kNewerVersion = 2;
   std::string payload;
   for (const uint32_t word : {uint32_t{answer.result}, 0u, uint32_t{answer.resends}}) {
-    AppendLittle32(payload, word);
+    AppendLittleEndian32(payload, word);
   }
   const bool isNewer = clientVersion >= kNewerVersion;
   if (isNewer) {
-    for (const uint32_t word : kSupportedTypes) AppendLittle32(payload, word);
+    for (const uint32_t word : kSupportedTypes) AppendLittleEndian32(payload, word);
   }
   const AvType type = isNewer ? AV_PKT_LOGIN_RESP2 : AV_PKT_LOGIN_RESP;
   const auto length = static_cast<uint16_t>(payload.size());
-  return WriteAvMessage(
+  return MakeAvMessage(
       {.type = type, .number = answer.serviceType, .length = length, .tag = answer.serial},
       payload);
 }
@@ -176,14 +176,14 @@ std::optional<AvLoginAnswer> ReadLoginAnswer(const AvMessage& message) {
                        .resends = message.payload.size() > 8 && message.payload[8] != 0};
 }
 
-std::string WriteIOCtrl(AvType avType, uint32_t messageNumber, uint32_t ioCtrlType,
-                        std::span<const uint8_t> data) {
+std::string MakeIOCtrlMessage(AvType avType, uint32_t messageNumber, uint32_t ioCtrlType,
+                              std::span<const uint8_t> data) {
   std::string payload;
-  AppendLittle32(payload, ioCtrlType);
+  AppendLittleEndian32(payload, ioCtrlType);
   payload.append(data.begin(), data.end());
   const auto length = static_cast<uint16_t>(payload.size());
-  return WriteAvMessage(
-      {.type = avType, .number = messageNumber, .length = length, .tag = GetMessageTimestampMs()},
+  return MakeAvMessage(
+      {.type = avType, .number = messageNumber, .length = length, .tag = GetCurrentTimestampMs()},
       payload);
 }
 

@@ -133,10 +133,10 @@ using Outbox = std::vector<std::string>;
 // Reads a datagram. Returns nullopt if it is shorter than its header says.
 std::optional<AvMessage> ReadAvMessage(std::span<const uint8_t> datagram);
 
-std::string WriteAvMessage(const AvHeader& header, std::string_view payload);
+std::string MakeAvMessage(const AvHeader& header, std::string_view payload);
 // Writes a message with a payload of 32-bit numbers. Sets the header's length field to the
 // payload's size.
-std::string WriteAvMessage(AvHeader header, std::initializer_list<uint32_t> payload);
+std::string MakeAvMessage(AvHeader header, std::initializer_list<uint32_t> payload);
 // These functions each change one header field of a complete message, so that it can be sent again.
 void SetTagField(std::string& message, uint32_t tag);
 void SetTimeField(std::string& message, uint16_t clockMs);
@@ -144,7 +144,7 @@ void SetTypeField(std::string& message, AvType type);
 
 // Returns the time that is written into messages, in ms. This clock starts at the wall clock's
 // time, but doesn't jump when the wall clock is changed.
-uint32_t GetMessageTimestampMs();
+uint32_t GetCurrentTimestampMs();
 
 struct AvLoginRequest {
   uint32_t serial = 0;  // stays the same when the request is repeated
@@ -159,7 +159,7 @@ struct AvLoginRequest {
 // in bytes. Old devices need the shorter fields.
 constexpr size_t kLoginFieldSize = 257;
 constexpr size_t kOldLoginFieldSize = 16;
-std::string WriteLoginRequest(const AvLoginRequest& login, size_t fieldSize);
+std::string MakeLoginRequest(const AvLoginRequest& login, size_t fieldSize);
 std::optional<AvLoginRequest> ReadLoginRequest(const AvMessage& message);
 
 // The result in a device's answer to a log-in. Every value except kAccepted is a refusal.
@@ -170,11 +170,11 @@ struct AvLoginAnswer {
   uint8_t result = kAccepted;
   bool resends = false;  // whether the device resends lost video
 };
-std::string WriteLoginAnswer(const AvLoginAnswer& answer, uint16_t clientVersion);
+std::string MakeLoginAnswer(const AvLoginAnswer& answer, uint16_t clientVersion);
 std::optional<AvLoginAnswer> ReadLoginAnswer(const AvMessage& message);
 
-std::string WriteIOCtrl(AvType avType, uint32_t messageNumber, uint32_t ioCtrlType,
-                        std::span<const uint8_t> data);
+std::string MakeIOCtrlMessage(AvType avType, uint32_t messageNumber, uint32_t ioCtrlType,
+                              std::span<const uint8_t> data);
 // Writes the answer to an AV_PKT_IOCTRL or AV_PKT_INNER_IOCTRL message. The answer repeats the
 // message's header. This header contains the time of sending, so that the sender can measure the
 // round trip.

@@ -131,7 +131,7 @@ AvChannel::DeferredCall AvServer::PrepareLoginCheck(const AvMessage& request) {
   const std::string credentials = login->account + '\0' + login->password;
   // After several wrong passwords, a client has to wait before its next attempt. Ignore this
   // request, because the client will repeat it.
-  if (options_.checkPassword && !session_->MayTryPassword(credentials)) return nullptr;
+  if (options_.checkPassword && !session_->MayTryLogin(credentials)) return nullptr;
   if (hasSerial) {
     recentLoginSerials_.push_back(login->serial);
     if (recentLoginSerials_.size() > kMostSerials) recentLoginSerials_.pop_front();
@@ -152,7 +152,7 @@ void AvServer::ApplyLogin(const AvLoginRequest& login, bool isAccepted) {
   clientVersion_ = login.version;
   clientSupportsReset_ = login.supportsReset;
   resendsLostFrames_ = options_.canResend && login.wantsResending;
-  video_.SetResending(resendsLostFrames_);
+  video_.SetVideoResending(resendsLostFrames_);
   if (login.version < kSerialVersion) return;
   // A new client expects frame numbers from 0 on, and its own message numbers start at 1. So forget
   // the numbers that an earlier client has reached.
@@ -160,7 +160,7 @@ void AvServer::ApplyLogin(const AvLoginRequest& login, bool isAccepted) {
   sound_.StartEpoch(0, 0);
   resetRequest_.Clear();
   lastInternalIOCtrl_ = 0;
-  ResetReceivedMessageNumber();
+  ForgetLastReceivedMessage();
 }
 
 void AvServer::AnswerLogin(const AvLoginRequest& login, bool isAccepted) {
@@ -168,7 +168,7 @@ void AvServer::AnswerLogin(const AvLoginRequest& login, bool isAccepted) {
                              .serviceType = options_.serviceType,
                              .result = isAccepted ? kAccepted : kBadAccount,
                              .resends = options_.canResend && login.wantsResending};
-  Send({WriteLoginAnswer(answer, login.version)});
+  Send({MakeLoginAnswer(answer, login.version)});
 }
 
 AvChannel::DeferredCall AvServer::ExecuteInternalIOCtrl(uint32_t type, const AvMessage& message) {
@@ -180,7 +180,7 @@ AvChannel::DeferredCall AvServer::ExecuteInternalIOCtrl(uint32_t type, const AvM
       return nullptr;
     case kSendDelay:
       if (data.size() < sizeof(uint16_t)) return nullptr;
-      pause_ = milliseconds(std::min(base::ReadLittle16(data.data()), kLongestPause));
+      pause_ = milliseconds(std::min(base::ReadLittleEndian16(data.data()), kLongestPause));
       return nullptr;
     case kCleanVideo:
       return ClearResendBuffer(message);
@@ -227,12 +227,12 @@ int AvServer::SendVideo(std::span<const uint8_t> data, std::span<const uint8_t> 
 int AvServer::AddVideoFrame(std::span<const uint8_t> data, std::span<const uint8_t> info,
                             Outbox& out, DeferredCall& levelReport) {
   if (const int error = GetSendError(); error != 0) return error;
-  if (RepeatResetIfPending(kVideo)) return AV_ER_CLEAN_PENDING;
+  if (RepeatPendingBufferReset(kVideo)) return AV_ER_CLEAN_PENDING;
   if (const int error = video_.SendFrame(data, info, Clock::now(), out); error != 0) return error;
   // Begin the next second only after the frame was accepted. The quality adaptation below runs only
   // for the first frame of a second. If a refused frame counted as the first one, the adaptation
   // would be skipped for that second.
-  const uint32_t clock = GetMessageTimestampMs();
+  const uint32_t clock = GetCurrentTimestampMs();
   const bool isNextSecond = serverStatistics_.IsCurrentSecondOver(clock);
   if (isNextSecond) {
     serverStatistics_.currentSecond().end = clock;
@@ -251,7 +251,7 @@ int AvServer::UpdateQualityLevel(DeferredCall& levelReport) {
   const int before = adaptation_.qualityLevel();
   const bool mustClean =
       adaptation_.UpdateQualityLevel(serverStatistics_.records(), video_.bufferedBytes(),
-                                     video_.bufferLimit(), GetMessageTimestampMs());
+                                     video_.bufferLimit(), GetCurrentTimestampMs());
   const int level = adaptation_.qualityLevel();
   if (mustClean || level != before) levelReport = MakeStatusReport(DIDIZ2_SERVER_QUALITY, level);
   return mustClean ? AV_ER_DASA_CLEAN : level;
@@ -261,8 +261,8 @@ int AvServer::SendSound(std::span<const uint8_t> data, std::span<const uint8_t> 
   if (data.size() + info.size() > kMaxSoundFrameSize) return AV_ER_TOO_BIG;
   if (SendsSoundInVideo()) {
     std::string tagged;
-    base::AppendLittle32(tagged, kSoundInVideoTag);
-    base::AppendLittle32(tagged, static_cast<uint32_t>(info.size()));
+    base::AppendLittleEndian32(tagged, kSoundInVideoTag);
+    base::AppendLittleEndian32(tagged, static_cast<uint32_t>(info.size()));
     tagged.append(info.begin(), info.end());
     return SendVideo(data, base::AsBytes(tagged));
   }
@@ -270,7 +270,7 @@ int AvServer::SendSound(std::span<const uint8_t> data, std::span<const uint8_t> 
   {
     const std::lock_guard lock(mutex_);
     if (const int error = GetSendError(); error != 0) return error;
-    if (RepeatResetIfPending(kAudio)) return AV_ER_CLEAN_PENDING;
+    if (RepeatPendingBufferReset(kAudio)) return AV_ER_CLEAN_PENDING;
     if (const int error = sound_.SendFrame(data, info, out); error != 0) return error;
   }
   return Send(out);
@@ -281,11 +281,11 @@ bool AvServer::SendsSoundInVideo() const {
   return resendsLostFrames_ && clientVersion_ >= kSoundInVideoVersion;
 }
 
-int AvServer::MakeSoundReliable() {
+int AvServer::KeepSoundUntilAcknowledged() {
   const std::lock_guard lock(mutex_);
   if (!isLoggedIn_) return AV_ER_PEER_NOT_LOGGED_IN;
   if (clientVersion_ < kReliableSoundVersion) return AV_ER_LITE_MODE;
-  sound_.MakeSoundReliable();
+  sound_.KeepSoundUntilAcknowledged();
   return 0;
 }
 
@@ -368,8 +368,8 @@ int AvServer::BeginClientBufferReset(MediaKind kind) {
   resetKind_ = kind;
   isResetAbandoned_ = false;
   resetRequest_ = {
-      .message = WriteAvMessage({.type = AV_PKT_RESET}, {kind, hasVideo ? video_.streamEpoch() : 0,
-                                                         hasSound ? sound_.streamEpoch() : 0}),
+      .message = MakeAvMessage({.type = AV_PKT_RESET}, {kind, hasVideo ? video_.streamEpoch() : 0,
+                                                        hasSound ? sound_.streamEpoch() : 0}),
       .repeatInterval = responseTimeout()};
   SendRequestIfDue(resetRequest_, Clock::now());
   return 0;
@@ -397,7 +397,7 @@ void AvServer::AbandonClientBufferReset() {
   isResetAbandoned_ = true;
 }
 
-bool AvServer::RepeatResetIfPending(MediaKind kind) {
+bool AvServer::RepeatPendingBufferReset(MediaKind kind) {
   const bool concerns = resetKind_ == kind || resetKind_ == kVideoAndAudio;
   if (!resetRequest_.isPending() || !concerns) return false;
   SendRequestIfDue(resetRequest_, Clock::now());

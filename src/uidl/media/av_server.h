@@ -46,7 +46,7 @@ class AvServer final : public AvChannel {
   int SendSound(std::span<const uint8_t> data, std::span<const uint8_t> info);
   // From now on, stores each sound frame until the client has acknowledged it, so that no sound is
   // lost. Fails if the client doesn't support this.
-  int MakeSoundReliable();
+  int KeepSoundUntilAcknowledged();
 
   // Makes the client drop its unread frames, and waits for its confirmation. Frames of this kind
   // can't be sent before the client has confirmed, even if the deadline has passed: SendVideo or
@@ -101,7 +101,7 @@ class AvServer final : public AvChannel {
   int GetSendError() const;
   // Returns whether the client still has to confirm a reset of this kind. If so, also repeats the
   // request when it is due.
-  bool RepeatResetIfPending(MediaKind kind);
+  bool RepeatPendingBufferReset(MediaKind kind);
   // The next two functions may change the quality level. If so, they set levelReport to a function
   // that reports the new level to the application.
   int AddVideoFrame(std::span<const uint8_t> data, std::span<const uint8_t> info, Outbox& out,

@@ -188,7 +188,7 @@ bool CanalClient::ReadFrame(MediaStream& stream) {
   }
   const auto info = std::span(infoBuffer_).first(buffers.infoLength);
   if (info.size() >= sizeof(AV_FrameInfo)) {
-    stream.lastFrameTime = base::ReadLittle32(&info[offsetof(AV_FrameInfo, time)]);
+    stream.lastFrameTime = base::ReadLittleEndian32(&info[offsetof(AV_FrameInfo, time)]);
     stream.hasReceivedFrame = true;
     MediaStream& other = isVideo ? sound_ : video_;
     // Some cameras send only video or only sound. While the other stream has no frames, give it the

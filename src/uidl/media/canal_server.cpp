@@ -60,8 +60,8 @@ int CanalServer::SendOrQueueFrame(MediaKind kind, AV_FrameInfo info,
   }
   if (mode == DIDIZ2_META_DATA_ONLY) return AV_ER_NOT_SUPPORTED;
   if (kind == kAudio) server_->AddSoundFrameToStatistics(data.size());
-  info.time = GetMessageTimestampMs();
-  if (mode == DIDIZ2_RELIABLE_AUDIO_FIRST) server_->MakeSoundReliable();
+  info.time = GetCurrentTimestampMs();
+  if (mode == DIDIZ2_RELIABLE_AUDIO_FIRST) server_->KeepSoundUntilAcknowledged();
   const bool canWait =
       server_->resendsLostFrames() && mode != DIDIZ2_RELIABLE_AUDIO_FIRST && mode != DIDIZ2_AT_ONCE;
   const int result = canWait ? QueueFrame(kind, info, data) : SendFrameNow(kind, info, data);

@@ -9,7 +9,7 @@
 namespace uidl {
 
 bool CanalThread::StartThread(const std::shared_ptr<CanalThread>& canal) {
-  const auto run = [canal] { canal->gate_.RunIfOpen([&] { canal->RunThread(); }); };
+  const auto run = [canal] { canal->gate_.RunIfOpen([&] { canal->RunTasksUntilStopped(); }); };
   // The thread can be detached, because Stop closes gate_, which waits until the thread has ended.
   return base::StartDetachedThread("uidl_canal", run);
 }
@@ -30,7 +30,7 @@ void CanalThread::WakeThread() {
   changed_.notify_all();
 }
 
-void CanalThread::RunThread() {
+void CanalThread::RunTasksUntilStopped() {
   constexpr milliseconds kEndCheckInterval{250};
   while (!mustStop_) {
     const Clock::time_point now = Clock::now();

@@ -76,7 +76,7 @@ class CanalThread {
     DeliveryHandler onDelivered;
   };
 
-  void RunThread();
+  void RunTasksUntilStopped();
   // Returns whether the channel can still be used. The first call after the channel has ended also
   // calls the callback onEnd.
   bool IsChannelAlive();

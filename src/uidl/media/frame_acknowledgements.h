@@ -17,8 +17,8 @@ class FrameAcknowledgements {
   // Acknowledges a complete frame. `message` is the message that has completed it. The
   // acknowledgement repeats the time in this message, so that the device can measure the round
   // trip.
-  void Acknowledge(uint32_t frameNumber, const AvMessage& message, Clock::time_point now,
-                   Outbox& out) {
+  void AcknowledgeFrame(uint32_t frameNumber, const AvMessage& message, Clock::time_point now,
+                        Outbox& out) {
     constexpr size_t kMost = 2048;
     constexpr uint16_t kMeasuringVersion = 7;
     const uint16_t time = message.version >= kMeasuringVersion ? message.timeLow : 0;
@@ -40,8 +40,8 @@ class FrameAcknowledgements {
 
  private:
   std::string MakeMessage(uint32_t frameNumber, uint16_t time, uint32_t epoch) const {
-    return WriteAvMessage({.type = type_, .timeLow = time, .tag = epoch},
-                          {frameNumber, GetMessageTimestampMs()});
+    return MakeAvMessage({.type = type_, .timeLow = time, .tag = epoch},
+                         {frameNumber, GetCurrentTimestampMs()});
   }
 
   const AvType type_;

@@ -27,7 +27,7 @@ class SoundBufferLimit {
   static constexpr size_t kHighestLimit = 256;
 
   size_t maxFrames() const { return maxFrames_; }
-  void RaiseLimitTo(size_t frames) {
+  void RaiseSoundFrameLimit(size_t frames) {
     maxFrames_ = std::max(maxFrames_, std::min(frames, kHighestLimit));
   }
 

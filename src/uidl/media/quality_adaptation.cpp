@@ -81,7 +81,7 @@ int QualityAdaptation::ChooseQualityLevel(const AV_ServerSecond& previousSecond,
   const uint64_t sent = previousSecond.video_bytes;
   const uint64_t previousBufferedBytes = previousSecond.resend_buffer_bytes;
   if (previousBufferedBytes >= bufferedBytes || sent == 0 || bufferedBytes < sent) {
-    return CanImproveAfterGoodSecond() ? better : settings_.level;
+    return CanImproveQualityNow() ? better : settings_.level;
   }
   goodSeconds_ = 0;
   const bool isTooMuch = sent < bufferedBytes ||
@@ -89,7 +89,7 @@ int QualityAdaptation::ChooseQualityLevel(const AV_ServerSecond& previousSecond,
   return isTooMuch ? std::min(settings_.level + 1, kLowestQuality) : settings_.level;
 }
 
-bool QualityAdaptation::CanImproveAfterGoodSecond() {
+bool QualityAdaptation::CanImproveQualityNow() {
   if (++goodSeconds_ < settings_.requiredGoodSeconds) return false;
   goodSeconds_ = 0;
   return true;

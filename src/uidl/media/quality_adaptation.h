@@ -48,7 +48,7 @@ class QualityAdaptation {
   int ChooseQualityLevel(const AV_ServerSecond& previousSecond, uint64_t bufferedBytes);
   // Counts a second without congestion. Returns true if there were enough of these seconds in a row
   // to improve the quality.
-  bool CanImproveAfterGoodSecond();
+  bool CanImproveQualityNow();
 
   Settings settings_;
   bool isOn_ = false;

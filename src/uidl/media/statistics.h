@@ -76,7 +76,7 @@ class ResponseTimeout {
   explicit ResponseTimeout(base::milliseconds start) : ms_(static_cast<int>(start.count())) {}
 
   base::milliseconds timeout() const { return base::milliseconds(ms_); }
-  void AdaptToRoundTrip(int ms) {
+  void AdaptTimeoutToRoundTrip(int ms) {
     if (ms > 0) ms_ = std::clamp((3 * std::min(ms, kMaxMs) + 17 * ms_ - 340) / 20 + 20, 10, kMaxMs);
   }
 

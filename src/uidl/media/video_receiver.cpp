@@ -36,7 +36,7 @@ void VideoReceiver::SetDeviceAbilities(bool resendsVideo, bool sendsSoundInVideo
   if (!resends_) return;
   for (const auto& [number, frame] : frames_) {
     if (frame.IsComplete())
-      acknowledgements_.Acknowledge(number, AvMessage{{.tag = epoch_}, {}}, now, out);
+      acknowledgements_.AcknowledgeFrame(number, AvMessage{{.tag = epoch_}, {}}, now, out);
   }
   ForwardSoundToAudioReceiver();
 }
@@ -69,7 +69,7 @@ void VideoReceiver::ReceiveBlock(const AvMessage& message, size_t maxUnreadBytes
   // A new frame's other blocks are probably on their way. Don't request them yet.
   if (isNew) frame.requestedAt = now;
   if (isStored && frame.IsComplete()) {
-    acknowledgements_.Acknowledge(number, message, now, out);
+    acknowledgements_.AcknowledgeFrame(number, message, now, out);
     ForwardSoundToAudioReceiver();
   }
   if (isNew) RequestMissingBlocks(now, out);
@@ -118,8 +118,9 @@ void VideoReceiver::ForwardSoundToAudioReceiver() {
       continue;
     std::vector<uint8_t> info(frame.infoSize);
     frame.CopyBytes(frame.size, info);
-    const size_t infoSize = base::ReadLittle32(&info[4]);
-    if (base::ReadLittle32(info.data()) != kSoundInVideoTag || infoSize > info.size() - kTagSize)
+    const size_t infoSize = base::ReadLittleEndian32(&info[4]);
+    if (base::ReadLittleEndian32(info.data()) != kSoundInVideoTag ||
+        infoSize > info.size() - kTagSize)
       continue;
     std::vector<uint8_t> data(frame.size);
     frame.CopyBytes(0, data);
@@ -176,15 +177,15 @@ size_t VideoReceiver::RequestMissingBlocksOfFrame(uint32_t frameNumber, const Fr
     }
   }
   std::string payload;
-  base::AppendLittle32(payload, frameNumber);
-  base::AppendLittle32(payload, GetMessageTimestampMs());
-  base::AppendLittle16(payload, static_cast<uint16_t>(missing.size()));
-  for (const uint16_t position : missing) base::AppendLittle16(payload, position);
+  base::AppendLittleEndian32(payload, frameNumber);
+  base::AppendLittleEndian32(payload, GetCurrentTimestampMs());
+  base::AppendLittleEndian16(payload, static_cast<uint16_t>(missing.size()));
+  for (const uint16_t position : missing) base::AppendLittleEndian16(payload, position);
   constexpr size_t kShortest = 12;
   const auto length = static_cast<uint16_t>(std::max(payload.size(), kShortest));
   payload.resize(payload.size() + 2);
   out.push_back(
-      WriteAvMessage({.type = AV_PKT_VIDEO_RESEND_REQ, .length = length, .tag = epoch_}, payload));
+      MakeAvMessage({.type = AV_PKT_VIDEO_RESEND_REQ, .length = length, .tag = epoch_}, payload));
   ++statistics_.currentSecond().video_requests;
   return std::max<size_t>(missing.size(), 1);
 }
@@ -195,9 +196,9 @@ void VideoReceiver::StopRepeatingAcknowledgement(const AvMessage& confirmation) 
   acknowledgements_.StopRepeatingAcknowledgement(confirmation.ReadPayloadWord(0));
   const uint32_t sent = confirmation.ReadPayloadWord(4);
   if (confirmation.version < kMeasuringVersion || sent == 0) return;
-  const int roundTrip = static_cast<int>(GetMessageTimestampMs() - sent);
+  const int roundTrip = static_cast<int>(GetCurrentTimestampMs() - sent);
   statistics_.RecordRoundTrip(roundTrip);
-  responseTimeout_.AdaptToRoundTrip(roundTrip);
+  responseTimeout_.AdaptTimeoutToRoundTrip(roundTrip);
 }
 
 // Marks a frame as lost, because the device can't resend it. The device also gives this answer for
@@ -218,7 +219,7 @@ void VideoReceiver::MarkFrameAsLost(const AvMessage& lossReport) {
 int VideoReceiver::ReadFrame(FrameBuffers& buffers, Clock::time_point now, Outbox& out) {
   lastReadTime_ = now;
   RepeatRequestsIfDue(now, out);
-  const int state = GetNextFrameState();
+  const int state = GetNextFrameError();
   buffers.number = nextNumber_ - soundFrameCount_;
   if (state == AV_ER_FRAME_NOT_READY) return state;
   if (state == AV_ER_LOSED_THIS_FRAME) {
@@ -243,7 +244,7 @@ int VideoReceiver::ReadFrame(FrameBuffers& buffers, Clock::time_point now, Outbo
 
 int VideoReceiver::DropNextFrame(Clock::time_point now, Outbox& out) {
   RepeatRequestsIfDue(now, out);
-  const int state = GetNextFrameState();
+  const int state = GetNextFrameError();
   if (state == AV_ER_FRAME_NOT_READY) return state;
   const size_t before = unreadBytes_;
   AdvanceToNextFrame();
@@ -261,7 +262,7 @@ void VideoReceiver::FreeSpaceForSound(Clock::time_point now, Outbox& out) {
 }
 
 // Returns 0 if the next frame is complete, otherwise the AV_ER_ code that describes its state.
-int VideoReceiver::GetNextFrameState() {
+int VideoReceiver::GetNextFrameError() {
   constexpr size_t kManyBlocks = 4;
   auto next = frames_.find(nextNumber_);
   for (; next != frames_.end() && next->second.isForwardedSound; next = frames_.find(nextNumber_))

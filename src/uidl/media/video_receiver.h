@@ -80,7 +80,7 @@ class VideoReceiver {
   // Requests the missing blocks of a frame, or the complete frame if none of its blocks has
   // arrived. Returns the number of requested blocks, or 1 for a complete frame.
   size_t RequestMissingBlocksOfFrame(uint32_t frameNumber, const Frame& frame, Outbox& out);
-  int GetNextFrameState();
+  int GetNextFrameError();
   size_t CountReceivedBlocks(uint32_t frameNumber) const;
   void FreeBlocks(Frame& frame);
   void AdvanceToNextFrame();

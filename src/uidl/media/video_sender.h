@@ -17,7 +17,7 @@ class VideoSender {
   VideoSender(ServerStatistics& statistics, milliseconds responseTimeout)
       : statistics_(statistics), responseTimeout_(responseTimeout) {}
 
-  void SetResending(bool isOn) { resends_ = isOn; }
+  void SetVideoResending(bool isOn) { resends_ = isOn; }
 
   // Adds the messages that contain the frame to `out`. Returns 0, or AV_ER_TOO_BIG if the frame is
   // too large or the buffer of unacknowledged frames is full.

@@ -24,7 +24,8 @@ RdtChannel::RdtChannel(std::shared_ptr<Session> session, uint8_t channel, const 
       packetDataSize_(options.packetDataSize),
       stream_(options, Clock::now()) {
   startError_ = session_->TurnOnChannel(channel, *this);
-  if (startError_ == 0 && !base::StartThread(thread_, "rdt_send", [this] { RunSendThread(); })) {
+  if (startError_ == 0 &&
+      !base::StartThread(thread_, "rdt_send", [this] { SendPacketsUntilStopped(); })) {
     session_->TurnOffChannel(channel_);
     startError_ = RDT_ER_NO_THREAD;
   }
@@ -50,9 +51,9 @@ int RdtChannel::Open(milliseconds timeout, const std::atomic<bool>& stop) {
   return stream_.isOpen() ? 0 : stream_.endReason();
 }
 
-void RdtChannel::StopOpening() {
+void RdtChannel::StopOpeningStream() {
   std::unique_lock lock(mutex_);
-  stream_.StopOpening();
+  stream_.StopOpeningStream();
   SendPacketsAfterUnlocking(lock);
 }
 
@@ -134,8 +135,8 @@ int RdtChannel::Close() {
     lock.lock();
     changed_.wait(lock, [&] { return stream_.endReason() != 0; });
   }
-  stream_.End(RDT_ER_CLOSED);
-  const int result = stream_.CloseResult();
+  stream_.EndStream(RDT_ER_CLOSED);
+  const int result = stream_.GetCloseError();
   SendPacketsAfterUnlocking(lock);
   ReleaseChannel();
   return result;
@@ -218,7 +219,7 @@ void RdtChannel::SendPacketsAfterUnlocking(std::unique_lock<std::mutex>& lock) {
   if (result < 0) OnSessionEnd(static_cast<SessionStatus>(result));
 }
 
-void RdtChannel::RunSendThread() {
+void RdtChannel::SendPacketsUntilStopped() {
   std::unique_lock lock(mutex_);
   while (stream_.endReason() == 0) {
     stream_.SendDuePackets(Clock::now());
@@ -236,7 +237,7 @@ void RdtChannel::RunSendThread() {
 
 void RdtChannel::OnSessionEnd(SessionStatus status) {
   const std::lock_guard lock(mutex_);
-  stream_.End(status);
+  stream_.EndStream(status);
   stream_.outbox().packets.clear();
   WakeWaitingThreads();
 }

@@ -33,7 +33,7 @@ class RdtChannel final : private ChannelSink {
   // an error, or soon after `stop` becomes true. A timeout of 0 means no limit.
   int Open(base::milliseconds timeout, const std::atomic<bool>& stop);
   // Makes a waiting Open fail, on both sides. If the stream is already open, closes it.
-  void StopOpening();
+  void StopOpeningStream();
 
   // Waits until the buffer is filled with data from the peer. Returns false if the stream ends
   // before that.
@@ -80,7 +80,7 @@ class RdtChannel final : private ChannelSink {
  private:
   void OnMessage(std::span<const uint8_t> bytes) override;
   void OnSessionEnd(SessionStatus status) override;
-  void RunSendThread();
+  void SendPacketsUntilStopped();
   // Wakes the threads that can continue after a change of the stream, for example because data has
   // arrived. mutex_ must be locked.
   void WakeWaitingThreads();

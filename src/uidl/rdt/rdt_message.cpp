@@ -21,28 +21,30 @@ constexpr size_t kRangeSize = 16;
 constexpr size_t kMaxRanges = 4;
 
 void AppendSequence(std::string& to, Sequence sequence) {
-  base::AppendLittle32(to, sequence);
-  base::AppendLittle32(to, sequence >> 32);
+  base::AppendLittleEndian32(to, sequence);
+  base::AppendLittleEndian32(to, sequence >> 32);
 }
 
 }  // namespace
 
 std::optional<Message> ReadMessage(std::span<const uint8_t> bytes) {
-  if (bytes.size() < kHeaderSize || base::ReadLittle32(bytes.data()) != kMagic) return std::nullopt;
+  if (bytes.size() < kHeaderSize || base::ReadLittleEndian32(bytes.data()) != kMagic)
+    return std::nullopt;
   const size_t length = bytes[6] | bytes[7] << 8;
   if (length > std::min(bytes.size() - kHeaderSize, kMaxDataSize)) return std::nullopt;
-  return Message{static_cast<MsgType>(bytes[4]), bytes[5], bytes[17], base::ReadLittle64(&bytes[8]),
-                 bytes.subspan(kHeaderSize, length)};
+  return Message{static_cast<MsgType>(bytes[4]), bytes[5], bytes[17],
+                 base::ReadLittleEndian64(&bytes[8]), bytes.subspan(kHeaderSize, length)};
 }
 
 std::vector<Range> ReadAcknowledgedRanges(const Message& message) {
   const auto data = message.data;
   if (data.size() < kRangesAt) return {};
   const size_t count = std::min<size_t>(
-      {base::ReadLittle32(&data[4]), kMaxRanges, (data.size() - kRangesAt) / kRangeSize});
+      {base::ReadLittleEndian32(&data[4]), kMaxRanges, (data.size() - kRangesAt) / kRangeSize});
   std::vector<Range> ranges;
   for (size_t at = kRangesAt; ranges.size() < count; at += kRangeSize) {
-    ranges.push_back({base::ReadLittle64(&data[at]), base::ReadLittle64(&data[at + 8])});
+    ranges.push_back(
+        {base::ReadLittleEndian64(&data[at]), base::ReadLittleEndian64(&data[at + 8])});
   }
   return ranges;
 }
@@ -51,7 +53,7 @@ std::string MakeMessage(MsgType type, uint8_t streamNumber, Sequence sequence,
                         std::string_view data) {
   std::string message;
   message.reserve(kHeaderSize + data.size());
-  base::AppendLittle32(message, kMagic);
+  base::AppendLittleEndian32(message, kMagic);
   message += {static_cast<char>(type), kVersion, static_cast<char>(data.size()),
               static_cast<char>(data.size() >> 8)};
   AppendSequence(message, sequence);
@@ -62,8 +64,8 @@ std::string MakeMessage(MsgType type, uint8_t streamNumber, Sequence sequence,
 std::string MakeRangeAcknowledgement(uint8_t streamNumber, Sequence lastInOrder,
                                      const Range& range) {
   std::string data;
-  base::AppendLittle32(data, 0);
-  base::AppendLittle32(data, 1);
+  base::AppendLittleEndian32(data, 0);
+  base::AppendLittleEndian32(data, 1);
   AppendSequence(data, range.first);
   AppendSequence(data, range.last);
   data.resize(kRangesAt + kMaxRanges * kRangeSize);

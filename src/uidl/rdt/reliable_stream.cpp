@@ -52,7 +52,7 @@ size_t ReliableStream::Read(std::span<uint8_t> buffer) {
   return length;
 }
 
-void ReliableStream::End(int reason) {
+void ReliableStream::EndStream(int reason) {
   if (endReason_ != 0) return;
   endReason_ = reason;
   out_.AddMessage(RDT_MSG_QUIT);
@@ -60,14 +60,14 @@ void ReliableStream::End(int reason) {
 
 void ReliableStream::AbortStream() {
   if (endReason_ == 0) out_.AddMessage(RDT_MSG_ABORT);
-  End(RDT_ER_ABORTED);
+  EndStream(RDT_ER_ABORTED);
   if (endReason_ != RDT_ER_ABORTED_BY_REMOTE) endReason_ = RDT_ER_ABORTED;
 }
 
-void ReliableStream::StopOpening() {
+void ReliableStream::StopOpeningStream() {
   if (endReason_ != 0) return;
   out_.AddMessage(RDT_MSG_CREATE_EXIT);
-  End(isOpen_ ? RDT_ER_CLOSED : RDT_ER_CREATE_STOPPED);
+  EndStream(isOpen_ ? RDT_ER_CLOSED : RDT_ER_CREATE_STOPPED);
 }
 
 void ReliableStream::Close(Time now) {
@@ -77,7 +77,7 @@ void ReliableStream::Close(Time now) {
   missedHeartbeats_ = 0;
 }
 
-int ReliableStream::CloseResult() const {
+int ReliableStream::GetCloseError() const {
   const bool wasAborted = endReason_ == RDT_ER_ABORTED || endReason_ == RDT_ER_ABORTED_BY_REMOTE;
   if (wasAborted) return endReason_;
   return sender_.hasDeliveredAllData() ? 0 : RDT_ER_TIMED_OUT;
@@ -113,7 +113,7 @@ void ReliableStream::SendHeartbeat(Time now) {
   measuredHeartbeat_ = now;
   const bool isWaitingForFinAnswer = isClosing_ && sender_.hasDeliveredAllData();
   const int maxMissed = isWaitingForFinAnswer ? kMaxMissedHeartbeatsInClose : kMaxMissedHeartbeats;
-  if (!AreTimeoutsDisabled() && ++missedHeartbeats_ > maxMissed) End(RDT_ER_CLOSED);
+  if (!AreTimeoutsDisabled() && ++missedHeartbeats_ > maxMissed) EndStream(RDT_ER_CLOSED);
 }
 
 // Sends RDT_MSG_FIN after the peer has received all data. Also acknowledges the peer's data again,
@@ -123,7 +123,7 @@ void ReliableStream::SendFinIfDue(Time now) {
   if (!sender_.hasDeliveredAllData()) return;
   if (finSentAt_ != Time()) {
     if (now < finSentAt_ + sender_.RetransmissionTimeout(finTries_)) return;
-    if (++finTries_ > kMaxFinTries) return End(RDT_ER_CLOSED);
+    if (++finTries_ > kMaxFinTries) return EndStream(RDT_ER_CLOSED);
   }
   receiver_.AcknowledgeReceivedPackets();
   out_.AddMessage(RDT_MSG_FIN, ~Sequence{0});
@@ -177,31 +177,32 @@ void ReliableStream::HandleMessage(const Message& message, Time now) {
     case RDT_MSG_DATA_ACK:
     case RDT_MSG_URGENT_DATA_ACK:
       missedHeartbeats_ = 0;
-      return sender_.MarkAsAcknowledged(number, number, message.type == RDT_MSG_DATA_ACK, now);
+      return sender_.MarkPacketsAsAcknowledged(number, number, message.type == RDT_MSG_DATA_ACK,
+                                               now);
     case RDT_MSG_DATA_ACK2:
       missedHeartbeats_ = 0;
-      return sender_.MarkAsAcknowledged(0, number, false, now);
+      return sender_.MarkPacketsAsAcknowledged(0, number, false, now);
     case RDT_MSG_DATA_SACK2:
       missedHeartbeats_ = 0;
       for (const Range& range : ReadAcknowledgedRanges(message)) {
-        sender_.MarkAsAcknowledged(ToPacketNumber(range.first), ToPacketNumber(range.last), true,
-                                   now);
+        sender_.MarkPacketsAsAcknowledged(ToPacketNumber(range.first), ToPacketNumber(range.last),
+                                          true, now);
       }
       return;
     case RDT_MSG_FIN:
       if (!isOpen_) return;
       out_.AddMessage(RDT_MSG_FIN_ACK, message.sequence);
-      return End(RDT_ER_CLOSED);
+      return EndStream(RDT_ER_CLOSED);
     case RDT_MSG_ABORT:
       if (!isOpen_) return ForgetPeer();
       out_.AddMessage(RDT_MSG_ABORT_ACK, message.sequence);
-      return End(RDT_ER_ABORTED_BY_REMOTE);
+      return EndStream(RDT_ER_ABORTED_BY_REMOTE);
     case RDT_MSG_CREATE_EXIT:
-      return End(RDT_ER_CREATE_STOPPED_BY_REMOTE);
+      return EndStream(RDT_ER_CREATE_STOPPED_BY_REMOTE);
     case RDT_MSG_QUIT:
     case RDT_MSG_FIN_ACK:
     case RDT_MSG_ABORT_ACK:
-      return isOpen_ ? End(RDT_ER_CLOSED) : ForgetPeer();
+      return isOpen_ ? EndStream(RDT_ER_CLOSED) : ForgetPeer();
   }
 }
 
@@ -226,7 +227,7 @@ void ReliableStream::AnswerHeartbeat(const Message& message, Time now) {
     if (isStale || StreamsAhead(number, out_.peerStreamNumber) < 0) return;
     // The peer has opened a new stream. So the old one has ended, and its closing messages got
     // lost.
-    if (isOpen_) return End(RDT_ER_CLOSED);
+    if (isOpen_) return EndStream(RDT_ER_CLOSED);
     ForgetPeer();
   }
   if (hasNumber && !isStale) out_.peerStreamNumber = number;

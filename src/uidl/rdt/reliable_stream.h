@@ -40,14 +40,14 @@ class ReliableStream {
   void Close(Time now);
   // Returns 0 if the peer has received everything that was written, otherwise an error code. Call
   // this function after the stream has ended.
-  int CloseResult() const;
+  int GetCloseError() const;
   // Ends the stream immediately. If it has already ended, the earlier reason is kept.
-  void End(int reason);
+  void EndStream(int reason);
   // Aborts the stream on both sides. All later calls fail with RDT_ER_ABORTED, even if the stream
   // had already ended for another reason.
   void AbortStream();
   // Stops opening the stream, on both sides. If it is already open, ends it.
-  void StopOpening();
+  void StopOpeningStream();
 
   // Returns whether the stream was opened. This stays true after the stream has ended.
   bool isOpen() const { return isOpen_; }

@@ -63,8 +63,8 @@ void Sender::QueuePacket(MsgType type, std::string_view data) {
   unacknowledgedBytes_ += data.size();
 }
 
-void Sender::MarkAsAcknowledged(uint64_t first, uint64_t last, bool areEarlierPacketsLost,
-                                Time now) {
+void Sender::MarkPacketsAsAcknowledged(uint64_t first, uint64_t last, bool areEarlierPacketsLost,
+                                       Time now) {
   // A missing packet may still arrive, because packets can overtake each other on the network. It
   // counts as lost when another packet has arrived that was sent clearly later: by more than this
   // time plus a quarter of the round trip.

@@ -25,7 +25,8 @@ class Sender {
   void WriteUrgent(std::string_view bytes, Time now);
   // Marks the packets with the numbers from `first` to `last` as received. If areEarlierPacketsLost
   // is true, unacknowledged packets before `first` are probably lost and can be retransmitted.
-  void MarkAsAcknowledged(uint64_t first, uint64_t last, bool areEarlierPacketsLost, Time now);
+  void MarkPacketsAsAcknowledged(uint64_t first, uint64_t last, bool areEarlierPacketsLost,
+                                 Time now);
   void UpdateAverageRoundTrip(Duration roundTrip);
   void SendDuePackets(Time now);
   Time nextDueTime() const;

@@ -105,7 +105,7 @@ size_t DatagramSocket::Reader::ReceiveDatagrams(DatagramSocket& socket) {
 }
 
 // Returns the sender of a received datagram, or nullopt if it has no IPv4 address.
-std::optional<sockaddr_in> DatagramSocket::Reader::DatagramSender(size_t index) const {
+std::optional<sockaddr_in> DatagramSocket::Reader::DatagramSenderAddress(size_t index) const {
   if (senders_[index].ss_family == AF_INET)
     return reinterpret_cast<const sockaddr_in&>(senders_[index]);
   const auto& six = reinterpret_cast<const sockaddr_in6&>(senders_[index]);

@@ -45,7 +45,7 @@ class DatagramSocket {
     void Read(DatagramSocket& socket, Call callback) {
       const size_t count = ReceiveDatagrams(socket);
       for (size_t i = 0; i < count; ++i) {
-        if (const auto from = DatagramSender(i))
+        if (const auto from = DatagramSenderAddress(i))
           callback(std::string_view(buffers_[i].data(), DatagramSize(i)), *from);
       }
     }
@@ -56,7 +56,7 @@ class DatagramSocket {
 
     size_t ReceiveDatagrams(DatagramSocket& socket);
     size_t DatagramSize(size_t index) const { return headers_[index].msg_len; }
-    std::optional<sockaddr_in> DatagramSender(size_t index) const;
+    std::optional<sockaddr_in> DatagramSenderAddress(size_t index) const;
 
     std::vector<std::array<char, kMaxDatagramSize>> buffers_;
     std::array<sockaddr_storage, kMaxDatagrams> senders_;

@@ -395,7 +395,7 @@ TEST(DeviceSide, KeepsClientsThatNeverAnswerPings) {
   };
   for (const bool answers : {false, true}) {
     p2p_link::AcceptedLink link(kSession, [] {});
-    link.OpenForClient(std::make_shared<Wire>(), {}, p2p_link::LinkType::kTcp, "77");
+    link.OpenLinkForClient(std::make_shared<Wire>(), {}, p2p_link::LinkType::kTcp, "77");
     if (answers) link.OnPacket({.command = p2p_link::Command::kPong});
     const auto start = base::Clock::now();
     for (auto time = 0s; time < 90s; time += 1s) link.RunDueTasks(start + time);

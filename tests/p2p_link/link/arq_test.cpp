@@ -32,7 +32,7 @@ std::vector<Entry> ReadExchange() {
   std::ifstream file("tests/p2p_link/link/kcp_exchange.bin", std::ios::binary);
   const std::string all((std::istreambuf_iterator<char>(file)), {});
   const auto number = [&](size_t at) {
-    return base::ReadLittle32(reinterpret_cast<const uint8_t*>(&all[at]));
+    return base::ReadLittleEndian32(reinterpret_cast<const uint8_t*>(&all[at]));
   };
   std::vector<Entry> entries;
   for (size_t at = 0; at + 9 <= all.size(); at += 9 + number(at + 5)) {
@@ -47,7 +47,7 @@ std::vector<Entry> ReadExchange() {
 void AddFragments(std::string_view datagram, std::map<uint32_t, std::string>& fragments) {
   constexpr char kData = 81;
   const auto number = [&](size_t at) {
-    return base::ReadLittle32(reinterpret_cast<const uint8_t*>(&datagram[at]));
+    return base::ReadLittleEndian32(reinterpret_cast<const uint8_t*>(&datagram[at]));
   };
   while (datagram.size() >= Arq::kHeaderSize) {
     const size_t end = Arq::kHeaderSize + number(20);
@@ -104,16 +104,16 @@ TEST(Arq, LimitsMemoryWhenThePeerIgnoresTheWindow) {
   for (int round = 0; round < 4 && taken < kMessages; ++round) {
     for (uint32_t number = taken; number < kMessages; ++number) {
       std::string segment;
-      base::AppendLittle32(segment, 5);
+      base::AppendLittleEndian32(segment, 5);
       segment += std::string("\x51\0\x01\0", 4);  // a complete message, with a window of 1
       for (const uint32_t field : {0u, number, 0u, 4u, number}) {
-        base::AppendLittle32(segment, field);
+        base::AppendLittleEndian32(segment, field);
       }
       arq.ReceiveDatagram(base::AsBytes(segment), now);
     }
     const uint32_t before = taken;
     while (const auto message = arq.TakeNextMessage()) {
-      EXPECT_EQ(base::ReadLittle32(message->data()), taken++);
+      EXPECT_EQ(base::ReadLittleEndian32(message->data()), taken++);
     }
     EXPECT_LE(taken - before, 2 * Arq::kReceiveWindow);
   }

@@ -188,9 +188,9 @@ TEST_P(P2pTest, BrokerSendsBothClientsTheAddressesOfTheirPeer) {
     EXPECT_EQ(answer.substr(0, 11), MakeHeader() + "\x49");
     EXPECT_STREQ(answer.data() + 27, key);
     const uint8_t* bytes = base::AsBytes(answer).data();
-    EXPECT_EQ(base::ReadBig16(bytes + 80), other->port());
-    EXPECT_EQ(base::ReadBig32(bytes + 82), 0x7F000001u);
-    EXPECT_EQ(base::ReadBig16(bytes + 96), 0x1234);
+    EXPECT_EQ(base::ReadBigEndian16(bytes + 80), other->port());
+    EXPECT_EQ(base::ReadBigEndian32(bytes + 82), 0x7F000001u);
+    EXPECT_EQ(base::ReadBigEndian16(bytes + 96), 0x1234);
     EXPECT_EQ(bytes[101], host);
     EXPECT_EQ(bytes[110], 1);  // both clients are in the same network
   }
@@ -263,7 +263,7 @@ TEST_P(P2pTest, BrokerWithTwoPortsSendsTheAddressesSeenByEachPort) {
   for (int i : {0, 1}) {
     const std::string answer = two[i].Receive(base::Clock::now() + seconds(30)).value().data;
     ASSERT_EQ(answer.size(), 111u);
-    EXPECT_EQ(base::ReadBig16(base::AsBytes(answer).data() + 80), one[i].port());
+    EXPECT_EQ(base::ReadBigEndian16(base::AsBytes(answer).data() + 80), one[i].port());
   }
 }
 

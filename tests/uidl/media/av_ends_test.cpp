@@ -214,7 +214,7 @@ TEST_F(AvEnds, AllReliableSoundArrivesOnAPoorNetwork) {
   constexpr uint32_t kFrames = 400;
   Begin(false);
   line_.SetFaults(kBad);
-  ASSERT_EQ(server_->MakeSoundReliable(), 0);
+  ASSERT_EQ(server_->KeepSoundUntilAcknowledged(), 0);
   auto device = std::async(std::launch::async, [&] {
     for (uint32_t i = 0; i < kFrames;) {
       const int result = server_->SendSound(MakeFrame(i, 200), kInfo);

@@ -230,7 +230,7 @@ TEST_F(DeviceEnd, PausesOnlyWithinLargeFrames) {
 
 TEST_F(DeviceEnd, KeepsAsManySoundFramesAsTheLimitAllows) {
   ASSERT_EQ(session_->Tell(MakeLogin(257, 1, "secret", 5)).size(), 1u);
-  ASSERT_EQ(server_.MakeSoundReliable(), 0);
+  ASSERT_EQ(server_.KeepSoundUntilAcknowledged(), 0);
   const auto sendAll = [this] {
     int count = 0;
     while (server_.SendSound(base::AsBytes("x"), {}) == 0) ++count;
