@@ -237,8 +237,8 @@ std::optional<Device::Request> Device::WaitForNextRequest() {
   } else if (answerVcons_.empty()) {
     changed_.wait(lock, hasWork);
   } else if (!changed_.wait_for(lock, AnswerJoiner::kFragmentTimeout, hasWork)) {
-    // No request has arrived for a while, but an answer may have timed out. ProcessRequests reports such
-    // answers after each request, so return a request that does nothing.
+    // No request has arrived for a while, but an answer may have timed out. ProcessRequests reports
+    // such answers after each request, so return a request that does nothing.
     return Request{.run = [] {}};
   }
   while (IsFirstRequestObsolete()) requests_.pop_front();

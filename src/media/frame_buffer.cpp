@@ -104,8 +104,8 @@ std::optional<size_t> MediaBuffer::FindFreePosition(size_t begin, size_t size) c
   }
 }
 
-// Evicts the frames that a new frame from "writeBegin" to "writeEnd" in the arena will overwrite. Also
-// enlarges entries_ if it is full.
+// Evicts the frames that a new frame from "writeBegin" to "writeEnd" in the arena will overwrite.
+// Also enlarges entries_ if it is full.
 void MediaBuffer::EvictOverwrittenFrames(size_t writeBegin, size_t writeEnd) {
   const bool fromStart = writeBegin < writePosition_;
   const auto isOverwritten = [&](const Entry& entry) {

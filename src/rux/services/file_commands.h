@@ -50,8 +50,8 @@ std::optional<FileOffer> ReadFileOffer(std::string_view payload);
 void CopySamplesToOffer(const RegularFile& file, FileOffer& offer);
 std::string GetFileNameFromPath(const std::string& path);
 
-// These functions convert a file position to 8 little-endian bytes and back. DecodeFilePosition returns
-// -1 if the payload has fewer than 8 bytes.
+// These functions convert a file position to 8 little-endian bytes and back. DecodeFilePosition
+// returns -1 if the payload has fewer than 8 bytes.
 std::string EncodeFilePosition(int64_t position);
 int64_t DecodeFilePosition(std::string_view payload);
 
