@@ -16,7 +16,7 @@ struct ConnectTimeouts {
   base::milliseconds lan{60000};
   // How long to try hole punching. 0 disables it.
   base::milliseconds p2p{60000};
-  // How long to try hole punching if relays are requested only after hole punching has failed.
+  // Used instead of "p2p" if relays are requested only after hole punching has failed.
   base::milliseconds p2pBeforeRelay{6000};
   // The time limit for the complete attempt to connect. 0 disables this limit.
   base::milliseconds total{0};
@@ -32,7 +32,7 @@ struct ConnectOptions {
   bool sendsProbes = true;
   // Ask one server at a time to arrange hole punching, not all servers at once.
   bool usesOneServerAtATime = false;
-  // Report a direct route as P2P, not as LAN, even if the device has a private address.
+  // Report every direct route as P2P. Otherwise, a direct route to a private address counts as LAN.
   bool countsPrivateAddressesAsP2p = false;
   bool usesOnlyTcpRelays = false;
   bool wakesDevices = false;

@@ -358,9 +358,8 @@ std::shared_ptr<MessageHandler> Endpoint::BeginSessionHandlerCall(const Message&
   return nullptr;
 }
 
-// Calls a function for each handler of the list that hasn't been removed in the meantime. The list
-// has only weak references. Strong references to removed handlers would keep the endpoint alive for
-// a while, even if the application has already closed everything.
+// Calls a function for each handler in the list, except for handlers that were removed in the
+// meantime. The list has only weak references, so that it doesn't keep removed handlers alive.
 template <class Call>
 void Endpoint::CallHandlers(const HandlerList& handlers, Call call) {
   for (const auto& one : handlers) {

@@ -30,9 +30,8 @@ bool AreTimeoutsDisabled();
 // and enables them otherwise.
 void LoadTimeoutSetting();
 
-// Returns false on the thread of an endpoint. A callback on that thread must not wait for messages,
-// because the thread receives none until the callback returns. All blocking functions check this
-// first.
+// Returns false on the thread of an endpoint. A callback on this thread must not wait for messages,
+// because the thread itself receives them. All blocking functions check this first.
 bool MayCurrentThreadBlock();
 
 // Logs that a peer has reached a limit, for example the limit for wrong passwords. Writes at most
@@ -130,8 +129,8 @@ class Endpoint {
   // to another network. Returns false and keeps the old socket if that fails.
   bool ReopenSocket(uint16_t port);
 
-  // Adds a handler. It receives all messages that it accepts, except those that go only to the
-  // handler of a session.
+  // Adds a handler for all messages that it accepts. It doesn't receive messages that belong to a
+  // session's own handler (see AddSessionHandler).
   void AddHandler(const std::shared_ptr<MessageHandler>& handler);
   // Adds a handler for one session. Messages that contain the session's id go only to this handler,
   // provided that it accepts them.
@@ -157,11 +156,9 @@ class Endpoint {
   // Opens a second socket on the search port, on which a device receives the searches that clients
   // broadcast. Returns false if the port is already in use.
   bool ListenForSearches();
-  // Must be called before answering a host. Returns false if the host has already got 50 answers in
-  // the current second, and must not get another one. Without this limit, an attacker could forge
-  // the sender's address and make this machine flood that address.
-  // Requests to open a session have a separate limit of 250, since all clients in an office can
-  // have the same public address. Must be called on the endpoint's thread.
+  // Counts an answer to a host. Returns false if the host has reached its limit for this second,
+  // and must get no answer. Without the limit, an attacker could forge a host's address and flood
+  // that host with answers. Call this on the endpoint's thread.
   bool CountAnswerIfWithinLimit(const sockaddr_in& sender, bool wantsSession = false);
   // Returns the UDP port on which devices receive searches.
   uint16_t lanSearchPort() const { return searchPort_; }
@@ -223,9 +220,8 @@ class Endpoint {
 
   // Used only by the endpoint's thread:
 
-  // How many answers each host has got in the current second. The index consists of the last 12
-  // bits of the host's address, and one bit that is 1 for requests to open a session. Hosts with
-  // the same 12 bits share a counter.
+  // Counts the answers to each host in the current second, separately for requests to open a
+  // session. Hosts whose addresses end with the same 12 bits share a counter.
   std::array<uint8_t, 8192> answerCounts_{};
   Clock::time_point answerCountStart_;
 

@@ -18,8 +18,8 @@ struct DeviceIds {
   uint16_t vendor = 0;
   uint16_t product = 0;
   uint16_t group = 0;
-  // Each element is 1 if devices of this type support a certain function, otherwise 0. This library
-  // only passes these numbers on to programs that call UIDL_Get_Capability.
+  // Each element says whether these devices support a certain function (1) or not (0). The library
+  // itself doesn't use these numbers. It only passes them to callers of UIDL_Get_Capability.
   std::array<uint8_t, 7> abilities{1, 1, 1, 1, 1, 1, 1};
 };
 

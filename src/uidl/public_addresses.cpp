@@ -18,8 +18,8 @@ void PublicAddresses::Clear() {
   clearedAt_ = base::Clock::now();
 }
 
-// After a change of the network, every server reports the new address. Only the first report clears
-// the list, because the caller then adds the address, and the later reports find it in the list.
+// When the network has changed, every server reports the new address. Only the first report clears
+// the list. The caller then adds the new address, so that later reports find it in the list.
 void PublicAddresses::ClearIfNetworkChanged(const sockaddr_in& publicAddress) {
   {
     const std::lock_guard lock(mutex_);

@@ -28,12 +28,11 @@ class PublicAddresses {
   void SetDatagramsBlocked() { SetRouterType(kBlocksDatagrams); }
   void SetRouterType(RouterType routerType);
   void Clear();
-  // Clears the list if it doesn't contain this IP address, because this machine must then have
-  // changed to another network. To be called when a server reports another IP address than before.
+  // Clears the list if it doesn't contain this IP address, because this machine has then changed to
+  // another network. Call this when a server reports a different IP address than before.
   void ClearIfNetworkChanged(const sockaddr_in& publicAddress);
-  // To be called when an attempt to connect starts. Clears the list if it is older than 25 seconds,
-  // unless another attempt is using it. An attempt uses the list until it releases the returned
-  // pointer.
+  // Call this when a connection attempt starts, and keep the returned pointer while the attempt
+  // uses the list. Clears the list if it is older than 25 seconds and no other attempt uses it.
   std::shared_ptr<void> StartUsingAddresses();
 
   RouterType routerType() const;

@@ -30,8 +30,8 @@ class ChannelSink {
   virtual void OnMessage(std::span<const uint8_t> message) = 0;
   // Called when the session ends, unless this side closes it. No other call follows.
   virtual void OnSessionEnd(SessionStatus status) = 0;
-  // Called when no message has arrived for half a second after the last one. Only called for sinks
-  // that have requested it in Link::SetSink.
+  // Called when no message has arrived for half a second after the last one, but only if this was
+  // requested in Link::SetSink.
   virtual void OnIdle() {}
 
  protected:
@@ -64,8 +64,8 @@ class Session {
   // Returns whether this log-in may be checked now. A host that has sent several different wrong
   // passwords has to wait.
   virtual bool MayTryLogin(const std::string& /*login*/) const { return true; }
-  // Calls checkPassword, and returns its result: whether the log-in is right. If the same log-in
-  // was refused less than a second ago, returns false without calling checkPassword.
+  // Calls checkPassword and returns its result, which says whether the log-in is right. If the same
+  // log-in was refused less than a second ago, returns false without calling checkPassword.
   virtual bool CheckPassword(const std::string& /*login*/, uint8_t /*channel*/,
                              const std::function<bool()>& checkPassword) {
     return checkPassword();

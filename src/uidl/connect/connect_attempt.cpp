@@ -12,14 +12,14 @@ namespace {
 
 using std::chrono::seconds;
 
-// At the start of an attempt, only direct routes and UDP relays are tried for this long. During
-// this time, errors of the servers don't end the attempt.
+// How long to try only direct routes and UDP relays. During this time, server errors don't end the
+// attempt.
 constexpr milliseconds kDirectRouteHeadStart{1500};
 // If the device is known to be online, UDP relays are tried for this long before a TCP relay is
 // tried.
 constexpr seconds kRelayHeadStart{5};
 constexpr milliseconds kSearchInterval{100};
-constexpr int kMaxRepeatDelayMs = 50;  // the longest time between sending a search and repeating it
+constexpr int kMaxRepeatDelayMs = 50;  // the longest delay before a search message is sent again
 constexpr seconds kNetworkCheckTimeout{10};
 // How often to check whether the caller wants to stop.
 constexpr milliseconds kStopCheckInterval{10};
@@ -171,8 +171,7 @@ int ConnectAttempt::GetErrorForMissingRoute() const {
     return tcpReason;
   const int udpReason = rendezvous_->GetErrorForMissingRoute();
   if (udpReason != UIDL_ER_SERVERS_SILENT) return udpReason;
-  // No server has answered over UDP. If a server has answered over TCP, return the error from TCP,
-  // because it explains the cause better.
+  // No server has answered over UDP. If a server has answered over TCP, its error explains more.
   if (tcpReason != UIDL_ER_TCP_MASTERS_SILENT) return tcpReason;
   switch (networkCheck_ ? networkCheck_->state() : NetworkCheck::kUndecided) {
     case NetworkCheck::kReachable:

@@ -15,7 +15,8 @@
 
 namespace uidl {
 
-// Returns the first 20 characters in upper case, or "" if they aren't 20 letters and digits.
+// Converts a device's id to its normal form: the first 20 characters, in upper case. Returns "" if
+// they aren't 20 letters and digits.
 std::string NormalizeUid(const std::string& text);
 
 // An attempt continues after the session has opened, since a better route may be found later. All
@@ -58,9 +59,8 @@ class ConnectAttempt final : public MessageHandler {
 
   ConnectFindings GatherFindings(Clock::time_point now) const;
   bool CanQueryMasterServers() const;
-  // Starts to search for a TCP relay after the other routes have been tried for a while without
-  // success. If usesOnlyTcpRelays is true, does so immediately. Also starts the network check if no
-  // server has answered over UDP.
+  // Starts to search for a TCP relay if the other routes have failed for a while. Also checks this
+  // machine's internet connection if no server answers over UDP.
   void StartFallbackRoutes(Clock::time_point now);
   // Returns the error that explains best why there is no route yet.
   int GetErrorForMissingRoute() const;

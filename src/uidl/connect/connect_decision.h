@@ -15,7 +15,7 @@ struct ConnectFindings {
   int refusalReason = 0;             // why the device or a server refuses the session
   bool hasTimedOut = false;          // the time limit for the complete attempt has passed
   int timeoutResult = 0;             // the result if hasTimedOut is true
-  bool isHeadStartOver = false;      // during the head start, server errors don't end the attempt
+  bool isHeadStartOver = false;      // server errors end the attempt only after the head start
   int tcpFailure = 0;                // the error that the device's servers have reported over TCP
   bool isDeniedOverTcp = false;      // over TCP, a master server has refused to name servers
   bool hasServers = false;           // over UDP, a master server has named the device's servers

@@ -17,9 +17,8 @@ class DeviceSearch final : public MessageHandler {
     bool isNew = true;
   };
 
-  // Search messages are numbered from 0 to 15, and then from 0 again. All devices answer number 0.
-  // Each device also answers one of the other numbers, which it has chosen at random. This avoids
-  // too many answers at the same time.
+  // Search messages are numbered from 0 to 15, and then from 0 again. All devices answer number 0,
+  // and each device also answers one other number. This avoids too many answers at the same time.
   static constexpr uint32_t kSearchGroups = 16;
 
   // Searches until the timeout, or without end if "timeout" is 0. If searchGroups is 1, all devices

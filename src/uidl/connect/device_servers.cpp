@@ -102,8 +102,8 @@ Message DeviceServers::MakeRelayStartMessage(const Server& server, bool isOldDev
   return start;
 }
 
-// The answer contains a u32 at offset 36: how many seconds ago the server last received data from
-// the device. If the device sleeps, this number is at offset 40, or missing.
+// The answer says how many seconds ago the server last received data from the device (u32 at offset
+// 36). If the device sleeps, this number is at offset 40, or missing.
 int DeviceServers::StorePresenceOrGetError(const Message& answer, Server& server, Time now) {
   constexpr int32_t kMaxSeconds = 1000000;
   const auto milliseconds = [](uint32_t seconds) {

@@ -16,16 +16,16 @@ constexpr uint8_t kFirstRandomIdProtocol = 10;
 // The first protocol version of servers that expect a report when an attempt to connect has ended.
 constexpr uint8_t kFirstReportProtocol = 12;
 
-// Returns whether sessions with the device must use the short form of their id, because the device
-// or the server that has sent this answer is too old to know the complete id.
+// Returns whether sessions with the device must use the short form of their id. This is necessary
+// if the device, or the server that has sent this answer, doesn't know the complete id.
 bool RequiresShortSessionId(const Message& answer);
 
-// Returns the error if a server has refused a request with this answer. Returns 0 if the server has
-// accepted the request, or if the request can be repeated. Handles the answers to presence queries
-// and to relay requests.
+// Returns the error if this answer refuses a presence query or a relay request. Returns 0 if the
+// server has accepted the request, or if the request can be repeated.
 int ReadRefusalError(const Message& answer);
 
-// Not thread-safe: the owner has to lock a mutex for each call.
+// The servers of one device, and what they have answered. Not thread-safe: the owner has to lock a
+// mutex for each call.
 class DeviceServers {
  public:
   using Time = base::Clock::time_point;
@@ -43,8 +43,8 @@ class DeviceServers {
   DeviceServers(std::string uid, const RandomId& sessionId, bool wakesDevice)
       : uid_(std::move(uid)), sessionId_(sessionId), wakesDevice_(wakesDevice) {}
 
-  // Adds a server. Returns false if the server is already in the list, or if the list is full. If
-  // other servers have already answered, the time limit for all answers starts again.
+  // Adds a server, and gives it time to answer even if other servers have already answered. Returns
+  // false if the server is already in the list, or if the list is full.
   bool AddServer(const sockaddr_in& address, Time now);
   Server* FindServer(const sockaddr_in& address);
   const std::vector<Server>& servers() const { return servers_; }

@@ -78,9 +78,8 @@ std::vector<sockaddr_in> MasterAddresses::addresses() const {
 }
 
 // Resolves each name in a detached thread, because the resolver can't be interrupted. The threads
-// can outlive the endpoint, so they have only a weak reference to it.
-// If the name of a usual master server can't be resolved, the fallback addresses are used for it.
-// Additional master servers have no fallback addresses.
+// don't keep the endpoint alive. Only the usual master servers have fallback addresses, not the
+// additional ones.
 std::shared_ptr<const MasterAddresses> ResolveMasterServers(
     const std::shared_ptr<Endpoint>& endpoint) {
   const uint16_t port = endpoint->options().masterPort;
@@ -159,9 +158,8 @@ MasterAnswer ReadAnswerItems(const Message& message) {
 
 }  // namespace
 
-// Reads an answer of any version. In both older versions, all fields have fixed offsets.
-// MSG_QUERY_DEVICE4_R has the device's abilities in seven bytes at offset 60. MSG_QUERY_DEVICE2_R
-// doesn't contain them, so they are derived from the flags at offset 11.
+// Reads an answer of any version. The oldest version, MSG_QUERY_DEVICE2_R, doesn't contain the
+// device's abilities, so they are derived from the flags at offset 11.
 MasterAnswer ReadMasterAnswer(const Message& message) {
   constexpr uint8_t kAdvance = 4;
   constexpr uint8_t kLite = 8;

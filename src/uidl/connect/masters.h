@@ -1,4 +1,4 @@
-// The master servers, which know the servers that each device is registered with. This file also
+// The master servers. They know which servers each device is registered with. This file also
 // contains functions for messages that both clients and devices send to servers.
 #pragma once
 
@@ -46,8 +46,8 @@ struct MasterAnswer {
   std::vector<sockaddr_in> servers;  // the servers that the device is registered with
   sockaddr_in publicAddress{};       // address of this machine as the master server sees it
   std::optional<DeviceIds> ids;
-  // Whether this application runs in lite mode, which offers fewer functions. nullopt if the answer
-  // doesn't contain this information.
+  // Whether this application must run in lite mode, which offers fewer functions. nullopt if the
+  // answer doesn't contain this information.
   std::optional<bool> isLite;
   bool lacksAdvanceMode = false;  // the master server doesn't offer the "advance" service
 };
@@ -63,9 +63,8 @@ struct ServerListResult {
   int error = 0;                // why "addresses" is empty; 0 if it contains servers
   sockaddr_in publicAddress{};  // address of this machine as the master server sees it
 };
-// Reads a master server's answer to a device query. The answer can also be MSG_DEVICE_DENIED.
-// Stores the device's servers and ids in the endpoint, and also whether this application runs in
-// lite mode.
+// Reads a master server's answer to a device query, which can also be MSG_DEVICE_DENIED. Stores the
+// device's servers and ids in the endpoint, and whether this application runs in lite mode.
 ServerListResult StoreListedServers(Endpoint& endpoint, const std::string& uid,
                                     const Message& masterAnswer, bool requiresAdvanceMode);
 
@@ -76,10 +75,10 @@ uint16_t RandomProcessId();
 // Makes a message that a server answers with this machine's public address.
 Message MakePublicAddressQuery();
 
-// Returns the server's address with one of the server's 300 additional ports. They follow basePort,
-// or port 10001 if basePort is 0. Increase "attempt" each time to get another port. A message to an
-// additional port shows the server whether this machine's router uses a different public port for
-// each destination.
+// Returns the server's address with another port, on which the server tests this machine's router.
+// A message to this port shows whether the router uses a different public port for each
+// destination. The port is one of the 300 ports after basePort. Increase "attempt" each time to get
+// another one.
 sockaddr_in GetRouterTestAddress(const sockaddr_in& server, uint16_t basePort, uint32_t attempt);
 
 Message MakeErrorReport(Direction direction, const std::string& uid, int code,

@@ -1,6 +1,5 @@
-// Additional UDP ports, from which this side sends punch messages. The router gives each of them a
-// public port that the peer has to guess. The more ports there are, the sooner the peer guesses
-// one.
+// Additional UDP ports for hole punching. The peer has to guess the public port of one of them, so
+// the more ports there are, the sooner it succeeds.
 #pragma once
 
 #include <condition_variable>
@@ -20,9 +19,9 @@ class OfferedPort final : public MessageTransport,
   int fd() const { return socket_.fd(); }
   bool isFoundByPeer() const { return isFoundByPeer_; }
   bool Send(const Message& message, const sockaddr_in& to) override;
-  // Sends punch messages that make this side's router accept packets from the peer. The messages
-  // have a low TTL (time to live), so that they expire before they reach the peer's router. That
-  // router could otherwise block this machine because of the many packets.
+  // Sends punch messages that make this side's router accept packets from the peer. Their low TTL
+  // (time to live) keeps them from reaching the peer's router, which could block this machine
+  // because of the many packets.
   void PunchHolesWithLowTtl(const std::vector<sockaddr_in>& addresses, const Message& punchMessage);
   // Receives a message and passes it to the endpoint.
   void ForwardMessageTo(Endpoint& endpoint);

@@ -56,8 +56,8 @@ std::vector<sockaddr_in> PortSearch::addresses() const {
   return addresses_;
 }
 
-// Each round tries ports above and below a base port, and also random ports. In the first rounds,
-// the peer's known ports are the base ports. In the last round, the base port is random.
+// Tries ports above and below a base port, and also random ports. The base port is a known port of
+// the peer, but in the last round it is random.
 void PortSearch::PunchToGuessedPorts(const Message& punchMessage, milliseconds interval) {
   constexpr int kRounds = 3;
   constexpr int kSteps = 1024;

@@ -224,8 +224,8 @@ void Rendezvous::HandleRelayAnswer(const Message& message, Server& server) {
 }
 
 // Handles a punch request, in which a server sends the device's addresses. The device receives this
-// side's addresses at the same time, and both sides then send punch messages. Longer forms of the
-// request also contain the current type of the device's router (u32) at offset 128.
+// side's addresses, and both sides then send punch messages to each other. Longer requests also
+// contain the type of the device's router (u32) at offset 128.
 void Rendezvous::TryDeviceAddresses(const Message& punchRequest) {
   if (link_->info().route < RouteKind::kRelay) return;
   if (const uint8_t router = punchRequest.Byte(128)) deviceRouter_ = router;
@@ -302,10 +302,9 @@ void Rendezvous::SendPresenceQuery(const Server& server) {
   endpoint_->Send(servers_.MakePresenceQuery(server), server.address);
 }
 
-// Returns how long to try hole punching. It rarely succeeds if both routers use a different public
-// port for each destination, so 400 ms are enough in this case. If relays are requested only after
-// hole punching has failed, hole punching is skipped even if only one router does this, so that the
-// relay isn't delayed.
+// Returns how long to try hole punching. If both routers use a different public port for each
+// destination, it rarely succeeds and is tried only briefly. Returns 0 if trying it would only
+// delay the relay.
 milliseconds Rendezvous::HolePunchingDuration() const {
   const ConnectTimeouts& limits = options_.timeouts;
   const int routerSum = endpoint_->publicAddresses().routerType() + deviceRouter_;
@@ -322,8 +321,8 @@ bool Rendezvous::ExactlyOneRouterChangesPorts() const {
   return endpoint_->publicAddresses().routerType() + deviceRouter_ == kKeepsPort + kChangesPort;
 }
 
-// Returns the time between two requests for hole punching. If each request goes to only one server,
-// this time is shorter, so that all servers soon receive a request.
+// Returns the time between two requests for hole punching. It is shorter if each request goes to
+// only one server, so that all servers soon receive a request.
 milliseconds Rendezvous::HolePunchRequestInterval() const {
   constexpr size_t kManyServers = 4;
   const bool usesOneServer =
@@ -371,8 +370,8 @@ milliseconds Rendezvous::OpenRoutes(Clock::time_point now) {
 }
 
 // Starts to guess or offer ports if exactly one of the two routers uses a different public port for
-// each destination. Must be called again until the search has started, because the type of this
-// side's router may become known later.
+// each destination. Called repeatedly, because the type of this side's router may become known
+// later.
 void Rendezvous::TryPunchingManyPorts() {
   if (!options_.connectOptions.sendsProbes || !ExactlyOneRouterChangesPorts()) return;
   searchesPorts_ = true;
@@ -392,8 +391,7 @@ void Rendezvous::RequestHolePunching() {
   if (usable.empty()) return;
   const Server* const first = servers_.FindServer(firstServerWithDevice_);
   if (ExactlyOneRouterChangesPorts() && std::ranges::count(usable, first) != 0) {
-    // Use only this server, because the peer guesses ports close to the port that this server has
-    // seen.
+    // The peer guesses ports close to the port that this server has seen, so use only this server.
     usable = {first};
   } else if (options_.connectOptions.usesOneServerAtATime) {
     usable = {usable[nextServerIndex_++ % usable.size()]};
@@ -437,8 +435,7 @@ void Rendezvous::RequestRelay() {
   link_->StartRoundTripMeasurement(RouteKind::kRelay);
   for (const Server& server : servers_.servers()) {
     if (server.canRelay) {
-      // Each request makes an older device reserve a session for a while. Therefore send the
-      // request only to the chosen relay.
+      // An older device reserves a session for each request, so ask only the chosen relay.
       if (isOldDevice_ && !server.isChosenRelay) continue;
       endpoint_->Send(servers_.MakeRelayStartMessage(server, isOldDevice_,
                                                      endpoint_->publicAddresses().routerType()),

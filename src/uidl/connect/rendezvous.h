@@ -1,5 +1,5 @@
-// Reaches a device with the help of servers, over UDP. The master servers name the device's
-// servers. The device's servers arrange hole punching, and one of them can be the relay.
+// Reaches a device over UDP with the help of its servers. The master servers name these servers,
+// which then arrange hole punching or relay the session.
 #pragma once
 
 #include <optional>
@@ -37,8 +37,8 @@ class Rendezvous final : public MessageHandler {
   int failureCode() const { return failureCode_; }
   // Returns whether the first relay request was sent at least this long ago.
   bool HasWaitedForRelays(milliseconds duration) const;
-  // Returns whether the attempt can't continue: either no address of a master server is known, or
-  // the servers haven't answered for 60 seconds.
+  // Returns whether the attempt has timed out: no address of a master server is known, or the
+  // servers haven't answered for 60 seconds.
   bool hasTimedOut() const { return hasTimedOut_; }
   // Returns the error that explains why there is no route yet.
   int GetErrorForMissingRoute() const;
@@ -98,8 +98,7 @@ class Rendezvous final : public MessageHandler {
   mutable std::mutex mutex_;
   // Guarded by mutex_:
 
-  // PublicAddresses clears its list after a while, but not while this pointer is set. The pointer
-  // is released when the attempt has a result.
+  // Keeps the list of public addresses from being cleared until the attempt has a result.
   std::shared_ptr<void> publicAddressUse_ = endpoint_->publicAddresses().StartUsingAddresses();
   Step step_ = Step::kFindMasters;
   Clock::time_point stepStart_ = start_;

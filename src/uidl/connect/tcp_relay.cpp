@@ -74,8 +74,8 @@ bool TcpRelay::HaveMasterServersRefusedDevice() const {
          Clock::now() - firstDenialTime_ >= kDenialGracePeriod;
 }
 
-// When a server has reported that the device is online, the answers of other servers no longer
-// count, because those servers may not know yet that the device has woken up.
+// Once a server has reported the device online, errors of other servers don't count. Those servers
+// may not know yet that the device has woken up.
 int TcpRelay::failureCode() const {
   const std::lock_guard lock(mutex_);
   return isDeviceOnline_ ? 0 : servers_.failureCode(Clock::now());
@@ -117,8 +117,8 @@ void TcpRelay::ConnectOnNewThread(StreamHandler handler, const sockaddr_in& addr
   }
 }
 
-// Master servers and other servers listen on the same TCP ports. The device's servers are contacted
-// on the port on which this master server has answered, since the network doesn't block this port.
+// Contacts the device's servers on the same port as this master server, because the network doesn't
+// block this port.
 void TcpRelay::QueryMasterServer(TcpStream& master) {
   const auto answer = SendUntilAnswered(
       master, MakeDeviceQuery(link_->uid()),
@@ -189,8 +189,8 @@ void TcpRelay::RequestRelay(TcpStream& server) {
   }
 }
 
-// Passes the relay's messages to the endpoint while the session uses this relay. Until the time
-// "end", also passes them on if the session doesn't use the relay yet.
+// Passes the relay's messages to the endpoint while the session uses this relay. The session must
+// start to use it before the time "end".
 void TcpRelay::ForwardMessages(std::optional<Message> message, TcpStream& relay,
                                Clock::time_point end) {
   const std::shared_ptr<TcpStream> carrier = GetSharedPointer(relay);

@@ -41,8 +41,8 @@ void AnnouncedClients::OnMessage(const Message& message, const Peer& from) {
 void AnnouncedClients::PunchHoleToClient(const Message& message, const Peer& from) {
   const bool isFromServer = acceptor_->IsServer(from);
   if (!message.SessionId()) {
-    // A request without a session id is for an old client, which sends the id later. On the local
-    // network, old clients send this request themselves, without a server.
+    // This client is old and sends its session id later. On the local network, old clients send
+    // this request themselves, without a server.
     if (!isFromServer && !endpoint_->CountAnswerIfWithinLimit(message.Address(36))) return;
     Message punchMessage(MSG_KNOCK, kToPeer, 40);
     punchMessage.SetText(16, acceptor_->uid());
@@ -118,9 +118,9 @@ void AnnouncedClients::AnswerRelayRequest(const Message& message, const Peer& fr
   endpoint_->Send(answer, from);
 }
 
-// Ends the port searches that are no longer needed. A search continues while its session uses a
-// relay, because the session can still switch to a direct route. If the session uses a port that
-// the search has found, the search is kept, because destroying it would close the port.
+// Ends the port searches that are no longer needed. While a session uses a relay, its search
+// continues for a while, because it may still find a direct route. If the session uses a port of
+// the search, the search is kept, because destroying it would close the port.
 Clock::time_point AnnouncedClients::RunDueTasks(Clock::time_point now) {
   for (auto search = portSearches_.begin(); search != portSearches_.end();) {
     const std::shared_ptr<Link> link = search->second.link.lock();

@@ -16,7 +16,7 @@ using std::chrono::seconds;
 
 constexpr seconds kMasterTimeout{5};
 constexpr seconds kHelloTimeout{5};
-constexpr seconds kFirstPeriod{1};  // the pause between log-ins until a server answers
+constexpr seconds kFirstPeriod{1};  // the time between log-ins until a server answers
 constexpr seconds kDoubtPeriod{10};
 constexpr seconds kUsualPeriod{25};
 constexpr seconds kShortestPeriod{5};
@@ -107,9 +107,8 @@ void Login::OnMessage(const Message& message, const Peer& from) {
   Server* server = FindServer(from.address);
   const bool isFromMaster =
       step_ != Step::kFindMasters && std::ranges::any_of(masters_->addresses(), isIt);
-  // A message with a transport doesn't always come from a server. It can also have arrived at an
-  // additional UDP port, where any host can send messages. Therefore check that the transport is
-  // the TCP connection to a server.
+  // Messages from additional UDP ports also have a transport, and any host can send them. Therefore
+  // check that the transport is the TCP connection to a server.
   const bool isFromLink = from.transport && tcp_ && tcp_->IsCurrentLink(*from.transport);
   if (step_ == Step::kEnded || (!server && !isFromMaster && !isFromLink)) return;
   switch (message.command()) {
@@ -213,8 +212,8 @@ void Login::OnLoginAcknowledged() {
   const bool wasWaiting =
       unansweredLoginCount_.exchange(0) > 1 || !(info_ & UIDL_LOGIN_INFO_ACKNOWLEDGED);
   if (wasWaiting && step_ == Step::kLogIn) {
-    // Until a server answers, each log-in announces that the next one follows after a second. Now
-    // that a server has answered, log in again to announce the usual pause.
+    // The last log-in told the servers to expect the next one soon. Now that a server has answered,
+    // log in again to announce the usual, longer pause.
     nextStep_ = Clock::now();
     endpoint_->ScheduleHandler(*this, nextStep_);
   }
@@ -228,7 +227,7 @@ Clock::time_point Login::RunDueTasks(Clock::time_point now) {
   if (now >= nextStep_) nextStep_ = now + RunCurrentStep(now);
   const auto next = step_ == Step::kLogIn ? std::min(nextStep_, nextKeepAlive_) : nextStep_;
   if (step_ == Step::kLogIn && now >= nextKeepAlive_) {
-    // This datagram isn't a message of the protocol. It only keeps the router's port open.
+    // This datagram isn't a real message. It only makes the router keep the port open.
     nextKeepAlive_ = now + kKeepAlivePeriod;
     for (const Server& server : servers_) endpoint_->SendRaw("\xCC\xAA\xAB\xAB", server.address);
   }
@@ -237,21 +236,20 @@ Clock::time_point Login::RunDueTasks(Clock::time_point now) {
   return isOver ? Clock::time_point::max() : std::max(next, now + milliseconds(1));
 }
 
-// Doesn't lock mutex_: if LogIn has replaced the socket, this thread has already locked it.
+// Must not lock mutex_, which is already locked when LogIn replaces the socket.
 void Login::OnNewSocket() {
   hasNewSocket_ = true;
   endpoint_->ScheduleHandler(*this, Clock::now());
 }
 
-// Returns whether to log in immediately. This is the case when the device has a new port or a new
-// TCP connection, or when the servers don't know the type of its router yet.
+// Returns whether to log in immediately, for example because the device has a new port.
 bool Login::MustLogInNow() {
   return hasNewSocket_.exchange(false) || (tcp_ && tcp_->HasNewLinkSinceLastCall()) ||
          MustReportRouterType();
 }
 
-// Returns whether the router uses another public port for each destination, and the servers don't
-// know this yet.
+// Returns whether the servers must still learn that the router uses a different public port for
+// each destination.
 bool Login::MustReportRouterType() const {
   return !hasReportedPortChanges_ && endpoint_->publicAddresses().routerType() == kChangesPort;
 }

@@ -25,8 +25,8 @@ class Login final : public MessageHandler {
     // Called when UIDL_LOGIN_INFO_ACKNOWLEDGED or UIDL_LOGIN_INFO_ASLEEP has changed. "info" is the
     // sum of all UIDL_LOGIN_INFO_ flags that are set.
     std::function<void(uint32_t info)> onInfo;
-    // Called for each log-in message, except those that announce the device's sleep. "server" is
-    // empty if the message is sent over TCP.
+    // Called for each log-in message that was sent to a server. Messages that announce the device's
+    // sleep aren't reported. For a message sent over TCP, "server" is empty.
     std::function<void(const Message& login, const sockaddr_in& server, bool isOverTcp)>
         onLoginSent;
     // Called when a server has confirmed that the device goes to sleep.
@@ -54,13 +54,12 @@ class Login final : public MessageHandler {
   // Returns whether a message comes from one of the device's servers, either over the TCP
   // connection to a server or from any port of a server's host.
   bool IsServer(const Peer& peer) const;
-  // Sends a log-in to an additional port of this server. The server then sees whether the router
-  // uses another public port for each destination. Called after the server has asked the device to
-  // punch a hole to a client.
+  // Sends a log-in to an additional port of this server. This shows the server whether the router
+  // uses a different public port for each destination, which matters for hole punching.
   void SendLoginForRouterTest(const sockaddr_in& server);
-  // Notifies the servers that the device goes to sleep, and ends the log-in. These notifications
-  // have the number "serial". Calls onAsleep when all servers have confirmed, or after the timeout.
-  // onAsleep receives the addresses of the servers that have confirmed.
+  // Notifies the servers that the device goes to sleep, and ends the log-in. Calls onAsleep with
+  // the servers that have confirmed, when all have confirmed or after the timeout. The
+  // notifications contain the number "serial".
   using OnAsleep = std::function<void(const std::vector<sockaddr_in>& servers)>;
   void GoToSleep(uint32_t serial, milliseconds timeout, OnAsleep onAsleep);
   void ReportErrorToServers(int code, std::string_view errorName, std::string_view data);
@@ -86,8 +85,8 @@ class Login final : public MessageHandler {
     int portChanges = 0;
   };
 
-  // The following functions must be called with mutex_ locked. They don't run callbacks, but add
-  // them to pendingCallbacks_. RunPendingCallbacks then runs them without the lock.
+  // Call these functions with mutex_ locked. They add callbacks to pendingCallbacks_, which
+  // RunPendingCallbacks then runs without the lock.
   void AddServersFromMasterAnswer(const Message& message);
   void OnLoginAnswer(const Message& message, Server* server, const Peer& from);
   void OnLoginAcknowledged();
@@ -138,9 +137,9 @@ class Login final : public MessageHandler {
   std::optional<NetworkCheck> network_;
   std::optional<ServerLink> tcp_;
   uint32_t serial_ = 0;
-  std::chrono::seconds loginPeriod_;         // pause between two log-ins while servers answer
-  std::chrono::seconds announcedPeriod_{1};  // the pause that was sent in the last log-in
-  int portChanges_ = 0;                      // the highest Server::portChanges of all servers
+  std::chrono::seconds loginPeriod_;         // time between two log-ins while servers answer
+  std::chrono::seconds announcedPeriod_{1};  // how soon the servers expect the next log-in
+  int portChanges_ = 0;                      // the highest Server::portChanges
   bool hasChangedPort_ = false;
   bool hasReportedPortChanges_ = false;
   uint32_t extraPortCount_ = 0;

@@ -83,8 +83,8 @@ void ServerLink::KeepConnectedToServer() {
 }
 
 // Asks the master servers for the device's servers. Returns false if no master server knows them.
-// Each master server listens on its own TCP port, and the device's servers are then contacted on
-// the same port.
+// The device's servers are then contacted on the port on which the master server has answered,
+// because the network doesn't block this port.
 bool ServerLink::FindServers() {
   lastQuery_ = Clock::now();
   const std::vector<uint16_t>& ports = endpoint_->options().masterTcpPorts;

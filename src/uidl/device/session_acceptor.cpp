@@ -15,7 +15,7 @@ constexpr int kMaxHalfOpen = 128;
 constexpr seconds kHalfOpenTimeout{60};
 constexpr seconds kClosedIdLifetime{20};  // how long the id of a closed session is refused
 constexpr milliseconds kAnswerPeriod{100};
-constexpr seconds kAnswerDuration{1};  // how long to repeat the answer that offers a session
+constexpr seconds kAnswerDuration{1};  // how long to keep offering a session to a client
 constexpr size_t kNameLength = 129;
 
 bool IsHalfOpen(const Link& link) {
@@ -150,8 +150,8 @@ std::shared_ptr<Link> SessionAcceptor::FindOrCreateSession(const RandomId& id,
 }
 
 // If there are too many half-open sessions, removes and returns the oldest one. Otherwise returns
-// null. Sessions that no server has announced are removed first. They are usually requested on the
-// local network, where a real client opens its session almost immediately.
+// null. Sessions that a server has announced are removed last, because they need more time to open
+// than sessions on the local network.
 std::shared_ptr<Link> SessionAcceptor::RemoveExcessHalfOpenSession() {
   const auto isHalfOpen = [](const Entry& entry) { return IsHalfOpen(*entry.link); };
   if (std::ranges::count_if(entries_, isHalfOpen) < kMaxHalfOpen) return nullptr;
@@ -204,8 +204,8 @@ void SessionAcceptor::OnSessionClosed(Link& link) {
   const std::lock_guard lock(mutex_);
   const auto isIt = [&](const Entry& entry) { return entry.link.get() == &link; };
   const auto found = std::ranges::find_if(entries_, isIt);
-  // An evicted session was already removed. Don't add its id to recentlyClosed_, so that its client
-  // can try again.
+  // An evicted session was already removed. Its client may try again with the same id, so don't add
+  // the id to recentlyClosed_.
   if (found == entries_.end()) return;
   recentlyClosed_[link.id()] = Clock::now();
   closed = std::move(found->link);
@@ -353,8 +353,8 @@ void SessionAcceptor::AnswerCapabilityQuery(const Message& message, const Peer& 
   endpoint_->Send(answer, from);
 }
 
-// Handles a punch message of an older client. Such a client sends its session's id, which has only
-// 16 bits, for the first time in this message.
+// Handles a punch message of an older client, and creates the session if it is new. The message
+// contains the session's id, which has only 16 bits.
 void SessionAcceptor::AnswerOldClientHolePunch(const Message& message, const Peer& from) {
   if (!endpoint_->CountAnswerIfWithinLimit(from.address)) return;
   const std::shared_ptr<Link> link = FindOrCreateSession({message.Number16(36), 0});
@@ -363,8 +363,8 @@ void SessionAcceptor::AnswerOldClientHolePunch(const Message& message, const Pee
   AnswerHolePunchOrOpenRoute(*link, message, from);
 }
 
-// Opens a session over an older relay. The relay identifies the session only by its own number, the
-// u16 at offset 36. Repeated messages are ignored.
+// Opens a session over an older relay. Such a relay doesn't send the session's id, only its own
+// number for the session (u16 at offset 36). Repeated messages are ignored.
 void SessionAcceptor::OpenSessionOverOldRelay(const Message& message, const Peer& from) {
   {
     const auto isIt = [&](const Entry& entry) {

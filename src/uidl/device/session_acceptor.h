@@ -50,17 +50,16 @@ class SessionAcceptor final : public MessageHandler,
   size_t waitingSessionCount() const;   // open sessions that the application hasn't accepted yet
   size_t halfOpenSessionCount() const;  // sessions that clients are still opening
 
-  // Returns the session with this id. If the id is new, creates a half-open session. Returns null
-  // if the session was closed recently. If there are too many half-open sessions, closes one of
-  // them, preferably one that no server has announced.
+  // Returns the session with this id, and creates a half-open session if the id is new. Returns
+  // null if the session was closed recently. If there are too many half-open sessions, closes one
+  // of them.
   std::shared_ptr<Link> FindOrCreateSession(const RandomId& id, bool isAnnouncedByServer = true);
 
   bool AcceptsMessage(const Message& message) const override;
   void OnMessage(const Message& message, const Peer& from) override;
   Clock::time_point RunDueTasks(Clock::time_point now) override;
-  // Makes sure that there is a free slot for a new session. If all slots are in use, ends the
-  // oldest session whose client isn't verified (see Link::isPeerVerified). Returns false if all
-  // clients are verified.
+  // Makes sure that there is a free slot for a new session. If necessary, ends the oldest session
+  // whose client isn't verified (see Link::isPeerVerified). Returns false if no slot can be freed.
   bool EnsureFreeSessionSlot() override;
   bool IsServer(const Peer& peer) const override;
   WrongPasswords& wrongPasswords() override { return wrongPasswords_; }
@@ -71,8 +70,8 @@ class SessionAcceptor final : public MessageHandler,
   struct Entry {
     std::shared_ptr<Link> link;
     Clock::time_point start;
-    // The client, if it has found the device by a search on the local network. The answer that
-    // offers it a session is repeated a few times, because messages can get lost.
+    // The client, if it has found the device by a search on the local network. The device offers it
+    // the session several times, because messages can get lost.
     std::optional<Peer> searcher;
     Clock::time_point nextAnswer;
     bool isAnnouncedByServer = false;
@@ -103,8 +102,8 @@ class SessionAcceptor final : public MessageHandler,
 
   const std::shared_ptr<Endpoint> endpoint_;
   const Options options_;
-  // A random number from 1 to 15. Some searches carry such a number, and only devices with the same
-  // number answer them. This avoids too many answers at once.
+  // A random number from 1 to 15. Some searches contain such a number, and only devices with the
+  // same number answer them. This avoids too many answers at once.
   const uint32_t searchGroup_;
   std::atomic<bool> isLoggedIn_ = false;
   WrongPasswords wrongPasswords_;

@@ -29,7 +29,7 @@ std::string MakeWakeUpPattern(const std::string& uid) {
   return std::string(message.size() - kCompared, '\0') + message.substr(message.size() - kCompared);
 }
 
-// The message has the uid at offset 16 and a fixed text at offset 36.
+// The message has the uid at offset 16 and a fixed string at offset 36.
 Message MakeWakeUpMessage(const std::string& uid) {
   Message message(MSG_WAKEUP, kToServer, 48);
   message.SetText(16, uid);

@@ -56,12 +56,12 @@ class Channels {
   Channel TurnOffChannel(uint8_t channel);
   bool HasSink(uint8_t channel) const { return channels_[channel].sink != nullptr; }
   void SwapSink(uint8_t channel, std::shared_ptr<ChannelSink>& sink, bool wantsIdleCalls);
-  // Returns the channel's sink, or null if the channel has none. Must be called before each call of
-  // a sink. After the sink has returned, the caller must call EndSinkCall.
+  // Returns the channel's sink in order to call it, or null if the channel has none. After the sink
+  // has returned, the caller must call EndSinkCall.
   std::shared_ptr<ChannelSink> BeginSinkCall(uint8_t channel);
   void EndSinkCall() { calledSink_ = nullptr; }
-  // Returns the sink that is being called for this channel, or null. SwapSink may have replaced
-  // this sink during the call.
+  // Returns the sink that is being called for this channel at this moment, or null. This can be a
+  // previous sink that SwapSink has replaced during the call.
   const ChannelSink* GetSinkBeingCalled(uint8_t channel) const {
     return calledChannel_ == channel ? calledSink_ : nullptr;
   }
@@ -83,12 +83,12 @@ class Channels {
   // Channels that are off don't count.
   uint32_t CountSentMessages() const { return SumCounters(&Channel::sentCount); }
   uint32_t CountReceivedMessages() const { return SumCounters(&Channel::receivedCount); }
-  // Returns the reliable messages that must be sent now. Every 50 ms, these are all messages that
-  // the peer hasn't acknowledged yet. The returned messages refer to data in the queues, so they
-  // are valid only until a queue changes.
+  // Returns the reliable messages to send now: every 50 ms, all messages that the peer hasn't
+  // acknowledged yet. They refer to data in the queues, so they are valid only until a queue
+  // changes.
   std::vector<ReliableMessage> GetReliableMessagesToSend(bool hasRoute, Time now);
-  // Returns the channels whose sinks must now get an OnIdle call. These channels have received
-  // messages since their last OnIdle call, but nothing has arrived for half a second.
+  // Returns the channels whose sinks must now get an OnIdle call, because no message has arrived
+  // for half a second after the last one.
   std::vector<uint8_t> TakeIdleChannels(Time now);
   Time nextIdleCheck() const { return nextIdleCheck_; }
   Time nextDueTime() const { return std::min(nextReliableSend_, nextIdleCheck_); }

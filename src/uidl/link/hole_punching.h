@@ -21,8 +21,7 @@ void SendHolePunchMessage(Link& link, Command command, const Peer& to, uint16_t 
 // Sends punch messages to the addresses of the peer that the punch request contains.
 void PunchHolesToListedAddresses(Link& link, const Message& punchRequest);
 // Handles a punch message from the peer, and answers it unless it is MSG_KNOCK_RR. If the message
-// itself answers an earlier punch message of this side, messages arrive in both directions, so the
-// route is opened.
+// is itself an answer, messages arrive in both directions, so the route is opened.
 void AnswerHolePunchOrOpenRoute(Link& link, const Message& message, const Peer& from);
 
 }  // namespace uidl

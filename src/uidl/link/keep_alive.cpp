@@ -9,12 +9,12 @@ void KeepAlive::OnMessageReceived() {
   hasReceivedMessage_ = true;
 }
 
-// Sets nextDueTime_ to a multiple of the interval, counted from the start of the clock. All
-// sessions are then due at the same time, and the endpoint's thread wakes up only once for all of
-// them.
+// Rounds nextDueTime_ up to a multiple of the interval. All sessions are then due at the same time,
+// and the endpoint's thread wakes up only once for all of them.
 KeepAlive::Action KeepAlive::NextAction(RouteKind route, Time now) {
   using std::chrono::seconds;
-  // How long to repeat punch messages if no data arrives from the device.
+  // After the session has opened, a client sends punch messages for this long, or until the device
+  // answers.
   constexpr seconds kPunchDuration{5};
   constexpr milliseconds kPunchInterval{500};
   constexpr seconds kCheckInterval{1};

@@ -106,8 +106,8 @@ void Link::WakeConnectHandler() const {
 void Link::UseShortSessionId() {
   if (identity_.usesShortId.exchange(true)) return;
   endpoint_->AddSessionHandler(shared_from_this(), role(), id().ToShortId());
-  // If another thread has called Close in the meantime, Close may have removed this handler before
-  // AddSessionHandler added it again. In this case, remove it here.
+  // Another thread may have called Close before AddSessionHandler. In this case, remove the handler
+  // again.
   if (isClosed()) endpoint_->RemoveHandler(*this);
 }
 

@@ -1,5 +1,5 @@
-// A link implements a session, both for clients and for devices. It has the path to the peer, the
-// channels, and the keep-alive. A session is half-open until it has its first route to the peer.
+// A link implements a session, both for clients and for devices. A session is half-open until it
+// has its first route to the peer.
 #pragma once
 
 #include <functional>
@@ -52,8 +52,8 @@ class Link final : public Session,
     RouteKind route = RouteKind::kNone;
     sockaddr_in destination{};        // where messages are sent: the peer's or a relay's address
     sockaddr_in peerPublicAddress{};  // the address that the relay has reported
-    uint32_t sentCount = 0;           // how many messages were sent on the channels that are on
-    uint32_t receivedCount = 0;       // how many messages were received on the channels that are on
+    uint32_t sentCount = 0;           // messages sent on all channels that are on
+    uint32_t receivedCount = 0;       // messages received on all channels that are on
     uint32_t peerVersion = 0;
     uint8_t peerProtocol = 0;
     uint8_t peerRouter = kUnknownRouter;
@@ -79,8 +79,8 @@ class Link final : public Session,
   const Options& options() const { return options_; }
   Endpoint& endpoint() const { return *endpoint_; }
   Info info() const;
-  // Sets the handler that tries to connect this session. WakeConnectHandler makes the endpoint call
-  // this handler, for example because the session has opened or was refused.
+  // Sets the handler that runs the connection attempt for this session. WakeConnectHandler makes
+  // the endpoint call this handler, for example because the session has opened or was refused.
   void SetConnectHandler(const MessageHandler& handler);
   void WakeConnectHandler() const;
 
@@ -95,8 +95,7 @@ class Link final : public Session,
   // opens a route of this type.
   void StartRoundTripMeasurement(RouteKind route);
   // Makes sure that a device has a free slot for this session. If necessary, ends another session
-  // to free its slot. Returns false if no slot can be freed. Called before the device offers the
-  // session to the client, and again when the session opens.
+  // to free its slot. Returns false if no slot can be freed.
   bool EnsureFreeSessionSlot();
   // Changes to the route over which this message has arrived, if that route is better than the
   // current one. The first route opens the session, provided that a slot is free.
@@ -139,9 +138,9 @@ class Link final : public Session,
                      const std::function<bool()>& checkPassword) override;
   int secondsWithoutData() const;
   void SetPeerVerified() { isPeerVerified_ = true; }
-  // Returns whether the peer has proved to be a real client, by logging in or by opening a reliable
-  // stream. If the device requires no password, any data from the peer is enough. A device whose
-  // slots are all in use ends sessions with unverified peers.
+  // Returns whether the peer has proved to be a real client, for example by logging in. If the
+  // device requires no password, any data from the peer is enough. A device whose slots are all in
+  // use ends sessions with unverified peers.
   bool isPeerVerified() const {
     return isPeerVerified_ || (hasReceivedData_ && !requiresPassword_);
   }
@@ -215,8 +214,7 @@ class Link final : public Session,
   std::atomic<bool> requiresPassword_ = false;
   std::atomic<bool> isPeerVerified_ = false;
   // Close uses this gate to wait until routeCallback_ and endCallback_ have returned. Removing this
-  // link from the endpoint isn't enough, because other message handlers can also open a route or
-  // end the session, which calls these callbacks.
+  // link from the endpoint isn't enough, because other message handlers can also cause these calls.
   base::Gate callbackGate_;
 
   mutable std::mutex mutex_;

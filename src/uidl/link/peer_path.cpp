@@ -4,10 +4,8 @@
 
 namespace uidl {
 
-// For a relayed session, the relay reports the peer's address. This address is trusted only if the
-// device is registered with the relay. Any other host could pretend to be a relay, report the
-// address of an innocent host, and send wrong passwords. The log-ins of the innocent host would
-// then be delayed.
+// On a relayed route, the relay reports the peer's address. This is trusted only if the relay is
+// one of the device's servers. Any other relay could blame an innocent host for wrong passwords.
 sockaddr_in PeerPath::PasswordSenderAddress() const {
   return route_ >= RouteKind::kRelay && relay_.isDeviceServer ? peerPublicAddress_
                                                               : destination_.address;
@@ -41,11 +39,10 @@ void PeerPath::SetRoute(RouteKind route, const Peer& destination) {
   destination_ = destination;
 }
 
-// The peer's router can change the peer's address during the session. The sender of MSG_KNOCK_RR is
-// ignored, because the peer can send this message from any of its ports.
-// This function doesn't change destination_.transport, so this side keeps sending from the same
-// port. Otherwise, a new port on one side could make the other side change its port too, and so on
-// without end.
+// The peer's router can change the peer's address during the session. MSG_KNOCK_RR is ignored,
+// because the peer can send it from any of its ports.
+// This side keeps sending from the same port (destination_.transport). Otherwise, each side could
+// make the other one change its port again and again.
 void PeerPath::UpdatePeerAddress(const Message& message, const Peer& from) {
   if (!IsRelayed(message) && route_ == RouteKind::kP2p && message.command() != MSG_KNOCK_RR) {
     destination_.address = from.address;
@@ -76,13 +73,12 @@ void PeerPath::StoreRelayInfo(const Message& message, const Peer& from, bool isD
   identity_.relaySessionId = message.Number16(36);
 }
 
-// The session's complete random id can't be guessed, so a message that contains it comes from the
-// peer. For all other messages, the sender's address is checked:
+// The session's complete random id can't be guessed, so a message that contains it is trusted. For
+// other messages, the sender's address is checked:
 //  - A relayed message must come from the session's relay.
 //  - A direct message with the id 0 must come from the peer's address and port.
-//  - A direct message with only the lowest 16 bits of the id must come from the peer's IP address.
-//    There is one exception: if the peer is too old to know more than these 16 bits, its address
-//    isn't checked.
+//  - A direct message with only the id's lowest 16 bits must come from the peer's IP address. This
+//    isn't checked for old peers, which always send only these bits.
 bool PeerPath::IsFromPeer(const Message& message, const Peer& from) const {
   const auto id = message.SessionId();
   if (IsRelayed(message)) return id || IsSameAddress(from.address, relay_.address);

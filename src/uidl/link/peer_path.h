@@ -1,6 +1,5 @@
-// The path to a session's peer. It consists of the current route and the addresses on this route.
-// It also makes the session's messages, whose format depends on the route and on the peer's
-// version.
+// The path to a session's peer: the current route and its addresses. Also makes the session's
+// messages, whose format depends on the route and on the peer's version.
 #pragma once
 
 #include <optional>
@@ -76,8 +75,7 @@ class PeerPath {
   static std::optional<ReliableMessage> ReadReliableMessage(const Message& message);
 
  private:
-  // The kinds of session messages. Adding one of these numbers to the command of a data message
-  // gives the command of a close or keep-alive message.
+  // The kinds of session messages. A message's command is the command for data plus this number.
   enum MessageKind : uint16_t { kData = 0x00, kClose = 0x10, kAlive = 0x20 };
 
   // Makes a message with complete headers, followed by "dataSize" zero bytes for the data.

@@ -24,8 +24,8 @@ void ReliableQueue::RemoveAcknowledgedMessage(uint32_t number) {
                 [&](const UnacknowledgedMessage& one) { return one.number == number; });
 }
 
-// Dropped messages are still sent, but without data. Otherwise the peer would wait forever for
-// their numbers, because it delivers messages in the order of the numbers.
+// Dropped messages are still sent, but without data. The peer delivers messages in the order of
+// their numbers, and would otherwise wait forever for the missing numbers.
 void ReliableQueue::FinishDroppingMessages() {
   if (!std::exchange(isDropping_, false)) return;
   for (UnacknowledgedMessage& one : unacknowledged_) one.data.clear();

@@ -45,8 +45,8 @@ class ReliableQueue {
   }
   bool IsEmpty() const { return CountNotDroppedMessages() == 0; }
 
-  // All messages in the queue are dropped in two steps. After StartDroppingMessages, no message may
-  // be added until FinishDroppingMessages has dropped the messages.
+  // These functions drop all messages in the queue, in two steps. No message may be added between
+  // StartDroppingMessages and FinishDroppingMessages.
   void StartDroppingMessages() { isDropping_ = true; }
   bool isDroppingMessages() const { return isDropping_; }
   void FinishDroppingMessages();

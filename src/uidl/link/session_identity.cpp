@@ -31,8 +31,8 @@ bool SessionIdentity::IsMessageForSession(const Message& message) const {
     case MSG_KNOCK_RR:
       return hasMatchingId() && !hasOtherShortId();
     case MSG_RLY_SESSION_START:
-      // Messages from older relays contain no session id. A device must not use such a message for
-      // an existing session, but creates a new session for it.
+      // Messages from older relays contain no session id. For a device, such a message never
+      // belongs to an existing session, but opens a new one.
       return hasMatchingId() && (message.SessionId() || role == Role::kClient);
     case MSG_RLY_DATA_IN1:
     case MSG_RLY_DATA_IN2:

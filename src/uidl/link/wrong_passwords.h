@@ -13,9 +13,8 @@
 
 namespace uidl {
 
-// Counts wrong log-ins separately for each host, so that an attacker doesn't delay other clients.
-// Repeating the same wrong log-in counts only once, because a client may use an outdated password
-// in several windows. All functions are thread-safe.
+// Counts the wrong log-ins of each host. Repeating the same wrong log-in counts only once, because
+// a client may use an outdated password in several windows. All functions are thread-safe.
 class WrongPasswords {
  public:
   using Time = base::Clock::time_point;

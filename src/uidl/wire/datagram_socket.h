@@ -82,12 +82,12 @@ class DatagramSocket {
   std::atomic<bool> usesNat64_ = false;
 };
 
-// An IPv4 address that was found inside an IPv6 address.
+// An IPv4 address that was embedded in an IPv6 address.
 struct MappedIpv4 {
   in_addr address;
   bool isNat64;  // true if the IPv6 address has the prefix for NAT64
 };
-// Returns the IPv4 address that an IPv6 address contains, or nullopt if it contains none.
+// Returns the IPv4 address that is embedded in an IPv6 address, or nullopt if there is none.
 std::optional<MappedIpv4> ReadMappedIpv4(const in6_addr& address);
 
 }  // namespace uidl

@@ -152,8 +152,8 @@ class Message {
   Message(Command command, Direction direction, size_t size);
   // Unscrambles a received datagram. Returns nullopt if it isn't a message.
   static std::optional<Message> Read(std::string datagram);
-  // Returns the size of the complete message that starts with this scrambled header, for messages
-  // that arrive in a TCP stream. Returns nullopt if it isn't the header of a message.
+  // Returns the size of the message that starts with this scrambled header, or nullopt if it isn't
+  // the header of a message. Used for messages that arrive in a TCP stream.
   static std::optional<size_t> ReadMessageSize(std::string header);
 
   Command command() const { return static_cast<Command>(Number16(8)); }
@@ -171,7 +171,7 @@ class Message {
   // Returns the address at an offset. An address takes 16 bytes: the port (u16) is at byte 2, and
   // the IPv4 address at byte 4, both big-endian. Port 0 means that there is no address.
   sockaddr_in Address(size_t offset) const;
-  // Returns the text at an offset. The text ends at the first NUL, or after "length" bytes.
+  // Returns the string at an offset. It ends at the first NUL, or after "length" bytes.
   std::string Text(size_t offset, size_t length) const;
   std::span<const uint8_t> DataFrom(size_t offset) const;
 

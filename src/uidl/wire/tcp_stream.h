@@ -23,8 +23,8 @@ class TcpStream final : public MessageTransport {
   bool Send(const Message& message) { return Send(message, address_); }
   void Close();
 
-  // Waits for the next message. Returns nullopt when the connection is closed. If a message arrives
-  // only partly and no more data follows for 30 seconds, the connection counts as closed.
+  // Waits for the next message. Returns nullopt when the connection is closed, or when the rest of
+  // a message hasn't arrived for 30 seconds.
   std::optional<Message> Read();
   // Waits for the next message, but not longer than until the deadline. Returns nullopt if no
   // message has begun to arrive by then, or if the connection is closed.
