@@ -38,10 +38,9 @@ class DeviceChannel {
   // deadline.
   std::optional<IOCtrl> ReceiveMessage(Clock::time_point deadline);
 
-  // Starts the live stream and passes its frames to onFrame. A channel has only one viewer at a
-  // time, so a previous viewer gets no more frames. "viewer" can be any address by which the caller
-  // identifies itself. If sendsPrestart is true, first sends the "prestart" message that some
-  // devices need.
+  // Starts the live stream and passes its frames to onFrame. A previous viewer gets no more frames.
+  // "viewer" can be any address that identifies the caller. If sendsPrestart is true, first sends
+  // the "prestart" message that some devices need.
   int OpenStream(int stream, const void* viewer, MediaReader::OnFrame onFrame,
                  bool sendsPrestart = true);
   // Stops the live stream on the device, and removes the viewer.

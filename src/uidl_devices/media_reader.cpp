@@ -14,7 +14,7 @@ namespace {
 
 constexpr size_t kLargestFrame = 1 << 20;
 constexpr size_t kSoundBufferSize = 1024;
-// A sound frame is read only while at least this many are queued. The delay leaves time to request
+// Sound is read only while at least this many frames are queued. This delay leaves time to request
 // lost frames again.
 constexpr int kMinQueuedSounds = 30;
 constexpr milliseconds kVideoPause{10};
@@ -33,8 +33,8 @@ const char* FindCodecName(std::span<const Codec> codecs, uint16_t number) {
   return found == codecs.end() ? nullptr : found->name;
 }
 
-// Returns the codec's name, or null if the codec is unknown. In recordings, H.265 can have a number
-// that isn't in kVideoCodecs. It is then recognised by the first bytes of "data".
+// Returns the codec's name, or null if the codec is unknown. In recordings, H.265 can have an
+// unknown number, and is recognised by the first bytes of "data".
 const char* FindVideoCodecName(uint16_t number, std::span<const uint8_t> data, MediaSource source) {
   constexpr uint8_t kH265[] = {0, 0, 0, 1, 9, 0x10, 0, 0};
   if (const char* codec = FindCodecName(kVideoCodecs, number)) return codec;
@@ -43,8 +43,8 @@ const char* FindVideoCodecName(uint16_t number, std::span<const uint8_t> data, M
   return isH265 ? "H265" : nullptr;
 }
 
-// Returns whether a frame marks the end of a recording. Such a frame consists
-// of a start code and zeros.
+// Returns whether a frame marks the end of a recording. Such a frame consists of a start code and
+// zeros.
 bool IsEndOfRecording(std::span<const uint8_t> data) {
   return (data.size() == 8 || data.size() == 16) && data[3] == 1 &&
          std::ranges::count(data, 0) == std::ssize(data) - 1;
@@ -103,8 +103,8 @@ MediaReader::~MediaReader() {
     if (areCallsFinished) {
       thread->join();
     } else {
-      // Joining this thread would be a deadlock: it is inside onFrame, which has called this
-      // destructor or waits for it.
+      // This thread is inside onFrame, which has called this destructor or waits for it. Joining
+      // the thread would be a deadlock.
       thread->detach();
     }
   }

@@ -79,9 +79,8 @@ class OnlineDevices {
   // Disconnects from all devices without calling the report function, and waits for their threads.
   void DisconnectAll();
 
-  // Starts to connect to a device and to log in on all its channels. Returns immediately. Calls the
-  // report function after the last log-in has succeeded. Doesn't call it if the device is already
-  // online, can't be reached or refuses the log-in.
+  // Starts to connect to a device and to log in on all its channels, and returns immediately. Calls
+  // the report function only when the device has newly come online and all log-ins have succeeded.
   void StartConnecting(Login login);
   // Connects to a device without logging in, and waits for the result: 0 or a negative error code.
   // Doesn't call the report function.

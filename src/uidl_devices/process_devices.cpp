@@ -25,8 +25,7 @@ void Report(const std::string& uid, bool online, unsigned channels, int error) {
 }
 
 // Disconnects from the devices when the process exits. Waits for one second at most, because
-// disconnecting never finishes if exit() was called inside a callback, or while a lock is held that
-// a callback needs.
+// disconnecting can't finish if exit() was called inside a callback.
 struct DisconnectAtExit {
   ~DisconnectAtExit() {
     constexpr seconds kLongest{1};

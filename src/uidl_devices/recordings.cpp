@@ -56,8 +56,8 @@ tm ReadTime(const uint8_t* from) {
 struct EventTypes {
   uint8_t countType;  // sent in the request that counts the recordings
   uint8_t listType;   // sent in the requests that list the recordings
-  // The device's lists can also contain events of other types. Only events of this type are
-  // returned to the application. -1 returns all events, -2 returns none.
+  // The type of the events that the application gets, because the device's lists can also contain
+  // other types. -1 stands for all types, -2 for none.
   int keptType;
 };
 EventTypes FindEventTypes(uint8_t type) {

@@ -15,8 +15,8 @@
 
 using namespace uidl;
 
-// An application's handle is the address of this object. The object stores which device the handle
-// selects, and the account for it.
+// The object behind an application's handle. It stores the device that the application has
+// selected, and the account for this device.
 struct _roza_handle_s {
   explicit _roza_handle_s(void* user) : user(user) {}
 
@@ -214,9 +214,8 @@ int roza_close_p2phandle(_roza_handle_s* handle) {
   if (!handle) return ROZA_NO_HANDLE;
   const auto removed = state().handles.Remove(handle);
   if (!removed) return ROZA_UNKNOWN_HANDLE;
-  // From now on, no callback of the application may be called for this handle. Its playbacks are
-  // still running, and another thread may be starting its live video. The closed gate stops their
-  // calls.
+  // Playbacks and live video of this handle may still be running. Closing the gate prevents them
+  // from calling the application again.
   removed->gate.CloseAndWaitForCallbacks();
   return unbind_handle(handle);
 }
@@ -335,7 +334,7 @@ int roza_rec_play_pause(roza_rec_playback_handle_s* address) {
   return 0;
 }
 
-// Devices have a single command, which pauses a playback or continues a paused one.
+// Devices use the same command to pause a playback and to continue it.
 int roza_rec_play_continue(roza_rec_playback_handle_s* playback) {
   return roza_rec_play_pause(playback);
 }

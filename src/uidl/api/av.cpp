@@ -16,8 +16,8 @@ namespace {
 using base::TextOrEmpty;
 using std::chrono::seconds;
 
-// The sessions for which the application has turned off waiting. In these sessions, functions that
-// log in or accept a log-in return immediately.
+// Sessions in which a log-in runs in the background, because the application has turned off
+// waiting.
 struct BackgroundSessions {
   std::mutex mutex;
   // Guarded by mutex:
@@ -47,8 +47,8 @@ Clock::time_point DeadlineAfter(uint32_t ms) {
   return Clock::now() + milliseconds(ms);
 }
 
-// Returns "result". If it is one of the errors in kReported, also reports it to the device's
-// servers. Most of these errors are mistakes of the application.
+// Returns "result". Also reports some errors to the device's servers, mostly mistakes of the
+// application.
 int ReportMisuse(int sid, int result, const char* function) {
   constexpr int kReported[] = {AV_ER_CHANNEL_TAKEN, AV_ER_ACCOUNT_TOO_LONG, AV_ER_LITE_MODE,
                                AV_ER_NOT_STARTED,   AV_ER_NO_FREE_CHANNEL,  AV_ER_NO_MEMORY,
@@ -107,17 +107,16 @@ int WaitForClient(int sid, uint8_t channel, AvServer::Options options, uint32_t 
   return index;
 }
 
-// Asks the client to drop its unread frames, and returns without waiting for its confirmation.
-// Until the client confirms, the request is repeated whenever the device sends a frame. The
-// application can begin another reset before the client has confirmed this one.
+// Asks the client to drop its unread frames, without waiting for its confirmation. The application
+// can begin another reset even before the client has confirmed this one.
 int BeginReset(AvServer& server, MediaKind kind) {
   const int error = server.BeginClientBufferReset(kind);
   if (error == 0) server.AbandonClientBufferReset();
   return error;
 }
 
-// Makes options for a device that accepts only this account and this password. If one of them is
-// null, it isn't checked.
+// Makes options for a device that accepts only this account and this password. A null account or
+// password isn't checked.
 AvServer::Options MakeServerOptionsForAccount(const char* account, const char* password,
                                               uint32_t serviceType) {
   const auto isRight = [](const std::optional<std::string>& expected, const std::string& text) {
@@ -134,9 +133,8 @@ AvServer::Options MakeServerOptionsForAccount(const char* account, const char* p
           .serviceType = serviceType};
 }
 
-// Calls "send" with the device's end of a media channel, and returns its result. If the AV index
-// "av" isn't in use, returns AV_ER_SESSION_INVALID, or AV_ER_NOT_SUPPORTED if this process has
-// never been a device.
+// Calls "send" with the device's end of the media channel "av". Returns the result of "send", or an
+// error code if there is no such media channel.
 template <class Send>
 int SendAsDevice(int av, Send send) {
   const auto table = AvTable::Get();

@@ -13,8 +13,8 @@ inline milliseconds TimeoutOrDefault(int seconds) {
 
 // Makes the callbacks with which a canal reports its status and its end to the application.
 CanalThread::Callbacks MakeCanalCallbacks(const AvEntryPointer& entry);
-// Starts the thread of the canal with this AV index, and returns the index. If the system can't
-// create a thread, closes the media channel and returns AV_ER_TASK_FAILED.
+// Starts the thread of a canal. "index" is the canal's AV index, which is also the result. If the
+// system can't create a thread, closes the media channel and returns AV_ER_TASK_FAILED.
 int StartCanal(int index);
 
 // These functions run "call" with the canal that has this AV index, and return the result of

@@ -8,8 +8,8 @@
 namespace uidl {
 namespace {
 
-// If an application passes this number as "sid" to a function that connects, the function reserves
-// a session by itself.
+// An application passes this number as "sid" if it hasn't reserved a session. The function that
+// connects then reserves one.
 constexpr int kReserveSession = -64;
 constexpr std::chrono::seconds kBackgroundTimeout{65};
 
@@ -54,9 +54,8 @@ int ConnectAndWait(const char* text, int sid) {
     if (sid >= 0) UIDL_Session_Close(sid);
     return uid.empty() ? UIDL_ER_INVALID_UID : UIDL_ER_STOPPED;
   }
-  // Calls without a reserved session connect one after another. If such a call fails, it keeps the
-  // mutex locked while it closes its session. The mutex is recursive, because the session's close
-  // callback may call this function again.
+  // Calls that reserve their own session connect one after another. The mutex is recursive, because
+  // closing a session runs the application's close callback, which may call this function again.
   static std::recursive_mutex ownConnects;
   std::unique_lock oneAtATime(ownConnects, std::defer_lock);
   if (sid < 0) {

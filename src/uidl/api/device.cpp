@@ -92,8 +92,8 @@ int StartLogin(std::shared_ptr<Module> module, const char* text,
   return begins ? 0 : UIDL_ER_LOGIN_RUNS;
 }
 
-// The result of accepting a client's session. Call the entry's ReportRouteChanges before returning
-// the session's number to the application.
+// The new session of a client. Call entry->ReportRouteChanges() before the application gets the
+// session's number.
 struct AcceptedClient {
   int result;  // the session's number, or a negative error code
   std::shared_ptr<SessionEntry> entry;
@@ -116,9 +116,8 @@ AcceptedClient WaitForClient(Module& module, int timeoutMs) {
     if (module.mustStopListening) return {UIDL_ER_LISTEN_ENDED, nullptr};
     const auto device = module.GetDevice();
     const auto turn = std::min(deadline, Clock::now() + kTurn);
-    // A new session needs a free session number. An evicted session has lost its slot, but keeps
-    // its number until the application closes it. So all numbers can be in use although there is a
-    // free slot.
+    // Wait until a session number is free. An evicted session keeps its number until the
+    // application closes it.
     if (!device || module.sessions.IsFull()) {
       std::this_thread::sleep_for(kPollInterval);
     } else if (auto link = device->acceptor().AcceptSession(turn, module.mustStopListening)) {

@@ -48,15 +48,15 @@ struct Module {
 // Returns the module, or null if the library isn't initialised.
 std::shared_ptr<Module> GetModule();
 
-// Closes a session and frees its number, unless another call is already doing so. The caller must
-// move its reference to the module into this function, so that the function can release it.
-// Otherwise, a close callback that calls UIDL_DeInitialize would wait forever for this reference.
+// Closes a session and frees its number, unless another call is already doing so. Pass the module
+// with std::move: a close callback may call UIDL_DeInitialize, which waits until all references to
+// the module are released.
 void CloseSession(std::shared_ptr<Module> module, int sid,
                   const std::shared_ptr<SessionEntry>& entry);
 
-// Calls "read", which waits for data until the timeout, and returns the result of "read". In
-// callbacks, this function doesn't wait: if no data is available, it returns UIDL_ER_STOPPED.
-// emptyResult is the value that "read" returns if there is no data.
+// Calls "read" with the timeout, and returns its result. In callbacks, which must not wait, the
+// timeout is 0. If "read" then returns emptyResult, because there is no data, the result is
+// UIDL_ER_STOPPED.
 template <class Read>
 int ReadWithTimeout(milliseconds timeout, Read read, int emptyResult) {
   if (timeout == milliseconds(0) || MayCurrentThreadBlock()) return read(timeout);
@@ -101,7 +101,7 @@ class Preferences {
   std::vector<std::string> customMasters_ = std::vector<std::string>(4);
 };
 
-// Copies a text into an array, and cuts off what doesn't fit.
+// Copies a string into an array. If the string is too long, its end is cut off.
 template <size_t Size>
 void CopyText(char (&to)[Size], const std::string& text) {
   to[text.copy(to, Size - 1)] = '\0';

@@ -20,8 +20,8 @@ struct Stream {
   std::atomic<bool> isCreated = false;
 };
 
-// A closed stream, and the number by which the peer identified it. Late messages with this number
-// must not be mistaken for messages of a new stream.
+// A closed stream. The peer's late messages still contain peerNumber, and must not be mistaken for
+// messages of a new stream.
 struct ClosedStream {
   std::weak_ptr<Link> session;
   uint8_t channel;
@@ -220,7 +220,7 @@ int RDT_Write(int id, const char* data, int length) {
   if (!stream) return error;
   if (length < 0 || (length > 0 && !data)) return RDT_ER_INVALID_ARGUMENT;
   const int result = stream->rdt->Write({data, static_cast<size_t>(length)}, false);
-  constexpr milliseconds kPause{5};  // slows down applications that try again immediately
+  constexpr milliseconds kPause{5};  // slows down applications that retry in a loop
   if (result == RDT_ER_SEND_BUFFER_FULL) std::this_thread::sleep_for(kPause);
   return result;
 }

@@ -12,8 +12,8 @@ namespace uidl {
 // the application's callbacks. All functions are thread-safe.
 class SessionEntry {
  public:
-  // Creates an entry for a future connection attempt. The number of open sessions is limited, and
-  // "slot" reserves one of them.
+  // Creates an entry for a session that will connect to a device. The number of open sessions is
+  // limited, and sessionSlot reserves one of them.
   SessionEntry(std::shared_ptr<void> sessionSlot, bool isReservedByLibrary)
       : isReservedByLibrary_(isReservedByLibrary), slot_(std::move(sessionSlot)) {}
   // Creates an entry for a session that a client has opened with this device.
@@ -43,8 +43,8 @@ class SessionEntry {
   std::shared_ptr<Link> link() const;
 
   // Closes the session and passes "reason" to its close callbacks: 1 if the library shuts down,
-  // otherwise 2. Returns false if another call has already closed the session. The session's number
-  // may be freed only by the caller that gets true.
+  // otherwise 2. Returns false if the session was already closed. Only the caller that gets true
+  // may free the session's number.
   bool CloseSessionIfOpen(int reason);
 
   int TurnOffChannel(uint8_t channel);

@@ -30,11 +30,9 @@ void AudioReceiver::ReceiveFrame(const AvMessage& message, Clock::time_point now
   if (++receivedCount_ % kGapCheckInterval == 0) RequestMissingFrames(out);
 }
 
-// Makes space for a new frame. Returns false if the frame must be refused.
-//
-// If the buffer is full, unreliable sound drops its oldest frame, and reliable sound refuses the
-// new frame. Only the frame that the application must read next is always accepted, because reading
-// can't continue without it.
+// Makes space for a new frame, or returns false if the frame must be refused. When the buffer is
+// full, unreliable sound drops its oldest frame. Reliable sound refuses the new frame, unless it is
+// the one that must be read next.
 bool AudioReceiver::TryToFreeSlotFor(uint32_t frameNumber) {
   constexpr size_t kMoreSlots = 4;
   if (frames_.size() < bufferLimit_.maxFrames()) return true;
@@ -136,9 +134,8 @@ int AudioReceiver::RequestOrSkipMissingFrame(FrameBuffers& buffers, Clock::time_
   return AV_ER_LOSED_THIS_FRAME;
 }
 
-// Drops the unread frames. For reliable sound, only the frames before the first missing frame are
-// dropped. The missing frame can't be skipped, because the device stores it until it is
-// acknowledged.
+// Drops the unread frames. Reliable sound drops only the frames before the first missing one,
+// because the device stores the missing frame until it is acknowledged.
 void AudioReceiver::DropUnreadFrames() {
   if (isReliable_) {
     while (frames_.erase(nextNumber_) > 0) ++nextNumber_;

@@ -27,9 +27,8 @@ void AvChannel::Close() {
 }
 
 void AvChannel::WakeWaitingThreads() {
-  // Another thread may have checked the status just before it changed, and may now be about to
-  // wait. Locking mutex_ first ensures that the other thread is already waiting when it is
-  // notified.
+  // Another thread may have just checked the status and be about to wait. Lock mutex_ once, so that
+  // the other thread is already waiting when it is notified.
   { const std::lock_guard lock(mutex_); }
   changed_.notify_all();
 }
@@ -84,8 +83,8 @@ int AvChannel::StartSendingIOCtrl(uint32_t type, std::span<const uint8_t> data) 
 void AvChannel::WaitForIOCtrlDelivery() {
   Lock lock(mutex_);
   SendUntilAnswered(lock, ioCtrlRequest_, kNoDeadline);
-  // Another thread may already be sending the next message with ioCtrlRequest_. In this case,
-  // isInSendIOCtrl_ is true, and the request must not be cleared.
+  // If isInSendIOCtrl_ is true, another thread is already sending the next message with this
+  // request.
   if (!isInSendIOCtrl_) ioCtrlRequest_.Clear();
 }
 
@@ -214,8 +213,8 @@ AvChannel::DeferredCall AvChannel::HandleReceivedIOCtrl(const AvMessage& message
 void AvChannel::CompleteSentIOCtrl(const AvMessage& answer) {
   constexpr milliseconds kShortest{20};
   const milliseconds half = responseTimeout() / 2;
-  // An earlier AvChannel may have used this channel of the session, with the same message numbers.
-  // Ignore late answers to its messages. They contain a time before ioCtrlStartClock_.
+  // Ignore late answers to earlier messages. An earlier AvChannel on the same channel may have used
+  // the same message numbers.
   if (answer.tag != 0 && WrappingLess()(answer.tag, ioCtrlStartClock_)) return;
   const milliseconds roundTrip(answer.tag == 0 ? 0 : GetCurrentTimestampMs() - answer.tag);
   ioCtrlRepeatInterval_ = roundTrip == milliseconds(0)

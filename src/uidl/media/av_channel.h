@@ -24,12 +24,9 @@ struct IOCtrl {
   std::vector<uint8_t> data;
 };
 
-// One end of a media channel: AvClient in the client, AvServer in the device.
-//
-// All public functions are thread-safe. Messages from the peer are handled on the endpoint's
-// thread. Unless noted otherwise, functions return 0 or a positive result on success, and an AV_ER_
-// code on failure. Functions that wait return soon after the channel or its session is closed, or
-// after the stop token requests a stop.
+// One end of a media channel: AvClient in the client, AvServer in the device. All public functions
+// are thread-safe. Unless noted otherwise, they return 0 or a positive result on success, and an
+// AV_ER_ code on failure.
 class AvChannel : public ChannelSink, public std::enable_shared_from_this<AvChannel> {
  public:
   // Receives the messages from the peer's application. While a handler is set, RecvIOCtrl returns
@@ -47,15 +44,15 @@ class AvChannel : public ChannelSink, public std::enable_shared_from_this<AvChan
   // Starts to receive messages. The first ones can arrive before this function returns. Fails with
   // AV_ER_CHANNEL_TAKEN if the session's channel is already in use.
   int StartReceiving();
-  // Stops sending and receiving. The owner must call Close. It isn't enough to release the
-  // shared_ptr, because a function that is still waiting can keep the object alive.
+  // Stops sending and receiving. The owner must call this function. Releasing the shared_ptr isn't
+  // enough, because a function that is still waiting can keep the object alive.
   void Close();
-  // Makes all functions that are waiting check whether the channel and its session are still open.
+  // Makes all waiting functions check whether the channel and its session are still open.
   void WakeWaitingThreads();
   // Returns 0 if the channel can be used, otherwise an AV_ER_ code that says why not.
   int status() const;
-  // Returns AV_ER_CLIENT_ABORTED if the application has aborted the log-in to a device, and
-  // AV_ER_SERVER_ABORTED if it has stopped waiting for a client. Otherwise returns 0.
+  // Returns 0, or an error code if the application has aborted the log-in: AV_ER_CLIENT_ABORTED in
+  // a client, AV_ER_SERVER_ABORTED in a device.
   virtual int abortError() const = 0;
   Session& session() const { return *session_; }
   // Returns how long to wait for an answer before a request is repeated. This is 50 ms on the local
@@ -72,13 +69,12 @@ class AvChannel : public ChannelSink, public std::enable_shared_from_this<AvChan
   int RecvIOCtrl(IOCtrl& message, Clock::time_point deadline);
   void SetIOCtrlHandler(IOCtrlHandler handler);
 
-  // Sets how many sound frames are stored. A client stores frames until they are read, a device
-  // stores them for resending. The number can only be raised: a lower one has no effect.
+  // Sets how many sound frames are stored: in a client until they are read, in a device for
+  // resending. The number can only be raised.
   void RaiseSoundBufferLimit(size_t frames);
 
-  // Sends a message to the peer's application, without waiting for the answer. Afterwards, the
-  // caller must call WaitForIOCtrlDelivery, or call RepeatUnansweredRequests regularly until
-  // IsSendingIOCtrl returns false. These functions repeat the message if it gets lost.
+  // Sends a message to the peer's application, without waiting for the answer. If the message gets
+  // lost, it is repeated only by WaitForIOCtrlDelivery and RepeatUnansweredRequests.
   int StartSendingIOCtrl(uint32_t type, std::span<const uint8_t> data);
   // Waits until the message of StartSendingIOCtrl is delivered, or until the channel is closed.
   void WaitForIOCtrlDelivery();
@@ -96,7 +92,7 @@ class AvChannel : public ChannelSink, public std::enable_shared_from_this<AvChan
   struct Request {
     std::string message;  // empty if no request is pending
     milliseconds repeatInterval{0};
-    // If true, the tag in the message's header is the time of sending, and is updated before each
+    // Whether the header's tag is the time of sending, which must be updated before each
     // repetition.
     bool hasClockTag = false;
     // When to send the message next. 0 if it hasn't been sent yet.

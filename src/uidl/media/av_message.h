@@ -155,8 +155,8 @@ struct AvLoginRequest {
   uint16_t version = 0;
   bool supportsReset = false;  // whether the client understands AV_PKT_RESET
 };
-// A log-in request has a field for the account and one for the password. Both fields have this size
-// in bytes. Old devices need the shorter fields.
+// The size in bytes of the account field and of the password field in a log-in request. Old devices
+// need the shorter fields.
 constexpr size_t kLoginFieldSize = 257;
 constexpr size_t kOldLoginFieldSize = 16;
 std::string MakeLoginRequest(const AvLoginRequest& login, size_t fieldSize);
@@ -175,9 +175,8 @@ std::optional<AvLoginAnswer> ReadLoginAnswer(const AvMessage& message);
 
 std::string MakeIOCtrlMessage(AvType avType, uint32_t messageNumber, uint32_t ioCtrlType,
                               std::span<const uint8_t> data);
-// Writes the answer to an AV_PKT_IOCTRL or AV_PKT_INNER_IOCTRL message. The answer repeats the
-// message's header. This header contains the time of sending, so that the sender can measure the
-// round trip.
+// Writes the answer to an AV_PKT_IOCTRL or AV_PKT_INNER_IOCTRL message. The answer repeats the time
+// of sending, so that the sender can measure the round trip.
 std::string WriteIOCtrlAnswer(std::span<const uint8_t> request, AvType type);
 
 }  // namespace uidl

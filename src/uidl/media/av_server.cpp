@@ -113,8 +113,9 @@ AvChannel::DeferredCall AvServer::HandleMessage(const AvMessage& message,
   }
 }
 
-// Clients repeat the log-in request until they get an answer. The requests of newer clients have a
-// serial number, so that a repeated request is answered without checking the password again.
+// Clients repeat the log-in request until they get an answer. A repeated request has the same
+// serial number, and is answered without checking the password again. Old clients send no serial
+// number.
 AvChannel::DeferredCall AvServer::PrepareLoginCheck(const AvMessage& request) {
   constexpr size_t kMostSerials = 16;
   const auto login = ReadLoginRequest(request);
@@ -154,8 +155,7 @@ void AvServer::ApplyLogin(const AvLoginRequest& login, bool isAccepted) {
   resendsLostFrames_ = options_.canResend && login.wantsResending;
   video_.SetVideoResending(resendsLostFrames_);
   if (login.version < kSerialVersion) return;
-  // A new client expects frame numbers from 0 on, and its own message numbers start at 1. So forget
-  // the numbers that an earlier client has reached.
+  // A new client expects frame numbers from 0 on, and numbers its own messages from 1 on.
   video_.StartEpoch(0, 0);
   sound_.StartEpoch(0, 0);
   resetRequest_.Clear();
@@ -229,9 +229,8 @@ int AvServer::AddVideoFrame(std::span<const uint8_t> data, std::span<const uint8
   if (const int error = GetSendError(); error != 0) return error;
   if (RepeatPendingBufferReset(kVideo)) return AV_ER_CLEAN_PENDING;
   if (const int error = video_.SendFrame(data, info, Clock::now(), out); error != 0) return error;
-  // Begin the next second only after the frame was accepted. The quality adaptation below runs only
-  // for the first frame of a second. If a refused frame counted as the first one, the adaptation
-  // would be skipped for that second.
+  // Check the time only after the frame was accepted. The quality adaptation below runs for the
+  // first accepted frame of each second.
   const uint32_t clock = GetCurrentTimestampMs();
   const bool isNextSecond = serverStatistics_.IsCurrentSecondOver(clock);
   if (isNextSecond) {

@@ -34,8 +34,8 @@ class AvServer final : public AvChannel {
   bool hasLoggedInClient() const;
   // Returns whether lost video is resent to the client.
   bool resendsLostFrames() const;
-  // Returns whether the client's version is new enough to accept the device's statistics. All these
-  // versions also understand reliable sound.
+  // Returns whether the client's version is new enough to accept the device's statistics. Such a
+  // client also understands reliable sound.
   bool clientAcceptsStatistics() const;
 
   // These functions send a frame. They return 0 or an AV_ER_ code.
@@ -48,9 +48,9 @@ class AvServer final : public AvChannel {
   // lost. Fails if the client doesn't support this.
   int KeepSoundUntilAcknowledged();
 
-  // Makes the client drop its unread frames, and waits for its confirmation. Frames of this kind
-  // can't be sent before the client has confirmed, even if the deadline has passed: SendVideo or
-  // SendSound fails with AV_ER_CLEAN_PENDING.
+  // Makes the client drop its unread frames, and waits for its confirmation. Until the client has
+  // confirmed, even after the deadline, new frames of this kind are refused with
+  // AV_ER_CLEAN_PENDING.
   int ResetClientBuffers(MediaKind kind, Clock::time_point deadline);
   // Asks the client to drop its unread frames, but doesn't wait for its confirmation.
   int BeginClientBufferReset(MediaKind kind);
@@ -60,8 +60,8 @@ class AvServer final : public AvChannel {
   // Returns how many times the client has asked the device to clear the resend buffer.
   uint32_t videoClearRequestCount() const { return videoClearRequestCount_; }
 
-  // Makes SendVideo pause after every `afterDatagrams` datagrams of a frame. Only has an effect if
-  // lost video is resent.
+  // Slows down SendVideo: after every `afterDatagrams` datagrams of a frame, it waits for the time
+  // `pause`. This has no effect if lost video isn't resent.
   void SetSendPause(uint16_t afterDatagrams, milliseconds pause);
   void SetResendBufferLimit(size_t bytes);
   size_t resendBufferLimit() const;
@@ -99,11 +99,11 @@ class AvServer final : public AvChannel {
   DeferredCall ClearResendBuffer(const AvMessage& request);
   // Returns 0 if a client is logged in and the channel is open, otherwise an AV_ER_ code.
   int GetSendError() const;
-  // Returns whether the client still has to confirm a reset of this kind. If so, also repeats the
-  // request when it is due.
+  // Returns whether the client hasn't confirmed yet that it has dropped its frames of this kind.
+  // Also repeats the request to drop them when it is due.
   bool RepeatPendingBufferReset(MediaKind kind);
-  // The next two functions may change the quality level. If so, they set levelReport to a function
-  // that reports the new level to the application.
+  // These two functions may change the quality level. They then set levelReport to a function that
+  // reports the new level to the application.
   int AddVideoFrame(std::span<const uint8_t> data, std::span<const uint8_t> info, Outbox& out,
                     DeferredCall& levelReport);
   int UpdateQualityLevel(DeferredCall& levelReport);

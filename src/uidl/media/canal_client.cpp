@@ -50,8 +50,8 @@ int CanalClient::ClearVideoBuffers(milliseconds timeout) {
   {
     const std::lock_guard lock(mutex_);
     if (clearDeadline_) return AV_ER_CLEAN_PENDING;
-    // AV_ER_CLEAN_PENDING means that an earlier request is still being repeated, because the device
-    // hasn't confirmed it in time. Its confirmation counts for this call, too.
+    // AV_ER_CLEAN_PENDING isn't a failure here. An earlier request is still being repeated, and its
+    // confirmation counts for this call, too.
     const int error = client_->BeginClearingVideoBuffers();
     if (error != 0 && error != AV_ER_CLEAN_PENDING) return error;
     clearDeadline_ = Clock::now() + timeout;
@@ -191,8 +191,8 @@ bool CanalClient::ReadFrame(MediaStream& stream) {
     stream.lastFrameTime = base::ReadLittleEndian32(&info[offsetof(AV_FrameInfo, time)]);
     stream.hasReceivedFrame = true;
     MediaStream& other = isVideo ? sound_ : video_;
-    // Some cameras send only video or only sound. While the other stream has no frames, give it the
-    // same time as this stream. Otherwise, this stream would wait for it.
+    // Some cameras send only video or only sound. Until the other stream has frames, give it the
+    // same time, so that this stream doesn't wait for it.
     if (!other.hasReceivedFrame) other.lastFrameTime = stream.lastFrameTime;
     if (!syncStart_) {
       syncStart_ = Clock::now();

@@ -38,14 +38,13 @@ class CanalClient final : public CanalThread {
   void SetAudioVideoSync(bool isOn) { isSyncOn_ = isOn; }
 
   // Drops the unread video and makes the device continue with new frames. Doesn't wait for the
-  // device. If the device doesn't confirm this within the timeout, DIDIZ2_CLIENT_CLEAN_LATE is
-  // reported.
+  // device. Reports DIDIZ2_CLIENT_CLEAN_LATE if the device hasn't confirmed within the timeout.
   int ClearVideoBuffers(milliseconds timeout);
   // Drops the unread video without notifying the device. Fails with AV_ER_CLEAN_PENDING while
   // ClearVideoBuffers is still waiting for the device's confirmation.
   int ClearLocalVideoBuffer();
-  // If the next video frame is missing, and more than this many video frames are unread, the canal
-  // calls ClearVideoBuffers by itself. 0 turns this off.
+  // Sets how many video frames may be unread while the next frame is missing. If there are more,
+  // the canal calls ClearVideoBuffers by itself. 0 turns this off.
   void SetAutoClearThreshold(uint32_t unreadFrames) { autoClearThreshold_ = unreadFrames; }
 
  private:
@@ -83,8 +82,8 @@ class CanalClient final : public CanalThread {
   MediaStream video_{kVideo, std::vector<uint8_t>(kBufferStep)};
   MediaStream sound_{kAudio, std::vector<uint8_t>(kMaxSoundFrameSize)};
   std::vector<uint8_t> infoBuffer_ = std::vector<uint8_t>(1024);
-  // Video and sound are synchronised relative to the first frame. syncStart_ is when this frame was
-  // read, and syncStartFrameTime_ is the time in the frame, in ms.
+  // When the first frame was read, and the time in this frame in ms. Video and sound are
+  // synchronised relative to these two times.
   std::optional<Clock::time_point> syncStart_;
   uint32_t syncStartFrameTime_ = 0;
 

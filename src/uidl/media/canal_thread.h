@@ -34,9 +34,8 @@ class CanalThread {
 
   // Starts the canal's thread. Returns false if the system can't create a thread.
   static bool StartThread(const std::shared_ptr<CanalThread>& canal);
-  // Closes the channel and stops the thread. If a callback of this canal is running, waits until it
-  // has returned. Stop doesn't wait where this would be a deadlock: in callbacks of this canal or
-  // of the endpoint, and when two canals stop each other in their callbacks.
+  // Closes the channel, stops the thread, and waits until running callbacks of this canal have
+  // returned. Doesn't wait where this would be a deadlock, for example in such a callback.
   void Stop();
 
   // Queues a message to the peer's application. Calls onDelivered when the peer has received it.

@@ -14,14 +14,13 @@ namespace uidl {
 using base::Clock;
 using base::milliseconds;
 
-// Orders frame numbers. After the highest 32-bit number, frame numbers start at 0 again, so
-// 0xffffffff comes before 0. The compared numbers must be less than 2^31 apart.
+// Orders frame numbers, which start at 0 again after 0xffffffff. The compared numbers must be less
+// than 2^31 apart.
 struct WrappingLess {
   bool operator()(uint32_t a, uint32_t b) const { return static_cast<int32_t>(a - b) < 0; }
 };
 
-// The number of sound frames that a sender or a receiver can store. It can be raised but not
-// lowered.
+// Limits how many sound frames a sender or a receiver stores. The limit can only be raised.
 class SoundBufferLimit {
  public:
   static constexpr size_t kHighestLimit = 256;
@@ -39,8 +38,8 @@ class SoundBufferLimit {
 struct FrameBuffers {
   std::span<uint8_t> data;
   std::span<uint8_t> info;
-  // A video frame whose info is too long for the info buffer can still be read if at most this many
-  // bytes of the info must be cut off. The info of a sound frame can always be cut off.
+  // How many bytes of a video frame's info may be cut off if the info buffer is too small. If more
+  // bytes don't fit, the frame can't be read. Not used for sound.
   size_t cuttableInfoBytes = 8;
 
   // Set when a frame is read:

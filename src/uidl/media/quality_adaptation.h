@@ -7,9 +7,8 @@
 
 namespace uidl {
 
-// The resend buffer contains the video that was sent but not acknowledged by the client. Once a
-// second, this class compares the buffer's content with the amount of video that was sent. If the
-// buffer fills up, a lower quality is chosen.
+// Chooses a lower quality when the resend buffer fills up, and a better one when the connection is
+// fast enough again. The resend buffer contains the video that the client hasn't acknowledged yet.
 class QualityAdaptation {
  public:
   static constexpr int kLowestQuality = 4;
@@ -24,8 +23,8 @@ class QualityAdaptation {
     int improvementInterval = 5;
     // The quality improves after this many seconds in a row without congestion.
     int requiredGoodSeconds = 3;
-    // The quality gets worse if the resend buffer grows too fast. This is the case if the video
-    // that was sent in a second is less than this percentage of the buffer's growth in that second.
+    // Limits how fast the resend buffer may grow. The quality gets worse if the video sent in a
+    // second is less than this percentage of the buffer's growth in that second.
     int growthRatio = 50;
     int level = kLowestQuality;
 

@@ -12,8 +12,7 @@
 namespace uidl {
 
 // Counts the traffic of the last ten seconds, with one record for each second. The type Records is
-// AV_ServerStatistics or AV_ClientStatistics. In this format, the statistics are sent to the peer
-// and returned to the application.
+// AV_ServerStatistics or AV_ClientStatistics.
 template <class Records>
 class Statistics {
  public:

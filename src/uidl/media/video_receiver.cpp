@@ -59,8 +59,8 @@ void VideoReceiver::ReceiveBlock(const AvMessage& message, size_t maxUnreadBytes
   }
   const bool isNew = !WrappingLess()(number, endNumber_);
   if (isNew) endNumber_ = number + 1;
-  // Always accept resent blocks of the next frame. Without them, nothing can be read and the buffer
-  // would stay full.
+  // Always accept resent blocks of the frame that must be read next. Otherwise, a full buffer would
+  // stay full.
   const bool hasFreeSpace = unreadBytes_ < maxUnreadBytes_ || (isResent && number == nextNumber_);
   const bool isStored = hasFreeSpace && StoreBlockIfNew(message);
   if (!resends_) return;
@@ -106,8 +106,8 @@ bool VideoReceiver::StoreBlockIfNew(const AvMessage& message) {
 // Passes sound frames in the video stream to sound_ as soon as they are complete, even if the
 // application hasn't read the video before them yet.
 void VideoReceiver::ForwardSoundToAudioReceiver() {
-  // In the video stream, the info of a sound frame begins with 8 additional bytes: kSoundInVideoTag
-  // and a u32, the length of the info after them.
+  // The info of such a sound frame begins with 8 additional bytes: kSoundInVideoTag, and the length
+  // of the actual info as a u32.
   constexpr size_t kTagSize = 8;
   if (!sendsSoundInVideo_) return;
   for (auto next = frames_.find(soundCheckedUpTo_);
@@ -139,9 +139,8 @@ void VideoReceiver::RepeatRequestsIfDue(Clock::time_point now, Outbox& out) {
   nextRepeatTime_ = now + kPeriod;
   RequestMissingBlocks(now, out);
   acknowledgements_.RepeatUnconfirmedAcknowledgements(epoch_, responseTimeout_.timeout(), now, out);
-  // Missing frames are normally noticed when a later frame arrives. But if the device's latest
-  // frame is lost, no later frame follows. So if nothing has arrived for a while, request the frame
-  // after the newest known one.
+  // A missing frame is normally noticed when a later frame arrives. The latest frame could also be
+  // lost. So if nothing has arrived for a while, request the frame after the newest known one.
   if (now - lastBlockTime_ < kIdleTimeout) return;
   RequestMissingBlocksOfFrame(endNumber_, {}, out);
   lastBlockTime_ = now;
@@ -201,9 +200,8 @@ void VideoReceiver::StopRepeatingAcknowledgement(const AvMessage& confirmation) 
   responseTimeout_.AdaptTimeoutToRoundTrip(roundTrip);
 }
 
-// Marks a frame as lost, because the device can't resend it. The device also gives this answer for
-// a frame that it hasn't sent yet. So only frames that are older than the newest known frame are
-// marked.
+// Marks a frame as lost, because the device can't resend it. Ignores the report if no later frame
+// is known, because the device may not have sent this frame yet.
 void VideoReceiver::MarkFrameAsLost(const AvMessage& lossReport) {
   const uint32_t number = lossReport.ReadPayloadWord(0);
   if (lossReport.tag != epoch_ || endNumber_ - nextNumber_ < 2 ||

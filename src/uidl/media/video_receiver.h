@@ -19,9 +19,8 @@ class VideoReceiver {
   VideoReceiver(ClientStatistics& statistics, AudioReceiver& sound, milliseconds responseTimeout)
       : statistics_(statistics), sound_(sound), responseTimeout_(responseTimeout) {}
 
-  // Called with the abilities that the device has announced in its answer to the log-in. If the
-  // device resends lost video, this also acknowledges the frames that have arrived before the
-  // answer.
+  // Called when the device has answered the log-in and announced what it can do. If it resends lost
+  // video, this function acknowledges the frames that have already arrived.
   void SetDeviceAbilities(bool resendsVideo, bool sendsSoundInVideo, Clock::time_point now,
                           Outbox& out);
 
@@ -39,9 +38,8 @@ class VideoReceiver {
   int ReadFrame(FrameBuffers& buffers, Clock::time_point now, Outbox& out);
   // Drops the next frame. Returns 0 if it was complete, otherwise an AV_ER_ code.
   int DropNextFrame(Clock::time_point now, Outbox& out);
-  // Must be called whenever sound is read. If the application hasn't read video for 5 seconds, this
-  // drops old video. Otherwise, a full buffer would also stop the sound that arrives inside the
-  // video stream.
+  // Must be called whenever sound is read. Drops old video if the application hasn't read video for
+  // 5 seconds. Otherwise, a full buffer would also stop the sound inside the video stream.
   void FreeSpaceForSound(Clock::time_point now, Outbox& out);
 
   // Drops all frames and begins a new epoch (see av_message.h). If isNextNumberKnown is true, the
@@ -96,17 +94,17 @@ class VideoReceiver {
   size_t maxUnreadBytes_ = 0;
   size_t blockCount_ = 0;  // in frames_
   uint32_t epoch_ = 0;
-  // If true, the next block to arrive can have any frame number. Reading then continues with that
-  // frame.
+  // If true, reading continues with the frame of the next block that arrives, whatever its number
+  // is.
   bool acceptsAnyNumber_ = false;
   // The number of the next frame to be read.
   uint32_t nextNumber_ = 0;
   // The highest frame number that has arrived, plus 1.
   uint32_t endNumber_ = 0;
-  // All frames before this number have been searched for sound.
+  // The next frame to be checked for sound, because sound can arrive inside the video stream.
   uint32_t soundCheckedUpTo_ = 0;
-  // How many of the frames before nextNumber_ were sound frames. They aren't counted in the frame
-  // numbers that the application gets.
+  // How many sound frames there were before nextNumber_. The frame numbers that the application
+  // gets count only video frames.
   uint32_t soundFrameCount_ = 0;
   // True if the application has read so slowly that new frames are ignored (see kMaxFramesAhead).
   // Always false if the device resends lost video.

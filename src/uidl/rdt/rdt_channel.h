@@ -10,9 +10,9 @@
 
 namespace uidl {
 
-// All public functions are thread-safe. Received packets are handled on the endpoint's thread. Each
-// RdtChannel also has its own thread, which sends heartbeats and retransmits lost packets. Errors
-// are RDT_ER_ codes of rdt.h, or the SessionStatus with which the session has ended.
+// All public functions are thread-safe. Each RdtChannel has its own thread, which sends heartbeats
+// and retransmits lost packets. Errors are RDT_ER_ codes of rdt.h, or the SessionStatus with which
+// the session has ended.
 class RdtChannel final : private ChannelSink {
  public:
   using Options = rdt::ReliableStream::Options;
@@ -42,12 +42,8 @@ class RdtChannel final : private ChannelSink {
   // bytes, or a negative code.
   int ReadSome(std::span<uint8_t> buffer, base::milliseconds timeout);
 
-  // Sends all of the data now, even if it doesn't fill a packet. If too much earlier data is
-  // unacknowledged, first waits until the peer has acknowledged enough of it. Returns false on
-  // failure.
-  //
-  // Callbacks of the endpoint must not wait. If this function is called in one of them and would
-  // have to wait, it fails.
+  // Sends all of the data now, even if it doesn't fill a packet. Waits while too much earlier data
+  // is unacknowledged, but fails instead in callbacks of the endpoint, which must not wait.
   bool Write(std::string_view bytes) { return Write(bytes, true) >= 0; }
   // Writes the data, and returns the number of bytes or a negative code. If `flush` is true, sends
   // all of it immediately. Otherwise, data that doesn't fill a packet waits a little for more data.

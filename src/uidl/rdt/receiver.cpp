@@ -13,11 +13,9 @@ constexpr base::milliseconds kAcknowledgementDelay{50};
 
 }  // namespace
 
-// While more than kMaxUnreadBytes are unread, the peer must stop sending:
-// - Normal packets aren't acknowledged. They are still stored, up to twice the limit, because the
-//   peer had already sent them.
-// - Urgent packets and packets of old peers can't be stored without being acknowledged. So they are
-//   dropped.
+// While more than kMaxUnreadBytes are unread, packets aren't acknowledged, so that the peer stops
+// sending. Normal packets are still stored, up to twice the limit. Urgent packets and packets of
+// old peers are dropped, because they can't be stored without an acknowledgement.
 void Receiver::ReceiveDataPacket(const Message& message, bool hasOldPeer, Time now) {
   const uint64_t number = ToPacketNumber(message.sequence);
   const bool isAnsweredAtOnce = message.type == RDT_MSG_URGENT_DATA || hasOldPeer;
@@ -51,8 +49,8 @@ void Receiver::StorePacket(const Message& message) {
 
 void Receiver::AcknowledgePacket(uint64_t number, uint64_t expectedNumber) {
   if (number < expectedNumber) {
-    // The peer has sent this packet again, so an acknowledgement got lost. Acknowledge it again.
-    // Repeat this after a delay, in case the new acknowledgement gets lost, too.
+    // The peer has sent this packet again, so an acknowledgement got lost. Send it again now, and
+    // once more after a delay.
     SendAcknowledgement();
     pendingAcknowledgements_ = 1;
   } else if (number == expectedNumber) {

@@ -20,9 +20,8 @@ class Receiver {
   size_t Read(std::span<uint8_t> buffer);
   // Acknowledges all packets that have arrived in order, even if they were acknowledged before.
   void AcknowledgeReceivedPackets();
-  // Must be called after data was read. While too much data is unread, acknowledgements are
-  // withheld, so that the peer stops sending. When there is space again, this function sends the
-  // withheld acknowledgement.
+  // Must be called after data was read. Acknowledgements are withheld while too much data is
+  // unread. This function sends them when there is space again, so that the peer continues to send.
   void SendWithheldAcknowledgement();
   // Sets how many received packets may wait before they are acknowledged together.
   void SetMaxPendingAcknowledgements(uint32_t packets) { maxPendingAcknowledgements_ = packets; }

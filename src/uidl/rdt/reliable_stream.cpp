@@ -14,8 +14,8 @@ constexpr milliseconds kOpeningHeartbeatInterval{100};
 constexpr seconds kHeartbeatInterval{1};
 // How long the peer may continue to send messages of an earlier stream.
 constexpr seconds kEarlierStreamLinger{3};
-// When a stream is closing and all its data has arrived, it ends after this many heartbeats without
-// a message from the peer.
+// A closing stream whose data has arrived waits for the peer's last answer. It ends after this many
+// heartbeats without a message from the peer.
 constexpr int kMaxMissedHeartbeatsInClose = 5;
 // How many times RDT_MSG_FIN is repeated if the peer doesn't answer it, but still sends other
 // messages. This takes about half a minute.
@@ -116,9 +116,8 @@ void ReliableStream::SendHeartbeat(Time now) {
   if (!AreTimeoutsDisabled() && ++missedHeartbeats_ > maxMissed) EndStream(RDT_ER_CLOSED);
 }
 
-// Sends RDT_MSG_FIN after the peer has received all data. Also acknowledges the peer's data again,
-// because the peer may be closing the stream, too. If an earlier acknowledgement got lost, the peer
-// would otherwise report that its data hasn't arrived.
+// Sends RDT_MSG_FIN after the peer has received all data. Also repeats the last acknowledgement,
+// because the peer may be closing the stream, too, and still be waiting for it.
 void ReliableStream::SendFinIfDue(Time now) {
   if (!sender_.hasDeliveredAllData()) return;
   if (finSentAt_ != Time()) {
@@ -142,9 +141,8 @@ void ReliableStream::OnMessage(const Message& message, Time now) {
   }
 }
 
-// Answers an RDT_MSG_FIN that the peer has repeated, because it hasn't received the first answer.
-// The message belongs to a stream that is already closed: this one, or an earlier one on the same
-// channel.
+// Answers an RDT_MSG_FIN for a stream that is already closed. The peer repeats this message until
+// it receives an answer.
 void ReliableStream::AnswerRepeatedFin(const Message& message, bool isFinOfThisStream) {
   if (isFinOfThisStream && endReason_ != RDT_ER_CLOSED) return;
   const uint8_t peer = isFinOfThisStream ? out_.peerStreamNumber : previousPeerStreamNumber_;
@@ -158,11 +156,9 @@ void ReliableStream::HandleMessage(const Message& message, Time now) {
     case RDT_MSG_HEARTBIT:
       return AnswerHeartbeat(message, now);
     case RDT_MSG_HEARTBIT_ACK:
-      // Measure the round trip with heartbeats. Data packets aren't enough on slow links: they are
-      // retransmitted too early, and the round trip of a retransmitted packet can't be measured.
-      //
-      // Before the stream is open, heartbeats are sent so often that it isn't clear which one was
-      // answered. Therefore, measuredHeartbeat_ is 0 until then.
+      // Measure the round trip with heartbeats, because it can't be measured with retransmitted
+      // data. measuredHeartbeat_ is 0 until the stream is open. Before that, heartbeats are sent so
+      // often that it isn't clear which one was answered.
       if (measuredHeartbeat_ != Time()) sender_.UpdateAverageRoundTrip(now - measuredHeartbeat_);
       missedHeartbeats_ = 0;
       hasPeerAnswered_ = true;
@@ -216,17 +212,13 @@ void ReliableStream::AnswerHeartbeat(const Message& message, Time now) {
   const bool hasNumber = message.version >= kVersionWithNumbers;
   const uint8_t number = message.streamNumber;
   const bool isStale = hasNumber && IsFromEarlierStream(number);
-  // Ignore heartbeats of an earlier stream that the peer hasn't closed yet. If they opened this
-  // stream, the peer would add the new data to the earlier stream.
-  //
-  // If the peer has already answered a heartbeat of this stream, it is opening a new stream, even
-  // if its number looks old.
+  // For a few seconds, ignore heartbeats of an earlier stream that the peer hasn't closed yet. If
+  // the peer has already answered this stream, its stream is new, even if the number looks old.
   if (isStale && !hasPeerAnswered_ && now - startTime_ < kEarlierStreamLinger) return;
   if (hasNumber && out_.peerStreamNumber != 0 && number != out_.peerStreamNumber) {
     // Ignore a late heartbeat of an earlier stream.
     if (isStale || StreamsAhead(number, out_.peerStreamNumber) < 0) return;
-    // The peer has opened a new stream. So the old one has ended, and its closing messages got
-    // lost.
+    // The peer has already opened its next stream, so this one has ended.
     if (isOpen_) return EndStream(RDT_ER_CLOSED);
     ForgetPeer();
   }
@@ -238,8 +230,8 @@ void ReliableStream::AnswerHeartbeat(const Message& message, Time now) {
   OpenIfPeerIsReady();
 }
 
-// Returns whether the number belongs to the previous stream, or to one of the last streams before
-// it. Numbers are reused after a while, so a number that is much lower belongs to a new stream.
+// Returns whether this is the number of one of the peer's last streams before this one. Much lower
+// numbers belong to new streams, because numbers are reused.
 bool ReliableStream::IsFromEarlierStream(uint8_t streamNumber) const {
   constexpr int kMaxEarlierStreams = 16;  // the previous stream and the 15 before it
   const int ahead = StreamsAhead(streamNumber, previousPeerStreamNumber_);

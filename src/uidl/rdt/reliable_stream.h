@@ -7,14 +7,13 @@
 namespace uidl::rdt {
 
 // Opens a reliable stream together with the peer, sends heartbeats, and detects when the stream has
-// ended. The caller passes in the received messages and the current time, and sends the packets
-// that this class puts into the outbox. Errors are RDT_ER_ codes of rdt.h or, if the session has
-// ended, its SessionStatus.
+// ended. The caller sends the packets that this class puts into the outbox. Errors are RDT_ER_
+// codes of rdt.h, or the SessionStatus with which the session has ended.
 class ReliableStream {
  public:
   struct Options {
     size_t packetDataSize = kMaxDataSize;  // the maximum number of data bytes in a packet
-    bool isOldPeer = false;                // whether the peer is too old to answer heartbeats
+    bool isOldPeer = false;                // an old peer may not answer heartbeats
     // The number that the peer gave to the previous stream on this channel, or 0 if there was none.
     // Late messages with this number may still arrive.
     uint8_t previousPeerStreamNumber = 0;

@@ -65,9 +65,9 @@ void Sender::QueuePacket(MsgType type, std::string_view data) {
 
 void Sender::MarkPacketsAsAcknowledged(uint64_t first, uint64_t last, bool areEarlierPacketsLost,
                                        Time now) {
-  // A missing packet may still arrive, because packets can overtake each other on the network. It
-  // counts as lost when another packet has arrived that was sent clearly later: by more than this
-  // time plus a quarter of the round trip.
+  // A missing packet counts as lost when a packet has arrived that was sent later: by more than
+  // this time plus a quarter of the round trip. The margin is needed because packets can overtake
+  // each other.
   constexpr milliseconds kReorderingMargin{2};
   if (last < firstNumber_ || outgoing_.empty()) return;
   const uint64_t end = firstNumber_ + outgoing_.size();
@@ -75,9 +75,8 @@ void Sender::MarkPacketsAsAcknowledged(uint64_t first, uint64_t last, bool areEa
   last = std::min(last, end - 1);
   const bool mayGrow = isInSlowStart_ && inFlight_ >= window_;
   const size_t before = inFlight_;
-  // If an acknowledgement arrives sooner than this after a packet was retransmitted, it is for an
-  // earlier copy of the packet. After a retransmission timeout, all acknowledgements count for the
-  // latest copy.
+  // An acknowledgement that arrives sooner than this after a retransmission is for an earlier copy
+  // of the packet. After a retransmission timeout, this isn't checked.
   const Duration soon = timeoutCount_ > 0 ? Duration::zero() : roundTrip_ / 2;
   Time sent;
   for (uint64_t number = first; number <= last; ++number) {

@@ -74,16 +74,14 @@ class Sender {
   uint64_t firstNumber_ = 0;
   // The number of the next packet that will be sent for the first time.
   uint64_t nextNumber_ = 0;
-  // All packets before this number have been checked for loss.
+  // The next packet to be checked for loss. Packets in sentOutOfOrder_ are checked separately.
   uint64_t lossCheckedUpTo_ = 0;
   // Retransmitted and urgent packets, in the order of sending. All other packets were sent in the
   // order of their numbers.
   std::deque<Transmission> sentOutOfOrder_;
   // Whether packets overtake each other on the network. If so, a missing packet may still arrive.
   bool hasReordering_ = false;
-  // The retransmission timeout is measured from this time. It is updated when a packet is
-  // acknowledged, when a packet is retransmitted after a timeout, and when a packet is sent while
-  // no other is in flight.
+  // When the current retransmission timeout started, for example when a packet was acknowledged.
   Time lastProgress_;
   // How many times in a row the retransmission timeout has passed without an acknowledgement.
   int timeoutCount_ = 0;
