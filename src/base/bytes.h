@@ -1,6 +1,6 @@
-// Converts bytes to text and numbers, and back. "Big" and "Little" in the names stand for
-// big-endian and little-endian numbers. The Read functions don't check bounds: the caller must make
-// sure that there are enough bytes.
+// Converts between bytes, text and numbers. "Big" and "Little" in the names stand for big-endian
+// and little-endian numbers. The Read functions don't check bounds: the caller must make sure that
+// there are enough bytes.
 #pragma once
 
 #include <cstdint>

@@ -10,8 +10,8 @@ namespace base {
 using Clock = std::chrono::steady_clock;
 using std::chrono::milliseconds;
 
-// Returns the time of the steady clock in milliseconds. It restarts at 0 every 49 days, but the
-// unsigned difference between two times stays correct.
+// Returns the time in milliseconds, for measuring durations. The value restarts at 0 every 49 days,
+// but the unsigned difference between two values stays correct.
 uint32_t clock_ms();
 
 // Returns the milliseconds since 1970 (Unix time).

@@ -9,13 +9,13 @@
 
 namespace base {
 
-// All threads that are waiting for a gate's callbacks or for another thread. All gates share this
-// list. It shows whether a thread that begins to wait would cause a deadlock.
+// All threads that are waiting for callbacks or for another thread. All gates share this list and
+// use it to detect deadlocks.
 struct Gate::WaitingThreads {
   struct Waiter {
     const Gate* gate;  // null if the thread isn't waiting for callbacks
-    // The threads that the waiting thread is waiting for. If "gate" is set, a thread is removed
-    // from this list as soon as it runs none of the gate's callbacks any more.
+    // The threads that the waiting thread is waiting for. If "gate" is set, each thread is removed
+    // when it has returned from the gate's callbacks.
     std::vector<std::thread::id> awaitedThreads;
   };
 
@@ -31,8 +31,8 @@ struct Gate::WaitingThreads {
     changed.notify_all();
   }
 
-  // Returns whether "thread" is waiting for "other", either directly or because it is waiting for a
-  // thread that waits for "other". Also returns true if both are the same thread.
+  // Returns whether "thread" is waiting for "other", directly or through a chain of waiting
+  // threads. Also returns true if both are the same thread.
   bool MustWaitFor(std::thread::id thread, std::thread::id other) const {
     std::vector<std::thread::id> chain{thread};
     for (size_t i = 0; i < chain.size(); ++i) {
@@ -46,8 +46,8 @@ struct Gate::WaitingThreads {
     return false;
   }
 
-  // Returns whether the calling thread can stop waiting. This is the case when every thread that it
-  // is waiting for has finished, or is itself waiting for the calling thread.
+  // Returns whether the calling thread can stop waiting: every thread that it is waiting for has
+  // finished, or is itself waiting for the calling thread.
   bool CanContinue() const {
     const auto self = std::this_thread::get_id();
     return std::ranges::all_of(all.at(self).awaitedThreads,

@@ -9,9 +9,9 @@
 
 namespace base {
 
-// Runs the callbacks of an object. The object must close its gate before it is destroyed. Closing
-// the gate prevents new callbacks, and waits until the running callbacks have returned. If this
-// wait would be a deadlock, the gate notices it and doesn't wait. All functions are thread-safe.
+// Runs the callbacks of an object. The object must close its gate before it is destroyed: this
+// prevents new callbacks, and waits until the running callbacks have returned. All functions are
+// thread-safe.
 class Gate {
  public:
   // Runs the callback "call" on the calling thread, unless the gate is closed.
@@ -23,29 +23,24 @@ class Gate {
   }
 
   // Closes the gate, and waits until its running callbacks have returned. Doesn't wait for a
-  // callback that has called this function, or that is itself waiting for the calling thread: this
-  // would be a deadlock. Returns false if such a callback is still running.
+  // callback if this would be a deadlock, for example if the callback itself has called this
+  // function. Returns false if such a callback is still running.
   bool CloseAndWaitForCallbacks();
-  // Opens the gate again, so that it runs callbacks. Can be called even while another thread is
-  // waiting in CloseAndWaitForCallbacks. That thread doesn't wait for callbacks that start after
-  // this call.
+  // Opens the gate again, so that it runs callbacks. Can be called at any time.
   void Open();
 
   // Returns whether the calling thread is running one of this gate's callbacks.
   bool IsCurrentThreadInCallback() const;
-  // Waits until the given thread isn't running any of this gate's callbacks. Returns early when the
-  // gate is closed, or when the given thread is itself waiting for the calling thread. Returns
-  // false only on timeout.
+  // Waits until the given thread has returned from this gate's callbacks. Returns false on timeout.
+  // Returns true early if the gate is closed, or if waiting any longer would be a deadlock.
   bool WaitForCallbacksOfThread(std::thread::id thread, milliseconds timeout);
 
-  // Calls "wait", a function that blocks until the given thread has done something. A callback that
-  // waits for another thread must call this function. If the other thread then closes the
-  // callback's gate, the gate knows that the callback is waiting for this thread, and prevents a
-  // deadlock.
+  // Calls "wait", a function that blocks until the given thread has done something. Callbacks must
+  // use this function to wait for another thread. The gate then knows who waits for whom, and can
+  // prevent deadlocks.
   static void WaitFromCallback(std::thread::id thread, const std::function<void()>& wait);
-  // Joins a thread. A callback must use this function instead of thread.join(). Otherwise, there
-  // would be a deadlock if the joined thread closed the callback's gate: closing the gate waits for
-  // the callback, and the callback waits for the thread.
+  // Joins a thread. Callbacks must use this function instead of thread.join(), because the joined
+  // thread may be closing the callback's gate. Each would then wait for the other.
   static void JoinFromCallback(std::thread& thread) {
     WaitFromCallback(thread.get_id(), [&] { thread.join(); });
   }

@@ -11,8 +11,8 @@
 
 namespace base {
 
-// A table of objects of type T. All functions are thread-safe. If an object is removed while
-// another thread is using it, the object is destroyed when that thread releases its shared_ptr.
+// A table of objects of type T. All functions are thread-safe. A removed object is destroyed when
+// the last thread that uses it has released its shared_ptr.
 template <class T>
 class Handles {
  public:
@@ -37,9 +37,9 @@ class Handles {
     return static_cast<int>(free - objects_.begin());
   }
 
-  // Adds the object and returns its id, or -1 if the table is full. Doesn't reuse the id of a
-  // removed object until all other ids have been used. An application that still uses the old id
-  // therefore gets an error, and doesn't access a newer object by mistake.
+  // Adds the object and returns its id, or -1 if the table is full. The id of a removed object
+  // isn't reused until all other ids have been used. An application that still uses an old id
+  // therefore gets an error instead of a newer object.
   int AddWithoutReusingId(std::shared_ptr<T> object) {
     const std::lock_guard lock(mutex_);
     for (size_t i = 0; i < capacity_; ++i) {

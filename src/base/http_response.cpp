@@ -13,8 +13,8 @@
 namespace base {
 
 std::optional<HttpResponse> ParseHttpHeaders(std::string_view received) {
-  // The headers end with an empty line. Find out first whether the server ends lines with "\r\n" or
-  // with "\n". Otherwise, an empty line in the body could be taken for the end of the headers.
+  // The headers end with an empty line. Servers end lines with "\r\n" or with "\n". Find out which
+  // comes first, because the body may contain the other kind of empty line.
   const bool hasCr = received.find("\r\n\r\n") < received.find("\n\n");
   const std::string_view emptyLine = hasCr ? "\r\n\r\n" : "\n\n";
   const size_t end = received.find(emptyLine);

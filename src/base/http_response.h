@@ -29,8 +29,8 @@ struct HttpResponse {
 std::optional<HttpResponse> ParseHttpHeaders(std::string_view received);
 
 // Receives a response and returns all of its bytes, including the headers. The result is incomplete
-// if the response has more than maxSize bytes, if the server closes the connection too early, if
-// the deadline passes, or if *stop becomes true.
+// if the connection is closed early, if the response is longer than maxSize, at the deadline, or if
+// *stop becomes true.
 std::string ReceiveHttpResponse(int fd, size_t maxSize, Clock::time_point deadline,
                                 const std::atomic<bool>* stop = nullptr);
 

@@ -58,12 +58,9 @@ void SetConsoleLogLevel(int level);
 std::string GetTimeForLog();      // local time, such as "2026-03-07 14:05:09.042"
 std::string GetThreadIdForLog();  // process id and thread id, such as "1200:1201"
 
-// Returns true for the first call in each second, and false for all other calls. Call this before
-// writing a log line that unknown hosts can trigger, and write the line only if the result is true.
-// Otherwise, these hosts could flood the log.
-//
-// Each log line needs its own variable "lastLogSecond", in which this function stores the time of
-// the last call.
+// Returns true for the first call in each second, and false for all other calls. Use this for log
+// lines that unknown hosts can trigger, so that these hosts can't flood the log. Each log line
+// needs its own variable "lastLogSecond".
 bool IsFirstLogThisSecond(std::atomic<uint32_t>& lastLogSecond);
 
 extern Log pluginLog;  // the log of the plug-in itself

@@ -28,9 +28,8 @@ namespace {
 constexpr uint16_t kBindingResponse = 0x0101;
 constexpr uint16_t kMappedAddress = 1;
 constexpr uint16_t kAlternateServerAddress = 5;
-// A STUN server has two addresses and two ports. Normally it responds from the address and the port
-// that received the request. With these values, a request asks for a response from the other port,
-// or from the other address and port.
+// Tells the STUN server from which of its two addresses and two ports it must respond. kNothing
+// stands for the address and the port that have received the request.
 enum Change { kNothing = 0, kPort = 2, kAddressAndPort = 6 };
 
 struct StunResponse {
@@ -64,11 +63,9 @@ std::optional<StunResponse> ReadResponse(std::string_view message, std::string_v
   return response;
 }
 
-// Sends a request up to four times. Returns the server's response, or nullopt if none arrives.
-//
-// Some servers always respond from the address and port that received the request, even if the
-// request asks for a response from elsewhere. In this case, the response is ignored, because it
-// says nothing about the router.
+// Sends a request up to four times. Returns the server's response, or nullopt if none arrives. Some
+// servers always respond from the same address and port, even if the request asks for another.
+// These responses are ignored.
 std::optional<StunResponse> QueryServer(UdpSocket& socket, const sockaddr_in& server,
                                         Change change) {
   std::string id;
@@ -115,8 +112,8 @@ int GetNatType(const std::string& stunServer) {
   if (isOpen) return kNatFullCone;
   sockaddr_in local = FindLocalAddressFor(*server);
   local.sin_port = htons(socket.port());
-  // The server sees this machine's own address, so there is no router. But the response from the
-  // server's second address hasn't arrived, so a firewall blocks datagrams.
+  // There is no router, but the response from the server's second address hasn't arrived. A
+  // firewall must have blocked it.
   if (IsSameAddress(first->publicAddress, local)) return kNatUnknown;
 
   const auto second = QueryServer(socket, first->alternateServer, kNothing);

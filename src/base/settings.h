@@ -44,7 +44,7 @@ struct Settings {
   uint16_t soupDiscoverPort = 9014;
   std::string cameraSearchGroup = "239.255.255.250";
   uint16_t cameraSearchPort = 8002;
-  // The request that connects a camera to a Wi-Fi network must contain these two texts. They are
+  // The request that connects a camera to a Wi-Fi network must contain these two strings. They are
   // the fields "uri" and "response" of its digest authentication.
   std::string cameraSetupUri;
   std::string cameraSetupResponse;
@@ -82,14 +82,14 @@ struct Settings {
   uint16_t linkGatewayPort = 80;
   // On this port, devices on the local network receive search requests.
   uint16_t linkSearchPort = 9015;
-  // If a device can't register with its server, it tries again after this time. If the gateway has
-  // refused the device, it waits three times as long.
+  // How long a device waits before it tries again to register with its server. The device waits
+  // three times as long if the gateway has refused it.
   int linkRegistrationRetryMs = 10'000;
-  // A STUN server for tests. Normally the gateway chooses the STUN server. This one is used if
-  // there is a file "VURUD.nat.test.on" in /tmp or in the working directory.
+  // A STUN server for tests. If there is a file "VURUD.nat.test.on" in /tmp or in the working
+  // directory, this server replaces the one that the gateway chooses.
   std::string linkTestStunHost;
-  // These messages request, accept and close a connection. Clients and devices must use the same
-  // texts, with 16 bytes each.
+  // The messages that request, accept and close a connection. Clients and devices must use the same
+  // strings of 16 bytes.
   std::string linkOpenText = "vlnk-open-------";
   std::string linkOpenedText = "vlnk-opened-----";
   std::string linkCloseText = "vlnk-close------";
@@ -102,8 +102,8 @@ struct Settings {
   // kemu-yora.REGION.DOMAIN. If the domain is empty, they aren't uploaded.
   std::string cloudLogRegion;
   std::string cloudLogDomain;
-  // A server, such as "https://host". It gives clients that know cloudLogSecret an access key, with
-  // which they can upload statistics.
+  // A server, such as "https://host", that gives clients an access key for uploading statistics.
+  // Clients prove with cloudLogSecret that they may have the key.
   std::string cloudLogGateway;
   std::string cloudLogSecret;
   // A server, such as "https://host", that receives complete log files. If this is empty, log files

@@ -90,8 +90,8 @@ bool IsNumeric(const std::string& host) {
          inet_pton(AF_INET6, host.c_str(), &unused) == 1;
 }
 
-// Resolves a host name. Returns null if the host has no address, or if *stop becomes true. The
-// system's resolver can't be interrupted, so it runs on a separate thread if there is a stop flag.
+// Resolves a host name. Returns null if the host has no address, or if *stop becomes true. If there
+// is a stop flag, the system's resolver runs on a separate thread, because it can't be interrupted.
 Addresses Resolve(const std::string& host, int family, const std::atomic<bool>* stop) {
   addrinfo hints{};
   hints.ai_family = family;
@@ -110,11 +110,8 @@ Addresses Resolve(const std::string& host, int family, const std::atomic<bool>* 
 }
 
 // Waits until the send buffer of the socket has free space. Returns false if the peer acknowledges
-// no data during the timeout.
-//
-// The system reports free space only after the peer has acknowledged a large part of the buffer.
-// With a slow peer this can take a long time, so the timeout starts again with each
-// acknowledgement.
+// no data during the timeout. The timeout starts again with each acknowledgement, because a slow
+// peer can take a long time to free enough space.
 bool WaitUntilWritable(int fd, milliseconds timeout) {
   constexpr milliseconds kPollInterval{100};
   const auto countUnacknowledged = [fd] {
@@ -218,8 +215,8 @@ void IgnoreBrokenPipes() {
   struct sigaction action {};
   sigaction(SIGPIPE, nullptr, &action);
   if (action.sa_handler != SIG_DFL) return;
-  // Set an empty handler instead of SIG_IGN. Programs that this process starts would inherit
-  // SIG_IGN, but they don't inherit a handler.
+  // Use an empty handler instead of SIG_IGN, because programs that this process starts would
+  // inherit SIG_IGN.
   action.sa_handler = [](int) {};
   sigaction(SIGPIPE, &action, nullptr);
 }

@@ -34,8 +34,8 @@ class Socket {
   int fd_ = -1;
 };
 
-// Returns the first IPv4 address of a host, or nullopt if it has none. The host is a name or a text
-// such as "10.0.0.1". Blocks until the resolver has answered or *stop becomes true.
+// Returns the first IPv4 address of a host, or nullopt if it has none. The host is a name, or an
+// address such as "10.0.0.1". Blocks until the resolver has answered or *stop becomes true.
 std::optional<sockaddr_in> ResolveIpv4(const std::string& host, uint16_t port,
                                        const std::atomic<bool>* stop = nullptr);
 
@@ -69,8 +69,8 @@ Socket ConnectTcp(const std::string& host, uint16_t port, std::chrono::milliseco
 void IgnoreBrokenPipes();
 
 // Opens /dev/null in place of each standard stream (0, 1 and 2) that the process has closed.
-// Otherwise a new socket could get the number 2, which is standard error. The log would then be
-// sent to the socket's peer.
+// Otherwise, a new socket could get the number of standard error, and the log would be sent to the
+// socket's peer.
 void ReplaceClosedStandardStreams();
 
 // Waits until the socket has received data, or until its connection is closed or fails. Returns

@@ -19,9 +19,8 @@ namespace base {
 
 // Manages one TCP connection at a time. When it is lost, the link can connect again.
 //
-// Send, TrySend, Disconnect and Close are thread-safe. Connect and UseSocket aren't: while one of
-// them runs, no other thread may send. Once the receive thread is running, only the receive thread
-// may call Connect and UseSocket.
+// Send, TrySend, Disconnect and Close are thread-safe. Connect and UseSocket must not run while
+// another thread sends. Once the receive thread is running, only the receive thread may call them.
 class TcpLink {
  public:
   TcpLink() = default;
@@ -45,8 +44,8 @@ class TcpLink {
   // Waits for data, reads it into the buffer and returns its size. Returns 0 if the connection has
   // been closed or has failed.
   size_t Receive(std::span<uint8_t> buffer);
-  // Returns the reason why Receive has returned 0, as a text for the log: "closed by the peer" or
-  // an error message. Must be called immediately after Receive, on the same thread.
+  // Returns why Receive has returned 0, for the log: "closed by the peer" or an error message. Must
+  // be called immediately after Receive, on the same thread.
   static std::string GetDisconnectReason();
   int fd() const { return socket_.fd(); }
 

@@ -43,8 +43,8 @@ size_t FirstCharacterSize(std::string_view text) {
     if ((byte(i) & 0xC0) != 0x80) return 0;
     character = character << 6 | (byte(i) & 0x3F);
   }
-  // The lowest characters that UTF-8 encodes with 2, 3 and 4 bytes. If a character is encoded with
-  // more bytes than necessary, the text is invalid.
+  // The lowest characters that UTF-8 encodes with 2, 3 and 4 bytes. A lower character with this
+  // many bytes is invalid.
   constexpr uint32_t kFirstOfSize[] = {0, 0, 0x80, 0x800, 0x10000};
   const bool isSurrogate = character >= 0xD800 && character < 0xE000;
   return character >= kFirstOfSize[size] && character <= 0x10FFFF && !isSurrogate ? size : 0;

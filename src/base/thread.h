@@ -17,9 +17,8 @@ bool StartDetachedThread(const char* name, std::function<void()> body);
 // Runs the task on a background thread that is never joined. This is meant for clean-up that may
 // have to wait for a device or a server.
 //
-// A task can still be running when the process exits. It may therefore only use objects that it
-// owns, and objects that are never destroyed. At most 64 tasks run at the same time, and the others
-// are queued. If the system can't create a thread, the task runs on the calling thread.
+// The task may still be running when the process exits, so it may only use objects that it owns or
+// that are never destroyed. At most 64 tasks run at the same time, and the others are queued.
 void RunInBackground(std::function<void()> task);
 
 }  // namespace base

@@ -13,8 +13,8 @@ namespace {
 
 constexpr size_t kMaxDatagramSize = 2048;
 constexpr milliseconds kPollInterval{50};  // how often a waiting thread checks its stop flag
-// On a busy machine, a datagram may arrive in time but be read late. Therefore Receive still
-// returns datagrams that it finds in the socket's buffer up to this long after the deadline.
+// Receive still returns datagrams that it finds in the socket's buffer up to this long after the
+// deadline. On a busy machine, they may have arrived in time.
 constexpr milliseconds kGracePeriod{200};
 
 sockaddr_in GetBoundAddress(const Socket& socket) {
@@ -30,7 +30,7 @@ bool IsBroadcastOrMulticast(const sockaddr_in& address) {
 }
 
 // Returns all local networks. A broadcast or multicast must be sent to each of them, because the
-// system itself would send it to only one network, or to none if there is no internet connection.
+// system itself would choose only one.
 //
 // If there is no local network, returns one entry that contains only zeros. The system then chooses
 // the network.

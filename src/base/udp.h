@@ -33,9 +33,9 @@ struct LocalNetwork {
 // Returns all networks to which this machine is connected, except the loopback network.
 std::vector<LocalNetwork> GetLocalNetworks();
 
-// Opens a UDP socket, which can also send broadcasts. "family" is AF_INET for IPv4, or AF_INET6 for
-// both IPv6 and IPv4. If the port is 0, the system chooses a free port. Any other port can be
-// shared with other programs. Returns an empty Socket on failure.
+// Opens a UDP socket, which can also send broadcasts. Returns an empty Socket on failure. "family"
+// is AF_INET for IPv4, or AF_INET6 for both IPv6 and IPv4. If the port is 0, the system chooses a
+// free port.
 Socket OpenUdp(int family, uint16_t port);
 
 // Sends and receives datagrams over IPv4. A UdpSocket converts to false if it couldn't be opened.

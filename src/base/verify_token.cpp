@@ -37,9 +37,8 @@ std::optional<Login> VerifyDecode(std::string_view token, size_t maxFieldLength)
   }
   text.resize(std::min(text.find('\0'), text.size()));
 
-  // Normally, split the text before decoding it, because the user name and the password can contain
-  // an encoded "&". In some tokens, the "&" between the fields are encoded, too. Such a token can
-  // be split only after decoding.
+  // Split the text before decoding it, because the user name and the password can contain an
+  // encoded "&". If this fails, the separators are encoded, too. Then decode the text first.
   std::optional<Login> login = SplitLogin(text);
   if (login) {
     login = Login{url_decode(login->user), url_decode(login->password)};

@@ -1,5 +1,5 @@
-// A "verify token" is an encrypted text with a user name and a password. Pages can log in with such
-// a token, so that they needn't know the password.
+// A "verify token" is an encrypted string that contains a user name and a password. Pages can log
+// in with a token instead of the password.
 #pragma once
 
 #include <optional>

@@ -9,9 +9,8 @@
 namespace base {
 namespace {
 
-// Returns the value of a header, or "" if the request doesn't contain it. The parameter "header"
-// must be in lower case and begin with a line break, for example "\r\nhost:". In the request, the
-// header can also be in upper case.
+// Returns the value of a header, or "" if the request doesn't contain it. "header" must be in lower
+// case and begin with a line break, for example "\r\nhost:".
 std::string_view GetHeaderValue(std::string_view request, const char* header) {
   const size_t at = ToLowerCase(request).find(header);
   if (at == request.npos) return {};

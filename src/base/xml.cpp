@@ -40,7 +40,7 @@ Tag ReadStartTag(std::string_view text, size_t at) {
 }
 
 // Returns whether the text exceeds kMaxDepth or kMaxAttributes. Doesn't check whether the text is
-// valid XML, because the parser stops at the first error.
+// valid XML.
 bool IsTooComplex(std::string_view text) {
   int depth = 0;
   for (size_t at = text.find('<'); at != kNotFound; at = text.find('<', at)) {
@@ -51,10 +51,8 @@ bool IsTooComplex(std::string_view text) {
     } else if (rest.starts_with("<![CDATA[")) {
       at = FindEndOf(text, "]]>", at);
     } else if (first == '?') {
-      // This is a second declaration, which is invalid XML. Report the text as too complex, so that
-      // it isn't parsed. Skipping the declaration would be unsafe: if it contained "><!--" in
-      // quotes, this function would treat the following tags as a comment, but the parser would
-      // read them.
+      // A declaration inside the document is invalid XML. Refuse the text, because the parser might
+      // find the end of the declaration at another place than this function.
       return true;
     } else if (first == '/') {
       if (depth > 0) --depth;
@@ -73,9 +71,8 @@ bool IsTooComplex(std::string_view text) {
   return false;
 }
 
-// Removes the declaration at the beginning of a message, such as <?xml version="1.0"?>. Otherwise,
-// a ">" in the quotes of a malicious declaration could hide tags from IsTooComplex, but not from
-// the parser.
+// Removes the declaration at the beginning of a message, such as <?xml version="1.0"?>, because
+// IsTooComplex refuses all texts with a declaration.
 std::string_view WithoutDeclaration(std::string_view text) {
   const size_t begin = text.find('<');
   if (begin == kNotFound || !text.substr(begin).starts_with("<?")) return text;

@@ -23,8 +23,8 @@ class HangDetector {
   }
 
   // Returns false if the device no longer responds. If no data has arrived during the timeout,
-  // sends a request that every device answers, and repeats it at each call. If there is still no
-  // data after another half of the timeout, returns false.
+  // sends a request that every device answers. The device then has another half of the timeout to
+  // answer.
   template <class Request>
   bool IsDeviceResponding(const Request& sendRequest) {
     const auto now = base::Clock::now();

@@ -47,8 +47,8 @@ HdsSearchItem parseSearchAck(const std::string& text) {
           .nonce = value("nonce=")};
 }
 
-// The device ids of all cameras that were found. They are needed because applications identify a
-// camera by its cloud id, but a request that sets up its network must contain its device id.
+// The device ids of all cameras that were found. Applications identify a camera by its cloud id,
+// but a request that sets up its network must contain its device id.
 class CameraDeviceIds {
  public:
   void Add(const HdsSearchItem& camera) {

@@ -33,8 +33,7 @@ class CameraSearch {
   bool SendSearchRequest();
   int fd() const { return answers_.fd(); }
   // Reads the next datagram without waiting. Returns nullopt if no datagram has arrived, or if it
-  // isn't an answer to this search. Cameras send their answers to the multicast group, so the
-  // answers to other programs arrive here, too.
+  // isn't an answer to this search. Answers to the searches of other programs arrive here, too.
   std::optional<HdsSearchItem> ReceiveAnswer();
 
  private:

@@ -11,8 +11,8 @@
 
 namespace discovery {
 
-// Returns the text of a message. "tick" can be any text, and the server's answer contains the same
-// text. "body" consists of elements that were made with MakeXmlElement.
+// Returns a message for a cloud server. The server's answer repeats "tick", which can be any
+// string. "body" consists of elements that were made with MakeXmlElement.
 std::string MakeCloudMessage(int command, const std::string& tick, const std::string& body);
 
 // Returns "<name>text</name>" with the special characters in the text escaped.

@@ -22,8 +22,8 @@ class CloudServerFinder {
   // Returns the address of the device's cloud server, or nullopt if no server knows the device.
   //
   // First queries the gateway, a server that knows the cloud servers of many devices. If this
-  // fails, queries all cloud servers. If several of them know the device, returns the server with
-  // which the device has registered last.
+  // fails, queries all cloud servers, and chooses the one with which the device has registered
+  // last.
   Address FindServerOfDevice(const std::string& deviceId, const Stop& stop);
 
  private:

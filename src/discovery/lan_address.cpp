@@ -16,8 +16,9 @@ namespace {
 using base::Clock;
 using base::milliseconds;
 
-// Broadcasts the request once for each entry of "waits", and waits that long for answers. Calls
-// "accept" with each answer. Returns early when "accept" returns true.
+// Broadcasts the request several times. After each broadcast, waits for answers for the next
+// duration in "waits". Calls "accept" with each answer, and returns early when "accept" returns
+// true.
 template <class Accept>
 void BroadcastUntilAnswered(const std::string& request, uint16_t port,
                             std::initializer_list<milliseconds> waits, const Stop& stop,
@@ -41,9 +42,9 @@ Address ReadBubbleAnswer(const base::Datagram& datagram, const std::string& id) 
   return port == 0 ? std::nullopt : ReplacePort(datagram.from, port);
 }
 
-// Searches the device's answer for "word", and reads the port from the text port="..." after it.
-// Returns the device's IP address with this port. Returns nullopt if the answer doesn't contain the
-// word or the port.
+// Reads the port from the text port="..." that follows "word" in the device's answer. Returns the
+// device's IP address with this port, or nullopt if the answer doesn't contain the word or the
+// port.
 Address ReadPortAfter(const char* word, const char* protocol, const base::Datagram& answer,
                       const std::string& id) {
   const char* at = strstr(answer.data.c_str(), word);

@@ -110,9 +110,8 @@ void Search::Run() {
   }
 }
 
-// Adds a device to found_. Some devices answer twice, as a recorder and as a camera. From the
-// second answer, only the id and the model are used, and only if the first answer didn't contain
-// them.
+// Adds a device to found_. Some devices answer twice, as a recorder and as a camera. The second
+// answer only adds the id and the model if they were missing.
 void Search::AddOrMerge(const char* kind, const SearchDeviceResult& device) {
   deviceLog(kLogDetail, "Got a %s SearchRes:[%s][%s][%s]", kind, device.model, device.id,
             device.ip);

@@ -9,8 +9,7 @@ namespace discovery {
 RecorderAnswer::RecorderAnswer(std::string_view text) : text_("&" + base::UpperCase(text)) {}
 
 // First searches for the key at the beginning of a field, because values can contain the same
-// letters. If this fails, searches for it everywhere, because some devices send other text before
-// the key.
+// letters. If this fails, searches everywhere, because some devices send other text before the key.
 std::string RecorderAnswer::GetValue(std::string_view key) const {
   const size_t field = text_.find('&' + std::string(key));
   const size_t at = field == text_.npos ? text_.find(key) : field + 1;

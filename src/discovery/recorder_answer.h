@@ -1,7 +1,6 @@
-// Reads a recorder's answer to a search on the local network. The answer consists of fields, and
-// each field is a key followed by its value. For example, "KEIP10.0.0.5&IDAB12&PORT88&CH4&MODELX1"
-// has the key "KEIP" with the value "10.0.0.5", and the key "ID" with the value "AB12". Some
-// recorders send the answer in lower case.
+// Reads a recorder's answer to a search on the local network, for example
+// "KEIP10.0.0.5&IDAB12&PORT88&CH4&MODELX1". Each field is a key followed by its value, such as
+// "PORT" and "88". Some recorders send the answer in lower case.
 #pragma once
 
 #include <string>

@@ -8,8 +8,7 @@
 
 // Searches for the addresses of devices and servers, and caches them for a short time. The
 // functions with a parameter "stop" block until the search has ended or the flag becomes true. They
-// return nullopt if they have found no address. Thread-safe: if several threads need the same
-// address at the same time, there is only one search.
+// return nullopt if they have found no address. Thread-safe.
 class RetrieveAddrInfo {
  public:
   using Address = discovery::Address;
@@ -26,12 +25,10 @@ class RetrieveAddrInfo {
   // Return the device's address on the local network for the SOUP protocol, over TCP or over RUX.
   virtual Address GetLocalTcpAddr(const std::string& id, const Stop& stop);
   virtual Address GetLocalRuxAddr(const std::string& id, const Stop& stop);
-  // Returns the device's address for the bubble protocol. This is the address on the local network
-  // or, if the device isn't found there, its public address. When isOffline becomes true, stops
-  // searching for the public address.
+  // Returns the device's address for the bubble protocol, either on the local network or on the
+  // internet. When isOffline becomes true, stops searching for the internet address.
   //
-  // Returns nullopt if the device supports SOUP on the local network. The client should then use
-  // SOUP, which is better.
+  // Returns nullopt if the device supports SOUP on the local network, because SOUP is better.
   virtual Address GetBubbleAddr(const std::string& id, const Stop& stop, const Stop& isOffline);
   // Returns the IPv4 or IPv6 address of the WebSocket relay. "id" isn't used, because there is one
   // relay for all devices.
@@ -50,9 +47,8 @@ class RetrieveAddrInfo {
 
   Address FindPublicBubbleAddress(const std::string& id, const Stop& stop);
 
-  // Don't change the order of these members. Some lookups use members that are declared above them.
-  // C++ destroys members in reverse order, so each lookup is destroyed before the members that it
-  // uses.
+  // Don't change the order of these members: some lookups use the members that are declared above
+  // them.
   discovery::HostAddresses hostAddresses_;
   // The IP addresses of WebSocket relays. The key is the host name.
   discovery::SharedLookup<std::optional<std::string>> relayProxies_;
@@ -66,9 +62,8 @@ class RetrieveAddrInfo {
       [this](const std::string& id, const Stop& stop) {
         return cloudServerFinder_.FindServerOfDevice(id, stop);
       }};
-  // The addresses of devices. The key is the device id. The addresses are cached only briefly,
-  // because devices can join and leave the local network at any time. Failed searches are cached,
-  // too. Otherwise, each connection attempt would search several times for a missing device.
+  // The addresses of devices. The key is the device id. Failed searches are cached, too. Otherwise,
+  // each connection attempt would search several times for a missing device.
   discovery::SharedLookup<discovery::SoupAddresses> soupAddresses_{
       {.maxAge = kMaxDeviceAge, .cachesFailures = true}, discovery::FindSoupAddresses};
   discovery::SharedLookup<Address> bubbleAddresses_{

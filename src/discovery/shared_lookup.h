@@ -17,10 +17,9 @@ namespace discovery {
 
 using Stop = std::atomic<bool>;
 
-// Looks up answers by a key, for example the address of a host by its name. Each lookup runs on a
-// background thread, and its answer is cached. If several threads need the same answer at the same
-// time, they share one lookup. The type Answer must convert to bool: false means that nothing was
-// found. Thread-safe.
+// Looks up answers by a key, for example the address of a host by its name, and caches them. If
+// several threads need the same answer at the same time, they share one lookup. The type Answer
+// must convert to bool: false means that nothing was found. Thread-safe.
 template <class Answer>
 class SharedLookup {
  public:

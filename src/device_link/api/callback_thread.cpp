@@ -25,11 +25,9 @@ void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data
   constexpr base::milliseconds kShortRequest{20};
   Callback added{{}, std::move(callback)};
   std::unique_lock lock(mutex_);
-  // Waits until the queue contains less than kMaxQueuedBytes. If a callback waits for the device's
-  // answer to a request, the queue can't become shorter until this thread has received the answer.
-  // Therefore the limit is kMaxQueuedBytesDuringRequests once a request has been pending for
-  // kShortRequest. Shorter requests, such as PTZ commands, don't raise the limit, because a long
-  // queue delays the video.
+  // Waits until the queue has space. While the application waits for the device's answer to a
+  // request, the queue may become much longer, because only the calling thread can receive this
+  // answer. Short requests don't change the limit, because a long queue delays the video.
   const auto waitForSpace = [&] {
     const auto deadline = base::Clock::now() + kMaxWait;
     while (isRunningCallback_ && queuedBytes_ >= kMaxQueuedBytes && !closed_) {
@@ -42,9 +40,9 @@ void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data
     queueChanged_.wait(lock,
                        [this] { return queuedBytes_ < kMaxQueuedBytesDuringRequests || closed_; });
   };
-  // Post may be called inside a callback that a gate protects. If the application's callback on
-  // thread_ then closes this gate, there would be a deadlock: the gate would wait until Post
-  // returns, and Post would wait for the application's callback. WaitFromCallback prevents this.
+  // The calling thread may itself be inside a callback that a gate protects. WaitFromCallback
+  // prevents a deadlock if the application closes this gate in the callback that Post is waiting
+  // for.
   if (queuedBytes_ >= kMaxQueuedBytes && !closed_)
     base::Gate::WaitFromCallback(thread_.get_id(), waitForSpace);
   if (closed_) return;

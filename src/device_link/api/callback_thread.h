@@ -1,6 +1,5 @@
-// Runs the callbacks of an application on a separate thread. A callback can therefore block, for
-// example while it waits for the device's answer to a request. Meanwhile, the threads that receive
-// data from the device continue to read answers and acknowledgements.
+// Runs the callbacks of an application on a separate thread. A slow callback therefore doesn't
+// delay the threads that receive data from the device.
 #pragma once
 
 #include <condition_variable>
@@ -29,10 +28,8 @@ class CallbackThread {
   // fall far behind live video.
   void Post(std::span<const uint8_t> data, std::function<void(Data)> callback);
   // Returns another pointer to the same device, for a caller that sends a request and waits for the
-  // answer. While this pointer exists, Post accepts much more data before it waits.
-  //
-  // Otherwise, there could be a deadlock: the receive thread would wait in Post for a slow
-  // callback, and the callback would wait for an answer that only the receive thread can read.
+  // answer. While this pointer exists, Post accepts much more data before it waits. Otherwise, the
+  // receive thread could be stuck in Post and never read the answer.
   template <class Device>
   std::shared_ptr<Device> AllowLongQueueDuringRequest(const std::shared_ptr<Device>& device) {
     return {device.get(), [device, pendingRequest = AddPendingRequest()](Device*) {}};
@@ -51,7 +48,7 @@ class CallbackThread {
   std::shared_ptr<void> AddPendingRequest();
 
   // Every caller that is waiting for the device's answer has a copy of this pointer. The number of
-  // copies shows whether requests are pending. A copy can exist longer than this object.
+  // copies shows whether requests are pending.
   const std::shared_ptr<void> pendingRequests_ = std::make_shared<char>();
 
   std::mutex mutex_;

@@ -165,7 +165,7 @@ void Client::ReportStatus(int status, int argument) {
 }
 
 // Calls the application's sink. If the application replaces the sink at this moment, calls the new
-// one. Uses no member after the call, because the sink may have destroyed this client.
+// one. The sink may destroy this client, so no member is used after the call.
 void Client::CallSink(const std::function<void(IClientSink&)>& call) {
   for (bool isCalled = false; !isCalled;) {
     std::unique_lock lock(mutex_);
@@ -257,9 +257,9 @@ void Client::RunConnect(const std::string& host, const std::string& id, uint16_t
   if (client_->ConnectedProtocol() != winner) OnClose(winner.get());
 }
 
-// Reports that the connection was lost. Does nothing if this was already reported, or if the client
-// has connected again. Also does nothing if the connection itself hasn't been reported yet, because
-// RunConnect calls this function again later.
+// Reports that the connection was lost, unless the client has already reported this or has
+// connected again. If the application doesn't know of the connection yet, RunConnect calls this
+// function again later.
 void Client::OnClose(Protocol*) {
   callbackThread_.Post({}, [this](auto) {
     {

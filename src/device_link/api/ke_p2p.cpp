@@ -122,9 +122,9 @@ std::shared_ptr<P2PSession> FindOpenSession(P2PHandle handle) {
   return found == library.sessions.end() ? nullptr : found->second;
 }
 
-// Removes a connection from the list of open connections and returns it. If the connection is
-// already being closed, returns it too, so that the caller can also wait until the
-// connection's callbacks have returned. Returns null if the connection no longer exists.
+// Removes a connection from the list of open connections and returns it. Also returns a connection
+// that is already being closed, so that the caller can wait for its callbacks. Returns null if the
+// connection no longer exists.
 std::shared_ptr<P2PSession> RemoveSession(P2PHandle handle) {
   Library& library = GetLibrary();
   const std::lock_guard lock(library.mutex);

@@ -112,8 +112,8 @@ int P2PSession::Connect(const std::string& id, const std::string& address, uint1
 
   bool isLost = false;
   {
-    // If the device has already disconnected, OnClose hasn't reported this, because state_ wasn't
-    // kConnected yet. The code below reports it.
+    // If the device has disconnected in the meantime, OnClose hasn't reported this. The code below
+    // does.
     const std::lock_guard lock(mutex_);
     isConnecting_ = false;
     stateChanged_.notify_all();
@@ -155,8 +155,8 @@ void P2PSession::ReportLostConnection() {
 void P2PSession::PostCallback(std::span<const uint8_t> data, Callback callback) {
   callbackThread_.Post(data, [this, callback = std::move(callback)](auto copy) {
     eventsGate_.RunIfOpen([&] {
-      // Keep the session alive during the callback. If the callback closes the session, ke_p2p_exit
-      // can still find it and wait until the callback has returned.
+      // Keep the session in memory until the callback has returned, even if the callback closes the
+      // session. Otherwise, ke_p2p_exit couldn't find the session and wait for the callback.
       const auto self = weak_from_this().lock();
       callback(copy);
     });
@@ -292,9 +292,8 @@ void P2PSession::OnStream(const DeviceFrame& frame) {
   if (!isDelivered) PostCallback(data, deliverFrame);
 }
 
-// If the vcon has its own connection and its own receiver, the application's callbacks can't delay
-// the answers that arrive over the vcon. In this case, the callback thread doesn't need a longer
-// queue.
+// Slow callbacks of the application can't delay the answer if the vcon has its own connection and
+// its own receiver. In this case, the callback thread doesn't need a longer queue.
 std::shared_ptr<Protocol> P2PSession::ProtocolForVconRequest(bool isAnswerReadByLibrary) {
   auto protocol = ConnectedProtocol();
   const bool isIndependent =
@@ -325,8 +324,8 @@ VCON_HANDLE* P2PSession::CreateVcon(const std::string& app, VconReceiver receive
     const std::lock_guard lock(mutex_);
     std::erase(vcons_, vcon);
   }
-  // Wait until a running receiver has returned. Without a receiver, don't wait: the application
-  // gets the vcon's data in a callback, which may itself be waiting for this call.
+  // Wait until a running receiver has returned. Without a receiver, don't wait: this function may
+  // have been called by the callback that gets the vcon's data.
   if (vcon->receiver) vcon->deliveryGate.CloseAndWaitForCallbacks();
   return nullptr;
 }

@@ -44,15 +44,15 @@ class SessionEvents {
 };
 
 // Returns a new number by which an application identifies a connection or a playback. Numbers are
-// never reused, so closing the same object twice can't close another object.
+// never reused, so an old number can't close a newer object.
 unsigned long MakeUniqueHandle();
 // Returns a new vcon handle, which an application identifies by its address. The handle is never
 // destroyed, so its address is never reused.
 VCON_HANDLE& MakeVconHandle();
 
-// All functions may be called from any thread. A connection may be closed while other threads still
-// use it, so each of them must own a shared pointer to the session. Releasing the last pointer
-// doesn't block, because the session is destroyed in the background.
+// A connection between an application and one device. All functions are thread-safe. Each thread
+// that uses the session must own a shared pointer to it. Releasing the last pointer doesn't block,
+// because the session is destroyed in the background.
 struct P2PSession final : std::enable_shared_from_this<P2PSession>,
                           private device_link::ClientSink {
  public:
@@ -77,9 +77,8 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   std::shared_ptr<device_link::Protocol> ProtocolForRequest() {
     return callbackThread_.AllowLongQueueDuringRequest(ConnectedProtocol());
   }
-  // Returns the protocol for a request over a vcon, or null if the device isn't connected. While
-  // the caller keeps the pointer, slow callbacks of the application don't delay the answer. The
-  // argument must be false if the application itself receives the vcon's data, in OnVconRecv.
+  // Like ProtocolForRequest, but for a request over a vcon. The argument must be false if the
+  // application itself receives the vcon's data, in OnVconRecv.
   std::shared_ptr<device_link::Protocol> ProtocolForVconRequest(bool isAnswerReadByLibrary = true);
 
   // Returns whether the connection was lost and the application hasn't started to connect again.
@@ -93,8 +92,7 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   // The result of Login if the device disconnects before it answers.
   static constexpr int kDisconnectedDuringLogin = -2;
   // Logs in and calls OnLoginResult. Returns 0 if the device accepts the login, 1 if it doesn't
-  // answer, 2 if it refuses the login, and -1 if it isn't connected. If the device disconnects
-  // before it answers, returns kDisconnectedDuringLogin, and OnLoginResult receives 1.
+  // answer, 2 if it refuses the login, -1 if it isn't connected, or kDisconnectedDuringLogin.
   int Login(const std::string& user, const std::string& password);
   // Connects and logs in with a token that contains the user and the password. Returns 0 if this
   // succeeds, 1 if the device doesn't answer the login, 2 if it refuses the login or the token is
@@ -113,8 +111,7 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   int SendData(std::span<const uint8_t> data);
   // Closes the connection for good and calls OnDisconnect. Waits until a running event callback has
   // returned, but never waits for the device. After this function has returned, no more events are
-  // reported. If other threads are waiting for the device's answer to a request, their requests
-  // fail soon.
+  // reported.
   void Close() { Close({shared_from_this()}); }
   static void Close(const std::vector<std::shared_ptr<P2PSession>>& sessions);
 
@@ -136,8 +133,7 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   // --- Record search and playback ---------------------------------------------------------------
 
   // Returns true if record search and playback use a vcon to the program "spook" on the device.
-  // Otherwise, they use the functions FetchRecLists and Replay of the protocol. The answers are
-  // then passed to the functions that SetRecordListReceiver and SetReplayReceiver have set.
+  // Otherwise, they use the protocol's functions FetchRecLists and Replay.
   bool recordsOverVcon() const { return recordsOverVcon_; }
   // Returns the user and password that the device has accepted, or nullopt if it has accepted none
   // on this connection.
@@ -160,8 +156,8 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   // closed before that, the callback is discarded.
   void PostCallback(std::span<const uint8_t> data, Callback callback);
 
-  // Guards the pointers below. A connection can have only one playback at a time. The session owns
-  // the playback, so the playback must not own the session: otherwise, neither would be destroyed.
+  // Guards the pointers below. A connection can have only one playback at a time. The playback must
+  // not have a shared pointer to the session, because the session already has one to the playback.
   std::mutex playbackMutex;
   // Guarded by playbackMutex:
   std::shared_ptr<_tagPlaybackHandle> playback;

@@ -25,8 +25,8 @@ bool LogStartFailure(const char* reason) {
 
 }  // namespace
 
-// Starts the playback over a vcon. The vcon's receiver has a shared pointer to the playback,
-// because the callback may stop the playback and thereby release all other pointers.
+// Starts the playback over a vcon. The vcon's receiver keeps the playback in memory, because the
+// callback may stop the playback.
 bool _tagPlaybackHandle::PlayOverVcon(bool isDownload) {
   // While this pointer exists, the receive thread queues data for the application instead of
   // waiting for slow callbacks. Keep the pointer until the receive thread has read the answer.
@@ -105,8 +105,8 @@ void _tagPlaybackHandle::Stop() {
     // session's receiver may belong to the next playback.
     if (previousState != State::kStopped && !vcon) session_.SetReplayReceiver(nullptr);
   }
-  // Discards the queued frames. This must be done first: DestroyVcon waits for the receiver, which
-  // may be waiting for space in the queue.
+  // Close the gate before DestroyVcon, which waits for the receiver. The receiver may be waiting
+  // for space in the queue, and closing the gate discards the queued frames.
   callbackGate_.CloseAndWaitForCallbacks();
   if (vcon) session_.DestroyVcon(vcon);
 }
@@ -133,8 +133,8 @@ int _tagPlaybackHandle::SendReplayCommand(const char* command) {
 
 void _tagPlaybackHandle::OnVconRecv(std::span<const uint8_t> data) {
   if (!hasStartAnswer_) return ReadStartAnswer(data);
-  // OnFrame may wait for a slow callback at the first frame. Then this pointer is set. While it
-  // exists, OnFrame queues the other frames in "data" without waiting.
+  // Set after the first frame. While this pointer exists, OnFrame queues the other frames in "data"
+  // without waiting for slow callbacks.
   std::shared_ptr<device_link::Protocol> device;
   while (!data.empty() && state_ != State::kStopped) {
     const auto packet = reader_.ReadPacket(data);

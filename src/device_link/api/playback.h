@@ -53,11 +53,11 @@ struct _tagPlaybackHandle : std::enable_shared_from_this<_tagPlaybackHandle> {
   int RequestStateChange(State from, State to, const char* replayCommand,
                          device_link::bubble::PacketType vconPacket);
 
-  // For playback over a vcon:
+  // Used if the recordings are played over a vcon, a data channel to a program on the device:
   int SendOverVcon(std::string_view bytes);
   int SendStopPacket();
   int RequestFrames();
-  // For playback with the protocol's own playback command:
+  // Used if the recordings are played with the protocol's own playback command:
   int SendReplayCommand(const char* command);
 
   // These functions are called on a receive thread:
@@ -81,7 +81,7 @@ struct _tagPlaybackHandle : std::enable_shared_from_this<_tagPlaybackHandle> {
   const VCON_HANDLE* vcon_ = nullptr;  // null if the protocol's own playback command is used
   std::string bubbleVersion_;          // "1.0" or "1.1"; determines the format of the requests
 
-  // Receives the version of the bubble protocol from the device's answer, or an empty text if the
+  // Receives the version of the bubble protocol from the device's answer, or an empty string if the
   // device refuses to play.
   std::promise<std::string> versionPromise_;
   // Used only by the receive thread:

@@ -29,23 +29,21 @@ namespace {
 constexpr std::chrono::seconds kAnswerTimeout{20};
 constexpr size_t kMaxAnswerSize = 64 * 1024;  // a page of results has about 10 KB
 constexpr int kPageSize = std::extent_v<decltype(FileRecords::entry)>;
-// Devices search only one day (UTC) at a time. A search is therefore limited to the last year of
-// its range. Otherwise, an application that asks for all recordings since 1970 would have to wait
-// for hours.
+// A search covers at most the last year of its time range. Devices search one day (UTC) at a time,
+// so a search of all days since 1970 would take hours.
 constexpr int64_t kSecondsPerDay = 24 * 60 * 60;
 constexpr int64_t kMaxDays = 366;
 
 // Returns the XML document from the device's answer. Returns nullopt if the document is still
-// incomplete, and an empty text if the device answers with an HTTP error.
+// incomplete, and an empty string if the device answers with an HTTP error.
 std::optional<std::string> ExtractDocument(std::string_view received) {
   const auto answer = base::ParseHttpHeaders(received);
   if (!answer) return std::nullopt;
   if (answer->status != 200) return "";
   const std::string_view document = received.substr(answer->bodyStart);
   const auto has = [&](std::string_view text) { return document.find(text) != document.npos; };
-  // A list is complete when its closing tag has arrived. Don't rely on its Content-Length, which
-  // may be wrong. An error message can be a single tag without a closing tag. It is complete when
-  // as many bytes as its Content-Length have arrived.
+  // A list is complete when its closing tag has arrived, because the Content-Length of lists may be
+  // wrong. Error messages can lack a closing tag, but their Content-Length is right.
   const bool isError = has("<kemu") && !has("session_index") && answer->IsBodyComplete(received);
   if (has("</kemu>") || isError) return std::string(document);
   return std::nullopt;
@@ -170,7 +168,7 @@ bool PlaybackSearchTask::FetchRecordsOfDay(P2PSession& session, time_t start, ti
 }
 
 // Sends a request over a new vcon and returns the device's answer. Returns nullopt if no vcon can
-// be opened, and an empty text if the device doesn't send a list.
+// be opened, and an empty string if the device doesn't send a list.
 std::optional<std::string> PlaybackSearchTask::RequestRecordPage(P2PSession& session,
                                                                  const std::string& request) {
   // While this pointer exists, the receive thread queues data for the application instead of

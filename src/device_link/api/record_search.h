@@ -1,6 +1,6 @@
-// Searches for recordings that are stored on a device. Most connections open a vcon to the program
-// on the device that stores the recordings, and fetch the list day by day and page by page.
-// Connections over a WebSocket relay use the protocol's own search command instead.
+// Searches for recordings that are stored on a device. Most connections open a vcon, a data channel
+// to the program on the device that stores the recordings. Connections over a WebSocket relay use
+// the protocol's own search command instead.
 #pragma once
 
 #include <ctime>

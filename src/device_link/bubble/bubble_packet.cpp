@@ -71,8 +71,8 @@ std::span<uint8_t> PacketReader::GetReceiveBuffer() {
   DropBytes(std::exchange(returnedSize_, 0));
   const size_t packet = GetFirstPacketSize();
   if (packet > kLengthFieldEnd + kMaxIncomingMessageSize) return {};
-  // AddReceivedBytes returns only one packet, so the buffer must not have space for a second
-  // complete packet. It has space for the beginning of the second packet's header.
+  // Leave no space for a second complete packet, because AddReceivedBytes returns only one packet.
+  // Only the beginning of the second packet's header fits.
   const size_t end = packet + kHeaderSize - 1;
   if (buffer_.size() < end) buffer_.resize(std::bit_ceil(end));
   return {buffer_.data() + bufferedSize_, end - bufferedSize_};
@@ -108,8 +108,8 @@ size_t PacketReader::GetFirstPacketSize() const {
   return bufferedSize_ < kLengthFieldEnd ? 0 : kLengthFieldEnd + ReadBigEndian32(&buffer_[1]);
 }
 
-// Removes "count" bytes from the front of the buffer. Then also removes all bytes up to the next
-// one that can be the first byte of a packet.
+// Removes "count" bytes from the front of the buffer. Also removes the bytes after them until the
+// first byte that can begin a packet.
 void PacketReader::DropBytes(size_t count) {
   while (count < bufferedSize_ && !IsMagic(buffer_[count])) ++count;
   if (count == 0) return;

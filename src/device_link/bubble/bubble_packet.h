@@ -84,7 +84,7 @@ class PacketReader {
 
   // Reads packets from the caller's own buffer, as an alternative to the two functions above. Each
   // call removes bytes from the front of "bytes", and returns the packet that they complete, if
-  // any. Must be called until "bytes" is empty. Skips packets that are too long.
+  // any. Must be called until "bytes" is empty.
   std::optional<Packet> ReadPacket(std::span<const uint8_t>& bytes);
 
  private:
@@ -97,8 +97,7 @@ class PacketReader {
 };
 
 // Returns the frame in a live packet of type kData, or nullopt if the frame's header is incomplete.
-// If data is missing at the end, the frame is shorter than announced. For video frames, the codec
-// is empty: the device sends its name in the stream list.
+// For video frames, the codec is empty: the device sends its name in the stream list.
 std::optional<DeviceFrame> ReadLiveFrame(const Packet& packet);
 
 struct ReplayFrame : DeviceFrame {

@@ -46,9 +46,9 @@ bool CIpcMotionDetection::startMotionDetection(const sockaddr_in& camera,
 void CIpcMotionDetection::stopMotionDetection() {
   {
     const std::lock_guard lock(mutex_);
-    // If the polling thread's callback has called this function, only close the link, because a
-    // thread can't wait for itself. The next call of startMotionDetection or stopMotionDetection
-    // waits until the polling thread has ended.
+    // If this is the polling thread, only close the link, because a thread can't wait for itself.
+    // The next call of startMotionDetection or stopMotionDetection waits until the thread has
+    // ended.
     if (link_ && link_->IsOnReceiveThread()) return link_->Close();
   }
   ReplaceLink(nullptr);

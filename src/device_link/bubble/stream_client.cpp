@@ -77,8 +77,8 @@ StreamReply CNetClient::ReqStream(base::TcpLink& link, int channel, int stream) 
 }
 
 // Requests a new list of streams, because the format of a stream may have changed. Uses a second
-// connection, but some devices serve only one connection at a time. If a device doesn't answer on
-// the second connection, its list isn't requested again.
+// connection. Some devices accept only one connection, so after a failure the list isn't requested
+// again.
 void CNetClient::UpdateStreamList(int channel, int stream) {
   if (!answersProbes_ || !probeLink_.Connect(address_, kConnectTimeout)) return;
   StreamReply reply = ReqStream(probeLink_, channel, stream);

@@ -18,9 +18,8 @@
 
 namespace device_link::bubble {
 
-// All functions may be called from any thread, with two exceptions: only one thread at a time may
-// call ConnectToServer, and the callbacks must not call CloseAll. The callbacks run on the session
-// thread, which exists as long as the connection.
+// All functions are thread-safe, but only one thread at a time may call ConnectToServer. The
+// callbacks run on the session thread and must not call CloseAll.
 class CNetClient {
  public:
   using OnPacket = std::function<void(const Packet& packet)>;

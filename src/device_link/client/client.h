@@ -37,8 +37,8 @@ class DeviceClient {
   virtual ~DeviceClient() = default;
 
   // Connects to the device by its host, its id, or both. Returns 0 when one of the connection
-  // methods has succeeded. If all methods fail, returns the reason why hole punching has failed, as
-  // a negative _enStatusEventCode, or -1 if there is no such reason.
+  // methods has succeeded. If all methods fail, returns -1 or, if hole punching has failed for a
+  // known reason, the negative _enStatusEventCode.
   virtual int Connect(const std::string& host, const std::string& devid, uint16_t port) = 0;
   // Starts to close the client for good and returns immediately. A running Connect on another
   // thread fails at once.

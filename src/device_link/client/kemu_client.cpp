@@ -209,8 +209,7 @@ void KemuClient::LocalConnector(const Target& target) {
 }
 
 // Returns false if hole punching can't succeed. This is the case if one of the two routers is
-// symmetric, and the other is symmetric or port-restricted. A symmetric router sends from a
-// different port to each peer, and the other router drops packets from ports that it doesn't know.
+// symmetric, and the other is symmetric or port-restricted (see nat_type.h).
 bool KemuClient::holePunchNeeded(int clientNatType, int deviceNatType) {
   return !(clientNatType == base::kNatSymmetric && deviceNatType >= base::kNatPortRestricted) &&
          !(deviceNatType == base::kNatSymmetric && clientNatType >= base::kNatPortRestricted);
@@ -304,8 +303,8 @@ int KemuClient::TryConnectionMethod(Method method, const sockaddr_in& address,
                              target);
 }
 
-// Marks the given methods as failed, except those that have connected. Called when their connector
-// makes no more attempts.
+// Marks the given methods as failed, except those that have connected. Called when no more attempts
+// are made with these methods.
 void KemuClient::MarkPendingMethodsAsFailed(const std::vector<Method>& methods) {
   const std::lock_guard lock(mutex_);
   for (const Method method : methods) {

@@ -1,10 +1,8 @@
 // Tries the five connection methods for one device: directly with bubble or SOUP, by hole punching,
-// and through two kinds of relays.
+// and through two kinds of relays. All methods are tried at the same time.
 //
-// Three threads work at the same time: one for the two direct methods, one for hole punching, and
-// one for the two relays. A direct connection, with or without hole punching, is used as soon as it
-// is established. A relay is used only after a delay, or when hole punching has failed. Connections
-// that aren't used stay open until the next call of Connect or Close.
+// The first direct connection is used immediately, with or without hole punching. A relay is used
+// only after a delay, or when hole punching has failed.
 #pragma once
 
 #include <array>
@@ -64,7 +62,8 @@ class KemuClient final : public DeviceClient, private ProtocolSink {
   std::optional<Method> FindBestMethod(bool relaysAllowed) const;
   void CloseAllProtocols();
 
-  // Each of these three connectors runs on its own thread:
+  // Each of these functions runs on its own thread. They connect directly, by hole punching, and
+  // through relays:
   void LocalConnector(const Target& target);
   void YoraHoleConnector(const Target& target);
   void YoraTurnConnector(const Target& target);
@@ -112,8 +111,8 @@ class KemuClient final : public DeviceClient, private ProtocolSink {
   bool isClosed_ = false;
   std::string deviceName_;  // the device's name in the log
   base::Clock::time_point connectedAt_;
-  // One protocol for each connection method. The connectors read this array without locking mutex_,
-  // because it changes only while no connector is running.
+  // One protocol for each connection method. Changes only while no connector is running, so the
+  // connectors read it without locking mutex_.
   std::array<std::shared_ptr<Protocol>, Protocol::kTypeCount> protocols_;
   std::array<Result, Protocol::kTypeCount> results_{};
   std::shared_ptr<Protocol> connectedProtocol_;

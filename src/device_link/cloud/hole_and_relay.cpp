@@ -32,8 +32,8 @@ int GetNumber(const CloudAnswer& answer, const char* element) {
   return std::atoi(answer.GetElementText(element).c_str());
 }
 
-// Returns whether this is an answer to our request. Each request contains a random number, "tick",
-// which the answer must repeat. Other hosts don't know the number, so they can't forge an answer.
+// Returns whether this is an answer to our request. The answer must repeat the random number "tick"
+// from the request, so that other hosts can't forge an answer.
 bool IsAnswerTo(const CloudAnswer& answer, const std::string& tick) {
   const int command = answer.ParseCmd();
   const bool isInBody = command == kDeviceIsReady || command == kPunchFromDevice;
@@ -106,8 +106,8 @@ int HolePunch::PunchHole(const sockaddr_in& server, const std::string& id) {
   return !deviceAddress_ ? kNoServerAnswer : isDeviceReady_ ? kNoPunch : kDeviceNotReady;
 }
 
-// Waits for answers and handles them. Returns when result_ is set, when an answer contains the
-// device's address, or on timeout. The return value says whether result_ is set.
+// Waits for answers and handles them. Returns true if result_ is set. Returns false on timeout, or
+// when an answer contains the device's address.
 bool HolePunch::ReceiveAnswers(milliseconds timeout) {
   const auto deadline = Clock::now() + timeout;
   const bool wasKnown = deviceAddress_.has_value();

@@ -1,9 +1,6 @@
-// Requests a connection between the client and a device from the device's cloud server, either by
-// hole punching or through a relay.
-//
-// The caller must also use the given socket for the session, because the server sends the public
-// address of this socket to the device. HoleReq and TurnReq return when they have a result, or soon
-// after "stop" has become true.
+// Asks a cloud server to connect the client and a device, either by hole punching or through a
+// relay. The session must use the same socket as the request, because the server sends the public
+// address of this socket to the device.
 #pragma once
 
 #include <netinet/in.h>

@@ -23,7 +23,7 @@ class YoraStatistics {
   struct Report {
     Event event;
     std::string id;       // id of the device
-    std::string session;  // a random text, the same in all reports of a client
+    std::string session;  // a random string, the same in all reports of a client
     std::string result;
   };
 

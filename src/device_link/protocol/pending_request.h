@@ -1,5 +1,5 @@
-// A request to a device, and the answer that the receive thread stores. Answers don't say which
-// request they belong to, so only one request of each kind can wait for its answer at a time.
+// A request to a device, and its answer. Answers don't say which request they belong to, so only
+// one request of each kind can be pending at a time.
 #pragma once
 
 #include <mutex>

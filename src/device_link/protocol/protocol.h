@@ -26,13 +26,16 @@ class ProtocolSink {
   // Called once, after all other functions, if the connection ends without a call of Close.
   virtual void OnClose(Protocol*) {}
 
+  // Receives each frame of the live video and sound.
   virtual void OnStream(const DeviceFrame&) {}
-  // Empty data means that the device has closed the vcon. Not every protocol can detect this.
+  // Receives data from a program on the device. Empty data means that the device has closed the
+  // vcon, but not every protocol can detect this.
   virtual void OnVconRecv(int /*vcon*/, std::span<const uint8_t>) {}
   // Called when the device has accepted the latest request of OpenChannel, before the first frame
   // of the stream arrives.
   virtual void OnStreamReqOpen(int /*channel*/, int /*stream*/, const char* /*description*/) {}
   virtual void OnRecvAlarmMsgImg(const P2PAlarmMsgData&) {}
+  // Receives a list of recordings that FetchRecLists has requested.
   virtual void OnFetchRecLists(std::string_view /*list*/, int /*total*/) {}
   virtual void OnReplayData(const DeviceFrame&) {}
   virtual void OnMotionDetectionSignal(bool /*motion*/) {}
@@ -51,8 +54,7 @@ enum class LoginResult {
 
 // All functions are thread-safe, and can be called even while ConnectToServer is running on another
 // thread. Functions that return an int return 0 on success and a negative number on failure, unless
-// a comment says otherwise. They fail immediately if there is no connection, or if they get a null
-// pointer as data.
+// a comment says otherwise.
 class Protocol : public RemotePtz {
  public:
   enum _enProtocolType { kBubble, kHole, kTurn, kSoupOverTcp, kSoupOverWebSocket };
@@ -97,6 +99,7 @@ class Protocol : public RemotePtz {
   // Not every protocol supports the following operations. By default, they return -1.
   virtual int startMotionDetection() { return -1; }
   virtual int stopMotionDetection() { return -1; }
+  // These functions start and end a voice call, and send sound during the call.
   virtual int VoP2PCall(int /*talkChannel*/) { return -1; }
   virtual int VoP2PHangup() { return -1; }
   virtual int VoP2PTalkSend(const DeviceFrame&) { return -1; }

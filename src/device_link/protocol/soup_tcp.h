@@ -1,5 +1,5 @@
 // Connects to a device with the SOUP protocol: over TCP if the device's IP address is known,
-// otherwise over a connection that the UIDL library makes to a device with a 20-character id.
+// otherwise through the UIDL library, which finds the device by its 20-character id.
 #pragma once
 
 #include "device_link/protocol/soup_session.h"

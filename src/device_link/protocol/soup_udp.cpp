@@ -42,8 +42,8 @@ int ProtocolHole::ConnectToServer(const std::string& ip, uint16_t port, const st
 }
 
 int ProtocolTurn::ConnectToServer(const std::string&, uint16_t, const std::string& id) {
-  // Client and device find each other on the relay by the name of a channel, which is different for
-  // each connection.
+  // The client and the device give the relay the same channel name, which is different for each
+  // connection. The relay then connects them.
   const std::string channelName =
       base::Md5Hex(id + "_" + std::to_string(sessionKey_)).substr(0, 16);
   base::UdpSocket socket;

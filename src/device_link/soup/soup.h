@@ -1,5 +1,5 @@
 // SOUP, the command language of the devices. A control message is an XML text that ends with a NUL,
-// and can be followed by a payload. Live video and sound are usually sent in binary media messages.
+// and a payload can follow. Live video and sound are usually sent in binary media messages.
 #pragma once
 
 #include <cstdint>
@@ -29,6 +29,7 @@ class SoupEvents {
   virtual void OnLiveData(const DeviceFrame&) {}
   virtual void OnFetchRecLists(std::string_view /*list*/, int /*total*/) {}
   virtual void OnReplayData(const DeviceFrame&) {}
+  // Receives data from a program on the device. The vcon is the data channel to this program.
   virtual void OnVconRecv(int /*vcon*/, std::span<const uint8_t>) {}
 
  protected:

@@ -97,8 +97,8 @@ int TransferRudp::SendData(std::span<const uint8_t> data) {
   if (!isOpen_) return -1;
   if (data.empty()) return 0;
   const auto message = QueueMessage(base::AsText(data));
-  // The receive thread normally sends the fragments that are due. Also send them here, because the
-  // sink can delay the receive thread.
+  // The sink can delay the receive thread, which normally sends the fragments. Therefore, also send
+  // them here.
   while (!messageFinished_.wait_for(lock, kCheckInterval,
                                     [&] { return message->state != OutgoingMessage::kPending; })) {
     SendDueFragments(Clock::now());
@@ -129,8 +129,8 @@ std::shared_ptr<const TransferRudp::OutgoingMessage> TransferRudp::QueueMessage(
   return message;
 }
 
-// Sends or retransmits the fragments of the first queued message. If the device hasn't acknowledged
-// the message within the send timeout, marks it as failed and continues with the next message.
+// Sends or retransmits the fragments of the first queued message. If the device doesn't acknowledge
+// the message in time, marks it as failed and continues with the next message.
 void TransferRudp::SendDueFragments(Time now) {
   while (!outgoing_.empty()) {
     OutgoingMessage& message = *outgoing_.front();
@@ -211,8 +211,8 @@ void TransferRudp::OnFragment(const rudp::Packet& packet) {
   const auto fragment = rudp::ReadFragment(packet);
   if (!fragment) return;
   if (!incoming_ || incoming_->packId() != fragment->packId) {
-    // Ignore delayed copies of older messages. Tickets can overflow and start again at 0. The
-    // signed difference gives the right order even then.
+    // Ignore delayed copies of older messages. The signed difference gives the right order even
+    // after the tickets have restarted at 0.
     if (incoming_ && static_cast<int32_t>(packet.ticket - lastTicket_) <= 0) return;
     incoming_.emplace(fragment->packId, fragment->count);
   }

@@ -116,7 +116,7 @@ void TransferRux::TrySend(std::span<const uint8_t> message) {
 }
 
 // Accepts a stream only if Connect has requested it and if it comes from the peer's address.
-// AddLife keeps the stream alive, because it could otherwise be destroyed before Connect continues.
+// AddLife prevents the stream from being destroyed before Connect uses it.
 void TransferRux::OnStreamConnect(IRuxTcp* stream, int result) {
   constexpr int kSendBufferSize = 2048;  // bytes; SendBuff fails while the buffer is full
   if (stream->GetUserData() != kOwnStream) return stream->Close();

@@ -14,9 +14,9 @@ namespace device_link {
 
 class TransferRux final : public Transfer, private IRuxTcpSink {
  public:
-  // If channelName is empty, Connect must be called with the address of the device. Otherwise, it
-  // must be called with the address of a relay on which the device has opened the channel with this
-  // name. The connection is lost if no data arrives for longer than the timeout.
+  // If channelName is empty, Connect connects directly to a device. Otherwise, it connects to a
+  // relay, on which the device has opened the channel with this name. The connection is lost if no
+  // data arrives for longer than the timeout.
   TransferRux(TransferSink& sink, base::UdpSocket socket, rux::Version version,
               std::string channelName = {},
               std::chrono::seconds timeout = std::chrono::seconds(30));

@@ -12,9 +12,9 @@
 
 namespace device_link {
 
-// Receives messages from a transfer. All functions are called on the transfer's receive thread,
-// which the transfer also needs to send messages. Therefore, they must not wait for the device, and
-// must not close or destroy the transfer. They may call TrySend.
+// Receives messages from a transfer. All functions are called on the transfer's receive thread, so
+// they must not wait for the device, and must not close or destroy the transfer. They may call
+// TrySend.
 class TransferSink {
  public:
   // The message is part of the receive buffer and is valid only during the call.

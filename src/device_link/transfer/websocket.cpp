@@ -24,11 +24,11 @@ constexpr seconds kProxyTimeout{5};
 constexpr seconds kRelayTimeout{15};
 constexpr seconds kSendTimeout{15};
 
-// The part of the relay proxy's answer that all connections to the same device can use.
+// The relay proxy's answer, which all connections to the same device share.
 struct TcptInfo {
   bool failed = false;
   // The relay that the client must use instead of the proxy. Empty if the handshake has failed, or
-  // if the proxy itself forwards the data. If it does, each connection needs its own handshake.
+  // if the proxy itself forwards the data.
   std::optional<RelayAddress> redirect;
 };
 
@@ -39,8 +39,8 @@ struct TcptInfoMap {
   std::map<std::string, std::shared_future<TcptInfo>> pending;  // guarded by mutex
 };
 
-// Asks the relay proxy through which relay the device can be reached. If another connection to the
-// same device is already asking, waits for the proxy's answer to that connection.
+// Asks the relay proxy through which relay the device can be reached. Connections to the same
+// device that ask at the same time share one request.
 WebSocketHandshake GetTcptInfo(const RelayAddress& proxy, const std::string& resource,
                                const std::string& id, const std::atomic<bool>& stop) {
   auto& map = base::NeverDestroyedSingleton<TcptInfoMap>();

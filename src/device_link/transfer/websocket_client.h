@@ -46,10 +46,9 @@ std::string wsMakeFrame(wsFrameType type, std::span<const uint8_t> payload);
 // Returns a complete frame in the form that a client sends, with a mask.
 std::string wsMakeFrame2(wsFrameType type, std::span<const uint8_t> payload);
 
-// Waits for the next frame and returns its payload, which is stored in the buffer. Returns an empty
-// payload for frames that aren't supported, such as a fragment of a message. Returns nullopt if the
-// connection has ended, if a frame is longer than kMaxIncomingMessageSize, or if the received data
-// isn't a frame.
+// Waits for the next frame and returns its payload, which is stored in the buffer. The payload is
+// empty if the type of the frame isn't supported. Returns nullopt if the connection has ended, or
+// if the frame is invalid or too long.
 std::optional<std::span<const uint8_t>> WebSocketRecv(const ReceiveAll& receiveAll,
                                                       std::vector<uint8_t>& buffer);
 
