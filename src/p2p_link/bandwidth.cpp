@@ -13,8 +13,8 @@ std::optional<uint32_t> BandwidthReporter::GetRateToReport(uint32_t measuredRate
   const double change = std::abs(double(measuredRate) - reportedRate_);
   if (change > kNotableChange * reportedRate_) {
     lastChange_ = now;
-    // If the last report was higher than the measured rate, the device has changed its bit rate
-    // because of that report. Don't report this change.
+    // If the last report was deliberately too high, this change is the device's reaction to it.
+    // Don't report it.
     if (std::exchange(isProbing_, false)) return std::nullopt;
     reportedRate_ = measuredRate;
     return reportedRate_;

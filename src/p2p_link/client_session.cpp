@@ -45,9 +45,8 @@ bool ClientSession::TryBeginConnect() {
   if (phase_ == Phase::kLost) {
     const std::thread::id receiver = receiveThread_.get_id();
     lock.unlock();
-    // OnDisconnect may still be running on the receive thread, because the connection was lost.
-    // Wait until it has returned, but not forever: OnDisconnect may itself be waiting for this
-    // function.
+    // If the connection was lost, OnDisconnect may still be running on the old receive thread. Wait
+    // for it, but with a time limit, because OnDisconnect may itself be waiting for this function.
     if (!eventGate_.WaitForCallbacksOfThread(receiver, kConnectTimeout)) return false;
     lock.lock();
   }
@@ -117,8 +116,8 @@ void ClientSession::OnClose(int code) {
 }
 
 bool ClientSession::CanAcceptData() {
-  // Set isDevicePaused_ before checking the inbox. Otherwise, the receive thread could remove
-  // messages just after the check, but wouldn't know that it must resume the link.
+  // Set isDevicePaused_ before checking the inbox. Otherwise, the receive thread could empty the
+  // inbox just after the check, and the link would never be resumed.
   isDevicePaused_ = true;
   if (inbox_.HasFreeSpace()) isDevicePaused_ = false;
   return !isDevicePaused_;
@@ -156,9 +155,9 @@ RequestResult ClientSession::SendRequestAndWait(Request request, base::milliseco
                                                 std::string_view payload, std::string_view data,
                                                 std::stop_token stop) {
   std::unique_lock lock(mutex_);
-  // The receive thread must not wait for a reply, because it reads the replies itself. But if the
-  // application connects again inside on_disconnect, a new receive thread reads them. Then the old
-  // thread, which is still inside on_disconnect, may wait.
+  // The receive thread can't wait for a reply, because it reads the replies itself. If the
+  // application has connected again inside on_disconnect, a new thread reads them, and the old one
+  // may wait.
   const bool isInEvent = receiveThread_.joinable()
                              ? receiveThread_.get_id() == std::this_thread::get_id()
                              : eventGate_.IsCurrentThreadInCallback();

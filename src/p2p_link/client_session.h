@@ -41,10 +41,10 @@ struct RequestResult {
 // inside each of these functions.
 class ClientEvents {
  public:
-  // Called inside ClientSession::Connect. "linkType" is a text such as "IpUdp".
+  // Called inside ClientSession::Connect. "linkType" is a name such as "IpUdp".
   virtual void OnConnect(const std::string& /*linkType*/) {}
-  // "reason" is VLNK_LOST if the connection is lost, or VLNK_CLOSED if the session was closed. In
-  // the second case, ClientSession::Close calls this function.
+  // "reason" is VLNK_LOST if the connection was lost, or VLNK_CLOSED if this function is called by
+  // ClientSession::Close.
   virtual void OnDisconnect(int reason) = 0;
   // Receives live and recorded frames.
   virtual void OnFrame(const Frame& frame) = 0;
@@ -83,8 +83,8 @@ class ClientSession : private LinkSink, public std::enable_shared_from_this<Clie
   // Sends a request without waiting for the reply.
   int SendRequest(Request request, std::string_view payload, std::string_view data = {});
   // Sends a request and waits for the reply. The caller can use "stop" to cancel the wait. Fails
-  // with kInvalidCall if called from a function of ClientEvents, because the receive thread can't
-  // read the reply before that function has returned.
+  // with kInvalidCall inside a function of ClientEvents, because no replies are read during that
+  // time.
   RequestResult SendRequestAndWait(Request request, base::milliseconds timeout,
                                    std::string_view payload, std::string_view data = {},
                                    std::stop_token stop = {});
@@ -125,8 +125,8 @@ class ClientSession : private LinkSink, public std::enable_shared_from_this<Clie
   long long MsSinceStreamRequest();
 
   ClientEvents& events_;
-  // Close first closes eventGate_, which stops all other events, and then calls OnDisconnect.
-  // Therefore, this last event has a gate of its own.
+  // Close first closes eventGate_, which stops all events. Its own call of OnDisconnect comes later
+  // and therefore uses closeEventGate_.
   base::Gate eventGate_;
   base::Gate closeEventGate_;
   // True from the moment when a connected session is closed until OnDisconnect is called.
@@ -150,7 +150,7 @@ class ClientSession : private LinkSink, public std::enable_shared_from_this<Clie
   base::Clock::time_point streamRequestTime_;
   int framesToLog_ = 0;
 
-  // Must be the last member, so that it is destroyed first. Until then, the link calls this object.
+  // Must be declared last, because the link uses the other members until it is destroyed.
   const std::unique_ptr<Link> link_;
 };
 

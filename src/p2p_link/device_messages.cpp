@@ -25,7 +25,7 @@
 //   16  time in milliseconds (64 bits)
 //   24  type
 //   28  channel
-//   32  codec, as text
+//   32  codec, as a string
 //   40  sample rate of the sound
 //   44  width of the picture, or sample width of the sound
 //   48  height of the picture, or number of sound channels
@@ -75,9 +75,9 @@ bool IsReply(Bytes message) {
   return NumberAt(message, 0) == kMessageMagic;
 }
 
-// In some replies, the payload contains the size of data that follows the payload. If the device
-// has refused the request, this size is meaningless. For vcon data, the status is ignored, because
-// devices also send vcon data without a request.
+// Some replies have additional data after the payload. The payload then contains the size of this
+// data, but only if the device hasn't refused the request. Vcon data always has a size, because
+// devices also send it without a request.
 size_t GetReplySize(Bytes message) {
   const size_t payloadSize = NumberAt(message, 20);
   const size_t size = kMessageHeaderSize + payloadSize;

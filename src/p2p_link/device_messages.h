@@ -46,7 +46,7 @@ struct Reply {
   Bytes data;  // additional data after the payload; empty in most replies
 
   uint32_t ReadPayloadNumber(size_t offset) const;
-  // Returns the text that starts at this offset of the payload and ends before the next NUL.
+  // Returns the string that starts at this offset of the payload and ends before the next NUL.
   std::string ReadPayloadText(size_t offset) const;
 };
 
@@ -88,8 +88,8 @@ std::optional<Frame> ReadFrame(Bytes message);
 
 // Encodes the numbers as 32-bit numbers in little-endian order.
 std::string PackNumbers(std::initializer_list<uint32_t> numbers);
-// Returns a text field of this size. If the text is shorter, adds NULs. If it is longer, cuts it
-// off.
+// Returns the text with exactly this size. A shorter text gets NULs at the end, and a longer text
+// is cut off.
 std::string PadText(std::string_view text, size_t size);
 
 std::string MakeRequest(Request kind, uint32_t id, std::string_view payload, std::string_view data);

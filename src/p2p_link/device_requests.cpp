@@ -11,7 +11,7 @@ namespace {
 
 enum TalkOperation : uint32_t { kCall = 1, kHangUp = 2 };
 
-// Encrypts each AES block of the text separately. The text must consist of complete blocks.
+// Encrypts each AES block of the string separately. The string must consist of complete blocks.
 std::string EncryptBlocks(std::string text) {
   const base::AesKey key = base::settings().linkLoginKey;
   base::AesBlock block;
@@ -97,7 +97,7 @@ int MoveCamera(ClientSession& session, uint32_t channel, uint32_t action, uint32
 
 int SendSetupRequest(ClientSession& session, std::string_view data, std::stop_token stop) {
   constexpr std::chrono::seconds kTimeout{5};
-  constexpr size_t kShortSize = 2048;  // size of the text in a kSetup request, with a final NUL
+  constexpr size_t kShortSize = 2048;  // size of the data field in a kSetup request
   const std::string size = PackNumbers({static_cast<uint32_t>(data.size())});
   if (data.size() < kShortSize) {
     const std::string request = size + PadText(data, kShortSize);

@@ -16,8 +16,8 @@ int LogIn(ClientSession& session, const std::string& user, const std::string& pa
 // Sends a log-in request without waiting for the reply. ClientEvents::OnRequestResult receives the
 // result.
 int SendLoginRequest(ClientSession& session, const std::string& user, const std::string& password);
-// Requests a nonce from the device: a text of up to 63 bytes, which must be signed for
-// LogInWithSignature. Returns nullopt if the device sends none.
+// Requests a nonce from the device: a string of up to 63 bytes. The caller must sign it and pass
+// the signature to LogInWithSignature. Returns nullopt if the device sends no nonce.
 std::optional<std::string> GetNonce(ClientSession& session);
 int LogInWithSignature(ClientSession& session, std::string_view authInfo,
                        std::string_view signature);

@@ -58,7 +58,7 @@ std::optional<std::string> SendHttpRequest(const HttpRequest& request,
   if (request.isForAddressGateway) set(CURLOPT_NOPROXY, "*");
   set(CURLOPT_TIMEOUT_MS, static_cast<long>(request.timeout.count()));
   set(CURLOPT_NOSIGNAL, 1L);
-  set(CURLOPT_QUICK_EXIT, 1L);  // so that a stopped request doesn't wait for a name server
+  set(CURLOPT_QUICK_EXIT, 1L);  // so that a cancelled request doesn't wait for DNS
   set(CURLOPT_HTTPHEADER, headers.get());
   set(CURLOPT_WRITEFUNCTION, AppendChunk);
   set(CURLOPT_WRITEDATA, &body);

@@ -26,9 +26,9 @@ struct HttpRequest {
   bool isForAddressGateway = false;
 };
 
-// Sends the request, waits for the response and returns its body. Setting "stop" to true cancels
-// the request. Returns nullopt if the request fails, times out or is cancelled. If isHostUnknown
-// isn't null, sets *isHostUnknown to whether the server's host name couldn't be resolved.
+// Sends the request and returns the body of the response. Returns nullopt if the request fails,
+// times out or is cancelled by setting "stop" to true. If isHostUnknown isn't null, it receives
+// whether the server's host name couldn't be resolved.
 std::optional<std::string> SendHttpRequest(const HttpRequest& request,
                                            const std::atomic<bool>& stop,
                                            bool* isHostUnknown = nullptr);

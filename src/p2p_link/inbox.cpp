@@ -10,7 +10,7 @@ namespace {
 
 constexpr size_t kMaxMessageSize = 16 << 20;
 constexpr size_t kMaxQueuedBytes = 32 << 20;
-// When the queued replies and recorded frames have this size, the device has to wait.
+// If the queued replies and recorded frames reach this size, the device must stop sending.
 constexpr size_t kMaxRequiredBytes = 8 << 20;
 constexpr std::chrono::seconds kMaxLiveDelay{2};
 
@@ -114,9 +114,8 @@ void Inbox::AddCompleteMessage(std::vector<uint8_t> message) {
   AddToQueue({.message = std::move(message), .isRequired = isKept});
 }
 
-// Drops all live frames in the queue if the oldest item is a live frame that has waited for too
-// long. If a callback is slower than the camera, the delay of the video would otherwise grow all
-// the time. The video continues with the next key frame.
+// Drops all queued live frames if the queue begins with a live frame that is too old. Otherwise,
+// the video would lag further and further behind if a callback is slower than the camera.
 void Inbox::DropLateLiveFrames() {
   if (items_.empty() || items_.front().isRequired) return;
   if (base::Clock::now() - items_.front().arrival <= kMaxLiveDelay) return;

@@ -20,8 +20,7 @@ namespace p2p_link {
 class KeyFrameFilter {
  public:
   // Drops the channel's video frames until the next key frame. Frames without a sequence number
-  // aren't dropped, because devices that don't number their frames always start a stream with a key
-  // frame.
+  // aren't dropped, because devices that send such frames always start a stream with a key frame.
   void DropUntilKeyFrame(uint32_t frameKind, uint32_t channel);
   // Must be called when the caller has dropped a frame, for example because the queue is full.
   // Drops the following video frames of the same channel until the next key frame, even if they
@@ -50,16 +49,15 @@ class KeyFrameFilter {
   std::array<Channel, 128> recorded_;
 };
 
-// The link's thread calls AddLinkMessage, and the receive thread calls WaitForMessage. All other
-// functions can be called from any thread.
+// The queue for a device's messages. The link's thread adds them with AddLinkMessage, and the
+// receive thread takes them with WaitForMessage. All other functions can be called from any thread.
 //
-// The link's thread never waits for the receive thread. Live frames are dropped if the queue is
-// full or if they have been queued for more than 2 s. Replies and recorded frames are never
-// dropped. Instead, the device has to wait if there are too many of them.
+// If the receive thread is too slow, live frames are dropped. Replies and recorded frames are never
+// dropped. Instead, the device has to stop sending for a while.
 class Inbox {
  public:
-  // Adds the replies and frames that are in a message from the link. The last of them can be
-  // incomplete. The next messages then contain the rest.
+  // Adds the replies and frames that are in a message from the link. If the last of them is
+  // incomplete, the next messages contain the rest.
   void AddLinkMessage(Bytes message);
   // Returns false while too many replies and recorded frames are queued. The device must then wait.
   bool HasFreeSpace();
@@ -70,7 +68,7 @@ class Inbox {
   void PostTask(std::function<void()> task);
 
   // Waits for the next complete reply or frame and removes it from the queue. Returns nullopt if
-  // the queue is empty and has stopped accepting messages.
+  // the queue is empty and no longer accepts messages.
   std::optional<std::vector<uint8_t>> WaitForMessage();
 
   // Clears the queue and starts to accept messages again.

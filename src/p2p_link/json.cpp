@@ -9,7 +9,7 @@ namespace p2p_link {
 namespace {
 
 // Searches for a member with this name in the object and in all objects inside it. If a member with
-// this name contains another member with the same name, returns the inner member.
+// this name is an object that contains the name again, returns the inner member.
 const cJSON* FindAnywhere(const cJSON* object, std::string_view name) {
   const cJSON* member = nullptr;
   cJSON_ArrayForEach(member, object) {

@@ -17,17 +17,17 @@ class Json {
   // kAnyDepth finds several members with the same name, it uses the first one.
   enum Depth { kTopLevel, kAnyDepth };
 
-  // Parses the text, and ignores anything after the JSON object. If the text isn't JSON, the result
-  // is an empty object.
+  // Parses the string, and ignores anything after the JSON object. If the string isn't JSON, the
+  // result is an empty object.
   explicit Json(std::string_view text, Depth searchDepth = kTopLevel);
-  explicit operator bool() const { return root_ != nullptr; }  // whether the text was JSON
+  explicit operator bool() const { return root_ != nullptr; }  // whether the string was JSON
 
   bool HasMember(std::string_view name) const { return FindMember(name) != nullptr; }
-  // Returns a member's text, or "" if the member is missing or isn't a text. With kTopLevel, the
-  // name "echo.port" finds the member "port" of the object "echo".
+  // Returns the value of a string member, or "" if there is no string with this name. With
+  // kTopLevel, the name "echo.port" finds the member "port" of the object "echo".
   std::string GetText(std::string_view memberName) const;
-  // Returns a member's number. The number can also be in quotes. Returns nullopt if the member is
-  // missing or is neither a number nor a text.
+  // Returns the value of a number member. The number can also be in quotes. Returns nullopt if the
+  // member is missing or is neither a number nor a string.
   std::optional<int64_t> GetNumber(std::string_view memberName) const;
 
  private:

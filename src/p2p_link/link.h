@@ -21,11 +21,10 @@ class LinkLibrary;
 // sink can send messages inside these functions, but must neither close nor destroy the link there.
 class LinkSink {
  public:
-  // The message is valid only during the call, because it is stored in the receive buffer.
+  // The message is valid only during the call.
   virtual void OnData(std::span<const uint8_t> message) = 0;
-  // Returns whether the sink can accept more data. While it can't, the device has to wait. After
-  // the sink has returned false, it must call Link::ResumeReceiving as soon as it can accept data
-  // again.
+  // Returns whether the sink can accept more data. If this returns false, the device has to wait
+  // until the sink calls Link::ResumeReceiving.
   virtual bool CanAcceptData() { return true; }
   // Called when the peer has closed the link or the connection is lost. After this, the link
   // doesn't call the sink any more, unless it is connected again.
@@ -96,11 +95,11 @@ class Link {
   // Sends a message. If the send buffer is full, this can wait up to five seconds for free space.
   // Messages with priority never wait. Returns false if the message can't be sent.
   virtual bool Send(std::span<const uint8_t> message, bool hasPriority) = 0;
-  // Sends a message, or returns kBufferFull instead of waiting for free space. The caller must
-  // reserve the 32 bytes of memory before the message, because the link writes its header there.
+  // Sends a message, or returns kBufferFull instead of waiting for free space. The 32 bytes of
+  // memory before the message must be writable, because the link writes its header there.
   virtual SendResult TrySend(std::span<uint8_t> message, bool hasPriority) = 0;
-  // Receiving pauses when the sink can't accept more data. This function must be called as soon as
-  // the sink can accept data again.
+  // The sink must call this function when it can accept data again after LinkSink::CanAcceptData
+  // has returned false.
   virtual void ResumeReceiving() = 0;
   // Starts to close the link permanently, or cancels an attempt to connect. Doesn't wait. To close
   // several links quickly, call this for all of them before the first Close.

@@ -18,9 +18,9 @@ class LinkLibrary {
     const std::lock_guard lock(mutex_);
     return options_;
   }
-  // Runs the function "change", which receives the options and can modify them. The new options
-  // apply to links that are connected later. Only a new interval for statistics also applies to
-  // links that are already connected.
+  // Calls "change" with the options, which it can modify. The new options apply to links that are
+  // connected later. A new interval for statistics also applies to links that are already
+  // connected.
   template <class Change>
   void ChangeOptions(Change change) {
     const std::lock_guard lock(mutex_);
@@ -30,7 +30,7 @@ class LinkLibrary {
   void SetAllowedLinkType(int type);
   void SetClientInfo(const iot_client_info_t& client);
   // These functions set the address of a server, in the form "1.2.3.4" or "1.2.3.4:5678". Any other
-  // text is ignored.
+  // value is ignored.
   void SetRelayServer(const std::string& address);
   void SetGateway(const std::string& address);
 

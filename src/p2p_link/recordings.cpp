@@ -91,9 +91,8 @@ bool RecordSearch::ReadPage(const RequestResult& answer) {
 
 replay_page_t* RecordSearch::FetchNextPage(std::stop_token stop) {
   if (totalRecords_ != 0 && nextRecord_ >= totalRecords_) return nullptr;
-  // The number of records to request. Until the total number is known, this is a full page. After
-  // that, devices expect the total number minus the size of the previous page, but at most a full
-  // page.
+  // Until the total number of records is known, request a full page. After that, devices expect the
+  // total number minus the size of the previous page, but at most a full page.
   const uint32_t count =
       totalRecords_ == 0 ? kPageSize : std::min(kPageSize, totalRecords_ - lastPageSize_);
   std::string request = MakePayload(kSearch, selection_);

@@ -51,8 +51,8 @@ class RecordSearch {
   RecordSearch(std::shared_ptr<ClientSession> session, const RecordingSelection& selection)
       : session_(std::move(session)), selection_(selection) {}
 
-  // Requests the next page and waits for it. Returns null after the last page. Also returns null if
-  // the device doesn't send the page. The next call then requests the same page again.
+  // Requests the next page and waits for it. Returns null after the last page, or if the device
+  // doesn't send the page. In the second case, the next call requests the same page again.
   replay_page_t* FetchNextPage(std::stop_token stop = {});
   uint32_t totalRecords() const { return totalRecords_; }
   ClientSession& session() { return *session_; }

@@ -123,7 +123,8 @@ void Sessions::CloseSession(proc_context_t* handle) {
   {
     const std::lock_guard lock(mutex_);
     std::erase_if(closedSessions_, [](const auto& each) { return each.second.expired(); });
-    // The map entry "open" keeps the session alive until the pointer "session" is set.
+    // Keep the extracted map entry until "session" is set. Otherwise, the session could be
+    // destroyed.
     const auto open = sessions_.extract(handle);
     if (open) closedSessions_[handle] = open.mapped();
     if (const auto found = closedSessions_.find(handle); found != closedSessions_.end()) {

@@ -9,9 +9,9 @@
 
 #include "p2p_link/client_session.h"
 
-// A session that passes its events to the application's callbacks. Its address is the application's
-// handle. ClientSession must be the first base class, because it logs its own address, which must
-// be the same as the handle.
+// A session that passes its events to the application's callbacks. Applications use its address as
+// the handle. ClientSession must be the first base class, so that the address in its log lines is
+// the same as the handle.
 struct proc_context_s final : p2p_link::ClientSession, private p2p_link::ClientEvents {
  public:
   proc_context_s(const vlnk_callbacks_t& callbacks, void* user,
@@ -57,9 +57,8 @@ class Sessions {
   std::optional<vlnk_callbacks_t> callbacks_;
   std::shared_ptr<LinkLibrary> library_;
   std::map<proc_context_t*, std::shared_ptr<proc_context_t>> sessions_;
-  // Closed sessions that may still be in use, because a thread is still closing the session or is
-  // running one of its callbacks. If the application closes such a session again, the second call
-  // also waits until the session is closed.
+  // Closed sessions that a thread may still be using, for example in a callback. If the application
+  // closes such a session again, the second call also waits until the session is closed.
   std::map<proc_context_t*, std::weak_ptr<proc_context_t>> closedSessions_;
 };
 

@@ -20,9 +20,8 @@ void iot_t::StopThreads() {
 
 bool iot_t::AddLink(const std::shared_ptr<iot_link_t>& link) {
   if (!links.AddAndGetAddress(link)) return false;
-  // IOT_Deinit first removes this instance from instances(), and then closes its links. If the
-  // instance is no longer in instances(), IOT_Deinit may have missed the new link. So remove the
-  // link here.
+  // If IOT_Deinit has already removed this instance from instances(), it may have missed the new
+  // link. So remove the link here.
   if (instances().Find(this)) return true;
   links.Remove(link.get());
   return false;

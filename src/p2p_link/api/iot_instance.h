@@ -37,8 +37,8 @@ struct iot_t final : p2p_link::Acceptor::Owner {
   iot_t(const iot_init_info_t& info, const iot_link_ops_t& callbacks);
   ~iot_t() { StopThreads(); }
 
-  // Stops all threads that call the application, except for the threads of a client's links. The
-  // thread of such a link ends when the link is closed.
+  // Stops the threads that run the application's callbacks, except for the threads of a client's
+  // links. These threads end when their links are closed.
   void StopThreads();
 
   // Returns false if the instance has the maximum number of links or is being closed.

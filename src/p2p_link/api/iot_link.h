@@ -32,9 +32,8 @@ struct iot_link_t final : p2p_link::LinkSink {
   const std::shared_ptr<iot_t> iot;
 
  private:
-  // During kReporting, on_connect is running, and received data has to wait. But if the application
-  // sends a message inside on_connect, it may also wait there for the answer. Therefore, sending a
-  // message ends this phase.
+  // While on_connect is running (kReporting), received data has to wait. Sending a message ends
+  // this phase, because on_connect may then wait for the answer.
   enum class Phase { kReady, kConnecting, kReporting };
 
   // Changes the phase from "from" to "to". Returns false if the current phase isn't "from".
@@ -56,7 +55,7 @@ struct iot_link_t final : p2p_link::LinkSink {
   void* const user_;
   base::Gate callbackGate_;  // closing it stops the callbacks of this link
   std::atomic<Phase> phase_ = Phase::kReady;
-  // Must be the last member, so that it is destroyed first. Until then, the link calls this object.
+  // Must be declared last, because the link uses the other members until it is destroyed.
   const std::shared_ptr<p2p_link::Link> link_;
 };
 

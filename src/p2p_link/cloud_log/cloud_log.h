@@ -23,8 +23,8 @@ class CloudLog {
   using Record = std::vector<std::pair<std::string, std::string>>;
   enum class Result { kSent, kNoCredentials, kFailed };
 
-  // Converts a JSON object into a record. Returns nullopt if the text isn't an object, or if the
-  // object contains other objects or arrays.
+  // Converts a JSON object into a record. Returns nullopt if the string isn't a JSON object, or if
+  // the object contains other objects or arrays.
   static std::optional<Record> ParseRecord(const std::string& json);
 
   explicit CloudLog(LogOrigin origin = {});

@@ -32,7 +32,7 @@ struct RequestSignature {
 std::optional<RequestSignature> GetSignatureForNextRequest(const std::string& server,
                                                            const std::atomic<bool>& stop);
 
-// Returns whether a server's response is a JSON text that reports an error.
+// Returns whether a server's response is a JSON object that reports an error.
 bool IsErrorResponse(const std::string& response);
 
 // Stores the credentials until they expire. All functions may be called from any thread.

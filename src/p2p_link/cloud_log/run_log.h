@@ -53,15 +53,15 @@ class RunLog {
   enum class Result { kDone, kBusy, kFull };
   using Sink = std::function<void(Level level, const std::string& line)>;
 
-  // The log has a maximum size in bytes. 0 means that there is no limit. The sink, if given,
-  // receives every line, including the lines that are dropped because the log is full or locked.
+  // "maxSize" is the maximum size of the log in bytes, or 0 for no limit. The sink receives every
+  // line, even if the line is dropped because the log is full or locked.
   RunLog(LogOrigin origin, std::string name, size_t maxSize = 0, Sink sink = {});
 
   Result Write(uint32_t session, Level level, const std::string& tag, const std::string& message);
   Result Clear();
   std::string text();
-  // Locks the log and returns its text. While the log is locked, its text doesn't change. Returns
-  // null if the log is already locked.
+  // Locks the log, so that its text doesn't change, and returns the text. Returns null if the log
+  // is already locked.
   const std::string* LockAndGetText();
   void Unlock();
   // Stops calling the sink. Waits until a running call of the sink has returned, unless this

@@ -12,8 +12,8 @@ namespace p2p_link {
 // uses the new connection. The acceptor's thread receives the link's packets.
 class AcceptedLink final : public Link {
  public:
-  // The function wakeThread must wake the acceptor's thread. Applications may still send messages
-  // after the acceptor has been destroyed, so it must be possible to call wakeThread even then.
+  // "wakeThread" must wake the acceptor's thread. It can still be called after the acceptor has
+  // been destroyed, because applications may still send messages then.
   AcceptedLink(uint32_t session, std::function<void()> wakeThread)
       : session_(session), wakeThread_(std::move(wakeThread)) {}
 
@@ -41,8 +41,8 @@ class AcceptedLink final : public Link {
                          LinkType type, const std::string& deviceId);
   void OnPacket(const Packet& packet);
   base::Clock::time_point RunDueTasks(base::Clock::time_point now);
-  // Returns whether the client no longer answers pings. A client that has never answered a ping
-  // isn't lost, because its application may have switched off keep-alive.
+  // Returns whether the client has stopped answering pings. Returns false if it has never answered
+  // one, because its application may have switched off keep-alive.
   bool isClientLost() const { return answersPings_ && keepAlive_->isPeerLost(); }
 
   std::shared_ptr<LinkSink> sink;  // null until the owner has set it

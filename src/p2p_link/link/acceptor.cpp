@@ -80,7 +80,7 @@ Acceptor::~Acceptor() {
   stop_ = true;
   transport_.WakeThread();
   if (thread_.joinable()) thread_.join();
-  // Otherwise, each link and its sink would keep each other alive.
+  // Each link and its sink own each other. Break this cycle, so that both are destroyed.
   for (const auto& [session, link] : links_) link->sink = nullptr;
 }
 
@@ -183,9 +183,8 @@ bool Acceptor::OpenConnection(const std::shared_ptr<Connection>& connection,
 }
 
 void Acceptor::AcceptTcpClients() {
-  // Accept only a few clients in each call. Each new client can replace an old connection, but the
-  // old socket is released only after this function has returned. Without this limit, too many
-  // sockets could be open at the same time.
+  // Accept only a few clients in each call. If they replace older connections, the old sockets are
+  // closed only after this function has returned, so too many sockets could be open until then.
   constexpr int kMaxClients = 50;
   for (int i = 0; i < kMaxClients; ++i) {
     base::Socket client(accept4(listener_.fd(), nullptr, nullptr, SOCK_NONBLOCK | SOCK_CLOEXEC));
@@ -227,9 +226,8 @@ void Acceptor::CloseOlderConnection(const Connection& newConnection) {
   older->CloseNow();
 }
 
-// If there are too many connections, closes one that has no link, because clients normally open a
-// link immediately. Chooses the host that has the most connections without a link, and closes the
-// oldest of these connections. So a single host can't use up all connections.
+// If there are too many connections, closes one that has no link. Chooses the host with the most
+// such connections, so that a single host can't use up all connections.
 bool Acceptor::EnsureFreeConnectionSlot() {
   if (transport_.CountActiveConnections() < kMaxConnections) return true;
   static std::atomic<uint32_t> lastLoggedSecond = 0;
@@ -238,7 +236,7 @@ bool Acceptor::EnsureFreeConnectionSlot() {
   std::set<const Connection*> connectionsWithLinks;
   for (const auto& [session, link] : links_) connectionsWithLinks.insert(link->connection().get());
   // UDP clients can forge their addresses. So all clients whose address isn't validated are counted
-  // together, as if they had the same host. The first value of Host is true for these clients.
+  // as a single host. The first value of Host is true for these clients.
   using Host = std::pair<bool, in_addr_t>;
   const auto hostOf = [](const Connection* each) {
     const bool isUnvalidated = !each->isTcp() && !each->isOpen();
@@ -266,9 +264,8 @@ bool Acceptor::EnsureFreeConnectionSlot() {
   return true;
 }
 
-// If there are too many links, chooses the host that has the most links, and closes the link of
-// this host that has received nothing for the longest time. But if this host has at most one link
-// more than the new client's host, closes the link only if its client is lost.
+// If there are too many links, closes a link of the host that has the most links. If the new
+// client's host has almost as many links itself, only a link whose client is lost can be closed.
 bool Acceptor::EnsureFreeLinkSlot(const Connection& newConnection) {
   if (links_.size() < kMaxLinks) return true;
   static std::atomic<uint32_t> lastLoggedSecond = 0;
@@ -356,15 +353,14 @@ void Acceptor::AnswerLinkRequest(const Packet& packet, const sockaddr_in& from,
   const auto found = links_.find(packet.session);
   std::shared_ptr<AcceptedLink> link = found == links_.end() ? nullptr : found->second;
   if (link && link->isCloseSent()) {
-    link->sink = nullptr;  // otherwise, link and sink would keep each other alive
+    link->sink = nullptr;  // break the cycle: the link and its sink own each other
     links_.erase(found);
     link = nullptr;
   }
   const std::shared_ptr<Connection> before = link ? link->connection() : nullptr;
   if (link && !before) {
-    // The link has lost its connection, so this request may come from a different client. This
-    // client must not take over the login of the previous one. Therefore close the link and open a
-    // new one.
+    // The link has lost its connection, so this request may come from a different client. Open a
+    // new link, because this client must not take over the login of the previous one.
     RemoveLink(kClosed, *link);
     link = nullptr;
   }

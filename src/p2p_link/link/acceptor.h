@@ -19,9 +19,8 @@ class Acceptor {
   // The device that the acceptor belongs to. The acceptor's thread calls these functions.
   class Owner {
    public:
-    // Called when a client has opened a link. The owner must then set link->sink, which is null for
-    // a new link. If the client repeats its request, for example because the answer was lost, this
-    // function is called again for the same link.
+    // Called when a client has opened a link. The owner must set link->sink if it is null. If the
+    // client repeats its request, this function is called again for the same link.
     virtual void OnLinkOpen(const std::shared_ptr<AcceptedLink>& link) = 0;
     // Reports an error in a packet that belongs to no link.
     virtual void OnError(int code, const std::string& text) = 0;

@@ -81,9 +81,9 @@ void Arq::ReceiveDatagram(std::span<const uint8_t> datagram, Clock::time_point n
         }
         break;
       case kAcknowledgement:
-        // The first acknowledgement validates the peer's address. Don't measure its round trip,
-        // because the first measurement makes the retransmission timeout much longer. If the answer
-        // to the connection request is lost, it must be sent again before the client gives up.
+        // The first acknowledgement only validates the peer's address. Don't measure its round
+        // trip, because that would make the retransmission timeout much longer. A lost answer to
+        // the connection request would then be sent again too late.
         if (isPeerValidated_) MeasureRoundTrip({timestamp, number}, now);
         isPeerValidated_ |= number < inFlight_.size() &&
                             ToTimestamp(now) - timestamp <= ToTimestamp(now) - firstTimestamp_;
@@ -165,8 +165,8 @@ milliseconds Arq::RetransmitTimeout() const {
 }
 
 // If the peer has already acknowledged a later transmission, the fragment counts as lost after the
-// current timeout. Otherwise, the fragment may just be delayed on a busy path, so its timeout
-// starts again with every new acknowledgement.
+// current timeout. Otherwise, it may just be delayed, so every new acknowledgement restarts its
+// timeout.
 Clock::time_point Arq::GetLossDeadline(const Fragment& fragment, uint32_t sequenceNumber) const {
   const bool isOvertaken =
       newestAcknowledged_ &&
@@ -180,8 +180,7 @@ Clock::time_point Arq::SendDueDatagrams(Clock::time_point now) {
   Time next = Time::max();
 
   // Don't acknowledge anything until the peer's address is validated. The peer then sends its data
-  // again. This helps, because this side may send only a few times as many bytes to an unvalidated
-  // address as it has received from there.
+  // again. The more this side receives, the more it may send to an unvalidated address.
   if (isPeerValidated_ && acknowledgeAt_ <= now) AppendAcknowledgements();
   if (isPeerValidated_ && !acknowledgements_.empty()) next = acknowledgeAt_;
   if (mustReportWindow_) AppendSegment(kWindowReport, 0, time, 0);

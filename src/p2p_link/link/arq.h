@@ -57,10 +57,9 @@ class Arq {
   // yet.
   size_t unacknowledgedFragments() const { return queue_.size() + inFlight_.size(); }
 
-  // Treats the peer's address as forged until the peer has acknowledged a fragment. The
-  // acknowledgement must contain the time when the fragment was sent. A peer with a forged address
-  // doesn't receive the fragment. It can't guess the time either, because each conversation's clock
-  // starts at a random value.
+  // Treats the peer's address as forged until the peer has acknowledged a fragment and repeated the
+  // fragment's timestamp. A peer with a forged address doesn't receive the fragment and can't guess
+  // the timestamp.
   void RequirePeerValidation() { isPeerValidated_ = false; }
   bool isPeerValidated() const { return isPeerValidated_; }
 
@@ -93,8 +92,7 @@ class Arq {
     std::vector<uint8_t> data;
     uint8_t followingCount = 0;
   };
-  // One transmission of a fragment. If a fragment is sent again, this is another transmission, with
-  // a new timestamp.
+  // One transmission of a fragment. Each time the fragment is sent again, it gets a new timestamp.
   struct Transmission {
     uint32_t timestamp;
     uint32_t number;
@@ -113,7 +111,7 @@ class Arq {
   void MeasureRoundTrip(const Transmission& acknowledged, Time now);
   // Returns how long to wait for the acknowledgement of a fragment that is sent now.
   base::milliseconds RetransmitTimeout() const;
-  // Returns when the fragment counts as lost if it isn't acknowledged before.
+  // Returns the time when the fragment counts as lost, unless it is acknowledged earlier.
   Time GetLossDeadline(const Fragment& fragment, uint32_t sequenceNumber) const;
   // First sends lost fragments again, and then new ones. Returns when the next fragment will count
   // as lost.

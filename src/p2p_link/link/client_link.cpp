@@ -56,9 +56,8 @@ bool ClientLink::TryBeginConnect() {
   if (stop_ || isConnecting_) return false;
   if (thread_.joinable()) {
     if (!isConnectionLost_ || std::this_thread::get_id() == threadId_) return false;
-    // The link's previous thread may still be reporting the loss to the sink. The wait has a time
-    // limit, because two callbacks could try to connect each other's links, and would then wait
-    // forever.
+    // The link's previous thread may still be telling the sink that the connection was lost. Wait
+    // only for a limited time, because two such callbacks could be waiting for each other.
     stateChanged_.wait_for(lock, kLossReportTimeout,
                            [this] { return isLossReported_ || !isConnectionLost_ || stop_; });
     if (!isLossReported_ || stop_ || isConnecting_) return false;
@@ -83,7 +82,7 @@ int ClientLink::Connect(const std::string& uid, const std::string& host, uint16_
   const LinkOptions options = library_->options();
   ConnectReport report = ConnectLink({uid, host, port, relayLoginTimeout}, options);
   report.total = TimeSince(start);
-  // If Close() has interrupted the attempt, the result code wrongly blames the device or a server.
+  // If Close() has cancelled the attempt, the result code wrongly blames the device or a server.
   if (stop_ && report.result != kOk) report.result = kFailed;
   LogConnectReport(uid, report);
   if (!uid.empty())
@@ -99,8 +98,8 @@ int ClientLink::Connect(const std::string& uid, const std::string& host, uint16_
     traffic_.RestartByteCounters(Clock::now());
     const bool isServed = base::StartThread(thread_, "link", [this] { RunPacketLoop(); });
     threadId_ = thread_.get_id();
-    // If the application has called Close during this function, the link isn't open. The thread
-    // that was just started then only sends the close message to the device.
+    // If the application has already called Close, the link isn't open. The new thread then only
+    // sends the close message to the device.
     isOpen_ = isServed && !stop_;
   }
   isConnecting_ = false;

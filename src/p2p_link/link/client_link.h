@@ -55,7 +55,7 @@ class ClientLink final : public Link {
     Packet packet;
     std::vector<uint8_t> payload;
   };
-  // Packets that have arrived together with the device's message that the link is open. They are
+  // Packets that have arrived directly after the device's message that the link is open. They are
   // handled as soon as the sink is ready.
   std::vector<EarlyPacket> earlyPackets_;
   std::optional<KeepAlive> keepAlive_;

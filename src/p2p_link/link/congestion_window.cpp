@@ -22,8 +22,8 @@ void CongestionWindow::OnFragmentLost(Time sentAt) {
   if (sentAt >= sample_.start && sentAt < sample_.end) ++sample_.lostCount;
 }
 
-// If as many fragments are in flight as the limit allows, raises the limit, so that it doubles in
-// each round trip. After the limit has been lowered for the first time, it grows more slowly.
+// Raises the limit if it has been reached. At first, the limit doubles in each round trip. After it
+// has been lowered for the first time, it grows more slowly.
 void CongestionWindow::OnFragmentAcknowledged() {
   if (isLimitReached_)
     maxInFlight_ = std::min(upperLimit_, maxInFlight_ + (hasLostTooMuch_ ? 1.0 / 16 : 1));

@@ -24,10 +24,9 @@ class CongestionWindow {
   // Sets whether the number of fragments in flight has reached the limit. The limit grows only
   // while this is true.
   void SetFragmentLimitReached(bool isReached) { isLimitReached_ = isReached; }
-  // Lowers the limit if too many fragments were lost. Must be called before fragments are sent. A
-  // fragment counts as lost after lossTimeout. If round trips take much longer than in the
-  // beginning, hasLongRoundTrips must be true. The network is then overloaded, so fewer losses are
-  // tolerated.
+  // Lowers the limit if too many fragments were lost. Must be called before fragments are sent. If
+  // round trips take much longer than in the beginning, hasLongRoundTrips must be true. Fewer
+  // losses are then tolerated.
   void LowerFragmentLimitAfterLosses(Time now, base::milliseconds lossTimeout,
                                      bool hasLongRoundTrips);
 

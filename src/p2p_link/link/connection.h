@@ -1,6 +1,5 @@
 // A connection to one peer, over UDP or TCP, which transmits complete messages. The side that opens
-// the connection chooses its key, a number that identifies the connection. A connection is opened
-// and closed with fixed texts from the settings.
+// the connection chooses its key, a number that identifies the connection.
 #pragma once
 
 #include <netinet/in.h>
@@ -18,9 +17,9 @@ namespace p2p_link {
 
 class Connection;
 
-// Receives messages. The last argument is the connection over which the message has arrived, or
-// null for a datagram outside any connection. Any host can send such datagrams. The message is
-// valid only during the call.
+// Receives a message, which is valid only during the call. The last argument is the connection over
+// which the message has arrived. It is null for a datagram outside any connection, which any host
+// can send.
 using MessageHandler =
     std::function<void(std::span<const uint8_t> message, const sockaddr_in& from, Connection*)>;
 
@@ -28,7 +27,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
  public:
   enum Role { kOpens, kAccepts };  // whether this side opens or accepts the connection
 
-  // These texts are logged as the reason why a connection was closed.
+  // These strings are logged as the reason why a connection was closed.
   static constexpr char kClosed[] = "ArqConnClose";
   static constexpr char kClosedByPeer[] = "ArqConnRemoteClose";
   static constexpr char kTimedOut[] = "ArqConnTimeOut";
@@ -104,7 +103,7 @@ class Connection : public std::enable_shared_from_this<Connection> {
   const size_t maxMessageSize_;
 };
 
-// Returns a connection request: the text that a peer sends to open a connection with this key.
+// Returns a connection request: the message that a peer sends to open a connection with this key.
 std::string MakeConnectionRequest(uint32_t key);
 // Returns the key in a connection request, or nullopt if the message isn't a connection request.
 std::optional<uint32_t> ReadConnectionRequestKey(std::span<const uint8_t> message);

@@ -42,8 +42,7 @@ class Device {
 
   // Receives searches from clients on the local network.
   std::optional<base::UdpSocket> searchSocket_;
-  // The acceptor uses this object. Therefore, acceptor_ must be destroyed first, which means that
-  // it must be declared later.
+  // Must be declared before acceptor_, because the acceptor uses this object until it is destroyed.
   std::unique_ptr<Registration> registration_;
   std::unique_ptr<Acceptor> acceptor_;
 };

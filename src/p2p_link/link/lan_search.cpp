@@ -29,7 +29,7 @@ constexpr auto kReportInterval = 1s;
 constexpr int kFindRounds = 4;
 constexpr auto kRoundDuration = 125ms;
 
-// Returns the number at the beginning of the text, or 0.
+// Returns the number at the beginning of the string, or 0.
 uint64_t ParseLeadingNumber(const std::string& text) {
   return std::strtoull(text.c_str(), nullptr, 10);
 }

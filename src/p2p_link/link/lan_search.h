@@ -28,10 +28,9 @@ struct LanSearchResult {
   PeerAddress address;
 };
 
-// The client's side of the search. The first search starts a thread, which repeats the search every
-// few seconds and remembers all devices that have answered. So even devices that answer slowly are
-// found. The thread ends when nobody has searched for a minute. All functions can be called from
-// any thread.
+// The client's side of the search. A thread repeats the search every few seconds and remembers all
+// devices that have answered, so that slow devices are found, too. It ends when nobody has searched
+// for a minute. All functions can be called from any thread.
 class LanSearch {
  public:
   using DeviceCallback = std::function<void(const std::string& uid)>;

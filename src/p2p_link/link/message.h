@@ -10,7 +10,7 @@
 //   24  i32  status of the sender: 0, or an error code
 //   28  u32  size of the payload
 //
-// The payload follows the header. Numbers are little-endian. Texts are padded with zeros to the
+// The payload follows the header. Numbers are little-endian. Strings are padded with zeros to the
 // size of their fields.
 #pragma once
 
@@ -89,8 +89,8 @@ void LogPacketOfUnknownLink(const Packet& packet, const sockaddr_in& from, bool 
 void LogPacket(const Packet& packet, uint32_t connectionKey, size_t payloadSize,
                const sockaddr_in* from = nullptr);
 
-// Returns the text in a field of this size, padded with zeros. If the text is too long, it is cut
-// off.
+// Returns the text with exactly this size. A shorter text gets zeros at the end, and a longer text
+// is cut off.
 std::string PadTextWithZeros(std::string_view text, size_t size);
 
 // In payloads, an address is a field with the IPv4 address (u32), 16 zero bytes and the port (u32).

@@ -15,8 +15,8 @@
 namespace p2p_link {
 
 struct LinkOptions {
-  // The only kind of link that may be created, or kNone for all kinds. If this is nullopt, the kind
-  // is taken from the settings.
+  // The only kind of link that may be created, or kNone to allow all kinds. If this is nullopt, the
+  // settings decide.
   std::optional<LinkType> linkType;
   bool forceTcp = false;               // use only TCP to connect to the P2P server
   std::optional<sockaddr_in> relay;    // the relay to use; if unset, the P2P server chooses one
@@ -30,7 +30,7 @@ struct LinkOptions {
   }
 };
 
-// Returns the text in a fixed-size field, up to the first zero byte.
+// Returns the string in a fixed-size field, up to the first zero byte.
 template <size_t size>
 std::string ReadTextField(const char (&field)[size]) {
   return {field, std::find(field, field + size, '\0')};

@@ -17,7 +17,7 @@ class PacketChannel {
   using PacketHandler = std::function<void(const Packet& packet, const sockaddr_in& from)>;
   using AnswerCheck = std::function<bool(const Packet& packet, const sockaddr_in& from)>;
 
-  // A caller that sets the stop flag must also call WakeThread().
+  // To cancel a function that waits, set "stop" to true and call WakeThread().
   explicit PacketChannel(const std::atomic<bool>& stop) : stop_(stop), transport_(stop) {}
 
   // Sets the session id of the link, which is written into every sent packet. Received packets with

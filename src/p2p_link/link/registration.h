@@ -20,8 +20,8 @@ namespace p2p_link {
 // servers.
 class Registration final : public Acceptor::ServerPacketHandler {
  public:
-  // Called when the device comes online or goes offline: "code" is then kOnline or kOffline, and
-  // "text" is the device's id. Also called for errors, with an error code and its text.
+  // Called when the device comes online or goes offline, with kOnline or kOffline and the device's
+  // id. Also called for errors, with an error code and its description.
   using OnEvent = std::function<void(int code, const std::string& text)>;
 
   Registration(Acceptor& acceptor, std::shared_ptr<LinkLibrary> library, OnEvent onEvent);
@@ -55,9 +55,8 @@ class Registration final : public Acceptor::ServerPacketHandler {
   void StartJoiningRelay(const Packet& offer, Connection& server);
   void JoinRelay(const Packet& offer, const std::vector<uint8_t>& offerPayload, Connection& server);
 
-  // Repeats the request until the answer is valid, and reports the failure code after each failed
-  // attempt. Gives up after six attempts, because the server may have forgotten the earlier steps
-  // of the log-in. Also returns nullopt if the connection to the server is lost.
+  // Repeats the request until the answer is valid, and reports failureCode after each failed
+  // attempt. Returns nullopt after six failed attempts, or if the connection to the server is lost.
   std::optional<Answer> RequestValidAnswer(Connection& server, const Packet& request,
                                            Command answerCommand, int failureCode,
                                            const AnswerCheck& isValid);

@@ -11,7 +11,7 @@ struct Text {
   const char* text;
 };
 
-// Don't correct the mistakes in these texts, because applications may depend on them.
+// Don't correct the mistakes in these strings, because applications may depend on them.
 constexpr Text kTexts[] = {
     {0, "Ok"},
     {100, "IpUdp"},

@@ -56,7 +56,7 @@ enum Result {
   kDeviceOffline = -381,
 };
 
-// Returns the text for a result code, or for a code that LinkTypeCode() has returned.
+// Returns the name of a result code, or of a code that LinkTypeCode() has returned.
 const char* ResultText(int code);
 
 // Error codes in the P2P server's answers to clients.

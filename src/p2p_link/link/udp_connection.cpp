@@ -19,9 +19,9 @@ constexpr std::chrono::seconds kOpenTimeout{3};
 // A connection that the peer has opened is closed after this time without data.
 constexpr std::chrono::seconds kIdleTimeout{21};
 
-// A peer can forge its address, so that this side sends data to another host. Therefore, before the
-// address is validated, this side sends at most three times as many bytes as it has received. If it
-// receives more than kMaxUnvalidatedBytes, it closes the connection.
+// A peer could forge its address, so that this side sends data to another host. So until the
+// address is validated, this side sends at most three times as many bytes as it has received. After
+// kMaxUnvalidatedBytes received bytes, it closes the connection.
 constexpr size_t kMaxAmplification = 3;
 constexpr size_t kMaxUnvalidatedBytes = 16'384;
 
@@ -89,9 +89,8 @@ void UdpConnection::CloseGracefully(bool hasPeerClosedLink) {
   sendQueueChanged_.notify_all();
 }
 
-// Returns whether the datagram requests a new connection. A client that connects again can use the
-// same address and key as before. During the first three seconds, returns false, because the
-// datagram may be a late copy of the request that has opened this connection.
+// Returns whether the client opens a new connection with the same address and key. During the first
+// three seconds, returns false, because the datagram may be a late copy of the first request.
 bool UdpConnection::StartsNextConversation(std::span<const uint8_t> datagram) const {
   return role_ == kAccepts && Clock::now() >= start_ + kOpenTimeout &&
          Arq::IsFirstDatagram(datagram) &&

@@ -37,7 +37,7 @@ class UdpConnection final : public Connection {
   // Guarded by mutex_:
   Arq arq_;
   bool closesWhenSent_ = false;  // close the connection when the peer has received everything
-  // Until the peer's address is validated, sentBytes_ is at most a few times receivedBytes_:
+  // Used to limit how much is sent before the peer's address is validated:
   size_t receivedBytes_ = 0;
   size_t sentBytes_ = 0;
 };
