@@ -23,8 +23,8 @@ inline const sockaddr_in& AsIpv4(const sockaddr* address) {
   return address ? *reinterpret_cast<const sockaddr_in*>(address) : kNone;
 }
 
-// Replaces all control characters with "?". Every text from a peer must pass through this function
-// before it is logged. Otherwise the peer could forge log lines or control the terminal.
+// Replaces all control characters with "?". Must be used for every string from a peer before it is
+// logged. Otherwise the peer could forge log lines or control the terminal.
 std::string ReplaceControlCharacters(std::string text);
 
 inline std::string_view AsStringView(const unsigned char* data, int length) {

@@ -153,8 +153,8 @@ void Connection::OnHandshakeStep3(const Packet& packet, const HandshakeMessage& 
   if (!hasAnsweredStep1_) return;
   isMultiCard = isMultiCard || handshake.isMultiCard;
   if (state_ == State::kConnecting) {
-    // Some peers omit this side's clock when they repeat step 3. Send them the clock again, so that
-    // they can return it.
+    // Some peers omit this side's clock when they repeat step 3. Send step 2 again, which contains
+    // the clock.
     const uint32_t ownClock = handshake.responderClock - key_;
     if (milliseconds(ToClockMs(route_.now) - ownClock) > options.receiveTimeout)
       return SendHandshakeStep2(from);
@@ -251,9 +251,8 @@ void Connection::RunTimersAndSendData(Time now) {
 
 void Connection::RunTimers() {
   const Time now = route_.now;
-  // If an event callback of the application took a long time, packets may have arrived that haven't
-  // been handled yet. So check whether a timeout was already over when the timers last ran, not
-  // whether it is over now.
+  // Measure timeouts up to the previous run of this function. Packets that have arrived since then
+  // may still be unread, for example because an event callback took a long time.
   const Time receivedUntil = std::exchange(lastPeriodicRun_, now);
   if (state_ != State::kConnected) {
     if (receivedUntil - (isInitiator_ ? connectStart_ : lastReceiveTime_) >
@@ -289,7 +288,7 @@ void Connection::SendHandshakeRequest(Time now) {
   constexpr milliseconds kRepeatInterval{200}, kStep1Interval{1000};
   if (now - lastHandshakeRequest_ < kRepeatInterval) return;
   route_.now = lastHandshakeRequest_ = now;
-  // Send step 1 again now and then: a busy responder may have dropped this stream after its answer.
+  // Repeat step 1 regularly, because a busy responder may have dropped the stream after its answer.
   const bool isFirst = state_ == State::kUnanswered || now - lastStep1_ >= kStep1Interval;
   const uint16_t step = isFirst ? 1 : 3;
   if (isFirst) lastStep1_ = now;
@@ -305,8 +304,8 @@ void Connection::SendHandshakeRequest(Time now) {
   route_.Send({.type = Packet::kConnect, .index = step, .payload = payload});
 }
 
-// Sends as much data as the rate allows. Unused allowance isn't saved for later, except for one
-// packet: after a pause, the first packet can be sent immediately.
+// Sends as much data as the rate allows. Unused allowance expires, except for the size of one
+// packet.
 void Connection::SendAllowedData() {
   constexpr std::chrono::duration<double> kMaxElapsed = milliseconds(50);
   const int64_t fixedRate = options.config.fixedRate;

@@ -35,7 +35,7 @@ class ConnectionOwner : public DatagramSender {
   // The peer has acknowledged data, so the send buffer may have free space again.
   virtual void OnDataAcknowledged() = 0;
   virtual void OnKeepAlive() = 0;
-  // The endpoint no longer needs to register at the relay for this stream.
+  // The stream no longer uses the relay, so the endpoint can stop registering there.
   virtual void OnRelayRegistrationUnneeded(uint32_t relayKey) = 0;
 
  protected:
@@ -54,9 +54,9 @@ class Connection {
   // the numbers of the states, so these numbers must not change.
   enum class State { kUnanswered, kConnecting, kConnected, kClosed = 4 };
 
-  // "streamId" is the number that this side has chosen for the stream. An initiator sends "key" as
-  // the number of its attempt to connect. A responder keeps "key" secret and adds it to the clock
-  // that it sends in step 2, so that nobody can guess this clock.
+  // "streamId" is this side's number for the stream. "key" is the number of the connection attempt
+  // for an initiator. For a responder, it is a secret number that makes the clock in step 2
+  // unpredictable.
   Connection(const VersionRules& rules, ConnectionOwner& owner, uint16_t streamId, uint32_t key,
              Time now);
   Connection(const Connection&) = delete;
@@ -96,8 +96,8 @@ class Connection {
   const Traffic& traffic() const { return traffic_; }
   const RateControl& rateControl() const { return *rateControl_; }
   int64_t sendAllowanceInBytes() const { return static_cast<int64_t>(allowance_); }
-  // Returns when the time limit for connecting began: at the start of the attempt or, if the peer
-  // has answered, at the first answer.
+  // Returns the time from which the connection timeout is counted: the start of the attempt or, if
+  // the peer has answered, its first answer.
   Time connectStartTime() const { return connectStart_; }
   Time lastReceiveTime() const { return lastReceiveTime_; }
 

@@ -59,8 +59,8 @@ class VersionOneRateControl final : public RateControl {
   int64_t ceiling_ = kMaxRate;
   int64_t step_ = kInitialRate;
   bool hadNothingToSend_ = false;
-  // True if late probes have already reduced the rate in the current phase. This happens only once
-  // in kRampUp, and once in kApproachCeiling.
+  // True if late probes have already reduced the rate in the current phase. They can do this only
+  // once in kRampUp and once in kApproachCeiling.
   bool hasReactedToLateProbes_ = false;
   // In the phases kIncrease and kDecrease, the rate changes at the end of each round. A round ends
   // when a transmission with a higher number than roundMarker_ has arrived, or after one second.
@@ -200,7 +200,7 @@ void VersionOneRateControl::RestartMeasurement(Time now) {
   StartProbe(now);
 }
 
-// Returns how many probes can be in flight while no packets queue up in the network.
+// Returns how many probes are normally in flight when the network isn't congested.
 int VersionOneRateControl::MaxProbesInFlight() const {
   const int divisor = options_.config.detectorDivisor;
   return divisor ? std::max(14, 700 / divisor + 2) : 14;

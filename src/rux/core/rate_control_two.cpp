@@ -75,9 +75,8 @@ class VersionTwoRateControl final : public RateControl {
   // The current round ends when a transmission with a higher number than this has arrived, or at
   // the latest after MaxRoundLength().
   uint16_t roundMarker_ = 0;
-  // If this is set, newBytesArrived_ doesn't count acknowledged bytes, because they were sent in
-  // earlier rounds. Counting begins again when a transmission with a higher number than this has
-  // arrived.
+  // While this is set, newBytesArrived_ isn't increased, because the acks still confirm bytes of
+  // earlier rounds. Reset when a transmission with a higher number than this has arrived.
   std::optional<uint16_t> newBytesMarker_;
 
   int64_t averageRoundBytes_ = 0;              // 0 until a round has ended
@@ -124,9 +123,8 @@ void VersionTwoRateControl::OnAck(const AckResult& ack, Time time) {
   timesWithoutData_ = 0;
 }
 
-// Called when an ack for the message channel arrives. Returns whether to use this ack to adjust the
-// rate. That is the case only while messages are waiting and no data is being sent. Otherwise, the
-// rate is adjusted with the acks for the data channel.
+// Returns whether to adjust the rate with acks for the message channel. They are used only while
+// messages are waiting and no data is being sent.
 bool VersionTwoRateControl::UsesAcksOfMessages(int64_t now) {
   if (std::exchange(latestDataTransmission_, traffic_.latestTransmission) !=
       traffic_.latestTransmission)

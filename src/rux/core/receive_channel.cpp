@@ -82,9 +82,8 @@ void ReceiveChannel::UpdateLatestTransmission(const Packet& packet) {
 }
 
 void ReceiveChannel::OnAckRequest(const Packet& packet) {
-  // Transmission numbers repeat after 65536 transmissions, so the old number of a very late ack
-  // request can seem to be far ahead. Ignore such a number. A request that is on time is less than
-  // two windows ahead, even if a complete window of packets was lost.
+  // Ignore the transmission number of a very late ack request. Because these numbers repeat after
+  // 65536 transmissions, it can seem to be far ahead.
   if (SubtractPacketNumbers(packet.transmissionNumber, latestTransmission_) < 2 * kWindowSize)
     UpdateLatestTransmission(packet);
   mustAckNow_ = true;

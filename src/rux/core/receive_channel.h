@@ -30,9 +30,8 @@ class ReceiveChannel {
   // Handles a data packet. Call messages.TakeMessage() afterwards to get the complete messages.
   void OnDataPacket(const Packet& packet);
   void OnAckRequest(const Packet& packet);
-  // Sends an ack if packets haven't been acknowledged yet. Otherwise repeats the last ack, because
-  // it may have been lost. After several repeats, does nothing until the next packet arrives. Must
-  // be called every 50 ms.
+  // Sends an ack for new packets, or repeats the last ack a few times in case it was lost. Must be
+  // called every 50 ms.
   void SendOrRepeatAck();
   void Clear();
 

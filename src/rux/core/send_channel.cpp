@@ -114,8 +114,7 @@ bool SendChannel::MustRequestAck(bool isRampingUp) {
   return true;
 }
 
-// Requests an ack from the peer. The request has its own transmission number. When the peer returns
-// this number in an ack, the packets that were sent before the request and are still missing are
+// Requests an ack. The answer shows which of the packets that were sent before this request are
 // probably lost.
 void SendChannel::SendAckRequest() {
   const Time now = route_.now;
@@ -163,9 +162,8 @@ AckResult SendChannel::OnAck(const Packet& ack) {
       std::exchange(lastAckTransmission_, ack.transmissionNumber) == ack.transmissionNumber;
   const bool isIdle =
       isRepeated && ack.isIdleAck && !ack.requestsAck && bytesInFlight_ > 0 && inOrder + ahead == 0;
-  // An idle ack reports that no data has arrived. Count it only if this channel has sent something
-  // since the previous ack. The data channel pauses while the rate allows only messages, and then
-  // it is normal that no data arrives.
+  // An idle ack reports that no data has arrived. Don't count it if this channel has sent nothing
+  // since the previous ack, because then this is normal.
   const bool hasSent =
       std::exchange(transmissionAtLastAck_, latestTransmission_) != latestTransmission_;
   idleAcks_ = isIdle ? idleAcks_ + hasSent : 0;
@@ -214,8 +212,8 @@ void SendChannel::RemoveDeliveredPackets() {
 void SendChannel::MarkLostPackets() {
   const int overtakers = std::max(options_.config.lossThreshold, 1);
   for (SentPacket& packet : window_) {
-    // Stop at the first packet that was sent after the latest one that has arrived. It can't be
-    // known yet whether this packet or a later one is lost.
+    // This packet and the following ones were sent after the latest one that has arrived, so they
+    // may still be on their way.
     if (packet.firstTransmission > latestArrivedTransmission_) break;
     const int64_t later = latestArrivedTransmission_ - packet.latestTransmission;
     if (packet.hasArrived || packet.isLost || later <= 0) continue;

@@ -37,8 +37,8 @@ class SendChannel {
   bool IsCongested() const;
 
   // Sends packets until "byteBudget" bytes of payload are reached, the queue is empty or the window
-  // is full. Returns the number of payload bytes sent. Fewer packets request an ack if
-  // "isRampingUp" is true.
+  // is full. Returns the number of payload bytes sent. If "isRampingUp" is true, fewer packets
+  // request an ack.
   int64_t SendPackets(int64_t byteBudget, bool isRampingUp);
   // Handles an ack and returns what the rate control needs to know about it. Afterwards,
   // deliveredMessages contains the messages that have arrived at the peer.
@@ -92,7 +92,7 @@ class SendChannel {
   // Packets contain only the low 16 bits of these two transmission numbers.
   int64_t latestTransmission_ = 0;
   int64_t latestArrivedTransmission_ = -1;
-  // The latest round-trip time was measured with a packet that was sent at this time.
+  // Send time of the packet that was used to measure the latest round-trip time.
   Time roundTripSendTime_;
   int idleAcks_ = 0;
   int64_t transmissionAtLastAck_ = 0;  // value of latestTransmission_ when the last ack arrived

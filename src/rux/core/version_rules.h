@@ -20,27 +20,27 @@ struct LossEvidence {
   // How many packets were sent after this one, up to the latest packet that has arrived.
   int64_t laterTransmissions;
   base::milliseconds age;  // time since the packet was sent
-  // How much earlier this packet was sent than the packet with which the latest round-trip time was
-  // measured.
+  // How much earlier this packet was sent than the packet that was used to measure the latest
+  // round-trip time.
   base::milliseconds sentEarlierBy;
 };
 
 struct VersionRules {
   Version version;
   int dataWindowSize;  // in packets
-  // Queued data that still fits into the send window doesn't count against the size of the send
-  // buffer. This number limits how much isn't counted, as a multiple of the buffer's size. If it is
-  // 0, all queued data counts.
+  // Queued data that fits into the send window isn't counted when the stream checks whether its
+  // send buffer is full. This limits the uncounted data, as a multiple of the buffer's size.
   int uncountedBufferSizes;
 
   // A data packet requests an ack when the latest request is older than this.
   base::milliseconds ackRequestInterval;
   bool acksDelayNextRequest;  // ackRequestInterval also starts again when an ack arrives
-  // The first data packet after a pause also requests an ack. The minimum length of a pause is the
-  // shortest round-trip time, but not less than this value and not more than 20 ms.
+  // The first data packet after a pause also requests an ack. Shorter interruptions than this don't
+  // count as a pause.
   base::milliseconds minPauseBeforeRequest;
 
-  // Shortest time between two acks that weren't requested. RuxTcpCfg::maxAckDelay can reduce it.
+  // Minimum time between two acks that the peer hasn't requested. RuxTcpCfg::maxAckDelay can reduce
+  // it.
   base::milliseconds ackInterval;
   bool acksGapsImmediately;                     // send an ack immediately when packets are missing
   base::milliseconds ackRequestPacketInterval;  // shortest time between two kAckRequest packets

@@ -138,7 +138,8 @@ IRuxTcp* CRivaRozImp::Connect(char* ip, unsigned short port, int wait, long long
   // If the relay channel isn't open, remove the address, so that connecting fails. Otherwise, the
   // stream would connect directly, and the address could belong to a different peer.
   if (isRelayed && !setup.relay) setup.to.reset();
-  // A relayed stream doesn't need the peer's address, but connecting fails if there is no address.
+  // The peer's address can be unknown, because the packets go to the relay. But a stream without an
+  // address can't connect, so use the relay's address.
   if (setup.relay && !setup.to) setup.to = setup.relay->address;
   if (fixedRate) setup.config.fixedRate = static_cast<int>(fixedRate);
   setup.config.lossPerMille = lossPerMille;

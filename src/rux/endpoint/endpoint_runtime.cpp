@@ -211,8 +211,8 @@ EndpointRuntime::StreamPtr EndpointRuntime::ConnectStream(StreamSetup& setup) {
   // connecting has failed.
   if (!Worker::IsCalledOnEventThread()) StartWorkers();
   if (const auto stream = AddStreamWithRandomId(setup)) return stream;
-  // No stream number is free. Return a stream without an address, which reports that it can't
-  // connect.
+  // All stream numbers are in use, so connecting must fail. The application still gets a stream: it
+  // has no address, and reports the failure.
   setup.to.reset();
   return streams_.contains(setup.id) ? streams_[setup.id] : AddStreamWithGivenId(setup);
 }
@@ -223,12 +223,9 @@ EndpointRuntime::StreamPtr EndpointRuntime::FindStream(uint16_t streamId) {
   return found == streams_.end() ? nullptr : found->second;
 }
 
-// Returns the stream for a peer's request to connect. Peers repeat their requests, so the stream
-// may already exist.
-//
-// A stream is half-open until its peer has completed the handshake. If there are too many half-open
-// streams, the oldest one is closed, unless its peer may still need time for the handshake. This
-// way, clients that never complete a handshake can't keep others out.
+// Returns the stream for a peer's connection request, which may be a repeated one. If too many
+// streams haven't completed their handshake, the oldest of them is closed, so that clients that
+// never complete a handshake can't keep others out.
 EndpointRuntime::StreamPtr EndpointRuntime::AcceptStream(const Packet& connectRequest,
                                                          const sockaddr_in& from) {
   constexpr size_t kMaxHalfOpen = 5000;
@@ -285,17 +282,15 @@ bool EndpointRuntime::ExceedsMemoryLimit(const CRuxTcp& stream) const {
   return *stream.bufferedBytesOfHost > kMaxMemoryPerHost || bufferedBytes_ > kMaxMemory;
 }
 
-// Frees memory by closing a stream that receives a long message. First chooses the IP address whose
-// incomplete messages use the most memory. Then closes the stream from this address that has
-// received the least, so that the others can complete their messages. If the stream with the most
-// data were closed instead, it could happen that no message is ever completed.
+// Frees memory by closing a stream from the IP address whose incomplete messages use the most
+// memory. Of the streams with long messages, closes the one that has received the least, so that
+// the others can complete theirs.
 void EndpointRuntime::CloseLeastCompleteStream() {
   constexpr size_t kLongMessage = 256 << 10;
   const std::unique_lock lock(streamsMutex_);
   StreamPtr chosen;
-  // Of the streams from one address, prefer those with more than kLongMessage, and among them the
-  // one with the least data. If there are none, prefer the one with the most data, because closing
-  // a small one frees too little memory.
+  // The stream with the highest priority is closed. Of the streams from one address, this is the
+  // one with the least data above kLongMessage. Closing a smaller one would free too little memory.
   const auto priority = [](const CRuxTcp& stream) {
     const size_t bytes = stream.bufferedBytes;
     return std::pair(stream.bufferedBytesOfHost->load(),
@@ -323,8 +318,8 @@ void EndpointRuntime::RemoveStream(CRuxTcp& stream) {
       connectAttempts_.erase(origin);
       RemoveFromHalfOpenStreams(id);
     }
-    // Late packets make the worker run the stream again, so the stream may have been removed
-    // already.
+    // The stream may have been removed already, because packets that arrive late make the worker
+    // run it again.
     if (streams_.erase(id) == 0) return;
   }
   const int id = stream.GetStreamID(), peerId = stream.GetDesStreamID();

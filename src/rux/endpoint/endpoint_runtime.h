@@ -43,12 +43,11 @@ class EndpointRuntime final : public std::enable_shared_from_this<EndpointRuntim
 
   bool Open(const std::shared_ptr<UdpSocket>& socket);
   bool AddSocket(const std::shared_ptr<UdpSocket>& socket);
-  // Stops all threads, closes the sockets and returns true. Can be called by several threads at the
-  // same time: all of them wait until it is done.
+  // Stops all threads and closes the sockets. Returns true when this is done, even if several
+  // threads call it at the same time.
   //
-  // Inside an event callback, Shutdown can't wait, because the thread that runs the callback must
-  // end, too. In this case, it only prevents further events and returns false. The rest is done in
-  // the background.
+  // Inside an event callback, only stops further events and returns false. The rest is done in the
+  // background, because it must wait for the callback to return.
   bool Shutdown();
   bool isOpen() const { return isOpen_; }
   bool IsCalledInsideEventCallback() const {

@@ -21,7 +21,7 @@ class Event final : public IWaitEvent {
       : canWait_(std::move(canWait)) {}
 
   int Wait(unsigned long ms) override {
-    // Callers that want to wait for ever pass the largest number, which would overflow below.
+    // Callers pass the largest number to wait without a limit. It would overflow below.
     constexpr unsigned long kMaxMs = 1UL << 31;
     if (!canWait_()) ms = 0;
     std::unique_lock lock(mutex_);

@@ -193,11 +193,8 @@ bool CRuxTcp::QueueMessage(std::string_view message, Channel channel, Source sou
   return true;
 }
 
-// Queues data. Returns false if the stream can't accept it now. The caller can then wait for the
-// event hasFreeSpace_.
-//
-// After the event is reset, the stream is checked again. Otherwise, the caller could miss free
-// space that appeared just before the reset.
+// Queues data. Returns false if the stream can't accept it now. The caller can then wait for
+// hasFreeSpace_ and try again.
 bool CRuxTcp::QueueData(std::string_view data, Source source) {
   if (AcceptsDataFrom(source) && QueueMessage(data, kData, source)) return true;
   hasFreeSpace_.Reset();
@@ -356,9 +353,9 @@ void CRuxTcp::HandleReceivedDatagrams(const ReceivedDatagrams& received, Outbox&
     if (packet->type == Packet::kAck) info_.AddToCounter(&IRuxInfo::acksReceived);
     if (connection_.isMultiCard && packet->type == Packet::kData && packet->channel == kData) {
       const auto members = multiCardStream();
-      // If the application doesn't read fast enough, ignore the packet and send no ack. The peer
-      // will then send the packet again later. An ack that reports the packet as missing would make
-      // the peer send it again immediately, and reduce its rate.
+      // If the application doesn't read fast enough, ignore the packet without an ack, so that the
+      // peer sends it again later. An ack that reports it as missing would make the peer send it
+      // again immediately.
       if (members && members->IsReceiveBufferFull()) continue;
     }
     connection_.OnPacket(*packet, received.from, now);

@@ -110,8 +110,7 @@ class CRuxTcp final : public IRuxTcp,
   // streams.
   bool CanCurrentThreadWaitForStream();
   // Wakes the threads that wait for free space in the send buffer. Called when the endpoint begins
-  // to close. The endpoint then waits until all event callbacks have returned, and a thread that
-  // waits for free space can be inside such a callback.
+  // to close, because such a thread can be inside an event callback, which must return first.
   void WakeThreadsForClosing();
   // Closes the stream because the peer sends more data than can be stored.
   void Abort();

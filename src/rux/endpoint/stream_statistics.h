@@ -22,7 +22,6 @@ class CRuxInfo final : public IRuxInfo {
   void UpDateCurrentSpeed() override;
   float GetLostRate() override;
 
-  // Copies the current numbers from the stream's connection.
   void UpdateFrom(const Connection& connection);
   void AddToCounter(long long IRuxInfo::*counter, long long amount = 1);
 

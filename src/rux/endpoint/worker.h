@@ -44,10 +44,9 @@ class Worker {
   // there are any, and then runs the due tasks of the stream.
   void QueueStream(std::shared_ptr<CRuxTcp> stream, ReceivedDatagrams received = {});
 
-  // Returns whether the calling thread is an event thread, which means that it calls event
-  // callbacks of applications. An event thread must not wait for a stream to connect. Each worker
-  // marks its thread as an event thread. Other threads that call such callbacks must mark
-  // themselves.
+  // Returns whether the calling thread runs event callbacks of applications. Such a thread must not
+  // wait for a stream to connect. Workers mark their own threads, and other threads must call
+  // MarkCurrentThreadAsEventThread.
   static bool IsCalledOnEventThread() { return currentWorker_.has_value(); }
   static void MarkCurrentThreadAsEventThread(const Worker* worker = nullptr) {
     currentWorker_ = worker;

@@ -291,8 +291,7 @@ void FileReceiver::WriteReceivedData(FileEvents::PendingEvents& pendingEvents) {
 }
 
 // Writes a block of data, followed by a trailer if the file isn't complete yet. Both are written
-// with a single call, because another stream could read the file between two calls. This is
-// possible if the peer offers the same file over two streams.
+// with a single call, because another stream may be reading the file at the same time.
 bool FileReceiver::WriteBlock(size_t size) {
   IncomingFile& file = incoming_;
   const int64_t position = file.bytesWritten;

@@ -40,7 +40,8 @@ class FileReceiver {
   bool IsFileReceived();
   float GetTransferredFraction();
   int64_t GetFileLength();
-  // Returns the path of the current or last file. The text is valid until the next file is offered.
+  // Returns the path of the current or last file. The string is valid until the next file is
+  // offered.
   const char* GetFilePath();
 
   // --- Called by the stream, which never calls two of these functions at the same time

@@ -251,8 +251,8 @@ bool FileSender::TrySendFileChunk() {
       lock.lock();
     }
   }
-  // The mutex was unlocked during the callback. If unsentChunk is empty now, the application has
-  // started another file there. Return true, so that the caller continues with that file.
+  // If the application has started another file in the callback, unsentChunk is empty now. The
+  // caller then continues with the new file.
   if (file.unsentChunk.empty()) return true;
   if (file.isStopped || !stream_.SendData(file.unsentChunk)) return false;
   file.unsentChunk.clear();

@@ -26,7 +26,8 @@ class FileSender {
   bool IsFileSent();
   float GetTransferredFraction();
   int64_t GetFileLength();
-  // Returns the path of the current or last file. The text is valid until SendFile is called again.
+  // Returns the path of the current or last file. The string is valid until SendFile is called
+  // again.
   const char* GetFilePath();
 
   // --- Called by the stream, which never calls two of these functions at the same time

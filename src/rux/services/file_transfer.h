@@ -46,7 +46,7 @@ class CFileBase {
   }
   void SetBPLength(int64_t length) { receiver_.SetWriteBlockLength(length); }
   int64_t GetBPLength() { return receiver_.GetWriteBlockLength(); }
-  // Returns the path of the current or last file. The text is valid until the next file begins.
+  // Returns the path of the current or last file. The string is valid until the next file begins.
   const char* GetFilePath(bool isOutgoingFile) {
     return isOutgoingFile ? sender_.GetFilePath() : receiver_.GetFilePath();
   }

@@ -354,17 +354,16 @@ void CMultCardTcp::OnBlockReceived(const CRuxTcp& stream, std::string_view messa
   } else {
     Log(rules_.version, "read dump buff2 %d\n", number);
   }
-  // Only one thread at a time passes blocks to the application, because they must stay in order.
-  // The other threads only store their blocks. When the buffer is half full, the members refuse
-  // further data.
+  // Only one thread at a time passes blocks to the application, so that they stay in order. The
+  // other threads only store their blocks.
   if (isDelivering_) {
     if (receivedBlocks_.size() > kMaxBlocksAhead / 2 || receivedBytes_ > kMaxReceivedBytes / 2)
       isReceiveBufferFull_ = true;
     return;
   }
   if (receivedBytes_ > kMaxReceivedBytes && !receivedBlocks_.contains(nextReceiveNumber_)) {
-    // Too much data waits for a missing block. This data can't be discarded, because the members
-    // have already acknowledged it and the peer wouldn't send it again. So close the stream.
+    // Too much data waits for a missing block. The peer wouldn't send this data again if it were
+    // discarded, so close the stream.
     lock.unlock();
     return Close();
   }
@@ -413,8 +412,8 @@ void CMultCardTcp::OnMemberClosed(CRuxTcp& stream) {
 
 template <typename CallMethod>
 void CMultCardTcp::CallSink(const CallMethod& callMethod) {
-  // The runtime can still be used after mutex_ is unlocked. Only threads of the members call this
-  // function, and the runtime exists until these threads have ended.
+  // The runtime stays valid after mutex_ is unlocked: only threads of the members call this
+  // function, and the runtime exists until they have ended.
   EndpointRuntime* runtime;
   {
     const std::lock_guard lock(mutex_);

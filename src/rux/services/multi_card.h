@@ -76,8 +76,8 @@ class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_t
   void OnMemberClosed(CRuxTcp& stream);
   // Returns whether the members must refuse data until the application has received earlier blocks.
   bool IsReceiveBufferFull() const { return isReceiveBufferFull_; }
-  // Returns how many received bytes wait for a missing block. All members share these bytes. To
-  // count them only once, the result is 0 for all members except the first.
+  // Returns how many received bytes wait for a missing block. To count them only once, returns 0
+  // for all members except the first.
   size_t GetMemberShareOfBufferedBytes(const CRuxTcp& member);
 
   // --- Called by the endpoint that has created the multi-card stream

@@ -39,8 +39,7 @@ void CRuxP2pClient::SetCB(void (*callback)(void*, int, char*, char*, long long))
 }
 
 void CRuxP2pClient::SetTimeOut(unsigned long ms) {
-  // Applications can pass the largest possible number to wait without a limit. Such a number would
-  // overflow below.
+  // Applications can pass the largest number to wait without a limit. It would overflow below.
   constexpr unsigned long kMaxTimeout = 1UL << 31;
   const std::lock_guard lock(mutex_);
   timeout_ = milliseconds(std::min(ms, kMaxTimeout));
@@ -108,8 +107,8 @@ void CRuxP2pClient::Clear() {
 
 void CRuxP2pClient::OnMessage(const P2pMessage& message, const sockaddr_in& from) {
   constexpr size_t kMaxWaitingMessages = 1000;
-  // If the same message is already queued, the new one is ignored, because the broker can repeat
-  // its answers faster than this client can try all addresses.
+  // Ignore a message that is already queued. The broker can repeat its answers faster than this
+  // client can try all addresses.
   const auto isDuplicate = [&](const ReceivedMessage& other) {
     return other.message.command == message.command && other.message.key == message.key &&
            other.message.step == message.step && IsSameAddress(other.from, from) &&
