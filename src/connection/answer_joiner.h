@@ -12,10 +12,9 @@
 
 namespace connection {
 
-// Joins the fragments of answers from a device. Each answer arrives on its own data channel. An
-// answer in JSON is complete when all of its brackets are closed. Any other answer consists of a
-// single fragment. An incomplete answer times out if its next fragment doesn't arrive within
-// kFragmentTimeout. All functions are thread-safe.
+// Joins the fragments of answers from a device. Each answer arrives on its own data channel. A JSON
+// answer is complete when all of its brackets are closed; any other answer consists of a single
+// fragment. All functions are thread-safe.
 class AnswerJoiner {
  public:
   // How long to wait for the next fragment of an answer.

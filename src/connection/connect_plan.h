@@ -38,13 +38,12 @@ enum class DeviceLibrary {
 
 struct ConnectPlan {
   DeviceLibrary library = DeviceLibrary::kDeviceLink;
-  // If false, the library doesn't support the port, and the attempt to connect fails with -1.
+  // Whether the library supports the port. If not, the connection attempt fails with -1.
   bool isPortSupported = true;
-  // If true, DED2UManager::connect2 connects and logs in with the token. Otherwise, connect3
-  // connects, and loginP2P then logs in with the user and the password.
+  // Whether to log in with a token (connect2) instead of a user and a password (connect3, then
+  // loginP2P).
   bool usesToken = false;
-  // If true, device_link is tried after the first attempt to connect has failed with certain error
-  // codes; see ShouldTryDeviceLink.
+  // Whether device_link may be tried if this library can't connect; see ShouldTryDeviceLink.
   bool canFallBackToDeviceLink = false;
 
   bool ShouldTryDeviceLink(int connectResult) const;

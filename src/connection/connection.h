@@ -29,9 +29,9 @@ class KEConnect {
   // or Disconnect, the returned device ignores all requests.
   std::shared_ptr<Device> GetDevice();
 
-  // Runs a task on the decode thread, after all earlier requests that change the connection's
-  // video. "startsPendingDownload" must be true if the task sets the name of the file to record to.
-  // If a download is waiting for this name, it starts after the task.
+  // Runs a task on the decode thread, after all earlier requests that change the video. If
+  // "startsPendingDownload" is true, a download that is waiting for its file name starts after the
+  // task.
   void PostToPlayer(DecodeThread::Task task, bool startsPendingDownload = false);
 
   void StopSendingEvents() { decodeThread_.StopSendingEvents(); }

@@ -30,9 +30,8 @@ struct TalkPacket {
 };
 
 // Receives everything that a device sends. The device library calls these functions on its own
-// threads, and their arguments are valid only during the call. The library shares the ownership of
-// this object, because a call can still be running when the connection has already switched to
-// another device.
+// threads, and their arguments are valid only during the call. A call can still be running when the
+// connection has already switched to another device.
 class DeviceEvents {
  public:
   virtual ~DeviceEvents() = default;
@@ -49,9 +48,9 @@ class DeviceEvents {
   virtual void OnRecvAlarmMsg(const AlarmPicture& fragment, size_t totalSize) = 0;
 };
 
-// A connector: an adapter to one of the device libraries. Functions that return an int return 0 for
-// success, unless their comment says otherwise. Every function can block while it waits for the
-// device. Only one function may run at a time, but Cancel can be called at any time.
+// An adapter to one of the device libraries, called a connector. An int result of 0 means success,
+// unless a comment says otherwise. Every function can block while it waits for the device. Only
+// Cancel may be called while another function is running.
 class DED2UManager {
  public:
   // Closes everything that is still open, so that the device can accept other clients. After the
@@ -62,9 +61,9 @@ class DED2UManager {
   // effect if the device library can't interrupt its functions. Thread-safe.
   virtual void Cancel() = 0;
 
-  // Connects and logs in with a token. Returns 0 for success, 1 for a timeout, and 2 if the device
-  // refuses the token. Returns -12 if this connector can't reach the device, but the connector of
-  // the library device_link might reach it. All other values are other errors.
+  // Connects and logs in with a token. Returns 0 for success, 1 for a timeout, 2 if the device
+  // refuses the token, -12 if the library device_link should be tried instead, and other values for
+  // other errors.
   virtual int connect2(const std::string& id, const std::string& address, uint16_t port,
                        const std::string& token) = 0;
   // Connects without logging in. Returns a negative value if that fails.
@@ -87,8 +86,9 @@ class DED2UManager {
   virtual int pullAlarm(int type, int channel, long ticket) = 0;
 
   // Searches for recordings between "start" and "end" (in seconds since 1970) and calls onRecording
-  // for each of them. Some devices search only one day per call. Returns the "start" for the next
-  // call, or "end" if the search is complete. Returns nullopt if the device can't be reached.
+  // for each of them. Some devices search only one day per call, so this returns the "start" for
+  // the next call, or "end" if the search is complete. Returns nullopt if the device can't be
+  // reached.
   virtual std::optional<int> findFiles(
       int channel, int start, int end,
       const std::function<void(const Recording&)>& onRecording) = 0;

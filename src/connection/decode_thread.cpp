@@ -83,7 +83,7 @@ void DecodeThread::ProcessFramesUntilStopped() {
     } else if (const auto due = player_.GetPictureShowTime()) {
       if (WaitUntilTaskQueued(*due) || IsProcessingPaused()) continue;
       const std::lock_guard lock(eventMutex_);
-      // Every disconnect adds a task. So if there is no task, the page is still connected to the
+      // A disconnect always queues a task. Without a task, the page is still connected to the
       // device that has sent this picture.
       if (!HasTask()) player_.ShowPendingPicture();
     } else if (nextFrame_) {

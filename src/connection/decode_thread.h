@@ -1,17 +1,6 @@
 // The thread "conn_decode" of a connection. It decodes the frames and shows each picture at the
-// right time.
-//
-// When the page switches to another device or to other video, late events and pictures of the
-// previous video must not reach the page. The following mechanisms prevent this:
-// - When the page disconnects from a device, DeviceEventForwarder stops passing on the device's
-//   events and sets a flag. Reports that are still queued are skipped because of this flag.
-// - This thread sends pictures and playback times only while its task queue is empty. Every
-//   disconnect adds a task to the queue.
-// - eventMutex_ stays locked from the check of the flag or the task queue until the event handler
-//   has returned. WaitForRunningEventHandler locks it too, and so waits for a running handler.
-// - When the page requests other video of the same device, PauseProcessing stops the frames
-//   and pictures until the device has carried out the request.
-// - When the connection is destroyed, StopSendingEvents prevents all further events.
+// right time. When the page switches to other video, PauseProcessing and PostReport keep late
+// pictures and events of the previous video from reaching the page.
 #pragma once
 
 #include <atomic>
@@ -50,9 +39,8 @@ class DecodeThread {
   // If a report, a picture or a playback time is being sent to the page, waits until this is done.
   void WaitForRunningEventHandler() { const std::lock_guard lock(eventMutex_); }
 
-  // Prepares the player for a new stream, and drops the last frame of the old stream if it hasn't
-  // been processed yet. The returned future becomes ready when this is done. Its value is true if
-  // the player is recording.
+  // Prepares the player for a new stream. The returned future becomes ready when this is done. Its
+  // value is true if the player is recording.
   std::future<bool> StartStream(StreamMode mode,
                                 base::Clock::time_point requestTime = base::Clock::now());
 

@@ -53,11 +53,9 @@ class ClosingDevices {
     targets_.erase(device);
     changed_.notify_all();
   }
-  // Must be called before connecting to a device. Many devices accept only a few clients, so this
-  // first waits up to a second for earlier connections to the same device to close. Then, if 64 or
-  // more connections are being closed, waits until there are fewer. There can be so many if the
-  // user tries one camera after another and none of them answers. Stops waiting when the page
-  // disconnects from the new device.
+  // Waits until the device is likely to accept a new connection. Many devices accept only a few
+  // clients, so earlier connections to the same device get up to a second to close. Also waits
+  // while too many connections to other devices are still being closed.
   void WaitForFreeSlot(const Device* device, const Target& target) {
     constexpr size_t kMaxDevices = 64;
     const auto isSame = [&](const auto& left) { return IsSameDevice(*left.second, target); };
@@ -294,8 +292,8 @@ void Device::Close() {
     requests_.clear();
   }
   if (hasLeft) GetClosingDevices().Remove(this);
-  // Requests that were still queued will never end their processing pauses. Start and end another
-  // pause here, because this also ends all earlier pauses.
+  // The discarded requests can't end their processing pauses any more. Start and end a new pause,
+  // because this also ends all earlier pauses.
   eventForwarder_->RunUnlessStopped([](FrameIntake&, DecodeThread& decode) {
     decode.EndProcessingPause(decode.PauseProcessing());
   });

@@ -21,13 +21,8 @@
 
 namespace connection {
 
-// Carries out the page's requests to one device. The functions only queue a request. The thread
-// "conn_task" then sends the requests one after another and waits for the device. Only Call, HangUp
-// and SendAudioPacket make the calling thread wait for the device.
-//
-// After Disconnect, the connection receives nothing more from this device. The thread still carries
-// out the requests that must not be lost, for example to stop the camera's motors. Then it
-// disconnects from the device and ends. No other thread waits for this.
+// Carries out the page's requests to one device. The functions only queue a request, which the
+// thread "conn_task" then sends. Only Call, HangUp and SendAudioPacket wait for the device.
 //
 // All functions are thread-safe, and have no effect after Disconnect.
 class Device : public std::enable_shared_from_this<Device> {
@@ -35,9 +30,9 @@ class Device : public std::enable_shared_from_this<Device> {
   Device(Target target, const Environment& environment, FrameIntake& frames,
          DecodeThread& decodeThread);
 
-  // Starts the thread, which connects to the device. If earlier connections to the same device are
-  // still being closed, the thread waits a moment before it connects.
+  // Starts the thread "conn_task", which connects to the device.
   void StartConnecting();
+  // Ignores everything that the device sends from now on, and disconnects in the background.
   void Disconnect();
 
   void OpenChannel(int channel, int stream);
@@ -65,13 +60,12 @@ class Device : public std::enable_shared_from_this<Device> {
   int HangUp();
   int SendAudioPacket(const TalkPacket& packet);
 
-  // Runs a task on the decode thread, after all earlier requests that change the connection's
-  // video. "startsPendingDownload" must be true if the task sets the name of the file to record to.
-  // If a download is waiting for this name, it starts after the task.
+  // Runs a task on the decode thread, after all earlier requests that change the video. If
+  // "startsPendingDownload" is true, a download that is waiting for its file name starts after the
+  // task.
   void PostToPlayer(DecodeThread::Task task, bool startsPendingDownload = false);
 
-  // Returns true if the device library that was tried first couldn't connect, so that device_link
-  // is used now.
+  // Returns true if device_link is used because the first device library couldn't connect.
   bool UsesFallbackLibrary() const { return usesFallbackLibrary_; }
 
  private:
@@ -90,8 +84,7 @@ class Device : public std::enable_shared_from_this<Device> {
     VideoEffect videoEffect = VideoEffect::kNone;
     // If true, the request is carried out even after the page has disconnected.
     bool runsAfterDisconnect = false;
-    // The id of the processing pause that this request ends (see DecodeThread), or 0 if there is
-    // none.
+    // The id of the pause that this request ends, or 0; see DecodeThread::PauseProcessing.
     int processingPauseId = 0;
   };
 
@@ -99,7 +92,7 @@ class Device : public std::enable_shared_from_this<Device> {
     int start;
     int end;
     int channel;
-    int nextStart = start;  // the search continues with recordings from this time on
+    int nextStart = start;  // where the next part of the search starts
     std::vector<Recording> found{};
   };
 
@@ -175,8 +168,8 @@ class Device : public std::enable_shared_from_this<Device> {
   base::Clock::time_point downloadStartTime_;
   bool isDisconnectRequested_ = false;
   base::Clock::time_point disconnectTime_;
-  // Set by InterruptCurrentRequest. The remaining requests are then skipped. The thread "conn_task"
-  // also reads this flag without locking mutex_.
+  // Set by InterruptCurrentRequest to skip the remaining requests. The thread "conn_task" also
+  // reads this flag without locking mutex_.
   std::atomic<bool> isCancelled_ = false;
   bool isClosed_ = false;
   // The following two members are also guarded by mutex_. Only the thread "conn_task" changes them,
@@ -191,7 +184,7 @@ class Device : public std::enable_shared_from_this<Device> {
 
   // Used only by the thread "conn_task":
 
-  // The id of the processing pause that the current request ends, or 0 if there is none.
+  // The id of the pause that the current request ends, or 0; see Request::processingPauseId.
   int processingPauseId_ = 0;
   // Data channels that are waiting for an answer, the oldest first.
   std::deque<void*> answerVcons_;
@@ -208,7 +201,7 @@ class Device : public std::enable_shared_from_this<Device> {
   bool isDevicePlaying_ = false;
   bool isPausedByPage_ = false;
   bool isDevicePaused_ = false;
-  // Devices need a pause after video was closed. They can open other video from this time on.
+  // When the device can open other video. Devices need a short pause after video was closed.
   base::Clock::time_point deviceReadyTime_;
 };
 

@@ -23,9 +23,8 @@ std::span<const uint8_t> RemoveRecorderMarker(std::span<const uint8_t> picture) 
   if (picture.size() < kMarker.size() + 2 || !std::ranges::equal(picture.first(8), kMarker)) {
     return picture;
   }
-  // An access unit delimiter, which is valid H.264, can begin with the same 8 bytes. It can be
-  // removed too. But its last two zeros must stay, because they belong to the start code of the
-  // next unit.
+  // A normal access unit delimiter can begin with the same 8 bytes. It can be removed too, but its
+  // last two zeros must stay, because they belong to the next start code.
   const bool isDelimiter = picture[8] == 1 || (picture[8] == 0 && picture[9] == 1);
   return picture.subspan(isDelimiter ? kMarker.size() - 2 : kMarker.size());
 }
@@ -136,15 +135,14 @@ void DeviceEventForwarder::OnRecvAlarmMsg(const AlarmPicture& fragment, size_t t
   });
 }
 
-// A fisheye lens produces a circle in the camera's picture. Reads the circle's position from the
-// device information and passes it to the player. Does nothing unless the camera has exactly one
-// lens. The device information contains these little-endian numbers, by byte offset:
+// Reads where the round image of a fisheye lens lies in the camera's picture, and passes this
+// circle to the player. Ignores cameras with two lenses. The device information contains these
+// little-endian numbers, by byte offset:
 //    0  i32  0 for a camera with one fisheye lens
 //    8  i32  x of the circle's centre
 //   12  i32  y of the circle's centre
 //   16  i32  radius of the circle, or 0 if the device doesn't know the circle
 //   56  i32  0 if the camera is mounted on a wall
-// Cameras with two lenses send different information, which isn't used.
 void DeviceEventForwarder::ForwardLensCircle(std::span<const uint8_t> deviceInformation) {
   constexpr size_t kRecordSize = 64;
   constexpr int kSingleFisheye = 0;

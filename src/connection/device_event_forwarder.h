@@ -24,9 +24,9 @@ class DeviceEventForwarder : public DeviceEvents {
   DeviceEventForwarder(FrameIntake& frames, DecodeThread& decodeThread,
                        std::function<void(void* vcon)> onAnswer);
 
-  // Ignores everything that the device sends from now on, and waits until all running calls of
-  // DeviceEvents have returned. OnRecvRecFrame can take some seconds, because it waits for free
-  // space in the frame buffer. To end this wait, call FrameIntake::AcceptOnlyFramesOf first.
+  // Ignores everything that the device sends from now on, and waits until running calls of
+  // DeviceEvents have returned. Call FrameIntake::AcceptOnlyFramesOf first, because such a call can
+  // be waiting for free space in the frame buffer.
   void StopForwardingEvents();
   // Does the same as StopForwardingEvents, and also cancels the reports that haven't been sent to
   // the page yet. Called when the page disconnects from the device.
@@ -43,8 +43,8 @@ class DeviceEventForwarder : public DeviceEvents {
   // does nothing after StopForwardingEvents.
   void PostReport(DecodeThread::Task report);
 
-  // Sets the data channel that is used for requests about files on the device. Its answers are
-  // reported through OnVconFileData, and those of all other data channels through OnVconData.
+  // Sets the data channel for requests about files on the device. Its answers are reported through
+  // OnVconFileData instead of OnVconData.
   void SetFileDataChannel(void* dataChannel) { fileVcon_ = dataChannel; }
   // Discards the incomplete answer of a data channel that has been closed.
   void DiscardPartialAnswer(void* dataChannel) { answers_.TakePartialAnswer(dataChannel); }

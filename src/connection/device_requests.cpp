@@ -93,9 +93,8 @@ void Device::DoStartPlayback(int start, int end, int channel) {
   StartDevicePlayback(StreamMode::kPlayback, start, end, channel);
 }
 
-// Prepares a download. The page may send the name of the file before or after the download request.
-// The device starts to send when the name is known, so that the file contains the complete
-// download.
+// Prepares a download. It starts when the page has sent the name of the file, which can happen
+// before or after the download request.
 void Device::PrepareDownload(int start, int end, int channel, Clock::time_point requestTime) {
   if (playbackMode_ == StreamMode::kDownload) {
     // Another download is running. Stop it without returning to live video. Otherwise, the file
@@ -163,9 +162,9 @@ void Device::DoStopPlayback() {
   if (stopped == StreamMode::kPlayback) ReportStatus(NET_STATUS_CHANNELCLOSE);
 }
 
-// Stops the playback on the device. Before this call, the connection must have stopped accepting
-// recorded frames. Otherwise, playBackStop could block: it waits for a thread of the device
-// library, which may itself be waiting for free space in the frame buffer.
+// Stops the playback on the device. Call FrameIntake::AcceptOnlyFramesOf first. Otherwise,
+// playBackStop could wait for a library thread that is itself waiting for free space in the frame
+// buffer.
 void Device::StopDevicePlayback() {
   if (!std::exchange(isDevicePlaying_, false)) return;
   CallConnector([](auto& device) { device.playBackStop(); });

@@ -31,8 +31,8 @@ using ConnectorFactory =
 std::unique_ptr<DED2UManager> MakeConnector(DeviceLibrary library,
                                             std::shared_ptr<DeviceEvents> events);
 
-// While the returned object exists, a session of the library p2p_link stays open for 30 seconds
-// after its last connection was closed, so that the page can reconnect quickly.
+// Keeps unused p2p_link sessions open for 30 seconds, so that the page can reconnect quickly. Lasts
+// as long as the returned object exists.
 std::shared_ptr<void> KeepIdleSessionsOpen();
 
 struct Environment {

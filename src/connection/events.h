@@ -68,33 +68,24 @@ struct AlarmPicture {
   std::vector<uint8_t> data;
 };
 
-// Receives the events of the connections. The display implements this class.
+// Receives the events of the connections. Each connection calls these event handlers on its own
+// thread. They may call all functions of ConnectManager2 except for WaitForRunningEventHandler and
+// the destructor, which wait until running handlers have returned.
 //
-// Each connection calls these event handlers on its own thread, in the order of the events. A slow
-// handler delays only its own connection. The arguments are valid only during the call. A handler
-// may call all functions of ConnectManager2 except for WaitForRunningEventHandler and the
-// destructor. These two wait until running handlers have returned, so they would never return
-// inside a handler.
-//
-// "window" is the window that shows the connection's video, or -1. It is -1 until the page opens
-// video of the current device, and again when another connection opens video in the same window.
-// Therefore, late events of a connection can't change a window that now shows another connection.
-// The code that opens video in a window must clear the previous picture itself.
+// "window" is the window that shows the connection's video, or -1 if there is none.
 class Events {
  public:
   virtual void OnPicture(long /*conn*/, int /*window*/, const Picture&) {}
   virtual void OnStatus(long /*conn*/, int /*window*/, Status, int /*code*/) {}
-  // Called once for each recording that a search has found. At the end of the search, called once
-  // more with an empty recording, and with true for "last".
+  // Called for each recording that a search has found. At the end of the search, called once more
+  // with an empty recording and "last" set to true.
   virtual void OnSearchRecData(long /*conn*/, const Recording&, bool /*last*/) {}
-  // Reports the position of a playback. "seconds" is the time at which the current frame was
-  // recorded, in seconds since 1970, and "ms" is 0. If the device doesn't send this time, "seconds"
-  // is 0, and "ms" is the frame's time stamp in milliseconds.
+  // Reports the position of a playback. This is either the time at which the frame was recorded, in
+  // "seconds" since 1970, or the frame's time stamp in "ms". The other value is 0.
   virtual void OnPlaybackTimeUpdate(long /*conn*/, uint64_t /*ms*/, long /*seconds*/) {}
-  // Reports the progress of a download. "progress" is the time at which the current frame was
-  // recorded, in seconds since 1970, or 0 if the device doesn't send this time. "ms" is the frame's
-  // time stamp in milliseconds. Also called for the events in ProgressCode. "progress" is then the
-  // code.
+  // Reports the progress of a download. "ms" is the frame's time stamp. "progress" is a
+  // ProgressCode, or the time at which the frame was recorded in seconds since 1970, or 0 if this
+  // time is unknown.
   virtual void OnLoadDownProgressUpdate(long /*conn*/, uint64_t /*ms*/, long /*progress*/) {}
   // Receives the device's answer to ConnectManager2::SendData.
   virtual void OnVconData(long /*conn*/, std::string_view) {}

@@ -11,9 +11,8 @@ namespace connection {
 namespace {
 
 constexpr size_t kBufferSize = 10'240'000;
-// How much of the buffer the unread frames of a recording may fill. It can't be filled completely:
-// a frame that doesn't fit at the end is stored at the beginning, and the space at the end stays
-// unused.
+// How many bytes of a recording may be unread. The rest of the buffer is a reserve, because a frame
+// that doesn't fit at the end is stored at the beginning and leaves a gap.
 constexpr size_t kMaxUnreadRecording = kBufferSize * 3 / 4;
 constexpr std::chrono::seconds kFreeSpaceTimeout{5};
 

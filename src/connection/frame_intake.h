@@ -15,18 +15,16 @@ namespace connection {
 enum class StreamMode { kNothing, kLive, kPlayback, kDownload };
 
 // Receives the frames from the device library and keeps them until the decode thread reads them.
-//
-// If live frames arrive faster than they are read, the oldest frames are dropped. A playback or
-// download needs all of its frames, so the device library's thread waits for free space, for up to
-// 5 seconds. To avoid such waits, the device is asked to pause before the buffer is full.
+// When the buffer is full, live video loses its oldest frames, while recorded video waits for free
+// space. To avoid such waits, the device is asked to pause early.
 class FrameIntake {
  public:
   // Calls onShouldPauseChanged whenever the result of ShouldDevicePause changes.
   // onShouldPauseChanged must not block.
   explicit FrameIntake(std::function<void()> onShouldPauseChanged);
 
-  // Drops all buffered frames. From now on, accepts only live frames, only recorded frames or none,
-  // depending on the mode. If "channel" isn't -1, live frames of other channels are ignored too.
+  // Drops all buffered frames, and from now on accepts only frames of this mode. If "channel" isn't
+  // -1, live frames of other channels are ignored too.
   void AcceptOnlyFramesOf(StreamMode mode, int channel = -1);
 
   // The device library calls these two functions on its own threads.

@@ -59,9 +59,8 @@ void ConnectManager2::DestroyConnector(long conn) {
   if (!found) return;
   found.mapped()->connection.StopSendingEvents();
   found.mapped()->connection.Disconnect();
-  // Event handlers run on decode threads. A decode thread can't delete its own connection, and it
-  // must not wait for the event handlers of other connections. Therefore, if this is a decode
-  // thread, another thread deletes the connection later.
+  // Event handlers run on decode threads, and a decode thread can't delete its own connection. So
+  // if this is a decode thread, another thread deletes the connection later.
   (connection::DecodeThread::IsOnDecodeThread() ? destroyedConnections_ : destroyed)
       .push_back(std::move(found.mapped()));
 }

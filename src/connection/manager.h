@@ -13,12 +13,11 @@
 #include "connection/environment.h"
 #include "connection/events.h"
 
-// Manages the device connections of one embed. All functions are thread-safe. Event handlers may
-// call them too, except for WaitForRunningEventHandler and the destructor.
+// Manages the device connections of one embed. Requests to a device are queued, and their results
+// are reported as events. Only Call, SendAudioPacket and HangUp wait for the device.
 //
-// Only Call, SendAudioPacket and HangUp wait for the device. All other requests to a device are
-// queued. Each connection carries out its requests in order and reports the results as events.
-// Requests with an unknown handle are ignored.
+// All functions are thread-safe. Event handlers may call them too, except for
+// WaitForRunningEventHandler and the destructor.
 class ConnectManager2 {
  public:
   explicit ConnectManager2(connection::Events& events, connection::Environment environment = {});
@@ -39,10 +38,8 @@ class ConnectManager2 {
   void Connect(const std::string& connectString, const std::string& credentials, long conn);
   void Disconnect(long conn);
   // If the connection is running an event handler, waits until the handler has returned. Call this
-  // after Disconnect to be sure that no more data of the device arrives. Only two things can still
-  // follow: a moment of sound, and the events that report the end of the connection, of a recording
-  // and of snapshots. Must not be called by an event handler, or while the connection is being
-  // destroyed.
+  // after Disconnect to be sure that no more pictures or answers of the device arrive. Must not be
+  // called by an event handler, or while the connection is being destroyed.
   void WaitForRunningEventHandler(long conn);
 
   // --- Live video. A connection shows only one video at a time. OpenChannel first closes the
@@ -104,8 +101,8 @@ class ConnectManager2 {
   // Returns the connection whose video was requested for this window, or 0.
   long GetConnectionShownIn(int window);
 
-  // Returns 1 if the device library that was tried first couldn't connect, so that device_link is
-  // used now. Otherwise returns 0, or -1 if the connection doesn't exist.
+  // Returns 1 if device_link is used because the first device library couldn't connect, otherwise
+  // 0. Returns -1 if the connection doesn't exist.
   int GetStreamNo(long conn);
   bool IsWallMode(long conn);      // whether the device is a fisheye camera on a wall
   int GetNetWorkSpeed(long conn);  // bytes per second, or -1 if the connection doesn't exist

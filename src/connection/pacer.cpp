@@ -10,7 +10,7 @@ namespace {
 
 constexpr milliseconds kMaxStep{500};
 constexpr milliseconds kMaxLiveStep{30};
-// A playback that is late by less than this is sped up until it has caught up. After a longer
+// If a playback is late by less than this, it plays faster until it has caught up. After a longer
 // delay, it continues at normal speed.
 constexpr milliseconds kMaxCatchUp{200};
 

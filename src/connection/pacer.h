@@ -8,10 +8,9 @@
 
 namespace connection {
 
-// Calculates when to show the pictures. The pictures of a recording are shown at the speed of their
-// time stamps, no matter how fast the device sends them. A gap in a recording is shortened to half
-// a second. Live pictures are shown as soon as they arrive. If several arrive together, they are
-// shown at about twice the normal speed, so that the video catches up smoothly.
+// Calculates when to show each picture. Recordings play at the speed of their time stamps, but long
+// gaps are shortened. Live pictures are shown as soon as they arrive, or at about twice the normal
+// speed if several arrive together.
 class Pacer {
  public:
   enum class Pace { kLive, kRecording };

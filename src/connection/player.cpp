@@ -20,9 +20,9 @@ constexpr std::chrono::seconds kMaxTimeBeforeDownload{3};
 // If live video is delayed for longer than this, because the machine can't decode it fast enough,
 // the video continues with the newest key frame.
 constexpr base::milliseconds kMaxLiveDelay{500};
-// If more bytes than this are unread while live video is being recorded, the frames before the next
-// key frame are recorded, but not decoded. They are then read faster, so that the buffer doesn't
-// become full and no frame is missing in the recording.
+// If more bytes than this are unread while live video is being recorded, frames are recorded
+// without being decoded until the next key frame. Otherwise, the buffer could become full, and
+// frames would be missing in the recording.
 constexpr size_t kMaxUnreadWhileRecording = 7'000'000;  // bytes
 
 // Returns whether the frame marks the end of a download. Only its last bytes are compared, because
@@ -73,8 +73,7 @@ void Player::ReportStatus(Status status, int code) {
 }
 
 // Reports a lost connection only after the login. A device that refuses the login often closes the
-// connection before the refusal has been processed here. In this case, only the refusal is
-// reported.
+// connection too, and the page should then receive only the refusal.
 void Player::ReportConnectionLoss(int reason) {
   if (!isConnected_) {
     earlyLossReason_ = reason;
@@ -84,9 +83,8 @@ void Player::ReportConnectionLoss(int reason) {
 }
 
 void Player::StartStream(StreamMode mode, base::Clock::time_point requestTime) {
-  // A file contains either live video or one download, so the current file ends here. If the page
-  // has named this file shortly before it requested the download, the file is meant for the
-  // download and starts again from the beginning.
+  // A file contains either live video or one download, so the current file ends here. But if the
+  // page has just named this file for the new download, start the file again from the beginning.
   if (IsRecording() && (mode == StreamMode::kDownload || mode_ == StreamMode::kDownload)) {
     const std::string path = recordingPath_;
     const bool isForNextDownload = mode_ != StreamMode::kDownload || requestedFileCount_ > 1;
@@ -169,8 +167,8 @@ void Player::RecordFrame(const MediaFrame& frame) {
 
 // Plays all live sound that has arrived, without waiting for pictures that take long to decode.
 void Player::PlayLiveSound() {
-  // A new reader begins at the newest key frame and skips older sound. This sound has been waiting
-  // for the first picture, and would otherwise be played all at once.
+  // A new reader skips the sound before the newest key frame. Otherwise, all sound that has arrived
+  // before the first picture would be played at once.
   if (!liveSoundReader_) liveSoundReader_.emplace(frameReader_.buffer());
   while (const auto frame = liveSoundReader_->Read(base::Clock::now())) {
     if (!frame->IsVideo()) PlaySound(*frame);
@@ -278,8 +276,8 @@ void Player::SetUserLensCircle(const media::LensCircle& circle) {
 }
 
 void Player::SetDeviceLensCircle(const media::LensCircle& circle, bool isOnWall) {
-  // The decoder can contain up to this many frames that the device sent before it reported the
-  // circle of its lens.
+  // The new circle doesn't apply to older frames. The decoder can still contain up to this many of
+  // them.
   constexpr int kMaxFramesInDecoder = 4;
   hasFisheyeLens_ = true;
   if (circle.radius > 0) {

@@ -51,8 +51,8 @@ class Player {
 
   // --- Frames
 
-  // Prepares the player for a new stream. "requestTime" is the time of the page's request. If the
-  // device was busy, the request may have waited for a while.
+  // Prepares the player for a new stream. "requestTime" is when the page sent its request, which
+  // may have been queued for a while.
   void StartStream(StreamMode mode, base::Clock::time_point requestTime = base::Clock::now());
   // Reports the progress of a playback or a download: the time of this frame, or the end of the
   // download if the frame marks it. Must be called before ProcessFrame.
@@ -135,9 +135,8 @@ class Player {
   media::Recorder recorder_;
   std::string recordingPath_;  // empty while nothing is recorded
   base::Clock::time_point recordingRequestTime_;
-  // How many files the page has named for recordings of the current stream. During a download, the
-  // first file is for this download. If the page names another file, it may be for the next
-  // download, which the page is about to request.
+  // How many files the page has named during the current stream. The second file that it names
+  // during a download may be for the next download, which the page is about to request.
   int requestedFileCount_ = 0;
 };
 

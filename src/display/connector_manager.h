@@ -35,29 +35,23 @@ struct RecordedVideo {
   int window = 0;
 };
 
-// Use this class for all requests that change what a window shows, because it also prepares the
-// window for new video and clears it afterwards. Send all other requests directly to `connections`.
-// Unless a comment says otherwise, only the main thread may call these functions.
+// Handles all requests that change what a window shows. Send all other requests directly to
+// `connections`. Unless a comment says otherwise, only the main thread may call these functions.
 struct GLES_ConnectorManager {
  public:
   explicit GLES_ConnectorManager(std::unique_ptr<Delivery> delivery);
 
-  // These three functions show video in a window. They do nothing and return false if the
-  // connection has no device, the window doesn't exist or the channel is negative.
+  // These three functions show video in a window. They return false if the video can't be opened.
   //
-  // OpenVideo also returns false if the window is hidden (see CanOpenVideoIn) and the connection
-  // isn't recording. In this case, it postpones the request: TakeVideoToOpen returns the request
-  // when the window becomes visible or the connection starts to record.
+  // If the window is hidden and the connection isn't recording, OpenVideo returns false and
+  // postpones the request; see TakeVideoToOpen.
   bool OpenVideo(const LiveVideo& video, long conn);
   bool ChangeStream(const LiveVideo& video, long conn);
   bool StartPlayback(const RecordedVideo& video, long conn);
 
-  // Returns a postponed request whose video must be opened now, and removes it from the list.
-  // Returns nullopt if there is none.
-  //
-  // The video must be opened 200 ms after its window has become visible or its connection has
-  // started to record. The delay gives the page time to open video itself. If the page does so, the
-  // postponed requests for the same connection or window are cancelled.
+  // Removes and returns a postponed request whose video must be opened now, or returns nullopt.
+  // Video is opened 200 ms after its window has become visible or its connection has started to
+  // record. The delay gives the page time to open video itself.
   std::optional<WaitingVideo> TakeVideoToOpen();
   // Discards all postponed requests that are for this connection or for this window. Can be called
   // from any thread.

@@ -12,10 +12,9 @@ using media::LensCircle;
 
 namespace {
 
-// Returns the circle of the fisheye lens in this picture. This is the circle that the device has
-// reported, or a circle in the picture's centre if the report is missing or invalid. For cameras on
-// the ceiling, a circle that exceeds the picture's upper or lower edge is made smaller. If the
-// returned radius is 0, the window keeps its previous circle.
+// Returns the circle of the fisheye lens in this picture. If the device has reported no valid
+// circle, returns one in the picture's centre. If the returned radius is 0, the window keeps its
+// previous circle.
 LensCircle GetUsableLensCircle(const Picture& picture, int installMode) {
   LensCircle circle = picture.lens;
   const bool isInPicture = circle.x >= 0 && circle.x <= picture.width && circle.y >= 0 &&
@@ -36,7 +35,7 @@ LensCircle GetUsableLensCircle(const Picture& picture, int installMode) {
 void ShowPictureInWindow(GLES_STRUCT& state, int window, long conn, Picture picture) {
   if (!state.queue.IsWindowShowing(window, conn)) return;
   picture.lens = GetUsableLensCircle(picture, state.InstallMode(window));
-  // Use GetWindow, which doesn't request a draw, because the new picture requests one anyway.
+  // Use GetWindow, which doesn't request a redraw, because the new picture requests one anyway.
   state.GetWindow(window).CloseVideoLoading();
   state.queue.QueuePicture(window, conn, picture);
 }

@@ -8,9 +8,8 @@
 #include "display_api.h"
 
 // Shows the pictures and the status of each connection in the connection's window. Derived classes
-// report events to the page or to an application. If a derived class overrides OnPicture or
-// OnStatus, it must also call the overridden function. The connections call all event functions on
-// their own threads.
+// report events to the page or to an application. The connections call all event functions on their
+// own threads.
 class Delivery : public connection::Events {
  public:
   virtual ~Delivery() = default;
@@ -21,6 +20,7 @@ class Delivery : public connection::Events {
   // Returns the render state that shows the video, or null if there is none.
   GLES_STRUCT* CurrentRenderState() const;
 
+  // A derived class that overrides one of these functions must also call the overridden function.
   void OnPicture(long conn, int window, const connection::Picture& picture) override;
   void OnStatus(long conn, int window, connection::Status status, int code) override;
 

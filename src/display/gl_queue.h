@@ -38,23 +38,19 @@ class GlQueue {
   // window shows another connection or player.
   void QueuePicture(int window, long connOrPlayer, const connection::Picture& picture);
 
-  // Runs the task on the main thread before the next draw, and waits until it is done. Returns
+  // Runs the task on the main thread before the next redraw, and waits until it is done. Returns
   // false if the queue is closed, or if the main thread hasn't started the task within a second.
-  // Such a timeout always occurs if the caller is the main thread, or if the main thread is waiting
-  // for the caller.
+  // Always times out on the main thread.
   bool RunOnMainThreadAndWait(std::function<void()> task);
 
-  // Calls "show" for the queued pictures and runs the queued tasks. Returns false if there was
-  // nothing to do. Pictures for which "isWanted" returns false remain in the queue. Pictures and
-  // tasks that are added during this call remain in the queue, too. Otherwise, many cameras could
-  // delay the drawing. Only the main thread may call this function.
+  // Runs the queued tasks, and calls "show" for the queued pictures for which "isWanted" returns
+  // true. Returns false if there was nothing to do. Only the main thread may call this function.
   using PictureCheck = std::function<bool(int window, const connection::Picture&)>;
   bool ProcessQueue(const PictureCheck& isWanted,
                     const std::function<void(int window, const connection::Picture&)>& show);
 
-  // Must be called when nothing will be drawn any more. From then on, RunOnMainThreadAndWait
-  // returns false, also on threads that are already waiting in it. Close returns when no thread is
-  // waiting any more.
+  // Must be called when nothing will be drawn any more. Makes all running and later calls of
+  // RunOnMainThreadAndWait return false, and waits until the running calls have returned.
   void Close();
 
  private:

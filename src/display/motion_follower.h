@@ -42,10 +42,9 @@ class MotionFollower {
     float left, top, right, bottom;
   };
 
-  // Rotates a sub-view toward a box that the tracker reports. "subView" is the sub-view that
-  // already follows this box, or -1 for a new box. "isLost" means that the object no longer moves.
-  // Returns the sub-view that follows the box from now on, or -1 to make the tracker forget the
-  // box.
+  // Rotates a sub-view toward a box that the tracker reports. "subView" already follows this box,
+  // or is -1 for a new box. "isLost" means that the object no longer moves. Returns the sub-view
+  // that now follows the box, or -1 to make the tracker forget the box.
   int RotateSubViewTowardBox(int subView, int window, bool isLost, const Box& box);
   // Finds a sub-view that doesn't follow a box yet, and reserves it. Returns its index, or -1 if
   // all sub-views follow boxes.

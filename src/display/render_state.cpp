@@ -41,9 +41,8 @@ GLES_STRUCT::~GLES_STRUCT() {
 }
 
 void GLES_STRUCT::RecreateGlObjects(int newWidth, int newHeight) {
-  // Destroy the objects of the old context before creating new ones. The new objects may get the
-  // same OpenGL names as the old ones. Destroying the old objects later would then delete the new
-  // objects.
+  // Destroy the old objects first. New objects can get the same OpenGL names, and would otherwise
+  // be deleted together with the old ones.
   surfaces_.reset();
   motionFollower.DestroyMotionTracker();
   for (ParametricManagerV2& window : windows_) window.ForgetLostTextures();

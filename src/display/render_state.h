@@ -31,14 +31,13 @@ inline bool IsValidWindow(int window) {
 // view angle and a different cruise (an automatic movement of the view).
 enum InstallMode { kOnCeiling, kOnWall, kOnWall2 };
 
-// The deleter of EditableWindow. Deletes nothing, but requests a draw, so that the changes to the
+// The deleter of EditableWindow. Deletes nothing, but requests a redraw, so that the changes to the
 // window become visible.
 struct RedrawOnRelease {
   GLES_STRUCT* state = nullptr;
   void operator()(ParametricManagerV2*) const;
 };
-// A pointer to a window that the caller may change. When the pointer is destroyed, a draw is
-// requested.
+// A pointer to a window that the caller may change. Destroying the pointer requests a redraw.
 using EditableWindow = std::unique_ptr<ParametricManagerV2, RedrawOnRelease>;
 
 // The render state of one embed. Unless a comment says otherwise, only the main thread may call its
@@ -61,14 +60,14 @@ struct GLES_STRUCT {
 
   // Uploads the pictures and runs the tasks that other threads have queued.
   void ProcessGlQueue();
-  // Returns true if something may have changed since the last draw. Also clears the draw request,
-  // so the caller must then call Draw.
+  // Returns true if the windows must be redrawn. Also clears the request, so the caller must then
+  // call Draw.
   bool TakeDrawRequest();
   void Draw();
 
   // --- Split layout, page and selection. Layouts, pages and windows that don't exist are ignored.
 
-  // Changes the split layout at the end of the next draw.
+  // Changes the split layout at the end of the next redraw.
   void SetSplitLayout(int layout);
   // Shows only the selected window, or returns to the previous layout.
   void ToggleMaximisedWindow();
@@ -83,9 +82,8 @@ struct GLES_STRUCT {
   // Returns the sub-view in which the mouse button was last pressed, or -1 if it was pressed
   // outside the selectable sub-views.
   int PressedSubView() const { return pressedSubView_; }
-  // Returns true if the web page may open video in this window. This is true for all visible
-  // windows, and also for some hidden windows: those behind a maximised window, those on the
-  // layout's first page, and the first window on the layout's second page.
+  // Returns true if the page may open video in this window. This is true for all visible windows,
+  // and for some hidden ones, such as those behind a maximised window.
   bool CanOpenVideoIn(int window) const;
   // Returns the window's position and size in the embed, or nullopt if the window is hidden.
   std::optional<PixelRect> WindowRect(int window) const;
@@ -107,10 +105,10 @@ struct GLES_STRUCT {
 
   // --- The functions below can be called from any thread.
 
-  // Returns a window that the caller may change, or null if the window doesn't exist. When the
-  // caller destroys the returned pointer, a draw is requested.
+  // Returns a window that the caller may change, or null if the window doesn't exist. Destroying
+  // the returned pointer requests a redraw.
   EditableWindow FindWindow(int window);
-  // Returns a window without requesting a draw. The window must exist.
+  // Returns a window without requesting a redraw. The window must exist.
   ParametricManagerV2& GetWindow(int window) { return windows_[window]; }
   void SetInstallMode(int mode, int window);
   // Returns how the window's camera is mounted, or -1 if that hasn't been set.
@@ -123,13 +121,12 @@ struct GLES_STRUCT {
     if (!drawRequested_.exchange(true) && onDrawRequest) onDrawRequest();
   }
 
-  // Called when a draw is requested, on the thread that requests it. While this request is waiting
-  // for the main thread, further requests don't call the function again. Must be set before other
-  // threads use this object.
+  // Called on the thread that requests a redraw. Further requests don't call it again until the
+  // main thread has handled the first one. Must be set before other threads use this object.
   std::function<void()> onDrawRequest;
 
   // Pictures and tasks from other threads. A new picture for a hidden window doesn't request a
-  // draw.
+  // redraw.
   GlQueue queue{[this](int window) {
     if (window < 0 || isVisible_[window]) RequestDraw();
   }};
@@ -171,7 +168,7 @@ struct GLES_STRUCT {
   int pressedWindow_ = -1;  // the window in which the mouse button was last pressed
   int pressedSubView_ = 0;
 
-  // The animation that turns a page over. It takes 36 draws.
+  // The animation that turns a page over. It takes 36 frames.
   struct {
     float angle = 360;
     int direction = 0;

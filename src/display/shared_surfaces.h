@@ -1,5 +1,5 @@
-// The drawable objects that all windows of an embed share. They belong to one GL context and have
-// to be created again when the context is lost.
+// The objects that draw the windows of an embed. All windows share them. They belong to one GL
+// context and have to be created again when the context is lost.
 #pragma once
 
 #include "render/effects/page_turn.h"

@@ -24,9 +24,8 @@ inline int GetWindowOrSelected(DemoInstance& plugin, int window) {
   return window < 0 ? plugin.renderState().SelectedWindow() : window;
 }
 
-// Assigns a connection to a window, so that the connection's events contain this window's number.
-// Then calls the given function, which must open the video and return true if that succeeds. If it
-// returns false, assigns the connection to its previous window again.
+// Assigns a connection to a window and calls tryOpenVideo. If that returns false, assigns the
+// connection to its previous window again.
 template <class Function>
 void OpenVideoInWindow(int window, long conn, DemoInstance& plugin, const Function& tryOpenVideo) {
   const int previousWindow = plugin.pageContexts().GetModuleWinIndex(conn);

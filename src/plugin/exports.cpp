@@ -1,11 +1,6 @@
 // Makes some functions of display_api.h available to scripts that control the plug-in without a
-// page. Scripts can't call C functions directly, and no page command has exactly the same effect as
-// one of these functions.
-//
-// A script passes the same arguments as a C program, with these differences:
-// - The render state is left out.
-// - An array is passed as a list, without its size.
-// - Output parameters are left out. Their values are returned.
+// page. Scripts pass the same arguments as C programs, but without the render state, the sizes of
+// arrays and the output parameters. The values of output parameters are returned instead.
 #include <type_traits>
 #include <utility>
 

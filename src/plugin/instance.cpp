@@ -115,7 +115,7 @@ void DemoInstance::MakeGlContextCurrent() {
 }
 
 // Draws the windows if anything has changed, and runs again after the buffers have been swapped. If
-// nothing has changed, the embed sleeps until a draw is requested, or for kMaxIdleTime at most.
+// nothing has changed, the embed sleeps until a redraw is requested, or for kMaxIdleTime at most.
 void DemoInstance::Paint() {
   constexpr base::milliseconds kMaxIdleTime{250};
   MakeGlContextCurrent();

@@ -13,8 +13,8 @@ Vector3<float> Scaled(Vector3<float> v, float factor) {
   return {v.x * factor, v.y * factor, v.z * factor};
 }
 
-// Returns by how much the animated value changes during a full rotation, after which the view looks
-// the same again. Returns 0 if the animation doesn't rotate anything.
+// Returns by how much the animated value changes during a full rotation, or 0 if the animation
+// doesn't rotate anything.
 float FullRotation(const KEAnimation& animation, const WindowState& window) {
   if (animation.kind == VectorKind::kRotation) return 360;
   const bool turnsPicture = animation.kind == VectorKind::kPosition && animation.set;

@@ -24,9 +24,9 @@ struct KEAnimation {
   // animation, the vector swings back and forth around its initial value.
   bool ease = false;
 
-  // Called when the animation has reached its end, but not if it is stopped earlier. A stopped
-  // animation destroys this function while the window's mutex is locked, so objects that the
-  // function has captured must not use the window in their destructors.
+  // Called when the animation has reached its end, but not if it is stopped earlier. Objects that
+  // this function captures must not use the window in their destructors, because the window's mutex
+  // can be locked at that time.
   std::function<void()> onEnd = {};
 };
 

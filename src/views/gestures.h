@@ -35,16 +35,15 @@ class Gestures {
   void OnPointerRelease(int x, int y, int cameraInstallMode);
   void OnWheel(int delta, int x, int y);
 
-  // Changes the setting with this index. The only setting has index 1: how far a view keeps
-  // spinning after a drag. Its value is the angle in degrees for each pixel that the pointer moved
-  // in the last 10 ms of the drag. Other indexes are ignored.
+  // Sets how far a view keeps spinning after a drag. "value" is the angle in degrees for each pixel
+  // that the pointer moved in the last 10 ms of the drag. "index" must be 1; other indexes are
+  // ignored.
   void SetGestureParameter(int index, float value) {
     if (index == 1) spinPerPixel_ = value;
   }
 
-  // While the mouse button is down, returns the index of the sub-view in which it was pressed.
-  // Returns -1 if the button is up, if it was pressed on an overview, or if the layout's sub-views
-  // can't be selected.
+  // Returns the index of the sub-view in which the mouse button is held down, or -1 if there is
+  // none. Overviews don't count.
   int PressedSubView() const { return pressedSubView_; }
 
  private:

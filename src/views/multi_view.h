@@ -21,8 +21,8 @@ struct WindowTexts {
   unsigned info = 0;  // a line of text at the bottom, removed when the next picture arrives
 };
 
-// Everything that is needed to draw a window. One VertexObjectImplV2 draws all windows. It gets
-// complete data for each draw, so the settings of one window can't affect the next window.
+// Everything that is needed to draw a window. It is passed completely for each redraw, so the
+// settings of one window can't affect the next window.
 struct WindowSnapshot {
   WindowState window;
   gl::Picture picture;         // the camera's picture, or the logo if there is none
@@ -49,10 +49,9 @@ class VertexObjectImplV2 {
   // Draws a window in this viewport, which remains OpenGL's current viewport afterwards.
   void Draw(const WindowSnapshot& snapshot, const Viewport& viewport);
 
-  // When a window gradually changes to another layout, each sub-view moves to the position, scale
-  // and rotation that it has in that layout. This function makes a sub-view move to a different
-  // position, scale or rotation when a window changes to "targetLayout". This lasts until a window
-  // has been drawn in that layout. Does nothing if an argument is out of range.
+  // Changes where a sub-view moves while a window gradually changes to "targetLayout". "value"
+  // replaces the position, scale or rotation that the sub-view has in that layout. This lasts until
+  // a window has been drawn in that layout.
   void TransformVertex(int targetLayout, Vector3<float> value, bool inSecondTransform,
                        VectorKind kind, int subView);
 

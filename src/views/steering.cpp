@@ -24,9 +24,8 @@ float AngleFromLensAxis(Vector2<float> lensPoint) {
 }
 
 // Returns the rotation with which a view looks at a point of the picture. "direction" points from
-// the picture's centre to the point, with y pointing down. "angleFromAxis" says how far from the
-// lens axis the camera sees the point, in degrees: 0 in the picture's centre, 90 at the edge of the
-// lens circle.
+// the picture's centre to the point, with y pointing down. "angleFromAxis" is 0 in the picture's
+// centre and 90 degrees at the edge of the lens circle.
 Vector3<float> CeilingCameraRotation(Vector2<float> direction, float angleFromAxis,
                                      float fieldOfView) {
   constexpr int kTiltPastPoint = 12;

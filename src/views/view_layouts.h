@@ -67,7 +67,7 @@ enum class WheelStyle {
 // it is stopped.
 enum class CruiseStyle {
   kNone,
-  kHemisphere,  // rotates the view or swings it from side to side; see StartCruise
+  kHemisphere,  // rotates the view or swings it from side to side; see StartViewCruise
   kTurn,        // rotates each of the first "rotatableCount" sub-views
   kSlide,       // moves the picture sideways in every sub-view
 };

@@ -18,7 +18,7 @@
 #include "views/steering.h"
 #include "views/window_state.h"
 
-// The drawable objects that all windows of an embed share.
+// The objects that draw a window's content. All windows of an embed share them.
 struct WindowSurfaces {
   VertexObjectImplV2& multiView;
   ToursLoading& loadingRing;
@@ -26,11 +26,10 @@ struct WindowSurfaces {
 };
 
 // A window of an embed. Its functions can be called from any thread, unless a comment says
-// otherwise. Only the GL thread may destroy a window. Each window has its own thread, which only
-// runs the window's animations.
+// otherwise. Only the GL thread may destroy a window.
 //
 // "subView" is the index of a sub-view in the current layout. "inSecondTransform" selects the
-// second of the sub-view's two transforms; see SubViewTransforms. Rotations are in degrees.
+// second of its two transforms; see SubViewTransforms. Rotations are in degrees.
 class ParametricManagerV2 {
  public:
   ParametricManagerV2() = default;
@@ -155,7 +154,7 @@ class ParametricManagerV2 {
   }
 
   // The textures that the window no longer needs. Any thread can remove a picture, but only the GL
-  // thread can delete textures, so the next draw deletes them.
+  // thread can delete textures, so the next redraw deletes them.
   struct TexturesToDelete {
     bool texture = false;
     bool planes = false;

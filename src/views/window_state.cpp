@@ -74,9 +74,8 @@ float WindowState::SetSize(int newWidth, int newHeight) {
   if (newWidth <= 0 || newHeight <= 0) return 1;
   const float aspect = static_cast<float>(newWidth) / newHeight;
   const float stretch = width > 0 ? aspect / AspectRatio() : 1;
-  // In the layout kPlainPicture, the user can enlarge the picture and move it. Its position is
-  // measured in units of half the window's height. Therefore x must change in proportion to the
-  // window's aspect ratio, so that the window still shows the same part of the picture.
+  // The position of an enlarged picture is in units of half the window's height. Change x in
+  // proportion to the aspect ratio, so that the window still shows the same part of the picture.
   for (LayoutTransforms& places : transforms_) places[kPlainPicture][0][0].position.x *= stretch;
   width = newWidth;
   height = newHeight;

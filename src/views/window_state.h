@@ -39,16 +39,15 @@ struct WindowState {
   const SubViewTransforms* TransformsOf(int subView, int layoutId) const;
   SubViewTransforms* TransformsOf(int subView);
 
-  // Return and set the position, scale or rotation in one of a sub-view's two transforms. If the
-  // sub-view or the kind doesn't exist, GetTransformVector returns zeros and SetTransformVector
-  // does nothing. SetTransformVector also ignores vectors with infinite numbers or NaN, because no
-  // view can be drawn with them.
+  // Return and set the position, scale or rotation in one of a sub-view's two transforms. If it
+  // doesn't exist, the first function returns zeros and the second one does nothing. Infinite
+  // numbers and NaN are ignored.
   Vector3<float> GetTransformVector(VectorKind kind, bool inSecondTransform, int subView) const;
   void SetTransformVector(VectorKind kind, Vector3<float> value, bool inSecondTransform,
                           int subView);
 
-  // Changes to another layout. The change is gradual if "animate" is true, the camera has one lens,
-  // both layouts are visible (see ViewLayout::isDrawn), and both have the same number of sub-views.
+  // Changes to another layout. If "animate" is true, the change is gradual where possible: for
+  // cameras with one lens, between visible layouts with the same number of sub-views.
   void SwitchLayout(int id, bool animate);
   bool IsChangingLayout() const { return transition.target >= 0; }
   void AdvanceLayoutTransition();

@@ -58,8 +58,7 @@ int LinkConnector::ptzCtrl(int channel, int action, bool, int speedOrPreset, int
 }
 
 void* LinkConnector::vconCreate(const char*) {
-  // The SDK sends requests without a data channel. Return any pointer, because null would mean that
-  // the channel can't be opened.
+  // The SDK needs no data channels. Return any pointer except null, which would mean a failure.
   return &subscriber_;
 }
 

@@ -22,8 +22,8 @@ std::vector<std::shared_ptr<DeviceEvents>> SelectReceivers(
 
 }  // namespace
 
-// The result of the attempt to connect. The thread that connects also owns this object, because the
-// thread can outlive the session.
+// The result of the connection attempt. Shared with the connecting thread, which can outlive the
+// session.
 struct LinkSession::ConnectResult {
   std::mutex mutex;
   std::condition_variable_any isAvailable;

@@ -38,8 +38,8 @@ class LinkSession final : private p2p_link::ClientEvents {
   static std::shared_ptr<LinkSession> Open(const LinkTarget& target,
                                            std::shared_ptr<p2p_link::LinkLibrary> library);
 
-  // Waits until the attempt to connect has ended. Returns 0 for success, or an error code. If a
-  // stop is requested through "stop", returns an error code without waiting any longer.
+  // Waits until the connection attempt has ended or "stop" is requested. Returns 0 for success, or
+  // an error code.
   int WaitUntilConnected(std::stop_token stop);
   bool isConnected();
   bool isUsable();  // true while connected or still connecting
@@ -67,8 +67,7 @@ class LinkSession final : private p2p_link::ClientEvents {
   // reply. Data that the device sends without a request goes to all subscribers.
   int SendSetupRequest(SessionSubscriber& subscriber, std::string_view data, std::stop_token stop);
   // Must be called before a search for recordings, because devices support only one search at a
-  // time. Waits until no other search is running. If a stop is requested through "stop" during this
-  // wait, returns false.
+  // time. Waits until no other search is running. Returns false if "stop" is requested first.
   bool AcquireSearchSlot(std::stop_token stop);
   void ReleaseSearchSlot();
 

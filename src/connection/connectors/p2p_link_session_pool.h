@@ -40,8 +40,7 @@ class LinkSessionPool {
     LinkTarget target;
     std::shared_ptr<LinkSession> session;
     int userCount = 0;
-    // The session is closed at this time, unless a connector uses it again before. max() while a
-    // connector uses the session.
+    // When to close the session, or max() while a connector uses it.
     Time closeTime = Time::max();
   };
 

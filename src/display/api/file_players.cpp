@@ -92,9 +92,8 @@ int GLES_V2_PF_GetFileDuration(KEPlayer*) {
 
 void GLES_V2_PF_EnabledAudio(KEPlayer*, bool) {}
 
-// Stops the player, clears its window and deletes the player. The player doesn't know in which
-// embed its window is, so this function clears the window of the newest embed. Does nothing if the
-// player has no valid window.
+// Stops and deletes the player, and clears its window. The player doesn't know its embed, so this
+// clears the window of the newest embed. Does nothing if the player has no valid window.
 void GLES_V2_PF_CloseFile(KEPlayer* player) {
   if (!player || !IsValidWindow(player->GetIndex())) return;
   player->StopPlay();

@@ -14,8 +14,8 @@ inline const ParametricManagerV2* FindWindowForReading(GLES_STRUCT* state, int w
   return state && IsValidWindow(window) ? &state->GetWindow(window) : nullptr;
 }
 
-// Returns a window that the caller may change, or null if it doesn't exist. A draw is requested
-// when the caller destroys the returned pointer.
+// Returns a window that the caller may change, or null if it doesn't exist. Destroying the returned
+// pointer requests a redraw.
 inline EditableWindow FindWindow(GLES_STRUCT* state, int window) {
   return state ? state->FindWindow(window) : nullptr;
 }
