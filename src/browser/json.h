@@ -1,4 +1,4 @@
-// Parses JSON texts into the values that a page would send.
+// Parses JSON strings into the values that a page would send.
 #pragma once
 
 #include <string>

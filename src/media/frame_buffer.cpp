@@ -70,8 +70,8 @@ bool MediaBuffer::Write(const MediaFrame& frame) {
 }
 
 // Returns whether to store a new key frame at the beginning of the buffer's memory, even if there
-// is space after the newest frame. This way, a stream uses only a small part of the memory as long
-// as its readers keep up. Otherwise the streams of 64 windows would soon fill 64 complete buffers.
+// is space after the newest frame. This way, a stream with fast readers uses only a small part of
+// the memory.
 bool MediaBuffer::ShouldStoreAtBufferStart(size_t keyFrameSize) const {
   // When key frames are this close together, older frames must stay in the buffer: a recording
   // needs several frames before it can begin.

@@ -35,8 +35,8 @@ class MediaBuffer {
   // the next frame that is written.
   void DiscardAllFrames();
 
-  // Makes Reader::Read return nullopt in all readers that are waiting for a frame. Readers that
-  // aren't waiting now return nullopt the next time that they would have to wait.
+  // Interrupts all readers that are waiting for a frame: Reader::Read returns nullopt. If a reader
+  // isn't waiting now, its next wait is interrupted.
   void WakeReaders();
 
   // Returns the average number of bytes per second since the first frame, or 0 during the first
@@ -105,9 +105,8 @@ class MediaBuffer::Reader {
   // more than "minDelay" ago, and the buffer contains a newer key frame.
   bool CanSkipToNewerKeyFrame(base::milliseconds minDelay) const;
 
-  // Calls "handleFrame" for frames that the reader has already read, up to the last one.
-  // "keyFrameCount" says where to begin: 1 is the newest key frame that was read, 2 is the key
-  // frame before it, and so on. If the buffer contains fewer key frames, begins at the oldest one.
+  // Calls "handleFrame" again for the newest frames that the reader has already read. Begins at the
+  // newest key frame if "keyFrameCount" is 1, at the key frame before it if it is 2, and so on.
   void ReplayFrames(int keyFrameCount, const std::function<void(const MediaFrame&)>& handleFrame);
 
   // How far the reader is behind the newest frame. "bytes" also includes the sound frames.

@@ -42,8 +42,8 @@ class Mesh {
   // Draws only the lines between the cells.
   void DrawGridLines() const { Draw(GL_LINES); }
 
-  // Prepares an animated change from another mesh to this one: while the other mesh is drawn, the
-  // shader receives the positions of this mesh as "vChangePosition". After drawing, call
+  // Prepares an animated change from another mesh to this one: the shader receives this mesh's
+  // positions as "vChangePosition" while the other mesh is drawn. After drawing, call
   // UnbindMorphTarget.
   void BindAsMorphTarget() const;
   static void UnbindMorphTarget() { glDisableVertexAttribArray(kChangePosition); }
