@@ -85,8 +85,8 @@ bool MediaBuffer::ShouldStoreAtBufferStart(size_t keyFrameSize) const {
 }
 
 // Returns a position in the arena at which "size" bytes can be written without changing a frame
-// that a reader is using. Searches from "begin" to the end of the arena, then from the start of the
-// arena. Returns nullopt if there is no such position.
+// that a reader is using. Searches from "begin" on, then from the arena's start. Returns nullopt if
+// there is no such position.
 std::optional<size_t> MediaBuffer::FindFreePosition(size_t begin, size_t size) const {
   if (size > capacity_) return std::nullopt;
   bool fromStart = false;

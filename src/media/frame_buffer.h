@@ -26,9 +26,8 @@ class MediaBuffer {
   // "capacity" is the total size of the frames that the buffer can store, in bytes.
   explicit MediaBuffer(size_t capacity);
 
-  // Copies a frame into the buffer and adds the padding that decoders need. Returns false if the
-  // frame is empty or doesn't fit into the buffer. If a video frame doesn't fit, the video frames
-  // after it are refused as well, up to the next key frame.
+  // Copies a frame into the buffer. Returns false if the frame is empty or too large. After a video
+  // frame that is too large, all video is refused up to the next key frame.
   bool Write(const MediaFrame& frame);
 
   // Discards all frames and restarts the measurement of the bit rate. Every reader continues with

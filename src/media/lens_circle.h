@@ -31,9 +31,11 @@ struct GreyPicture {
   int height = 0;
 };
 
-// Returns the smallest box around the pixels that are brighter than the threshold. Searches only
-// the middle rows and the columns before "searchEndColumn", because a lens circle's edges are
-// there. If no pixel is bright enough, returns a box with left > right and top > bottom.
+// Returns the smallest box around the pixels that are brighter than the threshold. If there are
+// none, returns a box with left > right and top > bottom.
+//
+// Searches for the left and right edges only in the middle third of the rows, and for the top and
+// bottom edges only in the columns from a third of the width to "searchEndColumn".
 PixelBox FindBoxAroundBrightPixels(const GreyPicture& picture, int brightnessThreshold,
                                    int searchEndColumn);
 

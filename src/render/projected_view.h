@@ -18,8 +18,8 @@ class ProjectedView : public ParametricSurface {
   // Selects one of the seven projections (a VertexType). Invalid values are ignored.
   void SwitchMode(int projectionType);
 
-  // Rotates the picture within the view. For a fisheye picture the value is an angle in radians.
-  // For an equirectangular picture it is a fraction of the full circle: 0.25 rotates by 90 degrees.
+  // Rotates the picture within the view: a fisheye picture by an angle in radians, an
+  // equirectangular picture by a fraction of the full circle (0.25 is 90 degrees).
   void SetPictureRotation(float rotation) { pictureRotation_ = rotation; }
   // Sets the diameter of the shape in the cylinder and cone projections. At 1 the picture goes all
   // the way round the shape. Larger values look flatter.

@@ -306,8 +306,8 @@ void MP4_FileWriter::EncodeSound(const MediaFrame& frame, int64_t silentSamplesB
   soundClock_.AdvanceBySamples(static_cast<int64_t>(samples.size()));
 }
 
-// Writes a packet of encoded sound. Leaves out the silence that encoders put before the first
-// sample.
+// Writes a packet of encoded sound. Leaves out packets of the silence that encoders put before the
+// first sample.
 void MP4_FileWriter::WriteEncodedSound(AVPacket& packet) {
   const bool isBefore = packet.pts + packet.duration / 2 < encoderStart_;
   if (!isBefore) WritePacket(sound_, packet, {1, sampleRate_});

@@ -4,7 +4,8 @@
 #include "render/parametric_surface.h"
 
 // The shaders can use the attributes and uniforms that ParametricSurface describes, and the
-// uniforms "texwidth" (the picture's width) and "lightpos".
+// uniforms "texwidth" (the picture's width) and "lightpos". To show video pictures, complete the
+// fragment shader with gl::AddPictureSampling.
 class FilterBase : public ParametricSurface {
  public:
   FilterBase(std::string vertexShader, std::string fragmentShader, float aspect);

@@ -32,9 +32,8 @@ class Mesh {
  public:
   Mesh() = default;  // draws nothing
 
-  // Creates a grid with this number of columns and rows of cells. Calls `vertexAt` for every corner
-  // of the cells, so `column` goes from 0 to `columns`, and `row` from 0 to `rows`. A grid can have
-  // at most 65536 corners, because the indices have 16 bits.
+  // Creates a grid with this number of columns and rows of cells, and calls `vertexAt` for every
+  // corner of the cells. A grid can have at most 65536 corners.
   Mesh(int columns, int rows, const std::function<Vertex(int column, int row)>& vertexAt);
 
   // Draws the cells. The shader receives the vertices as "vPosition" and "aTexCoor".

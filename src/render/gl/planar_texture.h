@@ -6,8 +6,8 @@
 namespace gl {
 
 // A picture in main memory as video decoders deliver it, with 8 bits per sample. planes[0] is the
-// luma, planes[1] and planes[2] are the chroma components U and V at half the size. If planes[2] is
-// null, planes[1] contains U and V alternately.
+// luma. planes[1] and planes[2] are the chroma components U and V, with half the width and height,
+// rounded up. If planes[2] is null, planes[1] contains U and V alternately.
 struct PicturePlanes {
   int width;
   int height;

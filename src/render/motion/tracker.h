@@ -40,10 +40,10 @@ class GPUMotionTracking {
   bool InitFBO();
 
   // LoadTexture compares a window's new RGBA picture with the previous one. RenderFBO then reports
-  // the moving objects to the callback.
+  // the moving objects to the callback. If the tracker has its own thread, LoadTexture also reports
+  // the objects, and RenderFBO does nothing.
   //
-  // If the tracker has its own thread, LoadTexture also reports the objects, and RenderFBO does
-  // nothing.
+  // LoadTexture changes OpenGL's viewport and clear colour.
   void LoadTexture(int width, int height, const void* rgba, int window);
   void RenderFBO(int window);
   // Does the same as the LoadTexture above for a picture that is already in textures of the current
