@@ -1,11 +1,8 @@
-// The interface between the browser and the plug-in. The plug-in derives its own classes from
-// pp::Module and pp::Instance, and defines pp::CreateModule. It draws with OpenGL ES 2 into the
-// context that it has selected with glSetCurrentContextPPAPI.
+// The interface between the browser and the plug-in. A plug-in derives its own classes from
+// pp::Module and pp::Instance, and defines pp::CreateModule.
 //
-// The browser calls the plug-in only on the main thread, and makes one call at a time. This is true
-// for all virtual functions and all callbacks. The plug-in may call the browser only on the main
-// thread too, unless a comment says otherwise. GL functions also belong on the main thread. They do
-// nothing if no context is selected.
+// All calls between the browser and the plug-in, and all calls of GL functions, must be made on the
+// main thread, unless a comment says otherwise.
 #pragma once
 
 #include <cstdint>
@@ -72,8 +69,7 @@ class Instance;
 class Core {
  public:
   // Calls the callback on the main thread after the delay. Even with a delay of 0, the callback
-  // runs only after the plug-in has returned from the browser's current call. Can be called from
-  // any thread.
+  // runs later, from the main loop. Can be called from any thread.
   void CallOnMainThread(int32_t delayMs, const CompletionCallback& callback, int32_t result = 0);
 };
 
@@ -138,8 +134,7 @@ class Instance {
   bool BindGraphics(const Graphics3D& graphics);
 
   // PostMessage sends a message to the page. LogToConsole writes a message to the browser's
-  // console. Both can be called from any thread. Messages from the same thread arrive in order.
-  // Once the embed has been removed, further messages are dropped.
+  // console. Both can be called from any thread, and do nothing once the embed has been removed.
   void PostMessage(const Var& text);
   void LogToConsole(PP_LogLevel level, const Var& text);
 
@@ -167,9 +162,8 @@ class Graphics3DClient {
 class Graphics3D {
  public:
   Graphics3D() = default;  // no context
-  // Creates a context. If the browser doesn't support these attributes, pp_resource() returns 0. A
-  // context can have up to 8 bits each for red, green, blue and alpha, but no depth buffer, no
-  // stencil buffer and no multisampling.
+  // Creates a context. pp_resource() returns 0 if the attributes require something that isn't
+  // supported, such as a depth buffer, a stencil buffer or multisampling.
   Graphics3D(Instance* instance, const int32_t attributes[]);
   ~Graphics3D();
 
@@ -178,9 +172,9 @@ class Graphics3D {
 
   int32_t ResizeBuffers(int32_t width, int32_t height);
 
-  // Shows what has been drawn, and returns at once. The callback is always called later, from the
-  // main loop: with PP_OK when the plug-in may draw the next picture, otherwise with an error. A
-  // swap fails if the previous swap hasn't finished yet.
+  // Shows what has been drawn. Returns immediately, and calls the callback later: with PP_OK when
+  // the plug-in may draw the next picture, otherwise with an error. Fails if the previous swap
+  // hasn't finished yet.
   int32_t SwapBuffers(const CompletionCallback& callback);
 
   PP_Resource pp_resource() const { return resource_; }
@@ -193,8 +187,8 @@ class Graphics3D {
 
 // Prepares the GL functions for use. Returns false if the browser has no OpenGL ES 2.
 bool glInitializePPAPI(PPB_GetInterface getBrowserInterface);
-// Selects the context that the GL functions use; 0 selects none.
+// Selects the context that the GL functions use. 0 selects none, and the GL functions then do
+// nothing.
 void glSetCurrentContextPPAPI(PP_Resource context);
-// Call this when an instance is deleted. Afterwards no context is selected. Other instances can
-// still select theirs.
+// Deselects the current context. Call this when an instance is deleted.
 void glTerminatePPAPI();

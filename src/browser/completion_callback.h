@@ -31,8 +31,8 @@ class CompletionCallbackFactory {
   }
 
  private:
-  // Never deletes the object. Each callback has a weak pointer to object_, which expires when the
-  // factory is destroyed. After that, the callback does nothing.
+  // This pointer doesn't own the object. It only tells the callbacks whether the factory still
+  // exists.
   const std::shared_ptr<T> object_;
 };
 

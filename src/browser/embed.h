@@ -1,5 +1,5 @@
-// The browser's data about an embed, which the plug-in knows as a pp::Instance. Everything declared
-// here may be used only on the main thread.
+// The browser's data about an embed, which is a place in the page where the plug-in is shown.
+// Everything declared here may be used only on the main thread.
 #pragma once
 
 #include <functional>

@@ -36,8 +36,8 @@ void DestroyContext(Context& context, int32_t swapResult) {
   eglDestroyContext(context.display, std::exchange(context.handle, EGL_NO_CONTEXT));
 }
 
-// Returns the size that the attributes contain. Returns an empty size if they require something
-// that surfaces don't have, such as a depth buffer.
+// Returns the size that the attributes request. Returns an empty size if they also request
+// something unsupported, such as a depth buffer.
 pp::Size ReadAttributes(const int32_t* attributes) {
   int32_t width = 0;
   int32_t height = 0;

@@ -25,9 +25,8 @@ PP_InputEvent_Class ClassOf(const pp::InputEvent& event) {
                                                      : PP_INPUTEVENT_CLASS_MOUSE;
 }
 
-// Makes malloc return large blocks to the system as soon as they are freed. Each connection has
-// threads of its own that allocate memory. Without this setting, they would leave gaps in the heap
-// that can hardly be reused, and the process would keep growing for hours.
+// Makes malloc return large blocks to the system as soon as they are freed. Otherwise the memory of
+// closed connections would leave gaps in the heap, and the process would keep growing.
 void ReturnLargeBlocksToSystem() {
   constexpr int kLargeBlock = 256 * 1024;
   mallopt(M_MMAP_THRESHOLD, kLargeBlock);
@@ -130,9 +129,7 @@ std::unique_ptr<Surface> Host::OpenWindow(int embed) {
 }
 
 void Host::DestroyEmbed(int number) {
-  // Delete the instance first, because its destructor may still use the embed. Messages that the
-  // destructor posts never arrive: the main loop would deliver them later, but then the embed no
-  // longer exists.
+  // Delete the instance first, because its destructor may still use the embed.
   EmbedAt(number).instance.reset();
   DestroyGraphicsContexts(instances_[number]);
   embeds.erase(instances_[number]);

@@ -60,10 +60,9 @@ struct HostOptions {
 
 // Loads a plug-in and creates embed 0. A process can have only one Host at a time.
 //
-// The thread that creates the Host is the browser's main thread, and all functions must be called
-// on it. The browser calls the plug-in only while one of these functions is running.
-//
-// Functions for an embed throw std::out_of_range if the embed doesn't exist.
+// All functions must be called on the thread that has created the Host. The browser calls the
+// plug-in only while one of them is running. They throw std::out_of_range if the given embed
+// doesn't exist.
 class Host {
  public:
   static constexpr base::milliseconds kDefaultTimeout = std::chrono::seconds(30);

@@ -1,4 +1,4 @@
-// Parses JSON texts into the values that a page would send.
+// Parses JSON strings into the values that a page would send.
 #pragma once
 
 #include <string>
@@ -7,9 +7,8 @@
 
 namespace browser {
 
-// Returns an undefined value if the text isn't valid JSON. A whole number that fits into 32 bits
-// becomes an int, any other number a double. An array becomes a dictionary with the keys "0", "1"
-// and so on.
+// Returns an undefined value if the string isn't valid JSON. Numbers become an int if possible,
+// otherwise a double. An array becomes a dictionary with the keys "0", "1" and so on.
 pp::Var ParseJson(const std::string& text);
 
 }  // namespace browser

@@ -18,8 +18,7 @@ class MainLoop {
   using Task = std::function<void()>;
   using TimePoint = base::Clock::time_point;
 
-  // Tasks that are posted before StartAcceptingTasks or after StopAcceptingTasks are dropped. So
-  // threads that are still running after the page has been closed can safely call Post. If
+  // Tasks that are posted before StartAcceptingTasks or after StopAcceptingTasks are dropped. If
   // `handleWindowEvents` is true, the loop also handles the events of windows while it waits.
   void StartAcceptingTasks(bool handleWindowEvents);
   void StopAcceptingTasks();

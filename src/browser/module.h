@@ -1,6 +1,5 @@
-// These functions do the work of a plug-in's entry points (PPP_InitializeModule, PPP_GetInterface
-// and PPP_ShutdownModule), which is the same in every plug-in. They must be called on the main
-// thread.
+// Every plug-in has the entry points PPP_InitializeModule, PPP_GetInterface and PPP_ShutdownModule.
+// They only call these three functions, which do the work. Main thread only.
 #pragma once
 
 #include "browser/api.h"

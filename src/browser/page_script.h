@@ -16,7 +16,7 @@
 // Any line can select an embed with "instance"; without it, the line is for embed 0. A line is
 // executed only after the previous line has been handled completely.
 //
-// The output consists of the texts of the plug-in's events, one per line, and of these answers:
+// The output consists of the plug-in's events, one per line, and of these answers:
 //   {"host":"picture","path":"a.png"}            the picture has been saved
 //   {"host":"timeout","event":"OnFirstFrame"}    the event hasn't arrived in time
 //   {"host":"call","function":"...","answer":[0.5,2]}    the function has returned these values
@@ -32,7 +32,7 @@
 
 namespace browser {
 
-// Says why an input line couldn't be executed. Empty if it was executed.
+// The reason why an input line couldn't be executed, or an empty string if it was executed.
 using ErrorText = std::string;
 
 class PageScript {
@@ -71,9 +71,8 @@ class PageScript {
   const bool window_;
   const int output_;
   bool finished_ = false;
-  // Counts the events that have arrived, for each embed and event name. Each "wait" line uses up
-  // one event. If the event arrived before the "wait" line, the script continues immediately, so
-  // that no event is missed between two lines.
+  // The number of events that no "wait" line has used yet, for each embed and event name. With this
+  // count, a "wait" line also finds an event that arrived before the line.
   std::map<std::pair<int, std::string>, int> unclaimedEvents_;
   Host host_;
 };

@@ -8,10 +8,9 @@
 namespace browser {
 
 struct PluginFile {
-  // Loads the plug-in, which then stays loaded until the process ends. If the path contains no
-  // folder, the file must be in the same folder as the library that contains this class. If the
-  // path is empty, the plug-in must be linked into the running program. Throws std::runtime_error
-  // if the file can't be loaded or an entry point is missing.
+  // Loads the plug-in for the rest of the process. A file name without a folder refers to the
+  // folder of libbrowser.so, and an empty path to the running program itself. Throws
+  // std::runtime_error if the plug-in can't be loaded.
   explicit PluginFile(const std::string& pathToLoad);
 
   decltype(&PPP_InitializeModule) initializeModule;

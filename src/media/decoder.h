@@ -43,11 +43,9 @@ class VUDerev {
   // wall mode. Cancels the snapshots that haven't been written yet, and reports them as failed.
   void ResetData();
 
-  // Sets the lens circle that the device has announced or the user has chosen. Its position and
-  // radius are in pixels of the newest picture that was received. If later pictures have another
-  // size, the circle is scaled to it.
-  //
-  // Older pictures may still have to be decoded first. The last parameter is their maximum number.
+  // Sets the lens circle that the device has announced or the user has chosen, in pixels of the
+  // newest received picture. "olderPicturesToDecodeFirst" is the maximum number of earlier pictures
+  // that are still waiting to be decoded.
   void UpdateCircleParameter(const media::LensCircle& circle, int olderPicturesToDecodeFirst = 0);
   // Must be called when the device has a fisheye lens but doesn't announce where the lens circle
   // is. The circle is then detected in the decoded pictures, if they are bright enough.

@@ -11,9 +11,8 @@
 namespace media {
 namespace {
 
-// How many threads per processor may decode video at the same time. On a computer without a
-// graphics card, the decoders share the processors with the threads that draw. With two decoding
-// threads per processor, the decoders still get enough processor time.
+// How many threads per processor may decode video at the same time. With two, the decoders still
+// get enough processor time when other threads are drawing.
 constexpr unsigned kSlotsPerProcessor = 2;
 
 struct Waiter {

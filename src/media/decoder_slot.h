@@ -3,13 +3,11 @@
 
 namespace media {
 
-// A thread must own a DecoderSlot while it decodes video. The constructor waits until a slot is
-// free. There are a few slots for each processor, and the thread that has waited longest gets the
-// next one.
+// A thread must own a DecoderSlot while it decodes video. The constructor waits until one of the
+// few slots is free. This leaves enough processor time for drawing and the network when cameras
+// send more video than the computer can decode.
 //
-// Cameras can send more video than the computer can decode. The slots then leave enough processor
-// time for the page, the drawing and the network, and all cameras get an equal share of the
-// decoding. Don't wait for anything else while you own a slot.
+// Don't wait for anything else while you own a slot.
 class DecoderSlot {
  public:
   DecoderSlot();

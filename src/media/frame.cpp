@@ -17,13 +17,12 @@ std::span<const uint8_t> RemoveSoundHeader(std::span<const uint8_t> data, std::s
   const std::span<const uint8_t> sound = data.subspan(kHeaderSize);
   const uint64_t chunkCount = base::ReadLittleEndian32(&data[0]);
   const uint64_t chunkLength = base::ReadLittleEndian32(&data[4]);
-  // Devices don't announce whether they send this header. Usually it is recognised by its chunk
-  // length, which must match the data after the header. Most devices store the length of one chunk
-  // there, but some store the length of all chunks together.
+  // Devices don't announce whether they send this header. Usually its chunk length shows it: it
+  // must match the data after the header. Some devices store the length of all chunks there.
   const bool hasRightLength =
       chunkLength == sound.size() || chunkCount * chunkLength == sound.size();
-  // If the chunk length doesn't match, the data after the header must look like sound: either AAC,
-  // which begins with an ADTS header, or G.711 with a length that is a multiple of 10 ms.
+  // Otherwise the data after the header must look like sound: AAC with an ADTS header, or G.711
+  // with a length that is a multiple of 10 ms.
   const bool isG711OfUsualLength =
       FindSoundCodec(codec) != Codec::kAac && sound.size() % kSamplesPer10Ms == 0;
   return hasRightLength || isG711OfUsualLength || ReadAdtsHeader(sound) ? sound : data;

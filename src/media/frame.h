@@ -33,10 +33,9 @@ struct MediaFrame {
 
 namespace media {
 
-// Makes a MediaFrame from a frame that a device link has received. "codecName" is the codec's name
-// as the link reports it, such as "H264", "h265", "AAC" or "G711A". If the name is unknown, video
-// is treated as H.264, and sound as G.711 mu-law. Leaves out the extra header that some devices put
-// before the sound.
+// Makes a MediaFrame from a frame that a device has sent. "codecName" is the device's name for the
+// codec, such as "H264" or "G711A". If the name is unknown, video is treated as H.264, and sound as
+// G.711 mu-law.
 MediaFrame MakeMediaFrame(std::span<const uint8_t> data, FrameType type, uint64_t timestampMs,
                           uint32_t unixSeconds, std::string_view codecName);
 

@@ -70,8 +70,8 @@ bool MediaBuffer::Write(const MediaFrame& frame) {
 }
 
 // Returns whether to store a new key frame at the beginning of the buffer's memory, even if there
-// is space after the newest frame. This way, a stream uses only a small part of the memory as long
-// as its readers keep up. Otherwise the streams of 64 windows would soon fill 64 complete buffers.
+// is space after the newest frame. This way, a stream with fast readers uses only a small part of
+// the memory.
 bool MediaBuffer::ShouldStoreAtBufferStart(size_t keyFrameSize) const {
   // When key frames are this close together, older frames must stay in the buffer: a recording
   // needs several frames before it can begin.
@@ -85,8 +85,8 @@ bool MediaBuffer::ShouldStoreAtBufferStart(size_t keyFrameSize) const {
 }
 
 // Returns a position in the arena at which "size" bytes can be written without changing a frame
-// that a reader is using. Searches from "begin" to the end of the arena, then from the start of the
-// arena. Returns nullopt if there is no such position.
+// that a reader is using. Searches from "begin" on, then from the arena's start. Returns nullopt if
+// there is no such position.
 std::optional<size_t> MediaBuffer::FindFreePosition(size_t begin, size_t size) const {
   if (size > capacity_) return std::nullopt;
   bool fromStart = false;

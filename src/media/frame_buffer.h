@@ -26,17 +26,16 @@ class MediaBuffer {
   // "capacity" is the total size of the frames that the buffer can store, in bytes.
   explicit MediaBuffer(size_t capacity);
 
-  // Copies a frame into the buffer and adds the padding that decoders need. Returns false if the
-  // frame is empty or doesn't fit into the buffer. If a video frame doesn't fit, the video frames
-  // after it are refused as well, up to the next key frame.
+  // Copies a frame into the buffer. Returns false if the frame is empty or too large. After a video
+  // frame that is too large, all video is refused up to the next key frame.
   bool Write(const MediaFrame& frame);
 
   // Discards all frames and restarts the measurement of the bit rate. Every reader continues with
   // the next frame that is written.
   void DiscardAllFrames();
 
-  // Makes Reader::Read return nullopt in all readers that are waiting for a frame. Readers that
-  // aren't waiting now return nullopt the next time that they would have to wait.
+  // Interrupts all readers that are waiting for a frame: Reader::Read returns nullopt. If a reader
+  // isn't waiting now, its next wait is interrupted.
   void WakeReaders();
 
   // Returns the average number of bytes per second since the first frame, or 0 during the first
@@ -105,9 +104,8 @@ class MediaBuffer::Reader {
   // more than "minDelay" ago, and the buffer contains a newer key frame.
   bool CanSkipToNewerKeyFrame(base::milliseconds minDelay) const;
 
-  // Calls "handleFrame" for frames that the reader has already read, up to the last one.
-  // "keyFrameCount" says where to begin: 1 is the newest key frame that was read, 2 is the key
-  // frame before it, and so on. If the buffer contains fewer key frames, begins at the oldest one.
+  // Calls "handleFrame" again for the newest frames that the reader has already read. Begins at the
+  // newest key frame if "keyFrameCount" is 1, at the key frame before it if it is 2, and so on.
   void ReplayFrames(int keyFrameCount, const std::function<void(const MediaFrame&)>& handleFrame);
 
   // How far the reader is behind the newest frame. "bytes" also includes the sound frames.

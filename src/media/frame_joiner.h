@@ -23,8 +23,8 @@ class FrameJoiner {
   void ResetForNewStream() { isWaitingForPicture_ = false; }
 
  private:
-  // While isWaitingForPicture_ is true, this is the data to put before the next picture. After
-  // that, it also contains the picture, because the returned frame refers to this data.
+  // The data to put before the next picture. Once a picture has been returned, this is the returned
+  // frame's data.
   std::vector<uint8_t> data_;
   bool isWaitingForPicture_ = false;
   bool isKeyFrame_ = false;

@@ -8,9 +8,8 @@
 namespace {
 
 // An 8-bit code consists of a sign bit, three bits for the segment and four bits for the step
-// within the segment. The steps of each segment are usually twice as large as those of the previous
-// segment. In A-law codes, every other bit is inverted. In mu-law codes, every bit except the sign
-// is inverted.
+// within the segment. A-law codes are stored with every other bit inverted, mu-law codes with all
+// bits except the sign inverted.
 constexpr int kSign = 0x80;
 constexpr int kAlawMask = 0x55;
 constexpr int kMulawMask = 0x7f;
@@ -21,9 +20,8 @@ int GetSegment(int magnitude) {
   return std::bit_width(unsigned(magnitude) >> 8);
 }
 
-// Tables 3 and 4 of ITU-T Recommendation G.711, which convert between A-law and mu-law codes. They
-// contain the numbers that the recommendation gives to the codes: 1 to 128 for A-law, and 0 to 127
-// for mu-law.
+// Tables 3 and 4 of ITU-T Recommendation G.711, which convert between A-law and mu-law codes. The
+// recommendation numbers the A-law codes from 1 and the mu-law codes from 0.
 constexpr uint8_t kAlawOfMulaw[128] = {
     1,   1,   2,   2,   3,   3,   4,   4,   5,   5,   6,   6,   7,   7,   8,   8,    //
     9,   10,  11,  12,  13,  14,  15,  16,  17,  18,  19,  20,  21,  22,  23,  24,   //

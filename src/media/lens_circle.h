@@ -31,16 +31,16 @@ struct GreyPicture {
   int height = 0;
 };
 
-// Returns the smallest box around the pixels that are brighter than the threshold. Searches for the
-// left and right edges only in the middle third of the rows. Searches for the top and bottom edges
-// only in the columns from a third of the width to "searchEndColumn". If no pixel is bright
-// enough, returns a box with left > right and top > bottom.
+// Returns the smallest box around the pixels that are brighter than the threshold. If there are
+// none, returns a box with left > right and top > bottom.
+//
+// Searches for the left and right edges only in the middle third of the rows, and for the top and
+// bottom edges only in the columns from a third of the width to "searchEndColumn".
 PixelBox FindBoxAroundBrightPixels(const GreyPicture& picture, int brightnessThreshold,
                                    int searchEndColumn);
 
-// Returns the part of a fisheye picture that contains the image of the lens. Players crop the
-// picture to this part. Usually it is the bright part of the picture. If the bright part is too
-// small for a lens, the result is a guess that depends on the picture's size.
+// Returns the part of a fisheye picture that contains the image of the lens. Usually this is the
+// bright part of the picture. If that part is too small for a lens, the result is a guess.
 PixelBox FindLensBox(const GreyPicture& luma, int brightnessThreshold);
 
 // Returns the lens circle in a picture. Its radius is 0 if the bright part of the picture is too

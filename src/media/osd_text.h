@@ -1,5 +1,5 @@
-// Draws text for video pictures with bitmap fonts that are 24 pixels high. A text can contain both
-// ASCII and Chinese (GB2312) characters.
+// Draws text for video pictures with bitmap fonts that are 24 pixels high. The text can contain
+// both ASCII and Chinese (GB2312) characters.
 #pragma once
 
 #include <cstdint>

@@ -18,9 +18,7 @@ inline bool IsRegularFileOrMissing(const std::string& path) {
 }
 
 // Returns a path for a temporary file, which can replace the file at the given path when it is
-// complete. The temporary file is in the same folder, and each thread gets its own path. The
-// temporary name doesn't contain the file's name, because a longer name could exceed the maximum
-// length.
+// complete. The temporary file is in the same folder, and each thread gets its own path.
 inline std::string GetTemporaryPath(const std::filesystem::path& path) {
   return path.parent_path() / ("." + std::to_string(gettid()) + ".new");
 }

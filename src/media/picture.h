@@ -17,8 +17,8 @@ struct Picture {
   uint64_t ms = 0;  // when to show the picture, in milliseconds of the device's clock
 };
 
-// Allocates the memory for one stream's pictures, and reuses the memory of pictures that are no
-// longer needed. Pictures may be released on any thread, even after the pool has been destroyed.
+// Allocates the memory for one stream's pictures, and reuses it when the pictures are no longer
+// needed. Pictures can be released on any thread, even after the pool has been destroyed.
 class PicturePool {
  public:
   PicturePool();

@@ -26,8 +26,7 @@ void SetColourMatrix(SwsContext* scaler, int colourMatrix) {
 }
 
 // Copies a plane row by row. Unlike FFmpeg's function, accepts a stride that is less than the
-// width. Applications pass such a stride for the U and V planes when they divide an odd width by 2
-// and round down.
+// width, which some applications pass for pictures with an odd width.
 void CopyPlane(const uint8_t* from, int stride, int width, int height, AVFrame& to, int plane) {
   for (int y = 0; y < height; ++y) {
     std::memcpy(to.data[plane] + ptrdiff_t{y} * to.linesize[plane], from + ptrdiff_t{y} * stride,

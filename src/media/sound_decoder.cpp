@@ -81,8 +81,7 @@ void SoundDecoder::DecodeAac(const MediaFrame& frame) {
   while (avcodec_receive_frame(aacDecoder_.get(), decoded_.get()) == 0) Resample(*decoded_);
 }
 
-// Converts decoded sound to the rate sampleRate_ and appends it to samples_. All frames of a stream
-// use the same resampler, because it keeps the last samples of each frame until the next frame.
+// Converts decoded sound to the rate sampleRate_ and appends it to samples_.
 void SoundDecoder::Resample(const AVFrame& sound) {
   av_frame_unref(resampled_.get());
   resampled_->format = AV_SAMPLE_FMT_S16;

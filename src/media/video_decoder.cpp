@@ -9,9 +9,8 @@ namespace {
 
 constexpr char kCantDecode[] = "a frame of the video can't be decoded";
 
-// Removes the padding lines at the bottom of a picture. Coded pictures consist of blocks of 16
-// lines, and some devices don't state how many lines of the last block are padding. Therefore this
-// function assumes that the picture has one of the usual heights, which are multiples of 10.
+// Removes the padding lines at the bottom of a picture. Some devices don't state how many lines are
+// padding, so this function assumes that the real height is a multiple of 10.
 const AVFrame* RemovePaddingLines(AVFrame& picture) {
   for (const int height : {picture.width * 9 / 16, picture.width * 3 / 4, 1080}) {
     const int coded = (height + 15) / 16 * 16;
@@ -58,9 +57,8 @@ const AVFrame* VideoDecoder::Decode(const MediaFrame& frame) {
   const bool isOpen = context_ && codec_ == frame.codec;
   if (!isOpen && (frame.type != FrameType::kKeyFrame || !OpenDecoder(frame.codec))) return nullptr;
 
-  // A decoder with one thread can read the frame's data in place, because it has finished with the
-  // data when avcodec_send_packet returns. With several threads the packet gets no buffer, and
-  // FFmpeg copies the data.
+  // With one thread, let the decoder read the frame's data in place. With several threads, FFmpeg
+  // must copy the data, because it decodes after avcodec_send_packet has returned.
   if (threads_ == 1) {
     packet_->buf = av_buffer_create(
         const_cast<uint8_t*>(frame.data.data()), frame.data.size() + MediaFrame::kPadding,

@@ -17,9 +17,8 @@ class VideoDecoder {
   // Decodes a frame. Returns the picture that the frame completes, or null if it completes none.
   // The picture is valid until the next call.
   //
-  // The picture's "best_effort_timestamp" is the time at which to show it. Don't use the frame's
-  // timestamp for this, because B frames aren't sent in the order in which they are shown. The
-  // codec and the picture size may change at any key frame.
+  // Show the picture at its "best_effort_timestamp", not at the frame's timestamp: with B frames,
+  // the returned picture can belong to an earlier frame.
   const AVFrame* Decode(const MediaFrame& frame);
 
   // After the last frame, the decoder can still contain several pictures. Returns the next of these

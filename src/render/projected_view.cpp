@@ -47,9 +47,9 @@ void main() {
 }
 )";
 
-// Returns GLSL code with one function for each projection, for example "place0" to "place6". The
-// code also contains a function "place", whose parameter "mode" selects which of these functions to
-// call. `body` is the member of Projection that contains the functions' bodies.
+// Returns GLSL code with one function for each projection, for example "place0" to "place6", and a
+// function "place" that calls the one for the projection "mode". `body` is the member of Projection
+// that contains the functions' bodies.
 std::string Functions(const ProjectionSet& set, const char* type, const std::string& name,
                       const std::string& parameters, const std::string& arguments,
                       const char* Projection::*body) {

@@ -8,9 +8,9 @@
 #include "render/parametric_surface.h"
 #include "render/projections/projection.h"
 
-// Each projection has its own mesh, and all the meshes have the same number of columns and rows. So
-// the shader can animate a change of projection: it moves each vertex from its position in the old
-// mesh to its position in the new mesh.
+// All projections' meshes have the same number of columns and rows. So the shader can animate a
+// change of projection: it moves each vertex from its position in the old mesh to its position in
+// the new mesh.
 class ProjectedView : public ParametricSurface {
  public:
   void DrawSelf(int pass) override;
@@ -18,12 +18,11 @@ class ProjectedView : public ParametricSurface {
   // Selects one of the seven projections (a VertexType). Invalid values are ignored.
   void SwitchMode(int projectionType);
 
-  // Rotates the picture within the view. For a fisheye picture the value is an angle in radians.
-  // For an equirectangular picture it is a fraction of the full circle: 0.25 rotates by 90 degrees.
+  // Rotates the picture within the view: a fisheye picture by an angle in radians, an
+  // equirectangular picture by a fraction of the full circle (0.25 is 90 degrees).
   void SetPictureRotation(float rotation) { pictureRotation_ = rotation; }
   // Sets the diameter of the shape in the cylinder and cone projections. At 1 the picture goes all
-  // the way round the shape. At larger values it covers only a part of the wider shape, which looks
-  // flatter.
+  // the way round the shape. Larger values look flatter.
   void SetCylinderDiameter(float diameter) { diameter_ = diameter; }
 
   // Shows one step of an animated change to another projection. Step 0 is the current view, and
@@ -56,8 +55,8 @@ class ProjectedView : public ParametricSurface {
   float pictureRotation_ = 0;
   float diameter_ = 1;
   std::vector<gl::Mesh> meshes_;  // one for each projection; the index is a VertexType
-  // A rectangle of only two triangles, which is fast to draw. It replaces the meshes of rectangular
-  // projections, except during an animated change: then the positions of all vertices are needed.
+  // A rectangle of two triangles, which is faster to draw than a mesh. Used for rectangular
+  // projections, except during an animated change of projection.
   const gl::Mesh rectangle_;
   SelectedBox selectedBox_;
   bool showsGrid_ = false;

@@ -126,8 +126,9 @@ class KEPlayer::Playback : public std::enable_shared_from_this<Playback> {
   // Whether to play the input again at its end. True if pictures were found, or if a seek may have
   // skipped them.
   bool mayHavePictures_ = false;
-  // After a seek, the player searches for a key frame before the time "searchEnd". The latest
-  // attempt began to read "distanceBack" before that time. Both are in units of AV_TIME_BASE.
+  // A search for a key frame after a seek. It reads from "distanceBack" before the time
+  // "searchEnd", and doubles this distance until it finds a key frame. Both are in units of
+  // AV_TIME_BASE.
   struct KeyFrameSearch {
     int64_t searchEnd;
     int64_t distanceBack = 0;
@@ -254,9 +255,8 @@ void KEPlayer::Playback::SeekInput(int64_t position) {
   avcodec_flush_buffers(decoder_.get());
 }
 
-// Returns whether to skip this packet after a seek, because no key frame has been found yet. In
-// transport streams, FFmpeg can seek to a picture that can't be decoded without earlier pictures.
-// In this case, this function seeks further and further back until it finds a key frame.
+// Returns whether to skip this packet after a seek, because no key frame has been found yet. If
+// necessary, seeks further back, since pictures can't be decoded without the key frame before them.
 bool KEPlayer::Playback::IsBeforeKeyFrame(const AVPacket& packet) {
   const bool isGood = packet.flags & AV_PKT_FLAG_KEY || packet.dts == AV_NOPTS_VALUE;
   if (isLive_ || isGood) search_.reset();

@@ -23,10 +23,9 @@ class PlayerClock {
   // Returns the position in seconds that the owner wants to seek to, or nullopt if there was no new
   // request since the last call. The first frame after a seek is due immediately.
   std::optional<int> TakeRequestedSeekSeconds();
-  // Waits until it is time to show the next frame and the player isn't paused. "frameMs" is the
-  // frame's timestamp. If the timestamps aren't plausible, the frame is shown "defaultStep" after
-  // the previous frame. Returns false if the frame must not be shown, because the owner wants to
-  // seek or stop.
+  // Waits until it is time to show the frame with the timestamp "frameMs". If the timestamp isn't
+  // plausible, shows the frame "defaultStep" after the previous one. Returns false if the frame
+  // must not be shown, because the owner wants to seek or stop.
   bool WaitUntilFrameIsDue(int64_t frameMs, base::milliseconds defaultStep);
   void WaitForSeekOrStop();
 
@@ -34,8 +33,8 @@ class PlayerClock {
   base::milliseconds CalculateFrameDelay(int64_t frameMs, base::milliseconds defaultStep);
 
   std::optional<int64_t> frameMs_;  // the timestamp of the newest frame
-  // Usually the timestamp of the newest frame. If several frames have the same timestamp, this time
-  // still increases with each of them, by the default step.
+  // The newest frame's time in the video. Differs from its timestamp if several frames have the
+  // same timestamp.
   uint64_t playbackMs_ = 0;
   base::Clock::time_point due_;  // when to show the newest frame
 

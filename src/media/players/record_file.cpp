@@ -77,9 +77,8 @@ bool RecordFile::ReadKeyFrameIndex() {
   startUnixMs_ = base::ReadLittleEndian64(&header[16]);
   const bool isFrame = FindCodec(&header[0]).has_value() && ReadFrameAtPosition(framesEnd_);
   position_ = 0;
-  // If the device lost its power while it was recording, the file has no index. It can be played,
-  // but has no known duration. Other kinds of files have neither an index nor a frame at the
-  // beginning.
+  // A file has no index if the device lost its power while it was recording. Such a file can still
+  // be played, so accept it if it begins with a frame.
   const bool hasIndex = !keyFramePositions_.empty() &&
                         ReadBytes(keyFramePositions_[0], header.data(), header.size()) &&
                         GetCodecTraits(GetCodecOrMulaw(&header[0])).isVideo;
@@ -111,8 +110,7 @@ bool RecordFile::ReadBytes(uint64_t position, uint8_t* bytes, size_t size) {
 }
 
 std::optional<MediaFrame> RecordFile::ReadNextFrame() {
-  // The file doesn't say where its last frame ends. Therefore the last key frame is the last frame
-  // that is certainly valid, and reading stops after it.
+  // Stop after the last key frame in the index, because the frames after it may be incomplete.
   while (!lastKeyFrameRead_ && position_ < framesEnd_) {
     lastKeyFrameRead_ = !keyFramePositions_.empty() && position_ == keyFramePositions_.back();
     const auto next = std::ranges::upper_bound(keyFramePositions_, position_);

@@ -13,9 +13,8 @@
 namespace media {
 namespace {
 
-// The number of bytes that must still be written to finish the files for which no space could be
-// reserved. These files are usually on the same disk, so its free space must be large enough for
-// all of them.
+// How many bytes are still needed to finish all files for which no space could be reserved. The
+// files are usually on the same disk and share its free space.
 std::atomic<uint64_t> allRemainingSizes = 0;
 
 }  // namespace
@@ -58,9 +57,8 @@ bool DiskReservation::ReserveDiskSpace(uint64_t fileSize) {
   return false;
 }
 
-// Returns whether the disk has enough free space to finish all files. Reading the free space of a
-// network disk can take a long time. Therefore it is read again only when other programs could have
-// filled the disk in the meantime.
+// Returns whether the disk has enough free space to finish all files. Doesn't ask the disk every
+// time, because a network disk can take long to answer.
 bool DiskReservation::HasFreeDiskSpace(uint64_t remainingSize) {
   constexpr uint64_t kFastestDisk = 4 << 20;  // bytes per millisecond
   constexpr uint64_t kMaxInterval = 1000;     // milliseconds

@@ -18,9 +18,9 @@ class DiskReservation {
   DiskReservation(const DiskReservation&) = delete;
   DiskReservation& operator=(const DiskReservation&) = delete;
 
-  // Must be called regularly while the file grows. "fileSize" is the current size of the file, and
-  // "remainingSize" is the size of the data that must still be written to finish it. Returns false
-  // if the disk is nearly full. In that case, the file must be finished immediately.
+  // Must be called regularly while the file grows. "remainingSize" is the size of the data that
+  // must still be written to finish the file. If this returns false, the disk is nearly full, and
+  // the file must be finished immediately.
   bool EnsureSpaceToFinishFile(uint64_t fileSize, uint64_t remainingSize);
 
  private:

@@ -142,9 +142,8 @@ bool MP4_FileWriter::AddVideoTrack(const MediaFrame& keyFrame) {
   const std::optional<media::PictureSize> size = media::GetShownSize(keyFrame.codec, keyFrame.data);
   video_.stream = avformat_new_stream(file_.get(), nullptr);
   if (!size || !video_.stream) return false;
-  // The times in a file are counted in ticks. The index of an AVI file has an entry for every tick,
-  // even if no picture begins at this tick. Therefore an AVI file gets longer ticks, which keep its
-  // index small.
+  // The length of a tick, the unit of all times in the file. AVI files get longer ticks, because
+  // their index has an entry for every tick.
   video_.stream->time_base = {1, isAvi_ ? 100 : 1000};
   videoCodec_ = keyFrame.codec;
   AVCodecParameters& parameters = *video_.stream->codecpar;
@@ -267,8 +266,8 @@ void MP4_FileWriter::WriteSound(const MediaFrame& frame) {
   }
 }
 
-// Writes silence during a long pause in the sound. Encoding all of the silence at the end of the
-// pause would delay the live pictures.
+// Writes silence during a long pause in the sound. Encoding all of it at the end of the pause would
+// delay the live pictures.
 void MP4_FileWriter::FillSoundGapWithSilence() {
   if (!encoder_ || (!isAvi_ && soundClock_.nextSoundTimeInSamples() == 0)) return;
   encoder_->EncodeSilence(soundClock_.AddSilentSamplesDuringPause(pictureClock_));
@@ -295,8 +294,8 @@ void MP4_FileWriter::WriteAacUnchanged(const MediaFrame& frame) {
 }
 
 void MP4_FileWriter::EncodeSound(const MediaFrame& frame, int64_t silentSamplesBefore) {
-  // In a QuickTime file, sound can begin at any time. Therefore, if no sound has been encoded yet,
-  // a new encoder begins with this frame, and the silence before the frame isn't encoded.
+  // Don't encode silence at the beginning of a QuickTime file. Its sound can begin later than the
+  // video.
   const bool beginsHere =
       !encoder_ || (!isAvi_ && soundClock_.nextSoundTimeInSamples() == silentSamplesBefore);
   if (beginsHere && !OpenSoundEncoder(sampleRate_, copiedFormat_ ? copiedFormat_->channels : 1))
@@ -307,16 +306,15 @@ void MP4_FileWriter::EncodeSound(const MediaFrame& frame, int64_t silentSamplesB
   soundClock_.AdvanceBySamples(static_cast<int64_t>(samples.size()));
 }
 
-// Writes a packet of encoded sound. Encoders put some silence before the first sample. Packets that
-// consist mostly of this silence are left out.
+// Writes a packet of encoded sound. Leaves out packets of the silence that encoders put before the
+// first sample.
 void MP4_FileWriter::WriteEncodedSound(AVPacket& packet) {
   const bool isBefore = packet.pts + packet.duration / 2 < encoderStart_;
   if (!isBefore) WritePacket(sound_, packet, {1, sampleRate_});
 }
 
-// Writes a packet to a track. The packet's times are in units of "timeBase". The decoding times of
-// a track must increase from packet to packet, so a decoding time that is too early is replaced by
-// a later one.
+// Writes a packet, whose times are in units of "timeBase", to a track. Corrects the decoding time
+// if it isn't later than that of the previous packet.
 void MP4_FileWriter::WritePacket(Track& track, AVPacket& packet, AVRational timeBase) {
   av_packet_rescale_ts(&packet, timeBase, track.stream->time_base);
   if (packet.dts == AV_NOPTS_VALUE) packet.dts = packet.pts;

@@ -22,9 +22,9 @@ class MP4_FileWriter {
   // ".avi" or ".AVI", otherwise QuickTime.
   static bool CanStoreCodec(const std::string& path, media::Codec codec);
 
-  // Creates a file for the video that begins with "keyFrame". The key frame itself isn't written
-  // yet. "aac" is the format of the sound if the device sends AAC. Returns null if the file can't
-  // be created, and puts the reason into "error".
+  // Creates a file for the video that begins with "keyFrame", but doesn't write this frame yet.
+  // "aac" is the format of the sound if the device sends AAC. If the file can't be created, returns
+  // null and puts the reason into "error".
   static std::unique_ptr<MP4_FileWriter> Create(const std::string& path, const MediaFrame& keyFrame,
                                                 const std::optional<media::AdtsHeader>& aac,
                                                 std::string& error);

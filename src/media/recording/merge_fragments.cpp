@@ -44,8 +44,8 @@ std::string GetDescriptorPath(const Socket& file) {
   return "/proc/self/fd/" + std::to_string(file.fd());
 }
 
-// Copies all packets. In a file with fragments, video with B frames begins a little after time 0.
-// Therefore the times of the video, which is the first track, are changed so that it begins at 0.
+// Copies all packets, and moves the video's times so that it begins at 0. In a file with fragments,
+// video with B frames begins a little later.
 bool CopyPackets(AVFormatContext& from, AVFormatContext& to, const Socket& file) {
   // Write to the disk after this many bytes. The process can't end while the system is writing, so
   // each step must be short.

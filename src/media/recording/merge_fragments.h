@@ -6,13 +6,11 @@
 
 namespace media {
 
-// Replaces a finished recording by a file with the same content and a single index. This happens in
-// the background, so the function returns immediately.
+// Replaces a finished recording by a file with the same content and a single index. Returns
+// immediately, and does the work in the background.
 //
-// The recording stays in fragments if the process ends before the new file is complete, if the disk
-// has no space for a second copy, or if the disk's file system (such as FAT) doesn't support
-// unnamed files. If another program moves, deletes or overwrites the recording meanwhile, that
-// change is kept.
+// If this isn't possible, for example because the disk has no space for a second copy, the
+// recording stays as it is.
 void MergeFragmentsInBackground(const std::string& recordingPath);
 
 }  // namespace media

@@ -31,9 +31,8 @@ int64_t PictureClock::ChooseTimeStep(int64_t deviceStep, int64_t soundMsSinceNew
   constexpr int64_t kJump = 500;
   constexpr int64_t kSlowest = 10'000;
   const bool hasBFrames = reorderDepth_ > 0;
-  // In a stream with B frames, the pictures aren't sent in the order in which they are shown. Their
-  // timestamps jump forward, and then back to the pictures that were skipped. Therefore accept
-  // larger steps, and also steps back.
+  // With B frames, pictures aren't sent in the order in which they are shown, so their timestamps
+  // jump forward and back. Therefore accept larger steps, and also steps back.
   const int64_t jump = hasBFrames ? 4 * kJump : kJump;
   const bool isBetween =
       deviceStep < 0 && deviceStep > -std::clamp(previousDeviceStep_, kJump, jump);
@@ -44,10 +43,9 @@ int64_t PictureClock::ChooseTimeStep(int64_t deviceStep, int64_t soundMsSinceNew
   return deviceStep < jump || isSlowStream || soundWentOn ? deviceStep : kUsualStep;
 }
 
-// Returns when to decode the next picture. The decoding times must increase from picture to
-// picture, but with B frames, the show times sometimes go back. Therefore each picture is decoded
-// at the earliest show time that hasn't been used as a decoding time yet. The first pictures are
-// decoded before time 0 if the file can store this.
+// Returns when to decode the next picture. Decoding times must always increase, but with B frames
+// the show times don't. Therefore each picture gets the earliest show time that no other picture
+// has used as its decoding time.
 int64_t PictureClock::ChooseDecodeTime(int64_t showTime, int64_t step) {
   const int64_t stepBefore = allowsNegativeTimes_ ? step : 0;
   if (!hasPicture_)

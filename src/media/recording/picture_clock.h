@@ -20,15 +20,14 @@ class PictureClock {
   struct PictureTimes {
     int64_t showTime;
     int64_t decodeTime;
-    // How much later than all previous pictures this picture is shown. Negative if a previous
+    // The time from the latest show time so far to this picture's show time. Negative if an earlier
     // picture is shown after this one, which happens with B frames.
     int64_t step;
     bool followsDeviceClock;  // "step" was taken from the device's clock, not estimated
   };
   // Returns when to decode and when to show the next picture of the recorded file. Must be called
-  // once for each picture, in the order in which the device sends them. "deviceTimestampMs" is the
-  // picture's timestamp. "soundMsSinceNewestPicture" is the length of the sound that has arrived
-  // since the newest picture.
+  // once for each picture, in the order in which the device sends them. "soundMsSinceNewestPicture"
+  // is the length of the sound that has arrived since the previous call.
   PictureTimes ScheduleNextPicture(uint64_t deviceTimestampMs, int64_t soundMsSinceNewestPicture);
 
   // Returns when the newest picture is shown in the file. With B frames, the newest picture is the

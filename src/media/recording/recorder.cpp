@@ -21,9 +21,8 @@ void Recorder::WriteIfRecording(const MediaFrame& frame) {
   }
 }
 
-// Begins the first file if enough frames have arrived. AAC sound can be copied without re-encoding
-// only if its format is known when the file begins. Therefore waits for the first sound, but not
-// for more than a few frames.
+// Begins the first file if enough frames have arrived. Waits a few frames for the first sound,
+// because AAC sound can be copied without re-encoding only if its format is known at the beginning.
 void Recorder::TryToBeginFirstFile() {
   constexpr int kEnoughFrames = 8;
   int frames = 0;
@@ -46,9 +45,8 @@ void Recorder::TryToBeginFirstFile() {
   frames_.ReplayFrames(keyFrameCount_, [this](const MediaFrame& frame) { AppendToFile(frame); });
 }
 
-// Writes a frame to the current file. A file can contain video of only one codec. When the codec
-// changes, another file begins with the next key frame. Until then, the sound still goes to the
-// current file.
+// Writes a frame to the current file. When the video's codec changes, begins another file at the
+// next key frame, because a file can contain only one video codec.
 void Recorder::AppendToFile(const MediaFrame& frame) {
   const bool isOtherVideo = frame.IsVideo() && !(file_ && file_->videoCodec() == frame.codec);
   if (isOtherVideo && (frame.type != FrameType::kKeyFrame || !BeginFile(frame))) return;

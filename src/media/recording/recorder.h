@@ -27,11 +27,8 @@ class Recorder {
   // Finishes the previous recording and starts a new one. The file format is AVI if the path ends
   // in ".avi" or ".AVI", otherwise QuickTime.
   //
-  // The file is created as soon as enough frames have arrived. If possible, it begins with the
-  // newest key frame that arrived before this call. If the file can't be created, for example
-  // because its disk isn't available, the Recorder tries again every second. When the stream
-  // changes its codec, the recording continues in another file, for example in "x 2.mp4" after
-  // "x.mp4".
+  // If the file can't be created, tries again every second. If the stream changes its codec,
+  // continues in another file, for example in "x 2.mp4" after "x.mp4".
   void StartRecording(const std::string& path);
   // Finishes the recording. Returns the total size of its files in bytes, or nullopt if it has no
   // file. Deletes the files if their total size is less than "minSizeToKeep".

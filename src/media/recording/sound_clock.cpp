@@ -11,9 +11,8 @@ bool IsWithin(int64_t limit, int64_t time) {
 
 void SoundClock::OnNewPicture(const PictureClock::PictureTimes& times,
                               uint64_t pictureTimestampMs) {
-  // If the timestamps of picture and sound are further apart than this, they can't be compared. The
-  // device's clock may have been set while sound still arrives with the old time, or the sound's
-  // clock runs at another speed.
+  // If the timestamps of picture and sound differ by more than this, they come from different
+  // clocks and can't be compared.
   constexpr int64_t kFarAway = 3000;
   const bool isWithSound =
       IsWithin(kFarAway, static_cast<int64_t>(pictureTimestampMs - newestDeviceMs_));
@@ -31,17 +30,16 @@ std::optional<int64_t> SoundClock::AddSilentSamplesBeforeSound(const PictureCloc
   return pause;
 }
 
-// Returns how many samples are missing between the end of the file's sound and the sound that the
-// device sends now. The result is negative if the file has too much sound already.
+// Returns how many samples the file's sound is behind the sound that the device sends now. The
+// result is negative if the file's sound is ahead.
 int64_t SoundClock::MeasureGapInSamples(const PictureClock& pictureClock, uint64_t deviceMs) {
   constexpr int64_t kJump = 2000;
   const auto sincePicture =
       static_cast<int64_t>(deviceMs - pictureClock.newestPictureTimestampMs());
   const auto sinceSound = static_cast<int64_t>(deviceMs - newestDeviceMs_);
   newestDeviceMs_ = deviceMs;
-  // Sound and pictures use the same clock if their timestamps are close together. If no pictures
-  // arrive for a while, the timestamps move apart, although the clock is still the same. So in this
-  // case, only check that the sound's timestamps don't jump.
+  // Timestamps that are close together come from the same clock. While no pictures arrive, it is
+  // enough that the sound's timestamps don't jump.
   sharesPictureClock_ =
       IsWithin(kJump, sincePicture) || (sharesPictureClock_ && IsWithin(kJump, sinceSound));
   const int64_t due =

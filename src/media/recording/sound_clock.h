@@ -9,9 +9,8 @@
 namespace media {
 
 // Decides at which time in the recorded file each sound packet begins. Usually this is the end of
-// the previous packet, because the device's timestamps aren't exact. If the sound no longer matches
-// the pictures, silence is added between two packets, or a packet is left out. Times in the
-// recorded file are measured in samples.
+// the previous packet. If the sound no longer matches the pictures, silence is added or a packet is
+// left out.
 class SoundClock {
  public:
   SoundClock() = default;
@@ -25,13 +24,12 @@ class SoundClock {
   void OnNewPicture(const PictureClock::PictureTimes& times, uint64_t pictureTimestampMs);
 
   // Must be called before each sound packet. Returns how many samples of silence to write before
-  // the packet, usually 0, and counts them as written. Returns nullopt if the packet must be left
-  // out, because the sound in the file is ahead of the pictures.
+  // the packet, usually 0. Returns nullopt if the packet must be left out, because the sound in the
+  // file is ahead of the pictures.
   std::optional<int64_t> AddSilentSamplesBeforeSound(const PictureClock& pictureClock,
                                                      uint64_t deviceMs);
-  // Must be called after each picture. If the sound in the file is several seconds behind the
-  // pictures, returns how many samples of silence to write now, and counts them as written.
-  // Otherwise returns 0.
+  // Must be called after each picture. Returns how many samples of silence to write now. This is 0
+  // unless the sound in the file is several seconds behind the pictures.
   int64_t AddSilentSamplesDuringPause(const PictureClock& pictureClock);
   // Must be called after each sound packet has been written to the file. "samples" is the packet's
   // length, without the silence before it.

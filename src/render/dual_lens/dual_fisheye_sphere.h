@@ -30,10 +30,9 @@ class SphereStitch2 : public BaseScreen {
 
   void DrawSelf(int pass) override;
 
-  // Returns the position in the picture at which the given lens shows a direction of the scene. Its
-  // coordinates go from 0 to 1, starting at the picture's top left corner; a coordinate outside the
-  // picture becomes 0. `radiusScale` enlarges the lens circle. Latitude and longitude are in
-  // radians. Positive latitudes are above the horizon, and longitude 0 is straight ahead.
+  // Returns the position in the picture at which the given lens shows a direction of the scene,
+  // from (0, 0) at the top left to (1, 1). Latitude and longitude are in radians; (0, 0) is
+  // straight ahead. `radiusScale` enlarges the lens circle.
   Vector2<float> FindFishPixel(int lensIndex, float latitude, float longitude,
                                float radiusScale) const;
 

@@ -21,9 +21,8 @@ struct StitchOptions {
   friend bool operator==(const StitchOptions&, const StitchOptions&) = default;
 };
 
-// A window's map of all directions, which was stitched from two lens circles. The window keeps the
-// map, so that it can be drawn again without new stitching while the camera's picture and the
-// options stay the same.
+// A window's equirectangular picture, stitched from two lens circles. It is kept until the camera's
+// picture or the options change.
 struct StitchedMap {
   std::optional<gl::Framebuffer> buffer;
   // The number of the camera's picture and the options for which this map was stitched.
@@ -43,10 +42,9 @@ class SphereStitch : public ParametricSurface {
   void SetBlending(float widthDegrees) { options_.blending = widthDegrees; }
   void SetStitching(int seamDifferenceMode) { options_.stitching = seamDifferenceMode; }
 
-  // Stitches a window's map again if the picture or the options have changed. `pictureNumber` must
-  // be different for each picture. `width` and `height` are the map's size, but the map never gets
-  // larger than the picture. Returns the map's texture. Returns 0 if there is no picture, or if the
-  // GPU can't draw into a texture of this size.
+  // Stitches a window's map again if the picture or the options have changed, and returns its
+  // texture, or 0 if this fails. `pictureNumber` must be different for each picture. `width` and
+  // `height` are the map's size, but the map never gets larger than the picture.
   unsigned UpdateStitchedTexture(StitchedMap& map, uint64_t pictureNumber, int width, int height);
 
  private:

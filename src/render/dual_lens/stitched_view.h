@@ -26,10 +26,9 @@ class SphereStitchImp : public ISurface {
   // Must be true if the picture contains the circle of only one lens. Affects only hemisphere
   // views.
   void SetSingleMode(bool hasSingleLens) { lensCircles_.SetSingleMode(hasSingleLens); }
-  // Joins the circles of both lenses into `targetMap`, the window's equirectangular picture. Draws
-  // it again only if the camera's picture or a setting has changed since the last call.
-  // `pictureNumber` must be different for each camera picture. `width` and `height` are the size of
-  // `targetMap`, which never gets larger than the camera's picture.
+  // Stitches both lens circles into `targetMap`, the window's equirectangular picture, if the
+  // camera's picture or a setting has changed. `pictureNumber` must be different for each camera
+  // picture. `width` and `height` are the maximum size of `targetMap`.
   void RenderFBO(StitchedMap& targetMap, uint64_t pictureNumber, int width, int height) {
     mapTexture_ = stitchPass_.UpdateStitchedTexture(targetMap, pictureNumber, width, height);
   }

@@ -4,9 +4,8 @@
 #include "render/parametric_surface.h"
 
 // The shaders can use the attributes and uniforms that ParametricSurface describes, and the
-// uniforms "texwidth" (the picture's width) and "lightpos". Some pictures are stored in several
-// textures (see gl::Picture). To show them as well, complete the fragment shader with
-// gl::AddPictureSampling.
+// uniforms "texwidth" (the picture's width) and "lightpos". To show video pictures, complete the
+// fragment shader with gl::AddPictureSampling.
 class FilterBase : public ParametricSurface {
  public:
   FilterBase(std::string vertexShader, std::string fragmentShader, float aspect);
@@ -14,9 +13,8 @@ class FilterBase : public ParametricSurface {
   void LoadTexture(int width, int height, GLenum format, const void* pixels) override;
   void LoadTexture(const gl::PicturePlanes& planes) override;
 
-  // Sets the uniform "lightpos", with which a shader can draw a moving light. The uniform starts
-  // again at 0 whenever `position` reaches a multiple of 5, so the caller can simply increase
-  // `position`.
+  // Sets the uniform "lightpos", with which a shader can draw a moving light. The shader gets the
+  // remainder of `position` divided by 5, so the light's movement repeats.
   void SetLightPosition(float position) { position_ = position; }
 
  private:

@@ -2,9 +2,8 @@
 
 namespace {
 
-// In the second half of a turn, the page shows its other side. There the picture has to be
-// mirrored, so that it still appears the right way round. A page that turns back starts with its
-// other side.
+// In the second half of a turn, the page shows its other side. Mirror the picture there, so that it
+// appears the right way round.
 const char kVertexShader[] = R"(
 attribute vec4 vPosition;
 attribute vec2 aTexCoor;

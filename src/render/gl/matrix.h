@@ -1,11 +1,8 @@
-// Matrix and vector functions of the renderer.
+// Matrix and vector functions of the renderer. m[i] is column i of the matrix, as OpenGL expects.
 //
-// m[i] stores column i of the OpenGL matrix, so a matrix can be passed to glUniformMatrix4fv
-// without a transpose.
-//
-// mxTranslate, mxScale, mxRotate, mxFrustum, mxPerspective and mxOrtho add a transformation to an
-// existing matrix. The transformation that is added last is applied to a vertex first. Angles are
-// in degrees. A positive angle rotates clockwise, seen from the tip of the axis.
+// mxTranslate, mxScale, mxRotate and the projection functions add a transformation to an existing
+// matrix. The transformation that is added last is applied to a vertex first. Angles are in
+// degrees.
 #pragma once
 
 #include <numbers>
@@ -45,8 +42,8 @@ void mxTranslate(MXMatrix4* m, float tx, float ty, float tz);
 void mxScale(MXMatrix4* m, float sx, float sy, float sz);
 void mxRotate(MXMatrix4* m, float angle, float x, float y, float z);
 
-// These three functions multiply m by a projection matrix. They leave m unchanged if there is no
-// space between the given planes, for example if `left` equals `right`.
+// These three functions multiply m by a projection matrix. They leave m unchanged if the visible
+// space would be empty, for example if `left` equals `right`.
 void mxFrustum(MXMatrix4* m, float left, float right, float bottom, float top, float nearZ,
                float farZ);
 void mxPerspective(MXMatrix4* m, float fovy, float aspect, float nearZ, float farZ);

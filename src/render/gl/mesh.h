@@ -32,9 +32,8 @@ class Mesh {
  public:
   Mesh() = default;  // draws nothing
 
-  // Creates a grid with this number of columns and rows of cells. Calls `vertexAt` for every corner
-  // of the cells, so `column` goes from 0 to `columns`, and `row` from 0 to `rows`. A grid can have
-  // at most 65536 corners, because the indices have 16 bits.
+  // Creates a grid with this number of columns and rows of cells, and calls `vertexAt` for every
+  // corner of the cells. A grid can have at most 65536 corners.
   Mesh(int columns, int rows, const std::function<Vertex(int column, int row)>& vertexAt);
 
   // Draws the cells. The shader receives the vertices as "vPosition" and "aTexCoor".
@@ -42,8 +41,8 @@ class Mesh {
   // Draws only the lines between the cells.
   void DrawGridLines() const { Draw(GL_LINES); }
 
-  // Prepares an animated change from another mesh to this one: while the other mesh is drawn, the
-  // shader receives the positions of this mesh as "vChangePosition". After drawing, call
+  // Prepares an animated change from another mesh to this one: the shader receives this mesh's
+  // positions as "vChangePosition" while the other mesh is drawn. After drawing, call
   // UnbindMorphTarget.
   void BindAsMorphTarget() const;
   static void UnbindMorphTarget() { glDisableVertexAttribArray(kChangePosition); }

@@ -9,9 +9,8 @@ namespace gl {
 // Owns a GL object, such as a texture or a buffer, and deletes it in the destructor. name() returns
 // the object's number in OpenGL, or 0 if there is no object.
 //
-// Destroy an Object only while its GL context is current. If the context has been lost, destroy its
-// Objects before you create new ones. Otherwise the old Objects could delete new GL objects that
-// have the same numbers.
+// Destroy an Object only while its GL context is current. After a context loss, destroy all old
+// Objects before you create new ones, which may get the same numbers.
 template <void (*Delete)(GLuint)>
 class Object {
  public:

@@ -6,15 +6,14 @@
 namespace gl {
 
 // A picture in main memory as video decoders deliver it, with 8 bits per sample. planes[0] is the
-// luma. The two chroma components U and V have half the picture's width and height, rounded up.
-// They are in planes[1] and planes[2]; if planes[2] is null, they alternate in planes[1].
+// luma. planes[1] and planes[2] are the chroma components U and V, with half the width and height,
+// rounded up. If planes[2] is null, planes[1] contains U and V alternately.
 struct PicturePlanes {
   int width;
   int height;
   const void* planes[3];
   // The number of bytes from one row to the next, first for the luma and then for the chroma
-  // planes. 0 means that the rows have no padding. Load reads the padding too, so it must exist
-  // even after the last row.
+  // planes. 0 means that the rows have no padding. The last row must have its padding too.
   int strides[2] = {};
   YuvColourSpace colourSpace = {};
 };

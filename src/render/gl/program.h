@@ -28,11 +28,11 @@ enum Attribute : GLuint {
 
 // Adds the function "vec4 colourAt(vec2 c)" to the source of a fragment shader, and returns the
 // complete source. colourAt returns the picture's colour at the coordinate c, which goes from 0 to
-// 1. It can read a picture in one texture and a picture in separate planes.
+// 1.
 std::string AddPictureSampling(const std::string& fragmentShader);
 
-// A shader program. Pictures in one texture, in two planes and in three planes need different
-// variants of the program. A variant for planes is built when the first such picture is drawn.
+// A shader program. It has a variant for each way in which a picture can be stored: in one, two or
+// three textures. Variants for several textures are built when they are first needed.
 class Program {
  public:
   Program(std::string vertexSource, std::string fragmentSource);
@@ -44,8 +44,7 @@ class Program {
   GLuint name() const { return variants_[currentVariant_].program.name(); }
 
   // Prepares OpenGL to draw this picture: selects the right variant of the program and binds the
-  // picture's textures to texture units 0, 1 and 2. Unit 0 is active afterwards. Returns false if
-  // the variant couldn't be built.
+  // picture's textures. Returns false if the variant couldn't be built.
   bool PrepareToDraw(const Picture& picture = {});
 
  private:

@@ -7,9 +7,9 @@ namespace gl {
 // A texture that its owner fills with pictures.
 class Texture {
  public:
-  // Copies a picture into the texture. The rows must not have padding. In the format GL_RGB a pixel
-  // is a 16-bit word (5 bits red, 6 green, 5 blue); the other formats have a byte per channel. If
-  // `pixels` is null, the texture gets this size, but its content is undefined.
+  // Copies a picture into the texture. The rows must not have padding. GL_RGB means 16 bits per
+  // pixel (5 red, 6 green, 5 blue); the other formats have a byte per channel. If `pixels` is null,
+  // only sets the texture's size.
   void Load(int width, int height, GLenum format, const void* pixels);
 
   GLuint name() const { return texture_.name(); }

@@ -9,21 +9,20 @@
 #include "render/motion/frame_difference.h"
 #include "render/motion/gl_thread.h"
 
-// Reports the position of a moving object: a box in a grid of 50 x 50 blocks over the picture. All
-// four edges are inclusive. Rows are counted from the picture's bottom, so `top` is the box's lower
-// edge and `bottom` its upper edge.
+// Called with the position of a moving object: a box in a grid of 50 x 50 blocks over the picture.
+// Rows are counted from the picture's bottom, so `top` is less than `bottom`.
 //
-// The callback returns a number that it chooses for this box, or a negative number to stop tracking
-// the box. `slot` is -1 in the first report of a box, and later the number that the callback
-// returned. `lost` is true in the last report, when the object has stopped moving or disappeared.
+// Return any number from 0 on to identify the object. Later reports of the same object pass this
+// number as `slot`, which is -1 in the first report. Return a negative number to stop tracking the
+// object. `lost` is true in the last report.
 using MotionTrackingCallback = int (*)(int slot, int window, void* user, bool lost, float left,
                                        float top, float right, float bottom, float gridWidth,
                                        float gridHeight);
 
 struct MovingBox {
   int left, top, right, bottom;  // the box's edges in blocks; rows are counted from the bottom
-  int slot = -1;                 // the number that the callback has chosen for this box
-  int misses = 0;                // number of comparisons since something last moved in this box
+  int slot = -1;                 // identifies the object in calls of MotionTrackingCallback
+  int misses = 0;                // comparisons since the object last moved
 };
 
 class GPUMotionTracking {
@@ -40,12 +39,11 @@ class GPUMotionTracking {
   // thread calls this itself.
   bool InitFBO();
 
-  // LoadTexture compares a window's new RGBA picture with the window's previous picture. RenderFBO
-  // then reports the moving objects to the callback. LoadTexture changes OpenGL's viewport and
-  // clear colour.
+  // LoadTexture compares a window's new RGBA picture with the previous one. RenderFBO then reports
+  // the moving objects to the callback. If the tracker has its own thread, LoadTexture also reports
+  // the objects, and RenderFBO does nothing.
   //
-  // If the tracker has its own thread, LoadTexture also reports the moving objects, before it
-  // returns. RenderFBO then does nothing.
+  // LoadTexture changes OpenGL's viewport and clear colour.
   void LoadTexture(int width, int height, const void* rgba, int window);
   void RenderFBO(int window);
   // Does the same as the LoadTexture above for a picture that is already in textures of the current

@@ -4,8 +4,8 @@
 
 namespace {
 
-// The band of light moves from left to right, by its own width every second. kReach is half
-// the length of its path, measured in widths of the band.
+// The band of light moves from left to right, by its own width every second. kReach is half the
+// distance that it moves, in widths of the band.
 constexpr float kReach = 2;
 
 const char kSweep[] = R"(

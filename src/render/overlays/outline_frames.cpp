@@ -47,8 +47,8 @@ gl::Lines SixFrameDraw::MakeOutline(const FrameExtent& extent) const {
       points.push_back(point(start + kSegment * (i + 1), elevation));
     }
   }
-  // If `high` is above 90 degrees, the marked part extends beyond the pole. In this case, the
-  // outline's two sides cross: each connects a lower corner with the opposite upper corner.
+  // If `high` is above 90 degrees, the marked part extends beyond the pole, and the outline's two
+  // sides cross.
   const float last = start + kSegment * segments;
   const bool overPole = high > 90;
   points.push_back(point(start, low));

@@ -64,8 +64,8 @@ class ExpandFrameDraw : public OutlineFrame {
  public:
   ExpandFrameDraw(float lowElevation, float highElevation, float startAzimuth, float endAzimuth);
 
-  // The first two arguments aren't elevations, but the pitch angles of the lower and upper edge of
-  // the sub-view that the outline marks. The azimuths may be outside the range from 0 to 360.
+  // The first two arguments aren't elevations, but pitch angles of the sub-view that the outline
+  // marks: those of its lower and upper edge. The azimuths may be outside the range from 0 to 360.
   void UpdatePosition(float lowPitch, float highPitch, float startAzimuth,
                       float endAzimuth) override;
   int GetFrameType() override { return 0; }

@@ -20,8 +20,8 @@ const Projection fisheyeCylinder = {PackAnglesIntoVertex,
                                     Camera::kRound, FisheyeCoordinateAt,
                                     "return throughLens(c, turn);"};
 
-// On this cylinder, the azimuth and the polar angle grow in the opposite direction to those in an
-// equirectangular picture. Therefore both picture coordinates are reversed (1.0 - c).
+// Both picture coordinates are reversed (1.0 - c), because the angles on this cylinder grow in the
+// opposite direction to those in an equirectangular picture.
 const Projection mapCylinder = {PackAnglesIntoVertex, R"(
   return onCylinder(p, diameter, mapHeight(p.y));)",
                                 Camera::kRound, MapCoordinateAt,

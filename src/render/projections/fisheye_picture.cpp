@@ -1,6 +1,6 @@
-// Calculates the position in a fisheye picture that shows a given direction. The picture contains a
-// circle. In this circle, the distance from the centre is proportional to the sine of half the
-// angle from the lens axis (an equisolid-angle lens).
+// Calculates the position in a fisheye picture that shows a given direction. The distance from the
+// circle's centre is proportional to the sine of half the angle from the lens axis (an
+// equisolid-angle lens).
 #include <cmath>
 #include <numbers>
 

@@ -1,5 +1,5 @@
-// The plain view: the complete camera picture without any dewarping. An equirectangular picture has
-// no plain view, because it isn't the picture that the camera sends. So mapPlain shows nothing.
+// The plain view: the complete camera picture without any dewarping. Only fisheye pictures have a
+// plain view, so mapPlain shows nothing.
 #include "render/projections/shapes.h"
 
 const Projection fisheyePlain = {FlatRectangleVertexAt, "return vec3(p.x * aAspect, p.yz);",

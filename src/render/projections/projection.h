@@ -1,12 +1,9 @@
-// The seven projections: the ways to show a wide-angle picture in a flat view.
+// The seven projections: the ways to show a wide-angle picture in a flat view. Each has its own
+// file, which defines it for fisheye pictures and for equirectangular pictures (maps of all
+// directions).
 //
-// Each projection has its own file in this folder, which defines the projection's mesh, shader code
-// and camera. There is one definition for the circular picture of a fisheye lens, and one for a map
-// of all directions (an equirectangular picture).
-//
-// All meshes are grids over the half sphere that a fisheye lens sees. Two angles in degrees
-// describe a direction: the azimuth goes around the lens axis, from 0 to 360. The polar angle goes
-// from 180 at the edge of the lens circle to 270 at its centre.
+// Two angles in degrees describe a direction. The azimuth goes around the lens axis, from 0 to 360.
+// The polar angle goes from 180 at the edge of the lens circle to 270 at its centre.
 #pragma once
 
 #include "render/gl/vector.h"
@@ -31,17 +28,15 @@ enum class Camera {
 struct Projection {
   // Returns the position of the mesh's vertex for a direction.
   Vector3<float> (*vertexAt)(float azimuth, float polar, float radius);
-  // GLSL code: the body of the function "vec3 place(vec3 p, float diameter)". It adapts the
-  // position p of a vertex to the view, and can use the view's aspect ratio "aAspect" and the
-  // picture's size, "texwidth" and "texheight".
+  // The body of the GLSL function "vec3 place(vec3 p, float diameter)", which adapts the vertex
+  // position p to the view. It can use the view's aspect ratio "aAspect" and the picture's size,
+  // "texwidth" and "texheight".
   const char* placeFunction;
   Camera camera;
   // Returns the position in the picture that shows this direction. Its coordinates go from 0 to 1.
   Vector2<float> (*coordinateAt)(float azimuth, float polar);
-  // GLSL code: the body of the function "vec2 picture(vec2 c, float turn)". It converts c, the
-  // result of coordinateAt, to the position in the texture. For a fisheye picture, for example, c
-  // is a position in the lens circle, which fills only a part of the texture. `turn` rotates the
-  // picture.
+  // The body of the GLSL function "vec2 picture(vec2 c, float turn)", which converts c, the result
+  // of coordinateAt, to a position in the texture. `turn` rotates the picture.
   const char* pictureFunction;
 };
 

@@ -10,16 +10,13 @@ constexpr float kFlatDepth = 1.265f;
 // Returns a vertex of a flat rectangle. The azimuth grows from left to right, the polar angle from
 // bottom to top.
 Vector3<float> FlatRectangleVertexAt(float azimuth, float polar, float radius);
-// Returns a vertex of the half sphere after it has been spread out flat. x is the direction's angle
-// about the vertical axis, y its vertical component, both from -1 to 1.
+// Returns a vertex of the half sphere after it has been spread out flat. x and y go from -1 to 1.
 Vector3<float> FlattenedHemisphereVertexAt(float azimuth, float polar, float radius);
-// Returns a vertex that contains the two angles instead of a position: x is the azimuth in radians,
-// y the polar angle in degrees, and z is always 1. In the shader, the function "onCylinder"
-// calculates the position, because it depends on the cylinder's current diameter.
+// Returns a vertex that contains two angles instead of a position: x is the azimuth in radians, y
+// the polar angle in degrees. The shader function "onCylinder" calculates the position from them.
 Vector3<float> PackAnglesIntoVertex(float azimuth, float polar, float radius);
 // GLSL code of "vec3 onCylinder(vec3 p, float diameter, float height)". It returns the position on
 // a cylinder for the angles in p. With diameter 1 the picture goes all the way round the cylinder.
-// With a larger diameter it covers only a part of a wider cylinder, which looks flatter.
 extern const char kOnCylinder[];
 
 // Returns the position in a fisheye picture that shows this direction, if the lens circle fills the

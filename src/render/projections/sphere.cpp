@@ -1,5 +1,5 @@
-// The sphere view. Despite its name, its shape is flat: it is the half sphere that the lens sees,
-// spread out as in the expanded view. Unlike the expanded view, it is seen in perspective.
+// The sphere view. Despite its name, its shape is flat: the half sphere that the lens sees, spread
+// out as in the expanded view, but seen in perspective.
 #include "render/projections/shapes.h"
 
 const Projection fisheyeSphere = {FlattenedHemisphereVertexAt, "return p;", Camera::kPerspective,
