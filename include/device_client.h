@@ -57,8 +57,8 @@ class IClient {
   // parameter "argument" is 0, unless a comment below says otherwise.
   enum _enStatusEventCode {
     STATUS_CONNECTING = 0,
-    // "argument" is the connection method: 0 bubble, 1 hole punching, 2 relay, 3 SOUP over TCP, 4
-    // SOUP over a WebSocket relay. It is -1 if the client was already connected.
+    // The device is connected. "argument" says how: 0 or 3 directly, 1 by hole punching, 2 or 4
+    // over a relay. It is -1 if the client was already connected.
     STATUS_CONNECT_SUCCESS = 1,
     STATUS_CONNECT_FAILED = 2,  // "argument" is -1 if the client couldn't start to connect
     STATUS_CONNECT_DONE = 3,    // follows STATUS_CONNECT_SUCCESS: now call CheckUser
@@ -156,9 +156,9 @@ class IClient {
   // connected.
   virtual const char* ProtoName() = 0;
 
-  // Returns a text that applications can write to their log when a connection method starts:
-  // "BubbleNotYet" for the method "bubble", "HoleBegin" for "hole", and "TurnBegin" for "turn".
-  // Returns null for other methods.
+  // Returns a string that applications can log when a connection method starts: "BubbleNotYet" for
+  // the method "bubble", "HoleBegin" for "hole", and "TurnBegin" for "turn". Returns null for other
+  // methods.
   virtual const char* ConnectStepStr(const char* method) = 0;
 
   // Returns whether the device is connected by the method "websocket".
@@ -235,7 +235,7 @@ class IClientSink {
   virtual void OnConnectStatusChange(int /*status*/, int /*argument*/) {}
 
   // Both methods receive every frame of the live video. "frameType" is 0 for sound, 1 for a key
-  // frame and 2 for another video frame. "timeMs" is the frame's own time in milliseconds.
+  // frame and 2 for another video frame. "timeMs" is the frame's timestamp in milliseconds.
   // "sampleWidth" is in bits. A codec is a name such as "H264" or "G711A".
   virtual void OnStream(void* /*data*/, unsigned int /*length*/, unsigned int /*frameType*/,
                         unsigned long long /*timeMs*/, unsigned int /*width*/,
@@ -290,10 +290,8 @@ extern "C" {
 // Creates a client. "flag" must be 0. Returns null for other numbers.
 IClient* CreateClient(int flag);
 
-// Destroys a client. When this function has returned, the client no longer calls its sink, so the
-// sink can be deleted. The sink may call this function itself, except while it receives
-// STATUS_CONNECTING or STATUS_DISCONNECTING: these are reported inside Connect and Close, which
-// still need the client.
+// Destroys a client. The client then no longer calls its sink, so the sink can be deleted. Inside
+// OnConnectStatusChange, only call this function when STATUS_DISCONNECT_SUCCESS is reported.
 void DestroyClient(IClient* client);
 
 }  // extern "C"

@@ -37,7 +37,7 @@
 //   stream       the number of a video stream of the camera. Stream 0 has the best quality
 //   unused       has no effect
 // If an object is null, or if a window or connection doesn't exist, a function does nothing. It
-// then returns 0 unless its comment says otherwise. Texts and data are copied during the call.
+// then returns 0 unless its comment says otherwise. Strings and data are copied during the call.
 #pragma once
 
 #include <stdbool.h>
@@ -73,11 +73,11 @@ typedef struct GLES_Callback {
   void (*onDisconnected)(long handle, long conn, int error, void* user);
   // Reports the position of a playback. "seconds" is when the current picture was recorded, in
   // seconds since 1970. Some devices don't send this time. "seconds" is then 0, and "ms" is the
-  // frame's own time in milliseconds.
+  // frame's timestamp in milliseconds.
   void (*onPlaybackUpdateTime)(long handle, unsigned long long ms, long seconds, long conn,
                                void* user);
   // Reports the position of a download: "progress" is a time in seconds since 1970. If the device
-  // doesn't send this time, "progress" is 0, and "value" is the frame's own time in milliseconds.
+  // doesn't send this time, "progress" is 0, and "value" is the frame's timestamp in milliseconds.
   // "progress" can also be one of these numbers:
   //   29401  the download is complete
   //   29402  a recorded or downloaded file was deleted, because it had less than 50,000 bytes
@@ -93,7 +93,7 @@ typedef struct GLES_Callback {
   // in total. If this pointer is set, video is decoded even while no window shows it.
   void (*onRawFrame)(long handle, const unsigned char* rgba, int size, int width, int height,
                      long conn, void* user);
-  // Called when the application itself reports how a fisheye camera is mounted, with
+  // Reports how a fisheye camera is mounted, after the application has called
   // GLES_OnFishEyeParameter or OnFisheyeNotify. GLES_V2_SetInstallMode explains "installMode".
   void (*onFisheyeNotify)(long conn, int installMode, void* user);
   // Receives the device's sound as 16-bit samples of one channel, 8000 a second. To play the sound,
@@ -166,8 +166,8 @@ void GLES_V2_ContextRestored(GLES_STRUCT* state, int width, int height);
 // Must be called when the GL surface has a new size. The size is in pixels.
 void GLES_V2_ResizeView(GLES_STRUCT* state, int width, int height);
 
-// Gives the windows their new pictures, and does the work that other threads have left for the main
-// thread. Call this function regularly, and before each draw.
+// Updates the pictures of the windows, and runs the tasks that other threads have queued for the
+// main thread. Call this function regularly, and before each GLES_V2_InternalDraw.
 void GLES_V2_MessageHandle(GLES_STRUCT* state);
 
 // Draws all visible windows into the current GL surface.
@@ -180,8 +180,8 @@ void GLES_V2_RequestDraw(GLES_STRUCT* state, int unused);
 // of this function.
 bool GLES_V2_NeedsDraw(GLES_STRUCT* state);
 
-// Makes the next GLES_V2_MessageHandle draw all windows, and waits for this, for one second at
-// most. Must not be called on the main thread.
+// Makes the main thread draw all windows in the next GLES_V2_MessageHandle. Waits until this is
+// done, for at most one second. Must not be called on the main thread.
 void GLES_V2_ForceDraw(GLES_STRUCT* state, int unused);
 
 // --- Connections -------------------------------------------------------------------------------
@@ -250,9 +250,9 @@ void GLES_V2_PausePlaybackEx(GLES_ConnectorManager* connections, int channel, in
                              long conn);
 void GLES_V2_ContinuePlaybackEx(GLES_ConnectorManager* connections, long conn);
 
-// Saves the device's recordings between "start" and "end", in seconds since 1970, in a file. They
-// aren't shown. To name the file, call GLES_V2_StartRecord immediately before or after this
-// function.
+// Downloads the device's recordings between "start" and "end", in seconds since 1970, without
+// showing them. Call GLES_V2_StartRecord immediately before or after this function, to say in which
+// file they are saved.
 void GLES_V2_StartDownloadPlayback(GLES_ConnectorManager* connections, int channel, long conn,
                                    long start, long end);
 
@@ -389,17 +389,19 @@ void GLES_V2_StopLoadingAnimation(GLES_STRUCT* state, int window);
 
 // --- Animations --------------------------------------------------------------------------------
 // These functions change properties of a window's sub-views. In modes without sub-views, "subView"
-// is 0. "kind" selects the property that (x, y, z) stands for: 0 the position, 1 the scale, 2 the
-// rotation in degrees. "set" is normally 0. If it is 1, the functions change the picture on a
-// panorama or a cylinder: kind 0 turns the picture to the angle x in radians, and kind 1 sets the
-// cylinder's diameter to x.
+// is 0. "kind" selects the property: 0 position, 1 scale, 2 rotation in degrees. (x, y, z) is its
+// value.
+// "set" is normally 0. With "set" 1, the functions change the picture on a panorama or a cylinder:
+//   kind 0  turns the picture to the angle x, in radians
+//   kind 1  sets the cylinder's diameter to x
 
-// Changes a property of a sub-view to (x, y, z) in "steps" hundredths of a second, and then calls
-// "end" on another thread. If "ease" is 1, the movement slows down towards its end. If "continuous"
-// is 1, the animation adds (x, y, z) every hundredth of a second until it is stopped. "duration"
-// has no effect.
-// Returns the animation's handle, or 0 while the window is changing its mode. "end" can be null. It
-// isn't called if the animation is stopped before its end.
+// Gradually changes a property of a sub-view to (x, y, z). Returns the animation's handle, or 0
+// while the window is changing its mode.
+//   steps       length of the animation in hundredths of a second
+//   duration    has no effect
+//   continuous  1 to add (x, y, z) every hundredth of a second until the animation is stopped
+//   ease        1 to slow down towards the end
+//   end         called on another thread when the animation is complete, or null
 long GLES_V2_StartAnimation(GLES_STRUCT* state, int steps, int duration, int continuous, int kind,
                             int set, float x, float y, float z, int subView, int ease,
                             GLES_AnimationEnd end, void* user, int window);
@@ -411,13 +413,13 @@ void GLES_V2_StopAnimation(GLES_STRUCT* state, long handle, int window);
 void GLES_V2_CleanAnimation(GLES_STRUCT* state, int window);
 void GLES_V2_StopMouseAnimation(GLES_STRUCT* state, int window);
 
-// Sets a property of a sub-view to (x, y, z) without an animation.
+// Immediately sets a property of a sub-view to (x, y, z). "kind" selects the property: 0 position,
+// 1 scale, 2 rotation in degrees.
 void GLES_V2_TransformObject(GLES_STRUCT* state, int kind, int set, int subView, int window,
                              float x, float y, float z);
 
-// Changes the animation that GLES_V2_SwitchMode shows while a window changes to "mode": the
-// property of the sub-view moves towards (x, y, z). At the end of the animation, the property jumps
-// to its usual value.
+// Changes the animation with which GLES_V2_SwitchMode introduces "mode": a property of a sub-view
+// moves towards (x, y, z). When the animation ends, the property gets its usual value.
 void GLES_V2_InvisibleTransformObject(GLES_STRUCT* state, int mode, int kind, int set, int subView,
                                       int window, float x, float y, float z);
 
@@ -430,8 +432,8 @@ void GLES_V2_GetObjectPositionWeb(GLES_STRUCT* state, float* xyz, int kind, int 
 
 // --- Mouse -------------------------------------------------------------------------------------
 // Call these functions when the user moves the mouse or presses a button. Positions are in pixels
-// from the top left corner of the GL surface. "installMode" says how the camera is mounted (see
-// GLES_V2_SetInstallMode), and is only used for windows for which this hasn't been set.
+// from the top left corner of the GL surface. "installMode" says how the camera is mounted. It is
+// only used if GLES_V2_SetInstallMode hasn't been called for the window.
 
 // The mouse button was pressed. Selects the window at this position and stores its number in
 // "window", or -1 if there is no window. "window" may be null.
@@ -449,19 +451,17 @@ void GLES_V2_MouseWheel(GLES_STRUCT* state, int delta, int x, int y);
 
 // --- Lenses, stitching and motion tracking -----------------------------------------------------
 
-// A fisheye camera sends a round image on a black background. This function sets the centre (x, y)
-// and the radius of the round image. "lens" is 0 or, for the second lens of a camera with two
-// lenses, 1.
-// For a camera with one lens, the numbers are in pixels, counted from the top left corner. The
-// angles aren't used.
-// For a camera with two lenses, x counts to the right and y upwards from the picture's centre. The
-// unit is half the picture's height. The angles say how the lens is mounted, in degrees.
+// Sets the centre (x, y) and the radius of the round image that a fisheye lens produces. "lens" is
+// 0, or 1 for the second lens of a camera with two lenses.
+// One lens: the numbers are in pixels from the top left corner. The angles aren't used.
+// Two lenses: x counts to the right and y upwards from the picture's centre. The unit is half the
+// picture's height. The angles say how the lens is mounted, in degrees.
 void GLES_V2_SetFishEyeParameter(GLES_STRUCT* state, int lens, int window, float x, float y,
                                  float radius, float angle1, float angle2, float angle3);
 
 // Sets the distortion curve of the lenses, for a camera with two lenses. "table" is an array of
-// "count" points, ordered by their angle "x". "key" is the radius of the lens's circle in the same
-// unit as the points' "y".
+// "count" points, ordered by their angle "x". "key" is the radius of the round image, in the same
+// unit as the "y" of the points.
 void GLES_V2_SetDistortionParameter(GLES_STRUCT* state, const distortion_num* table, int count,
                                     int window, float key);
 
@@ -536,10 +536,9 @@ void GLES_V2_DetectCropRGBA(const unsigned char* rgba, int width, int height,
 int GLES_V2_YV12ToRGBA(const void* y, const void* u, const void* v, void* rgba, int yStride,
                        int uvStride, int width, int height);
 
-// These functions show a picture of the application in a window. The picture is an RGBA picture, or
-// a YUV 4:2:0 picture without gaps between its rows. The functions wait until the main thread has
-// read the picture in GLES_V2_MessageHandle, for one second at most. They must not be called on the
-// main thread.
+// These functions show a picture that the application provides: an RGBA picture, or a YUV 4:2:0
+// picture without gaps between its rows. They wait until GLES_V2_MessageHandle has copied the
+// picture, for at most one second. They must not be called on the main thread.
 void GLES_V2_UpdateTextureRGBA(GLES_STRUCT* state, const void* rgba, int width, int height,
                                int window);
 void GLES_V2_UpdateTextureYUV(GLES_STRUCT* state, const void* y, const void* u, const void* v,

@@ -1,7 +1,7 @@
 /* The link library sends messages between a client and a device, over a direct connection or a
  * relay. The client finds the device by its address or its id. Use this header to write a device,
  * or a client that sends messages of its own. To use a recorder or camera that somebody else has
- * made, take vlnk.h, which is based on this library.
+ * made, use vlnk.h, which is based on this library.
  *
  * A program creates an instance (iot_t) for each device or client that it contains. A client:
  *
@@ -21,13 +21,13 @@
  * link for each client that connects.
  *
  * Results: unless a comment says otherwise, functions return 0 if they succeed, and a negative code
- * if they fail. IOT_Strerror returns the text of a code. -1 also means that the instance or the
+ * if they fail. IOT_Strerror explains a code. -1 also means that the instance or the
  * link doesn't exist.
  *
- * Threads: all functions may be called from any thread. Callbacks run on threads of the library,
- * except a client's on_connect, which runs inside IOT_LINK_Connect. A callback can call all
- * functions, and can close its own link, but can't connect it again. While a callback runs, its
- * link receives no data. On a device, no link of the instance receives data meanwhile.
+ * Threads: all functions may be called from any thread. Callbacks run on threads of the
+ * library, except a client's on_connect, which runs inside IOT_LINK_Connect. A callback can
+ * close its own link, but can't connect it again. While a callback runs, its link receives no
+ * data. On a device, this applies to all links.
  *
  * Locks: IOT_Deinit, IOT_LINK_Close and IOT_SearchDeviceStop wait until a running callback has
  * returned, unless they are called inside it. So does IOT_LINK_Connect if it connects a lost link
@@ -143,7 +143,7 @@ typedef struct iot_link_ops_t {
 /* Returns the version of the library as text. */
 const char* IOT_GetVersion(void);
 
-/* Returns an English text that explains a result or a "code" of a callback. */
+/* Returns an English message that explains a result or a "code" of a callback. */
 const char* IOT_Strerror(int32_t code);
 int IOT_GetLastError(void); /* always returns 0 */
 
@@ -182,10 +182,9 @@ int IOT_GetLinkHdrSize(void);
  * message was accepted, 0 if the send buffer is full, and -1 if the link is closed. If "prior" is
  * 1, accepts the message even if the buffer is full.
  *
- * The send buffer has several MB. If the receiver is slow, this can be half a minute of live video.
- * To keep the delay at a few seconds, let the receiver acknowledge each key frame. If the next key
- * frame is ready before the acknowledgement has arrived, stop sending. When the acknowledgement has
- * arrived, continue with a new key frame. */
+ * The send buffer can store half a minute of live video. To keep the delay short, let the
+ * receiver acknowledge each key frame. Don't send the next key frame, or any frame after it,
+ * before the acknowledgement has arrived. */
 int IOT_LINK_Send(iot_link_t* link, void* payload, uint64_t size, uint64_t prior);
 
 /* Closes a link, frees it, and sets the caller's pointer to null. */

@@ -86,8 +86,8 @@ typedef struct P2PCallBack {
   // another video frame. Sound begins with a header of 36 bytes, which applications can skip.
   void (*OnRecvFrame)(P2PHandle device, unsigned short reserved, unsigned short frameType,
                       void* data, int length);
-  // Receives the same frames as OnRecvFrame, with their properties. "timeMs" is the frame's own
-  // time in milliseconds, "sampleWidth" is in bits, and "codec" is a name such as "H264" or
+  // Receives the same frames as OnRecvFrame, with their properties. "timeMs" is the frame's
+  // timestamp in milliseconds, "sampleWidth" is in bits, and "codec" is a name such as "H264" or
   // "G711A". With the method "bubble", width and height can be larger than the visible picture, for
   // example 640 x 368 instead of 640 x 360.
   void (*OnRecvFrameEx)(P2PHandle device, unsigned short frameType, void* data, int length,
@@ -163,9 +163,9 @@ int ke_p2p_login(P2PHandle device, const char* user, const char* password);
 // wait for the device, such as ke_p2p_getChannelCount, are too slow for this.
 const char* ke_p2p_GetConnectProto(P2PHandle device);
 
-// Returns a text that applications can write to their log when a connection method starts:
-// "BubbleNotYet" for the method "bubble", "HoleBegin" for "hole", and "TurnBegin" for "turn".
-// Returns null for other methods.
+// Returns a string that applications can log when a connection method starts: "BubbleNotYet" for
+// the method "bubble", "HoleBegin" for "hole", and "TurnBegin" for "turn". Returns null for other
+// methods.
 const char* ke_p2p_GetConnectStepStr(P2PHandle device, const char* method);
 
 // Closes a connection immediately. Functions that are waiting for its device return an error. No
@@ -176,7 +176,7 @@ void ke_p2p_close(P2PHandle device);
 
 int ke_p2p_set_clienttype(int unused);  // does nothing
 
-// The following functions describe the application. Devices and cloud servers receive these texts.
+// These functions describe the application to devices and cloud servers.
 
 int ke_p2p_set_clientinfo_type(const char* type);          // kind of client
 int ke_p2p_set_clientinfo_imei(const char* imei);          // IMEI of the phone
@@ -220,7 +220,7 @@ int ke_p2p_search_device(void (*callback)(SearchDeviceResult* device, void* user
 // Asks a camera on the local network to join a Wi-Fi network. "id" is the id that
 // ke_p2p_search_device has reported, "ssid" the network's name, and "psk" its password. If "dhcp"
 // is true, the camera requests its address from the network and ignores the last five parameters.
-// Returns true if the request was sent, and false if a text is missing or contains white space.
+// Returns true if the request was sent, and false if a string is missing or contains white space.
 bool SetupDeviceNetwork(const char* id, const char* ssid, const char* psk, bool dhcp,
                         const char* ipaddr, const char* netmask, const char* gateway,
                         const char* dns1, const char* dns2);
@@ -308,11 +308,12 @@ FileRecords* ke_p2p_rec_FindFileNext(unsigned long task);
 // Frees the task with its results, and sets the caller's pointer to null.
 int ke_p2p_rec_FindFileTaskClose(PlaybackSearchTask** task);
 
-// Receives each frame of a playback. "frameType" is 0 for sound, 1 for a key frame and 2 for
-// another video frame. "timeSec" is when the frame was recorded, in seconds since 1970, and
-// "timeMs" the frame's own time in milliseconds. "subKind" is a number of the device and can be
-// ignored. At the end of a recording, the callback receives a video frame of the 8 bytes
-// 00 00 00 01 00 00 00 00, which doesn't contain a picture.
+// Receives each frame of a playback. At the end of a recording, it also receives a video frame
+// without a picture: the 8 bytes 00 00 00 01 00 00 00 00.
+//   frameType  0 for sound, 1 for a key frame, 2 for another video frame
+//   subKind    a number of the device that can be ignored
+//   timeMs     the frame's timestamp in milliseconds
+//   timeSec    when the frame was recorded, in seconds since 1970
 typedef void PlaybackData(void* data, int size, int frameType, int width, int height,
                           const char* codec, int sampleRate, int sampleWidth, int channels,
                           int subKind, unsigned long long timeMs, unsigned int timeSec, void* user);

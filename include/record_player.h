@@ -21,9 +21,9 @@ extern "C" {
 // The functions that the application provides. They are called on the player's own thread. Each
 // pointer may be null. "user" is the pointer that was given to Player_OpenFileWithPath.
 typedef struct PLAYERCALLBACK {
-  // Called after a player is closed, if it had been started. The player calls this function three
-  // times, and each time one more of the first three parameters is 1. After the third call, the
-  // player no longer uses "user".
+  // Reports that a player has ended after it was closed. Called three times, and each time one more
+  // of the first three parameters is 1. After the third call, the player no longer uses "user". Not
+  // called if the player was never started.
   void (*onThreadDone)(int videoDone, int audioDone, int readDone, void* user);
   // Receives each picture when it is time to show it. "rgba" contains width x height pixels of 4
   // bytes, and is valid until the function returns. If a fisheye camera has recorded the picture,

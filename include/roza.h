@@ -92,7 +92,7 @@ typedef struct _roza_handle_s _roza_handle_s;
 // their own, and may call all functions. Data is valid until they return.
 //   user           the pointer that was given to roza_create_p2phandle
 //   frame_type     0 for sound, 1 for a key frame, 2 for another video frame
-//   ms             the frame's own time in milliseconds
+//   ms             the frame's timestamp in milliseconds
 //   rate_or_value  the sample rate of sound. For video, a number of the device that can be ignored
 //   sample_width   bits per sample of sound
 //   codec          a name such as "H264" or "G711A"

@@ -27,15 +27,12 @@
 // report events. A sink must exist until the Destroy of its endpoint has returned. Data is valid
 // until the method returns.
 //
-// Threads: all methods can be called from any thread, also while an event is being handled. Events
-// run on threads of the library. These threads can't wait for each other, so some methods of the
-// endpoint behave differently when they are called inside its events: Create and Attach fail,
+// Threads: all methods can be called from any thread. Events run on threads of the library, which
+// can't wait for each other. Inside an event, Create and Attach of an endpoint therefore fail,
 // Connect doesn't wait, and Dettach and Destroy finish in the background.
 //
-// Locks: Create, Attach, Dettach and Destroy of an endpoint, and Destroy of an IMultCardTcp, wait
-// until running events have returned, unless they are called inside an event. Don't hold a lock
-// that an event needs while calling them. The same applies to Destroy and ReleaseLife of a stream
-// whose endpoint is already closed, because they call OnStreamFinalRelease.
+// Locks: Create, Attach, Dettach, Destroy and ReleaseLife can wait for a running event, or call an
+// event themselves. Don't hold a lock that an event needs while calling them.
 //
 // Results: unless a comment says otherwise, methods that return an int return 1 for success or
 // "yes", and 0 for failure or "no". Parameters that turn something on or off are also 1 or 0.
@@ -156,7 +153,7 @@ class IRuxFSink {
   // A file has been transferred completely.
   virtual void OnFileDone(const char* /*path*/, int /*isSent*/) {}
 
-  // An earlier transfer was interrupted, and now continues at this position of the file.
+  // An interrupted transfer continues at this position of the file.
   virtual void OnFilePosition(long long /*position*/, int /*isSent*/) {}
 
   // Reports how many bytes of a file this side has received since the last call. If an interrupted
@@ -173,9 +170,8 @@ class IRuxFSink {
   // Called with each part of a file's content that this side receives.
   virtual void OnFileReadData(const unsigned char* /*data*/, long long /*length*/) {}
 
-  // Called before OnFileOffer. If the method returns 0, the library checks whether this file, or a
-  // part of it from an earlier transfer, already exists here. Returning 1 skips this check, so that
-  // the complete file is received.
+  // Called before OnFileOffer. Returns 0 if the library may look for an existing copy of the file,
+  // so that it needn't be sent again. Returns 1 to receive the complete file in any case.
   virtual int OnFileCheck(FileOffer* /*offer*/) { return 0; }
 
   // The receiving side can't write the file. Both sides are notified.
@@ -339,14 +335,8 @@ class IWaitEvent {
   // Waits until the stream can accept data, for at most "ms" milliseconds. Returns 1 if it can
   // accept data, otherwise 0.
   //
-  // It is best to call Wait on a thread of the application. Inside an event of the library, there
-  // are two limits:
-  // - An endpoint runs several streams and their events on the same thread. If the stream of this
-  //   object runs on the calling thread, Wait returns immediately. An application that forwards
-  //   data inside OnStreamRead therefore needs another endpoint for the streams to which it sends.
-  // - While Wait waits, the other streams of the calling thread stop. If an application forwards
-  //   large amounts of data in both directions, they can block each other for ever.
-  // Inside events of IRuxUnkownPackSink and IRuxP2pSink, Wait always returns immediately.
+  // Call this method on a thread of the application. Inside an event of the library, it can return
+  // too early, and other streams stop while it waits.
   virtual int Wait(unsigned long ms) = 0;
 
   // Makes Wait return 1, as if the stream could accept data.
@@ -354,9 +344,11 @@ class IWaitEvent {
 };
 
 // Sends live audio and video of several sources over one stream. If the connection is too slow,
-// audio and video frames that have waited for a second are discarded. Only the latest key frame of
-// each source is kept. The peer receives each frame with one call of OnStreamRead: first 4 bytes
-// with the number of the source (big-endian), then 1 byte with "tag << 2 | type", then the frame.
+// discards frames that have waited for a second, except for the latest key frame of each source.
+// The peer receives each frame with one call of OnStreamRead, in this format:
+//   4 bytes  number of the source (big-endian)
+//   1 byte   tag << 2 | type
+//   the rest is the frame
 class IMediaPush {
  public:
   // Queues a frame. "source" is any number that the application has chosen for the source, and
@@ -391,9 +383,8 @@ class IRuxFileTransmitor {
   // Returns whether the complete file has been transferred.
   virtual int IsDone(int isSend) = 0;
 
-  // Sets the folder in which received files are saved. To decide about each file, also call
-  // SetFSink. Otherwise all files are accepted, so that everybody who can connect to this endpoint
-  // can replace files in the folder.
+  // Sets the folder in which received files are saved. Also call SetFSink to decide about each
+  // file. Otherwise every peer that connects to this endpoint can replace files in the folder.
   virtual void SetSaveFileDir(char* folder) = 0;
 
   // Sets the complete path under which every received file is saved. To decide about each file,
@@ -417,7 +408,7 @@ class IRuxFileTransmitor {
   // Returns the number that SetBPLength has set.
   virtual long GetBPLength() = 0;
 
-  // These methods return the path of the file that is being sent or received. The text is valid
+  // These methods return the path of the file that is being sent or received. The string is valid
   // until the next transfer begins.
   virtual const char* GetSendFileName() = 0;
   virtual const char* GetReadFileName() = 0;
@@ -457,9 +448,8 @@ class IRuxTcp : public IRuxFileTransmitor {
   // full: then wait with GetWaitEvent, and try again. Always returns 0 if the stream is used for
   // files.
   //
-  // If many large blocks are sent at the same time, divide them into smaller ones. The receiving
-  // endpoint stores up to 256 MB of incomplete blocks from each address, or less if its machine has
-  // little memory. It closes streams that send more.
+  // The receiving endpoint stores at most 256 MB of incomplete blocks from each address, and closes
+  // streams that send more. Divide large blocks if you send many of them at the same time.
   virtual int SendBuff(unsigned char* data, int length) = 0;
 
   // Sends a message of up to 64 MB over channel 0. Returns immediately.
@@ -494,8 +484,8 @@ class IRuxTcp : public IRuxFileTransmitor {
   // included.
   virtual unsigned long GetAppBuffAndRuxWndBuffSize() = 0;
 
-  // Returns how many bytes of a channel are waiting until the peer has acknowledged earlier
-  // packets.
+  // Returns how many bytes of a channel can't be sent yet, because the peer must first acknowledge
+  // earlier packets.
   virtual unsigned long GetBuffWindow(int channel) = 0;
 
   // Sets three times in seconds. 0 leaves a time unchanged.
@@ -558,8 +548,8 @@ class IRuxTcp : public IRuxFileTransmitor {
 // IRivaRoz::Connect.
 class IRuxTrans {
  public:
-  // Opens a channel at the relay with this address. The name can be any text. Connect the stream
-  // within 15 seconds, because the channel then closes by itself.
+  // Opens a channel at the relay with this address. "name" can be any string. Connect the stream
+  // within 15 seconds, before the channel closes by itself.
   virtual void OpenChannel(char* ip, unsigned short port, char* name) = 0;
 
   // Closes a channel. Only "name" is used.
@@ -695,8 +685,8 @@ class IRivaRoz {
   // Sets the object that receives the events of the endpoint's streams.
   virtual void SetSink(IRuxTcpSink* sink) = 0;
 
-  // Sets on how many threads the endpoint runs its streams: "size" + 2. Initially "size" is 8. Must
-  // be called before Create.
+  // Makes the endpoint run its streams on "size" + 2 threads. The default size is 8. Must be called
+  // before Create.
   virtual int SetServerBlockSize(int size) = 0;
 
   // Returns the local address of the endpoint's socket, or null if the endpoint isn't open.
@@ -766,18 +756,18 @@ class IRuxTools {
   // Writes an address to the library's log.
   virtual void TraceAddr(sockaddr* address) = 0;
 
-  // Converts a number of bytes to a text, such as "1.50MB", and writes it to the buffer "text".
-  // Returns the length of the text.
+  // Writes a number of bytes in a readable form, such as "1.50MB", to the buffer "text". Returns
+  // the length of the string.
   virtual int GetSpeedStr(char* text, long long bytes) = 0;
 
-  // Writes a text to the library's log.
+  // Writes a message to the library's log.
   virtual void Trace(const char* text) = 0;
 
-  // Writes the MD5 digest of the data as text to the buffer "text", which must have room for 33
-  // characters. Returns 32.
+  // Writes the MD5 digest of the data to "text", as a string of 32 hexadecimal digits. The buffer
+  // must have room for 33 characters. Returns 32.
   virtual int GetMD5(unsigned char* data, int length, char* text) = 0;
 
-  // Returns a hash value of a text.
+  // Returns a hash value of a string.
   virtual unsigned GetHashLong(char* text) = 0;
 };
 
@@ -840,10 +830,10 @@ class IRuxEvent {
   virtual void Destroy() = 0;
 };
 
-// A clock that measures how much time passes.
+// A clock for measuring durations.
 class IRuxTime {
  public:
-  // Returns the time in milliseconds. Only the difference between two such times has a meaning.
+  // Returns how many milliseconds have passed since an arbitrary moment.
   virtual unsigned GetTickCount() = 0;
   virtual void Destroy() = 0;
 };
@@ -894,11 +884,11 @@ class IRuxFifoList {
   // Adds a new buffer that contains a copy of this data.
   virtual void AddBuff(unsigned char* data, int length) = 0;
 
-  // Removes the first buffer. Stores a copy of its content in "data", which the caller must free
-  // with FreeBuff, and its length in "length". Returns 0 if the queue is empty.
+  // Removes the first buffer, and stores a copy of its content in "data" and its length in
+  // "length". The caller must free the copy with FreeBuff. Returns 0 if the queue is empty.
   virtual int GetBuff(unsigned char** data, int& length) = 0;
 
-  // Frees data that the method GetBuff(data, length) has stored.
+  // Frees a copy that GetBuff(unsigned char**, int&) has created.
   virtual void FreeBuff(unsigned char* data) = 0;
 
   // Copies up to "size" bytes from the beginning of the queue to "to", and removes them from the
@@ -966,7 +956,7 @@ class IRuxFile {
 //   GetRuxGlobalCfg  returns the settings of this version
 //   RuxGlobalInit    resets these settings and returns them
 //   RuxInit          resets these settings. Creating the first endpoint also does this
-//   DebugStr         writes a text to the library's log. The parameters are the same as for printf
+//   DebugStr         writes a message to the library's log, with the parameters of printf
 //   GetRuxTools      returns the IRuxTools
 // The other functions create an object of the class that their name contains. CreateRuxList creates
 // an IRuxFifoList. The parameter "flag" isn't used.

@@ -26,10 +26,9 @@
 //   -14  the request couldn't be sent
 //
 // Threads: all functions may be called from any thread. Callbacks run on a thread of their session,
-// with two exceptions: on_connect runs inside vlnk_connect, and vlnk_close calls on_disconnect
-// itself. A callback can close its session. Functions that wait for the device fail inside
-// callbacks with -1, because the callback's thread also receives the device's answers. Only
-// on_disconnect can connect the session again and then call these functions.
+// except on_connect, which runs inside vlnk_connect, and on_disconnect, which can run inside
+// vlnk_close. Inside callbacks, functions that wait for the device fail with -1. Only on_disconnect
+// can connect the session again and then call them.
 //
 // Locks: vlnk_close and vlnk_exit wait until a running callback of the session has returned. So
 // does vlnk_connect if it connects a lost session again. Don't hold a lock that the callback needs
@@ -77,11 +76,11 @@ typedef struct vlnk_callbacks_t {
                           int32_t status);
   void* reserved7;
   /* Receives each frame of the live video. "type" is 0 for sound, 1 for a key frame, 2 for another
-   * video frame, and 15 for information about the device. "time_ms" is the frame's own time in
+   * video frame, and 15 for information about the device. "time_ms" is the frame's timestamp in
    * milliseconds, "sample_width" is in bits, and "codec" is a name such as "H264" or "G711A".
-   * If the application handles the frames too slowly, and they have to wait for more than two
-   * seconds, the library drops them up to the next key frame. An application that records should
-   * therefore pass the frames to a thread of its own. */
+   * If the application is more than two seconds behind, the library drops frames up to the next
+   * key frame. An application that records should therefore pass the frames to a thread of its
+   * own. */
   void (*on_live_frame)(proc_context_t* session, void* u, uint32_t type, void* data, uint64_t size,
                         uint32_t channel, uint64_t time_ms, uint32_t width, uint32_t height,
                         uint32_t sample_rate, uint32_t sample_width, uint32_t channels,
@@ -187,10 +186,10 @@ int vlnk_login(proc_context_t* session, const char* user, const char* password);
 /* Sends a login and returns immediately. The callback on_login_result receives the answer. */
 int vlnk_login_nonblock(proc_context_t* session, const char* user, const char* password);
 
-/* These two functions log in with a signature instead of a password. First, vlnk_get_nonce stores a
- * random text of the device in "buffer", which must have at least 64 bytes. The application then
- * signs this text and passes the signature to vlnk_login2, together with the "auth_info" that the
- * device expects. Both can have up to 64 bytes. */
+/* These two functions log in with a signature instead of a password. First, vlnk_get_nonce
+ * stores a random string from the device in "buffer", which must have at least 64 bytes. The
+ * application signs this string and passes the signature to vlnk_login2, together with the
+ * "auth_info" that the device expects. Both can have up to 64 bytes. */
 int vlnk_get_nonce(proc_context_t* session, char* buffer, uint64_t buffer_size);
 int vlnk_login2(proc_context_t* session, const char* auth_info, uint64_t auth_info_length,
                 const char* signature, uint64_t signature_length);
@@ -205,7 +204,7 @@ int vlnk_open_stream(proc_context_t* session, uint32_t channel, uint32_t stream)
 /* Stops the live video of a camera. */
 int vlnk_close_stream(proc_context_t* session, uint32_t channel, uint32_t stream);
 
-/* Starts another stream of a camera. This function does exactly the same as vlnk_open_stream. */
+/* Starts another stream of a camera, exactly as vlnk_open_stream does. */
 int vlnk_change_stream(proc_context_t* session, uint32_t channel, uint32_t stream);
 
 /* Moves a camera or its lens. A movement continues until this function is called with action 0.
