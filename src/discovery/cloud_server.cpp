@@ -168,7 +168,7 @@ CloudServerFinder::ServerList CloudServerFinder::FetchServerList(const std::stri
   return servers;
 }
 
-Address FindPublicBubbleAddress(const std::string& deviceId, const sockaddr_in& cloudServer,
+Address FindPublicDeviceAddress(const std::string& deviceId, const sockaddr_in& cloudServer,
                                 const Stop& stop) {
   base::UdpSocket socket;
   sockaddr_in server = cloudServer;

@@ -43,7 +43,7 @@ class CloudServerFinder {
 // Asks the device's cloud server for the public address at which the device accepts connections
 // with the bubble protocol. Returns nullopt if the server doesn't answer, or if the device can't be
 // reached from the internet.
-Address FindPublicBubbleAddress(const std::string& deviceId, const sockaddr_in& cloudServer,
+Address FindPublicDeviceAddress(const std::string& deviceId, const sockaddr_in& cloudServer,
                                 const Stop& stop);
 
 }  // namespace discovery

@@ -76,7 +76,7 @@ Address FindBubbleAddress(const std::string& deviceId, const Stop& stop) {
   return found;
 }
 
-SoupAddresses FindSoupAddresses(const std::string& deviceId, const Stop& stop) {
+SoupAddresses FindSoupDeviceAddresses(const std::string& deviceId, const Stop& stop) {
   SoupAddresses found;
   BroadcastUntilAnswered(
       "<SOUP version=\"1.1\">\n\t<Discover yoraid=\"" + base::EscapeXml(deviceId) +

@@ -27,6 +27,6 @@ struct SoupAddresses {
   explicit operator bool() const { return tcp || rux; }
 };
 // Searches the local network for a device. Takes up to half a second.
-SoupAddresses FindSoupAddresses(const std::string& deviceId, const Stop& stop);
+SoupAddresses FindSoupDeviceAddresses(const std::string& deviceId, const Stop& stop);
 
 }  // namespace discovery

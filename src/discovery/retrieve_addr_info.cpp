@@ -102,10 +102,10 @@ RetrieveAddrInfo::Address RetrieveAddrInfo::GetBubbleAddr(const std::string& id,
   return LogResult(kGetter, id, address, "Not in Lan/Not support Upnp", stop);
 }
 
-RetrieveAddrInfo::Address RetrieveAddrInfo::FindPublicBubbleAddress(const std::string& id,
+RetrieveAddrInfo::Address RetrieveAddrInfo::FindPublicDeviceAddress(const std::string& id,
                                                                     const Stop& stop) {
   const Address server = cloudServers_.Get(id, stop);
-  return server ? discovery::FindPublicBubbleAddress(id, *server, stop) : std::nullopt;
+  return server ? discovery::FindPublicDeviceAddress(id, *server, stop) : std::nullopt;
 }
 
 std::optional<std::string> RetrieveAddrInfo::GetTcptProxy(const std::string&, const Stop& stop) {

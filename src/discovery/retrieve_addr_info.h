@@ -45,7 +45,7 @@ class RetrieveAddrInfo {
   static constexpr std::chrono::seconds kMaxServerAge{301};
   static constexpr std::chrono::seconds kMaxDeviceAge{3};
 
-  Address FindPublicBubbleAddress(const std::string& id, const Stop& stop);
+  Address FindPublicDeviceAddress(const std::string& id, const Stop& stop);
 
   // Don't change the order of these members: some lookups use the members that are declared above
   // them.
@@ -65,12 +65,12 @@ class RetrieveAddrInfo {
   // The addresses of devices. The key is the device id. Failed searches are cached, too. Otherwise,
   // each connection attempt would search several times for a missing device.
   discovery::SharedLookup<discovery::SoupAddresses> soupAddresses_{
-      {.maxAge = kMaxDeviceAge, .cachesFailures = true}, discovery::FindSoupAddresses};
+      {.maxAge = kMaxDeviceAge, .cachesFailures = true}, discovery::FindSoupDeviceAddresses};
   discovery::SharedLookup<Address> bubbleAddresses_{
       {.maxAge = kMaxDeviceAge, .cachesFailures = true}, discovery::FindBubbleAddress};
   discovery::SharedLookup<Address> publicBubbleAddresses_{
       {.maxAge = kMaxDeviceAge, .cachesFailures = true},
       [this](const std::string& id, const Stop& stop) {
-        return FindPublicBubbleAddress(id, stop);
+        return FindPublicDeviceAddress(id, stop);
       }};
 };

@@ -187,7 +187,7 @@ GLES_STRUCT::PointerTarget GLES_STRUCT::FindPointerTarget(int window) {
   return {std::move(view), rect->left, rect->top};
 }
 
-int GLES_STRUCT::PressedWindowInstallMode(int defaultCameraInstallMode) const {
+int GLES_STRUCT::GetInstallModeOfPressedWindow(int defaultCameraInstallMode) const {
   const int own = InstallMode(pressedWindow_);
   return own >= 0 ? own : defaultCameraInstallMode;
 }
@@ -208,14 +208,14 @@ int GLES_STRUCT::MouseDown(int x, int y) {
 void GLES_STRUCT::MouseMove(int x, int y, int defaultCameraInstallMode) {
   if (const PointerTarget target = FindPointerTarget(pressedWindow_); target.view) {
     target.view->DoTapOrMouseMove(x - target.left, y - target.top,
-                                  PressedWindowInstallMode(defaultCameraInstallMode));
+                                  GetInstallModeOfPressedWindow(defaultCameraInstallMode));
   }
 }
 
 void GLES_STRUCT::MouseUp(int x, int y, int defaultCameraInstallMode) {
   if (const PointerTarget target = FindPointerTarget(pressedWindow_); target.view) {
     target.view->DoTapOrMouseUp(x - target.left, y - target.top,
-                                PressedWindowInstallMode(defaultCameraInstallMode));
+                                GetInstallModeOfPressedWindow(defaultCameraInstallMode));
   }
 }
 
@@ -257,7 +257,7 @@ void GLES_STRUCT::ProcessGlQueue() {
   if (hasProcessed) RequestDraw();
 }
 
-bool GLES_STRUCT::TakeDrawRequest() {
+bool GLES_STRUCT::HasNewDrawRequest() {
   const auto isMoving = [this](int cell) {
     const int window = WindowInCell(cell);
     return window >= 0 && windows_[window].NeedsContinuousRedraw();

@@ -62,7 +62,7 @@ struct GLES_STRUCT {
   void ProcessGlQueue();
   // Returns true if the windows must be redrawn. Also clears the request, so the caller must then
   // call Draw.
-  bool TakeDrawRequest();
+  bool HasNewDrawRequest();
   void Draw();
 
   // --- Split layout, page and selection. Layouts, pages and windows that don't exist are ignored.
@@ -152,7 +152,7 @@ struct GLES_STRUCT {
   // Returns the window at a position in the embed, or -1 if there is none.
   int WindowAt(int x, int y) const;
   PointerTarget FindPointerTarget(int window);
-  int PressedWindowInstallMode(int defaultCameraInstallMode) const;
+  int GetInstallModeOfPressedWindow(int defaultCameraInstallMode) const;
   void SetSelectedWindow(int window);
   void UpdateWindowVisibility();
   void DrawCell(int cell);

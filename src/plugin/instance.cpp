@@ -122,7 +122,7 @@ void DemoInstance::Paint() {
   renderState_->ProcessGlQueue();
   while (const auto due = videoManager_->TakeVideoToOpen()) OpenVideo(due->video, due->conn);
   const auto now = base::Clock::now();
-  if (renderState_->TakeDrawRequest() || now >= nextDrawTime_) {
+  if (renderState_->HasNewDrawRequest() || now >= nextDrawTime_) {
     nextDrawTime_ = now + kMaxIdleTime;
     renderState_->Draw();
     isSwapping_ = true;

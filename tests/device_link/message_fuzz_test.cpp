@@ -35,7 +35,7 @@ struct Reader final : SoupEvents {
   void OnStreamDescription(const _tagStreamDes& streams) override {
     for (const auto& stream : streams.streams) ReadEveryByte(stream.codec.c_str());
   }
-  void OnTalkSound(const DeviceFrame& frame) override { ReadEveryByte(frame.data); }
+  void OnVoiceCallSound(const DeviceFrame& frame) override { ReadEveryByte(frame.data); }
   void OnStreamReqOpen(const char* description, int) override { ReadEveryByte(description); }
   void OnAlarmMsgData(const P2PAlarmMsgData& message) override {
     ReadEveryByte(

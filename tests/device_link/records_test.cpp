@@ -333,7 +333,7 @@ TEST(RecordsByProtocol, SearchAndPlaybackUseTheCommandsOfTheProtocol) {
   ASSERT_TRUE(playback->StartPlaying(false));
   EXPECT_EQ(playback->Pause(), 0);
   EXPECT_EQ(playback->Continue(), 0);
-  EXPECT_EQ(playback->Seek(2, 3, 0), 0);
+  EXPECT_EQ(playback->SeekPlayback(2, 3, 0), 0);
   const auto frames = screen.TakeFrames(3);
   playback->Stop();
   EXPECT_EQ(static_cast<RecorderClient&>(session->client()).protocol->commands,

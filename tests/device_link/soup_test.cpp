@@ -35,7 +35,7 @@ class EventRecorder final : public SoupEvents {
     }
   }
   void OnCallAnswer(std::string_view status) override { Add("call", status); }
-  void OnTalkSound(const DeviceFrame& frame) override { Add("talk", frame); }
+  void OnVoiceCallSound(const DeviceFrame& frame) override { Add("talk", frame); }
   void OnStreamReqOpen(const char* description, int error) override {
     Add("stream", description ? description : "-", error);
   }

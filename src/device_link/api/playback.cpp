@@ -81,7 +81,7 @@ int _tagPlaybackHandle::RequestStateChange(State from, State to, const char* rep
   return -1;
 }
 
-int _tagPlaybackHandle::Seek(int startTime, int endTime, int recordTypes) {
+int _tagPlaybackHandle::SeekPlayback(int startTime, int endTime, int recordTypes) {
   const std::lock_guard turn(requestMutex_);
   if (state_ == State::kStopped) return -1;
   range_.start = startTime;
@@ -132,7 +132,7 @@ int _tagPlaybackHandle::SendReplayCommand(const char* command) {
 }
 
 void _tagPlaybackHandle::OnVconRecv(std::span<const uint8_t> data) {
-  if (!hasStartAnswer_) return ReadStartAnswer(data);
+  if (!hasStartAnswer_) return ReadPlaybackStartAnswer(data);
   // Set after the first frame. While this pointer exists, OnFrame queues the other frames in "data"
   // without waiting for slow callbacks.
   std::shared_ptr<device_link::Protocol> device;
@@ -148,7 +148,7 @@ void _tagPlaybackHandle::OnVconRecv(std::span<const uint8_t> data) {
 
 // Reads the device's answer to the request for a stream. The answer is text, and all data after it
 // consists of packets.
-void _tagPlaybackHandle::ReadStartAnswer(std::span<const uint8_t> data) {
+void _tagPlaybackHandle::ReadPlaybackStartAnswer(std::span<const uint8_t> data) {
   startAnswer_.append(data.begin(), data.end());
   const bubble::StreamReply reply = bubble::ReadStreamReply(startAnswer_);
   if (reply.kind == bubble::StreamReply::kIncomplete && !data.empty() &&
@@ -264,7 +264,7 @@ int ke_p2p_rec_PlaybackContinue(unsigned long handle) {
 
 int ke_p2p_rec_PlaybackSeek(unsigned long handle, int start, int end, int type) {
   const FoundPlayback playing = FindPlayback(handle);
-  return playing.playback ? playing.playback->Seek(start, end, type) : -1;
+  return playing.playback ? playing.playback->SeekPlayback(start, end, type) : -1;
 }
 
 int ke_p2p_rec_PlaybackStop(unsigned long handle) {

@@ -39,7 +39,7 @@ struct _tagPlaybackHandle : std::enable_shared_from_this<_tagPlaybackHandle> {
   // sent.
   int Pause();
   int Continue();
-  int Seek(int startTime, int endTime, int recordTypes);
+  int SeekPlayback(int startTime, int endTime, int recordTypes);
   // Stops the playback. After this returns, the callback isn't called any more. The callback itself
   // may call this function.
   void Stop();
@@ -62,7 +62,7 @@ struct _tagPlaybackHandle : std::enable_shared_from_this<_tagPlaybackHandle> {
 
   // These functions are called on a receive thread:
   void OnVconRecv(std::span<const uint8_t> data);
-  void ReadStartAnswer(std::span<const uint8_t> data);
+  void ReadPlaybackStartAnswer(std::span<const uint8_t> data);
   void OnFrame(const device_link::DeviceFrame& frame, int subKind, unsigned int timeSec);
 
   const unsigned long handle_ = MakeUniqueHandle();

@@ -214,7 +214,7 @@ int SoupSession::VoP2PTalkSend(const DeviceFrame& sound) {
   return Send(SOUP::MakeVoiceDataMessage(sound));
 }
 
-void SoupSession::OnTalkSound(const DeviceFrame& sound) {
+void SoupSession::OnVoiceCallSound(const DeviceFrame& sound) {
   sink_.OnStream(sound);
 }
 

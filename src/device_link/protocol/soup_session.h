@@ -68,7 +68,7 @@ class SoupSession : public Protocol, protected TransferSink, protected SoupEvent
   void OnChannelCount(int count) override;
   void OnStreamDescription(const _tagStreamDes& description) override;
   void OnCallAnswer(std::string_view status) override;
-  void OnTalkSound(const DeviceFrame& sound) override;
+  void OnVoiceCallSound(const DeviceFrame& sound) override;
   void OnAlarmRequestAnswer(long ticket, std::string_view status) override;
   void OnAlarmMsgData(const P2PAlarmMsgData& message) override;
   void OnVconRecv(int vcon, std::span<const uint8_t> data) override;

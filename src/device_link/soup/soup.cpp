@@ -276,7 +276,7 @@ void VoP2PProc(const ReceivedMessage& message, const TiXmlElement& call) {
                       .timeMs = static_cast<uint64_t>(GetNumber(call, "timestamp_ms")),
                       .codec = GetCodec(call)};
     ReadSoundAttributes(call, sound);
-    message.events.OnTalkSound(sound);
+    message.events.OnVoiceCallSound(sound);
   }
 }
 

@@ -21,7 +21,7 @@ class SoupEvents {
   virtual void OnChannelCount(int) {}
   virtual void OnStreamDescription(const _tagStreamDes&) {}
   virtual void OnCallAnswer(std::string_view /*status*/) {}  // "ok", "failed" or "busy"
-  virtual void OnTalkSound(const DeviceFrame&) {}
+  virtual void OnVoiceCallSound(const DeviceFrame&) {}
   // If the device refuses to send the stream, the error is -1 and the description is null.
   virtual void OnStreamReqOpen(const char* /*description*/, int /*error*/) {}
   virtual void OnAlarmRequestAnswer(long /*ticket*/, std::string_view /*status*/) {}

@@ -58,7 +58,7 @@ int TransferRudp::Connect(const std::string& ip, uint16_t port, const std::strin
 bool TransferRudp::CreateNewSession() {
   const auto lastRequestTime = Clock::now() + kConnectTimeout;
   while (!closing_ && Clock::now() < lastRequestTime) {
-    if (!path_->PrepareSession(closing_)) return false;
+    if (!path_->PrepareTransferSession(closing_)) return false;
     SendPacket(rudp::kNewSession, {key_});
     for (const auto deadline = Clock::now() + kReplyTimeout;
          !closing_ && Clock::now() < deadline;) {

@@ -42,7 +42,7 @@ std::string RudpRelayPath::MakeRelayHeader(uint32_t kind, std::string_view token
   return header;
 }
 
-bool RudpRelayPath::PrepareSession(const std::atomic<bool>& stop) {
+bool RudpRelayPath::PrepareTransferSession(const std::atomic<bool>& stop) {
   constexpr int kMaxWaits = 3;
   constexpr std::chrono::seconds kAnswerTimeout{3};
   const std::string request = MakeRelayHeader(kRequest, EncryptDeviceId(id_, key_));

@@ -53,7 +53,7 @@ void GLES_V2_RequestDraw(GLES_STRUCT* state, int) {
 }
 
 bool GLES_V2_NeedsDraw(GLES_STRUCT* state) {
-  return state && state->TakeDrawRequest();
+  return state && state->HasNewDrawRequest();
 }
 
 void GLES_V2_ForceDraw(GLES_STRUCT* state, int) {
