@@ -90,7 +90,7 @@ bool CameraSearch::SendSearchRequest() {
                      "\r\nAccept-Type:text/HDP\r\nContent-Length:0\r\n\r\n");
 }
 
-std::optional<HdsSearchItem> CameraSearch::ReceiveAnswer() {
+std::optional<HdsSearchItem> CameraSearch::ReceiveCameraAnswer() {
   const auto answer = answers_.Receive(base::Clock::now());
   const std::string text = answer ? answer->data : "";
   if (text.find("HDS/1.0 200 OK") == text.npos || text.find(clientId_) == text.npos) {

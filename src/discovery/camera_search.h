@@ -34,7 +34,7 @@ class CameraSearch {
   int fd() const { return answers_.fd(); }
   // Reads the next datagram without waiting. Returns nullopt if no datagram has arrived, or if it
   // isn't an answer to this search. Answers to the searches of other programs arrive here, too.
-  std::optional<HdsSearchItem> ReceiveAnswer();
+  std::optional<HdsSearchItem> ReceiveCameraAnswer();
 
  private:
   const std::string clientId_;

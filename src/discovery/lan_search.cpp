@@ -105,7 +105,8 @@ void Search::Run() {
       }
     }
     if (sockets[1].revents) {
-      if (const auto camera = cameras_.ReceiveAnswer()) AddOrMerge("IPC", ReadCamera(*camera));
+      if (const auto camera = cameras_.ReceiveCameraAnswer())
+        AddOrMerge("IPC", ReadCamera(*camera));
     }
   }
 }

@@ -76,7 +76,7 @@ void GLES_ConnectorManager::DisconnectVideo(long conn) {
   if (view) view->CloseVideoLoading();
 }
 
-std::optional<WaitingVideo> GLES_ConnectorManager::TakeVideoToOpen() {
+std::optional<WaitingVideo> GLES_ConnectorManager::GetNextVideoToOpen() {
   constexpr base::milliseconds kOpenDelay{200};
   const auto now = base::Clock::now();
   const std::lock_guard lock(waitingMutex_);
@@ -116,7 +116,7 @@ bool GLES_ConnectorManager::IsVideoNeeded(int window, long conn) {
 bool GLES_ConnectorManager::IsConnectionShownIn(int window, long conn) {
   GLES_STRUCT* state = delivery->CurrentRenderState();
   return connections.GetScreenIndex(conn) == window && state &&
-         state->queue.IsWindowShowing(window, conn);
+         state->queue.IsWindowShowingVideoOf(window, conn);
 }
 
 // Removes the window's picture, resets its view and shows the loading ring. From now on, the window

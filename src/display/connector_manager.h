@@ -44,7 +44,7 @@ struct GLES_ConnectorManager {
   // These three functions show video in a window. They return false if the video can't be opened.
   //
   // If the window is hidden and the connection isn't recording, OpenVideo returns false and
-  // postpones the request; see TakeVideoToOpen.
+  // postpones the request; see GetNextVideoToOpen.
   bool OpenVideo(const LiveVideo& video, long conn);
   bool ChangeStream(const LiveVideo& video, long conn);
   bool StartPlayback(const RecordedVideo& video, long conn);
@@ -52,7 +52,7 @@ struct GLES_ConnectorManager {
   // Removes and returns a postponed request whose video must be opened now, or returns nullopt.
   // Video is opened 200 ms after its window has become visible or its connection has started to
   // record. The delay gives the page time to open video itself.
-  std::optional<WaitingVideo> TakeVideoToOpen();
+  std::optional<WaitingVideo> GetNextVideoToOpen();
   // Discards all postponed requests that are for this connection or for this window. Can be called
   // from any thread.
   void CancelWaitingVideo(long conn, int window = -1);

@@ -33,7 +33,7 @@ LensCircle GetUsableLensCircle(const Picture& picture, int installMode) {
 }
 
 void ShowPictureInWindow(GLES_STRUCT& state, int window, long conn, Picture picture) {
-  if (!state.queue.IsWindowShowing(window, conn)) return;
+  if (!state.queue.IsWindowShowingVideoOf(window, conn)) return;
   picture.lens = GetUsableLensCircle(picture, state.InstallMode(window));
   // Use GetWindow, which doesn't request a redraw, because the new picture requests one anyway.
   state.GetWindow(window).CloseVideoLoading();
@@ -102,7 +102,7 @@ void Delivery::OnStatus(long conn, int window, Status status, int code) {
   if (hasFailed || status == connection::NET_STATUS_DISCONNECTED)
     manager_->CancelWaitingVideo(conn);
   RunIfAlive(CurrentRenderState(), [&](GLES_STRUCT& state) {
-    if (!IsValidWindow(window) || !state.queue.IsWindowShowing(window, conn)) return;
+    if (!IsValidWindow(window) || !state.queue.IsWindowShowingVideoOf(window, conn)) return;
     if (isVideoClosed || hasFailed) state.FindWindow(window)->CloseVideoLoading();
     if (status == connection::NET_STATUS_CLOSED) state.queue.QueuePicture(window, conn, {});
   });

@@ -23,15 +23,15 @@ void GlQueue::ClearWindowPlayer(int window, long player) {
   if (slots_[window].player == player) slots_[window].player = 0;
 }
 
-bool GlQueue::IsWindowShowing(int window, long connOrPlayer) {
+bool GlQueue::IsWindowShowingVideoOf(int window, long connOrPlayer) {
   std::lock_guard lock(mutex_);
-  return slots_[window].CurrentConnOrPlayer() == connOrPlayer;
+  return slots_[window].GetConnectionOrPlayerHandle() == connOrPlayer;
 }
 
 void GlQueue::QueuePicture(int window, long connOrPlayer, const connection::Picture& picture) {
   {
     std::lock_guard lock(mutex_);
-    if (slots_[window].CurrentConnOrPlayer() != connOrPlayer) return;
+    if (slots_[window].GetConnectionOrPlayerHandle() != connOrPlayer) return;
     slots_[window].waitingPicture = picture;
   }
   onQueued_(window);

@@ -31,7 +31,7 @@ class GlQueue {
   void SetWindowPlayer(int window, long player);
   void ClearWindowPlayer(int window, long player);
   // Returns true if the window currently shows the pictures of this connection or player.
-  bool IsWindowShowing(int window, long connOrPlayer);
+  bool IsWindowShowingVideoOf(int window, long connOrPlayer);
 
   // Adds a picture for a window. It replaces the window's previous picture if that is still queued.
   // A picture without pixels removes the current picture from the window. Does nothing if the
@@ -63,7 +63,7 @@ class GlQueue {
     long player = 0;  // the player that the window shows instead of the connection, or 0
     std::optional<connection::Picture> waitingPicture;
 
-    long CurrentConnOrPlayer() const { return player != 0 ? player : conn; }
+    long GetConnectionOrPlayerHandle() const { return player != 0 ? player : conn; }
   };
 
   const std::function<void(int window)> onQueued_;

@@ -126,7 +126,7 @@ void GLES_STRUCT::SetSelectedWindow(int window) {
 bool GLES_STRUCT::CanOpenVideoIn(int window) const {
   return IsValidWindow(window) &&
          (window <= WindowCountInLayout(layout_) ||
-          window <= WindowCountInLayout(SplitLayoutAfterNextDraw()) || WindowRect(window) ||
+          window <= WindowCountInLayout(GetPendingSplitLayout()) || WindowRect(window) ||
           (layoutBeforeMaximizing_ >= 0 &&
            window / WindowCountInLayout(layoutBeforeMaximizing_) == page_));
 }
@@ -138,8 +138,8 @@ void GLES_STRUCT::SetSplitLayout(int layout) {
 }
 
 void GLES_STRUCT::ToggleMaximisedWindow() {
-  if (SplitLayoutAfterNextDraw() != kSingleLayout) {
-    layoutBeforeMaximizing_ = SplitLayoutAfterNextDraw();
+  if (GetPendingSplitLayout() != kSingleLayout) {
+    layoutBeforeMaximizing_ = GetPendingSplitLayout();
     pendingLayout_ = kSingleLayout;
   } else if (layoutBeforeMaximizing_ >= 0) {
     pendingLayout_ = layoutBeforeMaximizing_;

@@ -76,7 +76,7 @@ struct GLES_STRUCT {
   void SelectWindow(int window);
 
   int SplitLayoutIndex() const { return layout_; }
-  int SplitLayoutAfterNextDraw() const { return pendingLayout_ >= 0 ? pendingLayout_ : layout_; }
+  int GetPendingSplitLayout() const { return pendingLayout_ >= 0 ? pendingLayout_ : layout_; }
   int CurrentPage() const { return page_; }
   int SelectedWindow() const { return selectedWindow_; }
   // Returns the sub-view in which the mouse button was last pressed, or -1 if it was pressed

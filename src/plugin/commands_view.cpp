@@ -20,7 +20,7 @@ namespace {
 void SplitScreen(DemoInstance& plugin, const PageArguments& arguments) {
   const int layout = arguments.GetByte("mode");
   const bool maximises =
-      layout == kSingleLayout && plugin.renderState().SplitLayoutAfterNextDraw() != kSingleLayout;
+      layout == kSingleLayout && plugin.renderState().GetPendingSplitLayout() != kSingleLayout;
   const bool restores = layout != kSingleLayout;
   if (plugin.HasMaximisedWindow() ? restores : maximises) plugin.ToggleMaximisedWindow();
   plugin.renderState().SetSplitLayout(layout);

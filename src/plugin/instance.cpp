@@ -120,7 +120,7 @@ void DemoInstance::Paint() {
   constexpr base::milliseconds kMaxIdleTime{250};
   MakeGlContextCurrent();
   renderState_->ProcessGlQueue();
-  while (const auto due = videoManager_->TakeVideoToOpen()) OpenVideo(due->video, due->conn);
+  while (const auto due = videoManager_->GetNextVideoToOpen()) OpenVideo(due->video, due->conn);
   const auto now = base::Clock::now();
   if (renderState_->HasNewDrawRequest() || now >= nextDrawTime_) {
     nextDrawTime_ = now + kMaxIdleTime;

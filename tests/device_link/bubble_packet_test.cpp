@@ -149,13 +149,13 @@ std::string RemoveClock(std::string packet) {
 
 TEST(BubbleReplayRequest, HasTheFormatOfTheDevicesVersion) {
   const RecordRange range{.channels = {0, 33}, .start = 1000, .end = 2000, .type = 15};
-  EXPECT_EQ(RemoveClock(MakeReplayRequest("1.1", range)),
+  EXPECT_EQ(RemoveClock(MakePlaybackRequest("1.1", range)),
             MakeBytes({0xAB, 0, 0, 0,  0x25, 8, 1, 0,    0, 0, 2, 0,    0, 0, 0, 0, 0, 0, 0,
                        0,    0, 0, 15, 0,    0, 0, 0xE8, 3, 0, 0, 0xD0, 7, 0, 0, 0, 0, 0, 0}));
   EXPECT_EQ(
-      RemoveClock(MakeReplayRequest("1.0", range)),
+      RemoveClock(MakePlaybackRequest("1.0", range)),
       MakeBytes({0xAB, 0, 0, 0, 0x15, 5, 1, 0, 0, 0, 15, 0, 0, 0, 0xE8, 3, 0, 0, 0xD0, 7, 0, 0}));
-  EXPECT_EQ(MakeReplayRequest("2.0", range), "");
+  EXPECT_EQ(MakePlaybackRequest("2.0", range), "");
 }
 
 constexpr char kList[] =

@@ -337,9 +337,9 @@ TEST_F(Windows, AFilePlayerKeepsItsWindowWhenTheConnectionIsClosed) {
   const long conn = GLES_V2_ConnectVideo(manager_, "127.0.0.1:1", nullptr, 0, 0, 0);
   state_->queue.SetWindowPlayer(0, kPlayer);
   GLES_V2_CloseVideo(manager_, 0, 0, conn);
-  EXPECT_TRUE(state_->queue.IsWindowShowing(0, kPlayer));
+  EXPECT_TRUE(state_->queue.IsWindowShowingVideoOf(0, kPlayer));
   state_->queue.ClearWindowPlayer(0, kPlayer);
-  EXPECT_FALSE(state_->queue.IsWindowShowing(0, conn));
+  EXPECT_FALSE(state_->queue.IsWindowShowingVideoOf(0, conn));
 }
 
 // An application can create a second render state for the same connections and destroy it again.
@@ -611,12 +611,13 @@ TEST_F(Windows, AWindowPlaysARecordingFileAndThenShowsItsConnectionAgain) {
   GLES_V2_SetTexture(state_, 0, 0, 0, 0);
   EXPECT_EQ(GLES_V2_TF_SeekFile(player, 30), 0);
   EXPECT_EQ(waitForPicture(), std::pair(640, 320));
-  EXPECT_FALSE(state_->queue.IsWindowShowing(0, kCamera));
+  EXPECT_FALSE(state_->queue.IsWindowShowingVideoOf(0, kCamera));
   EXPECT_EQ(GLES_V2_TF_CloseFile(player), 0);
   EXPECT_EQ(duration, 60);
   const auto deadline = base::Clock::now() + 30s;
-  while (!state_->queue.IsWindowShowing(0, kCamera) && base::Clock::now() < deadline) Paint();
-  EXPECT_TRUE(state_->queue.IsWindowShowing(0, kCamera)) << "its video goes on";
+  while (!state_->queue.IsWindowShowingVideoOf(0, kCamera) && base::Clock::now() < deadline)
+    Paint();
+  EXPECT_TRUE(state_->queue.IsWindowShowingVideoOf(0, kCamera)) << "its video goes on";
 
   std::filesystem::remove(path);
   EXPECT_EQ(GLES_V2_TF_PlayFile(state_, path.c_str(), nullptr), 0);

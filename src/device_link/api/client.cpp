@@ -106,14 +106,14 @@ class Client final : public IClient, private device_link::ClientSink {
   // Returns the protocol of the connected device, or null if the device isn't connected. Use it to
   // send a request and wait for the answer. While the caller keeps the pointer, slow callbacks of
   // the application don't delay the answer.
-  std::shared_ptr<Protocol> ProtocolForRequest() {
+  std::shared_ptr<Protocol> GetProtocolForRequest() {
     return callbackThread_.AllowLongQueueDuringRequest(client_->ConnectedProtocol());
   }
   // Calls a function with the protocol of the connected device and returns its result. Returns -1
   // if the device isn't connected.
   template <class Call>
   int CallProtocol(const Call& call) {
-    const auto protocol = ProtocolForRequest();
+    const auto protocol = GetProtocolForRequest();
     return protocol ? call(*protocol) : -1;
   }
   // CallSink calls the application's sink on the calling thread, PostToSink on the callback thread.
@@ -321,7 +321,7 @@ int Client::GetConnectStatus() {
 
 int Client::CheckUser(char* user, char* password) {
   enum { kAccepted, kRefused, kLost, kNotConnected, kSilent };
-  const auto protocol = ProtocolForRequest();
+  const auto protocol = GetProtocolForRequest();
   if (!protocol) return kNotConnected;
   switch (protocol->CheckUser(TruncatedText(user), TruncatedText(password))) {
     case LoginResult::kAccepted:
@@ -350,7 +350,7 @@ void Client::CloseChannel() {
   const int channel = std::exchange(channel_, -1);
   const int stream = std::exchange(stream_, -1);
   lock.unlock();
-  const auto protocol = ProtocolForRequest();
+  const auto protocol = GetProtocolForRequest();
   if (!protocol || channel < 0 || stream < 0) return;
   if (protocol->OpenChannel(channel, stream, false) == 0) return;
   lock.lock();
@@ -379,7 +379,7 @@ int Client::stopMotionDetection() {
 }
 
 int Client::getStreamDes(IClient::_tagStreamDes& description) {
-  const auto protocol = ProtocolForRequest();
+  const auto protocol = GetProtocolForRequest();
   const auto streams = protocol ? protocol->getStreamDes() : std::nullopt;
   if (!streams) return -1;
   description.count = 0;
@@ -411,7 +411,7 @@ int Client::VconDestroy(int vcon) {
 }
 
 const char* Client::ProtoName() {
-  const auto protocol = ProtocolForRequest();
+  const auto protocol = GetProtocolForRequest();
   return protocol ? protocol->ProtoName() : "BadProtoName";
 }
 

@@ -19,7 +19,7 @@ namespace {
 std::shared_ptr<Protocol> FindConnectedProtocol(P2PHandle handle, const char* callingFunction) {
   const auto session = FindSession(handle, callingFunction);
   if (!session) return nullptr;
-  auto protocol = session->ProtocolForRequest();
+  auto protocol = session->GetProtocolForRequest();
   if (!protocol) deviceLog(kLogResult, "%s, session not alive", callingFunction);
   return protocol;
 }

@@ -191,7 +191,7 @@ void P2PSession::Close(const std::vector<std::shared_ptr<P2PSession>>& sessions)
 }
 
 int P2PSession::Login(const std::string& user, const std::string& password) {
-  const auto protocol = ProtocolForRequest();
+  const auto protocol = GetProtocolForRequest();
   if (!protocol) return -1;
   const LoginResult answer = protocol->CheckUser(user, password);
   const int result = answer == LoginResult::kAccepted ? 0 : answer == LoginResult::kRefused ? 2 : 1;
@@ -229,7 +229,7 @@ std::optional<base::Login> P2PSession::acceptedLogin() {
 }
 
 int P2PSession::OpenChannel(int channel, int stream) {
-  const auto protocol = ProtocolForRequest();
+  const auto protocol = GetProtocolForRequest();
   if (!protocol || !acceptedLogin() || channel < 0 || stream < 0) return -1;
   {
     const std::lock_guard lock(mutex_);
@@ -246,7 +246,7 @@ int P2PSession::CloseChannel() {
     const std::lock_guard lock(mutex_);
     opened.swap(openStream_);
   }
-  const auto protocol = ProtocolForRequest();
+  const auto protocol = GetProtocolForRequest();
   if (!protocol || !opened) return 0;
   if (protocol->OpenChannel(opened->first, opened->second, false) == 0) return 0;
   const std::lock_guard lock(mutex_);
@@ -257,7 +257,7 @@ int P2PSession::CloseChannel() {
 
 int P2PSession::PtzCtrl(int channel, Protocol::REMOTE_PTZ_CMD command, bool start,
                         int8_t speedOrPreset, int8_t presetOption) {
-  const auto protocol = ProtocolForRequest();
+  const auto protocol = GetProtocolForRequest();
   if (!protocol) return -1;
   protocol->PtzCtrl(channel, command, start, speedOrPreset, presetOption);
   eventsGate_.RunIfOpen([&] { events_.OnPtzResult(*this, 0); });
@@ -265,12 +265,12 @@ int P2PSession::PtzCtrl(int channel, Protocol::REMOTE_PTZ_CMD command, bool star
 }
 
 int P2PSession::PullAlarmMsg(int type, int channel, long ticket) {
-  const auto protocol = ProtocolForRequest();
+  const auto protocol = GetProtocolForRequest();
   return protocol ? protocol->PullAlarmMsg(AlarmTypeName(type), channel, ticket) : -1;
 }
 
 int P2PSession::SendData(std::span<const uint8_t> data) {
-  const auto protocol = ProtocolForRequest();
+  const auto protocol = GetProtocolForRequest();
   if (!protocol) return -1;
   frameGate_.Open();
   return protocol->SendData(data);
@@ -294,15 +294,15 @@ void P2PSession::OnStream(const DeviceFrame& frame) {
 
 // Slow callbacks of the application can't delay the answer if the vcon has its own connection and
 // its own receiver. In this case, the callback thread doesn't need a longer queue.
-std::shared_ptr<Protocol> P2PSession::ProtocolForVconRequest(bool isAnswerReadByLibrary) {
+std::shared_ptr<Protocol> P2PSession::GetProtocolForVconRequest(bool isAnswerReadByLibrary) {
   auto protocol = ConnectedProtocol();
   const bool isIndependent =
       isAnswerReadByLibrary && protocol && protocol->VconsHaveOwnConnections();
-  return isIndependent ? protocol : ProtocolForRequest();
+  return isIndependent ? protocol : GetProtocolForRequest();
 }
 
 VCON_HANDLE* P2PSession::CreateVcon(const std::string& app, VconReceiver receiver) {
-  const auto protocol = ProtocolForVconRequest(receiver != nullptr);
+  const auto protocol = GetProtocolForVconRequest(receiver != nullptr);
   if (!protocol) return nullptr;
   const auto vcon = std::make_shared<Vcon>();
   vcon->receiver = std::move(receiver);
@@ -333,7 +333,7 @@ VCON_HANDLE* P2PSession::CreateVcon(const std::string& app, VconReceiver receive
 int P2PSession::SendOverVcon(const VCON_HANDLE* handle, std::span<const uint8_t> data) {
   const auto vcon = FindVcon(handle);
   if (!vcon || !vcon->isOpen) return -1;
-  const auto protocol = ProtocolForVconRequest(vcon->receiver != nullptr);
+  const auto protocol = GetProtocolForVconRequest(vcon->receiver != nullptr);
   return protocol ? protocol->VconSend(vcon->handle.id, data) : -1;
 }
 
@@ -346,7 +346,7 @@ int P2PSession::DestroyVcon(const VCON_HANDLE* handle) {
   }
   vcon->deliveryGate.CloseAndWaitForCallbacks();
   if (!vcon->isOpen.exchange(false)) return -1;
-  const auto protocol = ProtocolForVconRequest(vcon->receiver != nullptr);
+  const auto protocol = GetProtocolForVconRequest(vcon->receiver != nullptr);
   return protocol ? protocol->VconDestroy(vcon->handle.id) : -1;
 }
 

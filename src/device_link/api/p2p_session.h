@@ -74,12 +74,13 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   // Returns the protocol of the connected device, or null if the device isn't connected. Use it to
   // send a request and wait for the answer. While the caller keeps the pointer, slow callbacks of
   // the application don't delay the answer.
-  std::shared_ptr<device_link::Protocol> ProtocolForRequest() {
+  std::shared_ptr<device_link::Protocol> GetProtocolForRequest() {
     return callbackThread_.AllowLongQueueDuringRequest(ConnectedProtocol());
   }
-  // Like ProtocolForRequest, but for a request over a vcon. The argument must be false if the
+  // Like GetProtocolForRequest, but for a request over a vcon. The argument must be false if the
   // application itself receives the vcon's data, in OnVconRecv.
-  std::shared_ptr<device_link::Protocol> ProtocolForVconRequest(bool isAnswerReadByLibrary = true);
+  std::shared_ptr<device_link::Protocol> GetProtocolForVconRequest(
+      bool isAnswerReadByLibrary = true);
 
   // Returns whether the connection was lost and the application hasn't started to connect again.
   bool HasLostConnection();

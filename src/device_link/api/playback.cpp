@@ -30,7 +30,7 @@ bool LogStartFailure(const char* reason) {
 bool _tagPlaybackHandle::PlayOverVcon(bool isDownload) {
   // While this pointer exists, the receive thread queues data for the application instead of
   // waiting for slow callbacks. Keep the pointer until the receive thread has read the answer.
-  auto device = session_.ProtocolForVconRequest();
+  auto device = session_.GetProtocolForVconRequest();
   auto answer = versionPromise_.get_future();
   vcon_ = session_.CreateVcon(
       device_link::kRecordApplication,
@@ -120,14 +120,14 @@ int _tagPlaybackHandle::SendStopPacket() {
 }
 
 int _tagPlaybackHandle::RequestFrames() {
-  const std::string request = bubble::MakeReplayRequest(bubbleVersion_, range_);
+  const std::string request = bubble::MakePlaybackRequest(bubbleVersion_, range_);
   if (!request.empty()) return SendOverVcon(request);
   deviceLog(kLogResult, "playback: the device refuses, or has an unknown version");
   return -1;
 }
 
 int _tagPlaybackHandle::SendReplayCommand(const char* command) {
-  const auto protocol = session_.ProtocolForRequest();
+  const auto protocol = session_.GetProtocolForRequest();
   return protocol ? protocol->Replay(command, range_) : -1;
 }
 
@@ -141,7 +141,7 @@ void _tagPlaybackHandle::OnVconRecv(std::span<const uint8_t> data) {
     if (!packet || packet->type != bubble::kData) continue;
     if (const auto frame = bubble::ReadReplayFrame(*packet)) {
       OnFrame(*frame, frame->subKind, frame->timeSec);
-      if (!device) device = session_.ProtocolForRequest();
+      if (!device) device = session_.GetProtocolForRequest();
     }
   }
 }

@@ -173,7 +173,7 @@ std::optional<std::string> PlaybackSearchTask::RequestRecordPage(P2PSession& ses
                                                                  const std::string& request) {
   // While this pointer exists, the receive thread queues data for the application instead of
   // waiting for slow callbacks. Keep the pointer until the receive thread has read the answer.
-  const auto device = session.ProtocolForVconRequest();
+  const auto device = session.GetProtocolForVconRequest();
   std::promise<std::string> answer;
   auto futureAnswer = answer.get_future();
   std::string received;
@@ -209,7 +209,7 @@ bool PlaybackSearchTask::FetchRecordsOfAllDays(P2PSession& session) {
     records_ = ReadRecords(list);
     answer.set_value(total >= 0);
   });
-  const auto protocol = session.ProtocolForRequest();
+  const auto protocol = session.GetProtocolForRequest();
   const bool isAsked = protocol && protocol->FetchRecLists(range_) == 0;
   const bool isAnswered =
       isAsked && futureAnswer.wait_for(kAnswerTimeout) == std::future_status::ready;

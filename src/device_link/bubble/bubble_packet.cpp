@@ -54,7 +54,7 @@ std::vector<uint32_t> MakeChannelsext(const std::vector<uint8_t>& channels) {
   return mask;
 }
 
-std::string MakeReplayRequest(std::string_view bubbleVersion, const RecordRange& range) {
+std::string MakePlaybackRequest(std::string_view bubbleVersion, const RecordRange& range) {
   const bool isOld = bubbleVersion == "1.0";
   if (!isOld && bubbleVersion != "1.1") return {};
   std::vector<uint32_t> mask = MakeChannelsext(range.channels);

@@ -52,13 +52,13 @@ int KemuClient::Connect(const std::string& host, const std::string& devid, uint1
     if (isClosed_) return -1;
     if (connectedProtocol_) return 0;
     isConnecting_ = true;
-    deviceName_ = target.logName();
+    deviceName_ = target.nameForLog();
   }
   report_.ReportConnecting(devid);
   const std::shared_ptr<Protocol> winner =
       StartAllConnectors(target) ? WaitForBestProtocol() : nullptr;
   base::deviceLog(base::kLogResult, "[MILESTONE][%s] client[%p]  [%s] Connect %s",
-                  target.logName().c_str(), static_cast<void*>(this),
+                  target.nameForLog().c_str(), static_cast<void*>(this),
                   winner ? winner->ProtoName() : "-", winner ? "success" : "failed");
 
   const std::lock_guard lock(mutex_);
@@ -195,7 +195,7 @@ void KemuClient::LocalConnector(const Target& target) {
       if (TryConnectionMethod(Protocol::kSoupOverTcp, *address, target) == 0) return;
     } else if (!stopAttempts_) {
       base::deviceLog(base::kLogResult, "[MILESTONE][%s] client[%p] Resolve error [%s:%u]",
-                      target.logName().c_str(), static_cast<void*>(this), target.host.c_str(),
+                      target.nameForLog().c_str(), static_cast<void*>(this), target.host.c_str(),
                       target.port);
     }
   }
@@ -286,7 +286,7 @@ int KemuClient::TryConnectionMethod(Method method, const std::string& ip, uint16
   if (stopAttempts_) return -1;
   Protocol& protocol = *protocols_[method];
   base::deviceLog(base::kLogDetail, "[MILESTONE][%s] client[%p] start %s Connect, svrInfo[%s:%u]",
-                  target.logName().c_str(), static_cast<void*>(this), protocol.ProtoName(),
+                  target.nameForLog().c_str(), static_cast<void*>(this), protocol.ProtoName(),
                   ip.c_str(), port);
   const int result = protocol.ConnectToServer(ip, port, target.id);
   if (result != 0) return result;

@@ -50,7 +50,7 @@ class KemuClient final : public DeviceClient, private ProtocolSink {
     std::string id;
     uint16_t port;
 
-    std::string logName() const { return id + "/" + host + ":" + std::to_string(port); }
+    std::string nameForLog() const { return id + "/" + host + ":" + std::to_string(port); }
   };
   enum class Result { kPending, kConnected, kFailed };
 

@@ -14,7 +14,7 @@ constexpr size_t kHeaderSize = 8;
 
 }  // namespace
 
-std::string MakeLtcpFrame(std::span<const uint8_t> message) {
+std::string AddLtcpHeader(std::span<const uint8_t> message) {
   std::string bytes;
   base::AppendBigEndian32(bytes, kMagic);
   base::AppendBigEndian32(bytes, message.size());

@@ -13,7 +13,7 @@
 
 namespace device_link {
 
-std::string MakeLtcpFrame(std::span<const uint8_t> message);
+std::string AddLtcpHeader(std::span<const uint8_t> message);
 
 using DeliverMessage = std::function<void(std::span<const uint8_t> message)>;
 // Passes every received message to "deliver" until the stream ends. Returns the reason why the

@@ -46,7 +46,7 @@ int TransferRdt::SendData(std::span<const uint8_t> message) {
   if (!channel) return -1;
   flow_.CountSentBytes(message.size());
   const std::lock_guard lock(sendMutex_);
-  return channel->Write(MakeLtcpFrame(message)) ? 0 : -1;
+  return channel->Write(AddLtcpHeader(message)) ? 0 : -1;
 }
 
 void TransferRdt::TrySend(std::span<const uint8_t> message) {
@@ -57,7 +57,7 @@ void TransferRdt::TrySend(std::span<const uint8_t> message) {
   const std::unique_lock lock(sendMutex_, std::try_to_lock);
   if (!channel || !lock || channel->status().unacknowledgedBytes > kMaxUnsentBytes) return;
   flow_.CountSentBytes(message.size());
-  channel->Write(MakeLtcpFrame(message));
+  channel->Write(AddLtcpHeader(message));
 }
 
 std::shared_ptr<uidl::RdtChannel> TransferRdt::GetChannel() {

@@ -20,7 +20,7 @@ base::Socket TransferTcp::OpenSocket(const std::string& ip, uint16_t port, const
 }
 
 std::string TransferTcp::MakeFrame(std::span<const uint8_t> message) const {
-  return MakeLtcpFrame(message);
+  return AddLtcpHeader(message);
 }
 
 std::string TransferTcp::ReadMessages(int) {
