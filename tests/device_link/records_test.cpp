@@ -289,7 +289,7 @@ class RecorderProtocol final : public IdleProtocol {
     sink_.OnFetchRecLists(list, 450);
     return 0;
   }
-  int Replay(const char* command, const RecordRange& range) override {
+  int ControlPlayback(const char* command, const RecordRange& range) override {
     commands += command + std::to_string(range.start) + " ";
     const uint8_t byte = 'f';
     sink_.OnReplayData({.data = {&byte, 1}, .type = 1, .timeMs = 5000, .codec = "H264"});
@@ -331,7 +331,7 @@ TEST(RecordsByProtocol, SearchAndPlaybackUseTheCommandsOfTheProtocol) {
   const auto playback = std::make_shared<_tagPlaybackHandle>(*session, RecordRange{.start = 1},
                                                              Screen::Show, &screen);
   ASSERT_TRUE(playback->StartPlaying(false));
-  EXPECT_EQ(playback->Pause(), 0);
+  EXPECT_EQ(playback->PausePlayback(), 0);
   EXPECT_EQ(playback->Continue(), 0);
   EXPECT_EQ(playback->SeekPlayback(2, 3, 0), 0);
   const auto frames = screen.TakeFrames(3);

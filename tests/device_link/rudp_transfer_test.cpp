@@ -43,7 +43,7 @@ TEST(RudpTransfer, IgnoresPacketsFromOtherHosts) {
     }
     if (packet->command != rudp::kFragment) return {};
     return rudp::MakePacket(kSession, 1, rudp::kAcknowledgement,
-                            {packet->GetNumberInBody(0), packet->GetNumberInBody(1)});
+                            {packet->ReadBodyWord(0), packet->ReadBodyWord(1)});
   });
   base::UdpSocket socket;
   const sockaddr_in client = *base::ParseIpv4("127.0.0.1", socket.port());
@@ -96,12 +96,12 @@ TEST(RudpTransfer, UsesTheRelaysLatestToken) {
     const auto packet = rudp::ReadPacket(std::string_view(datagram).substr(32));
     const std::string words = datagram.substr(12, 8);
     if (packet->command == rudp::kNewSession) {
-      return rudp::MakePacket(5, 0, rudp::kSessionReply, {packet->GetNumberInBody(0)});
+      return rudp::MakePacket(5, 0, rudp::kSessionReply, {packet->ReadBodyWord(0)});
     }
     if (packet->command != rudp::kFragment) return {};
     return words == "newwords"
                ? rudp::MakePacket(5, 1, rudp::kAcknowledgement,
-                                  {packet->GetNumberInBody(0), packet->GetNumberInBody(1)})
+                                  {packet->ReadBodyWord(0), packet->ReadBodyWord(1)})
                : tell("newwords");
   });
   Receiver receiver;

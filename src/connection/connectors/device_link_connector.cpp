@@ -165,7 +165,7 @@ bool RUV2OVonnector::playBackStart(int channel, int start, int end) {
 }
 
 int RUV2OVonnector::playBackPause() {
-  return playback_ ? playback_->Pause() : -1;
+  return playback_ ? playback_->PausePlayback() : -1;
 }
 
 int RUV2OVonnector::playBackContinue() {

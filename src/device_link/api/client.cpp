@@ -459,7 +459,7 @@ int Client::FetchRecLists(char* channels, int count, long start, long end, int t
 void Client::Replay(const char* command, char* channels, int count, int start, int end, int type) {
   if (!command) return;
   CallProtocol([=](Protocol& device) {
-    return device.Replay(command, MakeRange(channels, count, start, end, type));
+    return device.ControlPlayback(command, MakeRange(channels, count, start, end, type));
   });
 }
 

@@ -134,7 +134,7 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   // --- Record search and playback ---------------------------------------------------------------
 
   // Returns true if record search and playback use a vcon to the program "spook" on the device.
-  // Otherwise, they use the protocol's functions FetchRecLists and Replay.
+  // Otherwise, they use the protocol's functions FetchRecLists and ControlPlayback.
   bool recordsOverVcon() const { return recordsOverVcon_; }
   // Returns the user and password that the device has accepted, or nullopt if it has accepted none
   // on this connection.

@@ -57,7 +57,7 @@ bool _tagPlaybackHandle::PlayWithReplayCommand() {
   return SendReplayCommand("play") == 0;
 }
 
-int _tagPlaybackHandle::Pause() {
+int _tagPlaybackHandle::PausePlayback() {
   return RequestStateChange(State::kPlaying, State::kPaused, "pause", bubble::kPauseReplay);
 }
 
@@ -128,7 +128,7 @@ int _tagPlaybackHandle::RequestFrames() {
 
 int _tagPlaybackHandle::SendReplayCommand(const char* command) {
   const auto protocol = session_.GetProtocolForRequest();
-  return protocol ? protocol->Replay(command, range_) : -1;
+  return protocol ? protocol->ControlPlayback(command, range_) : -1;
 }
 
 void _tagPlaybackHandle::OnVconRecv(std::span<const uint8_t> data) {
@@ -254,7 +254,7 @@ _tagPlaybackHandle* ke_p2p_rec_PlaybackStart(P2PHandle handle, char* channels, i
 
 int ke_p2p_rec_PlaybackPause(unsigned long handle) {
   const FoundPlayback playing = FindPlayback(handle);
-  return playing.playback ? playing.playback->Pause() : -1;
+  return playing.playback ? playing.playback->PausePlayback() : -1;
 }
 
 int ke_p2p_rec_PlaybackContinue(unsigned long handle) {

@@ -37,7 +37,7 @@ struct _tagPlaybackHandle : std::enable_shared_from_this<_tagPlaybackHandle> {
 
   // These functions return 0, or -1 if the playback is in the wrong state or the request can't be
   // sent.
-  int Pause();
+  int PausePlayback();
   int Continue();
   int SeekPlayback(int startTime, int endTime, int recordTypes);
   // Stops the playback. After this returns, the callback isn't called any more. The callback itself

@@ -109,7 +109,7 @@ class Protocol : public RemotePtz {
   virtual int FetchRecLists(const RecordRange&) { return -1; }
   // Controls the playback of recordings. The command is "play", "pause", "continue", "seek" or
   // "stop". The sink receives the recorded frames in OnReplayData.
-  virtual int Replay(const char* /*command*/, const RecordRange&) { return -1; }
+  virtual int ControlPlayback(const char* /*command*/, const RecordRange&) { return -1; }
 
   // Sends the measured data rates of the connection to the device, if this is possible without
   // waiting. Called about once a second on the receive thread while data arrives.

@@ -219,7 +219,7 @@ void SoupSession::OnVoiceCallSound(const DeviceFrame& sound) {
 }
 
 int SoupSession::PullAlarmMsg(const char* type, int channel, long ticket) {
-  const std::string message = SOUP::MakeAlarmRequest(type, channel, ticket);
+  const std::string message = SOUP::MakeAlarmPictureRequest(type, channel, ticket);
   return SendAndAwaitAnswer(message, alarmRequest_, seconds(10), ticket).value_or(-1);
 }
 

@@ -24,7 +24,7 @@ class ProtocolSoupOverWebSocket final : public SoupSession {
   int FetchRecLists(const RecordRange& range) override {
     return Send(SOUP::MakeRecordListRequest(range));
   }
-  int Replay(const char* command, const RecordRange& range) override {
+  int ControlPlayback(const char* command, const RecordRange& range) override {
     return Send(SOUP::MakeReplayMessage(command, range));
   }
   // Does nothing, because only the data rates between client and relay are known.

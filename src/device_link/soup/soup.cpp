@@ -140,7 +140,7 @@ std::string MakeVoiceDataMessage(const DeviceFrame& sound) {
       sound.data);
 }
 
-std::string MakeAlarmRequest(const std::string& type, int channel, long ticket) {
+std::string MakeAlarmPictureRequest(const std::string& type, int channel, long ticket) {
   return MakeMessage("1.1", Format(R"(<AlarmMsg cmd="pull" chn="%d" ticket="%ld" type="%s" />)",
                                    channel, ticket, EscapeXml(type).c_str()));
 }

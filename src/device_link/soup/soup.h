@@ -60,7 +60,7 @@ std::string MakeVoiceCallMessage(int talkChannel);
 std::string MakeHangUpMessage();
 std::string MakeVoiceDataMessage(const DeviceFrame& sound);
 
-std::string MakeAlarmRequest(const std::string& type, int channel, long ticket);
+std::string MakeAlarmPictureRequest(const std::string& type, int channel, long ticket);
 
 std::string MakeRecordListRequest(const RecordRange& range);
 // The command is "play", "pause", "continue", "seek" or "stop".

@@ -22,7 +22,7 @@ std::string AddLtcpHeader(std::span<const uint8_t> message) {
   return bytes;
 }
 
-std::string ReadLtcpMessages(const ReceiveAll& receiveAll, const DeliverMessage& deliver) {
+std::string ReadLtcpMessagesUntilEnd(const ReceiveAll& receiveAll, const DeliverMessage& deliver) {
   std::vector<uint8_t> buffer(kHeaderSize);
   for (;;) {
     if (!receiveAll(std::span(buffer).first(kHeaderSize))) return "rcv Hdr error:size";

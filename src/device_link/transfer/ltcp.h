@@ -18,6 +18,6 @@ std::string AddLtcpHeader(std::span<const uint8_t> message);
 using DeliverMessage = std::function<void(std::span<const uint8_t> message)>;
 // Passes every received message to "deliver" until the stream ends. Returns the reason why the
 // stream has ended, for the log.
-std::string ReadLtcpMessages(const ReceiveAll& receiveAll, const DeliverMessage& deliver);
+std::string ReadLtcpMessagesUntilEnd(const ReceiveAll& receiveAll, const DeliverMessage& deliver);
 
 }  // namespace device_link

@@ -82,11 +82,11 @@ void TransferRdt::Close() {
 void TransferRdt::RecvThread() {
   uidl::RdtChannel& channel = *channel_;
   const std::string end =
-      ReadLtcpMessages([&](std::span<uint8_t> buffer) { return channel.ReadFully(buffer); },
-                       [&](std::span<const uint8_t> message) {
-                         flow_.CountReceivedBytes(message.size());
-                         sink_.OnPack(message);
-                       });
+      ReadLtcpMessagesUntilEnd([&](std::span<uint8_t> buffer) { return channel.ReadFully(buffer); },
+                               [&](std::span<const uint8_t> message) {
+                                 flow_.CountReceivedBytes(message.size());
+                                 sink_.OnPack(message);
+                               });
   deviceLog(kLogDetail, "transfer[%p] recv thread: exit! RDT %s", static_cast<void*>(this),
             end.c_str());
   channel.AbortStream();

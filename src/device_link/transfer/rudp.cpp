@@ -65,8 +65,8 @@ bool TransferRudp::CreateNewSession() {
       const auto packet = ReceivePacket(deadline);
       if (!packet) continue;
       if (packet->command == rudp::kError) return false;
-      if (packet->command != rudp::kSessionReply || packet->CountNumbersInBody() < 1) continue;
-      if (packet->GetNumberInBody(0) != key_) return false;
+      if (packet->command != rudp::kSessionReply || packet->CountBodyWords() < 1) continue;
+      if (packet->ReadBodyWord(0) != key_) return false;
       sessionId_ = packet->session;
       return true;
     }
@@ -196,8 +196,8 @@ TransferRudp::EndReason TransferRudp::HandlePackets() {
     if (packet->command == rudp::kFragment) OnFragment(*packet);
     if (packet->command == rudp::kAcknowledgement) OnAcknowledgement(*packet);
     if (packet->command == rudp::kClose) return EndReason::kClosedByPeer;
-    if (packet->command == rudp::kError && packet->CountNumbersInBody() > 0 &&
-        packet->GetNumberInBody(0) == rudp::kSessionIsOver) {
+    if (packet->command == rudp::kError && packet->CountBodyWords() > 0 &&
+        packet->ReadBodyWord(0) == rudp::kSessionIsOver) {
       return EndReason::kSessionOver;
     }
     // Don't use "now" here: the sink may have needed a long time to handle the message.
@@ -244,11 +244,11 @@ void TransferRudp::SessionPackAck() {
 
 void TransferRudp::OnAcknowledgement(const rudp::Packet& packet) {
   const std::lock_guard lock(mutex_);
-  if (outgoing_.empty() || packet.CountNumbersInBody() < 1) return;
+  if (outgoing_.empty() || packet.CountBodyWords() < 1) return;
   OutgoingMessage& message = *outgoing_.front();
-  if (packet.GetNumberInBody(0) != message.packId) return;
-  for (size_t i = 1; i < packet.CountNumbersInBody(); ++i) {
-    const uint32_t index = packet.GetNumberInBody(i);
+  if (packet.ReadBodyWord(0) != message.packId) return;
+  for (size_t i = 1; i < packet.CountBodyWords(); ++i) {
+    const uint32_t index = packet.ReadBodyWord(i);
     if (index < message.fragments.size()) message.fragments[index].acknowledged = true;
   }
   if (std::ranges::all_of(message.fragments, &OutgoingMessage::Fragment::acknowledged)) {

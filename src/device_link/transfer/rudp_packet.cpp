@@ -14,7 +14,7 @@ constexpr uint32_t kMaxFragments = 4096;
 
 }  // namespace
 
-uint32_t Packet::GetNumberInBody(size_t index) const {
+uint32_t Packet::ReadBodyWord(size_t index) const {
   return base::ReadLittleEndian32(&base::AsBytes(body)[index * 4]);
 }
 
@@ -40,11 +40,11 @@ std::string MakePacket(uint32_t session, uint32_t ticket, _enCommand command,
 
 std::optional<Fragment> ReadFragment(const Packet& packet) {
   constexpr size_t kNumbers = 4;
-  if (packet.CountNumbersInBody() < kNumbers) return std::nullopt;
+  if (packet.CountBodyWords() < kNumbers) return std::nullopt;
   const std::string_view data = std::string_view(packet.body).substr(kNumbers * 4);
-  const uint32_t length = packet.GetNumberInBody(3);
-  const Fragment fragment{packet.GetNumberInBody(0), packet.GetNumberInBody(1),
-                          packet.GetNumberInBody(2), data.substr(0, length)};
+  const uint32_t length = packet.ReadBodyWord(3);
+  const Fragment fragment{packet.ReadBodyWord(0), packet.ReadBodyWord(1), packet.ReadBodyWord(2),
+                          data.substr(0, length)};
   if (length > data.size() || fragment.count > kMaxFragments || fragment.index >= fragment.count) {
     return std::nullopt;
   }

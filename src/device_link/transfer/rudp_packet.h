@@ -42,9 +42,9 @@ struct Packet {
   _enCommand command;
   std::string body;
 
-  size_t CountNumbersInBody() const { return body.size() / 4; }
+  size_t CountBodyWords() const { return body.size() / 4; }
   // Reads the body as an array of 32-bit numbers and returns the number at this index.
-  uint32_t GetNumberInBody(size_t index) const;
+  uint32_t ReadBodyWord(size_t index) const;
 };
 
 // Returns nullopt if the datagram isn't a packet of this protocol.

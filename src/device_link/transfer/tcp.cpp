@@ -24,9 +24,9 @@ std::string TransferTcp::MakeFrame(std::span<const uint8_t> message) const {
 }
 
 std::string TransferTcp::ReadMessages(int) {
-  return "Tcp " +
-         ReadLtcpMessages([&](std::span<uint8_t> buffer) { return ReceiveAll(buffer); },
-                          [&](std::span<const uint8_t> message) { PassMessageToSink(message); });
+  return "Tcp " + ReadLtcpMessagesUntilEnd(
+                      [&](std::span<uint8_t> buffer) { return ReceiveAll(buffer); },
+                      [&](std::span<const uint8_t> message) { PassMessageToSink(message); });
 }
 
 }  // namespace device_link
