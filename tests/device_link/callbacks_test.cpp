@@ -15,6 +15,7 @@
 #include "base/bytes.h"
 #include "device_link/api/callback_thread.h"
 #include "routes.h"
+#include "slow_application.h"
 
 namespace device_link {
 namespace {
@@ -333,40 +334,26 @@ TEST(CallbackThread, QueueStaysShortWhenCallbacksAreSlow) {
 TEST(CallbackThread, QueueGrowsOnlyDuringLongRequests) {
   constexpr int kFew = 50;
   const auto device = std::make_shared<int>();
-  std::promise<void> isBusy, mayReturn;
   CallbackThread callbacks;
-  callbacks.Post({}, [&](auto) {
-    isBusy.set_value();
-    mayReturn.get_future().wait();
-  });
-  isBusy.get_future().wait();
-  std::atomic<int> queued = 0;
-  std::atomic<bool> isOver = false;
-  std::thread receiver([&] {
-    for (const std::string frame(20'000, 'x'); !isOver; ++queued) {
-      callbacks.Post(base::AsBytes(frame), [](auto) {});
-    }
-  });
+  const SlowApplication application(
+      [&](auto data, auto callback) { callbacks.Post(data, std::move(callback)); });
 
   constexpr milliseconds kShort{10};
-  int queuedDuringShortOnes = 0;
+  int queuedDuringShortRequests = 0;
   base::Clock::duration longest{};  // on a busy machine, any request can take long
   for (int i = 0; i < 300 && longest < kShort; ++i) {
-    queuedDuringShortOnes = queued;
+    queuedDuringShortRequests = application.queuedFrameCount();
     const auto start = base::Clock::now();
-    auto question = callbacks.AllowLongQueueDuringRequest(device);
+    auto request = callbacks.AllowLongQueueDuringRequest(device);
     while (base::Clock::now() - start < milliseconds(1)) {
     }
-    question.reset();
+    request.reset();
     longest = std::max(longest, base::Clock::now() - start);
   }
-  EXPECT_LT(queuedDuringShortOnes, kFew);
+  EXPECT_LT(queuedDuringShortRequests, kFew);
 
-  const auto question = callbacks.AllowLongQueueDuringRequest(device);
-  while (queued < kFew) std::this_thread::sleep_for(milliseconds(1));
-  isOver = true;
-  mayReturn.set_value();
-  receiver.join();
+  const auto request = callbacks.AllowLongQueueDuringRequest(device);
+  while (application.queuedFrameCount() < kFew) std::this_thread::sleep_for(milliseconds(1));
 }
 
 }  // namespace

@@ -14,6 +14,7 @@
 #include "device_link/api/playback.h"
 #include "device_link/api/record_search.h"
 #include "idle_protocol.h"
+#include "slow_application.h"
 #include "test_devices/camera.h"
 
 namespace device_link {
@@ -486,26 +487,14 @@ TEST(RecordSearch, KeepsTheFrameQueueShortIfItHasItsOwnConnection) {
   // Simulate a slow connection.
   camera.SetFaults({.chunks = {.size = 64, .pause = std::chrono::milliseconds(50)}});
 
-  std::promise<void> isBusy, mayReturn;
-  session->PostCallback({}, [&](auto) {
-    isBusy.set_value();
-    mayReturn.get_future().wait();
-  });
-  isBusy.get_future().wait();
-  std::atomic<int> queued = 0;
-  std::atomic<bool> isOver = false;
-  std::thread receiver([&] {
-    for (const std::string frame(20'000, 'x'); !isOver; ++queued) {
-      session->PostCallback(base::AsBytes(frame), [](auto) {});
-    }
-  });
-  PlaybackSearchTask task(
-      session, {.channels = {0}, .start = kStart - kTenDays, .end = kStart, .type = kAnyType});
-  EXPECT_TRUE(task.FetchAllRecords());
-  EXPECT_LT(queued, kFew);
-  isOver = true;
-  mayReturn.set_value();
-  receiver.join();
+  {
+    const SlowApplication application(
+        [&](auto data, auto callback) { session->PostCallback(data, std::move(callback)); });
+    PlaybackSearchTask task(
+        session, {.channels = {0}, .start = kStart - kTenDays, .end = kStart, .type = kAnyType});
+    EXPECT_TRUE(task.FetchAllRecords());
+    EXPECT_LT(application.queuedFrameCount(), kFew);
+  }
   session->Close();
 }
 

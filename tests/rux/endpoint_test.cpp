@@ -326,7 +326,8 @@ TEST_P(PeerTest, CanCompleteManyMessagesWithOnePacket) {
     send(index);
     if (index % 100 == 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
-  for (int i = 0; i < 3; ++i) {  // the socket may drop the first copies after so many packets
+  // Send the missing packet several times, because a full socket buffer can drop it.
+  for (int i = 0; i < 3; ++i) {
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
     send(0);
   }
