@@ -42,7 +42,7 @@ class DeviceEvents {
   // if the library doesn't report which channel the data comes from.
   virtual void OnVconRecv(void* vcon, std::string_view data) = 0;
   // Called when the device closes a data channel. Some device libraries don't report this.
-  virtual void OnVconClosed(void* /*vcon*/) {}
+  virtual void OnVconClosed(void* vcon) {}
   // Receives a fragment of an alarm picture. "totalSize" is the size of the complete picture in
   // bytes.
   virtual void OnRecvAlarmMsg(const AlarmPicture& fragment, size_t totalSize) = 0;

@@ -75,30 +75,30 @@ struct AlarmPicture {
 // "window" is the window that shows the connection's video, or -1 if there is none.
 class Events {
  public:
-  virtual void OnPicture(long /*conn*/, int /*window*/, const Picture&) {}
-  virtual void OnStatus(long /*conn*/, int /*window*/, Status, int /*code*/) {}
+  virtual void OnPicture(long conn, int window, const Picture& picture) {}
+  virtual void OnStatus(long conn, int window, Status status, int code) {}
   // Called for each recording that a search has found. At the end of the search, called once more
   // with an empty recording and "last" set to true.
-  virtual void OnSearchRecData(long /*conn*/, const Recording&, bool /*last*/) {}
+  virtual void OnSearchRecData(long conn, const Recording& recording, bool last) {}
   // Reports the position of a playback. This is either the time at which the frame was recorded, in
   // "seconds" since 1970, or the frame's time stamp in "ms". The other value is 0.
-  virtual void OnPlaybackTimeUpdate(long /*conn*/, uint64_t /*ms*/, long /*seconds*/) {}
+  virtual void OnPlaybackTimeUpdate(long conn, uint64_t ms, long seconds) {}
   // Reports the progress of a download. "ms" is the frame's time stamp. "progress" is a
   // ProgressCode, or the time at which the frame was recorded in seconds since 1970, or 0 if this
   // time is unknown.
-  virtual void OnLoadDownProgressUpdate(long /*conn*/, uint64_t /*ms*/, long /*progress*/) {}
+  virtual void OnLoadDownProgressUpdate(long conn, uint64_t ms, long progress) {}
   // Receives the device's answer to ConnectManager2::SendData.
-  virtual void OnVconData(long /*conn*/, std::string_view) {}
+  virtual void OnVconData(long conn, std::string_view data) {}
   // Receives the device's answer to ConnectManager2::OperateDeviceFile.
-  virtual void OnVconFileData(long /*conn*/, std::string_view) {}
+  virtual void OnVconFileData(long conn, std::string_view data) {}
   // Called when a snapshot was written to its file, or couldn't be written.
-  virtual void OnImageCapture(long /*conn*/, bool /*written*/, const std::string& /*path*/) {}
+  virtual void OnImageCapture(long conn, bool written, const std::string& path) {}
   // Called when a recording to a file has ended. "written" is false if the file couldn't be created
   // or was too small to keep.
-  virtual void OnVideoRecord(long /*conn*/, bool /*written*/, const std::string& /*path*/) {}
+  virtual void OnVideoRecord(long conn, bool written, const std::string& path) {}
   // Receives the decoded sound of a connection: one channel with 8000 samples per second.
-  virtual void OnAudioData(long /*conn*/, std::span<const int16_t> /*pcm*/) {}
-  virtual void OnPullAlarmmsg(long /*conn*/, const AlarmPicture&) {}
+  virtual void OnAudioData(long conn, std::span<const int16_t> pcm) {}
+  virtual void OnPullAlarmmsg(long conn, const AlarmPicture& picture) {}
 
   // Returns whether OnPicture must be called even while no window shows the connection's video. If
   // this returns false, hidden video is decoded only when necessary, for example for a snapshot.

@@ -18,6 +18,9 @@ using enum base::FrameType;
 // a megabyte.
 inline constexpr size_t kMaxIncomingMessageSize = 4 << 20;
 
+// The reason why a connection has ended, in words for the log.
+using DisconnectReason = std::string;
+
 // Describes the streams of one channel. A stream's number is its index in "streams".
 struct _tagStreamDes {
   struct Stream {

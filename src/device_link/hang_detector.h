@@ -25,15 +25,15 @@ class HangDetector {
   // Returns false if the device no longer responds. If no data has arrived during the timeout,
   // sends a request that every device answers. The device then has another half of the timeout to
   // answer.
-  template <class Request>
-  bool IsDeviceResponding(const Request& sendRequest) {
+  template <class Function>
+  bool IsDeviceResponding(const Function& sendTestRequest) {
     const auto now = base::Clock::now();
     if (now >= deadline_) {
       if (isSendingRequests_) return false;
       isSendingRequests_ = true;
       deadline_ = now + timeout_ / 2;
     }
-    if (isSendingRequests_) sendRequest();
+    if (isSendingRequests_) sendTestRequest();
     return true;
   }
 

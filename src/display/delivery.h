@@ -24,14 +24,14 @@ class Delivery : public connection::Events {
   void OnPicture(long conn, int window, const connection::Picture& picture) override;
   void OnStatus(long conn, int window, connection::Status status, int code) override;
 
-  virtual void OnConnected(long /*conn*/) {}
-  virtual void OnDisconnected(long /*conn*/, int /*error*/) {}
+  virtual void OnConnected(long conn) {}
+  virtual void OnDisconnected(long conn, int error) {}
   // Called for the first picture after live video was opened or a playback was started. The picture
   // has already been queued for its window.
-  virtual void OnFirstFrame(long /*conn*/, const connection::Picture&) {}
+  virtual void OnFirstFrame(long conn, const connection::Picture& picture) {}
   // Called when an application has reported how a fisheye camera is mounted. Applications report
   // this with the exported functions GLES_OnFishEyeParameter and ::OnFisheyeNotify.
-  virtual void OnFisheyeNotify(long /*conn*/, int /*installMode*/) {}
+  virtual void OnFisheyeNotify(long conn, int installMode) {}
 
  protected:
   // Returns the handle by which the page and applications know the GLES_ConnectorManager.

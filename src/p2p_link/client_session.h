@@ -42,7 +42,7 @@ struct RequestResult {
 class ClientEvents {
  public:
   // Called inside ClientSession::Connect. "linkType" is a name such as "IpUdp".
-  virtual void OnConnect(const std::string& /*linkType*/) {}
+  virtual void OnConnect(const std::string& linkType) {}
   // "reason" is VLNK_LOST if the connection was lost, or VLNK_CLOSED if this function is called by
   // ClientSession::Close.
   virtual void OnDisconnect(int reason) = 0;
@@ -50,12 +50,12 @@ class ClientEvents {
   virtual void OnFrame(const Frame& frame) = 0;
   virtual void OnVconData(uint32_t channel, const std::string& data) = 0;
   virtual void OnSetupReply(const std::string& data) = 0;
-  virtual void OnStreamReply(StreamOperation, uint32_t /*channel*/, uint32_t /*stream*/,
-                             int /*status*/, const std::string& /*text*/) {}
+  virtual void OnStreamReply(StreamOperation operation, uint32_t channel, uint32_t stream,
+                             int status, const std::string& text) {}
   // Reports the status with which the device has replied to a log-in, a camera movement or a voice
   // call.
-  virtual void OnRequestResult(Request, int /*status*/) {}
-  virtual void OnError(std::string_view) {}
+  virtual void OnRequestResult(Request request, int status) {}
+  virtual void OnError(std::string_view text) {}
 
  protected:
   ~ClientEvents() = default;

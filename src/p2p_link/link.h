@@ -29,10 +29,10 @@ class LinkSink {
   // Called when the peer has closed the link or the connection is lost. After this, the link
   // doesn't call the sink any more, unless it is connected again.
   virtual void OnClose(int code) = 0;
-  virtual void OnError(int /*code*/) {}
+  virtual void OnError(int code) {}
   // Reports how much data the link has sent and received. Called once a second, unless the
   // application has chosen another interval.
-  virtual void OnBandwidthStatistics(const iot_bandwidth_stat_t&) {}
+  virtual void OnBandwidthStatistics(const iot_bandwidth_stat_t& statistics) {}
 
  protected:
   ~LinkSink() = default;

@@ -68,7 +68,7 @@ class MessageHandler {
   virtual Clock::time_point RunDueTasks(Clock::time_point now) = 0;
   // Returns whether this handler is a client's open session with the device that has this uid.
   // Thread-safe.
-  virtual bool IsConnectedTo(const std::string& /*uid*/) const { return false; }
+  virtual bool IsConnectedTo(const std::string& uid) const { return false; }
   // Called after the endpoint has replaced its socket, on the thread that called ReopenSocket.
   virtual void OnNewSocket() {}
 };

@@ -63,10 +63,10 @@ class Session {
   virtual void RequirePassword() {}
   // Returns whether this log-in may be checked now. A host that has sent several different wrong
   // passwords has to wait.
-  virtual bool MayTryLogin(const std::string& /*login*/) const { return true; }
+  virtual bool MayTryLogin(const std::string& login) const { return true; }
   // Calls checkPassword and returns its result, which says whether the log-in is right. If the same
   // log-in was refused less than a second ago, returns false without calling checkPassword.
-  virtual bool CheckPassword(const std::string& /*login*/, uint8_t /*channel*/,
+  virtual bool CheckPassword(const std::string& login, uint8_t channel,
                              const std::function<bool()>& checkPassword) {
     return checkPassword();
   }

@@ -129,7 +129,7 @@ class Race : public testing::Test, protected ClientSink {
   }
 
   const char* Winner() {
-    const auto winner = client_.ConnectedProtocol();
+    const auto winner = client_.GetConnectedProtocol();
     return winner ? winner->ProtoName() : "none";
   }
 

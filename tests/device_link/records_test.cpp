@@ -309,7 +309,7 @@ class ClientOver final : public DeviceClient {
   int Connect(const std::string&, const std::string&, uint16_t) override { return 0; }
   void BeginClose() override {}
   void Close() override {}
-  std::shared_ptr<Protocol> ConnectedProtocol() override { return protocol; }
+  std::shared_ptr<Protocol> GetConnectedProtocol() override { return protocol; }
   void SetTcptServer(const std::string&, uint16_t) override {}
 
   const std::shared_ptr<ProtocolType> protocol;
@@ -333,7 +333,7 @@ TEST(RecordsByProtocol, SearchAndPlaybackUseTheCommandsOfTheProtocol) {
   ASSERT_TRUE(playback->StartPlaying(false));
   EXPECT_EQ(playback->PausePlayback(), 0);
   EXPECT_EQ(playback->Continue(), 0);
-  EXPECT_EQ(playback->SeekPlayback(2, 3, 0), 0);
+  EXPECT_EQ(playback->SeekToRange(2, 3, 0), 0);
   const auto frames = screen.TakeFrames(3);
   playback->Stop();
   EXPECT_EQ(static_cast<RecorderClient&>(session->client()).protocol->commands,

@@ -38,11 +38,11 @@ class FakeDevice final : public IdleProtocol {
     ++stops;
     return stops == 1 ? -1 : 0;
   }
-  int VconCreate(int vcon, const std::string& app) override {
+  int VconCreate(int vcon, const std::string& program) override {
     greeters_.emplace_back(
-        [=, this] { sink_.OnVconRecv(vcon, base::AsBytes("hello from " + app)); });
-    std::this_thread::sleep_for(std::chrono::milliseconds(app == kRefused ? 50 : 0));
-    return app == kRefused ? -1 : 0;
+        [=, this] { sink_.OnVconRecv(vcon, base::AsBytes("hello from " + program)); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(program == kRefused ? 50 : 0));
+    return program == kRefused ? -1 : 0;
   }
   int VconDestroy(int vcon) override {
     destroyed.push_back(vcon);
@@ -88,7 +88,7 @@ class FakeClient final : public DeviceClient {
     const std::lock_guard lock(mutex_);
     current_ = nullptr;
   }
-  std::shared_ptr<Protocol> ConnectedProtocol() override {
+  std::shared_ptr<Protocol> GetConnectedProtocol() override {
     const std::lock_guard lock(mutex_);
     return current_;
   }
@@ -244,7 +244,7 @@ TEST(Session, StreamThatIsStillOpenCanBeClosedAgain) {
   Listener listener;
   const auto session = P2PSession::Create(listener, NewFakeClient(false));
   session->Connect("", "device", 80);
-  const auto device = std::static_pointer_cast<FakeDevice>(session->ConnectedProtocol());
+  const auto device = std::static_pointer_cast<FakeDevice>(session->GetConnectedProtocol());
   session->Login("admin", "pw");
   EXPECT_EQ(session->OpenChannel(2, 1), 0);
   for (int stops : {1, 2, 2}) {
@@ -261,7 +261,7 @@ TEST(Session, UnansweredLoginIsRepeatedOnce) {
   Listener listener;
   const auto session = P2PSession::Create(listener, NewFakeClient(false));
   session->Connect("", "device", 80);
-  const auto device = std::static_pointer_cast<FakeDevice>(session->ConnectedProtocol());
+  const auto device = std::static_pointer_cast<FakeDevice>(session->GetConnectedProtocol());
   for (const auto& [lost, result] : {std::pair{0, 0}, {1, 0}, {2, kNoAnswer}}) {
     device->silentLogins = lost;
     EXPECT_EQ(session->ConnectWithToken("", "device", 80, kToken), result) << lost;
@@ -285,7 +285,8 @@ TEST(Session, VconHandlesOfALostConnectionStayInvalid) {
     EXPECT_EQ(session->SendOverVcon(vcon, {}), -1);
     EXPECT_EQ(session->DestroyVcon(vcon), -1);
   }
-  EXPECT_TRUE(std::static_pointer_cast<FakeDevice>(client.ConnectedProtocol())->destroyed.empty());
+  EXPECT_TRUE(
+      std::static_pointer_cast<FakeDevice>(client.GetConnectedProtocol())->destroyed.empty());
   for (VCON_HANDLE* vcon : present) EXPECT_TRUE(session->HasVcon(vcon));
   session->Close();
 }

@@ -34,7 +34,7 @@ class EventRecorder final : public SoupEvents {
       Add(stream.codec, stream.width, stream.height);
     }
   }
-  void OnCallAnswer(std::string_view status) override { Add("call", status); }
+  void OnVoiceCallAnswer(std::string_view status) override { Add("call", status); }
   void OnVoiceCallSound(const DeviceFrame& frame) override { Add("talk", frame); }
   void OnStreamReqOpen(const char* description, int error) override {
     Add("stream", description ? description : "-", error);

@@ -118,17 +118,17 @@ void RUV2OVonnector::vconDestroy(void* vcon) {
 }
 
 int RUV2OVonnector::call(int channel) {
-  const auto protocol = session_->GetProtocolForRequest();
+  const auto protocol = session_->GetProtocolForBlockingRequest();
   return protocol ? protocol->VoP2PCall(channel) : -1;
 }
 
 int RUV2OVonnector::hangup() {
-  const auto protocol = session_->GetProtocolForRequest();
+  const auto protocol = session_->GetProtocolForBlockingRequest();
   return protocol ? protocol->VoP2PHangup() : -1;
 }
 
 int RUV2OVonnector::talkSend(const TalkPacket& packet) {
-  const auto protocol = session_->GetProtocolForRequest();
+  const auto protocol = session_->GetProtocolForBlockingRequest();
   if (!protocol) return -1;
   const DeviceFrame sound{.data = base::AsBytes(packet.data),
                           .timeMs = packet.timeMs,

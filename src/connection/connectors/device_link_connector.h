@@ -44,7 +44,7 @@ class RUV2OVonnector final : public DED2UManager, private SessionEvents {
   // Called on the library's threads:
   void OnDisconnect(P2PSession&, int reason) override;
   void OnFrame(P2PSession&, const DeviceFrame& frame) override;
-  bool IsOnFrameNonBlocking() const override { return true; }
+  bool HandlesFramesWithoutBlocking() const override { return true; }
   void OnVconRecv(VCON_HANDLE& vcon, std::span<const uint8_t> data) override;
   void OnVconClosed(VCON_HANDLE& vcon) override;
   void OnRecvAlarmMsg(P2PSession&, const P2PAlarmMsgData& message) override;

@@ -27,11 +27,12 @@ class CallbackThread {
   // application has caught up. This also slows down the device, so that the application doesn't
   // fall far behind live video.
   void Post(std::span<const uint8_t> data, std::function<void(Data)> callback);
-  // Returns another pointer to the same device, for a caller that sends a request and waits for the
-  // answer. While this pointer exists, Post accepts much more data before it waits. Otherwise, the
-  // receive thread could be stuck in Post and never read the answer.
+  // Must be called before a thread sends a request to the device and waits for the answer. Returns
+  // another pointer to the same device. The request is pending while this pointer exists: Post then
+  // accepts much more data before it waits. Otherwise, the receive thread could be stuck in Post
+  // and never read the answer.
   template <class Device>
-  std::shared_ptr<Device> AllowLongQueueDuringRequest(const std::shared_ptr<Device>& device) {
+  std::shared_ptr<Device> MarkRequestAsPending(const std::shared_ptr<Device>& device) {
     return {device.get(), [device, pendingRequest = AddPendingRequest()](Device*) {}};
   }
   // Waits until the running callback has returned. Discards all queued callbacks, and those that

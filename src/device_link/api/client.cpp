@@ -106,14 +106,14 @@ class Client final : public IClient, private device_link::ClientSink {
   // Returns the protocol of the connected device, or null if the device isn't connected. Use it to
   // send a request and wait for the answer. While the caller keeps the pointer, slow callbacks of
   // the application don't delay the answer.
-  std::shared_ptr<Protocol> GetProtocolForRequest() {
-    return callbackThread_.AllowLongQueueDuringRequest(client_->ConnectedProtocol());
+  std::shared_ptr<Protocol> GetProtocolForBlockingRequest() {
+    return callbackThread_.MarkRequestAsPending(client_->GetConnectedProtocol());
   }
   // Calls a function with the protocol of the connected device and returns its result. Returns -1
   // if the device isn't connected.
   template <class Call>
   int CallProtocol(const Call& call) {
-    const auto protocol = GetProtocolForRequest();
+    const auto protocol = GetProtocolForBlockingRequest();
     return protocol ? call(*protocol) : -1;
   }
   // CallSink calls the application's sink on the calling thread, PostToSink on the callback thread.
@@ -239,7 +239,7 @@ int Client::Connect(char* host, char* devid, unsigned int port) {
 
 void Client::RunConnect(const std::string& host, const std::string& id, uint16_t port) {
   client_->Connect(host, id, port);
-  const auto winner = client_->ConnectedProtocol();
+  const auto winner = client_->GetConnectedProtocol();
   {
     const std::lock_guard lock(mutex_);
     if (state_ == kConnecting) state_ = winner ? kConnected : kDisconnected;
@@ -254,7 +254,7 @@ void Client::RunConnect(const std::string& host, const std::string& id, uint16_t
     isConnectReported_ = true;
   }
   // The device may have disconnected in the meantime.
-  if (client_->ConnectedProtocol() != winner) OnClose(winner.get());
+  if (client_->GetConnectedProtocol() != winner) OnClose(winner.get());
 }
 
 // Reports that the connection was lost, unless the client has already reported this or has
@@ -264,7 +264,7 @@ void Client::OnClose(Protocol*) {
   callbackThread_.Post({}, [this](auto) {
     {
       const std::lock_guard lock(mutex_);
-      if (state_ != kConnected || !isConnectReported_ || client_->ConnectedProtocol()) return;
+      if (state_ != kConnected || !isConnectReported_ || client_->GetConnectedProtocol()) return;
       state_ = kDisconnected;
     }
     ReportStatus(STATUS_CLOSED_BY_PEER);
@@ -321,7 +321,7 @@ int Client::GetConnectStatus() {
 
 int Client::CheckUser(char* user, char* password) {
   enum { kAccepted, kRefused, kLost, kNotConnected, kSilent };
-  const auto protocol = GetProtocolForRequest();
+  const auto protocol = GetProtocolForBlockingRequest();
   if (!protocol) return kNotConnected;
   switch (protocol->CheckUser(TruncatedText(user), TruncatedText(password))) {
     case LoginResult::kAccepted:
@@ -350,7 +350,7 @@ void Client::CloseChannel() {
   const int channel = std::exchange(channel_, -1);
   const int stream = std::exchange(stream_, -1);
   lock.unlock();
-  const auto protocol = GetProtocolForRequest();
+  const auto protocol = GetProtocolForBlockingRequest();
   if (!protocol || channel < 0 || stream < 0) return;
   if (protocol->OpenChannel(channel, stream, false) == 0) return;
   lock.lock();
@@ -379,7 +379,7 @@ int Client::stopMotionDetection() {
 }
 
 int Client::getStreamDes(IClient::_tagStreamDes& description) {
-  const auto protocol = GetProtocolForRequest();
+  const auto protocol = GetProtocolForBlockingRequest();
   const auto streams = protocol ? protocol->getStreamDes() : std::nullopt;
   if (!streams) return -1;
   description.count = 0;
@@ -411,7 +411,7 @@ int Client::VconDestroy(int vcon) {
 }
 
 const char* Client::ProtoName() {
-  const auto protocol = GetProtocolForRequest();
+  const auto protocol = GetProtocolForBlockingRequest();
   return protocol ? protocol->ProtoName() : "BadProtoName";
 }
 

@@ -320,7 +320,7 @@ const char* ke_p2p_GetConnectProto(P2PHandle handle) {
   IsInitialised("GetConnectProto");
   const auto session = FindOpenSession(handle);
   if (!session) return nullptr;
-  const auto protocol = session->ConnectedProtocol();
+  const auto protocol = session->GetConnectedProtocol();
   return protocol ? protocol->ProtoName() : "BadProtoName";
 }
 

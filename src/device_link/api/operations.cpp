@@ -19,7 +19,7 @@ namespace {
 std::shared_ptr<Protocol> FindConnectedProtocol(P2PHandle handle, const char* callingFunction) {
   const auto session = FindSession(handle, callingFunction);
   if (!session) return nullptr;
-  auto protocol = session->GetProtocolForRequest();
+  auto protocol = session->GetProtocolForBlockingRequest();
   if (!protocol) deviceLog(kLogResult, "%s, session not alive", callingFunction);
   return protocol;
 }
@@ -126,7 +126,7 @@ int ke_p2p_pull_alarmmsg(P2PHandle handle, int type, int channel, long ticket) {
 int ke_p2p_set_onVconRecv(P2PHandle handle, bool enable) {
   const auto session = FindSession(handle, "p2p_setVonRecv");
   if (!session) return -1;
-  session->EnableVconCallback(enable);
+  session->SetVconCallbackEnabled(enable);
   return 0;
 }
 

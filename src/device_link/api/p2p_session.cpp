@@ -76,7 +76,7 @@ std::shared_ptr<P2PSession> P2PSession::Create(SessionEvents& events,
 }
 
 int P2PSession::Connect(const std::string& id, const std::string& address, uint16_t port,
-                        const char* onConnectText) {
+                        const char* reportedMethod) {
   if (eventsGate_.IsCurrentThreadInCallback()) {
     deviceLog(kLogResult,
               "ke_p2p_connect3 return[%#lx]: ERR: called from the connection's callback", handle_);
@@ -88,7 +88,7 @@ int P2PSession::Connect(const std::string& id, const std::string& address, uint1
     // callback that reports the loss may itself be waiting for this call.
     const bool isLossReported = stateChanged_.wait_for(lock, kLossReportTimeout, [&] {
       return isClosing_ ||
-             (!isReportingLoss_ && (state_ != State::kConnected || ConnectedProtocol()));
+             (!isReportingLoss_ && (state_ != State::kConnected || GetConnectedProtocol()));
     });
     if (!isLossReported && state_ == State::kConnected) state_ = State::kIdle;
     stateChanged_.wait(lock, [&] { return !isConnecting_ || isClosing_; });
@@ -98,13 +98,13 @@ int P2PSession::Connect(const std::string& id, const std::string& address, uint1
     acceptedLogin_.reset();
   }
   const int result = client_->Connect(address, id, port);
-  const std::shared_ptr<Protocol> winner = client_->ConnectedProtocol();
+  const std::shared_ptr<Protocol> winner = client_->GetConnectedProtocol();
   deviceLog(kLogResult, "ke_p2p_connect3 return[%#lx]: [%s/%s:%u] Connect %s, holeRet:%d", handle_,
             id.c_str(), address.c_str(), port, winner ? "success!" : "failed", -result);
   if (winner) recordsOverVcon_ = winner->ProtoName() != std::string_view("websocket");
   eventsGate_.RunIfOpen([&] {
     if (winner) {
-      events_.OnConnect(*this, onConnectText ? onConnectText : winner->ProtoName());
+      events_.OnConnect(*this, reportedMethod ? reportedMethod : winner->ProtoName());
     } else {
       events_.OnDisconnect(*this, kP2PConnectFailed);
     }
@@ -118,7 +118,7 @@ int P2PSession::Connect(const std::string& id, const std::string& address, uint1
     isConnecting_ = false;
     stateChanged_.notify_all();
     if (isClosing_) return -1;
-    isLost = winner && ConnectedProtocol() != winner;
+    isLost = winner && GetConnectedProtocol() != winner;
     state_ = winner ? State::kConnected : State::kIdle;
   }
   if (isLost) ReportLostConnection();
@@ -141,7 +141,7 @@ void P2PSession::ReportLostConnection() {
   PostCallback({}, [this](auto) {
     {
       const std::lock_guard lock(mutex_);
-      if (state_ != State::kConnected || ConnectedProtocol()) return;
+      if (state_ != State::kConnected || GetConnectedProtocol()) return;
       state_ = State::kLost;
       isReportingLoss_ = true;
     }
@@ -191,7 +191,7 @@ void P2PSession::Close(const std::vector<std::shared_ptr<P2PSession>>& sessions)
 }
 
 int P2PSession::Login(const std::string& user, const std::string& password) {
-  const auto protocol = GetProtocolForRequest();
+  const auto protocol = GetProtocolForBlockingRequest();
   if (!protocol) return -1;
   const LoginResult answer = protocol->CheckUser(user, password);
   const int result = answer == LoginResult::kAccepted ? 0 : answer == LoginResult::kRefused ? 2 : 1;
@@ -229,7 +229,7 @@ std::optional<base::Login> P2PSession::acceptedLogin() {
 }
 
 int P2PSession::OpenChannel(int channel, int stream) {
-  const auto protocol = GetProtocolForRequest();
+  const auto protocol = GetProtocolForBlockingRequest();
   if (!protocol || !acceptedLogin() || channel < 0 || stream < 0) return -1;
   {
     const std::lock_guard lock(mutex_);
@@ -246,7 +246,7 @@ int P2PSession::CloseChannel() {
     const std::lock_guard lock(mutex_);
     opened.swap(openStream_);
   }
-  const auto protocol = GetProtocolForRequest();
+  const auto protocol = GetProtocolForBlockingRequest();
   if (!protocol || !opened) return 0;
   if (protocol->OpenChannel(opened->first, opened->second, false) == 0) return 0;
   const std::lock_guard lock(mutex_);
@@ -257,7 +257,7 @@ int P2PSession::CloseChannel() {
 
 int P2PSession::PtzCtrl(int channel, Protocol::REMOTE_PTZ_CMD command, bool start,
                         int8_t speedOrPreset, int8_t presetOption) {
-  const auto protocol = GetProtocolForRequest();
+  const auto protocol = GetProtocolForBlockingRequest();
   if (!protocol) return -1;
   protocol->PtzCtrl(channel, command, start, speedOrPreset, presetOption);
   eventsGate_.RunIfOpen([&] { events_.OnPtzResult(*this, 0); });
@@ -265,12 +265,12 @@ int P2PSession::PtzCtrl(int channel, Protocol::REMOTE_PTZ_CMD command, bool star
 }
 
 int P2PSession::PullAlarmMsg(int type, int channel, long ticket) {
-  const auto protocol = GetProtocolForRequest();
+  const auto protocol = GetProtocolForBlockingRequest();
   return protocol ? protocol->PullAlarmMsg(AlarmTypeName(type), channel, ticket) : -1;
 }
 
 int P2PSession::SendData(std::span<const uint8_t> data) {
-  const auto protocol = GetProtocolForRequest();
+  const auto protocol = GetProtocolForBlockingRequest();
   if (!protocol) return -1;
   frameGate_.Open();
   return protocol->SendData(data);
@@ -286,7 +286,7 @@ void P2PSession::OnStream(const DeviceFrame& frame) {
   const std::span<const uint8_t> data = isSound ? base::AsBytes(sound) : frame.data;
   bool isDelivered = false;
   eventsGate_.RunIfOpen([&] {  // after Close, events_ may not exist any more
-    isDelivered = events_.IsOnFrameNonBlocking();
+    isDelivered = events_.HandlesFramesWithoutBlocking();
     if (isDelivered) deliverFrame(data);
   });
   if (!isDelivered) PostCallback(data, deliverFrame);
@@ -294,14 +294,14 @@ void P2PSession::OnStream(const DeviceFrame& frame) {
 
 // Slow callbacks of the application can't delay the answer if the vcon has its own connection and
 // its own receiver. In this case, the callback thread doesn't need a longer queue.
-std::shared_ptr<Protocol> P2PSession::GetProtocolForVconRequest(bool isAnswerReadByLibrary) {
-  auto protocol = ConnectedProtocol();
+std::shared_ptr<Protocol> P2PSession::GetProtocolForVconRequest(bool vconHasReceiver) {
+  auto protocol = GetConnectedProtocol();
   const bool isIndependent =
-      isAnswerReadByLibrary && protocol && protocol->VconsHaveOwnConnections();
-  return isIndependent ? protocol : GetProtocolForRequest();
+      vconHasReceiver && protocol && protocol->UsesSeparateConnectionForEachVcon();
+  return isIndependent ? protocol : GetProtocolForBlockingRequest();
 }
 
-VCON_HANDLE* P2PSession::CreateVcon(const std::string& app, VconReceiver receiver) {
+VCON_HANDLE* P2PSession::CreateVcon(const std::string& program, VconReceiver receiver) {
   const auto protocol = GetProtocolForVconRequest(receiver != nullptr);
   if (!protocol) return nullptr;
   const auto vcon = std::make_shared<Vcon>();
@@ -319,7 +319,7 @@ VCON_HANDLE* P2PSession::CreateVcon(const std::string& app, VconReceiver receive
     // Add the vcon before VconCreate is called, because data may arrive before VconCreate returns.
     vcons_.push_back(vcon);
   }
-  if (protocol->VconCreate(vcon->handle.id, app) == 0) return &vcon->handle;
+  if (protocol->VconCreate(vcon->handle.id, program) == 0) return &vcon->handle;
   {
     const std::lock_guard lock(mutex_);
     std::erase(vcons_, vcon);

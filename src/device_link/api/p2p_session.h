@@ -25,19 +25,19 @@
 // until the function returns.
 class SessionEvents {
  public:
-  virtual void OnConnect(P2PSession&, const char* /*method*/) {}
-  virtual void OnDisconnect(P2PSession&, int /*reason*/) {}
+  virtual void OnConnect(P2PSession& session, const char* method) {}
+  virtual void OnDisconnect(P2PSession& session, int reason) {}
   // Receives each frame of the live stream. Sound data begins with a header of 36 bytes.
-  virtual void OnFrame(P2PSession&, const device_link::DeviceFrame&) {}
+  virtual void OnFrame(P2PSession& session, const device_link::DeviceFrame& frame) {}
   // Returns true if OnFrame never blocks. OnFrame is then called directly on the thread that
   // receives the frames, which avoids copying them.
-  virtual bool IsOnFrameNonBlocking() const { return false; }
-  virtual void OnLoginResult(P2PSession&, int /*result*/) {}
-  virtual void OnPtzResult(P2PSession&, int /*result*/) {}
-  virtual void OnVconRecv(VCON_HANDLE&, std::span<const uint8_t>) {}
-  virtual void OnVconClosed(VCON_HANDLE&) {}  // called when the device has closed the vcon
-  virtual void OnOpenChannel(P2PSession&, int /*channel*/, int /*stream*/, const char* /*text*/) {}
-  virtual void OnRecvAlarmMsg(P2PSession&, const P2PAlarmMsgData&) {}
+  virtual bool HandlesFramesWithoutBlocking() const { return false; }
+  virtual void OnLoginResult(P2PSession& session, int result) {}
+  virtual void OnPtzResult(P2PSession& session, int result) {}
+  virtual void OnVconRecv(VCON_HANDLE& vcon, std::span<const uint8_t> data) {}
+  virtual void OnVconClosed(VCON_HANDLE& vcon) {}  // called when the device has closed the vcon
+  virtual void OnOpenChannel(P2PSession& session, int channel, int stream, const char* text) {}
+  virtual void OnRecvAlarmMsg(P2PSession& session, const P2PAlarmMsgData& message) {}
 
  protected:
   ~SessionEvents() = default;
@@ -68,28 +68,27 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   device_link::DeviceClient& client() { return *client_; }
 
   // Returns the protocol over which the device is connected, or null if it isn't connected.
-  std::shared_ptr<device_link::Protocol> ConnectedProtocol() {
-    return client_->ConnectedProtocol();
+  std::shared_ptr<device_link::Protocol> GetConnectedProtocol() {
+    return client_->GetConnectedProtocol();
   }
   // Returns the protocol of the connected device, or null if the device isn't connected. Use it to
   // send a request and wait for the answer. While the caller keeps the pointer, slow callbacks of
   // the application don't delay the answer.
-  std::shared_ptr<device_link::Protocol> GetProtocolForRequest() {
-    return callbackThread_.AllowLongQueueDuringRequest(ConnectedProtocol());
+  std::shared_ptr<device_link::Protocol> GetProtocolForBlockingRequest() {
+    return callbackThread_.MarkRequestAsPending(GetConnectedProtocol());
   }
-  // Like GetProtocolForRequest, but for a request over a vcon. The argument must be false if the
-  // application itself receives the vcon's data, in OnVconRecv.
-  std::shared_ptr<device_link::Protocol> GetProtocolForVconRequest(
-      bool isAnswerReadByLibrary = true);
+  // Like GetProtocolForBlockingRequest, but for a request over a vcon. "vconHasReceiver" must be
+  // false if the vcon has no receiver, so that OnVconRecv gets its data.
+  std::shared_ptr<device_link::Protocol> GetProtocolForVconRequest(bool vconHasReceiver = true);
 
   // Returns whether the connection was lost and the application hasn't started to connect again.
   bool HasLostConnection();
 
   // Connects to a device by its id, its address, or both. Returns 0 on success and a negative
   // number on failure. Calls OnConnect or OnDisconnect before it returns. OnConnect receives
-  // onConnectText or, if this is null, the name of the connection method.
+  // reportedMethod or, if this is null, the name of the connection method.
   int Connect(const std::string& id, const std::string& address, uint16_t port,
-              const char* onConnectText = nullptr);
+              const char* reportedMethod = nullptr);
   // The result of Login if the device disconnects before it answers.
   static constexpr int kDisconnectedDuringLogin = -2;
   // Logs in and calls OnLoginResult. Returns 0 if the device accepts the login, 1 if it doesn't
@@ -123,13 +122,13 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
 
   // Opens a vcon to a program on the device. Returns null if that fails. If there is no receiver,
   // SessionEvents::OnVconRecv receives the data. The handle is valid until DestroyVcon.
-  VCON_HANDLE* CreateVcon(const std::string& app, VconReceiver receiver = nullptr);
+  VCON_HANDLE* CreateVcon(const std::string& program, VconReceiver receiver = nullptr);
   int SendOverVcon(const VCON_HANDLE* vcon, std::span<const uint8_t> data);
   // Closes a vcon. After this function has returned, the vcon's receiver isn't called any more. The
   // receiver itself may call this function.
   int DestroyVcon(const VCON_HANDLE* vcon);
   bool HasVcon(const VCON_HANDLE* vcon) { return FindVcon(vcon) != nullptr; }
-  void EnableVconCallback(bool enable) { vconCallbackEnabled_ = enable; }
+  void SetVconCallbackEnabled(bool enabled) { vconCallbackEnabled_ = enabled; }
 
   // --- Record search and playback ---------------------------------------------------------------
 

@@ -27,16 +27,16 @@ bool LogStartFailure(const char* reason) {
 
 // Starts the playback over a vcon. The vcon's receiver keeps the playback in memory, because the
 // callback may stop the playback.
-bool _tagPlaybackHandle::PlayOverVcon(bool isDownload) {
+bool _tagPlaybackHandle::StartPlayingOverVcon(bool atFullSpeed) {
   // While this pointer exists, the receive thread queues data for the application instead of
   // waiting for slow callbacks. Keep the pointer until the receive thread has read the answer.
   auto device = session_.GetProtocolForVconRequest();
   auto answer = versionPromise_.get_future();
   vcon_ = session_.CreateVcon(
-      device_link::kRecordApplication,
+      device_link::kRecordProgram,
       [self = shared_from_this()](std::span<const uint8_t> data) { self->OnVconRecv(data); });
   if (!vcon_) return LogStartFailure("create virtual connection fail");
-  if (SendOverVcon(bubble::MakeReplayStreamRequest(isDownload)) != 0) {
+  if (SendOverVcon(bubble::MakeReplayStreamRequest(atFullSpeed)) != 0) {
     return LogStartFailure("send GET BUBBLE fail");
   }
   if (answer.wait_for(kAnswerTimeout) != std::future_status::ready) {
@@ -48,7 +48,7 @@ bool _tagPlaybackHandle::PlayOverVcon(bool isDownload) {
   return RequestFrames() == 0 || LogStartFailure("send playback require fail");
 }
 
-bool _tagPlaybackHandle::PlayWithReplayCommand() {
+bool _tagPlaybackHandle::StartPlayingWithReplayCommand() {
   session_.SetReplayReceiver([self = shared_from_this()](const DeviceFrame& frame) {
     const auto seconds = static_cast<unsigned int>(frame.timeMs / 1000);
     if (self->state_ == State::kPlaying) self->OnFrame(frame, 0, seconds);
@@ -58,15 +58,15 @@ bool _tagPlaybackHandle::PlayWithReplayCommand() {
 }
 
 int _tagPlaybackHandle::PausePlayback() {
-  return RequestStateChange(State::kPlaying, State::kPaused, "pause", bubble::kPauseReplay);
+  return ChangePlaybackState(State::kPlaying, State::kPaused, "pause", bubble::kPauseReplay);
 }
 
 int _tagPlaybackHandle::Continue() {
-  return RequestStateChange(State::kPaused, State::kPlaying, "continue", bubble::kContinueReplay);
+  return ChangePlaybackState(State::kPaused, State::kPlaying, "continue", bubble::kContinueReplay);
 }
 
-int _tagPlaybackHandle::RequestStateChange(State from, State to, const char* replayCommand,
-                                           bubble::PacketType vconPacket) {
+int _tagPlaybackHandle::ChangePlaybackState(State from, State to, const char* replayCommand,
+                                            bubble::PacketType vconPacket) {
   const std::lock_guard turn(requestMutex_);
   if (state_ != from) {
     deviceLog(kLogResult, "playback %s: operate timing error!", replayCommand);
@@ -81,7 +81,7 @@ int _tagPlaybackHandle::RequestStateChange(State from, State to, const char* rep
   return -1;
 }
 
-int _tagPlaybackHandle::SeekPlayback(int startTime, int endTime, int recordTypes) {
+int _tagPlaybackHandle::SeekToRange(int startTime, int endTime, int recordTypes) {
   const std::lock_guard turn(requestMutex_);
   if (state_ == State::kStopped) return -1;
   range_.start = startTime;
@@ -127,7 +127,7 @@ int _tagPlaybackHandle::RequestFrames() {
 }
 
 int _tagPlaybackHandle::SendReplayCommand(const char* command) {
-  const auto protocol = session_.GetProtocolForRequest();
+  const auto protocol = session_.GetProtocolForBlockingRequest();
   return protocol ? protocol->ControlPlayback(command, range_) : -1;
 }
 
@@ -141,7 +141,7 @@ void _tagPlaybackHandle::OnVconRecv(std::span<const uint8_t> data) {
     if (!packet || packet->type != bubble::kData) continue;
     if (const auto frame = bubble::ReadReplayFrame(*packet)) {
       OnFrame(*frame, frame->subKind, frame->timeSec);
-      if (!device) device = session_.GetProtocolForRequest();
+      if (!device) device = session_.GetProtocolForBlockingRequest();
     }
   }
 }
@@ -174,7 +174,7 @@ void _tagPlaybackHandle::OnFrame(const DeviceFrame& frame, int subKind, unsigned
 namespace device_link {
 
 std::shared_ptr<_tagPlaybackHandle> StartPlayback(P2PSession& session, const RecordRange& range,
-                                                  bool isDownload, PlaybackData* callback,
+                                                  bool atFullSpeed, PlaybackData* callback,
                                                   void* user) {
   if (range.start < 0 || range.start >= range.end || range.type < 0 || !callback) {
     deviceLog(kLogResult, "playback start: input param error!!!, ch_cnt:%zu, time<%d--%d> typo(%d)",
@@ -190,7 +190,7 @@ std::shared_ptr<_tagPlaybackHandle> StartPlayback(P2PSession& session, const Rec
     }
     session.playback = playback;
   }
-  if (!playback->StartPlaying(isDownload)) {
+  if (!playback->StartPlaying(atFullSpeed)) {
     StopPlayback(session, playback);
     return nullptr;
   }
@@ -237,7 +237,7 @@ _tagPlaybackHandle* ke_p2p_rec_PlaybackStartV2(P2PHandle handle, char* channels,
                                                PlaybackData* callback, void* user) {
   const auto session = device_link::FindSession(handle, "p2p_rec_PlaybackStart");
   if (!session) return nullptr;
-  const auto range = device_link::MakeRecordRange(channels, count, start, end, type);
+  const auto range = device_link::ConvertToRecordRange(channels, count, start, end, type);
   if (!range) {
     LogStartFailure("no channels");
     return nullptr;
@@ -264,7 +264,7 @@ int ke_p2p_rec_PlaybackContinue(unsigned long handle) {
 
 int ke_p2p_rec_PlaybackSeek(unsigned long handle, int start, int end, int type) {
   const FoundPlayback playing = FindPlayback(handle);
-  return playing.playback ? playing.playback->SeekPlayback(start, end, type) : -1;
+  return playing.playback ? playing.playback->SeekToRange(start, end, type) : -1;
 }
 
 int ke_p2p_rec_PlaybackStop(unsigned long handle) {

@@ -31,15 +31,16 @@ struct _tagPlaybackHandle : std::enable_shared_from_this<_tagPlaybackHandle> {
 
   // Starts the playback. Returns false if the device doesn't play the recordings. Even then, Stop
   // must be called.
-  bool StartPlaying(bool isDownload) {
-    return session_.recordsOverVcon() ? PlayOverVcon(isDownload) : PlayWithReplayCommand();
+  bool StartPlaying(bool atFullSpeed) {
+    return session_.recordsOverVcon() ? StartPlayingOverVcon(atFullSpeed)
+                                      : StartPlayingWithReplayCommand();
   }
 
   // These functions return 0, or -1 if the playback is in the wrong state or the request can't be
   // sent.
   int PausePlayback();
   int Continue();
-  int SeekPlayback(int startTime, int endTime, int recordTypes);
+  int SeekToRange(int startTime, int endTime, int recordTypes);
   // Stops the playback. After this returns, the callback isn't called any more. The callback itself
   // may call this function.
   void Stop();
@@ -48,10 +49,10 @@ struct _tagPlaybackHandle : std::enable_shared_from_this<_tagPlaybackHandle> {
   using PacketReader = device_link::bubble::PacketReader;
   enum class State { kStarting, kPlaying, kPaused, kStopped };
 
-  bool PlayOverVcon(bool isDownload);
-  bool PlayWithReplayCommand();
-  int RequestStateChange(State from, State to, const char* replayCommand,
-                         device_link::bubble::PacketType vconPacket);
+  bool StartPlayingOverVcon(bool atFullSpeed);
+  bool StartPlayingWithReplayCommand();
+  int ChangePlaybackState(State from, State to, const char* replayCommand,
+                          device_link::bubble::PacketType vconPacket);
 
   // Used if the recordings are played over a vcon, a data channel to a program on the device:
   int SendOverVcon(std::string_view bytes);
@@ -95,7 +96,7 @@ namespace device_link {
 // Starts a playback. Returns null if the device doesn't play the recordings, or if the connection
 // already has a playback.
 std::shared_ptr<_tagPlaybackHandle> StartPlayback(P2PSession& session, const RecordRange& range,
-                                                  bool isDownload, PlaybackData* callback,
+                                                  bool atFullSpeed, PlaybackData* callback,
                                                   void* user);
 // Stops a playback. After this returns, its callback isn't called any more.
 void StopPlayback(P2PSession& session, const std::shared_ptr<_tagPlaybackHandle>& playback);

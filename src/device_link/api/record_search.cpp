@@ -179,7 +179,7 @@ std::optional<std::string> PlaybackSearchTask::RequestRecordPage(P2PSession& ses
   std::string received;
   bool isDone = false;
   const VCON_HANDLE* vcon =
-      session.CreateVcon(device_link::kRecordApplication, [&](std::span<const uint8_t> data) {
+      session.CreateVcon(device_link::kRecordProgram, [&](std::span<const uint8_t> data) {
         if (isDone) return;
         received.append(data.begin(), data.end());
         const auto document = ExtractDocument(received);
@@ -209,7 +209,7 @@ bool PlaybackSearchTask::FetchRecordsOfAllDays(P2PSession& session) {
     records_ = ReadRecords(list);
     answer.set_value(total >= 0);
   });
-  const auto protocol = session.GetProtocolForRequest();
+  const auto protocol = session.GetProtocolForBlockingRequest();
   const bool isAsked = protocol && protocol->FetchRecLists(range_) == 0;
   const bool isAnswered =
       isAsked && futureAnswer.wait_for(kAnswerTimeout) == std::future_status::ready;
@@ -221,15 +221,15 @@ bool PlaybackSearchTask::FetchRecordsOfAllDays(P2PSession& session) {
 
 namespace device_link {
 
-std::optional<RecordRange> MakeRecordRange(const char* channels, int channelCount, int start,
-                                           int end, int recordTypes) {
+std::optional<RecordRange> ConvertToRecordRange(const char* channels, int channelCount,
+                                                int startTime, int endTime, int recordTypes) {
   if (!channels || channelCount < 0) return std::nullopt;
   if (std::any_of(channels, channels + channelCount, [](signed char c) { return c < 0; })) {
     return std::nullopt;
   }
   return RecordRange{.channels = {channels, channels + channelCount},
-                     .start = start,
-                     .end = end,
+                     .start = startTime,
+                     .end = endTime,
                      .type = recordTypes};
 }
 
@@ -239,7 +239,7 @@ PlaybackSearchTask* ke_p2p_rec_FindFileTaskStart(P2PHandle handle, char* channel
                                                  int start, int end, int type) {
   const auto session = device_link::FindSession(handle, "p2p_rec_FindFileTaskStart");
   if (!session) return nullptr;
-  const auto range = device_link::MakeRecordRange(channels, count, start, end, type);
+  const auto range = device_link::ConvertToRecordRange(channels, count, start, end, type);
   if (!range) {
     deviceLog(kLogResult, "p2p_rec_FindFileTaskStart err:no channels");
     return nullptr;

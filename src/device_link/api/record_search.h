@@ -18,13 +18,13 @@
 namespace device_link {
 
 // The name of the program on the device that stores the recordings.
-inline constexpr char kRecordApplication[] = "spook";
+inline constexpr char kRecordProgram[] = "spook";
 
 // Converts the arguments of an exported function to a range. "channels" points to the channel
-// numbers. "start" and "end" are in seconds since 1970. Returns nullopt if "channels" is null or
-// contains a number above 127.
-std::optional<RecordRange> MakeRecordRange(const char* channels, int channelCount, int start,
-                                           int end, int recordTypes);
+// numbers. The times are in seconds since 1970. Returns nullopt if "channels" is null or contains a
+// number above 127.
+std::optional<RecordRange> ConvertToRecordRange(const char* channels, int channelCount,
+                                                int startTime, int endTime, int recordTypes);
 
 }  // namespace device_link
 

@@ -54,9 +54,9 @@ std::vector<uint32_t> MakeChannelsext(const std::vector<uint8_t>& channels) {
   return mask;
 }
 
-std::string MakePlaybackRequest(std::string_view bubbleVersion, const RecordRange& range) {
-  const bool isOld = bubbleVersion == "1.0";
-  if (!isOld && bubbleVersion != "1.1") return {};
+std::string MakePlaybackRequest(std::string_view protocolVersion, const RecordRange& range) {
+  const bool isOld = protocolVersion == "1.0";
+  if (!isOld && protocolVersion != "1.1") return {};
   std::vector<uint32_t> mask = MakeChannelsext(range.channels);
   mask.resize(isOld ? 1 : 4);
   std::string payload;

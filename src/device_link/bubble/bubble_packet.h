@@ -54,7 +54,7 @@ std::vector<uint32_t> MakeChannelsext(const std::vector<uint8_t>& channels);
 
 // Returns a request for the frames of recordings, in the format of the device's bubble version
 // ("1.0" or "1.1"). Returns an empty string for any other version.
-std::string MakePlaybackRequest(std::string_view bubbleVersion, const RecordRange& range);
+std::string MakePlaybackRequest(std::string_view protocolVersion, const RecordRange& range);
 
 // --- Reading packets ---------------------------------------------------------------------------
 

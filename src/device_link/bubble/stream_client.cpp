@@ -134,15 +134,15 @@ void CNetClient::SocketThread(const std::string& initialData) {
     if (const auto packet = reader.ReadPacket(bytes)) onPacket_(*packet);
   }
 
-  const std::string end = ReadPackets(reader);
-  base::deviceLog(base::kLogResult, "ke_p2p_ bubble workthread exit! %s", end.c_str());
+  const DisconnectReason reason = ReadPackets(reader);
+  base::deviceLog(base::kLogResult, "ke_p2p_ bubble workthread exit! %s", reason.c_str());
   sessionLink_.Disconnect();
   connected_ = false;
   onConnectionEnd_(!sessionLink_.closing());
 }
 
-// Reads packets until the connection ends. Returns the reason why it has ended, for the log.
-std::string CNetClient::ReadPackets(PacketReader& reader) {
+// Reads packets until the connection ends.
+DisconnectReason CNetClient::ReadPackets(PacketReader& reader) {
   const auto requestChannelCount = [this] {
     constexpr std::string_view kRequest("\1\0\0\0", 4);
     sessionLink_.TrySend(MakeMessagePacket(kRequest));

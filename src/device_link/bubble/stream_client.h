@@ -51,7 +51,7 @@ class CNetClient {
   StreamReply ReqStream(base::TcpLink& link, int channel, int stream);
   void UpdateStreamList(int channel, int stream);
   void SocketThread(const std::string& initialData);
-  std::string ReadPackets(PacketReader& reader);
+  DisconnectReason ReadPackets(PacketReader& reader);
 
   const OnPacket onPacket_;
   const OnConnectionEnd onConnectionEnd_;

@@ -90,8 +90,8 @@ std::string MakeStreamRequest(int channel, int stream) {
          " HTTP/1.1\r\n\r\n";
 }
 
-std::string MakeReplayStreamRequest(bool isDownload) {
-  return std::string("GET /bubble/live?ch=0&stream=0&download=") + (isDownload ? "1" : "0") +
+std::string MakeReplayStreamRequest(bool atFullSpeed) {
+  return std::string("GET /bubble/live?ch=0&stream=0&download=") + (atFullSpeed ? "1" : "0") +
          " HTTP/1.1\r\n\r\n";
 }
 

@@ -10,7 +10,7 @@
 namespace device_link::bubble {
 
 std::string MakeStreamRequest(int channel, int stream);
-std::string MakeReplayStreamRequest(bool isDownload);
+std::string MakeReplayStreamRequest(bool atFullSpeed);
 
 struct StreamReply {
   enum Kind {

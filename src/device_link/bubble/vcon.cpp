@@ -17,7 +17,7 @@ constexpr seconds kSendTimeout{5};
 
 }  // namespace
 
-int VconOverBubble::VconCreate(int vcon, const std::string& app, const sockaddr_in& address) {
+int VconOverBubble::VconCreate(int vcon, const std::string& program, const sockaddr_in& address) {
   const auto channel = std::make_shared<Channel>();
   std::vector<ChannelPointer> ended;  // destroyed after the mutex is unlocked
   {
@@ -32,12 +32,12 @@ int VconOverBubble::VconCreate(int vcon, const std::string& app, const sockaddr_
   }
   if (channel->link.Connect(address, kConnectTimeout) &&
       channel->link.StartReceiving("bubble vcon",
-                                   [this, vcon, &own = *channel] { RunReceiveLoop(vcon, own); })) {
+                                   [this, vcon, &own = *channel] { ReceiveVconData(vcon, own); })) {
     base::deviceLog(base::kLogDetail, "create a bubble vcon succed with id[%d], app:%s", vcon,
-                    app.c_str());
+                    program.c_str());
     return 0;
   }
-  base::deviceLog(base::kLogResult, "bubble vcon Connect svr failed, app:%s", app.c_str());
+  base::deviceLog(base::kLogResult, "bubble vcon Connect svr failed, app:%s", program.c_str());
   const std::lock_guard lock(mutex_);
   channels_.erase(vcon);
   return -1;
@@ -57,7 +57,7 @@ std::vector<VconOverBubble::ChannelPointer> VconOverBubble::RemoveEndedChannels(
   return ended;
 }
 
-void VconOverBubble::RunReceiveLoop(int vcon, Channel& channel) {
+void VconOverBubble::ReceiveVconData(int vcon, Channel& channel) {
   base::TcpLink& link = channel.link;
   std::array<uint8_t, 64 * 1024> buffer;
   while (const size_t count = link.closing() ? 0 : link.Receive(buffer)) {

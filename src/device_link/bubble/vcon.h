@@ -1,6 +1,6 @@
-// Virtual connections (vcons) of the bubble protocol. A vcon is a data channel to an application on
-// the device. Each vcon uses its own TCP connection, while SOUP transmits the data of vcons inside
-// its messages.
+// Virtual connections (vcons) of the bubble protocol. A vcon is a data channel to a program on the
+// device. Each vcon uses its own TCP connection, while SOUP transmits the data of vcons inside its
+// messages.
 #pragma once
 
 #include <netinet/in.h>
@@ -29,10 +29,10 @@ class VconOverBubble {
   explicit VconOverBubble(OnVconRecv onVconRecv) : onVconRecv_(std::move(onVconRecv)) {}
   ~VconOverBubble() { Close(); }
 
-  // Connects to the application that listens at the address. The name "app" is only written to the
+  // Connects to the program that listens at the address. The program's name is only written to the
   // log. Returns 0, or -1 on failure.
-  int VconCreate(int vcon, const std::string& app, const sockaddr_in& address);
-  // Sends data to the application. Returns 0, or -1 on failure.
+  int VconCreate(int vcon, const std::string& program, const sockaddr_in& address);
+  // Sends data to the program. Returns 0, or -1 on failure.
   int VconSend(int vcon, std::span<const uint8_t> data);
   // Closes the channel and waits until its running callback has returned. Doesn't wait if this
   // callback is itself closing a channel, because the two threads could wait for each other
@@ -49,7 +49,7 @@ class VconOverBubble {
   };
   using ChannelPointer = std::shared_ptr<Channel>;
 
-  void RunReceiveLoop(int vcon, Channel& channel);
+  void ReceiveVconData(int vcon, Channel& channel);
   std::vector<ChannelPointer> RemoveEndedChannels();
 
   const OnVconRecv onVconRecv_;

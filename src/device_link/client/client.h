@@ -23,7 +23,7 @@ class ClientSink : public ProtocolSink {
  public:
   // Reports that hole punching has failed. The client continues to try the other connection
   // methods.
-  virtual void OnHolePunchFailed(_enStatusEventCode) {}
+  virtual void OnHolePunchFailed(_enStatusEventCode reason) {}
 
  protected:
   ~ClientSink() = default;
@@ -49,7 +49,7 @@ class DeviceClient {
 
   // Returns the protocol over which the device is connected, or null if it isn't connected. If this
   // connection is lost, the client's sink is notified with OnClose.
-  virtual std::shared_ptr<Protocol> ConnectedProtocol() = 0;
+  virtual std::shared_ptr<Protocol> GetConnectedProtocol() = 0;
 
   // Sets the relay server for the WebSocket method. Without this call, the relay from the settings
   // is used.

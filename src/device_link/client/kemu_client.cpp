@@ -56,7 +56,7 @@ int KemuClient::Connect(const std::string& host, const std::string& devid, uint1
   }
   report_.ReportConnecting(devid);
   const std::shared_ptr<Protocol> winner =
-      StartAllConnectors(target) ? WaitForBestProtocol() : nullptr;
+      StartAllConnectors(target) ? WaitForConnectedProtocol() : nullptr;
   base::deviceLog(base::kLogResult, "[MILESTONE][%s] client[%p]  [%s] Connect %s",
                   target.nameForLog().c_str(), static_cast<void*>(this),
                   winner ? winner->ProtoName() : "-", winner ? "success" : "failed");
@@ -73,7 +73,7 @@ int KemuClient::Connect(const std::string& host, const std::string& devid, uint1
 }
 
 bool KemuClient::StartAllConnectors(const Target& target) {
-  CloseAllProtocols();  // closes what the previous call of Connect has opened
+  CloseAllConnections();  // closes what the previous call of Connect has opened
   decltype(protocols_) protocols;
   for (int type = 0; type < Protocol::kTypeCount; ++type) {
     protocols[type] = createProtocol_(static_cast<Method>(type), *this);
@@ -118,7 +118,7 @@ void KemuClient::StartConnector(const char* name, void (KemuClient::*connector)(
 
 // Waits until a connection can be used, and returns its protocol. Returns null if all methods have
 // failed or the client is closed.
-std::shared_ptr<Protocol> KemuClient::WaitForBestProtocol() {
+std::shared_ptr<Protocol> KemuClient::WaitForConnectedProtocol() {
   const auto relaysAllowedFrom = Clock::now() + kRelayDelay;
   std::shared_ptr<Protocol> winner;
   std::unique_lock lock(mutex_);
@@ -152,7 +152,7 @@ std::optional<KemuClient::Method> KemuClient::FindBestMethod(bool relaysAllowed)
 
 // Closes all protocols that the last call of Connect has created, and waits until the connector
 // threads have ended.
-void KemuClient::CloseAllProtocols() {
+void KemuClient::CloseAllConnections() {
   decltype(protocols_) protocols;
   {
     const std::lock_guard lock(mutex_);
@@ -181,7 +181,7 @@ void KemuClient::Close() {
   }
   report_.ReportClosed();
   const std::lock_guard ending(closeMutex_);
-  CloseAllProtocols();
+  CloseAllConnections();
 }
 
 void KemuClient::LocalConnector(const Target& target) {
@@ -313,7 +313,7 @@ void KemuClient::MarkPendingMethodsAsFailed(const std::vector<Method>& methods) 
   changed_.notify_all();
 }
 
-std::shared_ptr<Protocol> KemuClient::ConnectedProtocol() {
+std::shared_ptr<Protocol> KemuClient::GetConnectedProtocol() {
   const std::lock_guard lock(mutex_);
   return connectedProtocol_;
 }
@@ -372,7 +372,7 @@ void KemuClient::ExchangeBandwidth(const char* logLabel) {
   const uint32_t now = base::clock_ms();
   uint32_t last = lastBandwidthExchange_;
   if (now - last <= 1000 || !lastBandwidthExchange_.compare_exchange_strong(last, now)) return;
-  const auto protocol = ConnectedProtocol();
+  const auto protocol = GetConnectedProtocol();
   if (!protocol) return;
   protocol->ExchangeBandwidth();
   base::deviceLog(base::kLogDetail, "%s: %.1f KB/s", logLabel, report_.GetReceiveRateInKBps());

@@ -41,7 +41,7 @@ class KemuClient final : public DeviceClient, private ProtocolSink {
   int Connect(const std::string& host, const std::string& devid, uint16_t port) override;
   void BeginClose() override;
   void Close() override;
-  std::shared_ptr<Protocol> ConnectedProtocol() override;
+  std::shared_ptr<Protocol> GetConnectedProtocol() override;
   void SetTcptServer(const std::string& host, uint16_t port) override;
 
  private:
@@ -58,9 +58,9 @@ class KemuClient final : public DeviceClient, private ProtocolSink {
   bool StartAllConnectors(const Target& target);
   void StartConnector(const char* name, void (KemuClient::*connector)(const Target&),
                       const Target& target, std::initializer_list<Method> methods);
-  std::shared_ptr<Protocol> WaitForBestProtocol();
+  std::shared_ptr<Protocol> WaitForConnectedProtocol();
   std::optional<Method> FindBestMethod(bool relaysAllowed) const;
-  void CloseAllProtocols();
+  void CloseAllConnections();
 
   // Each of these functions runs on its own thread. They connect directly, by hole punching, and
   // through relays:

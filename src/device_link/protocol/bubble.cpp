@@ -59,7 +59,7 @@ void ProtocolBubble::Close() {
 LoginResult ProtocolBubble::CheckUser(const std::string& user, const std::string& password) {
   const std::string message =
       MakeMessageHeader(kCheckUser) + MakeTextField(user) + MakeTextField(password);
-  const std::optional<int> accepted = SendAndAwaitAnswer(message, loginRequest_, seconds(10));
+  const std::optional<int> accepted = SendRequest(message, loginRequest_, seconds(10));
   if (!accepted) return client_.connected() ? LoginResult::kNoAnswer : LoginResult::kLost;
   if (!*accepted) return LoginResult::kRefused;
   const std::lock_guard lock(mutex_);
@@ -68,15 +68,14 @@ LoginResult ProtocolBubble::CheckUser(const std::string& user, const std::string
 }
 
 int ProtocolBubble::getChannelCount() {
-  return SendAndAwaitAnswer(MakeMessageHeader(kCountChannels), channelCountRequest_, seconds(5))
+  return SendRequest(MakeMessageHeader(kCountChannels), channelCountRequest_, seconds(5))
       .value_or(-1);
 }
 
 // Sends a message and waits for the answer. Returns nullopt if no answer arrives in time or if the
 // connection ends.
-std::optional<int> ProtocolBubble::SendAndAwaitAnswer(const std::string& message,
-                                                      PendingRequest<int>& request,
-                                                      seconds timeout) {
+std::optional<int> ProtocolBubble::SendRequest(const std::string& message,
+                                               PendingRequest<int>& request, seconds timeout) {
   const std::lock_guard requestLock(request.requestMutex);
   {
     const std::lock_guard lock(mutex_);
@@ -119,13 +118,13 @@ int ProtocolBubble::stopMotionDetection() {
   return 0;
 }
 
-// Connects to an application on the device. The application "velkorn" has its own TCP port. All
-// other applications use the same port as the video streams.
-int ProtocolBubble::VconCreate(int vcon, const std::string& app) {
+// Connects to a program on the device. The program "velkorn" has its own TCP port. All other
+// programs use the same port as the video streams.
+int ProtocolBubble::VconCreate(int vcon, const std::string& program) {
   constexpr uint16_t kVelkornPort = 5900;
   sockaddr_in address = client_.address();
-  if (app == "velkorn") address.sin_port = htons(kVelkornPort);
-  return vcons_.VconCreate(vcon, app, address);
+  if (program == "velkorn") address.sin_port = htons(kVelkornPort);
+  return vcons_.VconCreate(vcon, program, address);
 }
 
 int ProtocolBubble::VconSend(int vcon, std::span<const uint8_t> data) {

@@ -33,10 +33,10 @@ class ProtocolBubble final : public Protocol {
   int startMotionDetection() override;
   int stopMotionDetection() override;
 
-  int VconCreate(int vcon, const std::string& app) override;
+  int VconCreate(int vcon, const std::string& program) override;
   int VconSend(int vcon, std::span<const uint8_t> data) override;
   int VconDestroy(int vcon) override;
-  bool VconsHaveOwnConnections() const override { return true; }
+  bool UsesSeparateConnectionForEachVcon() const override { return true; }
 
  private:
   // Called on the thread that receives the device's packets:
@@ -45,8 +45,8 @@ class ProtocolBubble final : public Protocol {
   void OnCommandData(const bubble::Packet& packet);
   void OnConnectionEnd(bool wasLost);
 
-  std::optional<int> SendAndAwaitAnswer(const std::string& message, PendingRequest<int>& request,
-                                        std::chrono::seconds timeout);
+  std::optional<int> SendRequest(const std::string& message, PendingRequest<int>& request,
+                                 std::chrono::seconds timeout);
 
   ProtocolSink& sink_;
 

@@ -24,21 +24,21 @@ class Protocol;
 class ProtocolSink {
  public:
   // Called once, after all other functions, if the connection ends without a call of Close.
-  virtual void OnClose(Protocol*) {}
+  virtual void OnClose(Protocol* protocol) {}
 
   // Receives each frame of the live video and sound.
-  virtual void OnStream(const DeviceFrame&) {}
+  virtual void OnStream(const DeviceFrame& frame) {}
   // Receives data from a program on the device. Empty data means that the device has closed the
   // vcon, but not every protocol can detect this.
-  virtual void OnVconRecv(int /*vcon*/, std::span<const uint8_t>) {}
+  virtual void OnVconRecv(int vcon, std::span<const uint8_t> data) {}
   // Called when the device has accepted the latest request of OpenChannel, before the first frame
   // of the stream arrives.
-  virtual void OnStreamReqOpen(int /*channel*/, int /*stream*/, const char* /*description*/) {}
-  virtual void OnRecvAlarmMsgImg(const P2PAlarmMsgData&) {}
+  virtual void OnStreamReqOpen(int channel, int stream, const char* description) {}
+  virtual void OnRecvAlarmMsgImg(const P2PAlarmMsgData& message) {}
   // Receives a list of recordings that FetchRecLists has requested.
-  virtual void OnFetchRecLists(std::string_view /*list*/, int /*total*/) {}
-  virtual void OnReplayData(const DeviceFrame&) {}
-  virtual void OnMotionDetectionSignal(bool /*motion*/) {}
+  virtual void OnFetchRecLists(std::string_view list, int total) {}
+  virtual void OnReplayData(const DeviceFrame& frame) {}
+  virtual void OnMotionDetectionSignal(bool motion) {}
   virtual void OnConnectRefuse() {}
 
  protected:
@@ -75,7 +75,7 @@ class Protocol : public RemotePtz {
   // cloud::HoleFailure if hole punching fails.
   virtual int ConnectToServer(const std::string& ip, uint16_t port, const std::string& id) = 0;
   // Sets the address of the cloud server that arranges hole punching and relays for the device.
-  virtual void setYoraServer(const sockaddr_in&) {}
+  virtual void setYoraServer(const sockaddr_in& server) {}
   // Closes the connection permanently, or cancels an attempt to connect. Later attempts fail. After
   // Close has returned, no function of the sink is called.
   virtual void Close() = 0;
@@ -90,26 +90,26 @@ class Protocol : public RemotePtz {
 
   // A vcon is a data channel to a program on the device. The caller chooses the number "vcon" that
   // identifies it, because data may arrive before VconCreate returns.
-  virtual int VconCreate(int vcon, const std::string& app) = 0;
+  virtual int VconCreate(int vcon, const std::string& program) = 0;
   virtual int VconSend(int vcon, std::span<const uint8_t> data) = 0;
   virtual int VconDestroy(int vcon) = 0;
   // Returns whether each vcon has a connection of its own, so that frames can't delay its data.
-  virtual bool VconsHaveOwnConnections() const { return false; }
+  virtual bool UsesSeparateConnectionForEachVcon() const { return false; }
 
   // Not every protocol supports the following operations. By default, they return -1.
   virtual int startMotionDetection() { return -1; }
   virtual int stopMotionDetection() { return -1; }
   // These functions start and end a voice call, and send sound during the call.
-  virtual int VoP2PCall(int /*talkChannel*/) { return -1; }
+  virtual int VoP2PCall(int talkChannel) { return -1; }
   virtual int VoP2PHangup() { return -1; }
-  virtual int VoP2PTalkSend(const DeviceFrame&) { return -1; }
-  virtual int PullAlarmMsg(const char* /*type*/, int /*channel*/, long /*ticket*/) { return -1; }
-  virtual int SendData(std::span<const uint8_t>) { return -1; }
+  virtual int VoP2PTalkSend(const DeviceFrame& sound) { return -1; }
+  virtual int PullAlarmMsg(const char* type, int channel, long ticket) { return -1; }
+  virtual int SendData(std::span<const uint8_t> data) { return -1; }
   // Requests a list of recordings, which the sink receives in OnFetchRecLists.
-  virtual int FetchRecLists(const RecordRange&) { return -1; }
+  virtual int FetchRecLists(const RecordRange& range) { return -1; }
   // Controls the playback of recordings. The command is "play", "pause", "continue", "seek" or
   // "stop". The sink receives the recorded frames in OnReplayData.
-  virtual int ControlPlayback(const char* /*command*/, const RecordRange&) { return -1; }
+  virtual int ControlPlayback(const char* command, const RecordRange& range) { return -1; }
 
   // Sends the measured data rates of the connection to the device, if this is possible without
   // waiting. Called about once a second on the receive thread while data arrives.

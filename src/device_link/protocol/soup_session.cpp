@@ -9,8 +9,8 @@ namespace device_link {
 
 using std::chrono::seconds;
 
-int SoupSession::ConnectTransfer(std::shared_ptr<Transfer> transfer, const std::string& ip,
-                                 uint16_t port, const std::string& id) {
+int SoupSession::ConnectOverTransfer(std::shared_ptr<Transfer> transfer, const std::string& ip,
+                                     uint16_t port, const std::string& id) {
   std::shared_ptr<Transfer> previous = transfer;
   {
     const std::lock_guard lock(mutex_);
@@ -76,9 +76,9 @@ int SoupSession::SendData(std::span<const uint8_t> data) {
 // Sends a message and waits for the answer. Returns nullopt if no answer arrives in time or if the
 // connection ends.
 template <class Answer>
-std::optional<Answer> SoupSession::SendAndAwaitAnswer(const std::string& message,
-                                                      PendingRequest<Answer>& request,
-                                                      seconds timeout, long ticket) {
+std::optional<Answer> SoupSession::SendRequest(const std::string& message,
+                                               PendingRequest<Answer>& request, seconds timeout,
+                                               long ticket) {
   const std::lock_guard requestLock(request.requestMutex);
   {
     const std::lock_guard lock(mutex_);
@@ -104,7 +104,7 @@ LoginResult SoupSession::CheckUser(const std::string& user, const std::string& p
   std::unique_lock lock(mutex_);
   const std::string message = SOUP::MakeLoginMessage(user, password, yoraId_);
   lock.unlock();
-  const auto error = SendAndAwaitAnswer(message, loginRequest_, seconds(10));
+  const auto error = SendRequest(message, loginRequest_, seconds(10));
   if (error) return *error == 0 ? LoginResult::kAccepted : LoginResult::kRefused;
   lock.lock();
   return isDisconnected_ ? LoginResult::kLost : LoginResult::kNoAnswer;
@@ -115,7 +115,7 @@ void SoupSession::OnLoginResult(int error) {
 }
 
 int SoupSession::getChannelCount() {
-  return SendAndAwaitAnswer(SOUP::MakeChannelCountRequest(), channelCountRequest_, seconds(5))
+  return SendRequest(SOUP::MakeChannelCountRequest(), channelCountRequest_, seconds(5))
       .value_or(-1);
 }
 
@@ -124,7 +124,7 @@ void SoupSession::OnChannelCount(int count) {
 }
 
 std::optional<_tagStreamDes> SoupSession::getStreamDes() {
-  return SendAndAwaitAnswer(SOUP::MakeStreamListRequest(), streamListRequest_, seconds(5));
+  return SendRequest(SOUP::MakeStreamListRequest(), streamListRequest_, seconds(5));
 }
 
 void SoupSession::OnStreamDescription(const _tagStreamDes& description) {
@@ -157,8 +157,8 @@ int SoupSession::PtzCtrl(int channel, REMOTE_PTZ_CMD command, bool start, int8_t
   return message.empty() ? 0 : Send(message);
 }
 
-int SoupSession::VconCreate(int vcon, const std::string& app) {
-  return Send(SOUP::MakeCreateVconMessage(vcon, app));
+int SoupSession::VconCreate(int vcon, const std::string& program) {
+  return Send(SOUP::MakeCreateVconMessage(vcon, program));
 }
 
 // Splits long data into several messages, because devices accept only messages of up to one
@@ -185,11 +185,11 @@ int SoupSession::VoP2PCall(int talkChannel) {
     const std::lock_guard lock(mutex_);
     hasCallAnswer_ = false;
   }
-  return SendAndAwaitAnswer(SOUP::MakeVoiceCallMessage(talkChannel), callRequest_, seconds(10))
+  return SendRequest(SOUP::MakeVoiceCallMessage(talkChannel), callRequest_, seconds(10))
       .value_or(-1);
 }
 
-void SoupSession::OnCallAnswer(std::string_view status) {
+void SoupSession::OnVoiceCallAnswer(std::string_view status) {
   base::deviceLog(base::kLogDetail, "VoP2P Answered:%s....", std::string(status).c_str());
   {
     const std::lock_guard lock(mutex_);
@@ -220,7 +220,7 @@ void SoupSession::OnVoiceCallSound(const DeviceFrame& sound) {
 
 int SoupSession::PullAlarmMsg(const char* type, int channel, long ticket) {
   const std::string message = SOUP::MakeAlarmPictureRequest(type, channel, ticket);
-  return SendAndAwaitAnswer(message, alarmRequest_, seconds(10), ticket).value_or(-1);
+  return SendRequest(message, alarmRequest_, seconds(10), ticket).value_or(-1);
 }
 
 void SoupSession::OnAlarmRequestAnswer(long ticket, std::string_view status) {

@@ -29,7 +29,7 @@ class SoupSession : public Protocol, protected TransferSink, protected SoupEvent
   int PtzCtrl(int channel, REMOTE_PTZ_CMD command, bool start, int8_t speedOrPreset,
               int8_t presetOption) override;
 
-  int VconCreate(int vcon, const std::string& app) override;
+  int VconCreate(int vcon, const std::string& program) override;
   int VconSend(int vcon, std::span<const uint8_t> data) override;
   int VconDestroy(int vcon) override;
 
@@ -44,10 +44,10 @@ class SoupSession : public Protocol, protected TransferSink, protected SoupEvent
   explicit SoupSession(ProtocolSink& sink) : sink_(sink) {}
 
   // Connects to the device through a new transfer. Returns 0, or -1 on failure.
-  int ConnectTransfer(std::shared_ptr<Transfer> transfer, const std::string& ip, uint16_t port,
-                      const std::string& id);
+  int ConnectOverTransfer(std::shared_ptr<Transfer> transfer, const std::string& ip, uint16_t port,
+                          const std::string& id);
   // Makes sure that the connection is closed when the network changes. Must be called before
-  // ConnectTransfer.
+  // ConnectOverTransfer.
   void CloseOnNetworkChange();
   // Sets the device id that CheckUser sends to the device with the login.
   void SetYoraId(const std::string& id);
@@ -67,7 +67,7 @@ class SoupSession : public Protocol, protected TransferSink, protected SoupEvent
   void OnLoginResult(int error) override;
   void OnChannelCount(int count) override;
   void OnStreamDescription(const _tagStreamDes& description) override;
-  void OnCallAnswer(std::string_view status) override;
+  void OnVoiceCallAnswer(std::string_view status) override;
   void OnVoiceCallSound(const DeviceFrame& sound) override;
   void OnAlarmRequestAnswer(long ticket, std::string_view status) override;
   void OnAlarmMsgData(const P2PAlarmMsgData& message) override;
@@ -76,9 +76,8 @@ class SoupSession : public Protocol, protected TransferSink, protected SoupEvent
   void DropConnection();
   std::shared_ptr<Transfer> CurrentTransfer();
   template <class Answer>
-  std::optional<Answer> SendAndAwaitAnswer(const std::string& message,
-                                           PendingRequest<Answer>& request,
-                                           std::chrono::seconds timeout, long ticket = 0);
+  std::optional<Answer> SendRequest(const std::string& message, PendingRequest<Answer>& request,
+                                    std::chrono::seconds timeout, long ticket = 0);
   template <class Answer>
   void SetAnswer(PendingRequest<Answer>& request, const Answer& answer);
 

@@ -106,9 +106,9 @@ std::string MakePtzCommandMessage(int channel, RemotePtz::REMOTE_PTZ_CMD command
                         command >= RemotePtz::kPresetSet ? presetOption : 0);
 }
 
-std::string MakeCreateVconMessage(int vcon, const std::string& app) {
+std::string MakeCreateVconMessage(int vcon, const std::string& program) {
   return MakeMessage(
-      "1.1", Format(R"(<vcon cmd="create" id="%d" app="%s" />)", vcon, EscapeXml(app).c_str()));
+      "1.1", Format(R"(<vcon cmd="create" id="%d" app="%s" />)", vcon, EscapeXml(program).c_str()));
 }
 
 std::string MakeVconDataMessage(int vcon, std::span<const uint8_t> data) {
@@ -266,7 +266,7 @@ void VconProc(const ReceivedMessage& message, const TiXmlElement& vcon) {
 void VoP2PProc(const ReceivedMessage& message, const TiXmlElement& call) {
   const std::string command = GetAttribute(&call, "cmd");
   if (command == "answer" && HasAttributes(call, {"status"})) {
-    message.events.OnCallAnswer(GetAttribute(&call, "status"));
+    message.events.OnVoiceCallAnswer(GetAttribute(&call, "status"));
   } else if (command == "data" &&
              HasAttributes(call, {"length", "timestamp_ms", "enc", "samplerate", "samplewidth",
                                   "channels", "compress"})) {

@@ -17,20 +17,20 @@ namespace device_link {
 // valid only during the call.
 class SoupEvents {
  public:
-  virtual void OnLoginResult(int /*error*/) {}  // 0 if the login was accepted
-  virtual void OnChannelCount(int) {}
-  virtual void OnStreamDescription(const _tagStreamDes&) {}
-  virtual void OnCallAnswer(std::string_view /*status*/) {}  // "ok", "failed" or "busy"
-  virtual void OnVoiceCallSound(const DeviceFrame&) {}
+  virtual void OnLoginResult(int error) {}  // 0 if the login was accepted
+  virtual void OnChannelCount(int count) {}
+  virtual void OnStreamDescription(const _tagStreamDes& description) {}
+  virtual void OnVoiceCallAnswer(std::string_view status) {}  // "ok", "failed" or "busy"
+  virtual void OnVoiceCallSound(const DeviceFrame& sound) {}
   // If the device refuses to send the stream, the error is -1 and the description is null.
-  virtual void OnStreamReqOpen(const char* /*description*/, int /*error*/) {}
-  virtual void OnAlarmRequestAnswer(long /*ticket*/, std::string_view /*status*/) {}
-  virtual void OnAlarmMsgData(const P2PAlarmMsgData&) {}
-  virtual void OnLiveData(const DeviceFrame&) {}
-  virtual void OnFetchRecLists(std::string_view /*list*/, int /*total*/) {}
-  virtual void OnReplayData(const DeviceFrame&) {}
+  virtual void OnStreamReqOpen(const char* description, int error) {}
+  virtual void OnAlarmRequestAnswer(long ticket, std::string_view status) {}
+  virtual void OnAlarmMsgData(const P2PAlarmMsgData& message) {}
+  virtual void OnLiveData(const DeviceFrame& frame) {}
+  virtual void OnFetchRecLists(std::string_view list, int total) {}
+  virtual void OnReplayData(const DeviceFrame& frame) {}
   // Receives data from a program on the device. The vcon is the data channel to this program.
-  virtual void OnVconRecv(int /*vcon*/, std::span<const uint8_t>) {}
+  virtual void OnVconRecv(int vcon, std::span<const uint8_t> data) {}
 
  protected:
   ~SoupEvents() = default;
@@ -52,7 +52,7 @@ std::string MakePtzCommandMessage(int channel, RemotePtz::REMOTE_PTZ_CMD command
 
 // A vcon is a data channel to a program on the device. The client chooses the number "vcon" that
 // identifies it.
-std::string MakeCreateVconMessage(int vcon, const std::string& app);
+std::string MakeCreateVconMessage(int vcon, const std::string& program);
 std::string MakeVconDataMessage(int vcon, std::span<const uint8_t> data);
 std::string MakeDestroyVconMessage(int vcon);
 

@@ -4,7 +4,6 @@
 
 #include "base/bytes.h"
 #include "base/text_format.h"
-#include "device_link/device_types.h"
 
 namespace device_link {
 namespace {
@@ -22,7 +21,7 @@ std::string AddLtcpHeader(std::span<const uint8_t> message) {
   return bytes;
 }
 
-std::string ReadLtcpMessagesUntilEnd(const ReceiveAll& receiveAll, const DeliverMessage& deliver) {
+DisconnectReason ReadLtcpMessages(const ReceiveAll& receiveAll, const DeliverMessage& deliver) {
   std::vector<uint8_t> buffer(kHeaderSize);
   for (;;) {
     if (!receiveAll(std::span(buffer).first(kHeaderSize))) return "rcv Hdr error:size";

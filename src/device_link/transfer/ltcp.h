@@ -9,6 +9,7 @@
 #include <span>
 #include <string>
 
+#include "device_link/device_types.h"
 #include "device_link/transfer/transfer.h"
 
 namespace device_link {
@@ -16,8 +17,7 @@ namespace device_link {
 std::string AddLtcpHeader(std::span<const uint8_t> message);
 
 using DeliverMessage = std::function<void(std::span<const uint8_t> message)>;
-// Passes every received message to "deliver" until the stream ends. Returns the reason why the
-// stream has ended, for the log.
-std::string ReadLtcpMessagesUntilEnd(const ReceiveAll& receiveAll, const DeliverMessage& deliver);
+// Passes every received message to "deliver" until the stream ends.
+DisconnectReason ReadLtcpMessages(const ReceiveAll& receiveAll, const DeliverMessage& deliver);
 
 }  // namespace device_link

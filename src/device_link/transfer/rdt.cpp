@@ -81,14 +81,14 @@ void TransferRdt::Close() {
 
 void TransferRdt::RecvThread() {
   uidl::RdtChannel& channel = *channel_;
-  const std::string end =
-      ReadLtcpMessagesUntilEnd([&](std::span<uint8_t> buffer) { return channel.ReadFully(buffer); },
-                               [&](std::span<const uint8_t> message) {
-                                 flow_.CountReceivedBytes(message.size());
-                                 sink_.OnPack(message);
-                               });
+  const DisconnectReason reason =
+      ReadLtcpMessages([&](std::span<uint8_t> buffer) { return channel.ReadFully(buffer); },
+                       [&](std::span<const uint8_t> message) {
+                         flow_.CountReceivedBytes(message.size());
+                         sink_.OnPack(message);
+                       });
   deviceLog(kLogDetail, "transfer[%p] recv thread: exit! RDT %s", static_cast<void*>(this),
-            end.c_str());
+            reason.c_str());
   channel.AbortStream();
   if (!closing_) sink_.OnDisconnect();
 }

@@ -20,7 +20,7 @@ class RudpPath {
 
   // Prepares a new session. If the path leads through a relay, requests a token from the relay.
   // Returns false if that fails or if "stop" becomes true.
-  virtual bool PrepareTransferSession(const std::atomic<bool>& /*stop*/) { return true; }
+  virtual bool PrepareTransferSession(const std::atomic<bool>& stop) { return true; }
   virtual void Send(const std::string& packet) { socket_.Send(packet, peer_); }
   // Waits for a datagram from the peer. Returns nullopt at the deadline, soon after "stop" has
   // become true, and when a datagram from another host arrives.

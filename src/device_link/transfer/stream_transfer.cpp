@@ -27,10 +27,10 @@ void StreamTransfer::TrySend(std::span<const uint8_t> message) {
 }
 
 void StreamTransfer::RecvThread() {
-  const std::string end = ReadMessages(link_.fd());
+  const DisconnectReason reason = ReadMessages(link_.fd());
   base::deviceLog(base::kLogDetail, "transfer[%p] recv thread: exit! %s %s",
-                  static_cast<void*>(this), end.c_str(),
-                  link_.closing() ? "closed here" : endReason_.c_str());
+                  static_cast<void*>(this), reason.c_str(),
+                  link_.closing() ? "closed here" : disconnectReason_.c_str());
   link_.Disconnect();
   connected_ = false;
   if (!link_.closing()) sink_.OnDisconnect();
@@ -44,7 +44,7 @@ bool StreamTransfer::ReceiveAll(std::span<uint8_t> buffer) {
     }
     const size_t count = link_.Receive(buffer);
     if (count == 0) {
-      endReason_ = link_.GetDisconnectReason();
+      disconnectReason_ = link_.GetDisconnectReason();
       return false;
     }
     buffer = buffer.subspan(count);
@@ -55,7 +55,7 @@ bool StreamTransfer::ReceiveAll(std::span<uint8_t> buffer) {
 
 bool StreamTransfer::IsDeviceResponding() {
   if (sink_.ShouldKeepWaitingForData()) return true;
-  endReason_ = "the device hangs";
+  disconnectReason_ = "the device hangs";
   return false;
 }
 

@@ -5,6 +5,7 @@
 #include <atomic>
 
 #include "base/tcp_link.h"
+#include "device_link/device_types.h"
 #include "device_link/transfer/transfer.h"
 
 namespace device_link {
@@ -29,9 +30,8 @@ class StreamTransfer : public Transfer {
                                   const std::atomic<bool>& stop) = 0;
   // Returns the message with the header that the protocol requires.
   virtual std::string MakeFrame(std::span<const uint8_t> message) const = 0;
-  // Called on the receive thread. Delivers messages until the connection ends, and returns the
-  // reason why it has ended, for the log.
-  virtual std::string ReadMessages(int fd) = 0;
+  // Called on the receive thread. Delivers messages until the connection ends.
+  virtual DisconnectReason ReadMessages(int fd) = 0;
 
   // Fills the buffer with received data. Returns false if the connection ends before that, or if
   // the device no longer responds. May be called only by ReadMessages.
@@ -50,7 +50,7 @@ class StreamTransfer : public Transfer {
   FlowCounter flow_;
   std::atomic<bool> connected_ = false;
   // Why the connection has ended. Used only by the receive thread.
-  std::string endReason_;
+  DisconnectReason disconnectReason_;
   // This must be the last member, because its thread uses the other members.
   base::TcpLink link_;
 };

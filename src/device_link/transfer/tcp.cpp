@@ -23,10 +23,10 @@ std::string TransferTcp::MakeFrame(std::span<const uint8_t> message) const {
   return AddLtcpHeader(message);
 }
 
-std::string TransferTcp::ReadMessages(int) {
-  return "Tcp " + ReadLtcpMessagesUntilEnd(
-                      [&](std::span<uint8_t> buffer) { return ReceiveAll(buffer); },
-                      [&](std::span<const uint8_t> message) { PassMessageToSink(message); });
+DisconnectReason TransferTcp::ReadMessages(int) {
+  return "Tcp " +
+         ReadLtcpMessages([&](std::span<uint8_t> buffer) { return ReceiveAll(buffer); },
+                          [&](std::span<const uint8_t> message) { PassMessageToSink(message); });
 }
 
 }  // namespace device_link

@@ -14,7 +14,7 @@ class TransferTcp final : public StreamTransfer {
   base::Socket OpenSocket(const std::string& ip, uint16_t port, const std::string& id,
                           const std::atomic<bool>& stop) override;
   std::string MakeFrame(std::span<const uint8_t> message) const override;
-  std::string ReadMessages(int fd) override;
+  DisconnectReason ReadMessages(int fd) override;
 };
 
 }  // namespace device_link

@@ -109,7 +109,7 @@ std::string TransferWebSocket::MakeFrame(std::span<const uint8_t> message) const
 
 // Delivers the received messages, and regularly sends a ping so that the relay keeps the
 // connection.
-std::string TransferWebSocket::ReadMessages(int fd) {
+DisconnectReason TransferWebSocket::ReadMessages(int fd) {
   std::vector<uint8_t> buffer;
   auto nextPing = Clock::now();
   for (;;) {

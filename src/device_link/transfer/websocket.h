@@ -18,7 +18,7 @@ class TransferWebSocket final : public StreamTransfer {
   base::Socket OpenSocket(const std::string& ip, uint16_t port, const std::string& id,
                           const std::atomic<bool>& stop) override;
   std::string MakeFrame(std::span<const uint8_t> message) const override;
-  std::string ReadMessages(int fd) override;
+  DisconnectReason ReadMessages(int fd) override;
 
   const std::chrono::milliseconds pingInterval_;
 };

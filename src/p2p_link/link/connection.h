@@ -66,16 +66,16 @@ class Connection : public std::enable_shared_from_this<Connection> {
   bool isTcp() const { return fd() >= 0; }
   virtual bool HasDataToWrite() { return false; }
   virtual void OnWritable() {}
-  virtual void OnReadable(const MessageHandler&) {}
+  virtual void OnReadable(const MessageHandler& handler) {}
   // Handles a received datagram. Returns false if the datagram doesn't belong to this connection.
   // Messages in the datagram are passed on later, by DeliverMessages().
-  virtual bool TryHandleDatagram(std::span<const uint8_t>, const sockaddr_in& /*from*/) {
+  virtual bool TryHandleDatagram(std::span<const uint8_t> data, const sockaddr_in& from) {
     return false;
   }
   // Passes all complete messages from received datagrams to the handler.
-  virtual void DeliverMessages(const MessageHandler&) {}
+  virtual void DeliverMessages(const MessageHandler& handler) {}
   // Sends everything that is due and checks for timeouts. Returns when to call this function again.
-  virtual base::Clock::time_point RunDueTasks(base::Clock::time_point) {
+  virtual base::Clock::time_point RunDueTasks(base::Clock::time_point now) {
     return base::Clock::time_point::max();
   }
 

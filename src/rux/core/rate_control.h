@@ -55,7 +55,7 @@ class RateControl {
   // Called when the rate would allow sending data, but the data channel has nothing to send.
   virtual void OnNoDataToSend() = 0;
   // Called when a keep-alive packet arrives, which means that nothing was sent for a while.
-  virtual void OnKeepAlive(Time /*now*/) {}
+  virtual void OnKeepAlive(Time now) {}
   // Returns whether the rate still grows quickly because the limit of the network isn't known yet.
   virtual bool IsRampingUp() const = 0;
   // Returns the send buffer size that suits the rate, or nullopt while the rate isn't steady yet.
