@@ -69,13 +69,14 @@ int MotionFollower::ReserveFreeSubView(int window) {
   return -1;
 }
 
-int MotionFollower::RotateSubViewTowardBox(int subView, int window, bool isLost, const Box& box) {
+int MotionFollower::RotateSubViewTowardBox(int subView, int window, bool hasStoppedMoving,
+                                           const Box& box) {
   base::pluginLog(base::kLogTrace, "OnMotionTracking.......");
-  if (!isLost && subView < 0) subView = ReserveFreeSubView(window);
+  if (!hasStoppedMoving && subView < 0) subView = ReserveFreeSubView(window);
   if (subView < 0) return -1;
   ParametricManagerV2& view = state_.GetWindow(window);
   const int mode = view.GetScreenMode();
-  if (isLost || subView >= MaxFollowedBoxes(mode)) {
+  if (hasStoppedMoving || subView >= MaxFollowedBoxes(mode)) {
     isFollowingBox_[window][subView] = false;
     return -1;
   }

@@ -43,9 +43,9 @@ class MotionFollower {
   };
 
   // Rotates a sub-view toward a box that the tracker reports. "subView" already follows this box,
-  // or is -1 for a new box. "isLost" means that the object no longer moves. Returns the sub-view
-  // that now follows the box, or -1 to make the tracker forget the box.
-  int RotateSubViewTowardBox(int subView, int window, bool isLost, const Box& box);
+  // or is -1 for a new box. Returns the sub-view that now follows the box, or -1 to make the
+  // tracker forget the box.
+  int RotateSubViewTowardBox(int subView, int window, bool hasStoppedMoving, const Box& box);
   // Finds a sub-view that doesn't follow a box yet, and reserves it. Returns its index, or -1 if
   // all sub-views follow boxes.
   int ReserveFreeSubView(int window);

@@ -121,16 +121,16 @@ void VertexObjectImplV2::DrawSubViews(const WindowSnapshot& snapshot, const View
   const bool plain = window.layout == kPlainPicture;
   if (!plain && !window.HasPicture()) DrawLogo(snapshot, viewport);
   if (window.HasTwoLenses() && !plain) {
-    DrawTwoLensPicture(snapshot, viewport);
+    DrawDualLensPicture(snapshot, viewport);
   } else if (ShowsOnlyFlatViews(window)) {
-    DrawOneLensPicture(snapshot, viewport);
+    DrawSingleLensPicture(snapshot, viewport);
   } else {
     glEnable(GL_CULL_FACE);
     // The inside and the outside of a cylinder or cone are both visible. Draw the faces at the back
     // first, so that the faces at the front cover them.
     for (const GLenum culled : {GL_BACK, GL_FRONT}) {
       glCullFace(culled);
-      DrawOneLensPicture(snapshot, viewport);
+      DrawSingleLensPicture(snapshot, viewport);
     }
     glDisable(GL_CULL_FACE);
   }
@@ -150,8 +150,8 @@ void VertexObjectImplV2::DrawLogo(const WindowSnapshot& snapshot, const Viewport
   fisheye_.DrawSelf(0);
 }
 
-void VertexObjectImplV2::DrawOneLensPicture(const WindowSnapshot& snapshot,
-                                            const Viewport& viewport) {
+void VertexObjectImplV2::DrawSingleLensPicture(const WindowSnapshot& snapshot,
+                                               const Viewport& viewport) {
   const WindowState& window = snapshot.window;
   const ViewLayout* layout = window.Layout();
   const MountedLens& lens = window.lenses[0];
@@ -204,8 +204,8 @@ void VertexObjectImplV2::TransformVertex(int targetLayout, Vector3<float> value,
   transitionTargets_.push_back({targetLayout, subView, inSecondTransform, kind, value});
 }
 
-void VertexObjectImplV2::DrawTwoLensPicture(const WindowSnapshot& snapshot,
-                                            const Viewport& viewport) {
+void VertexObjectImplV2::DrawDualLensPicture(const WindowSnapshot& snapshot,
+                                             const Viewport& viewport) {
   const WindowState& window = snapshot.window;
   const ViewLayout* layout = window.Layout();
   if (!window.HasPicture()) return;

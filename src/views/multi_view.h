@@ -65,8 +65,8 @@ class VertexObjectImplV2 {
 
   void DrawSubViews(const WindowSnapshot& snapshot, const Viewport& viewport);
   void DrawLogo(const WindowSnapshot& snapshot, const Viewport& viewport);
-  void DrawOneLensPicture(const WindowSnapshot& snapshot, const Viewport& viewport);
-  void DrawTwoLensPicture(const WindowSnapshot& snapshot, const Viewport& viewport);
+  void DrawSingleLensPicture(const WindowSnapshot& snapshot, const Viewport& viewport);
+  void DrawDualLensPicture(const WindowSnapshot& snapshot, const Viewport& viewport);
   void ApplyLayoutTransition(const WindowState& window, int subView);
   void DrawOutlineOnOverview(const WindowState& window, VertexType overviewType);
   void DrawTexts(const WindowTexts& texts, float aspect);

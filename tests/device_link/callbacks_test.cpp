@@ -317,7 +317,7 @@ TEST(CallbackThread, QueueStaysShortWhenCallbacksAreSlow) {
   });
   isBusy.get_future().wait();
   for (int i = 0; i < 300; ++i) {
-    callbacks.MarkRequestAsPending(std::make_shared<int>());
+    callbacks.GetDeviceForBlockingRequest(std::make_shared<int>());
     callbacks.Post(base::AsBytes(picture), [&, start = base::Clock::now()](auto) {
       oldest = std::max(oldest, base::Clock::now() - start);
       std::this_thread::sleep_for(milliseconds(10));
@@ -344,7 +344,7 @@ TEST(CallbackThread, QueueGrowsOnlyDuringLongRequests) {
   for (int i = 0; i < 300 && longest < kShort; ++i) {
     queuedDuringShortRequests = application.queuedFrameCount();
     const auto start = base::Clock::now();
-    auto request = callbacks.MarkRequestAsPending(device);
+    auto request = callbacks.GetDeviceForBlockingRequest(device);
     while (base::Clock::now() - start < milliseconds(1)) {
     }
     request.reset();
@@ -352,7 +352,7 @@ TEST(CallbackThread, QueueGrowsOnlyDuringLongRequests) {
   }
   EXPECT_LT(queuedDuringShortRequests, kFew);
 
-  const auto request = callbacks.MarkRequestAsPending(device);
+  const auto request = callbacks.GetDeviceForBlockingRequest(device);
   while (application.queuedFrameCount() < kFew) std::this_thread::sleep_for(milliseconds(1));
 }
 

@@ -36,7 +36,7 @@ class Session final : public SoupSession {
 
   const char* ProtoName() const override { return "test"; }
   int ConnectToServer(const std::string& ip, uint16_t port, const std::string& id) override {
-    return ConnectOverTransfer(transfer, ip, port, id);
+    return ConnectThrough(transfer, ip, port, id);
   }
   void ReceiveMessage(const std::string& xml) {
     constexpr size_t kHead = 8;  // size of the header that precedes a message on TCP

@@ -32,7 +32,7 @@ class CallbackThread {
   // accepts much more data before it waits. Otherwise, the receive thread could be stuck in Post
   // and never read the answer.
   template <class Device>
-  std::shared_ptr<Device> MarkRequestAsPending(const std::shared_ptr<Device>& device) {
+  std::shared_ptr<Device> GetDeviceForBlockingRequest(const std::shared_ptr<Device>& device) {
     return {device.get(), [device, pendingRequest = AddPendingRequest()](Device*) {}};
   }
   // Waits until the running callback has returned. Discards all queued callbacks, and those that

@@ -107,7 +107,7 @@ class Client final : public IClient, private device_link::ClientSink {
   // send a request and wait for the answer. While the caller keeps the pointer, slow callbacks of
   // the application don't delay the answer.
   std::shared_ptr<Protocol> GetProtocolForBlockingRequest() {
-    return callbackThread_.MarkRequestAsPending(client_->GetConnectedProtocol());
+    return callbackThread_.GetDeviceForBlockingRequest(client_->GetConnectedProtocol());
   }
   // Calls a function with the protocol of the connected device and returns its result. Returns -1
   // if the device isn't connected.

@@ -76,7 +76,7 @@ std::shared_ptr<P2PSession> P2PSession::Create(SessionEvents& events,
 }
 
 int P2PSession::Connect(const std::string& id, const std::string& address, uint16_t port,
-                        const char* reportedMethod) {
+                        const char* methodNameForOnConnect) {
   if (eventsGate_.IsCurrentThreadInCallback()) {
     deviceLog(kLogResult,
               "ke_p2p_connect3 return[%#lx]: ERR: called from the connection's callback", handle_);
@@ -104,7 +104,8 @@ int P2PSession::Connect(const std::string& id, const std::string& address, uint1
   if (winner) recordsOverVcon_ = winner->ProtoName() != std::string_view("websocket");
   eventsGate_.RunIfOpen([&] {
     if (winner) {
-      events_.OnConnect(*this, reportedMethod ? reportedMethod : winner->ProtoName());
+      events_.OnConnect(*this,
+                        methodNameForOnConnect ? methodNameForOnConnect : winner->ProtoName());
     } else {
       events_.OnDisconnect(*this, kP2PConnectFailed);
     }

@@ -75,7 +75,7 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   // send a request and wait for the answer. While the caller keeps the pointer, slow callbacks of
   // the application don't delay the answer.
   std::shared_ptr<device_link::Protocol> GetProtocolForBlockingRequest() {
-    return callbackThread_.MarkRequestAsPending(GetConnectedProtocol());
+    return callbackThread_.GetDeviceForBlockingRequest(GetConnectedProtocol());
   }
   // Like GetProtocolForBlockingRequest, but for a request over a vcon. "vconHasReceiver" must be
   // false if the vcon has no receiver, so that OnVconRecv gets its data.
@@ -86,9 +86,9 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
 
   // Connects to a device by its id, its address, or both. Returns 0 on success and a negative
   // number on failure. Calls OnConnect or OnDisconnect before it returns. OnConnect receives
-  // reportedMethod or, if this is null, the name of the connection method.
+  // methodNameForOnConnect or, if this is null, the name of the connection method.
   int Connect(const std::string& id, const std::string& address, uint16_t port,
-              const char* reportedMethod = nullptr);
+              const char* methodNameForOnConnect = nullptr);
   // The result of Login if the device disconnects before it answers.
   static constexpr int kDisconnectedDuringLogin = -2;
   // Logs in and calls OnLoginResult. Returns 0 if the device accepts the login, 1 if it doesn't

@@ -51,6 +51,8 @@ struct _tagPlaybackHandle : std::enable_shared_from_this<_tagPlaybackHandle> {
 
   bool StartPlayingOverVcon(bool atFullSpeed);
   bool StartPlayingWithReplayCommand();
+  // Tells the device to change the state: sends vconPacket over the vcon or, if there is no vcon,
+  // replayCommand.
   int ChangePlaybackState(State from, State to, const char* replayCommand,
                           device_link::bubble::PacketType vconPacket);
 

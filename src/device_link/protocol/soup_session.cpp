@@ -9,8 +9,8 @@ namespace device_link {
 
 using std::chrono::seconds;
 
-int SoupSession::ConnectOverTransfer(std::shared_ptr<Transfer> transfer, const std::string& ip,
-                                     uint16_t port, const std::string& id) {
+int SoupSession::ConnectThrough(std::shared_ptr<Transfer> transfer, const std::string& ip,
+                                uint16_t port, const std::string& id) {
   std::shared_ptr<Transfer> previous = transfer;
   {
     const std::lock_guard lock(mutex_);

@@ -44,10 +44,10 @@ class SoupSession : public Protocol, protected TransferSink, protected SoupEvent
   explicit SoupSession(ProtocolSink& sink) : sink_(sink) {}
 
   // Connects to the device through a new transfer. Returns 0, or -1 on failure.
-  int ConnectOverTransfer(std::shared_ptr<Transfer> transfer, const std::string& ip, uint16_t port,
-                          const std::string& id);
+  int ConnectThrough(std::shared_ptr<Transfer> transfer, const std::string& ip, uint16_t port,
+                     const std::string& id);
   // Makes sure that the connection is closed when the network changes. Must be called before
-  // ConnectOverTransfer.
+  // ConnectThrough.
   void CloseOnNetworkChange();
   // Sets the device id that CheckUser sends to the device with the login.
   void SetYoraId(const std::string& id);

@@ -17,9 +17,9 @@ class ProtocolSoupOverTcp final : public SoupSession {
   // If "ip" is empty, the UIDL library finds the device by its id.
   int ConnectToServer(const std::string& ip, uint16_t port, const std::string& id) override {
     TransferSink& sink = *this;
-    if (!ip.empty()) return ConnectOverTransfer(std::make_shared<TransferTcp>(sink), ip, port, id);
+    if (!ip.empty()) return ConnectThrough(std::make_shared<TransferTcp>(sink), ip, port, id);
     CloseOnNetworkChange();
-    return ConnectOverTransfer(std::make_shared<TransferRdt>(sink), ip, port, id);
+    return ConnectThrough(std::make_shared<TransferRdt>(sink), ip, port, id);
   }
 };
 

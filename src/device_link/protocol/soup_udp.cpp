@@ -14,8 +14,8 @@ void CloudAssistedSession::Close() {
 int CloudAssistedSession::ConnectOverRudp(std::unique_ptr<RudpPath> path, const cloud::Peer& peer,
                                           const std::string& id) {
   TransferSink& sink = *this;
-  return ConnectOverTransfer(std::make_unique<TransferRudp>(sink, std::move(path), sessionKey_),
-                             base::FormatIpAddress(peer.address), ntohs(peer.address.sin_port), id);
+  return ConnectThrough(std::make_unique<TransferRudp>(sink, std::move(path), sessionKey_),
+                        base::FormatIpAddress(peer.address), ntohs(peer.address.sin_port), id);
 }
 
 int CloudAssistedSession::ConnectOverRux(base::UdpSocket socket, const cloud::Peer& peer,
@@ -23,7 +23,7 @@ int CloudAssistedSession::ConnectOverRux(base::UdpSocket socket, const cloud::Pe
   CloseOnNetworkChange();
   TransferSink& sink = *this;
   const auto version = peer.method == cloud::kRux ? rux::Version::kOne : rux::Version::kTwo;
-  return ConnectOverTransfer(
+  return ConnectThrough(
       std::make_unique<TransferRux>(sink, std::move(socket), version, channelName),
       base::FormatIpAddress(peer.address), ntohs(peer.address.sin_port), id);
 }

@@ -18,7 +18,7 @@ class ProtocolSoupOverWebSocket final : public SoupSession {
   int ConnectToServer(const std::string& ip, uint16_t port, const std::string& id) override {
     SetYoraId(id);
     TransferSink& sink = *this;
-    return ConnectOverTransfer(std::make_shared<TransferWebSocket>(sink), ip, port, id);
+    return ConnectThrough(std::make_shared<TransferWebSocket>(sink), ip, port, id);
   }
 
   int FetchRecLists(const RecordRange& range) override {

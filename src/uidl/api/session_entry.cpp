@@ -57,7 +57,7 @@ bool SessionEntry::StartConnecting(const std::shared_ptr<Endpoint>& endpoint,
                                             std::move(onResult));
     link_ = connectAttempt_->link();
     if (isConnectStopped_) connectAttempt_->Stop();
-    for (uint8_t channel = 0; channel < callbacks_.size(); ++channel) PassCallbacksToLink(channel);
+    for (uint8_t channel = 0; channel < callbacks_.size(); ++channel) SetLinkSink(channel);
   }
   if (!options.onlyChecksPresence) ReportRouteChanges();
   return true;
@@ -118,13 +118,13 @@ int SessionEntry::TurnOffChannel(uint8_t channel) {
 void SessionEntry::SetReceiveCallback(uint8_t channel, UIDL_ReceiveCb callback) {
   const std::lock_guard lock(mutex_);
   callbacks_[channel].receive = callback;
-  PassCallbacksToLink(channel);
+  SetLinkSink(channel);
 }
 
 void SessionEntry::SetIdleCallback(uint8_t channel, UIDL_IdleCb callback) {
   const std::lock_guard lock(mutex_);
   callbacks_[channel].idle = callback;
-  PassCallbacksToLink(channel);
+  SetLinkSink(channel);
 }
 
 void SessionEntry::SetCloseCallback(uint8_t channel, UIDL_CloseCb callback) {
@@ -132,7 +132,7 @@ void SessionEntry::SetCloseCallback(uint8_t channel, UIDL_CloseCb callback) {
   callbacks_[channel].close = callback;
 }
 
-void SessionEntry::PassCallbacksToLink(uint8_t channel) {
+void SessionEntry::SetLinkSink(uint8_t channel) {
   const auto& [receive, idle, close] = callbacks_[channel];
   if (!link_) return;
   link_->SetSink(

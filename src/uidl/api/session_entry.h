@@ -59,7 +59,7 @@ class SessionEntry {
     UIDL_CloseCb close = nullptr;
   };
 
-  void PassCallbacksToLink(uint8_t channel);  // mutex_ must be locked
+  void SetLinkSink(uint8_t channel);  // mutex_ must be locked
 
   int number_ = -1;
   const bool isReservedByLibrary_ = false;

@@ -162,8 +162,7 @@ void AvClient::SendDueRequests(Clock::time_point now) {
 
 void AvClient::StartStatisticsRecordIfDue() {
   const uint32_t clock = GetCurrentTimestampMs();
-  if (clientStatistics_.IsCurrentSecondOver(clock))
-    clientStatistics_.StartRecordOfNextSecond(clock);
+  if (clientStatistics_.IsCurrentSecondOver(clock)) clientStatistics_.StartNextSecond(clock);
 }
 
 template <class Function>

@@ -237,7 +237,7 @@ int AvServer::AddVideoFrame(std::span<const uint8_t> data, std::span<const uint8
     serverStatistics_.currentSecond().end = clock;
     serverStatistics_.currentSecond().resend_buffer_bytes =
         static_cast<uint32_t>(video_.bufferedBytes());
-    serverStatistics_.StartRecordOfNextSecond(clock);
+    serverStatistics_.StartNextSecond(clock);
   }
   serverStatistics_.currentSecond().video_bytes += data.size();
   ++serverStatistics_.currentSecond().video_frames;

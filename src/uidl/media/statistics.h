@@ -26,7 +26,7 @@ class Statistics {
     if (currentSecond().start == 0) currentSecond().start = nowMs;
     return nowMs - currentSecond().start >= 1000;
   }
-  void StartRecordOfNextSecond(uint32_t nowMs) {
+  void StartNextSecond(uint32_t nowMs) {
     records_.current = (records_.current + 1) % kSeconds;
     currentSecond() = {};
     currentSecond().start = nowMs;

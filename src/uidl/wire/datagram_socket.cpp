@@ -53,7 +53,7 @@ bool DatagramSocket::Reopen(uint16_t port) {
   return true;
 }
 
-DatagramSocket::Address DatagramSocket::ToSocketAddress(const sockaddr_in& address) const {
+DatagramSocket::Address DatagramSocket::MapToSocketFamily(const sockaddr_in& address) const {
   Address mapped{};
   if (!isV6_) {
     reinterpret_cast<sockaddr_in&>(mapped.storage) = address;
@@ -70,14 +70,14 @@ DatagramSocket::Address DatagramSocket::ToSocketAddress(const sockaddr_in& addre
 }
 
 bool DatagramSocket::Send(std::string_view data, const sockaddr_in& to) {
-  const Address address = ToSocketAddress(to);
+  const Address address = MapToSocketFamily(to);
   return sendto(socket_.fd(), data.data(), data.size(), 0,
                 reinterpret_cast<const sockaddr*>(&address.storage),
                 address.size) == static_cast<ssize_t>(data.size());
 }
 
 size_t DatagramSocket::Send(std::span<const std::string> datagrams, const sockaddr_in& to) {
-  Address address = ToSocketAddress(to);
+  Address address = MapToSocketFamily(to);
   std::vector<iovec> parts(datagrams.size());
   std::vector<mmsghdr> headers(datagrams.size());
   for (size_t i = 0; i < datagrams.size(); ++i) {

@@ -75,7 +75,7 @@ class DatagramSocket {
     sockaddr_storage storage;
     socklen_t size;
   };
-  Address ToSocketAddress(const sockaddr_in& address) const;
+  Address MapToSocketFamily(const sockaddr_in& address) const;
 
   base::Socket socket_;
   std::atomic<bool> isV6_ = false;

@@ -34,7 +34,7 @@ TEST(QualityAdaptation, LevelFollowsTheFillOfTheResendBuffer) {
       statistics.currentSecond().video_bytes = 100;
       statistics.currentSecond().end = clock;
       statistics.currentSecond().resend_buffer_bytes = waiting[i];
-      statistics.StartRecordOfNextSecond(clock);
+      statistics.StartNextSecond(clock);
       const bool mustClean =
           adaptation.UpdateQualityLevel(statistics.records(), waiting[i], 10000, clock);
       EXPECT_EQ(mustClean ? kMustClean : adaptation.qualityLevel(), levels[i]) << i;
