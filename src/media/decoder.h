@@ -44,8 +44,11 @@ class VUDerev {
   void ResetData();
 
   // Sets the lens circle that the device has announced or the user has chosen, in pixels of the
-  // newest received picture. "olderPicturesToDecodeFirst" is the maximum number of earlier pictures
-  // that are still waiting to be decoded.
+  // newest received picture. The circle is scaled to later pictures that have another size.
+  //
+  // "olderPicturesToDecodeFirst" says how many older pictures will be decoded before the newest
+  // one. The decoder needs this number to know which picture's size the circle refers to. If the
+  // exact number isn't known, pass the highest possible one.
   void UpdateCircleParameter(const media::LensCircle& circle, int olderPicturesToDecodeFirst = 0);
   // Must be called when the device has a fisheye lens but doesn't announce where the lens circle
   // is. The circle is then detected in the decoded pictures, if they are bright enough.
@@ -86,11 +89,12 @@ class VUDerev {
   // Guarded by mutex_:
   media::LensCircle circle_;           // the lens circle in the newest picture
   media::LensCircle announcedCircle_;  // the circle that the device announced or the user chose
-  // The size of the pictures that announcedCircle_ refers to. 0 until the first of them is decoded.
+  // The size of the picture that announcedCircle_ refers to. 0 until a picture has been decoded
+  // after the circle was set.
   int announcedWidth_ = 0;
   int announcedHeight_ = 0;
-  // The maximum number of pictures that were received before the circle was set but aren't decoded
-  // yet.
+  // How many older pictures may still be decoded before that picture. Until this is 0,
+  // announcedWidth_ and announcedHeight_ are set again for each decoded picture.
   int queuedPictures_ = 0;
   bool detectsCircle_ = false;
   std::vector<Capture> captures_;

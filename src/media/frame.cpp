@@ -17,8 +17,9 @@ std::span<const uint8_t> RemoveSoundHeader(std::span<const uint8_t> data, std::s
   const std::span<const uint8_t> sound = data.subspan(kHeaderSize);
   const uint64_t chunkCount = base::ReadLittleEndian32(&data[0]);
   const uint64_t chunkLength = base::ReadLittleEndian32(&data[4]);
-  // Devices don't announce whether they send this header. Usually its chunk length shows it: it
-  // must match the data after the header. Some devices store the length of all chunks there.
+  // Devices don't announce whether they send this header. Usually its first two fields show that it
+  // is there: the chunk count times the chunk length is the size of the sound after the header.
+  // Some devices store the total length of all chunks in the second field.
   const bool hasRightLength =
       chunkLength == sound.size() || chunkCount * chunkLength == sound.size();
   // Otherwise the data after the header must look like sound: AAC with an ADTS header, or G.711

@@ -45,8 +45,9 @@ class MediaBuffer {
  private:
   struct Entry {
     MediaFrame frame;
-    size_t begin = 0;  // where the frame's data begins in arena_
-    size_t end = 0;    // where the padding after the data ends
+    // The part of arena_ that the frame occupies: its data, and the padding after the data.
+    size_t begin = 0;
+    size_t end = 0;
     base::Clock::time_point writeTime;
     uint64_t videoFramesBefore = 0;  // number of video frames that were written before this frame
     uint64_t bytesBefore = 0;        // total size of all frames that were written before this frame
@@ -125,6 +126,7 @@ class MediaBuffer::Reader {
   uint64_t nextFrame_ = 0;
   size_t usedBegin_ = 0;  // where the frame that the reader is using begins in the arena
   size_t usedEnd_ = 0;
-  base::Clock::time_point usedFrameWriteTime_;  // when the frame in use was written
+  // The write time of the latest frame that this reader has read. It shows how late the reader is.
+  base::Clock::time_point usedFrameWriteTime_;
   bool woken_ = false;
 };

@@ -23,8 +23,8 @@ class FrameJoiner {
   void ResetForNewStream() { isWaitingForPicture_ = false; }
 
  private:
-  // The data to put before the next picture. Once a picture has been returned, this is the returned
-  // frame's data.
+  // Collects the data of the frames without a picture, and then of the next picture. The returned
+  // frame refers to this data, so the data isn't cleared until the next call.
   std::vector<uint8_t> data_;
   bool isWaitingForPicture_ = false;
   bool isKeyFrame_ = false;

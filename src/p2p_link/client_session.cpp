@@ -155,9 +155,11 @@ RequestResult ClientSession::SendRequestAndWait(Request request, base::milliseco
                                                 std::string_view payload, std::string_view data,
                                                 std::stop_token stop) {
   std::unique_lock lock(mutex_);
-  // The receive thread can't wait for a reply, because it reads the replies itself. If the
-  // application has connected again inside on_disconnect, a new thread reads them, and the old one
-  // may wait.
+  // Refuse to wait where no thread could read the reply. The receive thread reads all replies, so
+  // it can't wait for one itself. And while OnConnect is running, there is no receive thread yet.
+  //
+  // If the application has connected again inside OnDisconnect, the session has a new receive
+  // thread. The old one, which is still running OnDisconnect, may then wait.
   const bool isInEvent = receiveThread_.joinable()
                              ? receiveThread_.get_id() == std::this_thread::get_id()
                              : eventGate_.IsCurrentThreadInCallback();

@@ -76,8 +76,9 @@ bool IsReply(Bytes message) {
 }
 
 // Some replies have additional data after the payload. The payload then contains the size of this
-// data, but only if the device hasn't refused the request. Vcon data always has a size, because
-// devices also send it without a request.
+// data. If the device reports an error, there is no additional data, and the size is ignored. Vcon
+// data is an exception: devices also send it without a request, so its status has no meaning, and
+// its size is always used.
 size_t GetReplySize(Bytes message) {
   const size_t payloadSize = NumberAt(message, 20);
   const size_t size = kMessageHeaderSize + payloadSize;

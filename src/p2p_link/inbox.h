@@ -41,8 +41,8 @@ class KeyFrameFilter {
     State state = State::kOpen;
     uint32_t lastNumber = 0;
   };
-  // Returns null if the channel's number is above 127. Clients can't request such channels, so
-  // their frames are never dropped.
+  // Returns the state of a channel, or null if the channel's number is above 127. The filter
+  // accepts all frames of channels with such high numbers.
   Channel* FindChannel(uint32_t frameKind, uint32_t channel);
 
   std::array<Channel, 128> live_;

@@ -119,8 +119,9 @@ int StartFileSearch(ClientSession& session, std::string_view condition,
   return session.SendRequestAndWait(kFindFile, timeout, condition).result;
 }
 
-// Returns the next record that matches the condition. The device sends the parts of the record in a
-// different order than applications expect. The reply's payload contains, by byte offset:
+// Returns the next record of the search that StartFileSearch has started. The device sends the
+// parts of a record in a different order than applications expect, so this function rearranges
+// them. The reply's payload contains, by byte offset:
 //    4  the record's last four bytes
 //    8  the four bytes before them
 //   12  the beginning of the record

@@ -28,8 +28,7 @@ class ProjectedView : public ParametricSurface {
   // Shows one step of an animated change to another projection. Step 0 is the current view, and
   // step `stepCount` is the target view. The animation ends when `on` is false.
   void SetChangeAnimation(bool on, int step, int stepCount, int targetProjectionType);
-  // Sets the transform, the picture rotation and the cylinder diameter of the view with which an
-  // animated change ends.
+  // Sets the properties of the target view: its transform, picture rotation and cylinder diameter.
   void SetChangePSR(const Transform& transform, float pictureRotation, float diameter);
 
   // Shows or hides black grid lines over the picture.

@@ -13,7 +13,9 @@ constexpr base::milliseconds kAnimationTick{10};
 
 struct KEAnimation {
   VectorKind kind = VectorKind::kRotation;
-  bool set = false;  // whether the vector belongs to the second transform in SubViewTransforms
+  // Each sub-view has two transforms; see SubViewTransforms. If "set" is true, the vector belongs
+  // to the second one, otherwise to the first one.
+  bool set = false;
   int subView = 0;
   // The vector's value at the end of the animation. In a continuous animation without "ease", this
   // is the amount that is added to the vector at every tick.

@@ -275,7 +275,8 @@ void Gestures::OnPointerRelease(int x, int y, int cameraInstallMode) {
   pressed_ = false;
   circles_.pickedIndex = -1;
   const SubViewTransforms* transforms = window_.TransformsOf(SubViewToMove());
-  // A click on a view that was at rest starts no animation.
+  // Start an animation only after a drag, or if the press has stopped a moving view. After a click
+  // on a view that was at rest, there is nothing to animate.
   if (animatesOnRelease_ && transforms && circles_.count == 0 && window_.width > 0 &&
       window_.height > 0) {
     FlingView(*transforms, DragStyleFor(cameraInstallMode), MeasureFling(x, y));
@@ -396,8 +397,8 @@ void Gestures::ZoomPlainPicture(int wheelDelta) {
   KeepPictureInWindow(view.position, view.scale);
 }
 
-// Zooming in moves the view closer until it reaches kNearest, and then enlarges it. Zooming out
-// first undoes the enlargement, and then moves the view away.
+// Zooming in moves the eye toward the hemisphere's centre, which it reaches at kNearest. After
+// that, zooming in narrows the field of view. Zooming out does the reverse.
 void Gestures::ZoomHemisphere(int wheelDelta) {
   constexpr float kNearest = 3;
   constexpr float kNearStep = 0.05f;

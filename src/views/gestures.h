@@ -111,8 +111,8 @@ class Gestures {
   float spinPerPixel_ = 2.8f;
 
   // The pointer's horizontal speed, which is measured again and again during a drag. Each
-  // measurement takes at least 10 ms.
-  int measuredSpeed_ = 0;  // pixels to the right in the last complete measurement
+  // measurement takes at least 10 ms, and counts how many pixels the pointer moves to the right.
+  int measuredSpeed_ = 0;  // the result of the last complete measurement
   int measurementStartX_ = 0;
   uint32_t measurementStartMs_ = 0;
 };

@@ -49,9 +49,11 @@ class VertexObjectImplV2 {
   // Draws a window in this viewport, which remains OpenGL's current viewport afterwards.
   void Draw(const WindowSnapshot& snapshot, const Viewport& viewport);
 
-  // Changes where a sub-view moves while a window gradually changes to "targetLayout". "value"
-  // replaces the position, scale or rotation that the sub-view has in that layout. This lasts until
-  // a window has been drawn in that layout.
+  // When a window gradually changes to another layout, its sub-views move to the positions, scales
+  // and rotations that they have in that layout. This function replaces one of these target values
+  // with "value", for changes to "targetLayout". "inSecondTransform" selects the second of the
+  // sub-view's two transforms; see SubViewTransforms. The replacement ends when any window has been
+  // drawn in "targetLayout".
   void TransformVertex(int targetLayout, Vector3<float> value, bool inSecondTransform,
                        VectorKind kind, int subView);
 

@@ -11,7 +11,7 @@ float ToDegrees(float radians) {
   return radians / kPi * 180;
 }
 
-// A small view whose rotation.z is this angle looks at the left edge of the panorama.
+// A sub-view looks at the left edge of the panorama if its rotation.z is this angle.
 constexpr float kPanoramaLeftEdgePan = 90;
 
 constexpr float kAngleBeyondRim = 180;

@@ -1,6 +1,7 @@
 // Calculates how to rotate a small view so that it looks at a certain point, and which area of an
-// overview a small view shows. Angles are in degrees. The returned rotations are absolute: they
-// don't depend on the view's current rotation.
+// overview a small view shows. A small view is a sub-view that shows only a part of the scene.
+// Angles are in degrees. The returned rotations are absolute: they don't depend on the view's
+// current rotation.
 #pragma once
 
 #include <optional>

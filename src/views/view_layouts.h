@@ -55,11 +55,12 @@ enum class DragStyle {
 enum class WheelStyle {
   kNone,
   kPlain,  // enlarges the picture
-  // Moves the view closer. When the view can't get any closer, enlarges it.
+  // Moves the eye toward the hemisphere's centre. Once it is there, narrows the field of view.
   kHemisphere,
   kSmallView,  // enlarges the sub-view under the pointer
   kPanorama,   // enlarges the panorama, up to twice its initial size
-  // Moves the sphere closer. When the sphere can't get any closer, enlarges it.
+  // Moves the eye toward the picture, up to its initial distance. After that, narrows the field of
+  // view.
   kSphere,
 };
 

@@ -136,7 +136,8 @@ class KEPlayer::Playback : public std::enable_shared_from_this<Playback> {
   std::optional<KeyFrameSearch> search_;  // set from a seek until a key frame has been found
   FfmpegHandle<AVCodecContext> decoder_;
   const FfmpegHandle<AVFrame> frame_{av_frame_alloc()};
-  // The part of the picture that the lens fills, for pictures of the size in shape_.
+  // The part of the picture that the lens fills. Nullopt if the pictures aren't cropped, or if this
+  // part hasn't been found yet. It is searched for again when the picture size changes.
   std::optional<PixelBox> disc_;
   media::PictureConverter converter_;
   std::vector<uint8_t> rgba_;

@@ -20,8 +20,8 @@ class PictureClock {
   struct PictureTimes {
     int64_t showTime;
     int64_t decodeTime;
-    // The time from the latest show time so far to this picture's show time. Negative if an earlier
-    // picture is shown after this one, which happens with B frames.
+    // How much later this picture is shown than all previous pictures. Negative if it is shown
+    // before one of them, which happens with B frames. For the first picture, this is an estimate.
     int64_t step;
     bool followsDeviceClock;  // "step" was taken from the device's clock, not estimated
   };

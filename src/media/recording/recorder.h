@@ -46,8 +46,10 @@ class Recorder {
   void LogFailure(const std::string& path, const std::string& reason);
 
   MediaBuffer::Reader& frames_;
-  std::string path_;                      // empty while there is no recording
-  int keyFrameCount_ = 0;                 // which key frame begins the first file: 1 is the newest
+  std::string path_;  // empty while there is no recording
+  // How many key frames have arrived for the recording's first file, which begins with the first of
+  // them. Not used after this file has been created.
+  int keyFrameCount_ = 0;
   base::Clock::time_point nextAttempt_;   // when to try again to create a file
   bool hasLoggedFailure_ = false;         // so that only the first failed attempt is logged
   bool hasMissedFrames_ = false;          // frames are missing, because a file was created too late

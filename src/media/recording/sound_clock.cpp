@@ -38,8 +38,9 @@ int64_t SoundClock::MeasureGapInSamples(const PictureClock& pictureClock, uint64
       static_cast<int64_t>(deviceMs - pictureClock.newestPictureTimestampMs());
   const auto sinceSound = static_cast<int64_t>(deviceMs - newestDeviceMs_);
   newestDeviceMs_ = deviceMs;
-  // Timestamps that are close together come from the same clock. While no pictures arrive, it is
-  // enough that the sound's timestamps don't jump.
+  // Sound and pictures have the same clock if the timestamps of this sound and of the newest
+  // picture are close together. When no pictures arrive for a while, the sound's timestamps run
+  // ahead. Then the clock still counts as the same, as long as the sound's timestamps don't jump.
   sharesPictureClock_ =
       IsWithin(kJump, sincePicture) || (sharesPictureClock_ && IsWithin(kJump, sinceSound));
   const int64_t due =

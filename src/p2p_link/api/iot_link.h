@@ -61,7 +61,8 @@ struct iot_link_t final : p2p_link::LinkSink {
 
 namespace p2p_link {
 
-// Returns the link with this address, or null if the link doesn't exist or has been closed.
+// Returns the link that an application refers to by this handle. Returns null if the link doesn't
+// exist or has been closed. The handle may be an invalid pointer, because it is never dereferenced.
 std::shared_ptr<iot_link_t> FindLink(const iot_link_t* handle);
 
 }  // namespace p2p_link

@@ -35,7 +35,8 @@ std::optional<RequestSignature> GetSignatureForNextRequest(const std::string& se
 // Returns whether a server's response is a JSON object that reports an error.
 bool IsErrorResponse(const std::string& response);
 
-// Stores the credentials until they expire. All functions may be called from any thread.
+// Gets the credentials for the cloud log from the gateway, and stores them until they expire. All
+// functions may be called from any thread.
 class CredentialStore {
  public:
   explicit CredentialStore(const std::atomic<bool>& stop) : stop_(stop) {}

@@ -179,8 +179,9 @@ Clock::time_point Arq::SendDueDatagrams(Clock::time_point now) {
   const uint32_t time = ToTimestamp(now);
   Time next = Time::max();
 
-  // Don't acknowledge anything until the peer's address is validated. The peer then sends its data
-  // again. The more this side receives, the more it may send to an unvalidated address.
+  // Until the peer's address is validated, this side may send only a few times as many bytes as it
+  // has received. So don't acknowledge anything yet: the peer then sends its data again, which
+  // allows this side to send more.
   if (isPeerValidated_ && acknowledgeAt_ <= now) AppendAcknowledgements();
   if (isPeerValidated_ && !acknowledgements_.empty()) next = acknowledgeAt_;
   if (mustReportWindow_) AppendSegment(kWindowReport, 0, time, 0);

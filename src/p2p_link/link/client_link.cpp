@@ -98,8 +98,8 @@ int ClientLink::Connect(const std::string& uid, const std::string& host, uint16_
     traffic_.RestartByteCounters(Clock::now());
     const bool isServed = base::StartThread(thread_, "link", [this] { RunPacketLoop(); });
     threadId_ = thread_.get_id();
-    // If the application has already called Close, the link isn't open. The new thread then only
-    // sends the close message to the device.
+    // If the application has called Close in the meantime, the link isn't open. The thread that was
+    // just started then only sends the close message to the device.
     isOpen_ = isServed && !stop_;
   }
   isConnecting_ = false;

@@ -14,10 +14,11 @@ using namespace std::chrono_literals;
 constexpr auto kRequestTimeout = 20s;
 
 // The P2P server's answer to a relay request contains a u32 session id, the device id (32 bytes), a
-// u32 kind of relay, and the address field of the relay.
+// u32 kind of relay, and the address field of the relay. The address is used only if the kind is
+// kSeparateRelay. With any other kind, the P2P server itself is the relay.
 constexpr size_t kKindOffset = 36;
 constexpr size_t kRelayOffset = 40;
-constexpr uint32_t kSeparateRelay = 1;  // any other number means that the P2P server is the relay
+constexpr uint32_t kSeparateRelay = 1;
 
 int ToMilliseconds(base::milliseconds time) {
   return static_cast<int>(time.count());

@@ -44,8 +44,9 @@ class Transport {
   // is open. Returns false if this takes longer than the limit.
   using ConnectionOpener =
       std::function<bool(const std::shared_ptr<Connection>& connection, base::milliseconds limit)>;
-  // Opens a connection from a thread that doesn't run the transport. The function "open" must wait
-  // until the connection is open. Setting "stop" cancels the attempt.
+  // Also opens a connection over UDP or TCP, but is meant for threads that don't run the transport.
+  // Calls "open" for each attempt. To cancel, set "stop" and make "open" return. Returns null if
+  // the peer can't be reached.
   std::shared_ptr<Connection> Connect(uint32_t connectionKey, const PeerAddress& peer, bool tcpOnly,
                                       const std::atomic<bool>& stop,
                                       const ConnectionOpener& open) const;

@@ -18,7 +18,7 @@ uniform float mapWidth;
 varying vec2 vTextureCoord;
 
 const float PI = 3.14159265;
-const float RIM = 97.5 / 180.0 * PI;  // the largest angle from its axis that a lens sees
+const float RIM = 97.5 / 180.0 * PI;  // a lens sees directions up to this angle from its axis
 const float BAND = 10.0;              // width of the band on each side of a seam, in pixels
 
 // Returns the colour that a lens sees in a direction. The lens looks along y. In its circle, the

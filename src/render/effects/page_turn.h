@@ -3,7 +3,8 @@
 
 #include "render/quad_screen.h"
 
-// The snapshot must start with its bottom row, as glReadPixels stores it.
+// The turning page. LoadTexture sets the snapshot that it shows. The snapshot's first row must be
+// the bottom row of the view, as in the result of glReadPixels.
 class RotatePage : public QuadScreen {
  public:
   RotatePage(float size, float aspect);

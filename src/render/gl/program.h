@@ -61,7 +61,7 @@ class Program {
 
   const std::string vertexSource_;
   const std::string fragmentSource_;
-  Variant variants_[3];  // the variants for pictures with one, two and three textures
+  Variant variants_[3];  // the variant for pictures in n textures is at index n - 1
   int currentVariant_ = 0;
 };
 

@@ -32,13 +32,13 @@ class OutlineFrame : public LineFigure, public IFrameDraw {
   OutlineFrame(float zOffset, float aspect, const FrameExtent& extent)
       : LineFigure(zOffset, aspect, 2, kRedFragmentShader), extent_(extent) {}
 
-  FrameExtent extent_;  // the part of the picture that the next draw will mark
+  FrameExtent extent_;  // DrawSelf draws the outline around this part of the picture
 
  private:
   virtual gl::Lines MakeOutline(const FrameExtent&) const = 0;
   void DrawShape() override;
 
-  FrameExtent drawnExtent_{};
+  FrameExtent drawnExtent_{};  // the part that the lines in lines_ surround
 };
 
 // An outline on the hemisphere view. Its edges are parts of two circles of latitude and two
@@ -64,8 +64,9 @@ class ExpandFrameDraw : public OutlineFrame {
  public:
   ExpandFrameDraw(float lowElevation, float highElevation, float startAzimuth, float endAzimuth);
 
-  // The first two arguments aren't elevations, but pitch angles of the sub-view that the outline
-  // marks: those of its lower and upper edge. The azimuths may be outside the range from 0 to 360.
+  // "lowPitch" and "highPitch" say how far the outline's upper and lower edge are below the
+  // panorama's upper edge, in degrees. The constructor, however, takes elevations, which are
+  // measured from the panorama's lower edge. The azimuths may be outside the range from 0 to 360.
   void UpdatePosition(float lowPitch, float highPitch, float startAzimuth,
                       float endAzimuth) override;
   int GetFrameType() override { return 0; }

@@ -1,6 +1,5 @@
-// Calculates the position in a fisheye picture that shows a given direction. The distance from the
-// circle's centre is proportional to the sine of half the angle from the lens axis (an
-// equisolid-angle lens).
+// Calculates where a direction appears in a fisheye picture. The distance from the circle's centre
+// is proportional to the sine of half the angle from the lens axis (an equisolid-angle lens).
 #include <cmath>
 #include <numbers>
 

@@ -1,5 +1,5 @@
-// Calculates the position in a map of all directions that shows a given direction. The map is an
-// equirectangular picture, 360 degrees wide and 180 degrees high.
+// Calculates where a direction appears in an equirectangular picture. Such a picture is a map of
+// all directions, 360 degrees wide and 180 degrees high.
 #include "render/gl/program.h"
 #include "render/projections/shapes.h"
 

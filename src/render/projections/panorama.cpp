@@ -4,8 +4,9 @@
 
 namespace {
 
-// The polar angle at the ring's inner edge. Vertices nearer to the circle's centre are moved to the
-// band's lower edge.
+// The polar angle at the ring's inner edge. Polar angles go from 180 at the edge of the lens circle
+// to 270 at its centre. The mesh also has vertices between the ring and the circle's centre. They
+// are moved to the band's lower edge.
 constexpr float kInnerEdge = 250;
 
 Vector3<float> OnBand(float azimuth, float polar, float) {

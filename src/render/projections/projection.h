@@ -22,7 +22,7 @@ constexpr int kVertexTypeCount = 7;
 enum class Camera {
   kPerspective,  // perspective view; SetScale narrows the field of view
   kFlat,         // flat shape without perspective; SetScale enlarges its width and height
-  kRound,        // solid shape without perspective; SetScale enlarges it in all three dimensions
+  kRound,        // cylinder or cone without perspective; SetScale enlarges it in all directions
 };
 
 struct Projection {

@@ -16,7 +16,8 @@ Vector3<float> FlattenedHemisphereVertexAt(float azimuth, float polar, float rad
 // the polar angle in degrees. The shader function "onCylinder" calculates the position from them.
 Vector3<float> PackAnglesIntoVertex(float azimuth, float polar, float radius);
 // GLSL code of "vec3 onCylinder(vec3 p, float diameter, float height)". It returns the position on
-// a cylinder for the angles in p. With diameter 1 the picture goes all the way round the cylinder.
+// a cylinder for a vertex p from PackAnglesIntoVertex. The picture always has the same width: it
+// goes all the way round a cylinder with diameter 1, and half way round a cylinder with diameter 2.
 extern const char kOnCylinder[];
 
 // Returns the position in a fisheye picture that shows this direction, if the lens circle fills the
