@@ -251,7 +251,9 @@ class IClientSink {
   // Reports whether the device has detected motion.
   virtual void OnMotionDetectionSignal(bool /*motion*/) {}
 
-  // Called when the device refuses the connection.
+  // Called when the device notifies the client that it refuses the connection. Only devices that
+  // are connected by the method "bubble" do this. The connection then remains open until the device
+  // closes it.
   virtual void OnConnectRefuse() {}
 
   // Receives what a program on the device has sent over a vcon: see IClient::VconCreate.

@@ -113,11 +113,14 @@ typedef struct GLES_InitParam {
   void (*onCaptureDone)(void* rgba, int x, int y, int width, int height, void* user);
 } GLES_InitParam;
 
-// One point of a lens's distortion curve. The curve says where an object appears in the picture,
-// depending on its direction.
+// One point of a lens's distortion curve. The curve says how far from the centre of the round
+// picture an object appears, depending on the object's direction.
 typedef struct distortion_num {
   float x;  // angle between the lens's axis and the object, in degrees
-  float y;  // distance of the object from the centre of the round picture, in any unit
+  // Distance between the centre of the round picture and the object in this picture. Any unit is
+  // possible, such as pixels or millimetres, if all points and the parameter "key" of
+  // GLES_V2_SetDistortionParameter use the same one.
+  float y;
 } distortion_num;
 
 // A number that a camera reports about a lens. Cameras with one lens use "whole", cameras with two
@@ -317,7 +320,7 @@ void GLES_V2_StopAudio(void);
 //   windows   4  6  8  9  13  16  4  2  25  36  49  64
 void GLES_V2_SetSplitMode(GLES_STRUCT* state, int layout, int unused);
 
-// Returns the current layout.
+// Returns the number of the visible layout. GLES_V2_SetSplitMode lists the layouts.
 int GLES_V2_GetSplitMode(GLES_STRUCT* state);
 
 // Enlarges the selected window to the size of the GL surface. If it is already enlarged, returns to
@@ -329,7 +332,7 @@ void GLES_V2_MouseDblClick(GLES_STRUCT* state);
 // animated.
 void GLES_V2_SetPage(GLES_STRUCT* state, int page, bool animate);
 
-// Returns the current page.
+// Returns the number of the page of windows that is visible now, counted from 0.
 int GLES_V2_GetPage(GLES_STRUCT* state);
 
 // Does nothing. There are always 64 windows.
@@ -406,7 +409,9 @@ long GLES_V2_StartAnimation(GLES_STRUCT* state, int steps, int duration, int con
                             int set, float x, float y, float z, int subView, int ease,
                             GLES_AnimationEnd end, void* user, int window);
 
-// Stops the animation with this handle.
+// Stops an animation that GLES_V2_StartAnimation has started. "handle" is the result of that
+// function. The sub-view stays as it is at this moment, and the animation's callback "end" isn't
+// called.
 void GLES_V2_StopAnimation(GLES_STRUCT* state, long handle, int window);
 
 // Both functions stop all animations of a window.
@@ -418,8 +423,10 @@ void GLES_V2_StopMouseAnimation(GLES_STRUCT* state, int window);
 void GLES_V2_TransformObject(GLES_STRUCT* state, int kind, int set, int subView, int window,
                              float x, float y, float z);
 
-// Changes the animation with which GLES_V2_SwitchMode introduces "mode": a property of a sub-view
-// moves towards (x, y, z). When the animation ends, the property gets its usual value.
+// Changes how the next animated switch to "mode" looks (see GLES_V2_SwitchMode). Normally, each
+// property of a sub-view gradually changes to the value that it has in the new mode. After this
+// call, one property gradually changes to (x, y, z) instead. When the animation ends, this property
+// jumps to its normal value. The call affects all windows, until one of them shows "mode".
 void GLES_V2_InvisibleTransformObject(GLES_STRUCT* state, int mode, int kind, int set, int subView,
                                       int window, float x, float y, float z);
 

@@ -140,7 +140,7 @@ typedef struct iot_link_ops_t {
                             int32_t code, const char* text);
 } iot_link_ops_t;
 
-/* Returns the version of the library as text. */
+/* Returns the library's version: four numbers in a string, such as "1.2.3.2". */
 const char* IOT_GetVersion(void);
 
 /* Returns an English message that explains a result or a "code" of a callback. */

@@ -68,11 +68,11 @@ typedef struct P2PAlarmMsgData {
   void* data;
 } P2PAlarmMsgData;
 
-// Why a connection has ended.
+// The values of the parameter "reason" of P2PCallBack::OnDisconnect.
 enum P2PDisconnectReason {
-  kP2PConnectFailed = 3,
-  kP2PClosedHere = 4,  // ke_p2p_close or ke_p2p_exit was called
-  kP2PClosedByPeer = 5,
+  kP2PConnectFailed = 3,  // the device couldn't be reached
+  kP2PClosedHere = 4,     // ke_p2p_close or ke_p2p_exit was called
+  kP2PClosedByPeer = 5,   // the device has closed the connection, or the connection was lost
 };
 
 // The functions that the application provides to receive events and data. Each pointer may be null.
@@ -130,7 +130,7 @@ int ke_p2p_exit(void);
 // Sets how much the library writes to standard error, from 0 (nothing) to 3 (everything).
 void ke_p2p_set_debug_level(int level);
 
-// Returns the version of the library as text.
+// Returns the library's version: three numbers in a string, such as "0.9.17".
 const char* ke_p2p_GetVersion(void);
 
 // --- Connecting and logging in -----------------------------------------------------------------
@@ -176,13 +176,19 @@ void ke_p2p_close(P2PHandle device);
 
 int ke_p2p_set_clienttype(int unused);  // does nothing
 
-// These functions describe the application to devices and cloud servers.
-
-int ke_p2p_set_clientinfo_type(const char* type);          // kind of client
-int ke_p2p_set_clientinfo_imei(const char* imei);          // IMEI of the phone
-int ke_p2p_set_clientinfo_isp(const char* isp);            // internet provider
-int ke_p2p_set_clientinfo_bundleid(const char* bundleId);  // bundle id of the application
-int ke_p2p_set_clientinfo_version(const char* version);    // version of the application
+// These functions describe the application to devices and cloud servers. All of this information is
+// optional. Strings that are too long are cut off: "imei" and "bundleId" can have 63 bytes, the
+// other strings 31.
+//   type      kind of client
+//   imei      unique number of the phone on which the application runs
+//   isp       name of the user's internet provider
+//   bundleId  the application's id, such as "com.example.viewer"
+//   version   version of the application
+int ke_p2p_set_clientinfo_type(const char* type);
+int ke_p2p_set_clientinfo_imei(const char* imei);
+int ke_p2p_set_clientinfo_isp(const char* isp);
+int ke_p2p_set_clientinfo_bundleid(const char* bundleId);
+int ke_p2p_set_clientinfo_version(const char* version);
 
 // Sets the relay server for all connections that are created afterwards.
 int ke_p2p_set_tcpt_server(const char* host, unsigned short port);
@@ -292,8 +298,9 @@ typedef struct FileRecords {
 } FileRecords;
 
 // Searches the device for recordings between "start" and "end", and waits until the search is
-// complete. Returns a task for the following functions, or null if the search fails. Devices are
-// slow to search long times, so only the 366 days before "end" are searched.
+// complete. Returns a task for the following functions, or null if the search fails. Most devices
+// need a separate request for each day. On these devices, only the last 366 days before "end" are
+// searched.
 PlaybackSearchTask* ke_p2p_rec_FindFileTaskStart(P2PHandle device, char* channels, int count,
                                                  int start, int end, int type);
 

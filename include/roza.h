@@ -38,7 +38,7 @@
 extern "C" {
 #endif
 
-// Why a function has failed.
+// The error codes of this library. Functions can also return error codes of av.h and uidl.h.
 enum RozaError {
   ROZA_NOT_ONLINE = -1,
   ROZA_BAD_CHANNEL = -1000,
@@ -49,7 +49,7 @@ enum RozaError {
   ROZA_NO_DEVICE_FOR_LOGIN = -1330,  // roza_connect3 or roza_connect3_online must succeed first
   ROZA_BAD_ARGUMENT = -1500,
   ROZA_NOT_LOGGED_IN = -1600,
-  ROZA_NO_CHANNEL = -1630,  // no login on this channel
+  ROZA_NO_CHANNEL = -1630,  // the program isn't logged in to this camera
   ROZA_NO_DEVICE = -1640,   // the recorder isn't online
   ROZA_LOGIN_FAILED = -1800,
   ROZA_NO_SEARCH = -1900,    // the search doesn't exist

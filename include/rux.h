@@ -115,7 +115,8 @@ class IRuxTcpSink {
 // Receives the packets of other protocols that arrive at an endpoint's socket.
 class IRuxUnkownPackSink {
  public:
-  // Receives one packet and the address of its sender.
+  // Receives one UDP packet that doesn't belong to this library's protocol, and the address of its
+  // sender. For example, __DSendRuxBuff sends such packets.
   virtual void OnUnkownData(sockaddr* /*from*/, unsigned char* /*data*/, long /*length*/) {}
 
   // One of the threads that receive packets has ended, because the endpoint is being closed.
@@ -238,10 +239,11 @@ class IRuxInfo {
   // speed of the last second, otherwise the average.
   virtual void GetSpeedStr(char* text, int isSend, int current) = 0;
 
-  // Returns the speed of the last second.
+  // Returns how many bytes were sent ("isSend" 1) or received (0) in the last second.
   virtual unsigned long long GetCurrentSpeed(int isSend) = 0;
 
-  // Returns the average speed.
+  // Returns how many bytes per second were sent ("isSend" 1) or received (0) on average, since the
+  // stream was created or Reset was called.
   virtual unsigned long long GetSpeed(int isSend) = 0;
 
   // Always returns an empty string.
@@ -263,7 +265,7 @@ class IRuxInfo {
   long long spare;
   long long packetsAcknowledged;  // sent packets that have arrived, up to the first missing packet
   long long packetsSent;          // all sent packets, including those that were sent again
-  long long packetsResent;        // packets that were sent again
+  long long packetsResent;        // how often a packet was sent again, because it seemed lost
   long long duplicates;           // packets that were received more than once
   long long outOfWindow;          // packets ignored because too many earlier ones were missing
   long long start;                // when the counters were last set to 0, in milliseconds
@@ -274,13 +276,15 @@ class IRuxInfo {
   long long readEnd;    // packets from this number on are ignored until readBase increases
   long long nextIndex;  // the next new packet to send
   long long acksReceived;
-  long long readSpeed;    // received bytes per second
-  long long sendSpeed;    // sent bytes per second
-  long long speedTick;    // when both speeds were last calculated, in milliseconds
-  int rtt;                // the latest round-trip time in milliseconds
-  int minRtt;             // the shortest round-trip time in milliseconds
-  int roundSent;          // bytes that were recently sent
-  int roundLost;          // bytes that were recently lost
+  long long readSpeed;  // received bytes per second
+  long long sendSpeed;  // sent bytes per second
+  long long speedTick;  // when both speeds were last calculated, in milliseconds
+  int rtt;              // the latest round-trip time in milliseconds
+  int minRtt;           // the shortest round-trip time in milliseconds
+  // The library adapts sendRate to the share of lost data. For this, it counts the bytes that were
+  // sent and those that were lost, and often starts again from 0.
+  int roundSent;
+  int roundLost;
   long long ackCounterA;  // number of packets that the peer has acknowledged, as a negative number
   long long ackCounterB;  // number of acknowledged packets that come after a missing packet
   long long spare2;
@@ -290,10 +294,10 @@ class IRuxInfo {
   int notifies;               // how many packets were sent only to request an acknowledgement
   long long messagesSent;     // calls of SendMsg
   long long dataSent;         // calls of SendBuff
-  long long messagesWritten;  // messages that have arrived at the peer
-  long long dataWritten;      // blocks of data (SendBuff) that have arrived at the peer
-  long long messagesRead;     // received messages
-  long long dataRead;         // received blocks of data
+  long long messagesWritten;  // how many messages (SendMsg) have arrived at the peer
+  long long dataWritten;      // how many blocks of data (SendBuff) have arrived at the peer
+  long long messagesRead;     // how many messages were received
+  long long dataRead;         // how many blocks of data were received
   long long lastSent;         // bytesSent when the speeds were last calculated
   long long lastRead;         // bytesRead when the speeds were last calculated
   char text[1024];
@@ -405,7 +409,8 @@ class IRuxFileTransmitor {
   // is 1024 bytes. An interrupted transfer can later continue after the last complete block.
   virtual void SetBPLength(long length) = 0;
 
-  // Returns the number that SetBPLength has set.
+  // Returns the size of the blocks in which a received file is written to the disk, in bytes.
+  // Initially this is 2 MB.
   virtual long GetBPLength() = 0;
 
   // These methods return the path of the file that is being sent or received. The string is valid
@@ -429,10 +434,12 @@ class IRuxTcp : public IRuxFileTransmitor {
   // Keeps the stream in memory until Destroy or ReleaseLife is called.
   virtual void AddLife() = 0;
 
-  // Closes the stream. If AddLife was called before, the library can now free the stream.
+  // Closes the stream, and undoes one call of AddLife. When all calls of AddLife are undone, the
+  // library frees the stream.
   virtual void Destroy() = 0;
 
-  // Returns whether the stream is connected.
+  // Returns 1 while the stream is connected. Returns 0 while it is still connecting, and after one
+  // side has closed it or the connection was lost.
   virtual int IsConnected() = 0;
 
   // Returns 1 if the channel can't accept more data at the moment, otherwise 0.
@@ -488,7 +495,7 @@ class IRuxTcp : public IRuxFileTransmitor {
   // earlier packets.
   virtual unsigned long GetBuffWindow(int channel) = 0;
 
-  // Sets three times in seconds. 0 leaves a time unchanged.
+  // Sets the stream's timeouts, in seconds. 0 leaves a timeout unchanged.
   //   connect  how long the stream tries to connect. Initially 10
   //   tick     how long the stream sends nothing before it sends a keep-alive message. Initially 3
   //   link     how long the stream receives nothing before it counts as broken. Initially 10
@@ -502,15 +509,16 @@ class IRuxTcp : public IRuxFileTransmitor {
   // connection changes, unless EnableAutoAjustBuffs(0) is called.
   virtual void SetFloatDataSize(int size) = 0;
 
-  // Returns the size of the send buffer.
+  // Returns how many bytes the send buffer can hold: the size that SetFloatDataSize or the library
+  // has set.
   virtual int GetFloatDataSize() = 0;
 
   // Closes the stream immediately. Data that the peer hasn't acknowledged can get lost. To be sure
   // that data has arrived, wait for OnStreamWrite or OnStreamMsgWrite before closing the stream.
   virtual void Close() = 0;
 
-  // Ends the effect of AddLife without closing the stream. The library can free the stream when its
-  // connection has ended.
+  // Undoes one call of AddLife without closing the stream. When all calls of AddLife are undone,
+  // the library frees the stream after its connection has ended.
   virtual void ReleaseLife() = 0;
 
   // Reports the progress of large blocks of data that are being transferred. "read" is how many
@@ -530,8 +538,8 @@ class IRuxTcp : public IRuxFileTransmitor {
   // Returns the relay's address.
   virtual sockaddr* GetTransServerAddr() = 0;
 
-  // These methods return the two numbers of the stream's RuxConnectInfo. The side that has
-  // connected the stream has chosen them.
+  // These methods return the two numbers that the application can choose when it connects a stream:
+  // see RuxConnectInfo. Both sides of the stream get the same numbers.
   virtual unsigned short GetLinkType() = 0;
   virtual unsigned short GetLinkIndex() = 0;
 
@@ -565,7 +573,8 @@ class IRuxTrans {
 // that both clients can reach works as a broker, without further settings.
 class IRuxP2pClient {
  public:
-  // Sets the object that receives the results.
+  // Sets the object that is notified when an attempt to reach another client has succeeded or
+  // failed.
   virtual void SetSink(IRuxP2pSink* sink) = 0;
 
   // Sets the address of the broker. The client sends its requests to "port" and to "port" + 1. If
@@ -585,7 +594,8 @@ class IRuxP2pClient {
   // Returns the local address of the endpoint.
   virtual sockaddr GetLocalAddr() = 0;
 
-  // Starts the client. It makes no attempts before this method is called.
+  // Starts the client, which can then reach other clients. If ConnectServer was called before, its
+  // attempt begins now.
   virtual void Start() = 0;
 
   // Stops the client and cancels all attempts. Their results aren't reported.
@@ -767,23 +777,25 @@ class IRuxTools {
   // must have room for 33 characters. Returns 32.
   virtual int GetMD5(unsigned char* data, int length, char* text) = 0;
 
-  // Returns a hash value of a string.
+  // Returns a 32-bit hash value of a string. The two versions of the library return different
+  // values for the same string.
   virtual unsigned GetHashLong(char* text) = 0;
 };
 
 // A buffer that grows as needed. Only one thread at a time may use it.
 class IRuxBuff {
  public:
-  // Sets the length of the content, and returns the buffer's memory.
+  // Sets the length of the content in bytes, and returns a pointer to the content.
   virtual unsigned char* ChangePoint(int length) = 0;
 
-  // Returns the buffer's memory.
+  // Returns a pointer to the content, which the application can read and change. The pointer is
+  // valid until the content becomes longer or its memory is freed.
   virtual unsigned char* GetBuff() = 0;
 
   // Returns the length of the content in bytes.
   virtual int GetLen() = 0;
 
-  // Returns how long the content can become before the buffer needs more memory.
+  // Returns the size of the buffer's memory in bytes. The content can be shorter.
   virtual int GetMaxLen() = 0;
 
   // Sets all bytes of the content to 0.
@@ -930,7 +942,7 @@ class IRuxFile {
   // Closes the file. Returns 0 if there was no error.
   virtual int Close() = 0;
 
-  // Returns whether a file is open.
+  // Returns 1 if the object has an open file, otherwise 0. Opening another file closes this one.
   virtual int IsOpen() = 0;
 
   // Returns the file's length in bytes. Also moves the position to the beginning of the file.
@@ -1008,7 +1020,9 @@ using ::IWaitEvent;
 using ::RuxConnectInfo;
 using ::RuxTcpCfg;
 
-// Receives the events of files in version 2. Five methods have other names than in version 1.
+// Receives the events of the files that streams of version 2 send and receive. The following five
+// methods replace methods that have other names in version 1. All other methods are inherited from
+// version 1.
 class IRuxFSink : public ::IRuxFSink {
  public:
   // Called instead of OnFileOffer of version 1, with the same meaning.

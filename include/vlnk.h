@@ -121,7 +121,7 @@ typedef struct replay_page_t {
   replay_record records[];
 } replay_page_t;
 
-/* Returns the version of the library as text. */
+/* Returns the library's version: four numbers in a string, such as "1.2.3.2". */
 const char* vlnk_get_version(void);
 
 /* Sets how much the library writes to standard error. The levels are:
@@ -249,8 +249,9 @@ int vlnk_rec_find_file_stop(replay_search_context_t* search);
 /* How many bytes the parameters "condition" and "record" of the next two functions must have. */
 enum { VLNK_FIND_RECORD_SIZE = 56 };
 
-/* Starts another kind of search for recordings, in the device's own format. "condition" says what
- * to search for. "timeout" is how many seconds to wait for the device. */
+/* Starts a search for recordings that meet a "condition". The device defines the format of the
+ * condition and of the results. Waits for the device's answer, for "timeout" seconds at most.
+ * Returns null if the device doesn't answer or refuses the search. */
 find_file_context_t* vlnk_find_file(proc_context_t* session, const void* condition,
                                     int32_t timeout);
 

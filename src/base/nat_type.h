@@ -8,8 +8,8 @@ namespace base {
 
 enum NatType {
   kNatUnknown = -1,        // the STUN server didn't answer, or a firewall blocks datagrams
-  kNatFullCone = 0,        // datagrams arrive from all hosts on the internet
-  kNatRestricted = 1,      // datagrams arrive only from hosts that this machine has contacted
+  kNatFullCone = 0,        // every host on the internet can send datagrams to this machine
+  kNatRestricted = 1,      // only hosts that this machine has contacted can send datagrams to it
   kNatPortRestricted = 2,  // like kNatRestricted, but only from the port that was contacted
   kNatSymmetric = 3,       // the router uses a different public port for each destination
 };

@@ -67,14 +67,14 @@ struct Settings {
 
   // The following settings are for the P2P link SDK.
 
-  // The route that links to devices must use:
+  // How clients may connect to devices:
   //
-  //    0  any route
-  //    1  a direct connection over UDP, or over TCP if UDP fails
-  //    2  a direct connection over TCP
-  //    4  a connection by hole punching
-  //    8  a relay, over UDP, or over TCP if UDP fails
-  //   16  a relay, over TCP
+  //    0  in any way
+  //    1  directly over UDP, or over TCP if UDP fails
+  //    2  directly over TCP
+  //    4  by hole punching
+  //    8  over a relay, using UDP, or TCP if UDP fails
+  //   16  over a relay, using TCP
   int linkType = 0;
   // This server returns the address of the server with which a device is registered. It isn't used
   // if its host name is empty.

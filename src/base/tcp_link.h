@@ -57,7 +57,8 @@ class TcpLink {
   // If the receive thread itself calls this function, it returns without waiting. Another thread
   // must then call Close again.
   void Close();
-  // Returns whether the calling thread is the receive thread.
+  // Returns whether the calling thread is the receive thread. That thread must not destroy the
+  // link, because it can't wait for its own end.
   bool IsOnReceiveThread();
   // Returns a flag that becomes true when Close is called. Blocking functions can use it as their
   // stop flag.

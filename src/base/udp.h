@@ -27,7 +27,7 @@ sockaddr_in FindLocalAddressFor(const sockaddr_in& destination);
 struct LocalNetwork {
   int interface;      // index of the network interface
   in_addr address;    // this machine's address in the network
-  in_addr broadcast;  // the network's broadcast address
+  in_addr broadcast;  // datagrams to this address reach all machines in the network
 };
 
 // Returns all networks to which this machine is connected, except the loopback network.

@@ -38,7 +38,8 @@ std::optional<Login> VerifyDecode(std::string_view token, size_t maxFieldLength)
   text.resize(std::min(text.find('\0'), text.size()));
 
   // Split the text before decoding it, because the user name and the password can contain an
-  // encoded "&". If this fails, the separators are encoded, too. Then decode the text first.
+  // encoded "&". If the text can't be split, its separators are encoded, too. In this case, decode
+  // the text before splitting it.
   std::optional<Login> login = SplitLogin(text);
   if (login) {
     login = Login{url_decode(login->user), url_decode(login->password)};

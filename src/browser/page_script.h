@@ -71,8 +71,8 @@ class PageScript {
   const bool window_;
   const int output_;
   bool finished_ = false;
-  // The number of events that no "wait" line has used yet, for each embed and event name. With this
-  // count, a "wait" line also finds an event that arrived before the line.
+  // The number of events that can still end a "wait" order, for each embed and event name. An event
+  // ends only one such order, and can arrive before the order is read.
   std::map<std::pair<int, std::string>, int> unclaimedEvents_;
   Host host_;
 };

@@ -1,4 +1,5 @@
-// The surface that an embed shows. For the embed's graphics contexts, it is framebuffer 0.
+// The surface on which an embed is drawn: a window or an off-screen buffer. In the embed's OpenGL
+// contexts, the surface is framebuffer 0.
 #pragma once
 
 #include <EGL/egl.h>

@@ -1,4 +1,4 @@
-// Implements surfaces that are windows, with the library GLFW.
+// Opens windows with the library GLFW, and implements the class Surface for them.
 #include <GLFW/glfw3.h>
 #define GLFW_EXPOSE_NATIVE_EGL
 #include <GLFW/glfw3native.h>

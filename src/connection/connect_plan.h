@@ -38,7 +38,8 @@ enum class DeviceLibrary {
 
 struct ConnectPlan {
   DeviceLibrary library = DeviceLibrary::kDeviceLink;
-  // Whether the library supports the port. If not, the connection attempt fails with -1.
+  // Whether the library can connect to the device's port (Target::port). If not, the library isn't
+  // tried, and the attempt counts as failed with the result -1.
   bool isPortSupported = true;
   // Whether to log in with a token (connect2) instead of a user and a password (connect3, then
   // loginP2P).

@@ -83,8 +83,8 @@ void DecodeThread::ProcessFramesUntilStopped() {
     } else if (const auto due = player_.GetPictureShowTime()) {
       if (WaitUntilTaskQueued(*due) || IsProcessingPaused()) continue;
       const std::lock_guard lock(eventMutex_);
-      // A disconnect always queues a task. Without a task, the page is still connected to the
-      // device that has sent this picture.
+      // The page may have disconnected from the device that has sent this picture. A disconnect
+      // always queues a task, so show the picture only if no task is queued.
       if (!HasTask()) player_.ShowPendingPicture();
     } else if (nextFrame_) {
       {

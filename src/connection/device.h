@@ -73,7 +73,9 @@ class Device : public std::enable_shared_from_this<Device> {
   // download.
   enum class VideoEffect {
     kNone,
-    kUsesVideo,  // waits until earlier requests have changed the video
+    // The request concerns the video that earlier requests open, for example to record it. So it
+    // must be carried out after these requests.
+    kUsesVideo,
     kChangesVideo,
     // The request starts a new video stream. Earlier requests to open or change video are skipped
     // if they are still queued.
@@ -162,7 +164,7 @@ class Device : public std::enable_shared_from_this<Device> {
   std::deque<Request> requests_;
   // The request that is being carried out. At first, this represents the attempt to connect.
   std::optional<Request> running_ = Request{.run = {}, .videoEffect = VideoEffect::kChangesVideo};
-  // While a download is waiting for the name of its file, this function starts it. Otherwise empty.
+  // Starts the download that is waiting for the name of its file. Empty if no download is waiting.
   std::function<void()> pendingDownload_;
   // At this time, the download starts even if the page hasn't sent a file name.
   base::Clock::time_point downloadStartTime_;

@@ -23,8 +23,9 @@ std::span<const uint8_t> RemoveRecorderMarker(std::span<const uint8_t> picture) 
   if (picture.size() < kMarker.size() + 2 || !std::ranges::equal(picture.first(8), kMarker)) {
     return picture;
   }
-  // A normal access unit delimiter can begin with the same 8 bytes. It can be removed too, but its
-  // last two zeros must stay, because they belong to the next start code.
+  // Normal video can begin with the same 8 bytes as the marker: an access unit delimiter has 6
+  // bytes, and the next start code begins with two zeros. The delimiter can be removed, but the
+  // zeros must stay.
   const bool isDelimiter = picture[8] == 1 || (picture[8] == 0 && picture[9] == 1);
   return picture.subspan(isDelimiter ? kMarker.size() - 2 : kMarker.size());
 }

@@ -135,8 +135,9 @@ class Player {
   media::Recorder recorder_;
   std::string recordingPath_;  // empty while nothing is recorded
   base::Clock::time_point recordingRequestTime_;
-  // How many files the page has named during the current stream. The second file that it names
-  // during a download may be for the next download, which the page is about to request.
+  // How many files the page has asked to record during the current stream. If it asks for a second
+  // file during a download, this file may be for the next download: pages can send the file's name
+  // before they request the download.
   int requestedFileCount_ = 0;
 };
 

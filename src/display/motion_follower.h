@@ -46,8 +46,8 @@ class MotionFollower {
   // or is -1 for a new box. Returns the sub-view that now follows the box, or -1 to make the
   // tracker forget the box.
   int RotateSubViewTowardBox(int subView, int window, bool hasStoppedMoving, const Box& box);
-  // Finds a sub-view that doesn't follow a box yet, and reserves it. Returns its index, or -1 if
-  // all sub-views follow boxes.
+  // Finds a sub-view that doesn't follow a moving object yet, and reserves it for a new object.
+  // Returns the sub-view's index, or -1 if all sub-views already follow objects.
   int ReserveFreeSubView(int window);
 
   GLES_STRUCT& state_;

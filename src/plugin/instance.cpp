@@ -115,7 +115,7 @@ void DemoInstance::MakeGlContextCurrent() {
 }
 
 // Draws the windows if anything has changed, and runs again after the buffers have been swapped. If
-// nothing has changed, the embed sleeps until a redraw is requested, or for kMaxIdleTime at most.
+// nothing has changed, runs again when a redraw is requested, or after kMaxIdleTime at the latest.
 void DemoInstance::Paint() {
   constexpr base::milliseconds kMaxIdleTime{250};
   MakeGlContextCurrent();

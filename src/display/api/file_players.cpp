@@ -92,8 +92,9 @@ int GLES_V2_PF_GetFileDuration(KEPlayer*) {
 
 void GLES_V2_PF_EnabledAudio(KEPlayer*, bool) {}
 
-// Stops and deletes the player, and clears its window. The player doesn't know its embed, so this
-// clears the window of the newest embed. Does nothing if the player has no valid window.
+// Stops and deletes the player, and clears its window. The player knows only the number of its
+// window. So if there are several embeds, this function clears the window with this number in the
+// newest embed. Does nothing if the number isn't valid.
 void GLES_V2_PF_CloseFile(KEPlayer* player) {
   if (!player || !IsValidWindow(player->GetIndex())) return;
   player->StopPlay();
