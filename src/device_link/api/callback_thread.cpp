@@ -19,15 +19,17 @@ constexpr size_t kCallbackOverhead = 256;  // approximate size of a queued callb
 void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data)> callback) {
   constexpr size_t kMaxQueuedBytes = 64 << 10;  // less than a second of video
   constexpr size_t kMaxQueuedBytesDuringRequests = 64 << 20;
-  // Post waits at most this long for a slow callback. Then it adds the data even if the queue is
-  // full, because the calling thread also has to send keep-alive messages to the device.
+  // When the queue has reached kMaxQueuedBytes, Post waits at most this long. Then it adds the data
+  // anyway, because the calling thread also has to send keep-alive messages to the device.
   constexpr std::chrono::seconds kMaxWait{2};
   constexpr base::milliseconds kShortRequest{20};
   Callback added{{}, std::move(callback)};
   std::unique_lock lock(mutex_);
-  // Waits until the queue has space. While the application waits for the device's answer to a
-  // request, the queue may become much longer, because only the calling thread can receive this
-  // answer. Short requests don't change the limit, because a long queue delays the video.
+  // Waits until the queue is shorter than kMaxQueuedBytes, but normally at most for kMaxWait.
+  //
+  // If a request to the device has been pending for kShortRequest, the wait ends early, because
+  // only the calling thread can receive the answer. Shorter requests don't end the wait. Otherwise,
+  // each of them would make the queue longer, and a long queue delays the video.
   const auto waitForSpace = [&] {
     const auto deadline = base::Clock::now() + kMaxWait;
     while (isRunningCallback_ && queuedBytes_ >= kMaxQueuedBytes && !closed_) {
@@ -37,12 +39,14 @@ void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data
       if (base::Clock::now() >= end) break;
       queueChanged_.wait_until(lock, end);
     }
+    // The queue must never become longer than kMaxQueuedBytesDuringRequests, so this wait has no
+    // time limit.
     queueChanged_.wait(lock,
                        [this] { return queuedBytes_ < kMaxQueuedBytesDuringRequests || closed_; });
   };
-  // The calling thread may itself be inside a callback that a gate protects. WaitFromCallback
-  // prevents a deadlock if the application closes this gate in the callback that Post is waiting
-  // for.
+  // Post waits here for the application's callback. If this callback closes a base::Gate, it waits
+  // for all threads that are running callbacks of the gate. The calling thread can be one of them,
+  // and both threads would then wait for each other. WaitFromCallback prevents this deadlock.
   if (queuedBytes_ >= kMaxQueuedBytes && !closed_)
     base::Gate::WaitFromCallback(thread_.get_id(), waitForSpace);
   if (closed_) return;

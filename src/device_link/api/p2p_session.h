@@ -77,8 +77,10 @@ struct P2PSession final : std::enable_shared_from_this<P2PSession>,
   std::shared_ptr<device_link::Protocol> GetProtocolForBlockingRequest() {
     return callbackThread_.GetDeviceForBlockingRequest(GetConnectedProtocol());
   }
-  // Like GetProtocolForBlockingRequest, but for a request over a vcon. "vconHasReceiver" must be
-  // false if the vcon has no receiver, so that OnVconRecv gets its data.
+  // Returns the protocol of the connected device, or null if the device isn't connected. Use it to
+  // open or close a vcon, or to send a request over a vcon and wait for the answer. While the
+  // caller keeps the pointer, slow callbacks of the application don't delay the answer.
+  // "vconHasReceiver" must be false if the vcon was created without a receiver.
   std::shared_ptr<device_link::Protocol> GetProtocolForVconRequest(bool vconHasReceiver = true);
 
   // Returns whether the connection was lost and the application hasn't started to connect again.

@@ -133,8 +133,10 @@ int _tagPlaybackHandle::SendReplayCommand(const char* command) {
 
 void _tagPlaybackHandle::OnVconRecv(std::span<const uint8_t> data) {
   if (!hasStartAnswer_) return ReadPlaybackStartAnswer(data);
-  // Set after the first frame. While this pointer exists, OnFrame queues the other frames in "data"
-  // without waiting for slow callbacks.
+  // "data" can contain many frames, and OnFrame can wait up to two seconds for a slow callback of
+  // the application. This thread must wait only for the first frame. Otherwise, it could take
+  // minutes to notice that the connection is lost. After the first frame, "device" is set: while
+  // this pointer exists, OnFrame hardly waits (see GetProtocolForBlockingRequest).
   std::shared_ptr<device_link::Protocol> device;
   while (!data.empty() && state_ != State::kStopped) {
     const auto packet = reader_.ReadPacket(data);

@@ -97,7 +97,8 @@ class PacketReader {
 };
 
 // Returns the frame in a live packet of type kData, or nullopt if the frame's header is incomplete.
-// For video frames, the codec is empty: the device sends its name in the stream list.
+// For video frames, the field "codec" is empty, because these packets don't contain the codec. The
+// device's stream list contains it.
 std::optional<DeviceFrame> ReadLiveFrame(const Packet& packet);
 
 struct ReplayFrame : DeviceFrame {

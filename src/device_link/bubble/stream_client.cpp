@@ -30,7 +30,8 @@ bool CNetClient::ConnectToServer(const sockaddr_in& address) {
   address_ = address;
   if (!sessionLink_.Connect(address, kConnectTimeout)) return false;
   StreamReply reply = ReqStream(sessionLink_, 0, 0);
-  // If the device doesn't send a stream list, connect again and exchange packets from the start.
+  // Some devices have no stream list and understand only packets. This connection already began
+  // with the request for the list, so exchange the packets over a new connection.
   if (reply.kind == StreamReply::kRefused || (reply.kind != StreamReply::kStreamList &&
                                               !sessionLink_.Connect(address, kReconnectTimeout))) {
     sessionLink_.Disconnect();

@@ -16,7 +16,9 @@ struct StreamReply {
   enum Kind {
     kIncomplete,  // more data has to be received
     kStreamList,
-    kPacketsOnly,  // no list: the client must connect again and send packets from the start
+    // The device has no stream list and understands only packets. To exchange packets with it, the
+    // client must connect again, because this connection began with the request for the list.
+    kPacketsOnly,
     kRefused,
   };
   Kind kind = kIncomplete;

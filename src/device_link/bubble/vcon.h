@@ -29,10 +29,10 @@ class VconOverBubble {
   explicit VconOverBubble(OnVconRecv onVconRecv) : onVconRecv_(std::move(onVconRecv)) {}
   ~VconOverBubble() { Close(); }
 
-  // Connects to the program that listens at the address. The program's name is only written to the
-  // log. Returns 0, or -1 on failure.
+  // Opens a channel: connects to the program that listens at this address of the device. The
+  // program's name is only written to the log. Returns 0, or -1 on failure.
   int VconCreate(int vcon, const std::string& program, const sockaddr_in& address);
-  // Sends data to the program. Returns 0, or -1 on failure.
+  // Sends data over the channel to the program on the device. Returns 0, or -1 on failure.
   int VconSend(int vcon, std::span<const uint8_t> data);
   // Closes the channel and waits until its running callback has returned. Doesn't wait if this
   // callback is itself closing a channel, because the two threads could wait for each other

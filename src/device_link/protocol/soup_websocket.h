@@ -27,7 +27,8 @@ class ProtocolSoupOverWebSocket final : public SoupSession {
   int ControlPlayback(const char* command, const RecordRange& range) override {
     return Send(SOUP::MakeReplayMessage(command, range));
   }
-  // Does nothing, because only the data rates between client and relay are known.
+  // Doesn't send the measured data rates to the device. They apply only to the connection between
+  // client and relay, not to the whole route.
   void ExchangeBandwidth() override {}
 
  private:

@@ -29,12 +29,13 @@ enum _enCommand : uint32_t {
   kFragment,         // the packet's body contains a fragment of a message
   kAcknowledgement,  // the packet's body lists the fragments of a message that have arrived
   kError,            // the packet's body contains an error code
-  kClose,            // the receiver answers with kCloseAck
-  kCloseAck,         // the receiver answers with kError
+  kClose,            // the sender has closed the session; the receiver answers with kCloseAck
+  kCloseAck,         // confirms kClose; the receiver sends kError, because the session is over
 };
 
 constexpr uint32_t kNoSession = 0xFFFFFFFF;
-constexpr uint32_t kSessionIsOver = 1;  // the only error code of kError
+// The error code in kError packets: the sender has closed the session. There are no other codes.
+constexpr uint32_t kSessionIsOver = 1;
 
 struct Packet {
   uint32_t session;

@@ -11,7 +11,9 @@ using base::deviceLog;
 using base::kLogDetail;
 using base::kLogResult;
 
-constexpr int kOwnStream = 1;  // marks the stream that Connect opens; all others are refused
+// Connect gives this user data to the streams that it opens. OnStreamConnect closes all other
+// streams, because other hosts have opened them.
+constexpr int kOwnStream = 1;
 constexpr size_t kMaxMessageSize = 64 << 20;
 
 std::span<const uint8_t> ToBytes(const unsigned char* data, int length) {

@@ -94,9 +94,9 @@ void Connection::OnHandshakePacket(const Packet& packet, const sockaddr_in& from
   const bool isAnswer = packet.index % 2 == 0;
   if (!handshake || isInitiator_ != isAnswer) return;
   // A peer or relay can answer from a different address than the one that the request was sent to.
-  // So accept packets from all addresses until the peer is known.
-  const bool isKnown = isInitiator_ ? state_ != State::kConnected : !hasAnsweredStep1_;
-  if (!isKnown && !IsFromPeer(from)) return;
+  // So accept packets from all addresses until the peer's address is known.
+  const bool acceptsAnyAddress = isInitiator_ ? state_ != State::kConnected : !hasAnsweredStep1_;
+  if (!acceptsAnyAddress && !IsFromPeer(from)) return;
   switch (packet.index) {
     case 1:
       OnHandshakeStep1(packet, *handshake, from);

@@ -54,9 +54,12 @@ class Connection {
   // the numbers of the states, so these numbers must not change.
   enum class State { kUnanswered, kConnecting, kConnected, kClosed = 4 };
 
-  // "streamId" is this side's number for the stream. "key" is the number of the connection attempt
-  // for an initiator. For a responder, it is a secret number that makes the clock in step 2
-  // unpredictable.
+  // "streamId" is the number that this side has given the stream. The meaning of "key" depends on
+  // the side:
+  // - For an initiator, "key" is the number of this attempt to connect, which is sent to the peer.
+  // - For a responder, "key" is a secret random number. The responder adds it to the clock that it
+  //   sends in step 2. A peer can then return the right clock in step 3 only if it has received
+  //   step 2. The top of this file describes these steps.
   Connection(const VersionRules& rules, ConnectionOwner& owner, uint16_t streamId, uint32_t key,
              Time now);
   Connection(const Connection&) = delete;

@@ -7,8 +7,8 @@ namespace {
 
 // The bits of the flags field in a packet header. They differ between the two versions.
 struct FlagLayout {
-  int typeShift;     // position of the packet type's lowest bit
-  int channelShift;  // position of the channel number's lowest bit
+  int typeShift;     // position of the packet type's lowest bit in the flags field
+  int channelShift;  // position of the channel number's lowest bit in the flags field
   uint16_t requestsAck;
   uint16_t isShortAck;
   uint16_t isIdleAck;

@@ -9,12 +9,12 @@ namespace {
 
 using base::milliseconds;
 
-// Measures how long it takes until a transmission is acknowledged.
+// Measures how long it takes until the first transmission after the probe's start is acknowledged.
 struct Probe {
   bool isArmed = false;
   bool hasArrived = false;
   bool hasTakenTooLong = false;
-  uint16_t transmission = 0;
+  uint16_t transmission = 0;  // number of the latest transmission when the probe was started
   Time start;
 };
 
@@ -47,7 +47,7 @@ class VersionOneRateControl final : public RateControl {
   void ClampRate();
   void RestartMeasurement(Time now);
 
-  int MaxProbesInFlight() const;
+  int ProbesPerRoundTrip() const;
   int64_t CountProbesInFlight() const;
   bool AreProbesLate() const;
   void StartProbe(Time now);
@@ -74,8 +74,9 @@ class VersionOneRateControl final : public RateControl {
 };
 
 void VersionOneRateControl::OnAck(const AckResult& ack, Time now) {
-  // The latest probe measures the next transmission. If this transmission hasn't been sent yet, set
-  // the probe's start time to now, so that the probe doesn't include the time before it is sent.
+  // If the data channel has sent nothing since the latest probe was started, restart the probe's
+  // time measurement. Otherwise, the probe would count the pause before the next transmission as a
+  // delay.
   if (latestProbedTransmission_ == traffic_.latestTransmission)
     probes_[latestProbeIndex_].start = now;
   if (options_.config.fixedRate) {
@@ -200,8 +201,9 @@ void VersionOneRateControl::RestartMeasurement(Time now) {
   StartProbe(now);
 }
 
-// Returns how many probes are normally in flight when the network isn't congested.
-int VersionOneRateControl::MaxProbesInFlight() const {
+// Returns how many probes are started within the shortest round-trip time. About as many probes are
+// in flight while the network isn't congested.
+int VersionOneRateControl::ProbesPerRoundTrip() const {
   const int divisor = options_.config.detectorDivisor;
   return divisor ? std::max(14, 700 / divisor + 2) : 14;
 }
@@ -222,7 +224,7 @@ bool VersionOneRateControl::AreProbesLate() const {
 void VersionOneRateControl::StartProbe(Time now) {
   if (latestProbedTransmission_ == traffic_.latestTransmission) return;
   if (latestProbedTransmission_ &&
-      now - lastProbeTime_ < traffic_.roundTrip.shortest / MaxProbesInFlight())
+      now - lastProbeTime_ < traffic_.roundTrip.shortest / ProbesPerRoundTrip())
     return;
   latestProbedTransmission_ = traffic_.latestTransmission;
   lastProbeTime_ = now;
@@ -254,7 +256,7 @@ bool VersionOneRateControl::SlowDownIfCongested() {
   const auto late = std::ranges::count_if(probes_, &Probe::hasTakenTooLong);
   const auto arrived = std::ranges::count_if(probes_, &Probe::hasArrived);
   const bool isCongested =
-      late >= std::max<int64_t>(1, arrived / 5) || CountProbesInFlight() > 2 * MaxProbesInFlight();
+      late >= std::max<int64_t>(1, arrived / 5) || CountProbesInFlight() > 2 * ProbesPerRoundTrip();
   RemoveArrivedProbes();
   if (!isCongested || phase_ != Phase::kIncrease) return false;
   rate_ -= 3 * step_;

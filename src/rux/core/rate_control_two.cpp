@@ -44,7 +44,8 @@ class VersionTwoRateControl final : public RateControl {
   void LeaveStall(int64_t now);
   void CountAcknowledgedBytes(const AckResult& ack);
   bool UsesAcksOfMessages(int64_t now);
-  // Returns how many of the bytes that were first sent in this round haven't arrived yet.
+  // Returns how many bytes of new data were sent in this round, minus the bytes of data that were
+  // acknowledged in it. Retransmissions don't count as new data.
   int64_t NewBytesInFlight() const {
     return traffic_.newBytes - newBytesAtRoundStart_ - newBytesArrived_;
   }
@@ -66,17 +67,21 @@ class VersionTwoRateControl final : public RateControl {
   int64_t step_ = kInitialRate;
   int timesWithoutData_ = 0;
 
-  // The current round:
+  // The current round, which lasts about one round trip:
   int64_t roundStart_;
-  int64_t roundBytes_ = 0;         // bytes of both channels that have arrived
-  int64_t roundMessageBytes_ = 0;  // bytes of the message channel that have arrived
-  int64_t newBytesAtRoundStart_ = 0;
-  int64_t newBytesArrived_ = 0;  // bytes that were first sent in this round and have arrived
-  // The current round ends when a transmission with a higher number than this has arrived, or at
-  // the latest after MaxRoundLength().
+  // How many bytes the peer has acknowledged since roundStart_, on the message channel and the data
+  // channel together.
+  int64_t roundBytes_ = 0;
+  int64_t roundMessageBytes_ = 0;     // the part of roundBytes_ that belongs to the message channel
+  int64_t newBytesAtRoundStart_ = 0;  // the value of traffic_.newBytes at roundStart_
+  // How many bytes the peer has acknowledged since roundStart_ on the data channel. Isn't increased
+  // while newBytesMarker_ is set.
+  int64_t newBytesArrived_ = 0;
+  // Number of the latest transmission at roundStart_. The round ends when a later transmission has
+  // arrived, or at the latest after MaxRoundLength().
   uint16_t roundMarker_ = 0;
-  // While this is set, newBytesArrived_ isn't increased, because the acks still confirm bytes of
-  // earlier rounds. Reset when a transmission with a higher number than this has arrived.
+  // Set to the number of the latest transmission when new measurements begin. Reset when a later
+  // transmission has arrived. Until then, acks confirm only data from before the measurements.
   std::optional<uint16_t> newBytesMarker_;
 
   int64_t averageRoundBytes_ = 0;              // 0 until a round has ended
@@ -123,16 +128,18 @@ void VersionTwoRateControl::OnAck(const AckResult& ack, Time time) {
   timesWithoutData_ = 0;
 }
 
-// Returns whether to adjust the rate with acks for the message channel. They are used only while
-// messages are waiting and no data is being sent.
+// Returns whether an ack for the message channel may change the rate. Normally, only acks for the
+// data channel do this. But while the data channel is idle and messages are waiting to be sent, the
+// acks for the message channel are used instead.
 bool VersionTwoRateControl::UsesAcksOfMessages(int64_t now) {
   if (std::exchange(latestDataTransmission_, traffic_.latestTransmission) !=
       traffic_.latestTransmission)
     latestDataTime_ = now;
-  const bool dataRests = traffic_.bytesInFlight == 0 || now - latestDataTime_ > MaxRoundLength();
-  const bool isLed = traffic_.areMessagesWaiting && dataRests;
-  if (isLed && !usedAcksOfMessages_) RestartMeasurements(now);
-  return std::exchange(usedAcksOfMessages_, isLed) && isLed;
+  const bool isDataChannelIdle =
+      traffic_.bytesInFlight == 0 || now - latestDataTime_ > MaxRoundLength();
+  const bool usesAcks = traffic_.areMessagesWaiting && isDataChannelIdle;
+  if (usesAcks && !usedAcksOfMessages_) RestartMeasurements(now);
+  return std::exchange(usedAcksOfMessages_, usesAcks) && usesAcks;
 }
 
 void VersionTwoRateControl::CountAcknowledgedBytes(const AckResult& ack) {

@@ -21,8 +21,9 @@ constexpr size_t kMaxEarlyBytes = 16 << 20;
 
 void ReceiveChannel::OnDataPacket(const Packet& packet) {
   if (channelNumber_ == kData) rateMeter_.AddPacket(packet.payload.size(), route_.now);
-  // Ignore the transmission number of a very late packet. Packet numbers repeat after 65536
-  // packets, so this old number could be mistaken for the latest one.
+  // After 65535, transmission numbers start again from 0. The number of a very late packet can
+  // therefore seem to be far ahead of the latest one. Ignore such a number, unless the packet's
+  // index shows that the packet isn't late.
   const int distance = SubtractPacketNumbers(packet.index, nextExpectedIndex_);
   const bool isExpected = distance >= 0 && distance < kWindowSize;
   if (isExpected ||
@@ -108,7 +109,7 @@ void ReceiveChannel::SendAckIfDue(milliseconds minInterval) {
   AckPayload ack{
       .firstIndex = nextExpectedIndex_, .bytesPerSecond = rateMeter_.bytesPerSecond(), .runs = {}};
   if (!earlyPackets_.empty()) ack.firstIndex = earlyPackets_.front().index;
-  uint16_t end = ack.firstIndex;  // index of the first packet after the runs
+  uint16_t end = ack.firstIndex;  // index of the first packet that ack.runs doesn't describe yet
   for (const auto& [index, payload] : earlyPackets_) {
     if (index != end)
       ack.runs.push_back({false, static_cast<size_t>(SubtractPacketNumbers(index, end))});

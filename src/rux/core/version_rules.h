@@ -28,8 +28,9 @@ struct LossEvidence {
 struct VersionRules {
   Version version;
   int dataWindowSize;  // in packets
-  // Queued data that fits into the send window isn't counted when the stream checks whether its
-  // send buffer is full. This limits the uncounted data, as a multiple of the buffer's size.
+  // When a stream checks whether its send buffer is full, it doesn't count queued data that fits
+  // into the send window. The uncounted data can be at most this many times as large as the send
+  // buffer. If this is 0, all queued data is counted.
   int uncountedBufferSizes;
 
   // A data packet requests an ack when the latest request is older than this.

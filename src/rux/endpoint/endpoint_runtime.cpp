@@ -207,8 +207,9 @@ EndpointRuntime::StreamPtr EndpointRuntime::AddStreamWithGivenId(const StreamSet
 
 EndpointRuntime::StreamPtr EndpointRuntime::ConnectStream(StreamSetup& setup) {
   const std::unique_lock lock(streamsMutex_);
-  // A closed endpoint has no workers yet. Without a worker, the stream could never report that
-  // connecting has failed.
+  // If the endpoint isn't open, it may have no workers yet. Start them now, because without a
+  // worker the stream could never report that connecting has failed. On an event thread, don't
+  // start them: the stream then gets its worker when the endpoint is opened.
   if (!Worker::IsCalledOnEventThread()) StartWorkers();
   if (const auto stream = AddStreamWithRandomId(setup)) return stream;
   // All stream numbers are in use, so connecting must fail. The application still gets a stream: it
@@ -289,15 +290,16 @@ void EndpointRuntime::CloseLeastCompleteStream() {
   constexpr size_t kLongMessage = 256 << 10;
   const std::unique_lock lock(streamsMutex_);
   StreamPtr chosen;
-  // The stream with the highest priority is closed. Of the streams from one address, this is the
-  // one with the least data above kLongMessage. Closing a smaller one would free too little memory.
-  const auto priority = [](const CRuxTcp& stream) {
+  // The stream with the highest rank is closed. Of the streams from one address, those that use
+  // more memory than kLongMessage have the highest ranks, because closing a smaller stream would
+  // free too little. Among them, the stream that uses the least memory has the highest rank.
+  const auto rank = [](const CRuxTcp& stream) {
     const size_t bytes = stream.bufferedBytes;
     return std::pair(stream.bufferedBytesOfHost->load(),
                      bytes > kLongMessage ? SIZE_MAX - bytes : bytes);
   };
   for (const auto& [origin, stream] : acceptedStreams_) {
-    if (!chosen || priority(*stream) > priority(*chosen)) chosen = stream;
+    if (!chosen || rank(*stream) > rank(*chosen)) chosen = stream;
   }
   // Check the limit again, because another thread may have closed a stream already.
   if (!chosen || !ExceedsMemoryLimit(*chosen)) return;

@@ -119,8 +119,10 @@ class EndpointRuntime final : public std::enable_shared_from_this<EndpointRuntim
   std::shared_mutex streamsMutex_;
   // Guarded by streamsMutex_:
   std::map<uint16_t, StreamPtr> streams_;
+  // The streams that peers have opened, by the peer's attempt to connect.
   std::map<ConnectAttempt, StreamPtr> acceptedStreams_;
-  // The key of each stream in acceptedStreams_, by the stream's number. Used to remove a stream.
+  // The attempts to connect, by the numbers of their streams. When a stream is removed, its attempt
+  // is looked up here, because the attempt is the stream's key in acceptedStreams_.
   std::map<uint16_t, ConnectAttempt> connectAttempts_;
   // The numbers of the accepted streams whose peers haven't completed the handshake, with the time
   // of their first packet. The oldest stream is first.

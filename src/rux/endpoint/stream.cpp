@@ -208,10 +208,10 @@ bool CRuxTcp::QueueData(std::string_view data, Source source) {
 // Returns false if the send buffer is full or contains more than half a second of data. Frames in
 // the send buffer can't be discarded any more, so additional frames would arrive late.
 bool CRuxTcp::HasFreeSpaceForMedia() {
-  constexpr size_t kMinSize = 100'000;  // used until the speed is known
+  constexpr size_t kMinLimit = 100'000;  // in bytes; for slow streams, and until the speed is known
   const int ms = 500 + std::atomic_ref(info_.minRtt).load(std::memory_order_relaxed);
-  const size_t most = std::max<size_t>(kMinSize, info_.GetCurrentSpeed(true) * ms / 1000);
-  return !IsFullBuffs(kData) && GetAppBuffAndRuxWndBuffSize() <= most;
+  const size_t limit = std::max<size_t>(kMinLimit, info_.GetCurrentSpeed(true) * ms / 1000);
+  return !IsFullBuffs(kData) && GetAppBuffAndRuxWndBuffSize() <= limit;
 }
 
 int CRuxTcp::SendBuff(unsigned char* data, int length) {

@@ -31,10 +31,14 @@ using SharedSink = std::atomic<IRuxTcpSink*>;
 // The settings with which an endpoint creates a stream.
 struct StreamSetup {
   uint16_t id = 0;
-  uint32_t connectionKey = 0;  // passed to the constructor of Connection
+  // The number of the attempt to connect or, for an accepted stream, a secret random number. The
+  // constructor of Connection explains how it is used.
+  uint32_t connectionKey = 0;
   RuxTcpCfg config{};
   base::milliseconds connectTimeout{10'000};
-  std::optional<sockaddr_in> to;  // empty if the stream was accepted or the host is unknown
+  // The address to connect to. Empty if the stream was accepted, or if connecting must fail, for
+  // example because the host is unknown.
+  std::optional<sockaddr_in> to;
   std::optional<RelayRoute> relay;
   bool isInitiator = false;
   RuxConnectInfo connectInfo{};
@@ -223,7 +227,7 @@ class CRuxTcp final : public IRuxTcp,
   std::atomic<bool> isClosed_ = false;
   std::atomic<bool> mustAbort_ = false;
   std::atomic<bool> isEndpointClosing_ = false;
-  std::atomic<bool> isWorkerNotified_ = false;  // the worker will run the stream soon
+  std::atomic<bool> isWorkerNotified_ = false;  // the worker will call RunDueTasks soon
   std::atomic<bool> adaptsSendBuffer_ = true;
   std::atomic<bool> isRelayed_ = false;
   std::atomic<uint16_t> peerStreamId_ = 0, linkType_ = 0, linkIndex_ = 0;
@@ -235,9 +239,10 @@ class CRuxTcp final : public IRuxTcp,
   // Guarded by mutex_:
   CRivaRozImp* endpoint_;  // null after the endpoint has been closed
   std::shared_ptr<Worker> worker_;
-  QueuedMessages newMessages_[2];  // for each channel: not passed to connection_ yet
-  size_t queuedBytes_[2] = {};     // for each channel: passed to connection_, but not sent yet
-  size_t bytesInFlight_[2] = {};   // for each channel: sent, but not acknowledged yet
+  // These three arrays have one element for each channel:
+  QueuedMessages newMessages_[2];  // messages that haven't been passed to connection_ yet
+  size_t queuedBytes_[2] = {};     // how many bytes connection_ has queued, but not sent yet
+  size_t bytesInFlight_[2] = {};   // how many bytes were sent, but not acknowledged yet
   Options options_;
   int lifeCount_ = 0;
   std::shared_ptr<CRuxTcp> self_;  // keeps the stream alive while an application uses it
@@ -245,7 +250,7 @@ class CRuxTcp final : public IRuxTcp,
 
   // Used only by the worker thread:
   Connection connection_;
-  // Empty after the worker has run the stream for the first time.
+  // Empty after StartConnecting has been called.
   std::optional<StreamSetup> setup_;
   std::shared_ptr<UdpSocket> socket_;
   Outbox* outbox_ = nullptr;

@@ -46,7 +46,9 @@ class FileReceiver {
 
   // --- Called by the stream, which never calls two of these functions at the same time
 
-  // Returns whether the peer has ever offered a file that could be accepted.
+  // Returns whether the peer has offered a file. Doesn't count offers that were refused without
+  // asking the application. After the first offer that counts, the stream passes all received data
+  // to OnFileData.
   bool HasBegunReceivingFiles() const { return hasBegun_; }
   // Must be called before the application is notified of an offer. From then on, CancelFile refuses
   // the offer.

@@ -1,29 +1,31 @@
 // A multi-card stream uses several network cards at the same time. It consists of members: ordinary
 // streams, each of which uses a different network card.
 //
-// The connecting endpoint, called the client here, connects all members and announces itself on
-// each of them. The accepting endpoint, called the server, doesn't know yet which members belong
-// together, so it answers each announcement with the id of a new multi-card stream. The client
-// keeps the multi-card stream of the first answer, and assigns all members to it.
+// The connecting endpoint is called the client here, and the accepting endpoint is called the
+// server. The client connects all members. The server doesn't know yet which members belong
+// together, so both sides exchange these messages over each member:
 //
-// Each call of SendBuff sends one block over one of the members:
+//   1. The client announces itself (message type 1).
+//   2. The server creates a new multi-card stream for this member, and answers with the id of the
+//      new stream (type 2).
+//   3. The client keeps only the multi-card stream of the first answer that it receives, and
+//      confirms it (type 4). It replies to every later answer with the id of the stream that it has
+//      kept (type 3). The server then moves the member to that stream and removes the new one.
+//
+// These messages have the following layout. Numbers are big-endian:
+//
+//    0  u16  types 3 and 4: id of the server's multi-card stream that the client has kept;
+//            types 1 and 2: 0
+//    2  u8   type
+//    3  u16  id of the client's multi-card stream
+//    5  u16  types 2 to 4: id of the multi-card stream that the server has created for this member;
+//            type 1: 0
+//
+// After that, each call of SendBuff sends one block of data over one of the members:
 //
 //    0  u16  number of the block: big-endian in version 1, little-endian in version 2
-//    2  u8   5
+//    2  u8   type, always 5
 //    3       data of the application
-//
-// The other messages contain ids of multi-card streams. Numbers are big-endian:
-//
-//    0  u16  types 3 and 4: id of the server's multi-card stream to which the member belongs;
-//            otherwise 0
-//    2  u8   type:
-//            1 the client announces itself on a member
-//            2 the server answers
-//            3 the client assigns the member to the multi-card stream of an earlier answer
-//            4 the client confirms the first answer, so this is the first member
-//    3  u16  id of the client's multi-card stream
-//    5  u16  types 2 to 4: id of the multi-card stream that the server has created for its answer;
-//            otherwise 0
 #pragma once
 
 #include <atomic>
@@ -140,7 +142,7 @@ class CMultCardTcp final : public IMultCardTcp, public std::enable_shared_from_t
   size_t undeliveredBytes_ = 0;  // size of the data in sentBlocks_
   uint16_t nextSendNumber_ = 0;
   uint16_t oldestUndelivered_ = 0;
-  uint16_t firstUnassigned_ = 0;  // every block with a lower number was passed to a member
+  uint16_t firstUnassigned_ = 0;  // all earlier blocks have been passed to a stream in members_
   // All blocks from oldestUndelivered_ on, by their numbers.
   std::map<uint16_t, SentBlock> sentBlocks_;
 
