@@ -18,7 +18,7 @@ constexpr size_t kCallbackOverhead = 256;  // approximate size of a queued callb
 
 void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data)> callback) {
   constexpr size_t kMaxQueuedBytes = 64 << 10;  // less than a second of video
-  constexpr size_t kMaxQueuedBytesDuringRequests = 64 << 20;
+  constexpr size_t kHardMaxQueuedBytes = 64 << 20;
   // When the queue has reached kMaxQueuedBytes, Post waits at most this long. Then it adds the data
   // anyway, because the calling thread also has to send keep-alive messages to the device.
   constexpr std::chrono::seconds kMaxWait{2};
@@ -39,10 +39,9 @@ void CallbackThread::Post(std::span<const uint8_t> data, std::function<void(Data
       if (base::Clock::now() >= end) break;
       queueChanged_.wait_until(lock, end);
     }
-    // The queue must never become longer than kMaxQueuedBytesDuringRequests, so this wait has no
+    // The queue must never become longer than kHardMaxQueuedBytes, so this wait has no
     // time limit.
-    queueChanged_.wait(lock,
-                       [this] { return queuedBytes_ < kMaxQueuedBytesDuringRequests || closed_; });
+    queueChanged_.wait(lock, [this] { return queuedBytes_ < kHardMaxQueuedBytes || closed_; });
   };
   // Post waits here for the application's callback. If this callback closes a base::Gate, it waits
   // for all threads that are running callbacks of the gate. The calling thread can be one of them,
