@@ -220,8 +220,9 @@ class Endpoint {
 
   // Used only by the endpoint's thread:
 
-  // Counts the answers to each host in the current second, separately for requests to open a
-  // session. Hosts whose addresses end with the same 12 bits share a counter.
+  // How many answers were sent to each host in the current second. Each host has two counters: one
+  // for answers to requests to open a session, and one for all other answers. Hosts whose addresses
+  // end with the same 12 bits share their counters.
   std::array<uint8_t, 8192> answerCounts_{};
   Clock::time_point answerCountStart_;
 

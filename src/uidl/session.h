@@ -61,11 +61,11 @@ class Session {
   // Called by a device that requires a password. Until the client has sent the right password, the
   // device can end this session to free its slot for another client.
   virtual void RequirePassword() {}
-  // Returns whether this log-in may be checked now. A host that has sent several different wrong
-  // passwords has to wait.
+  // Returns whether this log-in may be checked now. Subclasses can make a host wait that has sent
+  // several different wrong passwords.
   virtual bool MayTryLogin(const std::string& login) const { return true; }
-  // Calls checkPassword and returns its result, which says whether the log-in is right. If the same
-  // log-in was refused less than a second ago, returns false without calling checkPassword.
+  // Calls checkPassword and returns its result, which says whether the log-in is right. Subclasses
+  // can return false without calling checkPassword if the same log-in was refused a moment ago.
   virtual bool CheckPassword(const std::string& login, uint8_t channel,
                              const std::function<bool()>& checkPassword) {
     return checkPassword();

@@ -14,7 +14,7 @@ namespace uidl {
 enum class MediaSource { kLive, kRecording };
 
 struct MediaFrame : base::DeviceFrame {
-  uint8_t value = 0;   // AV_FrameInfo::value (av.h), passed on to the application
+  uint8_t value = 0;   // any number that the device has sent with a video frame
   bool isEnd = false;  // marks the end of a recording
 };
 

@@ -52,16 +52,17 @@ tm ReadTime(const uint8_t* from) {
   return parts;
 }
 
-// The event types that are needed to search for one type of recordings.
-struct EventTypes {
-  uint8_t countType;  // sent in the request that counts the recordings
-  uint8_t listType;   // sent in the requests that list the recordings
-  // The type of the events that the application gets, because the device's lists can also contain
+// The types of recordings that a search needs, as the device numbers them: the application's type 1
+// is 0 for the device, type 2 is 1, and 15 stands for all types.
+struct DeviceTypes {
+  uint8_t countedType;  // the device is asked how many recordings of this type it has
+  uint8_t listedType;   // the device is asked for a list of the recordings of this type
+  // The application gets only recordings of this type, because the device's list can also contain
   // other types. -1 stands for all types, -2 for none.
   int keptType;
 };
-EventTypes FindEventTypes(uint8_t type) {
-  switch (type) {
+DeviceTypes FindDeviceTypes(uint8_t applicationType) {
+  switch (applicationType) {
     case 15:
       return {1, 15, -1};
     case 1:
@@ -82,8 +83,8 @@ EventTypes FindEventTypes(uint8_t type) {
 //    4  u32 number of the page
 //    8  time of the start
 //   16  time of the end
-//   24  u8 event type
-//   26  u8 event type again
+//   24  u8 type of the recordings
+//   26  u8 type of the recordings again
 std::optional<IOCtrl> RecordSearch::RequestRecordings(uint8_t channel, uint32_t page, uint8_t type,
                                                       int maxAttempts) {
   const std::shared_ptr<DeviceChannel> control = device_->anyChannel();
@@ -112,7 +113,7 @@ int RecordSearch::CountRecordings() {
   int total = 0;
   for (const uint8_t channel : filter_.channels) {
     const auto answer =
-        RequestRecordings(channel, 0, FindEventTypes(filter_.type).countType, kAttempts);
+        RequestRecordings(channel, 0, FindDeviceTypes(filter_.type).countedType, kAttempts);
     if (!answer || answer->type != IOTYPE_USER_IPCAM_LISTEVENT_RESP || answer->data.size() < 20) {
       continue;
     }
@@ -130,7 +131,7 @@ roza_rec_file_list* RecordSearch::RequestNextRecordings() {
     return nullptr;
   }
   const auto answer = RequestRecordings(filter_.channels[channelIndex_], page_,
-                                        FindEventTypes(filter_.type).listType);
+                                        FindDeviceTypes(filter_.type).listedType);
   if (!answer) return nullptr;
   // If the answer isn't a list of recordings, return an empty page. The next call then requests
   // this page again.
@@ -140,23 +141,24 @@ roza_rec_file_list* RecordSearch::RequestNextRecordings() {
 }
 
 // Reads a page of recordings. Fields of the message, by byte offset:
-//   12  u32 number of events on this page
-//   16  u32 number of events on all pages
-//   24  the events, 12 bytes each: the time at offset 0, the type (u8) at offset 8
+//   12  u32 number of recordings on this page
+//   16  u32 number of recordings on all pages
+//   24  the recordings, 12 bytes each: the time at offset 0, the type (u8) at offset 8
 void RecordSearch::ReadRecordings(const IOCtrl& answer) {
   constexpr size_t kHead = 24;
-  constexpr size_t kEventSize = 12;
+  constexpr size_t kRecordingSize = 12;
   constexpr uint32_t kPerPage = 10;
   const auto& data = answer.data;
   if (data.size() < kHead) return;
-  const int kept = FindEventTypes(filter_.type).keptType;
-  const size_t count = std::min<size_t>(
-      {ReadLittleEndian32(&data[12]), (data.size() - kHead) / kEventSize, std::size(files_.files)});
+  const int kept = FindDeviceTypes(filter_.type).keptType;
+  const size_t count =
+      std::min<size_t>({ReadLittleEndian32(&data[12]), (data.size() - kHead) / kRecordingSize,
+                        std::size(files_.files)});
   for (size_t i = 0; i < count; ++i) {
-    const uint8_t* event = &data[kHead + i * kEventSize];
-    const int type = event[kTimeSize];
+    const uint8_t* recording = &data[kHead + i * kRecordingSize];
+    const int type = recording[kTimeSize];
     if (kept != -1 && type != kept) continue;
-    tm time = ReadTime(event);
+    tm time = ReadTime(recording);
     const auto start = static_cast<uint32_t>(timegm(&time));
     time.tm_hour = 23;
     time.tm_min = time.tm_sec = 59;

@@ -16,13 +16,13 @@ namespace {
 using base::TextOrEmpty;
 using std::chrono::seconds;
 
-// Sessions in which a log-in runs in the background, because the application has turned off
-// waiting.
+// The sessions for which the application has turned off waiting. In these sessions, avClientStart
+// and avServStart return immediately, and the log-in continues in the background.
 struct BackgroundSessions {
   std::mutex mutex;
   // Guarded by mutex:
-  std::set<int> logins;  // sessions in which avClientStart doesn't wait for the device's answer
-  std::set<int> starts;  // sessions in which avServStart doesn't wait for a client's log-in
+  std::set<int> clientSessions;  // avClientStart doesn't wait for the device's answer
+  std::set<int> deviceSessions;  // avServStart doesn't wait until a client has logged in
 };
 
 BackgroundSessions& backgroundSessions() {
@@ -61,7 +61,7 @@ int ReportMisuse(int sid, int result, const char* function) {
 
 int LogIn(int sid, const AvLoginRequest& login, uint32_t timeoutS, uint32_t* serviceType,
           uint8_t channel, int* resend) {
-  const bool waits = !IsInBackground(&BackgroundSessions::logins, sid);
+  const bool waits = !IsInBackground(&BackgroundSessions::clientSessions, sid);
   if (waits && !MayCurrentThreadBlock()) return UIDL_ER_STOPPED;
   const auto table = AvTable::Get();
   const int index = OpenAvClient(sid, channel);
@@ -89,7 +89,7 @@ int WaitForClient(int sid, uint8_t channel, AvServer::Options options, uint32_t 
                   int* resend) {
   constexpr uint32_t kLongest = 4294966;
   if (resend) *resend = 0;
-  const bool waits = !IsInBackground(&BackgroundSessions::starts, sid);
+  const bool waits = !IsInBackground(&BackgroundSessions::deviceSessions, sid);
   if (waits && !MayCurrentThreadBlock()) return UIDL_ER_STOPPED;
   const auto table = AvTable::Get();
   const int index = OpenAvServer(sid, channel, std::move(options));
@@ -142,7 +142,7 @@ int SendAsDevice(int av, Send send) {
   return RunWithAvServer(av, send, isDevice ? AV_ER_SESSION_INVALID : AV_ER_NOT_SUPPORTED);
 }
 
-// Returns which part of a buffer is filled, from 0 (empty) to 1 (full).
+// Returns how full a buffer is, from 0 (empty) to 1 (full).
 float UsageRate(size_t bytes, size_t limit) {
   return limit == 0 ? 0.0f : std::min(1.0f, static_cast<float>(bytes) / static_cast<float>(limit));
 }
@@ -185,12 +185,12 @@ int avEnableCheckSendIOCtrlByTask(int av) {
 }
 
 int avEnableCheckLoginToServerByTask(int sid, int is_on) {
-  SetInBackground(&BackgroundSessions::logins, sid, is_on != 0);
+  SetInBackground(&BackgroundSessions::clientSessions, sid, is_on != 0);
   return 0;
 }
 
 int avEnableCheckClientStartByTask(int sid) {
-  SetInBackground(&BackgroundSessions::starts, sid, true);
+  SetInBackground(&BackgroundSessions::deviceSessions, sid, true);
   return 0;
 }
 

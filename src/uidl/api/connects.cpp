@@ -54,10 +54,11 @@ int ConnectAndWait(const char* text, int sid) {
     if (sid >= 0) UIDL_Session_Close(sid);
     return uid.empty() ? UIDL_ER_INVALID_UID : UIDL_ER_STOPPED;
   }
-  // Calls that reserve their own session connect one after another. The mutex is recursive, because
-  // closing a session runs the application's close callback, which may call this function again.
-  static std::recursive_mutex ownConnects;
-  std::unique_lock oneAtATime(ownConnects, std::defer_lock);
+  // If the application hasn't reserved a session (sid is negative), wait until no other call
+  // without a reserved session is connecting. The mutex is recursive, because closing a session
+  // runs the application's close callback, which may call this function again.
+  static std::recursive_mutex connectMutex;
+  std::unique_lock oneAtATime(connectMutex, std::defer_lock);
   if (sid < 0) {
     oneAtATime.lock();
     sid = ReserveSession(*module, Owner::kConnect);

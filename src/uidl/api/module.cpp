@@ -29,8 +29,9 @@ int StartModule(Endpoint::Options options) {
   const int sessions = Preferences::Get().maxSessions;
   options.maxSessions = sessions;
   std::shared_ptr<Endpoint> endpoint = Endpoint::GetShared(options);
-  // The plug-in may already share an endpoint that has another port or other master servers. In
-  // this case, start a separate endpoint for the application.
+  // If the plug-in has already started the shared endpoint, GetShared ignores these options. If
+  // that endpoint has other options, for example another port, start a separate endpoint for the
+  // application.
   if (endpoint && endpoint->options() != options) endpoint = Endpoint::Start(options);
   if (!endpoint) return UIDL_ER_NO_SOCKET;
   if (const int port = Preferences::Get().searchPort; port >= 0) endpoint->SetLanSearchPort(port);

@@ -28,7 +28,9 @@ class ConnectAttempt final : public MessageHandler {
     ConnectTimeouts timeouts;
     ConnectOptions connectOptions;
     bool onlyChecksPresence = false;  // find out whether the device is online, but open no session
-    int timeoutResult = 0;            // the result after a time-out; 0 for the error that fits best
+    // The result if the attempt times out. If this is 0, the result is the error that explains best
+    // why there is no route to the device.
+    int timeoutResult = 0;
   };
   // Called once, on the endpoint's thread. The result is 0 if the attempt has succeeded, otherwise
   // a negative error.

@@ -51,7 +51,7 @@ bool DeviceServers::AddServer(const sockaddr_in& address, Time now) {
   constexpr size_t kMaxServers = 32;
   if (FindServer(address) || servers_.size() >= kMaxServers) return false;
   servers_.push_back({address});
-  if (firstAnswerTime_ != Time()) firstAnswerTime_ = now;
+  if (answerTimeoutStart_ != Time()) answerTimeoutStart_ = now;
   return true;
 }
 
@@ -125,7 +125,7 @@ int DeviceServers::StorePresenceOrGetError(const Message& answer, Server& server
       server.deviceLastSeenMs = milliseconds(answer.Number32(36));
       break;
   }
-  if (firstAnswerTime_ == Time()) firstAnswerTime_ = now;
+  if (answerTimeoutStart_ == Time()) answerTimeoutStart_ = now;
   return 0;
 }
 
@@ -142,7 +142,7 @@ bool DeviceServers::HasChosenRelay() const {
 }
 
 bool DeviceServers::IsWaitingForAnswers(Time now) const {
-  return now - firstAnswerTime_ < kAnswerTimeout;
+  return now - answerTimeoutStart_ < kAnswerTimeout;
 }
 
 bool DeviceServers::IsDeviceUnknown() const {

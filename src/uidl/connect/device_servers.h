@@ -85,7 +85,9 @@ class DeviceServers {
   const RandomId sessionId_;
   const bool wakesDevice_;
   std::vector<Server> servers_;
-  Time firstAnswerTime_;  // start of the time limit for the answers of all servers
+  // When the first server answered, or when a server was added after that. The other servers then
+  // have two seconds to answer. 0 before the first answer.
+  Time answerTimeoutStart_;
 };
 
 }  // namespace uidl

@@ -1,5 +1,5 @@
-// Additional UDP ports for hole punching. The peer has to guess the public port of one of them, so
-// the more ports there are, the sooner it succeeds.
+// Additional UDP ports that this machine offers to the peer for hole punching. The peer has to
+// guess the public port of one of them, so the more ports there are, the sooner it succeeds.
 #pragma once
 
 #include <condition_variable>
@@ -32,9 +32,10 @@ class OfferedPort final : public MessageTransport,
   std::mutex mutex_;  // locked while sending, because PunchHolesWithLowTtl changes the socket's TTL
 };
 
-// The offered ports of an endpoint. All port searches of the endpoint share them, because the
-// number of open sockets in a process is limited. A port stays open while a search or a session
-// uses it.
+// Opens the additional ports, and passes the messages that arrive there to the endpoint. When
+// several peers have to guess a port at the same time, they are offered the same ports, because the
+// number of open sockets in a process is limited. A port is closed when no PortSearch and no
+// session uses it any more.
 class OfferedPorts {
  public:
   using Ports = std::vector<std::shared_ptr<OfferedPort>>;

@@ -25,8 +25,8 @@ class PortSearch {
   void OfferPorts(const std::vector<sockaddr_in>& addresses, const Message& punchMessage);
   // Adds more public addresses of the peer. Can be called while the search is running.
   void AddAddresses(const std::vector<sockaddr_in>& addresses);
-  // Stops sending punch messages, because hole punching has succeeded or failed. Ports that the
-  // peer has found stay open.
+  // Stops sending punch messages, because hole punching has succeeded or failed. The offered ports
+  // that have received a message stay open.
   void StopHolePunching() { isPunchingOver_ = true; }
 
  private:
@@ -40,7 +40,8 @@ class PortSearch {
   std::atomic<bool> isPunchingOver_ = false;
   std::atomic<bool> stop_ = false;
   std::shared_ptr<OfferedPorts> offeredPorts_;
-  // Keeps the ports open that the peer has found. Used only by thread_.
+  // The offered ports that have received a message. They must stay open, because the session may
+  // use one of them. Used only by thread_.
   OfferedPorts::Ports foundPorts_;
   std::thread thread_;
 };

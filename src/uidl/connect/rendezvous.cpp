@@ -391,7 +391,9 @@ void Rendezvous::RequestHolePunching() {
   if (usable.empty()) return;
   const Server* const first = servers_.FindServer(firstServerWithDevice_);
   if (ExactlyOneRouterChangesPorts() && std::ranges::count(usable, first) != 0) {
-    // The peer guesses ports close to the port that this server has seen, so use only this server.
+    // One side has to guess the public port of the other side, whose router uses a different port
+    // for each destination. The guesses begin close to the port that the server has seen. Use only
+    // one server, because each server sees a different port.
     usable = {first};
   } else if (options_.connectOptions.usesOneServerAtATime) {
     usable = {usable[nextServerIndex_++ % usable.size()]};

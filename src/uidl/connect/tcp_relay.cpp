@@ -117,8 +117,6 @@ void TcpRelay::ConnectOnNewThread(StreamHandler handler, const sockaddr_in& addr
   }
 }
 
-// Contacts the device's servers on the same port as this master server, because the network doesn't
-// block this port.
 void TcpRelay::QueryMasterServer(TcpStream& master) {
   const auto answer = SendUntilAnswered(
       master, MakeDeviceQuery(link_->uid()),
@@ -135,6 +133,7 @@ void TcpRelay::QueryMasterServer(TcpStream& master) {
   }
   if (named.error == UIDL_ER_DEVICE_DENIED) return link_->SetRefusalReason(named.error);
   for (sockaddr_in server : named.addresses) {
+    // The network may block some ports. Use the port on which the master server has answered.
     server.sin_port = master.address().sin_port;
     std::unique_lock lock(mutex_);
     const bool isNew = servers_.AddServer(server, Clock::now());

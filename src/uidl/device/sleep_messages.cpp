@@ -7,7 +7,6 @@ constexpr std::string_view kWakeUpWord = "WakeUpMsg!!!";
 
 }  // namespace
 
-// The message has the uid at offset 16 and the serial number at offset 36.
 Message MakeSleepingDeviceKeepAlive(const std::string& uid, uint32_t serial) {
   Message message(MSG_SLEEPING_DEVICE, kFromDeviceToServer, 40);
   message.SetText(16, uid);
@@ -29,7 +28,6 @@ std::string MakeWakeUpPattern(const std::string& uid) {
   return std::string(message.size() - kCompared, '\0') + message.substr(message.size() - kCompared);
 }
 
-// The message has the uid at offset 16 and a fixed string at offset 36.
 Message MakeWakeUpMessage(const std::string& uid) {
   Message message(MSG_WAKEUP, kToServer, 48);
   message.SetText(16, uid);

@@ -56,8 +56,8 @@ class Channels {
   Channel TurnOffChannel(uint8_t channel);
   bool HasSink(uint8_t channel) const { return channels_[channel].sink != nullptr; }
   void SwapSink(uint8_t channel, std::shared_ptr<ChannelSink>& sink, bool wantsIdleCalls);
-  // Returns the channel's sink in order to call it, or null if the channel has none. After the sink
-  // has returned, the caller must call EndSinkCall.
+  // Marks the channel's sink as being called, and returns it. The caller then calls the sink, and
+  // afterwards EndSinkCall. Returns null if the channel has no sink.
   std::shared_ptr<ChannelSink> BeginSinkCall(uint8_t channel);
   void EndSinkCall() { calledSink_ = nullptr; }
   // Returns the sink that is being called for this channel at this moment, or null. This can be a

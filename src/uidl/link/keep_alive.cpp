@@ -9,8 +9,6 @@ void KeepAlive::OnMessageReceived() {
   hasReceivedMessage_ = true;
 }
 
-// Rounds nextDueTime_ up to a multiple of the interval. All sessions are then due at the same time,
-// and the endpoint's thread wakes up only once for all of them.
 KeepAlive::Action KeepAlive::NextAction(RouteKind route, Time now) {
   using std::chrono::seconds;
   // After the session has opened, a client sends punch messages for this long, or until the device
@@ -26,6 +24,8 @@ KeepAlive::Action KeepAlive::NextAction(RouteKind route, Time now) {
   };
   const bool isPunching = role_ == Role::kClient && !hasReceivedMessage_ &&
                           route < RouteKind::kRelay && now - startTime_ < kPunchDuration;
+  // Round the time up to a multiple of the interval, so that all sessions are due at the same time.
+  // The endpoint's thread then wakes up only once for all of them.
   nextDueTime_ = nextMultipleOf(isPunching ? Clock::duration(kPunchInterval)
                                            : Clock::duration(kCheckInterval));
   if (isPunching) return Action::kSendPunch;

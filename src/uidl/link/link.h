@@ -52,8 +52,10 @@ class Link final : public Session,
     RouteKind route = RouteKind::kNone;
     sockaddr_in destination{};        // where messages are sent: the peer's or a relay's address
     sockaddr_in peerPublicAddress{};  // the address that the relay has reported
-    uint32_t sentCount = 0;           // messages sent on all channels that are on
-    uint32_t receivedCount = 0;       // messages received on all channels that are on
+    // How many messages were sent and received on all channels together. Channels that are turned
+    // off don't count.
+    uint32_t sentCount = 0;
+    uint32_t receivedCount = 0;
     uint32_t peerVersion = 0;
     uint8_t peerProtocol = 0;
     uint8_t peerRouter = kUnknownRouter;
@@ -97,8 +99,8 @@ class Link final : public Session,
   // Makes sure that a device has a free slot for this session. If necessary, ends another session
   // to free its slot. Returns false if no slot can be freed.
   bool EnsureFreeSessionSlot();
-  // Changes to the route over which this message has arrived, if that route is better than the
-  // current one. The first route opens the session, provided that a slot is free.
+  // Makes the session use the route over which this message has arrived, if that route is better
+  // than the current one. The first route also opens the session, provided that a slot is free.
   void OpenRoute(RouteKind route, const Message& message, const Peer& from);
   // Calls OpenRoute for a message that has arrived directly, not over a relay. Whether the route
   // counts as LAN or as P2P depends on the sender's address.

@@ -39,12 +39,12 @@ void PeerPath::SetRoute(RouteKind route, const Peer& destination) {
   destination_ = destination;
 }
 
-// The peer's router can change the peer's address during the session. MSG_KNOCK_RR is ignored,
-// because the peer can send it from any of its ports.
-// This side keeps sending from the same port (destination_.transport). Otherwise, each side could
-// make the other one change its port again and again.
 void PeerPath::UpdatePeerAddress(const Message& message, const Peer& from) {
+  // Ignore the sender of MSG_KNOCK_RR, because the peer can send this message from any of its
+  // ports.
   if (!IsRelayed(message) && route_ == RouteKind::kP2p && message.command() != MSG_KNOCK_RR) {
+    // Don't change destination_.transport, so that this side keeps sending from the same port. If
+    // each side changed its port whenever the other side does, the changes could go on forever.
     destination_.address = from.address;
   }
 }

@@ -75,7 +75,8 @@ class PeerPath {
   static std::optional<ReliableMessage> ReadReliableMessage(const Message& message);
 
  private:
-  // The kinds of session messages. A message's command is the command for data plus this number.
+  // The kinds of session messages. Adding one of these numbers to the command for data gives the
+  // command for that kind: MSG_DATA_FROM_CLIENT + kClose is MSG_CLOSE_FROM_CLIENT.
   enum MessageKind : uint16_t { kData = 0x00, kClose = 0x10, kAlive = 0x20 };
 
   // Makes a message with complete headers, followed by "dataSize" zero bytes for the data.
@@ -89,8 +90,11 @@ class PeerPath {
   PeerAbilities abilities_;
   uint8_t peerRouter_ = kUnknownRouter;
   bool scramblesPartly_ = false;
-  Time lanRoundTripStart_;     // start of the round-trip measurement on the local network
-  Time otherRoundTripStart_;   // start of the round-trip measurement on P2P and relayed routes
+  // When a message was last sent whose answer can open a route, or 0. The round-trip time is
+  // measured from then until the session opens. The local network has its own start time, because
+  // the other routes are tried at the same time.
+  Time lanRoundTripStart_;
+  Time otherRoundTripStart_;
   milliseconds roundTrip_{0};  // 0 if the round-trip time wasn't measured
 };
 

@@ -134,8 +134,9 @@ int AudioReceiver::RequestOrSkipMissingFrame(FrameBuffers& buffers, Clock::time_
   return AV_ER_LOSED_THIS_FRAME;
 }
 
-// Drops the unread frames. Reliable sound drops only the frames before the first missing one,
-// because the device stores the missing frame until it is acknowledged.
+// Drops the unread frames. With reliable sound, drops only the frames before the first missing one.
+// The missing frame can't be skipped, because the device stores it until the client has received
+// and acknowledged it.
 void AudioReceiver::DropUnreadFrames() {
   if (isReliable_) {
     while (frames_.erase(nextNumber_) > 0) ++nextNumber_;

@@ -38,8 +38,8 @@ class AudioReceiver {
   size_t unreadFrameCount() const { return frames_.size(); }
 
   void DropUnreadFrames();
-  // Called when the device has reset its sound. Drops all frames, and from now on accepts only
-  // frames of this new epoch (see av_message.h).
+  // Called when the device tells the client to drop its unread sound. Drops all frames, and from
+  // now on accepts only frames of this new epoch (see av_message.h).
   void StartEpoch(uint32_t epoch);
   uint32_t streamEpoch() const { return epoch_; }
   uint32_t nextFrameNumber() const { return nextNumber_; }

@@ -83,8 +83,8 @@ int AvChannel::StartSendingIOCtrl(uint32_t type, std::span<const uint8_t> data) 
 void AvChannel::WaitForIOCtrlDelivery() {
   Lock lock(mutex_);
   SendUntilAnswered(lock, ioCtrlRequest_, kNoDeadline);
-  // If isInSendIOCtrl_ is true, another thread is already sending the next message with this
-  // request.
+  // If isInSendIOCtrl_ is true, don't clear ioCtrlRequest_: it already contains the next message,
+  // which another thread is sending.
   if (!isInSendIOCtrl_) ioCtrlRequest_.Clear();
 }
 

@@ -57,8 +57,8 @@ class AvClient final : public AvChannel {
   // Sets how long the client waits for a missing sound frame, as a number of later sound frames.
   void GiveUpMissingSoundAfter(uint32_t laterFrames);
 
-  // Returns whether the device's version is new enough to accept the client's statistics. Such a
-  // device can also send reliable sound.
+  // Returns whether the device accepts the client's statistics. Devices do so if they are new
+  // enough to support reliable sound (see AudioReceiver).
   bool deviceAcceptsStatistics() const;
 
  private:

@@ -50,7 +50,8 @@ enum AvType : uint8_t {
   // A message between the libraries on both sides. It has the same format as AV_PKT_IOCTRL, but its
   // number has only 8 bits.
   AV_PKT_INNER_IOCTRL = 16,
-  AV_PKT_INNER_IOCTRL_ACK = 17,  // the device's answer to AV_PKT_INNER_IOCTRL
+  // Sent by the device. Confirms AV_PKT_INNER_IOCTRL by returning its header without the payload.
+  AV_PKT_INNER_IOCTRL_ACK = 17,
   // Sent by the device. The client drops its unread video, sound or both, and a new epoch begins.
   // Payload: u32 MediaKind, u32 video epoch, u32 sound epoch.
   AV_PKT_RESET = 18,
@@ -65,7 +66,7 @@ enum AvType : uint8_t {
   // A message from one application to the other. Both sides can send it. Payload: u32 type, then up
   // to kMaxIOCtrlData bytes.
   AV_PKT_IOCTRL = 112,
-  AV_PKT_IOCTRL_ACK = 113,  // the receiver's answer to AV_PKT_IOCTRL
+  AV_PKT_IOCTRL_ACK = 113,  // confirms AV_PKT_IOCTRL by returning its header without the payload
 
   // Media group. Only the device sends these messages.
   AV_PKT_VIDEO = 3,

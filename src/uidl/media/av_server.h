@@ -34,8 +34,8 @@ class AvServer final : public AvChannel {
   bool hasLoggedInClient() const;
   // Returns whether lost video is resent to the client.
   bool resendsLostFrames() const;
-  // Returns whether the client's version is new enough to accept the device's statistics. Such a
-  // client also understands reliable sound.
+  // Returns whether the client accepts the device's statistics. Clients do so if they are new
+  // enough to support reliable sound (see AudioReceiver).
   bool clientAcceptsStatistics() const;
 
   // These functions send a frame. They return 0 or an AV_ER_ code.
@@ -99,8 +99,8 @@ class AvServer final : public AvChannel {
   DeferredCall ClearResendBuffer(const AvMessage& request);
   // Returns 0 if a client is logged in and the channel is open, otherwise an AV_ER_ code.
   int GetSendError() const;
-  // Returns whether the client hasn't confirmed yet that it has dropped its frames of this kind.
-  // Also repeats the request to drop them when it is due.
+  // Returns true while a request to drop the client's frames of this kind is still unconfirmed.
+  // Also repeats the request when it is due.
   bool RepeatPendingBufferReset(MediaKind kind);
   // These two functions may change the quality level. They then set levelReport to a function that
   // reports the new level to the application.

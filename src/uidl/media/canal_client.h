@@ -92,7 +92,8 @@ class CanalClient final : public CanalThread {
   FrameHandler videoHandler_;
   FrameHandler metaDataHandler_;
   FrameHandler soundHandler_;
-  // When the current ClearVideoBuffers times out. Empty if the device has nothing to confirm.
+  // After ClearVideoBuffers, the time by which the device must confirm that it has dropped its old
+  // video. Empty if the client isn't waiting for this confirmation.
   std::optional<Clock::time_point> clearDeadline_;
 };
 

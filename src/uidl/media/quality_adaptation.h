@@ -23,8 +23,9 @@ class QualityAdaptation {
     int improvementInterval = 5;
     // The quality improves after this many seconds in a row without congestion.
     int requiredGoodSeconds = 3;
-    // Limits how fast the resend buffer may grow. The quality gets worse if the video sent in a
-    // second is less than this percentage of the buffer's growth in that second.
+    // A limit for the growth of the resend buffer, in percent, which applications can set with
+    // avDASASetting. It has no effect, because the quality already gets worse when a growing buffer
+    // contains more than one second of video.
     int growthRatio = 50;
     int level = kLowestQuality;
 

@@ -106,8 +106,8 @@ bool VideoReceiver::StoreBlockIfNew(const AvMessage& message) {
 // Passes sound frames in the video stream to sound_ as soon as they are complete, even if the
 // application hasn't read the video before them yet.
 void VideoReceiver::ForwardSoundToAudioReceiver() {
-  // The info of such a sound frame begins with 8 additional bytes: kSoundInVideoTag, and the length
-  // of the actual info as a u32.
+  // In the video stream, the info of a sound frame begins with 8 additional bytes:
+  // kSoundInVideoTag, and the length of the actual info as a u32.
   constexpr size_t kTagSize = 8;
   if (!sendsSoundInVideo_) return;
   for (auto next = frames_.find(soundCheckedUpTo_);

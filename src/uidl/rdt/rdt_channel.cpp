@@ -47,7 +47,8 @@ int RdtChannel::Open(milliseconds timeout, const std::atomic<bool>& stop) {
     changed_.wait_until(lock,
                         std::min<Clock::time_point>(deadline, Clock::now() + kStopCheckInterval));
   }
-  // Return 0 even if the stream has already ended again, because there may still be data to read.
+  // isOpen() stays true if the stream was opened and has already ended. Return 0 in this case, too,
+  // because there may be data to read.
   return stream_.isOpen() ? 0 : stream_.endReason();
 }
 

@@ -212,8 +212,9 @@ void ReliableStream::AnswerHeartbeat(const Message& message, Time now) {
   const bool hasNumber = message.version >= kVersionWithNumbers;
   const uint8_t number = message.streamNumber;
   const bool isStale = hasNumber && IsFromEarlierStream(number);
-  // For a few seconds, ignore heartbeats of an earlier stream that the peer hasn't closed yet. If
-  // the peer has already answered this stream, its stream is new, even if the number looks old.
+  // The peer may not have closed an earlier stream yet, so ignore heartbeats with an old number for
+  // a few seconds. But if the peer has already answered a heartbeat from this side, it has opened a
+  // new stream, even if the number looks old.
   if (isStale && !hasPeerAnswered_ && now - startTime_ < kEarlierStreamLinger) return;
   if (hasNumber && out_.peerStreamNumber != 0 && number != out_.peerStreamNumber) {
     // Ignore a late heartbeat of an earlier stream.
@@ -230,8 +231,9 @@ void ReliableStream::AnswerHeartbeat(const Message& message, Time now) {
   OpenIfPeerIsReady();
 }
 
-// Returns whether this is the number of one of the peer's last streams before this one. Much lower
-// numbers belong to new streams, because numbers are reused.
+// Returns whether this number probably belongs to an earlier stream of the peer: it is the number
+// of the previous stream on this channel, or slightly lower. Much lower numbers belong to new
+// streams, because numbers are reused.
 bool ReliableStream::IsFromEarlierStream(uint8_t streamNumber) const {
   constexpr int kMaxEarlierStreams = 16;  // the previous stream and the 15 before it
   const int ahead = StreamsAhead(streamNumber, previousPeerStreamNumber_);

@@ -27,7 +27,7 @@ class ReliableStream {
   ReliableStream& operator=(const ReliableStream&) = delete;
 
   void OnMessage(const Message& message, Time now);
-  // Adds the packets that must be sent now to the outbox. Must be called again at nextDueTime().
+  // Puts all packets that are due into the outbox. Must be called again at nextDueTime().
   void SendDuePackets(Time now);
   Time nextDueTime() const;
 

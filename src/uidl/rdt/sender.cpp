@@ -65,9 +65,9 @@ void Sender::QueuePacket(MsgType type, std::string_view data) {
 
 void Sender::MarkPacketsAsAcknowledged(uint64_t first, uint64_t last, bool areEarlierPacketsLost,
                                        Time now) {
-  // A missing packet counts as lost when a packet has arrived that was sent later: by more than
-  // this time plus a quarter of the round trip. The margin is needed because packets can overtake
-  // each other.
+  // A missing packet counts as lost if a packet has arrived that was sent more than this time plus
+  // a quarter of the round trip later. If the difference is smaller, the later packet may have
+  // overtaken the missing one.
   constexpr milliseconds kReorderingMargin{2};
   if (last < firstNumber_ || outgoing_.empty()) return;
   const uint64_t end = firstNumber_ + outgoing_.size();
@@ -91,7 +91,7 @@ void Sender::MarkPacketsAsAcknowledged(uint64_t first, uint64_t last, bool areEa
     one.packet.reset();
     --inFlight_;
     unacknowledgedBytes_ -= one.size;
-    lastProgress_ = now;
+    timeoutStart_ = now;
     timeoutCount_ = 0;
   }
   if (mayGrow) window_ = std::min(window_ + (before - inFlight_), kLargestWindow);
@@ -135,7 +135,7 @@ void Sender::SendPacket(uint64_t packetNumber, Time now) {
     outgoing.isSentOutOfOrder = true;
     sentOutOfOrder_.push_back({packetNumber, now});
   }
-  if (outgoing.sentAt == Time() && ++inFlight_ == 1) lastProgress_ = now;
+  if (outgoing.sentAt == Time() && ++inFlight_ == 1) timeoutStart_ = now;
   outgoing.sentAt = now;
   outgoing.window = window_;
   out_.AddPacket(outgoing.packet);
@@ -180,9 +180,9 @@ void Sender::ResendLostPackets(uint64_t beforeNumber, Time sentBefore, Time now)
 // If no acknowledgement arrives in time, only the first unacknowledged packet is retransmitted. The
 // peer's acknowledgement then shows which other packets are lost.
 void Sender::SendDuePackets(Time now) {
-  if (inFlight_ > 0 && now >= lastProgress_ + RetransmissionTimeout(timeoutCount_)) {
+  if (inFlight_ > 0 && now >= timeoutStart_ + RetransmissionTimeout(timeoutCount_)) {
     SendPacket(firstNumber_, now);
-    lastProgress_ = now;
+    timeoutStart_ = now;
     ++timeoutCount_;
   }
   if (!unpackedData_.empty() && now >= lastWrite_ + kPackDelay) PackWrittenData(1, now);
@@ -190,7 +190,7 @@ void Sender::SendDuePackets(Time now) {
 
 Time Sender::nextDueTime() const {
   const Time late =
-      inFlight_ > 0 ? lastProgress_ + RetransmissionTimeout(timeoutCount_) : Time::max();
+      inFlight_ > 0 ? timeoutStart_ + RetransmissionTimeout(timeoutCount_) : Time::max();
   return unpackedData_.empty() ? late : std::min<Time>(late, lastWrite_ + kPackDelay);
 }
 

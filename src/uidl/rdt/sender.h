@@ -81,8 +81,9 @@ class Sender {
   std::deque<Transmission> sentOutOfOrder_;
   // Whether packets overtake each other on the network. If so, a missing packet may still arrive.
   bool hasReordering_ = false;
-  // When the current retransmission timeout started, for example when a packet was acknowledged.
-  Time lastProgress_;
+  // When the current retransmission timeout started. It starts when a packet is sent while no other
+  // packet is in flight, and starts again after each acknowledgement and each timeout.
+  Time timeoutStart_;
   // How many times in a row the retransmission timeout has passed without an acknowledgement.
   int timeoutCount_ = 0;
   // The number of packets that were sent but not acknowledged yet.
