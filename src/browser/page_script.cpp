@@ -27,12 +27,12 @@ std::string JsonNumbers(const std::vector<double>& numbers) {
 
 }  // namespace
 
-struct PageScript::Order {
-  ErrorText (PageScript::*execute)(const pp::VarDictionary& order, int embed);
+struct PageScript::Instruction {
+  ErrorText (PageScript::*execute)(const pp::VarDictionary& instruction, int embed);
   bool needsEmbed;
 };
 
-const std::map<std::string, PageScript::Order> PageScript::kOrders = {
+const std::map<std::string, PageScript::Instruction> PageScript::kInstructions = {
     {"resize", {&PageScript::ResizeEmbed, true}},
     {"mouse", {&PageScript::SendMouseEvent, true}},
     {"wheel", {&PageScript::SendWheelEvent, true}},
@@ -76,14 +76,14 @@ void PageScript::ExecuteLines(LineReader& lines) {
 ErrorText PageScript::ExecuteLine(const pp::VarDictionary& line) {
   const int embed = line.Get("instance").AsInt();
   const bool isCommand = !line.Get("command").is_undefined();
-  const auto order = kOrders.find(line.Get("host").AsString());
-  if (!isCommand && order == kOrders.end()) {
-    return "Expected a JSON object with a \"command\" or a known \"host\" order.";
+  const auto instruction = kInstructions.find(line.Get("host").AsString());
+  if (!isCommand && instruction == kInstructions.end()) {
+    return "Expected a JSON object with a \"command\" or a known \"host\" instruction.";
   }
-  if ((isCommand || order->second.needsEmbed) && !host_.HasEmbed(embed)) {
+  if ((isCommand || instruction->second.needsEmbed) && !host_.HasEmbed(embed)) {
     return "There is no instance " + std::to_string(embed) + ".";
   }
-  return isCommand ? PostCommand(line, embed) : (this->*order->second.execute)(line, embed);
+  return isCommand ? PostCommand(line, embed) : (this->*instruction->second.execute)(line, embed);
 }
 
 ErrorText PageScript::PostCommand(const pp::VarDictionary& command, int embed) {
@@ -93,14 +93,14 @@ ErrorText PageScript::PostCommand(const pp::VarDictionary& command, int embed) {
   return {};
 }
 
-ErrorText PageScript::ResizeEmbed(const pp::VarDictionary& order, int embed) {
-  const pp::Size size(order.Get("width").AsInt(), order.Get("height").AsInt());
+ErrorText PageScript::ResizeEmbed(const pp::VarDictionary& instruction, int embed) {
+  const pp::Size size(instruction.Get("width").AsInt(), instruction.Get("height").AsInt());
   if (!IsValidEmbedSize(size)) return "A resize needs a width and a height from 1 to 16384.";
   host_.ResizeEmbed(size, embed);
   return {};
 }
 
-ErrorText PageScript::SendMouseEvent(const pp::VarDictionary& order, int embed) {
+ErrorText PageScript::SendMouseEvent(const pp::VarDictionary& instruction, int embed) {
   static const std::map<std::string, PP_InputEvent_Type> kTypes = {
       {"down", PP_INPUTEVENT_TYPE_MOUSEDOWN},
       {"up", PP_INPUTEVENT_TYPE_MOUSEUP},
@@ -110,25 +110,26 @@ ErrorText PageScript::SendMouseEvent(const pp::VarDictionary& order, int embed) 
       {"middle", PP_INPUTEVENT_MOUSEBUTTON_MIDDLE},
       {"right", PP_INPUTEVENT_MOUSEBUTTON_RIGHT},
       {"none", PP_INPUTEVENT_MOUSEBUTTON_NONE}};
-  const auto type = kTypes.find(order.Get("type").AsString());
-  const auto button = kButtons.find(order.Get("button").AsString());
+  const auto type = kTypes.find(instruction.Get("type").AsString());
+  const auto button = kButtons.find(instruction.Get("button").AsString());
   if (type == kTypes.end() || button == kButtons.end()) {
     return "A mouse event is of type down, up or move, with the button left, middle, right or "
            "none.";
   }
-  const pp::Point position(order.Get("x").AsInt(), order.Get("y").AsInt());
+  const pp::Point position(instruction.Get("x").AsInt(), instruction.Get("y").AsInt());
   host_.SendInputEvent({type->second, button->second, position}, embed);
   return {};
 }
 
-ErrorText PageScript::SendWheelEvent(const pp::VarDictionary& order, int embed) {
-  if (order.Get("delta").AsDouble() == 0) return "A wheel event needs a delta other than 0.";
-  host_.SendInputEvent(pp::InputEvent(pp::FloatPoint(0, order.Get("delta").AsDouble())), embed);
+ErrorText PageScript::SendWheelEvent(const pp::VarDictionary& instruction, int embed) {
+  if (instruction.Get("delta").AsDouble() == 0) return "A wheel event needs a delta other than 0.";
+  host_.SendInputEvent(pp::InputEvent(pp::FloatPoint(0, instruction.Get("delta").AsDouble())),
+                       embed);
   return {};
 }
 
-ErrorText PageScript::SavePicture(const pp::VarDictionary& order, int embed) {
-  const std::string path = order.Get("path").AsString();
+ErrorText PageScript::SavePicture(const pp::VarDictionary& instruction, int embed) {
+  const std::string path = instruction.Get("path").AsString();
   const Picture picture = host_.WaitForNextPicture(embed);
   if (picture.empty()) return "No picture: the plug-in draws nothing.";
   if (!picture.SavePng(path)) return "The picture can't be written to \"" + path + "\".";
@@ -136,11 +137,11 @@ ErrorText PageScript::SavePicture(const pp::VarDictionary& order, int embed) {
   return {};
 }
 
-ErrorText PageScript::WaitForEvent(const pp::VarDictionary& order, int embed) {
-  const std::string name = order.Get("event").AsString();
+ErrorText PageScript::WaitForEvent(const pp::VarDictionary& instruction, int embed) {
+  const std::string name = instruction.Get("event").AsString();
   int& unawaited = unclaimedEvents_[{embed, name}];
   host_.RunUntil([&] { return unawaited > 0 || host_.AreAllWindowsClosed(); },
-                 Milliseconds(order.Get("seconds").AsDouble() * 1000));
+                 Milliseconds(instruction.Get("seconds").AsDouble() * 1000));
   if (unawaited > 0) {
     --unawaited;
   } else {
@@ -149,9 +150,9 @@ ErrorText PageScript::WaitForEvent(const pp::VarDictionary& order, int embed) {
   return {};
 }
 
-ErrorText PageScript::Sleep(const pp::VarDictionary& order, int) {
+ErrorText PageScript::Sleep(const pp::VarDictionary& instruction, int) {
   host_.RunUntil([&] { return host_.AreAllWindowsClosed(); },
-                 Milliseconds(order.Get("ms").AsDouble()));
+                 Milliseconds(instruction.Get("ms").AsDouble()));
   return {};
 }
 
@@ -174,9 +175,9 @@ ErrorText PageScript::DestroyEmbed(const pp::VarDictionary&, int embed) {
   return {};
 }
 
-ErrorText PageScript::CallFunction(const pp::VarDictionary& order, int embed) {
-  const std::string function = order.Get("function").AsString();
-  const pp::VarDictionary list(order.Get("arguments"));
+ErrorText PageScript::CallFunction(const pp::VarDictionary& instruction, int embed) {
+  const std::string function = instruction.Get("function").AsString();
+  const pp::VarDictionary list(instruction.Get("arguments"));
   std::vector<pp::Var> arguments;
   for (size_t i = 0; i < list.entries().size(); ++i) {
     arguments.push_back(list.Get(std::to_string(i)));

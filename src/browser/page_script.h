@@ -1,7 +1,7 @@
 // The viewer's text protocol, with which a script or a person can take the place of the page.
 //
 // Every input line is a JSON object. If it has a "command", it is posted to the plug-in as if a
-// page had sent it. If it has a "host", it is an order for the browser:
+// page had sent it. If it has a "host", it is an instruction for the browser:
 //   {"host":"resize","width":1280,"height":720}
 //   {"host":"mouse","type":"down|up|move","button":"left|middle|right|none","x":10,"y":20}
 //   {"host":"wheel","delta":1}
@@ -41,29 +41,29 @@ class PageScript {
   // a window can't be started.
   PageScript(const std::string& plugin, pp::Size size, bool window, int output);
 
-  // Executes the lines until the order "quit". With windows, also returns when the user has closed
-  // the last window. Without windows, also returns at the end of the input.
+  // Executes the lines until the instruction "quit". With windows, also returns when the user has
+  // closed the last window. Without windows, also returns at the end of the input.
   void ExecuteLines(LineReader& lines);
 
  private:
-  struct Order;
-  static const std::map<std::string, Order> kOrders;
+  struct Instruction;
+  static const std::map<std::string, Instruction> kInstructions;
 
   // ExecuteLine executes a line of the input by calling one of the functions below it. All these
   // functions return an error message, or an empty string if the line was correct.
   ErrorText ExecuteLine(const pp::VarDictionary& line);
   ErrorText PostCommand(const pp::VarDictionary& command, int embed);
-  ErrorText ResizeEmbed(const pp::VarDictionary& order, int embed);
-  ErrorText SendMouseEvent(const pp::VarDictionary& order, int embed);
-  ErrorText SendWheelEvent(const pp::VarDictionary& order, int embed);
-  ErrorText SavePicture(const pp::VarDictionary& order, int embed);
-  ErrorText WaitForEvent(const pp::VarDictionary& order, int embed);
-  ErrorText Sleep(const pp::VarDictionary& order, int embed);
-  ErrorText SimulateContextLoss(const pp::VarDictionary& order, int embed);
-  ErrorText CreateEmbed(const pp::VarDictionary& order, int embed);
-  ErrorText DestroyEmbed(const pp::VarDictionary& order, int embed);
-  ErrorText CallFunction(const pp::VarDictionary& order, int embed);
-  ErrorText Quit(const pp::VarDictionary& order, int embed);
+  ErrorText ResizeEmbed(const pp::VarDictionary& instruction, int embed);
+  ErrorText SendMouseEvent(const pp::VarDictionary& instruction, int embed);
+  ErrorText SendWheelEvent(const pp::VarDictionary& instruction, int embed);
+  ErrorText SavePicture(const pp::VarDictionary& instruction, int embed);
+  ErrorText WaitForEvent(const pp::VarDictionary& instruction, int embed);
+  ErrorText Sleep(const pp::VarDictionary& instruction, int embed);
+  ErrorText SimulateContextLoss(const pp::VarDictionary& instruction, int embed);
+  ErrorText CreateEmbed(const pp::VarDictionary& instruction, int embed);
+  ErrorText DestroyEmbed(const pp::VarDictionary& instruction, int embed);
+  ErrorText CallFunction(const pp::VarDictionary& instruction, int embed);
+  ErrorText Quit(const pp::VarDictionary& instruction, int embed);
 
   void HandlePluginEvent(const Event& event);
   void WriteLine(std::string line);
@@ -71,8 +71,8 @@ class PageScript {
   const bool window_;
   const int output_;
   bool finished_ = false;
-  // The number of events that can still end a "wait" order, for each embed and event name. An event
-  // ends only one such order, and can arrive before the order is read.
+  // The number of events that can still end a "wait" instruction, for each embed and event name. An
+  // event ends only one such instruction, and can arrive before the instruction is read.
   std::map<std::pair<int, std::string>, int> unclaimedEvents_;
   Host host_;
 };

@@ -49,7 +49,7 @@ std::optional<std::string> AnswerJoiner::TakePartialAnswer(void* dataChannel) {
   return std::move(answer.mapped().text);
 }
 
-std::vector<AnswerJoiner::Answer> AnswerJoiner::TakeTimedOutAnswers(Clock::time_point now) {
+std::vector<AnswerJoiner::Answer> AnswerJoiner::TakeOverduePartialAnswers(Clock::time_point now) {
   std::vector<Answer> unfinished;
   const std::lock_guard lock(mutex_);
   std::erase_if(partialAnswers_, [&](auto& each) {

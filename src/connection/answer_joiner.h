@@ -33,7 +33,7 @@ class AnswerJoiner {
     void* vcon;
     std::string text;
   };
-  std::vector<Answer> TakeTimedOutAnswers(base::Clock::time_point now);
+  std::vector<Answer> TakeOverduePartialAnswers(base::Clock::time_point now);
 
  private:
   struct PartialAnswer {

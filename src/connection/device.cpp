@@ -212,7 +212,7 @@ void Device::ProcessRequests() {
       processingPauseId_ = request->processingPauseId;
       request->run();
       EndProcessingPause();
-      eventForwarder_->ReportTimedOutAnswers();
+      eventForwarder_->ReportOverduePartialAnswers();
       if (request->videoEffect != VideoEffect::kUsesVideo)
         WaitUntilTimeOrDisconnect(Clock::now() + delays_.afterRequest);
     }

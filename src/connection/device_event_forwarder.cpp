@@ -102,10 +102,10 @@ void DeviceEventForwarder::OnVconClosed(void* vcon) {
   if (auto answer = answers_.TakePartialAnswer(vcon)) ReportDeviceAnswer(vcon, std::move(*answer));
 }
 
-void DeviceEventForwarder::ReportTimedOutAnswers() {
+void DeviceEventForwarder::ReportOverduePartialAnswers() {
   const std::shared_lock lock(mutex_);
   if (isStopped_) return;
-  for (auto& [vcon, text] : answers_.TakeTimedOutAnswers(base::Clock::now())) {
+  for (auto& [vcon, text] : answers_.TakeOverduePartialAnswers(base::Clock::now())) {
     ReportDeviceAnswer(vcon, std::move(text));
   }
 }

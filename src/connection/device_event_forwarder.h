@@ -49,7 +49,7 @@ class DeviceEventForwarder : public DeviceEvents {
   // Discards the incomplete answer of a data channel that has been closed.
   void DiscardPartialAnswer(void* dataChannel) { answers_.TakePartialAnswer(dataChannel); }
   // Reports the incomplete answers whose next fragment hasn't arrived in time.
-  void ReportTimedOutAnswers();
+  void ReportOverduePartialAnswers();
 
   void OnDisconnect(int reason) override;
   void OnRecvFrame(const DeviceFrame& frame) override;

@@ -63,7 +63,7 @@ void FrameIntake::WriteRecordedFrame(const DeviceFrame& frame) {
     if (mode_ != mode) return;
     WriteFrame(frame);
   }
-  UpdateDevicePauseRequest();
+  PauseOrResumeDevice();
 }
 
 // Writes an unknown codec name to the log, once for each stream. The frame is decoded anyway,
@@ -102,7 +102,7 @@ std::optional<MediaFrame> FrameIntake::ReadFrame() {
     const std::lock_guard lock(mutex_);
     changed_.notify_all();
   }
-  UpdateDevicePauseRequest();
+  PauseOrResumeDevice();
   return frame;
 }
 
@@ -111,7 +111,7 @@ bool FrameIntake::ShouldDevicePause() const {
   return shouldDevicePause_;
 }
 
-void FrameIntake::UpdateDevicePauseRequest() {
+void FrameIntake::PauseOrResumeDevice() {
   {
     const std::lock_guard lock(mutex_);
     if (mode_ != StreamMode::kPlayback && mode_ != StreamMode::kDownload) return;

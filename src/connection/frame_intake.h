@@ -45,7 +45,7 @@ class FrameIntake {
  private:
   void WriteFrame(const DeviceFrame& deviceFrame);
   void LogCodecIfUnknown(const std::string& name, const MediaFrame& frame);
-  void UpdateDevicePauseRequest();
+  void PauseOrResumeDevice();
 
   const std::function<void()> onShouldPauseChanged_;
   MediaBuffer buffer_;

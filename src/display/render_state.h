@@ -75,7 +75,7 @@ struct GLES_STRUCT {
   // Selects the window and shows the page that contains it.
   void SelectWindow(int window);
 
-  int SplitLayoutIndex() const { return layout_; }
+  int GetSplitLayoutIndex() const { return layout_; }
   int GetPendingSplitLayout() const { return pendingLayout_ >= 0 ? pendingLayout_ : layout_; }
   int CurrentPage() const { return page_; }
   int SelectedWindow() const { return selectedWindow_; }

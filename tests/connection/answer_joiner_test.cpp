@@ -39,8 +39,8 @@ TEST(AnswerJoiner, DetectsTheEndOfEachAnswer) {
       joiner.JoinAnswerFragment(&other, "{", start + 1ms);
     }
     EXPECT_EQ(answer.has_value(), isWhole) << text;
-    EXPECT_TRUE(joiner.TakeTimedOutAnswers(start + 999ms).empty());
-    const auto unfinished = joiner.TakeTimedOutAnswers(start + 1s);
+    EXPECT_TRUE(joiner.TakeOverduePartialAnswers(start + 999ms).empty());
+    const auto unfinished = joiner.TakeOverduePartialAnswers(start + 1s);
     ASSERT_EQ(unfinished.size(), isWhole ? 0 : 1) << text;
     EXPECT_EQ(isWhole ? *answer : unfinished[0].text, text);
   }

@@ -290,7 +290,7 @@ TEST(PlayerClock, FirstFrameAfterASeekIsDueAtOnce) {
   const auto begin = base::Clock::now();
   EXPECT_TRUE(clock.WaitUntilFrameIsDue(0, 10s));
   clock.Seek(60);
-  EXPECT_EQ(clock.TakeRequestedSeekSeconds(), 60);
+  EXPECT_EQ(clock.TakeSeekRequest(), 60);
   EXPECT_TRUE(clock.WaitUntilFrameIsDue(60'000, 10s));
   EXPECT_LT(base::Clock::now() - begin, 9s);
 }

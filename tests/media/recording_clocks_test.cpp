@@ -96,8 +96,8 @@ TEST(SoundClock, KeepsSoundInSyncWithThePictures) {
       for (int i = 0; i < part.steps; ++i) {
         const uint64_t ms = part.deviceMs + 40 * i;
         if (part.what != kSound)
-          sound.OnNewPicture(pictures.ScheduleNextPicture(ms, sound.GetSoundMsSinceNewestPicture()),
-                             ms);
+          sound.OnNewPicture(
+              pictures.ScheduleNextPicture(ms, sound.GetMsOfSoundSinceNewestPicture()), ms);
         if (part.what == kPictures) continue;
         if (const auto pause = sound.AddSilentSamplesBeforeSound(pictures, ms)) {
           pauses += *pause;

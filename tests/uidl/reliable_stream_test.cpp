@@ -57,7 +57,7 @@ class Stream {
   int Close() {
     client.Close(now);
     for (const Time limit = now + 10min; client.endReason() == 0 && now < limit;) Run(10ms);
-    return client.GetCloseError();
+    return client.GetDeliveryError();
   }
 
   static constexpr int kStep = 1 << 14;

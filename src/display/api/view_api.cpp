@@ -67,7 +67,7 @@ void GLES_V2_SetSplitMode(GLES_STRUCT* state, int layout, int) {
 }
 
 int GLES_V2_GetSplitMode(GLES_STRUCT* state) {
-  return state ? state->SplitLayoutIndex() : 0;
+  return state ? state->GetSplitLayoutIndex() : 0;
 }
 
 void GLES_V2_MouseDblClick(GLES_STRUCT* state) {

@@ -66,7 +66,7 @@ void FilePlayer::Close() {
 
 void FilePlayer::PlayUntilClosed() {
   while (!clock_.IsStopped()) {
-    if (const std::optional<int> second = clock_.TakeRequestedSeekSeconds()) SeekInFile(*second);
+    if (const std::optional<int> second = clock_.TakeSeekRequest()) SeekInFile(*second);
     if (const std::optional<MediaFrame> frame = file_.ReadNextFrame()) {
       PlayFrame(*frame);
     } else {

@@ -222,7 +222,7 @@ bool KEPlayer::Playback::OpenDecoder() {
 void KEPlayer::Playback::PlayUntilStopped() {
   const FfmpegHandle<AVPacket> packet(av_packet_alloc());
   while (!clock_.IsStopped()) {
-    if (const std::optional<int> seconds = clock_.TakeRequestedSeekSeconds()) {
+    if (const std::optional<int> seconds = clock_.TakeSeekRequest()) {
       search_ = {std::max(*seconds, 0) * int64_t{AV_TIME_BASE}};
       SeekInput(search_->searchEnd);
       mayHavePictures_ = true;

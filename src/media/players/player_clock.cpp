@@ -38,7 +38,7 @@ bool PlayerClock::IsStopped() const {
   return stopped_;
 }
 
-std::optional<int> PlayerClock::TakeRequestedSeekSeconds() {
+std::optional<int> PlayerClock::TakeSeekRequest() {
   const std::lock_guard lock(mutex_);
   if (requestedPosition_) due_ = {};
   return std::exchange(requestedPosition_, std::nullopt);

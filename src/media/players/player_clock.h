@@ -22,7 +22,7 @@ class PlayerClock {
   bool IsStopped() const;
   // Returns the position in seconds that the owner wants to seek to, or nullopt if there was no new
   // request since the last call. The first frame after a seek is due immediately.
-  std::optional<int> TakeRequestedSeekSeconds();
+  std::optional<int> TakeSeekRequest();
   // Waits until it is time to show the frame with the timestamp "frameMs". If the timestamp isn't
   // plausible, shows the frame "defaultStep" after the previous one. Returns false if the frame
   // must not be shown, because the owner wants to seek or stop.

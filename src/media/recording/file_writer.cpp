@@ -230,7 +230,7 @@ bool MP4_FileWriter::EnsureDiskSpace() {
 
 void MP4_FileWriter::WriteVideo(const MediaFrame& frame) {
   const auto times =
-      pictureClock_.ScheduleNextPicture(frame.ms, soundClock_.GetSoundMsSinceNewestPicture());
+      pictureClock_.ScheduleNextPicture(frame.ms, soundClock_.GetMsOfSoundSinceNewestPicture());
   soundClock_.OnNewPicture(times, frame.ms);
   if (isAvi_) FillVideoGap(times.showTime - times.step, times.showTime);
 

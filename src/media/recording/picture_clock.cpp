@@ -5,10 +5,10 @@
 namespace media {
 
 PictureClock::PictureTimes PictureClock::ScheduleNextPicture(uint64_t deviceTimestampMs,
-                                                             int64_t soundMsSinceNewestPicture) {
+                                                             int64_t msOfSoundSinceNewestPicture) {
   const int64_t deviceStep =
       hasPicture_ ? static_cast<int64_t>(deviceTimestampMs - newestDeviceMs_) : 0;
-  const int64_t step = ChooseTimeStep(deviceStep, soundMsSinceNewestPicture);
+  const int64_t step = ChooseTimeStep(deviceStep, msOfSoundSinceNewestPicture);
   const int64_t shown = hasPicture_ ? newestShowTime_ + step : 0;
   const int64_t decoded = ChooseDecodeTime(shown, step);
   hasPicture_ = true;
@@ -26,7 +26,8 @@ PictureClock::PictureTimes PictureClock::ScheduleNextPicture(uint64_t deviceTime
 // Returns the time from the newest picture to the next one. Usually this is "deviceStep", the time
 // that has passed on the device's clock. If "deviceStep" isn't plausible, returns 66 ms, the usual
 // time at 15 pictures per second.
-int64_t PictureClock::ChooseTimeStep(int64_t deviceStep, int64_t soundMsSinceNewestPicture) const {
+int64_t PictureClock::ChooseTimeStep(int64_t deviceStep,
+                                     int64_t msOfSoundSinceNewestPicture) const {
   constexpr int64_t kUsualStep = 66;
   constexpr int64_t kJump = 500;
   constexpr int64_t kSlowest = 10'000;
@@ -39,7 +40,7 @@ int64_t PictureClock::ChooseTimeStep(int64_t deviceStep, int64_t soundMsSinceNew
   if (hasBFrames && isBetween) return deviceStep;
   if (deviceStep <= 0) return kUsualStep;
   const bool isSlowStream = deviceStep < kSlowest && deviceStep / 2 < previousDeviceStep_;
-  const bool soundWentOn = deviceStep < 2 * soundMsSinceNewestPicture;
+  const bool soundWentOn = deviceStep < 2 * msOfSoundSinceNewestPicture;
   return deviceStep < jump || isSlowStream || soundWentOn ? deviceStep : kUsualStep;
 }
 

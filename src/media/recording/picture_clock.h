@@ -26,9 +26,10 @@ class PictureClock {
     bool followsDeviceClock;  // "step" was taken from the device's clock, not estimated
   };
   // Returns when to decode and when to show the next picture of the recorded file. Must be called
-  // once for each picture, in the order in which the device sends them. "soundMsSinceNewestPicture"
-  // is the length of the sound that has arrived since the previous call.
-  PictureTimes ScheduleNextPicture(uint64_t deviceTimestampMs, int64_t soundMsSinceNewestPicture);
+  // once for each picture, in the order in which the device sends them.
+  // "msOfSoundSinceNewestPicture" is the length of the sound that has arrived since the previous
+  // call.
+  PictureTimes ScheduleNextPicture(uint64_t deviceTimestampMs, int64_t msOfSoundSinceNewestPicture);
 
   // Returns when the newest picture is shown in the file. With B frames, the newest picture is the
   // one that is shown last, not the one that arrived last.
@@ -37,7 +38,7 @@ class PictureClock {
   uint64_t newestPictureTimestampMs() const { return newestDeviceMs_; }
 
  private:
-  int64_t ChooseTimeStep(int64_t deviceStep, int64_t soundMsSinceNewestPicture) const;
+  int64_t ChooseTimeStep(int64_t deviceStep, int64_t msOfSoundSinceNewestPicture) const;
   int64_t ChooseDecodeTime(int64_t showTime, int64_t step);
 
   int reorderDepth_ = 0;

@@ -18,7 +18,9 @@ class SoundClock {
 
   // Returns the time in the file at which the next sound begins, in samples.
   int64_t nextSoundTimeInSamples() const { return nextSoundTime_; }
-  int64_t GetSoundMsSinceNewestPicture() const { return samplesSincePicture_ * 1000 / sampleRate_; }
+  int64_t GetMsOfSoundSinceNewestPicture() const {
+    return samplesSincePicture_ * 1000 / sampleRate_;
+  }
 
   // Must be called for each picture, with the times that PictureClock has returned for it.
   void OnNewPicture(const PictureClock::PictureTimes& times, uint64_t pictureTimestampMs);

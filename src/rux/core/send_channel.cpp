@@ -144,13 +144,13 @@ AckResult SendChannel::OnAck(const Packet& ack) {
   if (route_.rules.acksDelayNextRequest) lastAckRequest_ = route_.now;
   // An ack confirms all packets before the expected index. In an old ack, this index can lie before
   // the window. Such an ack confirms nothing new.
-  const size_t inOrder = expected > 0 ? MarkArrivedAndCountBytes(0, expected) : 0;
+  const size_t inOrder = expected > 0 ? MarkPacketsAsArrived(0, expected) : 0;
   size_t ahead = 0;
   const AckPayload ackPayload = DecodeAckPayload(ack, route_.rules.version);
   uint16_t index = ackPayload.firstIndex;
   for (const PacketRun& run : ackPayload.runs) {
     if (run.isReceived)
-      ahead += MarkArrivedAndCountBytes(static_cast<uint16_t>(index - windowStart_), run.length);
+      ahead += MarkPacketsAsArrived(static_cast<uint16_t>(index - windowStart_), run.length);
     index = static_cast<uint16_t>(index + run.length);
   }
   bytesInFlight_ -= inOrder + ahead;
@@ -176,7 +176,7 @@ AckResult SendChannel::OnAck(const Packet& ack) {
 
 // Marks packets of the window as arrived. Returns the total payload size of the packets that
 // weren't marked before.
-size_t SendChannel::MarkArrivedAndCountBytes(size_t firstPosition, size_t packetCount) {
+size_t SendChannel::MarkPacketsAsArrived(size_t firstPosition, size_t packetCount) {
   size_t bytes = 0;
   for (const size_t end = std::min(firstPosition + packetCount, window_.size());
        firstPosition < end; ++firstPosition) {

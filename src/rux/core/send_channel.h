@@ -68,7 +68,8 @@ class SendChannel {
   void Transmit(SentPacket& packet, size_t windowPosition, bool isRampingUp);
   bool MustRequestAck(bool isRampingUp);
   void SendAckRequest();
-  size_t MarkArrivedAndCountBytes(size_t firstPosition, size_t packetCount);
+  // Returns how many bytes the packets contain that weren't marked before.
+  size_t MarkPacketsAsArrived(size_t firstPosition, size_t packetCount);
   void RemoveDeliveredPackets();
   void MarkLostPackets();
 

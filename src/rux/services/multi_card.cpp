@@ -112,7 +112,7 @@ void CMultCardTcp::DetachFromEndpoint() {
     // Otherwise, CloseAll could return in another thread before they are destroyed.
     if (std::exchange(runtime_, nullptr)) {
       endpoints.swap(ownEndpoints_);
-      registry_.ExpectEndpointDestructions(endpoints.size());
+      registry_.AddPendingEndpointDestructions(endpoints.size());
       registry_.RemoveMultiCardStream(id_, peerId_);
     }
   }
@@ -488,7 +488,7 @@ void MultiCardRegistry::OnMemberMessage(CRuxTcp& member,
   }
 }
 
-void MultiCardRegistry::ExpectEndpointDestructions(size_t destructionCount) {
+void MultiCardRegistry::AddPendingEndpointDestructions(size_t destructionCount) {
   const std::lock_guard lock(mutex_);
   endpointsToDestroy_ += destructionCount;
 }

@@ -170,7 +170,7 @@ class MultiCardRegistry {
   void CloseAll();
 
   // Makes CloseAll wait until DestroyEndpoint has destroyed this many endpoints.
-  void ExpectEndpointDestructions(size_t destructionCount);
+  void AddPendingEndpointDestructions(size_t destructionCount);
   // Destroys an endpoint. If this is called inside an event callback, the endpoint is destroyed in
   // the background.
   void DestroyEndpoint(IRivaRoz* endpoint);

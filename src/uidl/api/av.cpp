@@ -70,12 +70,12 @@ int LogIn(int sid, const AvLoginRequest& login, uint32_t timeoutS, uint32_t* ser
   if (!entry) return AV_ER_CLIENT_ABORTED;
   AvClient& client = *entry->client;
   if (!waits) {
-    const int error = client.BeginLogIn(login.account, login.password, login.wantsResending);
+    const int error = client.BeginLogIn(login.account, login.password, login.wantsLostVideoResent);
     if (error != 0) table->CloseChannel(index);
     return error != 0 ? error : index;
   }
   const int error = client.LogIn(login.account, login.password, Clock::now() + seconds(timeoutS),
-                                 login.wantsResending);
+                                 login.wantsLostVideoResent);
   if (error != 0) {
     table->CloseChannel(index);
     return error;
@@ -252,8 +252,9 @@ int avClientStart(int sid, const char* account, const char* password, uint32_t t
 
 int avClientStart2(int sid, const char* account, const char* password, uint32_t timeout_s,
                    uint32_t* service_type, uint8_t channel, int* resend) {
-  const AvLoginRequest login{
-      .account = TextOrEmpty(account), .password = TextOrEmpty(password), .wantsResending = true};
+  const AvLoginRequest login{.account = TextOrEmpty(account),
+                             .password = TextOrEmpty(password),
+                             .wantsLostVideoResent = true};
   return ReportMisuse(sid, LogIn(sid, login, timeout_s, service_type, channel, resend),
                       "avClientStart2");
 }
@@ -343,7 +344,7 @@ void avSetAudioSlotSize(int av, int count) {
 int avSetAudioLostCondition(int av, int frames) {
   if (frames < 0) return AV_ER_BAD_ARGUMENT;
   return RunWithAvClient(av, [&](AvClient& client) {
-    client.GiveUpMissingSoundAfter(static_cast<uint32_t>(frames));
+    client.SetSoundLossThreshold(static_cast<uint32_t>(frames));
     return 0;
   });
 }

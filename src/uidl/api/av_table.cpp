@@ -158,11 +158,11 @@ int CheckAvIndex(const AvTable* table, int index) {
   return isInTable ? 0 : AV_ER_BAD_ARGUMENT;
 }
 
-AvEntryOrError FindAvEntry(int index, int errorIfUnused) {
+AvEntryOrError FindAvEntry(int index, int errorIfNotFound) {
   const auto table = AvTable::Get();
   if (const int error = CheckAvIndex(table.get(), index); error != 0) return {nullptr, error};
   const auto entry = table->entries().Get(index);
-  if (!entry) return {nullptr, errorIfUnused};
+  if (!entry) return {nullptr, errorIfNotFound};
   if (const int end = entry->endError; end != 0) return {nullptr, end};
   return {entry, 0};
 }

@@ -107,21 +107,21 @@ struct AvEntryOrError {
   int error;
 };
 // Returns the media channel with this AV index. If the index isn't in use, the result contains
-// errorIfUnused.
-AvEntryOrError FindAvEntry(int index, int errorIfUnused = AV_ER_SESSION_INVALID);
+// errorIfNotFound.
+AvEntryOrError FindAvEntry(int index, int errorIfNotFound = AV_ER_SESSION_INVALID);
 
 // RunWithAvClient runs "call" with the AvClient that has this AV index, RunWithAvServer with the
 // AvServer. Both return the result of "call". If the index belongs to an AvServer, RunWithAvClient
 // returns AV_ER_NOT_SUPPORTED, and vice versa.
 template <class Call>
-int RunWithAvClient(int index, Call call, int errorIfUnused = AV_ER_SESSION_INVALID) {
-  const auto [entry, error] = FindAvEntry(index, errorIfUnused);
+int RunWithAvClient(int index, Call call, int errorIfNotFound = AV_ER_SESSION_INVALID) {
+  const auto [entry, error] = FindAvEntry(index, errorIfNotFound);
   if (!entry) return error;
   return entry->client ? call(*entry->client) : static_cast<int>(AV_ER_NOT_SUPPORTED);
 }
 template <class Call>
-int RunWithAvServer(int index, Call call, int errorIfUnused = AV_ER_SESSION_INVALID) {
-  const auto [entry, error] = FindAvEntry(index, errorIfUnused);
+int RunWithAvServer(int index, Call call, int errorIfNotFound = AV_ER_SESSION_INVALID) {
+  const auto [entry, error] = FindAvEntry(index, errorIfNotFound);
   if (!entry) return error;
   return entry->server ? call(*entry->server) : static_cast<int>(AV_ER_NOT_SUPPORTED);
 }

@@ -57,7 +57,7 @@ AvChannel::IOCtrlHandler MakeIOCtrlHandler(DIDIZ2_IoCtrlCb callback, const AvEnt
 struct ClientOptions {
   std::string account;
   std::string password;
-  bool wantsResending = true;
+  bool wantsLostVideoResent = true;
   int timeoutS = 0;
   AV_StatusCb onStatus = nullptr;
   AV_CanalStatusCb onCanalStatus = nullptr;
@@ -83,9 +83,9 @@ int StartClient(int sid, uint8_t channel, const ClientOptions& options,
   const int index = OpenClient(sid, channel, options, prepare);
   if (index < 0) return index;
   const auto entry = FindAvEntry(index).entry;
-  const int error =
-      entry ? entry->client->BeginLogIn(options.account, options.password, options.wantsResending)
-            : static_cast<int>(AV_ER_CLIENT_ABORTED);
+  const int error = entry ? entry->client->BeginLogIn(options.account, options.password,
+                                                      options.wantsLostVideoResent)
+                          : static_cast<int>(AV_ER_CLIENT_ABORTED);
   if (error == 0) return StartCanal(index);
   avClientStop(index);
   return error;
@@ -234,7 +234,7 @@ int DIDIZ2_CreateChannelForReceive(int sid, uint8_t channel, int resend, int tim
                                    AV_StatusCb status, AV_CanalStatusCb canal_status,
                                    DIDIZ2_IoCtrlCb io_ctrl, DIDIZ2_VideoCb video,
                                    DIDIZ2_AudioCb audio) {
-  const ClientOptions options{.wantsResending = resend != 0,
+  const ClientOptions options{.wantsLostVideoResent = resend != 0,
                               .timeoutS = timeout_s,
                               .onStatus = status,
                               .onCanalStatus = canal_status};

@@ -55,13 +55,13 @@ void CloseSession(std::shared_ptr<Module> module, int sid,
                   const std::shared_ptr<SessionEntry>& entry);
 
 // Calls "read" with the timeout, and returns its result. In callbacks, which must not wait, the
-// timeout is 0. If "read" then returns emptyResult, because there is no data, the result is
+// timeout is 0. If "read" then returns noDataResult, because there is no data, the result is
 // UIDL_ER_STOPPED.
 template <class Read>
-int ReadWithTimeout(milliseconds timeout, Read read, int emptyResult) {
+int ReadWithTimeout(milliseconds timeout, Read read, int noDataResult) {
   if (timeout == milliseconds(0) || MayCurrentThreadBlock()) return read(timeout);
   const int result = read(milliseconds(0));
-  return result == emptyResult ? UIDL_ER_STOPPED : result;
+  return result == noDataResult ? UIDL_ER_STOPPED : result;
 }
 
 // The application's settings for future sessions. They can be changed even before the library is

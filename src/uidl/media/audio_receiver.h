@@ -47,7 +47,7 @@ class AudioReceiver {
   SoundBufferLimit& bufferLimit() { return bufferLimit_; }
   // Sets how long the client waits for a missing frame, as a number of later frames. Has no effect
   // on reliable sound.
-  void GiveUpMissingFramesAfter(uint32_t laterFrames) { lossThreshold_ = laterFrames; }
+  void SetLossThreshold(uint32_t laterFrames) { lossThreshold_ = laterFrames; }
 
  private:
   struct Frame {

@@ -17,8 +17,9 @@ AvClient::AvClient(std::shared_ptr<Session> session, uint8_t channel, std::stop_
     : AvChannel(std::move(session), channel, std::move(stop)) {}
 
 int AvClient::LogIn(const std::string& account, const std::string& password,
-                    Clock::time_point deadline, bool wantsResending) {
-  if (const int error = BeginLogIn(account, password, wantsResending); error != 0) return error;
+                    Clock::time_point deadline, bool wantsLostVideoResent) {
+  if (const int error = BeginLogIn(account, password, wantsLostVideoResent); error != 0)
+    return error;
   Lock lock(mutex_);
   const int error =
       SendUntilAnswered(lock, loginRequest_, std::max(deadline, Clock::now() + responseTimeout()));
@@ -28,7 +29,7 @@ int AvClient::LogIn(const std::string& account, const std::string& password,
 }
 
 int AvClient::BeginLogIn(const std::string& account, const std::string& password,
-                         bool wantsResending) {
+                         bool wantsLostVideoResent) {
   const size_t fieldSize = session_->HasOldDevice() ? kOldLoginFieldSize : kLoginFieldSize;
   if (std::max(account.size(), password.size()) >= fieldSize) return AV_ER_ACCOUNT_TOO_LONG;
   if (const int error = status(); error != 0) return error;
@@ -37,10 +38,10 @@ int AvClient::BeginLogIn(const std::string& account, const std::string& password
   const std::lock_guard lock(mutex_);
   loginSerial_ = base::RandomNumber() + 1u;
   loginAnswer_.reset();
-  loginRequest_ = {
-      .message = MakeLoginRequest({loginSerial_, account, password, wantsResending}, fieldSize),
-      .repeatInterval = responseTimeout(),
-      .abortError = loginRequest_.abortError};
+  loginRequest_ = {.message = MakeLoginRequest(
+                       {loginSerial_, account, password, wantsLostVideoResent}, fieldSize),
+                   .repeatInterval = responseTimeout(),
+                   .abortError = loginRequest_.abortError};
   return SendRequestIfDue(loginRequest_, Clock::now());
 }
 
@@ -264,9 +265,9 @@ bool AvClient::IsClearingVideoBuffers() const {
   return clearRequest_.isPending();
 }
 
-void AvClient::GiveUpMissingSoundAfter(uint32_t laterFrames) {
+void AvClient::SetSoundLossThreshold(uint32_t laterFrames) {
   const std::lock_guard lock(mutex_);
-  sound_.GiveUpMissingFramesAfter(laterFrames);
+  sound_.SetLossThreshold(laterFrames);
 }
 
 bool AvClient::deviceAcceptsStatistics() const {

@@ -15,14 +15,16 @@ class AvClient final : public AvChannel {
   ~AvClient() override { Close(); }
 
   // Logs in and waits for the device's answer. Waits at least as long as an answer normally takes,
-  // even if the deadline has already passed. wantsResending asks the device to resend lost video.
+  // even if the deadline has already passed. If "wantsLostVideoResent" is true, asks the device to
+  // resend lost video.
   int LogIn(const std::string& account, const std::string& password, Clock::time_point deadline,
-            bool wantsResending = true);
+            bool wantsLostVideoResent = true);
   void AbortLogIn();
   int abortError() const override;
   // Sends the log-in request without waiting for the answer. The caller must then call
   // RepeatUnansweredRequests regularly until loginAnswer() returns the answer.
-  int BeginLogIn(const std::string& account, const std::string& password, bool wantsResending);
+  int BeginLogIn(const std::string& account, const std::string& password,
+                 bool wantsLostVideoResent);
   std::optional<AvLoginAnswer> loginAnswer() const;
   // Returns 0 if the device has accepted the log-in, otherwise an AV_ER_ code that says why it was
   // refused.
@@ -55,7 +57,7 @@ class AvClient final : public AvChannel {
   bool IsClearingVideoBuffers() const;
 
   // Sets how long the client waits for a missing sound frame, as a number of later sound frames.
-  void GiveUpMissingSoundAfter(uint32_t laterFrames);
+  void SetSoundLossThreshold(uint32_t laterFrames);
 
   // Returns whether the device accepts the client's statistics. Devices do so if they are new
   // enough to support reliable sound (see AudioReceiver).

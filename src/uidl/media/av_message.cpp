@@ -120,7 +120,7 @@ std::string MakeLoginRequest(const AvLoginRequest& login, size_t fieldSize) {
   payload.resize(fieldSize);
   payload += login.password;
   payload.resize(2 * fieldSize);
-  payload += static_cast<char>(login.wantsResending);
+  payload += static_cast<char>(login.wantsLostVideoResent);
   payload.resize(2 * fieldSize | 4);
   for (const uint32_t word : kSupportedTypes) AppendLittleEndian32(payload, word);
   const auto length = static_cast<uint16_t>(payload.size());
@@ -140,7 +140,7 @@ std::optional<AvLoginRequest> ReadLoginRequest(const AvMessage& message) {
       .serial = message.tag,
       .account = ReadText(payload.first(fieldSize)),
       .password = ReadText(payload.subspan(fieldSize, fieldSize)),
-      .wantsResending = payload.size() > 2 * fieldSize && payload[2 * fieldSize] != 0,
+      .wantsLostVideoResent = payload.size() > 2 * fieldSize && payload[2 * fieldSize] != 0,
       .version = message.version,
       .supportsReset = hasSupportedTypes &&
                        (message.ReadPayloadWord(supportedTypesAt + 4) >> AV_PKT_RESET & 1) != 0};

@@ -151,7 +151,7 @@ struct AvLoginRequest {
   uint32_t serial = 0;  // stays the same when the request is repeated
   std::string account;
   std::string password;
-  bool wantsResending = false;  // asks the device to resend lost video
+  bool wantsLostVideoResent = false;  // asks the device to resend lost video
   // Only ReadLoginRequest sets these members:
   uint16_t version = 0;
   bool supportsReset = false;  // whether the client understands AV_PKT_RESET

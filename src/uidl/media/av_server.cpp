@@ -152,7 +152,7 @@ void AvServer::ApplyLogin(const AvLoginRequest& login, bool isAccepted) {
   isLoggedIn_ = isAccepted;
   clientVersion_ = login.version;
   clientSupportsReset_ = login.supportsReset;
-  resendsLostFrames_ = options_.canResend && login.wantsResending;
+  resendsLostFrames_ = options_.canResend && login.wantsLostVideoResent;
   video_.SetVideoResending(resendsLostFrames_);
   if (login.version < kSerialVersion) return;
   // A new client expects frame numbers from 0 on, and numbers its own messages from 1 on.
@@ -167,7 +167,7 @@ void AvServer::AnswerLogin(const AvLoginRequest& login, bool isAccepted) {
   const AvLoginAnswer answer{.serial = login.serial,
                              .serviceType = options_.serviceType,
                              .result = isAccepted ? kAccepted : kBadAccount,
-                             .resends = options_.canResend && login.wantsResending};
+                             .resends = options_.canResend && login.wantsLostVideoResent};
   Send({MakeLoginAnswer(answer, login.version)});
 }
 
@@ -241,7 +241,7 @@ int AvServer::AddVideoFrame(std::span<const uint8_t> data, std::span<const uint8
   }
   serverStatistics_.currentSecond().video_bytes += data.size();
   ++serverStatistics_.currentSecond().video_frames;
-  return isNextSecond && resendsLostFrames_ && adaptation_.isAdapting()
+  return isNextSecond && resendsLostFrames_ && adaptation_.isAdaptingQuality()
              ? UpdateQualityLevel(levelReport)
              : 0;
 }
@@ -258,7 +258,7 @@ int AvServer::UpdateQualityLevel(DeferredCall& levelReport) {
 
 int AvServer::SendSound(std::span<const uint8_t> data, std::span<const uint8_t> info) {
   if (data.size() + info.size() > kMaxSoundFrameSize) return AV_ER_TOO_BIG;
-  if (SendsSoundInVideo()) {
+  if (SendsSoundInVideoStream()) {
     std::string tagged;
     base::AppendLittleEndian32(tagged, kSoundInVideoTag);
     base::AppendLittleEndian32(tagged, static_cast<uint32_t>(info.size()));
@@ -275,7 +275,7 @@ int AvServer::SendSound(std::span<const uint8_t> data, std::span<const uint8_t> 
   return Send(out);
 }
 
-bool AvServer::SendsSoundInVideo() const {
+bool AvServer::SendsSoundInVideoStream() const {
   const std::lock_guard lock(mutex_);
   return resendsLostFrames_ && clientVersion_ >= kSoundInVideoVersion;
 }
@@ -413,7 +413,7 @@ void AvServer::SendDueRequests(Clock::time_point now) {
 int AvServer::StartQualityAdaptation(const QualityAdaptation::Settings& settings) {
   const std::lock_guard lock(mutex_);
   if (!resendsLostFrames_ || !settings.HasValidValues()) return AV_ER_BAD_ARGUMENT;
-  adaptation_.StartAdapting(settings);
+  adaptation_.StartAdaptingQuality(settings);
   return 0;
 }
 
@@ -425,13 +425,13 @@ int AvServer::StopQualityAdaptation() {
 
 int AvServer::qualityLevel() const {
   const std::lock_guard lock(mutex_);
-  return resendsLostFrames_ && adaptation_.isAdapting() ? adaptation_.qualityLevel()
-                                                        : AV_ER_BAD_ARGUMENT;
+  return resendsLostFrames_ && adaptation_.isAdaptingQuality() ? adaptation_.qualityLevel()
+                                                               : AV_ER_BAD_ARGUMENT;
 }
 
 int AvServer::SetQualityLevel(int level) {
   const std::lock_guard lock(mutex_);
-  const bool isRight = resendsLostFrames_ && adaptation_.isAdapting() && level >= 0 &&
+  const bool isRight = resendsLostFrames_ && adaptation_.isAdaptingQuality() && level >= 0 &&
                        level <= QualityAdaptation::kLowestQuality;
   if (!isRight) return AV_ER_BAD_ARGUMENT;
   adaptation_.SetQualityLevel(level);

@@ -109,7 +109,7 @@ class AvServer final : public AvChannel {
   int UpdateQualityLevel(DeferredCall& levelReport);
   DeferredCall MakeStatusReport(int code, int value) const;
 
-  bool SendsSoundInVideo() const;
+  bool SendsSoundInVideoStream() const;
   int SendWithPauses(Outbox outbox);
 
   const Options options_;

@@ -73,7 +73,7 @@ Clock::time_point CanalClient::RunDueTasks(Clock::time_point now) {
   // After reading frames for this long, the thread sends the queued messages and then continues.
   constexpr milliseconds kMaxReadTime{60};
   if (isLoginRefused_) return Clock::time_point::max();
-  if (!isClientLoggedIn_ && !CheckIfLoggedIn(now)) return now + kPollInterval;
+  if (!isClientLoggedIn_ && !UpdateLoginState(now)) return now + kPollInterval;
   ReportVideoClearingTimeout(now);
   SendStatisticsIfDue(now);
   const bool hasVideo = handler(kVideo) != nullptr;
@@ -85,7 +85,7 @@ Clock::time_point CanalClient::RunDueTasks(Clock::time_point now) {
   return Clock::now() + kPollInterval;
 }
 
-bool CanalClient::CheckIfLoggedIn(Clock::time_point now) {
+bool CanalClient::UpdateLoginState(Clock::time_point now) {
   if (const auto answer = client_->loginAnswer()) {
     const int error = AvClient::LoginError(*answer);
     isClientLoggedIn_ = error == 0;
@@ -131,7 +131,7 @@ bool CanalClient::ReadNextFrames(bool hasVideoHandler, bool hasSoundHandler) {
   // After reading sound for this long, the thread reads the next video frame.
   constexpr milliseconds kMaxSoundTime{30};
   const Clock::time_point now = Clock::now();
-  if (isSyncOn_ && hasVideoHandler && hasSoundHandler) return ReadFramesInSync(now);
+  if (isSyncOn_ && hasVideoHandler && hasSoundHandler) return ReadVideoAndSoundInSync(now);
   // Read several sound frames for each video frame. The application may need a long time to show a
   // video frame, and the sound must not fall behind meanwhile.
   bool hasReadSound = false;
@@ -143,7 +143,7 @@ bool CanalClient::ReadNextFrames(bool hasVideoHandler, bool hasSoundHandler) {
 
 // Keeps video and sound synchronised by the times in their frames. If one of them is more than
 // kMaxSkew milliseconds behind the other, only the late one is read until it has caught up.
-bool CanalClient::ReadFramesInSync(Clock::time_point now) {
+bool CanalClient::ReadVideoAndSoundInSync(Clock::time_point now) {
   constexpr int kMaxSkew = 30;
   constexpr int kMaxPlausibleSkew = 10000;
   if (!syncStart_) return ReadFrame(sound_) || ReadFrame(video_);

@@ -60,11 +60,11 @@ class CanalClient final : public CanalThread {
   };
 
   Clock::time_point RunDueTasks(Clock::time_point now) override;
-  bool CheckIfLoggedIn(Clock::time_point now);
+  bool UpdateLoginState(Clock::time_point now);
   void ReportVideoClearingTimeout(Clock::time_point now);
   void SendStatisticsIfDue(Clock::time_point now);
   bool ReadNextFrames(bool hasVideoHandler, bool hasSoundHandler);
-  bool ReadFramesInSync(Clock::time_point now);
+  bool ReadVideoAndSoundInSync(Clock::time_point now);
   bool ReadFrame(MediaStream& stream);
   void GrowBuffer(MediaStream& stream, const FrameBuffers& tooSmallBuffers);
   void CallFrameHandler(const MediaStream& stream, const Frame& frame);

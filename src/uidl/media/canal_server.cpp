@@ -94,7 +94,7 @@ int CanalServer::QueueFrame(MediaKind kind, const AV_FrameInfo& info,
 }
 
 Clock::time_point CanalServer::RunDueTasks(Clock::time_point now) {
-  if (!isClientLoggedIn_ && !CheckIfClientLoggedIn(now)) return now + kPollInterval;
+  if (!isClientLoggedIn_ && !UpdateClientLoginState(now)) return now + kPollInterval;
   if (server_->videoClearRequestCount() != handledClearRequests_) {
     handledClearRequests_ = server_->videoClearRequestCount();
     ClearQueues(kVideoAndAudio);
@@ -114,7 +114,7 @@ Clock::time_point CanalServer::RunDueTasks(Clock::time_point now) {
   return hasPendingWork ? now + kPollInterval : Clock::time_point::max();
 }
 
-bool CanalServer::CheckIfClientLoggedIn(Clock::time_point now) {
+bool CanalServer::UpdateClientLoginState(Clock::time_point now) {
   if (server_->hasLoggedInClient()) {
     isClientLoggedIn_ = true;
     callbacks_.onStatus(DIDIZ2_SERVER_CLIENT_LOGGED_IN, 0);

@@ -51,7 +51,7 @@ class CanalServer final : public CanalThread {
   };
 
   Clock::time_point RunDueTasks(Clock::time_point now) override;
-  bool CheckIfClientLoggedIn(Clock::time_point now);
+  bool UpdateClientLoginState(Clock::time_point now);
   void ReportBufferResetResult(Clock::time_point now);
   void SendStatisticsIfDue(Clock::time_point now);
   int SendOrQueueFrame(MediaKind kind, AV_FrameInfo info, std::span<const uint8_t> data);

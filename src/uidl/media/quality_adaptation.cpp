@@ -42,7 +42,7 @@ bool QualityAdaptation::Settings::HasValidValues() const {
          IsWithin(growthRatio, 1, 100);
 }
 
-void QualityAdaptation::StartAdapting(const Settings& settings) {
+void QualityAdaptation::StartAdaptingQuality(const Settings& settings) {
   settings_ = settings;
   isOn_ = true;
   goodSeconds_ = 0;

@@ -32,9 +32,9 @@ class QualityAdaptation {
     bool HasValidValues() const;
   };
 
-  void StartAdapting(const Settings& settings);
-  void StopAdapting() { isOn_ = false; }
-  bool isAdapting() const { return isOn_; }
+  void StartAdaptingQuality(const Settings& settings);
+  void StopAdaptingQuality() { isOn_ = false; }
+  bool isAdaptingQuality() const { return isOn_; }
   // Returns the quality level, from 0 (the best) to 4 (the lowest).
   int qualityLevel() const { return settings_.level; }
   void SetQualityLevel(int level) { settings_.level = level; }

@@ -137,7 +137,7 @@ int RdtChannel::Close() {
     changed_.wait(lock, [&] { return stream_.endReason() != 0; });
   }
   stream_.EndStream(RDT_ER_CLOSED);
-  const int result = stream_.GetCloseError();
+  const int result = stream_.GetDeliveryError();
   SendPacketsAfterUnlocking(lock);
   ReleaseChannel();
   return result;

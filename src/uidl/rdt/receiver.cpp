@@ -75,12 +75,12 @@ void Receiver::AcknowledgePacket(uint64_t number, uint64_t expectedNumber) {
 void Receiver::SendAcknowledgement() {
   pendingAcknowledgements_ = 0;
   isAcknowledgementWithheld_ = ready_.size() - readOffset_ > kMaxUnreadBytes;
-  if (!isAcknowledgementWithheld_) out_.AddMessage(RDT_MSG_DATA_ACK2, LastSequenceInOrder());
+  if (!isAcknowledgementWithheld_) out_.AddMessage(RDT_MSG_DATA_ACK2, LastSequenceBeforeGap());
 }
 
 void Receiver::SendRangeAcknowledgement() {
   out_.AddMessage(
-      MakeRangeAcknowledgement(out_.peerStreamNumber, LastSequenceInOrder(),
+      MakeRangeAcknowledgement(out_.peerStreamNumber, LastSequenceBeforeGap(),
                                {ToSequenceNumber(range_->first), ToSequenceNumber(range_->last)}));
   range_.reset();
 }

@@ -43,7 +43,7 @@ class Receiver {
   void AcknowledgePacket(uint64_t number, uint64_t expectedNumber);
   void SendAcknowledgement();
   void SendRangeAcknowledgement();
-  Sequence LastSequenceInOrder() const {
+  Sequence LastSequenceBeforeGap() const {
     return ToSequenceNumber(expected_ == 0 ? 0 : expected_ - 1);
   }
 

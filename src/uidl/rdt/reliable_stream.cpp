@@ -77,7 +77,7 @@ void ReliableStream::Close(Time now) {
   missedHeartbeats_ = 0;
 }
 
-int ReliableStream::GetCloseError() const {
+int ReliableStream::GetDeliveryError() const {
   const bool wasAborted = endReason_ == RDT_ER_ABORTED || endReason_ == RDT_ER_ABORTED_BY_REMOTE;
   if (wasAborted) return endReason_;
   return sender_.hasDeliveredAllData() ? 0 : RDT_ER_TIMED_OUT;

@@ -39,7 +39,7 @@ class ReliableStream {
   void Close(Time now);
   // Returns 0 if the peer has received everything that was written, otherwise an error code. Call
   // this function after the stream has ended.
-  int GetCloseError() const;
+  int GetDeliveryError() const;
   // Ends the stream immediately. If it has already ended, the earlier reason is kept.
   void EndStream(int reason);
   // Aborts the stream on both sides. All later calls fail with RDT_ER_ABORTED, even if the stream

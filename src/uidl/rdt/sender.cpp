@@ -34,17 +34,17 @@ Sender::Sender(Outbox& out, size_t packetDataSize, Time now)
 void Sender::Write(std::string_view bytes, Time now) {
   if (unpackedData_.empty()) lastWrite_ = now;
   unpackedData_ += bytes;
-  PackWrittenData(packetDataSize_, now);
+  MakePacketsFromWrittenData(packetDataSize_, now);
 }
 
 void Sender::WriteUrgent(std::string_view bytes, Time now) {
-  PackWrittenData(1, now);
+  MakePacketsFromWrittenData(1, now);
   QueuePacket(RDT_MSG_URGENT_DATA, bytes);
   SendPacket(firstNumber_ + outgoing_.size() - 1, now);
 }
 
 // Divides the written data into packets and sends them. Stops when fewer than minBytes are left.
-void Sender::PackWrittenData(size_t minBytes, Time now) {
+void Sender::MakePacketsFromWrittenData(size_t minBytes, Time now) {
   size_t at = 0;
   for (; unpackedData_.size() - at >= minBytes && at < unpackedData_.size();) {
     const auto data = std::string_view(unpackedData_).substr(at, packetDataSize_);
@@ -185,7 +185,7 @@ void Sender::SendDuePackets(Time now) {
     timeoutStart_ = now;
     ++timeoutCount_;
   }
-  if (!unpackedData_.empty() && now >= lastWrite_ + kPackDelay) PackWrittenData(1, now);
+  if (!unpackedData_.empty() && now >= lastWrite_ + kPackDelay) MakePacketsFromWrittenData(1, now);
 }
 
 Time Sender::nextDueTime() const {

@@ -20,7 +20,7 @@ class Sender {
 
   // Queues the data for sending. Data that doesn't fill a packet waits up to 20 ms for more data.
   void Write(std::string_view bytes, Time now);
-  void Flush(Time now) { PackWrittenData(1, now); }
+  void Flush(Time now) { MakePacketsFromWrittenData(1, now); }
   // Sends the data in one packet, before all packets that are waiting to be sent.
   void WriteUrgent(std::string_view bytes, Time now);
   // Marks the packets with the numbers from `first` to `last` as received. If areEarlierPacketsLost
@@ -53,7 +53,7 @@ class Sender {
     Time time;
   };
 
-  void PackWrittenData(size_t minBytes, Time now);
+  void MakePacketsFromWrittenData(size_t minBytes, Time now);
   void QueuePacket(MsgType type, std::string_view data);
   void SendPacket(uint64_t packetNumber, Time now);
   void SendNewPackets(Time now);

@@ -485,7 +485,7 @@ TEST_F(ClientEnd, SkipsLostSoundFrames) {
   // Every fifth new frame makes the client look for missing frames.
   const auto request = session_->Tell(Sound(4, 5));
   EXPECT_THAT(request, ElementsAre(Make({0, 5}, LittleEndian(2u))));
-  client_.GiveUpMissingSoundAfter(0);
+  client_.SetSoundLossThreshold(0);
   EXPECT_EQ(ReadSound(), std::pair(int(AV_ER_LOSED_THIS_FRAME), 2u));
   EXPECT_EQ(ReadSound(), std::pair(2, 3u));
 }

@@ -25,7 +25,7 @@ TEST(QualityAdaptation, LevelFollowsTheFillOfTheResendBuffer) {
   };
   for (const auto& [waiting, levels] : cases) {
     QualityAdaptation adaptation;
-    adaptation.StartAdapting({});
+    adaptation.StartAdaptingQuality({});
     ServerStatistics statistics;
     uint32_t clock = 1000000;
     statistics.IsCurrentSecondOver(clock);
