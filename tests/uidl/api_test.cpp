@@ -89,7 +89,7 @@ TEST_F(Api, ReturnsErrorsForInvalidArguments) {
   EXPECT_EQ(UIDL_Check_Session_Status(sid), -14);
   EXPECT_EQ(UIDL_Check_Session_Status(128), -14);
   EXPECT_EQ(UIDL_Connect_ByUID_Parallel("NO-DASHES-IN-AN-ID-0", sid), -10);
-  // The failed connect has freed the session.
+  // The failed attempt has closed the session, so its number isn't valid any more.
   EXPECT_EQ(UIDL_Connect_ByUID_Parallel(UidlDevice::kUid, sid), -14);
   EXPECT_EQ(UIDL_Connect_Stop_BySID(128), -14);
   const uint8_t options[] = {1, 2, 0, 0};
@@ -266,8 +266,8 @@ TEST_F(Api, ChecksWhetherADeviceIsOnline) {
   }
 }
 
-// The callback of a failed connect closes the session and connects again. The new
-// session gets the same number.
+// When the first attempt to connect fails, its callback closes the session and connects again. The
+// new session gets the same number.
 TEST_F(Api, CallbacksCanRetryAFailedConnect) {
   struct Retry {
     std::atomic<int> sid = -1;
@@ -292,7 +292,9 @@ TEST_F(Api, CallbacksCanRetryAFailedConnect) {
   EXPECT_EQ(UIDL_Check_Session_Status(retry.sid), 0);
 }
 
-// A connect and an online check have reserved their sessions themselves. Neither would end soon.
+// The device doesn't exist, so the attempt to connect and the online check would both continue for
+// about a minute. UIDL_Connect_Stop ends both, because the application hasn't reserved their
+// sessions with UIDL_Get_SessionID.
 TEST_F(Api, ConnectStopEndsBackgroundConnectsAndChecks) {
   static std::promise<int> connected;
   static std::promise<int> seen;
@@ -364,7 +366,8 @@ TEST_F(Api, TheIdleCallbackRunsAfterTheLastMessage) {
   EXPECT_LT(idleTimes, kCount);
 }
 
-// An old device answers with 1 if it runs on this machine, or with 0 if it is too old to know that.
+// A device with protocol version 5 or older may answer with 0 instead of a positive result.
+// UIDL_Get_Capability then reports the result -2.
 TEST(Capability, OldDevicesCanBeQueried) {
   for (const auto& [answer, expected] : {std::pair(1, 1), std::pair(0, -2)}) {
     PlainDevice device;
@@ -405,7 +408,8 @@ TEST_F(Api, CallbacksMayCallDeInitialize) {
   EXPECT_EQ(UIDL_Connect_ByUID_ParallelNB(UidlDevice::kUid, -64, onStart, nullptr), -14);
   EXPECT_THAT(results, ElementsAre(-12, 0, 0));
 
-  // The close callback of a failed connect may do the same.
+  // The close callback also runs when an attempt to connect has failed. It may call
+  // UIDL_DeInitialize then, too.
   for (const char* uid : {"NO-ID", "ANOTHERDEVICE0000001"}) {
     ASSERT_EQ(UIDL_Initialize(), 0);
     const int reserved = UIDL_Get_SessionID();
@@ -434,8 +438,9 @@ TEST_F(Api, StreamsReportTheirStatusAndErrors) {
   char buffer[8];
   EXPECT_EQ(RDT_Read(id, buffer, 2, 20000), 2);
   RDTStatusEx status{};
+  // If the first argument isn't RDT_GUARD, the function returns 0 without changing "status".
   EXPECT_EQ(RDT_Private_Status_Check(0, id, &status), 0);
-  EXPECT_EQ(status.status.HeartbeatLimit, 0);  // without the guard, status isn't changed
+  EXPECT_EQ(status.status.HeartbeatLimit, 0);
   EXPECT_EQ(RDT_Private_Status_Check(RDT_GUARD, id, &status), 0);
   EXPECT_EQ(status.status.HeartbeatLimit, 120);
   EXPECT_EQ(status.status.RecvQueueBytes, 3u);

@@ -187,7 +187,7 @@ class SleepingDevice final : public DeviceClientAndServer {
   void TestBody() override {}
 };
 
-// Each connect takes a while, so that all of them run at the same time.
+// Each attempt to connect takes a while, so the test runs all of them at the same time.
 TEST(SleepingDevices, AreWokenForEachTypeOfRoute) {
   const ConnectTimeouts any{.lan = seconds(0), .total = seconds(20)};
   const ConnectTimeouts onlyRelays{.lan = seconds(0), .p2p = seconds(0), .total = seconds(20)};
@@ -214,8 +214,8 @@ TEST_F(DeviceClientAndServer, PresenceCheckOverTcpRequestsNoRelay) {
   EXPECT_THAT(server_.Messages(0x0205), testing::IsEmpty());
 }
 
-// Each connect takes a while to fail, so that all of them run at the same time. The last server
-// reports the device online, but the device doesn't answer.
+// Each attempt to connect takes a while to fail, so the test runs all of them at the same time. In
+// the last case, the server reports the device online, but the device doesn't answer.
 TEST_F(DeviceClientAndServer, FailToConnectWithTheErrorThatTheServersReport) {
   std::list<SimulatedMaster> servers;
   std::vector<std::pair<std::shared_ptr<ConnectAttempt>, int>> connects;
@@ -251,7 +251,8 @@ TEST_F(DeviceClientAndServer, FailToConnectIfTheDeviceHasNoFreeSession) {
   EXPECT_EQ(Connect(limits, {.usesOnlyTcpRelays = true}), UIDL_ER_DEVICE_FULL);
 }
 
-// After the change, a session has no route until the next message from the peer.
+// When the client's port changes, its open session loses its route until the device sends the next
+// message.
 TEST_F(DeviceClientAndServer, CanConnectAgainAfterTheClientsPortHasChanged) {
   LogIn();
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
@@ -353,8 +354,9 @@ TEST_F(DeviceClientAndServer, LogInKeepsAtMost32Servers) {
   EXPECT_LE(known, 32);
 }
 
-// When the list of servers is refreshed, a master may deny the device or lack the advance mode. The
-// device keeps the servers that it already has.
+// Once a day, a device asks the master servers again for its servers. A master server may then
+// refuse to name them, or may not offer the "advance" service that this device requires. In both
+// cases, the device keeps the servers that it already has.
 TEST_F(DeviceClientAndServer, LogInContinuesWhenAMasterDeniesTheDeviceLater) {
   const Endpoint::Options options = server_.EndpointOptions();
   deviceEndpoint_ = Endpoint::Start(options);
@@ -435,7 +437,8 @@ TEST_F(DeviceClientAndServer, LogInIsRepeatedImmediatelyWhenTheDevicesRouteChang
   logIn(false);
   expectLogIn([&] { deviceEndpoint_->ReopenSocket(0); });
   expectLogIn([&] {
-    // Clients need to know the router's type.
+    // Pretend that the router now uses a different public port for each destination. The servers
+    // must learn this, because it matters for hole punching.
     deviceEndpoint_->publicAddresses().SetRouterType(kChangesPort);
     deviceEndpoint_->ScheduleHandler(*device_->login(), Clock::now());
   });

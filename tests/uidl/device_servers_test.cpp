@@ -24,7 +24,7 @@ sockaddr_in Address(int number) {
 
 struct Answer {
   Command command;
-  // How many seconds ago the server has last seen the device.
+  // How many seconds ago the server last received data from the device.
   uint32_t seen = 5;
   uint8_t version = kNewest;
 };
@@ -47,8 +47,10 @@ class ListedServers : public testing::Test {
   std::optional<DeviceServers> servers_;
 };
 
-// One server may say that the device can't be reached, while another one knows better. All have two
-// seconds to answer. Then the latest information counts, unless that server is too old to be sure.
+// The servers may disagree on whether the device is asleep. The client waits two seconds for all
+// answers, and then trusts the server that has received data from the device most recently. But
+// servers with an old protocol version don't know for certain whether a device is asleep. If such a
+// server has answered, the device counts as asleep if any server says so.
 TEST_F(ListedServers, TogetherDecideWhyADeviceIsUnreachable) {
   constexpr Command kAwake = MSG_PRECHECK_R;
   constexpr Command kAsleep = MSG_PRECHECK_SLEEPING;

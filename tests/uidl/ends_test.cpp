@@ -176,7 +176,8 @@ TEST_F(DeviceWithOneSlot, CloseWaitsForRunningCallbacks) {
   }
 }
 
-// Turning a channel off has to wait for its sink, even if the sink has closed the session.
+// The owner of a sink may destroy it after TurnOffChannel. So if the sink is being called,
+// TurnOffChannel has to wait until this call returns, even if the sink has closed the session.
 TEST_F(DeviceAndClient, TurningAChannelOffWaitsForItsSink) {
   struct Closer final : ChannelSink {
     explicit Closer(Link& session) : session(session) {}
@@ -226,7 +227,8 @@ TEST_F(DeviceAndClient, AStreamOpensAtTheSecondAttempt) {
   EXPECT_EQ(text, "new");
 }
 
-// The peer's answer to the heartbeats may get lost. Its data shows as well that the stream is open.
+// The peer's answers to heartbeats may get lost. The stream must then open when data arrives,
+// because the peer sends data only after it has opened the stream itself.
 TEST_F(DeviceAndClient, ReceivedDataOpensAStream) {
   constexpr uint8_t kChannel = 1;
   ASSERT_EQ(Connect(), 0);
@@ -357,8 +359,10 @@ TEST_F(DeviceAndClient, PunchMessagesGoToAllAddressesOnlyWithProbes) {
   }
 }
 
-// The peer may reach this side through several ports of a router, and answers at the port from
-// which messages come. If both sides did so, the port would keep changing.
+// The client has several local ports. The device's messages first arrive at one of these ports, and
+// later at another one and from a new address. The client must then send to the new address, but
+// still from its first port. If each side changed its port whenever the other side does, the
+// changes could go on forever.
 TEST_F(DeviceAndClient, ASessionKeepsTheFirstPort) {
   struct Port final : MessageTransport {
     bool Send(const Message&, const sockaddr_in&) override { return true; }

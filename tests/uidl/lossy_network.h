@@ -16,7 +16,7 @@ class LossyNetwork {
     unsigned lost = 20;
     unsigned doubled = 50;
     unsigned late = 30;
-    base::milliseconds delay{0};  // of late datagrams, plus up to 20 ms
+    base::milliseconds delay{0};  // late datagrams are delayed by this time plus 1 to 20 ms
   };
 
   LossyNetwork(uint16_t devicePort, const Faults& faults)

@@ -28,9 +28,13 @@ using testing::StartsWith;
 
 constexpr char kDeviceNumber = 9;
 
-// A stream with a simulated device. The device answers heartbeats, and keeps a note of each other
-// packet: its type, its sequence number, for data its length, and for acknowledged ranges the
-// ranges.
+// A stream with a simulated device. The device answers heartbeats. It also keeps a note of each
+// packet that it receives, except heartbeats and their answers. A note has these numbers:
+//   - the packet's type (rdt::MsgType)
+//   - its sequence number
+//   - for data (type 2): the length of the data
+//   - for an acknowledged range (type 69): the number of ranges, which is always 1, and the first
+//     and the last packet of the range
 class ReliableStream : public testing::Test {
  protected:
   ReliableStream() {
@@ -113,8 +117,9 @@ TEST_F(ReliableStream, AcknowledgesReceivedPackets) {
   EXPECT_THAT(TakeNotes(1), ElementsAre("70 0"));
   for (const int sequence : {2, 3, 4, 5}) Send(0x02, sequence, std::to_string(sequence));
   EXPECT_THAT(TakeNotes(2), ElementsAre("69 0 1 2 3", "69 0 1 4 5"));
+  // Packet 7 is acknowledged after a delay, in case packet 8 follows and can be acknowledged, too.
   Send(0x02, 7, "7");
-  EXPECT_THAT(TakeNotes(1), ElementsAre("69 0 1 7 7"));  // is sent after a pause
+  EXPECT_THAT(TakeNotes(1), ElementsAre("69 0 1 7 7"));
   Send(0x02, 1, "1");
   EXPECT_THAT(TakeNotes(1), ElementsAre("70 5"));
   EXPECT_EQ(Read(5), "12345");
@@ -237,8 +242,9 @@ TEST_F(ReliableStream, EndsWhenThePeerOpensANewStream) {
   EXPECT_EQ(Read(1), "ended");
 }
 
-// The peer of an earlier stream would accept the new data as its own. The device shows that it is
-// opening a new stream by answering heartbeats.
+// At first, the device still has an earlier stream open. If the client's new stream opened now, the
+// device would take the new data for data of the earlier stream. Once the device answers
+// heartbeats, it is opening a new stream, too.
 TEST_F(ReliableStream, DoesNotOpenWithThePeerOfAnEarlierStream) {
   ASSERT_EQ(channel_->Open(std::chrono::seconds(20), stop_), 0);
   channel_.reset();

@@ -13,10 +13,10 @@ using std::chrono::seconds;
 constexpr char kUid[] = "DEVICEWITHSERVERS002";
 constexpr size_t kServers = 2;
 
-// A connect to a device that is registered with two simulated servers.
+// An attempt to connect to a device that is registered with two simulated servers.
 class RendezvousTest : public testing::Test {
  protected:
-  // Starts the connect and continues until the first server reports the device online.
+  // Starts the attempt, and continues it until the first server reports the device online.
   void StartUntilDeviceOnline(const ConnectTimeouts& timeouts, uint32_t deviceVersion,
                               uint8_t deviceRouter) {
     Endpoint::Options options;

@@ -167,7 +167,7 @@ TEST_F(Routes, SecondRelayedSessionWithAnOlderDeviceIsRefused) {
   EXPECT_TRUE(echo_.ReceivesEcho(*session_));
 }
 
-// Each connect takes a while to fail, so that all of them run at the same time.
+// Each attempt to connect takes a while to fail, so the test runs all of them at the same time.
 TEST_F(Routes, ConnectFailsWithTheErrorThatTheServersReport) {
   std::list<UidlServers> servers;
   std::vector<std::pair<std::shared_ptr<ConnectAttempt>, int>> connects;
@@ -189,8 +189,9 @@ TEST_F(Routes, ConnectFailsWithTheErrorThatTheServersReport) {
   }
 }
 
-// The type follows from the ports that two servers see. A router that blocks UDP keeps this type
-// until the addresses are cleared.
+// Two servers report the public port of this machine. The router's type depends on whether they
+// report the same port. But if the router is known to block UDP, two equal ports don't change its
+// type.
 TEST(PublicAddresses, ShowTheTypeOfTheRouter) {
   for (const auto& [port, isBlocked, router] :
        {std::tuple(1, false, kKeepsPort), std::tuple(2, false, kChangesPort),

@@ -49,7 +49,8 @@ TEST(DeviceSearch, FindsEachDeviceOnce) {
   uidl::Preferences::Get().searchPort = -1;
 }
 
-// UIDL_Lan_Search2_Ex asks all devices each time, not only those with a certain random number.
+// UIDL_Lan_Search2_Ex sends only search messages that all devices answer (command 0x0601). The
+// other search functions also send messages that only some of the devices answer (command 0x0603).
 TEST(DeviceSearch, CanAskAllDevicesEachTime) {
   UidlDevice device;
   device.MakeClientsSearchHere();

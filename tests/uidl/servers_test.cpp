@@ -1,5 +1,5 @@
-// Tests connects and log-ins when some masters or servers don't know the device,
-// don't answer or can't help.
+// Tests how clients connect and devices log in when some of the servers don't answer, don't know
+// the device or can't relay.
 #include <gtest/gtest.h>
 #include <sys/socket.h>
 
@@ -28,9 +28,9 @@ int Connect(const char* uid) {
   return uidl::Connect(uid, limits, stop).result;
 }
 
-// A simulated server that relays over TCP. As a master, it lists servers that accept
-// connections but never answer, and finally itself. It plays an older version, to which clients
-// report only successful connects.
+// A simulated server that relays over TCP. It is also a master server. As such, it lists seven
+// servers that accept connections but never answer, and finally itself. Its protocol version is
+// old, so clients send it a report (command 0x0801) only after they have connected successfully.
 class TcpRelaySession final : public Session {
  public:
   TcpRelaySession(Link& link, std::promise<void>& wasNotified)
@@ -77,7 +77,7 @@ class TcpRelaySession final : public Session {
   }
 
   std::promise<void>& wasNotified_;
-  bool knowsDevice_ = false;  // the device logs in after the first query
+  bool knowsDevice_ = false;  // true after the first query, as if the device had just logged in
 };
 
 base::Socket OpenListener(const std::string& ip, uint16_t port) {
@@ -88,7 +88,8 @@ base::Socket OpenListener(const std::string& ip, uint16_t port) {
   return listener;
 }
 
-// Accepts a connection, and answers like a master that denies the device. Returns the connection.
+// Accepts a connection, and answers like a master server that refuses to name the device's servers.
+// Returns the connection.
 base::Socket DenyDevice(int listener) {
   if (!base::WaitUntilReadable(listener, seconds(20))) return {};
   base::Socket link(accept(listener, nullptr, nullptr));
@@ -97,8 +98,8 @@ base::Socket DenyDevice(int listener) {
   return link;
 }
 
-// Only one of the listed servers can relay, and the client has to find it. Another
-// master denies the device.
+// Only one of the listed servers can relay, and the client has to find it. Another master server
+// refuses to name the device's servers.
 TEST(TcpRelay, IsFoundAmongServersThatDoNotAnswer) {
   PlainDevice unheard;
   std::promise<void> wasNotified;
@@ -183,7 +184,7 @@ SimulatedHost::OnDatagram ListServers(std::vector<sockaddr_in> servers, millisec
   };
 }
 
-// Returns the address of the simulated servers that were announced last.
+// Returns the address of the UidlServers object whose MakeClientsUseServers was called last.
 sockaddr_in AnnouncedServer() {
   return *ResolveIpv4("127.0.0.1", base::settings().uidlMasterPort);
 }
@@ -229,8 +230,10 @@ TEST(Masters, DefaultsReplaceANameThatIsNotFound) {
   EXPECT_EQ(masters->addresses().size(), 2u);
 }
 
-// One host is both master and server. It answers the hello in the form for diagnosis, and later
-// reports that UDP is blocked.
+// One host is both a master server and a server of the device. It answers MSG_HELLO (0x8003) with
+// MSG_DIAG_HELLO_R (0x0A02), which must work like MSG_HELLO_R. When the client asks whether the
+// device is online (0x0211), the host only answers that UDP is blocked (0x1009). The client must
+// not conclude from this answer that the device is online.
 TEST(Masters, AMasterCanAlsoBeAServer) {
   PlainDevice unheard;
   SimulatedHost both(
@@ -289,8 +292,8 @@ TEST(Masters, OlderFormsOfTheAnswerAreRead) {
   }
 }
 
-// The first master that answers denies the device. The second one lists only a slow server that
-// doesn't know the device. The last one lists the right server.
+// The first master server that answers refuses to name the device's servers. The second one lists
+// only a slow server that doesn't know the device. The last one lists the right server.
 TEST(Masters, TheServersOfAllMastersAreAsked) {
   UidlDevice device;
   UidlServers servers(device, {.relay = true});
@@ -341,8 +344,8 @@ TEST(Masters, ALoginWaitsForTheAnswersOfAllMasters) {
                         if (state == -1 || state == 4) result.set_value(error);
                       }});
     if (expected != 0) {
-      // The kind of the router is known after the master's second answer. No other master answers,
-      // so let the time for answers run out.
+      // Wait until the only master server has answered twice, which makes the router's type known.
+      // Then skip the five seconds during which the log-in waits for other master servers.
       const auto end = base::Clock::now() + seconds(20);
       while (endpoint->publicAddresses().routerType() != uidl::kKeepsPort &&
              base::Clock::now() < end) {

@@ -145,7 +145,9 @@ TEST_F(DeviceSession, TimesOutWhenTheDeviceStopsSending) {
   Listener listener;
   ASSERT_EQ(session_->TurnOnChannel(0, listener), 0);
   ASSERT_EQ(session_->Write(0, Bytes("ab")), 2);
-  listener.WaitFor(1);  // without an answer, punch messages would delay the time-out
+  // Wait for the device's answer. Without it, the client would first send punch messages for five
+  // seconds, and the session would time out only after that.
+  listener.WaitFor(1);
   device_.StopResponding();
   EXPECT_THAT(listener.WaitFor(2), ElementsAre("ba", "end -23"));
 }

@@ -143,7 +143,7 @@ void SimulatedMaster::OnMessage(const std::string& message, const SessionSide& f
       device_.router = ReadLittle32(message, 52);
       device_.localAddresses = message.substr(36, 16);
       device_.publicAddresses = message.substr(60, 160);
-      if (message.size() == 288 && message[220] & 1) {  // it goes to sleep
+      if (message.size() == 288 && message[220] & 1) {  // the device goes to sleep
         return from.send(MakeUidlMessage(0x0106, 0x41, uid + Zeros(184) + "\1"s + Zeros(67)));
       }
       return from.send(MakeUidlMessage(0x0106, 0x41, uid + seen));
@@ -196,8 +196,8 @@ void SimulatedMaster::OnMessage(const std::string& message, const SessionSide& f
     case 0x0502:
     case 0x0512:
     case 0x0522: {
-      // In data messages, the session's id follows the size of their own header. Reliable ones
-      // have the id in two parts.
+      // Most messages have the session's id at offset 16. Data messages (0x0502) have it at offset
+      // 20, and reliable messages have its two halves at offsets 20 and 28.
       const bool isReliable = message[3] & 4 && message.size() >= 32;
       const auto client = clients_.find(isReliable ? message.substr(20, 4) + message.substr(28, 4)
                                                    : id(command == 0x0502 ? 20 : 16));

@@ -16,7 +16,7 @@ class SimulatedMaster {
     // 0x0229 asleep. 0 stands for the true answer.
     int answer = 0;
     bool onlyTcp = false;       // ignores all datagrams
-    bool deniesDevice = false;  // refuses the device
+    bool deniesDevice = false;  // refuses to name the device's servers
     bool deviceSleeps = false;  // says that the device sleeps, until it logs in again
     // Pretends that the client is behind a router that changes ports.
     bool hidesClient = false;
@@ -48,8 +48,9 @@ class SimulatedMaster {
     sockaddr_in address{};
     SendFunction send;
     uint32_t router = 0;
-    // The addresses that it has reported: four local ones, and eight public
-    // ones with a u32 for each.
+    // The addresses that this side has reported, copied from its message. localAddresses contains
+    // one address of a device, or four of a client. publicAddresses contains eight addresses, and
+    // then a u32 for each of them: 1 if its port has changed.
     std::string localAddresses, publicAddresses;
   };
   // The message that starts a relay. It is repeated until the receiver confirms it.

@@ -104,7 +104,8 @@ class UnauthenticatedClients : public testing::Test {
   Host unknownHost_{"127.0.0.77"};
 };
 
-// A client that only checks whether the device is online abandons its search in the same way.
+// The unknown host requests a session, but never confirms it. Clients that only check whether the
+// device is online do the same, so the device must soon stop offering the session.
 TEST_F(UnauthenticatedClients, GetFewAnswersToAnAbandonedSearch) {
   unknownHost_.Send(MakeSearchMessage(kUid, Link::MakeRandomId(), SearchType::kRequestSession),
                     device());
@@ -140,8 +141,8 @@ TEST_F(UnauthenticatedClients, CannotTakeOverOrCloseASession) {
   EXPECT_EQ(unknownHost_.CountMessages(Clock::now() + milliseconds(100)), 0);
 }
 
-// Each unknown host begins a session and sends nothing more. The device's application keeps
-// the sessions that are open.
+// Each unknown host begins a session and then sends nothing more. The device's application accepts
+// the sessions that have opened, and never closes them.
 TEST_F(UnauthenticatedClients, DoNotBlockNewClients) {
   constexpr int kMoreThanThereIsRoomFor = 140;
   const auto withUid = [](Message message) {
@@ -229,14 +230,14 @@ TEST_F(UnauthenticatedClients, DoNotBlockClientsWithThePassword) {
   EXPECT_EQ(viewer.SendIOCtrl(256, {}, Clock::now() + seconds(20)), 0);
 }
 
-// A server's request to punch a hole to a client behind a router that changes ports makes the
-// device send punch messages for a minute. Unknown hosts must not be able to request that. They can
-// only send the short request of an older client, which brings a single punch message. Fields of
-// the request, by byte offset:
+// A server can ask the device to punch a hole to a client. If the client's router uses a different
+// port for each destination, the device then sends punch messages for a minute. The device must
+// ignore such requests from unknown hosts. From them, it accepts only the short request of older
+// clients, for which it sends a single punch message. Fields of the long request, by byte offset:
 //    16  uid of the device
 //    36  address of the client
 //   116  random id of the session
-//   124  u8 kind of the client's router
+//   124  u32 type of the client's router
 TEST_F(UnauthenticatedClients, CannotMakeADeviceFloodAnotherHost) {
   Host target("127.0.0.66");
   Message punch(MSG_P2P_PUNCH_TO, kToDevice, 308);
@@ -282,7 +283,9 @@ TEST_F(UnauthenticatedClients, GetALimitedNumberOfAnswers) {
 // Many windows connect at the same time, directly or through a relay. Other queries from the same
 // address must not delay them.
 TEST_F(UnauthenticatedClients, DoNotDelayConnectsWithManyQueries) {
-  constexpr size_t kWindows = 110;  // more than 100, the limit for other queries in two seconds
+  // For other queries, each host gets at most 50 answers a second. If this limit also applied to
+  // connecting, at most 100 windows would be answered, even if a new second begins during the test.
+  constexpr size_t kWindows = 110;
   struct {
     std::function<Message(const RandomId& id)> connect;
     Command answer;

@@ -83,7 +83,8 @@ class AvEnds : public testing::Test {
   std::optional<AvClient> client_;
 };
 
-// Returns a frame that begins with its number and has other bytes than all other frames.
+// Returns a frame that begins with its number. All other bytes depend on the number and on their
+// position, so that a test notices wrong or misplaced data.
 Bytes MakeFrame(uint32_t number, size_t size) {
   Bytes frame(size);
   for (size_t i = 0; i < size; ++i) frame[i] = static_cast<uint8_t>(number * 7 + i * 31);

@@ -77,8 +77,9 @@ std::string Make(const Head& head, const std::string& payload) {
          LittleEndian(head.tag) + payload;
 }
 
-// Returns a log-in request, which contains the account, the password, the wish for resent video and
-// the message types that the client understands.
+// Returns a client's log-in request with the account "admin". "field" is the size of the fields for
+// the account and the password: 16 for old protocol versions, otherwise 257. The request also asks
+// the device to resend lost video, and lists the message types that the client understands.
 std::string MakeLogin(size_t field, uint32_t serial, const std::string& password,
                       uint16_t version = 8) {
   std::string payload = "admin";
@@ -101,7 +102,6 @@ class DeviceEnd : public testing::Test {
  protected:
   DeviceEnd() { server_.StartReceiving(); }
 
-  // Logs a client in.
   void LogIn() { ASSERT_EQ(session_->Tell(MakeLogin(257, 1, "secret")).size(), 1u); }
 
   const std::shared_ptr<OneEnd> session_ = std::make_shared<OneEnd>();

@@ -43,8 +43,8 @@ class MediaDevice {
   // Returns the client's session with this device. There can be only one session at a time.
   std::shared_ptr<uidl::Session> Connect();
   void End(uidl::SessionStatus status);
-  // Queues a message to the client. Each message is repeated until the client has acknowledged it,
-  // and only then the next one is sent.
+  // Queues a message to the client. The device repeats each message until the client has
+  // acknowledged it, and then sends the next message.
   void Send(IOCtrl message);
   void SendRaw(uint8_t channel, Bytes datagram);
 
