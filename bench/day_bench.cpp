@@ -63,7 +63,8 @@ class Camera {
   virtual bool AcceptsManyClients() const { return true; }
 };
 
-// The options of all cameras. The second stream of a camera has another codec than the first.
+// Returns the options of all cameras. Each camera sends H.264 in its first stream and HEVC in its
+// second one.
 test_devices::CameraOptions MakeCameraOptions() {
   static const test_devices::ClipPointer hevc = test_devices::MakeClip(
       test_support::PaintTestPicture, {.codec = test_support::VideoCodec::kHevc});
@@ -164,8 +165,8 @@ class CloudCamera : public Camera {
   bool AcceptsManyClients() const override { return false; }
 
   // Returns the cloud's response to a client's request. Returns an empty string if the client
-  // requests the other method of connecting. Clients repeat their requests: a repeated request has
-  // the same tick.
+  // requests the other method of connecting. Each request contains a random number, the "tick". If
+  // a client repeats a request, the number stays the same.
   std::string AnswerClient(const std::string& request) {
     const std::string tick = FindBetween(request, "<tick>", "</tick>");
     if (FindBetween(request, "<cmd>", "</cmd>") != (isRelayed_ ? "20011" : "20101")) return {};
@@ -206,9 +207,9 @@ class CloudCamera : public Camera {
   const bool isRelayed_;
   test_devices::SoupCamera device_{MakeCameraOptions()};
   // Used only by the cloud's thread:
-  std::string lastTick_;  // the tick in the last client's request
+  std::string lastTick_;  // the tick of the newest request, to recognise repeated requests
   std::unique_ptr<rux::TestRelay> relay_;
-  std::shared_ptr<void> clientLink_;  // the camera's side of the connection to the last client
+  std::shared_ptr<void> clientLink_;  // the camera's side of the connection to the newest client
   uint16_t port_ = 0;
 };
 
@@ -417,7 +418,9 @@ class Day {
     Window& to = windows_[window];
     to.camera = camera;
     to.isRecording = false;
-    host_.RunDueTasks();  // the event "OnBeforeConnect" contains the connection's handle
+    // Handle the event "OnBeforeConnect" now. It contains the connection's handle, which the next
+    // commands for this window need.
+    host_.RunDueTasks();
   }
 
   void HandleEvent(const browser::Event& event) {
@@ -525,7 +528,8 @@ class Day {
     int broken = 0;
   };
 
-  // Plays all recorded files. They are finished, because every window has connected again since.
+  // Plays all recorded files, and counts those that can't be played without errors. Call
+  // RestoreNormalView first: it connects every window again, which ends all recordings.
   PlaybackResult PlayRecordings() {
     auto played = std::async(std::launch::async, [this] {
       PlaybackResult result;

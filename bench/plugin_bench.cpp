@@ -43,15 +43,19 @@ struct Camera {
   explicit Camera(const test_devices::ClipPointer& clip) : device({.channels = {{clip}}}) {}
 
   test_devices::BubbleCamera device;
-  // When the camera sends its first frame. The other frames follow at the video's frame rate.
+  // The time at which the camera sends its first frame. The other frames follow at the video's
+  // frame rate.
   std::future<Clock::time_point> firstFrame;
   int shownFrame = -1;
   int shownPictures = 0;
 };
 
-// Reads the frame number from the test picture in a window. The picture contains the number in its
-// lowest rows. Its width is rounded down to a multiple of 12 pixels twice, because both the split
-// layout and the window divide their space into 12 columns.
+// Reads the number of the frame that a window shows, or returns -1 if the window doesn't show the
+// test picture. The number is painted into the lowest rows of the test picture.
+//
+// The test picture can be a little narrower than a quarter of the view. First, the split layout
+// rounds the width of the view down to a multiple of 12 pixels. Then each window does the same with
+// its own width.
 int FrameNumber(const browser::Picture& view, int window) {
   const int cellWidth = view.width / 12 * 12 / kColumns;
   const int cellHeight = view.height / kColumns;

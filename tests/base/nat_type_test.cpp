@@ -21,14 +21,15 @@ struct Router {
   // The router's public port, as the first and the second address of the STUN server see it.
   uint16_t firstPort;
   uint16_t secondPort;
-  // The router lets in a response only if the request asked for one of these changes of address. 0
-  // is a response from the same address.
+  // The responses that the router lets in, with one character for each kind: 0 is a response from
+  // the address and port that received the request, 2 is one from another port, and 6 is one from
+  // another address and port.
   std::string passes;
   int type;
   bool serverChanges = true;  // whether the server can respond from another address
 };
 
-// Returns the change of address that the request asks for, or 0 if it asks for none.
+// Returns which kind of response the request asks for: one of the characters in Router::passes.
 char ChangeOf(const std::string& question) {
   return question.size() == 28 ? question[27] : '\0';
 }

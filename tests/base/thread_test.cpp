@@ -55,7 +55,8 @@ TEST(Gate, CloseWaitsForRunningCallbacks) {
   caller.join();
 }
 
-// This happens when a stream is closed and opened again while its frames keep arriving.
+// A stream can be closed and immediately opened again while its frames keep arriving. The close
+// must wait only for the callbacks of earlier frames.
 TEST(Gate, CloseReturnsEvenIfTheGateIsOpenedAgain) {
   base::Gate gate;
   std::future<bool> closed;
@@ -71,7 +72,8 @@ TEST(Gate, CloseReturnsEvenIfTheGateIsOpenedAgain) {
   EXPECT_TRUE(closed.get());
 }
 
-// This happens when an application closes all its connections because one of them was lost.
+// When a connection is lost, an application may close all its connections in the callback. If
+// several connections are lost at the same time, their callbacks close each other's gates.
 TEST(Gate, CallbacksThatCloseEachOthersGatesDoNotDeadlock) {
   constexpr int kGates = 3;
   struct Gates {
@@ -94,7 +96,8 @@ TEST(Gate, CallbacksThatCloseEachOthersGatesDoNotDeadlock) {
   EXPECT_EQ(all->ended, kGates);
 }
 
-// This happens when a callback waits for another thread, which in turn waits for the callback.
+// A callback may wait for a thread that is itself waiting for the callback. If the callback doesn't
+// use WaitFromCallback, the gate can't detect this deadlock, and only the timeout ends it.
 TEST(Gate, WaitingForAThreadToLeaveTimesOut) {
   base::Gate gate;
   const auto caller = std::this_thread::get_id();

@@ -43,15 +43,17 @@ class Viewer : public testing::Test {
     return RunOn("cat " + folder_ + "/in");
   }
 
-  // Runs the viewer on the output of a shell command and returns the lines of its standard output.
-  std::vector<std::string> RunOn(const std::string& page) {
-    EXPECT_TRUE(Start(COLOUR_MODULE, page));
+  // Runs the viewer, which reads the output of a shell command as its script. Returns the lines of
+  // the viewer's standard output.
+  std::vector<std::string> RunOn(const std::string& scriptCommand) {
+    EXPECT_TRUE(Start(COLOUR_MODULE, scriptCommand));
     return Lines(ReadFile(folder_ + "/out"));
   }
 
-  bool Start(const std::string& plugin, const std::string& page) const {
-    const std::string command = "(" + page + ") | " VIEWER " --offscreen --size 64x48 --plugin " +
-                                plugin + " >" + folder_ + "/out 2>" + folder_ + "/errors";
+  bool Start(const std::string& plugin, const std::string& scriptCommand) const {
+    const std::string command = "(" + scriptCommand +
+                                ") | " VIEWER " --offscreen --size 64x48 --plugin " + plugin +
+                                " >" + folder_ + "/out 2>" + folder_ + "/errors";
     return std::system(command.c_str()) == 0;
   }
 

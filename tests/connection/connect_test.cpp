@@ -24,11 +24,14 @@ TEST(Connect, UsesTheRightDeviceLibrary) {
     std::string connstr;
     std::string verify;
     std::map<std::string, int> answers;  // the results of requests; 0 for all others
+    // The expected requests. The first word is "link" for the library p2p_link, and "nat" for
+    // device_link.
     std::vector<std::string> requests;
     int status;
   };
   const Case cases[] = {
-      // Devices with long ids accept no token, and only one library can connect to them.
+      // Only device_link can connect to devices with long ids. These devices accept no token, so
+      // the login contains an empty user and password.
       {"0123456789abcdef0123", "token", {}, {"nat connect3 0123456789abcdef0123", "login :"}, 3},
       {"0123456789abcdef",
        "user:pw",
@@ -63,7 +66,8 @@ TEST(Connect, UsesTheRightDeviceLibrary) {
        {{"login user:pw", 2}},
        {"nat connect3 1.2.3.4:80", "login user:pw", "nat close"},
        10},
-      // Other ports need the second library, which requires a password.
+      // p2p_link can't connect to port 554. Therefore device_link is used, but only if the page has
+      // sent a user and a password instead of a token.
       {"1.2.3.4:554", "user:", {}, {"link close", "nat connect3 1.2.3.4:554", "login user:"}, 3},
       {"1.2.3.4:554", "token", {}, {"link close"}, 2},
   };
@@ -99,8 +103,8 @@ TEST(Connect, NextDeviceGetsNoRequestsOfThePreviousOne) {
   EXPECT_THAT(events.Statuses(), ElementsAre(0, 3, 9, 0, 3));
 }
 
-// The page switches to another device while a report of the first device is waiting for another
-// event function.
+// The connection to the first device is lost while an event function is still running, so the loss
+// can't be reported yet. Meanwhile, the page switches to another device.
 TEST(Connect, LossOfThePreviousDeviceIsntReported) {
   struct SlowLog : EventLog {
     void OnVconData(long conn, std::string_view data) override {

@@ -84,8 +84,8 @@ TEST(DeviceLinkConnector, ReportsADataChannelThatTheDeviceHasClosed) {
   EXPECT_EQ(closed.get(), vcon);
 }
 
-// The search of a page ends even if the device doesn't answer. This test takes 20 s, the timeout of
-// the search.
+// If the device doesn't answer, the search ends after a timeout of 20 seconds. It must not return
+// nullopt then. Otherwise, the page wouldn't be told that the search has ended.
 TEST(DeviceLinkConnector, SearchEndsWhenTheDeviceDoesntAnswer) {
   test_devices::SoupCamera camera;
   RUV2OVonnector connector(std::make_shared<FrameCounter>());

@@ -230,8 +230,9 @@ TEST_F(Recorder, ListsItsRecordings) {
   EXPECT_THAT(events_.Texts(), Contains("recording 1700000100 to 1700000200 type 1"));
 }
 
-// Pages assign lists to their requests by the order alone. A recording that continues over midnight
-// is listed only once.
+// The events with the found recordings don't say to which search they belong. So the results must
+// arrive in the same order as the page's requests. A recording that continues over midnight is
+// listed only once.
 TEST_F(Device, RecordingListsAreCompleteAndInOrder) {
   constexpr int kMidnight = 1'700'006'400;
   constexpr int kDay = 24 * 3600;

@@ -1,4 +1,5 @@
-// Makes video as a device library delivers it, and reads recorded files.
+// Makes test video in the form that device libraries deliver, and reads the pictures and the sound
+// of recorded files.
 #pragma once
 
 #include <cstdint>

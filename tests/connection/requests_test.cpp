@@ -86,8 +86,9 @@ TEST(Requests, OpeningAChannelIsTriedThreeTimes) {
   EXPECT_THAT(events.Statuses(), ElementsAre(0, 3, 13, 13, 13, 14, 9));
 }
 
-// The user switches to other cameras while the first one doesn't answer. The second camera still
-// carries out the stop of its motors, but doesn't open its video any more.
+// The user switches to a second and then to a third camera while the first one doesn't answer. The
+// second camera must still receive the request to stop its motors, but its video must not be
+// opened.
 TEST(Requests, DisconnectedDeviceDoesntDelayTheNextOne) {
   std::promise<void> cancelled, loggedIn;
   const auto isCancelled = cancelled.get_future().share();

@@ -214,8 +214,10 @@ TEST_F(Streams, PausedLiveVideoIsRecorded) {
   EXPECT_THAT(ReadFrameNumbers(path), ElementsAreArray(NumbersBelow(kFrames)));
 }
 
-// The page switches to the camera's other stream, which has another codec. The sound continues
-// until that stream has a picture. A short part is kept if the recording as a whole is long enough.
+// The page switches to the camera's other stream, which has another codec. The recording then
+// continues in a second file. Until the first picture of the new stream arrives, the sound is
+// written to the first file. Both files are kept if their total size is large enough, even if one
+// of them is small.
 TEST_F(Streams, RecordingContinuesAfterACodecChange) {
   constexpr int kFrames = 25;
   constexpr int kSoundsAlone = 25;
@@ -306,7 +308,8 @@ TEST_F(Streams, LateLiveVideoIsRecordedCompletely) {
   EXPECT_THAT(ReadFrameNumbers(path), ElementsAreArray(NumbersBelow(kFrames)));
 }
 
-// A device that shows live video and is busy with a search until the test releases "found".
+// A connection to a device that sends live video and is busy with a search. The search ends when
+// the test calls found.release().
 struct BusyDevice {
   BusyDevice() {
     manager.Connect("1.2.3.4:80", "user:pw", conn);
@@ -326,9 +329,11 @@ struct BusyDevice {
   const long conn = manager.CreateConnector();
 };
 
-// The page switches to another stream during a search, which can take seconds. Or it stops a
-// playback although none is running, and then the live video continues immediately after the
-// search.
+// While the device is busy with a search, which can take seconds, the page requests another stream.
+// Until the device can switch, the old video is recorded but no longer shown.
+//
+// The test also covers a page that stops a playback although none is running. In this case, the old
+// video is shown again after the search.
 TEST_F(Streams, LiveVideoIsRecordedUntilTheDeviceSwitches) {
   constexpr int kFrames = 60;
   constexpr int kShown = 10;
@@ -408,8 +413,8 @@ TEST_F(Streams, PlaybackReportsTheTimesOfTheRecording) {
   EXPECT_TRUE(events_.WaitFor("time 0 5402"));
 }
 
-// The page names the file after the download request. The file doesn't contain the live video from
-// before.
+// The page first requests the download, and then sends the path of its file. The file must not
+// contain the live video that arrived before the download.
 TEST_F(Streams, DownloadIsWrittenCompletely) {
   constexpr int kFrames = 300;
   const std::string path = folder_ + "/download.mov";
@@ -448,8 +453,8 @@ TEST_F(Streams, FilesOfDownloadsCanBeNamedBeforehand) {
   }
 }
 
-// When the file is named, the connection still receives live video or another download. The new
-// file must not contain any of it.
+// The page can send the path of a download's file while the connection is still receiving live
+// video or the previous download. The new file must not contain any of this earlier video.
 TEST_F(Streams, FileOfADownloadContainsNothingElse) {
   constexpr int kFrames = 60;
   const std::string path = folder_ + "/download.mov";
@@ -533,8 +538,9 @@ TEST_F(Streams, MarkerOfTheRecorderIsRemovedFromFiles) {
   EXPECT_EQ(sizeOfDownload({0, 0, 0, 1, 9, 0x10, 0, 0}), sizeOfDownload({}));
 }
 
-// An access unit delimiter can look like the recorder's marker. Its last zeros belong to the next
-// unit.
+// Normal video can begin with the same 8 bytes as the marker that some recorders send: an access
+// unit delimiter has 6 bytes, and the next unit begins with two zeros. Only the delimiter may be
+// removed.
 TEST_F(Streams, RecordingsWithDelimitersAreShown) {
   manager_.StartPlayback(1000, 2000, 0, 0, conn_);
   ASSERT_TRUE(devices_.WaitForRequest("continue", 2));
@@ -659,7 +665,8 @@ TEST_F(Streams, PicturesHaveTheLensCircleOfTheDevice) {
   EXPECT_EQ(events_.LastPicture().lens.radius, 100);
   EXPECT_TRUE(events_.LastPicture().wallMode);
 
-  // The user sets another lens circle, and then lets the pictures show it again.
+  // The user sets a lens circle with a radius of 50 pixels. Then the user sets the radius to 0, so
+  // that the circle is detected in the pictures.
   const auto brightDisc = [](test_support::Picture& picture, int, int64_t) {
     for (int y = 10; y < 230; ++y) {
       const int half = static_cast<int>(std::sqrt(110 * 110 - (y - 120) * (y - 120)));
@@ -678,7 +685,8 @@ TEST_F(Streams, PicturesHaveTheLensCircleOfTheDevice) {
 }
 
 TEST_F(Streams, LensCircleIsResetForTheNextDevice) {
-  std::vector<uint8_t> record(64);  // belongs to a camera on a wall
+  // The device information. The 0 at offset 56 means that the camera is mounted on a wall.
+  std::vector<uint8_t> record(64);
   record[8] = record[12] = record[16] = 100;
   for (const bool hasLens : {true, false}) {
     manager_.Connect("1.2.3.4:80", "user:pw", conn_);
@@ -694,7 +702,8 @@ TEST_F(Streams, LensCircleIsResetForTheNextDevice) {
   }
 }
 
-// A recording can contain device information, which isn't video and would be an error in a file.
+// When a device plays a recording, it can also send device information. This contains the lens
+// circle of the recorded pictures.
 TEST_F(Streams, PicturesOfARecordingHaveItsLensCircle) {
   manager_.StartPlayback(1000, 2000, 0, 0, conn_);
   ASSERT_TRUE(devices_.WaitForRequest("continue", 2));

@@ -12,8 +12,9 @@
 
 namespace test_devices {
 
-// Clients connect to the port of this object, which forwards everything to the device. Connects,
-// data and disconnects reach the other side in their original order, each with the same delay.
+// Clients connect to port() instead of the device's port. This object forwards everything in both
+// directions: new connections, data and disconnects. Each of them reaches the other side after the
+// same delay, so their order stays the same.
 class DelayedLine {
  public:
   DelayedLine(uint16_t devicePort, base::milliseconds delay);

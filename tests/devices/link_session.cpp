@@ -49,8 +49,11 @@ std::string Decrypt(std::string_view text) {
   return plain;
 }
 
-// Returns the format of a live frame: the codec at offset 0, then the sample rate at 8, sample
-// width at 12 and channels at 16, or the width at 12 and height at 16.
+// Returns the 32 bytes that describe the format of a live frame. The number before each field is
+// its offset:
+//
+//   Sound:  0 codec, 8 sample rate, 12 bits per sample, 16 number of channels
+//   Video:  0 codec, 12 width, 16 height
 std::string MakeLiveFormat(const MediaFrame& frame, const Clip& clip) {
   if (frame.type == kSound) {
     return PadText(GetSoundCodecName(clip), 8) + LittleEndian(clip.tone.sampleRate) +

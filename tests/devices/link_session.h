@@ -1,5 +1,5 @@
-// The device's side of the P2P link SDK: login, live streams, recordings and other requests. Every
-// call of Receive and of Link::Send transmits one complete message.
+// The device's side of the P2P link SDK: login, live streams, recordings and other requests. Each
+// call of Receive must pass one complete message, and each call of Link::Send sends one.
 #pragma once
 
 #include <map>
@@ -54,7 +54,8 @@ class LinkSession : public Session {
   const bool numbersFrames_;
   bool loggedIn_ = false;
   std::map<uint32_t, ClipPlayer> live_;  // by channel number
-  // The last search request. The next request for a result returns it once, as the found recording.
+  // The recording that a search has found, until the client fetches it. Each search finds exactly
+  // one recording, whose bytes are those of the search condition.
   std::string foundRecord_;
   std::optional<ClipPlayer> replay_;
   uint32_t replayChannel_ = 0;

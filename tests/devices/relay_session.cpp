@@ -6,15 +6,16 @@
 #include "base/websocket_server.h"
 #include "test_devices/wire.h"
 
-// A client's frame contains these fields:
+// A client's WebSocket frame contains these fields:
 //
-//   0  82, or 89 for a ping
-//   1  80 + size of the payload up to 125, or FE and the size in 2 bytes, or FF and the size in
-//      8 bytes (big-endian)
-//      four zeros
+//   0  0x82 for data, or 0x89 for a ping
+//   1  0x80 + size of the payload, if this size is at most 125
+//      0xFE for a larger payload, followed by its size in 2 bytes (big-endian)
+//      0xFF for an even larger payload, followed by its size in 8 bytes (big-endian)
+//      four zeros: the key that masks the payload, which therefore stays unchanged
 //      payload
 //
-// The relay's frames are the same without the 80 and without the zeros.
+// The relay's frames have no key, and the highest bit (0x80) of their second byte is 0.
 namespace test_devices {
 namespace {
 
@@ -58,7 +59,8 @@ size_t RelaySession::ConsumeMessage(std::string_view received) {
       (received[1] & 0x80) != 0 && received.substr(headSize - 4, 4) == "\0\0\0\0"s;
   const std::string_view payload = received.substr(headSize, size);
   if (isMasked && received[0] == '\x82') {
-    // A camera that sends nothing doesn't stop the relay.
+    // If the camera simulates a fault and sends nothing, ignore its messages here. The relay must
+    // still answer pings.
     if (!state_.faults.sendsNothing) OnSoupMessage(payload);
   } else if (isMasked && received[0] == '\x89' && size == 0) {
     state_.requests.Add("ping");

@@ -23,7 +23,7 @@ class RelaySession : public SoupSession {
   enum class Handshake { kAwaited, kAsked, kAnswered };
 
   Handshake handshake_ = Handshake::kAwaited;
-  std::string handshakeAnswer_;  // the answer to the handshake
+  std::string handshakeAnswer_;  // the HTTP response that SendDueData sends
   std::vector<int> channels_;    // the channels of the current replay
   std::optional<ClipPlayer> replay_;
 };

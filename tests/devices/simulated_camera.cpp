@@ -186,8 +186,9 @@ class CameraClips {
     return channels;
   }
 
-  // Returns the clip for a PTZ command, or the normal clip until the other one has been encoded.
-  // Called on the threads of the cameras.
+  // Returns the clip that a stream shows while a PTZ command is being carried out. Until this clip
+  // has been encoded, returns "atRest", the stream's usual clip. Called on the threads of the
+  // cameras.
   ClipPointer GetSteeredClip(const ClipPointer& atRest, int command) {
     const std::lock_guard lock(mutex_);
     auto& clip = steered_[{atRest, command}];
@@ -202,7 +203,8 @@ class CameraClips {
  private:
   const bool fisheye_;
   std::vector<Source> sources_;
-  std::vector<ClipPointer> atRest_;  // the normal clip of each source
+  // The clip that each source shows while no PTZ command is being carried out.
+  std::vector<ClipPointer> atRest_;
   std::mutex mutex_;
   // Guarded by mutex_:
   std::map<std::pair<ClipPointer, int>, std::shared_future<ClipPointer>> steered_;

@@ -21,7 +21,8 @@ class SoupSession : public Session {
   void SendLiveFrame(const MediaFrame& frame) override;
 
  protected:
-  // These two functions separate the messages on the wire.
+  // These two functions define how a message is transmitted: here after a header with its size, and
+  // in RelaySession as a WebSocket frame.
   size_t ConsumeMessage(std::string_view received) override;
   virtual void SendMessage(std::string_view head, std::string_view payload = {});
 

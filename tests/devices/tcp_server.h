@@ -108,7 +108,8 @@ class TcpServer {
 
   uint16_t port() const { return port_; }
 
-  // These functions run on the server's thread, and return when they are finished.
+  // These functions do their work on the server's thread and wait until it is finished, so they
+  // must be called on another thread.
   void RunOnServerThread(const std::function<void()>& task);
   void ForEachLink(const std::function<void(Link&, Session&)>& task);
   void SetChunks(const Chunks& chunks);

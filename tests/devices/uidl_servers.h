@@ -17,7 +17,9 @@ class UidlServers {
     // side or on the client's side. The port that the servers announce is then wrong.
     bool deviceChangesPort = false;
     bool clientChangesPort = false;
-    bool oldDevice = false;  // the device acts as an older one
+    // The servers report an old version of the device, and exchange the messages of this version
+    // with its clients. Use this option together with UidlDevice::ActAsOldVersion.
+    bool oldDevice = false;
     // The answer to a query for the device: 0x0212 if it is online, 0x0227 if it is unknown, or
     // 0x0229 if it is asleep.
     int answer = 0x0212;
@@ -30,7 +32,8 @@ class UidlServers {
   void MakeClientsUseServers() const;
   void StartPunching() { punches_ = true; }
 
-  // Waits until a client has reported the result of a connect, and returns this result.
+  // Waits until a client has reported the result of its attempt to connect. Returns this result,
+  // which is 0 if the client is connected. Returns 1 if no report arrives within 20 seconds.
   int WaitForConnectResult();
 
  private:

@@ -30,8 +30,13 @@ int ReadUidlCommand(const std::string& message);
 std::string ScrambleMessage(const std::string& message);
 std::string UnscrambleMessage(const std::string& datagram);
 
-// Returns the 16 bytes that represent an address in a message: 2 at offset 1, the port at 2 and the
-// IPv4 address at 4, both big-endian.
+// Returns an address as messages contain it. Unlike in the rest of a message, the numbers are
+// big-endian:
+//
+//   0  u16  always 2, which stands for IPv4
+//   2  u16  port
+//   4  u32  address
+//   8       eight zeros
 std::string MakeAddressRecord(const sockaddr_in& address);
 sockaddr_in ReadAddress(const std::string& message, size_t at);
 

@@ -199,7 +199,8 @@ TEST_F(Windows, TurningAPageTakes36Draws) {
   Paint();
   EXPECT_TRUE(FindWindowCentres(context_.ReadPixels()).contains(4));
 
-  // The turning page must look the same if the embed had another shape before.
+  // The animation that turns a page of windows must look the same in an embed that has been resized
+  // as in one that has always had this size.
   const auto turning = [&](int width, int height) {
     GLES_STRUCT* const view = GLES_V2_Init(width, height, 0, 0, nullptr, nullptr);
     GLES_V2_ResizeView(view, kWidth, kHeight);
@@ -652,7 +653,7 @@ TEST(Applications, GetOnFirstFrameBeforeOnRawFrame) {
   EXPECT_EQ(told, "first, picture");
 }
 
-// --- Pictures without a window
+// --- Finding the bright part of a picture
 
 TEST(PictureTools, DetectCropFindsTheBrightPart) {
   constexpr int kSize = 30;

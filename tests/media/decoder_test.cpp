@@ -279,9 +279,9 @@ TEST(Decoder, SnapshotReplacesAnOlderFileOnlyOnceComplete) {
   std::filesystem::permissions(path, std::filesystem::perms{0666});
   std::filesystem::permissions(folder, std::filesystem::perms{0555});
   constexpr uid_t kNobody = 65534;
-  const int user = setfsuid(kNobody);  // the user with whose rights this thread accesses files
+  const int previousUser = setfsuid(kNobody);  // this thread now accesses files as "nobody"
   capture();
-  setfsuid(user);
+  setfsuid(previousUser);
   std::filesystem::permissions(folder, std::filesystem::perms{0755});
   EXPECT_GT(std::filesystem::file_size(path), 640 * 480 * 3);
   EXPECT_TRUE(written.back());
@@ -428,7 +428,7 @@ TEST(Decoder, KeepsTheAnnouncedLensCircle) {
   VUDerev decoder;
   decoder.DetectCircle();
   decoder.UpdateCircleParameter({.x = 320, .y = 200, .radius = 150});
-  decoder.DetectCircle();  // a later request to detect the circle must not replace it
+  decoder.DetectCircle();  // must have no effect, because the circle is already known
   ASSERT_TRUE(decoder.DecodeVideo(device.SendFrame(KeyFrame(PaintLensCircle(200)), "H264")));
   EXPECT_EQ(decoder.GetFisheyeParameter().radius, 150);
   decoder.ResetData();
@@ -449,7 +449,8 @@ TEST(Decoder, ScalesTheLensCircleToThePictureSize) {
     EXPECT_EQ(circle.y, height / 2);
     EXPECT_EQ(circle.radius, 530 * height / 1080);
   }
-  // A new circle refers to the size of the next picture.
+  // A circle that is set now is in pixels of the next picture, even if the previous picture had
+  // another size.
   decoder.UpdateCircleParameter({.x = 320, .y = 180, .radius = 170});
   ASSERT_TRUE(
       decoder.DecodeVideo(device.SendFrame(KeyFrame(SolidColourPainter({}), 640, 360), "H264")));

@@ -151,8 +151,9 @@ TEST(FrameBuffer, ReadingBeginsAtTheNewestKeyFrameOrAfterAReset) {
   EXPECT_EQ(ReadNow(reader), 13);
 }
 
-// Otherwise 64 windows would use the memory of 64 complete buffers. The frames since the last two
-// key frames must remain available for recordings.
+// If the reader keeps up, the buffer reuses memory instead of filling up. Otherwise, 64 windows
+// would need the memory of 64 full buffers. But the frames since the second newest key frame must
+// remain available, because a recording that was started a moment ago may begin there.
 TEST(FrameBuffer, UsesLittleMemoryWhileTheReaderKeepsUp) {
   MediaBuffer buffer(100'000);
   MediaBuffer::Reader reader(buffer);

@@ -156,7 +156,8 @@ TEST_P(Recorded, FileHasThePicturesSoundAndLengthOfTheStream) {
   Recorder recorder(device.reader());
   auto sound = tone.begin();
   for (const AccessUnit& unit : units) {
-    // The recording is started in the middle of the stream, but begins with the key frame before.
+    // Start the recording after 400 ms. Its file must still begin with the first frame, because
+    // that is the newest key frame at this time.
     if (unit.ms == 400) recorder.StartRecording(file.path());
     recorder.WriteIfRecording(device.SendFrame(unit, videoText));
     for (; sound != tone.end() && sound->ms <= unit.ms; ++sound)
@@ -355,7 +356,9 @@ TEST(Recorder, KeepsFilesThatOtherProgramsHaveMovedOrChanged) {
       recorder.WriteIfRecording(device.SendFrame(units[i], "H264"));
     recorder.StopRecording();
   };
-  const auto waitForAll = [&] {  // files are converted in their order, so wait for another file
+  // Waits until all earlier recordings have been converted. They are converted one after another,
+  // so this function makes another recording and waits for that one.
+  const auto waitForAll = [&] {
     record(next.path(), 10);
     WaitUntilMerged(next.path());
   };
@@ -654,7 +657,7 @@ INSTANTIATE_TEST_SUITE_P(
                     Stream{".mov", VideoCodec::kH264, SoundCodec::kAac, 16000, "AAC"},
                     Stream{".avi", VideoCodec::kH264, SoundCodec::kAac, 16000, "AAC"}));
 
-// This happens when a user enlarges a window during a recording and gets a stream with another
+// When a user enlarges a window during a recording, the page can switch to a stream with another
 // codec.
 TEST(Recorder, ContinuesInAnotherFileWhenTheCodecChanges) {
   constexpr size_t kFrames = 50;

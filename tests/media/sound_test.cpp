@@ -53,7 +53,7 @@ TEST(Sound, G711UsesTheRecommendedDecisionValues) {
     const auto compress = isAlaw ? linear2alaw : linear2ulaw;
     const auto expand = isAlaw ? alaw2linear : ulaw2linear;
     const int inverted = isAlaw ? 0x55 : 0x7f;
-    // Negative limits of the A-law are shifted by half the smallest step.
+    // For negative samples, the decision values of the A-law are lower by half the smallest step.
     const int shift = isAlaw ? 8 : 0;
     for (int number = 0; number < 128; ++number) {
       const int positive = (0x80 | number) ^ inverted;
@@ -290,7 +290,7 @@ TEST(Sound, PlaysRecordingsWithoutPictures) {
     for (int i = 0; i < 200; ++i)
       file.AppendFrame(8, i, false, std::string(80, PlayedRecording::kLow));
   });
-  EXPECT_TRUE(recording.WaitUntilHeard(PlayedRecording::kLow, 80'000));  // the file has 96,000
+  EXPECT_TRUE(recording.WaitUntilHeard(PlayedRecording::kLow, 80'000));  // of 96,000 samples
 }
 
 TEST(Sound, PausingARecordingStopsItsSoundAtOnce) {

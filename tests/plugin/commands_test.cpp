@@ -49,7 +49,8 @@ std::vector<std::string> CommandNames() {
   return names;
 }
 
-// Returns all arguments that any command has, with the same values for all commands.
+// Returns the arguments of all commands together, so that the result can be sent with any command.
+// The numeric arguments have the value "number", and the others the value "text".
 Arguments AllArguments(const pp::Var& number, const pp::Var& text, const std::string& conn) {
   Arguments arguments{{"conn", conn}};
   for (const char* key :
@@ -173,7 +174,8 @@ TEST(Views, AreMovedByAnimations) {
   host.SendCommand("stopanimation", {{"phandle", handle}, {"srcindex", 0}});
   EXPECT_FALSE(turns());
 
-  // These positions are too far away for a view. The page's events couldn't contain them, either.
+  // 1e39 is too large for a float and becomes infinity. The view must ignore such a position,
+  // because the events that report it to the page wouldn't be valid JSON.
   for (const char* command : {"startanimation", "startpresetcurise"}) {
     host.SendCommand(command, {{"ex", 1e39}, {"x", 1e39}, {"step", 1}, {"anitype", kScale}});
   }
@@ -314,7 +316,8 @@ TEST(Views, ChangeWithThePagesCommands) {
   EXPECT_GT(MeanColourDifference(look(), before), 1);
   host.SendCommand("disablegrid");
   EXPECT_LT(MeanColourDifference(look(), before), 0.5);
-  host.SendCommand("updateviewangle", {{"index", 0}});  // at 0 degrees, nothing would be visible
+  // A missing angle counts as 0 degrees. This must be ignored, because nothing would be visible.
+  host.SendCommand("updateviewangle", {{"index", 0}});
   EXPECT_LT(MeanColourDifference(look(), before), 0.5);
   host.SendCommand("updateviewangle", {{"index", 0}, {"angle", 30}});
   EXPECT_GT(MeanColourDifference(look(), before), 1);
@@ -409,7 +412,7 @@ TEST(Mouse, WheelEnlargesTheMiddleOfADraggedPicture) {
   EXPECT_EQ(GetViewPosition(host, kScale).x, 8);
 }
 
-// --- Functions that only programs can call
+// --- Functions for scripts that control the plug-in without a page
 
 TEST(Exports, CallFunctionsThatHaveNoPageCommand) {
   const BubbleCamera camera({.channels = {MakeSolidVideo(kRed)}});

@@ -45,7 +45,8 @@ class File {
   const std::string path_;
 };
 
-// Paints noise, which makes large frames. So a film soon reaches the size from which it is kept.
+// Paints noise, which results in large frames. A recording then soon reaches 50,000 bytes. Smaller
+// recordings are deleted when they are stopped.
 void PaintNoise(Picture& picture, int frame, int64_t) {
   std::minstd_rand random(frame + 1);
   for (uint8_t& value : picture.rgba) value = random() >> 8;
@@ -234,7 +235,8 @@ TEST(Recordings, ContinueAfterAReconnectInAHiddenWindow) {
   EXPECT_TRUE(host.RunUntil([&] { return film.ListStreams().starts_with("h264,"); }));
 }
 
-// The page often switches to such a stream when the user enlarges a window.
+// When the user enlarges a window, the page often switches to the camera's other stream. If this
+// stream has another codec, the recording continues in a second file.
 TEST(Recordings, ContinueWhenTheOtherStreamHasAnotherCodec) {
   test_support::VideoOptions large = WindowVideoOptions();
   large.codec = test_support::VideoCodec::kHevc;

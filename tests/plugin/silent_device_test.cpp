@@ -119,7 +119,8 @@ TEST_P(SilentDevice, DelaysNeitherTheNextCameraNorTheBrowser) {
   EXPECT_LT(SecondsSince(end), 0.5 * kSlowness);
 }
 
-// Accepts connections without answering, on the port of the P2P link devices.
+// The device accepts the connection but never answers. For port 10000, the plug-in uses the library
+// p2p_link.
 TEST(SilentConnect, EmbedIsDestroyedAtOnce) {
   const int listener = socket(AF_INET, SOCK_STREAM, 0);
   const int on = 1;

@@ -265,7 +265,9 @@ TEST_F(StitchPassTest, LensesFadeIntoEachOtherOverTheBlendingAngle) {
   pass_.SetBlending(15);
   EXPECT_NEAR(grey(), 2 * 15 * 480 / 360, 3);
   pass_.SetBlending(0);
-  EXPECT_LE(grey(), 4);  // only pixels that are mixed when the map is scaled to the view
+  // Without blending, only pixels directly at the two seams may be grey, because the map is scaled
+  // when it is drawn.
+  EXPECT_LE(grey(), 4);
   glDeleteTextures(1, &texture);
 }
 

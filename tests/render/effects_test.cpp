@@ -155,7 +155,8 @@ precision highp float;
 varying vec2 c;
 void main() { gl_FragColor = vec4(c, 0.0, 1.0); })";
   FilterBase filter(kVertexShader, kFragmentShader, 1);
-  // Returns how much of the picture is visible between two pixels, horizontally and vertically.
+  // Returns which fraction of the picture's width appears between the columns 10 and 230 of the
+  // view, and which fraction of its height between the rows 10 and 230.
   const auto seen = [&](float scale) {
     filter.SetScale({scale, 1, 1});
     filter.DrawSelf(0);

@@ -96,7 +96,9 @@ TEST_P(MotionTest, ChangesInEachWindowAreKeptUntilRenderFBO) {
 
 TEST_P(MotionTest, SmallChangesAndRefusedBoxesAreNotTracked) {
   Show(0);
-  EXPECT_EQ(Show(0, 105, 55, 30), std::vector<Report>{});  // only 9 blocks, but a box needs 10
+  // The tracker divides this picture into blocks of 10 x 10 pixels, and ignores an object if fewer
+  // than 10 blocks have changed. This square changes only 9 blocks.
+  EXPECT_EQ(Show(0, 105, 55, 30), std::vector<Report>{});
   Show(0);
   answer_ = -1;
   EXPECT_EQ(Show(0, 105, 55, 40).size(), 1u);

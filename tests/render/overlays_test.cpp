@@ -120,7 +120,8 @@ TEST_F(OverlaysTest, BandOfLightIsVisibleOnTheLogoOnlyWhileLoading) {
   EXPECT_EQ(Level(Draw(loading), 120, 120), 0);
   glDeleteTextures(1, &logo);
 
-  // Outside the band of light, even a white logo appears black.
+  // Outside the band of light that moves across the logo, even a white logo appears black. Here,
+  // the whole path of the band lies beside the logo.
   Picture white(24, 24);
   white.Fill(0, 0, 24, 24, {255, 255, 255});
   const unsigned whiteLogo = CreateTexture(white);

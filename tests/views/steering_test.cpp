@@ -87,7 +87,8 @@ TEST(SteeringTest, AClickOnThePanoramaStripTurnsTheSelectedViewToThatPoint) {
     window.LoadTexture(dotted.width, dotted.height, dotted.rgba.data());
     window.SetFishEyeParameter(256, 256, 240, 0, 0, 0, 0);
     window.SwitchMode(kTwoViewsAndStrip, false);
-    // Start with a rotation that may remain after a cruise.
+    // Rotate the view first, as a cruise (an automatic movement) may have done. The click must
+    // replace this rotation.
     window.SetTransformVector(VectorKind::kRotation, {60, 50, 0}, false, 0);
     const auto draw = [&] {
       glClearColor(0, 0, 0, 1);
@@ -113,8 +114,10 @@ TEST(SteeringTest, AClickOnThePanoramaStripTurnsTheSelectedViewToThatPoint) {
 // Makes each view follow a white dot. Afterwards the dot must be near the middle of the view.
 TEST(SteeringTest, AViewTurnsToThePointThatItFollows) {
   constexpr int kWidth = 480, kHeight = 360;
+  // How far above or below the middle of the view the dot may appear, in pixels. kPast is for views
+  // that rotate around the lens axis, because these look up to 12 degrees past the dot.
   constexpr int kStraight = 8;
-  constexpr int kPast = 80;  // the views of a ceiling camera look a little past the point
+  constexpr int kPast = 80;
   const test_support::GlContext context(kWidth, kHeight);
   ViewSurfaces surfaces(float(kWidth) / kHeight);
   struct Case {
@@ -154,7 +157,8 @@ TEST(SteeringTest, AViewTurnsToThePointThatItFollows) {
     }
     window.SwitchMode(layout, false);
     window.SetTransformVector(VectorKind::kPosition, {0, 0, 3}, false, 0);
-    // Start with a rotation that may remain after a cruise or from another way of mounting.
+    // Rotate the view first. Such a rotation can remain after a cruise (an automatic movement), or
+    // after the user has changed how the camera is mounted.
     window.SetTransformVector(VectorKind::kRotation, {10, 50, 50}, false, 0);
     window.DoUpdateFrame({(dot.x + 0.5f) / picture.width, (dot.y + 0.5f) / picture.height}, 0,
                          onWall);

@@ -78,8 +78,10 @@ TEST_F(TwoLensWindowTest, AnEnlargedPanoramaStaysSharp) {
   EXPECT_GT(steepest, 110);
 }
 
-// Shows stripes that are two pixels wide. If the map had too few columns, a rotation by half a
-// pixel would mix neighbouring stripes, and their contrast would drop.
+// The panorama of a camera with two lenses is drawn in two steps: the pictures of both lenses are
+// stitched into a map, and the map is drawn in the window. This test shows stripes that are two
+// pixels wide. If the map had too few columns, a rotation by half a pixel would mix neighbouring
+// stripes, and their contrast would drop.
 TEST_F(TwoLensWindowTest, APanoramaIsEquallySharpAtEveryRotation) {
   constexpr int kStrip = 2 * 768;  // the panorama's width in pixels, twice that of the window
   constexpr int kPictureHeight = 1200;

@@ -1,4 +1,4 @@
-// Tests where the small views of each layout look at the start.
+// Tests the initial direction of the small views in each layout.
 #include "views/view_layouts.h"
 
 #include <gtest/gtest.h>

@@ -242,11 +242,13 @@ TEST_F(WindowTest, AnEnlargedPictureStillFillsTheWindowAfterAResize) {
 TEST_F(WindowTest, AMovingEnlargedPictureStaysInTheWindowAfterAResizeOrReset) {
   window_.SetWindowWidthHeight(600, 200);
   window_.SetTransformVector(VectorKind::kScale, {4, 4, 4}, false, 0);
+  // Starts to move the picture sideways to the position "end", in units of half the window's
+  // height.
   const auto swing = [&](float end) {
     window_.StartAnimation({.kind = VectorKind::kPosition, .end = {end, 0, 0}, .steps = 50});
   };
   const auto rest = [&] { return WaitUntil([&] { return !window_.NeedsContinuousRedraw(); }); };
-  swing(9);  // to the picture's edge, in units of half the window's height
+  swing(9);  // until the picture's edge is at the window's edge
   window_.SetWindowWidthHeight(200, 600);
   ASSERT_TRUE(rest());
   EXPECT_NEAR(Position().x, 1, 1e-4);
@@ -384,7 +386,7 @@ TEST_F(WindowTest, AGradualLayoutChangeEndsInTheNewLayout) {
   // The layout changes at once if the number of views differs.
   window_.SwitchMode(kTwoViews, true);
   EXPECT_EQ(window_.GetScreenMode(), kTwoViews);
-  // The layout also changes at once from and to layouts that aren't drawn, such as this one.
+  // The layout also changes at once if the old or the new layout is invisible, such as kPanorama.
   window_.SwitchMode(kPanorama, true);
   window_.SwitchMode(kHemisphere, true);
   EXPECT_EQ(window_.GetScreenMode(), kHemisphere);
