@@ -127,7 +127,7 @@ TEST(Routes, Uidl) {
   }
 }
 
-template <class Road>
+template <class Route>
 class EveryRoute : public testing::Test {};
 TYPED_TEST_SUITE(EveryRoute, AllRoutes);
 

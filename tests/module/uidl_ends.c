@@ -36,9 +36,9 @@ typedef struct Route {
   int only_tcp;
   int mode;
   int relay; /* -1: any relay is right */
-} Road;
+} Route;
 
-static const Road kRoutes[] = {
+static const Route kRoutes[] = {
     {"lan", -1, 0, 0, UIDL_MODE_LAN, 0},
     {"hole", 0, -1, 0, UIDL_MODE_P2P, 0},
     /* For two home networks, which may use the same private addresses. With the default timeouts,
@@ -202,7 +202,7 @@ static void ReceiveClip(int av) {
 
 /* Returns whether the session uses this route. Waits for it, because a session may begin with a
    relay and change to a better route later. */
-static int UsesRoute(int sid, const Road* route) {
+static int UsesRoute(int sid, const Route* route) {
   UIDL_SessionInfoEx info = {.size = sizeof info};
   for (int waits = 0; waits < 1000; ++waits) {
     const int error = UIDL_Session_Check_Ex(sid, &info);
@@ -215,7 +215,7 @@ static int UsesRoute(int sid, const Road* route) {
   return 0;
 }
 
-static void RunClient(const Road* route) {
+static void RunClient(const Route* route) {
   Start();
   const int is_far = route->mode != UIDL_MODE_LAN;
   if (is_far) UIDL_Set_LanSearchPort(kUnusedPort);
@@ -260,8 +260,8 @@ int main(int argc, char** argv) {
   char none;
   Check(read(ends[0], &none, 1) == 0, "the device has logged in", 0);
   for (int i = 2; i < argc; ++i) {
-    const Road* route = kRoutes;
-    const Road* end = kRoutes + sizeof kRoutes / sizeof *kRoutes;
+    const Route* route = kRoutes;
+    const Route* end = kRoutes + sizeof kRoutes / sizeof *kRoutes;
     while (route != end && strcmp(route->name, argv[i]) != 0) ++route;
     if (Check(route != end, argv[i], i)) RunClient(route);
   }

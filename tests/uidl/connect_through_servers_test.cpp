@@ -73,7 +73,7 @@ class DeviceClientAndServer : public testing::Test {
   }
   // Waits until the session has a direct route. It may have begun with a relay, which is requested
   // at the same time.
-  RouteKind WaitForDirectRoad() {
+  RouteKind WaitForDirectRoute() {
     const auto end = Clock::now() + seconds(20);
     while (attempt_->link()->info().route >= RouteKind::kRelay && Clock::now() < end) {
       std::this_thread::sleep_for(milliseconds(10));
@@ -124,7 +124,7 @@ TEST_F(DeviceClientAndServer, ConnectByHolePunching) {
   LogIn();
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
   ASSERT_EQ(Connect(), 0);
-  EXPECT_EQ(WaitForDirectRoad(), RouteKind::kP2p);
+  EXPECT_EQ(WaitForDirectRoute(), RouteKind::kP2p);
   EXPECT_EQ(clientEndpoint_->knownDevices().FindDevice(kUid).ids.vendor, 0x5656);
   // The local network is disabled, so that the request doesn't contain the client's local
   // addresses.
@@ -138,7 +138,7 @@ TEST_F(DeviceClientAndServer, ConnectAfterTheDeviceHasGuessedTheClientsPort) {
   LogIn();
   ASSERT_TRUE(WaitForState(UIDL_LOGIN_ACKNOWLEDGED));
   ASSERT_EQ(Connect(), 0);
-  EXPECT_EQ(WaitForDirectRoad(), RouteKind::kP2p);
+  EXPECT_EQ(WaitForDirectRoute(), RouteKind::kP2p);
   ExpectMessagesBothWays();
 }
 
@@ -175,7 +175,7 @@ class SleepingDevice final : public DeviceClientAndServer {
     EXPECT_EQ(Connect(timeouts, {.usesOnlyTcpRelays = overTcp, .wakesDevices = true}), 0);
     device.get();
     if (route == RouteKind::kP2p) {
-      EXPECT_EQ(WaitForDirectRoad(), route);
+      EXPECT_EQ(WaitForDirectRoute(), route);
     } else {
       EXPECT_EQ(attempt_->link()->info().route, route);
       EXPECT_TRUE(server_.WaitForCommand(0x0207));
@@ -429,9 +429,9 @@ TEST_F(DeviceClientAndServer, LogInIsRepeatedImmediatelyWhenTheDevicesRouteChang
     LogIn(overTcp);
     ASSERT_TRUE(server_.WaitForCommand(0x0105, before + 2));
   };
-  const auto expectLogIn = [&](const std::function<void()>& takeNewRoad) {
+  const auto expectLogIn = [&](const std::function<void()>& takeNewRoute) {
     const int before = countLogIns();
-    takeNewRoad();
+    takeNewRoute();
     EXPECT_TRUE(server_.WaitForCommand(0x0105, before + 1));
   };
   logIn(false);
