@@ -50,7 +50,7 @@ void InterruptThreads(const std::string& name) {
   closedir(tasks);
 }
 
-// Answers each request without a Content-Length, and counts the requests.
+// Counts the HTTP requests, and answers each of them with a response that has no Content-Length.
 class AnswerWithoutLength final : public test_devices::Session {
  public:
   AnswerWithoutLength(test_devices::Link& link, std::atomic<int>& requests)

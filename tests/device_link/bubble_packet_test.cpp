@@ -142,7 +142,7 @@ TEST(BubbleReplayFrame, RejectsWrongLengths) {
   EXPECT_EQ(read(128 + 5)->codec, "H264");
 }
 
-// Returns a packet without its clock.
+// Removes the field that contains the current time, so that a test can compare the other bytes.
 std::string RemoveClock(std::string packet) {
   return packet.erase(std::min<size_t>(packet.size(), 6), 4);
 }

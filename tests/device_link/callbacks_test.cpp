@@ -310,7 +310,8 @@ TEST(CallbackThread, QueueStaysShortWhenCallbacksAreSlow) {
   base::Clock::duration oldest{};
   std::promise<void> isBusy, isOver;
   CallbackThread callbacks;
-  // Post never waits before the thread has started its first callback.
+  // Post waits for space in the queue only while a callback is running. So keep the thread busy
+  // with a first callback before posting the pictures.
   callbacks.Post({}, [&](auto) {
     isBusy.set_value();
     std::this_thread::sleep_for(milliseconds(100));

@@ -131,9 +131,9 @@ TEST(Closing, CallbacksCannotConnectDuringExit) {
   EXPECT_TRUE(camera.WaitForLinks(0));
 }
 
-// After a connection or playback is closed, the application may delete the data that its callback
-// uses. The function must therefore wait for the running callback, even if this callback has closed
-// the connection itself.
+// When ke_p2p_close, ke_p2p_rec_PlaybackStop or ke_p2p_exit has returned, the application may
+// delete the data that its callbacks use. These functions must therefore wait for a running
+// callback, even if this callback itself has already closed the connection or stopped the playback.
 TEST(Closing, CloseStopAndExitWaitForTheRunningCallback) {
   constexpr int kStart = 1'700'000'000;
   static std::atomic<bool> isEnded, hasReturned;
@@ -210,7 +210,8 @@ TEST(Closing, FrameCallbacksMayCloseEachOthersStreams) {
   ke_p2p_exit();
 }
 
-// Such a call would wait for its own callback.
+// In a connection's callback, ke_p2p_connect3 must fail for the same connection. Otherwise, it
+// would wait for the callback from which it is called.
 TEST(Closing, CallbacksCannotConnectTheirOwnConnection) {
   static std::atomic<int> port, refused;
   refused = 0;
@@ -266,7 +267,8 @@ TEST(Closing, HandlesAreNeverReused) {
   }
 }
 
-// The user stops a recording at its end, while the callback starts the next recording.
+// The user stops a playback while its callback stops it, too. Then the callback starts the next
+// playback, which must continue.
 TEST(Closing, StoppingAPlaybackTwiceDoesNotStopTheNextOne) {
   constexpr int kStart = 1'700'000'000;
   struct Viewer {
@@ -291,7 +293,7 @@ TEST(Closing, StoppingAPlaybackTwiceDoesNotStopTheNextOne) {
     Viewer& viewer = *static_cast<Viewer*>(user);
     const unsigned long first = viewer.first.get_future().get();
     viewer.user = std::async(std::launch::async, ke_p2p_rec_PlaybackStop, first);
-    // The other thread now waits for this callback.
+    // Give the user's thread time to call ke_p2p_rec_PlaybackStop, which waits for this callback.
     std::this_thread::sleep_for(std::chrono::milliseconds(200));
     ke_p2p_rec_PlaybackStop(first);
     const auto count = [](void*, int, int, int, int, const char*, int, int, int, int,

@@ -23,7 +23,8 @@ namespace {
 
 volatile unsigned sum;
 
-// Reads every byte, so that a sanitizer detects data that ends too late.
+// Reads every byte, so that a sanitizer reports an error if the data reaches beyond the end of its
+// buffer.
 void ReadEveryByte(std::span<const uint8_t> data) {
   for (const uint8_t byte : data) sum = sum + byte;
 }

@@ -71,7 +71,7 @@ TEST_F(MotionDetection, ReportsTheCamerasAnswers) {
   server_->SetChunks({.size = 20});
   answers_ = {"HTTP/1.1 200 OK\r\nContent-Length: 4\r\n\r\ntrue",
               "HTTP/1.1 401 Unauthorized\r\nContent-Length: 4\r\n\r\ntrue",
-              "",  // the poller connects again
+              "",  // the camera closes the connection, and the poller connects again
               "HTTP/1.1 200 OK\nContent-Length: 5\n\nfalse"};
   const auto start = base::Clock::now();
   ASSERT_TRUE(poller_.startMotionDetection(address_, kLogin));

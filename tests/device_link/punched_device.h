@@ -42,7 +42,7 @@ class PunchedDevice {
   std::map<uint32_t, std::string> fragments_;  // the fragments of the client's current message
   uint32_t packId_ = 0;
   uint32_t lastPackId_ = 0;         // the last message that was forwarded to the camera
-  std::string receivedFromCamera_;  // data from the camera
+  std::string receivedFromCamera_;  // data that hasn't been sent to the client yet
   std::map<uint32_t, std::string> unacknowledged_;
   uint32_t ownPackId_ = 7;
   base::Clock::time_point nextRetransmit_;

@@ -1,4 +1,5 @@
-// Tests the RUX transfer.
+// Tests TransferRux, which exchanges messages with a device over a RUX stream, with both versions
+// of RUX.
 #include "device_link/transfer/rux.h"
 
 #include <gmock/gmock.h>

@@ -19,7 +19,9 @@
 namespace device_link {
 namespace {
 
-constexpr char kRefused[] = "refused";  // a program that sends a greeting but refuses the vcon
+// The name of a program on FakeDevice. When a client opens a vcon to this program, the device sends
+// a greeting, but then refuses the vcon.
+constexpr char kRefusedProgram[] = "refused";
 
 // A device that connects immediately. When a vcon is opened, the device sends a greeting over it,
 // even before VconCreate has returned.
@@ -41,8 +43,8 @@ class FakeDevice final : public IdleProtocol {
   int VconCreate(int vcon, const std::string& program) override {
     greeters_.emplace_back(
         [=, this] { sink_.OnVconRecv(vcon, base::AsBytes("hello from " + program)); });
-    std::this_thread::sleep_for(std::chrono::milliseconds(program == kRefused ? 50 : 0));
-    return program == kRefused ? -1 : 0;
+    std::this_thread::sleep_for(std::chrono::milliseconds(program == kRefusedProgram ? 50 : 0));
+    return program == kRefusedProgram ? -1 : 0;
   }
   int VconDestroy(int vcon) override {
     destroyed.push_back(vcon);
@@ -197,7 +199,7 @@ TEST(Session, RefusedVconWaitsForItsReceiver) {
   const auto session = P2PSession::Create(listener, NewFakeClient(false));
   session->Connect("", "device", 80);
   std::atomic<int> begun = 0, ended = 0;
-  EXPECT_FALSE(session->CreateVcon(kRefused, [&](auto) {
+  EXPECT_FALSE(session->CreateVcon(kRefusedProgram, [&](auto) {
     ++begun;
     std::this_thread::sleep_for(std::chrono::milliseconds(200));
     ++ended;
@@ -219,7 +221,7 @@ TEST(Session, RefusedVconDoesNotWaitForCallbacks) {
   session->Connect("", "device", 80);
   RunWithTimeout(std::chrono::seconds(10), "a refused channel", [&] {
     const std::lock_guard guard(events.lock);
-    EXPECT_FALSE(session->CreateVcon(kRefused));
+    EXPECT_FALSE(session->CreateVcon(kRefusedProgram));
   });
   session->Close();
 }

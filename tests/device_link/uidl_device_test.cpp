@@ -42,7 +42,7 @@ TEST_P(UidlLink, LiveStreamArrivesUnchanged) {
               ElementsAre("connect stcp", "login 0", "channel 0 0 sim", "disconnect 4"));
 }
 
-// As after a change of network.
+// Applications call ke_p2p_reset_transfer after the machine has changed to another network.
 TEST_P(UidlLink, ResetEndsTheConnectionAndANewOneWorks) {
   ASSERT_EQ(ke_p2p_connect3(*connection_, UidlDevice::kUid, "", 0), 0);
   const auto start = base::Clock::now();

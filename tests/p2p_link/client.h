@@ -17,8 +17,18 @@ struct LinkFrame {
   std::string codec;
 };
 
-// Events are recorded as texts: "connect IpUdp", "disconnect -11", "login 0", "open 0/1 0 TEXT",
-// "close 0/1 0", "ptz 0", "talk 0", "vcon CHANNEL DATA", "setup DATA".
+// Each event is recorded as a text with one of these forms. The words in capitals stand for values
+// that the callback has received:
+//
+//     connect KIND                       KIND is the kind of connection, such as IpUdp
+//     disconnect REASON
+//     login STATUS                       STATUS is 0 for success, or an error number of the device
+//     open CHANNEL/STREAM STATUS TEXT    TEXT is the description of the stream
+//     close CHANNEL/STREAM STATUS
+//     ptz STATUS
+//     talk STATUS
+//     vcon CHANNEL DATA
+//     setup DATA
 class Client {
  public:
   Client() : handle_(vlnk_create(this)) {}

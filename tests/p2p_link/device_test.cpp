@@ -13,7 +13,8 @@ namespace {
 
 constexpr char kId[] = "12345678";
 
-// The type of the links, and the connector that uses them.
+// How a test connects to the camera: "linkType" is the value of the setting with this name, and
+// "library" is the device library that connects.
 struct LinkVariant {
   const char* name;
   int linkType;

@@ -61,7 +61,9 @@ class LinkCloud {
   bool RelayPacket(Links& links, test_devices::LinkClient& from, std::string_view packet);
 
   const Options options_;
-  std::atomic<uint32_t> lastSession_ = 4'000'000'000;  // number of the last session
+  // The latest session number that the gateway has assigned. The numbers start so high that they
+  // don't fit into a signed 32-bit integer, because session numbers can use all 32 bits.
+  std::atomic<uint32_t> lastSession_ = 4'000'000'000;
 
   // Each of these members is used only by the thread of one server:
   std::weak_ptr<test_devices::LinkClient> device_;  // set after the device has logged in

@@ -50,7 +50,8 @@ struct ConnectedClient {
   Client client;
 };
 
-// Otherwise the client would have to store the complete recording in its memory.
+// If the device could send a recording faster than the callback handles the frames, the client
+// would have to keep the rest of the recording in memory.
 TEST(LinkClient, MakesTheDeviceWaitForASlowPlaybackCallback) {
   static std::latch goesOn(1);
   static std::promise<iot_link_t*> accepted;

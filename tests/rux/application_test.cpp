@@ -79,7 +79,10 @@ class SinkThatCallsEverything : public TestEndpoint {
   }
 
   const sockaddr_in other_;
-  std::set<std::string> begun_;  // so that each event acts only once for a stream
+  // The events that Do has handled, each with the last two bits of the stream's id. Do ignores an
+  // event that is already in this set. Otherwise it would never end, because it opens a new stream
+  // in each event.
+  std::set<std::string> begun_;
   std::set<std::string> events_;
 };
 
@@ -180,7 +183,8 @@ TEST_P(ApplicationTest, AnAttachedSocketStaysUsableForTheApplication) {
     void OnThreadExit() override { ++exits; }
     std::mutex mutex;
     std::condition_variable changed;
-    std::vector<std::string> heard;  // each datagram with the byte after it, which must be 0
+    // The received datagrams, each with the zero byte that the library adds after the data.
+    std::vector<std::string> heard;
     sockaddr_in sender{};
     std::atomic<int> exits = 0;
   } strangers;
@@ -340,7 +344,7 @@ TEST_P(ApplicationTest, LowCostDisablesMessagesAndWriteEvents) {
   IRuxTcp* const stream = client.Connect(server.address());
   EXPECT_FALSE(SendMessage(stream, "message"));
   char file[] = "/proc/self/exe";
-  EXPECT_FALSE(stream->SendFile(file));  // file transfers need messages
+  EXPECT_FALSE(stream->SendFile(file));  // the commands of file transfers are messages
   for (int i = 0; i < 10; ++i) EXPECT_TRUE(Send(stream, "data"));
   server.WaitForData(10);
   EXPECT_EQ(client.written, 0);
@@ -358,7 +362,9 @@ TEST_P(ApplicationTest, ClosedStreamsAreRemovedUnlessTheyAreHeld) {
   EXPECT_TRUE(BecomesTrue([&] { return client->GetClientsCount() == 1; }));
   EXPECT_FALSE(held->IsConnected());
   held->Destroy();
-  held->Destroy();  // one call too many is only logged while the endpoint still has the stream
+  // Calling Destroy once more is a mistake of the application. It is only logged, because the
+  // endpoint keeps a released stream in memory for a short time.
+  held->Destroy();
 }
 
 // The callback receives the event numbers that include/rux.h documents.
@@ -468,7 +474,8 @@ class FileEventRecorder : public IRuxFSink {
     return std::exchange(events_, {});
   }
 
-  // The progress of the last blocks can be reported after the event that the file is complete.
+  // Waits until OnFileSendProgress has reported this many bytes in total. The last report can
+  // arrive after OnFileDone.
   bool WaitUntilSent(long long bytes) {
     std::unique_lock lock(mutex_);
     return changed_.wait_for(lock, seconds(30), [&] { return sent == bytes; });
@@ -515,7 +522,9 @@ TEST_P(ApplicationTest, FilesAreSentRecognisedAndCancelled) {
     std::ifstream taken(folder + "/taken/фильм");
     EXPECT_TRUE(std::string(std::istreambuf_iterator<char>(taken), {}) ==
                 std::string(kLength, 'f'));
-    // SendBuff now fails because of the file, and a thread that waits for space must really wait.
+    // A stream that has transferred a file accepts no other data, so SendBuff fails. The wait event
+    // must not be set then. Otherwise, a thread that waits for it before each attempt would never
+    // sleep.
     EXPECT_TRUE(BecomesTrue(
         [&] { return !Send(accepted, "as would this") && !accepted->GetWaitEvent()->Wait(0); }));
     EXPECT_THAT(client.WaitForData(1), testing::ElementsAre("this isn't a file's"));
@@ -593,7 +602,8 @@ TEST_P(ApplicationTest, EachVersionCountsFreeSpaceInItsOwnWay) {
   stream->SetFloatDataSize(50'000);
   EXPECT_TRUE(Send(stream, std::string(30'000, 'm')));
   ASSERT_TRUE(client.WaitUntil([&] { return !client.rooms.empty(); }));
-  // Only version 1 also subtracts the data that isn't sent yet.
+  // To calculate the free space, both versions subtract the unacknowledged data from the size of
+  // the send buffer. Version 1 also subtracts the data that isn't sent yet.
   EXPECT_EQ(client.rooms[0] < 25'000, isOne);
   stream->SetFloatDataSize(0);
   // In version 1, a send buffer size of 0 means that there is no limit.

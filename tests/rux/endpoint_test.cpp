@@ -238,8 +238,8 @@ TEST_P(EndpointTest, AcceptsManyStreamsAtOnce) {
   EXPECT_EQ(server.connectedCount(), kStreams);
 }
 
-// Some peers omit the clock when they repeat step 3. The endpoint must then send step 2 with its
-// clock again.
+// In step 2 of the handshake, the endpoint sends its clock, which the peer must return in step 3.
+// Some peers omit the clock when they repeat step 3. The endpoint must then repeat step 2.
 TEST_P(EndpointTest, RepeatsItsClockIfThePeerOmitsIt) {
   TestEndpoint server(GetParam());
   RawPeer peer(GetParam(), server.address());
@@ -263,7 +263,7 @@ class PeerTest : public EndpointTest {
 
   TestEndpoint server_{GetParam()};
   RawPeer peer_{GetParam(), server_.address()};
-  uint16_t stream_ = 0;  // the server's number of the stream
+  uint16_t stream_ = 0;  // the id that the server has given the stream
 };
 
 INSTANTIATE_TEST_SUITE_P(Versions, PeerTest, testing::Values(Version::kOne, Version::kTwo),
@@ -280,8 +280,8 @@ TEST_P(PeerTest, CanSendLongDatagrams) {
   EXPECT_THAT(server_.WaitForData(1), testing::ElementsAre(message));
 }
 
-// The peer has repeated step 1 after it received step 2, and this packet arrives when the stream is
-// already connected.
+// Until a peer has received step 4 of the handshake, it repeats step 1 from time to time. Such a
+// packet can arrive when the endpoint already considers the stream connected.
 TEST_P(PeerTest, GetsStep4AsTheAnswerToALateStep1) {
   const std::string payload =
       EncodeHandshakeMessage({.streamId = 5, .state = 1, .attemptId = 1}, 1, false);
@@ -294,7 +294,7 @@ TEST_P(PeerTest, GetsStep4AsTheAnswerToALateStep1) {
 TEST_P(PeerTest, CannotSendFilesWithoutConsent) {
   std::string offer("\x00\x01\x77\x00\x01\x02\x03\x04", 8);
   for (const uint32_t word : {1, 50, 0, 0, 0, 294}) base::AppendBigEndian32(offer, word);
-  std::string file("\x05\0\0\0\0\0\0\0name", 12);  // the file's length, name and samples
+  std::string file("\x05\0\0\0\0\0\0\0name", 12);  // a FileOffer: the file's length and name
   file.resize(294);
   const std::string payload = AddLengthPrefix(offer + file);
   peer_.Send(

@@ -217,8 +217,9 @@ TEST_P(EventsTest, OfTwoEndpointsCanDestroyEachOther) {
   EXPECT_TRUE(two.HasActed());
 }
 
-// The first endpoint closes the second in one of its final events. Inside an event, the second
-// closes the first, which another thread may already be closing.
+// The second endpoint closes the first inside an event. While the first endpoint closes, it reports
+// its final events, and in one of them it closes the second endpoint. If isClosingAlready is true,
+// the main thread is already closing the first endpoint when the second does the same.
 TEST_P(EventsTest, OfTwoEndpointsCanCloseEachOtherInFinalEvents) {
   struct First : TestEndpoint {
     using TestEndpoint::TestEndpoint;
@@ -292,7 +293,8 @@ TEST_P(EventsTest, CanWaitForSpaceInAnotherStream) {
   EXPECT_LT(gateway.waits, 10 * static_cast<int>(pictures.size())) << "it burns a core";
 }
 
-// No space becomes free while the endpoint closes, so the event must stop waiting.
+// The viewer is no longer reachable, so no space becomes free in the gateway's send buffer. When
+// the gateway closes its endpoint, the event that waits for this space must end nevertheless.
 TEST_P(EventsTest, StopWaitingForSpaceWhenTheEndpointCloses) {
   TestEndpoint viewer(GetParam()), camera(GetParam());
   LossyPath path(ntohs(viewer.address().sin_port));
@@ -306,8 +308,8 @@ TEST_P(EventsTest, StopWaitingForSpaceWhenTheEndpointCloses) {
   gateway->Dettach();
 }
 
-// The thread that sends the stream's data is busy with the event, so no space can become free
-// meanwhile.
+// An event runs on the thread that also sends the stream's data. No space can become free until the
+// event has ended, so Wait must return immediately.
 TEST_P(EventsTest, DoNotWaitForSpaceInTheirOwnStream) {
   TestEndpoint server(GetParam());
   OneTimeActor client(GetParam(), [](IRivaRoz&, IRuxTcp& stream) {

@@ -103,8 +103,8 @@ TEST_P(HostileClients, DoNotBlockOthersWithUnfinishedHandshakes) {
   EXPECT_LE(server->GetClientsCount(), static_cast<int>(kSlots) + 3);
 }
 
-// An event prevents the endpoint from closing completely. Meanwhile, the endpoint's streams don't
-// handle the data that still arrives.
+// The endpoint can't finish closing until a running event has returned. Meanwhile, data still
+// arrives, but the endpoint's streams no longer handle it.
 TEST_P(HostileClients, CannotFillTheMemoryWhileAnEndpointCloses) {
   struct Sleeper : TestEndpoint {
     using TestEndpoint::TestEndpoint;
@@ -137,7 +137,8 @@ TEST_P(HostileClients, CannotFillTheMemoryWhileAnEndpointCloses) {
   closer.join();
 }
 
-// The endpoint answers each request at once, and the other client's too. Version 1 has the same
+// A hostile client begins thousands of handshakes and completes none of them. The endpoint must
+// still answer every request quickly, including that of another client. Version 1 has the same
 // limits, so one version is enough.
 TEST(HostileClientsOfVersionTwo, DoNotDelayOthersWithThousandsOfRequests) {
   TestEndpoint server(Version::kTwo), client(Version::kTwo);

@@ -1,4 +1,5 @@
-// The objects that applications can create besides endpoints, and the library's log.
+// Tests the library's log, and the tools that applications can use besides endpoints and streams,
+// such as files, events and queues.
 #include <arpa/inet.h>
 #include <gtest/gtest.h>
 #include <unistd.h>

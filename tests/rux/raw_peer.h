@@ -50,7 +50,7 @@ class RawPeer {
     if (step == 1) clocks_[answer.streamId] = answer.responderClock;
     return answer;
   }
-  // Connects a stream and returns the endpoint's number of it.
+  // Connects a stream and returns the id that the endpoint has given it.
   uint16_t Connect(HandshakeMessage handshake) {
     const uint16_t stream = ExchangeHandshake(1, 0, handshake).streamId;
     handshake.state = 1;
@@ -81,7 +81,7 @@ class RawPeer {
   const Version version_;
   const sockaddr_in to_;
   const base::Socket socket_{socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)};
-  std::map<uint16_t, uint32_t> clocks_;  // the endpoint's clocks, by its numbers of the streams
+  std::map<uint16_t, uint32_t> clocks_;  // the endpoint's clocks from step 2, by stream id
   std::string latest_;
 };
 

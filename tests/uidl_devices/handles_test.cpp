@@ -65,7 +65,9 @@ TEST(RecorderHandles, PlayRecordings) {
   SimulatedRecorder device;
   device.Announce();
   roza_init(&callbacks);
-  UIDL_Set_LanSearchPort(base::settings().uidlSearchPort);  // the library is already initialised
+  // The UIDL library reads the search port from the settings only when it is initialised, and an
+  // earlier test may have initialised it already. So also set the port directly.
+  UIDL_Set_LanSearchPort(base::settings().uidlSearchPort);
   int user;
   _roza_handle_s* const handle = roza_create_p2phandle(&user);
   ASSERT_EQ(roza_connect3(handle, SimulatedRecorder::kUid, "", 0), 0);

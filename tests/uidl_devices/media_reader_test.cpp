@@ -27,7 +27,9 @@ TEST(MediaReader, ReportsTheSamplingOfEachSoundFrame) {
         if (sounds.size() == 3) hasAll.set_value();
       });
   constexpr uint8_t kFlags[] = {0x0B, 0x20, 0x24};
-  for (uint32_t number = 0; number < 40; ++number) {  // a frame is read only while many wait
+  // MediaReader reads sound only while at least 30 frames are queued, so send more than the three
+  // frames that are checked.
+  for (uint32_t number = 0; number < 40; ++number) {
     AV_FrameInfo info{.codec = 138, .flags = kFlags[number % 3]};
     const std::string datagram = std::string("\1\4\x8\0", 4) + LittleEndian(number) +
                                  LittleEndian(uint32_t{4}) + LittleEndian(uint16_t{0}) +

@@ -1,5 +1,6 @@
-// A simulated recorder, made of the library's own device side. Its channels show a test clip. Its
-// only recording is played on another channel of the session.
+// A simulated recorder. It uses the classes with which the library uidl implements devices. Each of
+// its cameras sends a test clip as live video. The recorder has one recording, which it sends over
+// kPlaybackChannel, a channel that no camera uses.
 #pragma once
 
 #include <condition_variable>

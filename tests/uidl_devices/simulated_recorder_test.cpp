@@ -1,4 +1,5 @@
-// Tests the connection manager with a simulated recorder, from the connect to the decoded pictures.
+// Tests the connection manager with a simulated recorder: connects to it, shows live video, and
+// searches and plays recordings.
 #include <gmock/gmock.h>
 
 #include <future>

@@ -273,7 +273,9 @@ TEST(DeviceSide, RejectsClientsWhileTooManyFilesAreOpen) {
 
 // Without sockets, the device's thread couldn't be woken, so it could never be stopped.
 TEST(DeviceSide, InitFailsWithoutFreeSockets) {
-  EXPECT_TRUE(Device().handle());  // the sanitizer needs a pipe the first time
+  // A sanitizer opens a pipe when it checks a class for the first time. Create a device now, so
+  // that this doesn't happen while the number of open files is limited.
+  EXPECT_TRUE(Device().handle());
   const int next = dup(STDERR_FILENO);
   close(next);
   rlimit usual{};

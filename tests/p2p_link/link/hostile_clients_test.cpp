@@ -118,7 +118,8 @@ TEST(HostileClients, CannotTakeOverALink) {
     owner.Send(Data(kNumber, "mine"));
     EXPECT_TRUE(ReceivesText(owner, kNumber, "mine"));
   }
-  // Another client behind the owner's router may have the same key, but it still hasn't logged in.
+  // Another client behind the owner's router can connect from the same address with the same key.
+  // It must get a new link, because it would otherwise take over the owner's login.
   PlainClient last = OpenWithLink(device, kOwner, kNumber);
   last.Send(Data(kNumber, "new"));
   EXPECT_TRUE(ReceivesText(last, kNumber, "new"));
@@ -333,8 +334,9 @@ TEST(ManyClients, CanReconnectAfterAPowerFailure) {
   EXPECT_NE(log.ReadText().find("no room for more links"), std::string::npos);
 }
 
-// An office and the clients of a relay use all links of the device. When clients of another host
-// connect, the office loses the links that it no longer uses.
+// The device has as many links as it allows: 60 over a relay, and 40 from an office whose clients
+// share one address. When clients connect from another address, the device closes those links of
+// the office that have been silent for the longest time.
 TEST(ManyClients, LoseUnusedLinksToOtherHosts) {
   test_devices::LinkDevice relay({}, {}, [](test_devices::LinkClient& client, auto login) {
     const uint32_t session = test_devices::ReadLittle32(login, 16);

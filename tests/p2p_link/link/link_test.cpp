@@ -132,7 +132,8 @@ TEST_P(DirectLink, FailsWithoutADevice) {
   EXPECT_EQ(link->Connect("", "", 0, 5s), -1);
 }
 
-// The device may already have opened the link when the client closes it.
+// The client closes the link while it waits for the device's answer. The device may have opened the
+// link already, so it must be notified.
 TEST_P(DirectLink, NotifiesTheDeviceWhenClosedBeforeTheLinkIsOpen) {
   std::promise<void> asked;
   std::promise<void> left;

@@ -5,11 +5,11 @@
 
 #include "test_devices/wire.h"
 
-// Returns the request that opens a connection with this key. The constant is the answer to the
-// request.
+// Returns the request that opens a connection with this key.
 inline std::string MakeConnectionRequest(uint32_t key) {
   return "vlnk-open-------" + test_devices::LittleEndian(key);
 }
+// The device's answer to a request from MakeConnectionRequest.
 inline const std::string kOpenAnswer = "vlnk-opened-----";
 
 inline std::string MakePacket(uint32_t command, uint32_t value, const std::string& payload,
@@ -21,11 +21,13 @@ inline std::string MakePacket(uint32_t command, uint32_t value, const std::strin
          LittleEndian(static_cast<uint32_t>(payload.size())) + payload;
 }
 
-// Return the request that opens a link over TCP, and the answer to the request.
+// Returns the request that opens a link with this session id. The request names TCP as the type of
+// the link.
 inline std::string MakeLinkRequest(uint32_t session) {
   return MakePacket(20, 0, test_devices::LittleEndian(session) + test_devices::LittleEndian(2),
                     session);
 }
+// Returns the device's answer to a request from MakeLinkRequest.
 inline std::string MakeLinkAnswer(uint32_t session) {
   return MakePacket(21, 0, test_devices::LittleEndian(session) + test_devices::LittleEndian(0),
                     session);

@@ -400,8 +400,8 @@ TEST_P(RateControlTest, DataUsesTheSpeedThatMessagesLeave) {
   EXPECT_GT(data / 20, 2'000'000);
 }
 
-// Lost data is sent again only after the messages. Meanwhile, no data arrives, but this must not
-// reduce the rate.
+// Messages are sent before data, even before data that was lost and must be sent again. While
+// messages are waiting, no data arrives, but this must not reduce the rate.
 TEST_P(RateControlTest, MessagesStayFastWhileLostDataWaits) {
   VirtualLink link(GetParam(), {.minDelay = milliseconds(15), .maxDelay = milliseconds(15)});
   link.properties.bytesPerSecond = 500'000;
@@ -461,8 +461,9 @@ TEST_P(RateControlTest, SendsAMegabyteInTenSecondsOverALossyLink) {
   }
 }
 
-// For example, a server sends answers with pauses between them. Each answer must be sent fast from
-// its beginning. Version 2 isn't tested, because it begins with the rate that it has measured last.
+// A server may send answers with pauses between them. Version 1 reduces its rate when acks are
+// late, but it must not mistake a pause for a late ack. Otherwise, the next answer would be sent
+// slowly.
 TEST(RateControlOfVersionOne, KeepsTheRateDuringPauses) {
   VirtualLink link(Version::kOne, {.minDelay = milliseconds(50), .maxDelay = milliseconds(50)});
   link.server.keepsMessages = false;
@@ -540,7 +541,7 @@ TEST(RateControlOfVersionTwo, StaysBelowTheMaximumRate) {
   EXPECT_LT(MeasureBytesPerSecond(link, seconds(10)), 1'100'000);
 }
 
-// The peer answers, but no data arrives there.
+// The link loses all packets that contain data, but transmits the acks and all other packets.
 TEST(RateControlOfVersionTwo, SendsVeryLittleWhileNoDataArrives) {
   VirtualLink link(Version::kTwo, {.minDelay = milliseconds(20), .maxDelay = milliseconds(20)});
   link.properties.bytesPerSecond = 2'000'000;

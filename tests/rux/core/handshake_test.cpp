@@ -83,7 +83,8 @@ TEST(Handshake, PacketsHaveTheExpectedBytes) {
   }
 }
 
-// A server with several addresses can answer from another one than the client has connected to.
+// A relay with several addresses can answer from a different address than the one that the client
+// has connected to.
 TEST(Handshake, AcceptsARelayThatAnswersFromItsSecondAddress) {
   constexpr Version kVersion = Version::kOne;
   const sockaddr_in relay = LocalhostAddress(9000), second = *base::ResolveIpv4("127.0.0.2", 9000);

@@ -150,7 +150,9 @@ TEST_P(FileTransfer, TransfersFilesOfDifferentLengths) {
     files.SetFSink(&taken);
   });
   sender.files.SetFSink(&sent);
-  // The last file is 10 bytes longer than a block. That is less than the length of a trailer.
+  // The last file is 10 bytes longer than a block. The receiver adds a trailer of 57 bytes to an
+  // incomplete file. The last 10 bytes overwrite only a part of this trailer, so the receiver must
+  // remove the rest.
   for (const int64_t size : {0, 19, 20480, static_cast<int>(kBlock + 10)}) {
     sent.events = taken.events = "";
     const std::string name = "file" + std::to_string(size), content = MakeContent(size);
@@ -221,7 +223,8 @@ TEST_P(FileTransfer, SendsNoEventsAfterTheSinkIsRemoved) {
   }
 }
 
-// The receiver has no folder for files. So it must refuse the offer when its sink is removed.
+// The receiver has no folder for files, so only its sink can accept an offer. After the sink is
+// removed, the offer must be refused.
 TEST_P(FileTransfer, RefusesOfferIfTheSinkIsRemovedInOnFileCheck) {
   struct Leaver : Sink {
     int OnFileCheck(FileOffer*) override {

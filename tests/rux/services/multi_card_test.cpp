@@ -162,11 +162,12 @@ TEST_P(MultiCardTest, LowCostEndpointDoesNotStopSending) {
   card->Destroy();
 }
 
-// A simulated member of a client. The test decides which blocks it sends.
+// Simulates a client with one member of a multi-card stream, that is, one of the streams that a
+// multi-card stream consists of. The test decides which blocks the client sends over this member.
 class RawMember {
  public:
-  // Connects the first member of a multi-card stream, or another member of the same stream as
-  // "first".
+  // Connects to the server. If "first" is null, the server creates a new multi-card stream for this
+  // member. Otherwise, the member is added to the multi-card stream of "first".
   RawMember(Version version, const sockaddr_in& to, const RawMember* first = nullptr)
       : version_(version),
         peer_(version, to, "127.0.0.77"),
@@ -187,7 +188,8 @@ class RawMember {
         version_ == Version::kOne ? bytes : std::string(bytes.rbegin(), bytes.rend());
     return AddLengthPrefix(place + '\5' + data);
   }
-  // Sends blocks in a packet with this index. The constructor has already used the indexes 0 and 1.
+  // Sends a packet with this index. "frames" contains one or more blocks that MakeBlock has
+  // returned. The constructor has already used the indexes 0 and 1.
   void Send(uint16_t index, const std::string& frames) { peer_.SendData(stream_, index, frames); }
 
  private:
@@ -199,7 +201,7 @@ class RawMember {
 
   const Version version_;
   RawPeer peer_;
-  const uint16_t stream_;  // the server's number of the stream
+  const uint16_t stream_;  // the id that the server has given the stream
   std::string id_;
 };
 
@@ -263,20 +265,22 @@ TEST_P(MultiCardTest, DistributesBlocksAmongItsMembers) {
   EXPECT_TRUE(card->AddBinding(0, second, 0));
   card->Connect(first, ntohs(server.address().sin_port));
   client.WaitForCard(2);
-  const std::vector<IRuxTcp*> links = server.WaitForStreams(2);
+  const std::vector<IRuxTcp*> members = server.WaitForStreams(2);
   IMultCardTcp* const accepted = server.WaitForCard(1);
-  constexpr int kUntilItIsUsed = 2;  // messages before a member can carry blocks
+  // The server uses a member only after it has received two messages from the client over it: the
+  // announcement and the confirmation.
+  constexpr int kSetupMessages = 2;
   const auto end = base::Clock::now() + std::chrono::seconds(30);
-  for (IRuxTcp* link : links) {
-    while (std::atomic_ref(link->GetRuxInfo()->dataRead) < kUntilItIsUsed &&
+  for (IRuxTcp* member : members) {
+    while (std::atomic_ref(member->GetRuxInfo()->dataRead) < kSetupMessages &&
            base::Clock::now() < end) {
       std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
   }
   for (int i = 0; i < 300; ++i) ASSERT_TRUE(SendBlock(accepted, std::string(10'000, 'p')));
   client.WaitForBlocks(300);
-  // Each member should carry about 150 blocks, but a busy machine can delay one of them.
-  for (IRuxTcp* link : links) EXPECT_GT(std::atomic_ref(link->GetRuxInfo()->dataSent), 50);
+  // Each of the two members should carry about 150 blocks, but a busy machine can delay one member.
+  for (IRuxTcp* member : members) EXPECT_GT(std::atomic_ref(member->GetRuxInfo()->dataSent), 50);
   card->Destroy();
 }
 

@@ -240,9 +240,10 @@ TEST_P(P2pTest, ClientNamesCannotForgeLogLines) {
   EXPECT_EQ(std::ranges::count(lines.text, '\n'), 4);
 }
 
-// A router can use a different port for each port of the broker. So each client has two public
-// addresses. Each address must receive the peer's address that the same port of the broker has
-// seen.
+// Each client sends a request to both ports of the broker. Some routers use a new port for each
+// destination, so the broker can see two different addresses of the same client. It must send the
+// peer's first address to the client's first address, and the peer's second address to the client's
+// second address.
 TEST_P(P2pTest, BrokerWithTwoPortsSendsTheAddressesSeenByEachPort) {
   TestEndpoint broker(GetParam());
   uint16_t secondPort = 0;
