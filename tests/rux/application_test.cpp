@@ -14,6 +14,7 @@
 #include <queue>
 #include <set>
 
+#include "rux/endpoint/stream.h"
 #include "test_rux/test_endpoint.h"
 
 namespace rux {
@@ -361,9 +362,10 @@ TEST_P(ApplicationTest, ClosedStreamsAreRemovedUnlessTheyAreHeld) {
   EXPECT_EQ(client->GetClientsCount(), 2);
   EXPECT_TRUE(BecomesTrue([&] { return client->GetClientsCount() == 1; }));
   EXPECT_FALSE(held->IsConnected());
+  // Calling Destroy once more is a mistake of the application. It is only logged while the stream is
+  // still in memory.
+  const auto memory = static_cast<CRuxTcp*>(held)->shared_from_this();
   held->Destroy();
-  // Calling Destroy once more is a mistake of the application. It is only logged, because the
-  // endpoint keeps a released stream in memory for a short time.
   held->Destroy();
 }
 
