@@ -61,7 +61,7 @@ class SinkThatCallsEverything : public TestEndpoint {
   void OnStreamMsgWrite(IRuxTcp* stream, unsigned char*, int) override {
     CallEverything("message written", stream);
   }
-  void OnStreamNeedMoreData(IRuxTcp* stream, int) override { CallEverything("room", stream); }
+  void OnStreamNeedMoreData(IRuxTcp* stream, int) override { CallEverything("free space", stream); }
   void OnStreamChancetoFillBuff(IRuxTcp* stream) override { CallEverything("chance", stream); }
   void OnStreamLinkIdle(IRuxTcp* stream) override { CallEverything("idle", stream); }
   void OnStreamBroken(IRuxTcp* stream) override { CallEverything("broken", stream); }
@@ -105,7 +105,7 @@ TEST_P(ApplicationTest, EventsCanCallAllFunctions) {
   EXPECT_TRUE(Send(accepted, "data"));
   EXPECT_TRUE(SendMessage(accepted, "message"));
   endpoint.WaitForEvents(
-      {"connect", "read", "message", "written", "message written", "room", "chance", "idle"});
+      {"connect", "read", "message", "written", "message written", "free space", "chance", "idle"});
   other->Dettach();
   endpoint.WaitForEvents({"broken"});
 }
@@ -463,12 +463,16 @@ class FileEventRecorder : public IRuxFSink {
     Record(canResume ? "resumable offer" : "offer");
     return 1;
   }
-  void OnFileStart(const char*, int isSent) override { Record(isSent ? "sends" : "has"); }
+  void OnFileStart(const char*, int isSent) override {
+    Record(isSent ? "sends" : "has it already");
+  }
   int OnFileBroken(int isReceived) override {
     return Record(isReceived ? "receives no more" : "sends no more");
   }
   void OnFileDone(const char*, int isSent) override { Record(isSent ? "sent" : "received"); }
-  void OnFileCancelAck(int isSent) override { Record(isSent ? "may stop sending" : "may stop"); }
+  void OnFileCancelAck(int isSent) override {
+    Record(isSent ? "sending cancelled" : "receiving cancelled");
+  }
   void OnFileReadProgress(long long bytes) override { receivedBytes += bytes; }
   void OnFileReadData(const unsigned char*, long long bytes) override { dataBytes += bytes; }
   void OnFileSendProgress(long long bytes) override {
@@ -553,7 +557,7 @@ TEST_P(ApplicationTest, FilesAreSentRecognisedAndCancelled) {
 
     // The receiver recognises a file that it already has.
     ASSERT_EQ(stream->SendFileW(const_cast<wchar_t*>(path.c_str())), 1);
-    EXPECT_EQ(receiverEvents.WaitFor("received"), "check фильм. offer. has. received. ");
+    EXPECT_EQ(receiverEvents.WaitFor("received"), "check фильм. offer. has it already. received. ");
     EXPECT_EQ(senderEvents.WaitFor("sent"), "sends. sent. ");
     // With another target path, the file is transferred again, and the receiver cancels it.
     std::string otherPath = folder + "/other";
@@ -563,7 +567,8 @@ TEST_P(ApplicationTest, FilesAreSentRecognisedAndCancelled) {
     EXPECT_EQ(senderEvents.WaitFor("sends"), "sends. ");
     accepted->Cancel(0);
     EXPECT_EQ(senderEvents.WaitFor("sends no more"), "sends no more. ");
-    EXPECT_EQ(receiverEvents.WaitFor("may stop"), "check фильм. offer. may stop. ");
+    EXPECT_EQ(receiverEvents.WaitFor("receiving cancelled"),
+              "check фильм. offer. receiving cancelled. ");
   }
   std::filesystem::remove_all(folder);
 }
