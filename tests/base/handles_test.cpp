@@ -35,13 +35,13 @@ TEST(Handles, AddAvoidingReuseSkipsRecentlyUsedIds) {
 
 TEST(Handles, RemoveKeepsANewObjectWithTheSameId) {
   Table table;
-  const auto before = MakeObject(1);
-  const auto now = MakeObject(2);
-  const int id = table.AddWithLowestFreeId(before);
-  EXPECT_TRUE(table.RemoveIfSame(id, before));
-  EXPECT_EQ(table.AddWithLowestFreeId(now), id);
-  EXPECT_FALSE(table.RemoveIfSame(id, before));
-  EXPECT_EQ(table.Get(id), now);
+  const auto oldObject = MakeObject(1);
+  const auto newObject = MakeObject(2);
+  const int id = table.AddWithLowestFreeId(oldObject);
+  EXPECT_TRUE(table.RemoveIfSame(id, oldObject));
+  EXPECT_EQ(table.AddWithLowestFreeId(newObject), id);
+  EXPECT_FALSE(table.RemoveIfSame(id, oldObject));
+  EXPECT_EQ(table.Get(id), newObject);
 }
 
 TEST(Handles, ObjectsAreFoundByTheirAddress) {

@@ -8,8 +8,8 @@ namespace base {
 
 TEST(HttpResponse, IsCompleteOnceContentLengthIsReached) {
   struct Case {
-    std::string head, body;
-    bool isWhole;
+    std::string headers, body;
+    bool isComplete;
   };
   const Case cases[] = {
       {"HTTP/1.1 200 OK\r\nContent-Length: 4\r\n\r\n", "abcd", true},
@@ -19,13 +19,13 @@ TEST(HttpResponse, IsCompleteOnceContentLengthIsReached) {
       {"HTTP/1.1 200 OK\r\nContent-Length: -1\r\n\r\n", "abc", false},
       {"HTTP/1.1 200 OK\r\n\r\n", "abc", false},
   };
-  for (const auto& [head, body, isWhole] : cases) {
-    const auto answer = ParseHttpHeaders(head + body);
-    ASSERT_TRUE(answer) << head;
-    EXPECT_EQ(answer->status, 200) << head;
-    EXPECT_EQ(answer->bodyStart, head.size()) << head;
-    EXPECT_EQ(answer->IsBodyComplete(head + body), isWhole) << head << body;
-    EXPECT_FALSE(ParseHttpHeaders(head.substr(0, head.size() - 1))) << head;
+  for (const auto& [headers, body, isComplete] : cases) {
+    const auto response = ParseHttpHeaders(headers + body);
+    ASSERT_TRUE(response) << headers;
+    EXPECT_EQ(response->status, 200) << headers;
+    EXPECT_EQ(response->bodyStart, headers.size()) << headers;
+    EXPECT_EQ(response->IsBodyComplete(headers + body), isComplete) << headers << body;
+    EXPECT_FALSE(ParseHttpHeaders(headers.substr(0, headers.size() - 1))) << headers;
   }
 }
 

@@ -13,24 +13,24 @@ namespace {
 class ConsoleReader {
  public:
   ConsoleReader() {
-    int ends[2];
-    if (pipe2(ends, O_CLOEXEC) != 0) return;
-    reader_ = base::Socket(ends[0]);
+    int pipeEnds[2];
+    if (pipe2(pipeEnds, O_CLOEXEC) != 0) return;
+    reader_ = base::Socket(pipeEnds[0]);
     fcntl(reader_.fd(), F_SETFL, O_NONBLOCK);
-    dup2(ends[1], STDERR_FILENO);
-    close(ends[1]);
+    dup2(pipeEnds[1], STDERR_FILENO);
+    close(pipeEnds[1]);
   }
-  ~ConsoleReader() { dup2(before_.fd(), STDERR_FILENO); }
+  ~ConsoleReader() { dup2(originalStderr_.fd(), STDERR_FILENO); }
 
   std::string Read() {
     std::string text(1 << 20, '\0');
     text.resize(std::max<ssize_t>(read(reader_.fd(), text.data(), text.size()), 0));
     return text;
   }
-  void Leave() { reader_ = {}; }
+  void Close() { reader_ = {}; }
 
  private:
-  const base::Socket before_{dup(STDERR_FILENO)};
+  const base::Socket originalStderr_{dup(STDERR_FILENO)};
   base::Socket reader_;
 };
 
@@ -43,23 +43,23 @@ TEST(Log, DoesNotBlockWhileNobodyReadsStandardError) {
   EXPECT_EQ(lines.back(), '\n');
   log(base::kLogStart, "here again");
   EXPECT_EQ(console.Read(), "> here again\n");
-  console.Leave();
+  console.Close();
   log(base::kLogStart, "a line for nobody");
 }
 
 TEST(Log, ConsoleThresholdAppliesToAllLogs) {
   ConsoleReader console;
   base::Log log([](int level) { return std::to_string(level); });
-  const auto write = [&] {
+  const auto logAndRead = [&] {
     for (const int level : {base::kLogError, base::kLogResult, base::kLogDetail}) log(level, " ");
     return console.Read();
   };
   base::SetConsoleLogLevel(base::kLogResult);
-  EXPECT_EQ(write(), "0 \n2 \n");
+  EXPECT_EQ(logAndRead(), "0 \n2 \n");
   base::SetConsoleLogLevel(0);
-  EXPECT_EQ(write(), "");
+  EXPECT_EQ(logAndRead(), "");
   base::SetConsoleLogLevel(base::kLogTrace);
-  EXPECT_EQ(write(), "0 \n2 \n3 \n");
+  EXPECT_EQ(logAndRead(), "0 \n2 \n3 \n");
 }
 
 }  // namespace

@@ -21,25 +21,27 @@ struct Router {
   // The router's public port, as the first and the second address of the STUN server see it.
   uint16_t firstPort;
   uint16_t secondPort;
-  // The responses that the router lets in, with one character for each kind: 0 is a response from
+  // The responses that the router accepts, with one character for each kind: 0 is a response from
   // the address and port that received the request, 2 is one from another port, and 6 is one from
   // another address and port.
-  std::string passes;
-  int type;
-  bool serverChanges = true;  // whether the server can respond from another address
+  std::string acceptedResponses;
+  int expectedType;
+  bool serverCanChangeAddress = true;  // whether the server can respond from another address
 };
 
-// Returns which kind of response the request asks for: one of the characters in Router::passes.
-char ChangeOf(const std::string& question) {
-  return question.size() == 28 ? question[27] : '\0';
+// Returns which kind of response the request asks for: one of the characters in
+// Router::acceptedResponses.
+char GetRequestedChange(const std::string& request) {
+  return request.size() == 28 ? request[27] : '\0';
 }
 
 // Simulates one of the two addresses of a STUN server.
 class StunServer {
  public:
-  using Answer = std::function<std::string(const std::string& question)>;
+  using Handler = std::function<std::string(const std::string& request)>;
 
-  StunServer(bool changes, Answer answer) : changes_(changes), answer_(std::move(answer)) {}
+  StunServer(bool canChangeAddress, Handler handler)
+      : canChangeAddress_(canChangeAddress), handler_(std::move(handler)) {}
   ~StunServer() {
     stop_ = true;
     thread_.join();
@@ -49,40 +51,43 @@ class StunServer {
  private:
   void Run() {
     while (!stop_) {
-      const auto question = socket_.Receive(base::Clock::now() + std::chrono::hours(1), &stop_);
-      if (!question) continue;
-      const std::string answer = answer_(question->data);
-      base::UdpSocket& from = changes_ && ChangeOf(question->data) != 0 ? elsewhere_ : socket_;
-      if (!answer.empty()) from.Send(answer, question->from);
+      const auto request = socket_.Receive(base::Clock::now() + std::chrono::hours(1), &stop_);
+      if (!request) continue;
+      const std::string response = handler_(request->data);
+      base::UdpSocket& sender =
+          canChangeAddress_ && GetRequestedChange(request->data) != 0 ? otherSocket_ : socket_;
+      if (!response.empty()) sender.Send(response, request->from);
     }
   }
 
-  const bool changes_;
-  const Answer answer_;
-  base::UdpSocket socket_, elsewhere_;
+  const bool canChangeAddress_;
+  const Handler handler_;
+  base::UdpSocket socket_, otherSocket_;
   std::atomic<bool> stop_ = false;
   std::thread thread_{[this] { Run(); }};
 };
 
-std::string Address(char type, uint16_t port) {
+std::string EncodeAddress(char type, uint16_t port) {
   return "\0"s + type + "\0\x08\0\x01"s + BigEndian32(port).substr(2) + BigEndian32(0x7F000001);
 }
 
-int FindType(const Router& router) {
-  const auto answer = [&](const std::string& question, uint16_t port, uint16_t other) {
-    if (!question.starts_with("\0\x01\0\x08"s) || question.size() != 28 ||
-        router.passes.find(ChangeOf(question)) == std::string::npos) {
+int GetNatTypeBehind(const Router& router) {
+  const auto makeResponse = [&](const std::string& request, uint16_t publicPort,
+                                uint16_t otherServerPort) {
+    if (!request.starts_with("\0\x01\0\x08"s) || request.size() != 28 ||
+        router.acceptedResponses.find(GetRequestedChange(request)) == std::string::npos) {
       return ""s;
     }
-    return "\x01\x01\0\x18"s + question.substr(4, 16) + Address(1, port) + Address(5, other);
+    return "\x01\x01\0\x18"s + request.substr(4, 16) + EncodeAddress(1, publicPort) +
+           EncodeAddress(5, otherServerPort);
   };
-  const StunServer second(router.serverChanges, [&](const std::string& question) {
-    return answer(question, router.secondPort, 0);
+  const StunServer secondServer(router.serverCanChangeAddress, [&](const std::string& request) {
+    return makeResponse(request, router.secondPort, 0);
   });
-  const StunServer first(router.serverChanges, [&](const std::string& question) {
-    return answer(question, router.firstPort, second.port());
+  const StunServer firstServer(router.serverCanChangeAddress, [&](const std::string& request) {
+    return makeResponse(request, router.firstPort, secondServer.port());
   });
-  return base::GetNatType("127.0.0.1:" + std::to_string(first.port()));
+  return base::GetNatType("127.0.0.1:" + std::to_string(firstServer.port()));
 }
 
 TEST(NatType, RecognisesEachTypeOfRouter) {
@@ -94,12 +99,12 @@ TEST(NatType, RecognisesEachTypeOfRouter) {
       {"blocked", 7000, 7000, "", -1},
       {"port restricted, as far as the server can tell", 7000, 7000, "\0\x02\x06"s, 2, false},
   };
-  std::vector<std::future<int>> found;
+  std::vector<std::future<int>> types;
   for (const Router& router : routers) {
-    found.push_back(std::async(std::launch::async, FindType, std::cref(router)));
+    types.push_back(std::async(std::launch::async, GetNatTypeBehind, std::cref(router)));
   }
-  for (size_t i = 0; i < found.size(); ++i) {
-    EXPECT_EQ(found[i].get(), routers[i].type) << routers[i].name;
+  for (size_t i = 0; i < types.size(); ++i) {
+    EXPECT_EQ(types[i].get(), routers[i].expectedType) << routers[i].name;
   }
   EXPECT_EQ(base::GetNatType("127.0.0.1:80"), -1);
   EXPECT_STREQ(base::GetNatTypeStr(3), "SYM");

@@ -86,14 +86,15 @@ TEST(Socket, ResolvesHostNames) {
 }
 
 TEST(Socket, NewSocketDoesNotReplaceAClosedStandardOutput) {
-  const int output = dup(STDOUT_FILENO);
+  const int originalOutput = dup(STDOUT_FILENO);
   close(STDOUT_FILENO);
   ReplaceClosedStandardStreams();
   const UdpSocket socket;
-  const bool isTaken = getsockname(STDOUT_FILENO, nullptr, nullptr) == 0 || errno != ENOTSOCK;
-  dup2(output, STDOUT_FILENO);
-  close(output);
-  EXPECT_FALSE(isTaken);
+  const bool isOutputASocket =
+      getsockname(STDOUT_FILENO, nullptr, nullptr) == 0 || errno != ENOTSOCK;
+  dup2(originalOutput, STDOUT_FILENO);
+  close(originalOutput);
+  EXPECT_FALSE(isOutputASocket);
 }
 
 TEST(UdpSocket, ReceiveStopsAfterTheDeadlineEvenIfDatagramsKeepArriving) {

@@ -30,13 +30,13 @@ TEST(Digest, MatchesThePublishedTestVectors) {
 TEST(Aes, MatchesThePublishedTestVectors) {  // FIPS-197, appendix C
   AesBlock plain;
   for (int i = 0; i < 16; ++i) plain[i] = i * 0x11;
-  for (const auto& [keySize, answer] : {std::pair(16, "69c4e0d86a7b0430d8cdb78070b4c55a"),
-                                        {24, "dda97ca4864cdfe06eaf70a0ec0d7191"},
-                                        {32, "8ea2b7ca516745bfeafc49904b496089"}}) {
+  for (const auto& [keySize, expected] : {std::pair(16, "69c4e0d86a7b0430d8cdb78070b4c55a"),
+                                          {24, "dda97ca4864cdfe06eaf70a0ec0d7191"},
+                                          {32, "8ea2b7ca516745bfeafc49904b496089"}}) {
     std::vector<uint8_t> key(keySize);
     for (int i = 0; i < keySize; ++i) key[i] = i;
     const AesBlock cipher = AesEncrypt(key, plain);
-    EXPECT_EQ(Hex(cipher), answer);
+    EXPECT_EQ(Hex(cipher), expected);
     EXPECT_EQ(AesDecrypt(key, cipher), plain);
   }
 }
@@ -84,13 +84,13 @@ TEST(UrlCodec, EncodesAndDecodesUrlText) {
 class VerifyToken : public testing::Test {
  protected:
   void SetUp() override {
-    Settings changed;
-    for (int i = 0; i < 16; ++i) changed.tokenKey[i] = 200 + i;
-    SetSettings(changed);
+    Settings newSettings;
+    for (int i = 0; i < 16; ++i) newSettings.tokenKey[i] = 200 + i;
+    SetSettings(newSettings);
   }
   void TearDown() override { SetSettings({}); }
 
-  static std::string Token(std::string text) {
+  static std::string MakeToken(std::string text) {
     text.resize(text.size() / 16 * 16 + 16);
     std::string cipherText;
     for (size_t at = 0; at < text.size(); at += 16) {
@@ -104,20 +104,20 @@ class VerifyToken : public testing::Test {
 };
 
 TEST_F(VerifyToken, ReturnsUserAndPassword) {
-  const auto login = VerifyDecode(Token("1700000000&ad%2Bmin&p%22w+d&x&y"));
+  const auto login = VerifyDecode(MakeToken("1700000000&ad%2Bmin&p%22w+d&x&y"));
   ASSERT_TRUE(login);
   EXPECT_EQ(login->user, "ad+min");
   EXPECT_EQ(login->password, "p\"w d");
-  EXPECT_EQ(VerifyDecode(Token("0&&pw&"))->user, "");
-  EXPECT_EQ(VerifyDecode(Token("0&user&a%26b&"))->password, "a&b");
-  EXPECT_EQ(VerifyDecode(Token("0%26user%26pw%26"))->password, "pw");
+  EXPECT_EQ(VerifyDecode(MakeToken("0&&pw&"))->user, "");
+  EXPECT_EQ(VerifyDecode(MakeToken("0&user&a%26b&"))->password, "a&b");
+  EXPECT_EQ(VerifyDecode(MakeToken("0%26user%26pw%26"))->password, "pw");
 }
 
 TEST_F(VerifyToken, RejectsInvalidTokens) {
   EXPECT_FALSE(VerifyDecode(""));
   EXPECT_FALSE(VerifyDecode("not a token"));
-  EXPECT_FALSE(VerifyDecode(Token("0&user&password")));
-  EXPECT_FALSE(VerifyDecode(Token("0&" + std::string(64, 'u') + "&password&")));
+  EXPECT_FALSE(VerifyDecode(MakeToken("0&user&password")));
+  EXPECT_FALSE(VerifyDecode(MakeToken("0&" + std::string(64, 'u') + "&password&")));
 }
 
 }  // namespace

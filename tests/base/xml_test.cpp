@@ -10,9 +10,10 @@ namespace {
 TEST(Xml, FindsElementsInDocumentOrder) {
   const auto document = ParseXml("<s n='0'><a><s n='1'/></a><s n='2'/></s><s n='3'/>");
   ASSERT_TRUE(document);
-  CXmlTraversal all(document->RootElement(), "s");
+  CXmlTraversal traversal(document->RootElement(), "s");
   std::string order;
-  while (const TiXmlElement* element = all.FindNextElement()) order += GetAttribute(element, "n");
+  while (const TiXmlElement* element = traversal.FindNextElement())
+    order += GetAttribute(element, "n");
   EXPECT_EQ(order, "012");
   EXPECT_EQ(CXmlTraversal(document->RootElement(), "S").FindNextElement(), nullptr);
 }
@@ -38,8 +39,8 @@ TEST(Xml, RejectsTextThatWouldExhaustTheParser) {
     nested = "<r>";
     while (nested.size() < 1'000'000) nested += piece;
     const auto start = Clock::now();
-    const bool isRefused = !ParseXml(nested);
-    EXPECT_TRUE(isRefused || std::string_view(piece) == "<!") << piece;
+    const bool isRejected = !ParseXml(nested);
+    EXPECT_TRUE(isRejected || std::string_view(piece) == "<!") << piece;
     EXPECT_LT(Clock::now() - start, std::chrono::seconds(2)) << piece;
   }
   std::string attributes = "<r ";

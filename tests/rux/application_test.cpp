@@ -46,25 +46,34 @@ class SinkThatCallsEverything : public TestEndpoint {
       : TestEndpoint(version), other_(other) {}
   ~SinkThatCallsEverything() override { Destroy(); }
 
-  void OnStreamConnect(IRuxTcp* stream, int result) override { Do("connect", stream, result); }
-  void OnStreamRead(IRuxTcp* stream, unsigned char*, int) override { Do("read", stream); }
-  void OnStreamMsgRead(IRuxTcp* stream, unsigned char*, int) override { Do("message", stream); }
-  void OnStreamWrite(IRuxTcp* stream, unsigned char*, int) override { Do("written", stream); }
-  void OnStreamMsgWrite(IRuxTcp* stream, unsigned char*, int) override {
-    Do("message written", stream);
+  void OnStreamConnect(IRuxTcp* stream, int result) override {
+    CallEverything("connect", stream, result);
   }
-  void OnStreamNeedMoreData(IRuxTcp* stream, int) override { Do("room", stream); }
-  void OnStreamChancetoFillBuff(IRuxTcp* stream) override { Do("chance", stream); }
-  void OnStreamLinkIdle(IRuxTcp* stream) override { Do("idle", stream); }
-  void OnStreamBroken(IRuxTcp* stream) override { Do("broken", stream); }
+  void OnStreamRead(IRuxTcp* stream, unsigned char*, int) override {
+    CallEverything("read", stream);
+  }
+  void OnStreamMsgRead(IRuxTcp* stream, unsigned char*, int) override {
+    CallEverything("message", stream);
+  }
+  void OnStreamWrite(IRuxTcp* stream, unsigned char*, int) override {
+    CallEverything("written", stream);
+  }
+  void OnStreamMsgWrite(IRuxTcp* stream, unsigned char*, int) override {
+    CallEverything("message written", stream);
+  }
+  void OnStreamNeedMoreData(IRuxTcp* stream, int) override { CallEverything("free space", stream); }
+  void OnStreamChancetoFillBuff(IRuxTcp* stream) override { CallEverything("chance", stream); }
+  void OnStreamLinkIdle(IRuxTcp* stream) override { CallEverything("idle", stream); }
+  void OnStreamBroken(IRuxTcp* stream) override { CallEverything("broken", stream); }
 
   void WaitForEvents(const std::set<std::string>& events) {
-    EXPECT_TRUE(WaitUntil([&] { return std::ranges::includes(events_, events); }));
+    EXPECT_TRUE(WaitUntil([&] { return std::ranges::includes(finishedEvents_, events); }));
   }
 
  private:
-  void Do(const std::string& event, IRuxTcp* stream, int result = 0) {
-    if (result != 0 || !begun_.insert(event + std::to_string(stream->GetStreamID() % 4)).second)
+  void CallEverything(const std::string& event, IRuxTcp* stream, int result = 0) {
+    if (result != 0 ||
+        !startedEvents_.insert(event + std::to_string(stream->GetStreamID() % 4)).second)
       return;
     stream->AddLife();
     Send(stream, "data");
@@ -76,29 +85,29 @@ class SinkThatCallsEverything : public TestEndpoint {
     (*this)->GetRuxTrans()->OpenChannel(ip.data(), 9, name.data());
     (*this)->GetRuxTrans()->CloseChannel(ip.data(), 9, name.data());
     stream->ReleaseLife();
-    ChangeAndNotify([&] { events_.insert(event); });
+    ChangeAndNotify([&] { finishedEvents_.insert(event); });
   }
 
   const sockaddr_in other_;
-  // The events that Do has handled, each with the last two bits of the stream's id. Do ignores an
-  // event that is already in this set. Otherwise it would never end, because it opens a new stream
-  // in each event.
-  std::set<std::string> begun_;
-  std::set<std::string> events_;
+  // The events that CallEverything has handled, each with the last two bits of the stream's id.
+  // CallEverything ignores an event that is already in this set. Otherwise it would never end,
+  // because it opens a new stream in each event.
+  std::set<std::string> startedEvents_;
+  std::set<std::string> finishedEvents_;
 };
 
 TEST_P(ApplicationTest, EventsCanCallAllFunctions) {
   TestEndpoint other(GetParam());
-  SinkThatCallsEverything end(GetParam(), other.address());
-  IRuxTcp* const stream = end.Connect(other.address());
+  SinkThatCallsEverything endpoint(GetParam(), other.address());
+  IRuxTcp* const stream = endpoint.Connect(other.address());
   stream->SetTimeOut(0, 1, 0);
   IRuxTcp* const accepted = other.WaitForStream();
   EXPECT_TRUE(Send(accepted, "data"));
   EXPECT_TRUE(SendMessage(accepted, "message"));
-  end.WaitForEvents(
-      {"connect", "read", "message", "written", "message written", "room", "chance", "idle"});
+  endpoint.WaitForEvents(
+      {"connect", "read", "message", "written", "message written", "free space", "chance", "idle"});
   other->Dettach();
-  end.WaitForEvents({"broken"});
+  endpoint.WaitForEvents({"broken"});
 }
 
 // Some streams are closed in the middle of their transfers, and an event of one stream takes a long
@@ -144,9 +153,9 @@ TEST_P(ApplicationTest, FiftyStreamsDoNotDisturbEachOther) {
   }
   for (int i = 1; i < kStreams; ++i) {
     if (i % 5 == 0) continue;
-    std::string all;
-    for (int number = 0; number < kMessages; ++number) all += message(i, number);
-    EXPECT_TRUE(client.WaitUntil([&] { return client.received[i] == all; }));
+    std::string expected;
+    for (int number = 0; number < kMessages; ++number) expected += message(i, number);
+    EXPECT_TRUE(client.WaitUntil([&] { return client.received[i] == expected; }));
   }
   // Destroy the endpoint while its streams are sending.
   for (int i = 1; i < kStreams; ++i) Send(streams[i], std::string(100'000, 'x'));
@@ -159,65 +168,65 @@ TEST_P(ApplicationTest, FiftyStreamsDoNotDisturbEachOther) {
 }
 
 TEST_P(ApplicationTest, AnAttachedSocketIsClosedUnlessItIsDetached) {
-  for (const bool isGivenBack : {false, true}) {
-    TestEndpoint end(GetParam());
-    const int given = dup(base::UdpSocket().fd());
-    EXPECT_EQ(end->Attach(given), 1);
-    EXPECT_EQ(end->Attach(given), 1);  // attaching it again must not close it
-    if (isGivenBack) end->Dettach();
-    end.Destroy();
-    EXPECT_EQ(fcntl(given, F_GETFD) != -1, isGivenBack);
-    if (isGivenBack) close(given);
+  for (const bool isDetached : {false, true}) {
+    TestEndpoint endpoint(GetParam());
+    const int fd = dup(base::UdpSocket().fd());
+    EXPECT_EQ(endpoint->Attach(fd), 1);
+    EXPECT_EQ(endpoint->Attach(fd), 1);  // attaching it again must not close it
+    if (isDetached) endpoint->Dettach();
+    endpoint.Destroy();
+    EXPECT_EQ(fcntl(fd, F_GETFD) != -1, isDetached);
+    if (isDetached) close(fd);
   }
 }
 
 // An application can attach its own socket to an endpoint. It still receives the packets of other
 // protocols, and can use the socket again afterwards.
 TEST_P(ApplicationTest, AnAttachedSocketStaysUsableForTheApplication) {
-  struct Strangers : IRuxUnkownPackSink {
+  struct UnknownPacketRecorder : IRuxUnkownPackSink {
     void OnUnkownData(sockaddr* from, unsigned char* data, long size) override {
       const std::lock_guard lock(mutex);
-      heard.emplace_back(data, data + size + 1);
+      received.emplace_back(data, data + size + 1);
       sender = *reinterpret_cast<sockaddr_in*>(from);
       changed.notify_all();
     }
-    void OnThreadExit() override { ++exits; }
+    void OnThreadExit() override { ++threadExits; }
     std::mutex mutex;
     std::condition_variable changed;
     // The received datagrams, each with the zero byte that the library adds after the data.
-    std::vector<std::string> heard;
+    std::vector<std::string> received;
     sockaddr_in sender{};
-    std::atomic<int> exits = 0;
-  } strangers;
-  base::UdpSocket lent, stranger;
-  TestEndpoint end(GetParam());
-  end->SetUnkownPackSink(&strangers);
-  EXPECT_EQ(end->Attach(lent.fd()), 1);
-  EXPECT_EQ(end.address().sin_port, htons(lent.port()));
+    std::atomic<int> threadExits = 0;
+  } recorder;
+  base::UdpSocket attachedSocket, otherSocket;
+  TestEndpoint endpoint(GetParam());
+  endpoint->SetUnkownPackSink(&recorder);
+  EXPECT_EQ(endpoint->Attach(attachedSocket.fd()), 1);
+  EXPECT_EQ(endpoint.address().sin_port, htons(attachedSocket.port()));
   const std::vector<std::string> datagrams = {"hello", std::string(3000, 'd'),
                                               std::string(10, 'h')};
   for (const std::string& datagram : datagrams)
-    stranger.Send(datagram, LocalhostAddress(lent.port()));
+    otherSocket.Send(datagram, LocalhostAddress(attachedSocket.port()));
   {
-    std::unique_lock lock(strangers.mutex);
-    EXPECT_TRUE(
-        strangers.changed.wait_for(lock, seconds(30), [&] { return strangers.heard.size() == 3; }));
-    for (size_t i = 0; i < strangers.heard.size(); ++i)
-      EXPECT_EQ(strangers.heard[i], datagrams[i] + '\0');
-    EXPECT_EQ(strangers.sender.sin_port, htons(stranger.port()));
+    std::unique_lock lock(recorder.mutex);
+    EXPECT_TRUE(recorder.changed.wait_for(lock, seconds(30),
+                                          [&] { return recorder.received.size() == 3; }));
+    for (size_t i = 0; i < recorder.received.size(); ++i)
+      EXPECT_EQ(recorder.received[i], datagrams[i] + '\0');
+    EXPECT_EQ(recorder.sender.sin_port, htons(otherSocket.port()));
   }
-  sockaddr_in to = LocalhostAddress(stranger.port());
+  sockaddr_in to = LocalhostAddress(otherSocket.port());
   std::string raw = "raw";
-  end->__DSendRuxBuff(reinterpret_cast<sockaddr*>(&to),
-                      reinterpret_cast<unsigned char*>(raw.data()), 3);
-  EXPECT_EQ(stranger.Receive(base::Clock::now() + seconds(30)).value().data, "raw");
+  endpoint->__DSendRuxBuff(reinterpret_cast<sockaddr*>(&to),
+                           reinterpret_cast<unsigned char*>(raw.data()), 3);
+  EXPECT_EQ(otherSocket.Receive(base::Clock::now() + seconds(30)).value().data, "raw");
 
-  end->Dettach();
-  EXPECT_EQ(strangers.exits, 1);
-  stranger.Send("one", LocalhostAddress(lent.port()));
-  stranger.Send("two", LocalhostAddress(lent.port()));
-  EXPECT_EQ(lent.Receive(base::Clock::now() + seconds(30)).value().data, "one");
-  EXPECT_EQ(lent.Receive(base::Clock::now() + seconds(30)).value().data, "two");
+  endpoint->Dettach();
+  EXPECT_EQ(recorder.threadExits, 1);
+  otherSocket.Send("one", LocalhostAddress(attachedSocket.port()));
+  otherSocket.Send("two", LocalhostAddress(attachedSocket.port()));
+  EXPECT_EQ(attachedSocket.Receive(base::Clock::now() + seconds(30)).value().data, "one");
+  EXPECT_EQ(attachedSocket.Receive(base::Clock::now() + seconds(30)).value().data, "two");
 }
 
 // Records the final release of each stream.
@@ -226,9 +235,9 @@ class ReleaseRecorder : public TestEndpoint {
   using TestEndpoint::TestEndpoint;
   ~ReleaseRecorder() override { Destroy(); }
   void OnStreamFinalRelease(IRuxTcp* stream) override {
-    ChangeAndNotify([&] { released_.push_back(stream); });
+    ChangeAndNotify([&] { releasedStreams.push_back(stream); });
   }
-  std::vector<IRuxTcp*> released_;
+  std::vector<IRuxTcp*> releasedStreams;
 };
 
 TEST_P(ApplicationTest, TheFinalReleaseOfEachStreamIsReported) {
@@ -238,13 +247,13 @@ TEST_P(ApplicationTest, TheFinalReleaseOfEachStreamIsReported) {
   held->AddLife();
   IRuxTcp* const heldLonger = client.Connect(server.address());
   heldLonger->AddLife();
-  IRuxTcp* const loose = client.Connect(server.address());
+  IRuxTcp* const unheld = client.Connect(server.address());
   held->Destroy();
-  EXPECT_TRUE(client.WaitUntil([&] { return client.released_ == std::vector{held}; }));
+  EXPECT_TRUE(client.WaitUntil([&] { return client.releasedStreams == std::vector{held}; }));
   client->Dettach();
-  EXPECT_THAT(client.released_, testing::ElementsAre(held, loose));
+  EXPECT_THAT(client.releasedStreams, testing::ElementsAre(held, unheld));
   heldLonger->ReleaseLife();
-  EXPECT_THAT(client.released_, testing::ElementsAre(held, loose, heldLonger));
+  EXPECT_THAT(client.releasedStreams, testing::ElementsAre(held, unheld, heldLonger));
 }
 
 // The thread that releases a stream last destroys it.
@@ -267,8 +276,8 @@ TEST_P(ApplicationTest, SeveralThreadsCanReleaseAStream) {
 
 TEST_P(ApplicationTest, TheWaitEventIsSetWhenTheStreamConnects) {
   TestEndpoint server(GetParam()), client(GetParam());
-  const UdpListener silence([](auto&, const auto&) {});
-  IRuxTcp* const waiting = client.Connect(silence.address(), {}, false);
+  const UdpListener silentPeer([](auto&, const auto&) {});
+  IRuxTcp* const waiting = client.Connect(silentPeer.address(), {}, false);
   EXPECT_FALSE(Send(waiting, "early"));
   EXPECT_FALSE(waiting->GetWaitEvent()->Wait(50));
   IRuxTcp* const stream = client.Connect(server.address(), {}, false);
@@ -309,18 +318,18 @@ TEST_P(ApplicationTest, StreamsCanBeStartedBeforeTheEndpointIsOpened) {
 TEST_P(ApplicationTest, AnEndpointCanBeReopenedWhileItCloses) {
   struct : IRuxUnkownPackSink {
     void OnThreadExit() override {
-      if (hasBegun.exchange(true)) return;
-      begins.set_value();
+      if (hasStarted.exchange(true)) return;
+      exitStarted.set_value();
       std::this_thread::sleep_for(milliseconds(300));
     }
-    std::atomic<bool> hasBegun = false;
-    std::promise<void> begins;
-  } end;
+    std::atomic<bool> hasStarted = false;
+    std::promise<void> exitStarted;
+  } sink;
   TestEndpoint server(GetParam()), client(GetParam());
-  client->SetUnkownPackSink(&end);
+  client->SetUnkownPackSink(&sink);
   ASSERT_TRUE(client->Create(nullptr, 0));
   std::thread closer([&] { client->Dettach(); });
-  end.begins.get_future().wait();
+  sink.exitStarted.get_future().wait();
   IRuxTcp* const stream = client.Connect(server.address(), {}, false);
   EXPECT_TRUE(client->Create(nullptr, 0));
   closer.join();
@@ -334,8 +343,8 @@ TEST_P(ApplicationTest, LowCostDisablesMessagesAndWriteEvents) {
    public:
     using TestEndpoint::TestEndpoint;
     ~Writer() override { Destroy(); }
-    void OnStreamWrite(IRuxTcp*, unsigned char*, int) override { ++written; }
-    std::atomic<int> written = 0;
+    void OnStreamWrite(IRuxTcp*, unsigned char*, int) override { ++writeEvents; }
+    std::atomic<int> writeEvents = 0;
   };
   TestEndpoint server(GetParam());
   Writer client(GetParam());
@@ -348,23 +357,23 @@ TEST_P(ApplicationTest, LowCostDisablesMessagesAndWriteEvents) {
   EXPECT_FALSE(stream->SendFile(file));  // the commands of file transfers are messages
   for (int i = 0; i < 10; ++i) EXPECT_TRUE(Send(stream, "data"));
   server.WaitForData(10);
-  EXPECT_EQ(client.written, 0);
+  EXPECT_EQ(client.writeEvents, 0);
 }
 
 TEST_P(ApplicationTest, ClosedStreamsAreRemovedUnlessTheyAreHeld) {
   TestEndpoint server(GetParam()), client(GetParam());
   IRuxTcp* const held = client.Connect(server.address());
   held->AddLife();
-  IRuxTcp* const loose = client.Connect(server.address());
-  EXPECT_NE(held->GetStreamID(), loose->GetStreamID());
-  loose->Close();
+  IRuxTcp* const unheld = client.Connect(server.address());
+  EXPECT_NE(held->GetStreamID(), unheld->GetStreamID());
+  unheld->Close();
   held->Close();
   EXPECT_EQ(client->GetClientsCount(), 2);
   EXPECT_TRUE(BecomesTrue([&] { return client->GetClientsCount() == 1; }));
   EXPECT_FALSE(held->IsConnected());
-  // Calling Destroy once more is a mistake of the application. It is only logged while the stream is
-  // still in memory.
-  const auto memory = static_cast<CRuxTcp*>(held)->shared_from_this();
+  // Calling Destroy once more is a mistake of the application. It is only logged while the stream
+  // is still in memory.
+  const auto streamOwner = static_cast<CRuxTcp*>(held)->shared_from_this();
   held->Destroy();
   held->Destroy();
 }
@@ -372,15 +381,15 @@ TEST_P(ApplicationTest, ClosedStreamsAreRemovedUnlessTheyAreHeld) {
 // The callback receives the event numbers that include/rux.h documents.
 TEST_P(ApplicationTest, APlainCallbackReceivesTheSameEvents) {
   static std::mutex mutex;
-  static std::map<int, std::string> heard;  // the data of each event, by event number
-  heard.clear();
+  static std::map<int, std::string> received;  // the data of each event, by event number
+  received.clear();
   TestEndpoint server(GetParam()), client(GetParam());
   client->SetCB([](int event, int code, long stream, unsigned char* data, int length) {
     const std::lock_guard lock(mutex);
     EXPECT_EQ(code, 0);
     EXPECT_NE(stream, 0);
-    if (length > 0) heard[event].assign(data, data + length);
-    if (length == 0) heard[event];
+    if (length > 0) received[event].assign(data, data + length);
+    if (length == 0) received[event];
   });
   IRuxTcp* const stream = client.Connect(server.address());
   IRuxTcp* const accepted = server.WaitForStream();
@@ -390,21 +399,21 @@ TEST_P(ApplicationTest, APlainCallbackReceivesTheSameEvents) {
   SendMessage(accepted, "message");
   const std::map<int, std::string> expected = {{0, ""},     {1, "message"},   {2, "sent message"},
                                                {3, "data"}, {4, "sent data"}, {6, ""}};
-  const auto hasAll = [&] {
+  const auto hasReceivedAll = [&] {
     const std::lock_guard lock(mutex);
-    return heard == expected;
+    return received == expected;
   };
-  EXPECT_TRUE(BecomesTrue(hasAll));
+  EXPECT_TRUE(BecomesTrue(hasReceivedAll));
   server->Dettach();
   client.WaitForBroken();
 }
 
 TEST_P(ApplicationTest, NewStreamsUseTheSettingsOfTheirEndpoint) {
   TestEndpoint server(GetParam()), client(GetParam());
-  RuxTcpCfg* const all = client->GetPreCreateRuxTcpCfg();
-  all->applyToNewStreams = 1;
-  all->maxDatagramSize = 500;
-  all->packMode = 0;  // messages don't share packets
+  RuxTcpCfg* const settings = client->GetPreCreateRuxTcpCfg();
+  settings->applyToNewStreams = 1;
+  settings->maxDatagramSize = 500;
+  settings->packMode = 0;  // messages don't share packets
   char localhost[] = "127.0.0.1";
   RuxConnectInfo info{.linkType = 3, .linkIndex = 0x1234};
   IRuxTcp* const stream = client->Connect(localhost, ntohs(server.address().sin_port), 1, 99,
@@ -421,8 +430,8 @@ TEST_P(ApplicationTest, NewStreamsUseTheSettingsOfTheirEndpoint) {
   EXPECT_EQ(accepted->GetDesStreamID(), stream->GetStreamID());
   for (int i = 0; i < 10; ++i) EXPECT_TRUE(Send(stream, std::string(600, 'm')));
   server.WaitForData(10);
-  IRuxInfo* const sent = stream->GetRuxInfo();
-  EXPECT_TRUE(BecomesTrue([&] { return sent->GetSpeed(1) != 0; }));
+  IRuxInfo* const senderInfo = stream->GetRuxInfo();
+  EXPECT_TRUE(BecomesTrue([&] { return senderInfo->GetSpeed(1) != 0; }));
   accepted->AddLife();
   stream->AddLife();
   IRuxTcp* const other = client.Connect(server.address());
@@ -437,10 +446,10 @@ TEST_P(ApplicationTest, NewStreamsUseTheSettingsOfTheirEndpoint) {
   EXPECT_EQ(other->GetRuxInfo()->packetsSent, 0);
   other->Destroy();
   server->Dettach();
-  EXPECT_GE(sent->packetsSent, 20);
-  EXPECT_LT(sent->ackCounterA, 0);
-  EXPECT_EQ(sent->ackCounterA + sent->ackCounterB, -sent->packetsAcknowledged);
-  EXPECT_EQ(sent->sendRate, 1'000'000);
+  EXPECT_GE(senderInfo->packetsSent, 20);
+  EXPECT_LT(senderInfo->ackCounterA, 0);
+  EXPECT_EQ(senderInfo->ackCounterA + senderInfo->ackCounterB, -senderInfo->packetsAcknowledged);
+  EXPECT_EQ(senderInfo->sendRate, 1'000'000);
   EXPECT_EQ(accepted->GetRuxInfo()->bytesRead, 10 * 604);
   accepted->Destroy();
   stream->Destroy();
@@ -449,30 +458,34 @@ TEST_P(ApplicationTest, NewStreamsUseTheSettingsOfTheirEndpoint) {
 // Records the events of file transfers as text, and counts the bytes that they report.
 class FileEventRecorder : public IRuxFSink {
  public:
-  int OnFileCheck(FileOffer* offer) override { return Note(std::string("check ") + offer->name); }
+  int OnFileCheck(FileOffer* offer) override { return Record(std::string("check ") + offer->name); }
   int OnFileOffer(FileOffer*, int canResume) override {
-    Note(canResume ? "resumable offer" : "offer");
+    Record(canResume ? "resumable offer" : "offer");
     return 1;
   }
-  void OnFileStart(const char*, int isSent) override { Note(isSent ? "sends" : "has"); }
-  int OnFileBroken(int isRead) override {
-    return Note(isRead ? "receives no more" : "sends no more");
+  void OnFileStart(const char*, int isSent) override {
+    Record(isSent ? "sends" : "has it already");
   }
-  void OnFileDone(const char*, int isSent) override { Note(isSent ? "sent" : "received"); }
-  void OnFileCancelAck(int isSent) override { Note(isSent ? "may stop sending" : "may stop"); }
-  void OnFileReadProgress(long long bytes) override { read += bytes; }
-  void OnFileReadData(const unsigned char*, long long bytes) override { data += bytes; }
+  int OnFileBroken(int isReceived) override {
+    return Record(isReceived ? "receives no more" : "sends no more");
+  }
+  void OnFileDone(const char*, int isSent) override { Record(isSent ? "sent" : "received"); }
+  void OnFileCancelAck(int isSent) override {
+    Record(isSent ? "sending cancelled" : "receiving cancelled");
+  }
+  void OnFileReadProgress(long long bytes) override { receivedBytes += bytes; }
+  void OnFileReadData(const unsigned char*, long long bytes) override { dataBytes += bytes; }
   void OnFileSendProgress(long long bytes) override {
     const std::lock_guard lock(mutex_);
-    sent += bytes;
+    sentBytes += bytes;
     changed_.notify_all();
   }
-  void OnFileSendData(const unsigned char*, long long bytes) override { data += bytes; }
+  void OnFileSendData(const unsigned char*, long long bytes) override { dataBytes += bytes; }
 
-  std::string WaitFor(const std::string& last) {
+  std::string WaitFor(const std::string& lastEvent) {
     std::unique_lock lock(mutex_);
     EXPECT_TRUE(
-        changed_.wait_for(lock, seconds(30), [&] { return events_.ends_with(last + ". "); }));
+        changed_.wait_for(lock, seconds(30), [&] { return events_.ends_with(lastEvent + ". "); }));
     return std::exchange(events_, {});
   }
 
@@ -480,13 +493,13 @@ class FileEventRecorder : public IRuxFSink {
   // arrive after OnFileDone.
   bool WaitUntilSent(long long bytes) {
     std::unique_lock lock(mutex_);
-    return changed_.wait_for(lock, seconds(30), [&] { return sent == bytes; });
+    return changed_.wait_for(lock, seconds(30), [&] { return sentBytes == bytes; });
   }
 
-  std::atomic<long long> read = 0, sent = 0, data = 0;
+  std::atomic<long long> receivedBytes = 0, sentBytes = 0, dataBytes = 0;
 
  private:
-  int Note(const std::string& event) {
+  int Record(const std::string& event) {
     const std::lock_guard lock(mutex_);
     events_ += event + ". ";
     changed_.notify_all();
@@ -504,25 +517,25 @@ TEST_P(ApplicationTest, FilesAreSentRecognisedAndCancelled) {
   const std::wstring path = std::wstring(folder.begin(), folder.end()) + L"/фильм";
   constexpr int kLength = 3'000'000;
   std::ofstream(folder + "/фильм") << std::string(kLength, 'f');
-  std::string target = folder + "/taken";
+  std::string targetFolder = folder + "/taken";
 
-  FileEventRecorder sending, receiving;
+  FileEventRecorder senderEvents, receiverEvents;
   {
     TestEndpoint server(GetParam()), client(GetParam());
     IRuxTcp* const stream = client.Connect(server.address());
     IRuxTcp* const accepted = server.WaitForStream();
-    stream->SetFSink(&sending);
-    accepted->SetFSink(&receiving);
-    accepted->SetSaveFileDir(target.data());
+    stream->SetFSink(&senderEvents);
+    accepted->SetFSink(&receiverEvents);
+    accepted->SetSaveFileDir(targetFolder.data());
     accepted->SetBPLength(10);
     EXPECT_EQ(accepted->GetBPLength(), 1024);
     EXPECT_STREQ(stream->GetSendFileName(), "");
     EXPECT_TRUE(Send(accepted, "this isn't a file's"));
     ASSERT_EQ(stream->SendFileW(const_cast<wchar_t*>(path.c_str())), 1);
     EXPECT_FALSE(Send(stream, "this would be taken for the file's"));
-    EXPECT_EQ(receiving.WaitFor("received"), "check фильм. offer. received. ");
-    std::ifstream taken(folder + "/taken/фильм");
-    EXPECT_TRUE(std::string(std::istreambuf_iterator<char>(taken), {}) ==
+    EXPECT_EQ(receiverEvents.WaitFor("received"), "check фильм. offer. received. ");
+    std::ifstream receivedFile(folder + "/taken/фильм");
+    EXPECT_TRUE(std::string(std::istreambuf_iterator<char>(receivedFile), {}) ==
                 std::string(kLength, 'f'));
     // A stream that has transferred a file accepts no other data, so SendBuff fails. The wait event
     // must not be set then. Otherwise, a thread that waits for it before each attempt would never
@@ -530,11 +543,11 @@ TEST_P(ApplicationTest, FilesAreSentRecognisedAndCancelled) {
     EXPECT_TRUE(BecomesTrue(
         [&] { return !Send(accepted, "as would this") && !accepted->GetWaitEvent()->Wait(0); }));
     EXPECT_THAT(client.WaitForData(1), testing::ElementsAre("this isn't a file's"));
-    EXPECT_EQ(sending.WaitFor("sent"), "sends. sent. ");
-    EXPECT_EQ(receiving.read, kLength);
-    EXPECT_EQ(receiving.data, kLength);
-    EXPECT_TRUE(sending.WaitUntilSent(kLength)) << sending.sent;
-    EXPECT_EQ(sending.data, kLength);
+    EXPECT_EQ(senderEvents.WaitFor("sent"), "sends. sent. ");
+    EXPECT_EQ(receiverEvents.receivedBytes, kLength);
+    EXPECT_EQ(receiverEvents.dataBytes, kLength);
+    EXPECT_TRUE(senderEvents.WaitUntilSent(kLength)) << senderEvents.sentBytes;
+    EXPECT_EQ(senderEvents.dataBytes, kLength);
     EXPECT_EQ(stream->GetSendFileName(), folder + "/фильм");
     EXPECT_EQ(accepted->GetReadFileName(), folder + "/taken/фильм");
     EXPECT_EQ(stream->GetTotalSendfileLen(), kLength);
@@ -544,17 +557,18 @@ TEST_P(ApplicationTest, FilesAreSentRecognisedAndCancelled) {
 
     // The receiver recognises a file that it already has.
     ASSERT_EQ(stream->SendFileW(const_cast<wchar_t*>(path.c_str())), 1);
-    EXPECT_EQ(receiving.WaitFor("received"), "check фильм. offer. has. received. ");
-    EXPECT_EQ(sending.WaitFor("sent"), "sends. sent. ");
+    EXPECT_EQ(receiverEvents.WaitFor("received"), "check фильм. offer. has it already. received. ");
+    EXPECT_EQ(senderEvents.WaitFor("sent"), "sends. sent. ");
     // With another target path, the file is transferred again, and the receiver cancels it.
-    std::string other = folder + "/other";
-    accepted->SetSaveFileName(other.data());
+    std::string otherPath = folder + "/other";
+    accepted->SetSaveFileName(otherPath.data());
     std::atomic_ref(stream->GetRuxCfg()->fixedRate) = 20'000;
     ASSERT_EQ(stream->SendFileW(const_cast<wchar_t*>(path.c_str())), 1);
-    EXPECT_EQ(sending.WaitFor("sends"), "sends. ");
+    EXPECT_EQ(senderEvents.WaitFor("sends"), "sends. ");
     accepted->Cancel(0);
-    EXPECT_EQ(sending.WaitFor("sends no more"), "sends no more. ");
-    EXPECT_EQ(receiving.WaitFor("may stop"), "check фильм. offer. may stop. ");
+    EXPECT_EQ(senderEvents.WaitFor("sends no more"), "sends no more. ");
+    EXPECT_EQ(receiverEvents.WaitFor("receiving cancelled"),
+              "check фильм. offer. receiving cancelled. ");
   }
   std::filesystem::remove_all(folder);
 }
@@ -591,25 +605,25 @@ TEST_P(ApplicationTest, EachVersionCountsFreeSpaceInItsOwnWay) {
   struct Listener : TestEndpoint {
     using TestEndpoint::TestEndpoint;
     ~Listener() override { Destroy(); }
-    void OnStreamNeedMoreData(IRuxTcp*, int room) override {
-      ChangeAndNotify([&] { rooms.push_back(room); });
+    void OnStreamNeedMoreData(IRuxTcp*, int freeSpace) override {
+      ChangeAndNotify([&] { freeSpaces.push_back(freeSpace); });
     }
-    std::vector<int> rooms;
+    std::vector<int> freeSpaces;
   } client(GetParam());
   TestEndpoint server(GetParam());
-  const bool isOne = GetParam() == Version::kOne;
+  const bool isVersionOne = GetParam() == Version::kOne;
   IRuxTcp* const stream = client.Connect(server.address());
   std::atomic_ref(stream->GetRuxCfg()->fixedRate) = 20'000;
   stream->EnableAutoAjustBuffs(0);
   stream->SetFloatDataSize(50'000);
   EXPECT_TRUE(Send(stream, std::string(30'000, 'm')));
-  ASSERT_TRUE(client.WaitUntil([&] { return !client.rooms.empty(); }));
+  ASSERT_TRUE(client.WaitUntil([&] { return !client.freeSpaces.empty(); }));
   // To calculate the free space, both versions subtract the unacknowledged data from the size of
   // the send buffer. Version 1 also subtracts the data that isn't sent yet.
-  EXPECT_EQ(client.rooms[0] < 25'000, isOne);
+  EXPECT_EQ(client.freeSpaces[0] < 25'000, isVersionOne);
   stream->SetFloatDataSize(0);
   // In version 1, a send buffer size of 0 means that there is no limit.
-  EXPECT_EQ(Send(stream, std::string(100'000, 'm')), isOne);
+  EXPECT_EQ(Send(stream, std::string(100'000, 'm')), isVersionOne);
 
   // The window has space for 256 packets. The rest of the 400,000 bytes must wait.
   EXPECT_EQ(stream->GetBuffWindow(0), 0u);
@@ -618,40 +632,40 @@ TEST_P(ApplicationTest, EachVersionCountsFreeSpaceInItsOwnWay) {
 }
 
 TEST_P(ApplicationTest, TheLogContainsTheEventsOfAStream) {
-  struct Lines : IRuxLogSink {
+  struct LogRecorder : IRuxLogSink {
     void OnLog(const char* line) override {
       const std::lock_guard lock(mutex);
-      heard.emplace_back(line);
+      lines.emplace_back(line);
     }
     std::mutex mutex;
-    std::vector<std::string> heard;
-  } lines;
-  const bool isOne = GetParam() == Version::kOne;
-  IRivaRoz* const first = isOne ? CreateRivaRoz() : RUX2::CreateRivaRoz();
-  IRuxGlobalCfg* const settings = isOne ? GetRuxGlobalCfg() : RUX2::GetRuxGlobalCfg();
-  settings->logSink = &lines;
+    std::vector<std::string> lines;
+  } recorder;
+  const bool isVersionOne = GetParam() == Version::kOne;
+  IRivaRoz* const firstEndpoint = isVersionOne ? CreateRivaRoz() : RUX2::CreateRivaRoz();
+  IRuxGlobalCfg* const settings = isVersionOne ? GetRuxGlobalCfg() : RUX2::GetRuxGlobalCfg();
+  settings->logSink = &recorder;
   std::string ids, port;
   {
     TestEndpoint server(GetParam()), client(GetParam());
     IRuxTcp* const stream = client.Connect(server.address());
     ids = std::to_string(stream->GetStreamID()) + '-' + std::to_string(stream->GetDesStreamID());
-    const int number = ntohs(server.address().sin_port);
-    port = std::to_string(isOne ? static_cast<int16_t>(number) : number);
+    const int portNumber = ntohs(server.address().sin_port);
+    port = std::to_string(isVersionOne ? static_cast<int16_t>(portNumber) : portNumber);
     stream->Close();
     EXPECT_TRUE(BecomesTrue([&] { return client->GetClientsCount() == 0; }));
   }
   settings->logSink = nullptr;
-  first->Destroy();
+  firstEndpoint->Destroy();
   std::vector<std::string> expected = {
       "tcp construction ** =>> Count: ", "TraceAddr:127.0.0.1-" + port + '\n',
       "*******************tcp close " + ids + " ***********\n",
       "tcp ~destory ==> Count:", "RivaRoz Close Done\n"};
-  if (isOne) expected.push_back("====local close " + ids + " broken event====\n");
+  if (isVersionOne) expected.push_back("====local close " + ids + " broken event====\n");
   ids.replace(ids.find('-'), 1, " - ");
-  expected.push_back("drop stream " + ids + (isOne ? "\n" : " - 0\n"));
+  expected.push_back("drop stream " + ids + (isVersionOne ? "\n" : " - 0\n"));
   for (const std::string& line : expected) {
-    EXPECT_THAT(lines.heard,
-                testing::Contains(testing::StartsWith(isOne ? line : "rux** " + line)));
+    EXPECT_THAT(recorder.lines,
+                testing::Contains(testing::StartsWith(isVersionOne ? line : "rux** " + line)));
   }
 }
 
@@ -672,17 +686,17 @@ TEST_P(ApplicationTest, FramesPushedDuringAFileTransferAreDiscarded) {
   IRuxTcp* const stream = client.Connect(server.address());
   char file[] = "/proc/self/exe";
   ASSERT_TRUE(stream->SendFile(file));
-  const auto used = [] {
+  const auto getUsedMemory = [] {
     const struct mallinfo2 memory = mallinfo2();
     return memory.uordblks + memory.hblkhd;
   };
-  const size_t before = used();
+  const size_t before = getUsedMemory();
   std::string frame(1'000'000, 'd');
   for (int i = 0; i < 100; ++i) {
     stream->GetMediaPush()->SendFrame(7, reinterpret_cast<unsigned char*>(frame.data()), 1'000'000,
                                       3, 0);
   }
-  EXPECT_LT(used(), before + 50'000'000);
+  EXPECT_LT(getUsedMemory(), before + 50'000'000);
 }
 
 // Forwards datagrams to an endpoint with 1.5 Mbit/s, and the endpoint's answers without a limit.
@@ -690,37 +704,37 @@ class NarrowPath {
  public:
   explicit NarrowPath(const sockaddr_in& endpoint)
       : endpoint_(endpoint),
-        back_([this](base::UdpSocket&, const base::Datagram& datagram) {
+        endpointSide_([this](base::UdpSocket&, const base::Datagram& datagram) {
           const std::lock_guard lock(mutex_);
-          if (front_) front_->Send(datagram.data, client_);
+          if (clientSocket_) clientSocket_->Send(datagram.data, client_);
         }),
-        there_([this](base::UdpSocket& socket, const base::Datagram& datagram) {
+        clientSide_([this](base::UdpSocket& socket, const base::Datagram& datagram) {
           {
             const std::lock_guard lock(mutex_);
-            if (!isOver_) front_ = &socket;
+            if (!isClosing_) clientSocket_ = &socket;
             client_ = datagram.from;
           }
           constexpr int kBytesPerMs = 187;
           std::this_thread::sleep_for(microseconds(datagram.data.size() * 1000 / kBytesPerMs));
-          back_.Send(datagram.data, endpoint_);
+          endpointSide_.Send(datagram.data, endpoint_);
         }) {}
 
   ~NarrowPath() {
     const std::lock_guard lock(mutex_);
-    isOver_ = true;
-    front_ = nullptr;
+    isClosing_ = true;
+    clientSocket_ = nullptr;
   }
 
-  sockaddr_in address() const { return there_.address(); }
+  sockaddr_in address() const { return clientSide_.address(); }
 
  private:
   const sockaddr_in endpoint_;
   std::mutex mutex_;
   // Guarded by mutex_:
-  bool isOver_ = false;
-  base::UdpSocket* front_ = nullptr;
+  bool isClosing_ = false;
+  base::UdpSocket* clientSocket_ = nullptr;
   sockaddr_in client_{};
-  UdpListener back_, there_;
+  UdpListener endpointSide_, clientSide_;
 };
 
 // The camera sends 3.5 Mbit/s over a line that carries 1.5 Mbit/s.
@@ -731,9 +745,9 @@ TEST_P(ApplicationTest, PushedMediaIsNotDelayedMuchOnASlowLine) {
     void OnStreamRead(IRuxTcp*, unsigned char* data, int) override {
       const auto sentAt = static_cast<int64_t>(base::ReadLittleEndian64(data + 5));
       const bool isSound = (data[4] & 3) == 0;
-      latest[isSound] = base::WallClockMs() - sentAt;
+      latestDelayMs[isSound] = base::WallClockMs() - sentAt;
     }
-    std::atomic<int64_t> latest[2] = {};
+    std::atomic<int64_t> latestDelayMs[2] = {};
   } viewer(GetParam());
   NarrowPath path(viewer.address());
   TestEndpoint camera(GetParam());
@@ -746,44 +760,45 @@ TEST_P(ApplicationTest, PushedMediaIsNotDelayedMuchOnASlowLine) {
     push->SendFrame(1, reinterpret_cast<unsigned char*>(frame.data()), static_cast<int>(size), kind,
                     0);
   };
-  constexpr int kPictures = 25, kSeconds = 6;
+  constexpr int kPicturesPerSecond = 25, kSeconds = 6;
   const auto start = base::Clock::now();
-  for (int i = 0; i < kPictures * kSeconds; ++i) {
-    std::this_thread::sleep_until(start + i * seconds(1) / kPictures);
+  for (int i = 0; i < kPicturesPerSecond * kSeconds; ++i) {
+    std::this_thread::sleep_until(start + i * seconds(1) / kPicturesPerSecond);
     i % 50 == 0 ? send(1, 100'000) : send(2, 15'500);
     for (int sound = 0; sound < 2; ++sound) send(0, 320);
   }
   // The delay in milliseconds. It would be 4000 if no frames were discarded.
-  EXPECT_LT(viewer.latest[0], 3000);
-  EXPECT_LT(viewer.latest[1], 3000);
+  EXPECT_LT(viewer.latestDelayMs[0], 3000);
+  EXPECT_LT(viewer.latestDelayMs[1], 3000);
 }
 
 // Forwards datagrams to an endpoint at once, and delays the endpoint's answers by 600 ms.
 class FarPath {
  public:
   explicit FarPath(const sockaddr_in& endpoint)
-      : back_([this](base::UdpSocket&, const base::Datagram& datagram) {
+      : endpointSide_([this](base::UdpSocket&, const base::Datagram& datagram) {
           const std::lock_guard lock(mutex_);
           answers_.push({base::Clock::now() + milliseconds(600), datagram.data});
         }),
-        there_([this, endpoint](base::UdpSocket&, const base::Datagram& datagram) {
+        clientSide_([this, endpoint](base::UdpSocket&, const base::Datagram& datagram) {
           {
             const std::lock_guard lock(mutex_);
             client_ = datagram.from;
           }
-          back_.Send(datagram.data, endpoint);
+          endpointSide_.Send(datagram.data, endpoint);
         }),
-        postman_([this](std::stop_token end) {
-          for (; !end.stop_requested(); std::this_thread::sleep_for(milliseconds(2))) Deliver();
+        deliveryThread_([this](std::stop_token stopToken) {
+          for (; !stopToken.stop_requested(); std::this_thread::sleep_for(milliseconds(2)))
+            DeliverAnswers();
         }) {}
 
-  sockaddr_in address() const { return there_.address(); }
+  sockaddr_in address() const { return clientSide_.address(); }
 
  private:
-  void Deliver() {
+  void DeliverAnswers() {
     const std::lock_guard lock(mutex_);
     for (; !answers_.empty() && answers_.front().first <= base::Clock::now(); answers_.pop()) {
-      there_.Send(answers_.front().second, client_);
+      clientSide_.Send(answers_.front().second, client_);
     }
   }
 
@@ -791,8 +806,8 @@ class FarPath {
   // Guarded by mutex_:
   std::queue<std::pair<base::Clock::time_point, std::string>> answers_;
   sockaddr_in client_{};
-  UdpListener back_, there_;
-  std::jthread postman_;
+  UdpListener endpointSide_, clientSide_;
+  std::jthread deliveryThread_;
 };
 
 // The camera sends 2.4 Mbit/s. The long delay alone must not cause frames to be discarded.
@@ -802,22 +817,23 @@ TEST(PushedMedia, ArrivesCompletelyOverALineWithALongDelay) {
     ~Viewer() { Destroy(); }
     void OnStreamRead(IRuxTcp*, unsigned char* data, int) override {
       const uint8_t number = data[5];
-      inARow = number == static_cast<uint8_t>(latest + 1) ? inARow + 1 : 0;
-      latest = number;
+      consecutiveFrames =
+          number == static_cast<uint8_t>(latestNumber + 1) ? consecutiveFrames + 1 : 0;
+      latestNumber = number;
     }
-    uint8_t latest = 0;
-    std::atomic<int> inARow = 0;
+    uint8_t latestNumber = 0;
+    std::atomic<int> consecutiveFrames = 0;
   } viewer(Version::kOne);
   FarPath path(viewer.address());
   TestEndpoint camera(Version::kOne);
   IMediaPush* const push = camera.Connect(path.address())->GetMediaPush();
   const auto end = base::Clock::now() + seconds(60);
-  for (int i = 0; viewer.inARow < 60 && base::Clock::now() < end; ++i) {
+  for (int i = 0; viewer.consecutiveFrames < 60 && base::Clock::now() < end; ++i) {
     std::string frame(12'000, static_cast<char>(i));
     push->SendFrame(1, reinterpret_cast<unsigned char*>(frame.data()), 12'000, i % 25 ? 2 : 1, 0);
     std::this_thread::sleep_for(milliseconds(40));
   }
-  EXPECT_GE(viewer.inARow, 60);
+  EXPECT_GE(viewer.consecutiveFrames, 60);
 }
 
 // AddBinding opens a second port for the endpoint.
@@ -825,8 +841,8 @@ TEST_P(ApplicationTest, EveryPortOfAnEndpointAcceptsStreams) {
   TestEndpoint server(GetParam()), client(GetParam());
   uint16_t port = 0;
   {
-    const base::UdpSocket free;
-    port = free.port();
+    const base::UdpSocket temporarySocket;
+    port = temporarySocket.port();
   }
   char localhost[] = "127.0.0.1";
   ASSERT_EQ(server->AddBinding(localhost, port), 1);
@@ -839,8 +855,8 @@ TEST_P(ApplicationTest, EveryPortOfAnEndpointAcceptsStreams) {
 
 TEST_P(ApplicationTest, TheEndOfThreadsIsReportedUnlessTheEndpointIsDestroyed) {
   struct Counter : IRuxTcpSink {
-    void OnInteranlThreadExit() override { ++exits; }
-    std::atomic<int> exits = 0;
+    void OnInteranlThreadExit() override { ++threadExits; }
+    std::atomic<int> threadExits = 0;
   } counter;
   IRivaRoz* const endpoint = GetParam() == Version::kOne ? CreateRivaRoz() : RUX2::CreateRivaRoz();
   endpoint->SetSink(&counter);
@@ -848,12 +864,12 @@ TEST_P(ApplicationTest, TheEndOfThreadsIsReportedUnlessTheEndpointIsDestroyed) {
   EXPECT_EQ(endpoint->Create(nullptr, 0), 1);
   EXPECT_EQ(endpoint->SetServerBlockSize(3), 3);
   EXPECT_EQ(endpoint->Create(nullptr, 0), 1);
-  EXPECT_EQ(counter.exits, 2);
+  EXPECT_EQ(counter.threadExits, 2);
   endpoint->Dettach();
-  EXPECT_EQ(counter.exits, 7);
+  EXPECT_EQ(counter.threadExits, 7);
   endpoint->Create(nullptr, 0);
   endpoint->Destroy();
-  EXPECT_EQ(counter.exits, 7);
+  EXPECT_EQ(counter.threadExits, 7);
 }
 
 }  // namespace

@@ -37,11 +37,11 @@ TEST_P(EndpointTest, MessagesArriveInOrderOverALossyPath) {
   IRuxTcp* const accepted = server.WaitForStream();
 
   const std::vector<std::string> messages = MakeMessages();
-  std::thread answers([&] {
+  std::thread answerThread([&] {
     for (const std::string& message : messages) EXPECT_TRUE(SendWhenPossible(accepted, message));
   });
   for (const std::string& message : messages) EXPECT_TRUE(SendWhenPossible(stream, message));
-  answers.join();
+  answerThread.join();
   EXPECT_THAT(server.WaitForData(messages.size()), ElementsAreArray(messages));
   EXPECT_THAT(client.WaitForData(messages.size()), ElementsAreArray(messages));
 }
@@ -63,12 +63,12 @@ TEST_P(EndpointTest, DataSentJustBeforeCloseArrives) {
   TestEndpoint server(GetParam()), client(GetParam());
   constexpr size_t kStreams = 20;
   for (size_t i = 0; i < kStreams; ++i) {
-    IRuxTcp* const talker = client.Connect(server.address());
-    SendMessage(talker, std::string(50'000, 'b'));
-    talker->Close();
-    IRuxTcp* const writer = client.Connect(server.address());
-    Send(writer, std::string(50'000, 'e'));
-    writer->Close();
+    IRuxTcp* const messageStream = client.Connect(server.address());
+    SendMessage(messageStream, std::string(50'000, 'b'));
+    messageStream->Close();
+    IRuxTcp* const dataStream = client.Connect(server.address());
+    Send(dataStream, std::string(50'000, 'e'));
+    dataStream->Close();
   }
   server.WaitForMessages(kStreams);
   server.WaitForData(kStreams);
@@ -137,11 +137,11 @@ TEST_P(EndpointTest, SendsKeepAlivesBetweenTheMessagesOfOnePacket) {
 
 TEST_P(EndpointTest, ClosingEndsABlockingConnect) {
   TestEndpoint client(GetParam());
-  const UdpListener silence([](auto&, const auto&) {});
-  std::thread dialler([&] { client.Connect(silence.address()); });
+  const UdpListener silentPeer([](auto&, const auto&) {});
+  std::thread connectThread([&] { client.Connect(silentPeer.address()); });
   std::this_thread::sleep_for(std::chrono::milliseconds(50));
   client->Dettach();
-  dialler.join();
+  connectThread.join();
   EXPECT_EQ(client.failedCount(), 0u);
 }
 
@@ -149,7 +149,7 @@ TEST_P(EndpointTest, CanBeOpenedByTwoThreadsAtOnce) {
   TestEndpoint server(GetParam());
   char localhost[] = "127.0.0.1";
   std::atomic<bool> stop = false;
-  std::thread other([&] {
+  std::thread bindingThread([&] {
     while (!stop) {
       server->AddBinding(localhost, 0);
       std::this_thread::sleep_for(std::chrono::microseconds(300));
@@ -160,54 +160,54 @@ TEST_P(EndpointTest, CanBeOpenedByTwoThreadsAtOnce) {
     server->Create(localhost, 0);
   }
   stop = true;
-  other.join();
+  bindingThread.join();
 }
 
 TEST_P(EndpointTest, RepeatsConnectRequestsUntilTheTimeout) {
-  std::atomic<int> hellos = 0;
-  const UdpListener silence([&](auto&, const auto&) { ++hellos; });
+  std::atomic<int> connectRequests = 0;
+  const UdpListener silentPeer([&](auto&, const auto&) { ++connectRequests; });
   TestEndpoint client(GetParam());
   client->SetConnectTimeOut(1);
   const auto start = base::Clock::now();
-  EXPECT_FALSE(client.Connect(silence.address())->IsConnected());
+  EXPECT_FALSE(client.Connect(silentPeer.address())->IsConnected());
   EXPECT_GE(base::Clock::now() - start, seconds(1));
-  EXPECT_GE(hellos, 2);
+  EXPECT_GE(connectRequests, 2);
   EXPECT_TRUE(client.WaitUntil([&] { return true; }));
 }
 
 TEST_P(EndpointTest, RejectsTooLongMessagesAndKeepsTheStream) {
   TestEndpoint server(GetParam()), client(GetParam());
   IRuxTcp* const stream = client.Connect(server.address());
-  const std::string longest(17 << 20, 'm');
-  EXPECT_TRUE(Send(stream, longest));
+  const std::string longMessage(17 << 20, 'm');
+  EXPECT_TRUE(Send(stream, longMessage));
   EXPECT_FALSE(SendMessage(stream, std::string((64 << 20) + 1, 'm')));
   EXPECT_TRUE(SendMessage(stream, "next"));
   EXPECT_THAT(server.WaitForMessages(1), testing::ElementsAre("next"));
-  EXPECT_EQ(server.WaitForData(1)[0].size(), longest.size());
+  EXPECT_EQ(server.WaitForData(1)[0].size(), longMessage.size());
 }
 
 TEST_P(EndpointTest, ConnectsIfThePeerAnswersFromAnotherAddress) {
   TestEndpoint server(GetParam()), client(GetParam());
   const sockaddr_in secondAddress = *base::ResolveIpv4("127.0.0.2", 0);
-  const base::Socket answers(socket(AF_INET, SOCK_DGRAM, 0));
-  ASSERT_EQ(
-      bind(answers.fd(), reinterpret_cast<const sockaddr*>(&secondAddress), sizeof secondAddress),
-      0);
-  sockaddr_in dialler{};
-  const UdpListener way([&](base::UdpSocket& socket, const base::Datagram& datagram) {
+  const base::Socket answerSocket(socket(AF_INET, SOCK_DGRAM, 0));
+  ASSERT_EQ(bind(answerSocket.fd(), reinterpret_cast<const sockaddr*>(&secondAddress),
+                 sizeof secondAddress),
+            0);
+  sockaddr_in clientAddress{};
+  const UdpListener path([&](base::UdpSocket& socket, const base::Datagram& datagram) {
     if (datagram.from.sin_port != server.address().sin_port) {
-      dialler = datagram.from;
+      clientAddress = datagram.from;
       socket.Send(datagram.data, server.address());
       return;
     }
-    sendto(answers.fd(), datagram.data.data(), datagram.data.size(), 0,
-           reinterpret_cast<const sockaddr*>(&dialler), sizeof dialler);
+    sendto(answerSocket.fd(), datagram.data.data(), datagram.data.size(), 0,
+           reinterpret_cast<const sockaddr*>(&clientAddress), sizeof clientAddress);
   });
-  IRuxTcp* const stream = client.Connect(way.address());
+  IRuxTcp* const stream = client.Connect(path.address());
   ASSERT_TRUE(stream->IsConnected());
   const auto& peer = *reinterpret_cast<const sockaddr_in*>(stream->GetRemoteAddr());
   EXPECT_EQ(base::FormatIpAddress(peer), "127.0.0.2");
-  EXPECT_EQ(peer.sin_port, way.address().sin_port);
+  EXPECT_EQ(peer.sin_port, path.address().sin_port);
 }
 
 // The endpoint must distinguish repeated requests to connect from new ones.
@@ -311,16 +311,16 @@ TEST_P(PeerTest, CannotSendFilesWithoutConsent) {
 // The first packet arrives last. Together with the packets that have waited for it, it completes
 // about a million empty messages.
 TEST_P(PeerTest, CanCompleteManyMessagesWithOnePacket) {
-  constexpr size_t kPackets = 4096, kPayload = 1014;
-  std::string stream;
-  while (stream.size() < kPackets * kPayload) stream += AddLengthPrefix({});
+  constexpr size_t kPackets = 4096, kPayloadSize = 1014;
+  std::string data;
+  while (data.size() < kPackets * kPayloadSize) data += AddLengthPrefix({});
   const auto send = [&](size_t index) {
     peer_.Send({.type = Packet::kData,
                 .streamId = stream_,
                 .transmissionNumber = static_cast<uint16_t>(index + 1),
                 .index = static_cast<uint16_t>(index),
                 .channel = kData,
-                .payload = std::string_view(stream).substr(index * kPayload, kPayload)});
+                .payload = std::string_view(data).substr(index * kPayloadSize, kPayloadSize)});
   };
   for (size_t index = 1; index < kPackets; ++index) {
     send(index);
@@ -331,13 +331,13 @@ TEST_P(PeerTest, CanCompleteManyMessagesWithOnePacket) {
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
     send(0);
   }
-  server_.WaitForData(kPayload / 4);
+  server_.WaitForData(kPayloadSize / 4);
 }
 
 TEST_P(EndpointTest, SurvivesInvalidPackets) {
   TestEndpoint server(GetParam());
-  RawPeer liar(GetParam(), server.address());
-  const uint16_t stream = liar.Connect({.streamId = 5});
+  RawPeer attacker(GetParam(), server.address());
+  const uint16_t stream = attacker.Connect({.streamId = 5});
   EXPECT_TRUE(Send(server.WaitForStream(), std::string(20'000, 'x')));
 
   std::minstd_rand random(1);
@@ -346,13 +346,13 @@ TEST_P(EndpointTest, SurvivesInvalidPackets) {
     for (char& byte : payload) byte = static_cast<char>(random() >> 8);
     constexpr Packet::Type kTypes[] = {Packet::kKeepAlive, Packet::kAck, Packet::kAckRequest,
                                        Packet::kData};
-    liar.Send({.type = kTypes[random() % 4],
-               .streamId = stream,
-               .transmissionNumber = static_cast<uint16_t>(random() % 50),
-               .index = static_cast<uint16_t>(1 + random() % 10'000),
-               .channel = static_cast<uint8_t>(random() % 2),
-               .isShortAck = random() % 2 == 0,
-               .payload = payload});
+    attacker.Send({.type = kTypes[random() % 4],
+                   .streamId = stream,
+                   .transmissionNumber = static_cast<uint16_t>(random() % 50),
+                   .index = static_cast<uint16_t>(1 + random() % 10'000),
+                   .channel = static_cast<uint8_t>(random() % 2),
+                   .isShortAck = random() % 2 == 0,
+                   .payload = payload});
   }
   EXPECT_EQ(server.brokenCount(), 0);
   // Announce a message that is too long. The socket may drop the first copies of this packet.
@@ -361,7 +361,7 @@ TEST_P(EndpointTest, SurvivesInvalidPackets) {
                        .transmissionNumber = 51,
                        .payload = "\xFF\xFF\xFF\xFF"};
   for (int i = 0; i < 1000 && server.brokenCount() == 0; ++i) {
-    liar.Send(tooLong);
+    attacker.Send(tooLong);
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
   server.WaitForBroken();

@@ -31,17 +31,17 @@ class OneTimeActor : public IRuxTcpSink {
 
   void OnStreamConnect(IRuxTcp* stream, int) override {
     if (auto action = std::exchange(action_, nullptr)) {
-      const auto hasActed = hasActed_;  // the test may destroy this object after set_value
+      const auto actionDone = actionDone_;  // the test may destroy this object after set_value
       action(endpoint_, *stream);
-      hasActed->set_value();
+      actionDone->set_value();
     }
   }
 
   void Connect(const sockaddr_in& to) {
     endpoint_.Connect(localhost, ntohs(to.sin_port), 0, 0, 0, 50, nullptr, nullptr, nullptr);
   }
-  bool HasActed() {
-    return hasActed_->get_future().wait_for(seconds(60)) == std::future_status::ready;
+  bool WaitForAction() {
+    return actionDone_->get_future().wait_for(seconds(60)) == std::future_status::ready;
   }
   IRivaRoz& endpoint() { return endpoint_; }
 
@@ -50,14 +50,14 @@ class OneTimeActor : public IRuxTcpSink {
  private:
   IRivaRoz& endpoint_;
   Action action_;
-  const std::shared_ptr<std::promise<void>> hasActed_ = std::make_shared<std::promise<void>>();
+  const std::shared_ptr<std::promise<void>> actionDone_ = std::make_shared<std::promise<void>>();
 };
 
 TEST_P(EventsTest, CanDestroyTheEndpoint) {
   TestEndpoint server(GetParam());
   OneTimeActor client(GetParam(), [](IRivaRoz& endpoint, IRuxTcp&) { endpoint.Destroy(); });
   client.Connect(server.address());
-  EXPECT_TRUE(client.HasActed());
+  EXPECT_TRUE(client.WaitForAction());
   server.WaitForBroken();
 }
 
@@ -68,7 +68,7 @@ TEST_P(EventsTest, CanDestroyAClosedEndpoint) {
   client.endpoint().Dettach();
   client.endpoint().SetConnectTimeOut(1);
   client.Connect(server.address());
-  EXPECT_TRUE(client.HasActed());
+  EXPECT_TRUE(client.WaitForAction());
 }
 
 // When Destroy returns inside an event, no other event may be running or begin. The application can
@@ -76,23 +76,23 @@ TEST_P(EventsTest, CanDestroyAClosedEndpoint) {
 TEST_P(EventsTest, EndBeforeDestroyReturnsInsideAnEvent) {
   struct Reader : IRuxTcpSink {
     void OnStreamRead(IRuxTcp*, unsigned char* data, int) override {
-      ++running;
-      if (hasEnded) ++late;
+      ++runningEvents;
+      if (isDestroyed) ++lateEvents;
       if (data[0] == 'e') {
         endpoint->Destroy();
-        hasEnded = true;
-        othersRunning = running - 1;
+        isDestroyed = true;
+        otherRunningEvents = runningEvents - 1;
         // The test may destroy this object after set_value, so keep the promise alive.
-        return std::shared_ptr(end)->set_value();
+        return std::shared_ptr(destroyed)->set_value();
       }
       std::this_thread::sleep_for(milliseconds(20));
-      --running;
+      --runningEvents;
     }
     IRivaRoz* const endpoint =
         GetParam() == Version::kOne ? CreateRivaRoz() : RUX2::CreateRivaRoz();
-    std::atomic<int> running = 0, late = 0, othersRunning = -1;
-    std::atomic<bool> hasEnded = false;
-    const std::shared_ptr<std::promise<void>> end = std::make_shared<std::promise<void>>();
+    std::atomic<int> runningEvents = 0, lateEvents = 0, otherRunningEvents = -1;
+    std::atomic<bool> isDestroyed = false;
+    const std::shared_ptr<std::promise<void>> destroyed = std::make_shared<std::promise<void>>();
   } reader;
   reader.endpoint->SetSink(&reader);
   char localhost[] = "127.0.0.1";
@@ -105,10 +105,10 @@ TEST_P(EventsTest, EndBeforeDestroyReturnsInsideAnEvent) {
     IRuxTcp* const stream = client.Connect(to);
     for (int message = 0; message < 20; ++message) Send(stream, i == kStreams ? "end" : "data");
   }
-  reader.end->get_future().wait();
+  reader.destroyed->get_future().wait();
   client.WaitForBroken();
-  EXPECT_EQ(reader.othersRunning, 0);
-  EXPECT_EQ(reader.late, 0);
+  EXPECT_EQ(reader.otherRunningEvents, 0);
+  EXPECT_EQ(reader.lateEvents, 0);
 }
 
 TEST_P(EventsTest, CanCloseTheEndpointWhichCanBeReopenedLater) {
@@ -117,12 +117,12 @@ TEST_P(EventsTest, CanCloseTheEndpointWhichCanBeReopenedLater) {
   OneTimeActor client(GetParam(), [&](IRivaRoz& endpoint, IRuxTcp&) {
     EXPECT_EQ(endpoint.Create(localhost.data(), 0), 0);
     EXPECT_EQ(endpoint.Attach(0), 0);
-    EXPECT_TRUE(endpoint.GetLocalAddr()) << "it changes nothing";
+    EXPECT_TRUE(endpoint.GetLocalAddr()) << "the failed calls above must change nothing";
     EXPECT_EQ(endpoint.Dettach(), 0);
     EXPECT_EQ(endpoint.Create(localhost.data(), 0), 0);
   });
   client.Connect(server.address());
-  EXPECT_TRUE(client.HasActed());
+  EXPECT_TRUE(client.WaitForAction());
   EXPECT_EQ(client.endpoint().Create(localhost.data(), 0), 1);
   IRuxTcp* const stream = client.endpoint().Connect(
       localhost.data(), ntohs(server.address().sin_port), 1, 0, 0, 50, nullptr, nullptr, nullptr);
@@ -141,7 +141,7 @@ TEST_P(EventsTest, CanStartAStreamThatConnectsWhenTheEndpointIsReopened) {
     next->AddLife();
   });
   client.Connect(server.address());
-  ASSERT_TRUE(client.HasActed());
+  ASSERT_TRUE(client.WaitForAction());
   EXPECT_EQ(client.endpoint().Create(localhost.data(), 0), 1);
   EXPECT_TRUE(next->GetWaitEvent()->Wait(60'000));
   EXPECT_TRUE(next->IsConnected());
@@ -157,19 +157,19 @@ TEST_P(EventsTest, CanCloseOrDestroyTheEndpointInItsFinalEvents) {
     void OnThreadExit() override { Act("reader"); }
     void OnStreamFinalRelease(IRuxTcp*) override { Act("stream"); }
     void Act(const std::string& event) {
-      if (hasEnded) ++late;
+      if (hasClosed) ++lateEvents;
       if (event != actsOn || hasActed.exchange(true)) return;
       EXPECT_EQ(endpoint->Create(nullptr, 0), 0);
       EXPECT_EQ(endpoint->Attach(0), 0);
       destroys ? endpoint->Destroy() : static_cast<void>(endpoint->Dettach());
-      hasEnded = true;
+      hasClosed = true;
     }
     IRivaRoz* const endpoint =
         GetParam() == Version::kOne ? CreateRivaRoz() : RUX2::CreateRivaRoz();
     std::string actsOn;
     bool destroys = false;
-    std::atomic<bool> hasActed = false, hasEnded = false;
-    std::atomic<int> late = 0;
+    std::atomic<bool> hasActed = false, hasClosed = false;
+    std::atomic<int> lateEvents = 0;
   };
   TestEndpoint server(GetParam());
   char localhost[] = "127.0.0.1";
@@ -187,7 +187,7 @@ TEST_P(EventsTest, CanCloseOrDestroyTheEndpointInItsFinalEvents) {
       }
       closer.endpoint->Dettach();
       EXPECT_TRUE(closer.hasActed);
-      EXPECT_EQ(closer.late, 0) << event;
+      EXPECT_EQ(closer.lateEvents, 0) << event;
       if (destroys) continue;
       EXPECT_EQ(closer.endpoint->Create(localhost, 0), 1);
       closer.endpoint->Destroy();
@@ -196,25 +196,25 @@ TEST_P(EventsTest, CanCloseOrDestroyTheEndpointInItsFinalEvents) {
 }
 
 TEST_P(EventsTest, OfTwoEndpointsCanDestroyEachOther) {
-  std::promise<void> isReady[2];
-  std::shared_future<void> ready[] = {isReady[0].get_future().share(),
-                                      isReady[1].get_future().share()};
+  std::promise<void> readyPromises[2];
+  std::shared_future<void> ready[] = {readyPromises[0].get_future().share(),
+                                      readyPromises[1].get_future().share()};
   IRivaRoz* endpoints[2];
   const auto destroyOther = [&](int self) {
     return [&, self](IRivaRoz&, IRuxTcp&) {
-      isReady[self].set_value();
+      readyPromises[self].set_value();
       ready[1 - self].wait();
       endpoints[1 - self]->Destroy();
     };
   };
   TestEndpoint server(GetParam());
-  OneTimeActor one(GetParam(), destroyOther(0)), two(GetParam(), destroyOther(1));
-  endpoints[0] = &one.endpoint();
-  endpoints[1] = &two.endpoint();
-  one.Connect(server.address());
-  two.Connect(server.address());
-  EXPECT_TRUE(one.HasActed());
-  EXPECT_TRUE(two.HasActed());
+  OneTimeActor first(GetParam(), destroyOther(0)), second(GetParam(), destroyOther(1));
+  endpoints[0] = &first.endpoint();
+  endpoints[1] = &second.endpoint();
+  first.Connect(server.address());
+  second.Connect(server.address());
+  EXPECT_TRUE(first.WaitForAction());
+  EXPECT_TRUE(second.WaitForAction());
 }
 
 // The second endpoint closes the first inside an event. While the first endpoint closes, it reports
@@ -246,7 +246,7 @@ TEST_P(EventsTest, OfTwoEndpointsCanCloseEachOtherInFinalEvents) {
     second.Connect(server.address());
     isInEvent.get_future().wait();
     if (isClosingAlready) first->Dettach();
-    EXPECT_TRUE(second.HasActed());
+    EXPECT_TRUE(second.WaitForAction());
     second.endpoint().Destroy();
   }
 }
@@ -257,7 +257,7 @@ struct Gateway : TestEndpoint {
   ~Gateway() override { Destroy(); }
   void OnStreamRead(IRuxTcp*, unsigned char* data, int length) override {
     while (viewer->IsConnected() && !viewer->SendBuff(data, length)) {
-      if (waits++ == 0) isWaiting.set_value();
+      if (waitCount++ == 0) isWaiting.set_value();
       viewer->GetWaitEvent()->Wait(1000);
     }
   }
@@ -267,7 +267,7 @@ struct Gateway : TestEndpoint {
     viewer->SetFloatDataSize(20'000);
   }
   IRuxTcp* viewer = nullptr;
-  std::atomic<int> waits = 0;
+  std::atomic<int> waitCount = 0;
   std::promise<void> isWaiting;
 };
 
@@ -290,7 +290,8 @@ TEST_P(EventsTest, CanWaitForSpaceInAnotherStream) {
     EXPECT_TRUE(SendWhenPossible(stream, pictures.back()));
   }
   EXPECT_THAT(viewer.WaitForData(pictures.size()), testing::ElementsAreArray(pictures));
-  EXPECT_LT(gateway.waits, 10 * static_cast<int>(pictures.size())) << "it burns a core";
+  EXPECT_LT(gateway.waitCount, 10 * static_cast<int>(pictures.size()))
+      << "waiting must not use a whole processor core";
 }
 
 // The viewer is no longer reachable, so no space becomes free in the gateway's send buffer. When
@@ -318,7 +319,7 @@ TEST_P(EventsTest, DoNotWaitForSpaceInTheirOwnStream) {
     EXPECT_FALSE(stream.GetWaitEvent()->Wait(~0UL));
   });
   client.Connect(server.address());
-  EXPECT_TRUE(client.HasActed());
+  EXPECT_TRUE(client.WaitForAction());
   client.endpoint().Destroy();
 }
 

@@ -13,19 +13,19 @@ namespace {
 using std::chrono::milliseconds;
 
 constexpr Version kVersion = Version::kTwo;
-constexpr size_t kLength = 12'000'000;  // size of a recording, which is sent as one message
+constexpr size_t kRecordingSize = 12'000'000;  // each recording is sent as one message
 
 struct Server : TestEndpoint {
   Server() : TestEndpoint(kVersion) {}
   ~Server() override { Destroy(); }
   void OnStreamRead(IRuxTcp*, unsigned char*, int length) override {
     if (length == 1) std::this_thread::sleep_for(milliseconds(1500));
-    ChangeAndNotify([&] { recordings += length == kLength; });
+    ChangeAndNotify([&] { recordingCount += length == kRecordingSize; });
   }
   bool WaitForRecordings(size_t count) {
-    return WaitUntil([&] { return recordings == count; });
+    return WaitUntil([&] { return recordingCount == count; });
   }
-  size_t recordings = 0;
+  size_t recordingCount = 0;
 };
 
 // Changes a setting of a stream, which may read the setting at the same time.
@@ -37,7 +37,7 @@ void SendRecording(IRuxTcp* stream, int bytesPerSecond) {
   StoreSetting(stream->GetRuxCfg()->maxDatagramSize, 8000);
   StoreSetting(stream->GetRuxCfg()->writeEventsOn, 0);
   StoreSetting(stream->GetRuxCfg()->fixedRate, bytesPerSecond);
-  EXPECT_TRUE(Send(stream, std::string(kLength, 'r')));
+  EXPECT_TRUE(Send(stream, std::string(kRecordingSize, 'r')));
 }
 
 // Clients behind one router send 240 MB together, and clients behind another one 72 MB.
@@ -53,9 +53,9 @@ TEST(ManyClients, CanSendLongMessagesAtOnce) {
   for (IRuxTcp* const stream : streams) SendRecording(stream, kRate);
   // Stop each stream just before its message is complete, until all streams have come that far.
   const auto isNearlyDone = [](IRuxTcp* stream) {
-    const bool is = stream->GetAppBuffAndRuxWndBuffSize() < 1'000'000;
-    if (is) StoreSetting(stream->GetRuxCfg()->fixedRate, 1);
-    return is;
+    const bool isNearEnd = stream->GetAppBuffAndRuxWndBuffSize() < 1'000'000;
+    if (isNearEnd) StoreSetting(stream->GetRuxCfg()->fixedRate, 1);
+    return isNearEnd;
   };
   while (server.brokenCount() == 0 &&
          std::ranges::count_if(streams, isNearlyDone) < std::ssize(streams)) {
@@ -86,9 +86,9 @@ TEST(ManyClients, CanCompleteLongMessagesWhenMemoryRunsOut) {
   for (int i = 0; i < 5; ++i) early.push_back(send(48'000'000, 1));
   for (IRuxTcp* const stream : early) StoreSetting(stream->GetRuxCfg()->fixedRate, kRate);
   const auto stopsBeforeLastPart = [](IRuxTcp* stream) {
-    const bool stops = stream->GetAppBuffAndRuxWndBuffSize() < kLastPart;
-    if (stops) StoreSetting(stream->GetRuxCfg()->fixedRate, 1);
-    return stops;
+    const bool onlyLastPartLeft = stream->GetAppBuffAndRuxWndBuffSize() < kLastPart;
+    if (onlyLastPartLeft) StoreSetting(stream->GetRuxCfg()->fixedRate, 1);
+    return onlyLastPartLeft;
   };
   while (std::ranges::count_if(early, stopsBeforeLastPart) < std::ssize(early)) {
     std::this_thread::sleep_for(milliseconds(1));

@@ -17,8 +17,8 @@ unsigned char* Bytes(std::string& text) {
 }
 
 TEST(Tools, ReturnTheTextsAndHashesOfTheirVersion) {
-  IRuxTools* const one = GetRuxTools();
-  IRuxTools* const two = RUX2::GetRuxTools();
+  IRuxTools* const toolsOne = GetRuxTools();
+  IRuxTools* const toolsTwo = RUX2::GetRuxTools();
   const struct {
     long long bytes;
     const char* text;
@@ -26,52 +26,52 @@ TEST(Tools, ReturnTheTextsAndHashesOfTheirVersion) {
                  {1048576, "1.00MB"}, {1610612736, "1.50GB"}, {1LL << 42, "4096.00GB"}};
   char text[40];
   for (const auto& speed : kSpeeds) {
-    one->GetSpeedStr(text, speed.bytes);
+    toolsOne->GetSpeedStr(text, speed.bytes);
     EXPECT_STREQ(text, speed.text);
   }
   std::string abc = "abc";
-  EXPECT_EQ(one->GetMD5(Bytes(abc), 3, text), 32);
+  EXPECT_EQ(toolsOne->GetMD5(Bytes(abc), 3, text), 32);
   EXPECT_STREQ(text, "900150983cd24fb0d6963f7d28e17f72");
-  EXPECT_EQ(one->GetHashLong(abc.data()), 1191631263u);
-  EXPECT_NE(two->GetHashLong(abc.data()), 1191631263u);
+  EXPECT_EQ(toolsOne->GetHashLong(abc.data()), 1191631263u);
+  EXPECT_NE(toolsTwo->GetHashLong(abc.data()), 1191631263u);
 
   sockaddr_in address{};
   address.sin_addr.s_addr = inet_addr("10.0.0.1");
   address.sin_port = htons(8080);
   auto* const generic = reinterpret_cast<sockaddr*>(&address);
-  EXPECT_EQ(one->Addr2Int64(generic, 0), 0x0100000A'901F0000u);
-  EXPECT_EQ(two->Addr2Int64(generic, 7), 0x00000007'901F0000u ^ 0x0100000Au);
+  EXPECT_EQ(toolsOne->Addr2Int64(generic, 0), 0x0100000A'901F0000u);
+  EXPECT_EQ(toolsTwo->Addr2Int64(generic, 7), 0x00000007'901F0000u ^ 0x0100000Au);
 
-  std::string nothing;
-  for (IRuxTools* const tools : {one, two}) {
+  std::string empty;
+  for (IRuxTools* const tools : {toolsOne, toolsTwo}) {
     EXPECT_EQ(tools->Addr2Int64(nullptr, 0), 0u);
     tools->TraceAddr(nullptr);
-    EXPECT_EQ(tools->GetHashLong(nullptr), tools->GetHashLong(nothing.data()));
+    EXPECT_EQ(tools->GetHashLong(nullptr), tools->GetHashLong(empty.data()));
   }
 }
 
 TEST(Log, ReachesTheSinkUnlessItIsTurnedOff) {
-  struct Lines : IRuxLogSink {
+  struct LogRecorder : IRuxLogSink {
     void OnLog(const char* line) override { text += line; }
     std::string text;
-  } lines;
-  for (const auto& [settings, log, expected] :
+  } recorder;
+  for (const auto& [settings, writeLog, expected] :
        {std::tuple{GetRuxGlobalCfg(), &DebugStr, "7%s\n"},
         {RUX2::GetRuxGlobalCfg(), &RUX2::DebugStr, "rux** 7%s\n"}}) {
-    lines.text = "";
-    settings->logSink = &lines;
-    log("%d%%s\n", 7);
+    recorder.text = "";
+    settings->logSink = &recorder;
+    writeLog("%d%%s\n", 7);
     settings->logSilent = 1;
-    log("silent\n");
+    writeLog("silent\n");
     settings->logSink = nullptr;
     settings->logSilent = 0;
-    EXPECT_EQ(lines.text, expected);
+    EXPECT_EQ(recorder.text, expected);
   }
-  GetRuxGlobalCfg()->logSink = &lines;
-  lines.text = "";
+  GetRuxGlobalCfg()->logSink = &recorder;
+  recorder.text = "";
   DebugStr("%s", std::string(5000, 'x').c_str());
   GetRuxGlobalCfg()->logSink = nullptr;
-  EXPECT_EQ(lines.text.size(), 2047u);
+  EXPECT_EQ(recorder.text.size(), 2047u);
 }
 
 TEST(Objects, FifoListPassesBytesBetweenThreads) {

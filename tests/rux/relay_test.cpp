@@ -15,9 +15,9 @@ using std::chrono::seconds;
 
 char kChannel[] = "relay-channel-0001";
 
-void OpenChannel(TestEndpoint& end, const sockaddr_in& relay) {
+void OpenChannel(TestEndpoint& endpoint, const sockaddr_in& relay) {
   std::string ip = base::FormatIpAddress(relay);
-  end->GetRuxTrans()->OpenChannel(ip.data(), ntohs(relay.sin_port), kChannel);
+  endpoint->GetRuxTrans()->OpenChannel(ip.data(), ntohs(relay.sin_port), kChannel);
 }
 
 class RelayedStream : public testing::TestWithParam<Version> {
@@ -86,13 +86,13 @@ TEST(RelayedStreamOfVersionTwo, SendsNoRegistrationsOnceConnected) {
 
 // The key of a channel is calculated from its name. All programs must calculate the same key.
 TEST_P(RelayedStream, RegistersWithTheKeyOfTheChannelName) {
-  const bool isOne = GetParam() == Version::kOne;
+  const bool isVersionOne = GetParam() == Version::kOne;
   for (const auto& [name, key] :
-       {std::pair("abc", 2083u), {kChannel, isOne ? 1019310063u : 1019409384u}}) {
+       {std::pair("abc", 2083u), {kChannel, isVersionOne ? 1019310063u : 1019409384u}}) {
     base::UdpSocket relay;
-    TestEndpoint end(GetParam());
+    TestEndpoint endpoint(GetParam());
     char localhost[] = "127.0.0.1";
-    end->GetRuxTrans()->OpenChannel(localhost, relay.port(), std::string(name).data());
+    endpoint->GetRuxTrans()->OpenChannel(localhost, relay.port(), std::string(name).data());
     const std::string datagram = relay.Receive(base::Clock::now() + seconds(30)).value().data;
     ASSERT_EQ(datagram.size(), 14u);
     EXPECT_EQ(base::ReadBigEndian32(base::AsBytes(datagram).data() + 10), key);
@@ -104,14 +104,14 @@ TEST_P(RelayedStream, RelayKeepsClientsThatWaitForTheirPeer) {
   RelayTable table(GetParam());
   const auto socket = UdpSocket::Bind("127.0.0.1", 0);
   base::UdpSocket first, second;
-  const auto life = GetVersionRules(GetParam()).relayPairTimeout;
+  const auto timeout = GetVersionRules(GetParam()).relayPairTimeout;
   const std::string hello = EncodePacket({.type = Packet::kConnect, .relayKey = 7}, GetParam());
   Time now = base::Clock::now();
   for (uint32_t key = 100; key < 5000; ++key)
     table.RegisterClient(key, socket, LocalhostAddress(1), now);
   table.RegisterClient(7, socket, LocalhostAddress(first.port()), now);
-  table.ForwardDatagram(7, hello, LocalhostAddress(first.port()), now += life / 2);
-  table.RemoveExpiredPairs(now += life * 3 / 4);
+  table.ForwardDatagram(7, hello, LocalhostAddress(first.port()), now += timeout / 2);
+  table.RemoveExpiredPairs(now += timeout * 3 / 4);
   table.RegisterClient(7, socket, LocalhostAddress(second.port()), now);
   table.ForwardDatagram(7, hello, LocalhostAddress(first.port()), now);
   EXPECT_EQ(second.Receive(base::Clock::now() + seconds(5)).value_or(base::Datagram{}).data.size(),
@@ -122,18 +122,19 @@ TEST_P(RelayedStream, RelayKeepsClientsThatWaitForTheirPeer) {
 TEST_P(RelayedStream, RelayDropsDatagramsOfOtherClients) {
   RelayTable table(GetParam());
   const auto socket = UdpSocket::Bind("127.0.0.1", 0);
-  base::UdpSocket ends[2], stranger;
+  base::UdpSocket clients[2], thirdClient;
   const Time now = base::Clock::now();
-  for (const auto& end : ends) table.RegisterClient(7, socket, LocalhostAddress(end.port()), now);
-  const auto pass = [&](const base::UdpSocket& from, std::string_view text) {
+  for (const auto& client : clients)
+    table.RegisterClient(7, socket, LocalhostAddress(client.port()), now);
+  const auto forward = [&](const base::UdpSocket& from, std::string_view text) {
     table.ForwardDatagram(
         7, EncodePacket({.type = Packet::kData, .relayKey = 7, .payload = text}, GetParam()),
         LocalhostAddress(from.port()), now);
   };
-  pass(stranger, "stranger");
-  for (const int end : {0, 1}) {
-    pass(ends[1 - end], "end");
-    const auto first = ends[end].Receive(base::Clock::now() + seconds(5));
+  forward(thirdClient, "stranger");
+  for (const int i : {0, 1}) {
+    forward(clients[1 - i], "end");
+    const auto first = clients[i].Receive(base::Clock::now() + seconds(5));
     EXPECT_THAT(first.value_or(base::Datagram{}).data, testing::HasSubstr("end"));
   }
 }
@@ -143,21 +144,21 @@ TEST_P(RelayedStream, RelayDropsDatagramsOfOtherClients) {
 TEST_P(RelayedStream, FullRelayAcceptsNewClients) {
   RelayTable table(GetParam());
   const auto socket = UdpSocket::Bind("127.0.0.1", 0);
-  base::UdpSocket ends[2];
+  base::UdpSocket clients[2];
   Time now = base::Clock::now();
-  for (const uint16_t ports : {1, 2}) {
-    const uint32_t own = 1'000'000 * ports;
+  for (const uint16_t portCount : {1, 2}) {
+    const uint32_t firstKey = 1'000'000 * portCount;
     for (uint32_t key = 0; key < 100'000; ++key) {
-      for (uint16_t port = 1; port <= ports; ++port) {
-        table.RegisterClient(own + key, socket, *base::ParseIpv4("127.0.0.77", port), now);
+      for (uint16_t port = 1; port <= portCount; ++port) {
+        table.RegisterClient(firstKey + key, socket, *base::ParseIpv4("127.0.0.77", port), now);
       }
     }
-    for (const auto& end : ends)
-      table.RegisterClient(ports, socket, LocalhostAddress(end.port()), now);
+    for (const auto& client : clients)
+      table.RegisterClient(portCount, socket, LocalhostAddress(client.port()), now);
     const std::string hello =
-        EncodePacket({.type = Packet::kConnect, .relayKey = ports}, GetParam());
-    table.ForwardDatagram(ports, hello, LocalhostAddress(ends[0].port()), now);
-    EXPECT_TRUE(ends[1].Receive(base::Clock::now() + seconds(5)));
+        EncodePacket({.type = Packet::kConnect, .relayKey = portCount}, GetParam());
+    table.ForwardDatagram(portCount, hello, LocalhostAddress(clients[0].port()), now);
+    EXPECT_TRUE(clients[1].Receive(base::Clock::now() + seconds(5)));
   }
 }
 
@@ -177,25 +178,25 @@ int CountWaits() {
 
 TEST_P(RelayedStream, ServiceThreadSleepsWhenAllChannelsAreClosed) {
   const TestRelay relay(GetParam());
-  TestEndpoint end(GetParam());
-  const auto becomes = [](const auto& isSo) {
-    const auto limit = base::Clock::now() + seconds(10);
-    while (!isSo() && base::Clock::now() < limit) {
+  TestEndpoint endpoint(GetParam());
+  const auto becomesTrue = [](const auto& condition) {
+    const auto deadline = base::Clock::now() + seconds(10);
+    while (!condition() && base::Clock::now() < deadline) {
       std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
-    return isSo();
+    return condition();
   };
-  const auto rests = [] {
+  const auto isServiceThreadAsleep = [] {
     const int before = CountWaits();
     std::this_thread::sleep_for(std::chrono::milliseconds(300));
     return CountWaits() == before;
   };
   for (int round = 0; round < 2; ++round) {
     const int before = relay.registrationCount();
-    OpenChannel(end, relay.address());
-    EXPECT_TRUE(becomes([&] { return relay.registrationCount() > before; }));
-    end->GetRuxTrans()->CloseAllChannels();
-    EXPECT_TRUE(becomes(rests));
+    OpenChannel(endpoint, relay.address());
+    EXPECT_TRUE(becomesTrue([&] { return relay.registrationCount() > before; }));
+    endpoint->GetRuxTrans()->CloseAllChannels();
+    EXPECT_TRUE(becomesTrue(isServiceThreadAsleep));
   }
 }
 

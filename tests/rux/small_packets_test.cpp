@@ -13,7 +13,7 @@
 namespace rux {
 namespace {
 
-void SetLargestPacket(int bytes) {
+void SetMaxPacketSize(int bytes) {
   const base::Socket control(socket(AF_INET, SOCK_DGRAM, 0));
   ifreq loopback{};
   std::strcpy(loopback.ifr_name, "lo");
@@ -23,7 +23,7 @@ void SetLargestPacket(int bytes) {
 
 TEST(SmallPackets, AMessageArrivesOverANetworkWithSmallPackets) {
   if (!EnterOwnNetwork()) GTEST_SKIP() << "needs a network namespace";
-  SetLargestPacket(1000);
+  SetMaxPacketSize(1000);
   for (const Version version : {Version::kOne, Version::kTwo}) {
     TestEndpoint server(version), client(version);
     IRuxTcp* const stream = client.Connect(server.address());
@@ -31,7 +31,7 @@ TEST(SmallPackets, AMessageArrivesOverANetworkWithSmallPackets) {
     EXPECT_TRUE(Send(stream, message));
     EXPECT_EQ(server.WaitForData(1)[0], message);
   }
-  SetLargestPacket(65536);
+  SetMaxPacketSize(65536);
 }
 
 // A network card keeps its address while its cable is unplugged, but nobody can reach it there.
@@ -40,7 +40,7 @@ TEST(LocalAddress, IsNotTheAddressOfADisconnectedCard) {
   const base::Socket card(open("/dev/net/tun", O_RDWR | O_CLOEXEC));
   ifreq request{};
   request.ifr_flags = IFF_TAP | IFF_NO_PI;
-  if (ioctl(card.fd(), TUNSETIFF, &request) != 0) GTEST_SKIP() << "needs a card of its own";
+  if (ioctl(card.fd(), TUNSETIFF, &request) != 0) GTEST_SKIP() << "needs a virtual network card";
   const sockaddr_in address = *base::ResolveIpv4("10.9.9.9", 0);
   std::memcpy(&request.ifr_addr, &address, sizeof address);
   const base::Socket control(socket(AF_INET, SOCK_DGRAM, 0));

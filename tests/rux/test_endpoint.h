@@ -65,13 +65,13 @@ class TestEndpoint : public IRuxTcpSink {
   }
 
   void OnStreamConnect(IRuxTcp* stream, int result) override {
-    ChangeAndNotify([&] { (result == 0 ? connected_ : failed_).push_back(stream); });
+    ChangeAndNotify([&] { (result == 0 ? connectedStreams_ : failedStreams_).push_back(stream); });
   }
   void OnStreamRead(IRuxTcp*, unsigned char* data, int length) override {
-    ChangeAndNotify([&] { read_.emplace_back(data, data + length); });
+    ChangeAndNotify([&] { receivedData_.emplace_back(data, data + length); });
   }
   void OnStreamMsgRead(IRuxTcp*, unsigned char* data, int length) override {
-    ChangeAndNotify([&] { messages_.emplace_back(data, data + length); });
+    ChangeAndNotify([&] { receivedMessages_.emplace_back(data, data + length); });
   }
   void OnStreamBroken(IRuxTcp*) override {
     ChangeAndNotify([&] { ++brokenCount_; });
@@ -83,26 +83,26 @@ class TestEndpoint : public IRuxTcpSink {
     return changed_.wait_for(lock, std::chrono::seconds(60), condition);
   }
   IRuxTcp* WaitForStream() {
-    EXPECT_TRUE(WaitUntil([&] { return !connected_.empty(); }));
-    return connected_.empty() ? nullptr : connected_[0];
+    EXPECT_TRUE(WaitUntil([&] { return !connectedStreams_.empty(); }));
+    return connectedStreams_.empty() ? nullptr : connectedStreams_[0];
   }
   std::vector<std::string> WaitForData(size_t count) {
-    EXPECT_TRUE(WaitUntil([&] { return read_.size() >= count; }));
-    return Get(read_);
+    EXPECT_TRUE(WaitUntil([&] { return receivedData_.size() >= count; }));
+    return Get(receivedData_);
   }
   std::vector<std::string> WaitForMessages(size_t count) {
-    EXPECT_TRUE(WaitUntil([&] { return messages_.size() >= count; }));
-    return Get(messages_);
+    EXPECT_TRUE(WaitUntil([&] { return receivedMessages_.size() >= count; }));
+    return Get(receivedMessages_);
   }
   void WaitForBroken() {
     EXPECT_TRUE(WaitUntil([&] { return brokenCount_ > 0; }));
   }
   void WaitForFailure() {
-    EXPECT_TRUE(WaitUntil([&] { return !failed_.empty(); }));
+    EXPECT_TRUE(WaitUntil([&] { return !failedStreams_.empty(); }));
   }
   int brokenCount() { return Get(brokenCount_); }
-  size_t failedCount() { return Get(failed_).size(); }
-  size_t connectedCount() { return Get(connected_).size(); }
+  size_t failedCount() { return Get(failedStreams_).size(); }
+  size_t connectedCount() { return Get(connectedStreams_).size(); }
 
  protected:
   void ChangeAndNotify(const std::function<void()>& change) {
@@ -123,8 +123,8 @@ class TestEndpoint : public IRuxTcpSink {
   std::mutex mutex_;
   std::condition_variable changed_;
   // Guarded by mutex_:
-  std::vector<IRuxTcp*> connected_, failed_;
-  std::vector<std::string> read_, messages_;
+  std::vector<IRuxTcp*> connectedStreams_, failedStreams_;
+  std::vector<std::string> receivedData_, receivedMessages_;
   int brokenCount_ = 0;
 };
 
@@ -183,10 +183,10 @@ class LossyPath {
  public:
   explicit LossyPath(uint16_t port)
       : endpoint_(LocalhostAddress(port)),
-        station_(
+        listener_(
             [this](base::UdpSocket& socket, const auto& datagram) { Forward(socket, datagram); }) {}
 
-  sockaddr_in address() const { return station_.address(); }
+  sockaddr_in address() const { return listener_.address(); }
   void Cut() { isCut_ = true; }
 
  private:
@@ -194,23 +194,23 @@ class LossyPath {
     const bool isAnswer = datagram.from.sin_port == endpoint_.sin_port;
     if (!isAnswer) client_ = datagram.from;
     const sockaddr_in& to = isAnswer ? client_ : endpoint_;
-    const int kind = ++count_ % 20;
-    if (kind == 3 || isCut_) return;
-    if (kind == 7) {
+    const int number = ++datagramCount_ % 20;
+    if (number == 3 || isCut_) return;
+    if (number == 7) {
       delayed_ = {datagram.data, to};
       return;
     }
     socket.Send(datagram.data, to);
-    if (kind == 11) socket.Send(datagram.data, to);
-    if (kind == 9) socket.Send(delayed_.data, delayed_.from);
+    if (number == 11) socket.Send(datagram.data, to);
+    if (number == 9) socket.Send(delayed_.data, delayed_.from);
   }
 
   const sockaddr_in endpoint_;
   sockaddr_in client_{};
-  base::Datagram delayed_;
-  int count_ = 0;
+  base::Datagram delayed_;  // "from" is the address that it will be sent to
+  int datagramCount_ = 0;
   std::atomic<bool> isCut_ = false;
-  UdpListener station_;
+  UdpListener listener_;
 };
 
 }  // namespace rux

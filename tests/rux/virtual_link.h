@@ -43,11 +43,11 @@ class VirtualLink {
 
     Connection connection;
     sockaddr_in address{};
-    std::vector<std::string> read[2];
+    std::vector<std::string> receivedMessages[2];
     size_t receivedDataBytes = 0;
     size_t deliveredMessages = 0;
     int connectedCount = 0, timedOutCount = 0, disconnectedCount = 0;
-    bool keepsMessages = true;  // store received messages in "read"
+    bool keepsMessages = true;  // store received messages in "receivedMessages"
 
    private:
     void SendDatagram(std::string_view datagram, const sockaddr_in&) override {
@@ -57,7 +57,7 @@ class VirtualLink {
     void OnConnectTimedOut() override { timedOutCount += connection.isInitiator(); }
     void OnDisconnected(bool) override { ++disconnectedCount; }
     void OnMessageReceived(Channel channel, std::string_view message) override {
-      if (keepsMessages) read[channel].emplace_back(message);
+      if (keepsMessages) receivedMessages[channel].emplace_back(message);
       if (channel == kData) receivedDataBytes += message.size();
     }
     void OnMessageDelivered(Channel, std::string_view) override { ++deliveredMessages; }
@@ -68,8 +68,8 @@ class VirtualLink {
     VirtualLink& link_;
   };
 
-  VirtualLink(Version version, LinkProperties way, unsigned seed = 1)
-      : properties(std::move(way)), random_(seed), version_(version) {}
+  VirtualLink(Version version, LinkProperties linkProperties, unsigned seed = 1)
+      : properties(std::move(linkProperties)), random_(seed), version_(version) {}
 
   void StartConnecting() { client.connection.StartConnecting(server.address, {}, now); }
   // Runs until the condition is true. Returns false if it isn't true within the time limit.
@@ -90,14 +90,14 @@ class VirtualLink {
         const auto packet = DecodePacket(datagram.data, version_);
         datagram.to->connection.OnPacket(packet.value(), datagram.from, now);
       }
-      for (Peer* one : {&client, &server}) {
-        if (one->connection.NextTaskTime() <= now) one->connection.RunTimersAndSendData(now);
+      for (Peer* peer : {&client, &server}) {
+        if (peer->connection.NextTaskTime() <= now) peer->connection.RunTimersAndSendData(now);
       }
     }
     return true;
   }
-  void Run(milliseconds span) {
-    RunUntil([] { return false; }, span);
+  void Run(milliseconds duration) {
+    RunUntil([] { return false; }, duration);
   }
   bool Connect() {
     StartConnecting();
@@ -129,32 +129,32 @@ class VirtualLink {
     const bool isAnswer = &from == &server;
     if (properties.delivers && !properties.delivers(*DecodePacket(datagram, version_), isAnswer))
       return;
-    Time leaves = now;
+    Time sendTime = now;
     if (!isAnswer) {
       clientSentBytes += datagram.size();
       if (properties.bytesPerSecond) {
-        leaves = std::max(now, lineFreeTime_);
-        if (leaves - now > milliseconds(100)) return;
-        leaves +=
+        sendTime = std::max(now, lineFreeTime_);
+        if (sendTime - now > milliseconds(100)) return;
+        sendTime +=
             std::chrono::microseconds(datagram.size() * 1'000'000 / properties.bytesPerSecond);
-        lineFreeTime_ = leaves;
+        lineFreeTime_ = sendTime;
       }
     }
     if (HappensWithProbability(properties.loss)) return;
     for (int copies = HappensWithProbability(properties.duplicates) ? 2 : 1; copies > 0; --copies) {
-      const auto most =
+      const auto maxExtraDelay =
           std::chrono::microseconds(properties.maxDelay - properties.minDelay).count();
-      const std::chrono::microseconds extra(
-          std::uniform_int_distribution<int64_t>(0, most)(random_));
-      inFlight_.push({leaves + properties.minDelay + extra, ++count_, std::string(datagram),
-                      from.address, isAnswer ? &client : &server});
+      const std::chrono::microseconds extraDelay(
+          std::uniform_int_distribution<int64_t>(0, maxExtraDelay)(random_));
+      inFlight_.push({sendTime + properties.minDelay + extraDelay, ++datagramCount_,
+                      std::string(datagram), from.address, isAnswer ? &client : &server});
     }
   }
 
   std::minstd_rand random_;
   const Version version_;
   Time lineFreeTime_;
-  size_t count_ = 0;
+  size_t datagramCount_ = 0;
   std::priority_queue<Datagram> inFlight_;
 
  public:

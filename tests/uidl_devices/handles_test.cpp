@@ -63,7 +63,7 @@ TEST(RecorderHandles, ReturnErrorCodesForInvalidCalls) {
 TEST(RecorderHandles, PlayRecordings) {
   constexpr int kStart = SimulatedRecorder::kRecordingStart;
   SimulatedRecorder device;
-  device.Announce();
+  device.MakeClientsSearchHere();
   roza_init(&callbacks);
   // The UIDL library reads the search port from the settings only when it is initialised, and an
   // earlier test may have initialised it already. So also set the port directly.
@@ -107,12 +107,12 @@ TEST(RecorderHandles, PlayRecordings) {
 
 TEST(RecorderHandles, GetNoPlaybackFramesAfterClose) {
   SimulatedRecorder device;
-  device.Announce();
+  device.MakeClientsSearchHere();
   roza_init(&callbacks);
   UIDL_Set_LanSearchPort(base::settings().uidlSearchPort);
-  std::counting_semaphore<> frames(0);
+  std::counting_semaphore<> receivedFrames(0);
   onRecordingFrame = [&] {
-    frames.release();
+    receivedFrames.release();
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
   };
   int user;
@@ -123,27 +123,27 @@ TEST(RecorderHandles, GetNoPlaybackFramesAfterClose) {
   constexpr int kStart = SimulatedRecorder::kRecordingStart;
   auto* const playback = roza_rec_play_start2(handle, 1, &channel, kStart, kStart + 60, 15);
   ASSERT_TRUE(playback);
-  frames.acquire();
+  receivedFrames.acquire();
   EXPECT_EQ(roza_close_p2phandle(handle), 0);
-  while (frames.try_acquire()) {
+  while (receivedFrames.try_acquire()) {
   }
-  EXPECT_FALSE(frames.try_acquire_for(std::chrono::milliseconds(500)));
+  EXPECT_FALSE(receivedFrames.try_acquire_for(std::chrono::milliseconds(500)));
   EXPECT_EQ(roza_rec_play_stop2(playback), 0);
   onRecordingFrame = nullptr;
 }
 
 TEST(RecorderHandles, CanCloseEachOtherInTheirCallbacks) {
   SimulatedRecorder device;
-  device.Announce();
+  device.MakeClientsSearchHere();
   roza_init(&callbacks);
   UIDL_Set_LanSearchPort(base::settings().uidlSearchPort);
   int user;
   _roza_handle_s* const handles[] = {roza_create_p2phandle(&user), roza_create_p2phandle(&user)};
-  std::barrier bothAreInside(2);
+  std::barrier bothInCallback(2);
   std::promise<int> results[2];
   onLiveVideo = [&](_roza_handle_s* handle) {
     const int self = handle == handles[1];
-    bothAreInside.arrive_and_wait();
+    bothInCallback.arrive_and_wait();
     results[self].set_value(roza_close_p2phandle(handles[1 - self]));
   };
   for (int channel = 0; channel < 2; ++channel) {
@@ -152,9 +152,9 @@ TEST(RecorderHandles, CanCloseEachOtherInTheirCallbacks) {
     ASSERT_EQ(open_stream(handles[channel], channel, 0, 1), 0);
   }
   for (std::promise<int>& result : results) {
-    auto closed = result.get_future();
-    ASSERT_EQ(closed.wait_for(std::chrono::seconds(30)), std::future_status::ready);
-    EXPECT_EQ(closed.get(), 0);
+    auto closeResult = result.get_future();
+    ASSERT_EQ(closeResult.wait_for(std::chrono::seconds(30)), std::future_status::ready);
+    EXPECT_EQ(closeResult.get(), 0);
   }
 }
 

@@ -18,13 +18,13 @@ TEST(MediaReader, ReportsTheSamplingOfEachSoundFrame) {
   MediaDevice device({});
   const auto client = std::make_shared<uidl::AvClient>(device.Connect(), 0);
   ASSERT_EQ(client->LogIn("admin", "secret", base::Clock::now() + std::chrono::seconds(60)), 0);
-  std::vector<Sampling> sounds;
-  std::promise<void> hasAll;
+  std::vector<Sampling> samplings;
+  std::promise<void> allReceived;
   const uidl::MediaReader reader(
       client, uidl::MediaSource::kLive, [&](const uidl::MediaFrame& frame) {
-        if (sounds.size() == 3) return;
-        sounds.emplace_back(frame.sampleRate, frame.sampleWidth, frame.channels);
-        if (sounds.size() == 3) hasAll.set_value();
+        if (samplings.size() == 3) return;
+        samplings.emplace_back(frame.sampleRate, frame.sampleWidth, frame.channels);
+        if (samplings.size() == 3) allReceived.set_value();
       });
   constexpr uint8_t kFlags[] = {0x0B, 0x20, 0x24};
   // MediaReader reads sound only while at least 30 frames are queued, so send more than the three
@@ -38,8 +38,8 @@ TEST(MediaReader, ReportsTheSamplingOfEachSoundFrame) {
                                  std::string(reinterpret_cast<char*>(&info), sizeof info) + "data";
     device.SendRaw(0, {datagram.begin(), datagram.end()});
   }
-  ASSERT_EQ(hasAll.get_future().wait_for(std::chrono::seconds(20)), std::future_status::ready);
-  EXPECT_THAT(sounds,
+  ASSERT_EQ(allReceived.get_future().wait_for(std::chrono::seconds(20)), std::future_status::ready);
+  EXPECT_THAT(samplings,
               ElementsAre(Sampling(12000, 16, 2), Sampling(48000, 8, 1), Sampling(9, 8, 1)));
 }
 

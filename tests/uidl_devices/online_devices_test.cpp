@@ -123,22 +123,22 @@ TEST(OnlineDevices, CanBeDisconnectedAtOnceInEveryState) {
   MediaDevice silent({.silent = true});
   MediaDevice online({});
   Reports reports;
-  std::atomic<bool> connecting = false;
+  std::atomic<bool> isConnecting = false;
   {
-    OnlineDevices reached(ConnectorTo(online), std::ref(reports));
-    OnlineDevices refused(ConnectorTo(silent), std::ref(reports));
+    OnlineDevices connected(ConnectorTo(online), std::ref(reports));
+    OnlineDevices unanswered(ConnectorTo(silent), std::ref(reports));
     OnlineDevices unreachable(
         [&](const std::string&, const std::atomic<bool>& stop) {
-          connecting = true;
-          connecting.notify_all();
+          isConnecting = true;
+          isConnecting.notify_all();
           while (!stop) std::this_thread::yield();
           return ConnectResult{uidl::kRemoteTimeout, nullptr};
         },
         std::ref(reports));
-    for (OnlineDevices* devices : {&reached, &refused, &unreachable})
+    for (OnlineDevices* devices : {&connected, &unanswered, &unreachable})
       devices->StartConnecting(kLogin);
     EXPECT_EQ(reports.Next(), (Report{true, 1, 0}));
-    connecting.wait(false);
+    isConnecting.wait(false);
   }
   EXPECT_TRUE(silent.WaitForLeft(1));
   EXPECT_TRUE(online.WaitForLeft(1));
@@ -151,14 +151,14 @@ TEST(DeviceChannel, SendsOneMessageAtATime) {
   MediaDevice device({});
   uidl::OnlineDevice online(kUid, device.Connect(), {});
   ASSERT_EQ(online.LogIn(0, {"admin", "secret"}, std::chrono::seconds(60)), 0);
-  std::atomic<int> refused = 0;
-  const auto move = [&, channel = online.channel(0)] {
-    for (int i = 0; i < kMessages; ++i) refused += channel->MoveCamera(2, 5) != 0;
+  std::atomic<int> failures = 0;
+  const auto moveCamera = [&, channel = online.channel(0)] {
+    for (int i = 0; i < kMessages; ++i) failures += channel->MoveCamera(2, 5) != 0;
   };
-  std::thread other(move);
-  move();
-  other.join();
-  EXPECT_EQ(refused, 0);
+  std::thread otherThread(moveCamera);
+  moveCamera();
+  otherThread.join();
+  EXPECT_EQ(failures, 0);
   EXPECT_EQ(device.Received().size(), 2u * kMessages);
   EXPECT_EQ(device.Received()[0], (MediaDevice::IOCtrl{0, 0x1001, {6, 5, 0, 0, 0, 0, 0, 0}}));
 }

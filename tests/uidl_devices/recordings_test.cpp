@@ -58,8 +58,8 @@ TEST_F(RecordSearch, EndsForAllThreadsAfterTheLastPage) {
     pages.push_back(
         std::async(std::launch::async, [this] { return search_.RequestNextRecordings(); }));
   }
-  for (size_t asked = 1; asked <= 2; ++asked) {
-    while (device_.Received().size() < asked) std::this_thread::yield();
+  for (size_t requestCount = 1; requestCount <= 2; ++requestCount) {
+    while (device_.Received().size() < requestCount) std::this_thread::yield();
     device_.Send(MakePage(14, 2));
   }
   for (auto& page : pages) page.wait();

@@ -54,13 +54,13 @@ TEST(OnlineCheck, FindsADeviceAndItsChannels) {
   UidlDevice link([&](uint8_t channel, std::string_view message) {
     session->Write(channel, base::AsBytes(message));
   });
-  std::deque<AnswerForwarder> answers;
+  std::deque<AnswerForwarder> forwarders;
   for (uint8_t channel = 0; channel < kChannels; ++channel) {
-    answers.emplace_back(*session, channel, link);
+    forwarders.emplace_back(*session, channel, link);
   }
   link.MakeClientsSearchHere();
 
-  static std::atomic<unsigned> channelsReportedToPage = 0;  // of its channels
+  static std::atomic<unsigned> channelsReportedToPage = 0;
   SetOnlineCallback(uidl::OnlineListener::kPages, [](char*, unsigned, unsigned channels, int) {
     channelsReportedToPage = channels;
   });
@@ -100,7 +100,7 @@ TEST(OnlineCheck, WaitsForSlowDevices) {
   int command = 0;
   while (command != 0x0407) {  // skips keep-alives
     const auto message = device.Receive(deadline);
-    ASSERT_TRUE(message) << "it should still try to log in";
+    ASSERT_TRUE(message) << "the client should still try to log in";
     command = test_devices::ReadUidlCommand(*message);
   }
 }

@@ -20,7 +20,7 @@ Endpoint::Options DeviceOptions() {
   return options;
 }
 
-bool IsRight(const std::string& account, const std::string& password) {
+bool IsCorrectLogin(const std::string& account, const std::string& password) {
   return account == kAccount && password == kPassword;
 }
 
@@ -48,7 +48,7 @@ SimulatedRecorder::~SimulatedRecorder() {
   for (std::thread& thread : threads) thread.join();
 }
 
-void SimulatedRecorder::Announce() const {
+void SimulatedRecorder::MakeClientsSearchHere() const {
   base::Settings settings = base::settings();
   settings.lanBroadcast = "127.0.0.1";
   settings.uidlSearchPort = searchPort();
@@ -64,7 +64,7 @@ std::vector<uint32_t> SimulatedRecorder::RequestTypes() const {
 bool SimulatedRecorder::WaitUntilNothingPlays() {
   std::unique_lock lock(mutex_);
   return playbackEnded_.wait_until(lock, DeadlineInOneMinute(),
-                                   [this] { return players_.empty(); });
+                                   [this] { return playbackServers_.empty(); });
 }
 
 void SimulatedRecorder::AcceptClients() {
@@ -80,7 +80,7 @@ void SimulatedRecorder::AcceptClients() {
 
 void SimulatedRecorder::ServeChannel(const std::shared_ptr<Link>& session, int channel) {
   const auto server = std::make_shared<AvServer>(
-      session, channel, AvServer::Options{.checkPassword = IsRight, .canResend = true});
+      session, channel, AvServer::Options{.checkPassword = IsCorrectLogin, .canResend = true});
   {
     const std::lock_guard lock(mutex_);
     servers_.push_back(server);
@@ -88,20 +88,20 @@ void SimulatedRecorder::ServeChannel(const std::shared_ptr<Link>& session, int c
   server->StartReceiving();
   IOCtrl request;
   std::atomic<bool> isPlaying = false;
-  std::thread player;
+  std::thread playThread;
   while (!stop_ && server->RecvIOCtrl(request, AvChannel::kNoDeadline) == 0) {
     {
       const std::lock_guard lock(mutex_);
       requests_.push_back(request.type);
     }
     if (request.type == 0x01FF && !isPlaying.exchange(true)) {
-      player = std::thread([&] { PlayClip(server, false, isPlaying); });
+      playThread = std::thread([&] { PlayClip(server, false, isPlaying); });
     }
-    if (request.type == 0x02FF && isPlaying.exchange(false)) player.join();
+    if (request.type == 0x02FF && isPlaying.exchange(false)) playThread.join();
     AnswerRequest(session, server, request);
   }
   isPlaying = false;
-  if (player.joinable()) player.join();
+  if (playThread.joinable()) playThread.join();
 }
 
 void SimulatedRecorder::AnswerRequest(const std::shared_ptr<Link>& session,
@@ -109,7 +109,7 @@ void SimulatedRecorder::AnswerRequest(const std::shared_ptr<Link>& session,
   const auto send = [&](uint32_t type, const std::string& data) {
     server->SendIOCtrl(type, base::AsBytes(data), DeadlineInOneMinute());
   };
-  const auto word = [&](size_t at) { return base::ReadLittleEndian32(&request.data.at(at)); };
+  const auto readWord = [&](size_t at) { return base::ReadLittleEndian32(&request.data.at(at)); };
   switch (request.type) {
     case 0x0328:
       return send(0x0329, LittleEndian(uint32_t{kChannels}));
@@ -119,17 +119,17 @@ void SimulatedRecorder::AnswerRequest(const std::shared_ptr<Link>& session,
       return send(0x05B7, "\0"s);
     case 0x0318: {
       // Only the first page has the recording. Its time has no time zone.
-      const uint32_t count = word(4) == 0;
+      const uint32_t count = readWord(4) == 0;
       const std::string event = "\xE7\x07\x0B\x0E\0\x16\x0D\x14\1\0\0\0"s;
-      return send(0x0319, LittleEndian(word(0)) + std::string(8, '\0') + LittleEndian(count) +
+      return send(0x0319, LittleEndian(readWord(0)) + std::string(8, '\0') + LittleEndian(count) +
                               LittleEndian(uint32_t{1}) + std::string(4, '\0') +
                               (count ? event : ""s));
     }
     case 0x031A: {
       constexpr uint32_t kStop = 1;
       constexpr uint32_t kStart = 16;
-      if (word(4) == kStop) return EndPlayback(*session);
-      if (word(4) != kStart) return;
+      if (readWord(4) == kStop) return EndPlayback(*session);
+      if (readWord(4) != kStart) return;
       StartPlayback(session);
       return send(0x031B, LittleEndian(kStart) + LittleEndian(uint32_t{kPlaybackChannel}) +
                               std::string(8, '\0'));
@@ -138,33 +138,34 @@ void SimulatedRecorder::AnswerRequest(const std::shared_ptr<Link>& session,
 }
 
 void SimulatedRecorder::StartPlayback(const std::shared_ptr<Link>& session) {
-  const auto check = [this](const std::string& account, const std::string& password) {
-    const bool isRight = IsRight(account, password);
-    if (isRight) hasPlaybackViewer_ = true;
-    return isRight;
+  const auto checkPassword = [this](const std::string& account, const std::string& password) {
+    const bool isCorrect = IsCorrectLogin(account, password);
+    if (isCorrect) hasPlaybackViewer_ = true;
+    return isCorrect;
   };
-  const auto player = std::make_shared<AvServer>(
-      session, kPlaybackChannel, AvServer::Options{.checkPassword = check, .canResend = true});
-  player->StartReceiving();
+  const auto server = std::make_shared<AvServer>(
+      session, kPlaybackChannel,
+      AvServer::Options{.checkPassword = checkPassword, .canResend = true});
+  server->StartReceiving();
   const std::lock_guard lock(mutex_);
-  servers_.push_back(player);
-  players_[session.get()] = player;
-  threads_.emplace_back([this, player] {
+  servers_.push_back(server);
+  playbackServers_[session.get()] = server;
+  threads_.emplace_back([this, server] {
     const std::atomic<bool> isPlaying = true;
-    if (player->WaitForClientLogin(DeadlineInOneMinute()) == 0) PlayClip(player, true, isPlaying);
+    if (server->WaitForClientLogin(DeadlineInOneMinute()) == 0) PlayClip(server, true, isPlaying);
   });
 }
 
 void SimulatedRecorder::EndPlayback(const Link& session) {
-  ServerPointer player;
+  ServerPointer server;
   {
     const std::lock_guard lock(mutex_);
-    const auto found = players_.find(&session);
-    if (found == players_.end()) return;
-    player = found->second;
-    players_.erase(found);
+    const auto found = playbackServers_.find(&session);
+    if (found == playbackServers_.end()) return;
+    server = found->second;
+    playbackServers_.erase(found);
   }
-  player->Close();
+  server->Close();
   playbackEnded_.notify_all();
 }
 
@@ -175,10 +176,10 @@ void SimulatedRecorder::PlayClip(const ServerPointer& server, bool isRecording,
                     ? test_devices::ClipPlayer(clip_, {{0, kLengthMs}}, 0)
                     : test_devices::ClipPlayer::PlayLive(clip_, 1, [this] { return clip_; });
   const auto send = [&](std::string_view data, const AV_FrameInfo& info, bool isSound) {
-    const std::span about(reinterpret_cast<const uint8_t*>(&info), sizeof info);
+    const std::span frameInfo(reinterpret_cast<const uint8_t*>(&info), sizeof info);
     while (!stop_ && isPlaying && server->status() == 0) {
-      const int result = isSound ? server->SendSound(base::AsBytes(data), about)
-                                 : server->SendVideo(base::AsBytes(data), about);
+      const int result = isSound ? server->SendSound(base::AsBytes(data), frameInfo)
+                                 : server->SendVideo(base::AsBytes(data), frameInfo);
       if (result != AV_ER_TOO_BIG) return;
       std::this_thread::sleep_for(milliseconds(5));
     }

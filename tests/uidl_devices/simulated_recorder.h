@@ -25,7 +25,7 @@ class SimulatedRecorder {
   // Returns the port at which the recorder receives searches.
   uint16_t searchPort() const { return endpoint_->lanSearchPort(); }
   // Makes the clients of this process search at this recorder's port.
-  void Announce() const;
+  void MakeClientsSearchHere() const;
   // Returns the types of all messages from clients, in order.
   std::vector<uint32_t> RequestTypes() const;
   // Returns whether a client has logged in to watch the recording.
@@ -56,7 +56,7 @@ class SimulatedRecorder {
   std::vector<uint32_t> requests_;
   std::vector<std::thread> threads_;
   std::vector<ServerPointer> servers_;
-  std::map<const uidl::Link*, ServerPointer> players_;  // one for each session
+  std::map<const uidl::Link*, ServerPointer> playbackServers_;  // one for each session
 
   std::thread thread_;
 };

@@ -19,7 +19,7 @@ std::promise<unsigned> online;
 class Recorder : public testing::Test {
  protected:
   Recorder() {
-    device_.Announce();
+    device_.MakeClientsSearchHere();
     online = {};
     initCallBack([](char*, unsigned status, unsigned channels, int) {
       if (status == 1) online.set_value(channels);

@@ -46,8 +46,8 @@ TEST_P(ConnectionTest, MessagesArriveOnceAndInOrderOverALossyLink) {
     };
     ASSERT_TRUE(link.RunUntil(isDone, seconds(200)));
     for (const Channel channel : {kMessages, kData}) {
-      ASSERT_EQ(link.client.read[channel], messages);
-      ASSERT_EQ(link.server.read[channel], messages);
+      ASSERT_EQ(link.client.receivedMessages[channel], messages);
+      ASSERT_EQ(link.server.receivedMessages[channel], messages);
     }
   }
 }
@@ -65,7 +65,8 @@ TEST_P(ConnectionTest, ConnectsIfAHandshakePacketIsLost) {
     link.StartConnecting();
     ASSERT_TRUE(link.RunUntil([&] { return link.server.connectedCount == 1; }, seconds(5)));
     link.server.Send("early");
-    ASSERT_TRUE(link.RunUntil([&] { return !link.client.read[kData].empty(); }, seconds(5)));
+    ASSERT_TRUE(
+        link.RunUntil([&] { return !link.client.receivedMessages[kData].empty(); }, seconds(5)));
     EXPECT_EQ(link.client.connectedCount, 1);
     EXPECT_EQ(link.server.connectedCount, 1);
   }
@@ -120,7 +121,8 @@ TEST_P(ConnectionTest, IgnoresVeryLatePackets) {
                                   link.server.address, link.now);
   link.properties.loss = 0.05;
   for (int i = 0; i < 300; ++i) link.client.Send("more");
-  EXPECT_TRUE(link.RunUntil([&] { return link.server.read[kData].size() == 302; }, seconds(10)));
+  EXPECT_TRUE(link.RunUntil([&] { return link.server.receivedMessages[kData].size() == 302; },
+                            seconds(10)));
 }
 
 // The client sends up to 4000 packets after a lost one. The server must store them, although its
@@ -133,7 +135,7 @@ TEST_P(ConnectionTest, AcceptsALargerMessageWindowOfThePeer) {
   const std::string message = MakeMessage(1, 4'000'000);
   link.client.Send(message, kMessages);
   EXPECT_TRUE(link.RunUntil([&] { return link.client.deliveredMessages == 1; }, seconds(20)));
-  EXPECT_EQ(link.server.read[kMessages][0], message);
+  EXPECT_EQ(link.server.receivedMessages[kMessages][0], message);
 }
 
 // Packets that arrive after a lost packet must wait for it. Here, they are so large that the server
@@ -148,15 +150,16 @@ TEST_P(ConnectionTest, PacketsAfterALostOneUseLimitedMemory) {
   const std::string message = MakeMessage(1, 25'000'000);
   link.client.Send(message);
   const ReceiveChannel& channel = link.server.connection.receiveChannel(kData);
-  size_t most = 0;
+  size_t maxBufferedBytes = 0;
   const auto isDone = [&] {
-    most = std::max(most, channel.bufferedBytes() - channel.messages.unreadBytes());
+    maxBufferedBytes =
+        std::max(maxBufferedBytes, channel.bufferedBytes() - channel.messages.unreadBytes());
     return link.server.receivedDataBytes > 0;
   };
   EXPECT_TRUE(link.RunUntil(isDone, seconds(60)));
-  EXPECT_EQ(link.server.read[kData], std::vector{message});
-  EXPECT_GT(most, 15u << 20);
-  EXPECT_LE(most, 16u << 20);
+  EXPECT_EQ(link.server.receivedMessages[kData], std::vector{message});
+  EXPECT_GT(maxBufferedBytes, 15u << 20);
+  EXPECT_LE(maxBufferedBytes, 16u << 20);
   EXPECT_EQ(channel.bufferedBytes(), 0u);
 }
 
@@ -166,13 +169,13 @@ TEST_P(ConnectionTest, CloseSendsShortQueuedMessagesAtOnce) {
   VirtualLink link(GetParam(), {});
   ASSERT_TRUE(link.Connect());
   link.client.connection.options.config.fixedRate = 1000;
-  const std::string words = MakeMessage(1, 50'000);
-  link.client.connection.QueueMessage(AddLengthPrefix(words), kMessages);
+  const std::string message = MakeMessage(1, 50'000);
+  link.client.connection.QueueMessage(AddLengthPrefix(message), kMessages);
   link.client.connection.QueueMessage(AddLengthPrefix(MakeMessage(2, 1'000'000)), kData);
   const size_t before = link.clientSentBytes;
   link.client.connection.Close(link.now);
   EXPECT_TRUE(link.RunUntil([&] { return link.server.disconnectedCount == 1; }, seconds(1)));
-  EXPECT_TRUE(link.server.read[kMessages] == std::vector{words});
+  EXPECT_TRUE(link.server.receivedMessages[kMessages] == std::vector{message});
   EXPECT_LT(link.clientSentBytes - before, 70'000u);
 }
 
@@ -187,7 +190,7 @@ TEST_P(ConnectionTest, CloseArrivesQuicklyOverASlowLine) {
   link.client.connection.QueueMessage(AddLengthPrefix("bye"), kMessages);
   link.client.connection.Close(link.now);
   EXPECT_TRUE(link.RunUntil([&] { return link.server.disconnectedCount == 1; }, seconds(1)));
-  EXPECT_EQ(link.server.read[kMessages], std::vector<std::string>{"bye"});
+  EXPECT_EQ(link.server.receivedMessages[kMessages], std::vector<std::string>{"bye"});
 }
 
 // If the connection sent the rest of the message before closing, the line's queue would be full and
@@ -198,9 +201,9 @@ TEST_P(ConnectionTest, CloseArrivesOverACongestedLine) {
   link.client.connection.options.config.fixedRate = 800'000;
   link.client.Send(std::string(170'000, 'm'));
   link.Run(milliseconds(150));
-  const size_t rest = link.client.connection.sendChannel(kData).queuedBytes();
-  ASSERT_GT(rest, 40'000u);
-  ASSERT_LT(rest, 64'000u);
+  const size_t queuedBytes = link.client.connection.sendChannel(kData).queuedBytes();
+  ASSERT_GT(queuedBytes, 40'000u);
+  ASSERT_LT(queuedBytes, 64'000u);
   link.client.connection.Close(link.now);
   EXPECT_TRUE(link.RunUntil([&] { return link.server.disconnectedCount == 1; }, seconds(1)));
 }
@@ -209,18 +212,18 @@ TEST_P(ConnectionTest, CloseArrivesOverACongestedLine) {
 // delay, packets have already waited for their acks for a while. This must not be taken for
 // congestion.
 TEST_P(ConnectionTest, ReplySentJustBeforeCloseArrivesCompletely) {
-  for (const milliseconds trip : {milliseconds(10), milliseconds(150)}) {
-    VirtualLink link(GetParam(), {.minDelay = trip, .maxDelay = trip});
+  for (const milliseconds delay : {milliseconds(10), milliseconds(150)}) {
+    VirtualLink link(GetParam(), {.minDelay = delay, .maxDelay = delay});
     ASSERT_TRUE(link.Connect());
     link.client.connection.options.config.fixedRate = 500'000;
     link.Run(seconds(1));
     const std::string reply = MakeMessage(1, 60'000);
     link.client.Send(reply);
-    link.Run(std::min(trip, milliseconds(70)));
+    link.Run(std::min(delay, milliseconds(70)));
     ASSERT_GT(link.client.connection.sendChannel(kData).queuedBytes(), 0u);
     link.client.connection.Close(link.now);
     EXPECT_TRUE(link.RunUntil([&] { return link.server.disconnectedCount == 1; }, seconds(1)));
-    EXPECT_TRUE(link.server.read[kData] == std::vector{reply});
+    EXPECT_TRUE(link.server.receivedMessages[kData] == std::vector{reply});
   }
 }
 
@@ -262,17 +265,17 @@ TEST_P(ConnectionTest, DoesNotTimeOutBeforeWaitingPacketsAreHandled) {
 // Idle acks tell the peer that no data arrives, so that it reduces its rate. An ack that only
 // answers a request must not be marked as idle.
 TEST_P(ConnectionTest, AnswersToAckRequestsAreNotMarkedAsIdle) {
-  int answers = 0, idle = 0;
+  int answers = 0, idleAcks = 0;
   VirtualLink link(GetParam(), {.delivers = [&](const Packet& packet, bool isAnswer) {
                      if (packet.type == Packet::kAck && packet.requestsAck) ++answers;
-                     if (packet.requestsAck && packet.isIdleAck) ++idle;
+                     if (packet.requestsAck && packet.isIdleAck) ++idleAcks;
                      return isAnswer || packet.type != Packet::kData;
                    }});
   ASSERT_TRUE(link.Connect());
   link.client.Send("lost");
   link.Run(seconds(1));
   EXPECT_EQ(answers > 0, GetParam() == Version::kTwo);
-  EXPECT_EQ(idle, 0);
+  EXPECT_EQ(idleAcks, 0);
 }
 
 TEST_P(ConnectionTest, SendsAtTheFixedRate) {
@@ -303,7 +306,7 @@ TEST_P(ConnectionTest, OnlyVersionOneDelaysAcksUpToMaxAckDelay) {
 // Acks must not be repeated for ever while a packet is missing. Otherwise, a client could forge a
 // sender's address and have many acks sent there.
 TEST_P(ConnectionTest, RepeatsAcksOnlyAFewTimes) {
-  constexpr int kMost = 12;
+  constexpr int kMaxAcks = 12;
   int acks = 0;
   VirtualLink link(GetParam(), {.delivers = [&](const Packet& packet, bool isAnswer) {
                      if (isAnswer && packet.type == Packet::kAck) ++acks;
@@ -319,7 +322,7 @@ TEST_P(ConnectionTest, RepeatsAcksOnlyAFewTimes) {
                                     link.client.address, link.now);
     link.Run(seconds(30));
     EXPECT_GT(acks, 5);
-    EXPECT_LE(std::exchange(acks, 0), kMost);
+    EXPECT_LE(std::exchange(acks, 0), kMaxAcks);
   }
 }
 
@@ -392,12 +395,12 @@ TEST_P(RateControlTest, DataUsesTheSpeedThatMessagesLeave) {
   link.properties.bytesPerSecond = 5'000'000;
   link.server.keepsMessages = false;
   ASSERT_TRUE(link.Connect());
-  double data = 0;
+  double dataBytes = 0;
   for (int second = 0; second < 20; ++second) {
     link.client.Send(std::string(1'500'000, 'm'), kMessages);
-    data += MeasureBytesPerSecond(link, seconds(1));
+    dataBytes += MeasureBytesPerSecond(link, seconds(1));
   }
-  EXPECT_GT(data / 20, 2'000'000);
+  EXPECT_GT(dataBytes / 20, 2'000'000);
 }
 
 // Messages are sent before data, even before data that was lost and must be sent again. While
@@ -469,10 +472,11 @@ TEST(RateControlOfVersionOne, KeepsTheRateDuringPauses) {
   link.server.keepsMessages = false;
   ASSERT_TRUE(link.Connect());
   for (int answer = 0; answer < 20; ++answer) {
-    const size_t end = link.server.receivedDataBytes + 200'000;
+    const size_t expectedBytes = link.server.receivedDataBytes + 200'000;
     link.client.Send(std::string(200'000, 'm'));
     const auto limit = milliseconds(answer < 10 ? 2000 : 150);
-    ASSERT_TRUE(link.RunUntil([&] { return link.server.receivedDataBytes == end; }, limit))
+    ASSERT_TRUE(
+        link.RunUntil([&] { return link.server.receivedDataBytes == expectedBytes; }, limit))
         << answer;
     link.Run(milliseconds(600));
   }
@@ -481,41 +485,44 @@ TEST(RateControlOfVersionOne, KeepsTheRateDuringPauses) {
 // The simulated link has an unlimited queue: packets are delayed, but never lost. The rate control
 // must notice the delay.
 TEST(RateControlOfVersionOne, KeepsTheQueueOfTheLinkShort) {
-  constexpr int64_t kCarried = 500'000;  // bytes per second
+  constexpr int64_t kLinkSpeed = 500'000;  // bytes per second
   VirtualLink link(Version::kOne, {.minDelay = milliseconds(20), .maxDelay = milliseconds(20)});
   link.server.keepsMessages = false;
   ASSERT_TRUE(link.Connect());
-  int64_t queue = 0, longest = 0;
+  int64_t queuedBytes = 0, maxQueuedBytes = 0;
   for (int i = 0; i < 3000; ++i) {
     const size_t before = link.clientSentBytes;
     MeasureBytesPerSecond(link, milliseconds(10));
-    queue = std::max<int64_t>(0, queue + (link.clientSentBytes - before) - kCarried / 100);
+    queuedBytes =
+        std::max<int64_t>(0, queuedBytes + (link.clientSentBytes - before) - kLinkSpeed / 100);
     link.properties.minDelay = link.properties.maxDelay =
-        milliseconds(20 + 1000 * queue / kCarried);
-    longest = std::max(longest, queue);
+        milliseconds(20 + 1000 * queuedBytes / kLinkSpeed);
+    maxQueuedBytes = std::max(maxQueuedBytes, queuedBytes);
   }
-  EXPECT_LT(1000 * longest / kCarried, 4000) << "milliseconds";
+  EXPECT_LT(1000 * maxQueuedBytes / kLinkSpeed, 4000) << "milliseconds";
 }
 
 // Sends a file after a megabyte of other data, and after a time with little to send. Neither a lost
 // packet nor an idle line must stop the growth of the rate too early.
 TEST(RateControlOfVersionTwo, QuicklyReachesTheSpeedOfTheLine) {
   struct Line {
-    int64_t speed;
-    int trip;  // ms
+    int64_t bytesPerSecond;
+    int roundTripMs;
     double loss;
-    double most;  // the time limit, as a multiple of the shortest possible time
+    double maxTimeFactor;  // the time limit, as a multiple of the shortest possible time
   };
-  for (const auto& [speed, trip, loss, most] : {Line{1'000'000, 40, 0, 1.2},
-                                                {1'000'000, 200, 0.01, 1.5},
-                                                {16'000'000, 20, 0, 1.5},
-                                                {16'000'000, 40, 0.03, 2.5},
-                                                {16'000'000, 100, 0.01, 3}}) {
+  for (const auto& [bytesPerSecond, roundTripMs, loss, maxTimeFactor] :
+       {Line{1'000'000, 40, 0, 1.2},
+        {1'000'000, 200, 0.01, 1.5},
+        {16'000'000, 20, 0, 1.5},
+        {16'000'000, 40, 0.03, 2.5},
+        {16'000'000, 100, 0.01, 3}}) {
     for (const int bytesBefore : {1'200'000, 7'500}) {
-      SCOPED_TRACE(testing::Message() << speed << " bytes/s, " << trip << " ms, " << loss);
-      const milliseconds oneWay(trip / 2);
-      VirtualLink link(Version::kTwo, {.loss = loss, .minDelay = oneWay, .maxDelay = oneWay});
-      link.properties.bytesPerSecond = speed;
+      SCOPED_TRACE(testing::Message()
+                   << bytesPerSecond << " bytes/s, " << roundTripMs << " ms, " << loss);
+      const milliseconds delay(roundTripMs / 2);
+      VirtualLink link(Version::kTwo, {.loss = loss, .minDelay = delay, .maxDelay = delay});
+      link.properties.bytesPerSecond = bytesPerSecond;
       link.server.keepsMessages = false;
       ASSERT_TRUE(link.Connect());
       for (int i = 0; i < 20; ++i) {
@@ -524,8 +531,8 @@ TEST(RateControlOfVersionTwo, QuicklyReachesTheSpeedOfTheLine) {
       }
       const size_t before = link.server.receivedDataBytes;
       for (int i = 0; i < 2000; ++i) link.client.Send(std::string(10'000, 'f'));
-      const milliseconds needed(20'000'000'000 / speed);
-      const auto limit = std::chrono::duration_cast<milliseconds>(needed * most);
+      const milliseconds shortestTime(20'000'000'000 / bytesPerSecond);
+      const auto limit = std::chrono::duration_cast<milliseconds>(shortestTime * maxTimeFactor);
       EXPECT_TRUE(link.RunUntil(
           [&] { return link.server.receivedDataBytes >= before + 20'000'000; }, limit))
           << link.server.receivedDataBytes - before;
@@ -548,31 +555,31 @@ TEST(RateControlOfVersionTwo, SendsVeryLittleWhileNoDataArrives) {
   link.server.keepsMessages = false;
   ASSERT_TRUE(link.Connect());
   MeasureBytesPerSecond(link, seconds(10));
-  size_t lost = 0;
+  size_t lostBytes = 0;
   link.properties.delivers = [&](const Packet& packet, bool) {
     if (packet.type != Packet::kData) return true;
-    lost += packet.payload.size();
+    lostBytes += packet.payload.size();
     return false;
   };
   MeasureBytesPerSecond(link, seconds(2));
-  lost = 0;
+  lostBytes = 0;
   MeasureBytesPerSecond(link, seconds(3));
-  EXPECT_LT(lost, 100'000u);
+  EXPECT_LT(lostBytes, 100'000u);
 }
 
 TEST(RateControlOfVersionTwo, LogsThatTheRateStartsAgain) {
-  struct Lines : IRuxLogSink {
+  struct LogRecorder : IRuxLogSink {
     void OnLog(const char* line) override { text += line; }
     std::string text;
-  } lines;
+  } recorder;
   VirtualLink link(Version::kTwo, {});
   ASSERT_TRUE(link.Connect());
   link.client.connection.options.config.maxRate = 5000;  // less than RateControl::kMinRate
   link.client.Send(std::string(1'000'000, 'm'));
-  RUX2::GetRuxGlobalCfg()->logSink = &lines;
+  RUX2::GetRuxGlobalCfg()->logSink = &recorder;
   link.Run(seconds(10));
   RUX2::GetRuxGlobalCfg()->logSink = nullptr;
-  EXPECT_THAT(lines.text, testing::StartsWith("rux** ****Restart Wnd***** 1 - 10240\n"));
+  EXPECT_THAT(recorder.text, testing::StartsWith("rux** ****Restart Wnd***** 1 - 10240\n"));
 }
 
 }  // namespace

@@ -43,43 +43,44 @@ class HandshakePeer final : public ConnectionOwner {
 };
 
 TEST(Handshake, PacketsHaveTheExpectedBytes) {
-  const sockaddr_in dialler = LocalhostAddress(5000), dialled = LocalhostAddress(9000);
+  const sockaddr_in clientAddress = LocalhostAddress(5000), serverAddress = LocalhostAddress(9000);
   const std::string zeros(16, '0');
-  const std::string steps[] = {
+  const std::string payloads[] = {
       "000223287f000001" + zeros +
           "0102000000000000000000000"
           "00a0b0c0d0000000000",
       "100213887f000001" + zeros + "04030000000000001122334401000000000000000000",
       "100223287f000001" + zeros + "02010000556677881122334400000000000000000000",
       "100213887f000001" + zeros + "04030000556677880000000001000000000000000000"};
-  const std::string repeatedThird = "000223287f000001" + zeros +
-                                    "01020000000000001122334404"
-                                    "0a0b0c0d0000000000";
+  const std::string repeatedThirdPayload = "000223287f000001" + zeros +
+                                           "01020000000000001122334404"
+                                           "0a0b0c0d0000000000";
   const struct {
     Version version;
-    const char* heads[4];
+    const char* headers[4];
   } kCases[] = {{Version::kOne,
                  {"0000000000010300fcfe", "0102000000020300fbfb", "0304000000030300f9f8",
                   "0102000000040300fbf9"}},
                 {Version::kTwo,
                  {"0000000000010003fffb", "0102000000020003fef8", "0304000000030003fcf5",
                   "0102000000040003fef6"}}};
-  for (const auto& [version, heads] : kCases) {
-    HandshakePeer a(version, 0x0102, 0x0A0B0C0D, 0x55667788), b(version, 0x0304, 0, 0x11223344);
-    a.connection.StartConnecting(dialled, {}, a.now);
-    const std::string first = a.latestDatagram;
-    const std::string second = b.GetAnswer(first, dialler, version);
-    const std::string third = a.GetAnswer(second, dialled, version);
-    a.connection.RunTimersAndSendData(a.now + milliseconds(200));
-    const std::string thirdAgain = a.latestDatagram;
-    const std::string fourth = b.GetAnswer(third, dialler, version);
-    EXPECT_EQ(ToHex(first), heads[0] + steps[0]);
-    EXPECT_EQ(ToHex(second), heads[1] + steps[1]);
-    EXPECT_EQ(ToHex(third), heads[2] + steps[2]);
-    EXPECT_EQ(ToHex(thirdAgain), heads[2] + repeatedThird);
-    EXPECT_EQ(ToHex(fourth), heads[3] + steps[3]);
-    a.GetAnswer(fourth, dialled, version);
-    EXPECT_TRUE(a.isConnected && b.isConnected);
+  for (const auto& [version, headers] : kCases) {
+    HandshakePeer client(version, 0x0102, 0x0A0B0C0D, 0x55667788),
+        server(version, 0x0304, 0, 0x11223344);
+    client.connection.StartConnecting(serverAddress, {}, client.now);
+    const std::string first = client.latestDatagram;
+    const std::string second = server.GetAnswer(first, clientAddress, version);
+    const std::string third = client.GetAnswer(second, serverAddress, version);
+    client.connection.RunTimersAndSendData(client.now + milliseconds(200));
+    const std::string repeatedThird = client.latestDatagram;
+    const std::string fourth = server.GetAnswer(third, clientAddress, version);
+    EXPECT_EQ(ToHex(first), headers[0] + payloads[0]);
+    EXPECT_EQ(ToHex(second), headers[1] + payloads[1]);
+    EXPECT_EQ(ToHex(third), headers[2] + payloads[2]);
+    EXPECT_EQ(ToHex(repeatedThird), headers[2] + repeatedThirdPayload);
+    EXPECT_EQ(ToHex(fourth), headers[3] + payloads[3]);
+    client.GetAnswer(fourth, serverAddress, version);
+    EXPECT_TRUE(client.isConnected && server.isConnected);
   }
 }
 
@@ -87,17 +88,19 @@ TEST(Handshake, PacketsHaveTheExpectedBytes) {
 // has connected to.
 TEST(Handshake, AcceptsARelayThatAnswersFromItsSecondAddress) {
   constexpr Version kVersion = Version::kOne;
-  const sockaddr_in relay = LocalhostAddress(9000), second = *base::ResolveIpv4("127.0.0.2", 9000);
-  HandshakePeer a(kVersion, 1, 0, 1000), b(kVersion, 2, 0, 1000);
-  a.connection.StartConnecting(relay, RelayRoute{relay, 7}, a.now);
-  const std::string answer = b.GetAnswer(a.latestDatagram, relay, kVersion);
-  const std::string last = b.GetAnswer(a.GetAnswer(answer, second, kVersion), relay, kVersion);
-  a.GetAnswer(last, second, kVersion);
-  ASSERT_TRUE(a.isConnected && b.isConnected);
-  const std::string tick =
+  const sockaddr_in relay = LocalhostAddress(9000),
+                    secondAddress = *base::ResolveIpv4("127.0.0.2", 9000);
+  HandshakePeer client(kVersion, 1, 0, 1000), server(kVersion, 2, 0, 1000);
+  client.connection.StartConnecting(relay, RelayRoute{relay, 7}, client.now);
+  const std::string answer = server.GetAnswer(client.latestDatagram, relay, kVersion);
+  const std::string lastAnswer =
+      server.GetAnswer(client.GetAnswer(answer, secondAddress, kVersion), relay, kVersion);
+  client.GetAnswer(lastAnswer, secondAddress, kVersion);
+  ASSERT_TRUE(client.isConnected && server.isConnected);
+  const std::string keepAlive =
       EncodePacket({.type = Packet::kKeepAlive, .streamId = 1, .relayKey = 7}, kVersion);
-  EXPECT_NE(a.GetAnswer(tick, second, kVersion), "");
-  EXPECT_EQ(a.GetAnswer(tick, *base::ResolveIpv4("127.0.0.3", 9000), kVersion), "");
+  EXPECT_NE(client.GetAnswer(keepAlive, secondAddress, kVersion), "");
+  EXPECT_EQ(client.GetAnswer(keepAlive, *base::ResolveIpv4("127.0.0.3", 9000), kVersion), "");
 }
 
 }  // namespace

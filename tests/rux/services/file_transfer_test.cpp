@@ -16,7 +16,7 @@ namespace {
 using testing::ElementsAre;
 using testing::IsEmpty;
 
-constexpr int64_t kBlock = 2 << 20;
+constexpr int64_t kBlockSize = 2 << 20;
 
 std::string ReadFile(const std::string& path) {
   std::ifstream file(path, std::ios::binary);
@@ -59,23 +59,23 @@ struct Sink : IRuxFSink {
     events += "d";
     donePath = path;
   }
-  void OnFilePosition(long long at, int) override {
+  void OnFilePosition(long long newPosition, int) override {
     events += "p";
-    position = at;
+    position = newPosition;
   }
   void OnFileError(int) override { events += "e"; }
-  void OnFileReadData(const unsigned char*, long long size) override { received += size; }
-  void OnFileSendProgress(long long more) override { progress += more; }
+  void OnFileReadData(const unsigned char*, long long size) override { receivedBytes += size; }
+  void OnFileSendProgress(long long bytes) override { sentBytes += bytes; }
 
   int answer = 1;
   std::string events, donePath;
-  long long position = 0, received = 0, progress = 0;
+  long long position = 0, receivedBytes = 0, sentBytes = 0;
 };
 
 class FileTransfer : public testing::TestWithParam<Version> {
  protected:
-  struct End {
-    explicit End(
+  struct Peer {
+    explicit Peer(
         Version version, std::function<void(CFileBase&)> onOffer = [](CFileBase&) {})
         : files(stream, version, [this, onOffer] { onOffer(files); }) {}
     FakeStream stream;
@@ -95,7 +95,7 @@ class FileTransfer : public testing::TestWithParam<Version> {
     return folder_ + "/from/" + name;
   }
 
-  static void DeliverMessages(FakeStream& from, End& to) {
+  static void DeliverMessages(FakeStream& from, Peer& to) {
     while (!from.messages.empty()) {
       const std::string message = from.messages.front();
       from.messages.pop_front();
@@ -104,15 +104,16 @@ class FileTransfer : public testing::TestWithParam<Version> {
     }
   }
 
-  // Passes messages and data to the other side until nothing is left, or until the sink "until" has
-  // received "size" bytes.
-  void Transfer(End& sender, End& receiver, const Sink* until = nullptr, long long size = 0) const {
+  // Passes messages and data to the other side until nothing is left, or until "sink" has received
+  // "size" bytes.
+  void Transfer(Peer& sender, Peer& receiver, const Sink* sink = nullptr,
+                long long size = 0) const {
     for (;;) {
       DeliverMessages(sender.stream, receiver);
       DeliverMessages(receiver.stream, sender);
       if (sender.stream.data.empty() && sender.stream.messages.empty()) return;
       while (!sender.stream.data.empty()) {
-        if (until && until->received >= size) return;
+        if (sink && sink->receivedBytes >= size) return;
         const std::string piece = sender.stream.data.front();
         sender.stream.data.pop_front();
         receiver.files.OnFileData(piece);
@@ -121,8 +122,8 @@ class FileTransfer : public testing::TestWithParam<Version> {
     }
   }
 
-  End MakeReceiver(Sink* sink) const {
-    return End(GetParam(), [this, sink](CFileBase& files) {
+  Peer MakeReceiver(Sink* sink) const {
+    return Peer(GetParam(), [this, sink](CFileBase& files) {
       files.SetSaveFileDir(folder_ + "/to");
       files.SetFSink(sink);
     });
@@ -143,25 +144,25 @@ class FileTransfer : public testing::TestWithParam<Version> {
 INSTANTIATE_TEST_SUITE_P(Versions, FileTransfer, testing::Values(Version::kOne, Version::kTwo));
 
 TEST_P(FileTransfer, TransfersFilesOfDifferentLengths) {
-  Sink sent, taken;
-  End sender(GetParam());
-  End receiver(GetParam(), [&](CFileBase& files) {
+  Sink senderSink, receiverSink;
+  Peer sender(GetParam());
+  Peer receiver(GetParam(), [&](CFileBase& files) {
     files.SetSaveFileDir(folder_ + "/to/new");
-    files.SetFSink(&taken);
+    files.SetFSink(&receiverSink);
   });
-  sender.files.SetFSink(&sent);
+  sender.files.SetFSink(&senderSink);
   // The last file is 10 bytes longer than a block. The receiver adds a trailer of 57 bytes to an
   // incomplete file. The last 10 bytes overwrite only a part of this trailer, so the receiver must
   // remove the rest.
-  for (const int64_t size : {0, 19, 20480, static_cast<int>(kBlock + 10)}) {
-    sent.events = taken.events = "";
+  for (const int64_t size : {0, 19, 20480, static_cast<int>(kBlockSize + 10)}) {
+    senderSink.events = receiverSink.events = "";
     const std::string name = "file" + std::to_string(size), content = MakeContent(size);
     ASSERT_TRUE(sender.files.SendFile(MakeFile(name, content)));
     Transfer(sender, receiver);
-    EXPECT_EQ(sent.events, "sd") << size;
-    EXPECT_EQ(taken.events, "d") << size;
-    EXPECT_EQ(taken.donePath, folder_ + "/to/new/" + name);
-    EXPECT_TRUE(ReadFile(taken.donePath) == content) << size;
+    EXPECT_EQ(senderSink.events, "sd") << size;
+    EXPECT_EQ(receiverSink.events, "d") << size;
+    EXPECT_EQ(receiverSink.donePath, folder_ + "/to/new/" + name);
+    EXPECT_TRUE(ReadFile(receiverSink.donePath) == content) << size;
     EXPECT_TRUE(sender.files.IsDone(true) && receiver.files.IsDone(false));
     EXPECT_EQ(sender.files.GetPercent(true), 1);
   }
@@ -173,19 +174,19 @@ TEST_P(FileTransfer, SenderClosesFilesAfterTheTransfer) {
   const auto isOpen = [](const std::string& path) {
     return std::ranges::any_of(
         std::filesystem::directory_iterator("/proc/self/fd"), [&](const auto& entry) {
-          std::error_code gone;
-          return std::filesystem::read_symlink(entry, gone) == std::filesystem::canonical(path);
+          std::error_code error;
+          return std::filesystem::read_symlink(entry, error) == std::filesystem::canonical(path);
         });
   };
-  Sink taken;
-  End sender(GetParam());
-  End receiver = MakeReceiver(&taken);
+  Sink receiverSink;
+  Peer sender(GetParam());
+  Peer receiver = MakeReceiver(&receiverSink);
   const std::string path = MakeFile("file", MakeContent(50'000));
   ASSERT_TRUE(sender.files.SendFile(path));
   EXPECT_TRUE(isOpen(path));
   Transfer(sender, receiver);
   EXPECT_FALSE(isOpen(path));
-  taken.answer = 0;  // refuse the next file
+  receiverSink.answer = 0;  // refuse the next file
   const std::string another = MakeFile("another", "another");
   ASSERT_TRUE(sender.files.SendFile(another));
   Transfer(sender, receiver);
@@ -197,28 +198,28 @@ TEST_P(FileTransfer, SenderClosesFilesAfterTheTransfer) {
 
 // In any event, the application may remove its sink and delete it. No other event may follow.
 TEST_P(FileTransfer, SendsNoEventsAfterTheSinkIsRemoved) {
-  struct Leaver : Sink {
-    void Leave() {
-      ++heard;
+  struct SelfRemovingSink : Sink {
+    void RemoveSink() {
+      ++eventCount;
       files->SetFSink(nullptr);
     }
-    void OnFileStart(const char*, int) override { Leave(); }
-    void OnFileDone(const char*, int) override { Leave(); }
-    void OnFileReadProgress(long long) override { Leave(); }
-    void OnFileReadData(const unsigned char*, long long) override { Leave(); }
+    void OnFileStart(const char*, int) override { RemoveSink(); }
+    void OnFileDone(const char*, int) override { RemoveSink(); }
+    void OnFileReadProgress(long long) override { RemoveSink(); }
+    void OnFileReadData(const unsigned char*, long long) override { RemoveSink(); }
     CFileBase* files = nullptr;
-    int heard = 0;
+    int eventCount = 0;
   };
-  for (const char* isThere : {"no", "yes"}) {
-    Leaver sent, taken;
-    End sender(GetParam()), receiver = MakeReceiver(&taken);
-    sent.files = &sender.files;
-    taken.files = &receiver.files;
-    sender.files.SetFSink(&sent);
+  for (const char* fileExists : {"no", "yes"}) {
+    SelfRemovingSink senderSink, receiverSink;
+    Peer sender(GetParam()), receiver = MakeReceiver(&receiverSink);
+    senderSink.files = &sender.files;
+    receiverSink.files = &receiver.files;
+    sender.files.SetFSink(&senderSink);
     ASSERT_TRUE(sender.files.SendFile(MakeFile("file", MakeContent(50'000))));
     Transfer(sender, receiver);
-    EXPECT_EQ(sent.heard, 1) << isThere;
-    EXPECT_EQ(taken.heard, 1) << isThere;
+    EXPECT_EQ(senderSink.eventCount, 1) << fileExists;
+    EXPECT_EQ(receiverSink.eventCount, 1) << fileExists;
     EXPECT_THAT(ListReceivedFiles(), ElementsAre("file"));
   }
 }
@@ -226,34 +227,35 @@ TEST_P(FileTransfer, SendsNoEventsAfterTheSinkIsRemoved) {
 // The receiver has no folder for files, so only its sink can accept an offer. After the sink is
 // removed, the offer must be refused.
 TEST_P(FileTransfer, RefusesOfferIfTheSinkIsRemovedInOnFileCheck) {
-  struct Leaver : Sink {
+  struct SelfRemovingSink : Sink {
     int OnFileCheck(FileOffer*) override {
       files->SetFSink(nullptr);
       return 0;
     }
     int OnFileOffer(FileOffer*, int) override {
-      ADD_FAILURE() << "it has gone";
+      ADD_FAILURE() << "the sink was removed";
       return 1;
     }
     CFileBase* files = nullptr;
-  } taken;
-  Sink sent;
-  End sender(GetParam());
-  End receiver(GetParam(), [&](CFileBase& files) { files.SetFSink(&taken); });
-  taken.files = &receiver.files;
-  sender.files.SetFSink(&sent);
+  } receiverSink;
+  Sink senderSink;
+  Peer sender(GetParam());
+  Peer receiver(GetParam(), [&](CFileBase& files) { files.SetFSink(&receiverSink); });
+  receiverSink.files = &receiver.files;
+  sender.files.SetFSink(&senderSink);
   ASSERT_TRUE(sender.files.SendFile(MakeFile("file", "file")));
   Transfer(sender, receiver);
-  EXPECT_EQ(sent.events, "b");
+  EXPECT_EQ(senderSink.events, "b");
 }
 
 TEST_P(FileTransfer, CancellingAnEarlierFileDoesNotStopTheNextFile) {
-  Sink taken;
-  End sender(GetParam());
-  End receiver = MakeReceiver(&taken);
-  ASSERT_TRUE(sender.files.SendFile(MakeFile("former", MakeContent(kBlock))));
-  Transfer(sender, receiver, &taken, 20'000);
-  EXPECT_FALSE(sender.files.SendFile(MakeFile("next", "next"))) << "while another one is sent";
+  Sink receiverSink;
+  Peer sender(GetParam());
+  Peer receiver = MakeReceiver(&receiverSink);
+  ASSERT_TRUE(sender.files.SendFile(MakeFile("former", MakeContent(kBlockSize))));
+  Transfer(sender, receiver, &receiverSink, 20'000);
+  EXPECT_FALSE(sender.files.SendFile(MakeFile("next", "next")))
+      << "another file is still being sent";
   sender.files.Cancel(true);
   ASSERT_TRUE(sender.files.SendFile(MakeFile("next", "next")));  // not offered yet
   receiver.files.Cancel(false);
@@ -263,58 +265,58 @@ TEST_P(FileTransfer, CancellingAnEarlierFileDoesNotStopTheNextFile) {
 }
 
 TEST_P(FileTransfer, ResumesAnInterruptedTransfer) {
-  const std::string content = MakeContent(3 * kBlock);
+  const std::string content = MakeContent(3 * kBlockSize);
   const std::string path = MakeFile("film", content);
-  Sink taken;
+  Sink receiverSink;
   {
-    End sender(GetParam());
-    End receiver = MakeReceiver(&taken);
+    Peer sender(GetParam());
+    Peer receiver = MakeReceiver(&receiverSink);
     ASSERT_TRUE(sender.files.SendFile(path));
-    Transfer(sender, receiver, &taken, kBlock + 100'000);
+    Transfer(sender, receiver, &receiverSink, kBlockSize + 100'000);
     receiver.stream.isConnected = sender.stream.isConnected = false;
     receiver.files.OnStreamBroken();
-    EXPECT_EQ(taken.events, "b");
+    EXPECT_EQ(receiverSink.events, "b");
   }
   EXPECT_THAT(ListReceivedFiles(), ElementsAre("film.TRUX"));
-  taken.events = "";
-  taken.received = 0;
-  Sink sent;
-  End sender(GetParam());
-  End receiver = MakeReceiver(&taken);
-  sender.files.SetFSink(&sent);
+  receiverSink.events = "";
+  receiverSink.receivedBytes = 0;
+  Sink senderSink;
+  Peer sender(GetParam());
+  Peer receiver = MakeReceiver(&receiverSink);
+  sender.files.SetFSink(&senderSink);
   ASSERT_TRUE(sender.files.SendFile(path));
   Transfer(sender, receiver);
-  EXPECT_EQ(taken.events, "pd");
-  EXPECT_EQ(sent.events, "spd");
-  EXPECT_EQ(taken.position, kBlock);
-  EXPECT_EQ(taken.received, 2 * kBlock);
+  EXPECT_EQ(receiverSink.events, "pd");
+  EXPECT_EQ(senderSink.events, "spd");
+  EXPECT_EQ(receiverSink.position, kBlockSize);
+  EXPECT_EQ(receiverSink.receivedBytes, 2 * kBlockSize);
   EXPECT_TRUE(ReadFile(folder_ + "/to/film") == content);
   EXPECT_THAT(ListReceivedFiles(), ElementsAre("film"));
 
   // When the file is sent again, the receiver recognises its copy by the length and three samples.
-  taken.received = 0;
+  receiverSink.receivedBytes = 0;
   ASSERT_TRUE(sender.files.SendFile(path));
   Transfer(sender, receiver);
-  EXPECT_EQ(taken.received, 0);
+  EXPECT_EQ(receiverSink.receivedBytes, 0);
   EXPECT_TRUE(sender.files.IsDone(true));
 }
 
 TEST_P(FileTransfer, DoesNotResumeWithADifferentFile) {
-  const std::string first = MakeFile("film", MakeContent(3 * kBlock));
-  const std::string second(3 * kBlock, '2');
-  Sink taken;
-  const auto breakOff = [&] {
-    End sender(GetParam());
-    End receiver = MakeReceiver(&taken);
+  const std::string first = MakeFile("film", MakeContent(3 * kBlockSize));
+  const std::string second(3 * kBlockSize, '2');
+  Sink receiverSink;
+  const auto interruptTransfer = [&] {
+    Peer sender(GetParam());
+    Peer receiver = MakeReceiver(&receiverSink);
     ASSERT_TRUE(sender.files.SendFile(first));
-    taken.received = 0;
-    Transfer(sender, receiver, &taken, kBlock + 100'000);
+    receiverSink.receivedBytes = 0;
+    Transfer(sender, receiver, &receiverSink, kBlockSize + 100'000);
     receiver.stream.isConnected = false;
     receiver.files.OnStreamBroken();
   };
-  breakOff();
-  End sender(GetParam());
-  End receiver = MakeReceiver(&taken);
+  interruptTransfer();
+  Peer sender(GetParam());
+  Peer receiver = MakeReceiver(&receiverSink);
   // The receiver answers the first offer with a position. The sender must not use it for the second
   // file.
   ASSERT_TRUE(sender.files.SendFile(first));
@@ -323,7 +325,7 @@ TEST_P(FileTransfer, DoesNotResumeWithADifferentFile) {
   Transfer(sender, receiver);
   EXPECT_TRUE(ReadFile(folder_ + "/to/other") == second);
 
-  breakOff();
+  interruptTransfer();
   ASSERT_TRUE(sender.files.SendFile(MakeFile("film", second)));  // same name and length
   Transfer(sender, receiver);
   EXPECT_TRUE(ReadFile(folder_ + "/to/film") == second);
@@ -338,17 +340,17 @@ TEST_P(FileTransfer, CancellingWithoutATransferDoesNotStopTheNextFile) {
       if (onDone) std::exchange(onDone, nullptr)();
     }
     std::function<void()> onDone;
-  } sent, taken;
-  End sender(GetParam());
-  End receiver = MakeReceiver(&taken);
-  sender.files.SetFSink(&sent);
-  sent.onDone = [&] { EXPECT_TRUE(sender.files.SendFile(MakeFile("next", "next"))); };
-  taken.onDone = [&] { receiver.files.Cancel(false); };
+  } senderSink, receiverSink;
+  Peer sender(GetParam());
+  Peer receiver = MakeReceiver(&receiverSink);
+  sender.files.SetFSink(&senderSink);
+  senderSink.onDone = [&] { EXPECT_TRUE(sender.files.SendFile(MakeFile("next", "next"))); };
+  receiverSink.onDone = [&] { receiver.files.Cancel(false); };
   receiver.files.Cancel(false);
   ASSERT_TRUE(sender.files.SendFile(MakeFile("first", MakeContent(50'000))));
   Transfer(sender, receiver);
   EXPECT_EQ(ReadFile(folder_ + "/to/next"), "next");
-  EXPECT_EQ(sent.events, "sdsd");
+  EXPECT_EQ(senderSink.events, "sdsd");
 }
 
 // The receiver cancels an offer before or during the event OnFileOffer. In both cases, the sender
@@ -360,29 +362,29 @@ TEST_P(FileTransfer, CancelledOfferIsAnsweredOnlyOnce) {
       return Sink::OnFileBroken(isReceived);
     }
     std::function<void()> sendNext;
-  } sent;
+  } senderSink;
   struct : Sink {
     int OnFileOffer(FileOffer*, int) override {
       if (cancel) std::exchange(cancel, nullptr)();
       return 1;
     }
     std::function<void()> cancel;
-  } taken;
+  } receiverSink;
   const std::string next = MakeContent(50'000);
   for (const bool isEarly : {true, false}) {
-    sent.events = "";
-    End sender(GetParam());
-    End receiver(GetParam(), [&](CFileBase& files) {
+    senderSink.events = "";
+    Peer sender(GetParam());
+    Peer receiver(GetParam(), [&](CFileBase& files) {
       files.SetSaveFileDir(folder_ + "/to");
-      files.SetFSink(&taken);
+      files.SetFSink(&receiverSink);
       if (isEarly) files.Cancel(false);
     });
-    sender.files.SetFSink(&sent);
-    sent.sendNext = [&] { EXPECT_TRUE(sender.files.SendFile(MakeFile("next", next))); };
-    if (!isEarly) taken.cancel = [&] { receiver.files.Cancel(false); };
+    sender.files.SetFSink(&senderSink);
+    senderSink.sendNext = [&] { EXPECT_TRUE(sender.files.SendFile(MakeFile("next", next))); };
+    if (!isEarly) receiverSink.cancel = [&] { receiver.files.Cancel(false); };
     ASSERT_TRUE(sender.files.SendFile(MakeFile("first", "first")));
     Transfer(sender, receiver);
-    EXPECT_EQ(sent.events, "bsd") << isEarly;
+    EXPECT_EQ(senderSink.events, "bsd") << isEarly;
     EXPECT_TRUE(ReadFile(folder_ + "/to/next") == next);
     EXPECT_THAT(ListReceivedFiles(), ElementsAre("next"));
     std::filesystem::remove(folder_ + "/to/next");
@@ -391,56 +393,56 @@ TEST_P(FileTransfer, CancelledOfferIsAnsweredOnlyOnce) {
 
 // The receiver confirms the file before the sender's stream reports that the last data has arrived.
 TEST_P(FileTransfer, ReportedProgressAddsUpToTheFileLength) {
-  Sink sent, taken;
-  End sender(GetParam());
-  End receiver = MakeReceiver(&taken);
-  sender.files.SetFSink(&sent);
+  Sink senderSink, receiverSink;
+  Peer sender(GetParam());
+  Peer receiver = MakeReceiver(&receiverSink);
+  sender.files.SetFSink(&senderSink);
   ASSERT_TRUE(sender.files.SendFile(MakeFile("file", MakeContent(100'000))));
-  std::vector<size_t> written;
-  while (sent.events != "sd") {
+  std::vector<size_t> pieceSizes;
+  while (senderSink.events != "sd") {
     DeliverMessages(sender.stream, receiver);
     DeliverMessages(receiver.stream, sender);
     while (!sender.stream.data.empty()) {
       receiver.files.OnFileData(sender.stream.data.front());
-      written.push_back(sender.stream.data.front().size());
+      pieceSizes.push_back(sender.stream.data.front().size());
       sender.stream.data.pop_front();
     }
     sender.files.OnStreamHasFreeSpace();
   }
-  EXPECT_EQ(sent.progress, 100'000);
-  for (const size_t size : written) sender.files.OnDataDelivered(size);
-  EXPECT_EQ(sent.progress, 100'000);
+  EXPECT_EQ(senderSink.sentBytes, 100'000);
+  for (const size_t size : pieceSizes) sender.files.OnDataDelivered(size);
+  EXPECT_EQ(senderSink.sentBytes, 100'000);
 }
 
 // Data of the cancelled file hasn't arrived yet when the sender begins the next file.
 TEST_P(FileTransfer, DataOfACancelledFileIsNotWrittenToTheNextFile) {
-  Sink sent, taken;
-  End sender(GetParam());
-  End receiver = MakeReceiver(&taken);
-  sender.files.SetFSink(&sent);
-  ASSERT_TRUE(sender.files.SendFile(MakeFile("first", MakeContent(kBlock))));
-  Transfer(sender, receiver, &taken, 100'000);
+  Sink senderSink, receiverSink;
+  Peer sender(GetParam());
+  Peer receiver = MakeReceiver(&receiverSink);
+  sender.files.SetFSink(&senderSink);
+  ASSERT_TRUE(sender.files.SendFile(MakeFile("first", MakeContent(kBlockSize))));
+  Transfer(sender, receiver, &receiverSink, 100'000);
   sender.files.Cancel(true);
   ASSERT_TRUE(sender.stream.HasUndeliveredData());
   const std::string content(200'000, '2');
   ASSERT_TRUE(sender.files.SendFile(MakeFile("second", content)));
   Transfer(sender, receiver);
   EXPECT_TRUE(ReadFile(folder_ + "/to/second") == content);
-  EXPECT_EQ(sent.events, "ssd");
+  EXPECT_EQ(senderSink.events, "ssd");
   EXPECT_EQ(sender.files.GetPercent(true), 1);
 }
 
 TEST_P(FileTransfer, TrailersAreCompatibleWithOtherPrograms) {
-  Sink taken;
-  End sender(GetParam());
-  End receiver = MakeReceiver(&taken);
+  Sink receiverSink;
+  Peer sender(GetParam());
+  Peer receiver = MakeReceiver(&receiverSink);
   ASSERT_TRUE(sender.files.SendFile(MakeFile("film", MakeContent(5'000'000))));
-  Transfer(sender, receiver, &taken, kBlock);
+  Transfer(sender, receiver, &receiverSink, kBlockSize);
   const std::string partial = ReadFile(folder_ + "/to/film.TRUX");
-  ASSERT_EQ(partial.size(), kBlock + 57);
+  ASSERT_EQ(partial.size(), kBlockSize + 57);
   const std::string mark = GetParam() == Version::kOne ? "\xEF\xEF\xEF\xFE\xEF\xEF\xEF\xFE"
                                                        : std::string("\xEF\xEF\xEF\xFE\0\0\0\0", 8);
-  EXPECT_EQ(partial.substr(kBlock),
+  EXPECT_EQ(partial.substr(kBlockSize),
             mark + std::string("\x40\x4B\x4C\0\0\0\0\0\0\0\x20\0\0\0\0\0", 16) +
                 (GetParam() == Version::kOne ? "ab9559c3a3a6f2906cc5705f8e84312b"
                                              : "2f3a3c34e03c116f61461fd310c1ffb7") +
@@ -450,89 +452,90 @@ TEST_P(FileTransfer, TrailersAreCompatibleWithOtherPrograms) {
 TEST_P(FileTransfer, PeersCannotChooseTheFolder) {
   const std::string content = MakeContent(100);
   MakeFile("x", content);
-  const auto offer = [&](const std::string& name, End& receiver) {
-    End sender(GetParam());
+  const auto offer = [&](const std::string& name, Peer& receiver) {
+    Peer sender(GetParam());
     ASSERT_TRUE(sender.files.SendFile(folder_ + "/from/x"));
     std::string& message = sender.stream.messages.front();
     message.replace(32 + 8, 256, 256, '\0').replace(32 + 8, name.size(), name);
     Transfer(sender, receiver);
   };
-  End unprepared(GetParam());
+  Peer unprepared(GetParam());
   offer("x", unprepared);
   EXPECT_FALSE(unprepared.files.IsInFileMode());
   EXPECT_FALSE(std::filesystem::exists("x") || std::filesystem::exists("x.TRUX"));
   for (const std::string name : {"..", ".", "", "a/..", "b\\", "/"}) {
-    End receiver = MakeReceiver(nullptr);
+    Peer receiver = MakeReceiver(nullptr);
     offer(name, receiver);
     EXPECT_THAT(ListReceivedFiles(), IsEmpty()) << name;
   }
-  End receiver = MakeReceiver(nullptr);
+  Peer receiver = MakeReceiver(nullptr);
   offer("../../x", receiver);
   offer("..\\y", receiver);
   EXPECT_THAT(ListReceivedFiles(), ElementsAre("x", "y"));
 }
 
 TEST_P(FileTransfer, OfferedNamesCannotForgeLogLines) {
-  struct Lines : IRuxLogSink {
-    void OnLog(const char* line) override { heard.emplace_back(line); }
-    std::vector<std::string> heard;
-  } lines;
-  (GetParam() == Version::kOne ? GetRuxGlobalCfg : RUX2::GetRuxGlobalCfg)()->logSink = &lines;
+  struct LogRecorder : IRuxLogSink {
+    void OnLog(const char* line) override { lines.emplace_back(line); }
+    std::vector<std::string> lines;
+  } recorder;
+  (GetParam() == Version::kOne ? GetRuxGlobalCfg : RUX2::GetRuxGlobalCfg)()->logSink = &recorder;
   const std::string path = MakeFile("фильм\n\x1B[2J", "film");
-  Sink taken;
+  Sink receiverSink;
   for (const char* folder : {"/to", "/from/file"}) {  // the second path is a file, not a folder
     MakeFile("file", "");
-    End sender(GetParam());
-    End receiver(GetParam(), [&](CFileBase& files) {
+    Peer sender(GetParam());
+    Peer receiver(GetParam(), [&](CFileBase& files) {
       files.SetSaveFileDir(folder_ + folder);
-      files.SetFSink(&taken);
+      files.SetFSink(&receiverSink);
     });
     ASSERT_TRUE(sender.files.SendFile(path));
-    lines.heard.clear();
+    recorder.lines.clear();
     Transfer(sender, receiver);
-    EXPECT_THAT(lines.heard, testing::Contains(testing::HasSubstr("/фильм??[2J")).Times(2));
-    for (const std::string& line : lines.heard) EXPECT_EQ(line.find('\n'), line.size() - 1) << line;
+    EXPECT_THAT(recorder.lines, testing::Contains(testing::HasSubstr("/фильм??[2J")).Times(2));
+    for (const std::string& line : recorder.lines)
+      EXPECT_EQ(line.find('\n'), line.size() - 1) << line;
   }
   (GetParam() == Version::kOne ? GetRuxGlobalCfg : RUX2::GetRuxGlobalCfg)()->logSink = nullptr;
 }
 
 TEST_P(FileTransfer, BothSidesReportThatAFileCannotBeWritten) {
-  Sink sent, taken;
-  End sender(GetParam());
-  sender.files.SetFSink(&sent);
+  Sink senderSink, receiverSink;
+  Peer sender(GetParam());
+  sender.files.SetFSink(&senderSink);
   {
-    End receiver(GetParam(), [&](CFileBase& files) {
-      files.SetFSink(&taken);
+    Peer receiver(GetParam(), [&](CFileBase& files) {
+      files.SetFSink(&receiverSink);
       files.SetSaveFileName(MakeFile("file", "") + "/a");
     });
     ASSERT_TRUE(sender.files.SendFile(MakeFile("x", MakeContent(100))));
     Transfer(sender, receiver);
-    EXPECT_EQ(sent.events, "eb");
-    EXPECT_EQ(taken.events, "e");
+    EXPECT_EQ(senderSink.events, "eb");
+    EXPECT_EQ(receiverSink.events, "e");
   }
   // Simulate a disk that is full after 1 MB.
-  sent.events = taken.events = "";
-  const std::string path = MakeFile("y", MakeContent(2 * kBlock));
-  rlimit before{};
-  getrlimit(RLIMIT_FSIZE, &before);
-  const rlimit small{1 << 20, before.rlim_max};
+  senderSink.events = receiverSink.events = "";
+  const std::string path = MakeFile("y", MakeContent(2 * kBlockSize));
+  rlimit originalLimit{};
+  getrlimit(RLIMIT_FSIZE, &originalLimit);
+  const rlimit smallLimit{1 << 20, originalLimit.rlim_max};
   signal(SIGXFSZ, SIG_IGN);
-  setrlimit(RLIMIT_FSIZE, &small);
-  End receiver = MakeReceiver(&taken);
+  setrlimit(RLIMIT_FSIZE, &smallLimit);
+  Peer receiver = MakeReceiver(&receiverSink);
   ASSERT_TRUE(sender.files.SendFile(path));
   Transfer(sender, receiver);
-  setrlimit(RLIMIT_FSIZE, &before);
-  EXPECT_EQ(sent.events, "seb");
-  EXPECT_EQ(taken.events, "e");
+  setrlimit(RLIMIT_FSIZE, &originalLimit);
+  EXPECT_EQ(senderSink.events, "seb");
+  EXPECT_EQ(receiverSink.events, "e");
 }
 
 TEST_P(FileTransfer, IgnoresTruncatedCommands) {
-  End sender(GetParam());
+  Peer sender(GetParam());
   ASSERT_TRUE(sender.files.SendFile(MakeFile("x", MakeContent(100))));
   const std::string offer = sender.stream.messages.front();
   for (size_t size = 8; size < offer.size(); ++size) {
     std::string part = offer.substr(0, size);
-    End receiver = MakeReceiver(nullptr);
+    Peer receiver = MakeReceiver(nullptr);
     receiver.files.OnFileCommand(part);
     for (const char command : {20, 51, 52, 53, 54, 55, 56, 57, 58, 59}) {
       if (size > 15) part[15] = command;

@@ -20,7 +20,7 @@ struct FakeStream : StreamOutput {
     if (freeSlots == 0) return false;
     --freeSlots;
     sent.push_back(std::to_string(piece[3]) + "avVd"[piece[4] & 3] + std::string(piece.substr(5)));
-    last = piece;
+    lastPiece = piece;
     return true;
   }
   void SendMessage(std::string_view) override {}
@@ -28,7 +28,7 @@ struct FakeStream : StreamOutput {
   bool isConnected = true;
   int freeSlots = 0;
   std::vector<std::string> sent;
-  std::string last;
+  std::string lastPiece;
 };
 
 class MediaPush : public testing::TestWithParam<Version> {
@@ -37,8 +37,8 @@ class MediaPush : public testing::TestWithParam<Version> {
     push_.SendFrame(source, reinterpret_cast<unsigned char*>(text.data()),
                     static_cast<int>(text.size()), kind, tag);
   }
-  std::vector<std::string> SendQueuedFrames(int room = 10'000) {
-    stream_.freeSlots = room;
+  std::vector<std::string> SendQueuedFrames(int freeSlots = 10'000) {
+    stream_.freeSlots = freeSlots;
     push_.SendFrames();
     stream_.freeSlots = 0;
     return std::exchange(stream_.sent, {});
@@ -122,7 +122,7 @@ TEST_P(MediaPush, DiscardsLateFrames) {
 TEST_P(MediaPush, FramesBeginWithAHeaderOfFiveBytes) {
   stream_.freeSlots = 1;
   QueueFrame(0x01020304, kData, "", 0x55);
-  EXPECT_EQ(stream_.last, "\x01\x02\x03\x04\x57");
+  EXPECT_EQ(stream_.lastPiece, "\x01\x02\x03\x04\x57");
   stream_.sent.clear();
   stream_.isConnected = false;
   QueueFrame(1, kData, "lost");

@@ -83,11 +83,11 @@ bool SendBlock(IMultCardTcp* card, std::string block) {
 TEST_P(MultiCardTest, BlocksArriveInOrderWhenAMemberIsClosed) {
   MultiCardEndpoint server(GetParam()), client(GetParam());
   IMultCardTcp* const card = client->CreateMultCard();
-  char first[] = "127.0.0.1", second[] = "127.0.0.3";
-  EXPECT_TRUE(card->AddBinding(0, first, 0));
-  EXPECT_TRUE(card->AddBinding(0, second, 0));
-  EXPECT_EQ(card->AddBinding(0, first, ntohs(client.address().sin_port)), 0);
-  EXPECT_EQ(card->Connect(first, ntohs(server.address().sin_port)), 1);
+  char firstIp[] = "127.0.0.1", secondIp[] = "127.0.0.3";
+  EXPECT_TRUE(card->AddBinding(0, firstIp, 0));
+  EXPECT_TRUE(card->AddBinding(0, secondIp, 0));
+  EXPECT_EQ(card->AddBinding(0, firstIp, ntohs(client.address().sin_port)), 0);
+  EXPECT_EQ(card->Connect(firstIp, ntohs(server.address().sin_port)), 1);
   client.WaitForCard(2);
   IMultCardTcp* const accepted = server.WaitForCard(1);
   EXPECT_TRUE(card->IsConnected());
@@ -97,13 +97,13 @@ TEST_P(MultiCardTest, BlocksArriveInOrderWhenAMemberIsClosed) {
   std::string tooLong(64 << 20, 'l');  // no member could ever send this block
   EXPECT_EQ(card->SendBuff(reinterpret_cast<unsigned char*>(tooLong.data()), 64 << 20), 0);
 
-  std::vector<std::string> pieces;
-  for (int i = 0; i < 400; ++i) pieces.push_back(std::to_string(i) + std::string(i * 7, 'p'));
-  for (size_t i = 0; i < pieces.size(); ++i) {
-    if (i == pieces.size() / 2) server.WaitForStream()->Close();
-    ASSERT_TRUE(SendBlock(card, pieces[i]));
+  std::vector<std::string> blocks;
+  for (int i = 0; i < 400; ++i) blocks.push_back(std::to_string(i) + std::string(i * 7, 'p'));
+  for (size_t i = 0; i < blocks.size(); ++i) {
+    if (i == blocks.size() / 2) server.WaitForStream()->Close();
+    ASSERT_TRUE(SendBlock(card, blocks[i]));
   }
-  EXPECT_THAT(server.WaitForBlocks(pieces.size()), testing::ElementsAreArray(pieces));
+  EXPECT_THAT(server.WaitForBlocks(blocks.size()), testing::ElementsAreArray(blocks));
   EXPECT_TRUE(SendBlock(accepted, "back"));
   EXPECT_THAT(client.WaitForBlocks(1), testing::ElementsAre("back"));
   card->Destroy();
@@ -156,9 +156,9 @@ TEST_P(MultiCardTest, LowCostEndpointDoesNotStopSending) {
   EXPECT_TRUE(card->AddBinding(0, localhost, 0));
   card->Connect(localhost, ntohs(server.address().sin_port));
   IMultCardTcp* const accepted = server.WaitForCard(1);
-  constexpr int kPieces = 5000;  // more blocks than SendBuff accepts before the first has arrived
-  for (int i = 0; i < kPieces; ++i) ASSERT_TRUE(SendBlock(accepted, "piece"));
-  client.WaitForBlocks(kPieces);
+  constexpr int kBlocks = 5000;  // more blocks than SendBuff accepts before the first has arrived
+  for (int i = 0; i < kBlocks; ++i) ASSERT_TRUE(SendBlock(accepted, "piece"));
+  client.WaitForBlocks(kBlocks);
   card->Destroy();
 }
 
@@ -166,36 +166,38 @@ TEST_P(MultiCardTest, LowCostEndpointDoesNotStopSending) {
 // multi-card stream consists of. The test decides which blocks the client sends over this member.
 class RawMember {
  public:
-  // Connects to the server. If "first" is null, the server creates a new multi-card stream for this
-  // member. Otherwise, the member is added to the multi-card stream of "first".
-  RawMember(Version version, const sockaddr_in& to, const RawMember* first = nullptr)
+  // Connects to the server. If "firstMember" is null, the server creates a new multi-card stream
+  // for this member. Otherwise, the member is added to the multi-card stream of "firstMember".
+  RawMember(Version version, const sockaddr_in& to, const RawMember* firstMember = nullptr)
       : version_(version),
         peer_(version, to, "127.0.0.77"),
         stream_(peer_.Connect({.streamId = 1, .isMultiCard = true})) {
-    Send(0, AddLengthPrefix(Word(0) + '\1' + Word(kId) + Word(0)));  // announcement
+    // Announce the member.
+    Send(0, AddLengthPrefix(EncodeWord(0) + '\1' + EncodeWord(kId) + EncodeWord(0)));
     std::string answer;  // 4 bytes for the length and 7 bytes, which end with the server's new id
     while (answer.size() != 4 + 7) {
       const Packet packet = peer_.Receive();
       if (packet.type == Packet::kData) answer = packet.payload;
     }
     id_ = answer.substr(9);
-    Send(1, AddLengthPrefix((first ? first->id_ + '\3' : id_ + '\4') + Word(kId) + id_));
+    Send(1, AddLengthPrefix((firstMember ? firstMember->id_ + '\3' : id_ + '\4') + EncodeWord(kId) +
+                            id_));
   }
 
   std::string MakeBlock(int number, const std::string& data) const {
-    const std::string bytes = Word(number);
-    const std::string place =
-        version_ == Version::kOne ? bytes : std::string(bytes.rbegin(), bytes.rend());
-    return AddLengthPrefix(place + '\5' + data);
+    const std::string bigEndian = EncodeWord(number);
+    const std::string encodedNumber =
+        version_ == Version::kOne ? bigEndian : std::string(bigEndian.rbegin(), bigEndian.rend());
+    return AddLengthPrefix(encodedNumber + '\5' + data);
   }
-  // Sends a packet with this index. "frames" contains one or more blocks that MakeBlock has
+  // Sends a packet with this index. "blocks" contains one or more blocks that MakeBlock has
   // returned. The constructor has already used the indexes 0 and 1.
-  void Send(uint16_t index, const std::string& frames) { peer_.SendData(stream_, index, frames); }
+  void Send(uint16_t index, const std::string& blocks) { peer_.SendData(stream_, index, blocks); }
 
  private:
   static constexpr int kId = 3;
 
-  static std::string Word(int number) {
+  static std::string EncodeWord(int number) {
     return {static_cast<char>(number >> 8), static_cast<char>(number)};
   }
 
@@ -209,14 +211,14 @@ class RawMember {
 // them.
 TEST_P(MultiCardTest, ClosesWhenTooMuchDataWaitsForALostBlock) {
   MultiCardEndpoint server(GetParam());
-  RawMember link(GetParam(), server.address());
+  RawMember member(GetParam(), server.address());
   server.WaitForCard(1);
   const std::string data(59'000, 'p');
-  const auto hasEnded = [&] { return server.brokenCards() > 0; };
+  const auto isClosed = [&] { return server.brokenCards() > 0; };
   // The blocks are repeated, because some are lost when the socket's receive buffer is full.
-  for (int round = 0; round < 100 && !hasEnded(); ++round) {
-    for (uint16_t number = 1; number < 1500 && !hasEnded(); ++number) {
-      link.Send(number + 1, link.MakeBlock(number, data));
+  for (int round = 0; round < 100 && !isClosed(); ++round) {
+    for (uint16_t number = 1; number < 1500 && !isClosed(); ++number) {
+      member.Send(number + 1, member.MakeBlock(number, data));
       if (number % 20 == 0) std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
   }
@@ -226,44 +228,45 @@ TEST_P(MultiCardTest, ClosesWhenTooMuchDataWaitsForALostBlock) {
 // The thread of the first member is blocked in an event. Meanwhile, the second member must not
 // acknowledge blocks that the server can't store.
 TEST_P(MultiCardTest, LosesNoBlocksWhileAnEventBlocks) {
-  struct Sleeper : MultiCardEndpoint {
+  struct BlockingServer : MultiCardEndpoint {
     using MultiCardEndpoint::MultiCardEndpoint;
-    ~Sleeper() override { Destroy(); }
+    ~BlockingServer() override { Destroy(); }
     void OnMultCardRead(IMultCardTcp* card, unsigned char* data, int length) override {
       MultiCardEndpoint::OnMultCardRead(card, data, length);
-      if (length == 5) wakesUp.get_future().wait();
+      if (length == 5) eventMayEnd.get_future().wait();
     }
-    std::promise<void> wakesUp;
+    std::promise<void> eventMayEnd;
   } server(GetParam());
   RawMember first(GetParam(), server.address()), second(GetParam(), server.address(), &first);
   first.Send(2, first.MakeBlock(0, "sleep"));
   server.WaitForBlocks(1);
-  constexpr int kPackets = 200, kPieces = 100;  // in each
+  constexpr int kPackets = 200, kBlocksPerPacket = 100;
   const auto sendAll = [&] {
     for (int packet = 0; packet < kPackets; ++packet) {
-      std::string frames;
-      for (int i = 1; i <= kPieces; ++i) frames += second.MakeBlock(packet * kPieces + i, "p");
-      second.Send(static_cast<uint16_t>(packet + 2), frames);
+      std::string blocks;
+      for (int i = 1; i <= kBlocksPerPacket; ++i)
+        blocks += second.MakeBlock(packet * kBlocksPerPacket + i, "p");
+      second.Send(static_cast<uint16_t>(packet + 2), blocks);
     }
     std::this_thread::sleep_for(std::chrono::milliseconds(100));
   };
   sendAll();
-  server.wakesUp.set_value();
-  constexpr size_t kAll = kPackets * kPieces + 1;
-  for (int round = 0; round < 100 && server.CountBlocks() < kAll; ++round) sendAll();
-  EXPECT_EQ(server.CountBlocks(), kAll);
+  server.eventMayEnd.set_value();
+  constexpr size_t kAllBlocks = kPackets * kBlocksPerPacket + 1;
+  for (int round = 0; round < 100 && server.CountBlocks() < kAllBlocks; ++round) sendAll();
+  EXPECT_EQ(server.CountBlocks(), kAllBlocks);
 }
 
 TEST_P(MultiCardTest, DistributesBlocksAmongItsMembers) {
   MultiCardEndpoint server(GetParam()), client(GetParam());
-  RuxTcpCfg* const all = server->GetPreCreateRuxTcpCfg();
-  all->applyToNewStreams = 1;
-  all->fixedRate = 2'000'000;
+  RuxTcpCfg* const settings = server->GetPreCreateRuxTcpCfg();
+  settings->applyToNewStreams = 1;
+  settings->fixedRate = 2'000'000;
   IMultCardTcp* const card = client->CreateMultCard();
-  char first[] = "127.0.0.1", second[] = "127.0.0.3";
-  EXPECT_TRUE(card->AddBinding(0, first, 0));
-  EXPECT_TRUE(card->AddBinding(0, second, 0));
-  card->Connect(first, ntohs(server.address().sin_port));
+  char firstIp[] = "127.0.0.1", secondIp[] = "127.0.0.3";
+  EXPECT_TRUE(card->AddBinding(0, firstIp, 0));
+  EXPECT_TRUE(card->AddBinding(0, secondIp, 0));
+  card->Connect(firstIp, ntohs(server.address().sin_port));
   client.WaitForCard(2);
   const std::vector<IRuxTcp*> members = server.WaitForStreams(2);
   IMultCardTcp* const accepted = server.WaitForCard(1);
@@ -297,18 +300,18 @@ TEST_P(MultiCardTest, EventsCanWaitForFreeSpace) {
     }
     IMultCardTcp* viewer = nullptr;
   } gateway(GetParam());
-  MultiCardEndpoint out(GetParam()), viewer(GetParam());
+  MultiCardEndpoint gatewayOutput(GetParam()), viewer(GetParam());
   TestEndpoint camera(GetParam());
-  RuxTcpCfg* const slow = out->GetPreCreateRuxTcpCfg();
-  slow->applyToNewStreams = 1;
-  slow->fixedRate = 1'000'000;
+  RuxTcpCfg* const settings = gatewayOutput->GetPreCreateRuxTcpCfg();
+  settings->applyToNewStreams = 1;
+  settings->fixedRate = 1'000'000;
   IMultCardTcp* const card = viewer->CreateMultCard();
-  char first[] = "127.0.0.1", second[] = "127.0.0.3";
-  EXPECT_TRUE(card->AddBinding(0, first, 0));
-  EXPECT_TRUE(card->AddBinding(0, second, 0));
-  card->Connect(first, ntohs(out.address().sin_port));
+  char firstIp[] = "127.0.0.1", secondIp[] = "127.0.0.3";
+  EXPECT_TRUE(card->AddBinding(0, firstIp, 0));
+  EXPECT_TRUE(card->AddBinding(0, secondIp, 0));
+  card->Connect(firstIp, ntohs(gatewayOutput.address().sin_port));
   viewer.WaitForCard(2);
-  gateway.viewer = out.WaitForCard(1);
+  gateway.viewer = gatewayOutput.WaitForCard(1);
   gateway.viewer->SetFloatSize(50'000);
   IRuxTcp* const stream = camera.Connect(gateway.address());
   std::vector<std::string> pictures;

@@ -53,8 +53,8 @@ class Client : public TestEndpoint, public IRuxP2pSink {
   }
   ~Client() override { Destroy(); }
 
-  int FindPeer(std::string name, std::string other, long long userData) {
-    return (*this)->GetP2pClient()->ConnectServer(name.data(), other.data(), userData);
+  int FindPeer(std::string ownName, std::string peerName, long long userData) {
+    return (*this)->GetP2pClient()->ConnectServer(ownName.data(), peerName.data(), userData);
   }
   std::vector<Result> WaitForResult() {
     EXPECT_TRUE(WaitUntil([&] { return !results_.empty(); }));
@@ -76,36 +76,38 @@ class Client : public TestEndpoint, public IRuxP2pSink {
 TEST_P(P2pTest, ClientsReceiveTheAddressOfTheirPeer) {
   TestEndpoint broker(GetParam());
   std::string localhost = "127.0.0.1";
-  Client one(GetParam(), broker.address()), two(GetParam(), broker.address());
-  const std::string longest(25, 'n');
-  one->GetP2pClient()->SetTimeOut(~0UL);  // never
-  EXPECT_EQ(one.FindPeer(longest + "n", "two", 7), 0);
-  EXPECT_EQ(one.FindPeer(longest, std::string(25, 'm'), 7), 1);
-  EXPECT_EQ(two.FindPeer(std::string(25, 'm'), longest, 9), 1);
-  const Client::Result first = one.WaitForResult()[0], second = two.WaitForResult()[0];
-  EXPECT_EQ(first.result, 0);
-  EXPECT_EQ(first.address.sin_port, two.address().sin_port);
-  EXPECT_EQ(first.local, longest);
-  EXPECT_EQ(first.userData, 7);
-  EXPECT_EQ(second.result, 0);
-  EXPECT_EQ(second.address.sin_port, one.address().sin_port);
-  EXPECT_EQ(second.userData, 9);
+  Client client(GetParam(), broker.address()), peer(GetParam(), broker.address());
+  const std::string longestName(25, 'n');
+  client->GetP2pClient()->SetTimeOut(~0UL);  // never
+  EXPECT_EQ(client.FindPeer(longestName + "n", "two", 7), 0);
+  EXPECT_EQ(client.FindPeer(longestName, std::string(25, 'm'), 7), 1);
+  EXPECT_EQ(peer.FindPeer(std::string(25, 'm'), longestName, 9), 1);
+  const Client::Result clientResult = client.WaitForResult()[0],
+                       peerResult = peer.WaitForResult()[0];
+  EXPECT_EQ(clientResult.result, 0);
+  EXPECT_EQ(clientResult.address.sin_port, peer.address().sin_port);
+  EXPECT_EQ(clientResult.local, longestName);
+  EXPECT_EQ(clientResult.userData, 7);
+  EXPECT_EQ(peerResult.result, 0);
+  EXPECT_EQ(peerResult.address.sin_port, client.address().sin_port);
+  EXPECT_EQ(peerResult.userData, 9);
   std::this_thread::sleep_for(std::chrono::milliseconds(500));
-  EXPECT_EQ(one.WaitForResult().size(), 1u);
-  EXPECT_EQ(two.WaitForResult().size(), 1u);
-  EXPECT_TRUE(one.Connect(LocalhostAddress(ntohs(first.address.sin_port)))->IsConnected());
+  EXPECT_EQ(client.WaitForResult().size(), 1u);
+  EXPECT_EQ(peer.WaitForResult().size(), 1u);
+  EXPECT_TRUE(
+      client.Connect(LocalhostAddress(ntohs(clientResult.address.sin_port)))->IsConnected());
 }
 
 TEST_P(P2pTest, AttemptFailsIfThePeerIsMissing) {
   TestEndpoint broker(GetParam());
-  Client one(GetParam(), broker.address());
-  IRuxP2pClient* const client = one->GetP2pClient();
-  client->SetTimeOut(1000);
-  client->Stop();
-  EXPECT_EQ(one.FindPeer("one", "nobody", 1), 1);  // this attempt waits for Start
-  client->Stop();
-  client->Start();
-  const Client::Result result = one.WaitForResult()[0];
+  Client client(GetParam(), broker.address());
+  IRuxP2pClient* const p2pClient = client->GetP2pClient();
+  p2pClient->SetTimeOut(1000);
+  p2pClient->Stop();
+  EXPECT_EQ(client.FindPeer("one", "nobody", 1), 1);  // this attempt waits for Start
+  p2pClient->Stop();
+  p2pClient->Start();
+  const Client::Result result = client.WaitForResult()[0];
   EXPECT_EQ(result.result, 1);
   EXPECT_EQ(result.address.sin_port, 0);
 }
@@ -114,17 +116,17 @@ TEST_P(P2pTest, AttemptFailsIfThePeerIsMissing) {
 // that for repeated answers, because its own requests would be late.
 TEST_P(P2pTest, RepeatedAnswersDoNotDelayRequests) {
   base::UdpSocket broker, peer;
-  Client one(GetParam(), LocalhostAddress(broker.port()));
-  EXPECT_EQ(one.FindPeer("one", "two", 1), 1);
+  Client client(GetParam(), LocalhostAddress(broker.port()));
+  EXPECT_EQ(client.FindPeer("one", "two", 1), 1);
   const auto receive = [&] { return broker.Receive(base::Clock::now() + seconds(30)).value(); };
-  const sockaddr_in client = receive().from;
+  const sockaddr_in clientAddress = receive().from;
   const std::string answer = EncodeP2pMessage({.command = P2pMessage::kPeerAddress,
                                                .key = "one@two",
                                                .publicAddress = LocalhostAddress(peer.port()),
                                                .localAddress = LocalhostAddress(peer.port())},
                                               GetParam());
   const auto start = base::Clock::now();
-  for (int i = 0; i < 80; ++i) broker.Send(answer, client);
+  for (int i = 0; i < 80; ++i) broker.Send(answer, clientAddress);
   for (int requests = 0; requests < 3; ++requests) receive();
   EXPECT_LT(base::Clock::now() - start, seconds(5));
 }
@@ -132,8 +134,8 @@ TEST_P(P2pTest, RepeatedAnswersDoNotDelayRequests) {
 // The broker sends so many addresses that trying all of them takes a minute.
 TEST_P(P2pTest, DestroyDoesNotWaitUntilAllAddressesAreTried) {
   base::UdpSocket broker;
-  Client one(GetParam(), LocalhostAddress(broker.port()));
-  EXPECT_EQ(one.FindPeer("one", "two", 1), 1);
+  Client client(GetParam(), LocalhostAddress(broker.port()));
+  EXPECT_EQ(client.FindPeer("one", "two", 1), 1);
   ASSERT_TRUE(broker.Receive(base::Clock::now() + seconds(30)));
   for (uint16_t port = 10'000; port < 10'300; ++port) {
     broker.Send(EncodeP2pMessage({.command = P2pMessage::kPeerAddress,
@@ -141,57 +143,57 @@ TEST_P(P2pTest, DestroyDoesNotWaitUntilAllAddressesAreTried) {
                                   .publicAddress = *base::ParseIpv4("127.0.0.9", port),
                                   .localAddress = *base::ParseIpv4("127.0.0.9", port)},
                                  GetParam()),
-                one.address());
+                client.address());
   }
   std::this_thread::sleep_for(std::chrono::milliseconds(500));
   const auto start = base::Clock::now();
-  one.Destroy();
+  client.Destroy();
   EXPECT_LT(base::Clock::now() - start, seconds(10));
 }
 
 // The first answer is forged by another host. The second answer has no public address, because the
 // peer hasn't sent a request to this port of the broker yet.
 TEST_P(P2pTest, TriesOnlyAddressesFromTheBroker) {
-  base::UdpSocket broker, unseen, seen;
-  Client one(GetParam(), LocalhostAddress(broker.port()));
-  EXPECT_EQ(one.FindPeer("one", "two", 1), 1);
-  const auto soon = [] { return base::Clock::now() + seconds(30); };
-  ASSERT_TRUE(broker.Receive(soon()));
-  const sockaddr_in client = one.address();
+  base::UdpSocket broker, localPeer, publicPeer;
+  Client client(GetParam(), LocalhostAddress(broker.port()));
+  EXPECT_EQ(client.FindPeer("one", "two", 1), 1);
+  const auto deadline = [] { return base::Clock::now() + seconds(30); };
+  ASSERT_TRUE(broker.Receive(deadline()));
+  const sockaddr_in clientAddress = client.address();
   P2pMessage answer{.command = P2pMessage::kPeerAddress,
                     .key = "one@two",
-                    .localAddress = LocalhostAddress(unseen.port())};
-  UdpSocket::Bind("127.0.0.9", 0)->Send(EncodeP2pMessage(answer, GetParam()), client);
-  broker.Send(EncodeP2pMessage(answer, GetParam()), client);
-  answer.publicAddress = answer.localAddress = LocalhostAddress(seen.port());
-  broker.Send(EncodeP2pMessage(answer, GetParam()), client);
-  EXPECT_TRUE(seen.Receive(soon()));
-  EXPECT_TRUE(unseen.Receive(soon()));
-  EXPECT_FALSE(unseen.Receive(base::Clock::now()));
+                    .localAddress = LocalhostAddress(localPeer.port())};
+  UdpSocket::Bind("127.0.0.9", 0)->Send(EncodeP2pMessage(answer, GetParam()), clientAddress);
+  broker.Send(EncodeP2pMessage(answer, GetParam()), clientAddress);
+  answer.publicAddress = answer.localAddress = LocalhostAddress(publicPeer.port());
+  broker.Send(EncodeP2pMessage(answer, GetParam()), clientAddress);
+  EXPECT_TRUE(publicPeer.Receive(deadline()));
+  EXPECT_TRUE(localPeer.Receive(deadline()));
+  EXPECT_FALSE(localPeer.Receive(base::Clock::now()));
 }
 
 // The answers are checked byte by byte, because the layout must be the same in all programs.
 TEST_P(P2pTest, BrokerSendsBothClientsTheAddressesOfTheirPeer) {
   TestEndpoint broker(GetParam());
-  base::UdpSocket one, two;
-  one.Send(MakeRequest("a@b", 5), broker.address());
-  EXPECT_EQ(one.Receive(base::Clock::now() + seconds(30)).value().data, "1");
+  base::UdpSocket client, peer;
+  client.Send(MakeRequest("a@b", 5), broker.address());
+  EXPECT_EQ(client.Receive(base::Clock::now() + seconds(30)).value().data, "1");
   for (size_t length = 0; length < 144; ++length) {
-    two.Send(MakeRequest("b@a", 6).substr(0, length), broker.address());
+    peer.Send(MakeRequest("b@a", 6).substr(0, length), broker.address());
   }
-  two.Send(MakeRequest("b@a", 6), broker.address());
-  EXPECT_EQ(two.Receive(base::Clock::now() + seconds(30)).value().data, "1");
-  for (const auto& [socket, key, other, host] :
-       {std::tuple(&one, "a@b", &two, 6), std::tuple(&two, "b@a", &one, 5)}) {
+  peer.Send(MakeRequest("b@a", 6), broker.address());
+  EXPECT_EQ(peer.Receive(base::Clock::now() + seconds(30)).value().data, "1");
+  for (const auto& [socket, key, otherSocket, otherHost] :
+       {std::tuple(&client, "a@b", &peer, 6), std::tuple(&peer, "b@a", &client, 5)}) {
     const std::string answer = socket->Receive(base::Clock::now() + seconds(30)).value().data;
     ASSERT_EQ(answer.size(), 111u);
     EXPECT_EQ(answer.substr(0, 11), MakeHeader() + "\x49");
     EXPECT_STREQ(answer.data() + 27, key);
     const uint8_t* bytes = base::AsBytes(answer).data();
-    EXPECT_EQ(base::ReadBigEndian16(bytes + 80), other->port());
+    EXPECT_EQ(base::ReadBigEndian16(bytes + 80), otherSocket->port());
     EXPECT_EQ(base::ReadBigEndian32(bytes + 82), 0x7F000001u);
     EXPECT_EQ(base::ReadBigEndian16(bytes + 96), 0x1234);
-    EXPECT_EQ(bytes[101], host);
+    EXPECT_EQ(bytes[101], otherHost);
     EXPECT_EQ(bytes[110], 1);  // both clients are in the same network
   }
 }
@@ -200,44 +202,47 @@ TEST_P(P2pTest, BrokerSendsBothClientsTheAddressesOfTheirPeer) {
 TEST_P(P2pTest, FullBrokerAcceptsNewClients) {
   Broker broker(GetParam());
   const auto socket = UdpSocket::Bind("127.0.0.1", 0);
-  base::UdpSocket one, two;
-  const auto ask = [&](const std::string& key, const sockaddr_in& from) {
+  base::UdpSocket client, peer;
+  const auto sendRequest = [&](const std::string& key, const sockaddr_in& from) {
     broker.OnMessage({.command = P2pMessage::kRequest, .key = key}, socket, from,
                      base::Clock::now());
   };
-  for (int i = 0; i < 10'000; ++i) ask(std::to_string(i), *base::ParseIpv4("127.0.0.77", 1));
-  ask("a@b", LocalhostAddress(one.port()));
-  ask("b@a", LocalhostAddress(two.port()));
-  const auto receive = [&] { return one.Receive(base::Clock::now() + seconds(30)).value().data; };
+  for (int i = 0; i < 10'000; ++i)
+    sendRequest(std::to_string(i), *base::ParseIpv4("127.0.0.77", 1));
+  sendRequest("a@b", LocalhostAddress(client.port()));
+  sendRequest("b@a", LocalhostAddress(peer.port()));
+  const auto receive = [&] {
+    return client.Receive(base::Clock::now() + seconds(30)).value().data;
+  };
   EXPECT_EQ(receive(), "1");
   EXPECT_EQ(receive().size(), 111u);
 }
 
 TEST_P(P2pTest, ClientNamesCannotForgeLogLines) {
-  struct Lines : IRuxLogSink {
+  struct LogRecorder : IRuxLogSink {
     void OnLog(const char* line) override { text += line; }
     std::string text;
-  } lines;
+  } recorder;
   Broker broker(GetParam());
   const auto socket = UdpSocket::Bind("127.0.0.1", 0);
   IRuxGlobalCfg& settings =
       GetParam() == Version::kOne ? *GetRuxGlobalCfg() : *RUX2::GetRuxGlobalCfg();
-  settings.logSink = &lines;
-  const std::string bad = "a\n\x1B[2J\xC2\x9B@b";
-  const auto say = [&](P2pMessage::Command command) {
-    broker.OnMessage({.command = command, .key = bad}, socket, LocalhostAddress(1),
+  settings.logSink = &recorder;
+  const std::string forgedKey = "a\n\x1B[2J\xC2\x9B@b";
+  const auto sendCommand = [&](P2pMessage::Command command) {
+    broker.OnMessage({.command = command, .key = forgedKey}, socket, LocalhostAddress(1),
                      base::Clock::now());
   };
-  say(P2pMessage::kRequest);
-  say(P2pMessage::kRemoveClient);
-  say(P2pMessage::kRequest);
+  sendCommand(P2pMessage::kRequest);
+  sendCommand(P2pMessage::kRemoveClient);
+  sendCommand(P2pMessage::kRequest);
   broker.RemoveExpiredClients(base::Clock::now() + seconds(6));
   settings.logSink = nullptr;
-  const std::string key = "a??[2J??@b";
+  const std::string loggedKey = "a??[2J??@b";
   for (const char* line : {"new client sid:", "Remove key ", "Remove time out "}) {
-    EXPECT_THAT(lines.text, testing::HasSubstr(line + key));
+    EXPECT_THAT(recorder.text, testing::HasSubstr(line + loggedKey));
   }
-  EXPECT_EQ(std::ranges::count(lines.text, '\n'), 4);
+  EXPECT_EQ(std::ranges::count(recorder.text, '\n'), 4);
 }
 
 // Each client sends a request to both ports of the broker. Some routers use a new port for each
@@ -248,23 +253,25 @@ TEST_P(P2pTest, BrokerWithTwoPortsSendsTheAddressesSeenByEachPort) {
   TestEndpoint broker(GetParam());
   uint16_t secondPort = 0;
   {
-    const base::UdpSocket free;
-    secondPort = free.port();
+    const base::UdpSocket temporarySocket;
+    secondPort = temporarySocket.port();
   }
   char localhost[] = "127.0.0.1";
   ASSERT_EQ(broker->AddBinding(localhost, secondPort), 1);
   const sockaddr_in ports[] = {broker.address(), LocalhostAddress(secondPort)};
-  base::UdpSocket one[2], two[2];
-  for (const auto& [name, sockets] : {std::pair("a@b", &one), std::pair("b@a", &two)}) {
+  base::UdpSocket clientSockets[2], peerSockets[2];
+  for (const auto& [key, sockets] :
+       {std::pair("a@b", &clientSockets), std::pair("b@a", &peerSockets)}) {
     for (int i : {0, 1}) {
-      (*sockets)[i].Send(MakeRequest(name, 5), ports[i]);
+      (*sockets)[i].Send(MakeRequest(key, 5), ports[i]);
       EXPECT_EQ((*sockets)[i].Receive(base::Clock::now() + seconds(30)).value().data, "1");
     }
   }
   for (int i : {0, 1}) {
-    const std::string answer = two[i].Receive(base::Clock::now() + seconds(30)).value().data;
+    const std::string answer =
+        peerSockets[i].Receive(base::Clock::now() + seconds(30)).value().data;
     ASSERT_EQ(answer.size(), 111u);
-    EXPECT_EQ(base::ReadBigEndian16(base::AsBytes(answer).data() + 80), one[i].port());
+    EXPECT_EQ(base::ReadBigEndian16(base::AsBytes(answer).data() + 80), clientSockets[i].port());
   }
 }
 
