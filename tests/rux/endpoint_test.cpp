@@ -172,7 +172,7 @@ TEST_P(EndpointTest, RepeatsConnectRequestsUntilTheTimeout) {
   EXPECT_FALSE(client.Connect(silentPeer.address())->IsConnected());
   EXPECT_GE(base::Clock::now() - start, seconds(1));
   EXPECT_GE(connectRequests, 2);
-  EXPECT_TRUE(client.WaitUntil([&] { return true; }));
+  client.WaitForFailure();
 }
 
 TEST_P(EndpointTest, RejectsTooLongMessagesAndKeepsTheStream) {
